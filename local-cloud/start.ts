@@ -123,7 +123,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
       identityRoute(store),
       ...feishuRoutes(),
       ...accountRoutes(accounts),
-      ...modelRoutes(models),
+      ...modelRoutes(models, upstream?.asEstimated),
       ...writingRoutes(respond),
       ...agentRoutes(models, respond, codingAgent),
       ...humanizeRoutes(upstream),

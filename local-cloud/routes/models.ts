@@ -65,6 +65,8 @@ export function defaultModelLists(
   }
 }
 
-export function modelRoutes(models: CloudModelLists): Route[] {
-  return [{ method: 'GET', path: '/api/user/models', handle: ({ answer }) => answer.json(models) }]
+/** `asKnown` tells a line as it has shown itself by now. */
+export function modelRoutes(models: CloudModelLists, asKnown = (line: CloudModelEntry) => line): Route[] {
+  const current = () => ({ ...models, llm: models.llm.map(asKnown) })
+  return [{ method: 'GET', path: '/api/user/models', handle: ({ answer }) => answer.json(current()) }]
 }

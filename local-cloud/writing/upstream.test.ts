@@ -16,7 +16,7 @@ async function start(...replies: [...ServerReply[], ServerReply]) {
   onTestFinished(upstream.close)
   const ask = async (fields: UnknownRecord = {}) =>
     collect(await upstream.complete({ messages: MESSAGES, stream: true, ...fields }, new AbortController().signal))
-  return { ask, bodies }
+  return { ask, bodies, upstream }
 }
 
 describe('an answer', () => {
@@ -88,6 +88,22 @@ describe('an answer', () => {
     expect(await ask({ max_tokens: 400 })).toMatchObject({ text: '正文', usage: { outputTokens: 800 } })
     expect(await ask({ max_tokens: 400 })).toMatchObject({ text: '', finishReason: 'length' })
     expect(bodies.map((body) => body.max_tokens)).toEqual([400, 32_000, 8592, 32_000])
+  })
+
+  it.each([
+    [1, 100_000],
+    [1.5, 70_000],
+    [1000, 50_000],
+  ])('whose long prompt had %d tokens for each estimated one leaves about %d of the window', async (factor, left) => {
+    const messages = [{ role: 'user', content: '字'.repeat(10_000) }]
+    const usage = { prompt_tokens: 11_000 * factor, completion_tokens: 400 }
+    const thought = { deltas: [{ reasoning_content: '想' }], finishReason: 'length', usage }
+    const { ask, upstream } = await start(thought, { deltas: ['正文'], usage }, { deltas: ['短'], usage })
+    await ask({ messages, max_tokens: 400 })
+    await ask()
+    const line = { value: 'm', label: '', writing: { protocol: 'chat-completions', contextWindow: 100_000 } } as const
+    const { contextWindow = 0 } = upstream.asEstimated(line).writing ?? {}
+    expect(Math.round(contextWindow / 10_000) * 10_000).toBe(left)
   })
 })
 

@@ -9,6 +9,7 @@ import { createAnswerRoom } from './answer-room'
 import { readChatAnswer } from './chat-answer'
 import { toChatRequest } from './chat-request'
 import type { Piece, Pieces } from './completion'
+import { createTokenCount } from './counted-tokens'
 import { createThoughtKeeper } from './kept-thoughts'
 import { createModelLine } from './model-line'
 import { createThoughtLifter } from './think-tags'
@@ -63,6 +64,7 @@ export function createUpstream(options: UpstreamOptions) {
   const thoughts = createThoughtKeeper()
   const liftThoughts = createThoughtLifter()
   const askWithRoom = createAnswerRoom(maxTokens)
+  const count = createTokenCount()
 
   /** Relays put their complaints, and the key with them, into the answer's text. */
   function withoutEchoedKey(piece: Piece): Piece {
@@ -77,6 +79,7 @@ export function createUpstream(options: UpstreamOptions) {
     try {
       const pieces = liftWrittenCalls(liftThoughts(thoughts.listen(readChatAnswer(response)), model), chat)
       for await (const piece of pieces) {
+        if (piece.kind === 'end' && piece.usage) count.compare(chat, piece.usage)
         if (isSilent && piece.kind === 'end' && piece.finishReason === 'stop') throw new Error(SAID_NOTHING)
         isSilent &&= piece.kind === 'pulse'
         hasAnswered ||= piece.kind !== 'pulse'
@@ -95,14 +98,17 @@ export function createUpstream(options: UpstreamOptions) {
     /** `limitMs` bounds the wait for the answer to begin. The signal ends the request at the model as well. */
     complete(request: UnknownRecord, signal: AbortSignal, limitMs = 0): Promise<Pieces> {
       const chat = toChatRequest(request, model || asText(request.model).replace(/^.*::/, ''))
-      const begun = async (asked: UnknownRecord, limited: AbortSignal) =>
-        begin(read(await line.send(thoughts.putBack(asked), limited), chat), request.stream === true)
+      const begun = async (asked: UnknownRecord, limited: AbortSignal) => {
+        const whole = thoughts.putBack(asked)
+        return begin(read(await line.send(whole, limited), whole), request.stream === true)
+      }
       return askWithRoom(chat, (asked) =>
         withTimeoutSignal(limitMs, TOO_SLOW, (limited) => begun(asked, limited), signal).catch((error) => {
           throw line.toRefusal(error)
         }),
       )
     },
+    asEstimated: count.asEstimated,
     close: line.close,
   }
 }

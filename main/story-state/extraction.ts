@@ -42,8 +42,8 @@ interface ReadChapter {
   recorded?: string
 }
 
-function buildPrompt({ text, recorded }: ReadChapter, before: StoryStateContext): PromptPair {
-  const state = formatStoryStateForPrompt(before, true) || '（空）'
+function buildPrompt({ settings, text, recorded }: ReadChapter, before: StoryStateContext): PromptPair {
+  const state = formatStoryStateForPrompt(before, true, settings.writingRuntime?.contextWindow) || '（空）'
   return {
     system: SYSTEM_TEXT,
     user: [

@@ -123,6 +123,7 @@ describe('the story state', () => {
     expect(next.characterStates.slice(0, 2)).toMatchObject([{ characterId: '客50' }, { characterId: '客51' }])
     expect(next.relationships[0]).toMatchObject({ participantA: '客50' })
     expect(formatStoryStateForPrompt(next).length).toBeLessThan(20_000)
+    expect(formatStoryStateForPrompt(next, true, 32_000).length).toBeLessThan(10_000)
     expect(buildStoryStateContext(db, 'p1').activeForeshadowing[0]).toMatchObject({ foreshadowingId: '线1' })
   })
 

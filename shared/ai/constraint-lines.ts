@@ -1,12 +1,15 @@
 // A project's constraints as the different prompts show them.
-import { evenLimit, noteWithin } from '@shared/ai/context-budget'
+import { evenLimit, noteWithin, roomIn } from '@shared/ai/context-budget'
 import { asRecord, recordList, trimmedText, type UnknownRecord } from '@shared/values'
 
-interface Constraint {
-  title: string
+interface Rule {
   content: string
-  meta: string
   isHard: boolean
+}
+
+interface Constraint extends Rule {
+  title: string
+  meta: string
 }
 
 interface Variant {
@@ -58,10 +61,10 @@ function readConstraint(document: UnknownRecord, { contentOf }: Variant): Constr
 }
 
 /** Who writes must know each hard one, or the audit faults what he was never told. The others take the room that is left. */
-function withinRoom(constraints: Constraint[]): Constraint[] {
+function withinRoom<Each extends Rule>(constraints: Each[], whole = ROOM): Each[] {
   const hard = constraints.filter(({ isHard }) => isHard).map(({ content }) => content)
-  const limit = evenLimit(hard, ROOM)
-  let room = ROOM - hard.reduce((sum, { length }) => sum + Math.min(length, limit), 0)
+  const limit = evenLimit(hard, whole)
+  let room = whole - hard.reduce((sum, { length }) => sum + Math.min(length, limit), 0)
   return constraints.flatMap((constraint) => {
     const { content, isHard } = constraint
     if (isHard) return { ...constraint, content: noteWithin(content, limit) }
@@ -74,4 +77,26 @@ function withinRoom(constraints: Constraint[]): Constraint[] {
 export function formatProjectConstraints(documents: unknown, name: ConstraintVariant): string {
   const variant: Variant = VARIANTS[name]
   return variant.render(withinRoom(recordList(documents).map((document) => readConstraint(document, variant))))
+}
+
+/**
+ * Constraints as a line with this window has room for them: documents, or the lines of a text. On a small one they give
+ * way later than the other material.
+ */
+export function constraintsOnLine<Constraints>(constraints: Constraints, contextWindow?: number): Constraints
+export function constraintsOnLine(constraints: unknown, contextWindow?: number): unknown {
+  const room = roomIn(contextWindow, 2 * ROOM)
+  if (room >= ROOM) return constraints
+  if (typeof constraints === 'string') {
+    const rules = constraints.split('\n').map((content) => ({ content, isHard: true }))
+    return withinRoom(rules, room)
+      .map(({ content }) => content)
+      .join('\n')
+  }
+  if (!Array.isArray(constraints)) return constraints
+  const rules = recordList(constraints).map((document) => ({
+    ...document,
+    ...readConstraint(document, VARIANTS.tagged),
+  }))
+  return withinRoom(rules, room)
 }

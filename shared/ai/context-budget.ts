@@ -12,6 +12,10 @@ export function roomIn(contextWindow = ORDINARY_WINDOW, characters: number): num
   return Math.floor(characters * clamp(share, LEAST_SHARE, 1))
 }
 
+/** The same for a text that a request holds little else than. */
+export const textRoomIn = (contextWindow = ORDINARY_WINDOW, characters: number): number =>
+  clamp(contextWindow - FIXED_TOKENS, FIXED_TOKENS / 4, characters)
+
 type Rank<Entry> = (entry: Entry, index: number) => number
 
 export function highestFirst<Entry>(entries: readonly Entry[], rank: Rank<Entry>): Entry[] {
@@ -49,8 +53,13 @@ export function evenLimit(texts: readonly string[], characters: number): number 
   return Number.POSITIVE_INFINITY
 }
 
+const LEFT_OUT = /（中间约 (\d+) 字没有列出）/g
+
+/** A text may come here cut already. */
 function withoutMiddle(text: string, head: string, tail: string): string {
-  return `${head}\n\n（中间约 ${text.length - head.length - tail.length} 字没有列出）\n\n${tail}`
+  const middle = text.slice(head.length, text.length - tail.length)
+  const earlier = [...middle.matchAll(LEFT_OUT)].reduce((sum, [, count]) => sum + Number(count), 0)
+  return `${head}\n\n（中间约 ${middle.length + earlier} 字没有列出）\n\n${tail}`
 }
 
 /** A long chapter's beginning, and more of its end, where the writing goes on. */

@@ -3,13 +3,12 @@
 export const PLOT_GRANULARITIES = ['single', 'ten'] as const
 export type PlotGranularity = (typeof PLOT_GRANULARITIES)[number]
 
-/** A node that covers more text than this is made from its beginning. */
+/** A node that covers more text than this is made from its beginning. A small line takes less. */
 export const PLOT_NODE_SOURCE_TEXT_CHAR_CAP = 60_000
 
 /** The note tells the model what is missing. */
-export function capPlotSource(text: string, note: string): string {
-  if (text.length <= PLOT_NODE_SOURCE_TEXT_CHAR_CAP) return text
-  return `${text.slice(0, PLOT_NODE_SOURCE_TEXT_CHAR_CAP)}\n\n【系统截断说明】${note}`
+export function capPlotSource(text: string, note: string, cap = PLOT_NODE_SOURCE_TEXT_CHAR_CAP): string {
+  return text.length <= cap ? text : `${text.slice(0, cap)}\n\n【系统截断说明】${note}`
 }
 
 export const PLOT_GROUP_SIZES: Record<PlotGranularity, number> = { single: 1, ten: 10 }

@@ -75,6 +75,9 @@ test('the last of ten long chapters are told by their own nodes', () => {
     ...[7, 8, 9, 10].map((number) => `情节${number}`),
   ])
   expect(textOfGroup(ten[0]!, single, () => undefined)).toBe(ten[0]!.text)
+  const onSmallLine = textOfGroup(ten[0]!, single, ({ startChapter }) => `情节${startChapter}`, 16_000)
+  expect(onSmallLine.match(/结局\d+|情节\d+/g)).toHaveLength(10)
+  expect(onSmallLine.length).toBeLessThan(16_000)
 })
 
 test.each([

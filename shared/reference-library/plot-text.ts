@@ -54,7 +54,12 @@ export interface PlotChapterGroup {
 
 const WHOLE_TEXT = '全文片段'
 const MAX_TITLE_LENGTH = 48
-const CUT_NOTE = `本情节节点原文过长，已截取前 ${CAP.toLocaleString('zh-CN')} 字，请只根据已提供内容拆情节，缺失处写“原文未明确”。`
+const cut = (text: string, cap: number) =>
+  capPlotSource(
+    text,
+    `本情节节点原文过长，已截取前 ${cap.toLocaleString('zh-CN')} 字，请只根据已提供内容拆情节，缺失处写“原文未明确”。`,
+    cap,
+  )
 
 export function isScreenplayReferenceAsset({ sourceForm, workKind }: ReferenceForm, text: string): boolean {
   if (sourceForm || workKind) return sourceForm === 'screenplay' || isScriptKind(workKind)
@@ -116,9 +121,10 @@ export function textOfGroup(
   group: PlotChapterGroup,
   singles: readonly PlotChapterGroup[],
   nodeOf: (single: PlotChapterGroup) => string | undefined,
+  cap = CAP,
 ): string {
   const members = singles.slice(group.startChapter - 1, group.endChapter)
-  if (group.text.length <= CAP || members.length < 2) return group.text
+  if (group.text.length <= cap || members.length < 2) return group.text
   function withWhole(count: number): string {
     const told = members.map((single, at) => {
       const node = at < count ? undefined : nodeOf(single)
@@ -127,12 +133,13 @@ export function textOfGroup(
     return told.join('\n\n')
   }
   const counts = members.map((_, at) => members.length - 1 - at)
-  return counts.map(withWhole).find((text) => text.length <= CAP) ?? capPlotSource(withWhole(0), CUT_NOTE)
+  return counts.map(withWhole).find((text) => text.length <= cap) ?? cut(withWhole(0), cap)
 }
 
 export function buildPlotChapterGroups(
   { units, unitLabel, hasBoundaries }: PlotText,
   granularity: PlotGranularity,
+  cap = CAP,
 ): PlotChapterGroup[] {
   const groupSize = PLOT_GROUP_SIZES[granularity]
   return Array.from({ length: Math.ceil(units.length / groupSize) }, (_, index) => {
@@ -149,7 +156,7 @@ export function buildPlotChapterGroups(
       groupSize,
       unitLabel,
       chapterTitles: members.map(({ title }) => title).filter(Boolean),
-      text: capPlotSource(members.map(({ text }) => text).join('\n\n'), CUT_NOTE),
+      text: cut(members.map(({ text }) => text).join('\n\n'), cap),
     }
   })
 }

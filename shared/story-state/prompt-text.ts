@@ -1,4 +1,4 @@
-import { nearestWithin } from '@shared/ai/context-budget'
+import { nearestWithin, roomIn } from '@shared/ai/context-budget'
 import { NORMAL_STATE } from './characters'
 import type {
   CharacterState,
@@ -16,7 +16,7 @@ interface Rooms {
   threads: number
   /** In characters, of one list in a line: what somebody holds, wants or resents. */
   lists: readonly number[]
-  /** Of each section. A long book has hundreds of characters, and thousands of ties. */
+  /** Of each section on an ordinary line. A long book has hundreds of characters, and thousands of ties. */
   section: number
 }
 
@@ -84,7 +84,8 @@ const clockLine = ({ urgency, eventDescription, deadlineChapter }: CountdownCloc
   `[${urgency}] ${eventDescription} (${deadlineChapter ? `截止第${deadlineChapter}章` : '无明确截止'})`
 
 /** Lists are shortened before anybody is left out. */
-function sectionIn({ lists, section }: Rooms) {
+function sectionIn({ lists, section: onOrdinaryLine }: Rooms, contextWindow?: number) {
+  const section = roomIn(contextWindow, onOrdinaryLine)
   return <Entry>(
     heading: string,
     entries: readonly Entry[],
@@ -130,9 +131,13 @@ function untoldNote(gap: readonly number[], { untoldChapters }: StoryStateContex
 }
 
 /** Empty when nothing is known yet. */
-export function formatStoryStateForPrompt(state: StoryStateContext, isForReading = false): string {
+export function formatStoryStateForPrompt(
+  state: StoryStateContext,
+  isForReading = false,
+  contextWindow?: number,
+): string {
   const rooms = isForReading ? FOR_READING : FOR_WRITING
-  const section = sectionIn(rooms)
+  const section = sectionIn(rooms, contextWindow)
   const threads = state.activeForeshadowing
   const nameOf = (place: number) =>
     state.chapterTitles[place - 1] ? `《${state.chapterTitles[place - 1]}》` : `第${place}章`

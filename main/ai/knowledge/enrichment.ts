@@ -28,14 +28,19 @@ function usesStoryState({ task, context }: AiTaskPayload): boolean {
 }
 
 /** What later chapters bring about binds no earlier one. */
-function storyStateBlock(db: SqliteDatabase, projectId: string, context: AiTaskContext): string {
+function storyStateBlock(
+  db: SqliteDatabase,
+  projectId: string,
+  context: AiTaskContext,
+  contextWindow?: number,
+): string {
   const state = buildStoryStateContext(
     db,
     projectId,
     extractCharacterIds(context),
     finiteNumber(context.chapterIndex ?? context.chapterSortOrder),
   )
-  return formatStoryStateForPrompt(withoutUnticked(state, context.enabledContextModules))
+  return formatStoryStateForPrompt(withoutUnticked(state, context.enabledContextModules), false, contextWindow)
 }
 
 /** An empty block also takes away what a page may have sent under its name. */
@@ -52,13 +57,15 @@ export function createContextEnrichment(
     const { task, context } = request
     const projectId = trimmedText(context.projectId)
     if (!projectId) return
+    const stateFrom = (db: SqliteDatabase) =>
+      storyStateBlock(db, projectId, context, settings.writingRuntime?.contextWindow)
     try {
       if (task === 'story-deep-audit') {
-        const state = storyStateBlock(await openDatabase(), projectId, context)
+        const state = stateFrom(await openDatabase())
         if (state) context.storyStateBlock = state
       } else if (isOneOf(task, HYBRID_RETRIEVAL_TASKS)) {
         const db = await openDatabase()
-        setBlock(context, 'storyStateBlock', usesStoryState(request) ? storyStateBlock(db, projectId, context) : '')
+        setBlock(context, 'storyStateBlock', usesStoryState(request) ? stateFrom(db) : '')
         const segments = await retrieveSemanticSegments(db, embedTexts, { projectId, context, settings, signal }).catch(
           () => [],
         )

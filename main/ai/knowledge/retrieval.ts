@@ -7,7 +7,7 @@ import { isTicked } from '@shared/assistant/context-modules'
 import { normalizeSearchValue } from '@shared/episodes/name-index'
 import { namesOfPeopleIn } from '@shared/episodes/people-in'
 import type { NamedAsset } from '@shared/episodes/types'
-import { CONSTRAINT_MARK, isProjectConstraint } from '@shared/knowledge/constraints'
+import { CONSTRAINT_MARK, CONSTRAINTS_ID, isProjectConstraint } from '@shared/knowledge/constraints'
 import { isProjectKnowledgeSource } from '@shared/knowledge/documents'
 import { isReferenceDocument } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument, KnowledgeLibrary, KnowledgeSourceType } from '@shared/knowledge/types'
@@ -155,9 +155,7 @@ function constraintItem(constraints: readonly KnowledgeDocument[]): RetrievedKno
     constraints.map(({ title }) => title),
     { maxItems: MAX_ITEM_KEYWORDS },
   )
-  return snippet
-    ? [{ ...CONSTRAINT_MARK, documentId: 'project-constraints', title: '项目约束', snippet, keywords }]
-    : []
+  return snippet ? [{ ...CONSTRAINT_MARK, documentId: CONSTRAINTS_ID, title: '项目约束', snippet, keywords }] : []
 }
 
 /**

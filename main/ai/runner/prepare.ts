@@ -1,7 +1,26 @@
+import { constraintsOnLine } from '@shared/ai/constraint-lines'
+import type { AiTaskContext, KnowledgeContext } from '@shared/ai/types'
 import { abortable } from '@shared/async/waits'
+import { CONSTRAINTS_ID } from '@shared/knowledge/constraints'
 import { withoutStandIns } from '@shared/workspace/stand-ins'
 import type { GetTaskHandler } from '../tasks/registry'
 import type { PreparedTask, RunnerPorts, TaskRun } from './task-run'
+
+/** No page can know how much of an author's constraints the line of this run holds. */
+const contextOnLine = (context: AiTaskContext, contextWindow?: number): AiTaskContext => ({
+  ...context,
+  knowledgeDocuments: constraintsOnLine(context.knowledgeDocuments, contextWindow),
+  projectConstraints: constraintsOnLine(context.projectConstraints, contextWindow),
+})
+
+function knowledgeOnLine(usedKnowledge: KnowledgeContext['usedKnowledge'], contextWindow?: number): KnowledgeContext {
+  const fit = (snippet: string) => constraintsOnLine(snippet, contextWindow)
+  return {
+    usedKnowledge: usedKnowledge.map((item) =>
+      item.documentId === CONSTRAINTS_ID ? { ...item, snippet: fit(item.snippet) } : item,
+    ),
+  }
+}
 
 /** Settles the model, the skills, the story's state and the prompt. A stop does not wait for any of them. */
 export async function prepareTask(
@@ -26,8 +45,12 @@ export async function prepareTask(
   run.usedKnowledge = knowledge.mergeSkillReferenceKnowledge(retrieved, mounted.skills, request.context)
   model.log.logSelection(request.task, mounted.skills, retrieved)
 
-  const input = skills.buildPromptInput(request, mounted.skills, knowledgeContext, handler)
-  const prompt = handler.buildPrompt({ ...input, context: withoutStandIns(input.context) })
+  const { contextWindow } = settings.writingRuntime ?? {}
+  const input = skills.buildPromptInput(request, mounted.skills, knowledgeOnLine(retrieved, contextWindow), handler)
+  const prompt = handler.buildPrompt({
+    ...input,
+    context: contextOnLine(withoutStandIns(input.context), contextWindow),
+  })
   const maxTokens = handler.resolveMaxTokens?.(input) ?? model.resolveMaxTokens(request)
   return { handler, settings, skills: mounted.skills, input, prompt, maxTokens }
 }

@@ -1,6 +1,6 @@
 // How much of a book a prompt may hold on the line that the author has chosen.
 import { useAppStore } from '@renderer/store'
-import { roomIn } from '@shared/ai/context-budget'
+import { roomIn, textRoomIn } from '@shared/ai/context-budget'
 import type { CloudModelEntry } from '@shared/cloud/types'
 import { findWritingEntry } from '@shared/cloud/writing-runtime'
 import { shallowRef } from 'vue'
@@ -12,10 +12,14 @@ export function noteWritingLines(lines: readonly CloudModelEntry[]): void {
   knownLines.value = lines
 }
 
-/** Asked by every prompt that holds more of a long book than of a short one: the characters are those of a 128k window. */
-export function roomOnLine(characters: number): number {
-  if (knownLines.value.length === 0) return characters
+function windowOfLine(): number | undefined {
+  if (knownLines.value.length === 0) return undefined
   const { model, modelSelectionMode } = useAppStore().appSettings
-  const line = findWritingEntry(knownLines.value, { model, modelSelectionMode })
-  return roomIn(line?.writing?.contextWindow, characters)
+  return findWritingEntry(knownLines.value, { model, modelSelectionMode })?.writing?.contextWindow
 }
+
+/** Asked by every prompt that holds more of a long book than of a short one: the characters are those of a 128k window. */
+export const roomOnLine = (characters: number): number => roomIn(windowOfLine(), characters)
+
+/** Asked for the one text that a request is about, where the rest of it is short. */
+export const textRoomOnLine = (characters: number): number => textRoomIn(windowOfLine(), characters)

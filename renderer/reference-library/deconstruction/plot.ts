@@ -1,3 +1,4 @@
+import { textRoomOnLine } from '@renderer/ai/context/rooms'
 import type { Question } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import { holdPayer } from '@renderer/store/account-resets'
@@ -59,13 +60,13 @@ function nodesOfCutRun(asset: ReferenceAssetLibrary, groups: readonly PlotChapte
 }
 
 /** What the nodes leave out, as the author has to know it; empty when they cover the whole text. */
-function noticeOfCuts(groups: readonly PlotChapterGroup[], hasBoundaries: boolean): string {
+function noticeOfCuts(groups: readonly PlotChapterGroup[], hasBoundaries: boolean, cap: number): string {
   // Of several chapters, the last are told by their own nodes.
   const isCut = ({ text, startChapter, endChapter }: PlotChapterGroup) =>
-    startChapter === endChapter && text.length > PLOT_NODE_SOURCE_TEXT_CHAR_CAP
+    startChapter === endChapter && text.length > cap
   const cut = groups.filter(isCut)
   if (cut.length === 0) return ''
-  const part = `前 ${PLOT_NODE_SOURCE_TEXT_CHAR_CAP.toLocaleString('zh-CN')} 字`
+  const part = `前 ${cap.toLocaleString('zh-CN')} 字`
   if (!hasBoundaries) return `没有识别到“第1章”这样的标题，只拆了全文的${part}。请在原文里加上标题后重新导入。`
   return `${cut.length} 个情节块的原文过长，只依据各自的${part}生成。`
 }
@@ -89,8 +90,9 @@ async function deconstruct(
   confirm: Confirm,
 ): Promise<void> {
   const plot = splitReferenceTextForPlotGroups(text, asset)
-  const singles = buildPlotChapterGroups(plot, 'single')
-  const tens = buildPlotChapterGroups(plot, 'ten')
+  const cap = textRoomOnLine(PLOT_NODE_SOURCE_TEXT_CHAR_CAP)
+  const singles = buildPlotChapterGroups(plot, 'single', cap)
+  const tens = buildPlotChapterGroups(plot, 'ten', cap)
   const groups = [...singles, ...tens]
   if (groups.length === 0) return void messages.error('没有识别到可拆解的正文内容。')
 
@@ -144,8 +146,11 @@ async function deconstruct(
         chunkLabel: `${batchLabel} ${group.label}`,
       })
       const failures = { failed: PLOT_FAILED, empty: `AI 未返回 ${group.label} 的情节节点` }
-      const told = { ...group, text: group.granularity === 'ten' ? textOfGroup(group, singles, contentOf) : group.text }
-      const content = await refusals.allow(group.label, requestPlotNode(asset, told, project, failures))
+      const source = group.granularity === 'ten' ? textOfGroup(group, singles, contentOf, cap) : group.text
+      const content = await refusals.allow(
+        group.label,
+        requestPlotNode(asset, { ...group, text: source }, project, failures),
+      )
       if (content === undefined) continue
       mergeReferenceDocuments([buildPlotNodeDocument(work(), group, content)])
       nodes.set(group, content)
@@ -172,7 +177,7 @@ async function deconstruct(
       throw new Error(refused)
     }
     updateReferenceWorkMetadata(asset.id, { importedOnly: false, plotDeconstructedAt: nowIso() })
-    const notice = noticeOfCuts(groups, plot.hasBoundaries)
+    const notice = noticeOfCuts(groups, plot.hasBoundaries, cap)
     const done = `已完成拆情节，生成/更新 ${total + 2} 个情节文档。`
     finishReferenceOperationProgress(operation, 'success', done + notice)
     messages.success(`已完成《${asset.title}》拆情节，生成/更新 ${counts}。`)

@@ -1,3 +1,4 @@
+import { textRoomOnLine } from '@renderer/ai/context/rooms'
 import { useAppStore } from '@renderer/store'
 import { holdPayer } from '@renderer/store/account-resets'
 import { persistResults } from '@renderer/store/persist-results'
@@ -24,7 +25,8 @@ import {
 } from '../operations'
 
 const BLOCKS_FAILED = '十集情节块生成失败'
-const CUT_NOTE = `本情节块超过 ${PLOT_NODE_SOURCE_TEXT_CHAR_CAP} 字，单集原文已完整入库；本次十集摘要只依据以上内容，缺失处写“集纲未明确”。`
+const cutNote = (cap: number) =>
+  `本情节块超过 ${cap} 字，单集原文已完整入库；本次十集摘要只依据以上内容，缺失处写“集纲未明确”。`
 
 export interface OutlineRun extends ImportedOutline {
   /** The one that was open at the start: the blocks belong where the episodes are. */
@@ -38,13 +40,14 @@ const labelOf = ({ startEpisode, endEpisode }: Group) => formatEpisodeRange(star
 async function makeBlock(run: OutlineRun, group: Group): Promise<KnowledgeDocument> {
   const { work, project } = run
   const label = labelOf(group)
+  const cap = textRoomOnLine(PLOT_NODE_SOURCE_TEXT_CHAR_CAP)
   const node = {
     label,
     granularity: 'ten',
     groupSize: PLOT_GROUP_SIZES.ten,
     unitLabel: '集',
     chapterTitles: group.episodes.map(({ title }) => title),
-    text: capPlotSource(group.episodes.map(({ content }) => content).join('\n\n'), CUT_NOTE),
+    text: capPlotSource(group.episodes.map(({ content }) => content).join('\n\n'), cutNote(cap), cap),
   } as const
   const failures = { failed: `${label} 的十集情节块生成失败`, empty: `${label} 的十集情节块没有返回内容` }
   const content = await requestPlotNode(work, node, project, failures)
