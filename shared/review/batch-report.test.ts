@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest'
 import * as steps from './batch-report'
 import { applySpecialtyReviewToBatchReport } from './diagnostics'
+import { dismissedIn, withoutDismissed } from './dismissed-problems'
 import { deriveEmotionRhythmAlerts } from './emotion-alerts'
 import { isShortDramaReviewBatchReport } from './guards'
 import { buildShortDramaLightReviewBaseline, filterShortDramaLightReviewBaseline } from './light-baseline'
 import type { RangeFinding, RangeReview } from './results'
 import { selectChapterReviewBatchForLoad } from './resume'
-import type { EmotionLedgerEntry } from './types'
+import type { EmotionLedgerEntry, ShortDramaReviewDiagnostic } from './types'
 
 const TEXTS = { e1: '甲：钥匙呢\n△门开了', e2: '△门开了\n乙：在我这' }
 const episodes = new Map(
@@ -94,6 +95,36 @@ test('the same finding of two specialties is one diagnostic, which later light r
   expect(['e1', 'e3'].map((id) => knownTo(id).coveredChapterIds)).toEqual([['e1'], []])
   report.diagnostics[0]!.status = 'dismissed'
   expect(knownTo('e1').pendingDiagnostics).toEqual([])
+})
+
+test('what the author has judged to be no problem is found as such by later deep reviews', () => {
+  const finding = (title: string, evidence: string[]) =>
+    ({
+      id: title,
+      category: 'continuity',
+      title,
+      explanation: title,
+      chapterIds: ['e1', 'e2'],
+      evidence,
+    }) as RangeFinding
+  function review(dismissedBefore: ShortDramaReviewDiagnostic[], ...findings: RangeFinding[]) {
+    const report = { ...aReport(), dismissedBefore }
+    const globalReview = { findings } as RangeReview
+    const applied = { specialtyId: 'story-contract', taskId: 't', episodes } as const
+    applySpecialtyReviewToBatchReport(report, applied, { globalReview, auditEvents: [] })
+    const left = withoutDismissed(report, globalReview).findings.map(({ title }) => title)
+    return { report, left }
+  }
+  const { report: first } = review([], finding('钥匙来路不明', ['甲：钥匙呢', '乙：在我这']))
+  first.diagnostics[0]!.status = 'dismissed'
+  const door = finding('门自己开了', ['△门开了'])
+  const second = review(dismissedIn(first), finding('钥匙的去向没有交代', ['甲：钥匙呢？']), door)
+  expect(second.report.diagnostics.map(({ status }) => status)).toEqual(['dismissed', 'open'])
+  expect(second.left).toEqual([door.title])
+  // A review that has not found it again forgets nothing, and a problem that the author has reopened counts.
+  expect(dismissedIn(review(dismissedIn(first)).report)).toHaveLength(1)
+  second.report.diagnostics[0]!.status = 'open'
+  expect(dismissedIn(second.report)).toEqual([])
 })
 
 test.each([

@@ -6,6 +6,7 @@ import { FALLBACK_GENRE_ID } from '@shared/short-drama/genre-types'
 import { lastOfEach } from '@shared/values'
 import { addAuditEvents, cover, findCheck } from './batch-report'
 import type { RangeSpecialtyId } from './checks'
+import { findDismissed } from './dismissed-problems'
 import { deriveEmotionRhythmAlerts } from './emotion-alerts'
 import { placeQuote, UNPLACED } from './quotations'
 import { findingKey } from './range-merge'
@@ -91,7 +92,11 @@ export function applySpecialtyReviewToBatchReport(
   { specialtyId, taskId, episodes }: { specialtyId: RangeSpecialtyId; taskId: string; episodes: Episodes },
   { globalReview: review, auditEvents, truncated }: RangeReviewResult & CutMark,
 ): void {
-  const found = review.findings.map((finding) => diagnosticOf({ ...finding, specialtyId }, episodes, report.createdAt))
+  const found = review.findings.map((finding) => {
+    const diagnostic = diagnosticOf({ ...finding, specialtyId }, episodes, report.createdAt)
+    const { status, disposition } = findDismissed(report, finding) ?? diagnostic
+    return { ...diagnostic, status, disposition }
+  })
   const validatedCount = found.filter(isValidated).length
   const mergedCount = found.filter((diagnostic) => mergeDiagnostic(report, diagnostic)).length
   if (specialtyId === 'pattern-emotion-hook') {

@@ -1,12 +1,10 @@
 // What the author has ignored stays so. A model words its findings anew each time, so the passage and the kind of fault
 // tell them again, never the id alone.
-import { quotedPassage } from './quotations'
+import { quotedPassage, withoutMarks } from './quotations'
 import type { ShortDramaReviewResult } from './results'
 import type { ShortDramaReviewAuditEvent, ShortDramaReviewFinding } from './types'
 
 type Quoting = Pick<ShortDramaReviewFinding, 'category' | 'sourceText' | 'prefixText' | 'suffixText'>
-
-const withoutMarks = (quote: string) => quote.replace(/^[\s\p{P}]+|[\s\p{P}]+$/gu, '')
 
 function isSameFault(text: string, card: Quoting, other: Quoting): boolean {
   const quote = withoutMarks(card.sourceText)

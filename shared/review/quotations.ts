@@ -64,6 +64,9 @@ export function quotedPassage(text: string, card: Surroundings & { sourceText: s
   return choosePassage(text, passages, card)
 }
 
+/** A model quotes the same passage now with its marks, now without. */
+export const withoutMarks = (quote: string) => quote.replace(/^[\s\p{P}]+|[\s\p{P}]+$/gu, '')
+
 const CLOSING_MARKS = /[，。；：！？…!?]+$/
 
 /** A model quotes a sentence without its last mark and sets one in the rewrite, which would then stand beside the old. */

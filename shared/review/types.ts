@@ -269,6 +269,8 @@ export interface ShortDramaReviewBatchReport extends Timestamps {
   actionableFindingIdsByChapter: Record<string, string[]>
   summary: ReviewBatchSummary
   diagnostics: ShortDramaReviewDiagnostic[]
+  /** Of earlier deep reviews: what the author has judged to be no problem. */
+  dismissedBefore?: ShortDramaReviewDiagnostic[]
   checks: ShortDramaReviewCheck[]
   repairBundles: ReviewRepairBundle[]
   creativeProposals: ReviewCreativeProposal[]

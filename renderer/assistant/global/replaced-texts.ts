@@ -2,35 +2,45 @@
 import type { AppStore } from '@renderer/store'
 import type { ReplacedText } from '@shared/assistant/types'
 import { isSameValue } from '@shared/values'
-import { type Category, PROPOSAL_LISTS, saysNothing, textsOf } from './proposal-lists'
+import { type Category, type FieldTexts, PROPOSAL_LISTS, saysNothing, type Target, textsOf } from './proposal-lists'
 
 const MAX_KEPT = 300
 
-const categoryNamed = (name: string) => PROPOSAL_LISTS.find(({ category }) => category.name === name)?.category
-
-function textsIn(store: AppStore, categories: readonly Category[]) {
-  return categories.flatMap((category) =>
-    category.targets(store).map(({ id, title, record }) => ({ category, id, title, texts: textsOf(record) })),
-  )
+interface WrittenRecords {
+  category: Category
+  ids: readonly string[]
 }
 
-/** Runs `write`, and keeps the texts of these categories that it has replaced. */
-export function keepReplaced(store: AppStore, categories: readonly Category[], write: () => void): void {
-  const before = textsIn(store, categories)
+function replacedIn(
+  { name: category, labels }: Category,
+  { id: recordId, title }: Target,
+  held: FieldTexts,
+  now: FieldTexts,
+) {
+  return Object.keys(labels).flatMap((field): ReplacedText[] => {
+    const { [field]: text = '' } = held
+    const isGone = text && !saysNothing(text) && !now[field]?.includes(text)
+    return isGone ? [{ category, recordId, title, field, text }] : []
+  })
+}
+
+/** Runs `write`, and keeps what it has replaced in these records. */
+export function keepReplaced(store: AppStore, records: readonly WrittenRecords[], write: () => void): void {
+  const before = records.flatMap(({ category, ids }) =>
+    category
+      .targets(store)
+      .filter(({ id }) => ids.includes(id))
+      .map((target) => ({ category, target, held: textsOf(target.record) })),
+  )
   write()
-  const after = new Map(textsIn(store, categories).map(({ category, id, texts }) => [`${category.name} ${id}`, texts]))
-  const replaced = before.flatMap(({ category, id, title, texts }): ReplacedText[] => {
-    const now = after.get(`${category.name} ${id}`)
-    if (!now) return []
-    const gone = Object.keys(category.labels).filter((field) => {
-      const { [field]: text = '' } = texts
-      return text && !saysNothing(text) && !now[field]?.includes(text)
-    })
-    return gone.map((field) => ({ category: category.name, recordId: id, title, field, text: texts[field] ?? '' }))
+  const after = new Map(records.map(({ category }) => [category, category.targets(store)]))
+  const replaced = before.flatMap(({ category, target, held }) => {
+    const now = after.get(category)?.find(({ id }) => id === target.id)
+    return now ? replacedIn(category, target, held, textsOf(now.record)) : []
   })
   if (replaced.length === 0) return
-  const held = store.activeGlobalAssistantSession?.replacedTexts ?? []
-  const others = held.filter((text) => !replaced.some((one) => isSameValue(one, text)))
+  const kept = store.activeGlobalAssistantSession?.replacedTexts ?? []
+  const others = kept.filter((text) => !replaced.some((one) => isSameValue(one, text)))
   store.updateAssistantSessionProposal({ replacedTexts: [...replaced, ...others].slice(0, MAX_KEPT) })
 }
 
@@ -43,18 +53,18 @@ export interface KeptText extends ReplacedText {
 /** Those that stand nowhere now. */
 export function keptTexts(store: AppStore): KeptText[] {
   const kept = store.activeGlobalAssistantSession?.replacedTexts ?? []
+  const names = new Set(kept.map(({ category }) => category))
+  const categories = new Set(PROPOSAL_LISTS.map(({ category }) => category).filter(({ name }) => names.has(name)))
   const standing = new Map(
-    [...new Set(kept.map(({ category }) => category))].map((name) => {
-      const category = categoryNamed(name)
-      return [name, new Map(category?.targets(store).map(({ id, record }) => [id, textsOf(record)]))]
-    }),
+    [...categories].map((category) => [category.name, { category, all: category.targets(store) }]),
   )
   return kept.flatMap((replaced) => {
-    const { category: name, recordId, field, text } = replaced
-    const category = categoryNamed(name)
-    const now = standing.get(name)?.get(recordId)
-    if (!category || now?.[field] === text) return []
-    const putBack = () => keepReplaced(store, [category], () => category.update?.(store, recordId, { [field]: text }))
-    return [{ ...replaced, label: category.labels[field] ?? '', ...(now && { putBack }) }]
+    const { recordId, field, text } = replaced
+    const { category, all = [] } = standing.get(replaced.category) ?? {}
+    const target = all.find(({ id }) => id === recordId)
+    if (!category || textsOf(target?.record)[field] === text) return []
+    const putBack = () =>
+      keepReplaced(store, [{ category, ids: [recordId] }], () => category.update?.(store, recordId, { [field]: text }))
+    return [{ ...replaced, label: category.labels[field] ?? '', ...(target && { putBack }) }]
   })
 }

@@ -111,7 +111,7 @@ test('a text that mostly goes is asked about, and can be put back', async () => 
   expect(files[0]?.replaced).toMatchObject([{ now: description, own: '她会潜水。' }])
   expect(findLosses(files, {})).toEqual([{ name: '林晚', isDeletion: false, texts: [description] }])
   expect(findLosses(files, { [files[0]!.id]: files[0]!.newText.replace('她会', `${description}她会`) })).toEqual([])
-  keepReplaced(store, [files[0]!.list.category], () => writeBack(store, files, {}))
+  keepReplaced(store, [{ category: files[0]!.list.category, ids: [id] }], () => writeBack(store, files, {}))
   expect(keptTexts(store)).toMatchObject([{ title: '林晚', label: '简介', text: description }])
   keptTexts(store)[0]?.putBack?.()
   expect(store.characters.find((character) => character.id === id)).toMatchObject({ role: '女主', description })

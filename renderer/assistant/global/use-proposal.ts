@@ -1,7 +1,7 @@
 import { useConfirm } from '@renderer/design/confirm'
 import { accountResets } from '@renderer/store/account-resets'
 import type { AssistantMessage } from '@shared/assistant/types'
-import { asRecord, errorMessage, stableStringify } from '@shared/values'
+import { asRecord, errorMessage, groupBy, stableStringify } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed, ref, shallowReactive } from 'vue'
 import { isProposalCall } from '../tool-calls'
@@ -26,6 +26,11 @@ type Reply = Pick<AssistantMessage, 'id' | 'content'>
 
 const SHOWN_NAMES = 5
 
+function firstNames(names: readonly string[]): string {
+  const shown = names.slice(0, SHOWN_NAMES).join('、')
+  return names.length > SHOWN_NAMES ? `${shown}等 ${names.length} 条` : shown
+}
+
 /** The targets that the author chose, by session. They are not saved. */
 const bindings = shallowReactive(new Map<string, TextsByFile>())
 accountResets.add(() => bindings.clear())
@@ -48,7 +53,8 @@ export function useProposal() {
 
   /** One question for all that somebody would lose. */
   function mayLose(losses: readonly Loss[]): Promise<boolean> {
-    const namesOf = (some: readonly Loss[]) => some.map(({ name }) => `“${name}”`).join('、')
+    const namesIn = (some: readonly Loss[]) => some.map(({ name }) => `“${name}”`)
+    const namesOf = (some: readonly Loss[]) => namesIn(some).join('、')
     const deleted = losses.filter(({ isDeletion }) => isDeletion)
     const rewritten = deleted.filter(({ texts }) => texts.length > 0)
     const replaced = losses.filter(({ isDeletion }) => !isDeletion)
@@ -57,7 +63,7 @@ export function useProposal() {
       deleted.length > 0 && `这次写回会删除${namesOf(deleted)}，连同图片、声音和关系。删除后无法恢复。`,
       rewritten.length > 0 && `${namesOf(rewritten)}在提案之后改写过。`,
       replaced.length > 0 &&
-        `${namesOf(replaced)}现有的内容会被替换。提案里列出了新旧内容，旧的写回后留在“换下来的内容”里。`,
+        `${firstNames(namesIn(replaced))}现有的内容会被替换。提案里列出了新旧内容，旧的写回后留在“换下来的内容”里。`,
     ]
     return confirm({
       title: deleted.length > 0 ? '确认删除角色' : '替换已有内容',
@@ -98,8 +104,11 @@ export function useProposal() {
     const reply = lastReply()
     const isOfLastReply = reply && isProposed(reply)
     const isAll = written.length === files.value.filter(({ canApply }) => canApply).length
-    const categories = new Set(written.map(({ list }) => list.category))
-    keepReplaced(store, [...categories], () => {
+    const records = [...groupBy(written, ({ list }) => list.category)].map(([category, group]) => ({
+      category,
+      ids: group.flatMap(({ target }) => target?.id ?? []),
+    }))
+    keepReplaced(store, records, () => {
       for (const sentence of writeBack(store, written, edits)) toast.success(sentence)
     })
     store.updateAssistantSessionProposal({ proposal: withoutFiles(isAll ? { ...held, notes: [] } : held, written) })
@@ -117,9 +126,7 @@ export function useProposal() {
   async function clearProposal(): Promise<boolean> {
     const asked = proposal.value
     if (!asked) return true
-    const names = files.value.map(({ title }) => `“${title}”`)
-    const waiting =
-      names.length > SHOWN_NAMES ? `${names.slice(0, SHOWN_NAMES).join('、')}等 ${names.length} 条` : names.join('、')
+    const waiting = firstNames(files.value.map(({ title }) => `“${title}”`))
     const question = {
       title: '清除提案',
       content: `${waiting || '这份提案'}还没有写回，清除后无法恢复。`,

@@ -10,6 +10,7 @@ import {
   updateReviewCheckExecution,
 } from '@shared/review/batch-report'
 import { createLanesFor } from '@shared/review/concurrency'
+import { dismissedIn } from '@shared/review/dismissed-problems'
 import { buildShortDramaLightReviewBaseline } from '@shared/review/light-baseline'
 import { prepareShortDramaReviewContextSnapshot } from '@shared/review/project-basis'
 import {
@@ -118,7 +119,9 @@ export async function performNewRun(start: RunStart, configuration: ChapterRevie
   )
   const chapterIds = chapters.map(({ chapterId }) => chapterId)
   const identity = { batchId: crypto.randomUUID(), projectId: project.id, scope, mode, specialty, chapterIds }
-  const live = reports.adopt(createChapterReviewBatchReport(identity, localReports))
+  const before = mode === 'deep' ? await readLatestDeepReport(project.id).catch(() => null) : null
+  const report = createChapterReviewBatchReport(identity, localReports)
+  const live = reports.adopt({ ...report, ...(before && { dismissedBefore: dismissedIn(before) }) })
   return perform(start, live, { schemaVersion: 1, configuration, chapters }, [])
 }
 

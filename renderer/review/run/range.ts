@@ -7,6 +7,7 @@ import type { CutMark } from '@shared/ai/types'
 import { findCheck } from '@shared/review/batch-report'
 import { RANGE_SPECIALTIES, RANGE_STAGE_BY_CHECK, type RangeSpecialty } from '@shared/review/checks'
 import { applySpecialtyReviewToBatchReport } from '@shared/review/diagnostics'
+import { withoutDismissed } from '@shared/review/dismissed-problems'
 import {
   buildGlobalReviewSynthesisEvidenceScope,
   fitsSynthesis,
@@ -121,7 +122,7 @@ async function runSpecialty(run: Run, specialty: RangeSpecialty, chunks: Chunks)
     if (findCheck(run.live.report, specialty.id)?.status !== 'completed') {
       await run.live.change((report) => applySpecialtyReviewToBatchReport(report, applied, result))
     }
-    return [result.globalReview]
+    return [withoutDismissed(run.live.report, result.globalReview)]
   } catch (error) {
     await failCheck(run, job, error)
     return []
