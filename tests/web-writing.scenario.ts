@@ -106,8 +106,8 @@ test('what is typed outlives its tab, hides no newer text, and needs no draft to
   await reopen()
   await expectText(page, '一二三')
   await expect.poll(storedText).toBe('<p>一二三</p>')
-  const loaded = await callWeb(elsewhere, 'loadWorkspace', undefined)
-  const versions = loaded.success ? loaded.payload.workspaces[chapter.projectId]?.chapterVersions : undefined
+  const listed = await callWeb(elsewhere, 'listChapterVersions', { projectId: chapter.projectId })
+  const versions = listed.success ? listed.versions : undefined
   expect(versions?.map(({ content }) => content).sort()).toEqual(['<p>一二</p>', '<p>另一处</p>'])
   // Whoever brings one back renames the chapter to it.
   expect(versions?.map(({ title }) => title)).toEqual(['第1章：开篇', '第1章：开篇'])

@@ -53,6 +53,7 @@ const writing = {
   readChapterFromDb: 'own',
   listAiRuns: '/workspace',
   listAssetIds: '/workspace',
+  listChapterVersions: '/workspace',
   readChapterVersionFromDb: 'own',
   readChapterAssetAssociations: 'absent',
   onWorkspaceMutation: 'event',

@@ -29,6 +29,8 @@ import { ZipFile } from 'yazl'
 import { startArchives } from './start'
 import { aFullBook, BOOK_FILES, PORTRAIT, withNumberedIds } from './testing'
 
+const WHOLE = { bodies: true, documents: true, versions: true }
+
 async function openLibrary(payload: WorkspacePayload = aFullBook(3), files: Record<string, string> = BOOK_FILES) {
   const root = temporaryDirectory()
   const workspace = await openSeededWorkspace(payload, { dataDirectory: join(root, 'data') })
@@ -52,7 +54,7 @@ async function openLibrary(payload: WorkspacePayload = aFullBook(3), files: Reco
     async importBook(request?: Partial<ArchiveImportRequest>) {
       const answer = await importFrom(request)
       if (!answer.success) throw new Error(answer.error)
-      return (await store.readProject(answer.selectedProjectId, { bodies: true, documents: true }))!
+      return (await store.readProject(answer.selectedProjectId, WHOLE))!
     },
     edit: (change: (held: ProjectWorkspace) => Partial<ProjectWorkspace>) =>
       store.rewriteProject('p1', (held) => ({ ...held, workspace: { ...held.workspace, ...change(held.workspace) } })),
@@ -93,7 +95,7 @@ test('another machine gets the same project, with every file', async () => {
   })
   const target = await openLibrary(aPayload({}, { projects: [], workspaces: {} }), {})
   const copy = await target.importBook({ filePath: source.file })
-  const original = (await source.store.readProject('p1', { bodies: true, documents: true }))!
+  const original = (await source.store.readProject('p1', WHOLE))!
   // The project's own list of workflow documents is not stored, but made anew by every read.
   const contentOf = ({ project, workspace, knowledgeDocuments }: typeof copy) =>
     withNumberedIds([project, { ...workspace, workflowDocuments: [] }, knowledgeDocuments[0]])
@@ -250,7 +252,7 @@ test('a book that comes back from another machine doubles nothing, and brings wh
     ...{ messages, globalAssistantSessions, activeGlobalAssistantSessionId, aiRuns },
     worldviewEntries: aWorkspace({ worldviewEntries: [{ id: 'tide', title: '潮汐' }] }).worldviewEntries,
   }))
-  const before = (await here.store.readProject('p1', { bodies: true }))!.workspace
+  const before = (await here.store.readProject('p1', WHOLE))!.workspace
   await here.exportBook()
   const there = await openLibrary(aPayload({}, { projects: [], workspaces: {} }), {})
   const { project, workspace } = await there.importBook({ filePath: here.file })
@@ -408,7 +410,7 @@ test('volumes and characters that an overwrite removes take no chapter and no pr
   expect(workspace).toMatchObject({
     outlineVolumes: [{}, { id: 'later', title: '归航' }],
     chapters: [{}, {}, {}, { content: '<p>新</p>', volumeId: 'later', outlineItemId: '' }],
-    chapterVersions: [{ id: 'draft' }],
+    chapterVersions: [{ id: 'draft' }, { id: 'version' }],
     propItems: [{ characterIds: [] }],
   })
 })

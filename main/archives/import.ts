@@ -50,7 +50,7 @@ async function readTarget(workspace: Workspace, requestedId: string) {
   const library = requestedId ? undefined : workspace.getLatestWorkspaceSnapshot()
   const projectId = requestedId || trimmedText(library?.selectedProjectId) || library?.projects[0]?.id
   if (!projectId) throw new Error('没有可覆盖的目标项目。')
-  const target = await workspace.readProject(projectId, { bodies: true, documents: true })
+  const target = await workspace.readProject(projectId, { bodies: true, documents: true, versions: true })
   if (!target) throw new Error(NO_SUCH_TARGET)
   return target
 }

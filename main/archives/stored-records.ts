@@ -29,7 +29,8 @@ function readProjectKnowledgeDocuments(db: SqliteDatabase, projectId: string, ot
 /** As they are stored, all from one moment. */
 export function readArchiveRecords(db: SqliteDatabase, projectId: string): ArchiveRecords {
   return inReadTransaction(db, () => {
-    const { projects, workspaces } = readWorkspaceSnapshot(db, projectReadOptions(projectId, { bodies: true }))
+    const parts = { bodies: true, versions: true }
+    const { projects, workspaces } = readWorkspaceSnapshot(db, projectReadOptions(projectId, parts))
     const [project, workspace] = [projects[0], workspaces[projectId]]
     if (!project || !workspace) throw new Error('未找到要导出的当前项目。')
     const documents = readOwnedDocuments(db)

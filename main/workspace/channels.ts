@@ -24,13 +24,14 @@ import {
   type PageState,
   withMissingPatches,
 } from './page-state'
-import { TABLES } from './rows/tables'
+import { ALL_BUT_VERSIONS, TABLES } from './rows/tables'
 import { baseOf } from './snapshot/base'
 import { projectReadOptions } from './snapshot/project'
 import { readSelectedProjectId, readStoredAssets, readWorkspaceSnapshot } from './snapshot/read'
 import { writeAppSettingsRow } from './snapshot/write'
-import { keepTextDigests, withStoredTexts } from './text-digests'
+import { keepTextDigests } from './text-digests'
 import { withoutDeletedLocalProjects } from './tombstones'
+import { listChapterVersions, withStoredTexts } from './versions'
 
 function logged(operation: string): (error: unknown) => never {
   return (error) => {
@@ -86,11 +87,13 @@ function registerLoads(core: WorkspaceCore, { channels, setDarkMode }: Workspace
           const held = Array.isArray(books)
             ? [...new Set([readSelectedProjectId(db), ...books.map(String)])]
             : undefined
-          const part = projectId
-            ? projectReadOptions(projectId, { bodies: !coldChapterBodies })
-            : { coldChapterBodies, books: held }
           const textDigests = takesDigests === true
-          if (textDigests) keepTextDigests(db, projectId ? [projectId] : (held ?? []))
+          // Later there may be less left of a damaged file.
+          const versions = !textDigests || db.readonly
+          const part = projectId
+            ? projectReadOptions(projectId, { bodies: !coldChapterBodies, versions })
+            : { coldChapterBodies, books: held, ...(!versions && { tables: ALL_BUT_VERSIONS }) }
+          if (textDigests) keepTextDigests(db, TABLES.chapters, projectId ? [projectId] : (held ?? []))
           const stored = readWorkspaceSnapshot(db, { ...part, textDigests, skipsDamage: db.readonly })
           // The connection would keep the library's pages in its cache, beside the records.
           db.pragma('shrink_memory')
@@ -165,6 +168,13 @@ function registerChapterChannels(core: WorkspaceCore, { channels, env = process.
     const result = await core.readInTurn((db) => readChapterAssociations(db, projectId, chapterId))
     if (!result) throw new Error('章节不存在')
     return { success: true, result }
+  })
+
+  channels.handle('listChapterVersions', async (request) => {
+    const { projectId, chapterIds } = asRecord(request)
+    const ids = Array.isArray(chapterIds) ? trimmedList(chapterIds) : undefined
+    const versions = await core.readInTurn((db) => listChapterVersions(db, trimmedText(projectId), ids))
+    return { success: true, versions }
   })
 
   channels.handle('readChapterVersionFromDb', async (request) => {

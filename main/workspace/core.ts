@@ -37,8 +37,8 @@ import type { RowWrite } from './snapshot/plan'
 import { readAppSettingsRow, type SnapshotWrite, writeWorkspaceSnapshotAttempt } from './snapshot/write'
 import { createWorkspaceSteps, type SavedSnapshot } from './steps'
 import { projectsWithMarks, reportSyncMarks } from './sync-marks'
-import { withVersionDigests } from './text-digests'
 import { writeProjectByProject } from './unwritable'
+import { withVersionDigests } from './versions'
 import { patchesOfWrites, writeOfMutation } from './written-records'
 
 export interface WorkspaceStoreOptions {

@@ -2,7 +2,7 @@ import { inReadTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { baseOfPayload, type PageState } from './page-state'
 import { statement } from './rows/statements'
-import { ownerColumn, TABLES, type TableRows } from './rows/tables'
+import { ALL_BUT_VERSIONS, ownerColumn, TABLES, type TableRows } from './rows/tables'
 import { normalizeReceivedPayload } from './snapshot/base'
 import { withWrites } from './snapshot/plan'
 import { type ReadOptions, readTableRows, snapshotOfRows } from './snapshot/read'
@@ -63,7 +63,7 @@ export function createLatestSnapshot(pages: ReadonlyMap<string, PageState>, step
     /** Without chapter bodies and versions. */
     get: remembering({
       coldChapterBodies: true,
-      tables: Object.values(TABLES).filter((table) => table !== TABLES.chapterVersions),
+      tables: ALL_BUT_VERSIONS,
     }),
     /** With nothing in it but the reference works and the knowledge documents. */
     getKnowledge: remembering({ tables: [TABLES.referenceWorks, TABLES.knowledgeDocuments] }),

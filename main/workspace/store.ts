@@ -14,7 +14,7 @@ import { createWorkspaceImageMutationLock, type WorkspaceImageMutationLock } fro
 import { createLatestSnapshot } from './latest-snapshot'
 import { type PageState, statesOf } from './page-state'
 import { chapterMutations, replaceBodyKeepingVersion } from './replace-body'
-import { TABLES } from './rows/tables'
+import { ALL_BUT_VERSIONS, TABLES } from './rows/tables'
 import { baseOf } from './snapshot/base'
 import type { RowWrite } from './snapshot/plan'
 import {
@@ -125,6 +125,7 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
   const inPages = () => ({
     coldChapterBodies: true,
     textDigests: core.takeDigests(),
+    ...(core.takeDigests() && { tables: ALL_BUT_VERSIONS }),
     books: [...new Set([...pages.values()].flatMap(booksOfPage))],
   })
 

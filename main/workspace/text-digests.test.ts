@@ -30,17 +30,11 @@ it('gives a page the digests of long texts, and takes none of them for a text', 
   const { loadDigests, save, store, storedTexts, channels } = await openWithHistory()
   const page = await loadDigests('here')
   const book = page.workspaces.p1!
-  expect([book.chapters[0]!.humanizedContent, book.chapterVersions[0]!.content]).toEqual(
-    [humanized, draft].map(digestOf),
-  )
+  expect([book.chapters[0]!.humanizedContent, book.chapterVersions]).toEqual([digestOf(humanized), []])
 
-  book.chapterVersions.unshift(aVersion({ id: 'new', content: typed }))
   book.chapters[0]!.title = '第1章：雨夜'
   await save(page, 'here')
-  // What it reads later is no change, either.
-  book.chapterVersions[1]!.content = draft
-  await save(page, 'here')
-  expect(await storedTexts()).toEqual([humanized, typed, draft])
+  expect(await storedTexts()).toEqual([humanized, draft])
   const mutations = [aMutation('c1', { humanizedContent: digestOf(draft) })]
   expect(await channels.invoke('mutateWorkspaceBatch', { mutations })).toMatchObject({ success: false })
 
@@ -56,17 +50,29 @@ it('gives a page the digests of long texts, and takes none of them for a text', 
   expect((await storedTexts())[0]).toBe('')
 })
 
-it('brings back no version of which a page has only the digest', async () => {
-  const { loadDigests, save, store, storedTexts } = await openWithHistory()
+it('keeps the versions that a page does not know, and changes none that it brings again', async () => {
+  const { loadDigests, load, save, storedTexts, channels } = await openWithHistory()
+  const versionsOf = async (chapterIds?: string[]) =>
+    accepted(await channels.invoke('listChapterVersions', { projectId: 'p1', chapterIds })).versions
   const page = await loadDigests('here')
-  const db = await store.ensureWorkspaceDb()
-  db.exec('DELETE FROM chapter_versions')
-  page.workspaces.p1!.chapterVersions[0]!.title = '雨夜'
+  const older = await load('older')
+  page.workspaces.p1!.chapterVersions = [aVersion({ id: 'new', chapterId: 'c2', content: typed })]
   await save(page, 'here')
-  expect(await storedTexts()).toEqual([humanized])
+  page.workspaces.p1!.chapterVersions = [aVersion({ id: 'old', title: '另一章', content: typed })]
+  await save(page, 'here')
+  older.workspaces.p1!.chapterVersions = []
+  await save(older, 'older')
+  expect((await storedTexts()).slice(1).sort()).toEqual([draft, typed].sort())
+  expect(await versionsOf(['c1'])).toMatchObject([{ id: 'old', content: digestOf(draft) }])
+  expect(await versionsOf()).toEqual([...(await versionsOf(['c2'])), ...(await versionsOf(['c1']))])
+
+  // They go with their chapter.
+  page.workspaces.p1!.chapters.shift()
+  await save(page, 'here')
+  expect(await versionsOf()).toMatchObject([{ id: 'new' }])
 })
 
-it('a page of an older release hears the whole texts', async () => {
+it('a page of an older release hears the whole texts, and of every version', async () => {
   const { loadDigests, load, store, channels } = await openWithHistory()
   const page = await loadDigests('here')
   const textsOf = ({ workspaces }: typeof page) => {
@@ -82,15 +88,18 @@ it('a page of an older release hears the whole texts', async () => {
 
   await loadDigests('seeding')
   await publish()
-  expect(textsOf(channels.events('onWorkspaceSync').at(-1)!)).toEqual([humanized, draft].map(digestOf))
+  expect(textsOf(channels.events('onWorkspaceSync').at(-1)!)).toEqual([digestOf(humanized)])
   await keep()
   await keep()
   expect(told().at(-1)).toMatchObject({ content: digestOf(`${typed}<p>甲</p>`) })
 
   await load('older')
   page.workspaces.p1!.chapters[1]!.title = '第2章'
+  page.workspaces.p1!.chapterVersions = [aVersion({ id: 'unsaved', content: '<p>乙</p>' })]
   await publish()
-  expect(textsOf(channels.events('onWorkspaceSync').at(-1)!)).toEqual(expect.arrayContaining([humanized, draft]))
+  expect(textsOf(channels.events('onWorkspaceSync').at(-1)!)).toEqual(
+    expect.arrayContaining([humanized, '<p>乙</p>', draft]),
+  )
   await keep()
   expect(told().at(-1)).toMatchObject({ content: `${typed}${typed}<p>甲</p>` })
 })

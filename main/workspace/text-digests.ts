@@ -1,12 +1,9 @@
 // The host's side of the digests that stand in pages for versions and de-AI texts.
 import { canWrite, inTransaction, type SqliteDatabase, sqliteErrorKind } from '@main/support/sqlite'
-import { digestOf, isDigest } from '@shared/text/digest'
-import { asRecord, asText } from '@shared/values'
-import type { PagePatch } from '@shared/workspace/patch'
-import type { WorkspacePayload } from '@shared/workspace/types'
-import { readStoredChapter, readStoredChapterVersion } from './chapters'
+import { digestOf } from '@shared/text/digest'
 import { cellText, type Row } from './rows/codec'
 import { statement } from './rows/statements'
+import type { Table } from './rows/tables'
 import { DIGESTED_TEXTS, type DigestedTexts } from './schema/50-text-digests'
 
 /** Reading and digesting texts takes a while, and others want to write. */
@@ -43,8 +40,8 @@ export function readTextDigests(db: SqliteDatabase, texts: DigestedTexts, projec
   return new Map(digests.map(({ id, digest }) => [id, cellText(digest)]))
 }
 
-/** So that a book's texts are read only once for their digests. What cannot be written now is, the next time. */
-export function keepTextDigests(db: SqliteDatabase, projectIds: readonly string[]): void {
+/** So that the texts of a table are read only once for their digests. What cannot be written now is, the next time. */
+export function keepTextDigests(db: SqliteDatabase, { name }: Table, projectIds: readonly string[]): void {
   if (!canWrite(db)) return
   const insert = statement(db, 'INSERT INTO text_digests (project_id, source, id, digest) VALUES (?, ?, ?, ?)')
   function keepSome(texts: DigestedTexts, projectId: string): boolean {
@@ -54,37 +51,9 @@ export function keepTextDigests(db: SqliteDatabase, projectIds: readonly string[
   }
   try {
     for (const projectId of projectIds)
-      for (const texts of DIGESTED_TEXTS)
+      for (const texts of DIGESTED_TEXTS.filter(({ table }) => table === name))
         if (!isComplete(db, texts, projectId)) while (inTransaction(db, () => keepSome(texts, projectId)));
   } catch (error) {
     if (!['full', 'busy'].includes(sqliteErrorKind(error))) throw error
   }
-}
-
-/** The patch for pages that take digests. A de-AI text stays: somebody may be writing the same one. */
-export function withVersionDigests(patch: PagePatch): PagePatch {
-  const changes = patch.changes.map((change) => {
-    if (change.entityType !== 'chapter_version' || !change.payload) return change
-    const version = asRecord(change.payload)
-    return { ...change, payload: { ...version, content: digestOf(asText(version.content)) } }
-  })
-  return { ...patch, changes }
-}
-
-/** For a page of an older release, which would take a digest for the text. */
-export function withStoredTexts(db: SqliteDatabase, payload: WorkspacePayload): WorkspacePayload {
-  const workspaces = Object.entries(payload.workspaces).map(([projectId, workspace]) => {
-    const chapters = workspace.chapters?.map((chapter) =>
-      isDigest(chapter.humanizedContent)
-        ? { ...chapter, humanizedContent: readStoredChapter(db, projectId, chapter.id)?.humanizedContent ?? '' }
-        : chapter,
-    )
-    const chapterVersions = workspace.chapterVersions?.map((version) =>
-      isDigest(version.content)
-        ? { ...version, content: readStoredChapterVersion(db, projectId, version.id)?.content ?? '' }
-        : version,
-    )
-    return [projectId, { ...workspace, chapters, chapterVersions }]
-  })
-  return { ...payload, workspaces: Object.fromEntries(workspaces) }
 }

@@ -1,6 +1,6 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { ProjectKind } from '@shared/projects/types'
-import { aChapter, aCharacter, aPayload, aProject } from '@shared/testing/builders'
+import { aChapter, aCharacter, aPayload, aProject, aVersion } from '@shared/testing/builders'
 import { sampleChapterBody } from '@shared/testing/large-workspace'
 import { describeDropped } from '@shared/transfer/dropped-episodes'
 import { matchEpisodes } from '@shared/transfer/merge-outline'
@@ -253,4 +253,26 @@ test('a revised plan of a novel keeps its items when one was inserted and the ot
   store.updateOutlineItem(store.outlineItems[0]!.id, { title: '第1章：楼船：她登船，灯灭了。' })
   await overwrite('第1章 楼船：她登船，灯灭了。')
   expect([titles()[0], titles().length]).toEqual(['第1章：楼船', 7])
+})
+
+test('an overwriting import knows the versions that only the host has', async () => {
+  const blank = aChapter({ id: 'c2', title: '第2章：新章节', content: '' })
+  const chapterVersions = ['c1', 'c2'].map((chapterId) => aVersion({ id: `of-${chapterId}`, chapterId }))
+  const { store, host } = await startStore(
+    aPayload({ chapters: [aChapter({ content: '<p>旧</p>' }), blank], chapterVersions }),
+  )
+  const versionIds = async () => {
+    await store.persistWorkspace()
+    return host.storage.payload.workspaces.p1!.chapterVersions.map(({ id }) => id)
+  }
+  await store.importModuleData('chapters', chaptersOf('第1章 开篇\n新', 'novel'), 'overwrite')
+  expect(store.chapters.map(({ id }) => id)).toEqual(['c1', 'c2'])
+  const [lost, ...others] = await versionIds()
+  expect(others).toEqual(['of-c1', 'of-c2'])
+
+  // The same book under other ids.
+  const { chapters } = host.storage.payload.workspaces.p1!
+  const copies = chapterVersions.map((version) => ({ ...version, id: `copy-${version.id}` }))
+  await store.importModuleData('chapterRecords', { chapters, chapterVersions: copies }, 'overwrite')
+  expect(await versionIds()).toEqual([lost, ...others])
 })

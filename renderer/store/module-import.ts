@@ -2,8 +2,8 @@ import { platformApi } from '@renderer/platform/api'
 import type { MaterialModule } from '@shared/archives/json-envelope'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { hasWrittenContent } from '@shared/chapters/outline-sync'
-import type { ChapterOverwrite } from '@shared/chapters/reimport'
-import type { ChapterRecord } from '@shared/chapters/types'
+import { type ChapterOverwrite, isBlankChapter } from '@shared/chapters/reimport'
+import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { isDigest } from '@shared/text/digest'
 import { findReplacedChapters, mergeImportedChapters } from '@shared/transfer/merge-chapters'
 import { mergeImportedOutline } from '@shared/transfer/merge-outline'
@@ -11,6 +11,7 @@ import type { ImportMode, ImportModule, ImportPayloads } from '@shared/transfer/
 import { STORY_COLLECTIONS } from '@shared/workspace/payload'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { ChapterHeadings } from './chapters/headings'
+import { joinVersions, listChapterVersions } from './chapters/stored-versions'
 import type { StoreCore } from './core'
 import { renumbered } from './core/lists'
 import type { EntityImages } from './images/entity-images'
@@ -60,11 +61,20 @@ export function createModuleImport(
     return new Map(texts)
   }
 
-  async function runChapterImport(projectId: string, plan: (held: ProjectWorkspace) => ChapterImport) {
+  /** `versions` are those that the import has to know, of which the page holds its own only. */
+  async function runChapterImport(
+    projectId: string,
+    versions: ChapterVersionRecord[],
+    plan: (held: ProjectWorkspace) => ChapterImport,
+  ) {
     const keyOf = (chapterId: string) => chapterKey(projectId, chapterId)
+    const withVersions = (held: ProjectWorkspace): ProjectWorkspace => ({
+      ...held,
+      chapterVersions: joinVersions(held.chapterVersions, versions),
+    })
     core.editorFlushes.call()
     await persistence.flushChapterMutations()
-    const { replacedIds, merge } = plan(workspaces.getProjectWorkspace(projectId))
+    const { replacedIds, merge } = plan(withVersions(workspaces.getProjectWorkspace(projectId)))
     const texts = await readReplacedTexts(projectId, replacedIds)
     core.editorFlushes.call()
     if (!workspaces.findProject(projectId)) throw new Error(PROJECT_GONE)
@@ -77,10 +87,12 @@ export function createModuleImport(
       return { ...chapter, content, humanizedContent }
     }
     const held = workspaces.getProjectWorkspace(projectId)
-    const { importedChapterIds, removedChapterIds, ...collections } = merge({
-      ...held,
-      chapters: held.chapters.map(withTexts),
-    })
+    const { importedChapterIds, removedChapterIds, ...collections } = merge(
+      withVersions({ ...held, chapters: held.chapters.map(withTexts) }),
+    )
+    const ownIds = new Set(held.chapterVersions.map(({ id }) => id))
+    const storedIds = new Set(versions.map(({ id }) => id).filter((id) => !ownIds.has(id)))
+    const chapterVersions = collections.chapterVersions.filter(({ id }) => !storedIds.has(id))
     for (const key of importedChapterIds.map(keyOf)) {
       // No save writes the body of a cold chapter, and a read that is under way would bring the old one back.
       ledger.cold.delete(key)
@@ -92,14 +104,26 @@ export function createModuleImport(
       ledger.forget(keyOf(id))
     }
     const outlineItems = renumbered(collections.outlineItems ?? held.outlineItems)
-    whileTitlesChange(projectId, () => core.changeProject(projectId, () => ({ ...held, ...collections, outlineItems })))
+    whileTitlesChange(projectId, () =>
+      core.changeProject(projectId, () => ({ ...held, ...collections, chapterVersions, outlineItems })),
+    )
     // The save that follows at once carries the whole book; a publication would send it a second time.
     persistence.cancelPendingWorkspaceSync()
     return importedChapterIds
   }
 
-  const importChapters: Importer<'chapters'> = (payload, mode, projectId) =>
-    runChapterImport(projectId, (book) => {
+  /** A blank chapter makes way for those of a file, unless it has versions. */
+  function listVersionsOfBlanks(projectId: string): Promise<ChapterVersionRecord[]> {
+    const book = workspaces.getProjectWorkspace(projectId)
+    const context = workspaces.getChapterContext(projectId)
+    const blanks = book.chapters.filter((chapter) => isBlankChapter(chapter, book, context))
+    const ids = blanks.map(({ id }) => id)
+    return listChapterVersions(core, projectId, ids)
+  }
+
+  const importChapters: Importer<'chapters'> = async (payload, mode, projectId) => {
+    const versions = mode === 'overwrite' ? await listVersionsOfBlanks(projectId) : []
+    return runChapterImport(projectId, versions, (book) => {
       const kind = workspaces.getProjectKind(projectId)
       const replaced = mode === 'overwrite' ? [...findReplacedChapters(book, payload, kind).values()] : []
       return {
@@ -107,10 +131,12 @@ export function createModuleImport(
         merge: (held) => mergeImportedChapters(held, payload, mode, workspaces.getChapterContext(projectId)),
       }
     })
+  }
 
   const importChapterRecords: Importer<'chapterRecords'> = async (data, mode, projectId) => {
     const { prepareModuleImport, mergeModule } = await import('@shared/archives/module-merge')
-    return runChapterImport(projectId, (book) => {
+    const versions = mode === 'overwrite' ? await listChapterVersions(core, projectId) : []
+    return runChapterImport(projectId, versions, (book) => {
       const imported = prepareModuleImport('chapters', data, book, mode, workspaces.getProjectKind(projectId))
       const importedChapterIds = imported.chapters.map(({ id }) => id)
       return {

@@ -95,7 +95,7 @@ test('an episode is rewritten from its text and the end of the one before, and i
     },
   })
   expect(drama.stored('c2')).toBe('<p>（推门）</p><p></p><p>新稿</p>')
-  expect(drama.store.getChapterVersions('c2')).toMatchObject([{ content: '<p>旧稿</p>' }])
+  expect(await drama.store.getChapterVersions('c2')).toMatchObject([{ content: '<p>旧稿</p>' }])
   expect(isBecomingDirectorScript('p1', 'c2')).toBe(false)
 })
 

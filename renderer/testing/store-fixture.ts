@@ -7,7 +7,7 @@ import { withMutations } from '@shared/mutations/apply'
 import { parseWorkspaceMutationBatch } from '@shared/mutations/parse'
 import { digestOf, isDigest } from '@shared/text/digest'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
-import { errorMessage } from '@shared/values'
+import { errorMessage, uniqueBy } from '@shared/values'
 import { booksOf, withBooks } from '@shared/workspace/books'
 import { normalizeWorkspacePayload } from '@shared/workspace/payload'
 import type { WorkspacePayload } from '@shared/workspace/types'
@@ -46,18 +46,26 @@ function mapChapters(payload: WorkspacePayload, map: (chapter: ChapterRecord, pr
   return { ...payload, workspaces: Object.fromEntries(entries) }
 }
 
-/** With other de-AI texts and texts of versions. */
-function mapHistory(payload: WorkspacePayload, map: (text: string, id: string) => string): WorkspacePayload {
-  const entries = Object.entries(payload.workspaces).map(([projectId, { chapterVersions, ...workspace }]) => [
-    projectId,
-    {
-      ...workspace,
-      chapterVersions: chapterVersions.map((entry) => ({ ...entry, content: map(entry.content, entry.id) })),
-    },
+/** As pages are given it. */
+function withoutHistory(payload: WorkspacePayload): WorkspacePayload {
+  const entries = Object.entries(payload.workspaces).map(([id, workspace]) => [
+    id,
+    { ...workspace, chapterVersions: [] },
   ])
   return mapChapters({ ...payload, workspaces: Object.fromEntries(entries) }, (chapter) => {
-    return { ...chapter, humanizedContent: map(chapter.humanizedContent, chapter.id) }
+    return { ...chapter, humanizedContent: digestOf(chapter.humanizedContent) }
   })
+}
+
+/** A save need not know the versions that are stored. They go with their chapter. */
+function withStoredVersions(payload: WorkspacePayload, stored: WorkspacePayload): WorkspacePayload {
+  const entries = Object.entries(payload.workspaces).map(([projectId, workspace]) => {
+    const ids = new Set(workspace.chapters.map(({ id }) => id))
+    const versions = [...workspace.chapterVersions, ...(stored.workspaces[projectId]?.chapterVersions ?? [])]
+    const chapterVersions = uniqueBy(versions, ({ id }) => id).filter(({ chapterId }) => ids.has(chapterId))
+    return [projectId, { ...workspace, chapterVersions }]
+  })
+  return { ...payload, workspaces: Object.fromEntries(entries) }
 }
 
 /** Storage in memory behind spies. It hands out no bodies with a load and refuses what the host refuses. */
@@ -79,7 +87,7 @@ export function createFakeWorkspaceHost(library: WorkspacePayload) {
 
   const api = {
     loadWorkspace: vi.fn<PlatformApi['loadWorkspace']>(async ({ projectId, books, takesDigests } = {}) => {
-      const payload = takesDigests ? mapHistory(coldPayload(), digestOf) : coldPayload()
+      const payload = takesDigests ? withoutHistory(coldPayload()) : coldPayload()
       const asked = projectId ? [projectId] : books && [...books, payload.selectedProjectId]
       return {
         success: true,
@@ -96,13 +104,10 @@ export function createFakeWorkspaceHost(library: WorkspacePayload) {
       const listed = new Set(payload.projects.map(({ id }) => id))
       const others = booksOf(storage.payload.workspaces, (id) => listed.has(id))
       const whole = { ...payload, workspaces: { ...others, ...payload.workspaces } }
-      const texts = new Map<string, string>()
-      mapHistory(storage.payload, (text, id) => {
-        texts.set(id, text)
-        return text
-      })
-      const written = mapHistory(structuredClone(whole), (text, id) => (isDigest(text) ? (texts.get(id) ?? '') : text))
-      storage.payload = mapChapters(written, (entry, projectId) => {
+      const written = withStoredVersions(structuredClone(whole), storage.payload)
+      storage.payload = mapChapters(written, (received, projectId) => {
+        const { humanizedContent = '' } = chapter(projectId, received.id) ?? {}
+        const entry = isDigest(received.humanizedContent) ? { ...received, humanizedContent } : received
         const isCold = payload.__coldChapterIds?.includes(chapterKey(projectId, entry.id))
         const keepsStored = isCold || getChapterCharacterCount(entry.content) === 0
         return keepsStored ? { ...entry, content: storedBody(projectId, entry.id) ?? '' } : entry
@@ -133,6 +138,11 @@ export function createFakeWorkspaceHost(library: WorkspacePayload) {
     readChapterVersionFromDb: vi.fn<PlatformApi['readChapterVersionFromDb']>(async ({ projectId, versionId }) => {
       const result = storage.payload.workspaces[projectId]?.chapterVersions.find(({ id }) => id === versionId)
       return result ? { success: true, result } : { success: false, error: '版本不存在' }
+    }),
+    listChapterVersions: vi.fn<PlatformApi['listChapterVersions']>(async ({ projectId, chapterIds }) => {
+      const { chapterVersions = [] } = storage.payload.workspaces[projectId] ?? {}
+      const asked = chapterVersions.filter(({ chapterId }) => !chapterIds || chapterIds.includes(chapterId))
+      return { success: true, versions: asked.map((entry) => ({ ...entry, content: digestOf(entry.content) })) }
     }),
     listAssetIds: vi.fn<PlatformApi['listAssetIds']>(async () => ({ success: true, ids: [] })),
     flushWorkspaceMutations: vi.fn<PlatformApi['flushWorkspaceMutations']>(async () => ({ success: true })),

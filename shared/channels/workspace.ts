@@ -12,7 +12,7 @@ import { hostEvent, request } from './define'
  * A page that takes over only part of the answer says `partial`; its next save would otherwise delete the rest. With
  * `projectId` it gets that project, and takes single records of it, or with `opens` the whole book, which it did not hold.
  * With `books` it gets all projects, but of their workspaces only these and that of the selected one.
- * With `takesDigests` it gets versions and de-AI texts as their digests (`shared/text/digest.ts`).
+ * With `takesDigests` it gets no versions, and de-AI texts as their digests (`shared/text/digest.ts`).
  */
 export type WorkspaceLoadRequest =
   { partial?: boolean; projectId?: string; opens?: boolean; books?: string[]; takesDigests?: boolean } | undefined
@@ -86,6 +86,11 @@ export const workspaceRequests = {
   readChapterVersionFromDb: request<{ projectId: string; versionId: string }, { result: ChapterVersionRecord }>(
     'plotvane:ai-read-chapter-version',
     '读取版本失败',
+  ),
+  /** Of these chapters or of all, the newest first. In the place of long texts stand their digests. */
+  listChapterVersions: request<{ projectId: string; chapterIds?: string[] }, { versions: ChapterVersionRecord[] }>(
+    'plotvane:chapter-version-list',
+    '历史版本读取失败',
   ),
   /** The run logs of the books that the page does not hold. */
   listAiRuns: request<{ heldProjectIds: string[] }, { books: Record<string, LoggedBook> }>(

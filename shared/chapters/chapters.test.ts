@@ -122,7 +122,6 @@ describe('deleting chapters', () => {
   it('takes versions and documents along and reopens threads', () => {
     const plan = createChapterBatchDeletionPlan(workspace, [' b '], 'a')
     expect(plan).toMatchObject({
-      chapterVersionIds: ['vb'],
       chapterVersions: [{ id: 'va' }],
       chapterParallelDocumentIds: ['db'],
       plotThreads: [

@@ -10,10 +10,9 @@ type ChapterCollections = Pick<
   'chapters' | 'chapterVersions' | 'chapterParallelDocuments' | 'assetExtractionState' | 'plotThreads' | 'outlineItems'
 >
 
-/** What goes, and the collections as they are afterwards. */
+/** What goes, and the collections as they are afterwards. The host deletes the versions of a chapter along with it. */
 export interface ChapterBatchDeletionPlan extends ChapterCollections {
   chapterIds: string[]
-  chapterVersionIds: string[]
   chapterParallelDocumentIds: string[]
   /** The chapter to select afterwards. */
   fallbackChapterId: string
@@ -72,7 +71,6 @@ export function createChapterBatchDeletionPlan(
   const goes = (record: { chapterId: string }) => deleted.has(record.chapterId)
   return {
     chapterIds,
-    chapterVersionIds: chapterVersions.filter(goes).map(({ id }) => id),
     chapterParallelDocumentIds: chapterParallelDocuments.filter(goes).map(({ id }) => id),
     chapters: staying,
     chapterVersions: chapterVersions.filter((version) => !goes(version)),

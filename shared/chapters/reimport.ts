@@ -161,9 +161,14 @@ function hasOwnSummary({ summary, volumeId }: ChapterRecord, { outlineVolumes = 
   return !isDefaultSummary(summary) && summary !== outlineVolumes.find(({ id }) => id === volumeId)?.summary
 }
 
-function holdsNothing(chapter: ChapterRecord, existing: ExistingChapters, context: ChapterContext): boolean {
+/** Nobody has named, planned or written it. It may still have versions or documents. */
+export function isBlankChapter(chapter: ChapterRecord, existing: ExistingChapters, context: ChapterContext): boolean {
   if (chapter.outlineItemId || hasOwnName(chapter.title)) return false
-  if (hasOwnSummary(chapter, existing) || hasWrittenContent(chapter, context)) return false
+  return !hasOwnSummary(chapter, existing) && !hasWrittenContent(chapter, context)
+}
+
+function holdsNothing(chapter: ChapterRecord, existing: ExistingChapters, context: ChapterContext): boolean {
+  if (!isBlankChapter(chapter, existing, context)) return false
   const belongs = ({ chapterId }: { chapterId: string }) => chapterId === chapter.id
   return !existing.chapterVersions.some(belongs) && !existing.chapterParallelDocuments.some(belongs)
 }

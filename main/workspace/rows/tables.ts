@@ -66,6 +66,9 @@ export const TABLES = {
   plotThreads: ofProject('plot_threads', { entityType: 'plot_thread' }),
 }
 
+/** Thousands of versions gather behind a book, and hardly one is looked at: whoever needs them asks for them. */
+export const ALL_BUT_VERSIONS = Object.values(TABLES).filter((table) => table !== TABLES.chapterVersions)
+
 /** The column that names the project of a row, in a table that has one. */
 export const ownerColumn = (table: Table) =>
   table === TABLES.projects || table === TABLES.workspaceSettings ? 'id' : 'project_id'

@@ -51,6 +51,7 @@ import { ensureUnreadCloudRecordSchema } from './48-unread-cloud-records'
 import { ensureInlineImageIndexes } from './49-inline-images'
 import { ensureTextDigestSchema } from './50-text-digests'
 import { ensureStoryStateReadings } from './51-story-state-readings'
+import { ensureVersionIndex } from './52-versions-of-chapters'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -116,6 +117,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureInlineImageIndexes,
   ensureTextDigestSchema,
   ensureStoryStateReadings,
+  ensureVersionIndex,
   // Always the last: it watches the columns of the other steps.
   ensureSyncMarks,
 ]

@@ -55,10 +55,15 @@ function compareRows(
   }
 }
 
-/** Only the deletion of a project removes it or its documents; a payload that merely lacks it does not. */
-function withoutLackingProjects(removed: RemovedRow[]): RemovedRow[] {
+/**
+ * Only the deletion of a project removes it or its documents; a payload that merely lacks it does not. Nor does one that
+ * lacks a version remove that: a page need not know any.
+ */
+function withoutLackingRecords(removed: RemovedRow[]): RemovedRow[] {
   const lacking = new Set(removed.filter(({ table }) => table === TABLES.projects).map(({ row }) => row.id))
-  return removed.filter(({ table, row }) => table !== TABLES.projects && !lacking.has(row.project_id))
+  const isDeleted = ({ table, row }: RemovedRow) =>
+    table !== TABLES.projects && table !== TABLES.chapterVersions && !lacking.has(row.project_id)
+  return removed.filter(isDeleted)
 }
 
 function explicitRemovals(
@@ -118,6 +123,6 @@ export function differenceOf(
   }
   return {
     changed: difference.changed,
-    removed: [...explicitRemovals(payload, explicitDeletes, shared), ...withoutLackingProjects(difference.removed)],
+    removed: [...explicitRemovals(payload, explicitDeletes, shared), ...withoutLackingRecords(difference.removed)],
   }
 }

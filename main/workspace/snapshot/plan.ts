@@ -4,6 +4,7 @@ import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { nowIso } from '@shared/values'
 import { pendingAssetKey, pendingAssetKeys } from '../handoff/pending'
 import { cellText, type Row } from '../rows/codec'
+import { statement } from '../rows/statements'
 import { rowKey, TABLES, type Table, type TableRows } from '../rows/tables'
 import type { ChangedRow, Difference } from './difference'
 import { GUARDS, type GuardContext } from './guards'
@@ -38,6 +39,8 @@ function planInsertion(table: Table, row: Row): RowWrite[] {
 function planChange({ table, row, columns }: ChangedRow, context: GuardContext): RowWrite[] {
   const stored = readStoredRow(context.db, table, row)
   if (!stored) return planInsertion(table, row)
+  // It tells how a chapter once was. A page that was not given it may bring it again.
+  if (table === TABLES.chapterVersions) return []
   const patch = pick(row, columns)
   for (const guard of GUARDS.get(table) ?? []) guard({ patch, row, stored }, context)
   const differing = Object.keys(patch).filter((column) => column !== 'id' && patch[column] !== stored[column])
@@ -51,6 +54,15 @@ function planChange({ table, row, columns }: ChangedRow, context: GuardContext):
   ]
 }
 
+/** The versions of a chapter go with it, whether the writer knows them or not. */
+function planDeletion(db: SqliteDatabase, table: Table, row: Row): RowWrite[] {
+  const deletion: RowWrite = { kind: 'delete', table, row: pick(row, table.key) }
+  if (table !== TABLES.chapters) return [deletion]
+  const versions = statement(db, 'SELECT project_id, id FROM chapter_versions WHERE project_id = ? AND chapter_id = ?')
+  const ofVersion = (version: Row): RowWrite => ({ kind: 'delete', table: TABLES.chapterVersions, row: version })
+  return [deletion, ...versions.all(row.project_id, row.id).map(ofVersion)]
+}
+
 /** The statements that bring a difference into the database as it stands. Reads only. */
 export function planWrites(
   db: SqliteDatabase,
@@ -60,7 +72,7 @@ export function planWrites(
   const pendingAssets = pendingAssetKeys(db)
   const deletions = difference.removed
     .filter(({ table, row, explicit }) => explicit || !pendingAssets.has(pendingAssetKey(table, row.id)))
-    .map(({ table, row }): RowWrite => ({ kind: 'delete', table, row: pick(row, table.key) }))
+    .flatMap(({ table, row }) => planDeletion(db, table, row))
   const context = { db, pendingAssets, ...writer }
   return [...deletions, ...difference.changed.flatMap((change) => planChange(change, context))]
 }

@@ -13,6 +13,8 @@ export interface ProjectParts {
   bodies?: boolean
   /** The knowledge documents that are filed under it. */
   documents?: boolean
+  /** The versions of its chapters. What is written without them leaves them as they are. */
+  versions?: boolean
 }
 
 export interface ProjectContent {
@@ -28,8 +30,11 @@ export interface ProjectSnapshot extends ProjectContent {
 
 const LIBRARY_TABLES: Table[] = [TABLES.appSettings, TABLES.referenceWorks, TABLES.coverWorkbenchHistory]
 
-export function projectReadOptions(projectId: string, { bodies, documents }: ProjectParts = {}): ReadOptions {
-  const isWanted = (table: Table) => (table === TABLES.knowledgeDocuments ? documents : !LIBRARY_TABLES.includes(table))
+export function projectReadOptions(projectId: string, { bodies, documents, versions }: ProjectParts = {}): ReadOptions {
+  function isWanted(table: Table): boolean | undefined {
+    if (table === TABLES.chapterVersions) return versions
+    return table === TABLES.knowledgeDocuments ? documents : !LIBRARY_TABLES.includes(table)
+  }
   return { projectId, coldChapterBodies: !bodies, tables: Object.values(TABLES).filter(isWanted) }
 }
 

@@ -4,22 +4,22 @@ import { frozenInTests } from '@shared/values'
 import { normalizeWorkspacePayload } from '@shared/workspace/payload'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { payloadFromRows } from '../rows/from-rows'
-import { TABLES } from '../rows/tables'
+import { ALL_BUT_VERSIONS, TABLES } from '../rows/tables'
 import { baseOf, normalizeReceivedPayload } from './base'
-import { withWrites } from './plan'
+import { type RowWrite, withWrites } from './plan'
 import { readTableRows } from './read'
 import type { SnapshotWrite } from './write'
 
-/** The whole library, with the chapter bodies of the named projects alone. */
+/** The whole library, with the chapter bodies and versions of the named projects alone. */
 export function readLibrary(db: SqliteDatabase, bodiesOf: readonly string[]): WorkspacePayload {
-  const table = TABLES.chapters
-  const warm = bodiesOf.flatMap((projectId) => readTableRows(db, { projectId, tables: [table] }).get(table) ?? [])
-  const cold = readTableRows(db, { coldChapterBodies: true })
-  return payloadFromRows(
-    withWrites(
-      cold,
-      warm.map((row) => ({ kind: 'update', table, row })),
+  const tables = [TABLES.chapters, TABLES.chapterVersions]
+  const warm = bodiesOf.flatMap((projectId) =>
+    [...readTableRows(db, { projectId, tables })].flatMap(([table, rows]) =>
+      rows.map((row): RowWrite => ({ kind: 'update', table, row })),
     ),
+  )
+  return payloadFromRows(
+    withWrites(readTableRows(db, { coldChapterBodies: true, tables: ALL_BUT_VERSIONS }), warm),
     true,
   )
 }

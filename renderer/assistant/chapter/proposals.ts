@@ -131,7 +131,6 @@ export function createProposals(store: AppStore) {
     }
     dismissEditProposal(proposalId)
     await store.reloadChapterFromDb(chapterId, projectId)
-    await store.reloadChapterVersionFromDb(answer.result.versionId, projectId)
   }
 
   /** Whether anything of it has got into the text. */

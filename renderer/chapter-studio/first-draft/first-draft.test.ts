@@ -88,7 +88,7 @@ test('a draft knows the endings of chapters that are not in memory, and finds it
     recentEndingsTrail: [2, 3, 4].map((n) => ({ chapterTitle: `第${n}章`, endingLine: `结尾${n}` })),
   })
   expect(book.stored('c6')).toBe('<p>新的一段</p><p>又一段</p>')
-  expect(book.store.getChapterVersions('c6', 'p1')).toMatchObject([{ content: chapters[5]?.content }])
+  expect(await book.store.getChapterVersions('c6', 'p1')).toMatchObject([{ content: chapters[5]?.content }])
 })
 
 test('a draft gets the documents in force in its volume, the people of its plan first, and the skill switches', async () => {
@@ -149,7 +149,7 @@ test.each([
   const book = await openBook('novel', [{ content: '<p>旧稿</p>' }], [MEMO, done('完整的初稿'), FAILED_AUDIT, repair])
   await book.start('c1', { enableQualityCheck: true }).catch(() => undefined)
   expect([book.stored('c1'), book.draft.outcome]).toEqual([content, outcome])
-  const kept = book.store.getChapterVersions('c1').map((version) => version.content)
+  const kept = (await book.store.getChapterVersions('c1')).map((version) => version.content)
   expect(new Set([...kept, content])).toEqual(new Set(['<p>旧稿</p>', '<p>完整的初稿</p>', content]))
 })
 
@@ -181,7 +181,7 @@ test('the de-AI text of a script that was rewritten no longer stands for the new
   const book = await openBook('short-drama', members, [done('新稿')])
   await book.start('c1')
   expect(book.host.chapter('p1', 'c1')).toMatchObject({ content: '<p>新稿</p>', humanizedContent: '' })
-  const kept = book.store.getChapterVersions('c1').map(({ content }) => content)
+  const kept = (await book.store.getChapterVersions('c1')).map(({ content }) => content)
   expect(kept).toEqual(['<p>旧稿的去 AI 版</p>', '<p>旧稿</p>'])
 })
 
@@ -206,7 +206,7 @@ test('an episode that was renamed while its draft was written has its new title 
   const replies = [renameAndAnswer, FAILED_AUDIT, done('第1集：夜渡\n修好的稿子')]
   const book = await openBook('short-drama', [{ title: '第1集：夜渡' }], replies)
   await book.start('c1', { enableQualityCheck: true, targetWordCount: 10 })
-  expect(book.store.getChapterVersions('c1')).toMatchObject([{ content: '<p>第1集：归来</p><p>完整的初稿</p>' }])
+  expect(await book.store.getChapterVersions('c1')).toMatchObject([{ content: '<p>第1集：归来</p><p>完整的初稿</p>' }])
   expect(book.stored('c1')).toBe('<p>第1集：归来</p><p>修好的稿子</p>')
 })
 
@@ -258,7 +258,7 @@ test.each([
   expect(book.stored('c1')).toBe(there)
   await book.draft.takeOffer()
   expect([book.stored('c1'), book.draft.outcome]).toEqual([`<p>${text}</p>`, 'done'])
-  expect(book.store.getChapterVersions('c1', 'p1')[0]).toMatchObject({ content: there })
+  expect((await book.store.getChapterVersions('c1', 'p1'))[0]).toMatchObject({ content: there })
 })
 
 test('an episode that is nothing but a preview leaves the old text', async () => {
@@ -360,7 +360,7 @@ test('an episode whose check broke off is checked again, not written anew', asyn
     'short-drama-audit',
   ])
   expect(book.draft.run).toMatchObject({ writtenText: SOUND, auditResult: { qualityStatus: 'pass' } })
-  expect(book.store.getChapterVersions('c1')).toEqual([])
+  expect(await book.store.getChapterVersions('c1')).toEqual([])
 })
 
 test('an episode whose repair broke off is repaired after the audit that is paid for', async () => {

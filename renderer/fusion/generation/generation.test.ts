@@ -259,7 +259,7 @@ test('episodes find their place when the author has inserted and deleted others'
   sync([3])
   expect(titles(store.chapters)[3]).toBe('第4集：乙')
 
-  store.deleteOutlineItem(itemOf(2))
+  await store.deleteOutlineItem(itemOf(2))
   sync([2])
   expect(titles(store.outlineItems).slice(1, 4)).toEqual(['第2集：管家', '第3集：甲2', '第4集：乙'])
 })

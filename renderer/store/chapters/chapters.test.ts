@@ -276,7 +276,7 @@ describe('versions', () => {
     await store.saveCurrentChapterVersion()
     store.updateChapterContent('<p>新写</p>')
     await settle()
-    const restored = await store.restoreChapterVersion(store.getChapterVersions(chapterId)[0]!.id)
+    const restored = await store.restoreChapterVersion((await store.getChapterVersions(chapterId))[0]!.id)
     expect([restored.success, store.selectedChapter?.content]).toEqual([false, '<p>新写</p>'])
   })
 
@@ -356,7 +356,10 @@ describe('versions', () => {
     const textsOf = (projectId = 'p1') =>
       host.storage.payload.workspaces[projectId]!.chapterVersions.map(({ content }) => content)
 
-    expect(store.chapterVersions[0]?.content).toBe(digestOf(draft))
+    expect([store.chapterVersions, (await store.getChapterVersions('p1-c1'))[0]?.content]).toEqual([
+      [],
+      digestOf(draft),
+    ])
     const copy = await store.duplicateProjectAsLocal('p1', { open: false })
     await store.persistWorkspace()
     expect([

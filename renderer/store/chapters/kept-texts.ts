@@ -11,7 +11,7 @@ export function addVersion(core: StoreCore, projectId: string, version: ChapterV
 
 /**
  * Before something takes the place of what the author has written: title, summary and text become a version, unless one
- * has them all. `known` may hold one that is in storage only.
+ * has them all. The page knows only those that it has made; `known` may hold others.
  */
 export function keepChapter(
   core: StoreCore,

@@ -83,12 +83,8 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
     const projectId = selectedProjectId.value
     const plan = createChapterBatchDeletionPlan(workspace(), requestedIds, selectedChapterId.value)
     if (!plan) return 0
-    const { chapterIds, chapterVersionIds, chapterParallelDocumentIds, fallbackChapterId, ...collections } = plan
-    const deleted = {
-      chapter: chapterIds,
-      chapter_version: chapterVersionIds,
-      chapter_parallel_document: chapterParallelDocumentIds,
-    }
+    const { chapterIds, chapterParallelDocumentIds, fallbackChapterId, ...collections } = plan
+    const deleted = { chapter: chapterIds, chapter_parallel_document: chapterParallelDocumentIds }
     for (const [entityType, ids] of Object.entries(deleted)) {
       for (const id of ids) persistence.queueExplicitCloudDelete(projectId, entityType, id)
     }

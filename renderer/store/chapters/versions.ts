@@ -3,16 +3,16 @@ import { chapterKey } from '@shared/chapters/chapter-key'
 import { titleBeforeMark } from '@shared/chapters/conflict-copy'
 import { createChapterVersion, createHumanizedVersion, normalizeChapterVersion } from '@shared/chapters/normalize'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
-import { digestOf, isDigest, isSameText } from '@shared/text/digest'
+import { isDigest, isSameText } from '@shared/text/digest'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { hasHumanizedContent } from '@shared/transfer/book-text'
 import { errorMessage } from '@shared/values'
 import type { StoreCore } from '../core'
-import { upsertById } from '../core/lists'
 import type { Navigation } from '../navigation'
 import type { ChapterBodies } from './bodies'
 import type { ChapterEditing } from './editing'
 import { addVersion, keepChapter } from './kept-texts'
+import { listChapterVersions } from './stored-versions'
 
 export type VersionResult<Fields = unknown> =
   ({ success: true; error?: undefined } & Fields) | { success: false; error: string }
@@ -28,10 +28,8 @@ export function createChapterVersions(
   const { state, ledger, workspaces, persistence } = core
   const { selectedProjectId } = state
 
-  /** The newest first. */
-  function getChapterVersions(chapterId: string, projectId = selectedProjectId.value): ChapterVersionRecord[] {
-    return workspaces.getProjectWorkspace(projectId).chapterVersions.filter((entry) => entry.chapterId === chapterId)
-  }
+  const getChapterVersions = (chapterId: string, projectId = selectedProjectId.value) =>
+    listChapterVersions(core, projectId, [chapterId])
 
   /** The chapter with its body and with the words that the editor has not reported yet. */
   async function readCurrentText(projectId: string, chapterId: string): Promise<ChapterRecord | undefined> {
@@ -62,7 +60,7 @@ export function createChapterVersions(
     return answer?.success ? normalizeChapterVersion(answer.result, workspaces.getProjectKind(projectId)) : undefined
   }
 
-  /** With its whole text, of which the list may have the digest only. Nothing when it is gone or cannot be read. */
+  /** With its whole text. Nothing when it is gone or cannot be read. */
   async function readChapterVersion(versionId: string, projectId = selectedProjectId.value) {
     const held = workspaces.getProjectWorkspace(projectId).chapterVersions.find(({ id }) => id === versionId)
     return held && !isDigest(held.content) ? held : readStoredVersion(projectId, versionId)
@@ -96,6 +94,7 @@ export function createChapterVersions(
   async function restoreChapterVersion(versionId: string, projectId = selectedProjectId.value): Promise<VersionResult> {
     try {
       const version = await readChapterVersion(versionId, projectId)
+      const known = version ? await getChapterVersions(version.chapterId, projectId) : []
       const chapter = version && (await readCurrentText(projectId, version.chapterId))
       if (!version || !chapter) return { success: false, error: VERSION_NOT_FOUND }
 
@@ -104,7 +103,7 @@ export function createChapterVersions(
         return { success: false, error: '该版本没有正文，不能用它清空已有正文。' }
       }
 
-      keepChapter(core, projectId, chapter, [version])
+      keepChapter(core, projectId, chapter, known)
       const { summary, status, wordTarget, content } = version
       const title = titleBeforeMark(version.title)
       updateChapter(chapter.id, { title, summary, status, wordTarget, content }, { projectId })
@@ -118,16 +117,6 @@ export function createChapterVersions(
     }
   }
 
-  /** Takes over a version that the host made. */
-  async function reloadChapterVersionFromDb(versionId: string, projectId = selectedProjectId.value): Promise<void> {
-    const version = await readStoredVersion(projectId, versionId)
-    if (!version || !workspaces.findChapter(projectId, version.chapterId)) return
-    core.changeProject(projectId, (held) => {
-      const versions = upsertById(held.chapterVersions, { ...version, content: digestOf(version.content) })
-      return { ...held, chapterVersions: versions.sort((a, b) => b.createdAt.localeCompare(a.createdAt)) }
-    })
-  }
-
   return {
     getChapterVersions,
     readChapterVersion,
@@ -135,6 +124,5 @@ export function createChapterVersions(
     retireHumanizedText,
     saveCurrentChapterVersion: () => saveChapterVersion(state.selectedChapterId.value),
     restoreChapterVersion,
-    reloadChapterVersionFromDb,
   }
 }

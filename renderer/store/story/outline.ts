@@ -1,6 +1,7 @@
 import { episodesWithoutItem } from '@shared/chapters/deletion'
 import { extractShortDramaEpisodeNumber, withEpisodeNumber } from '@shared/chapters/episode-titles'
 import { followItems } from '@shared/chapters/outline-place'
+import type { ChapterVersionRecord } from '@shared/chapters/types'
 import { forgetItem } from '@shared/outline/expansion-notes'
 import { createUnitTitles, insertByNumber, nextUnitNumber } from '@shared/outline/next-number'
 import {
@@ -16,6 +17,7 @@ import { uniqueId } from '@shared/values'
 import { NEW_ITEM_CONFLICT, NEW_ITEM_SUMMARY } from '@shared/workspace/stand-ins'
 import type { ChapterHeadings } from '../chapters/headings'
 import type { ChapterList } from '../chapters/list'
+import { listChapterVersions } from '../chapters/stored-versions'
 import type { StoreCore } from '../core'
 import { moveOnto, removeById, renumbered, resolveVolumeId, updateById } from '../core/lists'
 import { optionalText, type UpdateOptions } from './fields'
@@ -88,10 +90,11 @@ export function createOutlineVolumes({ state, workspaces, persistence, changePro
 }
 
 export function createOutlineItems(
-  { state, workspaces, persistence, editorFlushes, changeProject, requireProject }: StoreCore,
+  core: StoreCore,
   { whileTitlesChange }: ChapterHeadings,
   { deleteChapters }: ChapterList,
 ) {
+  const { state, workspaces, persistence, editorFlushes, changeProject, requireProject } = core
   const { selectedProjectId } = state
   const itemsOf = (projectId: string) => workspaces.getProjectWorkspace(projectId).outlineItems
 
@@ -178,20 +181,27 @@ export function createOutlineItems(
     setItems(selectedProjectId.value, placed, { movedId: itemId })
   }
 
-  /** The episodes that go with the item, and those that stay without it. */
-  function episodesWithout(item: OutlineItem) {
-    editorFlushes.call()
+  /** The episodes that go with the item, and those that stay without it. Rejects when their versions cannot be read. */
+  async function episodesWithout(item: OutlineItem) {
     const projectId = selectedProjectId.value
-    const context = workspaces.getChapterContext(projectId)
-    return episodesWithoutItem(item, workspaces.getProjectWorkspace(projectId), context)
+    function judge(chapterVersions: ChapterVersionRecord[]) {
+      editorFlushes.call()
+      const book = workspaces.getProjectWorkspace(projectId)
+      return episodesWithoutItem(item, { ...book, chapterVersions }, workspaces.getChapterContext(projectId))
+    }
+    const judged = judge([])
+    const ids = judged.going.map(({ id }) => id)
+    return ids.length > 0 ? judge(await listChapterVersions(core, projectId, ids)) : judged
   }
 
-  function deleteOutlineItem(itemId: string): void {
+  async function deleteOutlineItem(itemId: string): Promise<void> {
     const projectId = selectedProjectId.value
+    const found = itemsOf(projectId).find(({ id }) => id === itemId)
+    if (!found) return
+    const { going } = await episodesWithout(found)
     const items = itemsOf(projectId)
     const item = items.find(({ id }) => id === itemId)
-    if (!item) return
-    const { going } = episodesWithout(item)
+    if (!item || projectId !== selectedProjectId.value) return
     persistence.queueExplicitCloudDelete(projectId, 'outline_item', itemId)
     changeProject(projectId, (held) => ({
       ...held,

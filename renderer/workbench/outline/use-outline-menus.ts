@@ -29,7 +29,7 @@ export function useOutlineMenus({ editItem, editVolume }: Editors) {
   let entries: MenuEntry[] = []
 
   async function deleteItem(item: OutlineItem): Promise<void> {
-    const { going, staying } = store.episodesWithout(item)
+    const { going, staying } = await store.episodesWithout(item)
     const ids = going.map(({ id }) => id)
     const isRefused = async () =>
       ids.length > 0 &&
@@ -50,7 +50,7 @@ export function useOutlineMenus({ editItem, editVolume }: Editors) {
       danger: true,
       async accept() {
         if (await isRefused()) return false
-        store.deleteOutlineItem(item.id)
+        await store.deleteOutlineItem(item.id)
         message.success('大纲节点已删除')
         return true
       },

@@ -1,6 +1,7 @@
 import type { ActivePanel } from '@renderer/store/places'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { UnitWords } from '@shared/projects/unit-words'
+import { collapseWhitespace } from '@shared/text/plain-text'
 import { excerptAround, searchForm } from '@shared/text/search'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
@@ -38,12 +39,10 @@ interface SearchSource {
 }
 
 /** Folded once, since every letter that is typed asks for all of them. */
-const foldTexts = ({ title, texts, ...hit }: Searched) => ({
-  hit: { ...hit, title },
-  texts,
-  foldedTitle: searchForm(title),
-  foldedTexts: texts.map(searchForm),
-})
+function foldTexts({ title, texts: written, ...hit }: Searched) {
+  const texts = written.map(collapseWhitespace)
+  return { hit: { ...hit, title }, texts, foldedTitle: searchForm(title), foldedTexts: texts.map(searchForm) }
+}
 
 /** Answers the hits of a normalized query. Groups without one are left out. */
 export function createProjectSearch({ workspace, words, chapterText }: SearchSource): (query: string) => SearchGroup[] {
