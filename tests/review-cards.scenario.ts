@@ -47,17 +47,21 @@ test('a light review gives cards that change the text only when accepted, and ne
   await card(page, '重复的催促').getByText('正文中存在多个相同原文，前后文无法唯一定位').waitFor()
   await expect.poll(() => newestReport(studio)?.state).toBe('completed')
   expect(reviewRequests(studio).map(({ taskType }) => taskType)).toEqual([LANGUAGE, 'short-drama-review-filmability'])
-  const unplaced = { 重复的催促: 'stale', 凭空的引文: 'stale', 两行都散: 'stale' }
-  expect(statuses(studio)).toEqual({ 台词太平: 'pending', 铺垫: 'pending', ...unplaced })
+  const unplaced = { 重复的催促: 'stale', 凭空的引文: 'stale' }
+  expect(statuses(studio)).toEqual({ 台词太平: 'pending', 铺垫: 'pending', 两行都散: 'pending', ...unplaced })
   const unpaid = reviewRequests(studio).length
-  await card(page, '两行都散').getByText('两行都散').click()
-  await press(studio, '两行都散', '抽一个新写法')
-  await page.getByText('原文跨了几行，不能直接采纳或换写').nth(1).waitFor()
+  await card(page, '重复的催促').getByText('重复的催促').click()
+  await press(studio, '重复的催促', '抽一个新写法')
+  await page.getByText('正文中存在多个相同原文，前后文无法唯一定位').nth(1).waitFor()
   expect(reviewRequests(studio)).toHaveLength(unpaid)
 
   await press(studio, '台词太平', '采纳')
   await expect.poll(() => statuses(studio).台词太平).toBe('accepted')
-  const accepted = episode.content.replace('你来晚了1天。', '货？你该问问你父亲。')
+  await press(studio, '两行都散', '采纳')
+  await expect.poll(() => statuses(studio).两行都散).toBe('accepted')
+  const accepted = episode.content
+    .replace('你来晚了1天。', '货？你该问问你父亲。')
+    .replace('扫过空货架。</p><p>林晚（压低声音）', '照见空货架。</p><p>林晚（低声）')
   expect(storedBody(studio, 'c1')).toBe(accepted)
 
   runSql(studio, "CREATE TRIGGER full_disk BEFORE UPDATE ON chapters BEGIN SELECT RAISE(ABORT, '磁盘已满'); END")

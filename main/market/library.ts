@@ -10,6 +10,7 @@ import {
   type MarketNovelDetail,
   type MarketNovelRecord,
 } from '@shared/market/types'
+import { matchesQuery, normalizeQuery } from '@shared/text/search'
 import { choice, parseJson, scalarText, trimmedList } from '@shared/values'
 import { normalizeProjectId, readNovelId } from './sites'
 
@@ -39,20 +40,18 @@ const readNovel = (row: NovelRow): MarketNovelRecord => ({ ...row, tags: trimmed
 const readStored = <T>(json: string) => (parseJson(json) ?? null) as T | null
 
 export function listMarketNovels(db: SqliteDatabase, request: Partial<MarketListRequest>): MarketNovelRecord[] {
-  const keyword = scalarText(request.keyword)
+  const keyword = normalizeQuery(scalarText(request.keyword))
   return db
     .prepare<object, NovelRow>(
       `${NOVELS} WHERE project_id = @projectId AND @platform IN ('', platform)
-        AND (@pattern = '' OR title LIKE @pattern OR author LIKE @pattern OR tags_json LIKE @pattern
-          OR description LIKE @pattern)
       ORDER BY ${ORDERS[choice(request.sortBy, ['rank', 'scan_count'], 'updated')]}updated_at DESC, id DESC`,
     )
     .all({
       projectId: normalizeProjectId(request.projectId),
       platform: choice(request.platform, MARKET_PLATFORMS, ''),
-      pattern: keyword && `%${keyword}%`,
     })
     .map(readNovel)
+    .filter(({ title, author, tags, description }) => matchesQuery(keyword, title, author, ...tags, description))
 }
 
 export function getMarketNovelDetail(db: SqliteDatabase, id: unknown): MarketNovelDetail {

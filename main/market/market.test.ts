@@ -114,7 +114,7 @@ test('a scan ranks every book once, loses nothing to a broken page, and tells of
   const list = async (more: object) =>
     accepted(await invoke('listMarketNovels', { projectId, ...more })).result.map(({ title }) => title)
   expect(await list({ sortBy: 'rank' })).toEqual(['潮信', '夜渡', '起点书籍 13'])
-  expect(await list({ keyword: '仙侠' })).toEqual(['夜渡'])
+  expect(await list({ keyword: '仙俠' })).toEqual(['夜渡'])
   expect(await list({ platform: 'fanqie' })).toEqual([])
   expect(asked).toEqual([])
 })

@@ -4,6 +4,7 @@ import { type BgmGuideFilters, formatBgmGuideItem, searchBgmGuideItems } from '.
 test.each<[string, string, BgmGuideFilters, string[]]>([
   ['  ', '轻喜剧', { intensity: 2 }, ['comedy-1', 'comedy-6']],
   ['宫变 琵琶', '', {}, ['palace-4']],
+  ['離婚', '', {}, ['romance-3']],
   ['ENTERTAINER joplin', '', { stage: '集尾' }, ['comedy-6']],
   ['宫变 钢琴', '', {}, []],
   ['', '悬疑惊悚', { style: '管风琴' }, ['mystery-6']],

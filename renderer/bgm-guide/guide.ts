@@ -1,3 +1,5 @@
+import { normalizeQuery, searchForm } from '@shared/text/search'
+import { EVERYDAY_WORDS } from './data/everyday-words'
 import { BGM_GUIDE_GENRES } from './data/genres'
 import type { BgmGuideSource } from './data/sources'
 import { BGM_GUIDE_SOURCES } from './data/sources'
@@ -26,12 +28,20 @@ function haystackOf(genre: BgmGuideGenre, item: BgmGuideItem): string {
   })
   const texts = [
     [genre.name, genre.description],
-    [item.emotion, item.sceneType, item.songName, item.keywords, item.timing, item.source],
+    [
+      item.emotion,
+      EVERYDAY_WORDS[item.emotion],
+      item.sceneType,
+      item.songName,
+      item.keywords,
+      item.timing,
+      item.source,
+    ],
     [item.audience, item.stage, item.style, item.avoid, item.soundPlan, item.handoff],
     choices,
     getBgmGuideSources(item).flatMap(({ id, title, note }) => [id, title, note]),
   ]
-  return texts.flat().join(' ').toLocaleLowerCase()
+  return searchForm(texts.flat().join(' '))
 }
 
 const SEARCHABLE_ITEMS = BGM_GUIDE_GENRES.flatMap((genre) =>
@@ -40,7 +50,7 @@ const SEARCHABLE_ITEMS = BGM_GUIDE_GENRES.flatMap((genre) =>
 
 /** Every word must occur. An empty genre name searches all genres. */
 export function searchBgmGuideItems(query: string, genreName = '', filters: BgmGuideFilters = {}): BgmGuideResult[] {
-  const words = query.toLocaleLowerCase().split(/\s+/).filter(Boolean)
+  const words = normalizeQuery(query).split(' ')
   const { stage, intensity, style } = filters
   return SEARCHABLE_ITEMS.filter(
     (entry) =>

@@ -5,6 +5,7 @@ import type { CloudMediaHistoryItem } from '@shared/images/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { asRecord, asText, trimmedText } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
+import { canonicalConflictPayloadText } from './conflict-text'
 
 const TIME = new Intl.DateTimeFormat('zh-CN', { month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit' })
 
@@ -79,7 +80,6 @@ export function cloudConflictTitle({ localPayload, remotePayload, entityId }: Cl
   return names.map((name) => trimmedText(name)).find(Boolean) ?? entityId
 }
 
-/** A chapter as its author reads it, anything else in its stored form, so that nothing of the difference is hidden. */
 function sideText({ entityType, ...conflict }: CloudWorkspaceConflict, side: ConflictSide): string {
   const payload = conflict[`${side}Payload`]
   return entityType === 'chapter'
@@ -87,8 +87,11 @@ function sideText({ entityType, ...conflict }: CloudWorkspaceConflict, side: Con
     : JSON.stringify(payload ?? null, null, 2)
 }
 
-export const cloudConflictPayloadText = (conflict: CloudWorkspaceConflict, side: ConflictSide) =>
-  conflict[`${side}Deleted`] ? '（此版本已删除）' : sideText(conflict, side) || '（正文为空）'
+/** A chapter as its author reads it, anything else in its stored form, so that nothing of the difference is hidden. */
+export function cloudConflictPayloadText(conflict: CloudWorkspaceConflict, side: ConflictSide): string {
+  if (conflict.entityType === 'chapter') return canonicalConflictPayloadText(conflict, side)
+  return conflict[`${side}Deleted`] ? '（此版本已删除）' : sideText(conflict, side)
+}
 
 export function cloudConflictPayloadDetail(conflict: CloudWorkspaceConflict, side: ConflictSide): string {
   if (conflict[`${side}Deleted`]) return '已删除'

@@ -252,3 +252,37 @@ it('a text that the team has deleted goes from this machine only after a questio
   press('删除并使用云端')
   await waitFor(() => expect(resolveWorkspaceCloudProjectConflicts).toHaveBeenCalledOnce())
 })
+
+it('what all conflicts keep of a team’s texts is told as the drafts that they stay, and each shows in what it differs', async () => {
+  const conflict: CloudWorkspaceConflict = {
+    id: 'c',
+    projectId: 'p1',
+    entityType: 'chapter',
+    entityId: 'p1-c1',
+    baseRevision: 1,
+    localDeleted: false,
+    remoteDeleted: false,
+    localPayload: { title: '第1章：等船', content: '<p>船来了。</p>' },
+    remotePayload: { title: '第1章：开篇', content: '<p>船来了。</p>' },
+    createdAt: '',
+  }
+  const overview = { schemaVersion: 1, projects: [boundProject({ localProjectId: 'p1' })] }
+  const { pinia } = await startStore(libraryOf(1), {
+    getWorkspaceCloudSyncOverview: async () => ({ success: true, result: overview }),
+    getWorkspaceCloudConflicts: async () => ({
+      success: true,
+      result: [conflict, { ...conflict, id: 'd', entityId: 'd' }],
+    }),
+    resolveWorkspaceCloudProjectConflicts: async () => ({
+      success: true,
+      result: { resolved: 2, overview, localPush: { pushed: 1, conflicts: [] } },
+    }),
+  })
+  takeCloudSyncOverview(overview)
+  mount(() => h(ConflictsDialog, { show: true, projectId: 'p1', title: 'p1' }), pinia)
+  await shows('第1章：等船')
+  press('对比正文')
+  await shows('标题：第1章：开篇')
+  press('全部使用本机')
+  await shows('其中 2 份正文队友还看不到')
+})

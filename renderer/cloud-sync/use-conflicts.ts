@@ -2,7 +2,7 @@ import { saveFirst } from '@renderer/archives/save-first'
 import { useConfirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
-import { refreshCloudSyncOverview } from '@renderer/store/cloud-projects'
+import { findSyncOverview, refreshCloudSyncOverview } from '@renderer/store/cloud-projects'
 import type { CloudWorkspaceConflict } from '@shared/cloud-sync/conflicts'
 import type { CloudPushOutcome } from '@shared/cloud-sync/outcomes'
 import { errorMessage } from '@shared/values'
@@ -26,20 +26,22 @@ async function readConflicts(projectId: string): Promise<CloudWorkspaceConflict[
   return conflicts
 }
 
-function reportOne(report: Report, resolution: Resolution, isResolved: boolean, push?: CloudPushOutcome): void {
-  if (!isResolved) report.warning('该同步确认已被其他设备处理，列表已刷新')
-  else if (resolution === 'copy') report.success('已保留云端章节，并将本机稿另存为“冲突副本”')
+function reportOne(report: Report, resolution: Resolution, push?: CloudPushOutcome): void {
+  if (resolution === 'copy') report.success('已保留云端章节，并将本机稿另存为“冲突副本”')
   else if (resolution === 'remote') report.success('已使用云端版本')
   else if (push?.error) report.warning(`已保留本机版本，稍后继续上传：${push.error}`)
   else report.success('已保留本机版本')
 }
 
-function reportAll(report: Report, resolution: 'local' | 'remote', count: number, push?: CloudPushOutcome): void {
-  if (resolution === 'remote') report.success(`已使用云端版本同步（${count} 项）`)
-  else if (push?.conflicts.length) report.warning(`已保留本机版本，还有 ${push.conflicts.length} 项需要再次确认`)
-  else if (push?.error) report.warning(`已保留本机版本，稍后可重试上传：${push.error}`)
-  else if (push?.pushed) report.success(`已保留本机版本，并上传到云端（${count} 项）`)
-  else report.success(`已保留本机版本（${count} 项）`)
+/** `drafts` are texts of which the team has another version until they are published. */
+function reportAllKept(report: Report, count: number, drafts: number, push?: CloudPushOutcome): void {
+  const left = [
+    drafts > 0 && `其中 ${drafts} 份正文队友还看不到，请在写作页点“更新全部团队版”`,
+    push?.conflicts.length && `还有 ${push.conflicts.length} 项需要再次确认`,
+    push?.error && `稍后可重试上传：${push.error}`,
+  ].filter(Boolean)
+  if (left.length > 0) report.warning(`已保留本机版本，${left.join('；')}`)
+  else report.success(`已保留本机版本${push?.pushed ? '，并上传到云端' : ''}（${count} 项）`)
 }
 
 /** A chapter that the team has deleted goes with its versions, so nothing of what was written here would be left. */
@@ -88,28 +90,38 @@ export function useConflicts(show: Readonly<Ref<boolean>>, projectId: () => stri
       await list.reload()
     } catch (error) {
       message.error(errorMessage(error, FAILED))
+      // The cloud's side may have changed, which is then what there is to decide about.
+      await list.reload()
     } finally {
       waiting?.destroy()
       resolving.value = ''
     }
   }
 
-  const resolveProjectCloudConflict = ({ id: conflictId }: CloudWorkspaceConflict, resolution: Resolution) =>
+  const resolveProjectCloudConflict = ({ id: conflictId, entityId }: CloudWorkspaceConflict, resolution: Resolution) =>
     resolve(conflictId, resolution, `正在${WORK[resolution]}...`, async () => {
       const answer = await platformApi.resolveWorkspaceCloudConflict({ conflictId, resolution })
       const { resolved, localPush } = resultOf(answer, FAILED)
-      reportOne(message, resolution, resolved, localPush)
+      if (resolved) return reportOne(message, resolution, localPush)
+      await list.reload()
+      const isOpen = list.items.value.some((conflict) => conflict.entityId === entityId)
+      message.warning(isOpen ? '云端版本又有变化，请重新对比后决定' : '该同步确认已被其他设备处理，列表已刷新')
     })
 
   function resolveAllProjectCloudConflicts(resolution: 'local' | 'remote') {
     const progress = resolution === 'remote' ? '正在使用云端版本完成同步...' : '正在保留本机版本...'
     const project = projectId()
+    const isTeamText = findSyncOverview(project)?.formalChapterSyncMode === 'explicit-team-version'
+    const isDraft = ({ entityType, localDeleted }: CloudWorkspaceConflict) =>
+      isTeamText && entityType === 'chapter' && !localDeleted
+    const drafts = list.items.value.filter(isDraft).length
     return resolve('all', resolution, progress, async () => {
       const answer = await platformApi.resolveWorkspaceCloudProjectConflicts({ projectId: project, resolution })
       const { resolved, localPush } = resultOf(answer, FAILED)
       await refreshCloudSyncOverview()
-      if (resolved > 0) reportAll(message, resolution, resolved, localPush)
-      else message.success('当前作品没有待确认的同步项')
+      if (resolved === 0) message.success('当前作品没有待确认的同步项')
+      else if (resolution === 'local') reportAllKept(message, resolved, drafts, localPush)
+      else message.success(`已使用云端版本同步（${resolved} 项）`)
     })
   }
 

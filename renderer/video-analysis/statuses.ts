@@ -1,3 +1,4 @@
+import { isUntold } from '@shared/video-analysis/organize'
 import type { VideoAnalysisJob } from '@shared/video-analysis/types'
 
 interface StatusMeta {
@@ -26,6 +27,11 @@ const STATUSES = new Map<string, StatusMeta>([
 
 export const statusMeta = (status: string): StatusMeta =>
   STATUSES.get(status) ?? { label: '未知状态', fill: 'open', tone: 'warning' }
+
+/** Paid for and of no use: the author sends the video again, or with another model. */
+const UNTOLD: StatusMeta = { label: '没有看出剧情', fill: 'half', tone: 'warning' }
+
+export const jobMeta = (job: VideoAnalysisJob): StatusMeta => (isUntold(job) ? UNTOLD : statusMeta(job.status))
 
 export const STATUS_FILTERS = [
   { value: '', label: '全部状态' },

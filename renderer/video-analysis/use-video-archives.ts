@@ -11,7 +11,8 @@ import { computed, ref, shallowRef, watch } from 'vue'
 import type { PageMessages } from './requests'
 import { isInProgress } from './statuses'
 
-const LISTED_JOBS = 80
+/** A drama has a hundred episodes, and some are sent twice. */
+const LISTED_JOBS = 200
 
 /** The archives of analysed videos, and the jobs of the open one. Without messages a load fails quietly. */
 export const useVideoArchives = defineStore('video-archives', () => {
@@ -24,6 +25,9 @@ export const useVideoArchives = defineStore('video-archives', () => {
   const isLoadingArchives = ref(false)
   const isCreatingArchive = ref(false)
   const isRefreshing = ref(false)
+  /** Why the last reading failed: a list that was not read is not empty. */
+  const archivesFault = ref('')
+  const jobsFault = ref('')
   /** A list that was asked for before the author made or deleted an archive is out of date. */
   let ownChanges = 0
 
@@ -40,9 +44,11 @@ export const useVideoArchives = defineStore('video-archives', () => {
     if (messages) isLoadingArchives.value = true
     try {
       const answer = await resultOf(platformApi.listVideoAnalysisArchives())
+      archivesFault.value = ''
       if (known === ownChanges) setArchives(answer.archives ?? [])
     } catch (error) {
-      messages?.error(errorMessage(error, '读取视频分析档案失败'))
+      archivesFault.value = errorMessage(error, '读取视频分析档案失败')
+      messages?.error(archivesFault.value)
     } finally {
       if (messages) isLoadingArchives.value = false
     }
@@ -72,9 +78,13 @@ export const useVideoArchives = defineStore('video-archives', () => {
     try {
       const request = toJsonText({ archiveId, status, limit: LISTED_JOBS })
       const answer = await resultOf(platformApi.listVideoAnalysisJobs(request))
-      if (isCurrent()) jobs.value = answer.jobs ?? []
+      if (!isCurrent()) return
+      jobs.value = answer.jobs ?? []
+      jobsFault.value = ''
     } catch (error) {
-      if (isCurrent()) messages?.error(errorMessage(error, '读取任务失败'))
+      if (!isCurrent()) return
+      jobsFault.value = errorMessage(error, '读取任务失败')
+      messages?.error(jobsFault.value)
     } finally {
       if (messages && isCurrent()) isRefreshing.value = false
     }
@@ -87,6 +97,7 @@ export const useVideoArchives = defineStore('video-archives', () => {
   function leaveArchive(): void {
     selectedArchiveId.value = ''
     jobs.value = []
+    jobsFault.value = ''
     isRefreshing.value = false
   }
 
@@ -174,6 +185,9 @@ export const useVideoArchives = defineStore('video-archives', () => {
     selectedArchive,
     jobs,
     runningCount,
+    isCut: computed(() => jobs.value.length === LISTED_JOBS),
+    archivesFault,
+    jobsFault,
     statusFilter,
     newArchiveName,
     deletingArchiveId,

@@ -77,11 +77,18 @@ function formatEpisodeNumberList(numbers: readonly number[]): string {
 }
 
 function noticesOf(found: VideoEpisodeOrganization): string {
-  const { duplicateEpisodeNumbers, missingEpisodeNumbers, unrecognizedFileNames, otherSeasonFileNames } = found
+  const {
+    duplicateEpisodeNumbers,
+    missingEpisodeNumbers,
+    unrecognizedFileNames,
+    untoldFileNames,
+    otherSeasonFileNames,
+  } = found
   const listed = (names: string[]) => names.slice(0, NAMED_FILES).join('、') + (names.length > NAMED_FILES ? '等' : '')
   return [
     duplicateEpisodeNumbers.length > 0 && `重复集数已采用最新结果：${formatEpisodeNumberList(duplicateEpisodeNumbers)}`,
     missingEpisodeNumbers.length > 0 && `当前缺少：${formatEpisodeNumberList(missingEpisodeNumbers)}`,
+    untoldFileNames.length > 0 && `模型没有看出剧情、未入库：${listed(untoldFileNames)}`,
     unrecognizedFileNames.length > 0 && `未识别集数、未入库：${listed(unrecognizedFileNames)}`,
     otherSeasonFileNames.length > 0 &&
       `另一季的集数会与这一季混在一起，未入库：${listed(otherSeasonFileNames)}。请为它单独建一个档案`,
@@ -107,6 +114,9 @@ export const useVideoKnowledge = defineStore('video-knowledge', () => {
     const { jobs } = await resultOf(platformApi.listVideoAnalysisJobs(request), '读取已完成视频分析结果失败')
     const found = organizeVideoAnalysisEpisodes(jobs ?? [])
     const { episodes, groups } = found
+    if (episodes.length === 0 && found.untoldFileNames.length > 0) {
+      throw new Error('模型没有从这些视频里看出剧情，没有可以整理的结果。请换一个视频模型重新提交。')
+    }
     if (episodes.length === 0) {
       throw new Error('没有找到文件名包含集数且已有分析结果的视频。请使用 01、EP02 或“第3集”这类文件名。')
     }

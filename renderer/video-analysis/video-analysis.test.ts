@@ -98,6 +98,15 @@ test('a list that was asked for before the author went on changes nothing', asyn
   expect(library.selectedArchiveId).toBe('')
 })
 
+test('a list that could not be read is not told as empty', async () => {
+  const answers = [{ success: false, error: '云端暂时没有应答' } as const, listing([job('1')])]
+  const { library, messages } = await open({ listVideoAnalysisJobs: async () => answers.shift() ?? listing([]) })
+  await library.openArchive('a', messages)
+  expect([library.jobs.length, library.jobsFault]).toEqual([0, '云端暂时没有应答'])
+  await library.refreshJobs()
+  expect([library.jobs.length, library.jobsFault]).toEqual([1, ''])
+})
+
 test('another account sees nothing of the archives that were open', async () => {
   const session = (id: string) => ({ user: { id } }) as PublicSession
   onTestFinished(() => setSharedCloudSession(null))

@@ -120,6 +120,12 @@ it.each<[string, AdaptationTaskName, string, object]>([
     },
   ],
   [
+    'events that begin with their chapters, without list marks',
+    'adaptation-plot-cards',
+    card('STORY_BEATS:', '原书第3章：他摔了账本', '第4-5章：乙捡起账本', 'NEXT_HOOK: 账在谁手里'),
+    { cards: [{ storyBeats: ['原书第3章：他摔了账本', '第4-5章：乙捡起账本'], nextHook: '账在谁手里' }] },
+  ],
+  [
     'numbers with words around them',
     'adaptation-character-bible',
     '<CHARACTER>\nFIRST_APPEARANCE_CHAPTER: 第十二章\nMERGE_CONFIDENCE: 85%\n</CHARACTER>' +

@@ -97,7 +97,8 @@ const KEY_OF_NAME = new Map(Object.entries(LABEL_NAMES).flatMap(([key, names]) =
 const LIST_ITEM = /^(?:[-*•]|\d+[.、)）](?!\d))\s*/
 /** In what is told there, 周叔：不走。 is a line of somebody's, and a second 标题 is one of the story. */
 const TOLD = new Set(['SYNOPSIS', 'WHOLE_BOOK_SUMMARY'])
-const FIELD = /^([a-z_][\w ]*|[^:：]{1,16})[:：]\s*(.*)$/i
+/** 第3章：周叔上船 is an event with its place in the book. */
+const FIELD = /^(?!(?:原书)?第)([a-z_][\w ]*|[^:：]{1,16})[:：]\s*(.*)$/i
 
 function fieldKey(label: string): string {
   const name = label.trim()

@@ -53,8 +53,13 @@ export function evenLimit(texts: readonly string[], characters: number): number 
   return Number.POSITIVE_INFINITY
 }
 
+const LEFT_OUT = /（中间约 (\d+) 字没有列出）/g
+
+/** A text may come here cut already. */
 function withoutMiddle(text: string, head: string, tail: string): string {
-  return `${head}\n\n（中间约 ${text.length - head.length - tail.length} 字没有列出）\n\n${tail}`
+  const middle = text.slice(head.length, text.length - tail.length)
+  const earlier = [...middle.matchAll(LEFT_OUT)].reduce((sum, [, count]) => sum + Number(count), 0)
+  return `${head}\n\n（中间约 ${middle.length + earlier} 字没有列出）\n\n${tail}`
 }
 
 /** A long chapter's beginning, and more of its end, where the writing goes on. */

@@ -124,8 +124,11 @@ function entriesOf(value: unknown, form: UnknownRecord): unknown {
   const heading = HEADINGS.find((name) => name in form)
   const amount = Object.keys(form).find((name) => typeof form[name] === 'number')
   return Object.entries(value).map(([key, entry]) => {
-    if (isRecord(entry))
-      return heading && memberOf(entry, form, heading) === undefined ? { [heading]: key, ...entry } : entry
+    if (isRecord(entry)) {
+      const told = [heading ?? [], 'episodeNumber' in form ? 'episodeNumber' : []].flat()
+      const missing = told.filter((name) => memberOf(entry, form, name) === undefined)
+      return { ...Object.fromEntries(missing.map((name) => [name, key])), ...entry }
+    }
     return heading && amount ? { [heading]: key, [amount]: entry } : `${key}：${readLines(entry)}`
   })
 }

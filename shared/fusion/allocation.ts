@@ -36,15 +36,15 @@ export function allocationFingerprint({ startEpisode, endEpisode, macroSources }
   return `allocation-${fnv1aHex(JSON.stringify({ startEpisode, endEpisode, sources }))}`
 }
 
-interface Episodes {
+export interface Episodes {
   first: number
   last: number
 }
 
-const lengthOf = ({ first, last }: Episodes) => last - first + 1
+export const lengthOf = ({ first, last }: Episodes) => last - first + 1
 
 /** Few beats reach from the first episode to the last; many share the episodes, so that none is left out. */
-function spreadBeats(beats: number, episodes: Episodes) {
+export function spreadBeats(beats: number, episodes: Episodes) {
   const length = lengthOf(episodes)
   const placeOf = (beat: number) =>
     beats > length ? Math.floor((beat * length) / beats) : Math.round((beat * (length - 1)) / (beats - 1))

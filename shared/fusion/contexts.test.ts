@@ -222,6 +222,7 @@ test('a batch gets each block and each chapter once', () => {
       { episodeNumber: 13, sources: [] },
     ],
     groupSources: [{ id: 'ten' }, { id: 'card' }],
+    groupAllocations: episodes.map(() => ({ sourceChapterRanges: [{ start: 3, end: 3 }] })),
     sourceChapterRanges: [{ start: 3, end: 3 }],
     sourceEvidence: [{ chapterNumber: 3 }],
     previousEpisodes: [{ episodeNumber: 9 }],

@@ -2,35 +2,54 @@
 import { type ChapterRange, mergeChapterRanges } from '@shared/adaptation/chapter-ranges'
 import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER, parseUnitNumberToken } from '@shared/text/unit-numbers'
 import { clamp } from '@shared/values'
+import { type Episodes, lengthOf, spreadBeats, storyBeats } from './allocation'
 import { findEpisode, resolveFusionGroup } from './board'
 import { allocationOfEpisode } from './source-material'
 import type { FusionSourceSnapshot, FusionWorkspaceState } from './types'
 
-/** 第3章, 第3-5章, 第三章至第五章 */
-const NAMED_CHAPTERS = new RegExp(`第\\s*(${NUMBER})(?:\\s*章?\\s*[-–—~～至到]\\s*第?\\s*(${NUMBER}))?\\s*章`, 'g')
+/** 第3章, 第3-5章, 第三章至第五章, 第3、4章; 第12回： at the head of a beat, as the book itself may call them. */
+const NAMED_CHAPTERS = new RegExp(
+  `第\\s*(${NUMBER})(?:\\s*(?:[章回]?\\s*[-–—~～至到]|[、,，和及])\\s*第?\\s*(${NUMBER}))?\\s*(?:章|回(?=\\s*[:：]))`,
+  'g',
+)
 
+/** Of a card's own chapters: a beat may also recall others. */
 function chaptersNamedIn(beats: readonly string[], { start, end }: ChapterRange): ChapterRange[] {
   return [...beats.join('\n').matchAll(NAMED_CHAPTERS)]
     .map(([, first = '', last = first]) => ({
-      start: parseUnitNumberToken(first) ?? 0,
-      end: parseUnitNumberToken(last) ?? 0,
+      start: Math.max(start, parseUnitNumberToken(first) ?? 0),
+      end: Math.min(end, parseUnitNumberToken(last) ?? 0),
     }))
-    .filter((named) => named.start >= start && named.end <= end)
+    .filter((named) => named.start <= named.end)
 }
 
-/** The chapters are spread over the episodes as the beats are. One more on either side shows how they join. */
-function shareOfEpisode(
-  { start, end }: ChapterRange,
-  { startUnit, endUnit }: FusionSourceSnapshot,
-  episodeNumber: number,
-): ChapterRange {
-  const episodes = Math.max(1, endUnit - startUnit + 1)
-  const place = clamp(episodeNumber - startUnit, 0, episodes - 1)
-  const chapterAt = (episode: number) => start + (episode * (end - start + 1)) / episodes
+/** An even share of the chapters. One more on either side shows how they join. */
+function shareOfEpisode({ start, end }: ChapterRange, episodes: Episodes, episodeNumber: number): ChapterRange {
+  const length = Math.max(1, lengthOf(episodes))
+  const place = clamp(episodeNumber - episodes.first, 0, length - 1)
+  const chapterAt = (episode: number) => start + (episode * (end - start + 1)) / length
   return {
     start: Math.max(start, Math.floor(chapterAt(place)) - 1),
     end: Math.min(end, Math.ceil(chapterAt(place + 1))),
   }
+}
+
+/** Of an episode whose own beats name no chapter: it plays between those that the beats around it name. */
+function chaptersBetween(card: ChapterRange, source: FusionSourceSnapshot, episodeNumber: number): ChapterRange {
+  const episodes = { first: source.startUnit, last: source.endUnit }
+  const beats = storyBeats(source)
+  const named = spreadBeats(beats.length, episodes).flatMap(({ beat, episode }) =>
+    chaptersNamedIn(beats.slice(beat, beat + 1), card).map((chapters) => ({ ...chapters, episode })),
+  )
+  const before = named.findLast(({ episode }) => episode < episodeNumber)
+  const after = named.find(({ episode }) => episode > episodeNumber)
+  const [start, end] = [before?.end ?? card.start, after?.start ?? card.end]
+  return shareOfEpisode(
+    // A beat that looks back may name an earlier chapter than the one before it.
+    start <= end ? { start, end } : { start: end, end: start },
+    { first: before ? before.episode + 1 : episodes.first, last: after ? after.episode - 1 : episodes.last },
+    episodeNumber,
+  )
 }
 
 /** Of the cards that the episode plays; one that plays none bridges those that lie over it. */
@@ -48,7 +67,7 @@ export function sourceRangesOfEpisode(board: FusionWorkspaceState, episodeNumber
       const { sourceChapterStart: start, sourceChapterEnd: end } = source
       if (!start || !end) return []
       const named = chaptersNamedIn(requiredBeats, { start, end })
-      return named.length > 0 ? named : [shareOfEpisode({ start, end }, source, episodeNumber)]
+      return named.length > 0 ? named : [chaptersBetween({ start, end }, source, episodeNumber)]
     })
   const ranges = rangesOf(played)
   return mergeChapterRanges(ranges.length > 0 ? ranges : rangesOf(around))

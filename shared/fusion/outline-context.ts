@@ -79,6 +79,16 @@ function mergesAround(
     }))
 }
 
+/** The plan names all chapters of a card for each of its episodes. */
+const toldAllocation = (
+  board: FusionWorkspaceState,
+  { episodeNumber }: FusionEpisodeSlot,
+  evidence?: FusionEpisodeEvidence,
+) => ({
+  ...allocationOfEpisode(board, episodeNumber),
+  sourceChapterRanges: evidence?.sourceChapterRanges ?? [],
+})
+
 const futureSourcesAfter = ({ episodes }: FusionWorkspaceState, episodeNumber: number) =>
   episodes
     .filter((slot) => slot.episodeNumber > episodeNumber)
@@ -141,7 +151,7 @@ export function buildFusionOutlinePromptContext(request: FusionOutlineRequest) {
   const { board, episode, evidence } = request
   const { episodeNumber } = episode
   const { sourceEvidence, sourceDialogueQuotes } = compactFusionEvidenceForPrompt(evidence.sourceEvidence)
-  const allocation = allocationOfEpisode(board, episodeNumber)
+  const allocation = toldAllocation(board, episode, evidence)
   const episodeSources = compacted(episode.sourceBlocks.slice(0, 4))
   const sourceText = [
     ...episodeSources.map(({ content }) => content),
@@ -170,7 +180,7 @@ export function buildFusionOutlineBatchContext(request: FusionOutlineBatchReques
   const { board, group, episodes, evidence } = request
   const first = episodes[0]?.episodeNumber ?? 1
   const last = episodes.at(-1)?.episodeNumber ?? first
-  const groupAllocations = episodes.map(({ episodeNumber }) => allocationOfEpisode(board, episodeNumber))
+  const groupAllocations = episodes.map((episode, at) => toldAllocation(board, episode, evidence[at]))
   // Whoever fuses several books puts more blocks on a group than one episode could take up.
   const blockIds = group?.macroSources.flatMap(({ id, cardId }) => (cardId ? [] : id)) ?? []
   const groupSources = groupSourcesFor(

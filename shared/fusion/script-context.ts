@@ -261,7 +261,9 @@ export function buildCompactFusionScriptContext(request: FusionScriptRequest) {
     evidence.sourceEvidence,
     SCRIPT_EVIDENCE_CHAR_BUDGET,
   )
-  const groupAllocation = compactAllocation(request.allocation)
+  const { sourceChapterRanges } = evidence
+  // The plan names all chapters of a card for each of its episodes.
+  const groupAllocation = compactAllocation({ ...request.allocation, sourceChapterRanges })
   const episodeSources = (slot?.sourceBlocks ?? []).slice(0, SCRIPT_SOURCE_LIMIT).map((source) => compactSource(source))
 
   const mentionText = [
@@ -292,7 +294,7 @@ export function buildCompactFusionScriptContext(request: FusionScriptRequest) {
     episodeOutline: slot?.draft ? { ...compactEpisodeOutline(slot), instruction: ownWishes } : null,
     episodeSources,
     groupAllocation,
-    sourceChapterRanges: evidence.sourceChapterRanges.slice(0, LIST_LIMIT),
+    sourceChapterRanges: sourceChapterRanges.slice(0, LIST_LIMIT),
     sourceEvidence,
     sourceDialogueQuotes: sourceDialogueQuotes.slice(0, SCRIPT_DIALOGUE_LIMIT),
     characterMergeLedger: merges,

@@ -20,7 +20,7 @@ interface MarketSite {
 export const MARKET_SITES: Record<MarketPlatform, MarketSite> = {
   qidian: {
     origins: ['qidian', 'qidianMobile'],
-    rankPath: /^\/rank\//i,
+    rankPath: /^\/rank(?:\/|$)/i,
     bookPath: /^\/(?:book|info)\/\d/i,
     bookUrl: (bookId, { qidian }) => `${qidian}/book/${bookId}/`,
   },

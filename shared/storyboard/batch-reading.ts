@@ -68,15 +68,24 @@ export const indexHeading = (names: string) =>
     String.raw`(?:#{1,6} ${BOLD}|\*\* )(?:[\d一二三四五六七八九十]{1,3}[.、] )?(?:完整|全局)? (?:${names})? 索引 (?:\*\* )?$`,
   )
 
-/** The text from its unit `number` on, with the heading that the unit's number field may stand below. */
+/** Where the unit at that place begins: with the heading that its number field may stand below. */
+function unitStart(text: string, units: readonly RegExpExecArray[], at: number): number {
+  const [before, unit] = [units[at - 1], units[at]]
+  if (!unit) return text.length
+  const start = before ? before.index + before[0].length : 0
+  const heading = text.slice(start, unit.index).search(/^[^\S\n]*#{1,6}[^\S\n]+\S.*\s*$(?![\s\S])/m)
+  return heading < 0 ? unit.index : start + heading
+}
+
 export function textFromUnit(text: string, pattern: RegExp, number: number): string {
   const units = [...text.matchAll(pattern)]
   const at = units.findIndex((unit) => Number(unit[1]) === number)
-  const [before, unit] = [units[at - 1], units[at]]
-  if (!unit) return text
-  const start = before ? before.index + before[0].length : 0
-  const heading = text.slice(start, unit.index).search(/^[^\S\n]*#{1,6}[^\S\n]+\S.*\s*$(?![\s\S])/m)
-  return text.slice(heading < 0 ? unit.index : start + heading).trim()
+  return at < 0 ? text : text.slice(unitStart(text, units, at)).trim()
+}
+
+/** What stands before the unit at that place, counted from 0. */
+export function textBeforeUnit(text: string, pattern: RegExp, at: number): string {
+  return text.slice(0, unitStart(text, [...text.matchAll(pattern)], at)).trim()
 }
 
 /** The numbers that the section under the first `heading` lists, each once. */

@@ -10,6 +10,7 @@ import {
   numbersOf,
   readBatchMarkers,
   readIndexNumbers,
+  textBeforeUnit,
   textFromUnit,
   UNIT_NUMBER,
   WORD_CHARACTER,
@@ -51,17 +52,14 @@ const ALL_SOUND_COVERED = [
 
 export const fenweiSegmentId = (number: number) => String(number).padStart(3, '0')
 
-export function extractFenweiSegmentNumbers(text: string): number[] {
-  const fields = numbersOf(text, SEGMENT_FIELD)
-  return fields.length ? fields : numbersOf(text, SEGMENT_HEADING)
-}
-
 export const extractFenweiIndexNumbers = (text: string) => readIndexNumbers(text, INDEX_HEADING, INDEX_ENTRY)
 
 /** A document has its numbers in fields, or in headings alone. */
-export function fenweiContentFrom(text: string, number: number): string {
-  return textFromUnit(text, numbersOf(text, SEGMENT_FIELD).length ? SEGMENT_FIELD : SEGMENT_HEADING, number)
-}
+const segmentPattern = (text: string) => (numbersOf(text, SEGMENT_FIELD).length ? SEGMENT_FIELD : SEGMENT_HEADING)
+
+export const extractFenweiSegmentNumbers = (text: string): number[] => numbersOf(text, segmentPattern(text))
+export const fenweiContentFrom = (text: string, number: number) => textFromUnit(text, segmentPattern(text), number)
+export const fenweiContentBefore = (text: string, at: number) => textBeforeUnit(text, segmentPattern(text), at)
 
 export const hasFenweiZeroSoundCoverage = (text: string) => ALL_SOUND_COVERED.some((words) => words.test(text))
 

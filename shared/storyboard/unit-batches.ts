@@ -10,6 +10,7 @@ import {
   numbersOf,
   readBatchMarkers,
   readIndexNumbers,
+  textBeforeUnit,
   textFromUnit,
   UNIT_NUMBER,
 } from './batch-reading'
@@ -148,6 +149,8 @@ export function inspectShotlistBatch(text: string): ShotlistBatchInspection {
 export const fineStoryboardFrom = (text: string, number: number) =>
   textFromUnit(text, FINE_STORYBOARD_UNIT_HEADING, number)
 export const shotlistFrom = (text: string, number: number) => textFromUnit(text, SHOTLIST_UNIT_HEADING, number)
+export const fineStoryboardBefore = (text: string, at: number) => textBeforeUnit(text, FINE_STORYBOARD_UNIT_HEADING, at)
+export const shotlistBefore = (text: string, at: number) => textBeforeUnit(text, SHOTLIST_UNIT_HEADING, at)
 
 export const inspectCompleteFineStoryboardDocument = completenessInspector(FINE_STORYBOARD)
 export const inspectCompleteShotlistDocument = completenessInspector(SHOTLIST)

@@ -89,13 +89,12 @@ export function findFlexibleTextRanges(source: string, target: string): TextRang
   return [...exact, ...alike]
 }
 
-/** Gives a quotation as it stands in the text, when it is there on one line; else as it was given. */
+/** Gives a quotation as it stands in the text, also over several lines. One that is not there stays as it was given. */
 export function createQuotationReader(text: string): (quotation: string) => string {
   const find = createRangeFinder(text)
   return (quotation) => {
     const range = find(quotation)
-    const written = range ? text.slice(range.start, range.end) : ''
-    return written && !written.includes('\n') ? written : quotation
+    return range ? text.slice(range.start, range.end) : quotation
   }
 }
 

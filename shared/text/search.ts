@@ -1,3 +1,4 @@
+import { collapseWhitespace } from './plain-text'
 import { toSimplified } from './script'
 
 /** Lower case that moves no position: a letter whose small form is longer (İ) stays as it is. */
@@ -23,12 +24,15 @@ export function searchForm(text: string): string {
   return foldCase(toSimplified(narrow))
 }
 
-/** What was typed into a search box, as the two functions below take it. */
-export const normalizeQuery = (typed: string) => searchForm(typed.trim())
+/**
+ * What was typed into a search box, as the two functions below take it. A passage that is pasted there has blanks in place
+ * of its line breaks and indents.
+ */
+export const normalizeQuery = (typed: string) => searchForm(collapseWhitespace(typed))
 
 /** The empty query matches everything. */
 export function matchesQuery(query: string, ...texts: string[]): boolean {
-  return !query || searchForm(texts.join(' ')).includes(query)
+  return !query || searchForm(collapseWhitespace(texts.join(' '))).includes(query)
 }
 
 /** A piece of the text that begins shortly before the hit, which may lie deep in a chapter. */

@@ -72,12 +72,15 @@ test('the newest result of an episode counts, and what is doubtful is told', () 
     job('a', '01.mp4'),
     job('failed', '02.mp4', { status: 'failed' }),
     job('blank', '02.mp4', { resultText: ' ' }),
+    job('unseen', '09.mp4', { resultText: '抱歉，我无法查看视频内容。' }),
+    job('seen later', '01.mp4', { resultText: '我是文本模型，无法观看视频。' }),
     job('b', '花絮.mp4'),
     job('c', '花絮.mp4'),
   ])
   expect(found).toMatchObject({
     episodes: [{ jobId: 'a' }, { jobId: 'new', fileName: 'EP03.mp4' }],
     unrecognizedFileNames: ['花絮.mp4'],
+    untoldFileNames: ['09.mp4'],
     duplicateEpisodeNumbers: [3],
     missingEpisodeNumbers: [2],
   })

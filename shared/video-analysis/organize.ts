@@ -22,6 +22,8 @@ export interface VideoEpisodeOrganization {
   episodes: VideoAnalysisEpisode[]
   groups: VideoEpisodeGroup[]
   unrecognizedFileNames: string[]
+  /** Videos of which the model has told no plot yet. */
+  untoldFileNames: string[]
   /** Documents know an episode by its number alone. */
   otherSeasonFileNames: string[]
   duplicateEpisodeNumbers: number[]
@@ -53,13 +55,20 @@ function episodeOf([newest, ...older]: readonly Found[]): VideoAnalysisEpisode[]
   return [{ ...episode, resultText: inOrder.map(({ resultText }) => resultText).join('\n\n') }]
 }
 
+const tellsPlot = (result: string) => !refusalIn(result) && !hasSeenNothing(result)
+
+/** The job has ended well, and its result only says that the model has seen or will tell nothing. */
+export const isUntold = ({ status, resultText }: VideoAnalysisJob): boolean =>
+  status === 'succeeded' && Boolean(resultText?.trim()) && !tellsPlot(resultText ?? '')
+
 /** The newest result of each episode that the finished jobs hold. What a model has refused to tell is none. */
 export function organizeVideoAnalysisEpisodes(jobs: readonly VideoAnalysisJob[]): VideoEpisodeOrganization {
   const finished = [...jobs].sort(compareJobRecency).flatMap((job) => {
     const resultText = job.resultText?.trim()
-    const tellsPlot = resultText && !refusalIn(resultText) && !hasSeenNothing(resultText)
-    return job.status === 'succeeded' && tellsPlot ? { ...job, resultText } : []
+    return job.status === 'succeeded' && resultText && tellsPlot(resultText) ? { ...job, resultText } : []
   })
+  const told = new Set(finished.map(({ originalName }) => originalName))
+  const untold = jobs.filter((job) => isUntold(job) && !told.has(job.originalName))
   const files = readEpisodeFiles(finished.map(({ originalName }) => originalName))
   const firstSeason = Math.min(...[...files.values()].map(({ season }) => season))
   const found = new Map<number, Found[]>()
@@ -84,6 +93,7 @@ export function organizeVideoAnalysisEpisodes(jobs: readonly VideoAnalysisJob[])
     episodes,
     groups: buildContiguousEpisodeGroups(episodes),
     unrecognizedFileNames: [...unrecognized],
+    untoldFileNames: [...new Set(untold.map(({ originalName }) => originalName))],
     otherSeasonFileNames: [...otherSeasons],
     duplicateEpisodeNumbers: duplicates.sort((a, b) => a - b),
     missingEpisodeNumbers: Array.from({ length: last - first }, (_, offset) => first + offset).filter(

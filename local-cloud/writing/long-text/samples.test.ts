@@ -58,10 +58,12 @@ it('tells the chapters of a long book in fewer words, but not those that are ask
     expect(hasRoom(prompt)).toBe(true)
     const { chapters, notes, ...told } = JSON.parse(prompt.user)
     expect([chapters.length, notes.length > 0]).toEqual([60, true])
-    return { ...told, lengths: [49, 59].map((at) => chapters[at].summary.length) }
+    return { ...told, lengths: [49, 59].map((at) => chapters[at].summary?.length) }
   }
   expect(readPrompt(50_000, 'adaptation-stages', {}).lengths).toEqual([120, 120])
   expect(readPrompt(500_000, 'adaptation-stages', {}).lengths).toEqual([300, 300])
+  const focusStage = { sourceChapterStart: 26, sourceChapterEnd: 55 }
+  expect(readPrompt(45_000, 'adaptation-cards', { focusStage }).lengths).toEqual([300, undefined])
   const focusCard = { sourceChapterStart: 48, sourceChapterEnd: 52 }
   for (const focus of [{ focusCard }, { coverageGaps: [{ start: 50, end: 50 }] }]) {
     const { lengths, ...told } = readPrompt(40_000, 'adaptation-cards', focus)

@@ -5,6 +5,7 @@ import { classifyIp, IP_CATEGORIES, IP_TIERS } from '@shared/ip-monitor/classify
 import type { IpRecord } from '@shared/ip-monitor/record'
 import type { IpEvent } from '@shared/ip-monitor/report'
 import type { IpMonitorSettings } from '@shared/ip-monitor/settings'
+import { normalizeQuery } from '@shared/text/search'
 
 const PIECE_ROWS = 2000
 
@@ -27,9 +28,7 @@ export interface IpReportId {
   fromMonth: string
 }
 
-export const searchForm = (text: string): string => text.toLowerCase()
-
-const searchText = ({ title, author, id, tags }: IpRecord) => searchForm([title, author, id, ...tags].join(' '))
+const searchText = ({ title, author, id, tags }: IpRecord) => normalizeQuery([title, author, id, ...tags].join(' '))
 
 export function createReportIndex(db: SqliteDatabase) {
   let indexed = ''

@@ -12,9 +12,10 @@ import {
   type IpReportStats,
 } from '@shared/ip-monitor/report'
 import { type IpMonitorSettings, ipRangeStart } from '@shared/ip-monitor/settings'
+import { normalizeQuery } from '@shared/text/search'
 import { asRecord, clamp, cutText, isOneOf, trimmedText } from '@shared/values'
 import { readIpSettings } from '../store/config'
-import { type ReportIndex, searchForm } from './index-table'
+import type { ReportIndex } from './index-table'
 
 const MAX_SEARCH_LENGTH = 200
 
@@ -51,7 +52,7 @@ interface IpReportSelection
 function filtersOf(query: Partial<Record<keyof IpReportQuery, unknown>>) {
   const conditions: string[] = []
   const values: string[] = []
-  const search = searchForm(cutText(trimmedText(query.search), MAX_SEARCH_LENGTH))
+  const words = normalizeQuery(cutText(trimmedText(query.search), MAX_SEARCH_LENGTH)).split(' ')
   const require = (condition: string, ...bound: string[]) => {
     conditions.push(condition)
     values.push(...bound)
@@ -59,7 +60,7 @@ function filtersOf(query: Partial<Record<keyof IpReportQuery, unknown>>) {
   if (isOneOf(query.event, IP_EVENTS)) require('event = ?', query.event)
   if (isOneOf(query.kind, IP_KINDS)) require('kind = ?', query.kind)
   if (query.qualified === true) require('tier_order < 3')
-  if (search) require('instr(search_text, ?) > 0', search)
+  for (const word of words) if (word) require('instr(search_text, ?) > 0', word)
   return { conditions, values }
 }
 

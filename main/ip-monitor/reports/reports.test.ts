@@ -40,7 +40,7 @@ test.each<[IpReportQuery, string[]]>([
   [{ premium: 'only' }, ['2']],
   [{ premium: 'exclude', sort: 'rating', kind: 'novel' }, ['7', '100', '8', '99', '1', '3']],
   [{ search: '  LIN m' }, ['6']],
-  [{ search: '同人' }, ['8']],
+  [{ search: '說 同人' }, ['8']],
   [{ search: "%' OR 1=1 --" }, []],
   [{ event: 'new' }, []],
   [{ day: '2026-01-01', kind: 'story' }, ['6']],

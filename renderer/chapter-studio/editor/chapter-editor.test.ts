@@ -226,6 +226,7 @@ describe('search', () => {
     ['<p>Mr.&nbsp;<em>L</em>in</p>', 'mr. lin', 'Mr.\u00a0Lin'],
     ['<p>「<strong>潛</strong>龍」</p>', '“潜龙”', '「潛龍」'],
     ['<p>潜</p><p>龙</p>', '潜龙', undefined],
+    ['<p>雨停了。</p><p></p><p>天亮了。</p>', '停了。 　　天亮', '停了。天亮'],
   ])('a hit of the project search leads in %s to its place', (body, text, found) => {
     const { doc } = openEditor(body).editor.state
     const place = findPassage(doc, text)

@@ -37,8 +37,8 @@ export type ReviewStatusUpdate = Pick<ChapterReviewFinding, 'id' | 'status' | 's
 export const REWRITTEN_SINCE = '已采纳文本又被改成了其他内容'
 
 const NOT_FOUND = '正文中已找不到完全一致的原文'
-/** A suggestion is put in within one paragraph, and in a script every line is one. */
-const SPANS_LINES = '原文跨了几行，不能直接采纳或换写，请对照卡片在正文中修改'
+/** As from one cell of a table to the next. */
+const SPANS_BLOCKS = '原文跨了几行，不能直接采纳或换写，请对照卡片在正文中修改'
 
 /** Pasted scripts are full of hard spaces, which reviews quote as plain ones. One character stays one. */
 export const withPlainSpaces = (text: string) => text.replaceAll('\u00a0', ' ')
@@ -74,15 +74,25 @@ interface Occurrence extends TextRange {
   passage: TextRange
 }
 
+/** Where a passage of the whole document's text stands. */
+export function placeOfPassage(doc: Node, { from, to }: TextRange): TextRange {
+  const { blocks } = textsOf(doc)
+  const positionOf = (at: number) => {
+    const block = blocks.findLast(({ offset }) => offset <= at)
+    return block ? block.start + at - block.offset : 0
+  }
+  return { from: positionOf(from), to: positionOf(to) }
+}
+
+/** Within one paragraph, or over several that follow each other. */
 function occurrencesIn(doc: Node, sought: string): Occurrence[] {
   const quote = withPlainSpaces(sought)
-  return textsOf(doc).blocks.flatMap(({ start, offset, text }) =>
-    findOccurrences(text, quote).map((at) => ({
-      from: start + at,
-      to: start + at + quote.length,
-      passage: { from: offset + at, to: offset + at + quote.length },
-    })),
-  )
+  return findOccurrences(textsOf(doc).whole, quote).flatMap((from) => {
+    const passage = { from, to: from + quote.length }
+    const place = placeOfPassage(doc, passage)
+    const areSiblings = doc.resolve(place.from).node(-1) === doc.resolve(place.to).node(-1)
+    return areSiblings ? { ...place, passage } : []
+  })
 }
 
 /** A text that occurs only once is trusted even when its surroundings have changed. */
@@ -101,16 +111,12 @@ function locateText(doc: Node, sought: string, around: Surroundings): TextRange 
 
 /** Evidence is only shown, so it may run over several lines. */
 export function locateEvidence(doc: Node, anchor: DiagnosticEvidenceAnchor): TextRange | 'missing' | 'ambiguous' {
-  const { blocks, whole } = textsOf(doc)
+  const { whole } = textsOf(doc)
   const quote = withPlainSpaces(anchor.evidence)
   const passages = findOccurrences(whole, quote).map((from) => ({ from, to: from + quote.length }))
   if (passages.length === 0) return 'missing'
   const passage = choosePassage(whole, passages, anchor)
-  const positionOf = (at: number) => {
-    const block = blocks.findLast(({ offset }) => offset <= at)
-    return block ? block.start + at - block.offset : 0
-  }
-  return passage ? { from: positionOf(passage.from), to: positionOf(passage.to) } : 'ambiguous'
+  return passage ? placeOfPassage(doc, passage) : 'ambiguous'
 }
 
 const holds = (doc: Node, text: string, place?: TextRange): place is TextRange =>
@@ -126,8 +132,8 @@ export function resolveReviewAnchor(
   if (kind !== 'replace' || !sourceText) return { id, status: 'diagnostic' }
   const found = holds(doc, sourceText, place) ? place : locateText(doc, sourceText, finding)
   if (found === 'missing') {
-    const spansLines = textsOf(doc).whole.includes(withPlainSpaces(sourceText))
-    return { id, status: 'unresolved', reason: spansLines ? SPANS_LINES : NOT_FOUND }
+    const spansBlocks = textsOf(doc).whole.includes(withPlainSpaces(sourceText))
+    return { id, status: 'unresolved', reason: spansBlocks ? SPANS_BLOCKS : NOT_FOUND }
   }
   if (found === 'ambiguous') return { id, status: 'ambiguous', reason: '正文中存在多个相同原文，前后文无法唯一定位' }
   return { id, status: 'resolved', range: { from: found.from, to: found.to, id, replacementText } }

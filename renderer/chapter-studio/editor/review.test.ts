@@ -46,7 +46,7 @@ it.each([
   ['<p>灯</p>', { status: 'stale' }, { status: 'pending' }],
   ['<p>船</p>', {}, { status: 'stale', staleReason: '正文中已找不到完全一致的原文' }],
   [
-    '<p>灯</p><p>船</p>',
+    '<ul><li><p>灯</p></li><li><p>船</p></li></ul>',
     { sourceText: '灯\n船' },
     { status: 'stale', staleReason: '原文跨了几行，不能直接采纳或换写，请对照卡片在正文中修改' },
   ],
@@ -125,6 +125,25 @@ it('takes a line that is deleted whole out of the text, and puts it back', () =>
   review.applyReviewReplacement('delete')
   expect(review.html()).toBe(SCRIPT.replace(`<p>${LETTER}</p>`, ''))
   expect([review.rollbackReviewReplacement('delete'), review.html()]).toEqual([true, SCRIPT])
+})
+
+it.each([
+  [
+    '△雨停了。\n林晚：快走！',
+    '△雨还在下。\n△林晚推门。\n林晚：走。',
+    '<p>△雨还在下。</p><p>△林晚推门。</p><p>林晚：走。</p>',
+  ],
+  ['停了。\n林晚：', '停了，', '<p>△雨停了，快走！</p>'],
+  ['△雨停了。\n林晚：快走！', '', ''],
+])('replaces "%s" in two lines by "%s", and puts it back', (sourceText, replacementText, lines) => {
+  const review = openEditor(SCRIPT)
+  const finding = aFinding({ sourceText, replacementText, suffixText: '' })
+  review.setReviewFindings([finding])
+  expect(review.applyReviewReplacement('f')).toEqual({ success: true })
+  expect(review.html()).toBe(SCRIPT.replace('<p>△雨停了。</p><p>林晚：快走！</p>', lines))
+  review.setReviewFindings([{ ...finding, status: 'accepted' }])
+  expect(review.revalidateReviewFindings()).toEqual([])
+  expect([review.rollbackReviewReplacement('f'), review.html()]).toEqual([true, SCRIPT])
 })
 
 it('takes an accepted text for accepted again when its rewriting is undone', () => {

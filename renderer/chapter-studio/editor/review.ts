@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
-import type { Node } from '@tiptap/pm/model'
+import { type Node, Slice } from '@tiptap/pm/model'
 import { TextSelection } from '@tiptap/pm/state'
 import type { TextRange } from './ranges'
 import {
@@ -16,7 +16,7 @@ import {
   resolveReviewAnchor,
 } from './review-anchors'
 import { ChapterReviewPluginKey, type ReviewMessage, reviewStateOf } from './review-marks'
-import { pureTextFragment } from './schema'
+import { pureTextFragment, sliceOfLines } from './schema'
 
 interface ReviewDeps {
   editor: Editor
@@ -29,14 +29,14 @@ type ApplyResult = { success: true } | { success: false; error: string }
 
 const isOpenSuggestion = ({ kind, status }: ChapterReviewFinding) => kind === 'replace' && status === 'pending'
 
-/** A line of which nothing would be left goes with its text, unless it is the only one. */
-function withItsLine(doc: Node, { from, to }: TextRange): TextRange {
-  const place = doc.resolve(from)
-  const rest = doc.textBetween(place.start(), from) + doc.textBetween(to, place.end())
-  let { depth } = place
-  while (depth > 1 && place.node(depth - 1).childCount === 1) depth--
-  const isOnly = place.node(depth - 1).childCount === 1
-  return rest.trim() || isOnly ? { from, to } : { from: place.before(depth), to: place.after(depth) }
+/** Lines of which nothing would be left go with their text, unless there are no others. */
+function withItsLines(doc: Node, { from, to }: TextRange): TextRange {
+  const [start, end] = [doc.resolve(from), doc.resolve(to)]
+  const rest = doc.textBetween(start.start(), from) + doc.textBetween(to, end.end())
+  let { depth } = start
+  while (depth > 1 && start.node(depth - 1).childCount === 1) depth--
+  const areAll = start.node(depth - 1).childCount === end.indexAfter(depth - 1) - start.index(depth - 1)
+  return rest.trim() || areAll ? { from, to } : { from: start.before(depth), to: end.after(depth) }
 }
 
 /** Suggested replacements in the text. A missing or ambiguous anchor is refused, never guessed. */
@@ -44,6 +44,8 @@ export function createReview({ editor, reviewedChapterId, onStatusChange }: Revi
   let findings: ChapterReviewFinding[] = []
   /** Also those whose acceptance was undone since. */
   const onceAccepted = new Set<string>()
+  /** Those whose source runs over several paragraphs. */
+  const overLines = new Set<string>()
 
   const isReviewDocumentActive = () => reviewedChapterId() !== undefined
   const findingOf = (id: string) => findings.find((finding) => finding.id === id)
@@ -146,16 +148,21 @@ export function createReview({ editor, reviewedChapterId, onStatusChange }: Revi
       return { success: true }
     }
     const step = closeHistory(editor.state.tr)
+    if (!step.doc.resolve(range.from).sameParent(step.doc.resolve(range.to))) overLines.add(id)
     if (finding.replacementText) {
-      step.replaceWith(range.from, range.to, pureTextFragment(editor.schema, finding.replacementText))
+      step.replace(range.from, range.to, sliceFor(finding, finding.replacementText))
     } else {
-      const { from, to } = withItsLine(editor.state.doc, range)
+      const { from, to } = withItsLines(editor.state.doc, range)
       step.delete(from, to)
     }
     editor.view.dispatch(step.setSelection(TextSelection.near(step.doc.resolve(range.from))).scrollIntoView())
     redraw()
     return { success: true }
   }
+
+  /** Where paragraphs are replaced, every line is one; else all stay in the one paragraph. */
+  const sliceFor = ({ id }: ChapterReviewFinding, text: string): Slice =>
+    overLines.has(id) ? sliceOfLines(editor.schema, text) : new Slice(pureTextFragment(editor.schema, text), 0, 0)
 
   const acceptedRangeOf = (finding: ChapterReviewFinding) =>
     locateReplacement(editor.state.doc, finding, placeOf(finding.id))
@@ -166,7 +173,7 @@ export function createReview({ editor, reviewedChapterId, onStatusChange }: Revi
     if (!finding || !range) return false
     finding.status = 'pending'
     const step = editor.state.tr.setMeta('addToHistory', false)
-    editor.view.dispatch(step.replaceWith(range.from, range.to, pureTextFragment(editor.schema, finding.sourceText)))
+    editor.view.dispatch(step.replace(range.from, range.to, sliceFor(finding, finding.sourceText)))
     redraw()
     return true
   }

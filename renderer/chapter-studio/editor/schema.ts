@@ -161,11 +161,17 @@ export function pureTextFragment(schema: Schema, text: string): Fragment {
 }
 
 /** One paragraph per line, of which the first and the last join the text around them. */
-export function sliceOfText(schema: Schema, given: string, marks: readonly Mark[] = []): Slice {
-  const text = given.replace(/\r\n?/g, '\n').replace(/(?<=\n)[^\S\n]+(?=\n)/g, '')
-  const lines = withoutParagraphGaps(withoutIndents(text)).split('\n')
-  const paragraphs = lines.map((line) => schema.node('paragraph', null, line ? schema.text(line, marks) : undefined))
+export function sliceOfLines(schema: Schema, text: string, marks: readonly Mark[] = []): Slice {
+  const paragraphs = text
+    .split('\n')
+    .map((line) => schema.node('paragraph', null, line ? schema.text(line, marks) : undefined))
   return new Slice(Fragment.from(paragraphs), 1, 1)
+}
+
+/** The same for a text from elsewhere, with its own indents and gaps. */
+export function sliceOfText(schema: Schema, given: string, marks?: readonly Mark[]): Slice {
+  const text = given.replace(/\r\n?/g, '\n').replace(/(?<=\n)[^\S\n]+(?=\n)/g, '')
+  return sliceOfLines(schema, withoutParagraphGaps(withoutIndents(text)), marks)
 }
 
 export function replaceSelectionByText(transaction: Transaction, text: string): Transaction {

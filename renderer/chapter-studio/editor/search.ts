@@ -1,4 +1,4 @@
-import { foldCase, searchForm } from '@shared/text/search'
+import { escapeRegExp, foldCase, normalizeQuery, searchForm } from '@shared/text/search'
 import { clamp } from '@shared/values'
 import { type Command, Extension } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
@@ -6,7 +6,7 @@ import type { Node } from '@tiptap/pm/model'
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { findOccurrences, mapRanges, type TextRange } from './ranges'
-import { textsOf, withPlainSpaces } from './review-anchors'
+import { placeOfPassage, textsOf, withPlainSpaces } from './review-anchors'
 
 declare module '@tiptap/core' {
   interface Commands<ReturnType> {
@@ -57,15 +57,11 @@ export function findMatches(doc: Node, term: string, caseSensitive: boolean): Te
   )
 }
 
-/** Where a text stands first, as a search box finds it. Any blank is like another. */
+/** Where a text stands first, as a search box finds it. It may run over several paragraphs. */
 export function findPassage(doc: Node, text: string): TextRange | undefined {
-  const comparable = (part: string) => searchForm(part).replace(/\s/g, ' ')
-  const sought = comparable(text)
-  for (const block of textsOf(doc).blocks) {
-    const offset = comparable(block.text).indexOf(sought)
-    if (offset >= 0) return { from: block.start + offset, to: block.start + offset + sought.length }
-  }
-  return undefined
+  const pieces = normalizeQuery(text).split(' ').map(escapeRegExp)
+  const match = new RegExp(pieces.join('\\s+')).exec(searchForm(textsOf(doc).whole))
+  return match ? placeOfPassage(doc, { from: match.index, to: match.index + match[0].length }) : undefined
 }
 
 function highlight(doc: Node, matches: TextRange[], currentIndex: number): DecorationSet {

@@ -41,6 +41,9 @@ test('what is derived anew takes the place of what was derived before, not of wh
   store.updateWorkflowDocument(volumeId, 'current_status', '写到第三十章')
   writeStage(store, 'story', { synopsis: '再改的梗概' }, { synopsis: '新梗概' })
   expect(status()).toMatch(/^写到第三十章\n\n## 反推故事梗概\n再改的梗概/)
+  store.updateWorkflowDocument(volumeId, 'current_status', `${status()}结局在船上`)
+  writeStage(store, 'story', { synopsis: '末稿' }, { synopsis: '再改的梗概' })
+  expect(status()).toBe('写到第三十章\n\n## 反推故事梗概\n末稿\n结局在船上')
 })
 
 test('what the author has deleted or renamed since stays so, and a tie by another name is the same one', async () => {

@@ -139,7 +139,14 @@ function documentsOf(id: FusionReverseStageId, payload: UnknownRecord): [key: Wo
   ]
 }
 
-/** A file in which others have written gets an entry more. */
+/** The text with other lines in the place of these, where they still stand. */
+function replaceLines(text: string, before: string, now: string): string | undefined {
+  const lines = `\n${text}\n`
+  if (!before || !lines.includes(`\n${before}\n`)) return undefined
+  return lines.replace(`\n${before}\n`, () => `\n${now}\n`).slice(1, -1)
+}
+
+/** What the stage has written before is replaced. A file in which only others have written gets an entry more. */
 function writeDocuments(
   store: AppStore,
   id: FusionReverseStageId,
@@ -150,9 +157,10 @@ function writeDocuments(
   const earlier = new Map(written && documentsOf(id, written))
   for (const [key, text] of documentsOf(id, payload)) {
     const held = volume?.workflowDocuments.find((document) => document.key === key)
-    const isFree = !held || isPlaceholderWorkflowDocument(held) || [earlier.get(key), ''].includes(held.content.trim())
-    if (isFree) store.updateWorkflowDocument(volume?.id ?? '', key, text)
-    else if (held.content !== text)
+    const present = held && !isPlaceholderWorkflowDocument(held) ? held.content : ''
+    const content = present.trim() ? replaceLines(present, earlier.get(key) ?? '', text) : text
+    if (content !== undefined) store.updateWorkflowDocument(volume?.id ?? '', key, content)
+    else if (present !== text)
       store.appendWorkflowDocumentEntry(volume?.id ?? '', key, `反推${REVERSE_STAGE_LABELS[id]}`, text)
   }
 }

@@ -34,11 +34,13 @@ function diagnosticBlocks(report: Report, one: ShortDramaReviewDiagnostic, names
     bullets([
       `状态：${labels.DIAGNOSTIC_STATUS_LABELS[status]}`,
       dismissal && `理由：${labels.DISMISS_REASON_LABELS[dismissal.reason] ?? dismissal.reason} ${dismissal.comment}`,
-      `涉及：${one.chapterTitles.join('、')}（${labels.specialtyLabel(one.specialtyId)}）`,
+      `涉及：${names(...one.chapterIds)}（${labels.specialtyLabel(one.specialtyId)}）`,
       one.rootCause !== one.explanation && `根源：${one.rootCause}`,
       one.impact !== one.explanation && `影响：${one.impact}`,
-      ...one.evidence.map(({ chapterTitle, evidence }) => `证据 · ${chapterTitle || '关联分集'}：“${evidence}”`),
-      ...one.repairTargets.map((to) => `修复 · ${to.chapterTitle}（${repairRoleLabel(to.role)}）：${to.purpose}`),
+      ...one.evidence.map(
+        ({ chapterId, evidence }) => `证据 · ${chapterId ? names(chapterId) : '关联分集'}：“${evidence}”`,
+      ),
+      ...one.repairTargets.map((to) => `修复 · ${names(to.chapterId)}（${repairRoleLabel(to.role)}）：${to.purpose}`),
       ...bundles.map(
         (bundle) => `修复包：${REPAIR_BUNDLE_STATUS_LABELS[bundle.status]}，${bundle.childFindingIds.length} 张子卡`,
       ),
@@ -53,7 +55,7 @@ function diagnosticBlocks(report: Report, one: ShortDramaReviewDiagnostic, names
 }
 
 const cardBlocks = (card: ShortDramaReviewFinding): Block[] => [
-  `**${card.title}**（${labels.cardLabel(card)}）`,
+  `**${card.title}**（${labels.cardLabel(card)}${card.status === 'stale' ? '，正文已改，无法定位' : ''}）`,
   card.explanation,
   bullets([
     card.sourceText && `原文：“${card.sourceText}”`,
@@ -74,9 +76,9 @@ function describeLostCards({ actionableFindingIdsByChapter: ids }: Report, held:
   return lost > 0 && `另有 ${lost} 张修改卡没有列出：它们所在的分集后来重新审阅过。`
 }
 
-function emotionBlocks({ emotionRhythm }: Report): Block[] {
+function emotionBlocks({ emotionRhythm }: Report, names: overview.EpisodeNames): Block[] {
   const rows = emotionRhythm?.ledger.map((one) => [
-    one.chapterTitle,
+    names(one.chapterId),
     labels.PHASE_LABELS[one.phase],
     `${one.intensity}/10`,
     `${one.rewardKind || '无明确回报'} · ${labels.REWARD_LABELS[one.rewardStrength]}`,
@@ -108,6 +110,7 @@ export function buildReadableReport(
   names: overview.EpisodeNames,
 ): string {
   const { scope, state, createdAt, retention } = report
+  const waitingCards = sessions.flatMap(({ findings }) => findings).filter(({ status }) => status === 'pending').length
   const episodes = overview.episodeRowsOf(report).map((row) => [names(row.chapterId), row.result, row.coverage])
   const audit = overview
     .auditGroupsOf(report)
@@ -121,7 +124,7 @@ export function buildReadableReport(
       `${labels.reviewTypeLabel(report)} · ${labels.SCOPE_LABELS[scope]} · ${labels.BATCH_STATE_LABELS[state]}`,
       `开始于 ${formatKnowledgeDateTime(createdAt)}`,
       overview.summaryLineOf(report),
-      `下一步：${overview.nextStepOf(report)}`,
+      `下一步：${overview.nextStepOf(report, waitingCards)}`,
     ]),
     ...section(
       '## 跨集问题',
@@ -136,7 +139,7 @@ export function buildReadableReport(
         sessions.flatMap(({ findings }) => findings),
       ),
     ]),
-    ...section('## 情绪节奏', emotionBlocks(report)),
+    ...section('## 情绪节奏', emotionBlocks(report, names)),
     ...section('## 各集结果', [table(['分集', '结果', '覆盖'], episodes)]),
     ...section('## 检查记录', checkBlocks(report)),
     ...section('## 未成卡的候选与运行记录', audit),

@@ -67,8 +67,9 @@ export function episodeRowsOf(report: Report) {
 export const diagnosticsOf = ({ diagnostics }: Report) =>
   diagnostics.toSorted((a, b) => SEVERITY_ORDER.indexOf(a.severity) - SEVERITY_ORDER.indexOf(b.severity))
 
-/** The one thing that the author should do now. */
-export function nextStepOf({ state, summary, diagnostics, creativeProposals }: Report): string {
+/** The one thing that the author should do now. `waitingCards` is absent while nobody knows how many are left. */
+export function nextStepOf(report: Report, waitingCards?: number): string {
+  const { state, summary, diagnostics, creativeProposals } = report
   const waiting = creativeProposals.filter(({ status }) => status === 'pending').length
   const open = diagnostics.filter(({ status }) => status === 'open').length
   if (waiting) return `${waiting} 个补设方案等你批准`
@@ -76,7 +77,8 @@ export function nextStepOf({ state, summary, diagnostics, creativeProposals }: R
   if (state === 'running') return '已审完的分集现在就可以处理'
   if (summary.incompleteCheckCount) return `还有 ${summary.incompleteCheckCount} 项检查没有完成`
   const hasCards = summary.actionableCount > 0 || diagnostics.some(({ status }) => status === 'converted')
-  return hasCards ? '到各集里处理修改卡' : '本轮没有留下要处理的问题'
+  if (!hasCards) return '本轮没有留下要处理的问题'
+  return waitingCards === 0 ? '没有待处理的修改卡了' : '到各集里处理修改卡'
 }
 
 export function summaryLineOf({ summary }: Report): string {

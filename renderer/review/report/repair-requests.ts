@@ -157,7 +157,7 @@ export async function convertDiagnosticTarget(
   )
   const cards = review.findings.flatMap((card): ShortDramaReviewFinding[] => {
     const passage = quotedPassage(draftText, card)
-    if (card.kind !== 'replace' || !passage || card.sourceText.includes('\n')) return []
+    if (card.kind !== 'replace' || !passage) return []
     const ids = { id: uniqueId('review-repair'), repairBundleId: bundle.id, originDiagnosticId: diagnostic.id }
     const { locationHint } = anchorsFor(draftText, passage.from, card.sourceText)
     return [{ ...card, ...ids, locationHint, status: 'pending', staleReason: undefined, origin: 'story-ai' }]

@@ -238,6 +238,7 @@ test('a fine storyboard is asked for batch by batch, and a fragment never replac
     `${units(9, 12)}\n${marker('complete')}`,
     firstOfTwelve,
     units(6, 9),
+    units(6, 9),
     `${units(5, 12)}\n${marker('complete')}`,
   )
   const text = await drama.split('fine-storyboard-v1')
@@ -273,7 +274,7 @@ const ANEW = { askToContinue: async () => false }
 
 test('a finished fine storyboard ends the checkpoints of earlier runs, and none is continued over later work', async () => {
   const whole = `${index(4)}\n\n${units(1, 4)}\n\n${marker('complete')}`
-  const broken = [firstOfTwelve, units(6, 9)]
+  const broken = [firstOfTwelve, units(6, 9), units(6, 9)]
   const drama = await startDrama(whole, ...broken, whole, ...broken, `${units(5, 12)}\n${marker('complete')}`)
   const { store } = drama
   const checkpoint = () => findFineStoryboardCheckpoint(store.chapterParallelDocuments, 'p1-c1')
@@ -502,10 +503,25 @@ test.each<[string, string[], string]>([
   ['fine-storyboard-v1', [units(1, 2)], '精细分镜稿已生成（自动完成 1 批），但模型没有说明是否写完，请核对结尾'],
   [
     'fine-storyboard-v1',
-    [`${index(12)}\n${units(1, 4)}\n${marker('complete')}`, units(6, 12)],
+    [`${index(12)}\n${units(1, 4)}\n${marker('complete')}`, units(6, 12), units(6, 12)],
     '精细分镜续批应从 B05 开始，实际从 B06 开始',
   ],
-  ['fine-storyboard-v1', [firstOfTwelve, `${units(5, 6)}\n${units(6, 7)}`], '精细分镜本批 B 段编号重复'],
+  [
+    'fine-storyboard-v1',
+    [firstOfTwelve, ...Array(2).fill(`${units(5, 5)}\n${units(5, 7)}`)],
+    '精细分镜本批 B 段编号重复',
+  ],
+  // What is missing, or there twice, is asked for anew.
+  [
+    'fine-storyboard-v1',
+    [`${index(9)}\n${units(1, 3)}\n${units(5, 9)}`, units(5, 9), `${units(4, 6)}\n${units(6, 9)}`, units(6, 9)],
+    '精细分镜稿已生成（自动完成 3 批）',
+  ],
+  [
+    'fenwei-fenjing',
+    [`${fenwei(1, 3)}\n未覆盖声音：0条`, `${fenwei(2, 3)}\n未覆盖声音：0条`],
+    '拆分稿已生成（自动完成 2 批）',
+  ],
   ['industrial-shotlist-seedance-v1', [shot(1, 2) + nextShot(4, 6), shot(3, 6)], '工业镜头表已生成（自动完成 2 批）'],
   ['industrial-shotlist-seedance-v1', [shot(1, 2) + nextShot(3, 4), shot(3, 5)], '工业镜头表已生成（自动完成 2 批）'],
   ['industrial-shotlist-seedance-v1', [shot(1, 2) + nextShot(3, 2)], '工业镜头表已生成（自动完成 1 批）'],
@@ -515,6 +531,8 @@ test.each<[string, string[], string]>([
   expect(drama.messages.at(-1)?.split('；', 1)[0]).toBe(message)
   const isWhole = drama.store.chapterParallelDocuments.map(({ content }) => !isIncompleteScriptSplitDocument(content))
   expect(isWhole.includes(true)).toBe(message.includes('已生成'))
+  const given = isWhole.includes(true) ? (drama.texts()[0]?.match(/^## (?:B|SL)\d+/gm) ?? []) : []
+  expect(given).toEqual([...new Set(given)].toSorted())
 })
 
 test('a run whose last batch fails is continued where it stood, unless the author wants something else', async () => {
@@ -551,7 +569,7 @@ test('parts that never fit together are not kept for ever', async () => {
   const first = shot(1, 2) + nextShot(3, 5)
   const last = (start: number) => `${shot(start, 5)}\n<!-- VQ_SHOTLIST status=complete -->`
   // The third unit is nowhere.
-  const drama = await startDrama(first, last(4), last(4), first, last(3))
+  const drama = await startDrama(first, ...Array(4).fill(last(4)), first, last(3))
   for (const _ of '12') expect(await drama.split('industrial-shotlist-seedance-v1')).toBeNull()
   expect((await drama.split('industrial-shotlist-seedance-v1'))?.match(/^## SL\d+/gm)).toHaveLength(5)
 })

@@ -1,6 +1,7 @@
 import type { ActivePanel } from '@renderer/store/places'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { UnitWords } from '@shared/projects/unit-words'
+import { collapseWhitespace } from '@shared/text/plain-text'
 import { excerptAround, searchForm } from '@shared/text/search'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
@@ -38,12 +39,10 @@ interface SearchSource {
 }
 
 /** Folded once, since every letter that is typed asks for all of them. */
-const foldTexts = ({ title, texts, ...hit }: Searched) => ({
-  hit: { ...hit, title },
-  texts,
-  foldedTitle: searchForm(title),
-  foldedTexts: texts.map(searchForm),
-})
+function foldTexts({ title, texts: written, ...hit }: Searched) {
+  const texts = written.map(collapseWhitespace)
+  return { hit: { ...hit, title }, texts, foldedTitle: searchForm(title), foldedTexts: texts.map(searchForm) }
+}
 
 /** Answers the hits of a normalized query. Groups without one are left out. */
 export function createProjectSearch({ workspace, words, chapterText }: SearchSource): (query: string) => SearchGroup[] {
@@ -68,7 +67,8 @@ export function createProjectSearch({ workspace, words, chapterText }: SearchSou
     }
   }
 
-  const { worldviewEntries, characters, sceneLocations, inspirationEntries, outlineItems, chapters } = workspace
+  const { worldviewEntries, characters, sceneLocations, propItems, inspirationEntries, outlineItems, chapters } =
+    workspace
   const names = new Map(characters.map(({ id, name }) => [id, name]))
   const groups = [
     group(
@@ -94,6 +94,16 @@ export function createProjectSearch({ workspace, words, chapterText }: SearchSou
         meta: type,
         title: name,
         texts: [description, visualDescription, type],
+      })),
+    ),
+    group(
+      'props',
+      '道具',
+      propItems.map(({ id, type, name, aliases, description, storyFunction, visualDescription, tags }) => ({
+        id,
+        meta: type,
+        title: name,
+        texts: [description, storyFunction, visualDescription, type, ...aliases, ...tags],
       })),
     ),
     group(

@@ -26,7 +26,7 @@ const BRIEFS: Record<IntegrationTopic, string> = {
   'adaptation-stages':
     '围绕已确认的 leadSelection，把所给章节依次分成四到五个首尾相接的阶段，章节太少就少分。以主人公的目标或处境发生不可逆变化处为界，不平均切分。每个阶段写清起止状态、具体目标、主要阻力、显露的性格与情感需求、关键转折、观众得到的兑现和引向下一阶段的钩子；protagonistEvents 按因果先后排列，evidenceRefs 每条写成“第N章：事实”。按戏剧分量把 targetEpisodeCount 集连续分完。有 focusStage 时只重新分析这一个阶段，章节与集数范围不变，从 previousStage 的结尾接起，能接到 nextStage 的开头；toneProfile 与 bookUnderstanding 填 null。',
   'adaptation-cards':
-    '全书理解与基调以 bookUnderstanding 和 toneProfile 为准。把已确认的 stages 拆成剧情卡，有 focusStage 时只拆该阶段，有 focusCard 时只重写这一张卡、章节范围不变，有 coverageGaps 时只为这些章节补卡；stageId 照抄阶段ID，不改写阶段。一张卡是连续几章里一个完整的因果单元：主人公想要什么、遇到什么阻力、作了什么选择、得到什么结果、处境如何改变、留下什么钩子。storyBeats 写可拍的动作，不写评语；participatingCharacterIds 填人物的名字。卡片按顺序覆盖阶段的章节，集数落在阶段范围内；与主人公没有因果关系的标 side-branch，并在 mergeCandidates 提示可并入哪张卡。',
+    '全书理解与基调以 bookUnderstanding 和 toneProfile 为准。把已确认的 stages 拆成剧情卡，有 focusStage 时只拆该阶段，有 focusCard 时只重写这一张卡、章节范围不变，有 coverageGaps 时只为这些章节补卡；stageId 照抄阶段ID，不改写阶段。一张卡是连续几章里一个完整的因果单元：主人公想要什么、遇到什么阻力、作了什么选择、得到什么结果、处境如何改变、留下什么钩子。storyBeats 写可拍的动作，不写评语，每条以出处开头，写成“原书第N章：”或“原书第N-M章：”，N 取 chapterNumber；participatingCharacterIds 填人物的名字。卡片按顺序覆盖阶段的章节，集数落在阶段范围内；与主人公没有因果关系的标 side-branch，并在 mergeCandidates 提示可并入哪张卡。',
   'adaptation-characters':
     '全书理解与基调以 bookUnderstanding 和 toneProfile 为准。依据已确认的 cards 写改编用的角色表，主人公在前，只收影响主线的人。写清身份地位、欲望与软肋、戏剧功能、对主人公的作用和参与的阶段；性别、年龄原文没有就留空。功能重复的配角在 mergeCandidates 提出合并，说明理由、做法与风险，mergeConfidence 取 0 到 1；只建议，不擅自合并。relationships 两端填本表的角色 id，写明关系如何变化，intensity 取 0 到 100。',
 }

@@ -14,9 +14,14 @@ const WHOLE = Number.POSITIVE_INFINITY
 const SHORTENED = [200, 120, 60]
 export const SHORTEST_SUMMARIES: SummaryLengths = { inFocus: 60, elsewhere: 60 }
 /** The whole summaries, or less of them in a book that is long for its model. */
-export const SUMMARY_LENGTHS: readonly SummaryLengths[] = [
-  ...[WHOLE, ...SHORTENED].map((elsewhere) => ({ inFocus: WHOLE, elsewhere })),
-  ...SHORTENED.map((length) => ({ inFocus: length, elsewhere: 60 })),
+export const SUMMARY_LENGTHS: readonly SummaryLengths[] = [WHOLE, ...SHORTENED].map((elsewhere) => ({
+  inFocus: WHOLE,
+  elsewhere,
+}))
+/** Then the titles of the others must do, where only some chapters are asked about. */
+export const FOCUSED_SUMMARY_LENGTHS: readonly SummaryLengths[] = [
+  ...SUMMARY_LENGTHS,
+  ...[WHOLE, ...SHORTENED].map((inFocus) => ({ inFocus, elsewhere: 0 })),
 ]
 
 /** The shortest summary with the title and number of its chapter. */

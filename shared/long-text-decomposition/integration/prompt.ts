@@ -19,7 +19,7 @@ import { evidenceById } from '../reading/quotes'
 import type { EntityRegistry, RegistryEntity } from '../registry/types'
 import { compactBrief, createContentWireIds } from '../registry/wire-ids'
 import { integrationSystem } from './briefs'
-import { SHORTEST_SUMMARIES, SUMMARY_LENGTHS, type SummaryLengths } from './capacity'
+import { FOCUSED_SUMMARY_LENGTHS, SHORTEST_SUMMARIES, SUMMARY_LENGTHS, type SummaryLengths } from './capacity'
 import { type Cast, createCast } from './cast'
 import { assetNotes, type Note, storyNotes } from './notes'
 import { type IntegrationTopic, isAssetTopic } from './topics'
@@ -152,7 +152,8 @@ export function buildIntegrationPrompt(request: IntegrationRequest): Integration
   const fitsWith = (count: number, lengths: SummaryLengths) =>
     fits({ system, user: withNotes(count, lengths).prompt.user + ' '.repeat(RETRY_RESERVE) })
   const least = Math.min(ranked.length, LEAST_NOTES)
-  const lengths = SUMMARY_LENGTHS.find((tried) => fitsWith(least, tried)) ?? SHORTEST_SUMMARIES
+  const allowed = focused.length > 0 ? FOCUSED_SUMMARY_LENGTHS : SUMMARY_LENGTHS
+  const lengths = allowed.find((tried) => fitsWith(least, tried)) ?? SHORTEST_SUMMARIES
   const count = largestFitting(ranked.length, (tried) => fitsWith(tried, lengths))
   return withNotes(count || 1, lengths)
 }

@@ -212,6 +212,26 @@ test.each<[string, AiTaskKind, string, object]>([
     { episodes: [{ episodeNumber: 21 }, { episodeNumber: 24 }] },
   ],
   [
+    'episodes under their names',
+    BATCH,
+    '{"第21集":{"标题":"归港","集纲":"甲"},"第24集":{"title":"离港","summary":"乙"}}',
+    {
+      episodes: [
+        { episodeNumber: 21, title: '归港' },
+        { episodeNumber: 24, title: '离港', summary: '乙' },
+      ],
+    },
+  ],
+  [
+    'episodes in a table, without a column for their numbers',
+    BATCH,
+    '# 第21-24集集纲\n| 集 | 剧情梗概 | 钩子 |\n|---|---|---|\n| 第24集：离港 | 甲<br>乙 | 丙 |\n\n【连续性账本】账',
+    {
+      episodes: [{ episodeNumber: 24, title: '第24集：离港', summary: '甲\n乙', endingHook: '丙' }],
+      continuityLedger: '账',
+    },
+  ],
+  [
     'a script that was cut, behind other members',
     SCRIPT,
     '{"script":{"title":"夜渡","screenplay":"△ 他说\\"走\\"，\\n她不走',

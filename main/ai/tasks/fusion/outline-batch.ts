@@ -4,7 +4,7 @@ import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { block, blocks, field, isOverseasMode, lines, numbered, withPreamble } from '@shared/ai/prompt-layout'
 import type { FusionEpisodeOutline } from '@shared/fusion/types'
 import { asList, finiteNumber, recordList, scalarText } from '@shared/values'
-import { parseHeadedEpisodes, readDialogueAnchor, readOutline } from './outline-reply'
+import { episodesIn, parseEpisodeRows, parseHeadedEpisodes, readDialogueAnchor, readOutline } from './outline-reply'
 import {
   continuityRule,
   evidenceRule,
@@ -128,13 +128,17 @@ function withAskedNumbers(episodes: FusionEpisodeOutline[], { context }: Input):
   return episodes.map((episode, at) => ({ ...episode, episodeNumber: asked[at] ?? episode.episodeNumber }))
 }
 
-/** Some models write the outlines below each other instead of as JSON. */
+/** Some models write the outlines below each other or as a table instead of as JSON. */
 function readReply(reply: string) {
-  const headed = parseHeadedEpisodes(reply)
-  if (headed.episodes.length > 0 && !reply.includes('{')) return headed
+  if (!reply.includes('{')) {
+    const read = [parseEpisodeRows, parseHeadedEpisodes].map((parse) => parse(reply))
+    const found = read.find(({ episodes }) => episodes.length > 0)
+    if (found) return found
+  }
+  const record = extractJsonObject(reply)
   return {
-    episodes: recordList(extractJsonList(reply, 'episodes')),
-    continuityLedger: scalarText(extractJsonObject(reply).continuityLedger),
+    episodes: episodesIn(record, recordList(extractJsonList(reply, 'episodes'))),
+    continuityLedger: scalarText(record.continuityLedger),
   }
 }
 

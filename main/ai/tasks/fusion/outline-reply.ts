@@ -6,8 +6,9 @@ import { readDocument } from '@shared/ai/manuscript'
 import { readInForm } from '@shared/ai/reply-form'
 import { unmarkedLine } from '@shared/ai/reply-values'
 import type { FusionEpisodeOutline } from '@shared/fusion/types'
+import { tableBlocks } from '@shared/storyboard/units/tables'
 import { firstClause, lastSentence } from '@shared/text/clauses'
-import { extractNumberedUnit } from '@shared/text/unit-numbers'
+import { extractNumberedUnit, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import {
   asList,
   asRecord,
@@ -54,6 +55,11 @@ const LABELLED_LINE = /^\s*([^:：]{1,20})[:：](.*)$/
 /** Of a heading the marks are gone by then. */
 const LABEL_ALONE = /^\s*(\S{2,12})\s*()$/
 const EPISODE_HEADING = /^(?:第\s*\d+\s*[集章]|(?:episode|chapter)\s*\d+)/i
+/** 第31集, 第三十一集：酸汤, episode_31, EP31, 31 */
+const EPISODE_NAME = new RegExp(
+  `^(?:第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*[集章]|(?:ep(?:isode)?|chapter)?[\\s_-]*\\d+$)`,
+  'i',
+)
 const LIST_MARK = /^\s*(?:[-*•]|\d+[.、)）]|[一二三四五六七八九十]+、)\s*/
 const LIST_ITEM = /^\s*(?:[-*•]\s|\d+[.、)）])/
 /** 林晚：走, 林晚｜走 or 原文｜林晚：走 */
@@ -185,6 +191,55 @@ export function parseHeadedEpisodes(given: string): { episodes: UnknownRecord[];
 
 const saysSomething = ({ title, conflict, summary }: UnknownRecord) =>
   [title, conflict, summary].some((text) => scalarText(text) !== '')
+
+const ENTRY_FORM = { episodeNumber: 0, ...FORM, wordTarget: '' }
+
+/** `name` stands before the outline, and may be all that tells its number or title. */
+function namedOutline(name: string, value: UnknownRecord): UnknownRecord {
+  const entry = readInForm(value, ENTRY_FORM)
+  if (!EPISODE_NAME.test(name)) return entry
+  const [number] = /\d+$/.exec(name) ?? [name]
+  return { episodeNumber: number, ...entry, title: scalarText(entry.title) || (number === name ? name : '') }
+}
+
+const hasSummary = ({ summary }: UnknownRecord) => scalarText(summary) !== ''
+
+const textOfCell = (cell: string) => unmarkedLine(cell.replace(/<br\s*\/?>/gi, '\n'))
+
+/** Outlines that are the rows of a table. */
+export function parseEpisodeRows(given: string): { episodes: UnknownRecord[]; continuityLedger: string } {
+  const reply = readDocument(given)
+  const tables = tableBlocks(reply)
+  const episodes = tables.flatMap(({ header, rows }) =>
+    rows.map((row) => {
+      const cells = row.map(textOfCell)
+      return namedOutline(
+        cells[0] ?? '',
+        Object.fromEntries(cells.map((cell, at) => [textOfCell(header[at] ?? ''), cell])),
+      )
+    }),
+  )
+  const { continuityLedger } = parseSectionedEpisode(reply.slice(tables.at(-1)?.end))
+  return { episodes: episodes.filter(hasSummary), continuityLedger }
+}
+
+/** Outlines under the names of their episodes: {"第31集": {…}, "第32集": {…}} */
+function keyedEpisodes(record: UnknownRecord): UnknownRecord[] {
+  const episodes = Object.entries(record)
+    .filter(([key]) => EPISODE_NAME.test(key))
+    .map(([key, value]) => namedOutline(key, isRecord(value) ? value : { summary: value }))
+    .filter(hasSummary)
+  const [inner, ...others] = Object.values(record).filter(isRecord)
+  return episodes.length === 0 && inner && others.length === 0 ? keyedEpisodes(inner) : episodes
+}
+
+/** Those of a list, each by its name, or the only one. */
+export function episodesIn(record: UnknownRecord, listed: readonly UnknownRecord[]): UnknownRecord[] {
+  // Its lines may be the only list of an outline that stands alone.
+  const outlines = listed.filter((entry) => saysSomething(entry) || entry.episodeNumber !== undefined)
+  const found = [outlines, listed.flatMap(keyedEpisodes), keyedEpisodes(record)]
+  return found.find((episodes) => episodes.length > 0) ?? [readInForm(record, ENTRY_FORM)].filter(hasSummary)
+}
 
 /** The outline within a record, around which 集纲 or 第3集 may stand. */
 function outlineIn(record: UnknownRecord): UnknownRecord {

@@ -16,7 +16,7 @@ import {
 } from '@shared/values'
 import { readScript } from '../text-reply'
 import { readDialogueAnchor } from './outline-reply'
-import { isFaithful, logPromptSize, projectRules, SPEAKER_RULE, skillsLine } from './wording'
+import { CHAPTER_NOTE, isFaithful, logPromptSize, projectRules, SPEAKER_RULE, skillsLine } from './wording'
 
 const TASK = 'short-drama-fusion-script'
 type Input = PromptInput<typeof TASK>
@@ -97,6 +97,7 @@ function buildPrompt(input: Input) {
         field('本集原书证据', listText(context.sourceEvidence)),
         field('本集可用原书台词', listText(context.sourceDialogueQuotes)),
         SPEAKER_RULE,
+        CHAPTER_NOTE,
         field('前后集连续性', listText(context.neighborEpisodes)),
         field('已应用正文连续性快照（比候选集纲更权威）', recordText(context.continuitySnapshot)),
         field('连续性账本', context.continuityLedger),

@@ -39,6 +39,8 @@ export const skillsLine = ({ skillsBlock }: PromptInput): string => field('项�
 
 export const isFaithful = ({ adaptationMode }: AiTaskContext): boolean => adaptationMode === 'faithful-adaptation'
 
+export const CHAPTER_NOTE = '素材里的“原书第N章”只注明出处，不写进集纲、章纲和正文。'
+
 /** The speaker of a quote is found by the colon before it. */
 export const SPEAKER_RULE = '可用原书台词的 speaker 截自引号前的文字，不一定是人名：是谁说的，以摘录为准。'
 
@@ -46,6 +48,7 @@ export const evidenceRule = (context: AiTaskContext): string =>
   lines(
     '原书证据是本次事实的最高依据：谁在场、谁先动手、谁知道什么，都以摘录为准；素材卡与摘录不一致时，信摘录。',
     SPEAKER_RULE,
+    CHAPTER_NOTE,
     '证据里没有、又必须补上的关键事件，在句末注明“（改编桥接）”，不要写成原书事实。',
     // Without this, an original story is told both to keep and to avoid the book's own lines.
     !isFaithful(context) &&

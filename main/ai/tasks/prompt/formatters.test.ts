@@ -1,4 +1,5 @@
 import { constraintsOnLine, formatProjectConstraints } from '@shared/ai/constraint-lines'
+import { noteWithin } from '@shared/ai/context-budget'
 import { withoutStandIns } from '@shared/workspace/stand-ins'
 import { expect, test } from 'vitest'
 import {
@@ -88,6 +89,8 @@ test('of long notes the newest part is told too, and what is left out is named',
   ])
   expect(told).toMatch(/- 钩子1：悬+\n(?:- 钩子\d+：悬{20}\n)+\n（中间约 \d+ 字没有列出）\n\n- 钩子/)
   expect(told).toMatch(/- 钩子900：悬+\n\n【设定】\n雾港$/)
+  const cutTwice = formatWorkflowDocuments([{ title: '伏笔悬念', content: noteWithin(hooks, 4000) }], 3000)
+  expect(Number(/中间约 (\d+) 字/.exec(cutTwice)?.[1])).toBeGreaterThan(hooks.length - 3200)
 })
 
 test('every locked constraint is told, however many there are, and a long one costs no other', () => {

@@ -276,7 +276,7 @@ describe('a range', () => {
   })
 
   test('episodes named by title, number or range, terms with their labels and quotations with other marks are found', async () => {
-    const texts = ['林晚：“过江。”', '船夫：“灯呢？”', '“灯在你手里。”']
+    const texts = ['林晚：“过江。”', '船夫：“灯呢？”', '“灯在你手里。”\n沈砚：“是。”']
     const episodes = texts.map((content, index) => ({
       chapterId: `id-${index}`,
       title: `第${index + 1}集 夜渡`,
@@ -284,7 +284,7 @@ describe('a range', () => {
     }))
     const causalRepair = {
       eventChapterId: '第三集',
-      eventEvidence: '"灯在你手里."',
+      eventEvidence: '"灯在你手里."\n\n沈砚:"是."',
       missingLinks: ['trigger（为何是此刻）'],
       repairTargets: [{ ...target(1, '前置铺垫', '林晚:「过江。」'), chapterId: 1 }],
     }

@@ -54,8 +54,15 @@ it.each([
 
 it('numbers evidence, too', () => {
   const { toNumbers } = chapterPositions(buildAdaptationChapterIndex(chapters(101, 112)))
-  const answered = { evidenceRefs: ['第2章：拒婚'], sourceRefs: [{ chapterNumber: 12 }], firstAppearanceChapter: 0 }
+  const storyBeats = ['原书第3章：拒婚', '原书第4-5章：出走，第6章的信没有寄出']
+  const answered = {
+    storyBeats,
+    evidenceRefs: ['第2章：拒婚'],
+    sourceRefs: [{ chapterNumber: 12 }],
+    firstAppearanceChapter: 0,
+  }
   expect(toNumbers(answered)).toEqual({
+    storyBeats: ['原书第103章：拒婚', '原书第104-105章：出走，第6章的信没有寄出'],
     evidenceRefs: ['第102章：拒婚'],
     sourceRefs: [{ chapterNumber: 112 }],
     firstAppearanceChapter: 0,

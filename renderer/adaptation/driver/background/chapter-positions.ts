@@ -11,7 +11,8 @@ interface SourceRange {
 
 const VOLUME_HEADING = /^\s*(?:#{1,6}\s*)?第[^章节回]{1,12}[卷部]/
 const CHAPTER_HEADING = new RegExp(`第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*[章节節回话話]`)
-const CHAPTER_MENTION = /^第(\d+)章/
+/** What an event begins with: 第3章, 原书第3-5章 */
+const CHAPTER_MENTION = /^(?:原书)?第\s*\d+(?:\s*章?\s*[-–—~～至到]\s*第?\s*\d+)?\s*章/
 const SINGLE_NUMBERS = ['chapterNumber', 'firstAppearanceChapter', 'lastAppearanceChapter']
 
 /** 第二卷 第一章 heads a chapter. */
@@ -60,7 +61,9 @@ export function chapterPositions(chapters: readonly AdaptationChapter[]) {
   function toNumbers(value: unknown): unknown {
     if (Array.isArray(value)) return value.map(toNumbers)
     if (typeof value === 'string')
-      return value.replace(CHAPTER_MENTION, (_, position) => `第${numberAt(Number(position))}章`)
+      return value.replace(CHAPTER_MENTION, (mention) =>
+        mention.replace(/\d+/g, (position) => `${numberAt(Number(position))}`),
+      )
     if (!isRecord(value)) return value
     const members = Object.entries(value).map(([key, member]) => {
       const position = SINGLE_NUMBERS.includes(key) ? finiteNumber(member) : undefined

@@ -1,6 +1,11 @@
 // The three kinds of document that a skill delivers in batches, each with its units and its words for them.
 
-import { fenweiContentFrom, fenweiSegmentId, inspectFenweiResumableBatch } from '@shared/storyboard/fenwei-batches'
+import {
+  fenweiContentBefore,
+  fenweiContentFrom,
+  fenweiSegmentId,
+  inspectFenweiResumableBatch,
+} from '@shared/storyboard/fenwei-batches'
 import type { ScriptSplitPhaseContext } from '@shared/storyboard/split-context'
 import {
   buildFenweiBatchCheckpoint,
@@ -13,10 +18,12 @@ import {
   stripShotlistCheckpointNotice,
 } from '@shared/storyboard/split-notices'
 import {
+  fineStoryboardBefore,
   fineStoryboardFrom,
   fineStoryboardUnitId,
   inspectFineStoryboardBatch,
   inspectShotlistBatch,
+  shotlistBefore,
   shotlistFrom,
   shotlistUnitId,
   type UnitBatchInspection,
@@ -49,6 +56,8 @@ export interface BatchKind {
   read(text: string): BatchReading
   /** What begins with that unit. */
   contentFrom(content: string, number: number): string
+  /** What stands before the unit at that place. */
+  contentBefore(content: string, at: number): string
   checkpointOf(text: string, batchCount: number, lastUnitId: string): string
   /** The finished document, and what is to be said of it. Where nothing tells its end, more may be missing. */
   closed(text: string, isFinished: boolean): string
@@ -91,6 +100,7 @@ export const BATCH_KINDS: Record<BatchKindName, BatchKind> = {
       }
     },
     contentFrom: fenweiContentFrom,
+    contentBefore: fenweiContentBefore,
     checkpointOf: buildFenweiBatchCheckpoint,
     closed(text, isFinished) {
       const { hasFinalBatchDeclaration, hasZeroSoundCoverage } = inspectFenweiResumableBatch(text)
@@ -115,6 +125,7 @@ export const BATCH_KINDS: Record<BatchKindName, BatchKind> = {
     named: (number) => ` ${fineStoryboardUnitId(number)}`,
     read: (text) => unitReading(inspectFineStoryboardBatch(text)),
     contentFrom: fineStoryboardFrom,
+    contentBefore: fineStoryboardBefore,
     checkpointOf: (text, _batchCount, lastUnitId) => buildFineStoryboardCheckpoint(text, lastUnitId),
     closed: (text, isFinished) =>
       joinSections(
@@ -138,6 +149,7 @@ export const BATCH_KINDS: Record<BatchKindName, BatchKind> = {
     named: (number) => ` ${shotlistUnitId(number)}`,
     read: (text) => unitReading(inspectShotlistBatch(text)),
     contentFrom: shotlistFrom,
+    contentBefore: shotlistBefore,
     checkpointOf: (text, _batchCount, lastUnitId) => buildShotlistCheckpoint(text, lastUnitId),
     closed: (text, isFinished) =>
       joinSections(

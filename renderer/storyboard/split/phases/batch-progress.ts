@@ -11,17 +11,22 @@ export function withoutSeen(kind: BatchKind, reading: BatchReading, seen: readon
   return { ...reading, numbers: reading.numbers.slice(from), content: kind.contentFrom(reading.content, first) }
 }
 
-/** Throws a message for the user unless the batch goes on where the document stands. */
-export function assertBatchProgress(
-  { name, unit, noUnit, idOf, named }: BatchKind,
-  { numbers }: BatchReading,
-  seen: readonly number[],
-): void {
+/** The units that go on from the document without a gap. What stands behind one, or is there twice, is asked for anew. */
+export function upToGap(kind: BatchKind, reading: BatchReading, seen: readonly number[]): BatchReading {
+  const { numbers, content } = reading
+  const isInPlace = (number: number, at: number) =>
+    number === seen.length + 1 + at && numbers.lastIndexOf(number) === at
+  const gap = numbers.findIndex((number, at) => !isInPlace(number, at))
+  if (gap < 0) return reading
+  const before = { numbers: numbers.slice(0, gap), content: kind.contentBefore(content, gap) }
+  return { ...reading, ...before, continues: true, isFinal: false }
+}
+
+/** Why nothing in the batch goes on from the document, for the user. */
+export function describeUnusable({ name, unit, noUnit, idOf, named }: BatchKind, numbers: number[], seen: number[]) {
   const [first] = numbers
-  const next = seen.length + 1
-  if (first === undefined) throw new Error(`${name}续批没有输出${noUnit}`)
-  if (new Set(numbers).size < numbers.length) throw new Error(`${name}本批${unit}编号重复`)
-  if (seen.includes(first)) throw new Error(`${name}续批重复输出了${named(first)}`)
-  if (first !== next) throw new Error(`${name}续批应从${named(next)} 开始，实际从 ${idOf(first)} 开始`)
-  if (numbers.some((number, position) => number !== first + position)) throw new Error(`${name}本批${unit}编号不连续`)
+  if (first === undefined) return `${name}续批没有输出${noUnit}`
+  if (seen.includes(first)) return `${name}续批重复输出了${named(first)}`
+  if (first === seen.length + 1) return `${name}本批${unit}编号重复`
+  return `${name}续批应从${named(seen.length + 1)} 开始，实际从 ${idOf(first)} 开始`
 }

@@ -4,8 +4,10 @@ import { readFineStoryboardCheckpoint } from '@shared/storyboard/fine-checkpoint
 import type { SplitAuthor } from '@shared/storyboard/split-document'
 import { joinSections } from '@shared/storyboard/split-notices'
 import { STAGED_PROFILES } from '@shared/storyboard/split-profiles'
+import type { SplitAnswer } from '../documents'
+import { SCRIPT_SPLIT_PHASE_MAX_ATTEMPTS } from '../requests'
 import { BATCH_KINDS, type BatchKindName, type BatchReading } from './batch-kinds'
-import { assertBatchProgress, unitCountOf, withoutSeen } from './batch-progress'
+import { describeUnusable, unitCountOf, upToGap, withoutSeen } from './batch-progress'
 import { doneWord, type SplitPhases } from './types'
 
 /** Ends a skill that always announces one more batch. */
@@ -26,7 +28,8 @@ interface Progress {
 const isWhole = ({ unitCount, seen }: Progress) => unitCount > 0 && seen.length >= unitCount
 
 function resume(checkpoint: ChapterParallelDocument, modelKey: string): Progress {
-  const last = BATCH_KINDS.fine.read(readFineStoryboardCheckpoint(checkpoint.content))
+  const { fine } = BATCH_KINDS
+  const last = upToGap(fine, fine.read(readFineStoryboardCheckpoint(checkpoint.content)), [])
   if (last.numbers.length === 0) throw new Error('精细分镜检查点没有可识别的 B 段，无法续接。')
   return {
     text: last.content,
@@ -44,24 +47,39 @@ export async function runBatches(run: SplitPhases, kindName: BatchKindName): Pro
   const staged = { scriptSplitMode: 'skill-staged', scriptSplitExecutionProfile: profile } as const
   const { documents, message } = run
 
+  /** Those of its units that go on from the document. What else it holds is kept until all is there. */
+  async function take(answer: SplitAnswer, seen: number[]): Promise<BatchReading> {
+    const given = withoutSeen(kind, kind.read(answer.output), seen)
+    const taken = upToGap(kind, given, seen)
+    if (taken !== given) await documents.saveReceived(answer.output, answer)
+    return taken
+  }
+
   async function begin(): Promise<Progress> {
     const context = { ...staged, ...kind.firstContext, scriptSplitPhase: first }
     const answer = await run.ask({ label: 'Skill 第一段', modelKey: run.modelKey, context })
-    const last = kind.read(answer.output)
-    assertBatchProgress(kind, last, [])
+    const last = await take(answer, [])
+    if (last.numbers.length === 0) throw new Error(describeUnusable(kind, kind.read(answer.output).numbers, []))
     return { text: last.content, author: answer, last, seen: last.numbers, unitCount: unitCountOf(last), count: 1 }
   }
 
-  async function continueFrom({ text, author, seen, unitCount, count }: Progress, label: string) {
+  async function continueFrom(progress: Progress, label: string, attempt = 1): Promise<Progress> {
+    const { text, author, seen, unitCount, count } = progress
     const context = {
       ...staged,
       ...kind.contextOf(count + 1, seen.length + 1, seen.map(kind.idOf)),
       scriptSplitPhase: later,
       scriptSplitPriorOutput: text,
     }
-    const answer = await run.ask({ label, modelKey: author.modelKey, context })
-    const last = withoutSeen(kind, kind.read(answer.output), seen)
-    assertBatchProgress(kind, last, seen)
+    const answer = await run.ask({ label, modelKey: author.modelKey, context, attempt })
+    const last = await take(answer, seen)
+    if (last.numbers.length === 0) {
+      const { numbers } = kind.read(answer.output)
+      const reason = describeUnusable(kind, numbers, seen)
+      if (numbers.length === 0 || attempt === SCRIPT_SPLIT_PHASE_MAX_ATTEMPTS) throw new Error(reason)
+      message?.warning(`${reason}，正在使用同一线路再请求一次。`)
+      return continueFrom(progress, label, attempt + 1)
+    }
     return {
       text: joinSections(text, last.content),
       author: answer,

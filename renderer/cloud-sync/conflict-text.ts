@@ -18,10 +18,9 @@ const BESIDE_THE_TEXT: Record<string, [label: string, shown: (value: string) => 
 /** What one side of a conflict says, to be read and compared. */
 export function canonicalConflictPayloadText(conflict: ChapterConflict, side: 'local' | 'remote'): string {
   if (conflict[`${side}Deleted`]) return side === 'local' ? '本机已删除这份正文' : '团队云已删除这份正文'
-  const payload = conflict[`${side}Payload`]
-  const content = trimmedText(asRecord(payload).content)
-  const text = content ? getPlainTextFromEditorContent(content) : JSON.stringify(payload ?? null, null, 2)
-  if (!content || conflict.localDeleted || conflict.remoteDeleted) return text
+  const content = trimmedText(asRecord(conflict[`${side}Payload`]).content)
+  const text = getPlainTextFromEditorContent(content) || '（正文为空）'
+  if (conflict.localDeleted || conflict.remoteDeleted) return text
   const [local, remote] = [conflict.localPayload, conflict.remotePayload].map(asRecord)
   const others = Object.entries(BESIDE_THE_TEXT).flatMap(([field, [label, shown]]) => {
     const sides = { local: shown(asText(local?.[field])), remote: shown(asText(remote?.[field])) }

@@ -1,0 +1,29 @@
+import type { ShortDramaReviewBatchReport } from '@shared/review/types'
+import { computed, reactive, watch } from 'vue'
+import { useChapterReview } from '../use-chapter-review'
+
+/** The cards of a report that wait for the author, by episode. The total is not known before all reviews are read. */
+export function useWaitingCards(report: () => ShortDramaReviewBatchReport) {
+  const review = useChapterReview()
+  const byChapter = reactive(new Map<string, number>())
+
+  // Only the reviews that the report has got new cards for are read again.
+  watch(
+    () => report().actionableFindingIdsByChapter,
+    async (now, before) => {
+      const changed = Object.keys(now).filter((id) => now[id]?.length !== before?.[id]?.length)
+      for (const [chapterId, count] of await review.openCardsOf(changed)) byChapter.set(chapterId, count)
+    },
+    { immediate: true },
+  )
+  watch(
+    () => review.session,
+    (session) => session && byChapter.set(session.chapterId, review.pending),
+  )
+
+  const total = computed(() => {
+    const counts = Object.keys(report().actionableFindingIdsByChapter).map((id) => byChapter.get(id))
+    return counts.reduce((sum, count) => (sum === undefined || count === undefined ? undefined : sum + count), 0)
+  })
+  return { byChapter, total }
+}
