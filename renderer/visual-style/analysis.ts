@@ -4,7 +4,7 @@ import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { accountResets } from '@renderer/store/account-resets'
 import { createKeptList } from '@renderer/store/kept-list'
-import { asText, errorMessage, trimmedText } from '@shared/values'
+import { asText, errorMessage, trimmedList, trimmedText } from '@shared/values'
 import { applyVisualStyleAnalysis } from '@shared/visual-style/analysis'
 import { normalizeVisualStyleProfile } from '@shared/visual-style/normalize-profile'
 import {
@@ -15,7 +15,7 @@ import {
 import { CUSTOM_VISUAL_STYLE_PRESET_ID, type VisualStyleProfile } from '@shared/visual-style/types'
 import { useMessage } from 'naive-ui'
 import { computed, ref, shallowRef, watch } from 'vue'
-import { changedTexts, profileTexts, textsWrittenSince } from './profile-texts'
+import { changedTexts, profileTexts, textsLeftOut, textsWrittenSince } from './profile-texts'
 import { NO_PROJECT } from './wording'
 
 export interface AnalysisDraft {
@@ -25,6 +25,8 @@ export interface AnalysisDraft {
   /** The project's, as the analysis began with it. */
   before: VisualStyleProfile
   modelLabel: string
+  /** The labels of what the model has not written, and what therefore stays. */
+  leftOut: string[]
 }
 
 const taskKeyOf = (projectId: string) => `visual-style-analysis:${projectId}`
@@ -35,7 +37,13 @@ const keptDrafts = createKeptList('plotvane:unsaved-style-analyses', (stored): A
   if (!profile) return undefined
   // One of an earlier version does not say: there, whatever differs may be the author's.
   const before = normalizeVisualStyleProfile(stored.before) ?? profile
-  return { id: asText(stored.id), profile, before, modelLabel: asText(stored.modelLabel) }
+  return {
+    id: asText(stored.id),
+    profile,
+    before,
+    modelLabel: asText(stored.modelLabel),
+    leftOut: trimmedList(stored.leftOut),
+  }
 })
 const drafts = shallowRef<readonly AnalysisDraft[]>()
 const isDraftShown = ref(false)
@@ -95,7 +103,13 @@ export function useStyleAnalysis() {
     )
     if (!answer.success) throw new Error(answer.error || '视觉圣经分析失败')
     const profile = applyVisualStyleAnalysis(current, answer.analysis, styleConstraint)
-    return { id, profile, before: current, modelLabel: answer.modelLabel || answer.model || 'GPT 多图视觉模型' }
+    return {
+      id,
+      profile,
+      before: current,
+      modelLabel: answer.modelLabel || answer.model || 'GPT 多图视觉模型',
+      leftOut: textsLeftOut(answer.analysis),
+    }
   }
 
   async function analyzeCustomVisualStyle(): Promise<void> {

@@ -1,6 +1,6 @@
 // The texts of a profile, as the dialogs show them.
 import type { VisualStyleTextEdits } from '@shared/visual-style/profile-changes'
-import type { VisualStyleProfile, VisualStyleScope } from '@shared/visual-style/types'
+import type { VisualStyleAnalysis, VisualStyleProfile, VisualStyleScope } from '@shared/visual-style/types'
 
 export interface ProfileText {
   label: string
@@ -24,7 +24,7 @@ const CHARACTER_LABELS = [
   ['costume', '服装'],
 ] as const
 
-export function profileTexts(profile: VisualStyleProfile): ProfileText[] {
+export function profileTexts(profile: VisualStyleProfile | VisualStyleAnalysis): ProfileText[] {
   const own = (
     field: 'sharedPrompt' | 'negativePrompt' | 'propPrompt',
     label: string,
@@ -56,6 +56,12 @@ export function profileTexts(profile: VisualStyleProfile): ProfileText[] {
     own('propPrompt', '道具风格', ['prop']),
     own('negativePrompt', '负面约束', ['scene', 'prop']),
   ]
+}
+
+/** What a model has not written, by its labels. */
+export function textsLeftOut(analysis: VisualStyleAnalysis): string[] {
+  const blank = profileTexts(analysis).filter(({ text }) => !text)
+  return [...blank.map(({ label }) => label), ...(analysis.palettePrompt ? [] : ['11色色卡方案'])]
 }
 
 /** What the author has changed of the texts that the form opened with. Others may have been written elsewhere since. */

@@ -78,9 +78,10 @@ export function adoptAnalyzedVisualStyle(
   analyzed: VisualStyleProfile,
   latest: VisualStyleProfile | null,
 ): VisualStyleProfile {
-  const { scene, characterCanvasStyle, references } = latest ?? analyzed
+  const { scene, characterCanvasStyle, references, projectPalette } = latest ?? analyzed
   return {
     ...analyzed,
+    projectPalette: analyzed.projectPalette ?? projectPalette,
     styleConstraint: trimmedText(analyzed.styleConstraint, MAX_STYLE_CONSTRAINT_LENGTH),
     scene: { ...analyzed.scene, artDirection: scene.artDirection },
     characterCanvasStyle,
