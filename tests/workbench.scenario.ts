@@ -223,7 +223,7 @@ test('the AI adds to the outline of the project that asked, can be stopped, and 
   page = studio.page
   await openPanel(studio, '雾港来信', '大纲')
   await row(page, '铜铃').waitFor()
-  expect(await outlineTitles(page)).toEqual(['守灯人', '退潮', '船骸', '铜铃'])
+  expect(await outlineTitles(page)).toEqual(['第2章：守灯人', '第3章：退潮', '第4章：船骸', '第5章：铜铃'])
   await button(page, '开书资料').click()
   await page.getByRole('region', { name: '伏笔悬念' }).getByText('船骸：船骸之争').waitFor()
 
