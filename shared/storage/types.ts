@@ -4,6 +4,8 @@ export const WHOLE_STORAGE_CLEANUPS = [
   'database',
   'deleted-projects',
   'deleted-pictures',
+  'removed-cards',
+  'ended-jobs',
 ] as const
 
 export type WholeStorageCleanup = (typeof WHOLE_STORAGE_CLEANUPS)[number]
@@ -47,6 +49,10 @@ export interface StorageOverview {
   deletedProjectBytes: number
   /** Of pictures that were deleted and that nothing shows any more. Backups may hold them too. */
   deletedPictureBytes: number
+  /** Of what canvas cards have made that were removed long ago. Backups may hold it too. */
+  removedCardBytes: number
+  /** Of long-text jobs that ended long ago, roughly. */
+  endedJobBytes: number
   partitions: string[]
   warnings: string[]
 }
