@@ -12,13 +12,13 @@ import {
   type SqliteDatabase,
 } from '@main/support/sqlite'
 import { LONG_TEXT_DATABASE_NAME } from '@shared/long-text-decomposition/vocabulary'
-import type { StorageCleanupResult } from '@shared/storage/types'
+import { DAYS_BEFORE_CLEANUP, type StorageCleanupResult } from '@shared/storage/types'
 import { errorMessage } from '@shared/values'
 import { readCheckedDatabase } from './checks'
 import { assertRoomToCompact, compactDatabase } from './compact'
 import type { Inventory } from './inventory'
 
-const KEPT_MS = 30 * 24 * 60 * 60 * 1000
+const KEPT_MS = DAYS_BEFORE_CLEANUP * 24 * 60 * 60 * 1000
 const JOBS_KEY = `data/${LONG_TEXT_DATABASE_NAME}`
 
 /** The adaptations that have yet to take over the result of a job. */
@@ -93,7 +93,7 @@ export async function cleanEndedJobs(root: string): Promise<StorageCleanupResult
       const remove = db.prepare('DELETE FROM ltd_sources WHERE id = ?')
       for (const id of readEnded(root, db)) remove.run(id)
     })
-    // What the file's own size tells is measured next.
+    // What is freed is told by the size of the file itself.
     await emptyWriteAheadLog(db)
   } finally {
     db.close()

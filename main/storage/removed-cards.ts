@@ -10,13 +10,14 @@ import { inTransaction, openDatabase, type SqliteDatabase } from '@main/support/
 import { safeCanvasPath } from '@shared/canvas/local-media'
 import { stableVqCanvasSessionPartition } from '@shared/canvas/scope-storage'
 import { isProjectId } from '@shared/projects/id'
+import { DAYS_BEFORE_CLEANUP } from '@shared/storage/types'
 import { asRecord, asText, errorMessage, groupBy, isRecord, parseJson, recordList } from '@shared/values'
 import { readCheckedDatabase } from './checks'
 import { filesAt, foldersIn, type Inventory, type StorageInventoryFile } from './inventory'
 import { createNameSearch, PICTURE_EXTENSIONS } from './named-files'
 import { removeFiles } from './remove-files'
 
-const KEPT_MS = 30 * 24 * 60 * 60 * 1000
+const KEPT_MS = DAYS_BEFORE_CLEANUP * 24 * 60 * 60 * 1000
 const LIBRARY_DATABASE = 'workflows.db'
 const BOARD_TABLES = ['workflows', 'workflow_recovery_points']
 const BOARD_COLUMNS = ['folder_id', 'content', 'outputs', 'updated_at']

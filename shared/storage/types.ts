@@ -8,6 +8,9 @@ export const WHOLE_STORAGE_CLEANUPS = [
   'ended-jobs',
 ] as const
 
+/** Removed cards and ended jobs are not offered for a clean-up any sooner. */
+export const DAYS_BEFORE_CLEANUP = 30
+
 export type WholeStorageCleanup = (typeof WHOLE_STORAGE_CLEANUPS)[number]
 
 export type StorageCleanupRequest = { kind: WholeStorageCleanup } | { kind: 'project-cache'; projectId: string }
