@@ -183,7 +183,6 @@ export function wireServices(host: Host): WiredServices {
   const skills = startSkills(host, workspace.ensureWorkspaceDb, cloud)
 
   const chapterToolGroups = startChapterAssistant({ channels: host.channels, workspace, assertTeamTextWritable })
-  registerHumanizeChannel(host.channels, cloud.duskmereCloudFetch)
   const screenplayArtifacts = startReviewStore(host.channels, workspace.ensureWorkspaceDb)
   registerStoryboardEmotionChannels(host.channels, workspace.ensureWorkspaceDb)
 
@@ -236,6 +235,7 @@ export function wireServices(host: Host): WiredServices {
     abort: ai.forceCloseAiBackgroundForQuit,
     stop: aiLog.settled,
   })
+  registerHumanizeChannel(host.channels, cloud.duskmereCloudFetch, ai)
 
   const assets = createAssetService({
     ...host,

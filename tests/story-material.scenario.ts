@@ -121,14 +121,14 @@ test('ideas come in packs and by hand, and a thread opens again when its closing
   expect(studio.pageErrors).toEqual([])
 })
 
-test('the search finds a word in a chapter that has not been opened', async () => {
+test('the search finds a passage in a chapter that has not been opened', async () => {
   const chapters = Array.from({ length: 60 }, (_, index) =>
     aChapter({
       id: `c${index + 1}`,
       title: `第${index + 1}章`,
       content:
         `<p>潮声不断。</p>`.repeat(index === 36 ? 80 : 1) +
-        (index === 36 ? '<p>他捡到<strong>鲛</strong>珠。</p>' : ''),
+        (index === 36 ? '<p>他捡到<strong>鲛</strong>珠。</p><p>潮停了。</p>' : ''),
     }),
   )
   const worldviewEntries = [{ id: 'w1', type: '法则', title: '灯禁', content: '入夜不得点灯。' }]
@@ -140,18 +140,19 @@ test('the search finds a word in a chapter that has not been opened', async () =
   const box = field(page, '搜索项目内容')
   await openPanel(studio, '雾港来信', '大纲')
 
-  await box.fill('鲛珠')
+  const passage = '鲛珠。 潮停了'
+  await box.fill(passage)
   await box.press('Enter')
-  await shows(page, '“鲛珠”的搜索结果')
+  await shows(page, `“${passage}”的搜索结果`)
   await shows(page, '1 条命中结果')
   await page.getByRole('button', { name: '第37章' }).click()
   const selected = () =>
     page.evaluate(() => {
       const selection = getSelection()
       const top = selection?.rangeCount ? selection.getRangeAt(0).getBoundingClientRect().top : -1
-      return { text: String(selection), isInView: top > 0 && top < innerHeight }
+      return { text: String(selection).replace(/\s+/g, ' '), isInView: top > 0 && top < innerHeight }
     })
-  await expect.poll(selected).toEqual({ text: '鲛珠', isInView: true })
+  await expect.poll(selected).toEqual({ text: passage, isInView: true })
   await button(page, '返回工作台').click()
 
   await box.fill('无处可寻')

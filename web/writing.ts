@@ -1,3 +1,4 @@
+import { isServedHere } from '@renderer/platform/own-machine'
 import { chapterFieldsOf } from '@shared/mutations/apply'
 import type { ChapterMutation, WorkspaceMutation, WorkspaceMutationReceipt } from '@shared/mutations/types'
 import { asRecord, asText, finiteNumber, isRecord } from '@shared/values'
@@ -10,12 +11,15 @@ import type { WebContext } from './core/context'
 import type { DraftIdentity } from './core/identity'
 import { createChapterReads } from './drafts/chapter-reads'
 import { createLocalDrafts, hasText } from './drafts/local-drafts'
+import { isPutAside, notePutAside } from './drafts/put-aside'
 import { isRevision } from './drafts/records'
 import { createDraftRestoring } from './drafts/restoring'
 import { stageRecords } from './drafts/unsaved-records'
 import { createWorkspaceLoading, WORKSPACE } from './loading'
 import type { MembersOf } from './members'
 import { createRealtimeMembers } from './realtime/members'
+import type { WebResult } from './transport/http-error'
+import { LostConnectionError } from './transport/lost-connection'
 
 function isReceipt(value: unknown): value is WorkspaceMutationReceipt {
   if (!isRecord(value) || !isRevision(value.durableSequence)) return false
@@ -39,8 +43,19 @@ export function createWritingMembers(context: WebContext): MembersOf<'writing'> 
   /** The draft is the safety copy, the backend is the save: a full browser must not keep the text from it. */
   async function stage(identity: DraftIdentity | undefined, mutations: WorkspaceMutation[]): Promise<void> {
     const writes = await Promise.allSettled(mutations.map((entry) => drafts.stageChapterMutation(identity, entry)))
+    for (const [index, { status }] of writes.entries()) notePutAside(mutations[index]!.entityId, status === 'fulfilled')
     const fault = writes.find(({ status }) => status === 'rejected')
     if (fault) console.error('[web] chapter drafts cannot be written:', fault)
+  }
+
+  /** While the studio is stopped, its author has to know whether he may close the page. */
+  function unsaved(answer: WebResult & { ok: false }) {
+    const { error, ...failed } = failure(answer)
+    if (!isServedHere() || !(answer.error.details instanceof LostConnectionError)) return { ...failed, error }
+    const place = isPutAside()
+      ? '还没保存的内容已放在这个浏览器里，启动后会接着保存'
+      : '还没保存的内容放不进这个浏览器，启动之前请不要关闭或刷新这一页'
+    return { ...failed, error: `${error}。${place}` }
   }
 
   /** A draft that is never looked at again would hide what is written elsewhere from now on. */
@@ -81,10 +96,11 @@ export function createWritingMembers(context: WebContext): MembersOf<'writing'> 
     const body = asRecord(dataOf(answer.data))
     const fallback = (body.fallbackToSnapshot ?? data.fallbackToSnapshot) === true && { fallbackToSnapshot: true }
     if (answer.ok && isReceipt(body.receipt)) {
+      for (const { entityId } of mutations) notePutAside(entityId, true)
       if (identity) void settle(identity, mutations, body.publishedRevisions)
       return { success: true as const, receipt: body.receipt, ...fallback }
     }
-    if (!answer.ok) return { ...failure(answer), ...fallback }
+    if (!answer.ok) return { ...unsaved(answer), ...fallback }
     return { ...failed(asText(body.error ?? data.error, 'Invalid workspace mutation receipt')), ...fallback }
   }
 
@@ -98,7 +114,7 @@ export function createWritingMembers(context: WebContext): MembersOf<'writing'> 
       if (isChanging()) return staleResult()
       const load = loading.currentLoad()
       const answer = await save(payload)
-      if (!answer.ok) return failure(answer)
+      if (!answer.ok) return unsaved(answer)
       const body = dataOf(answer.data)
       if (!isRecord(body) || body.success !== true) return failed('Invalid workspace save response')
       const { skipped, cloudSyncGeneration, teamPublished, warning } = body

@@ -2,6 +2,7 @@ import type { RequestMember } from '@shared/channels'
 import { asText } from '@shared/values'
 import { createAiStreams } from './ai-streams'
 import { handledTaskOf, runSpiral, runTask } from './ai-tasks'
+import { whileAwaited } from './awaited-task'
 import { relayQuery, type WebBackend, type WebFamily, type WebHandler } from './backend'
 import { PICTURE_TASKS } from './media'
 import { askModel } from './prepared-prompt'
@@ -24,8 +25,11 @@ const relayFields =
   ({ relay, fields: { action: _, ...payload } }) =>
     relay(member, payload)
 
-const humanize: WebHandler = async ({ fields, call, answer }) => {
-  const { answer: reply } = await call('humanizeTextCloud', { ...fields, text: asText(fields.text) })
+const humanize: WebHandler = async (request) => {
+  const { fields, call, answer } = request
+  const { answer: reply } = await whileAwaited(request, (clientTaskId) =>
+    call('humanizeTextCloud', { ...fields, text: asText(fields.text), clientTaskId }),
+  )
   if (reply.success) return answer.json(reply)
   await answer.json(reply, reply.status || BAD_GATEWAY)
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { PageEvent } from '@main/web-host/messages'
-import type { EventMember } from '@shared/channels'
+import { asRecord, parseJson } from '@shared/values'
 import { SEAL_ID, STREAM_PROOF } from '@shared/web-edition/seal'
 import { OWN_CHANGE, streamEventOf, WORKSPACE_CHANGES } from '@shared/web-edition/stream-events'
 import { createEventStreams } from '../event-streams'
@@ -9,8 +9,12 @@ import type { Account } from '../state'
 import type { WebBackend, WebRequest, WebRoute } from './backend'
 import { streamWordOf } from './sealing'
 
-/** The events of an AI stream go with the answer to its start; the host's extractions are those of co-reading. */
-const NOT_FOR_PAGES: readonly EventMember[] = ['onAiStreamEvent', 'onAssetExtractionProgress']
+/**
+ * The events of an AI stream go with the answer to its start, and only the signs of life come here, which work of one
+ * answer gives as well. The host's extractions are those of co-reading.
+ */
+const isForPages = ({ member, json }: PageEvent): boolean =>
+  member === 'onAiStreamEvent' ? asRecord(parseJson(json)).type === 'alive' : member !== 'onAssetExtractionProgress'
 
 /** One browser, whose tabs share a stream. */
 interface Listener {
@@ -51,8 +55,8 @@ export function createRealtime({ hosts }: Pick<WebBackend, 'hosts'>) {
     if (followed.has(account.id)) return
     const unfollow = hosts.follow(account, {
       onEvent(event) {
-        const { member, pageId: only, exceptPageId, workspaceChanges } = event
-        if (NOT_FOR_PAGES.includes(member)) return
+        const { pageId: only, exceptPageId, workspaceChanges } = event
+        if (!isForPages(event)) return
         tell(account, frameOf(event), (id) => (only === undefined || only === id) && exceptPageId !== id)
         if (workspaceChanges === undefined || exceptPageId === undefined) return
         const own = `event: ${OWN_CHANGE}\ndata: ${JSON.stringify({ workspaceChanges })}\n\n`

@@ -120,5 +120,5 @@ export function describeWayBack(userDataDir: string, backup: BackupWithBooks | u
   const copy = backup.isDatabaseAlone
     ? '把该文件复制为新的 data/workspace.db，并放回其余文件和文件夹（名称以 workspace.db 开头的除外）'
     : `把备份中的 userData/data 复制到原处${isLeftOut ? `，并放回备份里没有的 ${IP_MONITOR_DATABASE}（IP 每日监控的数据）` : ''}`
-  return `最近一份含有作品的备份：${backup.path}。恢复步骤：退出应用，把 ${data} 改名留存，${copy}，再重新启动。${others}`
+  return `最近一份含有作品的备份：${backup.path}。恢复步骤：退出砚舟写作（用浏览器写作时，结束 npm run web 或 npm start，只关网页不够），把 ${data} 改名留存，${copy}，再重新启动。${others}`
 }

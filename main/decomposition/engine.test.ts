@@ -22,7 +22,13 @@ it('tells why a step waits for a full disk, and waits no longer than the author 
   expect(await step).toContain('磁盘可用空间不足')
 })
 
-it('pauses when the line breaks off one package after the other, and leaves the others their attempts', async () => {
+it.each([
+  ['terminated', '线路连续中断，任务已暂停'],
+  [
+    '模型仍未通过 spawn_subagent 成功提交当前阶段结果。请重试当前阶段或检查模型的工具调用支持。',
+    '没有调用工具，任务已暂停',
+  ],
+])('pauses when one package after the other ends so: %s, and leaves the others their attempts', async (error, told) => {
   const chapters = Array.from({ length: 40 }, (_, at) => ({
     id: `c${at}`,
     title: '',
@@ -33,13 +39,13 @@ it('pauses when the line breaks off one package after the other, and leaves the 
   const call: CoreCall = async (method, ...args) => Reflect.apply(core[method], core, args)
   const { runNextPackage } = createEngine(call, ({ id }, unitIds) => {
     core.openPackage(id, unitIds)
-    return { outcome: Promise.resolve({ ok: false, error: 'terminated' }), refusal: () => '', kill() {} }
+    return { outcome: Promise.resolve({ ok: false, error }), refusal: () => '', kill() {} }
   })
   const untouched = () => Object.values(core.get(job.id).units).filter(({ attempts }) => attempts === 0).length
   await runNextPackage(job.id)
   const left = untouched()
   await runNextPackage(job.id)
-  await expect(runNextPackage(job.id)).rejects.toThrow('线路连续中断，任务已暂停')
+  await expect(runNextPackage(job.id)).rejects.toThrow(told)
   expect([core.get(job.id).status, untouched()]).toEqual(['stopped', left])
   expect(left).toBeGreaterThan(0)
 })

@@ -1,4 +1,5 @@
 // A page drives a job step by step. A step advances the job's phase or runs exactly one work package.
+import { lacksToolCalls } from '@main/ai/model/tool-agent/required-output'
 import { isLineFault } from '@shared/ai/line-faults'
 import { delay } from '@shared/async/waits'
 import { decompositionFailure, decompositionRetryDelay } from '@shared/decomposition/failure'
@@ -64,11 +65,16 @@ export function createEngine(core: CoreCall, startPackage: (job: JobHead, unitId
       await control(id, { action: 'stop' })
       throw new Error(`${reason}。${action}`)
     }
-    const broken = isLineFault(error) ? (brokenOff.get(id) ?? 0) + 1 : 0
+    const isTalk = lacksToolCalls(error)
+    const broken = isTalk || isLineFault(error) ? (brokenOff.get(id) ?? 0) + 1 : 0
     brokenOff.set(id, broken % MAX_BROKEN_PACKAGES)
     if (broken === MAX_BROKEN_PACKAGES) {
       await control(id, { action: 'stop' })
-      throw new Error(`线路连续中断，任务已暂停：${reason}。已保存成果保留，请在线路恢复后继续未完成项。`)
+      throw new Error(
+        isTalk
+          ? '模型连续多次没有调用工具，任务已暂停。已保存成果保留，请换用支持工具调用的模型。'
+          : `线路连续中断，任务已暂停：${reason}。已保存成果保留，请在线路恢复后继续未完成项。`,
+      )
     }
     if (units.every((unit) => unit.attempts <= (before.units[unit.id]?.attempts ?? 0))) {
       throw new Error(`工作包未开始：${reason}。已保存成果保留，请继续运行。`)

@@ -1,4 +1,5 @@
 import { startModelServer } from '@local-cloud/writing/testing'
+import { createRunningWork } from '@main/ai/runner/running-work'
 import { createMemoryChannels } from '@main/channels/memory-channels'
 import { startCloudAndClient, startSignedIn } from '@main/cloud/testing'
 import { expect, it } from 'vitest'
@@ -9,11 +10,14 @@ const path = '/api/desktop/humanize'
 async function open(start: typeof startCloudAndClient = startSignedIn) {
   const { cloud, client } = await start()
   const channels = createMemoryChannels()
-  registerHumanizeChannel(channels, client.duskmereCloudFetch)
+  const work = createRunningWork()
+  registerHumanizeChannel(channels, client.duskmereCloudFetch, work)
   return {
     cloud,
     client,
-    rewrite: (text: string, level?: number) => channels.invoke('humanizeTextCloud', { text, level }),
+    work,
+    rewrite: (text: string, level?: number) =>
+      channels.invoke('humanizeTextCloud', { text, level, clientTaskId: 'task' }),
   }
 }
 
@@ -43,11 +47,23 @@ it('tells each failure of the cloud by its code', async () => {
     expect(await rewrite('字')).toMatchObject(expected)
   }
   cloud.fault({ path, stall: 'body' })
-  await expect(humanizeTextViaCloud(client.duskmereCloudFetch, { text: '字' }, 200)).rejects.toThrow('雾刃接口响应超时')
+  await expect(humanizeTextViaCloud(client.duskmereCloudFetch, { text: '字' }, { limitMs: 200 })).rejects.toThrow(
+    '雾刃接口响应超时',
+  )
   expect(await (await open(startCloudAndClient)).rewrite('字')).toMatchObject({
     code: 'CLOUD_SESSION_REQUIRED',
     status: 0,
   })
+})
+
+it('hangs up on the cloud once nobody waits for the text', async () => {
+  const { cloud, work, rewrite } = await open()
+  cloud.fault({ path, stall: 'body' })
+  const answer = rewrite('原文')
+  const request = await cloud.waitForRequest(path)
+  expect(work.cancel('task')).toBe(true)
+  expect(await answer).toMatchObject({ success: false })
+  expect(await request.ended).toEqual({ closedByClient: true })
 })
 
 it('rewrites through a connected model, and never answers half a text', async () => {

@@ -1,7 +1,9 @@
+import type { AiService } from '@main/ai/service'
 import type { HostChannels } from '@main/channels/types'
 import type { CloudFetch } from '@main/cloud/fetch'
 import { readManuscript } from '@shared/ai/manuscript'
 import { refusalIn, refusedBy } from '@shared/ai/refusal'
+import type { AnswerOf } from '@shared/channels'
 import {
   DEFAULT_HUMANIZE_LEVEL,
   exceedsHumanizeLimit,
@@ -13,7 +15,7 @@ import {
   MAX_HUMANIZE_CHARACTERS,
 } from '@shared/humanize/request'
 import { getErrorMessage } from '@shared/logging/error-message'
-import { asRecord, asText, choice, isRecord, parseJson, trimmedText } from '@shared/values'
+import { asRecord, asText, choice, isRecord, parseJson, trimmedText, type UnknownRecord } from '@shared/values'
 
 const TIME_LIMIT_MS = 180_000
 
@@ -34,8 +36,9 @@ function refusalOf(status: number, body: string): CloudHumanizeError {
 }
 
 /** The limit holds for the whole answer, its body included. */
-async function post(cloudFetch: CloudFetch, request: object, limitMs: number) {
-  const signal = AbortSignal.timeout(limitMs)
+async function post(cloudFetch: CloudFetch, request: object, limitMs: number, stopped?: AbortSignal) {
+  const limit = AbortSignal.timeout(limitMs)
+  const signal = stopped ? AbortSignal.any([stopped, limit]) : limit
   try {
     const headers = { 'Content-Type': 'application/json' }
     const response = await cloudFetch('/api/desktop/humanize', {
@@ -46,7 +49,7 @@ async function post(cloudFetch: CloudFetch, request: object, limitMs: number) {
     })
     return { response, body: await response.text() }
   } catch (error) {
-    throw signal.aborted
+    throw limit.aborted
       ? new CloudHumanizeError('HUMANIZE_GATEWAY_TIMEOUT', 504, '雾刃接口响应超时，请稍后重试')
       : error
   }
@@ -55,7 +58,7 @@ async function post(cloudFetch: CloudFetch, request: object, limitMs: number) {
 export async function humanizeTextViaCloud(
   cloudFetch: CloudFetch,
   { text: given, type = 'novel', level = DEFAULT_HUMANIZE_LEVEL }: HumanizeRequest,
-  limitMs = TIME_LIMIT_MS,
+  { limitMs = TIME_LIMIT_MS, signal }: { limitMs?: number; signal?: AbortSignal } = {},
 ): Promise<HumanizeResult> {
   const text = given.trim()
   if (!text) throw new CloudHumanizeError('HUMANIZE_TEXT_REQUIRED', 400, '请先选择要处理的正文')
@@ -66,7 +69,7 @@ export async function humanizeTextViaCloud(
   if (!isHumanizeLevel(level)) {
     throw new CloudHumanizeError('HUMANIZE_LEVEL_INVALID', 400, '雾刃处理强度必须是 1 到 5 的整数')
   }
-  const { response, body } = await post(cloudFetch, { text, type, version: 'v3', level }, limitMs)
+  const { response, body } = await post(cloudFetch, { text, type, version: 'v3', level }, limitMs, signal)
   if (!response.ok) throw refusalOf(response.status, body)
   const rewritten = readManuscript(body, { own: text })
   if (!rewritten) throw new CloudHumanizeError('HUMANIZE_EMPTY_RESPONSE', 502, '云端去 AI 接口返回了空结果')
@@ -75,21 +78,30 @@ export async function humanizeTextViaCloud(
   return { text: rewritten, provider: 'fennow' }
 }
 
-export function registerHumanizeChannel(channels: HostChannels, cloudFetch: CloudFetch): void {
-  channels.handle('humanizeTextCloud', async (request) => {
-    const { text, type, level } = asRecord(request)
+export function registerHumanizeChannel(
+  channels: HostChannels,
+  cloudFetch: CloudFetch,
+  { withCancellableAiTask }: Pick<AiService, 'withCancellableAiTask'>,
+): void {
+  async function humanize(request: UnknownRecord, signal: AbortSignal): Promise<AnswerOf<'humanizeTextCloud'>> {
+    const { text, type, level } = request
     try {
-      const result = await humanizeTextViaCloud(cloudFetch, {
+      const given = {
         text: asText(text),
         type: choice(type, HUMANIZE_TYPES, 'novel'),
         level: Number(level ?? DEFAULT_HUMANIZE_LEVEL),
-      })
-      return { success: true, result }
+      }
+      return { success: true, result: await humanizeTextViaCloud(cloudFetch, given, { signal }) }
     } catch (cause) {
       const error = getErrorMessage(cause, HUMANIZE_FAILED)
       if (cause instanceof CloudHumanizeError) return { success: false, error, code: cause.code, status: cause.status }
       const code = error.includes('请先登录') ? 'CLOUD_SESSION_REQUIRED' : 'HUMANIZE_CLOUD_UNAVAILABLE'
       return { success: false, error, code, status: 0 }
     }
+  }
+
+  channels.handle('humanizeTextCloud', (payload) => {
+    const request = asRecord(payload)
+    return withCancellableAiTask(asText(request.clientTaskId), (signal) => humanize(request, signal))
   })
 }

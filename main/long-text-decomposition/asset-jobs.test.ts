@@ -49,6 +49,15 @@ describe('an asset job through the channel', () => {
     expect([...runs.values()]).toMatchObject([cost, cost])
   })
 
+  it('stops early, and says why, when the model only talks', async () => {
+    const { start, cloud } = await startTestLongText()
+    cloud.queueReply('*', ...Array.from({ length: 600 }, () => '好的，这一部分我已经读完了。'))
+    const day = (number: number) => `渡口的第${number}天。\n${'船夫撑篙而来。'.repeat(900)}`
+    const job = await start({ chapters: chaptersOf(...Array.from({ length: 100 }, (_, at) => day(at))) })
+    expect(await job.atRest()).toMatchObject({ status: 'blocked', error: expect.stringContaining('没有调用工具') })
+    expect(cloud.requests.filter(({ taskType }) => taskType).length).toBeLessThanOrEqual(33)
+  })
+
   it('outlasts any number of pauses, repeats a request only with consent, and goes on over a changed text only when told to', async () => {
     const { start, cloud, requests, ask } = await startTestLongText()
     cloud.fault({ taskType: READING, stall: 'body', times: 4 })

@@ -1,17 +1,17 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { waitFor } from '@tests/waits'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { createMemoryHistory } from 'vue-router'
 import { useAppNavigationSync } from './navigation-sync'
 import { createVqRouter } from './routes'
 
 /** Of the projects only p1 is in memory, and p3 is foreign. */
-async function openAt(address?: string) {
-  const started = await startStore(libraryOf(1, 1, 1))
+async function openAt(address?: string, mayLeave?: () => boolean) {
+  const started = await startStore(libraryOf(2, 1, 1))
   const { store } = started
   const router = createVqRouter(createMemoryHistory())
   if (address) await router.push(address)
-  const sync = useAppNavigationSync(store, { router, isProjectAuthorized: (id) => id !== 'p3' })
+  const sync = useAppNavigationSync(store, { router, isProjectAuthorized: (id) => id !== 'p3', mayLeave })
   onTestFinished(sync.stop)
   const arrive = (path: string, view: string) =>
     waitFor(() => expect([router.currentRoute.value.fullPath, store.currentView]).toEqual([path, view]))
@@ -44,6 +44,32 @@ test('moves of the store enter the history, and going back moves the store', asy
   store.backToProjects('p2')
   await arrive('/projects', 'projects')
   await waitFor(() => expect(store.selectedProjectId).toBe('p2'))
+})
+
+const PANEL = '/projects/p1/workbench/threads'
+const CHAPTER = '/projects/p1/chapters/p1-c1'
+
+test.each([
+  [PANEL, '/projects/p1/workbench/characters', true],
+  [PANEL, '/projects/p2/workbench/threads', true],
+  [PANEL, '/projects/p2/chapters/p2-c1', true],
+  [PANEL, '/projects', true],
+  [PANEL, CHAPTER, false],
+  [PANEL, '/wizard', false],
+  [CHAPTER, '/projects/p1/chapters/p1-c2', true],
+  [CHAPTER, PANEL, true],
+])('a step from %s to %s asks first if it ends what holds a form: %s', async (from, to, isAsked) => {
+  const mayLeave = vi.fn(() => false)
+  const { store, router, arrive } = await openAt(from, mayLeave)
+  const { path } = router.resolve(from)
+  await arrive(path, store.currentView)
+  await router.push(to)
+  expect([mayLeave.mock.calls.length > 0, router.currentRoute.value.path === path]).toEqual([isAsked, isAsked])
+
+  mayLeave.mockClear()
+  store.showView('bgm-guide')
+  await arrive('/bgm-guide', 'bgm-guide')
+  expect(mayLeave).not.toHaveBeenCalled()
 })
 
 test('an address that waits for its book gives way to an author who goes elsewhere meanwhile', async () => {

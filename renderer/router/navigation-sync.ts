@@ -1,14 +1,29 @@
 import { getCurrentScope, onScopeDispose, ref, watch } from 'vue'
-import type { LocationQueryRaw, Router } from 'vue-router'
+import type { LocationQueryRaw, RouteLocation, Router } from 'vue-router'
 import { STATE_QUERY_KEYS } from './routes'
-import { applyRouteToStore, canonicalPathForStore, type NavigableStore, type ProjectPredicate } from './store-address'
+import {
+  applyRouteToStore,
+  canonicalPathForStore,
+  keepsPanel,
+  type NavigableStore,
+  type ProjectPredicate,
+} from './store-address'
 
 export interface NavigationSyncOptions {
   router: Router
   isProjectAuthorized?: ProjectPredicate
-  /** Asked before a step through the history takes the author elsewhere. */
+  /** Asked before a step through the history ends the page, panel or chapter on show. */
   mayLeave?: () => boolean | Promise<boolean>
 }
+
+type Address = Pick<RouteLocation, 'name' | 'params' | 'query'>
+
+const isSamePage = (one: Address, other: Address): boolean =>
+  one.name === other.name &&
+  Object.keys({ ...one.params, ...other.params }).every((key) => (one.params[key] || '') === (other.params[key] || ''))
+
+const hasSameState = (one: Address, other: Address): boolean =>
+  (STATE_QUERY_KEYS[String(other.name)] ?? []).every((key) => one.query[key] === other.query[key])
 
 /**
  * Keeps the address and the store's place in step, whichever moves first. A move of the store adds a history entry;
@@ -29,18 +44,13 @@ export function useAppNavigationSync(store: NavigableStore, options: NavigationS
     const address = canonical()
     const target = router.resolve(address)
     const active = router.currentRoute.value
-    const params = Object.keys({ ...active.params, ...target.params })
-    if (
-      active.name !== target.name ||
-      params.some((key) => (active.params[key] || '') !== (target.params[key] || ''))
-    ) {
+    if (!isSamePage(active, target)) {
       await router.push(address)
       return
     }
-    const stateKeys = STATE_QUERY_KEYS[String(target.name)] ?? []
-    if (stateKeys.every((key) => active.query[key] === target.query[key])) return
+    if (hasSameState(active, target)) return
     const query: LocationQueryRaw = { ...active.query }
-    for (const key of stateKeys) query[key] = target.query[key]
+    for (const key of STATE_QUERY_KEYS[String(target.name)] ?? []) query[key] = target.query[key]
     await router.push({ path: active.path, hash: active.hash, query })
   }
 
@@ -84,9 +94,11 @@ export function useAppNavigationSync(store: NavigableStore, options: NavigationS
   }
 
   // Where the store has moved first, or an address is corrected, nobody is on the page any more.
-  const removeGuard = router.beforeEach(({ name }) => {
-    const isAhead = draining || !isLive() || name === router.resolve(canonical()).name
-    return isAhead || mayLeave()
+  const removeGuard = router.beforeEach((to) => {
+    if (draining || !isLive()) return true
+    const place = router.resolve(canonical())
+    const isAhead = isSamePage(to, place) && hasSameState(to, place)
+    return isAhead || keepsPanel(store, to) || mayLeave()
   })
 
   const removeHook = router.afterEach((_to, _from, failure) => {

@@ -69,6 +69,16 @@ function projectOf({ name, params, query }: Route, store: NavigableStore): strin
   return decodePathSegment(params.projectId)
 }
 
+/** Whether the panel on show, with its forms, is still there behind the place that the route names. */
+export function keepsPanel(store: NavigableStore, route: Route): boolean {
+  const isPanelShown = store.currentView === 'workbench' || store.currentView === 'skills'
+  const isOtherPanel = route.name === 'workbench' && decodePathSegment(route.params.panel) !== store.activePanel
+  const keepsProject =
+    isOneOf(route.name, [...PLAIN_PAGES, 'deconstruction-adaptation']) ||
+    projectOf(route, store) === store.selectedProjectId
+  return isPanelShown && !isOtherPanel && keepsProject
+}
+
 /** Moves the store to the place that the route names, once the book is there. */
 export async function applyRouteToStore(
   store: NavigableStore,

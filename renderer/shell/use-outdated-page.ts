@@ -1,10 +1,12 @@
 import { hasDesktopBridge } from '@renderer/platform/api'
+import { isServedHere, STUDIO_STOPPED } from '@renderer/platform/own-machine'
 import { useMessage } from 'naive-ui'
 import { onScopeDispose } from 'vue'
 
 const OUTDATED = '这一步没能打开：网页版可能已更新。刷新页面后再试，已写的内容不会丢。'
 /** Whoever refreshes now is left without a page. */
-const UNREACHABLE = '这一步没能打开：网络连接已中断。恢复后重新进入即可，先不要刷新页面。'
+const unreachable = () =>
+  `这一步没能打开：${isServedHere() ? STUDIO_STOPPED : '网络连接已中断'}。恢复后重新进入即可，先不要刷新页面。`
 
 const isReachable = () =>
   fetch('/', { method: 'HEAD', credentials: 'omit' }).then(
@@ -22,7 +24,7 @@ export function useOutdatedPage(): void {
     if (isTold) return
     isTold = true
     const isOutdated = await isReachable()
-    message.warning(isOutdated ? OUTDATED : UNREACHABLE, {
+    message.warning(isOutdated ? OUTDATED : unreachable(), {
       duration: isOutdated ? 0 : 6000,
       closable: true,
       onAfterLeave: () => {

@@ -36,8 +36,6 @@ const FORM_PAGES: Partial<Record<AppView, string>> = {
   wizard: 'ProjectWizard',
 }
 
-export const livesOn = (view: AppView): boolean => view in LASTING_PAGES
-
 /** The names of the pages that live on behind what is shown at `view`. */
 export const keptPagesAt = (view: AppView): string[] =>
   [...Object.values(LASTING_PAGES), FORM_PAGES[view]].filter((name) => name !== undefined)

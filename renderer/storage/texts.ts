@@ -81,7 +81,7 @@ export const CLEANUP_OFFERS: readonly CleanupOffer[] = [
 
 /** Said of the backups, beside their size. */
 export const LEFT_OUT_OF_BACKUPS =
-  'IP 每日监控的数据较大时不进自动备份，可以重新同步。其余数据超过 20 GB 时，只备份作品数据库，不含图片和其他文件。'
+  'IP 每日监控的数据较大时不进自动备份，可以重新同步。其余数据超过 20 GB 时，只备份文字、画布、任务记录和技能，不含图片和视频。'
 
 const CACHE_KEPT = '当前打开的窗口缓存已保护，其余缓存会按需重新生成。'
 

@@ -8,6 +8,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { convertToDirectorScript } from './director-script'
 import { runDirectorScriptBatch } from './director-script-batch'
 import { normalizeDirectorScriptText } from './director-script-text'
+import { findDirectorScripts } from './made-director-scripts'
 
 /** Nothing leaves the stream open. */
 type Reply = AiStreamEventBody | (() => AiStreamEventBody) | undefined
@@ -136,6 +137,14 @@ test('a late write of the old text does not undo the script', async () => {
 const message = { success: vi.fn(), warning: vi.fn() }
 const toLines = ({ requests }: { requests: AiTaskPayload[] }) =>
   requests.map(({ context }) => `${context.chapterId}<${context.previousEpisodeEnding}`)
+
+test('an episode counts as converted until its old text is back', async () => {
+  const { store, convert } = await openDrama(['旧稿一', '旧稿二', '旧稿三'], [done('新稿一'), done('新稿二'), FAILURE])
+  for (const id of ['c1', 'c2', 'c3']) await convert(id).catch(() => undefined)
+  store.updateChapter('c1', { content: '<p>旧稿一</p>' })
+  store.updateChapter('c2', { content: '<p>新稿二，改过。</p>' })
+  expect([...(await findDirectorScripts(store, 'p1'))]).toEqual(['c2'])
+})
 
 test('a batch converts neighbours one after the other, goes on after a failure, and tells the counts', async () => {
   const drama = await openDrama(['一', '二', '三', '', '五'], [done('新一'), FAILURE, done('新三')])

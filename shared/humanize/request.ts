@@ -12,6 +12,8 @@ export interface HumanizeRequest {
   type?: HumanizeType
   /** How deeply it is rewritten, from 1 to 5. */
   level?: number
+  /** By which `cancelAiTask` ends it. */
+  clientTaskId?: string
 }
 
 export interface HumanizeResult {

@@ -1,10 +1,9 @@
+import { isServedHere } from '@renderer/platform/own-machine'
 import { asText } from '@shared/values'
 import { sealedFetch } from '../transport/sealed-fetch'
 
-const LOOPBACK = ['127.0.0.1', 'localhost', '[::1]']
-
 /** The local cloud has no certificate, and nobody can listen in on the way to it. */
-const isOwnLoopback = ({ origin, hostname }: URL) => origin === location.origin && LOOPBACK.includes(hostname)
+const isOwnLoopback = ({ origin }: URL) => origin === location.origin && isServedHere()
 
 /** Whether a part of the author's archive may be sent there. */
 export function isPartAddress(value: unknown): value is string {

@@ -27,7 +27,9 @@ function openRows(): Promise<Table<Row, string> | undefined> {
 
 /** Calls take effect in their order. */
 export async function putRow(key: string, json: string): Promise<void> {
-  await (await openRows())?.put({ key, json })
+  const rows = await openRows()
+  if (!rows) throw new Error('the browser keeps no database')
+  await rows.put({ key, json })
 }
 
 export async function deleteRow(key: string): Promise<void> {

@@ -7,10 +7,13 @@ import { asRecord, errorMessage, finiteNumber, isRecord, isSameValue, parseJson 
 import type { Works, WorkspacePayload } from '@shared/workspace/types'
 import type { DraftIdentity } from '../core/identity'
 import { PAGE_ID } from '../core/requests'
+import { notePutAside } from './put-aside'
 import { deleteRow, putRow, readRows } from './record-database'
 
 const KEY_PREFIX = 'plotvane:unsaved-records:'
 const ownKey = KEY_PREFIX + PAGE_ID
+
+const RECORDS = 'records'
 
 const logFailure = (error: unknown) => console.error('[web] unsaved records cannot be put aside:', errorMessage(error))
 let isStaged = false
@@ -24,15 +27,21 @@ export function stageRecords(identity: DraftIdentity | undefined, change: Change
   if (!identity || !change) {
     if (isStaged) void forget(ownKey)
     isStaged = false
+    notePutAside(RECORDS, true)
     return
   }
   isStaged = true
   const json = JSON.stringify({ identity, change, stagedAt: Date.now() })
-  putRow(ownKey, json).catch(logFailure)
+  const inDatabase = putRow(ownKey, json).then(
+    () => true,
+    (error) => logFailure(error) ?? false,
+  )
   try {
     localStorage.setItem(ownKey, json)
+    notePutAside(RECORDS, true)
   } catch (error) {
     logFailure(error)
+    void inDatabase.then((isWritten) => notePutAside(RECORDS, isWritten))
   }
 }
 

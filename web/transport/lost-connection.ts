@@ -1,9 +1,11 @@
+import { isServedHere, STUDIO_STOPPED } from '@renderer/platform/own-machine'
+
 /** A browser tells of a lost connection by this type, in English, and each in its own words. */
 export class LostConnectionError extends TypeError {
   override readonly name = 'LostConnectionError'
 
   constructor(cause: TypeError) {
-    super('网络连接已中断，请检查网络后重试', { cause })
+    super(isServedHere() ? STUDIO_STOPPED : '网络连接已中断，请检查网络后重试', { cause })
   }
 }
 

@@ -131,11 +131,14 @@ it('answers a one-shot agent task with the documents that it saved, whatever it 
   expect(ai.requests[0]?.agent?.maxSteps).toBe(16)
 })
 
-it('stores the documents that a line without tools has written into its reply', async () => {
+it.each([
+  ['a line without tools', []],
+  ['a model that uses none', toolGroups],
+])('stores the documents that %s has written into its reply', async (_, groups) => {
   const document = (name: string) =>
     `【文档】《灯船》｜风格指纹：${name}\n【类型】reference-style-profile\n【关键词】风格指纹、短句\n【摘要】句长：短\n对白：少\n【正文】\n## 句长\n十字上下。\n【文档完】`
   const reply = `好的。\n${document('语言与视角')}\n\n${document('情绪')}`
-  const ai = startTestAi([aTextHandler('style-fingerprint-extract')], [reply], { toolGroups: [] })
+  const ai = startTestAi([aTextHandler('style-fingerprint-extract')], [reply], { toolGroups: groups })
   const answer = await ai.channels.invoke('generateAi', aTaskRequest('style-fingerprint-extract'))
   expect(ai.requests[0]?.agent?.systemPrompt).toContain('【文档】标题')
   const stored = {

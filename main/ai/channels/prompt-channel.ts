@@ -9,6 +9,7 @@ import type { RunRelay } from '../runner/run-relay'
 import type { RunningWork } from '../runner/running-work'
 import { TaskRun } from '../runner/task-run'
 import type { TaskRunnerOptions } from '../runner/task-runner'
+import { tellingSignsOfLife } from './signs-of-life'
 import { readTaskRequest } from './task-request'
 
 export interface PromptChannelOptions extends Pick<TaskRunnerOptions, 'withBillingProject'> {
@@ -52,10 +53,11 @@ export function registerPromptChannel({ channels, model, relay, work, withBillin
     }
   }
 
-  channels.handle('askWritingModel', (payload) => {
+  channels.handle('askWritingModel', (payload, { windowId }) => {
     if (!asText(asRecord(payload?.prompt).user).trim()) throw new Error('缺少提示词。')
+    const id = asText(payload.clientTaskId)
     return withBillingProject(asText(payload.projectId), () =>
-      work.run((signal) => ask(payload, signal), asText(payload.clientTaskId)),
+      work.run((signal) => tellingSignsOfLife(channels, windowId, id, () => ask(payload, signal)), id),
     )
   })
 }

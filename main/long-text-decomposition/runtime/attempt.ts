@@ -1,6 +1,7 @@
 // One claimed unit: its requests to the model, and the fenced writes that tell the store of them.
 
 import { patientFetch } from '@main/ai/model/relay/patient-fetch'
+import { lacksToolCalls } from '@main/ai/model/tool-agent/required-output'
 import { tansyStream } from '@main/ai/model/tool-agent/tansy-stream'
 import type { StreamFunction } from '@main/ai/model/tool-agent/types'
 import type { RunUsage } from '@main/ai/model/tool-agent/usage'
@@ -161,8 +162,9 @@ export function createAttempt(context: JobContext, claim: LongTextClaim, signal:
     if (signal.aborted || isCommitted) return
     // A staged result is there, and the next resume commits it.
     if (isStaged || error instanceof UnrecordedError) throw error
-    if (facts.awaitsReply) context.noteBrokenOff()
     const failure = describeFailure(error, facts, unit.kind === 'coordinator')
+    const isTalk = lacksToolCalls(failure.message)
+    if (facts.awaitsReply || isTalk) context.noteBrokenOff(isTalk)
     report(await store('failAttempt', { ...fence, ...failure, usage }))
   }
 

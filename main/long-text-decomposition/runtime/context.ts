@@ -23,10 +23,11 @@ export const CONCURRENCY = 5
 
 /** What the attempts of one job share. */
 export interface JobContext extends RuntimeContext {
-  /** A request was sent, and its reply came to no end. */
-  noteBrokenOff(): void
-  /** The line takes requests and breaks them off. Each one more may be paid for in vain. */
+  /** A request was sent, and its reply came to no end, or the model did nothing but talk. */
+  noteBrokenOff(isTalk: boolean): void
+  /** The line or the model goes on so. Each request more may be paid for in vain. */
   isCutOff(): boolean
+  whyCutOff(): string
 }
 
 export const accessOf = ({ projectId, id }: LongTextJobSummary): LongTextAccess => ({ projectId, jobId: id })

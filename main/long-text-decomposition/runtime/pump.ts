@@ -19,6 +19,7 @@ const MAX_DISK_PAUSES = 5
 /** A single fault of the line breaks off all that are under way. Those after them show that it lasts. */
 const MAX_BROKEN_OFF = CONCURRENCY + 1
 const CUT_OFF = '线路连续中断多个请求，任务已停下，其余部分没有再发出。请在线路恢复后继续。'
+const ONLY_TALKS = '模型连续多次没有调用工具，任务已停下，其余部分没有再发出。请换用支持工具调用的模型重新开始。'
 const HAS_FAILED = '存在失败或请求状态不明的单元，请检查后重试失败项'
 
 export interface Pump {
@@ -35,6 +36,7 @@ export interface Pump {
 function patientContext(shared: RuntimeContext, access: LongTextAccess, signal: AbortSignal): JobContext {
   let latest: LongTextJobSummary | undefined
   let brokenOff = 0
+  let isTalk = false
 
   function report(job: LongTextJobSummary): void {
     latest = job
@@ -57,8 +59,12 @@ function patientContext(shared: RuntimeContext, access: LongTextAccess, signal: 
     ...shared,
     store,
     report,
-    noteBrokenOff: () => void brokenOff++,
+    noteBrokenOff(talks) {
+      brokenOff++
+      isTalk = talks
+    },
     isCutOff: () => brokenOff >= MAX_BROKEN_OFF,
+    whyCutOff: () => (isTalk ? ONLY_TALKS : CUT_OFF),
   }
 }
 
@@ -112,15 +118,14 @@ export function startPump(
 
   /** Nothing runs and nothing can be claimed. Answers the job when it has come to rest. */
   async function decide(job: LongTextJobSummary, isCurrent: () => boolean): Promise<LongTextJobSummary | undefined> {
-    if (context.isCutOff()) return store('block', { ...access, error: CUT_OFF })
+    if (context.isCutOff()) return store('block', { ...access, error: context.whyCutOff() })
     const units = await allUnits(store, access)
     if (!isCurrent()) return undefined
     const some = (...statuses: string[]) => units.some(({ status }) => isOneOf(status, statuses))
     if (some('failed', 'submission_unknown', 'interrupted')) {
-      // A coordinator only fails with those below it.
-      const cause = units.find(
-        ({ kind, status, error }) => kind !== 'coordinator' && status === 'failed' && error,
-      )?.error
+      // A coordinator mostly fails with those below it.
+      const failed = units.filter(({ status, error }) => status === 'failed' && error)
+      const cause = (failed.find(({ kind }) => kind !== 'coordinator') ?? failed[0])?.error
       return store('block', { ...access, error: cause ? `${HAS_FAILED}。原因：${cause}` : HAS_FAILED })
     }
     if (some(...ACTIVE_UNIT_STATUSES)) return store('recover', access)

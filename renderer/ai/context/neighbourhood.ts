@@ -5,6 +5,7 @@ import { findPlannedItem, outlineWindow, resolveChapterPlot } from '@shared/chap
 import type { ChapterRecord } from '@shared/chapters/types'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import type { ProjectWorkspace } from '@shared/workspace/types'
+import { roomOnLine } from './rooms'
 
 const RELATED_CHAPTER_COUNT = 4
 /** Before the related ones. A whole volume's summaries would outgrow what a model takes. */
@@ -48,7 +49,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   })
   const preview = (each: ChapterRecord): RelatedChapter => ({
     ...summarize(each),
-    preview: collapseWhitespace(textOf(each)).slice(0, PREVIEW_LENGTH),
+    preview: collapseWhitespace(textOf(each)).slice(0, roomOnLine(PREVIEW_LENGTH)),
   })
   const split: OutlineChapterSplit = {
     currentPart: partIndex + 1,
@@ -66,7 +67,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     relatedChapters: related.map(preview),
     volumeChapterSummaries: distant
       .filter(({ volumeId }) => volumeId === chapter.volumeId)
-      .slice(-SUMMARIZED_CHAPTER_COUNT)
+      .slice(-Math.ceil(roomOnLine(SUMMARIZED_CHAPTER_COUNT)))
       .map(summarize),
     novelOpenerSummary: opener ? summarize(opener) : null,
     // The last ending is the one to go on from; the trail only shows which ways of closing are used up.

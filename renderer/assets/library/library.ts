@@ -1,7 +1,7 @@
 import { useAssetViewMode } from '@renderer/images/preferences'
 import { useFocusTarget } from '@renderer/workbench/use-focus-target'
 import type { AssetRecord } from '@shared/assets/kinds'
-import { normalizeQuery, searchForm } from '@shared/text/search'
+import { normalizeQuery } from '@shared/text/search'
 import { computed, proxyRefs, ref, shallowRef, watch } from 'vue'
 import type { AssetKit } from '../kit'
 import { type DeletionRules, useRecordDeletion } from './record-deletion'
@@ -25,7 +25,7 @@ export function useAssetLibrary<Entity extends AssetRecord>(kit: AssetKit, rules
   // Records are replaced, never changed, so a record's text holds as long as the record.
   const searchTexts = new WeakMap<Entity, string>()
   function searchTextOf(record: Entity): string {
-    const text = searchTexts.get(record) ?? searchForm(rules.searchTexts(record).join(' '))
+    const text = searchTexts.get(record) ?? normalizeQuery(rules.searchTexts(record).join(' '))
     searchTexts.set(record, text)
     return text
   }

@@ -139,10 +139,14 @@ const worldview: Category = {
   listsNewFirst: true,
   placeholder: '选择要更新的世界观条目',
   targets: (store) => toldApart(store.worldviewEntries.map(titled), ({ type, content }) => [type, content]),
-  find(targets, title, { type }) {
+  find(targets, title, { type, matchTitle }) {
     const namesakes = findNamed(targets, title)
-    const ofType = namesakes.filter(({ record }) => textsOf(record).type === type)
-    return ofType.length === 1 ? ofType : namesakes
+    if (matchTitle || !type) return namesakes
+    // A port and the guild that is called after it are two entries.
+    return namesakes.filter(({ record }) => {
+      const held = textsOf(record)
+      return held.type === type || saysNothing(held.content ?? '')
+    })
   },
   create: (store, { title, type, content }) => store.createWorldviewEntry({ title, type, content }),
   update: (store, id, { title, type, content }) => store.updateWorldviewEntry(id, { title, type, content }),

@@ -168,6 +168,15 @@ test('a numbered chapter follows the one before it, wherever the author writes',
   await settle()
 })
 
+test('a port and the guild that is called after it are two entries, also when one is written first', async () => {
+  const { store, proposal, files } = await review({
+    worldviewCreates: ['地理', '势力'].map((type) => ({ title: '盐港', type, content: `${type}的盐港` })),
+  })
+  writeBack(store, files.slice(0, 1), {})
+  const [port, guild] = buildReviewFiles(store, proposal, {})
+  expect([port?.action, guild?.action]).toEqual(['update', 'create'])
+})
+
 test('two new items for one episode make one, with both texts', async () => {
   const { store, files } = await review({
     outlineCreates: ['第8集：甲', '第八集：乙'].map((title) => ({ title, summary: title })),

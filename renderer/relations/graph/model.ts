@@ -1,5 +1,5 @@
 // A project's cast as a graph, and what a search or a selection makes of it.
-import { normalizeQuery, searchForm } from '@shared/text/search'
+import { normalizeQuery } from '@shared/text/search'
 import { clamp } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { resolveAccentColor } from './colours'
@@ -55,7 +55,7 @@ export interface RelationsGraphFocusState {
 export const buildCharacterNodeId = (id: string) => `character:${id}`
 export const buildOrganizationNodeId = (id: string) => `organization:${id}`
 
-const searchTextOf = (...texts: string[]) => searchForm(texts.join(' '))
+const searchTextOf = (...texts: string[]) => normalizeQuery(texts.join(' '))
 const idsOf = (entries: { id: string }[]) => new Set(entries.map(({ id }) => id))
 const endsOf = (edges: RelationsGraphEdge[]) => edges.flatMap(({ source, target }) => [source, target])
 const within = (ids: Set<string>) => (edge: RelationsGraphEdge) => ids.has(edge.source) && ids.has(edge.target)

@@ -181,7 +181,7 @@ export function createOutlineItems(
     setItems(selectedProjectId.value, placed, { movedId: itemId })
   }
 
-  /** The episodes that go with the item, and those that stay without it. Rejects when their versions cannot be read. */
+  /** The episodes that go with the item, and those that stay without it. */
   async function episodesWithout(item: OutlineItem) {
     const projectId = selectedProjectId.value
     function judge(chapterVersions: ChapterVersionRecord[]) {
@@ -191,7 +191,10 @@ export function createOutlineItems(
     }
     const judged = judge([])
     const ids = judged.going.map(({ id }) => id)
-    return ids.length > 0 ? judge(await listChapterVersions(core, projectId, ids)) : judged
+    if (ids.length === 0) return judged
+    const versions = await listChapterVersions(core, projectId, ids).catch(() => undefined)
+    // What cannot be read is not empty.
+    return versions ? judge(versions) : { going: [], staying: [...judged.going, ...judged.staying] }
   }
 
   async function deleteOutlineItem(itemId: string): Promise<void> {

@@ -42,8 +42,12 @@ export function useEpisodeRange(mode: Readonly<{ value: ConfigMode }>) {
     skipsMade.value ? requested.value.filter((episode) => !made.value.includes(episode)) : requested.value,
   )
 
+  /** Some episodes in between are left out. */
+  const isParted = computed(() => episodes.value.length < requested.value.length)
+
   return {
-    ...{ canBatch, targetMode, requestedTaskCount, concurrency, following, episodes, made, madeNames, skipsMade },
+    ...{ canBatch, targetMode, requestedTaskCount, concurrency, following },
+    ...{ episodes, made, madeNames, skipsMade, isParted },
     /** Blank episodes among them are skipped by the run. */
     targetIds: () =>
       episodes.value.some(({ id }) => store.getChapterWordCount(id)) ? episodes.value.map(({ id }) => id) : [],

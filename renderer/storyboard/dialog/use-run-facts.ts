@@ -1,4 +1,5 @@
 import { useAppStore } from '@renderer/store'
+import { nameEpisodes } from '@renderer/storyboard/episode-batch'
 import { chosenSplitImages } from '@renderer/storyboard/split/source'
 import { supportsWritingModelImageInput } from '@shared/cloud/writing-runtime'
 import { analyzeShortDramaDialogueText } from '@shared/storyboard/dialogue'
@@ -16,7 +17,8 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices }: Confi
 
   const episode = computed(() => {
     const [first, ...others] = range.episodes.value
-    if (!first) return '还没有选择分集'
+    if (!first) return range.made.value.length > 0 ? '所选分集都已转成导演剧本' : '还没有选择分集'
+    if (range.isParted.value) return nameEpisodes(store.chapters, new Set(range.episodes.value.map(({ id }) => id)))
     return others.length ? `${first.title} 至 ${others.at(-1)?.title}` : first.title
   })
 

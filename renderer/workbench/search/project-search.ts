@@ -67,7 +67,8 @@ export function createProjectSearch({ workspace, words, chapterText }: SearchSou
     }
   }
 
-  const { worldviewEntries, characters, sceneLocations, inspirationEntries, outlineItems, chapters } = workspace
+  const { worldviewEntries, characters, sceneLocations, propItems, inspirationEntries, outlineItems, chapters } =
+    workspace
   const names = new Map(characters.map(({ id, name }) => [id, name]))
   const groups = [
     group(
@@ -93,6 +94,16 @@ export function createProjectSearch({ workspace, words, chapterText }: SearchSou
         meta: type,
         title: name,
         texts: [description, visualDescription, type],
+      })),
+    ),
+    group(
+      'props',
+      '道具',
+      propItems.map(({ id, type, name, aliases, description, storyFunction, visualDescription, tags }) => ({
+        id,
+        meta: type,
+        title: name,
+        texts: [description, storyFunction, visualDescription, type, ...aliases, ...tags],
       })),
     ),
     group(

@@ -3,6 +3,11 @@ import type { AssistantReply } from './types'
 
 const MAX_RECOVERIES = 2
 
+const ASK_FOR_TOOLS = '检查模型的工具调用支持'
+
+/** Whether a run ended so because the model only talks. Most such models do so each time. */
+export const lacksToolCalls = (message: string): boolean => message.includes(ASK_FOR_TOOLS)
+
 export type GuardDecision = { kind: 'continue' } | { kind: 'error'; message: string; truncated: boolean }
 
 /** Reminds a model that only talks, or was cut off, to hand its result in through `tool`; twice in a run at most. */
@@ -13,7 +18,7 @@ export function createRequiredOutputGuard(agent: Pick<Agent, 'steer'>, tool: str
     const tried = `（已自动提示补交 ${reminders} 次）`
     const message = truncated
       ? `模型回复达到单次输出上限被截断，精简后仍未成功提交当前阶段结果${tried}。请调低思考强度、提高模型最大输出长度或缩小章节范围后重试。`
-      : `模型仍未通过 ${tool} 成功提交当前阶段结果${tried}。请重试当前阶段或检查模型的工具调用支持。`
+      : `模型仍未通过 ${tool} 成功提交当前阶段结果${tried}。请重试当前阶段或${ASK_FOR_TOOLS}。`
     return { kind: 'error', message, truncated }
   }
 
