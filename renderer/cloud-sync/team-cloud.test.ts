@@ -118,6 +118,11 @@ it('a work of a personal cloud joins the team as a copy, and only after a yes', 
     [{ projectId, ownerType: 'team', userConfirmed: true, teamId: SESSION.activeTeamId }],
   ])
   expect(sharedSyncingProjectId.value).toBe('')
+
+  const repeated = projects.syncProjectToCloud('p1')
+  await shows('“p1”的团队版是本机的“p1 - 团队版”')
+  press('取消')
+  await repeated
 })
 
 it('a private work is joined with a team’s only after a yes', async () => {

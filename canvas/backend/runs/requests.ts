@@ -21,7 +21,7 @@ function promptOf(card: CanvasCard, assets: readonly CanvasAssetReference[]): st
   const pictures = presentReferences(card, assets).filter(({ kind }) => kind === 'image')
   const names = pictures.flatMap(({ label }, at) => {
     const number = at + 1
-    const isNamed = new RegExp(`图片?${number}(?!\\d)`).test(prompt)
+    const isNamed = new RegExp(`(?:@图|图片)${number}(?!\\d)`).test(prompt)
     return label && !isNamed ? `@图片${number}：${label}` : []
   })
   return [prompt, names.join('\n')].filter(Boolean).join('\n\n')

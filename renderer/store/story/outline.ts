@@ -98,6 +98,16 @@ export function createOutlineItems(
   const { selectedProjectId } = state
   const itemsOf = (projectId: string) => workspaces.getProjectWorkspace(projectId).outlineItems
 
+  /** What a new item follows: the plan, and the chapters that were written without one, as in an imported book. */
+  function getPlottedUnits(projectId = selectedProjectId.value): Pick<OutlineItem, 'volumeId' | 'title'>[] {
+    const { chapters, outlineItems } = workspaces.getProjectWorkspace(projectId)
+    const planned = new Set(outlineItems.map(({ id }) => id))
+    const written = chapters.filter(
+      (chapter) => !planned.has(chapter.outlineItemId) && core.ledger.wordCount(projectId, chapter) > 0,
+    )
+    return [...written, ...outlineItems]
+  }
+
   interface ItemChanges {
     /** In a short drama they also make or update their episodes. */
     changed?: OutlineItem[]
@@ -121,10 +131,11 @@ export function createOutlineItems(
     const openChapter = workspaces.findChapter(projectId, state.selectedChapterId.value)
     const volumeId = resolveVolumeId(outlineVolumes, fields.volumeId, openChapter?.volumeId)
     const kind = workspaces.getProjectKind(projectId)
+    const units = getPlottedUnits(projectId)
     const title =
       fields.title?.trim() ||
-      (kind === 'novel' ? createUnitTitles(outlineVolumes, volumeId, outlineItems)(NEW_ITEM_TITLE) : '')
-    const number = nextUnitNumber(outlineVolumes, volumeId, outlineItems, kind)
+      (kind === 'novel' ? createUnitTitles(outlineVolumes, volumeId, units)(NEW_ITEM_TITLE) : '')
+    const number = nextUnitNumber(outlineVolumes, volumeId, units, kind)
     const item = buildItem({ ...fields, title }, volumeId, number, kind)
     return setItems(projectId, insertByNumber(outlineItems, item), { changed: [item] }) ? item.id : ''
   }
@@ -215,6 +226,7 @@ export function createOutlineItems(
   }
 
   return {
+    getPlottedUnits,
     createOutlineItem,
     createOutlineItemsAfter,
     updateOutlineItem,
