@@ -10,6 +10,8 @@ import { describeBaseline, describePlan, type ReviewType } from './choices'
 
 export const MAX_WINDOW = 10
 
+const copyOf = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value))
+
 /** The choices of one review. Editing its basis never changes the project. */
 export function useReviewSetup() {
   const store = useAppStore()
@@ -18,7 +20,7 @@ export function useReviewSetup() {
   const windowSize = ref<number | null>(MAX_WINDOW)
   const windowStartId = ref('')
   const basis = ref<Required<ShortDramaReviewContextSnapshot>>()
-  const originalSignature = ref('')
+  const original = ref<Required<ShortDramaReviewContextSnapshot>>()
   const baselineText = ref('')
 
   const scope = computed({
@@ -35,9 +37,8 @@ export function useReviewSetup() {
 
   function resetFromProject(): void {
     if (!store.currentProject) return
-    const gathered = gatherReviewBasis(store.currentProject, store.currentWorkspace, store.projectConstraints)
-    originalSignature.value = JSON.stringify(gathered)
-    basis.value = gathered
+    original.value = gatherReviewBasis(store.currentProject, store.currentWorkspace, store.projectConstraints)
+    basis.value = copyOf(original.value)
   }
 
   async function resetDialog(): Promise<void> {
@@ -58,12 +59,17 @@ export function useReviewSetup() {
   }
 
   function buildConfiguration(): ChapterReviewConfiguration {
+    const confirmed: ShortDramaReviewContextSnapshot = { ...copyOf(basis.value!), createdAt: nowIso() }
+    const { projectOverview } = confirmed
+    // As it was gathered, it repeats documents that the author may have corrected or left out.
+    if (projectOverview.storyOverview === original.value?.projectOverview.storyOverview)
+      projectOverview.storyOverview = ''
     return {
       scope: scope.value,
       mode: type.value === 'deep' ? 'deep' : 'standard',
       chapterIds: selectedChapters.value.map(({ id }) => id),
       specialty: type.value === 'dialogue-doctor' ? type.value : undefined,
-      contextSnapshot: { ...JSON.parse(JSON.stringify(basis.value)), createdAt: nowIso() },
+      contextSnapshot: confirmed,
     }
   }
 
@@ -76,7 +82,7 @@ export function useReviewSetup() {
     baselineText,
     selectedChapters,
     writtenCount,
-    isBasisEdited: computed(() => JSON.stringify(basis.value) !== originalSignature.value),
+    isBasisEdited: computed(() => JSON.stringify(basis.value) !== JSON.stringify(original.value)),
     plan: computed(() => describePlan(type.value, scope.value, writtenCount.value, store.appSettings.model)),
     resetFromProject,
     resetDialog,
