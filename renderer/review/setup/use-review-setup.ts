@@ -1,10 +1,10 @@
 import { useAppStore } from '@renderer/store'
 import type { ShortDramaReviewContextSnapshot } from '@shared/review/basis'
-import { gatherReviewBasis } from '@shared/review/project-basis'
+import { basisDocumentsInForce, gatherReviewBasis } from '@shared/review/project-basis'
 import type { ChapterReviewConfiguration } from '@shared/review/resume'
 import type { ReviewScope } from '@shared/review/vocabulary'
 import { clamp, errorMessage, nowIso } from '@shared/values'
-import { computed, ref } from 'vue'
+import { computed, ref, watch } from 'vue'
 import { readLatestDeepReport } from '../stored'
 import { describeBaseline, describePlan, type ReviewType } from './choices'
 
@@ -33,13 +33,29 @@ export function useReviewSetup() {
     const start = store.chapters.findIndex(({ id }) => id === windowStartId.value)
     return store.chapters.slice(start, start + (windowSize.value ?? 1))
   })
+  const volumesInScope = computed(() => [...new Set(selectedChapters.value.map(({ volumeId }) => volumeId))].join(' '))
   const writtenCount = computed(() => selectedChapters.value.filter(({ id }) => store.getChapterWordCount(id)).length)
 
   function resetFromProject(): void {
     if (!store.currentProject) return
     original.value = gatherReviewBasis(store.currentProject, store.currentWorkspace, store.projectConstraints)
     basis.value = copyOf(original.value)
+    chooseDocuments()
   }
+
+  /** Of a drama in several volumes, those that hold in the episodes. What the author has chosen himself stays. */
+  function chooseDocuments(): void {
+    const { outlineVolumes } = store.currentWorkspace
+    if (!basis.value || !original.value || outlineVolumes.length < 2 || !volumesInScope.value) return
+    const inForce = basisDocumentsInForce(outlineVolumes, volumesInScope.value.split('\n'))
+    for (const [index, known] of original.value.workflowDocuments.entries()) {
+      const document = basis.value.workflowDocuments[index]
+      const included = inForce.has(known.key)
+      if (document?.included === known.included) document.included = included
+      known.included = included
+    }
+  }
+  watch(volumesInScope, chooseDocuments)
 
   async function resetDialog(): Promise<void> {
     store.flushEditorContent()
