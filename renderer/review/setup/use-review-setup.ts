@@ -33,7 +33,7 @@ export function useReviewSetup() {
     const start = store.chapters.findIndex(({ id }) => id === windowStartId.value)
     return store.chapters.slice(start, start + (windowSize.value ?? 1))
   })
-  const volumesInScope = computed(() => [...new Set(selectedChapters.value.map(({ volumeId }) => volumeId))].join(' '))
+  const volumesInScope = computed(() => [...new Set(selectedChapters.value.map(({ volumeId }) => volumeId))].join('\n'))
   const writtenCount = computed(() => selectedChapters.value.filter(({ id }) => store.getChapterWordCount(id)).length)
 
   function resetFromProject(): void {
