@@ -55,7 +55,7 @@ const connectionLost = (service: string) => `与${service}的连接中断${REMED
 const CAUSES: Cause[] = [
   {
     signs:
-      /content exists risk|content.?(?:filter|(?:management )?policy)|inspection.?failed|inappropriate content|safety system|moderation|(?:不安全|敏感)(?:或..)?(?:内容|信息|词)|(?:内容|文本|图片|提示词).{0,6}(?:违规|审核)/i,
+      /content exists risk|content.?(?:filter|safety|(?:management )?policy)|inspection.?failed|(?:inappropriate|prohibited|sensitive).?(?:content|information|words?)|\bnsfw\b|safety system|moderation|(?:不安全|不当|敏感)(?:或..)?(?:内容|信息|词)|违禁词|(?:内容|文本|图片|提示词).{0,6}(?:违规|违禁|审核|不合规|风控|安全检测)/i,
     status: 400,
     isCertain: true,
     explain: (_, _settings, kind) =>

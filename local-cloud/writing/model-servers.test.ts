@@ -192,6 +192,7 @@ it.each<[habit: string, server: Server, gets: string | RegExp]>([
   ],
   ['says so in Chinese', answers(200, { code: 500, msg: '模型服务余额不足', success: false }), /余额不足/],
   ['has a filter', refuses('Content Exists Risk'), /内容审核拒绝了这次请求/],
+  ['has a wordy filter', refuses('The input may contain sensitive information'), /内容审核拒绝了这次请求/],
   [
     'has another model',
     refuses('model "own" not found, try pulling it first', undefined, 404),

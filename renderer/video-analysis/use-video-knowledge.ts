@@ -1,4 +1,5 @@
 // Held once for the interface: a run that was left goes on, and is not begun and paid for twice.
+import { textRoomOnLine } from '@renderer/ai/context/rooms'
 import { platformApi } from '@renderer/platform/api'
 import { resultOf } from '@renderer/platform/result'
 import { replaceReferenceDocuments } from '@renderer/reference-library/deconstruction/library-writes'
@@ -10,6 +11,7 @@ import { persistResults } from '@renderer/store/persist-results'
 import { toJsonText } from '@shared/channels/video-analysis'
 import { formatEpisodeRange } from '@shared/knowledge/episode-documents'
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
+import { PLOT_NODE_SOURCE_TEXT_CHAR_CAP } from '@shared/reference-library/plot-nodes'
 import { asText, errorMessage, nowIso } from '@shared/values'
 import {
   buildEpisodeKnowledgeDocument,
@@ -49,7 +51,7 @@ function generateTenEpisodeBlock(archive: VideoAnalysisArchive, group: VideoEpis
       chapterTitles: group.episodes.map(
         ({ episodeNumber, fileName }) => `${formatEpisodeRange(episodeNumber)} ${fileName}`,
       ),
-      text: plotSourceOfVideoGroup(group),
+      text: plotSourceOfVideoGroup(group, textRoomOnLine(PLOT_NODE_SOURCE_TEXT_CHAR_CAP)),
     },
     { projectId: '', projectTitle: name, projectKind: 'short-drama' },
     { failed: `${label} 的 AI 情节块生成失败`, empty: `${label} 的 AI 情节块没有返回内容` },

@@ -71,12 +71,13 @@ export function changedTexts(opened: readonly ProfileText[], form: readonly Prof
   return edits
 }
 
-/** The texts that the author has written since `before`, and that `late` would replace. */
-export function textsWrittenSince(before: VisualStyleProfile, now: VisualStyleProfile, late: VisualStyleProfile) {
+/** What `late` would replace of the author's own texts, and of whatever was written since `before`. */
+export function contestedTexts(before: VisualStyleProfile, now: VisualStyleProfile, late: VisualStyleProfile) {
   const [old, answer] = [profileTexts(before), profileTexts(late)]
-  return profileTexts(now).flatMap(({ label, text }, at) => {
+  return profileTexts(now).flatMap((entry, at) => {
+    const { text } = entry
     const lateText = answer[at]?.text ?? ''
-    const isOwn = text.trim() && text !== old[at]?.text && text !== lateText
-    return isOwn ? [{ label, now: text, late: lateText }] : []
+    const isOwn = text !== old[at]?.text || now.ownTexts?.includes(text)
+    return isOwn && text.trim() && text !== lateText ? [{ ...entry, lateText }] : []
   })
 }

@@ -113,4 +113,9 @@ test('a block is made from at most 60000 characters, and says when that is not a
   expect(sourceOf(most + 1)).toBe(
     `${head}${'剧'.repeat(most)}\n\n【系统截断说明】本情节块的分析结果过长，已截取前 60000 字；缺失信息请写“分析结果未明确”。`,
   )
+
+  const long = episodes(1, 3).map((each) => ({ ...each, resultText: each.jobId.repeat(500) }))
+  const source = plotSourceOfVideoGroup(organizeVideoAnalysisEpisodes(long).groups[0]!, 900)
+  expect(source.length).toBeLessThanOrEqual(900)
+  expect(source).toMatch(/第001集.*j1j1j1.*第003集.*j3j3j3/s)
 })

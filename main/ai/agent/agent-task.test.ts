@@ -157,6 +157,30 @@ it.each([
   })
 })
 
+const ANALYSIS = '句子短，多在十字上下；对白不加提示语，靠动作分出是谁在说。'.repeat(20)
+
+it.each([
+  [
+    '**【文档】《灯船》｜节奏索引**\n- **【類型】**：reference-rhythm-index\n### 【正文】\n三章一放。\n**【文档结束】**',
+    [{ title: '《灯船》｜节奏索引', sourceType: 'reference-rhythm-index', content: '三章一放。' }],
+  ],
+  [
+    '以下是分析：\n\n### 《灯船》｜风格指纹：语言\n短句。\n\n**《灯船》｜情绪模块**\n先压后放。',
+    [
+      { title: '《灯船》｜风格指纹：语言', sourceType: 'reference-style-profile', content: '短句。' },
+      { title: '《灯船》｜情绪模块', sourceType: 'reference-emotion-module', content: '先压后放。' },
+    ],
+  ],
+  [ANALYSIS, [{ sourceType: 'reference-summary', content: ANALYSIS }]],
+  ['两份文档都已保存。', undefined],
+])('reads documents that are not in the form (%#)', async (reply, documents) => {
+  const ai = startTestAi([aTextHandler('reference-deconstruct')], [reply])
+  const answer = await ai.channels.invoke('generateAi', aTaskRequest('reference-deconstruct'))
+  expect(answer.success && answer.meta.producedKnowledgeDocuments).toEqual(
+    documents?.map((document) => expect.objectContaining(document)),
+  )
+})
+
 it('hands over what a one-shot agent task has saved before it broke off, marked as cut', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const saveAndBreakOff = async ({ agent }: ModelRequest) => {
