@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { sanitizeLog } from '@shared/logging/redact'
 import { asRecord, errorMessage, parseJson } from '@shared/values'
-import { isRefusedByDisk } from '@shared/workspace/storage-error'
+import { isRefusedByDisk, withStorageAdvice } from '@shared/workspace/storage-error'
 import type { Delivery } from './faults'
 import { Answer, bodyOf, Refusal, readBody, readForm } from './http'
 import { peerUserOf } from './peer-user'
@@ -91,7 +91,10 @@ async function serve(
 /** Callers repeat what failed with 503: a disk can be emptied, or plugged in again. */
 function refusalFor(error: unknown): Refusal {
   if (error instanceof Refusal) return error
-  return new Refusal(isRefusedByDisk(error) ? 503 : 500, sanitizeLog(errorMessage(error, '本地云内部错误')))
+  return new Refusal(
+    isRefusedByDisk(error) ? 503 : 500,
+    sanitizeLog(withStorageAdvice(errorMessage(error, '本地云内部错误'))),
+  )
 }
 
 export async function handleRequest(dispatch: Dispatch, incoming: IncomingMessage, response: ServerResponse) {

@@ -28,7 +28,7 @@ test('finding, replacing, the context menu and versions', async () => {
 
   await page.keyboard.press('Control+f')
   await term.fill('灯船不')
-  await page.getByText('0/0').waitFor()
+  await page.getByText('1/1').waitFor()
   await term.fill('灯船')
   await page.getByText('1/3').waitFor()
   await press(studio, '上一个 (Shift+Enter)')

@@ -15,7 +15,7 @@ import { expect, test } from 'vitest'
 import { openStudio } from './harness'
 import { expectText, readyToWrite } from './harness/chapter-studio'
 import { button, createBlankProject, field } from './harness/home'
-import { openPanel, save, shows } from './harness/workbench'
+import { choosePanel, discard, openPanel, save, shows } from './harness/workbench'
 
 const WRITING = '/api/desktop/writing/llm'
 
@@ -54,6 +54,25 @@ test('an outline item leads to its chapter, and a dialog stays with its page', a
   await page.getByRole('dialog').waitFor({ state: 'hidden' })
   await page.goForward()
   await row(page, '写到一半').waitFor()
+  expect(await page.getByRole('dialog').count()).toBe(0)
+
+  // A form that a step back would end is asked about.
+  await choosePanel(page, '角色图鉴')
+  await button(page, '新增角色').click()
+  await field(page, '角色简介').fill('渡口的人')
+  await page.evaluate(() => history.back())
+  await button(page, '留下').click()
+  await button(page, '留下').waitFor({ state: 'hidden' })
+  expect(await field(page, '角色简介').inputValue()).toBe('渡口的人')
+  await discard(page)
+  await choosePanel(page, '章节正文')
+  await button(page, '生成初稿').click()
+  await field(page, '正文基调、要求与约束').fill('只给这一章')
+  await page.evaluate(() => history.back())
+  await button(page, '离开').click()
+  await button(page, '新增角色').waitFor()
+  await page.goForward()
+  await readyToWrite(studio)
   expect([await page.getByRole('dialog').count(), studio.pageErrors]).toEqual([0, []])
 })
 
@@ -204,7 +223,7 @@ test('the AI adds to the outline of the project that asked, can be stopped, and 
   page = studio.page
   await openPanel(studio, '雾港来信', '大纲')
   await row(page, '铜铃').waitFor()
-  expect(await outlineTitles(page)).toEqual(['守灯人', '退潮', '船骸', '铜铃'])
+  expect(await outlineTitles(page)).toEqual(['第2章：守灯人', '第3章：退潮', '第4章：船骸', '第5章：铜铃'])
   await button(page, '开书资料').click()
   await page.getByRole('region', { name: '伏笔悬念' }).getByText('船骸：船骸之争').waitFor()
 

@@ -67,8 +67,9 @@ export function createAccountMembers(context: WebContext): MembersOf<'account'> 
     },
     /** Whether a sign-in from this browser may make an account. */
     async hasOwnCloud() {
-      const { data } = await request(SESSION)
-      return ok(asRecord(data).mayRegister === true)
+      const answer = await request(SESSION)
+      if (!answer.ok && answer.status !== 401) return failure(answer)
+      return ok(asRecord(answer.data).mayRegister === true)
     },
 
     async loginDuskmere(form) {

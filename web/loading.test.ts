@@ -6,7 +6,7 @@ import { createWebPlatformAdapter } from './adapter'
 const aBook = (id: string) => ({ [id]: { characters: [{ id: 'hero', name: id }], chapters: [] } })
 
 /** A backend with the works p1 to p5, of which the first is the selected one. */
-async function signIn(headers: () => Record<string, string> = () => ({})) {
+async function signIn(headers: () => Record<string, string> = () => ({}), saved: object = { skipped: true }) {
   const loads: string[] = []
   const stream = Object.assign(new EventTarget(), { readyState: 1, close() {} })
   const tell = (name: string, data: object) =>
@@ -14,7 +14,7 @@ async function signIn(headers: () => Record<string, string> = () => ({})) {
 
   function answer(path: string, method: string): object {
     if (!path.includes('/workspace')) return { success: true, result: { session: { user: { id: 'u' } } } }
-    if (method === 'POST') return { success: true, skipped: true }
+    if (method === 'POST') return { success: true, ...saved }
     const query = new URL(path, 'http://studio').searchParams
     const named = query.get('projectId')
     const ids: string[] = named ? [named] : ['p1', ...JSON.parse(query.get('books') ?? '[]')]
@@ -45,6 +45,16 @@ test('works with something unsaved come with the shelf, and all that the page ho
   await api.loadWorkspace?.({ partial: true, projectId: 'p2', opens: true })
   await api.saveWorkspace?.({ workspaces: aBook('p4') } as never)
   expect(loads).toEqual(['p1 p3', 'p2', 'p1 p1 p3 p2 p4'])
+  expect(localStorage).toHaveLength(1)
+})
+
+test('whoever misses what could not be saved, and still cannot, hears where it is', async () => {
+  const { api } = await signIn(undefined, { success: false, error: '磁盘可用空间不足' })
+  const works = (name: string) => ({ projects: [], workspaces: { p3: { characters: [{ id: 'hero', name }] } } })
+  api.stageRecords?.({ base: works('旧名'), own: works('新名') } as never)
+  expect(await api.loadWorkspace?.({ books: [] })).toMatchObject({
+    notice: expect.stringMatching(/还在这个浏览器里.*磁盘可用空间不足/),
+  })
   expect(localStorage).toHaveLength(1)
 })
 

@@ -19,6 +19,7 @@ type LoadRequest = NonNullable<RequestOf<'loadWorkspace'>>
 type Saved = Partial<Omit<WorkspacePayload, 'workspaces'>> & { workspaces?: object }
 
 const MOST_NAMED_BOOKS = 200
+const NOT_BACK_YET = '上次没能保存的修改还在这个浏览器里，请勿重做，能保存后刷新页面就会回来。这次的原因'
 
 /** An address cannot name any number of books. Without names all are read. */
 const inAddress = (projectIds: readonly string[] | undefined) =>
@@ -95,17 +96,20 @@ export function createWorkspaceLoading(context: WebContext, { restoreDrafts, sen
     const identity = context.identity()
     if (!loaded.success || !identity || !isRecord(loaded.payload.workspaces)) return loaded
     const { cloudSyncGeneration, patchSerial } = loaded
+    let refusal = ''
     async function save(works: Saved): Promise<boolean> {
       const { __coldChapterIds } = loaded.payload ?? {}
       const envelope = { __cloudSyncGeneration: cloudSyncGeneration, __patchSerial: patchSerial, __coldChapterIds }
       const answer = await saveWorkspace({ ...envelope, ...works }, loadId)
+      refusal = answer.ok ? '' : failure(answer).error
       return answer.ok && asRecord(dataOf(answer.data)).skipped !== true
     }
     const current = isWhole ? await withUnsavedRecords(identity, loaded.payload, save) : loaded.payload
+    const notice = refusal && `${NOT_BACK_YET}：${refusal}`
     const { payload, batches } = await restoreDrafts(identity, current, fence, (workspaces) => save({ workspaces }))
     // Once the page has taken them over.
     if (isFenceValid(fence)) setTimeout(() => isFenceValid(fence) && batches.forEach(sendDrafts))
-    return { ...loaded, payload }
+    return { ...loaded, payload, ...(notice && { notice }) }
   }
 
   async function loadShelf(wanted: readonly string[] | undefined, fence: Fence): Promise<Loaded> {

@@ -125,7 +125,7 @@ test('an image is kept under the name that the gateway expects, and reported onc
   })
   const { generate, outputOf, request } = await start()
   const references = [{ kind: 'image' as const, url: '/api/vq/assets/asset-1', label: '林舟' }]
-  const { id } = await generate({ kind: 'image', references })
+  const { id } = await generate({ kind: 'image', references, prompt: '林舟指着地图1' })
 
   const name = `vq-image-${createHash('sha256').update(output).digest('hex').slice(0, 32)}.png`
   const url = `/library/media/project-1/images/${name}`
@@ -138,7 +138,7 @@ test('an image is kept under the name that the gateway expects, and reported onc
     body: {
       model: 'line::image',
       projectId: 'project-1',
-      prompt: '林舟推门\n\n@图片1：林舟',
+      prompt: '林舟指着地图1\n\n@图片1：林舟',
       aspectRatio: '9:16',
       images: ['tidewren-asset:asset-1'],
     },

@@ -65,6 +65,14 @@ test(
   PATIENCE,
 )
 
+test('what a model has told before its line broke is kept', async () => {
+  const { url } = await startModelServer(() => ({ deltas: ['林晚过江。'.repeat(50)], tail: '' }))
+  const { files, submit, reaches } = await start({ videoUpstream: { url, model: 'eye' } })
+  writeTestVideo(join(files, 'a.mp4'), 1)
+  const [job] = await reaches('succeeded', ...(await submit('a.mp4')))
+  expect(job?.resultText).toMatch(/^(?:林晚过江。){50}\n\n（与模型服务的连接中断，没有写完。/)
+})
+
 test('a file that is no video, or a missing ffmpeg, fails the job with the reason', async () => {
   const { url } = await startModelServer(() => ({ deltas: ['不会问到'] }))
   const { files, submit, reaches } = await start({ videoUpstream: { url, model: 'eye' } })

@@ -1,4 +1,4 @@
-import { collect } from '../writing/completion'
+import { collect, type Piece, type Pieces } from '../writing/completion'
 import type { Upstream } from '../writing/upstream'
 import { type Frame, takeFrames } from './frames'
 import { sampleEpisode } from './sample-episode'
@@ -25,6 +25,32 @@ const toParts = ({ at, jpeg }: Frame) => [
   { type: 'image_url', image_url: { url: `data:image/jpeg;base64,${jpeg.toString('base64')}` } },
 ]
 
+/** A shorter beginning tells no episode. */
+const SHORTEST_BEGINNING = 200
+
+const BROKEN = 'broken'
+/** What became of an answer that has no end. */
+const ENDINGS: Record<string, string> = {
+  length: '回答到达模型的长度上限，没有写完。',
+  content_filter: '回答被模型服务的内容审核截断，没有写完。',
+  [BROKEN]: '与模型服务的连接中断，没有写完。',
+}
+
+/** What has come before the line broke is paid for, and the video is gone by now. */
+async function* untilBroken(pieces: Pieces, signal: AbortSignal): AsyncGenerator<Piece> {
+  let length = 0
+  try {
+    for await (const piece of pieces) {
+      if (piece.kind === 'text') length += piece.delta.length
+      yield piece
+    }
+  } catch (error) {
+    signal.throwIfAborted()
+    if (length < SHORTEST_BEGINNING) throw error
+    yield { kind: 'end', finishReason: BROKEN }
+  }
+}
+
 /** Shows still pictures to a model that sees. */
 function createModelWatcher(upstream: Upstream, model: string): Watcher {
   return async ({ file, name, prompt }, signal) => {
@@ -32,9 +58,9 @@ function createModelWatcher(upstream: Upstream, model: string): Watcher {
     const text = `${instructions(name, frames)}\n\n${prompt}`
     const content = [{ type: 'text', text }, ...frames.flatMap(toParts)]
     const request = { messages: [{ role: 'user', content }], stream: true }
-    const answer = await collect(await upstream.complete(request, signal))
+    const answer = await collect(untilBroken(await upstream.complete(request, signal), signal))
     if (!answer.text.trim()) throw new Error('模型没有给出分析，请确认它能看图片')
-    const ending = answer.finishReason === 'length' ? '回答到达模型的长度上限，没有写完。' : ''
+    const ending = ENDINGS[answer.finishReason] ?? ''
     return `${answer.text.trim()}\n\n（${ending}以上由 ${model} 依据 ${frames.length} 张画面和其中的字幕写成，没有听声音。）`
   }
 }

@@ -46,16 +46,27 @@ const checkSetting = (name: string) => `${REMEDY}请检查 .env 中的 ${name}�
 const TOOLS_REFUSED =
   /(?:not|n't) support (?:\w+ ){0,3}(?:tool|function)s?\b|\b(?:tool|function)s?\b[\w ]*(?:(?:is|are) (?:not|un)|requires? )|\bno [\w ]+ supports? (?:tool|function)|不支持.{0,6}(?:工具|函数)/i
 
+/** Pictures as such, not their format or size. */
+const PICTURES_REFUSED =
+  /(?:not|n't) support (?:\w+ ){0,2}(?:images?|image_url|vision|multi-?modal)\b(?! (?:format|type|size|edit|gen))|\bno [\w ]+ supports? image|\bimage(?:s|_url)?(?: inputs?)? (?:(?:is|are) )?(?:not supported|unsupported|only supported)|unknown (?:variant|part type)\W*image|not an? (?:multi-?modal|vision|vlm)\b|at most 0 image|required for image input|不支持(?:输入)?(?:图[片像]|视觉|多模态)(?!格式|尺寸|大小|编辑|生成)/i
+
 const connectionLost = (service: string) => `与${service}的连接中断${REMEDY}请检查网络后重试`
 
 const CAUSES: Cause[] = [
   {
     signs:
-      /content exists risk|content.?(?:filter|(?:management )?policy)|inspection.?failed|inappropriate content|safety system|moderation|(?:不安全|敏感)(?:或..)?(?:内容|信息|词)|(?:内容|文本|图片|提示词).{0,6}(?:违规|审核)/i,
+      /content exists risk|content.?(?:filter|safety|(?:management )?policy)|inspection.?failed|(?:inappropriate|prohibited|sensitive).?(?:content|information|words?)|\bnsfw\b|safety system|moderation|(?:不安全|不当|敏感)(?:或..)?(?:内容|信息|词)|违禁词|(?:内容|文本|图片|提示词).{0,6}(?:违规|违禁|审核|不合规|风控|安全检测)/i,
     status: 400,
     isCertain: true,
     explain: (_, _settings, kind) =>
       filterRefusal(SERVICE_NAMES[kind], kind === 'text' ? undefined : '提示词或参考素材'),
+  },
+  {
+    signs: PICTURES_REFUSED,
+    status: 400,
+    isCertain: true,
+    explain: (_, { model }, kind) =>
+      `${SERVICE_NAMES[kind]}的这个模型不接受图片${REMEDY}请在 .env 的 ${model} 中换成能看图片的模型，改好后重新启动软件`,
   },
   {
     signs:
@@ -114,7 +125,14 @@ const CAUSES: Cause[] = [
   },
 ]
 
+const causeOf = ({ status, said }: Pick<Complaint, 'status' | 'said'>) =>
+  CAUSES.find(({ signs }) => signs.test(`${status} ${said}`))
+
 export const refusesTools = (said: string) => TOOLS_REFUSED.test(said)
+
+/** Once nothing else has helped: the complaint names tools, in whatever words, and nothing else explains it. */
+export const blamesTools = (complaint: Pick<Complaint, 'status' | 'said'>) =>
+  /\btool|\bfunction|工具|函数/i.test(complaint.said) && !causeOf(complaint)
 
 /** A proxy answers with a page. */
 const quoted = (said: string) =>
@@ -128,7 +146,7 @@ const withRemedy = (quote: string) =>
 
 export function explainComplaint(complaint: Complaint, settings: SettingNames, kind: ServiceKind = 'text') {
   const { status, said, lacksTools } = complaint
-  const cause = CAUSES.find(({ signs }) => signs.test(`${status} ${said}`))
+  const cause = causeOf(complaint)
   const isAnswered = status === 200 || cause?.isCertain
   const quote = `${SERVICE_NAMES[kind]}${isAnswered ? '调用失败' : `返回 ${status}`}：${quoted(said)}`
   // The studio knows this wording, and then writes without tools.

@@ -3,7 +3,7 @@ import { createConnectionPool } from '@main/cloud/transport/clients'
 import { recordList, type UnknownRecord } from '@shared/values'
 import { modelServiceUrl } from '../model-address'
 import { askUntilTaken, createFailureWords } from '../model-requests'
-import { refusesTools } from './complaints'
+import { blamesTools, refusesTools } from './complaints'
 import { createConcessions, type Rule } from './concessions'
 import { type UpstreamOptions, WRITING_SETTINGS } from './upstream-options'
 
@@ -39,10 +39,13 @@ export function createModelLine(options: UpstreamOptions) {
     }
     const text = await readRefusal(response)
     const said = await readErrorText(response, text)
-    const lacksTools = recordList(request.tools).length > 0 && refusesTools(said)
-    const mayConcede = !lacksTools && INVALID_REQUEST.includes(response.status) && rules.length < MAX_CONCESSIONS
+    const { status } = response
+    const hasTools = recordList(request.tools).length > 0
+    const isInvalid = INVALID_REQUEST.includes(status)
+    const mayConcede = isInvalid && rules.length < MAX_CONCESSIONS && !(hasTools && refusesTools(said))
     const concession = mayConcede && concessions.concede(request, text)
     if (concession) return send(concession.plainer, signal, [...rules, ...concession.rules])
+    const lacksTools = hasTools && (refusesTools(said) || (isInvalid && blamesTools({ status, said })))
     throw await refusalOf(response, endpoint, { said, lacksTools })
   }
 

@@ -99,6 +99,16 @@ it.each<[habit: string, server: Server, gets: string | RegExp]>([
   ],
   ['fails at tools', refuses('tools param requires --jinja flag', hasTools, 500), 'no tools'],
   ['routes to no model with tools', refuses('No endpoints found that support tool use.', hasTools, 404), 'no tools'],
+  [
+    'sees no pictures',
+    refuses('No endpoints found that support image input', undefined, 404),
+    /不接受图片。处理办法：请在 \.env 的 PLOTVANE_MODEL 中换成能看图片的模型/,
+  ],
+  [
+    'knows no such parameter',
+    refuses("Unsupported parameter: 'tools' is not supported with this model.", hasTools),
+    'no tools',
+  ],
   ['wants tools named for a history with calls', refuses('no tool calling without `tools=` param', lacksTools), DONE],
   ['wants no tool choice', refuses('own does not support this tool_choice', ({ tool_choice: choice }) => choice), DONE],
 
@@ -182,6 +192,7 @@ it.each<[habit: string, server: Server, gets: string | RegExp]>([
   ],
   ['says so in Chinese', answers(200, { code: 500, msg: '模型服务余额不足', success: false }), /余额不足/],
   ['has a filter', refuses('Content Exists Risk'), /内容审核拒绝了这次请求/],
+  ['has a wordy filter', refuses('The input may contain sensitive information'), /内容审核拒绝了这次请求/],
   [
     'has another model',
     refuses('model "own" not found, try pulling it first', undefined, 404),

@@ -54,6 +54,7 @@ test.each([
 
 test.each([
   [200, 'image/png', JPEG, { success: true, relativePath: 'assets/projects/p1/misc/a.jpg' }],
+  [200, 'binary/octet-stream', JPEG, { success: true }],
   [404, 'image/png', PNG, { error: expect.stringMatching(/下载失败：HTTP 404 Not Found（127\.0\.0\.1:\d+）$/) }],
   [200, 'text/html; charset=utf-8', PNG, { error: '生成图片返回了远程链接，但下载结果不是图片：text/html' }],
   [200, 'image/png', '<html>', { error: '生成图片远程内容不是可解码图片' }],

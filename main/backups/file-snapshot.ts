@@ -3,6 +3,7 @@ import { type BigIntStats, constants } from 'node:fs'
 import { chmod, copyFile, link, lstat, mkdir, open, rm, statfs } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { hashFile } from '@main/support/file-digests'
+import { CLEAN_UP_ADVICE } from '@shared/channels/backups'
 import { asRecord, errorCode } from '@shared/values'
 import type { BackupFileIndexEntry } from './manifest'
 
@@ -38,7 +39,7 @@ export function makeBackupFolder(path: string): Promise<void> {
 
 export class NoRoomError extends Error {
   constructor() {
-    super('磁盘可用空间不足，已停止备份，把空间留给写作。“存储空间”里可以清理旧备份')
+    super(`磁盘可用空间不足，已停止备份，把空间留给写作。${CLEAN_UP_ADVICE}`)
   }
 }
 

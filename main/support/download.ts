@@ -1,4 +1,5 @@
 import { retry } from '@shared/async/retry'
+import { tellingMimeType } from './media-types'
 import { withTimeoutSignal } from './timeout-signal'
 
 const MAX_DOWNLOAD_BYTES = 50 * 1024 * 1024
@@ -22,10 +23,8 @@ export interface DownloadOptions extends SizeLimit {
   check(response: Response): void | Promise<void>
 }
 
-/** The content type without its parameters, in lower case; empty when the answer names none. */
-export function contentTypeOf(response: Response): string {
-  return (response.headers.get('content-type') ?? '').split(';')[0]!.trim().toLowerCase()
-}
+/** The content type without its parameters, in lower case; empty when the answer names none that says anything. */
+export const contentTypeOf = (response: Response) => tellingMimeType(response.headers.get('content-type'))
 
 type Chunks = AsyncIterable<Uint8Array> | Iterable<Uint8Array>
 

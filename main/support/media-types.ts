@@ -64,6 +64,12 @@ export function bareMimeType(mimeType: string | undefined): string {
   return (mimeType ?? '').split(';', 1)[0]!.trim().toLowerCase()
 }
 
+/** The same, and empty where it says nothing: many stores know no types, and call everything a stream of bytes. */
+export function tellingMimeType(mimeType: string | null): string {
+  const type = bareMimeType(mimeType ?? '')
+  return /^(?:application|binary)\/octet-stream$/.test(type) ? '' : type
+}
+
 /** The type that the bytes have, provided that the declared one is an image type at all. */
 export function referenceImageMime(bytes: Uint8Array, declaredMime: string): string {
   const declared = bareMimeType(declaredMime)

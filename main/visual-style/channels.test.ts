@@ -79,7 +79,8 @@ test('an analysis is taken in the shapes that models give it', async () => {
     character: { prompt: '素颜', skin: '自然', hair: '短发', costume: '呢料' },
     ...{ propPrompt: '黄铜', palettePrompt: ['一、整体偏冷', '二、主色 #112233'] },
   }
-  cloud.queueReply('*', JSON.stringify({ 视觉圣经: bible }))
+  const reply = JSON.stringify({ 视觉圣经: bible })
+  cloud.queueReply('*', reply, reply.slice(0, -12))
 
   expect(await invoke('analyzeVisualStyleReferences', { settings: {}, projectId: 'p1' })).toMatchObject({
     analysis: {
@@ -88,6 +89,9 @@ test('an analysis is taken in the shapes that models give it', async () => {
       scene: { palette: expect.stringContaining('#112233') },
       palettePrompt: expect.stringMatching(/一、整体偏冷\n二、主色 #112233/),
     },
+  })
+  expect(await invoke('analyzeVisualStyleReferences', { settings: {}, projectId: 'p1' })).toMatchObject({
+    analysis: { renderMode: 'live-action', character: { hair: '短发' }, propPrompt: '黄铜' },
   })
 })
 

@@ -5,8 +5,10 @@ import { resolveWorkspaceImageValueToDataUrl } from '@main/assets/image-values'
 import { assertAmong, storedImagesOf } from '@main/assets/stored-images'
 import { withBillingProject } from '@main/cloud/headers'
 import type { WorkspaceStore } from '@main/workspace/store'
+import { extractJsonObject, needsSalvage } from '@shared/ai/extract-json'
 import { readManuscript } from '@shared/ai/manuscript'
 import { refusalIn, refusedBy } from '@shared/ai/refusal'
+import { REMEDY } from '@shared/ai/remedy'
 import { replyInForm } from '@shared/ai/reply-form'
 import type { AiSettingsInput } from '@shared/ai/types'
 import { isImageDataUrl } from '@shared/images/references'
@@ -39,6 +41,12 @@ export interface VisionSources {
     | 'prepareGptVisualAnalysisModelSettings'
   >
   signal: AbortSignal
+}
+
+/** A reason that says itself what to do needs no other advice. */
+function withAdvice(failure: string, error: unknown, advice: string): string {
+  const reason = getErrorMessage(error, failure)
+  return `${failure}：${reason}${reason.includes(REMEDY) ? '' : `。${advice}`}`
 }
 
 async function look(
@@ -101,13 +109,13 @@ export async function analyzeReferences(sources: VisionSources, request: Unknown
       images: references.map(referenceImagePath),
       maxTokens: ANALYSIS_MAX_TOKENS,
     })
-    const analysis = parseVisualStyleAnalysisResponse(replyInForm(reply, { system, user: text }), styleConstraint)
+    // A reply that was cut is read as far as it goes. The palette plan is its longest text, and the last.
+    const told = needsSalvage(reply) ? JSON.stringify(extractJsonObject(reply)) : reply
+    const analysis = parseVisualStyleAnalysisResponse(replyInForm(told, { system, user: text }), styleConstraint)
     return { analysis, referenceCount: references.length, model: line.model, modelLabel: line.label }
   } catch (error) {
-    const reason = getErrorMessage(error, '自定义视觉圣经分析失败')
-    throw new Error(
-      `自定义视觉圣经分析失败：${reason}。该功能固定使用 GPT 多图视觉模型，请检查 GPT 线路是否可用，以及参考图是否已同步到本机。`,
-    )
+    const advice = '该功能固定使用 GPT 多图视觉模型，请检查 GPT 线路是否可用，以及参考图是否已同步到本机。'
+    throw new Error(withAdvice('自定义视觉圣经分析失败', error, advice))
   }
 }
 
@@ -141,8 +149,6 @@ export async function extractPalettePrompt(sources: VisionSources, request: Unkn
     if (!prompt) throw new Error('图片已提交，但模型没有返回可用的色卡提示词')
     return prompt
   } catch (error) {
-    throw new Error(
-      `色卡提示词提取失败：${getErrorMessage(error, '色卡提示词提取失败')}。请确认当前文字模型支持图片理解。`,
-    )
+    throw new Error(withAdvice('色卡提示词提取失败', error, '请确认当前文字模型支持图片理解。'))
   }
 }

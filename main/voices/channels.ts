@@ -115,8 +115,7 @@ export function startVoices({ channels, dialogs, workspace, cloud, orders }: Voi
         () => speak(cloud, owner.projectId, prompt, quitting.signal),
         {
           content: prompt,
-          store: (speech) =>
-            library.add(owner, { ...speech, ext: 'wav', source: 'generated', sampleText, voiceDescription }),
+          store: (speech) => library.add(owner, { ...speech, source: 'generated', sampleText, voiceDescription }),
         },
       ),
     )

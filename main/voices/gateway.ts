@@ -47,9 +47,10 @@ export async function audioBytesFromGatewayPayload(payload: UnknownRecord, signa
   const bytes = base64
     ? Buffer.from(base64.replace(/^data:audio\/[^;]+;base64,/i, ''), 'base64')
     : await downloadAudio(trimmedText(payload.url, 2000), signal)
-  assertAudioBytes(bytes)
+  // Not every model speaks in the format that it was asked for.
+  const ext = assertAudioBytes(bytes)
   const stated = finiteNumber(payload.duration ?? payload.original_duration) ?? 0
-  return { bytes, durationSec: stated > 0 ? stated : wavDurationSeconds(bytes) }
+  return { bytes, ext, durationSec: stated > 0 ? stated : wavDurationSeconds(bytes) }
 }
 
 async function requestSpeech(cloud: VoiceCloud, projectId: string, model: string, prompt: string, signal: AbortSignal) {

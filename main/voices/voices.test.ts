@@ -149,11 +149,11 @@ test('what the gateway refuses, or answers amiss, is told', async () => {
   }
 })
 
-test('a speech model gets the quoted line to say, and the rest as instructions', async () => {
+test('a speech model gets the quoted line to say, the rest as instructions, and may answer in another format', async () => {
   const asked: unknown[] = []
   const server = createServer(async (request, response) => {
     asked.push([request.url, request.headers.authorization, await json(request)])
-    response.end(audio('RIFF\0\0\0\0WAVE'))
+    response.end(audio('ID3'))
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')
   onTestFinished(() => void server.close().closeAllConnections())
@@ -161,7 +161,11 @@ test('a speech model gets the quoted line to say, and the rest as instructions',
   const { invoke } = await start({ speechUpstream: { url, key: 'secret', model: 'tts' } })
 
   expect(await invoke('generateCharacterVoice', LINE)).toMatchObject({
-    voiceReference: { modelLabel: '角色声音（tts）' },
+    voiceReference: {
+      modelLabel: '角色声音（tts）',
+      mimeType: 'audio/mpeg',
+      audioPath: expect.stringMatching(/\.mp3$/),
+    },
   })
   const body = {
     model: 'tts',

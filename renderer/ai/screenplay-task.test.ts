@@ -7,7 +7,7 @@ import { runScreenplayTask } from './screenplay-task'
 
 vi.mock('./client')
 
-test('a screenplay task knows the cast, the episode that it is about, and what the author wants of the style', async () => {
+test('a screenplay task knows the cast, the episode that it is about, the genre, and what the author wants of the style', async () => {
   const ids = ['1', '2', '3']
   await startStore(
     aPayload(
@@ -16,19 +16,19 @@ test('a screenplay task knows the cast, the episode that it is about, and what t
         outlineItems: ids.map((id) => anOutlineItem({ id: `o${id}`, title: `第${id}集：雨` })),
         chapters: ids.map((id) => aChapter({ id: `c${id}`, outlineItemId: `o${id}` })),
       },
-      { projects: [aProject({ writingStylePrompt: '不写梦境' })] },
+      { projects: [aProject({ genre: '年代家庭', writingStylePrompt: '不写梦境' })] },
     ),
   )
   vi.mocked(requestAi).mockResolvedValue({ result: {} } as never)
   await runScreenplayTask('screenplay-create', { projectId: 'p1', userPrompt: '写第二集' })
   await runScreenplayTask('screenplay-review', { projectId: 'p1', userPrompt: '第二集', sourceArtifactId: 'c3' })
   const told = vi.mocked(requestAi).mock.calls.map(([{ context }]) => {
-    const { characters, outlineItems, writingWishes } = asRecord(context)
+    const { characters, outlineItems, projectBrief, writingWishes } = asRecord(context)
     const current = recordList(outlineItems).find(({ isCurrent }) => isCurrent)
-    return [recordList(characters)[0]?.name, current?.title, writingWishes]
+    return [recordList(characters)[0]?.name, current?.title, asRecord(projectBrief).genre, writingWishes]
   })
   expect(told).toEqual([
-    ['林晚', '第2集：雨', '不写梦境'],
-    ['林晚', '第3集：雨', '不写梦境'],
+    ['林晚', '第2集：雨', '年代家庭', '不写梦境'],
+    ['林晚', '第3集：雨', '年代家庭', '不写梦境'],
   ])
 })

@@ -1,6 +1,10 @@
 import { normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
 import { buildLegacyBaseAppearance } from '@shared/characters/appearance'
-import { resolveCharacterBatchTargetIds } from '@shared/characters/appearance-review'
+import {
+  completedAppearance,
+  hasCompleteAppearance,
+  resolveCharacterBatchTargetIds,
+} from '@shared/characters/appearance-review'
 import { normalizeCharacterVoiceReference } from '@shared/characters/voice-reference'
 import { aCharacter } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
@@ -69,6 +73,15 @@ test('the base appearance borrows pictures and episodes from its character; othe
   ])
   expect(facts({ ...lin, baseAppearanceId: '', appearanceVariants: [] })[1]).toEqual(['基础形象', '', [image('a')]])
   expect(characterSearchTexts(lin)).toContain('她裹紧了斗篷')
+})
+
+test.each([
+  ['二十五岁女性，身高待设定，齐耳短发，深灰风衣，黑色皮靴。', '二十五岁女性，齐耳短发，深灰风衣，黑色皮靴。', true],
+  ['二十五岁女性，齐耳短发，深灰风衣，黑色皮靴。\n配饰：待补充', '二十五岁女性，齐耳短发，深灰风衣，黑色皮靴。', true],
+  ['外型待补充', '', false],
+])('a paid look is kept without what only holds a place: %s', (answer, appearanceDescription, isComplete) => {
+  expect(completedAppearance('', answer)).toBe(appearanceDescription)
+  expect(hasCompleteAppearance({ appearanceDescription })).toBe(isComplete)
 })
 
 test('a batch that fills gaps takes whoever lacks a picture or a usable appearance', () => {

@@ -203,6 +203,14 @@ it('the other looks take on the face of a new base, but for what the author has 
   await editing.setCurrentAppearanceAsBase()
   const traits = store.characters[0]?.appearanceVariants.map(({ stableTraits }) => stableTraits)
   expect(traits).toEqual([ANSWER, ANSWER, '蒙面。'])
+
+  editor.form.appearanceVariants[0]!.stableTraits = '左眉有疤。'
+  const confirmed = editing.setCurrentAppearanceAsBase()
+  await vi.waitFor(() => expect(document.body.textContent).toContain('左眉有疤。'))
+  const no = [...document.querySelectorAll('button')].find(({ textContent }) => textContent?.trim() === '取消')
+  no?.click()
+  await confirmed
+  expect(editor.form.appearanceVariants[0]?.stableTraits).toBe('左眉有疤。')
 })
 
 it('a look is asked for in the style of the project, unless people are drawn in another medium', async () => {

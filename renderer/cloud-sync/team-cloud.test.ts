@@ -1,5 +1,6 @@
 import type { AppStore } from '@renderer/store'
 import {
+  sharedCloudProjectPreviewLoadedAt,
   sharedCloudProjectPreviews,
   sharedSyncingProjectId,
   takeCloudSyncOverview,
@@ -117,6 +118,11 @@ it('a work of a personal cloud joins the team as a copy, and only after a yes', 
     [{ projectId, ownerType: 'team', userConfirmed: true, teamId: SESSION.activeTeamId }],
   ])
   expect(sharedSyncingProjectId.value).toBe('')
+
+  const repeated = projects.syncProjectToCloud('p1')
+  await shows('“p1”的团队版是本机的“p1 - 团队版”')
+  press('取消')
+  await repeated
 })
 
 it('a private work is joined with a team’s only after a yes', async () => {
@@ -169,8 +175,14 @@ it('only works with nothing unsent take in what is new by themselves', async () 
     pullWorkspaceCloudChanges,
     getWorkspaceCloudProjectPreviews: async () => ({ success: true, result: { schemaVersion: 1, projects } }),
   })
+  // What a teammate has shared is the first work here.
+  holds()
+  await autoPullSafeBoundUpdates()
+  expect(sharedCloudProjectPreviews.value).toEqual(projects)
+
   // From an earlier visit.
   sharedCloudProjectPreviews.value = previewsAt({ behind: 1, current: 1, edited: 1 })
+  sharedCloudProjectPreviewLoadedAt.value = 0
   holds(
     { cloudProjectId: 'edited', backgroundSyncState: 'pending' },
     { cloudProjectId: 'current' },

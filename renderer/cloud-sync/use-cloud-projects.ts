@@ -22,6 +22,7 @@ import { activeTeamName, hasActiveTeam, hasCloudTeamMembership, isCloudOverviewW
 
 const SAVE_FAILED = '同步前保存当前项目失败'
 const ARRIVAL_LIMIT_MS = 15_000
+const TEAM_COPY = ' - 团队版'
 
 /** The work that is being opened from the cloud. It outlives the page, as the request does. */
 const pullingCloudProjectId = shallowRef('')
@@ -48,12 +49,21 @@ export function useCloudProjects(openSettings: () => void) {
     throw new Error(complaint)
   }
 
-  const confirmCreateTeamCopy = (title: string) =>
-    confirm({
+  /** A second copy is a second work for the whole team, and an earlier one may only have stopped on its way. */
+  function confirmCreateTeamCopy(title: string) {
+    const copy = store.projects.find((project) => project.title.startsWith(title + TEAM_COPY))
+    if (copy)
+      return confirm({
+        title: '已有团队版',
+        content: `“${title}”的团队版是本机的“${copy.title}”，没有传完或有了新内容，请在那部作品上继续同步。再复制一份，会多出一部作品。`,
+        positiveText: '再复制一份',
+      })
+    return confirm({
       title: '生成团队云版本',
       content: `“${title}”已经绑定过旧个人云。为了不破坏旧云端关系，会先复制出一个新的本地作品，再把新作品发布到当前团队云。原作品会保留不变。`,
       positiveText: '复制并发布',
     })
+  }
 
   const confirmJoinTeamCloud = (title: string) =>
     confirm({
@@ -117,7 +127,7 @@ export function useCloudProjects(openSettings: () => void) {
       let outcome: string | undefined
       if (entry?.cloudProjectId && entry.ownerType !== 'team') {
         if (!(await confirmCreateTeamCopy(title))) return
-        const copyId = await store.duplicateProjectAsLocal(projectId, { titleSuffix: ' - 团队版', open: false })
+        const copyId = await store.duplicateProjectAsLocal(projectId, { titleSuffix: TEAM_COPY, open: false })
         sharedSyncingProjectId.value = copyId
         await saveFirst(store, SAVE_FAILED)
         outcome = await sendToTeam(copyId, undefined, true, teamId)

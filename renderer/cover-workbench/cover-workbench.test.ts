@@ -5,6 +5,7 @@ import type { AnswerOf, EventOf, PlatformApi } from '@shared/channels'
 import { expect, test, vi } from 'vitest'
 import { buildCoverPromptWorkbenchResult, resolvePlatformStyle } from './cover-prompt'
 import { collectAcceptedCovers } from './generate-cover'
+import { resolveGenreStyle } from './genre-styles'
 import { createHistoryItem } from './history'
 import { useCoverWorkbench } from './use-cover-workbench'
 
@@ -31,6 +32,17 @@ test.each([
   [' 豆瓣阅读 ', '豆瓣阅读', 'polished commercial'],
 ])('the platform "%s" is styled as %s', (typed, platformLabel, keywords) => {
   expect(resolvePlatformStyle(typed)).toEqual({ platformLabel, styleKeywords: expect.stringContaining(keywords) })
+})
+
+test.each([
+  ['都市重生', 'second chance'],
+  ['穿越古代', 'two eras'],
+  ['都市修仙', 'urban fantasy'],
+  ['修仙', 'xianxia'],
+  ['民国言情', 'period drama'],
+  ['古代战争', 'historical epic'],
+])('the cover of a work of %s shows its own age: %s', (genre, keywords) => {
+  expect(resolveGenreStyle(genre).visualKeywords).toContain(keywords)
 })
 
 test('notes stand in prompt and summary only when there are any', () => {

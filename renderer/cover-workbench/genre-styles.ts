@@ -7,7 +7,7 @@ export interface GenreStyle {
   backgroundDirection: string
 }
 
-/** The narrower genres stand first: 古代言情 is no modern romance, and 末世科幻 shows the ruins. */
+/** The narrower genres stand first: 古代言情 is no modern romance, 都市修仙 has no ancient towers, and 末世科幻 shows the ruins. */
 const GENRE_STYLES: [words: RegExp, style: GenreStyle][] = [
   [
     /末世|末日|废土|丧尸/,
@@ -32,7 +32,7 @@ const GENRE_STYLES: [words: RegExp, style: GenreStyle][] = [
     },
   ],
   [
-    /谍战|民国|特工/,
+    /谍战|特工/,
     {
       visualKeywords: '1930s espionage drama, film noir contrast, rain and smoke, aged paper grain',
       titleStyle: 'condensed letterpress Song typeface with a red seal',
@@ -40,6 +40,17 @@ const GENRE_STYLES: [words: RegExp, style: GenreStyle][] = [
       palette: 'sepia, charcoal and a single note of red',
       characterDirection: 'an agent in a long coat and hat glancing over one shoulder',
       backgroundDirection: 'a wet riverside street at night with a tram and one lit window',
+    },
+  ],
+  [
+    /民国/,
+    {
+      visualKeywords: '1930s Chinese period drama, hand-tinted photograph, soft lamplight, aged paper grain',
+      titleStyle: 'elegant period poster lettering with a red seal',
+      authorStyle: 'small vertical Song typeface',
+      palette: 'sepia, ivory and deep teal',
+      characterDirection: 'a figure in period dress pausing on a staircase, one hand on the rail',
+      backgroundDirection: 'an old arcade street with rickshaws and paper lanterns at dusk',
     },
   ],
   [
@@ -51,6 +62,17 @@ const GENRE_STYLES: [words: RegExp, style: GenreStyle][] = [
       palette: 'midnight blue, slate grey and a warning red accent',
       characterDirection: 'a backlit investigator pausing at a threshold, half of the face in shadow',
       backgroundDirection: 'a rainy alley fading into fog under a single street lamp',
+    },
+  ],
+  [
+    /灵气复苏|(?:都市|现代).{0,2}(?:修[仙真炼]|仙侠|玄幻|高武|异能)/,
+    {
+      visualKeywords: 'urban fantasy, hidden powers in a modern city, spiritual light against neon',
+      titleStyle: 'bold brush calligraphy with an electric glow',
+      authorStyle: 'small clean white sans-serif',
+      palette: 'midnight blue, jade green and neon gold',
+      characterDirection: 'a protagonist in everyday modern clothes with power gathering in one hand',
+      backgroundDirection: 'glass towers at night under a sky that has begun to shimmer',
     },
   ],
   [
@@ -87,6 +109,17 @@ const GENRE_STYLES: [words: RegExp, style: GenreStyle][] = [
     },
   ],
   [
+    /科幻|星际|赛博|机甲/,
+    {
+      visualKeywords: 'hard science fiction, vast engineered structures, volumetric light',
+      titleStyle: 'geometric metallic lettering with a thin cyan glow',
+      authorStyle: 'small light technical sans-serif',
+      palette: 'deep space blue, cold silver and electric cyan',
+      characterDirection: 'a small suited explorer facing something immense and unknown',
+      backgroundDirection: 'an orbital megastructure over the rim of a planet',
+    },
+  ],
+  [
     /种田|田园|美食|年代/,
     {
       visualKeywords: 'warm pastoral slice of life, hand-painted texture, abundant harvest details',
@@ -120,7 +153,7 @@ const GENRE_STYLES: [words: RegExp, style: GenreStyle][] = [
     },
   ],
   [
-    /历史|架空|权谋/,
+    /历史|架空|权谋|^(?!.*穿越).*古代/,
     {
       visualKeywords: 'historical epic, weathered scroll texture, solemn monumental composition',
       titleStyle: 'weighty stone-carved clerical script',
@@ -131,7 +164,7 @@ const GENRE_STYLES: [words: RegExp, style: GenreStyle][] = [
     },
   ],
   [
-    /穿越|重生|快穿/,
+    /穿越|快穿/,
     {
       visualKeywords: 'two eras meeting in one image, mirrored composition, trails of light',
       titleStyle: 'brush calligraphy dissolving into particles of light',
@@ -142,14 +175,15 @@ const GENRE_STYLES: [words: RegExp, style: GenreStyle][] = [
     },
   ],
   [
-    /科幻|星际|赛博|机甲/,
+    // Who is reborn wakes in his own past, and in no other age.
+    /重生/,
     {
-      visualKeywords: 'hard science fiction, vast engineered structures, volumetric light',
-      titleStyle: 'geometric metallic lettering with a thin cyan glow',
-      authorStyle: 'small light technical sans-serif',
-      palette: 'deep space blue, cold silver and electric cyan',
-      characterDirection: 'a small suited explorer facing something immense and unknown',
-      backgroundDirection: 'an orbital megastructure over the rim of a planet',
+      visualKeywords: 'a second chance, one moment shown twice in a mirrored composition, trails of light',
+      titleStyle: 'bold lettering breaking into particles of light',
+      authorStyle: 'small clean white serif',
+      palette: 'cold grey on one side, warm gold on the other',
+      characterDirection: 'a determined protagonist turning away from a defeated reflection',
+      backgroundDirection: 'the same place twice, once in rain and ruin, once at sunrise',
     },
   ],
   [
@@ -263,7 +297,7 @@ const GENRE_STYLES: [words: RegExp, style: GenreStyle][] = [
     },
   ],
   [
-    /都市|现实/,
+    /都市|现实|现代/,
     {
       visualKeywords: 'modern urban drama, crisp cinematic realism, upward momentum',
       titleStyle: 'bold modern sans-serif with a metallic sheen',

@@ -125,6 +125,7 @@ export function createHydration(core: StoreCore) {
       abridging.allow(answer.takesAbridged === true)
       persistence.receiveRemoteSnapshot(answer.payload, applyLoaded)
       persistence.setLoadError(null)
+      if (answer.notice) core.notices.call(answer.notice)
     } catch (error) {
       if (epoch !== state.webWorkspaceEpoch.value) return
       console.error('[workspace] loadWorkspace failed:', error)

@@ -1,4 +1,6 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
+import type { ChapterRecord } from '@shared/chapters/types'
+import type { OutlineVolume } from '@shared/outline/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { computed } from 'vue'
 import type { StoreCore } from './core'
@@ -22,17 +24,24 @@ export function createViews({ state, workspaces, ledger, bodies }: StoreCore) {
   })
 
   /** Where its author is in a book. The page shows the first chapter until he opens one, as after an import. */
-  function authorChapterId(projectId = state.selectedProjectId.value): string {
+  function findAuthorChapter(projectId = state.selectedProjectId.value): ChapterRecord | undefined {
     const { chapters } = workspaces.getProjectWorkspace(projectId)
     const open = workspaces.findChapter(projectId, state.selectedChapterId.value)
     const opened = workspaces.findChapter(projectId, lastOpenChapter(projectId))
-    if (open && (opened || open !== chapters[0])) return open.id
+    if (open && (opened || open !== chapters[0])) return open
     const last = chapters.findLast((chapter) => ledger.wordCount(projectId, chapter) > 0)
-    return (opened ?? last ?? chapters[0])?.id ?? ''
+    return opened ?? last ?? chapters[0]
+  }
+
+  function findAuthorVolume(): OutlineVolume | undefined {
+    const chapter = findAuthorChapter()
+    return outlineVolumes.value.find(({ id }) => id === chapter?.volumeId)
   }
 
   return {
-    authorChapterId,
+    findAuthorChapter,
+    authorChapterId: (projectId?: string) => findAuthorChapter(projectId)?.id ?? '',
+    findAuthorVolume,
     currentProject,
     currentWorkspace,
     chapters: field('chapters'),

@@ -1,15 +1,18 @@
 // Held once for the interface: a run that was left goes on, and is not begun and paid for twice.
+import { textRoomOnLine } from '@renderer/ai/context/rooms'
 import { platformApi } from '@renderer/platform/api'
 import { resultOf } from '@renderer/platform/result'
 import { replaceReferenceDocuments } from '@renderer/reference-library/deconstruction/library-writes'
 import { createRefusals, requestPlotNode } from '@renderer/reference-library/deconstruction/plot-node'
 import { useAppStore } from '@renderer/store'
 import { holdPayer } from '@renderer/store/account-resets'
+import { createKeptList } from '@renderer/store/kept-list'
 import { persistResults } from '@renderer/store/persist-results'
 import { toJsonText } from '@shared/channels/video-analysis'
 import { formatEpisodeRange } from '@shared/knowledge/episode-documents'
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
-import { errorMessage, nowIso } from '@shared/values'
+import { PLOT_NODE_SOURCE_TEXT_CHAR_CAP } from '@shared/reference-library/plot-nodes'
+import { asText, errorMessage, nowIso } from '@shared/values'
 import {
   buildEpisodeKnowledgeDocument,
   buildTenEpisodeKnowledgeDocument,
@@ -48,7 +51,7 @@ function generateTenEpisodeBlock(archive: VideoAnalysisArchive, group: VideoEpis
       chapterTitles: group.episodes.map(
         ({ episodeNumber, fileName }) => `${formatEpisodeRange(episodeNumber)} ${fileName}`,
       ),
-      text: plotSourceOfVideoGroup(group),
+      text: plotSourceOfVideoGroup(group, textRoomOnLine(PLOT_NODE_SOURCE_TEXT_CHAR_CAP)),
     },
     { projectId: '', projectTitle: name, projectKind: 'short-drama' },
     { failed: `${label} 的 AI 情节块生成失败`, empty: `${label} 的 AI 情节块没有返回内容` },
@@ -97,15 +100,17 @@ function noticesOf(found: VideoEpisodeOrganization): string {
     .join('；')
 }
 
+/** Plot blocks of runs that have failed, by the hash of their source. The next run does not pay for them again. */
+const paidBlocks = createKeptList('plotvane:unfiled-video-plot-blocks', ({ id, block }) =>
+  asText(id) && asText(block) ? { id: asText(id), block: asText(block) } : undefined,
+)
+
 export const useVideoKnowledge = defineStore('video-knowledge', () => {
   const library = useVideoArchives()
   const isOrganizingKnowledge = ref(false)
   /** It may not be the open one any more. */
   const organizedArchiveId = ref('')
   const knowledgeProgressText = ref('')
-  /** Of runs that have failed, by the hash of their source. The next run does not pay for them again. */
-  const paidBlocks = new Map<string, string>()
-
   async function organize(archive: VideoAnalysisArchive) {
     const { archiveId } = archive
     const assertSamePayer = holdPayer()
@@ -131,17 +136,17 @@ export const useVideoKnowledge = defineStore('video-knowledge', () => {
       assertSamePayer()
       knowledgeProgressText.value = `AI 正在补充 ${labelOf(group)} 情节块（${group.index + 1}/${groups.length}）…`
       const source = hashPlotSource(group)
-      const known = filedBlocks.get(source) || paidBlocks.get(source)
+      const known = filedBlocks.get(source) || paidBlocks.list().find(({ id }) => id === source)?.block
       const block = known || (await refusals.allow(labelOf(group), generateTenEpisodeBlock(archive, group)))
       if (!block) continue
-      paidBlocks.set(source, block)
+      if (!known) paidBlocks.keep({ id: source, block })
       documents.push(buildTenEpisodeKnowledgeDocument(archive, group, block, now))
     }
     knowledgeProgressText.value = '正在写入拆书知识库…'
     const blockCount = documents.length - episodes.length
     const work = buildVideoArchiveReferenceWork(archive, episodes.length, blockCount)
     await fileKnowledge(archiveId, work, documents)
-    for (const group of groups) paidBlocks.delete(hashPlotSource(group))
+    for (const group of groups) paidBlocks.forget(hashPlotSource(group))
     return { found, blockCount, refused: refusals.describe() }
   }
 
@@ -160,7 +165,9 @@ export const useVideoKnowledge = defineStore('video-knowledge', () => {
       if (notices) messages.warning(notices)
       if (refused) messages.warning(refused)
     } catch (error) {
-      messages.error(errorMessage(error, '整理到拆书知识库失败'))
+      const reason = errorMessage(error, '整理到拆书知识库失败')
+      const isPaid = paidBlocks.list().length > 0
+      messages.error(isPaid ? `${reason.replace(/。$/, '')}。已生成的情节块都留着，再整理一次只补其余的。` : reason)
     } finally {
       isOrganizingKnowledge.value = false
       knowledgeProgressText.value = ''

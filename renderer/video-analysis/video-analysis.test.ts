@@ -379,9 +379,10 @@ test('organising again replaces what came from the archive; a failure leaves it 
   host.api.saveWorkspace.mockResolvedValueOnce({ success: false, error: '磁盘已满' })
   await organize()
   await organize()
-  expect(toasts.splice(0)).toEqual(['磁盘已满', '已将 2 集按集数写入《剧a》拆书库，并生成 1 个 AI 情节块。'])
-  const { [id('episode-5')]: _, [id('ten-group-2')]: __, ...kept } = first
-  expect(filed()).toEqual({ ...kept, [id('episode-2')]: '2 的新剧情', [id('ten-group-1')]: '新的前两集' })
+  const kept = '已生成的情节块都留着，再整理一次只补其余的。'
+  expect(toasts.splice(0)).toEqual([`磁盘已满。${kept}`, '已将 2 集按集数写入《剧a》拆书库，并生成 1 个 AI 情节块。'])
+  const { [id('episode-5')]: _, [id('ten-group-2')]: __, ...left } = first
+  expect(filed()).toEqual({ ...left, [id('episode-2')]: '2 的新剧情', [id('ten-group-1')]: '新的前两集' })
   await store.persistWorkspace()
   const deletions = host.storage.payload.__explicitCloudDeletes ?? []
   expect(deletions.map(({ entityId }) => entityId)).toEqual([id('episode-5'), id('ten-group-2')])
@@ -391,7 +392,9 @@ test('organising again replaces what came from the archive; a failure leaves it 
   const before = filed()
   blocks.push('只有第一集')
   await organize()
-  expect(toasts).toEqual(['余额不足'])
+  expect(toasts).toEqual([`余额不足。${kept}`])
+  // For the next start.
+  expect(localStorage.getItem('plotvane:unfiled-video-plot-blocks')).toContain('只有第一集')
   expect(filed()).toEqual(before)
   blocks.push('又是第五集')
   await organize()

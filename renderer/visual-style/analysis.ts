@@ -4,18 +4,19 @@ import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { accountResets } from '@renderer/store/account-resets'
 import { createKeptList } from '@renderer/store/kept-list'
-import { asText, errorMessage, trimmedText } from '@shared/values'
+import { asText, errorMessage, trimmedList, trimmedText } from '@shared/values'
 import { applyVisualStyleAnalysis } from '@shared/visual-style/analysis'
 import { normalizeVisualStyleProfile } from '@shared/visual-style/normalize-profile'
 import {
   adoptAnalyzedVisualStyle,
   editVisualStyleTexts,
   MAX_STYLE_CONSTRAINT_LENGTH,
+  type VisualStyleTextEdits,
 } from '@shared/visual-style/profile-changes'
 import { CUSTOM_VISUAL_STYLE_PRESET_ID, type VisualStyleProfile } from '@shared/visual-style/types'
 import { useMessage } from 'naive-ui'
 import { computed, ref, shallowRef, watch } from 'vue'
-import { changedTexts, profileTexts, textsWrittenSince } from './profile-texts'
+import { contestedTexts, textsLeftOut } from './profile-texts'
 import { NO_PROJECT } from './wording'
 
 export interface AnalysisDraft {
@@ -25,6 +26,8 @@ export interface AnalysisDraft {
   /** The project's, as the analysis began with it. */
   before: VisualStyleProfile
   modelLabel: string
+  /** The labels of what the model has not written, and what therefore stays. */
+  leftOut: string[]
 }
 
 const taskKeyOf = (projectId: string) => `visual-style-analysis:${projectId}`
@@ -35,7 +38,13 @@ const keptDrafts = createKeptList('plotvane:unsaved-style-analyses', (stored): A
   if (!profile) return undefined
   // One of an earlier version does not say: there, whatever differs may be the author's.
   const before = normalizeVisualStyleProfile(stored.before) ?? profile
-  return { id: asText(stored.id), profile, before, modelLabel: asText(stored.modelLabel) }
+  return {
+    id: asText(stored.id),
+    profile,
+    before,
+    modelLabel: asText(stored.modelLabel),
+    leftOut: trimmedList(stored.leftOut),
+  }
 })
 const drafts = shallowRef<readonly AnalysisDraft[]>()
 const isDraftShown = ref(false)
@@ -95,7 +104,13 @@ export function useStyleAnalysis() {
     )
     if (!answer.success) throw new Error(answer.error || '视觉圣经分析失败')
     const profile = applyVisualStyleAnalysis(current, answer.analysis, styleConstraint)
-    return { id, profile, before: current, modelLabel: answer.modelLabel || answer.model || 'GPT 多图视觉模型' }
+    return {
+      id,
+      profile,
+      before: current,
+      modelLabel: answer.modelLabel || answer.model || 'GPT 多图视觉模型',
+      leftOut: textsLeftOut(answer.analysis),
+    }
   }
 
   async function analyzeCustomVisualStyle(): Promise<void> {
@@ -117,23 +132,26 @@ export function useStyleAnalysis() {
     }
   }
 
-  /** Asks where the author has written a text himself since the analysis began. */
+  /** Asks where the author has written a text himself. */
   async function saveAnalysisDraft(): Promise<void> {
     const [shown, current] = [draft.value, customProfile.value]
     if (!shown || !current) return
-    const own = textsWrittenSince(shown.before, current, shown.profile)
+    const own = contestedTexts(shown.before, current, shown.profile)
     const question = {
-      title: '这些内容在分析之后改过',
-      content: own.map(({ label, now, late }) => `${label}\n现在的内容：${now}\n分析写的：${late}`).join('\n\n'),
+      title: '这些内容是手写的',
+      content: own
+        .map(({ label, text, lateText }) => `${label}\n现在的内容：${text}\n分析写的：${lateText}`)
+        .join('\n\n'),
       positiveText: '换成分析写的',
       negativeText: '保留我写的',
     }
     const answer = own.length > 0 ? await choose(confirm, question) : 'positive'
     if (!answer || draft.value !== shown) return
-    const kept = answer === 'negative' && changedTexts(profileTexts(shown.before), profileTexts(current))
+    const kept: VisualStyleTextEdits = {}
+    if (answer === 'negative') for (const { writeTo, text } of own) writeTo(kept, text)
     const analyzed = { ...shown.profile, styleConstraint: writtenConstraint() }
     const adopted = adoptAnalyzedVisualStyle(analyzed, customProfile.value)
-    store.updateVisualStyleProfile(kept ? editVisualStyleTexts(adopted, kept) : adopted)
+    store.updateVisualStyleProfile(answer === 'negative' ? editVisualStyleTexts(adopted, kept) : adopted)
     forgetDraft(shown.id)
     isDraftShown.value = false
     message.success(`已保存由 ${shown.modelLabel} 分析生成的视觉圣经`)

@@ -1,7 +1,9 @@
 import { BUILT_IN_VISUAL_STYLE_PRESETS, createBuiltInVisualStyleProfile } from '@shared/visual-style/built-in-presets'
+import { createCustomVisualStyleProfile } from '@shared/visual-style/custom-profile'
+import { normalizeVisualStyleProfile } from '@shared/visual-style/normalize-profile'
 import { editVisualStyleTexts } from '@shared/visual-style/profile-changes'
 import { expect, it } from 'vitest'
-import { changedTexts, profileTexts } from './profile-texts'
+import { changedTexts, contestedTexts, profileTexts } from './profile-texts'
 
 it('leaves the texts alone that another window has changed while the form was open', () => {
   const profile = createBuiltInVisualStyleProfile(BUILT_IN_VISUAL_STYLE_PRESETS[0]!.id)
@@ -14,4 +16,17 @@ it('leaves the texts alone that another window has changed while the form was op
   const elsewhere = editVisualStyleTexts(profile, write('光线', '逆光'))
   const saved = editVisualStyleTexts(elsewhere, write('色彩', '青灰'))
   expect(saved.scene).toEqual({ ...profile.scene, lighting: '逆光', palette: '青灰' })
+})
+
+it('asks for what the author has corrected after the first analysis when the second one is saved', () => {
+  const analysed = (light: string) => {
+    const { scene, ...profile } = createCustomVisualStyleProfile()
+    return { ...profile, scene: { ...scene, lighting: light, palette: `${light}下的青灰` } }
+  }
+  const corrected = normalizeVisualStyleProfile(
+    editVisualStyleTexts(analysed('晨光'), { scene: { lighting: '烛光' } }),
+  )!
+  expect(contestedTexts(corrected, corrected, analysed('逆光'))).toMatchObject([
+    { label: '光线', text: '烛光', lateText: '逆光' },
+  ])
 })

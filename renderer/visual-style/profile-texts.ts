@@ -1,6 +1,6 @@
 // The texts of a profile, as the dialogs show them.
 import type { VisualStyleTextEdits } from '@shared/visual-style/profile-changes'
-import type { VisualStyleProfile, VisualStyleScope } from '@shared/visual-style/types'
+import type { VisualStyleAnalysis, VisualStyleProfile, VisualStyleScope } from '@shared/visual-style/types'
 
 export interface ProfileText {
   label: string
@@ -24,7 +24,7 @@ const CHARACTER_LABELS = [
   ['costume', '服装'],
 ] as const
 
-export function profileTexts(profile: VisualStyleProfile): ProfileText[] {
+export function profileTexts(profile: VisualStyleProfile | VisualStyleAnalysis): ProfileText[] {
   const own = (
     field: 'sharedPrompt' | 'negativePrompt' | 'propPrompt',
     label: string,
@@ -58,6 +58,12 @@ export function profileTexts(profile: VisualStyleProfile): ProfileText[] {
   ]
 }
 
+/** What a model has not written, by its labels. */
+export function textsLeftOut(analysis: VisualStyleAnalysis): string[] {
+  const blank = profileTexts(analysis).filter(({ text }) => !text)
+  return [...blank.map(({ label }) => label), ...(analysis.palettePrompt ? [] : ['11色色卡方案'])]
+}
+
 /** What the author has changed of the texts that the form opened with. Others may have been written elsewhere since. */
 export function changedTexts(opened: readonly ProfileText[], form: readonly ProfileText[]): VisualStyleTextEdits {
   const edits: VisualStyleTextEdits = {}
@@ -65,12 +71,13 @@ export function changedTexts(opened: readonly ProfileText[], form: readonly Prof
   return edits
 }
 
-/** The texts that the author has written since `before`, and that `late` would replace. */
-export function textsWrittenSince(before: VisualStyleProfile, now: VisualStyleProfile, late: VisualStyleProfile) {
+/** What `late` would replace of the author's own texts, and of whatever was written since `before`. */
+export function contestedTexts(before: VisualStyleProfile, now: VisualStyleProfile, late: VisualStyleProfile) {
   const [old, answer] = [profileTexts(before), profileTexts(late)]
-  return profileTexts(now).flatMap(({ label, text }, at) => {
+  return profileTexts(now).flatMap((entry, at) => {
+    const { text } = entry
     const lateText = answer[at]?.text ?? ''
-    const isOwn = text.trim() && text !== old[at]?.text && text !== lateText
-    return isOwn ? [{ label, now: text, late: lateText }] : []
+    const isOwn = text !== old[at]?.text || now.ownTexts?.includes(text)
+    return isOwn && text.trim() && text !== lateText ? [{ ...entry, lateText }] : []
   })
 }

@@ -173,4 +173,12 @@ it('gives the model the retained cards, by names, with excerpts of the right cha
     '核对）：第9章 第9夜的雨',
     '核对）：第12章 第12夜的雨',
   ])
+  const many = Array.from({ length: 100 }, (_, at) => ({
+    id: `m${at}`,
+    synopsis: '雨'.repeat(1000),
+    sourceChapterStart: 1,
+  }))
+  const [chapter] = buildAdaptationChapterIndex(SOURCE)
+  const sourceChapters = chapter && [{ ...chapter, startOffset: 0, endOffset: 900 }]
+  expect(buildCharacterAssetPacket(runOf(many, { sourceChapters }), '夜'.repeat(900))).toContain('【m99')
 })

@@ -1,5 +1,6 @@
 // A novel is longer than a request to a model: here it is cut into pieces that name their chapters.
 // `text` is always the text that `chapters` were indexed on.
+import { notesWithin } from '../ai/context-budget'
 import { pickFields } from '../values'
 import type { AdaptationChapter } from './chapter-index'
 
@@ -107,6 +108,25 @@ export function buildChunkPassPackets(text: string, chapters: readonly Adaptatio
       ...group.flatMap((chunk) => ['', `【${chunk.id}｜第${chunk.chapterStart}章】`, chunk.text]),
     ].join('\n'),
   )
+}
+
+/** The same chapters for one request. Where they are too long for it, each is told by its beginning and its end. */
+export function buildChapterRangeText(
+  text: string,
+  chapters: readonly AdaptationChapter[],
+  first: number,
+  last: number,
+  cap = ADAPTATION_CARD_SOURCE_CHAR_CAP,
+): string {
+  const told = chapters
+    .filter(({ number }) => number >= first && number <= last)
+    .map(({ id, number, startOffset, endOffset }) => ({
+      label: `【${id}｜第${number}章】`,
+      content: text.slice(startOffset, endOffset).trim(),
+    }))
+  return notesWithin(told, cap)
+    .map(({ label, content }) => `${label}\n${content}`)
+    .join('\n\n')
 }
 
 /** The chapters of these numbers, both included. */

@@ -6,18 +6,23 @@ interface Labelled {
   name: string
   tags: readonly (string | { label: string })[]
   aliases?: readonly string[]
+  appearanceVariants?: readonly { name: string }[]
 }
 
 export interface WithRemovals {
-  /** The tags and aliases that the author has taken away. No reading brings them back. */
+  /** The tags, aliases and looks that the author has taken away or renamed. No reading brings them back. */
   removedLabels?: string[]
 }
 
 const MAX_REMOVED = 60
 
-const labelsOf = ({ tags, aliases = [] }: Labelled) => [
+/** A look may be called like a tag. */
+export const lookLabel = (name: string) => `形象：${name}`
+
+const labelsOf = ({ tags, aliases = [], appearanceVariants = [] }: Labelled) => [
   ...tags.map((tag) => (typeof tag === 'string' ? tag : tag.label)),
   ...aliases,
+  ...appearanceVariants.map(({ name }) => lookLabel(name)),
 ]
 
 /** The changed card, with a record of the labels that only `held` has. What the author gives it again is none of them. */

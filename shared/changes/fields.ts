@@ -109,7 +109,7 @@ const PICTURES: FieldsOf<{
 }
 const pictures = new Set<string>(Object.values(PICTURES).flat())
 /** Lists of texts from which each writer adds and removes single ones. */
-const sets = new Set<string>(['tags', 'removedLabels', ...pictures, ...CHAPTER_ASSET_ID_KEYS])
+const sets = new Set<string>(['tags', 'removedLabels', 'ownTexts', ...pictures, ...CHAPTER_ASSET_ID_KEYS])
 
 /** Lists whose entries have no id: what an entry speaks of is its name. */
 const NAMED_BY: FieldsOf<{ imageOverrides: EpisodeImageOverride; cloudAssetRefs: ChapterCloudAssetRef }> = {

@@ -1,6 +1,9 @@
 import type { UpdateCheckResult, UpdateEventPayload } from '../updates/types'
 import { hostEvent, request } from './define'
 
+/** Ends a warning where it helps. A browser has no such page, and leaves it out. */
+export const CLEAN_UP_ADVICE = '“存储空间”里可以清理。'
+
 export interface DataWarning {
   kind: 'lost' | 'lost-orders' | 'damaged' | 'backup-failed' | 'unwritable'
   text: string

@@ -26,6 +26,8 @@ export interface LoadedWorkspace {
   patchSerial?: number
   /** The host keeps the last workspace that passed, so saves and publications may be abridged against it. */
   takesAbridged?: boolean
+  /** What the author must hear of it. */
+  notice?: string
 }
 
 export interface SavedWorkspace {

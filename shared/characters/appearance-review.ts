@@ -20,12 +20,17 @@ export function hasCompleteAppearance(record: { appearanceDescription?: string }
   return reviewCharacterBaseAppearanceCompleteness(record).length === 0
 }
 
-/** The author's own words with an answer behind them. Clauses that only hold a place give way to it. */
-export function completedAppearance(own: string, answer: string): string {
-  const clauses = own.match(/[^，,；;。\n]+[，,；;。\n]*/g) ?? []
+function withoutPlaceholders(text: string): string {
+  const clauses = text.match(/[^，,；;。\n]+[，,；;。\n]*/g) ?? []
   const words = clauses.filter((clause) => !PLACEHOLDER.test(clause)).join('')
-  const kept = words.trim().replace(/[，,；;]$/, '。')
-  return !kept || answer.includes(kept) ? answer : `${kept}\n${answer}`
+  return words.trim().replace(/[，,；;]$/, '。')
+}
+
+/** The author's own words with an answer behind them. Clauses that only hold a place tell nothing, in neither. */
+export function completedAppearance(own: string, answer: string): string {
+  const kept = withoutPlaceholders(own)
+  const found = PLACEHOLDER.test(answer) ? withoutPlaceholders(answer) : answer
+  return !kept || found.includes(kept) ? found : `${kept}\n${found}`
 }
 
 /** Nobody whom the author wants no pictures of, such as a narrator. Any mode but "all" takes only those who lack a usable appearance text or a picture. */

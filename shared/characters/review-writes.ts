@@ -1,6 +1,6 @@
 // What the chosen candidates of a review make of the cast. Writing the same review again changes nothing more.
 import { normalizeAssetCandidateName as canonical } from '@shared/assets/candidate-name'
-import { withoutRemoved } from '@shared/assets/removed-labels'
+import { lookLabel, withoutRemoved } from '@shared/assets/removed-labels'
 import { UNCONFIRMED_ROLE } from '@shared/extraction/candidates'
 import { type CharacterExtractionReview, extractionAssetId } from '@shared/extraction/review/draft'
 import {
@@ -243,6 +243,22 @@ export function lookOwners(
   const others = [...candidates.filter((row) => !isChosen(row)), ...knownNames].map(({ name }) => canonical(name))
   const amongWritten = buildCharacterAppearanceLookup(written, others)
   return (look: AppearanceReviewCandidate) => amongWritten(look) || amongExisting(look)
+}
+
+/** The author is asked about a look that he has taken from its character, or given another name. */
+export function withRemovedLooksUnselected(
+  looks: readonly AppearanceReviewCandidate[],
+  candidates: readonly CharacterReviewCandidate[],
+  characters: readonly CharacterRecord[],
+): AppearanceReviewCandidate[] {
+  const ownerOf = lookOwners(candidates, characters, ({ mergeTargetId, key }) => mergeTargetId || key)
+  const cards = new Map(characters.map((character) => [character.id, character]))
+  return looks.map((look) => {
+    const owner = cards.get(ownerOf(look))
+    if (!owner || heldLookOf(owner.appearanceVariants, look)) return look
+    const wasDeleted = withoutRemoved(owner, [lookLabel(look.name)]).length === 0
+    return wasDeleted ? { ...look, selected: false, wasDeleted } : look
+  })
 }
 
 const strayLookError = ({ name, characterName }: Look) =>

@@ -1,4 +1,4 @@
-import type { AdaptationChapter } from '@shared/adaptation/chapter-index'
+import { type AdaptationChapter, buildAdaptationChapterIndex, CHAPTER_READING } from '@shared/adaptation/chapter-index'
 
 const HEADING = /(?<![^\n])[^\S\n]*(第\s*\d+\s*[章节回]|Chapter\s*\d+)[^\n]*/gi
 
@@ -9,24 +9,13 @@ function startWithGap(text: string, lineStart: number): number {
   return start && text.indexOf('\n', start)
 }
 
-/** The chapters of a book whose index was not stored. It knows Arabic numbers alone. */
+/** The chapters of a book whose index was not stored. Without Arabic numbers they are counted as an adaptation does. */
 export function fallbackChapterIndex(text: string): AdaptationChapter[] {
   const headings = [...text.matchAll(HEADING)].map(({ index, 1: heading = '' }) => ({
     heading,
     start: startWithGap(text, index),
   }))
-  if (headings.length === 0) {
-    return [
-      {
-        id: 'source-range-1',
-        number: 1,
-        title: '原文（范围推断）',
-        characterCount: text.length,
-        startOffset: 0,
-        endOffset: text.length,
-      },
-    ]
-  }
+  if (headings.length === 0) return buildAdaptationChapterIndex(text, CHAPTER_READING)
   return headings.map(({ heading, start }, position) => {
     const endOffset = headings[position + 1]?.start ?? text.length
     const number = Number(/\d+/.exec(heading)?.[0])

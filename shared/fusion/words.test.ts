@@ -13,12 +13,13 @@ test('word targets, lengths and titles of generated texts', () => {
 })
 
 test('a book without an index is cut at its headings', () => {
-  expect(fallbackChapterIndex('第一章 夜')).toMatchObject([{ id: 'source-range-1', title: '原文（范围推断）' }])
+  const chapters = fallbackChapterIndex('第十一章 夜\n雨停了。\n第十二章 灯\n灯亮了。')
+  expect(chapters.map(({ number }) => number)).toEqual([11, 12])
   const text = '序\n第3章 夜航\n正文\nchapter 4 The end\n终'
   expect(fallbackChapterIndex(text)).toEqual([
     { id: 'source-chapter-3-0', number: 3, title: '第3章', characterCount: 10, startOffset: 1, endOffset: 11 },
     { id: 'source-chapter-4-1', number: 4, title: 'chapter 4', characterCount: 20, startOffset: 11, endOffset: 31 },
   ])
   // One that somebody has made to hold up its readers.
-  expect(fallbackChapterIndex('\n'.repeat(500_000))).toHaveLength(1)
+  expect(fallbackChapterIndex('\n'.repeat(500_000))).not.toHaveLength(0)
 })

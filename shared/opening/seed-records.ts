@@ -5,6 +5,7 @@ import type { ChapterRecord } from '@shared/chapters/types'
 import {
   DEFAULT_PLOT_SUMMARY,
   DEFAULT_VOLUME_TITLE,
+  FIRST_VOLUME_SUMMARIES,
   normalizeShortDramaVolumeTitle,
   resolveFallbackChapterSummary,
   SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY,
@@ -29,7 +30,7 @@ import type {
   WizardValues,
 } from './types'
 
-export interface NovelLengthPreset {
+interface NovelLengthPreset {
   volumeWordTarget: string
   chapterWordTarget: string
   volumeSummary: string
@@ -39,12 +40,12 @@ const NOVEL_LENGTH_PRESETS: Record<NovelLength, NovelLengthPreset> = {
   short: {
     volumeWordTarget: '预估 3万字',
     chapterWordTarget: '预估 2000字',
-    volumeSummary: '用于集中推进故事主冲突，并在较短篇幅内完成完整闭环。',
+    volumeSummary: FIRST_VOLUME_SUMMARIES.short,
   },
   long: {
     volumeWordTarget: '预估 10万字',
     chapterWordTarget: '预估 3000字',
-    volumeSummary: '用于承接作品最初的主线冲突、角色出场和后续长线铺垫。',
+    volumeSummary: FIRST_VOLUME_SUMMARIES.long,
   },
 }
 
@@ -56,7 +57,7 @@ const SHORT_DRAMA_PRESET: NovelLengthPreset = {
 
 export const isShortDrama = (values: WizardValues): boolean => values.projectKind === 'short-drama'
 
-export function resolveNovelLengthPreset(length: unknown): NovelLengthPreset {
+function resolveNovelLengthPreset(length: unknown): NovelLengthPreset {
   return NOVEL_LENGTH_PRESETS[normalizeNovelLength(length)]
 }
 

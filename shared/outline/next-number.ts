@@ -86,16 +86,18 @@ export function createUnitTitles(volumes: readonly NamedVolume[], volumeId: stri
 
 /**
  * The titles of plots that go on from a volume's last one. Where its plots are numbered, these are, too, and a number of
- * their own does not count: it would put their chapters before those that are there.
+ * their own does not count: it would put their chapters before those that are there. `units` may hold more than plots,
+ * such as chapters that nobody planned.
  */
 export function followingTitles(
   titles: readonly string[],
   volumes: readonly NamedVolume[],
   volumeId: string,
   items: readonly Unit[],
+  units = items,
 ): string[] {
   const own = items.filter((item) => item.volumeId === volumeId)
-  if (unitNumbers(own.length > 0 ? own : items).length === 0) return [...titles]
-  const titleOf = createUnitTitles(volumes, volumeId, items)
+  if (unitNumbers(own.length > 0 ? own : units).length === 0) return [...titles]
+  const titleOf = createUnitTitles(volumes, volumeId, units)
   return titles.map((title) => (isNamedUnit(title) ? title : titleOf(cleanEpisodeTitleBody(title) || title)))
 }

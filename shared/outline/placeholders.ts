@@ -4,6 +4,11 @@ import { trimmedText } from '@shared/values'
 
 export const DEFAULT_VOLUME_TITLE = '故事开端'
 export const DEFAULT_VOLUME_SUMMARY = '用于承载这一卷的主线目标、阶段冲突和情绪走势。'
+/** Of the volume with which a novel begins, by its length. */
+export const FIRST_VOLUME_SUMMARIES = {
+  short: '用于集中推进故事主冲突，并在较短篇幅内完成完整闭环。',
+  long: '用于承接作品最初的主线冲突、角色出场和后续长线铺垫。',
+}
 export const SHORT_DRAMA_DEFAULT_VOLUME_TITLE = '微短剧分集'
 export const SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY = '用于承接微短剧分集结构、付费卡点和连续钩子。'
 const DEFAULT_CHAPTER_SUMMARY = '待补充章节摘要'
@@ -24,6 +29,7 @@ const PLACEHOLDER_VOLUME_SUMMARIES = new Set([
   '待补充分卷摘要。',
   '待补充分卷摘要',
   DEFAULT_VOLUME_SUMMARY,
+  ...Object.values(FIRST_VOLUME_SUMMARIES),
   SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY,
   'Used to carry episode structure, hook pressure, and paywall pacing.',
 ])

@@ -37,9 +37,10 @@ function analyzeReviewSide(text: string, { category, prefixText = '', suffixText
   )
 }
 
+/** A long line is only held against a card that is about the lines, or makes this one longer. */
 function objectionTo(category: string, before: number, replacement: ShortDramaDialogueSummary): string | undefined {
   const after = replacement.maxCharacters
-  if (after >= SHORT_DRAMA_DIALOGUE_RISK_MIN) {
+  if (after >= SHORT_DRAMA_DIALOGUE_RISK_MIN && (category === 'dialogue' || after > before)) {
     return `改后仍有 ${after} 字的连续台词（约 ${replacement.maxEstimatedSeconds} 秒）；${SHORT_DRAMA_DIALOGUE_RISK_MIN} 字起进入风险区，请优先精简，${SHORT_DRAMA_DIALOGUE_HIGH_RISK_MIN} 字以上通常需要用动作或对手反应拆分。`
   }
   const hasSwollen =

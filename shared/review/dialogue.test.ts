@@ -28,6 +28,11 @@ test.each([
   expect(evaluateShortDramaReviewDialogueSafety(change).reason).toEqual(reason && expect.stringContaining(reason))
 })
 
+test('a long line is not held against whoever mends a word in it', () => {
+  const change = { category: 'typo', prefixText: '甲：', sourceText: '错'.repeat(40), replacementText: '对'.repeat(40) }
+  expect(evaluateShortDramaReviewDialogueSafety(change).safe).toBe(true)
+})
+
 test('a suggestion becomes a card only at one certain place, and an ignored passage stays ignored', () => {
   const episode = { projectId: 'p', chapterId: 'c', sourceContentHash: 'h', artifactId: '' }
   const compile = (pairs: string[][], existing?: Parameters<typeof compileDialogueDoctorFindings>[1]) => {

@@ -1,7 +1,10 @@
 // The basis of a review: gathered from a project, edited by the author, and cut down to what goes into prompts.
+import { tellingFormerNames } from '@shared/characters/former-names'
+import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
-import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
+import type { OutlineVolume } from '@shared/outline/types'
+import { findWorkflowDocumentsInForce, isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
 import type { ProjectRecord } from '@shared/projects/types'
 import { resolveGenreEmotionRhythmBaseline } from '@shared/short-drama/emotion-baselines'
 import { resolveGenreQualityProfile } from '@shared/short-drama/genre-recognition'
@@ -13,10 +16,22 @@ type Basis = ShortDramaReviewContextSnapshot
 
 const TELLS_THE_STORY = /novel_setting|current_status|故事|设定|现状/
 
+const keyIn = (volume: OutlineVolume, key: string) => `${volume.id}:${key}`
+
+/** The keys of the documents that hold in these volumes. To an episode, a later one tells what has not happened yet. */
+export function basisDocumentsInForce(volumes: readonly OutlineVolume[], volumeIds: readonly string[]): Set<string> {
+  const holding = new Set(volumeIds.flatMap((id) => findWorkflowDocumentsInForce(volumes, id).flat()))
+  return new Set(
+    volumes.flatMap((volume) =>
+      volume.workflowDocuments.flatMap((document) => (holding.has(document) ? keyIn(volume, document.key) : [])),
+    ),
+  )
+}
+
 function collectWorkflowDocuments({ outlineVolumes, workflowDocuments }: ProjectWorkspace): ReviewBasisDocument[] {
   const ofVolumes = outlineVolumes.flatMap((volume) =>
     volume.workflowDocuments.map(({ key, title, content }) => ({
-      key: `${volume.id}:${key}`,
+      key: keyIn(volume, key),
       title: outlineVolumes.length > 1 ? `${volume.title} · ${title}` : title,
       content,
     })),
@@ -37,7 +52,7 @@ function resolveDefaultEmotionBaseline(genre: string, workflowDocuments: ReviewB
 }
 
 export function gatherReviewBasis(
-  { title, genre, targetPlatform, dramaMode }: ProjectRecord,
+  { title, genre, targetPlatform, dramaMode, writingStylePrompt: wishes }: ProjectRecord,
   workspace: ProjectWorkspace,
   constraints: readonly KnowledgeDocument[],
 ): Required<Basis> {
@@ -48,14 +63,23 @@ export function gatherReviewBasis(
     .map((document) => `【${document.title}】\n${document.content}`)
     .join('\n\n')
   const names = new Map(workspace.characters.map(({ id, name }) => [id, name]))
+  const formerNamesOf = tellingFormerNames(workspace.characters)
   return {
     projectOverview: { title, genre, targetPlatform, dramaMode, storyOverview },
     emotionBaseline: resolveDefaultEmotionBaseline(genre, workflowDocuments),
     userFocus: '',
     protectedCreativeDecisions: '',
-    characters: workspace.characters.map(({ id, name, role, description, defaultVoiceProfile: voice }) => {
+    characters: workspace.characters.map((character) => {
+      const { id, name, role, defaultVoiceProfile: voice } = character
       const sample = voice.sampleText.trim() && `代表台词：${voice.sampleText.trim()}`
       const voiceProfile = trimmedList([formatCharacterVoiceProfile(voice), sample]).join('；')
+      const age = characterAgeProfileLabel(character)
+      const formerNames = formerNamesOf(character).join('、')
+      const description = trimmedList([
+        character.description,
+        age && `当前年龄：${age}`,
+        formerNames && `曾用名：${formerNames}`,
+      ]).join('\n')
       return { id, name, role, description, voiceProfile, included: true }
     }),
     relationships: workspace.characterRelationships.map(({ createdAt, updatedAt, ...relationship }) => ({
@@ -65,12 +89,10 @@ export function gatherReviewBasis(
       included: true,
     })),
     workflowDocuments,
-    projectConstraints: constraints.map((one) => ({
-      key: one.id,
-      title: one.title,
-      content: one.content,
-      included: true,
-    })),
+    projectConstraints: [
+      ...constraints.map(({ id, title, content }) => ({ key: id, title, content, included: true })),
+      ...(wishes?.trim() ? [{ key: 'writing-wishes', title: '作者的写作要求', content: wishes, included: true }] : []),
+    ],
     createdAt: nowIso(),
   }
 }

@@ -80,10 +80,14 @@ export function withDigits(text: string): string {
 
 const NEXT_UNIT: Record<string, string> = { 百: '十', 千: '百', 万: '千' }
 
-/** As `withDigits`, of a length: 两千五 is 2500 there. In 两千一章 and in the number of a unit, the last one counts ones. */
+/**
+ * As `withDigits`, of a length: 两千五 and 2k5 are 2500 there, and 1.2w is 12000. In 两千一章 and in the number of a unit,
+ * the last one counts ones.
+ */
 export function withLengthInDigits(text: string): string {
+  const named = text.replace(/(?<=\d)[kw](?![a-z])/gi, (letter) => (/k/i.test(letter) ? '千' : '万'))
   const shortened = /([百千万])([一二三四五六七八九1-9])(?![\d零〇一二两三四五六七八九十百千万章节集回])/g
-  return withDigits(text.replace(shortened, (amount, unit: string) => amount + NEXT_UNIT[unit]))
+  return withDigits(named.replace(shortened, (amount, unit: string) => amount + NEXT_UNIT[unit]))
 }
 
 /** For readings of a book that were stored when 一〇五 counted as 5. Their ids hold these numbers. */

@@ -8,12 +8,14 @@ import {
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
 import { capPlotSource, PLOT_NODE_SOURCE_TEXT_CHAR_CAP } from '@shared/reference-library/plot-nodes'
 import { sha256Hex } from '@shared/text/sha256'
+import { cutText } from '@shared/values'
 import type { VideoAnalysisEpisode, VideoEpisodeGroup } from './organize'
 import type { VideoAnalysisArchive } from './types'
 
 type Archive = Pick<VideoAnalysisArchive, 'archiveId' | 'name'>
 
-const CUT_NOTE = `本情节块的分析结果过长，已截取前 ${PLOT_NODE_SOURCE_TEXT_CHAR_CAP} 字；缺失信息请写“分析结果未明确”。`
+const CUT_MARK = '……（本集后文过长，已省略）'
+const cutNote = (cap: number) => `本情节块的分析结果过长，已截取前 ${cap} 字；缺失信息请写“分析结果未明确”。`
 
 const marksOf = ({ archiveId }: Archive) => ({ videoAnalysisArchiveId: archiveId, videoAnalysisKnowledge: true })
 
@@ -98,12 +100,14 @@ export function buildTenEpisodeKnowledgeDocument(
   })
 }
 
-/** What the plot block of a group is made from. */
-export function plotSourceOfVideoGroup({ episodes }: VideoEpisodeGroup): string {
-  const texts = episodes.map(
-    ({ episodeNumber, fileName, resultText }) => `【${formatEpisodeRange(episodeNumber)}｜${fileName}】\n${resultText}`,
-  )
-  return capPlotSource(texts.join('\n\n'), CUT_NOTE)
+/** What the plot block of a group is made from. Where that is too long, each episode is cut, and none is left out. */
+export function plotSourceOfVideoGroup({ episodes }: VideoEpisodeGroup, cap = PLOT_NODE_SOURCE_TEXT_CHAR_CAP): string {
+  const heads = episodes.map(({ episodeNumber, fileName }) => `【${formatEpisodeRange(episodeNumber)}｜${fileName}】\n`)
+  const tell = (most: number) =>
+    episodes.map(({ resultText }, at) => heads[at] + cutText(resultText, most, CUT_MARK)).join('\n\n')
+  const whole = tell(Number.POSITIVE_INFINITY)
+  if (whole.length <= cap || episodes.length === 1) return capPlotSource(whole, cutNote(cap), cap)
+  return tell(Math.floor((cap - heads.join('\n\n').length) / episodes.length) - CUT_MARK.length)
 }
 
 /** A filed block bears it, so that it is made anew only when its source has changed. */

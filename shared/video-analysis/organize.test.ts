@@ -74,11 +74,15 @@ test('the newest result of an episode counts, and what is doubtful is told', () 
     job('blank', '02.mp4', { resultText: ' ' }),
     job('unseen', '09.mp4', { resultText: '抱歉，我无法查看视频内容。' }),
     job('seen later', '01.mp4', { resultText: '我是文本模型，无法观看视频。' }),
+    job('pictures', '04.mp4', {
+      resultText:
+        '抱歉，我无法直接观看视频，但根据您提供的24张画面整理如下：林晚深夜渡江，船夫拒绝开船，她拿出旧船票，对岸的宅子亮起一盏灯。',
+    }),
     job('b', '花絮.mp4'),
     job('c', '花絮.mp4'),
   ])
   expect(found).toMatchObject({
-    episodes: [{ jobId: 'a' }, { jobId: 'new', fileName: 'EP03.mp4' }],
+    episodes: [{ jobId: 'a' }, { jobId: 'new', fileName: 'EP03.mp4' }, { jobId: 'pictures' }],
     unrecognizedFileNames: ['花絮.mp4'],
     untoldFileNames: ['09.mp4'],
     duplicateEpisodeNumbers: [3],
@@ -109,4 +113,9 @@ test('a block is made from at most 60000 characters, and says when that is not a
   expect(sourceOf(most + 1)).toBe(
     `${head}${'剧'.repeat(most)}\n\n【系统截断说明】本情节块的分析结果过长，已截取前 60000 字；缺失信息请写“分析结果未明确”。`,
   )
+
+  const long = episodes(1, 3).map((each) => ({ ...each, resultText: each.jobId.repeat(500) }))
+  const source = plotSourceOfVideoGroup(organizeVideoAnalysisEpisodes(long).groups[0]!, 900)
+  expect(source.length).toBeLessThanOrEqual(900)
+  expect(source).toMatch(/第001集.*j1j1j1.*第003集.*j3j3j3/s)
 })

@@ -4,7 +4,7 @@ import { buildContiguousEpisodeGroups, type EpisodeGroup } from '@shared/referen
 import { uniqueBy } from '@shared/values'
 import { readEpisodeFiles } from './episode-files'
 import type { VideoAnalysisJob } from './types'
-import { hasSeenNothing } from './unseen'
+import { hasSeenNothing, tellsFromPictures } from './unseen'
 
 export interface VideoAnalysisEpisode {
   episodeNumber: number
@@ -55,7 +55,7 @@ function episodeOf([newest, ...older]: readonly Found[]): VideoAnalysisEpisode[]
   return [{ ...episode, resultText: inOrder.map(({ resultText }) => resultText).join('\n\n') }]
 }
 
-const tellsPlot = (result: string) => !refusalIn(result) && !hasSeenNothing(result)
+const tellsPlot = (result: string) => tellsFromPictures(result) || (!refusalIn(result) && !hasSeenNothing(result))
 
 /** The job has ended well, and its result only says that the model has seen or will tell nothing. */
 export const isUntold = ({ status, resultText }: VideoAnalysisJob): boolean =>

@@ -11,6 +11,18 @@ const EXCUSES = [
   `^(?:[您你](?:上传|提供|发送)?的|这[个段]|该)?${THING}(?:文件|内容)?(?:目前|暂时)?(?:(?:无法|不能|未能)(?:被)?${SEE}|打不开|没有上传)`,
 ].map((source) => new RegExp(source))
 
+/** A clause of its own: 但根据您提供的24张画面整理如下. What the model would do with pictures is no account of them. */
+const FROM_PICTURES =
+  /(?:^|[，,。！!\n])(?:但是?|不过|因此|所以|以下|现|我?只能?|我?仅)*(?:根据|依据|基于|从)(?:[您你](?:提供|上传|发来|给出)的)?[^，,。！!\n我您你]{0,16}(?:画面|截图|图片|字幕)(?![^，,。！!\n]*(?:无法|不能|看不))/
+
+const SHORTEST_PLOT = 30
+
+/** The model excuses itself for the video that it can't see, and then tells what the pictures out of it show. */
+export function tellsFromPictures(result: string): boolean {
+  const [, ...told] = toSimplified(result).split(FROM_PICTURES)
+  return told.join('').length >= SHORTEST_PLOT
+}
+
 /** A short result in which the model says that it has seen no video. It tells no plot. */
 export function hasSeenNothing(result: string): boolean {
   const words = toSimplified(result.trim()).replace(LEAD, '')

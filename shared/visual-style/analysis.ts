@@ -5,7 +5,6 @@ import { CHARACTER_ASSET_SHEET_PROMPT } from './character-prompts'
 import { inferVisualStyleRenderMode } from './custom-profile'
 import { ADULT_HEAD_RATIO, DEFAULT_CHILD_HEAD_RATIO, downstreamFor } from './presets/preset-profile'
 import { explicitStyleWishes, sanitizeCharacterSkinPrompt, sanitizeCustomVisualStylePositiveText } from './sanitizers'
-import { normalizeSceneArtDirection } from './scene-art-direction'
 import { CUSTOM_VISUAL_STYLE_PRESET_ID, type VisualStyleAnalysis, type VisualStyleProfile } from './types'
 
 const MAX_NAME_LENGTH = 80
@@ -16,12 +15,7 @@ function parseJsonObjectText(reply: string): UnknownRecord {
   return found.data
 }
 
-export function requiredAnalysisText(record: UnknownRecord, key: string): string {
-  const text = scalarText(record[key])
-  if (!text) throw new Error(`视觉圣经分析结果缺少 ${key}`)
-  return text
-}
-
+/** What the model has left out is blank. Fails only where it has described no style at all. */
 export function parseVisualStyleAnalysisResponse(reply: string, constraint = ''): VisualStyleAnalysis {
   const root = parseJsonObjectText(reply)
   const scene = asRecord(root.scene)
@@ -30,27 +24,27 @@ export function parseVisualStyleAnalysisResponse(reply: string, constraint = '')
   const renderMode = inferVisualStyleRenderMode(constraint, seenMode)
   const wishes = explicitStyleWishes(constraint)
   const positive = (record: UnknownRecord, key: string) =>
-    sanitizeCustomVisualStylePositiveText(requiredAnalysisText(record, key), {
-      ...wishes,
-      character: record === character,
-    })
+    sanitizeCustomVisualStylePositiveText(scalarText(record[key]), { ...wishes, character: record === character })
+
+  if (![root.sharedPrompt, scene.prompt, character.prompt].some((text) => scalarText(text)))
+    throw new Error('视觉模型的回答里没有视觉风格')
 
   return {
-    name: requiredAnalysisText(root, 'name').slice(0, MAX_NAME_LENGTH),
+    name: scalarText(root.name).slice(0, MAX_NAME_LENGTH),
     renderMode,
     sharedPrompt: positive(root, 'sharedPrompt'),
-    negativePrompt: requiredAnalysisText(root, 'negativePrompt'),
+    negativePrompt: scalarText(root.negativePrompt),
     scene: {
       prompt: positive(scene, 'prompt'),
-      lighting: requiredAnalysisText(scene, 'lighting'),
+      lighting: scalarText(scene.lighting),
       palette: positive(scene, 'palette'),
       atmosphere: positive(scene, 'atmosphere'),
-      camera: requiredAnalysisText(scene, 'camera'),
+      camera: scalarText(scene.camera),
     },
     character: {
       prompt: positive(character, 'prompt'),
-      skin: sanitizeCharacterSkinPrompt(requiredAnalysisText(character, 'skin'), renderMode),
-      hair: requiredAnalysisText(character, 'hair'),
+      skin: sanitizeCharacterSkinPrompt(scalarText(character.skin), renderMode),
+      hair: scalarText(character.hair),
       costume: positive(character, 'costume'),
     },
     propPrompt: positive(root, 'propPrompt'),
@@ -58,38 +52,44 @@ export function parseVisualStyleAnalysisResponse(reply: string, constraint = '')
   }
 }
 
-/** A proposal for the author to review. Its palette is a plan: without a picture, and switched off. */
+const filled = <Part extends object>(current: Part, analyzed: Partial<Part>): Part => ({
+  ...current,
+  ...Object.fromEntries(Object.entries(analyzed).filter(([, text]) => text !== '')),
+})
+
+/**
+ * A proposal for the author to review. What the analysis has left out stays as it is. Its palette is a plan: without a
+ * picture, and switched off.
+ */
 export function applyVisualStyleAnalysis(
   current: VisualStyleProfile,
   analysis: VisualStyleAnalysis,
   constraint = '',
 ): VisualStyleProfile {
   const renderMode = inferVisualStyleRenderMode(constraint, analysis.renderMode)
-  const artDirection = normalizeSceneArtDirection(current.scene.artDirection)
+  const { name, sharedPrompt, negativePrompt, propPrompt, palettePrompt } = analysis
   return {
-    ...current,
+    ...filled(current, { name, sharedPrompt, negativePrompt, propPrompt }),
     schemaVersion: 1,
     presetId: CUSTOM_VISUAL_STYLE_PRESET_ID,
-    name: analysis.name,
     renderMode,
     styleConstraint: constraint.trim(),
-    sharedPrompt: analysis.sharedPrompt,
-    negativePrompt: analysis.negativePrompt,
-    scene: { ...(artDirection && { artDirection }), ...analysis.scene, surfaceAging: 'controlled' },
+    scene: { ...filled(current.scene, analysis.scene), surfaceAging: 'controlled' },
     character: {
-      ...analysis.character,
+      ...filled(current.character, analysis.character),
       adultHeadRatio: ADULT_HEAD_RATIO,
       childHeadRatio: DEFAULT_CHILD_HEAD_RATIO,
       assetSheetPrompt: CHARACTER_ASSET_SHEET_PROMPT,
     },
-    propPrompt: analysis.propPrompt,
-    projectPalette: {
-      prompt: analysis.palettePrompt,
-      imagePath: '',
-      enabled: false,
-      sourceReferenceCount: current.references.filter(({ enabled }) => enabled).length,
-      updatedAt: nowIso(),
-    },
+    projectPalette: palettePrompt
+      ? {
+          prompt: palettePrompt,
+          imagePath: '',
+          enabled: false,
+          sourceReferenceCount: current.references.filter(({ enabled }) => enabled).length,
+          updatedAt: nowIso(),
+        }
+      : undefined,
     references: current.references.map((reference) => ({ ...reference, crop: { ...reference.crop } })),
     downstream: downstreamFor(renderMode),
   }

@@ -1,4 +1,4 @@
-import { asList, asRecord, choice, clamp, isOneOf, isRecord, type UnknownRecord } from '@shared/values'
+import { asList, asRecord, choice, clamp, isOneOf, isRecord, trimmedList, type UnknownRecord } from '@shared/values'
 import { BUILT_IN_VISUAL_STYLE_PRESETS } from './built-in-presets'
 import { CHARACTER_ASSET_SHEET_PROMPT } from './character-prompts'
 import { createCountyMarketRiseVisualStyleProfile } from './presets/county-market-rise'
@@ -41,6 +41,7 @@ export function normalizeVisualStyleProfile(value: unknown): VisualStyleProfile 
     : (PRESET_PROFILES.get(value.presetId) ?? DEFAULT_PROFILES['stylized-3d'])
   const characterCanvasStyle = normalizeCanvasStyle(asRecord(value.characterCanvasStyle))
   const projectPalette = normalizeProjectPalette(asRecord(value.projectPalette))
+  const ownTexts = trimmedList(value.ownTexts)
   const downstream = asRecord(value.downstream)
 
   return {
@@ -55,6 +56,7 @@ export function normalizeVisualStyleProfile(value: unknown): VisualStyleProfile 
     character: normalizeCharacterRules(asRecord(value.character), fallback.character),
     ...(characterCanvasStyle && { characterCanvasStyle }),
     propPrompt: cleanText(value.propPrompt, fallback.propPrompt),
+    ...(ownTexts.length > 0 && { ownTexts }),
     ...(projectPalette && { projectPalette }),
     references: asList(value.references).flatMap((entry) => normalizeReference(entry) ?? []),
     downstream: {

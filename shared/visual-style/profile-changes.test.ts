@@ -42,6 +42,7 @@ it('makes an edited preset custom, says so once, and stores it as it is', () => 
     presetId: 'custom',
     name: `${current.name}（自定义）`,
     sharedPrompt: '胶片',
+    ownTexts: ['胶片', '烛光', '短发'],
     scene: { ...styled().scene, lighting: '烛光' },
     character: { ...styled().character, hair: '短发' },
   })

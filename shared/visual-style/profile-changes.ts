@@ -62,15 +62,21 @@ function filledEdits<Field extends string>(fields: readonly Field[], edits?: Edi
 }
 
 export function editVisualStyleTexts(current: VisualStyleProfile, edits: VisualStyleTextEdits): VisualStyleProfile {
-  return {
+  const texts = filledEdits(PROFILE_TEXTS, edits)
+  const scene = filledEdits(SCENE_TEXTS, edits.scene)
+  const character = filledEdits(CHARACTER_TEXTS, edits.character)
+  const edited: VisualStyleProfile = {
     ...current,
-    ...filledEdits(PROFILE_TEXTS, edits),
+    ...texts,
     presetId: CUSTOM_VISUAL_STYLE_PRESET_ID,
     name: customVisualStyleName(current.name),
-    scene: { ...current.scene, ...filledEdits(SCENE_TEXTS, edits.scene) },
-    character: { ...current.character, ...filledEdits(CHARACTER_TEXTS, edits.character) },
+    scene: { ...current.scene, ...scene },
+    character: { ...current.character, ...character },
     references: current.references.map(copyReference),
   }
+  const written = [...(current.ownTexts ?? []), ...[texts, scene, character].flatMap((some) => Object.values(some))]
+  const ownTexts = textsOf(edited).filter((text) => written.includes(text))
+  return { ...edited, ...(ownTexts.length > 0 && { ownTexts }) }
 }
 
 /** The author goes on working until an analysis is saved. What it does not write is taken as it is by then. */
@@ -78,9 +84,10 @@ export function adoptAnalyzedVisualStyle(
   analyzed: VisualStyleProfile,
   latest: VisualStyleProfile | null,
 ): VisualStyleProfile {
-  const { scene, characterCanvasStyle, references } = latest ?? analyzed
+  const { scene, characterCanvasStyle, references, projectPalette } = latest ?? analyzed
   return {
     ...analyzed,
+    projectPalette: analyzed.projectPalette ?? projectPalette,
     styleConstraint: trimmedText(analyzed.styleConstraint, MAX_STYLE_CONSTRAINT_LENGTH),
     scene: { ...analyzed.scene, artDirection: scene.artDirection },
     characterCanvasStyle,

@@ -151,6 +151,8 @@ export interface VisualStyleProfile {
   character: VisualStyleCharacterRules
   characterCanvasStyle?: CharacterCanvasStyle
   propPrompt: string
+  /** Those of the texts that the author has written himself. An analysis asks before it replaces them. */
+  ownTexts?: string[]
   projectPalette?: VisualStyleProjectPalette
   references: VisualStyleReference[]
   downstream: VisualStyleDownstream

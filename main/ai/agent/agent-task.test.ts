@@ -131,11 +131,14 @@ it('answers a one-shot agent task with the documents that it saved, whatever it 
   expect(ai.requests[0]?.agent?.maxSteps).toBe(16)
 })
 
-it('stores the documents that a line without tools has written into its reply', async () => {
+it.each([
+  ['a line without tools', []],
+  ['a model that uses none', toolGroups],
+])('stores the documents that %s has written into its reply', async (_, groups) => {
   const document = (name: string) =>
     `【文档】《灯船》｜风格指纹：${name}\n【类型】reference-style-profile\n【关键词】风格指纹、短句\n【摘要】句长：短\n对白：少\n【正文】\n## 句长\n十字上下。\n【文档完】`
   const reply = `好的。\n${document('语言与视角')}\n\n${document('情绪')}`
-  const ai = startTestAi([aTextHandler('style-fingerprint-extract')], [reply], { toolGroups: [] })
+  const ai = startTestAi([aTextHandler('style-fingerprint-extract')], [reply], { toolGroups: groups })
   const answer = await ai.channels.invoke('generateAi', aTaskRequest('style-fingerprint-extract'))
   expect(ai.requests[0]?.agent?.systemPrompt).toContain('【文档】标题')
   const stored = {
@@ -152,6 +155,30 @@ it('stores the documents that a line without tools has written into its reply', 
       ],
     },
   })
+})
+
+const ANALYSIS = '句子短，多在十字上下；对白不加提示语，靠动作分出是谁在说。'.repeat(20)
+
+it.each([
+  [
+    '**【文档】《灯船》｜节奏索引**\n- **【類型】**：reference-rhythm-index\n### 【正文】\n三章一放。\n**【文档结束】**',
+    [{ title: '《灯船》｜节奏索引', sourceType: 'reference-rhythm-index', content: '三章一放。' }],
+  ],
+  [
+    '以下是分析：\n\n### 《灯船》｜风格指纹：语言\n短句。\n\n**《灯船》｜情绪模块**\n先压后放。',
+    [
+      { title: '《灯船》｜风格指纹：语言', sourceType: 'reference-style-profile', content: '短句。' },
+      { title: '《灯船》｜情绪模块', sourceType: 'reference-emotion-module', content: '先压后放。' },
+    ],
+  ],
+  [ANALYSIS, [{ sourceType: 'reference-summary', content: ANALYSIS }]],
+  ['两份文档都已保存。', undefined],
+])('reads documents that are not in the form (%#)', async (reply, documents) => {
+  const ai = startTestAi([aTextHandler('reference-deconstruct')], [reply])
+  const answer = await ai.channels.invoke('generateAi', aTaskRequest('reference-deconstruct'))
+  expect(answer.success && answer.meta.producedKnowledgeDocuments).toEqual(
+    documents?.map((document) => expect.objectContaining(document)),
+  )
 })
 
 it('hands over what a one-shot agent task has saved before it broke off, marked as cut', async () => {

@@ -5,7 +5,7 @@ import { storyboardContextKnowledge } from '@shared/storyboard/routing/context-k
 import { isOneOf } from '@shared/values'
 import type { PreparedTask, TaskRun } from '../runner/task-run'
 import type { AgentPlan } from './agent-plan'
-import { DOCUMENTS_IN_TEXT_RULES } from './documents-in-text'
+import { DOCUMENTS_IN_TEXT_RULES, DOCUMENTS_WITHOUT_TOOLS_RULES } from './documents-in-text'
 import {
   buildAgentBehaviorRules,
   buildChapterToolsBlock,
@@ -38,7 +38,8 @@ async function buildHostRules(skills: SkillsPort, run: TaskRun, prepared: Prepar
     !preloadsSkills && skills.buildSkillIndex(projectId, optionalSkillIds),
     !isScriptSplit && buildAgentBehaviorRules(),
     !plan.isStreamed && offers('knowledge') && SAVE_DOCUMENTS_RULES,
-    isOneOf(request.task, ONE_SHOT_AGENT_TASKS) && !offers('knowledge') && DOCUMENTS_IN_TEXT_RULES,
+    isOneOf(request.task, ONE_SHOT_AGENT_TASKS) &&
+      (offers('knowledge') ? DOCUMENTS_WITHOUT_TOOLS_RULES : DOCUMENTS_IN_TEXT_RULES),
     request.task === 'global-assistant' && GLOBAL_ASSISTANT_RULES,
     !preloadsSkills && skills.buildRequiredSkillRules(request),
     offers('setting-proposal') && SETTING_PROPOSAL_RULES,

@@ -1,7 +1,8 @@
 import { createWriteStream } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { pipeline } from 'node:stream/promises'
-import { referenceImageMime } from '@main/support/media-types'
+import { assetMimeFromExtension, referenceImageMime, sniffImageMime, tellingMimeType } from '@main/support/media-types'
+import { detectAudioExtension } from '@main/voices/audio'
 import { MANAGED_CANVAS_REFERENCE_MAX_BYTES } from './limits'
 import type { MediaKind } from './media-kinds'
 import {
@@ -19,6 +20,18 @@ export interface DownloadOptions {
   dependencies?: ManagedMediaDependencies
 }
 
+/** By the bytes, for what came without a type that says anything. It may be paid for. */
+function sniffMime(bytes: Buffer, kind: MediaKind): string {
+  try {
+    const sniffed = kind === 'audio' ? assetMimeFromExtension(detectAudioExtension(bytes)) : sniffImageMime(bytes)
+    if (sniffed?.startsWith(`${kind}/`)) return sniffed
+  } catch {
+    // No sound either.
+  }
+  throw new Error('MANAGED_REFERENCE_MIME_REJECTED')
+}
+
+/** The type is empty where the answer names none that says anything. */
 async function openDownload(url: URL, kind: MediaKind, options: DownloadOptions) {
   const { maxBytes = MANAGED_CANVAS_REFERENCE_MAX_BYTES, dependencies } = options
   const response = await openPublicMedia(url, {}, dependencies)
@@ -27,7 +40,7 @@ async function openDownload(url: URL, kind: MediaKind, options: DownloadOptions)
   checkResponse(response, () => {
     const { status, headers } = response
     if (status < 200 || status > 299) throw new Error(`MANAGED_REFERENCE_HTTP_${status}`)
-    mimeType = allowedMime(headers, kind)
+    mimeType = tellingMimeType(headers.get('content-type')) && allowedMime(headers, kind)
     declaredLength = parseContentLength(headers)
     if (declaredLength === 0 || (declaredLength ?? 0) > maxBytes) throw new Error('MANAGED_REFERENCE_TOO_LARGE')
   })
@@ -44,6 +57,7 @@ export async function downloadManagedCanvasMediaAsBuffer(
   for await (const chunk of body) chunks.push(chunk)
   const bytes = Buffer.concat(chunks)
   if (!bytes.length) throw new Error('MANAGED_REFERENCE_EMPTY')
+  if (!mimeType) return { bytes, mimeType: sniffMime(bytes, kind) }
   return { bytes, mimeType: kind === 'image' ? referenceImageMime(bytes, mimeType) : mimeType }
 }
 
@@ -51,7 +65,7 @@ export interface VideoDownloadOptions extends DownloadOptions {
   onProgress?(receivedBytes: number, totalBytes: number | undefined): void
 }
 
-/** Writes a video as it arrives. Whatever lay at the path goes first, and nothing stays there after a failure. */
+/** Writes a video as it arrives; the caller looks whether it is one. Whatever lay at the path goes first, and nothing stays there after a failure. */
 export async function downloadManagedCanvasMediaToFile(
   source: string,
   targetPath: string,

@@ -117,6 +117,20 @@ test.each<[string, RemoteMedium, string]>([
   expect(internet.requests).toMatchObject([{ cancelled: true }])
 })
 
+test.each([
+  ['image', 'application/octet-stream', PNG, 'image/png'],
+  ['image', 'image/jpg', JPEG, 'image/jpeg'],
+  ['audio', 'binary/octet-stream', 'ID3 and so on', 'audio/mpeg'],
+  ['audio', 'audio/x-wav', 'RIFF', 'audio/wav'],
+  ['audio', 'application/octet-stream', '<html>', undefined],
+] as const)('%s from a store that calls it %s is taken by what it is', async (kind, type, body, mimeType) => {
+  const dependencies = createTestInternet({ [URL_A]: { headers: { 'content-type': type }, body } })
+  const medium = downloadManagedCanvasMediaAsBuffer(URL_A, kind, { dependencies })
+  await (mimeType
+    ? expect(medium).resolves.toMatchObject({ mimeType })
+    : expect(medium).rejects.toThrow('MANAGED_REFERENCE_MIME_REJECTED'))
+})
+
 test('a stream passes ranges through, and ends when it grows too large', async () => {
   const open = (medium: RemoteMedium) =>
     openManagedCanvasMediaStream(URL_A, {

@@ -1,6 +1,6 @@
 import { bareMimeType } from '@main/support/media-types'
 import { resolvePublicAddresses } from './addresses'
-import { ALLOWED_MIMES } from './media-kinds'
+import { ALLOWED_MIMES, OTHER_MIME_NAMES } from './media-kinds'
 import { defaultRequest } from './request'
 import type { ManagedMediaDependencies, ManagedMediaResponse, MediaRequestInit } from './types'
 
@@ -68,7 +68,8 @@ export function parseContentRangeTotal(headers: Headers): number | undefined {
 }
 
 export function allowedMime(headers: Headers, kind: keyof typeof ALLOWED_MIMES): string {
-  const mimeType = bareMimeType(headers.get('content-type') ?? '')
+  const stated = bareMimeType(headers.get('content-type') ?? '')
+  const mimeType = OTHER_MIME_NAMES.get(stated) ?? stated
   if (!ALLOWED_MIMES[kind].includes(mimeType)) throw new Error('MANAGED_REFERENCE_MIME_REJECTED')
   return mimeType
 }

@@ -98,7 +98,6 @@ async function fetchImageUrlAsBase64(
     },
   })
   if (!bytes.length) throw new Error('下载图片 URL 返回空内容')
-  // Many stores know no types, and call everything a stream of bytes.
   const isImage = contentType.startsWith('image/') || sniffGeneratedImageMime(bytes) !== undefined
   if (!isImage) throw new Error(`下载图片 URL 返回的不是图片：${contentType}`)
   return bytes.toString('base64')

@@ -60,8 +60,8 @@ export function createDownloads(bridge: FeishuBridge, signal: AbortSignal, pause
       maxBytes: 25 * MB,
       tooLargeMessage: '角色声音超过 25MB 限制',
     })
-    if (!/^(?:audio\/|application\/octet-stream$|$)/.test(contentType)) throw new Error(`附件不是音频：${contentType}`)
-    return { bytes, mimeType: contentType.startsWith('audio/') ? contentType : '' }
+    if (contentType && !contentType.startsWith('audio/')) throw new Error(`附件不是音频：${contentType}`)
+    return { bytes, mimeType: contentType }
   }
 
   return {

@@ -52,6 +52,7 @@ import { ensureInlineImageIndexes } from './49-inline-images'
 import { ensureTextDigestSchema } from './50-text-digests'
 import { ensureStoryStateReadings } from './51-story-state-readings'
 import { ensureVersionIndex } from './52-versions-of-chapters'
+import { ensureOverrideIndex } from './53-chapter-overrides'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -118,6 +119,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureTextDigestSchema,
   ensureStoryStateReadings,
   ensureVersionIndex,
+  ensureOverrideIndex,
   // Always the last: it watches the columns of the other steps.
   ensureSyncMarks,
 ]

@@ -14,7 +14,7 @@ import { asRecord, type UnknownRecord } from '@shared/values'
 import { expect, onTestFinished, test } from 'vitest'
 import { effectScope } from 'vue'
 import { updateCard, updateCardNote } from '../edits/card-edits'
-import { updateStage } from '../edits/stage-edits'
+import { updateStage, updateStageEvents } from '../edits/stage-edits'
 import { aRun } from '../testing'
 import { useAdaptationDeconstruction } from './use-adaptation-deconstruction'
 
@@ -341,6 +341,24 @@ test('a run whose project is gone opens, and its next step works in the project 
   expect(driver.run.value?.stageStates.map(({ status }) => status)).toEqual(Array(4).fill('failed'))
   await driver.regenerateStage('stage-1')
   expect(jobs.get('job-1')).toMatchObject({ projectId: 'p1', configuration: { focusStage: { id: 'stage-1' } } })
+})
+
+test('an older run has a stage told again once the author has edited it, and not before', async () => {
+  const asked: string[] = []
+  const { engine, longTextProjectId, ...older } = STAGED
+  const { visit } = await open(older, {
+    async generateAi({ context }) {
+      asked.push(JSON.stringify(asRecord(asRecord(context).focusStage).protagonistEvents))
+      return { success: true, result: { cards: [{ title: '上船' }] }, meta: {} as never }
+    },
+  })
+  const { driver } = visit()
+  await driver.load()
+  await driver.generatePlotCards()
+  await driver.generatePlotCards()
+  driver.updateRun((run) => updateStageEvents(run, 'stage-1', '沈舟烧了船票'))
+  await driver.generatePlotCards()
+  expect(asked).toEqual(['[]', '["沈舟烧了船票"]'])
 })
 
 test('an older run asks again only about what is missing, and all anew about another lead', async () => {

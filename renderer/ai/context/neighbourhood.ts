@@ -30,7 +30,6 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   const related = earlier.slice(-RELATED_CHAPTER_COUNT)
   const distant = earlier.slice(0, -RELATED_CHAPTER_COUNT)
   const [opener] = distant
-  const previous = earlier.at(-1)
   const next = chapters[position + 1]
 
   const currentOutlineItem = findPlannedItem(chapter, outlineItems, chapters)
@@ -51,6 +50,9 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     ...summarize(each),
     preview: collapseWhitespace(textOf(each)).slice(0, roomOnLine(PREVIEW_LENGTH)),
   })
+  // One that was only created says nothing, and the chapter goes on from the one before it.
+  const told = related.filter((each) => textOf(each) || summarize(each).summary)
+  const previous = told.at(-1)
   const split: OutlineChapterSplit = {
     currentPart: partIndex + 1,
     totalParts: parts.length,
@@ -64,14 +66,14 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     currentOutlineItem,
     outlineItems: outlineWindow(volumeItems, findNearestItem(chapter, volumeItems, chapters)),
     outlineChapterSplit: parts.length > 1 ? split : null,
-    relatedChapters: related.map(preview),
+    relatedChapters: told.map(preview),
     volumeChapterSummaries: distant
       .filter(({ volumeId }) => volumeId === chapter.volumeId)
       .slice(-Math.ceil(roomOnLine(SUMMARIZED_CHAPTER_COUNT)))
       .map(summarize),
     novelOpenerSummary: opener ? summarize(opener) : null,
     // The last ending is the one to go on from; the trail only shows which ways of closing are used up.
-    recentEndingsTrail: related
+    recentEndingsTrail: told
       .slice(0, -1)
       .map((each) => ({ chapterTitle: each.title, endingLine: lastLine(textOf(each)) }))
       .filter(({ endingLine }) => endingLine),

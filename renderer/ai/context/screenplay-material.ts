@@ -40,14 +40,26 @@ export function screenplayMaterial(store: AppStore, { projectId, sourceArtifactI
     : (askedItem(workspace, userPrompt) ?? place.currentOutlineItem)
   const work = [userPrompt, sourceText, current?.summary, ...place.work]
   const { characters, characterRelationships, worldviewEntries } = storyMaterialAround(workspace, work, source?.id)
+  const project = store.projects.find(({ id }) => id === projectId)
+  // A tie may lead to somebody for whom there is no room.
+  const nameOf = (characterId: string) => workspace.characters.find(({ id }) => id === characterId)?.name
   return {
-    ...splitWritingStyle(store.projects.find(({ id }) => id === projectId)),
+    ...splitWritingStyle(project),
+    projectTitle: project?.title,
+    projectGenre: project?.genre,
+    projectBrief: project && pickFields([project], 'title', 'genre', 'targetPlatform', 'dramaMode')[0],
     characters: characters.slice(0, MAX_CHARACTERS).map(({ defaultVoiceProfile, ageProfile, ...character }) => ({
       ...character,
       ageProfile: characterAgeProfileLabel({ ageProfile }) ? ageProfile : undefined,
       voiceProfile: formatCharacterVoiceProfile(defaultVoiceProfile) || undefined,
     })),
-    relationships: characterRelationships.slice(0, MAX_RELATIONSHIPS),
+    relationships: characterRelationships
+      .slice(0, MAX_RELATIONSHIPS)
+      .map(({ fromCharacterId, toCharacterId, ...tie }) => ({
+        fromCharacterName: nameOf(fromCharacterId),
+        toCharacterName: nameOf(toCharacterId),
+        ...tie,
+      })),
     worldviewEntries,
     outlineItems: outlineItems.map(({ id, title, conflict, summary }) => ({
       title,

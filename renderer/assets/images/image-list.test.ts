@@ -138,6 +138,17 @@ it('speaks of the team after a change of cover only where there is one', async (
   }
 })
 
+it('tells of a second click on a retouch only that the first is under way', async () => {
+  const { kit, list } = await openEditor({})
+  const from = { owner: kit.ownerOf('c'), image: A, name: '林晚' }
+  const texts = { label: '修图', description: '', success: '', failure: '图片修图失败', started: '修图已开始' }
+  const retouch = () => list.preview.run(from, { work: 'edit', prompt: '换成夜景', ...texts })
+  const both = Promise.all([retouch(), retouch()])
+  await pass(0)
+  expect(pageText()?.match(/修图已开始|同样的内容正在生成/g)).toEqual(['修图已开始', '同样的内容正在生成'])
+  await both
+})
+
 it('deletes nothing after a switch of project', async () => {
   const { store, list } = await openEditor({})
   void list.remove(A)

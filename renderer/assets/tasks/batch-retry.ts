@@ -1,6 +1,8 @@
 import { statusInWords } from '@shared/ai/line-faults'
+import { isRefusal } from '@shared/ai/refusal'
 import { retry } from '@shared/async/retry'
 import { delay } from '@shared/async/waits'
+import { tellsOfBalance } from '@shared/cloud/balance'
 import { errorMessage, isOneOf } from '@shared/values'
 
 /** Each retry costs money. */
@@ -16,10 +18,13 @@ const PASSING = [
   /图片.*失败|外型.*失败|结构化结果.*不完整/,
 ]
 
+/** Whoever refuses the words, or wants money first, does so again: each try is a new order, and may be charged for. */
 export function isRetryableCharacterBatchError(error: unknown): boolean {
   const text = errorMessage(error)
-  const isPassing = isOneOf(statusInWords(text), PASSING_STATUSES) || PASSING.some((pattern) => pattern.test(text))
-  return !LASTING.test(text) && isPassing
+  const status = statusInWords(text)
+  const isOfLine = status === undefined || status >= 500
+  const isPassing = isOneOf(status, PASSING_STATUSES) || (isOfLine && PASSING.some((pattern) => pattern.test(text)))
+  return isPassing && !LASTING.test(text) && !isRefusal(error) && !tellsOfBalance(error)
 }
 
 export function withCharacterBatchRetry<Result>(

@@ -67,6 +67,7 @@ async function openBook(
 
 test('a draft knows the endings of chapters that are not in memory, and finds its chapter from another project, which it leaves open to edits', async () => {
   const chapters = [1, 2, 3, 4, 5, 6].map((n) => ({ title: `第${n}章`, content: `<p>开头${n}</p><p>结尾${n}</p>` }))
+  const neverWritten = { title: '第6章：新章节', content: '', summary: '' }
   const locks: boolean[] = []
   function leaveAndAnswer() {
     const locked = useFirstDraftLock()
@@ -75,20 +76,24 @@ test('a draft knows the endings of chapters that are not in memory, and finds it
     locks.push(locked.value)
     return done('\u3000\u3000新的一段\n\n\u3000\u3000又一段')
   }
-  const book = await openBook('novel', chapters, [MEMO, leaveAndAnswer])
+  const book = await openBook(
+    'novel',
+    [...chapters.slice(0, 5), neverWritten, ...chapters.slice(5)],
+    [MEMO, leaveAndAnswer],
+  )
   await book.store.ensureProjectWorkspace('p2')
-  await book.start('c6')
+  await book.start('c7')
 
   expect(locks).toEqual([true, false])
   expect(book.requests[1]?.context).toMatchObject({
-    chapterIndex: 6,
+    chapterIndex: 7,
     chapterMemo: { currentTask: '过江' },
     novelOpenerSummary: { title: '第1章' },
     previousChapterHandoff: { title: '第5章', endingText: '开头5\n结尾5' },
-    recentEndingsTrail: [2, 3, 4].map((n) => ({ chapterTitle: `第${n}章`, endingLine: `结尾${n}` })),
+    recentEndingsTrail: [3, 4].map((n) => ({ chapterTitle: `第${n}章`, endingLine: `结尾${n}` })),
   })
-  expect(book.stored('c6')).toBe('<p>新的一段</p><p>又一段</p>')
-  expect(await book.store.getChapterVersions('c6', 'p1')).toMatchObject([{ content: chapters[5]?.content }])
+  expect(book.stored('c7')).toBe('<p>新的一段</p><p>又一段</p>')
+  expect(await book.store.getChapterVersions('c7', 'p1')).toMatchObject([{ content: chapters[5]?.content }])
 })
 
 test('a draft gets the documents in force in its volume, the people of its plan first, and the skill switches', async () => {

@@ -7,7 +7,7 @@ import {
   mergeExtractedCharacters,
   restoreCharacterCandidate,
 } from '@shared/characters/review-candidates'
-import { writeReviewedCharacters } from '@shared/characters/review-writes'
+import { withRemovedLooksUnselected, writeReviewedCharacters } from '@shared/characters/review-writes'
 import { withDeletedUnselected } from '@shared/extraction/deletions'
 import type { CharacterExtractionReview } from '@shared/extraction/review/draft'
 
@@ -42,7 +42,7 @@ export function useCharacterReview(job: AssetExtractionHandle) {
       return {
         ...frame,
         candidates: withDeletedUnselected(view, candidates, store.getProjectWorkspace(view.projectId)),
-        appearances: mergeExtractedAppearances(appearances),
+        appearances: withRemovedLooksUnselected(mergeExtractedAppearances(appearances), candidates, store.characters),
         rawCharacterCount: characters.length,
         rawAppearanceCount: appearances.length,
       }

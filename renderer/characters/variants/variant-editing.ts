@@ -40,15 +40,24 @@ export function useVariantEditing(kit: AssetKit, editor: CharacterEditor) {
   }
 
   /** The cover shows the everyday look. Another look that serves as the base for now stays what it is. */
-  function everydayBase(): VariantForm {
-    const base = findBase()
-    if (base?.kind === 'base') return base
-    const everyday = editor.form.appearanceVariants.find(({ kind }) => kind === 'base')
-    return everyday ? setBase(everyday) : addBase()
+  const findEveryday = () => [findBase(), ...editor.form.appearanceVariants].find((look) => look?.kind === 'base')
+
+  /** Its texts are copies of the description until somebody writes into one of them. */
+  async function mayReplaceTexts(): Promise<boolean> {
+    const { stableTraits = '', generationPrompt = '' } = findEveryday() ?? {}
+    const description = editor.form.appearanceDescription.trim()
+    const lost = [stableTraits, generationPrompt].filter((text) => text.trim() && text !== description)
+    if (!description || stableTraits === generationPrompt || lost.length === 0) return true
+    return kit.confirm({
+      title: '确认基础形象',
+      content: `基础形象里写的这些会换成外型描述，不能恢复：\n\n${lost.join('\n\n')}`,
+      positiveText: '换成外型描述',
+    })
   }
 
   function confirmBase(): void {
-    const base = everydayBase()
+    const everyday = findEveryday()
+    const base = everyday ? setBase(everyday) : addBase()
     const description = editor.form.appearanceDescription.trim()
     base.name = base.name.trim() || '基础形象'
     if (description) {
@@ -63,6 +72,7 @@ export function useVariantEditing(kit: AssetKit, editor: CharacterEditor) {
   async function setCurrentAppearanceAsBase(): Promise<void> {
     const cover = editor.record?.characterImages[0]
     if (!cover) return void message.warning('请先生成或上传候选图，并将要采用的图片设为封面')
+    if (!(await mayReplaceTexts())) return
     const owner = await editor.save(confirmBase)
     if (!owner) return
     changeVariantImages(kit, owner, editor.form.baseAppearanceId, () => [cover])

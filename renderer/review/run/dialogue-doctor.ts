@@ -34,7 +34,7 @@ function auditEventOf({ reason, ...suggestion }: RejectedSuggestion): ShortDrama
 
 export async function diagnoseDialogue(run: Run, { episode, begin }: Lane): Promise<void> {
   const { project, basis } = run
-  const { chapterId, title, sourceText, sourceContentHash } = episode
+  const { chapterId, title, summary, sourceText, sourceContentHash } = episode
   const job = begin(EPISODE_CHECK_IDS.dialogueDoctor, 'language', '台词诊断')
 
   const diagnosis = await once(run, { stage: 'episode:dialogue-doctor', chapterId, sourceContentHash }, async () => {
@@ -51,6 +51,7 @@ export async function diagnoseDialogue(run: Run, { episode, begin }: Lane): Prom
         .filter(Boolean)
         .join('\n'),
       projectBrief: basis.projectOverview,
+      outlineItems: [{ title, summary, isCurrent: true }],
       relationships: basis.relationships,
       dialogueLocalEvidence: buildShortDramaDialogueLocalEvidence(sourceText),
     })

@@ -59,6 +59,7 @@ export function useScriptDoctorEntries() {
     if (!sourceText) throw new Error('当前分集正文为空，无法进行专项审阅')
     const input = {
       projectId,
+      title,
       sourceText,
       sourceHash,
       sourceArtifactId: chapterId,
@@ -82,13 +83,14 @@ export function useScriptDoctorEntries() {
     const findings = findingsOf(consultation)
     const ticked = doctor.tickedIndexes.filter((index) => findings[index])
     if (ticked.length === 0) return void message.warning('请至少选择一条专项建议后再生成修订版本')
-    const { sourceText, sourceContentHash: sourceHash } = await readEpisode(store, consultation)
+    const { title, sourceText, sourceContentHash: sourceHash } = await readEpisode(store, consultation)
     if (sourceText !== consultation.sourceText) {
       doctor.tickedIndexes = []
       return void message.warning('当前正文已发生变化，上一份专项建议已过期；请重新运行专项审阅')
     }
     const input = {
       projectId,
+      title,
       sourceText,
       sourceHash,
       sourceArtifactId: chapterId,

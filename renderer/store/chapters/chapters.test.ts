@@ -165,6 +165,14 @@ describe('editing', () => {
     expect(store.selectedChapter).toMatchObject({ title: item.title, summary: item.summary, outlineItemId: item.id })
   })
 
+  it('makes the planned chapter of the empty one that was waiting for its plan', async () => {
+    const { store } = await startStore()
+    const waiting = store.createChapter()
+    const id = store.createOutlineItem({ title: '第四章：雾夜' })
+    expect(store.createChapterFromOutlineItem(store.outlineItems.find((item) => item.id === id)!)).toBe(waiting)
+    expect(store.chapters).toHaveLength(4)
+  })
+
   it('ties a renamed chapter to the outline item of its old title', async () => {
     const { store } = await startStore()
     const outlineItemId = store.createOutlineItem({ title: '第1章' })

@@ -4,9 +4,10 @@ import { resolveShortDramaChapterFallbackTitle } from '@shared/chapters/episode-
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
 import { findNextItem, insertByOutline } from '@shared/chapters/outline-place'
 import { type ChapterSource, createChapterDraftFromOutlineItem, findBlankStarter } from '@shared/chapters/outline-sync'
+import { isBlankChapter } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { inVolumeOrder, moveItemWithinVolume, type VolumePlacement } from '@shared/outline/items'
-import { createUnitTitles, nextUnitNumber } from '@shared/outline/next-number'
+import { createUnitTitles, nextUnitNumber, unitNumberOf } from '@shared/outline/next-number'
 import type { StoreCore } from '../core'
 import { moveOnto, removeById, resolveVolumeId } from '../core/lists'
 import type { Navigation } from '../navigation'
@@ -55,12 +56,19 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
 
   function createChapterFromOutlineItem(item: ChapterSource): string {
     core.editorFlushes.call()
-    const { chapters, outlineVolumes } = workspace()
+    const book = workspace()
+    const { chapters, outlineVolumes } = book
     const volumeId = resolveVolumeId(outlineVolumes, item.volumeId)
-    // Otherwise a novel that was planned first would have an empty first chapter before its first one.
-    const starter = findBlankStarter(chapters, workspaces.getChapterContext(selectedProjectId.value))
+    const context = workspaces.getChapterContext(selectedProjectId.value)
+    const number = unitNumberOf(item.title)
+    const isSameUnit = (chapter: ChapterRecord) =>
+      chapter.volumeId === volumeId && number !== undefined && unitNumberOf(chapter.title) === number
+    // Otherwise an empty chapter that was made before its plan would stand beside the planned one.
+    const blank =
+      findBlankStarter(chapters, context) ??
+      chapters.find((chapter) => isSameUnit(chapter) && isBlankChapter(chapter, book, context))
     const draft = createChapterDraftFromOutlineItem({ ...item, volumeId }, projectKind())
-    const chapterId = addAndOpen({ ...draft, id: starter?.id ?? draft.id })
+    const chapterId = addAndOpen({ ...draft, id: blank?.id ?? draft.id })
     if (chapterId) navigation.showView('chapter-studio')
     return chapterId
   }

@@ -98,6 +98,16 @@ export function createOutlineItems(
   const { selectedProjectId } = state
   const itemsOf = (projectId: string) => workspaces.getProjectWorkspace(projectId).outlineItems
 
+  /** What a new item follows: the plan, and the chapters that were written without one, as in an imported book. */
+  function getPlottedUnits(projectId = selectedProjectId.value): Pick<OutlineItem, 'volumeId' | 'title'>[] {
+    const { chapters, outlineItems } = workspaces.getProjectWorkspace(projectId)
+    const planned = new Set(outlineItems.map(({ id }) => id))
+    const written = chapters.filter(
+      (chapter) => !planned.has(chapter.outlineItemId) && core.ledger.wordCount(projectId, chapter) > 0,
+    )
+    return [...written, ...outlineItems]
+  }
+
   interface ItemChanges {
     /** In a short drama they also make or update their episodes. */
     changed?: OutlineItem[]
@@ -121,10 +131,11 @@ export function createOutlineItems(
     const openChapter = workspaces.findChapter(projectId, state.selectedChapterId.value)
     const volumeId = resolveVolumeId(outlineVolumes, fields.volumeId, openChapter?.volumeId)
     const kind = workspaces.getProjectKind(projectId)
+    const units = getPlottedUnits(projectId)
     const title =
       fields.title?.trim() ||
-      (kind === 'novel' ? createUnitTitles(outlineVolumes, volumeId, outlineItems)(NEW_ITEM_TITLE) : '')
-    const number = nextUnitNumber(outlineVolumes, volumeId, outlineItems, kind)
+      (kind === 'novel' ? createUnitTitles(outlineVolumes, volumeId, units)(NEW_ITEM_TITLE) : '')
+    const number = nextUnitNumber(outlineVolumes, volumeId, units, kind)
     const item = buildItem({ ...fields, title }, volumeId, number, kind)
     return setItems(projectId, insertByNumber(outlineItems, item), { changed: [item] }) ? item.id : ''
   }
@@ -181,7 +192,7 @@ export function createOutlineItems(
     setItems(selectedProjectId.value, placed, { movedId: itemId })
   }
 
-  /** The episodes that go with the item, and those that stay without it. Rejects when their versions cannot be read. */
+  /** The episodes that go with the item, and those that stay without it. */
   async function episodesWithout(item: OutlineItem) {
     const projectId = selectedProjectId.value
     function judge(chapterVersions: ChapterVersionRecord[]) {
@@ -191,7 +202,10 @@ export function createOutlineItems(
     }
     const judged = judge([])
     const ids = judged.going.map(({ id }) => id)
-    return ids.length > 0 ? judge(await listChapterVersions(core, projectId, ids)) : judged
+    if (ids.length === 0) return judged
+    const versions = await listChapterVersions(core, projectId, ids).catch(() => undefined)
+    // What cannot be read is not empty.
+    return versions ? judge(versions) : { going: [], staying: [...judged.going, ...judged.staying] }
   }
 
   async function deleteOutlineItem(itemId: string): Promise<void> {
@@ -212,6 +226,7 @@ export function createOutlineItems(
   }
 
   return {
+    getPlottedUnits,
     createOutlineItem,
     createOutlineItemsAfter,
     updateOutlineItem,

@@ -19,7 +19,7 @@ it('keeps outline items grouped by volume and numbered', async () => {
     [0, '第2章：新剧情节点', 'p1-v1'],
     [1, '插入', 'p1-v1'],
     [2, '后卷', 'p1-v1'],
-    [3, '第1章：新剧情节点', volumeId],
+    [3, '第4章：新剧情节点', volumeId],
   ])
   expect([store.deleteOutlineVolume(volumeId), store.chapters.length]).toEqual([false, 3])
 })

@@ -34,11 +34,12 @@ function addItems(store: AppStore, project: ProjectRecord, volumeId: string, ent
   if (!volume) throw new Error(`${unitWordsOf(project.projectKind).volume}已不存在，本次结果未保存`)
   const { outlineVolumes, outlineItems } = workspace
   const given = entries.map(({ title }) => title)
-  const firstEpisode = resolveNextShortDramaEpisodeNumber(volume, outlineItems)
+  const units = store.getPlottedUnits(project.id)
+  const firstEpisode = resolveNextShortDramaEpisodeNumber(volume, units)
   const titles =
     project.projectKind === 'short-drama'
       ? given.map((title, index) => normalizeShortDramaEpisodeTitle(title, firstEpisode + index, '新剧情节点'))
-      : followingTitles(given, outlineVolumes, volumeId, outlineItems)
+      : followingTitles(given, outlineVolumes, volumeId, outlineItems, units)
   return entries.map((entry, index) => {
     const item = { ...entry, title: titles[index] ?? entry.title }
     return { ...item, id: store.createOutlineItem({ ...item, volumeId, status: 'planned' }, project.id) }
@@ -48,9 +49,9 @@ function addItems(store: AppStore, project: ProjectRecord, volumeId: string, ent
 const referenceNote = (store: AppStore, project: ProjectRecord) =>
   buildReferenceUsageLabel(project.selectedReferenceWorkIds, store.referenceWorks)
 
-/** Where a single new item goes: to the volume of the open chapter. */
+/** Where a single new item goes: to the volume that is being written. */
 export function expansionVolume(store: AppStore): OutlineVolume | undefined {
-  return store.selectedChapterVolume ?? store.outlineVolumes[0]
+  return store.findAuthorVolume() ?? store.outlineVolumes[0]
 }
 
 export async function expandOutline(store: AppStore, project: ProjectRecord): Promise<Expansion> {

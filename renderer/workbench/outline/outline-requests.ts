@@ -127,9 +127,9 @@ async function volumeContext(store: AppStore, volume: OutlineVolume, request: st
 
 export async function buildItemRequest(store: AppStore, volume: OutlineVolume): Promise<AiRequest<'outline-item'>> {
   const context = await volumeContext(store, volume, `请为当前${volumeNoun(store)}补充一个能承接已有内容的新剧情节点。`)
-  const { outlineItems, selectedChapter } = store
-  const [chapter] =
-    selectedChapter?.volumeId === volume.id ? await store.ensureChapterBodiesLoaded([selectedChapter.id]) : []
+  const { outlineItems } = store
+  const current = store.findAuthorChapter()
+  const [chapter] = current?.volumeId === volume.id ? await store.ensureChapterBodiesLoaded([current.id]) : []
   return {
     task: 'outline-item',
     failureText: 'AI 扩写大纲失败，请检查模型配置',

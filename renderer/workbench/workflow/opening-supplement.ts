@@ -14,7 +14,6 @@ import { hasWrittenContent } from '@shared/chapters/outline-sync'
 import { OPENING_FLOWS, openingFlowTypeOf } from '@shared/opening/flows'
 import type { OpeningCounts } from '@shared/opening/merge-opening'
 import { describeOpenEnds } from '@shared/opening/references'
-import { resolveNovelLengthPreset } from '@shared/opening/seed-records'
 import { isDefaultSummary, isPlaceholderVolumeSummary } from '@shared/outline/placeholders'
 import { type OutlineVolume, WORKFLOW_DOCUMENT_KEYS } from '@shared/outline/types'
 import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
@@ -31,15 +30,13 @@ export const supplementKey = (projectId: string) => `workflow-opening:${projectI
 
 /** The starter volume and chapter count only once the author has said something in them. */
 export function hasMaterial(store: AppStore): boolean {
-  const { volumeSummary: starterSummary } = resolveNovelLengthPreset(store.currentProject?.novelLength)
   return (
     !store.needsOpeningSupplement ||
     store.organizations.length + store.plotThreads.length > 0 ||
     store.chapters.some(({ summary }) => !isDefaultSummary(summary)) ||
     store.outlineVolumes.some(
       ({ summary, workflowDocuments }) =>
-        (!isPlaceholderVolumeSummary(summary) && summary !== starterSummary) ||
-        !workflowDocuments.every(isPlaceholderWorkflowDocument),
+        !isPlaceholderVolumeSummary(summary) || !workflowDocuments.every(isPlaceholderWorkflowDocument),
     )
   )
 }
@@ -199,6 +196,8 @@ export async function supplementOpening(
 
   const material = buildGenerationContext(store, project, volume)
   const isPartial = LISTS.some((list) => material[list].length < store[list].length)
+  const allChapters = store.chapters
+  const nearby = new Set(material.chapters.map(({ id }) => id))
   const buildContext = ({ texts }: ManuscriptExcerpts) => {
     const request = [
       userPrompt.trim() || DEFAULT_REQUEST,
@@ -208,7 +207,10 @@ export async function supplementOpening(
     ]
     return {
       ...material,
-      chapters: material.chapters.map(({ id, ...chapter }) => ({ ...chapter, text: texts.get(id) })),
+      // Those that are told by their text may lie beyond all that have their plots from earlier runs.
+      chapters: allChapters
+        .filter(({ id }) => nearby.has(id) || texts.has(id))
+        .map(({ id, title, summary, status }) => ({ title, summary, status, text: texts.get(id) })),
       knowledgeDocuments: store.getProjectConstraints(project.id),
       ...splitWritingStyle(project),
       projectId: project.id,
@@ -242,11 +244,15 @@ export async function supplementOpening(
   const { chapters } = store.getProjectWorkspace(project.id)
   const outcome = store.applyStoryOpeningResult(withoutUntold(result, chapters, read), project.id, volume?.id)
   if (!outcome) return undefined
-  const open = describeOpenEnds(outcome.openEnds, project.projectKind)
-  const added = describeSupplement(outcome.counts, unitWordsOf(project.projectKind))
+  const words = unitWordsOf(project.projectKind)
+  const { length: unread } = read.untold
+  const open = [
+    describeOpenEnds(outcome.openEnds, project.projectKind),
+    unread > 0 && `正文太长，还有 ${unread} ${words.counter}没有读，再补齐一次会接着读`,
+  ].filter(Boolean)
   return {
-    notice: [added, open].filter(Boolean).join('。'),
+    notice: [describeSupplement(outcome.counts, words), ...open].join('。'),
     isCut: result.truncated === true,
-    hasOpenEnds: open !== '',
+    hasOpenEnds: open.length > 0,
   }
 }

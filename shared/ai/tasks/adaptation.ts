@@ -1,6 +1,6 @@
 // Taking a novel apart for its adaptation: lead, stages, tone, plot cards and characters.
 import type { AdaptationDraft } from '@shared/adaptation/draft-compiler'
-import type { AdaptationRun, AdaptationStage } from '@shared/adaptation/run-types'
+import type { AdaptationPlotCard, AdaptationRun, AdaptationStage } from '@shared/adaptation/run-types'
 import type { ProjectContext, Task } from './common'
 
 interface SourceContext extends ProjectContext {
@@ -34,6 +34,8 @@ interface ToneContext extends PassContext {
 
 interface PlotCardsContext extends PassContext, BookMemory {
   focusStage?: AdaptationStage
+  /** The only card that is wanted. */
+  focusCard?: AdaptationPlotCard
   /** The chapters to fill, when the pass is for gaps only. */
   coverageGaps?: readonly { start: number; end: number }[]
 }

@@ -6,7 +6,11 @@ import {
 } from '@shared/characters/dossier'
 import { updatedCharacter } from '@shared/characters/editing'
 import { mergeExtractedAppearances, mergeExtractedCharacters, reassignedTo } from '@shared/characters/review-candidates'
-import { mergeCharacterDescription, writeReviewedCharacters } from '@shared/characters/review-writes'
+import {
+  mergeCharacterDescription,
+  withRemovedLooksUnselected,
+  writeReviewedCharacters,
+} from '@shared/characters/review-writes'
 import type { CharacterRecord } from '@shared/characters/types'
 import { normalizeCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { updatedPropItem } from '@shared/props/editing'
@@ -323,6 +327,20 @@ describe('characters', () => {
     const appearances = mergeExtractedAppearances(looks)
     expect(written({ name: '嫁衣', ...reassignedTo('林婉') })).toEqual([['夜行衣'], ['嫁衣', '男装']])
     expect(() => written({ name: '嫁衣', ...reassignedTo('林碗') })).toThrow('“嫁衣”的所属角色“林碗”')
+  })
+
+  it('selects no look that the author has taken from its character, or renamed', () => {
+    const names = ['嫁衣', '夜行衣', '男装']
+    const looks = mergeExtractedAppearances(names.map((name) => aFoundAppearance('林晚', name)))
+    const candidates = mergeExtractedCharacters([found('林晚')], [])
+    const draft = { projectId: 'p1', runId: 'r', processedChapters: [], candidates, appearances: looks }
+    const [lin] = writeReviewedCharacters(draft, { characters: [], chapters: [] }).characters
+    const appearanceVariants = lin!.appearanceVariants
+      .filter(({ name }) => name !== '嫁衣')
+      .map((look) => (look.name === '男装' ? { ...look, name: '书生打扮' } : look))
+    const characters = [updatedCharacter(updatedCharacter(lin!, { appearanceVariants }), { role: '医生' })]
+    const again = withRemovedLooksUnselected(looks, mergeExtractedCharacters([found('林晚')], characters), characters)
+    expect(again.filter(({ selected }) => selected).map(({ name }) => name)).toEqual(['夜行衣'])
   })
 
   it('joins two dossiers section by section', () => {

@@ -5,6 +5,7 @@ import { canvasImageStyles } from '../canvas-styles'
 import { CHARACTER_ASSET_SHEET_PROMPT } from '../character-prompts'
 import { applyImageContentReview } from '../content-review'
 import { characterAssetPromptLayoutMismatch, characterCrowdPromptLayoutMismatch } from '../layout-checks'
+import { adoptAnalyzedVisualStyle } from '../profile-changes'
 import { compileCharacterAssetPrompt, compileCrowdAssetPrompt, crowdPromptScale } from './character'
 import { compilePropAssetPrompt } from './prop'
 import { compileSceneAssetPrompt, formatSceneFacts, SCENE_MEDIA_LOCKS } from './scene'
@@ -138,8 +139,18 @@ describe('an analysis', () => {
     expect(animated.scene.prompt).not.toContain('做旧')
   })
 
-  test('names what it lacks', () => {
-    expect(() => parse({ ...whole, scene: { ...scene, camera: ' ' } })).toThrow('视觉圣经分析结果缺少 camera')
+  test('leaves as it is what the model has not written', () => {
+    const projectPalette = { prompt: '旧', imagePath: '', enabled: true, sourceReferenceCount: 1, updatedAt: '' }
+    const current = { ...profile, projectPalette }
+    const partial = parse({ ...whole, character: null, scene: { ...scene, camera: ' ' }, palettePrompt: '' })
+    const analyzed = applyVisualStyleAnalysis(current, partial)
+    expect(analyzed).toMatchObject({
+      sharedPrompt: '共',
+      character: { hair: profile.character.hair },
+      scene: { lighting: '光', camera: profile.scene.camera },
+    })
+    expect(adoptAnalyzedVisualStyle(analyzed, current).projectPalette).toBe(projectPalette)
+    expect(() => parse({ name: '名' })).toThrow('视觉模型的回答里没有视觉风格')
     expect(() => parseVisualStyleAnalysisResponse('看不清')).toThrow('视觉模型没有返回JSON视觉圣经')
   })
 

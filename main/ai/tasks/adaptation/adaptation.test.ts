@@ -55,6 +55,15 @@ test.each<[AiTaskKind, AiTaskContext, string[], string[]]>([
     ['第12章至第30章', '{"start":14,"end":16}', '唯一主角视角：甲', '全书基调记忆：null', 'STAGE_ID: stage-3'],
     [],
   ],
+  [
+    CARDS,
+    {
+      focusStage,
+      focusCard: { title: '退婚', sourceChapterStart: 14, sourceChapterEnd: 16, userNote: '让她先开口' },
+    },
+    ['只重写剧情卡“退婚”', '章节范围仍是第14章至第16章', '让她先开口'],
+    ['不要延伸到其他阶段'],
+  ],
   [CARDS, {}, ['只处理输入中给出的章节范围', 'STAGE_ID: 阶段编号或标题'], ['缺口补拆']],
   [CHARACTERS, { ...CHUNK, adaptationAssetSynthesis: true }, ['分块 2/5', '<RELATIONSHIP>'], ['最多补充 20 条']],
   [

@@ -40,10 +40,15 @@ function passSentence(context: AiTaskContext): string {
   return context.adaptationSynthesis ? '当前是分块结果聚合，需去重并恢复跨阶段依赖。' : '当前是完整原文扫描。'
 }
 
-function focusSentence({ focusStage }: AiTaskContext): string {
+function focusSentence({ focusStage, focusCard }: AiTaskContext): string {
+  const chaptersOf = ({ sourceChapterStart, sourceChapterEnd }: UnknownRecord) =>
+    `第${textOf(sourceChapterStart)}章至第${textOf(sourceChapterEnd)}章`
+  if (isRecord(focusCard)) {
+    return `只重写剧情卡“${textOf(focusCard.title)}”，只返回这一张卡，章节范围仍是${chaptersOf(focusCard)}。`
+  }
   if (!isRecord(focusStage)) return '只处理输入中给出的章节范围。'
-  const { index, title, sourceChapterStart, sourceChapterEnd } = focusStage
-  const chapters = `第${textOf(sourceChapterStart)}章至第${textOf(sourceChapterEnd)}章`
+  const { index, title } = focusStage
+  const chapters = chaptersOf(focusStage)
   return `只处理阶段 ${textOf(index)}“${textOf(title)}”（${chapters}），不要延伸到其他阶段。`
 }
 
@@ -108,6 +113,8 @@ export const plotCardsHandler: AiTaskHandler<typeof TASK> = {
           field('唯一主角视角', lead.name),
           field('主角补充', lead.userNote, '无'),
           field('当前阶段', jsonText(context.focusStage)),
+          isRecord(context.focusCard) &&
+            field('要重写的剧情卡（userNote 是作者的要求，必须照办）', jsonText(context.focusCard)),
           field('全书理解记忆', jsonText(context.bookUnderstanding)),
           field('全书基调记忆', jsonText(context.toneProfile)),
           field('原文范围', context.sourceText, NO_SOURCE),

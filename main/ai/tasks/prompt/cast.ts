@@ -98,8 +98,9 @@ export function formatCharacterRelationships(relationships: unknown, characters:
   return recordList(relationships)
     .filter(({ type, description }) => textOf(type) || textOf(description))
     .slice(0, 8)
-    .map(({ fromCharacterId, toCharacterId, type, description, intensity }) => {
-      const pair = `${nameIn(characters, fromCharacterId)} -> ${nameIn(characters, toCharacterId)}`
+    .map(({ fromCharacterName, fromCharacterId, toCharacterName, toCharacterId, type, description, intensity }) => {
+      const from = textOf(fromCharacterName) || nameIn(characters, fromCharacterId)
+      const pair = `${from} -> ${textOf(toCharacterName) || nameIn(characters, toCharacterId)}`
       return `${pair} / ${textOf(type)}：${textOf(description)}（强度 ${textOf(intensity)}）`
     })
     .join('\n')

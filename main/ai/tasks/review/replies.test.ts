@@ -350,6 +350,25 @@ describe('screenplays', () => {
     expect(prompts[0]).toMatch(/姓名：林晚[\s\S]*【当前】第4集：码头：两人对峙。[\s\S]*写作要求：不写梦境/)
   })
 
+  test('the doctors know the genre, the episode with its place in the plot, and the rules of the world', async () => {
+    const context = {
+      projectBrief: { genre: '年代家庭' },
+      outlineItems: [
+        { title: '第6集：茶馆', summary: '票被撕掉一角。' },
+        { title: '第7集：查票', summary: '母亲认出缺角。', isCurrent: true },
+      ],
+      worldviewEntries: [{ title: '茶票', content: '用过就作废。' }],
+      characters: [{ name: '沈青禾' }],
+      projectConstraints: [{ title: '称呼', content: '她从不说谢谢' }],
+    }
+    const { prompts } = await ask('screenplay-review', context, REPORT)
+    expect(prompts[0]).toMatch(
+      /年代家庭[\s\S]*从不说谢谢[\s\S]*票被撕掉一角。[\s\S]*【当前】第7集[\s\S]*茶票：用过就作废/,
+    )
+    const repair = await ask('screenplay-repair', context, TEXT)
+    expect(repair.prompts[0]).toMatch(/沈青禾[\s\S]*从不说谢谢/)
+  })
+
   const REPORT = '## 诊断\n台词偏多，[音效] {雷声} 也多。'
   const closing = (json: object) => `${REPORT}\n\n\`\`\`json\n${JSON.stringify(json)}\n\`\`\``
   const DIALOGUE = { specialty: 'dialogue-diagnostic' }

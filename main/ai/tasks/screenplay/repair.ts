@@ -7,7 +7,7 @@ import { PLAIN_REPAIR_REPORT, type ScreenplayRevision } from '@shared/ai/tasks/s
 import { recordList, trimmedText } from '@shared/values'
 import { diffArrays } from 'diff'
 import { splitScreenplayReply } from './reply'
-import { DOCTOR_TASK } from './review'
+import { castAndConstraints, DOCTOR_TASK } from './review'
 
 type Input = PromptInput<'screenplay-repair'>
 
@@ -39,6 +39,7 @@ function buildPrompt(input: Input) {
     context.specialty === 'dialogue-diagnostic' && '这些意见来自台词诊断：只改台词和它的状态括号，不动情节与场次。',
     block('项目 skills', input.skillsBlock, '无'),
     block('作者勾选的问题', numbered(...findings), '无。只按用户要求修订。'),
+    castAndConstraints(context),
     optionalField('作者的写作要求', context.writingWishes),
     optionalField('用户要求', context.userPrompt),
     block('待修订剧本', textOf(context.sourceText)),

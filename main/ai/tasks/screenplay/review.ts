@@ -1,7 +1,7 @@
 // The two doctors: a consultation on the whole script, and a diagnosis of its dialogue.
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { withoutMarkdown } from '@shared/ai/manuscript'
-import { block, blocks, field, lines, textOf, withPreamble } from '@shared/ai/prompt-layout'
+import { block, blocks, field, lines, optionalBlock, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import {
   DIALOGUE_DIMENSIONS,
   type DialogueDiagnosis,
@@ -9,6 +9,7 @@ import {
   type ScreenplaySpecialty,
   type ScriptDoctorReport,
 } from '@shared/ai/tasks/screenplay'
+import type { AiTaskContext } from '@shared/ai/types'
 import { createQuotationReader } from '@shared/text/flexible-range'
 import {
   asList,
@@ -21,6 +22,7 @@ import {
   type UnknownRecord,
 } from '@shared/values'
 import { writingRules } from '../prompt/references'
+import { formatOutlineItems, formatWorldviewEntries } from '../prompt/story'
 import { type ScreenplayReply, splitScreenplayReply } from './reply'
 
 type Input = PromptInput<'screenplay-review'>
@@ -41,6 +43,18 @@ export const DOCTOR_TASK = {
 const requestedSpecialty = ({ context }: Input): ScreenplaySpecialty =>
   context.specialty === 'dialogue-diagnostic' ? 'dialogue-diagnostic' : 'script-doctor'
 
+/** What neither a finding nor its mending may go against. */
+export const castAndConstraints = ({ characters, relationships, projectConstraints }: AiTaskContext): string =>
+  lines(
+    field('人物档案', JSON.stringify(characters ?? [])),
+    field('人物关系', JSON.stringify(relationships ?? [])),
+    field('项目硬约束', JSON.stringify(projectConstraints ?? [])),
+  )
+
+/** Without an episode of its own, a text has no place in the outline. */
+const planOf = ({ outlineItems }: AiTaskContext): string =>
+  recordList(outlineItems).some(({ isCurrent }) => isCurrent) ? formatOutlineItems(outlineItems) : ''
+
 function buildPrompt(input: Input) {
   const { context } = input
   const specialty = requestedSpecialty(input)
@@ -57,10 +71,10 @@ function buildPrompt(input: Input) {
     block('剧本正文', textOf(context.sourceText)),
     lines(
       field('项目档案', JSON.stringify(context.projectBrief ?? {})),
-      field('人物档案', JSON.stringify(context.characters ?? [])),
-      field('人物关系', JSON.stringify(context.relationships ?? [])),
+      castAndConstraints(context),
       field('项目资料', JSON.stringify(context.workflowDocuments ?? [])),
-      field('项目硬约束', JSON.stringify(context.projectConstraints ?? [])),
+      optionalBlock('集纲（【当前】是正在审的这一集，其余各集只用来核对前后）', planOf(context)),
+      optionalBlock('世界观', formatWorldviewEntries(context.worldviewEntries)),
       writingRules(context, '剧本格式或用户要求'),
       field('用户要求', context.userPrompt),
       field('项目 skills', input.skillsBlock, '无'),

@@ -53,7 +53,7 @@ test('what is no video leaves nothing behind, and replaces nothing', async () =>
   const { persist, folder } = startPersister({
     [URL_A]: mp4('<html>An error page</html>'),
     'https://media.example/cut': mp4(VIDEO, { 'content-length': 99 }),
-    'https://media.example/b': mp4(VIDEO),
+    'https://media.example/b': mp4(VIDEO, { 'content-type': 'binary/octet-stream' }),
   })
   await expect(persist()).rejects.toThrow('不是可识别的视频容器')
   await expect(persist('https://media.example/cut')).rejects.toThrow('MANAGED_REFERENCE_INCOMPLETE')

@@ -27,7 +27,7 @@ export interface BackgroundStep {
 }
 
 /** All that the analysis of the cast reads of a card. The configuration travels with every report of the job. */
-const castFields = (cards: readonly AdaptationPlotCard[]) =>
+export const castFields = (cards: readonly AdaptationPlotCard[]) =>
   pickFields(
     cards,
     ...(['id', 'stageId', 'title', 'synopsis', 'participatingCharacterIds'] as const),

@@ -5,11 +5,12 @@ import { ADAPTATION_CHUNK_CONCURRENCY } from '@shared/adaptation/chunk-results'
 import type { AdaptationRun } from '@shared/adaptation/run-types'
 import {
   buildChapterRangePackets,
+  buildChapterRangeText,
   chapterManifestForPacket,
   compactChapterManifest,
 } from '@shared/adaptation/source-packets'
 import { runConcurrent } from '@shared/async/run-concurrent'
-import { asList, errorMessage, isRecord, type UnknownRecord } from '@shared/values'
+import { asList, errorMessage, isRecord, stableStringify, type UnknownRecord } from '@shared/values'
 import { takeCard, withEndedCardPass } from '../../steps/cards'
 import { isPartialAiResult } from '../../steps/partial'
 import { readPasses } from './checkpoints'
@@ -19,17 +20,11 @@ const PLOT_CARDS = 'adaptation-plot-cards'
 /** Where the checkpoints of a gap pass begin, beside those of the stages. */
 const GAP_PASS_INDEX = 500_000
 
-/** The same as long as a stored answer is still one to the same question. */
+/** The same as long as a stored answer is still one to the same question: it holds all that the author can edit. */
 function signatureOf({ leadSelection, toneProfile, bookUnderstanding }: AdaptationRun, { stage, ranges }: CardScan) {
-  const { id, title, sourceChapterStart, sourceChapterEnd } = stage
-  return hashAdaptationSource(
-    JSON.stringify({
-      ...{ id, title, sourceChapterStart, sourceChapterEnd, ranges },
-      lead: leadSelection?.name ?? '',
-      toneVersion: toneProfile?.version ?? 0,
-      bookMemoryVersion: bookUnderstanding?.version ?? 0,
-    }),
-  )
+  const { name = '', userNote = '' } = leadSelection ?? {}
+  const told = [stage, toneProfile, bookUnderstanding].map((record) => ({ ...record, status: '' }))
+  return hashAdaptationSource(stableStringify({ name, userNote, ranges, told }))
 }
 
 const cacheKey = (passKind: unknown, signature: unknown, packet: unknown) =>
@@ -128,7 +123,7 @@ export async function makeCardAgain({ session, call }: LocalStep, run: Adaptatio
     focusStage: stages.find(({ id }) => id === card.stageId),
     focusCard: card,
     chapterManifest: compactChapterManifest(sourceChapters.filter(({ number }) => number >= first && number <= last)),
-    sourceText: buildChapterRangePackets(session.sourceText.value, sourceChapters, first, last).join('\n\n'),
+    sourceText: buildChapterRangeText(session.sourceText.value, sourceChapters, first, last),
   })
   session.change((held) => takeCard(held, cardId, result, { ...card }))
   await session.persist()

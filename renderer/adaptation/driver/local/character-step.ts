@@ -1,9 +1,11 @@
 import { buildCharacterAssetPacket } from '@shared/adaptation/character-packet'
+import { isRetainedPlotCard } from '@shared/adaptation/run'
 import type { AdaptationRun } from '@shared/adaptation/run-types'
 import { compactChapterManifest } from '@shared/adaptation/source-packets'
 import { errorMessage } from '@shared/values'
 import { takeCharacters, withFailedCharacters } from '../../steps/characters'
 import { withStageStates } from '../../steps/stage-states'
+import { castFields } from '../background/job-request'
 import { saveAdaptationDocuments } from '../knowledge-documents'
 import type { LocalStep } from './task-caller'
 
@@ -18,7 +20,8 @@ function candidatesOf({ characters, leadSelection, plotCards }: AdaptationRun): 
 export async function describeCharacters({ session, call }: LocalStep, run: AdaptationRun): Promise<void> {
   session.progress.value = '正在根据已拆剧情卡汇总角色、关系和合并建议…'
   await session.changeAndSave((held) => withStageStates(held, { characters: 'running' }))
-  const { leadSelection, stages, plotCards: cards, toneProfile, bookUnderstanding, sourceChapters } = run
+  const { leadSelection, stages, toneProfile, bookUnderstanding, sourceChapters } = run
+  const cards = castFields(run.plotCards.filter(isRetainedPlotCard))
   try {
     const result = await call(CHARACTER_BIBLE, {
       ...{ leadSelection, stages, cards, toneProfile, bookUnderstanding },

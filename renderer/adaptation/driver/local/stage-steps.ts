@@ -1,5 +1,5 @@
 import type { AdaptationRun } from '@shared/adaptation/run-types'
-import { buildChapterRangePackets, compactChapterManifest } from '@shared/adaptation/source-packets'
+import { buildChapterRangeText, compactChapterManifest } from '@shared/adaptation/source-packets'
 import { normalizeToneProfile } from '@shared/adaptation/tone'
 import { errorMessage } from '@shared/values'
 import { withStageStates } from '../../steps/stage-states'
@@ -66,7 +66,7 @@ export async function mapStageAgain({ session, call }: LocalStep, run: Adaptatio
     ),
     focusStage: stage,
     stages: run.stages,
-    sourceText: buildChapterRangePackets(session.sourceText.value, run.sourceChapters, first, last).join('\n\n'),
+    sourceText: buildChapterRangeText(session.sourceText.value, run.sourceChapters, first, last),
   })
   session.change((held) => takeStage(held, stageId, result, { ...stage }))
   await session.persist()

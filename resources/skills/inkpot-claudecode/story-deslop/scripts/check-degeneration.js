@@ -16,14 +16,19 @@ const REPEAT_MIN_LEN = 12
 const REPEAT_MIN_COUNT = 3
 /** Emphasis may close behind the sentence. */
 const CLOSING_MARK = /[。.！？!?…⋯～~”’"'＂』」〞〟﹂﹄｣）)】][*_]{0,3}$/
-/** The author's last word stands below the text. */
-const THE_END = /^[（(【—\s-]*(?:全[文书書]|正文)?[完终終][）)】—\s-]*$|^[（(【]?未完待[续續][）)】]?$/
+/** What stands below the text: the author's last word, his note to the readers, or who has signed a letter. */
+const THE_END =
+  /^[（(【—\s-]*(?:(?:全[文书書]|正文|本[章集卷])?[完终終]|未完待[续續])[）)】—\s-]*$|^(?:P\.?S\b|作者有[话話][说說]|[题題]外[话話])|^—{1,2}\s*[\p{L}·]{1,12}$/iu
 /** What is not hard can be a character's ordinary speech. */
 const PLACEHOLDER_PATTERNS = [
   { pattern: /\bTODO\b|待[补補]充|[占佔]位符/, label: '占位符', hard: true },
   { pattern: /此[处處]省略/, label: '省略说明', hard: true },
   { pattern: /作[为為] ?AI/, label: 'AI 自述', hard: false },
-  { pattern: /我[无無]法[继繼][续續]|抱歉，我不能/, label: '拒绝语', hard: false },
+  {
+    pattern: /我[无無]法[继繼][续續](?:[创創]作|生成|撰[写寫]|提供|[协協]助|回答|[处處]理|[为為][您你])|抱歉，我不能/,
+    label: '拒绝语',
+    hard: false,
+  },
 ]
 const META_TIER1_RE = /[细細][纲綱]|小[节節]大[纲綱]|爽[点點]|章末[钩鉤]子|人[设設]卡/
 const META_TIER2_RE = /第[一二三四五六七八九十百千万萬两兩零〇\d]{1,12}章|上一章|本章|下一章/
@@ -104,7 +109,10 @@ function metaLeakOf({ number, text }) {
 /** @param {Line[]} body */
 function findMetaLeak(body) {
   const hasTitle = CHAPTER_TITLE.test(body[0]?.trimmed ?? '')
-  return body.slice(hasTitle ? 1 : 0).flatMap(metaLeakOf)
+  return body
+    .slice(hasTitle ? 1 : 0)
+    .filter(({ trimmed }) => !THE_END.test(trimmed))
+    .flatMap(metaLeakOf)
 }
 
 /** @param {string} text */
