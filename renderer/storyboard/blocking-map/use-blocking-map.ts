@@ -38,6 +38,7 @@ export function useBlockingMap() {
     const { scenes } = resolveEpisodeAssetAssociations({
       characters: [],
       scenes: sceneLocations,
+      episodeTitles: store.chapters.map(({ title }) => title),
       chapterTitle: chapter.title,
       chapterSummary: chapter.summary,
       chapterPlainText: getPlainTextFromEditorContent(chapter.content),
