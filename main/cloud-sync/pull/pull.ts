@@ -35,6 +35,7 @@ import { markProjectSyncHealthy } from '../state/project-marks'
 import { forgetSent } from '../state/sent'
 import { markBoundProjectPulled, markWorkspaceEntitiesSynced } from '../state/settled'
 import { applyWorkspaceEntityPatches } from './apply'
+import { readBlankTwins } from './episode-items'
 import { logLostTies } from './lost-ties'
 import { type MergeConflict, mergeBoundCloudWorkspaceProject } from './merge'
 import { tellNews } from './news'
@@ -177,7 +178,7 @@ function takeIn(
       localProjectId,
       cloudProjectId,
       revision,
-      entities: [...merge.incoming, ...removed],
+      entities: [...merge.incoming, ...removed, ...readBlankTwins(db, localProjectId, merge.incoming)],
       ...(listOrder && isNewOrder(db, localProjectId, listOrder) && { listOrder }),
     },
     (written) =>
