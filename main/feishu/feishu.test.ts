@@ -67,7 +67,11 @@ test('a publish sends the sound pictures once, and tells of the others without a
   const [good, huge] = [await aPicture('red'), Buffer.concat([await aPicture('blue')], 21 * 2 ** 20)]
   const images = ['good', 'missing', 'huge'].map((name) => `${folder}/${name}.png`)
   const { publish, cloud } = await start({ characters: [lin(images)] }, { [images[0]!]: good, [images[2]!]: huge })
-  expect(await publish()).toMatchObject({ success: true, result: { status: 'partial' } })
+  expect(await publish()).toMatchObject({
+    success: true,
+    result: { status: 'partial' },
+    error: expect.stringMatching(/^林岚第 2 张：图片读取或转换失败.*；林岚第 3 张：图片超过飞书单素材 20 MB/),
+  })
   expect(cloud.requestsTo(`${FEISHU}/publish-jobs`)[0]?.body).toMatchObject({
     assets: [{ assetKey: 'character:lin:0', fileName: '林岚-1.png' }],
     preflightFailures: [

@@ -33,6 +33,25 @@ export interface FeishuPublishAsset {
   size: number
 }
 
+interface PreflightFailure {
+  assetKey: string
+  entityType: string
+  sourceId: string
+  displayName: string
+  error: string
+}
+
+const MOST_NAMED = 3
+
+/** The cloud counts the pictures that could not go along. Only here is it known which they are. */
+export function describeFailures(failures: readonly PreflightFailure[]): string {
+  const named = failures.slice(0, MOST_NAMED).map(({ assetKey, displayName, error }) => {
+    const position = Number(assetKey.slice(assetKey.lastIndexOf(':') + 1))
+    return `${displayName}第 ${position + 1} 张：${error}`
+  })
+  return named.join('；') + (failures.length > MOST_NAMED ? `；等 ${failures.length} 张` : '')
+}
+
 function parseDataUrl(text: string): { bytes: Buffer; mime: string; extension: string } {
   const [head, written = ''] = /^data:([^;,]*);base64,/.exec(text) ?? []
   if (!head || head.length === text.length) throw new Error('图片数据格式无效')
@@ -64,7 +83,7 @@ export async function prepareFeishuPublishingSnapshot(
   signal?: AbortSignal,
 ) {
   const assets: FeishuPublishAsset[] = []
-  const preflightFailures: object[] = []
+  const preflightFailures: PreflightFailure[] = []
   const bytesByKey = new Map<string, Buffer>()
   const currentTitles = createCurrentTitles(workspace.chapters)
   const sourceTexts = (record: { chapterTitles: string[]; evidence: { snippet: string }[]; description: string }) => ({
