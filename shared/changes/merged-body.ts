@@ -1,4 +1,5 @@
 import { ensureEditorHtmlContent } from '@shared/text/editor-html'
+import { sharedEnds } from '@shared/text/wording'
 import { diffArrays } from 'diff'
 import type { Change } from './types'
 
@@ -77,13 +78,8 @@ function withEdits(base: string[], edits: Edit[], range = { start: 0, end: base.
   return [...blocks, ...base.slice(place, range.end)].join('')
 }
 
-/** How many letters two paragraphs have in common at their beginning and their end. */
 function likeness(one: string, other: string): number {
-  const shorter = Math.min(one.length, other.length)
-  let start = 0
-  while (start < shorter && one[start] === other[start]) start++
-  let end = 0
-  while (end < shorter - start && one.at(-1 - end) === other.at(-1 - end)) end++
+  const { start, end } = sharedEnds(one, other)
   return start + end
 }
 

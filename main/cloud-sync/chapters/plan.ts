@@ -74,6 +74,15 @@ function checkEpisodeNumbers(chapters: readonly WorkspaceCloudEntity[]) {
   return { issues, warnings: [] }
 }
 
+/** Two authors have each added the next chapter. Episodes are told apart by their numbers. */
+function warnOfTwins(chapters: ReadonlyMap<string, WorkspaceCloudEntity>, isKnown: (id: string) => boolean): string[] {
+  const placeOf = (chapter: WorkspaceCloudEntity) =>
+    JSON.stringify([payloadRecord(chapter)?.volumeId, titleOf(chapter)])
+  const taken = new Set([...chapters].flatMap(([id, chapter]) => (isKnown(id) ? placeOf(chapter) : [])))
+  const twins = [...chapters].filter(([id, chapter]) => !isKnown(id) && taken.has(placeOf(chapter)))
+  return twins.map(([, chapter]) => `团队版已有“${shownTitleOf(chapter)}”，发布后会有同名的两章`)
+}
+
 /** Bad data blocks the plan; it never throws. */
 export function buildCanonicalChapterPublicationPlan(sources: PublicationSources): CanonicalChapterPublicationPlan {
   const { projectId, cloudProjectId, projectKind, localChapters, remoteEntities, remoteOrder } = sources
@@ -104,7 +113,9 @@ export function buildCanonicalChapterPublicationPlan(sources: PublicationSources
   // An episode that is only planned, and as empty in the cloud, takes no text from the team.
   const empty = [...planned].filter(([chapterId, chapter]) => isEmpty(chapter) && !isEmpty(remote.get(chapterId)))
   const episodes =
-    projectKind === 'short-drama' ? checkEpisodeNumbers(localChapters) : { issues: [], warnings: [] as string[] }
+    projectKind === 'short-drama'
+      ? checkEpisodeNumbers(localChapters)
+      : { issues: [], warnings: warnOfTwins(planned, (id) => remote.has(id)) }
   const blockingIssues: CanonicalChapterPublicationIssue[] = [
     ...empty.map(([chapterId, chapter]) => {
       const title = shownTitleOf(chapter)

@@ -137,6 +137,35 @@ it('a chapter that the cloud has never had costs one reading of the whole projec
   expect(new Set(later.map(({ query }) => query.get('sinceRevision')))).toEqual(new Set(['1']))
 })
 
+it('a copy of what the team has deleted stays here, and holds up nothing', async () => {
+  const { a, b } = await openBook(3, ({ projects, workspaces }) => {
+    projects[0]!.projectKind = 'short-drama'
+    for (const [index, episode] of workspaces.p1!.chapters.entries()) episode.title = `第${index + 1}集：夜雨`
+  })
+  await edit(b, (page) => editChapter(page, 'c2', { content: text('乙') }))
+  await edit(a, ({ workspaces }) => workspaces.p1!.chapters.pop())
+  await confirmAndPublish(a)
+  await retrySync(b)
+  const conflicts = await b.channels.invoke('getWorkspaceCloudConflicts', { projectId: 'p1' })
+  const [{ id: conflictId = '' } = {}] = conflicts.success ? conflicts.result : []
+  await b.channels.invoke('resolveWorkspaceCloudConflict', { conflictId, resolution: 'copy' })
+
+  // The team has written the third episode anew.
+  await edit(b, (page) => {
+    insert(page, 'new', 2)
+    editChapter(page, 'new', { title: '第3集：新' })
+  })
+  expect(await preview(b)).toMatchObject({
+    canPublish: true,
+    changes: [{ chapterId: 'new', action: 'create' }],
+    warnings: ['“第3集：夜雨（冲突副本）”只留在本机，去掉标题里的“（冲突副本）”后才会发布'],
+  })
+  expect(await confirmAndPublish(b)).toMatchObject({ result: { verified: true } })
+  await retrySync(a)
+  expect(await chaptersOf(a)).toEqual(['c0', 'c1', 'new'].map((id) => id + text(id)))
+  expect(await chaptersOf(b)).toContain(`c2${text('乙')}`)
+})
+
 it('a lost answer costs nothing but another click', async () => {
   const { cloud, a, b, path, patches } = await openBook(25)
   await edit(a, (page) => {

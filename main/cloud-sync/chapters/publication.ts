@@ -4,6 +4,7 @@ import { failureText } from '@main/channels/envelope'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { cellText } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
+import { isConflictCopy } from '@shared/chapters/conflict-copy'
 import {
   assertSyncActive,
   requiresExplicitCanonicalChapterSync,
@@ -11,7 +12,7 @@ import {
 } from '@shared/cloud-sync/binding'
 import type { CanonicalChapterSyncStatus } from '@shared/cloud-sync/chapter-status'
 import { WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION } from '@shared/cloud-sync/contract'
-import type { WorkspaceCloudEntity, WorkspaceEntityChange } from '@shared/cloud-sync/entities'
+import { payloadRecord, type WorkspaceCloudEntity, type WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import type { CanonicalChapterPublicationResult } from '@shared/cloud-sync/publication'
 import type { CloudListOrder, CloudWorkspaceProjectChanges } from '@shared/cloud-sync/wire'
@@ -24,7 +25,7 @@ import { cloudEntityToPatch } from '../entities/model'
 import { pullCloudChangesForBoundProject } from '../pull/pull'
 import { acceptedEntities, reportedConflicts } from '../run/answers'
 import { inWorkspacePatchBatches } from '../run/batches'
-import { readWorkspaceCloudProjectBinding } from '../state/binding'
+import { readPublishedWorkspaceCloudChapterIds, readWorkspaceCloudProjectBinding } from '../state/binding'
 import {
   closePublishedConflicts,
   readOpenCloudWorkspaceConflicts,
@@ -55,15 +56,25 @@ interface PreparedPublication extends LocalBook {
   plan: CanonicalChapterPublicationPlan
 }
 
-/** Their hashes are in the sync state then, so that the cloud's answer cleans what was not edited meanwhile. */
-function readLocalBook(db: SqliteDatabase, projectId: string): LocalBook {
+const titleOf = (chapter: WorkspaceCloudEntity) => asText(payloadRecord(chapter)?.title)
+
+/**
+ * Their hashes are in the sync state then, so that the cloud's answer cleans what was not edited meanwhile. What the author
+ * has kept of chapters that the team has deleted is no part of the team's book.
+ */
+function readLocalBook(db: SqliteDatabase, projectId: string) {
   const row = statement(db, 'SELECT project_kind FROM projects WHERE id = ?').get(projectId)
   if (!row) throw new Error('当前项目不存在或尚未完成本地保存')
   settleDirtyEntities(db, projectId, ({ entityType }) => entityType === 'chapter')
   const { chapters = [] } = readListOrder(db, projectId)
   const records = chapters.map((entityId) => ({ entityType: 'chapter', entityId }))
-  const localChapters = records.length > 0 ? buildWorkspaceCloudEntities(db, projectId, { records }) : []
-  return { projectKind: cellText(row.project_kind), localChapters }
+  const all = records.length > 0 ? buildWorkspaceCloudEntities(db, projectId, { records }) : []
+  const published = readPublishedWorkspaceCloudChapterIds(db, projectId)
+  const copies = all.filter(
+    (chapter) => isConflictCopy({ title: titleOf(chapter) }) && !published.has(chapter.entityId),
+  )
+  const localChapters = all.filter((chapter) => !copies.includes(chapter))
+  return { projectKind: cellText(row.project_kind), localChapters, copies }
 }
 
 /** A chapter that is neither here nor was deleted here could not be taken in. It is not this machine's to delete. */
@@ -138,9 +149,10 @@ export function createCanonicalPublication(context: CloudSyncContext) {
     // Otherwise what teammates have written since would count as a difference, to be undone.
     await pullCloudChangesForBoundProject(context, binding.cloudProjectId, { prefetchedProjects: remote })
     return workspace.inTurn((db) => {
-      const book = readLocalBook(db, projectId)
+      const { copies, ...book } = readLocalBook(db, projectId)
       const plan = planOf(db, binding, book, remote)
-      const warnings = [...plan.summary.warnings, ...conflictWarnings(db, projectId, plan)]
+      const stays = copies.map((copy) => `“${titleOf(copy)}”只留在本机，去掉标题里的“（冲突副本）”后才会发布`)
+      const warnings = [...plan.summary.warnings, ...conflictWarnings(db, projectId, plan), ...stays]
       return { ...book, binding, plan: { ...plan, summary: { ...plan.summary, warnings } } }
     })
   }

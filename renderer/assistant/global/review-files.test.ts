@@ -54,6 +54,21 @@ test('a character that is given another name stays known by the one that the boo
   expect(heroine()).toMatchObject({ name: '沈晚秋', tags: [...tags, { label: '别名：林晚' }] })
 })
 
+test.each([
+  [['果断'], ['别名：小晚', '果断']],
+  [
+    ['果断', '别名：晚晚'],
+    ['果断', '别名：晚晚'],
+  ],
+])('a character that is given the tags %s has %s', async (given, tags) => {
+  const { store } = await startStore()
+  store.createCharacter({ name: '林晚', tags: ['隐忍', '别名：小晚'].map((label) => ({ label })) })
+  const lists = { characterUpdates: [{ matchName: '林晚', reason: '改', tags: given }] }
+  writeBack(store, buildReviewFiles(store, normalizeGlobalAssistantProposal(lists), {}), {})
+  expect(store.characters[0]?.tags.map(({ label }) => label)).toEqual(tags)
+  await settle()
+})
+
 test('an edit takes in what its record has become meanwhile', async () => {
   const { store, proposal, files, heroine } = await review({
     characterUpdates: [{ matchName: '林晚', reason: '改', description: '新人设' }],

@@ -363,7 +363,7 @@ describe('screenplays', () => {
     }
     const { prompts } = await ask('screenplay-review', context, REPORT)
     expect(prompts[0]).toMatch(
-      /票被撕掉一角。[\s\S]*【当前】第7集[\s\S]*茶票：用过就作废[\s\S]*年代家庭[\s\S]*从不说谢谢/,
+      /年代家庭[\s\S]*从不说谢谢[\s\S]*票被撕掉一角。[\s\S]*【当前】第7集[\s\S]*茶票：用过就作废/,
     )
     const repair = await ask('screenplay-repair', context, TEXT)
     expect(repair.prompts[0]).toMatch(/沈青禾[\s\S]*从不说谢谢/)

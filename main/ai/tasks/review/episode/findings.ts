@@ -112,7 +112,8 @@ export function normalizeFinding(
   const suffixText = (after + asText(candidate.suffixText)).slice(0, ANCHOR_LENGTH)
   const locationHint = trimmedText(candidate.locationHint)
   const place = [sourceText, prefixText, suffixText, locationHint]
-  const seed = [severity, trimmedText(candidate.category), kind, title, ...place, crossChapter?.globalFindingId]
+  const fault = [severity, trimmedText(candidate.category), kind, title]
+  const seed = [...fault, ...place, replacementText, crossChapter?.globalFindingId]
   return {
     id: stableFindingId(seed.join('|'), index),
     severity,
