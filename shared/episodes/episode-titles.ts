@@ -1,9 +1,4 @@
-import {
-  cleanEpisodeTitleBody,
-  extractShortDramaEpisodeNumber,
-  hasOwnName,
-  resolveShortDramaEpisodeTitle,
-} from '@shared/chapters/episode-titles'
+import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber, hasOwnName } from '@shared/chapters/episode-titles'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import { groupBy, uniqueTrimmedList } from '@shared/values'
 import { normalizeSearchValue } from './name-index'
@@ -22,23 +17,46 @@ export function titleMatchesEpisode(episodeTitle: string, candidate: string): bo
   return key !== '' && key === episodeTitleKey(candidate)
 }
 
+const nameKeyOf = (title: string) =>
+  hasOwnName(title) ? normalizeSearchValue(cleanEpisodeTitleBody(title)).replaceAll(' ', '') : ''
+
+/**
+ * Reads titles that were recorded earlier. One whose name a present episode bears means that episode, whatever its number
+ * is by now, and no other of the same number. Any other means its number.
+ */
+export function recordedTitleReader(episodeTitles: readonly string[] = []): (title: string) => number | string {
+  const named = groupBy(episodeTitles, nameKeyOf)
+  return (title) => {
+    const name = nameKeyOf(title)
+    const namesakes = (name && named.get(name)) || []
+    const numberedAlike = namesakes.filter((other) => titleMatchesEpisode(other, title))
+    const [meant, ...others] = numberedAlike.length > 0 ? numberedAlike : namesakes
+    return meant && others.length === 0 ? presentTitleKey(meant) : episodeTitleKey(title)
+  }
+}
+
+/** No recorded title gives it unless it means this very episode. */
+export const presentTitleKey = (title: string): string => `=${title}`
+
 const unitOf = (title: string) => /^第[^\s：:]{1,9}?([章节集回])/.exec(title)?.[1]
 
 /**
- * Assets name their chapters by the titles of the time when they were found. Answers today's titles in the book's order:
- * a name finds its chapter, which may have another number by now, and else the number does. What fits none stays, such as
- * a chapter of the novel from which a drama was made.
+ * Answers today's titles for recorded ones, in the book's order. What fits no present episode stays, such as a chapter of
+ * the novel from which a drama was made.
  */
 export function createCurrentTitles(chapters: readonly { title: string }[]): (titles: readonly string[]) => string[] {
   const today = uniqueTrimmedList(chapters.map(({ title }) => title))
   const places = new Map(today.map((title, place) => [title, place]))
-  const byName = groupBy(today.filter(hasOwnName), cleanEpisodeTitleBody)
+  const byPresentKey = new Map(today.map((title) => [presentTitleKey(title), title]))
+  const byNumber = groupBy(today, episodeTitleKey)
+  const keyOf = recordedTitleReader(today)
   function currentOf(title: string): string {
     if (places.has(title)) return title
-    const [namesake, ...others] = byName.get(cleanEpisodeTitleBody(title)) ?? []
-    if (namesake && others.length === 0) return namesake
-    const renamed = resolveShortDramaEpisodeTitle(title, today)
-    return unitOf(renamed) === unitOf(title) ? renamed || title : title
+    const key = keyOf(title)
+    const named = byPresentKey.get(String(key))
+    if (named) return named
+    const [renamed, ...others] = byNumber.get(key) ?? []
+    return renamed && others.length === 0 && unitOf(renamed) === unitOf(title) ? renamed : title
   }
   const placeOf = (title: string) => places.get(title) ?? today.length
   return (titles) => uniqueTrimmedList(uniqueTrimmedList(titles).map(currentOf)).sort((a, b) => placeOf(a) - placeOf(b))

@@ -36,6 +36,7 @@ import { markProjectSyncHealthy } from '../state/project-marks'
 import { forgetSent } from '../state/sent'
 import { markBoundProjectPulled, markWorkspaceEntitiesSynced } from '../state/settled'
 import { applyWorkspaceEntityPatches } from './apply'
+import { readBlankTwins } from './episode-items'
 import { logLostTies } from './lost-ties'
 import { type MergeConflict, mergeBoundCloudWorkspaceProject } from './merge'
 import { tellNews } from './news'
@@ -176,7 +177,7 @@ function takeIn(
       localProjectId,
       cloudProjectId,
       revision,
-      entities: [...merge.incoming, ...removed],
+      entities: [...merge.incoming, ...removed, ...readBlankTwins(db, localProjectId, merge.incoming)],
       ...(listOrder && isNewOrder(db, localProjectId, listOrder) && { listOrder }),
     },
     (written) =>
