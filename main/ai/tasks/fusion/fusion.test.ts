@@ -234,10 +234,10 @@ test.each<[string, AiTaskKind, string, object]>([
   [
     'scenes in a table within an episode',
     BATCH,
-    '## 第21集：归港\n剧情梗概：甲\n| 场次 | 剧情 |\n|---|---|\n| 1 | 熬汤 |\n\n## 第22集：离港\n剧情梗概：乙',
+    '## 第21集 — 归港\n剧情梗概：甲\n| 场次 | 剧情 |\n|---|---|\n| 1 | 熬汤 |\n\n## 第22集：离港\n剧情梗概：乙',
     {
       episodes: [
-        { episodeNumber: 21, title: '第21集：归港' },
+        { episodeNumber: 21, title: '第21集 — 归港' },
         { episodeNumber: 22, summary: '乙' },
       ],
     },

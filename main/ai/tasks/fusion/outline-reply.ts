@@ -56,7 +56,7 @@ const LABELLED_LINE = /^\s*([^:：]{1,20})[:：](.*)$/
 /** Of a heading the marks are gone by then. */
 const LABEL_ALONE = /^\s*(\S{2,12})\s*()$/
 /** 第31集至第40集 heads a table of them. */
-const EPISODE_HEADING = /^(?:第\s*\d+\s*[集章](?!\s*[-–—~～至到])|(?:episode|chapter)\s*\d+)/i
+const EPISODE_HEADING = /^(?:第\s*\d+\s*[集章](?!\s*[-–—~～至到]\s*第?\s*\d+\s*[集章])|(?:episode|chapter)\s*\d+)/i
 /** 第31集, 第三十一集：酸汤, episode_31, EP31, 31 */
 const EPISODE_NAME = new RegExp(
   `^(?:第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*[集章]|(?:ep(?:isode)?|chapter)?[\\s_-]*\\d+$)`,
