@@ -18,6 +18,7 @@ import type { EntityTarget } from '../client'
 import type { CloudSyncContext } from '../context'
 import { applyRemoteWorkspaceImageDeletionDeltas } from '../deleted-images/journal'
 import { dropUnreachableImages } from '../deleted-images/unreachable'
+import { createLentCheck } from '../entities/lent-documents'
 import { readListOrderOfCloud } from '../entities/list-order'
 import {
   entitiesForCloudProject,
@@ -97,13 +98,11 @@ export function localizeCloudProject(
   const entities = entitiesForCloudProject(project, changes.entities)
   const remoteProjectId = remoteLocalProjectId(project, entities)
   const isPrivateFile = createPrivateFileCheck(db, dataDirectory, [localProjectId, remoteProjectId], entities)
-  const localization = {
-    localProjectId,
-    remoteProjectId,
-    isPrivateFile,
-    ...readGlobalIdMaps(db, localProjectId, entities, isPrivateFile, project.ownerType === 'personal'),
-  }
-  return entities.map((entity) => {
+  const idMaps = readGlobalIdMaps(db, localProjectId, entities, isPrivateFile, project.ownerType === 'personal')
+  const localization = { localProjectId, remoteProjectId, isPrivateFile, ...idMaps }
+  const isLent = createLentCheck(db, localProjectId, idMaps)
+  return entities.flatMap((entity) => {
+    if (isLent(entity)) return []
     const localized = localizeCloudEntityForProject(entity, localization)
     return { ...localized, remotePayloadHash: entity.payloadHash || localized.payloadHash }
   })
