@@ -33,7 +33,7 @@ const placesOfAnswer = (page: Page) =>
           if (!answer) return
           observer.disconnect()
           const onArrival = answer.getBoundingClientRect()
-          function look(): void {
+          const look = () => {
             if (question?.matches('[class*="-enter-"]')) requestAnimationFrame(look)
             else resolve([onArrival, answer.getBoundingClientRect()])
           }
