@@ -43,10 +43,11 @@ export function readVolumeTitlesToSend(
 
 /** Makes the volumes of chapters that have arrived without them, in the order of the book. Answers what was written. */
 export function addNamedVolumes(db: SqliteDatabase, projectId: string, titles: VolumeTitles): WorkspaceEntityChange[] {
-  const sql = `SELECT volume_id FROM chapters WHERE project_id = ?
-      AND volume_id NOT IN (SELECT id FROM outline_volumes WHERE project_id = chapters.project_id)
+  if (Object.keys(titles).length === 0) return []
+  const sql = `SELECT volume_id FROM chapters
+    WHERE project_id = ? AND volume_id NOT IN (SELECT id FROM outline_volumes WHERE project_id = ?)
     GROUP BY volume_id ORDER BY min(sort_order)`
-  const missing = statement(db, sql).all(projectId)
+  const missing = statement(db, sql).all(projectId, projectId)
   return missing.flatMap((row) => {
     const entityId = cellText(row.volume_id)
     const title = titles[entityId]
