@@ -5,7 +5,6 @@ import { aChapter, aPayload, aVolume, aWorkspace } from '@shared/testing/builder
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { WRITING_LINES } from '../local-cloud/routes/models'
-import { ensureBuild } from '../scripts/ensure-build.mjs'
 import { openStudio, type Studio } from './harness'
 import { clickChapter, manuscript, openChapter, typeAtEnd, untilSaved } from './harness/chapter-studio'
 import { button, createBlankDrama, field, shown } from './harness/home'
@@ -323,7 +322,6 @@ test('diagnostics are located, dismissed and repaired across episodes; the repor
 })
 
 test('a review that is under way in one tab cannot be continued in another, and each card is decided once for both', async () => {
-  await ensureBuild()
   const { cloud, openBrowser } = await openWeb(await openTeam())
   const { openTab, errors } = await openBrowser()
   const page = await openTab()

@@ -19,6 +19,7 @@ import type { EntityTarget } from '../client'
 import type { CloudSyncContext } from '../context'
 import { applyRemoteWorkspaceImageDeletionDeltas } from '../deleted-images/journal'
 import { dropUnreachableImages } from '../deleted-images/unreachable'
+import { createLentCheck } from '../entities/lent-documents'
 import { readListOrderOfCloud } from '../entities/list-order'
 import {
   entitiesForCloudProject,
@@ -36,6 +37,7 @@ import { markProjectSyncHealthy } from '../state/project-marks'
 import { forgetSent } from '../state/sent'
 import { markBoundProjectPulled, markWorkspaceEntitiesSynced } from '../state/settled'
 import { applyWorkspaceEntityPatches } from './apply'
+import { readBlankTwins } from './episode-items'
 import { logLostTies } from './lost-ties'
 import { type MergeConflict, mergeBoundCloudWorkspaceProject } from './merge'
 import { tellNews } from './news'
@@ -97,13 +99,11 @@ export function localizeCloudProject(
   const entities = entitiesForCloudProject(project, changes.entities)
   const remoteProjectId = remoteLocalProjectId(project, entities)
   const isPrivateFile = createPrivateFileCheck(db, dataDirectory, [localProjectId, remoteProjectId], entities)
-  const localization = {
-    localProjectId,
-    remoteProjectId,
-    isPrivateFile,
-    ...readGlobalIdMaps(db, localProjectId, entities, isPrivateFile, project.ownerType === 'personal'),
-  }
-  return entities.map((entity) => {
+  const idMaps = readGlobalIdMaps(db, localProjectId, entities, isPrivateFile, project.ownerType === 'personal')
+  const localization = { localProjectId, remoteProjectId, isPrivateFile, ...idMaps }
+  const isLent = createLentCheck(db, localProjectId, idMaps)
+  return entities.flatMap((entity) => {
+    if (isLent(entity)) return []
     const localized = localizeCloudEntityForProject(entity, localization)
     return { ...localized, remotePayloadHash: entity.payloadHash || localized.payloadHash }
   })
@@ -178,7 +178,7 @@ function takeIn(
       localProjectId,
       cloudProjectId,
       revision,
-      entities: [...merge.incoming, ...removed],
+      entities: [...merge.incoming, ...removed, ...readBlankTwins(db, localProjectId, merge.incoming)],
       ...(listOrder && isNewOrder(db, localProjectId, listOrder) && { listOrder }),
       volumeTitles: readVolumeTitles(project?.volumeTitles),
     },

@@ -2,6 +2,7 @@ import { settle, useFakeClock } from '@renderer/store/testing'
 import { startStore } from '@renderer/testing/store-fixture'
 import { withOrigin } from '@shared/assistant/proposal-origin'
 import { normalizeGlobalAssistantProposal } from '@shared/assistant/proposals'
+import { aChapter, aPayload, aVolume } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { createUnifiedPatch } from './patch'
 import { keepReplaced, keptTexts } from './replaced-texts'
@@ -180,6 +181,18 @@ test('a numbered chapter follows the one before it, wherever the author writes',
   const renumbered = { outlineUpdates: [{ matchTitle: '第31章 歸途', title: '第三十一章 归途', reason: '统一写法' }] }
   const [renamed] = buildReviewFiles(store, normalizeGlobalAssistantProposal(renumbered)!, {})
   expect(renamed?.texts.title).toBe('第三十一章 归途')
+  await settle()
+})
+
+test('what is planned without a number for an imported book belongs to the volume in which that ends', async () => {
+  const outlineVolumes = ['v1', 'v2'].map((id) => aVolume({ id }))
+  const chapters = outlineVolumes.map(({ id }) =>
+    aChapter({ id: `${id}-c`, volumeId: id, title: '第1章', content: '<p>雨。</p>' }),
+  )
+  const { store } = await startStore(aPayload({ outlineVolumes, chapters }))
+  const lists = { outlineCreates: [{ title: '尾灯', summary: '灯灭了' }] }
+  writeBack(store, buildReviewFiles(store, normalizeGlobalAssistantProposal(lists)!, {}), {})
+  expect(store.outlineItems).toMatchObject([{ title: '尾灯', volumeId: 'v2' }])
   await settle()
 })
 

@@ -128,6 +128,18 @@ describe('the channels of an episode', () => {
     expect(unscored.review.dimensionScores).toEqual(result.review.dimensionScores)
   })
 
+  test('the blank lines of a script stay out of the cards that quote lines around them', async () => {
+    const rewrites = [`${QUESTION}\n△ 风起。\n${LAMP}`, `船夫：过江？\n\n${LAMP}`, `船夫：过江？\n△ 灯灭了。`]
+    const candidates = rewrites.map((replacementText) => card(`${QUESTION}\n${LAMP}`, 'dialogue', { replacementText }))
+    const episode = { ...EPISODE, draftText: `${QUESTION}\n\n${LAMP}` }
+    const { review } = await ask('short-drama-review-language', episode, reviewOf(candidates))
+    expect(review.findings.map(({ sourceText, replacementText }) => [sourceText, replacementText])).toEqual([
+      [LAMP, `△ 风起。\n${LAMP}`],
+      [QUESTION, '船夫：过江？'],
+      [`${QUESTION}\n\n${LAMP}`, '船夫：过江？\n\n△ 灯灭了。'],
+    ])
+  })
+
   test.each<[TypedTaskKind, string]>([
     ['short-drama-review-story', '无法编译为本地逐集审阅结果'],
     ['short-drama-review-language', '无法编译为本地逐集审阅结果'],
