@@ -122,6 +122,9 @@ it('a copy of a chapter that the team has deleted is asked about once, and stays
   })
   b.db.prepare("UPDATE cloud_sync_projects SET cloud_revision = 0, last_pulled_cursor = ''").run()
   expect(await retrySync(b)).toMatchObject({ pushed: 0, conflicts: 0, errors: [], state: { conflictCount: 0 } })
+  expect(await publish(b)).toMatchObject({ success: true, result: { publishedCount: 0, verified: true } })
+  // Its title says that it is a copy, until the author makes it a chapter again.
+  await edit(b, (page) => editChapter(page, 'c2', { title: '第2章' }))
   expect(await publish(b)).toMatchObject({ success: true, result: { publishedCount: 1, verified: true } })
   for (const machine of [b, a]) await retrySync(machine)
   expect((await a.stored()).workspaces.p1!.chapters[1]).toMatchObject({
