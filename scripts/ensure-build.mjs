@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, readdirSync, rmSync, statSync, writeFileSync } f
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { ROOT, readText, run } from './project.mjs'
+import { isNotedRunning } from './running.mjs'
 
 const COMMON_SOURCES = ['shared', 'package.json', 'package-lock.json', 'aliases.config.ts', 'tsconfig.json']
 const VITE = join(ROOT, 'node_modules/vite/bin/vite.js')
@@ -113,6 +114,8 @@ export async function ensureBuild() {
   await takeLock()
   try {
     const stale = staleParts()
+    if (stale.length && (await isNotedRunning()))
+      throw new Error('程序有更新，但旧版本还在运行，还要读取它的文件。请等它结束后再试。')
     if (stale.length) console.log(`正在构建 ${stale.map(({ name }) => name).join('、')}……`)
     const failure = (await Promise.allSettled(stale.map(build))).find(({ status }) => status === 'rejected')
     if (failure) throw failure.reason

@@ -1,60 +1,15 @@
 // Installs and builds what has changed, for the scripts that then go on as the program.
-import { randomUUID } from 'node:crypto'
-import { once } from 'node:events'
-import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
-import { connect, createServer } from 'node:net'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { ensureBuild, isBuildStale } from './ensure-build.mjs'
 import { isStudioOpen } from './open-studio.mjs'
 import { assertNodeIsRecent, ensurePackages, stalePackages } from './packages.mjs'
-import { ROOT, readText } from './project.mjs'
+import { ROOT } from './project.mjs'
+import { isNotedRunning, noteRunning } from './running.mjs'
 
-/** One file for every process that runs the program: its name is a port, and its text what that port answers. */
-const RUNNING = join(ROOT, '.cache', 'running')
-const ANSWER_WITHIN_MS = 2000
+const isRunning = async () =>
+  (await isNotedRunning()) || (existsSync(join(ROOT, 'dist', 'host')) && (await isStudioOpen()))
 
-/** A port closes with its process, however that ends. A process id may soon be another's. */
-async function noteRunning() {
-  const token = randomUUID()
-  const server = createServer((visitor) => visitor.on('error', () => {}).end(token)).unref()
-  try {
-    await once(server.listen(0, '127.0.0.1'), 'listening')
-    mkdirSync(RUNNING, { recursive: true })
-    writeFileSync(join(RUNNING, String(server.address().port)), token)
-  } catch {
-    // The program starts on a full disk too.
-  }
-}
-
-function forget(name) {
-  try {
-    rmSync(join(RUNNING, name), { force: true })
-  } catch {
-    // Another user of the computer has left it.
-  }
-}
-
-function isAnswered(name) {
-  const token = readText(join(RUNNING, name))
-  return new Promise((resolve) => {
-    const socket = connect(Number(name), '127.0.0.1')
-    const settle = (isRunning) => {
-      resolve(isRunning)
-      socket.destroy()
-    }
-    socket.setTimeout(ANSWER_WITHIN_MS, () => settle(false))
-    socket.on('data', (answer) => settle(String(answer) === token)).on('close', () => settle(false))
-    socket.on('error', () => forget(name))
-  })
-}
-
-async function isRunning() {
-  const noted = existsSync(RUNNING) ? readdirSync(RUNNING) : []
-  if ((await Promise.all(noted.map(isAnswered))).includes(true)) return true
-  return existsSync(join(ROOT, 'dist', 'host')) && isStudioOpen()
-}
-
-/** A program that runs goes on loading its files, so they change only when it has ended. */
 export async function ensureProgram() {
   assertNodeIsRecent()
   const isStale = stalePackages().length > 0 || isBuildStale()

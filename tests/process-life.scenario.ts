@@ -173,6 +173,9 @@ test('a program that runs keeps its files; the next start after it builds the up
   const first = await start('first')
   const second = await start('second')
   expect([first.built, second.built]).toEqual(['first', 'first'])
+  // Nor does a build by hand or for tests take them away.
+  const build = fork(join(root, 'scripts', 'build.mjs'), { silent: true, env })
+  expect(await once(build, 'exit')).toEqual([1, null])
   for (const { child } of [first, second]) {
     child.kill('SIGKILL')
     await once(child, 'exit')

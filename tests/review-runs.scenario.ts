@@ -5,7 +5,6 @@ import { aChapter, aPayload, aVolume, aWorkspace } from '@shared/testing/builder
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { WRITING_LINES } from '../local-cloud/routes/models'
-import { ensureBuild } from '../scripts/ensure-build.mjs'
 import { openStudio, type Studio } from './harness'
 import { clickChapter, manuscript, openChapter, typeAtEnd, untilSaved } from './harness/chapter-studio'
 import { button, createBlankDrama, field, shown } from './harness/home'
@@ -254,6 +253,8 @@ test('diagnostics are located, dismissed and repaired across episodes; the repor
   await page.getByText('其他理由').click()
   expect(await button(page, '确认判定').isDisabled()).toBe(true)
   await field(page, '说明').fill('第三集会交代')
+  await page.evaluate(() => history.back())
+  await button(page, '留下').click()
   await button(page, '确认判定').click()
   await shown(page, '已记录判定理由')
   held.release()
@@ -323,7 +324,6 @@ test('diagnostics are located, dismissed and repaired across episodes; the repor
 })
 
 test('a review that is under way in one tab cannot be continued in another, and each card is decided once for both', async () => {
-  await ensureBuild()
   const { cloud, openBrowser } = await openWeb(await openTeam())
   const { openTab, errors } = await openBrowser()
   const page = await openTab()

@@ -1,6 +1,5 @@
 import { aPayload } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
-import { ensureBuild } from '../scripts/ensure-build.mjs'
 import { openStudio } from './harness'
 import { button, createBlankProject, shown } from './harness/home'
 import { APP_STORE } from './harness/interface'
@@ -56,7 +55,6 @@ test('who reads the book again finds the author’s words, and brings back nothi
 })
 
 test('in a browser, too, a second reading of the whole text leaves what the author has corrected and deleted', async () => {
-  await ensureBuild()
   const { openBrowser } = await openWeb(await openTeam())
   const { openTab, errors } = await openBrowser()
   const page = await openTab()

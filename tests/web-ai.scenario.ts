@@ -1,6 +1,5 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { ensureBuild } from '../scripts/ensure-build.mjs'
 import { button, createBlankProject, field, fillWizard, shown, signInAtGate } from './harness/home'
 import { APP_STORE } from './harness/interface'
 import { TEST_ACCOUNT } from './harness/studio'
@@ -42,7 +41,6 @@ async function backToText(page: Page): Promise<void> {
 }
 
 test('the AI works for an author in a browser, and hangs up on the model as soon as nobody waits for it', async () => {
-  await ensureBuild()
   const { cloud, openBrowser } = await openWeb(await openTeam())
   const { openTab, errors } = await openBrowser()
   const page = await openTab()

@@ -1,7 +1,6 @@
 import { deferred } from '@shared/async/waits'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { ensureBuild } from '../scripts/ensure-build.mjs'
 import { button, createBlankProject, shown } from './harness/home'
 import { openExtraction } from './harness/long-text-pages'
 import { closeReview } from './harness/reviews'
@@ -36,7 +35,6 @@ async function chooseOption(page: Page, select: string, option?: string): Promis
 }
 
 test('an extraction survives a reload, asks for nothing twice, and belongs to one page at a time', async () => {
-  await ensureBuild()
   const { cloud, openBrowser } = await openWeb(await openTeam())
   const { openTab, errors } = await openBrowser()
   const page = await openTab()

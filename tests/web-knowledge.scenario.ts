@@ -5,7 +5,6 @@ import { temporaryDirectory } from '@main/support/testing'
 import { STORYBOARD_OPTIONS_CONTRACT } from '@shared/storyboard/catalog'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { ensureBuild } from '../scripts/ensure-build.mjs'
 import { createFeishuBridge } from './harness/feishu-bridge'
 import { button, createBlankProject, field, shown } from './harness/home'
 import { openTeam } from './harness/team'
@@ -22,7 +21,6 @@ async function chooseFiles(page: Page, paths: string[], name: string): Promise<v
 }
 
 test('videos, other works and the assets of a Feishu Base come into a browser', async () => {
-  await ensureBuild()
   const folder = temporaryDirectory()
   const base = createFeishuBridge()
   const { cloud, openBrowser } = await openWeb(await openTeam({ routes: base.routes }))

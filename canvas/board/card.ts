@@ -68,6 +68,8 @@ const canvasCardSchema = z.object({
     .catch(undefined),
   /** It stands as the storyboard brought it in: another import may replace it. */
   isUntouched: z.boolean().optional().catch(undefined),
+  /** While it is off the board. Earlier versions did not note it. The storage clean-up reads it. */
+  removedAt: z.string().optional().catch(undefined),
 })
 
 const chatMessageSchema = z.object({

@@ -162,19 +162,20 @@ test('a card stays with its segment, whatever the author has made of it and wher
 })
 
 test('a card that the author has removed stays away while its segment is the same', () => {
-  const bring = (content: BoardContent, third: string) => {
-    const text = ['林晚下石阶。', '周屿点灯。', third]
-      .map((line, at) => `## 视频编号 ${at + 1}\n\n${line}`)
-      .join('\n\n')
+  const bring = (content: BoardContent, ...lines: string[]) => {
+    const text = lines.map((line, at) => `## 视频编号 ${at + 1}\n\n${line}`).join('\n\n')
     return importStoryboard(content, {}, { ...IMPORT, videos: parseStoryboardVideos(text).videos })
   }
-  const { content } = bring(EMPTY_BOARD, '空镜：海。')
-  const [first, second, sea] = content.cards as [CanvasCard, CanvasCard, CanvasCard]
-  const board = { ...content, cards: [first, second], removed: [sea] }
-  const again = bring(board, '空镜：海。')
-  expect(again).toMatchObject({ content: board, result: { count: 2, warnings: [expect.stringContaining('视频 3 ')] } })
-  expect(bring(board, '船靠岸。').content.cards).toHaveLength(3)
-  expect(bring({ ...content, cards: [], removed: content.cards }, '空镜：海。').content.cards).toHaveLength(3)
+  const lines = ['林晚下石阶。', '周屿点灯。', '空镜：海。'] as const
+  const { content } = bring(EMPTY_BOARD, ...lines)
+  const [first, lamp, sea] = content.cards as [CanvasCard, CanvasCard, CanvasCard]
+  const board = { ...content, cards: [first, sea], removed: [lamp] }
+  const again = bring(board, ...lines)
+  expect(again).toMatchObject({ content: board, result: { count: 2, warnings: [expect.stringContaining('视频 2 ')] } })
+  const moved = bring(board, '船靠岸。', ...lines).content.cards
+  expect(moved.map(({ segment }) => segment?.video)).toEqual([1, 2, 4])
+  expect(bring(board, lines[0], '船靠岸。', lines[2]).content.cards).toHaveLength(3)
+  expect(bring({ ...content, cards: [], removed: content.cards }, ...lines).content.cards).toHaveLength(3)
 })
 
 test('a changed head of the film reaches the prompts that nobody has changed, and sets no card aside', () => {

@@ -67,10 +67,14 @@ export function importStoryboard(
   const others = earlier.filter(isReplaceable)
   // The author has chosen a model, perhaps, but written nothing: that goes with another text as well.
   const unwritten = worked.filter((card) => isUnmade(card) && card.segment?.brought?.prompt === card.prompt)
+  const isSame = (card: CanvasCard, next: StoryboardSegment) => hasNumberOf(card, next) && hasTextOf(card, next)
   const { found, open } = findSegments(segments, [
-    [worked, (card, next) => hasNumberOf(card, next) && hasTextOf(card, next)],
+    [worked, isSame],
     [worked, hasTextOf],
     [unwritten, hasNumberOf],
+    // By its number alone, one would take the place of a removed neighbour once the segments have moved.
+    [others, isSame],
+    [others, hasTextOf],
     [others, hasNumberOf],
   ])
   const wasRemoved = (segment: StoryboardSegment) => content.removed.some((card) => hasTextOf(card, segment))

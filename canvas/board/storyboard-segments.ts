@@ -1,6 +1,6 @@
 // Which card belongs to which segment of a storyboard.
 import type { CanvasStoryboardContext } from '@shared/canvas/page-hooks'
-import { readStoryboardVideo } from '@shared/canvas/storyboard-videos'
+import { readStoryboardVideo, wholePromptOf } from '@shared/canvas/storyboard-videos'
 import type { CanvasCard } from './card'
 import { newCard, referenceTo } from './new-card'
 
@@ -23,7 +23,7 @@ export function segmentsOf(
     const { pictures = [], people } = shown.find((entry) => entry.video === video) ?? {}
     const settings = {
       title: `视频 ${video}${title && ` · ${title}`}`,
-      prompt: look && text ? `${look}\n\n${text}` : text,
+      prompt: wholePromptOf({ look, prompt: text }),
       duration,
       ratio: ratio ?? '',
       references: pictures.flatMap((asset) => referenceTo(asset) ?? []),

@@ -61,7 +61,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     origin,
     schemes: options.schemes ?? [],
     serve: async (request) => (request.url.pathname === BOX_PAGE_PATH ? BOX_PAGE : options.serve(request)),
-    windowOfFrame: (frameId) => opener.windows.get(frameId),
+    windowOfFrame: opener.windowOfFrame,
   })
   await connection.send('Browser.setPermission', { origin, permission: { name: 'clipboard-read' }, setting: 'granted' })
   // Judged when the pipe closes: by the time the process has ended, its closed windows may have led to a `stop`.

@@ -33,6 +33,10 @@ export class ChromiumWindow implements AppWindow {
   focusedAt = 0
   readonly #tell: Reply
   readonly #closed: Promise<unknown>
+  #noteSetUp = () => {}
+  readonly isSetUp = new Promise<void>((resolve) => {
+    this.#noteSetUp = resolve
+  })
   #state: 'open' | 'crashed' | 'closed' = 'open'
   /** A new document is on its way, which is no wish to close. */
   protected isLeaving = false
@@ -65,6 +69,11 @@ export class ChromiumWindow implements AppWindow {
   }
 
   protected async setUp(theme: ThemeSource): Promise<void> {
+    await this.prepare(theme)
+    this.#noteSetUp()
+  }
+
+  protected async prepare(theme: ThemeSource): Promise<void> {
     const { session, options } = this
     await Promise.all([
       session.send('Page.enable'),

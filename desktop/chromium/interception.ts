@@ -13,7 +13,7 @@ interface InterceptionOptions {
   /** Addresses with these schemes are answered too, but for documents. */
   schemes: string[]
   serve: PageServer
-  windowOfFrame(frameId: string): ChromiumWindow | undefined
+  windowOfFrame(frameId: string): Promise<ChromiumWindow | undefined>
 }
 
 /** Answers everything under the application's origin, and lets no other document load. */
@@ -22,7 +22,7 @@ export async function interceptRequests({ connection, origin, schemes, serve, wi
     const url = new URL(request.url)
     if (url.protocol === 'devtools:') return connection.send('Fetch.continueRequest', { requestId })
     const isDocument = resourceType === 'Document'
-    const window = isDocument ? windowOfFrame(frameId) : undefined
+    const window = isDocument ? await windowOfFrame(frameId) : undefined
     const isOurs = url.origin === origin || (!isDocument && schemes.includes(url.protocol.slice(0, -1)))
     if (!isOurs || (window && url.pathname !== window.options.path)) {
       window?.emit('navigation-refused', request.url)

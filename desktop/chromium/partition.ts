@@ -56,7 +56,7 @@ export function createPartition(
       applyRules = watchSiteRequests({
         connection,
         rules: () => rules,
-        windowOfFrame: (frameId) => opener.windows.get(frameId),
+        windowOfFrame: opener.windowOfFrame,
       })
       await applyRules()
       return { browser, opener }

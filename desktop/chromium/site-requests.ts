@@ -29,7 +29,7 @@ interface SiteRequestsOptions {
   connection: Connection
   /** Read anew for every request. */
   rules(): readonly OriginRule[]
-  windowOfFrame(frameId: string): ChromiumSiteWindow | undefined
+  windowOfFrame(frameId: string): Promise<ChromiumSiteWindow | undefined>
 }
 
 /**
@@ -58,7 +58,7 @@ export function watchSiteRequests({ connection, rules, windowOfFrame }: SiteRequ
 
   async function handle(event: Paused) {
     const { requestId, request, resourceType, frameId, responseErrorReason, responseStatusCode } = event
-    const window = resourceType === 'Document' ? windowOfFrame(frameId) : undefined
+    const window = resourceType === 'Document' ? await windowOfFrame(frameId) : undefined
     if (responseErrorReason || responseStatusCode) {
       // Where popups may open, they are judged by their first request.
       if (!window || window.site.popups || !responseStatusCode)

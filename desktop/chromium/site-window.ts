@@ -80,10 +80,10 @@ export class ChromiumSiteWindow extends ChromiumWindow implements SiteWindow {
     return callPageFunction(this.session, source, args)
   }
 
-  protected override async setUp(theme: ThemeSource) {
+  protected override async prepare(theme: ThemeSource) {
     const { session, userAgent } = this
     await Promise.all([
-      super.setUp(theme),
+      super.prepare(theme),
       session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
       userAgent && session.send('Emulation.setUserAgentOverride', { userAgent }),
       this.site.title !== undefined && this.setTitle(this.site.title),

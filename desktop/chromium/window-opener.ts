@@ -15,8 +15,11 @@ interface WindowMaker<Options, Window> {
 }
 
 export interface WindowOpener<Options, Window> {
-  /** Every window by its id, also those that are still loading. */
-  readonly windows: ReadonlyMap<string, Window>
+  /**
+   * The window with this main frame, once it is set up. Its document has to wait for that: the engine says of a new page
+   * that it waits for us, and loads it all the same. On a busy machine it would come up without its way to the host.
+   */
+  windowOfFrame(frameId: string): Promise<Window | undefined>
   /** `onCreated` runs before the page does, so that no request comes from a window that nobody knows. */
   open(options: Options, theme: ThemeSource, onCreated?: (window: Window) => void): Promise<Window>
 }
@@ -82,7 +85,11 @@ export async function startWindowOpener<Options, Window extends ChromiumWindow>(
   }
 
   return {
-    windows,
+    async windowOfFrame(frameId) {
+      const window = windows.get(frameId)
+      await window?.isSetUp
+      return window
+    },
     async open(options, theme, onCreated) {
       // One at a time, since a new page does not say who asked for it.
       const opening = lastOpening.then(() => create(options))

@@ -178,7 +178,7 @@ export function createImageTasks({ generateImage, lists, cloud, cloudImages }: I
     const target = { projectId, targetType: kind.entityType, targetId: entityId }
 
     /** The picture is there whatever becomes of the ledger. */
-    const mark = (cloudTaskId: string, claim: { outputCount?: number; suppressed?: boolean }) =>
+    const mark = (cloudTaskId: string, claim: { sentId?: string; outputCount?: number; suppressed?: boolean }) =>
       cloudImages
         .markRecoverableDesktopImageTaskClaimed({ ...target, taskId: cloudTaskId, ...claim })
         .catch((error) => logError(`[image-recovery] failed to mark ${kind.kind} image claimed:`, error))
@@ -213,7 +213,7 @@ export function createImageTasks({ generateImage, lists, cloud, cloudImages }: I
       const { dataUrl, cloudImageOutputs, revisedPrompt, usage, providerTrace } = result
       const cloudTaskId = recoverableCloudTaskId(result)
       const saved = await lists.saveImage({ ...order, taskId: cloudTaskId || open.taskId, dataUrl, cloudImageOutputs })
-      await mark(cloudTaskId, { outputCount: cloudImageOutputs?.length })
+      await mark(cloudTaskId, { sentId: open.sentId, outputCount: cloudImageOutputs?.length })
       await note(false)
       console.info(`[image-save] ${kind.kind} generated image saved:`, { ...target, taskId, added: saved.addedImages })
       return { ...saved, revisedPrompt, usage, ...(kind.kind === 'scene' && { providerTrace }) }

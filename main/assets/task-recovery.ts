@@ -71,7 +71,8 @@ async function recoverTask(recovery: Recovery, projectId: string, task: UnknownR
   })
   if (!known) return 'skipped'
 
-  const claim = { taskId, projectId, targetType: entity.entityType, targetId: entity.entityId }
+  const sentId = trimmedText(task.clientTaskId)
+  const claim = { taskId, sentId, projectId, targetType: entity.entityType, targetId: entity.entityId }
   if (holdsTaskImage(known, taskId)) {
     await cloud.markRecoverableDesktopImageTaskClaimed(claim)
     return 'skipped'

@@ -18,6 +18,7 @@ it('keeps the secrets in a thrown error from the page', async () => {
 
 it.each([
   ['ENOSPC: no space left on device, write', '磁盘可用空间不足，请先释放一些空间后重试。'],
+  ['File size (4294967296) is greater than 2 GiB', '文件太大，无法一次读取，请拆成几个较小的文件。'],
   ['fetch failed', '网络连接失败或中断，请检查网络后重试。'],
   ['raw-http ECONNRESET 127.0.0.1:80: socket hang up', '网络连接失败或中断，请检查网络后重试。'],
   [`Unexpected token '<', "<html>" is not valid JSON`, '收到的内容无法识别，请稍后重试。'],

@@ -36,6 +36,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
   const realtime = createWorkspaceRealtime({
     ...context,
     pull: (cloudProjectId, options) => pullCloudChangesForBoundProject(context, cloudProjectId, options),
+    onConnected: retries.retryNow,
   })
   const files = startCloudFiles(context)
   startImageReconciliation(workspace)

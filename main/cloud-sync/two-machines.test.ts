@@ -1,5 +1,6 @@
 // What one studio has written outlives whatever the other one does at the same time.
 import { aMutation, editChapter } from '@main/workspace/testing'
+import { syncOutlineItemsToChapters } from '@shared/chapters/outline-sync'
 import type { CloudOwnerType } from '@shared/cloud/project-sync'
 import { newSceneLocation } from '@shared/scenes/editing'
 import {
@@ -129,6 +130,9 @@ it('a copy of a chapter that the team has deleted is asked about once, and stays
   })
   b.db.prepare("UPDATE cloud_sync_projects SET cloud_revision = 0, last_pulled_cursor = ''").run()
   expect(await retrySync(b)).toMatchObject({ pushed: 0, conflicts: 0, errors: [], state: { conflictCount: 0 } })
+  expect(await publish(b)).toMatchObject({ success: true, result: { publishedCount: 0, verified: true } })
+  // Its title says that it is a copy, until the author makes it a chapter again.
+  await edit(b, (page) => editChapter(page, 'c2', { title: '第2章' }))
   expect(await publish(b)).toMatchObject({ success: true, result: { publishedCount: 1, verified: true } })
   for (const machine of [b, a]) await retrySync(machine)
   expect((await a.stored()).workspaces.p1!.chapters[1]).toMatchObject({
@@ -215,6 +219,29 @@ it('what the team publishes of its episodes is not undone by the outline that st
   ])
     expect(shown).toContainEqual(expect.objectContaining({ entityType: 'outline_item', ...change }))
   expect(logOf(b)).toContainEqual(expect.stringMatching('“第3集：旧”已从团队云删除，它的集纲随之删除'))
+})
+
+it('an episode that was deleted but stays planned comes back once, though each machine makes a blank one', async () => {
+  const item = anOutlineItem({ id: 'i1', title: '第1集：雾', summary: '雾起' })
+  const episode = aChapter({ id: 'c1', outlineItemId: 'i1', title: item.title, summary: '雾起', content: '<p>雾</p>' })
+  const projects = [aProject({ projectKind: 'short-drama' })]
+  const { a, b } = await openOnTwoMachines(
+    'personal',
+    aPayload({ chapters: [episode], outlineItems: [item] }, { projects }),
+  )
+  await edit(a, (page) => (page.workspaces.p1!.chapters = []))
+  for (const machine of [a, b]) await retrySync(machine)
+  for (const machine of [b, a]) {
+    await edit(machine, ({ workspaces }) => {
+      const context = { projectKind: 'short-drama', storedCharacterCount: () => 0 } as const
+      workspaces.p1 = syncOutlineItemsToChapters(workspaces.p1!, workspaces.p1!.outlineItems, context)
+    })
+    await retrySync(machine)
+  }
+  await retrySync(b)
+  const [ofA, ofB] = await Promise.all([a, b].map(async ({ stored }) => (await stored()).workspaces.p1!.chapters))
+  expect(ofA).toMatchObject([{ title: item.title, content: '' }])
+  expect(ofB).toEqual(ofA)
 })
 
 it.each([

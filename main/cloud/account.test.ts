@@ -113,6 +113,13 @@ test('ten refused calls share one refresh, and a team chosen meanwhile survives 
   expect(await client.getDuskmerePublicSession()).toMatchObject(DRAMA_TEAM)
 })
 
+test('a clock that runs ahead does not make every request renew the session', async () => {
+  const { cloud, client } = await startSignedIn({ accessTokenSeconds: 50 })
+  cloud.fault({ path: REFRESH, headers: { date: new Date(Date.now() - 3_600_000).toUTCString() }, times: 9 })
+  for (let request = 0; request < 3; request++) await client.fetchDuskmereMe()
+  expect(cloud.requestsTo(REFRESH)).toHaveLength(1)
+})
+
 test('a refresh whose answers were lost is repeated after a restart under the same operation id', async () => {
   const { cloud, client, startClient } = await startSignedIn({ accessTokenSeconds: 50 })
   cloud.fault({ path: REFRESH, close: 'before-answer', times: 3 })

@@ -1,3 +1,4 @@
+import { clockLeadOf } from '@main/support/clock-lead'
 import { billingProjectHeaders } from '@shared/cloud/headers'
 import type { PlanAExternalJobRequest } from '@shared/external-jobs/types'
 import { asRecord, asText, isRecord, parseJson } from '@shared/values'
@@ -5,8 +6,6 @@ import { apiError, cancelledError, PlanASidecarError, responseMessage } from './
 import type { ServiceFetch } from './service-fetch'
 
 export const JOBS_PATH = '/api/vq-web/canvas/external-jobs'
-/** Answers tell the time in whole seconds, and take their way. */
-const SMALLEST_CLOCK_LEAD_MS = 5000
 
 /** Whom a request is billed to. */
 export type BillingScope = Pick<PlanAExternalJobRequest, 'projectId' | 'billingProjectId' | 'billingProjectName'>
@@ -48,13 +47,7 @@ export function extractResult(data: unknown): unknown {
 
 /** What external jobs ask of the web backend. Every failure is a `PlanASidecarError`. */
 export function createServiceRequests({ baseUrl, fetchImpl, headers }: ServiceRequestsOptions) {
-  /** How much later it is on this machine than at the backend. */
   let clockLeadMs = 0
-
-  function readClock(response: Response): void {
-    const lead = Date.now() - Date.parse(response.headers.get('date') ?? '')
-    clockLeadMs = Math.abs(lead) > SMALLEST_CLOCK_LEAD_MS ? lead : 0
-  }
 
   async function resolveHeaders({ projectId, billingProjectId, billingProjectName }: BillingScope) {
     const base = await headers().catch((error) => {
@@ -79,7 +72,7 @@ export function createServiceRequests({ baseUrl, fetchImpl, headers }: ServiceRe
 
   async function readReply(response: Response): Promise<ServiceReply> {
     const { ok, status } = response
-    readClock(response)
+    clockLeadMs = clockLeadOf(response)
     const data = parseJson(await response.text().catch(() => ''))
     const parsed = data !== undefined
     if (ok) return { status, data, parsed }

@@ -9,6 +9,7 @@ import { normalizePropItems } from '@shared/props/normalize'
 import { updatedSceneLocation } from '@shared/scenes/editing'
 import { normalizeSceneLocations } from '@shared/scenes/normalize'
 import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
+import { NEW_CHARACTER_DESCRIPTION, UNSET_ROLE } from '@shared/workspace/stand-ins'
 import { createFeishuBridge, FEISHU, FEISHU_FILES } from '@tests/harness/feishu-bridge'
 import { expect, test, vi } from 'vitest'
 import { startFeishu } from './start'
@@ -66,7 +67,11 @@ test('a publish sends the sound pictures once, and tells of the others without a
   const [good, huge] = [await aPicture('red'), Buffer.concat([await aPicture('blue')], 21 * 2 ** 20)]
   const images = ['good', 'missing', 'huge'].map((name) => `${folder}/${name}.png`)
   const { publish, cloud } = await start({ characters: [lin(images)] }, { [images[0]!]: good, [images[2]!]: huge })
-  expect(await publish()).toMatchObject({ success: true, result: { status: 'partial' } })
+  expect(await publish()).toMatchObject({
+    success: true,
+    result: { status: 'partial' },
+    error: expect.stringMatching(/^林岚第 2 张：图片读取或转换失败.*；林岚第 3 张：图片超过飞书单素材 20 MB/),
+  })
   expect(cloud.requestsTo(`${FEISHU}/publish-jobs`)[0]?.body).toMatchObject({
     assets: [{ assetKey: 'character:lin:0', fileName: '林岚-1.png' }],
     preflightFailures: [
@@ -78,6 +83,36 @@ test('a publish sends the sound pictures once, and tells of the others without a
   expect(cloud.requestsTo(FEISHU_FILES).map(({ headers }) => [headers.authorization, headers['x-signed']])).toEqual([
     [undefined, '1'],
   ])
+})
+
+test('a table gets what was written, by the names of today, and what it says fills what nobody has written', async () => {
+  const images = ['日常', '嫁衣'].map((name) => `${folder}/${name}.png`)
+  const appearanceVariants = [
+    { id: 'base', isBase: true },
+    { id: 'wedding', name: '嫁衣', images: [images[1]] },
+  ]
+  const nobody = { ...lin(images), description: NEW_CHARACTER_DESCRIPTION, role: UNSET_ROLE }
+  const characters = [normalizeCharacter({ ...nobody, appearanceVariants })]
+  const chapters = ['第1集：夜渡', '第2集：新的一集', '第3集：雨夜'].map((title, at) =>
+    aChapter({ id: `c${at}`, title }),
+  )
+  const inn = { id: 'inn', name: '客栈', chapterTitles: ['第2集：雨夜', '第1集：开篇', '第12章：沉船'] }
+  const { publish, importBase, cloud, base, book } = await start(
+    { characters, chapters, sceneLocations: normalizeSceneLocations([inn]) },
+    { [images[0]!]: await aPicture('red'), [images[1]!]: await aPicture('blue') },
+  )
+  await publish()
+  expect(cloud.requestsTo(`${FEISHU}/publish-jobs`)[0]?.body).toMatchObject({
+    assets: [{ fileName: '林岚-1.png' }, { fileName: '林岚-嫁衣-2.png' }],
+    entities: {
+      characters: [{ originalDescription: '', descriptionSummary: '' }],
+      sceneLocations: [{ episodes: ['第1集：夜渡', '第3集：雨夜', '第12章：沉船'] }],
+    },
+  })
+  expect((await importBase()).warnings).toEqual([])
+  base.state.rows.character = [row('c1', '林岚', { sourceId: 'lin', originalDescription: '船家的女儿' })]
+  await importBase()
+  expect((await book()).characters[0]?.description).toBe('船家的女儿')
 })
 
 test('a publish that goes on in the cloud is the only one, and does not fail with one answer about it', async () => {

@@ -2,8 +2,12 @@
 import { sanitizeSegment } from '@main/asset-files/paths'
 import { sha256Hex } from '@main/assets/image-sets'
 import type { ProjectContent } from '@main/workspace/snapshot/project'
+import { lookNameOf } from '@shared/characters/appearance'
+import type { CharacterRecord } from '@shared/characters/types'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
+import { createCurrentTitles } from '@shared/episodes/episode-titles'
 import { stableStringify, uniqueTrimmedList } from '@shared/values'
+import { writtenText } from '@shared/workspace/stand-ins'
 import { labelled } from './summary'
 
 const MB = 2 ** 20
@@ -29,6 +33,25 @@ export interface FeishuPublishAsset {
   size: number
 }
 
+interface PreflightFailure {
+  assetKey: string
+  entityType: string
+  sourceId: string
+  displayName: string
+  error: string
+}
+
+const MOST_NAMED = 3
+
+/** The cloud counts the pictures that could not go along. Only here is it known which they are. */
+export function describeFailures(failures: readonly PreflightFailure[]): string {
+  const named = failures.slice(0, MOST_NAMED).map(({ assetKey, displayName, error }) => {
+    const position = Number(assetKey.slice(assetKey.lastIndexOf(':') + 1))
+    return `${displayName}第 ${position + 1} 张：${error}`
+  })
+  return named.join('；') + (failures.length > MOST_NAMED ? `；等 ${failures.length} 张` : '')
+}
+
 function parseDataUrl(text: string): { bytes: Buffer; mime: string; extension: string } {
   const [head, written = ''] = /^data:([^;,]*);base64,/.exec(text) ?? []
   if (!head || head.length === text.length) throw new Error('图片数据格式无效')
@@ -52,11 +75,6 @@ function safePreflightError(error: unknown): string {
 const compacted = (passages: readonly { snippet: string }[]) =>
   uniqueTrimmedList(passages.map(({ snippet }) => snippet)).join('\n')
 
-const sourceTexts = (record: { chapterTitles: string[]; evidence: { snippet: string }[]; description: string }) => ({
-  episodes: uniqueTrimmedList(record.chapterTitles),
-  originalDescription: compacted(record.evidence) || record.description,
-})
-
 export type PreparedSnapshot = Awaited<ReturnType<typeof prepareFeishuPublishingSnapshot>>
 
 export async function prepareFeishuPublishingSnapshot(
@@ -65,10 +83,20 @@ export async function prepareFeishuPublishingSnapshot(
   signal?: AbortSignal,
 ) {
   const assets: FeishuPublishAsset[] = []
-  const preflightFailures: object[] = []
+  const preflightFailures: PreflightFailure[] = []
   const bytesByKey = new Map<string, Buffer>()
+  const currentTitles = createCurrentTitles(workspace.chapters)
+  const sourceTexts = (record: { chapterTitles: string[]; evidence: { snippet: string }[]; description: string }) => ({
+    episodes: currentTitles(record.chapterTitles),
+    originalDescription: compacted(record.evidence) || writtenText(record.description),
+  })
 
-  async function withImages(entityType: keyof typeof NAMELESS, record: { id: string; name: string }, images: string[]) {
+  async function withImages(
+    entityType: keyof typeof NAMELESS,
+    record: { id: string; name: string },
+    images: string[],
+    looks: CharacterRecord['appearanceVariants'] = [],
+  ) {
     const [sourceId, displayName] = [record.id, record.name || NAMELESS[entityType]]
     const assetKeys: string[] = []
     for (const [position, image] of images.entries()) {
@@ -77,7 +105,8 @@ export async function prepareFeishuPublishingSnapshot(
       const assetKey = `${entityType}:${sourceId}:${position}`
       try {
         const { bytes, mime, extension } = parseDataUrl(await resolveImage(image.trim()))
-        const fileName = `${sanitizeSegment(displayName, NAMELESS[entityType])}-${position + 1}.${extension}`
+        const shown = [displayName, lookNameOf(looks, image)].filter(Boolean).join('-')
+        const fileName = `${sanitizeSegment(shown, NAMELESS[entityType])}-${position + 1}.${extension}`
         assets.push({ assetKey, sha256: sha256Hex(bytes), fileName, mime, size: bytes.length })
         bytesByKey.set(assetKey, bytes)
         assetKeys.push(assetKey)
@@ -94,7 +123,7 @@ export async function prepareFeishuPublishingSnapshot(
       entityType: 'scene_family',
       sourceId: family.id,
       displayName: family.name,
-      episodes: uniqueTrimmedList(family.sourceRefs.map(({ chapterTitle }) => chapterTitle)),
+      episodes: currentTitles(family.sourceRefs.map(({ chapterTitle }) => chapterTitle)),
       originalDescription: compacted(family.sourceRefs),
       descriptionSummary: labelled({ 场景说明: family.description, 统一视觉规则: family.sharedVisualRules }),
       assetKeys: [],
@@ -104,8 +133,8 @@ export async function prepareFeishuPublishingSnapshot(
   }
   for (const character of workspace.characters) {
     entities.characters.push({
-      ...(await withImages('character', character, character.characterImages)),
-      originalDescription: character.description,
+      ...(await withImages('character', character, character.characterImages, character.appearanceVariants)),
+      originalDescription: writtenText(character.description),
       descriptionSummary: labelled({
         角色定位: character.role,
         当前年龄: character.ageProfile.ageDescription,

@@ -105,29 +105,26 @@ export function startFeishu(deps: FeishuDeps): LifecycleSteps {
     if (!enabled) throw new Error(message || '平台暂未开启飞书发布功能。')
     if (!binding) throw new Error('请先连接飞书制作协作表。')
     await assertSecureCloudPublishing()
-    const [{ prepareFeishuPublishingSnapshot }, { publishGraphAssetsToFeishu }] = await Promise.all([
+    const [{ describeFailures, prepareFeishuPublishingSnapshot }, { publishGraphAssetsToFeishu }] = await Promise.all([
       import('./snapshot'),
       import('./publish'),
     ])
     const resolveImage = (image: string) => resolveWorkspaceImageValueToDataUrl(workspace.assets, image)
-    return publishGraphAssetsToFeishu(
-      binding,
-      await prepareFeishuPublishingSnapshot(stored, resolveImage, run.signal),
-      {
-        ...run,
-        onJob: (job) => channels.send(windowId, 'onFeishuPublishingProgress', { ...job, projectId }),
-      },
-    )
+    const prepared = await prepareFeishuPublishingSnapshot(stored, resolveImage, run.signal)
+    const result = await publishGraphAssetsToFeishu(binding, prepared, {
+      ...run,
+      onJob: (job) => channels.send(windowId, 'onFeishuPublishingProgress', { ...job, projectId }),
+    })
+    return { result, error: result.errorMessage || describeFailures(prepared.snapshot.preflightFailures) || undefined }
   }
 
   channels.handle('publishFeishuGraphAssets', async (request, { windowId }) => {
     const projectId = projectIdOf(request, '请先打开一个项目再同步飞书。')
     const refusal = '当前项目正在同步到飞书，请等待本次同步完成'
-    const result = await runAlone(publishingProjectIds, projectId, refusal, () =>
+    const answer = await runAlone(publishingProjectIds, projectId, refusal, () =>
       withBillingProject(projectId, () => publish(projectId, windowId)),
     )
-    const answer = { result, error: result.errorMessage }
-    return result.status === 'failed' ? { success: false, ...answer } : { success: true, ...answer }
+    return answer.result.status === 'failed' ? { success: false, ...answer } : { success: true, ...answer }
   })
 
   async function importAssets(projectId: string, sourceUrl: string, windowId: string) {

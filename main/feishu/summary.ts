@@ -1,4 +1,6 @@
 // The summary that a publish writes of a record: one line per value, under its label.
+import { writtenText } from '@shared/workspace/stand-ins'
+
 const LABELS = [
   '角色定位',
   '当前年龄',
@@ -15,7 +17,8 @@ const LABELS = [
 
 export const labelled = (values: Partial<Record<(typeof LABELS)[number], string>>) =>
   Object.entries(values)
-    .flatMap(([label, value]) => (value.trim() ? `${label}：${value.trim()}` : []))
+    .map(([label, value]) => [label, writtenText(value).trim()])
+    .flatMap(([label, text]) => (text ? `${label}：${text}` : []))
     .join('\n')
 
 export const isDescriptionSummary = (text: string) => LABELS.some((label) => text.startsWith(`${label}：`))

@@ -16,7 +16,7 @@ import {
 } from '@shared/storage/types'
 import { asRecord, isOneOf } from '@shared/values'
 import { storageErrorMessage } from '@shared/workspace/storage-error'
-import { clearIdleSessionCaches, type GetSession, measureIdleSessionCaches } from './session-caches'
+import { clearIdleSessionCaches, type GetSession, measureIdleSessionCaches, openSessions } from './session-caches'
 import type { StorageWork } from './work'
 
 export interface StorageChannelOptions {
@@ -72,10 +72,14 @@ async function cleanDeletedProjects(options: StorageChannelOptions): Promise<Sto
   }
 }
 
+const cleanRemovedCards = async ({ work, getSession }: StorageChannelOptions) =>
+  work.clean('removed-cards', await openSessions(work.root, getSession))
+
 function cleanUp(options: StorageChannelOptions, request: StorageCleanupRequest): Promise<StorageCleanupResult> {
   if (request.kind === 'safe-cache') return cleanCaches(options)
   if (request.kind === 'project-cache') return cleanProjectCache(options, request.projectId)
   if (request.kind === 'deleted-projects') return cleanDeletedProjects(options)
+  if (request.kind === 'removed-cards') return cleanRemovedCards(options)
   return options.work.clean(request.kind)
 }
 

@@ -9,15 +9,20 @@ import { freeBytesOf } from './inventory'
 
 const VACUUM_RETRY_DELAYS_MS = [100, 250, 500, 1000]
 
-/** Gives the free pages of the workspace database back to the disk. */
-export async function compactDatabase(root: string): Promise<StorageCleanupResult> {
-  const path = join(root, WORKSPACE_DATABASE_KEY)
+export function assertRoomToCompact(root: string, key: string): void {
+  const freeBytes = freeBytesOf(root)
+  if (freeBytes !== null && freeBytes < 2 * statSync(join(root, key)).size) {
+    throw new Error('磁盘剩余空间不足以安全整理数据库，请先清理缓存或旧项目后重试')
+  }
+}
+
+/** Gives the free pages of a database back to the disk. */
+export async function compactDatabase(root: string, key = WORKSPACE_DATABASE_KEY): Promise<StorageCleanupResult> {
+  const path = join(root, key)
   const unusedBytes = readCheckedDatabase(root, path, freePageBytes)
   const sizeBefore = statSync(path).size
   const freeBytesBefore = freeBytesOf(root)
-  if (freeBytesBefore !== null && freeBytesBefore < 2 * sizeBefore) {
-    throw new Error('磁盘剩余空间不足以安全整理数据库，请先清理缓存或旧项目后重试')
-  }
+  assertRoomToCompact(root, key)
   const db = openDatabase(path, { fileMustExist: true, busyTimeoutMs: 0 })
   try {
     await runWithSqliteBusyRetry(() => db.exec('VACUUM'), VACUUM_RETRY_DELAYS_MS)

@@ -37,9 +37,9 @@ export function createDataWatch({ userDataDir, warn, backups }: DataWatchOptions
         '本地数据库 workspace.db 曾经丢失，现在看到的是旧文件 data/workspace.json 里的作品，之后写的内容在备份里。'
       warn('lost', `${text}${wayBack}不需要那份备份时，删除它即可，不再提示。`)
     }
-    const failure = await backups.createStartupBackup()
+    const warning = await backups.createStartupBackup()
     // The backup reads every page, and so is often the first to meet damage.
-    if (failure && (await workspace.isSound())) warn('backup-failed', `启动时的自动备份没有完成：${failure}`)
+    if (warning && (await workspace.isSound())) warn('backup-failed', warning)
   }
 
   return { noteDamage, checkAndBackUp }

@@ -10,7 +10,7 @@ import { errorMessage, groupBy } from '@shared/values'
 import { freePageBytes, readCheckedDatabase } from './checks'
 import { allocatedBytes, filesAt, foldersIn, type Inventory, reclaimableBytes } from './inventory'
 
-const PARTITIONS_DIR_NAME = 'Partitions'
+export const PARTITIONS_DIR_NAME = 'Partitions'
 
 interface ProjectName {
   id: string

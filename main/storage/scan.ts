@@ -2,8 +2,10 @@ import { getBackupRootPath } from '@main/backups/layout'
 import type { StorageOverview } from '@shared/storage/types'
 import { nowIso } from '@shared/values'
 import { deletedPictureFiles } from './deleted-pictures'
+import { endedJobBytes } from './ended-jobs'
 import { allocatedBytes, filesAt, freeBytesOf, reclaimableBytes, reportedWarnings, takeInventory } from './inventory'
 import { partitionsOnDisk, projectStorage, readWorkspaceFacts } from './project-usage'
+import { removedCardFiles } from './removed-cards'
 import { deletedProjectBackupFiles, oldBackupFiles, regenerableFiles } from './selections'
 
 /** The browser caches are left at 0: only the host can ask a session. */
@@ -32,6 +34,8 @@ export function scanStorage(root: string, onProgress?: (files: number) => void):
     deletedProjects,
     deletedProjectBytes: deletedProjects.reduce((sum, project) => sum + project.reclaimableBytes, deletedBackupBytes),
     deletedPictureBytes: isComplete ? allocatedBytes(deletedPictureFiles(inventory)) : 0,
+    removedCardBytes: isComplete ? allocatedBytes(removedCardFiles(inventory)) : 0,
+    endedJobBytes: endedJobBytes(inventory),
     partitions: partitionsOnDisk(inventory),
     warnings: reportedWarnings(inventory),
   }

@@ -1,5 +1,9 @@
 // The browser caches of canvas sessions. One that a window uses is neither counted nor cleared.
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { unlessMissing } from '@main/support/missing'
 import type { StorageOverview } from '@shared/storage/types'
+import { PARTITIONS_DIR_NAME } from './project-usage'
 
 export interface CachedSession {
   /** A window may open during any wait, so this is asked again after each. */
@@ -10,6 +14,12 @@ export interface CachedSession {
 
 /** The session of a partition, when one was made since the start. */
 export type GetSession = (partition: string) => CachedSession | undefined
+
+/** The partitions whose sessions a window uses. */
+export async function openSessions(root: string, getSession: GetSession): Promise<string[]> {
+  const names = (await unlessMissing(readdir(join(root, PARTITIONS_DIR_NAME)))) ?? []
+  return names.map((name) => `persist:${name}`).filter((partition) => getSession(partition)?.isOpen())
+}
 
 async function idleCacheSize(session: CachedSession): Promise<number> {
   if (session.isOpen()) return 0

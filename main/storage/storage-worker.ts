@@ -9,7 +9,7 @@ import { scanStorage } from './scan'
 
 export interface StorageWorkerData {
   root: string
-  cleanup?: { kind: WholeStorageCleanup }
+  cleanup?: { kind: WholeStorageCleanup; openSessions?: readonly string[] }
   startupSessions?: boolean
 }
 
@@ -20,7 +20,7 @@ const post = (message: StorageWorkerMessage) => parentPort?.postMessage(message)
 
 async function run({ root, cleanup, startupSessions }: StorageWorkerData): Promise<unknown> {
   if (startupSessions) return cleanupPendingProjectSessions(join(root, 'data'))
-  if (cleanup) return cleanStorage(root, cleanup.kind)
+  if (cleanup) return cleanStorage(root, cleanup.kind, cleanup.openSessions)
   return scanStorage(root, (progress) => post({ progress }))
 }
 

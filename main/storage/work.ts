@@ -17,7 +17,8 @@ type OnProgress = (files: number) => void
 export interface StorageWork {
   readonly root: string
   scan(onProgress?: OnProgress): Promise<StorageOverview>
-  clean(kind: WholeStorageCleanup): Promise<StorageCleanupResult>
+  /** `openSessions` are the canvas sessions that a window uses. */
+  clean(kind: WholeStorageCleanup, openSessions?: readonly string[]): Promise<StorageCleanupResult>
   /** Removes the backups that hold nothing but deleted projects. */
   cleanDeletedProjectBackups(): Promise<StorageCleanupResult>
   /** Removes the session folders that deletions left for the next start. Before any window opens. */
@@ -53,8 +54,8 @@ export function createStorageWork(root: string, backups: Pick<Backups, 'withUser
     }
   }
 
-  function clean(kind: WholeStorageCleanup): Promise<StorageCleanupResult> {
-    const run = () => runStorageWorker<StorageCleanupResult>({ cleanup: { kind } })
+  function clean(kind: WholeStorageCleanup, openSessions?: readonly string[]): Promise<StorageCleanupResult> {
+    const run = () => runStorageWorker<StorageCleanupResult>({ cleanup: { kind, openSessions } })
     // No backup holds caches; all else is what a running backup reads or links to.
     return kind === 'safe-cache' ? run() : backups.withUserDataBackupLock(run)
   }

@@ -2,21 +2,18 @@
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 import { asRecord, errorMessage, parseJson, recordList, trimmedText } from '@shared/values'
+import { tellingMimeType } from './media-types'
 
 const PROBE_TIMEOUT_MS = 15_000
 const MAX_PROBE_OUTPUT_BYTES = 1024 * 1024
 const MIN_VIDEO_BYTES = 12
 const PACKET_BYTES = 188
 
-const UNNAMED_TYPES = ['application/octet-stream', 'binary/octet-stream']
-
 /** Judges by the first bytes, of which there should be some hundred. */
 export function assertVideoContainer(bytes: Uint8Array, contentType = ''): void {
-  const type = contentType.split(';', 1)[0]!.trim().toLowerCase()
+  const type = tellingMimeType(contentType)
   if (type.startsWith('audio/')) throw new Error(`即梦返回了音频而不是视频 (${type})`)
-  if (type && !type.startsWith('video/') && !UNNAMED_TYPES.includes(type)) {
-    throw new Error(`即梦返回的文件类型不是视频 (${type})`)
-  }
+  if (type && !type.startsWith('video/')) throw new Error(`即梦返回的文件类型不是视频 (${type})`)
   if (bytes.length < MIN_VIDEO_BYTES) throw new Error('即梦返回的视频文件为空或不完整')
   const head = Buffer.from(bytes.subarray(0, MIN_VIDEO_BYTES)).toString('latin1')
   const riffType = head.startsWith('RIFF') ? head.slice(8) : ''

@@ -65,8 +65,9 @@ export function resolveCloudProjectSyncPresentation(
   }
   if (!entry.cloudProjectId) return shown('仅本机', 'local', '这个项目尚未加入团队云', 'join-team-cloud')
   if (isLeft || entry.syncMode === 'local-only') {
-    const action = isLeft ? 'open-details' : 'resume-team-sync'
-    return shown('仅本机工作', 'local', '已暂停团队同步，本机修改不会上传或被云端覆盖', action)
+    if (isLeft) return shown('仅本机工作', 'local', '你已不在它所属的团队，不再同步；本机内容完整，可以继续写')
+    const detail = '已暂停团队同步，本机修改不会上传或被云端覆盖'
+    return shown('仅本机工作', 'local', detail, 'resume-team-sync')
   }
   if (isTeam && (!activeTeamId || activeTeamId !== entry.ownerId)) {
     return shown('同步已暂停', 'pending', '请切换到这个项目所属的团队', 'switch-team')

@@ -1,7 +1,7 @@
 // What the signed-in account may do with a project's cloud copy.
 import { findSyncOverview } from '@renderer/store/cloud-projects'
 import { sharedCloudSession } from '@renderer/store/cloud-session'
-import type { WorkspaceCloudSyncProject } from '@shared/cloud/project-sync'
+import { isOfLeftTeam, type WorkspaceCloudSyncProject } from '@shared/cloud/project-sync'
 import { findValidTeamMembership, isTeamMembership } from '@shared/cloud/scope'
 
 export const hasCloudTeamMembership = () => sharedCloudSession.value?.memberships.some(isTeamMembership) ?? false
@@ -11,6 +11,12 @@ export const hasActiveTeam = () => Boolean(sharedCloudSession.value?.activeTeamI
 /** A team's copy is written from here only while that team is the active one. */
 export const isCloudOverviewWritable = (entry: WorkspaceCloudSyncProject) =>
   entry.ownerType !== 'team' || sharedCloudSession.value?.activeTeamId === entry.ownerId
+
+/** Its text waits to be published, and teammates get its characters, scenes and props only. */
+export function isTeamsWork(projectId: string): boolean {
+  const entry = findSyncOverview(projectId)
+  return entry?.formalChapterSyncMode === 'explicit-team-version' && !isOfLeftTeam(entry, sharedCloudSession.value)
+}
 
 /** Whether the local side of the project's differences can be kept. */
 export function canResolveCloudConflictsLocally(projectId: string): boolean {

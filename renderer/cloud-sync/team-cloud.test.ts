@@ -1,5 +1,6 @@
 import type { AppStore } from '@renderer/store'
 import {
+  sharedCloudProjectPreviewLoadedAt,
   sharedCloudProjectPreviews,
   sharedSyncingProjectId,
   takeCloudSyncOverview,
@@ -174,8 +175,14 @@ it('only works with nothing unsent take in what is new by themselves', async () 
     pullWorkspaceCloudChanges,
     getWorkspaceCloudProjectPreviews: async () => ({ success: true, result: { schemaVersion: 1, projects } }),
   })
+  // What a teammate has shared is the first work here.
+  holds()
+  await autoPullSafeBoundUpdates()
+  expect(sharedCloudProjectPreviews.value).toEqual(projects)
+
   // From an earlier visit.
   sharedCloudProjectPreviews.value = previewsAt({ behind: 1, current: 1, edited: 1 })
+  sharedCloudProjectPreviewLoadedAt.value = 0
   holds(
     { cloudProjectId: 'edited', backgroundSyncState: 'pending' },
     { cloudProjectId: 'current' },

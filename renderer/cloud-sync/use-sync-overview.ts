@@ -35,10 +35,9 @@ async function pullBoundUpdate({ cloudProjectId, cloudRevision, lastPulledCursor
 
 /** Takes in what teammates have changed in works with nothing unsent, one after another. */
 export async function autoPullSafeBoundUpdates(): Promise<void> {
-  const projects = sharedCloudSyncOverview.value?.projects ?? []
-  if (projects.length === 0) return
-  // They also tell what teammates have shared since the page was last seen.
+  // They also tell what teammates have shared since the page was last seen, which may be the first work here.
   if (!sharedLoadingCloudProjectPreview.value) await loadWorkspaceCloudProjectPreviews({ silent: true })
+  const projects = sharedCloudSyncOverview.value?.projects ?? []
   const revisions = new Map(sharedCloudProjectPreviews.value.map((work) => [work.cloudProjectId, work.revision]))
   const isBehind = ({ cloudProjectId, backgroundSyncState, cloudRevision }: WorkspaceCloudSyncProject) =>
     backgroundSyncState === 'synced' && (revisions.get(cloudProjectId) ?? 0) > cloudRevision
@@ -94,7 +93,12 @@ export function useSyncOverview() {
   }
 
   onMounted(scheduleCloudOverviewLoad)
-  onScopeDispose(cancelScheduledCloudOverviewLoad)
+  // Whoever comes back to the window may have been told of a work elsewhere.
+  window.addEventListener('focus', scheduleCloudOverviewLoad)
+  onScopeDispose(() => {
+    window.removeEventListener('focus', scheduleCloudOverviewLoad)
+    cancelScheduledCloudOverviewLoad()
+  })
 
   return { loadCloudSyncOverview }
 }

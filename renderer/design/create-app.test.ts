@@ -2,6 +2,13 @@ import { expect, test } from 'vitest'
 import { h, nextTick, ref } from 'vue'
 import { createApp } from './create-app'
 
+test('the interface takes the place of what stood there', () => {
+  const container = document.createElement('main')
+  container.textContent = '界面还没有载入。'
+  createApp(() => h('p', '雾起。')).mount(container)
+  expect(container.innerHTML).toBe('<p>雾起。</p>')
+})
+
 test('endless marks are found in whatever way a text comes to the page', async () => {
   const text = ref('雾起。')
   const container = document.createElement('main')

@@ -33,4 +33,13 @@ const renderer = createRenderer<Node, Element>({
 })
 
 /** Vue's `createApp` for pages whose texts may hold endless marks: `base.css` sets these as they stand. */
-export const createApp = (root: Component): App<Element> => renderer.createApp(root)
+export function createApp(root: Component): App<Element> {
+  const app = renderer.createApp(root)
+  const { mount } = app
+  app.mount = (place, ...others) => {
+    // What stood there until now goes, as with Vue's own.
+    if (place instanceof Element) place.replaceChildren()
+    return mount(place, ...others)
+  }
+  return app
+}

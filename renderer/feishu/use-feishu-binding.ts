@@ -104,8 +104,10 @@ export function useFeishuBinding(projectId: string, isShown: Ref<boolean>) {
     )
     const answer = await platformApi.publishFeishuGraphAssets({ projectId }).finally(stopListening)
     if (answer.result) latestJob.value = answer.result
-    const { text, isPartial } = describePublish(accepted(answer, '同步飞书制作协作表失败').result)
-    message[isPartial ? 'warning' : 'success'](text)
+    const { result, error } = accepted(answer, '同步飞书制作协作表失败')
+    const { text, isPartial } = describePublish(result)
+    if (isPartial) message.warning([text, error].filter(Boolean).join('。'), { duration: 8000 })
+    else message.success(text)
     return load()
   })
 

@@ -13,11 +13,4 @@ export function readImageFileAsDataUrl(file: Blob, failure = '图片读取失败
   })
 }
 
-/** For the host, which takes bytes: in a browser, a stored picture is shown by its address. */
-export async function readShownImageAsDataUrl(source: string): Promise<string | undefined> {
-  if (source.startsWith('data:image/')) return source
-  const answer = source.startsWith('/api/') ? await fetch(source) : undefined
-  return answer?.ok ? readImageFileAsDataUrl(await answer.blob()) : undefined
-}
-
 export const pickImageFiles = ({ multiple = true, accept = 'image/*' } = {}) => pickFiles({ accept, multiple })

@@ -6,6 +6,7 @@ import type { LongTextAnswer, LongTextCommand, LongTextStartInput } from '@share
 import type { LongTextAccess, LongTextJobSummary, LongTextPage } from '@shared/long-text-decomposition/records'
 import type { LongTextSourceChapter } from '@shared/long-text-decomposition/source-chapter'
 import { ref, shallowRef } from 'vue'
+import { isLongTextJobActive } from './jobs'
 
 const READ_LIMIT_MS = 10_000
 
@@ -87,12 +88,23 @@ export function refreshLongTextJob(access: LongTextAccess): Promise<LongTextJobS
   return read
 }
 
+const listLongTextJobs = (projectId: string) =>
+  readAllPages((cursor) => longTextCommand({ operation: 'list', projectId, cursor, limit: 100 }))
+
 export async function refreshLongTextJobs(projectId: string): Promise<void> {
   if (!projectId) return
   requestedProjects.add(projectId)
   const asked = generation
-  const jobs = await readAllPages((cursor) => longTextCommand({ operation: 'list', projectId, cursor, limit: 100 }))
+  const jobs = await listLongTextJobs(projectId)
   if (asked === generation) acceptLongTextJob(...jobs)
+}
+
+/** After a clean-up of the disk. */
+export async function forgetRemovedLongTextJobs(): Promise<void> {
+  const projectIds = new Set([...longTextJobs.value.values()].map(({ projectId }) => projectId))
+  const listed = await Promise.all([...projectIds].map(listLongTextJobs))
+  const kept = new Set(listed.flat().map(({ id }) => id))
+  longTextJobs.value = new Map([...longTextJobs.value].filter(([id, job]) => kept.has(id) || isLongTextJobActive(job)))
 }
 
 /** Every further key would change the hash by which the host knows a job's source. */

@@ -1,8 +1,9 @@
-import type {
-  StorageCleanupRequest,
-  StorageOverview,
-  StorageProjectUsage,
-  WholeStorageCleanup,
+import {
+  DAYS_BEFORE_CLEANUP,
+  type StorageCleanupRequest,
+  type StorageOverview,
+  type StorageProjectUsage,
+  type WholeStorageCleanup,
 } from '@shared/storage/types'
 
 const UNITS = ['B', 'KB', 'MB', 'GB', 'TB']
@@ -66,6 +67,28 @@ export const CLEANUP_OFFERS: readonly CleanupOffer[] = [
     },
   },
   {
+    kind: 'removed-cards',
+    name: '移除的画布卡片',
+    note: `移除超过 ${DAYS_BEFORE_CLEANUP} 天的卡片生成的图片、视频和音频。`,
+    action: '清理卡片',
+    bytes: (overview) => overview.removedCardBytes,
+    question: {
+      title: '清理移除的画布卡片',
+      content: `将永久删除移除超过 ${DAYS_BEFORE_CLEANUP} 天的卡片和它们生成的内容，无法撤销，之后不能再从“已移除”放回画布。分镜带来的卡片还能放回，但要重新生成、重新付费。仍被其他卡片使用的内容会保留。自动备份中的副本随旧备份一起释放空间。`,
+    },
+  },
+  {
+    kind: 'ended-jobs',
+    name: '结束的长文任务',
+    note: `结束超过 ${DAYS_BEFORE_CLEANUP} 天、成果都已收下的提取和拆书任务。`,
+    action: '清理任务',
+    bytes: (overview) => overview.endedJobBytes,
+    question: {
+      title: '清理结束的长文任务',
+      content: `将永久删除结束超过 ${DAYS_BEFORE_CLEANUP} 天的长文任务和它们的通读记录，无法撤销。之后再提取或拆解同样的章节，要重新通读、重新付费。能继续的任务和还没有收下的成果会保留，已经入库的资产和拆书文档不受影响。`,
+    },
+  },
+  {
     kind: 'deleted-projects',
     name: '已删除项目的残留',
     note: '遗留的文件，以及只含已删除项目的备份。',
@@ -88,6 +111,8 @@ const CACHE_KEPT = '当前打开的窗口缓存已保护，其余缓存会按需
 export const WHAT_STAYED: Record<StorageCleanupRequest['kind'], string> = {
   'deleted-projects': '已清理确认删除的项目残留；保留未删除项目、当前工作状态和共用备份。',
   'deleted-pictures': '已保留仍在使用的图片；自动备份中的副本随旧备份一起释放空间。',
+  'removed-cards': '已保留仍在使用的内容；自动备份中的副本随旧备份一起释放空间。',
+  'ended-jobs': '已保留能继续的任务和还没有收下的成果。',
   'old-backups': '已保留最近的完整自动备份和数据库安全备份。',
   database: '已整理数据库空闲页，现有项目内容保留。',
   'safe-cache': CACHE_KEPT,

@@ -1,4 +1,5 @@
 import { useConfirm } from '@renderer/design/confirm'
+import { forgetRemovedLongTextJobs } from '@renderer/long-text-decomposition/client'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import type { StorageCleanupRequest, StorageFolder, StorageOverview, StorageProjectUsage } from '@shared/storage/types'
@@ -76,6 +77,8 @@ export function useStorage() {
       await store
         .cleanupDeletedProjectReviewDrafts(deletedProjectIds)
         .catch((error) => warnings.push(`审核草稿未清理，可重试：${errorMessage(error)}`))
+    // The task panel would offer what is gone until the next start.
+    if (request.kind === 'ended-jobs') await forgetRemovedLongTextJobs().catch(() => {})
     const freed = formatSize(reclaimedBytes)
     operationWarnings.value = warnings.map(storageErrorMessage)
     outcome.value = [

@@ -87,7 +87,7 @@ it('asks before a change of the team ends running work, tells why it ended, and 
   expect(sharedCloudSession.value?.activeTeamId).toBe('held')
   await switchActiveTeam(store, 'organization::other', ask)
   expect(ask).toHaveBeenCalledWith(expect.objectContaining({ content: expect.stringContaining('“AI 生成初稿”') }))
-  expect(schedule).toHaveBeenCalledExactlyOnceWith({ reason: 'team-switched', projectId: 'p1', immediate: true })
+  expect(schedule).toHaveBeenCalledExactlyOnceWith({ reason: 'startup-pending', immediate: true })
 
   payerChanges.call()
   expect(onCancel).toHaveBeenCalledExactlyOnceWith(PAYER_CHANGED)

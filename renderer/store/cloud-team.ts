@@ -57,9 +57,8 @@ export async function switchActiveTeam(store: AppStore, choice: string, ask: Ask
   if (!answer.success) throw new Error(answer.error)
   setSharedCloudSession(answer.result)
   await Promise.all([refreshCloudSyncOverview(), loadWorkspaceCloudProjectPreviews({ force: true, silent: true })])
-  // What the open work could not send under the old team would otherwise wait for the next edit.
-  const projectId = store.selectedProjectId
-  if (projectId) void platformApi.scheduleWorkspaceCloudSync({ reason: 'team-switched', projectId, immediate: true })
+  // What the team's works could not send under the old one would otherwise wait for the next edit.
+  void platformApi.scheduleWorkspaceCloudSync({ reason: 'startup-pending', immediate: true })
   if (store.persistenceError) await store.persistWorkspace()
   return true
 }

@@ -1,6 +1,5 @@
 // Which episodes this machine has turned into director scripts: a batch that was stopped need not pay for them again.
-import type { AppStore } from '@renderer/store'
-import { useAppStore } from '@renderer/store'
+import { type AppStore, useAppStore } from '@renderer/store'
 import { createKeptList } from '@renderer/store/kept-list'
 import type { ChapterAddress } from '@renderer/store/write-body'
 import { chapterKey } from '@shared/chapters/chapter-key'

@@ -101,8 +101,8 @@ function noticesOf(found: VideoEpisodeOrganization): string {
 }
 
 /** Plot blocks of runs that have failed, by the hash of their source. The next run does not pay for them again. */
-const paidBlocks = createKeptList('plotvane:unfiled-video-plot-blocks', ({ id, block }) =>
-  asText(id) && asText(block) ? { id: asText(id), block: asText(block) } : undefined,
+const paidBlocks = createKeptList('plotvane:unfiled-video-plot-blocks', ({ id, archiveId, block }) =>
+  asText(id) && asText(block) ? { id: asText(id), archiveId: asText(archiveId), block: asText(block) } : undefined,
 )
 
 export const useVideoKnowledge = defineStore('video-knowledge', () => {
@@ -111,6 +111,7 @@ export const useVideoKnowledge = defineStore('video-knowledge', () => {
   /** It may not be the open one any more. */
   const organizedArchiveId = ref('')
   const knowledgeProgressText = ref('')
+
   async function organize(archive: VideoAnalysisArchive) {
     const { archiveId } = archive
     const assertSamePayer = holdPayer()
@@ -139,7 +140,7 @@ export const useVideoKnowledge = defineStore('video-knowledge', () => {
       const known = filedBlocks.get(source) || paidBlocks.list().find(({ id }) => id === source)?.block
       const block = known || (await refusals.allow(labelOf(group), generateTenEpisodeBlock(archive, group)))
       if (!block) continue
-      if (!known) paidBlocks.keep({ id: source, block })
+      if (!known) paidBlocks.keep({ id: source, archiveId, block })
       documents.push(buildTenEpisodeKnowledgeDocument(archive, group, block, now))
     }
     knowledgeProgressText.value = '正在写入拆书知识库…'
@@ -166,7 +167,7 @@ export const useVideoKnowledge = defineStore('video-knowledge', () => {
       if (refused) messages.warning(refused)
     } catch (error) {
       const reason = errorMessage(error, '整理到拆书知识库失败')
-      const isPaid = paidBlocks.list().length > 0
+      const isPaid = paidBlocks.list().some(({ archiveId }) => archiveId === archive.archiveId)
       messages.error(isPaid ? `${reason.replace(/。$/, '')}。已生成的情节块都留着，再整理一次只补其余的。` : reason)
     } finally {
       isOrganizingKnowledge.value = false

@@ -3,7 +3,7 @@ import { requestTrackedAi } from '@renderer/ai/tracked'
 import { useAppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
 import type { TypedTaskKind } from '@shared/ai/tasks/table'
-import { aliasesInTags } from '@shared/characters/aliases'
+import { isAliasTag } from '@shared/characters/aliases'
 import { asRecord, errorMessage, trimmedList, trimmedText, uniqueTrimmedList } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed, onScopeDispose, type Ref, shallowReactive, watch } from 'vue'
@@ -42,7 +42,7 @@ interface Enhancement<Key extends string, Kind extends TypedTaskKind> {
 /** A model thinks of traits. The names by which the text calls somebody stay. */
 function tagsFor(held: unknown, answer: unknown): string[] {
   const suggested = trimmedList(answer)
-  const names = trimmedList(held).filter((label) => aliasesInTags([{ label }]).length > 0)
+  const names = trimmedList(held).filter(isAliasTag)
   return suggested.length > 0 ? uniqueTrimmedList([...suggested, ...names]) : []
 }
 

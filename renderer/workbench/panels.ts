@@ -36,6 +36,8 @@ interface Panel {
   filters?: boolean
   /** The panel shows the store's focus target and clears it; for any other the page clears it. */
   showsFocus?: boolean
+  /** In a team's work, what is written here after the first upload reaches nobody else. */
+  staysHere?: boolean
 }
 
 /** The fusion board stands in the sidebar of a project that has one. */
@@ -65,6 +67,7 @@ const PANELS: Record<SidebarId, Panel> = {
     description: ({ volume }) => `${volume}与剧情节点`,
     icon: ListTree,
     component: defineAsyncComponent(() => import('./outline/OutlinePanel.vue')),
+    staysHere: true,
     showsFocus: true,
   },
   fusion: { group: '写作', label: '融合画布', description: ({ unit }) => `剧情块排成${unit}`, icon: LayoutGrid },
@@ -74,6 +77,7 @@ const PANELS: Record<SidebarId, Panel> = {
     description: '流程文件与续建',
     icon: FileText,
     component: defineAsyncComponent(() => import('./workflow/WorkflowDocumentsPanel.vue')),
+    staysHere: true,
   },
   world: {
     group: '故事资料',
@@ -81,6 +85,7 @@ const PANELS: Record<SidebarId, Panel> = {
     description: '地理、法则与势力',
     icon: Globe,
     component: defineAsyncComponent(() => import('./world/WorldviewPanel.vue')),
+    staysHere: true,
     filters: true,
     showsFocus: true,
   },
@@ -90,6 +95,7 @@ const PANELS: Record<SidebarId, Panel> = {
     description: '人物、组织与阵营',
     icon: Waypoints,
     component: defineAsyncComponent(() => import('../relations/RelationsPanel.vue')),
+    staysHere: true,
     showsFocus: true,
   },
   threads: {
@@ -98,6 +104,7 @@ const PANELS: Record<SidebarId, Panel> = {
     description: '伏笔与回收',
     icon: Spline,
     component: defineAsyncComponent(() => import('./threads/PlotThreadsPanel.vue')),
+    staysHere: true,
     filters: true,
     showsFocus: true,
   },
@@ -107,6 +114,7 @@ const PANELS: Record<SidebarId, Panel> = {
     description: '时间线与一致性',
     icon: Activity,
     component: defineAsyncComponent(() => import('../story-state/ProjectKnowledgePanel.vue')),
+    staysHere: true,
     showsFocus: true,
   },
   inspiration: {
@@ -115,6 +123,7 @@ const PANELS: Record<SidebarId, Panel> = {
     description: '随手记下的素材',
     icon: Lightbulb,
     component: defineAsyncComponent(() => import('./inspiration/InspirationPanel.vue')),
+    staysHere: true,
     filters: true,
   },
   characters: {

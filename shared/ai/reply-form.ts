@@ -11,7 +11,7 @@ import type { PromptPair } from './types'
 
 /** What hurried models call the members of a form. */
 const OTHER_NAMES: Record<string, readonly string[]> = {
-  title: ['标题', '名称', 'name', '词条标题', '节点标题', '集标题', '章标题'],
+  title: ['标题', '名称', 'name', '词条标题', '节点标题', '集标题', '章标题', '集名'],
   name: ['姓名', '名称', '名字', 'title', '组织名称'],
   type: ['类型', '分类', 'relation', '词条分类', '组织类型', '关系类型'],
   role: ['定位', '身份', '组织身份', '职位'],
@@ -22,7 +22,7 @@ const OTHER_NAMES: Record<string, readonly string[]> = {
   appearanceDescription: ['外型描述', '外貌描述', '外形描述', '外貌', 'appearance', 'description'],
   content: ['内容', '描述', 'description', '词条内容'],
   summary: [
-    ...['摘要', '剧情', '剧情描述', '剧情梗概', '故事梗概', '剧情大纲', '梗概', '集纲', '章纲', '大纲'],
+    ...['摘要', '剧情', '本集剧情', '剧情描述', '剧情梗概', '故事梗概', '剧情大纲', '梗概', '集纲', '章纲', '大纲'],
     ...['outline', 'content', 'description'],
   ],
   conflict: ['冲突', '核心冲突'],

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { vqCanvasAssetReferenceSchema } from './asset-reference'
+import { storyboardShots } from './cloud-canvas'
 import { connectionErrorFields } from './errors/connection'
 import { canvasErrorDetail, canvasErrorMessage } from './errors/message'
 import { normalizeCanvasNodeError } from './errors/node-error'
@@ -121,4 +122,9 @@ test('causes are told once each, also when they go round in a circle', () => {
   circle.cause = circle
   expect(canvasErrorDetail(circle)).toBe('AUTH_SESSION_EXPIRED 自己')
   expect(connectionErrorFields(circle)).toMatchObject({ errorKind: 'authentication', authReason: 'refresh-rejected' })
+})
+
+test('the canvas in a browser shows all that a video is ordered with', () => {
+  const text = '## 视觉与连续性锁定\n画风：冷色调\n\n## 视频编号 01｜灯\n\n周屿点灯。'
+  expect(storyboardShots(text).shots).toEqual([{ title: '灯', text: '画风：冷色调\n\n周屿点灯。' }])
 })

@@ -1,5 +1,5 @@
 // The canvas page of the browser edition, which lists what an episode's canvas was handed.
-import { parseStoryboardVideos } from './storyboard-videos'
+import { parseStoryboardVideos, wholePromptOf } from './storyboard-videos'
 
 export interface CloudCanvasShot {
   title: string
@@ -29,5 +29,5 @@ export function storyboardShots(text: string): { shots: CloudCanvasShot[]; warni
   const { videos, warnings } = parseStoryboardVideos(text)
   if (!videos.length)
     return { shots: splitAtShotMarks(text).map((piece) => ({ title: '', text: piece.trim() })), warnings }
-  return { shots: videos.map(({ title, prompt }) => ({ title, text: prompt })), warnings }
+  return { shots: videos.map((video) => ({ title: video.title, text: wholePromptOf(video) })), warnings }
 }

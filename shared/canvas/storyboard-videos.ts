@@ -20,6 +20,10 @@ export interface StoryboardVideo {
   ratio?: string
 }
 
+/** All that a video is ordered with. */
+export const wholePromptOf = ({ look, prompt }: Pick<StoryboardVideo, 'look' | 'prompt'>): string =>
+  look && prompt ? `${look}\n\n${prompt}` : prompt
+
 export interface ParsedStoryboard {
   videos: StoryboardVideo[]
   warnings: string[]

@@ -9,7 +9,7 @@ export const annotationsRequests = {
     { dataUrl: string }
   >('plotvane:render-annotated-asset-image', '合成标注图片失败'),
   renderBlockingMapImage: request<
-    { text: string; sceneName: string; baseImageDataUrl?: string },
+    { text: string; sceneName: string },
     { dataUrl: string; fileName: string; metadata: { kind: 'generic' } }
   >('plotvane:render-blocking-map-image', '生成站位图失败'),
 }

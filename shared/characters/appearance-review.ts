@@ -30,7 +30,7 @@ function withoutPlaceholders(text: string): string {
 export function completedAppearance(own: string, answer: string): string {
   const kept = withoutPlaceholders(own)
   const found = PLACEHOLDER.test(answer) ? withoutPlaceholders(answer) : answer
-  return !kept || found.includes(kept) ? found : `${kept}\n${found}`
+  return found.includes(kept) ? found : [kept, found].filter(Boolean).join('\n')
 }
 
 /** Nobody whom the author wants no pictures of, such as a narrator. Any mode but "all" takes only those who lack a usable appearance text or a picture. */

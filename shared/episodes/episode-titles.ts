@@ -1,5 +1,6 @@
-import { extractShortDramaEpisodeNumber } from '@shared/chapters/episode-titles'
+import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber, hasOwnName } from '@shared/chapters/episode-titles'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
+import { groupBy, uniqueTrimmedList } from '@shared/values'
 import { normalizeSearchValue } from './name-index'
 
 /**
@@ -14,4 +15,49 @@ export function episodeTitleKey(title: string): number | string {
 export function titleMatchesEpisode(episodeTitle: string, candidate: string): boolean {
   const key = episodeTitleKey(episodeTitle)
   return key !== '' && key === episodeTitleKey(candidate)
+}
+
+const nameKeyOf = (title: string) =>
+  hasOwnName(title) ? normalizeSearchValue(cleanEpisodeTitleBody(title)).replaceAll(' ', '') : ''
+
+/**
+ * Reads titles that were recorded earlier. One whose name a present episode bears means that episode, whatever its number
+ * is by now, and no other of the same number. Any other means its number.
+ */
+export function recordedTitleReader(episodeTitles: readonly string[] = []): (title: string) => number | string {
+  const named = groupBy(episodeTitles, nameKeyOf)
+  return (title) => {
+    const name = nameKeyOf(title)
+    const namesakes = (name && named.get(name)) || []
+    const numberedAlike = namesakes.filter((other) => titleMatchesEpisode(other, title))
+    const [meant, ...others] = numberedAlike.length > 0 ? numberedAlike : namesakes
+    return meant && others.length === 0 ? presentTitleKey(meant) : episodeTitleKey(title)
+  }
+}
+
+/** No recorded title gives it unless it means this very episode. */
+export const presentTitleKey = (title: string): string => `=${title}`
+
+const unitOf = (title: string) => /^第[^\s：:]{1,9}?([章节集回])/.exec(title)?.[1]
+
+/**
+ * Answers today's titles for recorded ones, in the book's order. What fits no present episode stays, such as a chapter of
+ * the novel from which a drama was made.
+ */
+export function createCurrentTitles(chapters: readonly { title: string }[]): (titles: readonly string[]) => string[] {
+  const today = uniqueTrimmedList(chapters.map(({ title }) => title))
+  const places = new Map(today.map((title, place) => [title, place]))
+  const byPresentKey = new Map(today.map((title) => [presentTitleKey(title), title]))
+  const byNumber = groupBy(today, episodeTitleKey)
+  const keyOf = recordedTitleReader(today)
+  function currentOf(title: string): string {
+    if (places.has(title)) return title
+    const key = keyOf(title)
+    const named = byPresentKey.get(String(key))
+    if (named) return named
+    const [renamed, ...others] = byNumber.get(key) ?? []
+    return renamed && others.length === 0 && unitOf(renamed) === unitOf(title) ? renamed : title
+  }
+  const placeOf = (title: string) => places.get(title) ?? today.length
+  return (titles) => uniqueTrimmedList(uniqueTrimmedList(titles).map(currentOf)).sort((a, b) => placeOf(a) - placeOf(b))
 }

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { titleMatchesEpisode } from './episode-titles'
 import { buildAssetNameIndex } from './name-index'
-import { resolveEpisodeAssetAssociations } from './resolve'
+import { createEpisodeAssetResolver, resolveEpisodeAssetAssociations } from './resolve'
 import { readScriptLine } from './script-line'
 
 const named = (...names: string[]) => names.map((name) => ({ id: name, name }))
@@ -132,6 +132,30 @@ describe('the assets of an episode', () => {
     expect(result.visualReferences.characters).toEqual([
       { id: '林晚', source: 'automatic' },
       { id: '路人', source: 'manual' },
+    ])
+  })
+
+  it('tells two episodes of one number apart, and follows one that has got another number', () => {
+    const episodeTitles = ['第1集：退婚', '第2集：雾起', '第2集：夜航', '第4集：重逢', '第5集：归途']
+    const seenIn = (...chapterTitles: string[]) => ({
+      id: chapterTitles.join(),
+      name: chapterTitles.join(),
+      chapterTitles,
+    })
+    const scenes = [
+      seenIn('第2集 雾起'),
+      seenIn('第二集：夜航'),
+      seenIn('第3集：重逢'),
+      seenIn('第4集：旧名'),
+      seenIn('第2章'),
+    ]
+    const resolve = createEpisodeAssetResolver({ characters: [], scenes, episodeTitles })
+    expect(episodeTitles.map((chapterTitle) => ids(resolve({ chapterTitle }).scenes))).toEqual([
+      [],
+      ['第2集 雾起', '第2章'],
+      ['第二集：夜航', '第2章'],
+      ['第3集：重逢', '第4集：旧名'],
+      [],
     ])
   })
 

@@ -1,7 +1,7 @@
 import { normalizeChapterAssetAssociationOverrides, uniqueIds } from '@shared/images/associations'
 import { toSimplified } from '@shared/text/script'
 import { uniqueBy } from '@shared/values'
-import { episodeTitleKey } from './episode-titles'
+import { episodeTitleKey, presentTitleKey, recordedTitleReader } from './episode-titles'
 import { type AssetNameIndex, buildAssetNameIndex, type EpisodeAssetGroups, episodeAssetGroups } from './name-index'
 import { isNonPresent, readScriptLine } from './script-line'
 import type {
@@ -85,11 +85,12 @@ function recordedTitles(asset: TitledAsset): Set<string> {
 }
 
 /** For each episode title, the scenes and props whose extraction recorded it. */
-function indexByTitle({ scenes, props = [] }: EpisodeAssets): ObservationsByTitle {
+function indexByTitle({ scenes, props = [], episodeTitles }: EpisodeAssets): ObservationsByTitle {
   const byTitle: ObservationsByTitle = new Map()
+  const keyOf = recordedTitleReader(episodeTitles)
   const add = (kind: AssetKind, asset: TitledAsset) => {
     for (const evidence of recordedTitles(asset)) {
-      const key = episodeTitleKey(evidence)
+      const key = keyOf(evidence)
       if (key === '') continue
       const observations = byTitle.get(key) ?? []
       observations.push({ kind, id: asset.id, role: 'uncertain', evidence, source: 'metadata' })
@@ -139,10 +140,11 @@ export function createEpisodeAssetResolver(assets: EpisodeAssets): (episode: Epi
   const index = buildAssetNameIndex(groups)
   const byTitle = indexByTitle(assets)
   return (episode) => {
+    const { chapterTitle = '' } = episode
     const observations = [
       ...scriptObservations(index, episode.chapterPlainText),
       ...metadataObservations(index, episode),
-      ...(byTitle.get(episodeTitleKey(episode.chapterTitle ?? '')) ?? []),
+      ...[presentTitleKey(chapterTitle), episodeTitleKey(chapterTitle)].flatMap((key) => byTitle.get(key) ?? []),
     ]
     const distinct = uniqueBy(observations, ({ kind, id, role, source }) => `${kind} ${role} ${source} ${id}`)
     return associate(groups, distinct, episode.overrides)

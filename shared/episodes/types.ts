@@ -64,6 +64,8 @@ export interface EpisodeAssets {
   characters: readonly NamedCharacter[]
   scenes: readonly NamedScene[]
   props?: readonly TitledAsset[]
+  /** Those that the book has now. */
+  episodeTitles?: readonly string[]
 }
 
 export interface EpisodeTexts {

@@ -1,6 +1,12 @@
 import { asList, asRecord, asText, clamp, isOneOf, recordList } from '@shared/values'
 
 const ANNOTATION_TOOLS = ['pen', 'arrow', 'rectangle', 'text'] as const
+/** By their names: "站位图-渡口-….png", "渡口-标注.png". */
+const DRAWN_ON = [
+  [/^站位图-/, '俯视站位图，只说明谁站在哪里、朝向哪边'],
+  [/-标注\.png$/, '图上的箭头、框线和文字是给画面的说明，照着安排'],
+] as const
+
 export const DEFAULT_MARK_COLOR = '#ff3b30'
 export const MAX_MARKS = 500
 
@@ -52,3 +58,15 @@ export function normalizeAnnotationMarks(value: unknown): AnnotationMark[] {
     return { tool: mark.tool, points, color, text: asText(mark.text) }
   })
 }
+
+/** What somebody who draws from the picture has to know of the marks on it. Nothing for any other picture. */
+export function meaningOfMarks(name: string): string | undefined {
+  const [, meaning] = DRAWN_ON.find(([pattern]) => pattern.test(name)) ?? []
+  return meaning && `${meaning}；这些标记本身不出现在画面里`
+}
+
+const WISH_BY_MARKS = /标注|画圈|红[圈框][里内中处]|[圈框](?:出来?|起来)的|箭头(?:所指|指的|处)/
+
+/** A retouch keeps whatever its wish does not name, and so the marks by which the author shows what he means. */
+export const ruleForMarksIn = (wish: string): string =>
+  WISH_BY_MARKS.test(wish) ? '主图上画的箭头、框线和说明文字只指明改哪里、怎么改，修改后的图片里不保留它们。' : ''

@@ -100,18 +100,19 @@ export function addedSectionsAlone({ content }: Pick<WorkflowDocument, 'content'
   return ADDED_SECTION.test(text) && headings.every((heading) => ADDED_SECTION.test(heading)) ? text : ''
 }
 
-function joined(documents: readonly WorkflowDocument[]): WorkflowDocument | undefined {
+type DocumentedVolume = Pick<OutlineVolume, 'id' | 'workflowDocuments'>
+
+/** The last, with those before it for as long as they only add to an earlier one. */
+function holdingAmong(documents: readonly WorkflowDocument[]): WorkflowDocument[] {
   const last = documents.at(-1)
-  const added = last && addedSectionsAlone(last)
-  const earlier = added && joined(documents.slice(0, -1))
-  return earlier ? { ...last, content: `${earlier.content.trim()}\n\n${added}` } : last
+  return last ? [...(addedSectionsAlone(last) ? holdingAmong(documents.slice(0, -1)) : []), last] : []
 }
 
-/** The written documents that hold in a volume, or in the first: its own, else those of the nearest volume before it. */
-export function resolveWorkflowDocumentsInForce(
-  volumes: readonly Pick<OutlineVolume, 'id' | 'workflowDocuments'>[],
+/** By kind, the documents as the volumes have them that hold in one of these, or in the first. */
+export function findWorkflowDocumentsInForce(
+  volumes: readonly DocumentedVolume[],
   volumeId = '',
-): WorkflowDocument[] {
+): WorkflowDocument[][] {
   const position = Math.max(
     0,
     volumes.findIndex(({ id }) => id === volumeId),
@@ -122,5 +123,19 @@ export function resolveWorkflowDocumentsInForce(
       workflowDocuments.filter(({ key }) => index === position || !VOLUME_BOUND_KEYS.includes(key)),
     )
     .filter((document) => !isPlaceholderWorkflowDocument(document))
-  return workflowDocumentDefinitions.flatMap(({ key }) => joined(written.filter((each) => each.key === key)) ?? [])
+  return workflowDocumentDefinitions.map(({ key }) => holdingAmong(written.filter((each) => each.key === key)))
+}
+
+/** The written documents that hold in a volume, or in the first: its own, else those of the nearest volume before it. */
+export function resolveWorkflowDocumentsInForce(
+  volumes: readonly DocumentedVolume[],
+  volumeId?: string,
+): WorkflowDocument[] {
+  const withAdded = (held: WorkflowDocument, document: WorkflowDocument) => ({
+    ...document,
+    content: `${held.content.trim()}\n\n${addedSectionsAlone(document)}`,
+  })
+  return findWorkflowDocumentsInForce(volumes, volumeId).flatMap(([first, ...added]) =>
+    first ? added.reduce(withAdded, first) : [],
+  )
 }

@@ -118,9 +118,10 @@ test('what the author has judged to be no problem is found as such by later deep
   const { report: first } = review([], finding('钥匙来路不明', ['甲：钥匙呢', '乙：在我这']))
   first.diagnostics[0]!.status = 'dismissed'
   const door = finding('门自己开了', ['△门开了'])
-  const second = review(dismissedIn(first), finding('钥匙的去向没有交代', ['甲：钥匙呢？']), door)
-  expect(second.report.diagnostics.map(({ status }) => status)).toEqual(['dismissed', 'open'])
-  expect(second.left).toEqual([door.title])
+  const lock = finding('没有钥匙的门开了', ['甲：钥匙呢', '△门开了'])
+  const second = review(dismissedIn(first), finding('钥匙的去向没有交代', ['甲：钥匙呢？']), door, lock)
+  expect(second.report.diagnostics.map(({ status }) => status)).toEqual(['dismissed', 'open', 'open'])
+  expect(second.left).toEqual([door.title, lock.title])
   // A review that has not found it again forgets nothing, and a problem that the author has reopened counts.
   expect(dismissedIn(review(dismissedIn(first)).report)).toHaveLength(1)
   second.report.diagnostics[0]!.status = 'open'

@@ -33,7 +33,7 @@ function refusalOf(
 ): Refusal | undefined {
   const isKnown =
     cards.some((card) => card.sourceText === sourceText && card.replacementText === replacementText) ||
-    wasIgnored(text, { category: 'dialogue', sourceText, prefixText: '', suffixText: '' }, cards)
+    wasIgnored(text, { category: 'dialogue', sourceText, replacementText, prefixText: '', suffixText: '' }, cards)
   const isOversized = replacementText.length > MAX_REPLACEMENT_LENGTH || sourceText.length > MAX_SOURCE_LENGTH
   const cap = MAX_SHORT_DRAMA_REVIEW_FINDINGS
   const rules: [boolean, Refusal['reason'], string][] = [

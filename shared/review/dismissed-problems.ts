@@ -22,7 +22,8 @@ function isSameProblem(problem: Problem, other: Problem): boolean {
   if (findingKey(problem) === findingKey(other)) return true
   const [quotes, others] = [quotesOf(problem), quotesOf(other)]
   const shared = [...quotes].filter((quote) => others.has(quote)).length
-  return problem.category === other.category && shared > 0 && shared * 2 >= Math.min(quotes.size, others.size)
+  // A line that contradicts two others makes two problems.
+  return problem.category === other.category && shared * 2 > Math.min(quotes.size, others.size)
 }
 
 export const findDismissed = ({ dismissedBefore = [] }: ShortDramaReviewBatchReport, problem: Problem) =>

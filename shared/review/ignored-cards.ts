@@ -1,16 +1,29 @@
 // What the author has ignored stays so. A model words its findings anew each time, so the passage and the kind of fault
 // tell them again, never the id alone.
-import { quotedPassage, withoutMarks } from './quotations'
+import { sharedEnds } from '@shared/text/wording'
+import { quotedPassage, type TextPassage, withoutMarks } from './quotations'
 import type { ShortDramaReviewResult } from './results'
 import type { ShortDramaReviewAuditEvent, ShortDramaReviewFinding } from './types'
 
-type Quoting = Pick<ShortDramaReviewFinding, 'category' | 'sourceText' | 'prefixText' | 'suffixText'>
+type Quoting = Pick<
+  ShortDramaReviewFinding,
+  'category' | 'sourceText' | 'replacementText' | 'prefixText' | 'suffixText'
+>
+
+/** What a card would change of its passage. */
+function changedIn({ from, to }: TextPassage, { sourceText, replacementText }: Quoting): TextPassage {
+  const { start, end } = sharedEnds(sourceText, replacementText)
+  return { from: from + start, to: to - end }
+}
 
 function isSameFault(text: string, card: Quoting, other: Quoting): boolean {
   const quote = withoutMarks(card.sourceText)
   if (!quote || card.category !== other.category || quote !== withoutMarks(other.sourceText)) return false
   const [here, there] = [quotedPassage(text, card), quotedPassage(text, other)]
-  return !!here && !!there && here.from < there.to && there.from < here.to
+  if (!here || !there || here.from >= there.to || there.from >= here.to) return false
+  // One sentence may have two wrong characters, of which the author has looked at one.
+  const [change, earlier] = [changedIn(here, card), changedIn(there, other)]
+  return change.from <= earlier.to && earlier.from <= change.to
 }
 
 const ignoredAmong = (cards: readonly ShortDramaReviewFinding[]) => cards.filter(({ status }) => status === 'ignored')

@@ -3,7 +3,8 @@ import { tellingFormerNames } from '@shared/characters/former-names'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
-import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
+import type { OutlineVolume } from '@shared/outline/types'
+import { findWorkflowDocumentsInForce, isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
 import type { ProjectRecord } from '@shared/projects/types'
 import { resolveGenreEmotionRhythmBaseline } from '@shared/short-drama/emotion-baselines'
 import { resolveGenreQualityProfile } from '@shared/short-drama/genre-recognition'
@@ -15,10 +16,22 @@ type Basis = ShortDramaReviewContextSnapshot
 
 const TELLS_THE_STORY = /novel_setting|current_status|故事|设定|现状/
 
+const keyIn = (volume: OutlineVolume, key: string) => `${volume.id}:${key}`
+
+/** The keys of the documents that hold in these volumes. To an episode, a later one tells what has not happened yet. */
+export function basisDocumentsInForce(volumes: readonly OutlineVolume[], volumeIds: readonly string[]): Set<string> {
+  const holding = new Set(volumeIds.flatMap((id) => findWorkflowDocumentsInForce(volumes, id).flat()))
+  return new Set(
+    volumes.flatMap((volume) =>
+      volume.workflowDocuments.flatMap((document) => (holding.has(document) ? keyIn(volume, document.key) : [])),
+    ),
+  )
+}
+
 function collectWorkflowDocuments({ outlineVolumes, workflowDocuments }: ProjectWorkspace): ReviewBasisDocument[] {
   const ofVolumes = outlineVolumes.flatMap((volume) =>
     volume.workflowDocuments.map(({ key, title, content }) => ({
-      key: `${volume.id}:${key}`,
+      key: keyIn(volume, key),
       title: outlineVolumes.length > 1 ? `${volume.title} · ${title}` : title,
       content,
     })),

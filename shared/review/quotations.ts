@@ -77,30 +77,28 @@ export function quotedToItsEnd(text: string, quote: string, rewrite: string): st
   return quote + marks
 }
 
+/** With the blank lines that a script may have there. */
+const LINE_BREAK = /(\n(?:[^\S\n]*\n)*)/
+
 /**
- * The editor marks passages within one line. Of several quoted lines those that stay as they are only tell the place, and
- * are answered as `before` and `after` the one that changes.
+ * Of several quoted lines those that stay as they are only tell the place, and are answered as `before` and `after` those
+ * that change. The breaks stay as the text has them.
  */
 export function narrowedToLine(sourceText: string, replacementText: string) {
-  const [source, replacement] = [sourceText.split('\n'), replacementText.split('\n')]
+  // Every second part is a break.
+  const [source, replacement] = [sourceText.split(LINE_BREAK), replacementText.split(LINE_BREAK)]
   const spare = source.length - 1
   let head = 0
-  while (head < spare && source[head] === replacement[head]) head++
+  while (head < spare && source[head] === replacement[head]) head += 2
   let tail = 0
-  const room = Math.min(spare, replacement.length) - head
-  while (tail < room && source.at(-1 - tail) === replacement.at(-1 - tail)) tail++
-  const joined = (lines: string[], from: number, to: number) => lines.slice(from, to).join('\n')
+  const room = Math.min(spare, replacement.length + 1) - head
+  while (tail < room && source.at(-1 - tail) === replacement.at(-1 - tail)) tail += 2
+  const changed = replacement.slice(head, Math.max(head, replacement.length - tail))
   return {
-    sourceText: joined(source, head, source.length - tail),
-    replacementText: joined(replacement, head, replacement.length - tail),
-    before: source
-      .slice(0, head)
-      .map((line) => `${line}\n`)
-      .join(''),
-    after: source
-      .slice(source.length - tail)
-      .map((line) => `\n${line}`)
-      .join(''),
+    sourceText: source.slice(head, source.length - tail).join(''),
+    replacementText: changed.map((part, at) => (at % 2 ? (source[head + at] ?? part) : part)).join(''),
+    before: source.slice(0, head).join(''),
+    after: source.slice(source.length - tail).join(''),
   }
 }
 

@@ -60,7 +60,7 @@ export function isLastingSceneState(state?: Partial<ExtractedSceneAssetState>): 
 
 /** What has become of a place. One may be 废弃 from the first, and 入住后 tells of its people. */
 const BEFALLEN =
-  /(?<![未没待将])(?:[烧焚炸冲摧拆损轰震砸撞]毁|[烧炸震拆轰夷冲撞压砸][塌平光垮没]|毁[坏掉于]|[坍倒垮崩]塌|塌陷|拆[除掉]|淹没|被淹|沦为|废墟|改[为成作])(?![之以]?前)|(?:灾|劫|爆炸|轰炸|地震|洪水|大火|废弃|荒废|装修|翻[修新]|重修|修缮|改造)[之以]?后/
+  /(?<![未没待将])(?:[烧焚炸冲摧拆损轰震砸撞]毁|[烧炸震拆轰夷冲撞压砸][塌平光垮没]|毁[坏掉于]|[坍倒垮崩]塌|塌陷|拆[除掉]|淹没|被[淹毁烧炸砸抄]|烧成|沦为|废墟|改[造装]?[为成作])(?![之以]?前)|(?:灾|劫|火烧|焚烧|抄家|查封|爆炸|轰炸|地震|洪水|大火|废弃|荒废|装修|翻[修新]|重修|修缮|改造)[之以]?后/
 
 /**
  * A state as a reading compares it. The editor makes a base of a ruin that was found before its intact place, which is

@@ -60,7 +60,18 @@ it.each([
 
 it('takes a base state for the intact place unless its label tells what has become of it', () => {
   const isIntact = (stateLabel: string) => comparedSceneState({ stateLabel, isBaseState: true }).isBaseState
-  const changed = ['烧毁后', '被炸毁', '洪水冲毁后', '改为医馆', '翻修后', '大火之后', '燒毀後']
+  const changed = [
+    '烧毁后',
+    '被炸毁',
+    '洪水冲毁后',
+    '改为医馆',
+    '翻修后',
+    '大火之后',
+    '燒毀後',
+    '被毁后',
+    '抄家后',
+    '改造成民宿',
+  ]
   const intact = ['基础状态', '烧毁前', '尚未拆除', '废弃状态', '现代装修', '入住后', '重生后', '雨夜']
   expect([...changed, ...intact].filter(isIntact)).toEqual(intact)
 })

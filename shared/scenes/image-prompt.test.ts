@@ -17,7 +17,7 @@ import {
 } from './image-modes'
 import { buildSceneImagePromptFromVisual } from './image-prompt'
 import { createDefaultSceneFacts } from './normalize'
-import { resolveEffectiveScenePalette } from './palettes'
+import { effectivePaletteColorRule, resolveEffectiveScenePalette } from './palettes'
 import { normalizeContentText, sceneReferenceImagePaths } from './reference-only'
 import { truncatePromptSection } from './short-prompt'
 import { sceneStateVariantFields } from './state-variant'
@@ -159,8 +159,9 @@ test.each<[string, string, string[], string[]]>([
   [
     'a short prompt',
     promptOf('雨打门槛 --no rain', 'single', { imageModel: 'mw::midjourney-v7' }),
-    ['雨打门槛', '#112233', '檐下挂铃'],
-    ['--', '负面约束'],
+    ['雨打门槛', '#112233', '檐下挂铃', '前现代场所'],
+    // It draws what a ban names.
+    ['--', '负面约束', '电灯'],
   ],
 ])('the prompt of %s', (_, prompt, held, absent) => {
   expect(held.filter((text) => !prompt.includes(text))).toEqual([])
@@ -181,6 +182,16 @@ test('a tidy farmhouse is not drawn with the damage that the guard itself speaks
   expect(promptOf('整洁的农家小院，一棵枣树', 'single')).toContain('资料没有写明损坏')
   expect(promptOf('农家小院，东墙坍塌', 'single')).toContain('资料写明的破损')
 })
+
+test.each(['四、画成色块', '（四）画成色块', '第四部分：画成色块', '### 4. 色板资产图提示词', '【Negative Prompt】'])(
+  'no scene is told to be a palette card, under whatever heading the plan describes it: %s',
+  (heading) => {
+    const colours = '二、色板\n4. 高光色 #FFEEDD\n三、规则\n第四，点缀色只给灯笼\n四角压暗'
+    const prompt = `${colours}\n${heading}\n11个等大的色块`
+    const rule = effectivePaletteColorRule({ source: 'family', label: '客栈色卡', prompt, imagePath: 'p' })
+    expect(rule.slice(rule.indexOf('\n') + 1)).toBe(colours)
+  },
+)
 
 test('the host asks for the board once', () => {
   const prompt = promptOf('厅堂', 'nine-grid')

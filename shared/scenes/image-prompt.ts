@@ -4,7 +4,7 @@ import { isMwMidjourneyImageModel } from '@shared/images/models'
 import type { SceneImageFacts } from '@shared/visual-style/asset-prompts/assembly'
 import { compileSceneAssetPrompt, formatSceneFacts } from '@shared/visual-style/asset-prompts/scene'
 import { SCENE_CLEAN_PLATE_RULE } from '@shared/visual-style/asset-prompts/surfaces'
-import { buildSceneEraMaterialGuard } from '@shared/visual-style/material-guards'
+import { buildSceneEraMaterialGuard, buildShortSceneEraGuard } from '@shared/visual-style/material-guards'
 import { paletteHexValues } from '@shared/visual-style/palette-prompts'
 import { joinLines, labelled, linesOf } from '@shared/visual-style/prompt-text'
 import { sceneSafeProfile } from '@shared/visual-style/sanitizers'
@@ -57,11 +57,8 @@ function matchedSpaceOf({ name, familyRole }: PromptedScene, family?: SceneFamil
   )
 }
 
-export function buildSceneEraMaterialGuardText(
-  scene: PromptedScene,
-  description: string,
-  input: SceneGenerationInput,
-): string {
+/** All that may tell the time and the means of a scene. */
+function eraTextsOf(scene: PromptedScene, description: string, input: SceneGenerationInput): string {
   const { family } = input
   const blueprint = family?.spatialBlueprint
   const relatives = input.scenes.filter(({ familyId }) => familyId === family?.id)
@@ -85,8 +82,11 @@ export function buildSceneEraMaterialGuardText(
     ]),
     description,
   )
-  return buildSceneEraMaterialGuard(joinLines(texts))
+  return joinLines(texts)
 }
+
+export const buildSceneEraMaterialGuardText = (...of: Parameters<typeof eraTextsOf>): string =>
+  buildSceneEraMaterialGuard(eraTextsOf(...of))
 
 function imageFactsOf({ name, type, assetState, sceneFacts: facts }: PromptedScene): SceneImageFacts {
   return {
@@ -162,11 +162,18 @@ function referenceOnlyPrompt({ description, layout, scene, art, input }: Request
 function shortPrompt({ description, scene, art, input }: Request): string {
   const direction = art.sceneArtDirection
   const profile = input.profile && sceneSafeProfile(resolveSceneVisualStyleProfile(input.profile, direction))
-  const { isBaseState, stateLabel } = scene.assetState
+  const { isBaseState, stateLabel, changedElements } = scene.assetState
   const colours = paletteHexValues(input.palette.prompt).join(' ')
   const place = sceneDescriptionForImageMode(description, 'nine-grid').replace(/【负面提示词】[\s\S]*/, '')
   return buildMidjourneyScenePrompt({
-    scenePrompt: `${listed(scene.name, isBaseState ? '' : stateLabel, sceneTime(scene))}。${place}\n${formatSceneFacts({ ...imageFactsOf(scene), locationTime: '' })}`,
+    scenePrompt: joinLines([
+      `${listed(scene.name, isBaseState ? '' : stateLabel, sceneTime(scene))}。`,
+      buildShortSceneEraGuard(eraTextsOf(scene, description, input)),
+      labelled('本状态变化', changedElements.join('、')),
+      place,
+      formatSceneFacts({ ...imageFactsOf(scene), locationTime: '' }),
+      labelled('族组共享视觉规则', input.family?.sharedVisualRules),
+    ]),
     stylePrompt: joinLines(
       linesOf(
         input.unifiedStylePrefix,

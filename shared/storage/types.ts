@@ -4,7 +4,12 @@ export const WHOLE_STORAGE_CLEANUPS = [
   'database',
   'deleted-projects',
   'deleted-pictures',
+  'removed-cards',
+  'ended-jobs',
 ] as const
+
+/** Removed cards and ended jobs are not offered for a clean-up any sooner. */
+export const DAYS_BEFORE_CLEANUP = 30
 
 export type WholeStorageCleanup = (typeof WHOLE_STORAGE_CLEANUPS)[number]
 
@@ -47,6 +52,10 @@ export interface StorageOverview {
   deletedProjectBytes: number
   /** Of pictures that were deleted and that nothing shows any more. Backups may hold them too. */
   deletedPictureBytes: number
+  /** Of what canvas cards have made that were removed long ago. Backups may hold it too. */
+  removedCardBytes: number
+  /** Of long-text jobs that ended long ago, roughly. */
+  endedJobBytes: number
   partitions: string[]
   warnings: string[]
 }

@@ -52,6 +52,7 @@ export function resolveEpisodeAssetIds(
     characters: workspace.characters,
     scenes: workspace.sceneLocations,
     props: workspace.propItems,
+    episodeTitles: workspace.chapters.map(({ title }) => title),
     chapterTitle: chapter.title,
     chapterSummary: chapter.summary,
     chapterPlainText: text,

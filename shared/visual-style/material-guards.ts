@@ -31,15 +31,21 @@ export function buildPropEraMaterialGuard(text: string): string {
   return joinLines([PROP_ERA_MATERIAL_PRIORITY_RULE, sceneEraMaterialGuardApplies(text) ? HUMBLE_PROP_RULE : ''])
 }
 
-export function buildSceneEraMaterialGuard(text: string): string {
+function sceneEraRules(text: string): string[] {
   const facts = affirmativeVisualFacts(text)
   // A story of two worlds states both eras; there the scene's own facts must decide.
   const premodern = ANCIENT_ERA_RULE.test(facts) && !hasModernEra(facts)
   const period = RETRO_PERIOD_RULE.test(facts) || REPUBLIC_PERIOD_RULE.test(facts)
-  return joinLines([
-    SCENE_ERA_PRIORITY_RULE,
+  return [
     premodern ? PREMODERN_SCENE_RULE : '',
     period ? PERIOD_SCENE_RULE : '',
     HUMBLE_SETTING.test(facts) ? HUMBLE_SCENE_RULE : '',
-  ])
+  ]
 }
+
+export const buildSceneEraMaterialGuard = (text: string): string =>
+  joinLines([SCENE_ERA_PRIORITY_RULE, ...sceneEraRules(text)])
+
+/** For models that draw whatever a ban names: only what there is to be. */
+export const buildShortSceneEraGuard = (text: string): string =>
+  joinLines(sceneEraRules(text).map((rule) => rule.replace(/(?:；|，不).*/, '。')))

@@ -7,6 +7,7 @@ const SENTENCES: readonly [RegExp, string][] = [
   [/\b(?:EACCES|EPERM)\b/, '部分文件暂时无法访问，请检查目录权限后重试。'],
   [/\bENOSPC\b|^database or disk is full/, '磁盘可用空间不足，请先释放一些空间后重试。'],
   [/\bEROFS\b/, '所在的磁盘或目录是只读的，请换一个位置或开放写入权限后重试。'],
+  [/^(?:File size \(\d+\) is greater|Cannot create a string longer)/, '文件太大，无法一次读取，请拆成几个较小的文件。'],
   [/\bEIO\b|^disk I\/O error|^unable to open database file/, '数据所在的磁盘读写出错，请检查它是否连接好。'],
 ]
 
@@ -21,7 +22,8 @@ export function withStorageAdvice(message: string): string {
   const isMissing = message.startsWith('ENOENT: ')
   const advice = isMissing
     ? '文件不存在，可能已被移动或删除。'
-    : /^(?:E[A-Z]+: |database |disk I\/O|unable to open database)/.test(message) && adviceIn(message)
+    : /^(?:E[A-Z]+: |database |disk I\/O|unable to open database|File size |Cannot create a string)/.test(message) &&
+      adviceIn(message)
   return advice ? `${advice}（${message}）` : message
 }
 

@@ -56,8 +56,7 @@ export async function openAdaptation({ page }: Studio, title = '灯船'): Promis
   await button(page, '改编拆书').click()
 }
 
-/** Every step that an author begins shows its job first. */
-/** `question` comes up first where something was worked on. */
+/** Every step that an author begins shows its job first. `question` comes before it where something was worked on. */
 export async function press(page: Page, name: string, question = ''): Promise<void> {
   await button(page, name).click()
   if (question) await button(page.getByRole('dialog', { name: question }), question).click()

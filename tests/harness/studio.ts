@@ -12,6 +12,7 @@ import type { Page } from 'playwright-core'
 import { ensureBrowser } from '../../scripts/browser.mjs'
 import { canvasComponentSettings } from '../../scripts/canvas-component.mjs'
 import { ensureBuild } from '../../scripts/ensure-build.mjs'
+import { noteRunning } from '../../scripts/running.mjs'
 import { type Display, startDisplay } from './display'
 import { attachDriver, chooseFiles, DRIVER_ARG, type Driver, desktopBox } from './driver'
 import { type HostProcess, killIfRunning, spawnHost, waitUntilGone } from './host-process'
@@ -66,9 +67,9 @@ export class Studio {
     this.filesDir = join(folder, 'files')
   }
 
-  /** Builds what is stale, signs in and starts the studio. Whoever calls this calls `dispose`. */
+  /** Signs in and starts the studio as it was built. Whoever calls this calls `dispose`. */
   static async open(options: StudioOptions = {}): Promise<Studio> {
-    const [browser] = await Promise.all([ensureBrowser(), ensureBuild()])
+    const browser = await ensureBrowser()
     const folder = await realpath(await mkdtemp(join(tmpdir(), 'plotvane-studio-')))
     const { cloud } = options
     const [ownCloud, display] = await Promise.all([
@@ -267,13 +268,17 @@ export class Studio {
   }
 }
 
+let built: Promise<void> | undefined
+
 /**
- * For a throw-away script (`npx tsx /tmp/look.mts`, run in the project's root):
+ * Builds what is stale first. For a throw-away script (`npx tsx /tmp/look.mts`, run in the project's root):
  *
  *     import { withStudio } from '@tests/harness/studio'
  *     await withStudio({}, (studio) => studio.screenshot('/tmp/home.png', { size: 'narrow', theme: 'dark' }))
  */
 export async function withStudio<T>(options: StudioOptions, work: (studio: Studio) => Promise<T>): Promise<T> {
+  built ??= ensureBuild().then(noteRunning)
+  await built
   const studio = await Studio.open(options)
   try {
     return await work(studio)

@@ -8,7 +8,6 @@ import { temporaryDirectory } from '@main/support/testing'
 import type { CloudOwnerType } from '@shared/cloud/project-sync'
 import type { Page } from 'playwright-core'
 import { onTestFinished } from 'vitest'
-import { ensureBuild } from '../../scripts/ensure-build.mjs'
 import { button, shown } from './home'
 import { openStudio, type Studio } from './index'
 import type { SharedCloud, StudioOptions } from './studio'
@@ -83,7 +82,6 @@ export class CloudProcess implements SharedCloud {
 
 /** Like `openTeam`, with a cloud that a test can kill. */
 export async function openTeamWithCloudProcess(): Promise<{ cloud: CloudProcess; addStudio: AddStudio }> {
-  await ensureBuild()
   const dataDir = temporaryDirectory()
   const cloud = new CloudProcess(dataDir)
   onTestFinished(() => cloud.kill())

@@ -2,7 +2,6 @@
 import type { LocalCloud } from '@local-cloud/start'
 import { SCRIPT_SPLIT_TASK } from '@shared/storyboard/split-profiles'
 import type { Page } from 'playwright-core'
-import { ensureBuild } from '../../scripts/ensure-build.mjs'
 import { button, createBlankDrama, signInAtGate } from '../harness/home'
 import { APP_STORE } from '../harness/interface'
 import { TEST_ACCOUNT } from '../harness/studio'
@@ -26,7 +25,6 @@ interface Browser extends Place {
 }
 
 async function openBrowser(): Promise<Browser> {
-  await ensureBuild()
   const { cloud, openBrowser } = await openWeb(await openTeam())
   const { openTab } = await openBrowser()
   let page = await openTab()

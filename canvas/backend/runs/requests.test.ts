@@ -94,6 +94,14 @@ test('the prompt names the pictures that the author has not named', () => {
   expect(requestFor(FRAMES, { references, prompt }).body.prompt).toBe(prompt)
 })
 
+test('marks on a picture direct, and are not to be drawn, whoever names the picture', () => {
+  const references = [picture('站位图-渡口-0123456789abcdef.png'), picture('渡口-标注.png'), picture('标注员')]
+  const { prompt } = requestFor(EVERYTHING, { references, prompt: '站位按图片1' }).body
+  expect(prompt).toMatch(
+    /\n图片1：俯视站位图，.*不出现在画面里\n@图片2：渡口-标注\.png。.*不出现在画面里\n@图片3：标注员$/,
+  )
+})
+
 test('what a mode does not take stays behind, and is called by its name', () => {
   const references = ['角色 · 林舟', '场景 · 渡口仓库'].map((label, at) => ({ ...picture(`p${at}`), label }))
   const prompt = '@图片1 走进 @图片2，地图2 摊开。\n@图片2：场景 · 渡口仓库'

@@ -1,4 +1,5 @@
 import { type CanvasAssetReference, MANAGED_ASSET_SCHEME } from '@shared/canvas/asset-reference'
+import { meaningOfMarks } from '@shared/images/annotations'
 import type { CanvasCard } from '../../board/card'
 import type { CardChoices } from '../../board/choices'
 import type { CardKind } from '../../board/kinds'
@@ -15,14 +16,18 @@ const gatewaySource = (url: string) =>
 const sourcesOf = ({ references }: CanvasCard, kind: CardKind, sourceOf = gatewaySource) =>
   references.filter((reference) => reference.kind === kind).map(({ url }) => sourceOf(url))
 
-/** The pictures travel without names: the prompt says whom or what each shows, unless the author has done so. */
+/**
+ * The pictures travel without names: the prompt says whom or what each shows, unless the author has done so, and which
+ * marks are not to be drawn.
+ */
 function promptOf(card: CanvasCard, assets: readonly CanvasAssetReference[]): string {
   const { prompt } = card
   const pictures = presentReferences(card, assets).filter(({ kind }) => kind === 'image')
   const names = pictures.flatMap(({ label }, at) => {
     const number = at + 1
     const isNamed = new RegExp(`(?:@图|图片)${number}(?!\\d)`).test(prompt)
-    return label && !isNamed ? `@图片${number}：${label}` : []
+    const told = [isNamed ? '' : label, meaningOfMarks(label)].filter(Boolean).join('。')
+    return told ? `${isNamed ? '' : '@'}图片${number}：${told}` : []
   })
   return [prompt, names.join('\n')].filter(Boolean).join('\n\n')
 }

@@ -1,5 +1,5 @@
 import type { CanvasStoryboardContext } from '@shared/canvas/page-hooks'
-import { errorMessage } from '@shared/values'
+import { errorMessage, nowIso } from '@shared/values'
 import { computed, type InjectionKey, inject, ref, watch } from 'vue'
 import type { BoardContent, CanvasCard, CardReference } from '../../board/card'
 import { chooseFor, openFrames, withFrame } from '../../board/choices'
@@ -58,12 +58,19 @@ export function createCanvas() {
     const change = ({ cards, removed, ...content }: BoardContent) => ({
       ...content,
       cards: cards.filter(({ id }) => id !== card.id),
-      removed: isKept ? [card, ...removed] : removed,
+      removed: isKept ? [{ ...card, removedAt: nowIso() }, ...removed] : removed,
     })
     store.edit(change, { keep: true })
   }
 
-  function putBack(card: CanvasCard): void {
+  /** What can be put back. Once the disk was cleaned up, that is only what came from a storyboard. */
+  const removed = computed(() =>
+    (store.board.value?.content.removed ?? []).filter(
+      ({ id, segment }) => segment || store.outputOf(id).results.length,
+    ),
+  )
+
+  function putBack({ removedAt: _removedAt, ...card }: CanvasCard): void {
     const change = ({ cards, removed, ...content }: BoardContent) => ({
       ...content,
       cards: card.segment ? inFilmOrder(cards, [card]) : [...cards, card],
@@ -181,6 +188,7 @@ export function createCanvas() {
     busy,
     add,
     remove,
+    removed,
     putBack,
     followProject,
     generate,

@@ -99,9 +99,9 @@ describe('a blocking map', () => {
       ],
       furniture: [{ name: '长桌', min: { x: 0.3, y: 0.3 }, max: { x: 0.7, y: 0.7 } }],
     })
-    const marks = buildBlockingMapMarks(layout, false)
-    expect(marks.find(({ text }) => text === 'C1 林岚')!.points[0]!.y - 0.045).toBeGreaterThan(marks[0]!.points[1]!.y)
-    expect(buildBlockingMapMarks(layout, true)).toHaveLength(marks.length + 19)
+    const marks = buildBlockingMapMarks(layout)
+    const table = marks.find(({ tool, color }) => tool === 'rectangle' && color === '#94a3b8')!
+    expect(marks.find(({ text }) => text === 'C1 林岚')!.points[0]!.y - 0.045).toBeGreaterThan(table.points[1]!.y)
   })
 
   test.each([
@@ -113,6 +113,6 @@ describe('a blocking map', () => {
     [`站位坐标：甲（0，0，上）\n家具坐标：${'凳（0，0，0.1，0.1）'.repeat(25)}`, '家具坐标最多支持 24 项'],
     ['站位坐标：甲（0，0，上）\n家具坐标：地毯（0，0，1，1）', '站位图空间不足，无法放置「甲」标签'],
   ])('is refused for %s', (text, error) => {
-    expect(() => buildBlockingMapMarks(parseStoryboardBlockingMap(text), true)).toThrow(error)
+    expect(() => buildBlockingMapMarks(parseStoryboardBlockingMap(text))).toThrow(error)
   })
 })

@@ -58,8 +58,9 @@ function freeAnchor(preferred: MarkPoint, width: number, occupied: readonly Box[
   return nearest
 }
 
-export function buildBlockingMapMarks(layout: BlockingMapLayout, withGrid: boolean): AnnotationMark[] {
-  const marks = withGrid ? gridMarks() : []
+/** For a ground of its own: pictures of scenes show a view, in which a place on the plan would be one on the wall. */
+export function buildBlockingMapMarks(layout: BlockingMapLayout): AnnotationMark[] {
+  const marks = gridMarks()
   const occupied: Box[] = []
   for (const { name, ...corners } of layout.furniture) {
     const [min, max] = [placed(corners.min), placed(corners.max)]

@@ -15,15 +15,12 @@ const pngDataUrl = (bytes: Buffer) => `data:image/png;base64,${bytes.toString('b
 
 function readBlockingMapRequest(request: unknown) {
   if (!isRecord(request)) throw new Error('站位图请求无效')
-  const { text, sceneName, baseImageDataUrl: base } = request
+  const { text, sceneName } = request
   if (typeof text !== 'string') throw new Error('缺少站位图文本')
   if (typeof sceneName !== 'string' || !sceneName.trim() || sceneName.length > MAX_SCENE_NAME_LENGTH)
     throw new Error('站位图场景名无效')
-  if (base !== undefined && !(typeof base === 'string' && /^data:image\/[a-z0-9.+-]+;base64,/i.test(base))) {
-    throw new Error('站位图底图必须是有效的图片数据')
-  }
   const scenePart = [...sceneName.trim().replace(/[\p{Cc}"<>:/\\|?*]/gu, '_')].slice(0, MAX_SCENE_PART_LENGTH).join('')
-  return { text, scenePart, base }
+  return { text, scenePart }
 }
 
 export function registerAnnotationChannels(options: {
@@ -50,8 +47,8 @@ export function registerAnnotationChannels(options: {
   })
 
   channels.handle('renderBlockingMapImage', async (request) => {
-    const { text, scenePart, base } = readBlockingMapRequest(request)
-    const png = await render(base, buildBlockingMapMarks(parseStoryboardBlockingMap(text), !base))
+    const { text, scenePart } = readBlockingMapRequest(request)
+    const png = await render(undefined, buildBlockingMapMarks(parseStoryboardBlockingMap(text)))
     // By this name a script split knows the picture for a blocking map.
     const fileName = `站位图-${scenePart}-${createHash('sha256').update(png).digest('hex').slice(0, 16)}.png`
     return { success: true, dataUrl: pngDataUrl(png), fileName, metadata: { kind: 'generic' } }

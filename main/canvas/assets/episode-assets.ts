@@ -28,6 +28,7 @@ export function managedAssetsForChapter(
     characters: pickFields(workspace.characters, 'id', 'name', 'tags'),
     scenes: workspace.sceneLocations,
     props: workspace.propItems,
+    episodeTitles: workspace.chapters.map(({ title }) => title),
     overrides,
   })
 

@@ -80,6 +80,14 @@ it.each([
   expect(summary).toMatchObject({ canPublish: messages.length === 0, warnings })
 })
 
+it('a chapter that a teammate has added, too, is told of before there are two', () => {
+  const local = [one, chapter('c5', '第5章：旧信'), chapter('mine', '第5章：旧信'), chapter('new', '第6章：灯下')]
+  expect(plan(local, local.slice(0, 2), { projectKind: 'novel' }).summary).toMatchObject({
+    canPublish: true,
+    warnings: ['团队版已有“第5章：旧信”，发布后会有同名的两章'],
+  })
+})
+
 it("a teammate's broken markup holds up nobody", () => {
   const broken = ['<', '<p', '<li', '<br ', '<style>', '</p'].map((part) => part.repeat(200_000))
   const chapters = broken.map((text, index) => chapter(`c${index}`, `第${index + 1}集`, `<p>${text}</p>`))

@@ -10,6 +10,7 @@ import type {
   CanonicalChapterPublicationIssue,
   CanonicalChapterPublicationSummary,
 } from '@shared/cloud-sync/publication'
+import type { VolumeTitles } from '@shared/cloud-sync/wire'
 import { groupBy, isSameValue, nowIso, trimmedText } from '@shared/values'
 import { toDeletedEntity } from '../entities/model'
 
@@ -23,6 +24,8 @@ export interface PublicationSources {
   remoteEntities: readonly WorkspaceCloudEntity[]
   /** The ids of the chapters in the cloud's order. */
   remoteOrder: readonly string[]
+  /** Those that the team does not have yet. */
+  volumeTitles?: VolumeTitles | undefined
   baseRevision: number
 }
 
@@ -30,6 +33,7 @@ export interface CanonicalChapterPublicationPlan {
   summary: CanonicalChapterPublicationSummary
   /** To send, deletions last. */
   entities: WorkspaceCloudEntity[]
+  volumeTitles: VolumeTitles | undefined
 }
 
 const titleOf = (chapter: WorkspaceCloudEntity) => trimmedText(payloadRecord(chapter)?.title)
@@ -74,9 +78,18 @@ function checkEpisodeNumbers(chapters: readonly WorkspaceCloudEntity[]) {
   return { issues, warnings: [] }
 }
 
+/** Two authors have each added the next chapter. Episodes are told apart by their numbers. */
+function warnOfTwins(chapters: ReadonlyMap<string, WorkspaceCloudEntity>, isKnown: (id: string) => boolean): string[] {
+  const placeOf = (chapter: WorkspaceCloudEntity) =>
+    JSON.stringify([payloadRecord(chapter)?.volumeId, titleOf(chapter)])
+  const taken = new Set([...chapters].flatMap(([id, chapter]) => (isKnown(id) ? placeOf(chapter) : [])))
+  const twins = [...chapters].filter(([id, chapter]) => !isKnown(id) && taken.has(placeOf(chapter)))
+  return twins.map(([, chapter]) => `团队版已有“${shownTitleOf(chapter)}”，发布后会有同名的两章`)
+}
+
 /** Bad data blocks the plan; it never throws. */
 export function buildCanonicalChapterPublicationPlan(sources: PublicationSources): CanonicalChapterPublicationPlan {
-  const { projectId, cloudProjectId, projectKind, localChapters, remoteEntities, remoteOrder } = sources
+  const { projectId, cloudProjectId, projectKind, localChapters, remoteEntities, remoteOrder, volumeTitles } = sources
   const planned = new Map<string, WorkspaceCloudEntity>()
   for (const chapter of localChapters) {
     const id = chapter.entityId.trim()
@@ -104,7 +117,9 @@ export function buildCanonicalChapterPublicationPlan(sources: PublicationSources
   // An episode that is only planned, and as empty in the cloud, takes no text from the team.
   const empty = [...planned].filter(([chapterId, chapter]) => isEmpty(chapter) && !isEmpty(remote.get(chapterId)))
   const episodes =
-    projectKind === 'short-drama' ? checkEpisodeNumbers(localChapters) : { issues: [], warnings: [] as string[] }
+    projectKind === 'short-drama'
+      ? checkEpisodeNumbers(localChapters)
+      : { issues: [], warnings: warnOfTwins(planned, (id) => remote.has(id)) }
   const blockingIssues: CanonicalChapterPublicationIssue[] = [
     ...empty.map(([chapterId, chapter]) => {
       const title = shownTitleOf(chapter)
@@ -126,11 +141,13 @@ export function buildCanonicalChapterPublicationPlan(sources: PublicationSources
       .map(([entityId, { payloadHash }]) => ({ entityId, payloadHash }))
       .sort((a, b) => a.entityId.localeCompare(b.entityId)),
     entities: entities.map(({ entityId, payloadHash, deleted }) => ({ entityId, payloadHash, deleted })),
+    volumeTitles,
   })
   const { localWordCount, remoteWordCount } = verifyCanonicalChapterManifest(localChapters, remoteEntities)
   const countOf = (wanted: string) => changes.filter(({ action }) => action === wanted).length
   return {
     entities,
+    volumeTitles,
     summary: {
       projectId,
       cloudProjectId,
@@ -145,6 +162,7 @@ export function buildCanonicalChapterPublicationPlan(sources: PublicationSources
       deleteCount: countOf('delete'),
       unchangedCount: planned.size - countOf('create') - countOf('update'),
       orderChanged: !isSameValue(inListOrder(localChapterOrder, remoteOrder), localChapterOrder),
+      volumesRenamed: volumeTitles !== undefined,
       canPublish: blockingIssues.length === 0,
       blockingIssues,
       warnings: episodes.warnings,

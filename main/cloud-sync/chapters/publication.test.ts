@@ -1,4 +1,5 @@
 import { editChapter } from '@main/workspace/testing'
+import { createOutlineVolume } from '@shared/outline/volumes'
 import { aChapter, aPayload } from '@shared/testing/builders'
 import { asList, asRecord } from '@shared/values'
 import type { WorkspacePayload } from '@shared/workspace/types'
@@ -63,6 +64,55 @@ it('a whole book goes in batches, and a teammate has it in the same order', asyn
   expect(await confirmAndPublish(b)).toMatchObject({ result: { verified: true } })
   await retrySync(a)
   expect(await chaptersOf(a)).toEqual(await chaptersOf(b))
+})
+
+it('the name of a volume goes with its chapters, and stays where somebody has named it himself', async () => {
+  const { a, b, addMachine, cloudProjectId, patches } = await openBook()
+  const volumesOf = async ({ stored }: Machine) => (await stored()).workspaces.p1!.outlineVolumes
+  const titlesOf = async (machine: Machine) => (await volumesOf(machine)).slice(1).map(({ title }) => title)
+  const name = (machine: Machine, title: string) =>
+    edit(machine, (page) => {
+      page.workspaces.p1!.outlineVolumes[1]!.title = title
+    })
+  await edit(a, (page) => {
+    page.workspaces.p1!.outlineVolumes.push(createOutlineVolume({ id: 'v2', title: '雪夜', summary: '甲的卷纲' }))
+    page.workspaces.p1!.chapters.push(aChapter({ id: 'c2', volumeId: 'v2', title: '第3章', content: text('c2') }))
+  })
+  await confirmAndPublish(a)
+  await retrySync(b)
+  expect(await titlesOf(b)).toEqual(['雪夜'])
+
+  // A name alone is worth a publication. It changes nothing else of the outline.
+  await edit(b, (page) => {
+    page.workspaces.p1!.outlineVolumes[1]!.summary = '乙的卷纲'
+  })
+  await name(a, '雪夜归人')
+  expect(await preview(a)).toMatchObject({ changes: [], volumesRenamed: true })
+  expect(await confirmAndPublish(a)).toMatchObject({ result: { verified: true } })
+  await retrySync(b)
+  expect((await volumesOf(b))[1]).toMatchObject({ title: '雪夜归人', summary: '乙的卷纲' })
+  expect((await volumesOf(a))[1]).toMatchObject({ title: '雪夜归人', summary: '甲的卷纲' })
+
+  await name(b, '乙的叫法')
+  await name(a, '风雪')
+  await confirmAndPublish(a)
+  await edit(b, (page) => editChapter(page, 'c0', { content: text('乙') }))
+  expect(await confirmAndPublish(b)).toMatchObject({ result: { verified: true } })
+  await retrySync(a)
+  expect([await titlesOf(a), await titlesOf(b)]).toEqual([['风雪'], ['乙的叫法']])
+  const sent = patches().flatMap(({ volumeTitles }) => volumeTitles ?? [])
+  expect(sent).toEqual([{ v2: '雪夜' }, { v2: '雪夜归人' }, { v2: '风雪' }])
+
+  const late = await addMachine('乙')
+  await late.channels.invoke('pullWorkspaceCloudProject', { cloudProjectId, ownerType: 'team' })
+  expect(await titlesOf(late)).toEqual(['风雪'])
+  expect(await late.channels.invoke('readUnsharedWork', { projectId: 'p1' })).toMatchObject({ result: { others: 0 } })
+  // What an earlier version has called it is nobody's name.
+  await name(late, '未命名分卷 2')
+  await name(a, '风雪夜')
+  await confirmAndPublish(a)
+  await retrySync(late)
+  expect(await titlesOf(late)).toEqual(['风雪夜'])
 })
 
 it('publishes what was confirmed, or nothing', async () => {
@@ -135,6 +185,35 @@ it('a chapter that the cloud has never had costs one reading of the whole projec
   const [first, ...later] = cloud.requestsTo(changes).slice(before)
   expect(first?.query.has('sinceRevision')).toBe(false)
   expect(new Set(later.map(({ query }) => query.get('sinceRevision')))).toEqual(new Set(['1']))
+})
+
+it('a copy of what the team has deleted stays here, and holds up nothing', async () => {
+  const { a, b } = await openBook(3, ({ projects, workspaces }) => {
+    projects[0]!.projectKind = 'short-drama'
+    for (const [index, episode] of workspaces.p1!.chapters.entries()) episode.title = `第${index + 1}集：夜雨`
+  })
+  await edit(b, (page) => editChapter(page, 'c2', { content: text('乙') }))
+  await edit(a, ({ workspaces }) => workspaces.p1!.chapters.pop())
+  await confirmAndPublish(a)
+  await retrySync(b)
+  const conflicts = await b.channels.invoke('getWorkspaceCloudConflicts', { projectId: 'p1' })
+  const [{ id: conflictId = '' } = {}] = conflicts.success ? conflicts.result : []
+  await b.channels.invoke('resolveWorkspaceCloudConflict', { conflictId, resolution: 'copy' })
+
+  // The team has written the third episode anew.
+  await edit(b, (page) => {
+    insert(page, 'new', 2)
+    editChapter(page, 'new', { title: '第3集：新' })
+  })
+  expect(await preview(b)).toMatchObject({
+    canPublish: true,
+    changes: [{ chapterId: 'new', action: 'create' }],
+    warnings: ['“第3集：夜雨（冲突副本）”只留在本机，去掉标题里的“（冲突副本）”后才会发布'],
+  })
+  expect(await confirmAndPublish(b)).toMatchObject({ result: { verified: true } })
+  await retrySync(a)
+  expect(await chaptersOf(a)).toEqual(['c0', 'c1', 'new'].map((id) => id + text(id)))
+  expect(await chaptersOf(b)).toContain(`c2${text('乙')}`)
 })
 
 it('a lost answer costs nothing but another click', async () => {

@@ -4,6 +4,7 @@ import { failureText } from '@main/channels/envelope'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { cellText } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
+import { isConflictCopy } from '@shared/chapters/conflict-copy'
 import {
   assertSyncActive,
   requiresExplicitCanonicalChapterSync,
@@ -11,10 +12,10 @@ import {
 } from '@shared/cloud-sync/binding'
 import type { CanonicalChapterSyncStatus } from '@shared/cloud-sync/chapter-status'
 import { WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION } from '@shared/cloud-sync/contract'
-import type { WorkspaceCloudEntity, WorkspaceEntityChange } from '@shared/cloud-sync/entities'
+import { payloadRecord, type WorkspaceCloudEntity, type WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import type { CanonicalChapterPublicationResult } from '@shared/cloud-sync/publication'
-import type { CloudListOrder, CloudWorkspaceProjectChanges } from '@shared/cloud-sync/wire'
+import type { CloudWorkspaceProjectChanges, PatchRequest } from '@shared/cloud-sync/wire'
 import { asText, finiteNumber, nowIso } from '@shared/values'
 import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'
 import type { CloudSyncContext } from '../context'
@@ -24,7 +25,7 @@ import { cloudEntityToPatch } from '../entities/model'
 import { pullCloudChangesForBoundProject } from '../pull/pull'
 import { acceptedEntities, reportedConflicts } from '../run/answers'
 import { inWorkspacePatchBatches } from '../run/batches'
-import { readWorkspaceCloudProjectBinding } from '../state/binding'
+import { readPublishedWorkspaceCloudChapterIds, readWorkspaceCloudProjectBinding } from '../state/binding'
 import {
   closePublishedConflicts,
   readOpenCloudWorkspaceConflicts,
@@ -41,6 +42,7 @@ import {
 } from './plan'
 import { sendCanonicalChapter } from './send-chapter'
 import { emitCanonicalChapterSyncStatus, hasOpenChapterConflict, readCanonicalChapterSyncStatus } from './status'
+import { readVolumeTitlesToSend } from './volume-titles'
 
 const FLUSH_LIMIT_MS = 30_000
 
@@ -55,15 +57,25 @@ interface PreparedPublication extends LocalBook {
   plan: CanonicalChapterPublicationPlan
 }
 
-/** Their hashes are in the sync state then, so that the cloud's answer cleans what was not edited meanwhile. */
-function readLocalBook(db: SqliteDatabase, projectId: string): LocalBook {
+const titleOf = (chapter: WorkspaceCloudEntity) => asText(payloadRecord(chapter)?.title)
+
+/**
+ * Their hashes are in the sync state then, so that the cloud's answer cleans what was not edited meanwhile. What the author
+ * has kept of chapters that the team has deleted is no part of the team's book.
+ */
+function readLocalBook(db: SqliteDatabase, projectId: string) {
   const row = statement(db, 'SELECT project_kind FROM projects WHERE id = ?').get(projectId)
   if (!row) throw new Error('当前项目不存在或尚未完成本地保存')
   settleDirtyEntities(db, projectId, ({ entityType }) => entityType === 'chapter')
   const { chapters = [] } = readListOrder(db, projectId)
   const records = chapters.map((entityId) => ({ entityType: 'chapter', entityId }))
-  const localChapters = records.length > 0 ? buildWorkspaceCloudEntities(db, projectId, { records }) : []
-  return { projectKind: cellText(row.project_kind), localChapters }
+  const all = records.length > 0 ? buildWorkspaceCloudEntities(db, projectId, { records }) : []
+  const published = readPublishedWorkspaceCloudChapterIds(db, projectId)
+  const copies = all.filter(
+    (chapter) => isConflictCopy({ title: titleOf(chapter) }) && !published.has(chapter.entityId),
+  )
+  const localChapters = all.filter((chapter) => !copies.includes(chapter))
+  return { projectKind: cellText(row.project_kind), localChapters, copies }
 }
 
 /** A chapter that is neither here nor was deleted here could not be taken in. It is not this machine's to delete. */
@@ -88,12 +100,15 @@ function planOf(
   remote: CloudWorkspaceProjectChanges,
 ): CanonicalChapterPublicationPlan {
   const project = remote.projects.find((entry) => entry.cloudProjectId === cloudProjectId)
+  // An older cloud keeps no names, and the same ones would be news for ever.
+  const volumeTitles = project?.volumeTitles && readVolumeTitlesToSend(db, projectId, book.localChapters)
   return buildCanonicalChapterPublicationPlan({
     projectId,
     cloudProjectId,
     ...book,
     remoteEntities: withoutUnknownChapters(db, projectId, book, remote.entities),
     remoteOrder: project?.listOrder?.chapters ?? [],
+    volumeTitles,
     baseRevision: Math.max(project?.revision ?? 0, remote.nextRevision),
   })
 }
@@ -138,9 +153,10 @@ export function createCanonicalPublication(context: CloudSyncContext) {
     // Otherwise what teammates have written since would count as a difference, to be undone.
     await pullCloudChangesForBoundProject(context, binding.cloudProjectId, { prefetchedProjects: remote })
     return workspace.inTurn((db) => {
-      const book = readLocalBook(db, projectId)
+      const { copies, ...book } = readLocalBook(db, projectId)
       const plan = planOf(db, binding, book, remote)
-      const warnings = [...plan.summary.warnings, ...conflictWarnings(db, projectId, plan)]
+      const stays = copies.map((copy) => `“${titleOf(copy)}”只留在本机，去掉标题里的“（冲突副本）”后才会发布`)
+      const warnings = [...plan.summary.warnings, ...conflictWarnings(db, projectId, plan), ...stays]
       return { ...book, binding, plan: { ...plan, summary: { ...plan.summary, warnings } } }
     })
   }
@@ -149,7 +165,7 @@ export function createCanonicalPublication(context: CloudSyncContext) {
     { binding, plan }: PreparedPublication,
     chunkIndex: number,
     changes: WorkspaceEntityChange[],
-    listOrder: CloudListOrder | undefined,
+    beside: Pick<PatchRequest, 'listOrder' | 'volumeTitles'>,
   ) {
     const { localProjectId: projectId, cloudProjectId } = binding
     const { planHash, baseRevision } = plan.summary
@@ -160,7 +176,7 @@ export function createCanonicalPublication(context: CloudSyncContext) {
       baseRevision,
       operationId: canonicalChapterPublicationOperationId({ planHash, baseRevision, chunkIndex, changes }),
       changes,
-      ...(listOrder && { listOrder }),
+      ...beside,
       clientTime: nowIso(),
       ownerType: 'team',
       writeScope: 'canonical-chapter',
@@ -175,7 +191,7 @@ export function createCanonicalPublication(context: CloudSyncContext) {
         markProjectPushed(db, { ...push, syncedEntities: accepted })
         closePublishedConflicts(db, projectId, accepted)
       }
-      if (listOrder) noteListOrderOfCloud(db, projectId, listOrder)
+      if (beside.listOrder) noteListOrderOfCloud(db, projectId, beside.listOrder)
       recordCloudWorkspaceConflicts(db, conflicts)
     })
     return { accepted, isRebased: conflicts.length > 0 }
@@ -183,16 +199,17 @@ export function createCanonicalPublication(context: CloudSyncContext) {
 
   /** Every chunk is based on what was read for the plan: a later revision could hide a change that nobody here has seen. */
   async function sendPlan(prepared: PreparedPublication) {
-    const { entities, summary } = prepared.plan
+    const { entities, summary, volumeTitles } = prepared.plan
     const chunks = inWorkspacePatchBatches(entities.map((entity) => cloudEntityToPatch(entity)))
-    if (chunks.length === 0 && summary.orderChanged) chunks.push([])
-    const order: CloudListOrder = { chapters: prepared.localChapters.map(({ entityId }) => entityId) }
+    if (chunks.length === 0 && (summary.orderChanged || summary.volumesRenamed)) chunks.push([])
+    const listOrder = { chapters: prepared.localChapters.map(({ entityId }) => entityId) }
+    const closing = { listOrder, ...(volumeTitles && { volumeTitles }) }
     const sent = { publishedCount: 0, deletedCount: 0, isRebased: false }
     for (const [index, changes] of chunks.entries()) {
       try {
         // The order goes last, when the cloud has every chapter that it names.
-        const listOrder = index === chunks.length - 1 ? order : undefined
-        const { accepted, isRebased } = await sendChunk(prepared, index, changes, listOrder)
+        const beside = index === chunks.length - 1 ? closing : {}
+        const { accepted, isRebased } = await sendChunk(prepared, index, changes, beside)
         const deletedCount = accepted.filter(({ deleted }) => deleted).length
         sent.deletedCount += deletedCount
         sent.publishedCount += accepted.length - deletedCount

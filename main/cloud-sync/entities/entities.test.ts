@@ -204,11 +204,13 @@ it('takes a book of the cloud library that two machines of one author have for o
   expect(isTaken({ metadata: { remoteBookId: 'book' }, title: '另一部' })).toBe(true)
 })
 
-it('sends files before what refers to them, and deletes them after', () => {
+it('sends files before what refers to them, and episodes before their items, and deletes them after', () => {
   const change = (entityType: string, op: 'upsert' | 'delete') => ({ ...aChange(entityType, op, {}), op })
   const [card, chapter] = [change('character', 'upsert'), change('chapter', 'upsert')]
   const [file, gone] = [change('asset', 'upsert'), change('asset', 'delete')]
+  const [item, goneItem] = [change('outline_item', 'upsert'), change('outline_item', 'delete')]
   const plans = [
+    { changes: [item, chapter, goneItem], primary: [goneItem, chapter, item], deferred: [] },
     { changes: [card, gone, file], primary: [file, card], deferred: [gone] },
     { changes: [chapter, gone, file], primary: [file, chapter, gone], deferred: [] },
     { changes: [gone], primary: [gone], deferred: [] },

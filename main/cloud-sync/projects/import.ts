@@ -21,6 +21,7 @@ import { asText, errorCode, finiteNumber, isOneOf, nowIso, trimmedText } from '@
 import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'
 import { backUpBeforeCloudSync } from '../backup'
 import type { CloudSyncContext } from '../context'
+import { buildLentDocuments } from '../entities/lent-documents'
 import { noteListOrderOfCloud, readListOrder } from '../entities/list-order'
 import { readStoredRecords } from '../entities/stored-records'
 import {
@@ -223,11 +224,12 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
     await backUpBeforeCloudSync(context)
     progress.report('preparing')
 
-    const { entities, listOrder, title, projectKind } = await workspace.inTurn((db) => {
+    const { entities, lent, listOrder, title, projectKind } = await workspace.inTurn((db) => {
       forgetFormerCloud(db, projectId)
       const row = statement(db, 'SELECT title, project_kind FROM projects WHERE id = ?').get(projectId) ?? {}
       return {
         entities: recordWorkspaceSyncSnapshot(db, projectId),
+        lent: buildLentDocuments(db, projectId),
         listOrder: readListOrder(db, projectId),
         title: cellText(row.title),
         projectKind: cellText(row.project_kind),
@@ -242,7 +244,7 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
       localProjectId: projectId,
       title,
       projectKind,
-      entities,
+      entities: [...entities, ...lent],
       listOrder,
       clientTime: nowIso(),
     }

@@ -2,10 +2,19 @@ import { AUTHOR } from '@main/cloud/testing'
 import { editChapter } from '@main/workspace/testing'
 import type { CloudOwnerType } from '@shared/cloud/project-sync'
 import { JOIN_UNCONFIRMED } from '@shared/cloud-sync/binding'
-import { aChapter, aCharacter, aParallelDocument, aPayload, aProject } from '@shared/testing/builders'
+import { documentsByWork } from '@shared/knowledge/document-owners'
+import {
+  aChapter,
+  aCharacter,
+  aKnowledgeDocument,
+  aParallelDocument,
+  aPayload,
+  aProject,
+} from '@shared/testing/builders'
 import { nowIso } from '@shared/values'
 import { expect, it } from 'vitest'
 import { sendCanonicalChapter } from '../chapters/send-chapter'
+import { pullCloudChangesForBoundProject } from '../pull/pull'
 import { edit, type Machine, openOnTwoMachines, retrySync, startSharedCloud } from '../testing'
 
 const drama = () => aPayload({ chapters: [aChapter({ id: 'c1', content: '<p>夜雨</p>' })] })
@@ -297,4 +306,25 @@ it('a first upload names the card whose picture is lost until that is gone, and 
   await edit(a, ({ workspaces }) => void workspaces.p1!.characters.pop())
   await a.flush('p1')
   expect(told().at(-1)).toMatchObject({ importStage: 'completed', total: 1, failed: 0 })
+})
+
+it('a teammate gets what was found in the chosen reference works, and the author’s library gets no copy of it', async () => {
+  const document = (id: string, projectId: string, referenceWorkId = 'book') =>
+    aKnowledgeDocument({ id, projectId, title: id, sourceType: 'reference-beat-unit', metadata: { referenceWorkId } })
+  const library = {
+    projects: [aProject({ selectedReferenceWorkIds: ['book'] }), aProject({ id: 'p2' })],
+    referenceWorks: [{ id: 'book', title: '灯船' }, { id: 'other' }],
+    knowledgeDocuments: [document('plot', ''), document('style', 'p2'), document('unused', '', 'other')],
+  }
+  const { a, b, cloudProjectId } = await openOnTwoMachines('team', aPayload({ chapters: [aChapter()] }, library))
+  const titles = async ({ load }: Machine, workId = 'book') => {
+    const { referenceWorks, knowledgeDocuments } = await load()
+    return documentsByWork(referenceWorks, knowledgeDocuments)
+      .get(workId)
+      ?.map(({ title }) => title)
+      .sort()
+  }
+  expect(await titles(b)).toEqual(['plot', 'style'])
+  await pullCloudChangesForBoundProject(a, cloudProjectId, { sinceRevision: 0, cursor: '' })
+  expect(await titles(a)).toEqual(['plot', 'style'])
 })

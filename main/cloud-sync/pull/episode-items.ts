@@ -1,16 +1,26 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
-import { cellText } from '@main/workspace/rows/codec'
+import { cellText, type Row } from '@main/workspace/rows/codec'
 import { deleteRow, selectRow, statement, updateRow } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
 import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
+import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
+import { entityKey } from '@shared/cloud-sync/entity-types'
+import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
+import { isSameValue, parseJson, trimmedText } from '@shared/values'
+import { readChapterBelongings } from '../entities/chapter-belongings'
+import { toDeletedEntity } from '../entities/model'
 import { holdsTeamText } from '../state/binding'
+import { readSyncRow } from '../state/dirty'
+import { readActiveCloudWorkspaceOutboxOperation } from '../state/outbox'
 import { logTexts } from './replaced-record'
 
 // In a short drama every load lays the outline over the episodes, and the outline of a team's work stays on each machine.
 // It would undo what the team has published, unless the items follow.
 
-const isTeamDrama = (db: SqliteDatabase, projectId: string) =>
-  selectRow(db, TABLES.projects, { id: projectId })?.project_kind === 'short-drama' && holdsTeamText(db, projectId)
+const isDrama = (db: SqliteDatabase, projectId: string) =>
+  selectRow(db, TABLES.projects, { id: projectId })?.project_kind === 'short-drama'
+
+const isTeamDrama = (db: SqliteDatabase, projectId: string) => isDrama(db, projectId) && holdsTeamText(db, projectId)
 
 const itemIdOf = (db: SqliteDatabase, projectId: string, chapterId: string) =>
   cellText(selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })?.outline_item_id)
@@ -59,4 +69,48 @@ export function itemsOfDeletedEpisodes(
       logTexts(db, projectId, `“${title}”已从团队云删除，它的集纲随之删除`, { title, conflict, summary })
       return deleteRow(db, TABLES.outlineItems, item)
     })
+}
+
+/** Nothing but what the outline says stands in it, and the cloud has never heard of it. */
+function isUnusedHere(db: SqliteDatabase, projectId: string, episode: Row): boolean {
+  const { id, outline_item_id, title, summary, word_count, humanized_content, asset_association_overrides_json } =
+    episode
+  const item = selectRow(db, TABLES.outlineItems, { project_id: projectId, id: outline_item_id })
+  const chapter = { entityType: 'chapter', entityId: cellText(id) }
+  const belongings = readChapterBelongings(db, projectId, chapter.entityId)
+  const { lastRemoteHash = '' } = readSyncRow(db, projectId, chapter) ?? {}
+  const waiting = readActiveCloudWorkspaceOutboxOperation(db, projectId)?.changes.map(entityKey)
+  return (
+    title === item?.title &&
+    (summary === item?.summary || isPlaceholderSummary(summary)) &&
+    !word_count &&
+    !humanized_content &&
+    isSameValue(
+      normalizeChapterAssetAssociationOverrides(parseJson(asset_association_overrides_json)),
+      normalizeChapterAssetAssociationOverrides(undefined),
+    ) &&
+    belongings.every(({ entityType }) => entityType === 'chapter_asset_association') &&
+    !lastRemoteHash &&
+    !waiting?.includes(entityKey(chapter))
+  )
+}
+
+/**
+ * An item whose episode was deleted gets a blank one on every machine that opens the drama. The one that the cloud has
+ * stays; answers deletions for those that were made here for the same items.
+ */
+export function readBlankTwins(
+  db: SqliteDatabase,
+  projectId: string,
+  incoming: readonly WorkspaceCloudEntity[],
+): WorkspaceCloudEntity[] {
+  const arriving = incoming.filter(({ entityType, deleted }) => entityType === 'chapter' && !deleted)
+  if (arriving.length === 0 || !isDrama(db, projectId)) return []
+  const ids = new Set(arriving.map(({ entityId }) => entityId))
+  const itemIds = new Set(arriving.map((entity) => trimmedText(payloadRecord(entity)?.outlineItemId)).filter(Boolean))
+  const ofItem = statement(db, 'SELECT * FROM chapters WHERE project_id = ? AND outline_item_id = ?')
+  return [...itemIds]
+    .flatMap((itemId) => ofItem.all(projectId, itemId))
+    .filter((episode) => !ids.has(cellText(episode.id)) && isUnusedHere(db, projectId, episode))
+    .map(({ id }) => toDeletedEntity({ projectId, entityType: 'chapter', entityId: cellText(id) }))
 }

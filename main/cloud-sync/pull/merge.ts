@@ -163,10 +163,11 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
   /** The cloud's record with what was changed here. In the same field the cloud's value stands. */
   function join(entity: WorkspaceCloudEntity, local: WorkspaceCloudEntity, row: SyncRow | undefined): void {
     const key = entityKey(entity)
-    const [own, now] = [asRecord(local.payload), asRecord(entity.payload)]
-    const base = readAgreedPayload(db, entity, [own, now])
+    const [stored, now] = [asRecord(local.payload), asRecord(entity.payload)]
+    const base = readAgreedPayload(db, entity, [stored, now])
+    const own = base ? withoutDeletedVoices(stored, base, now) : stored
     const { value: payload, contested } = base
-      ? applyChange(now, { base, own: withoutDeletedVoices(own, base, now) }, { late: 'yields' })
+      ? applyChange(now, { base, own }, { late: 'yields' })
       : { value: now, contested: [{ path: [], own, now }] }
     const merged = { ...entity, payload, payloadHash: hashPayload(payload) }
     const withVoices = withUnsentVoices(merged, own, row?.lastSyncedAt) ?? merged

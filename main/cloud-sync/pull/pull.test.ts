@@ -192,7 +192,8 @@ it('keeps a voice that was added here while a teammate edited the character, and
     audioPath: `assets/projects/p1/characters/hero/voices/${id}.mp3`,
     createdAt,
   })
-  const [known, added] = [voice('known', '2020-01-01T00:00:00.000Z'), voice('added', '2100-01-01T00:00:00.000Z')]
+  // The teammate's clock runs ahead.
+  const [known, added] = [voice('known', '2101-01-01T00:00:00.000Z'), voice('added', '2100-01-01T00:00:00.000Z')]
   await pull([edited('character', 'hero', { voiceReference: known })])
   const theirs = edited('character', 'hero', { description: '队友写的', voiceReference: null })
   db.prepare("UPDATE characters SET voice_reference_json = ?, voice_reference_history_json = ? WHERE id = 'hero'").run(

@@ -9,6 +9,7 @@ import {
 } from '@shared/cloud-sync/binding'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
+import { readVolumeTitles } from '@shared/cloud-sync/volume-titles'
 import type { CloudListOrder, CloudWorkspaceProjectChanges } from '@shared/cloud-sync/wire'
 import { isSameValue, nowIso } from '@shared/values'
 import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'
@@ -18,6 +19,7 @@ import type { EntityTarget } from '../client'
 import type { CloudSyncContext } from '../context'
 import { applyRemoteWorkspaceImageDeletionDeltas } from '../deleted-images/journal'
 import { dropUnreachableImages } from '../deleted-images/unreachable'
+import { createLentCheck } from '../entities/lent-documents'
 import { readListOrderOfCloud } from '../entities/list-order'
 import {
   entitiesForCloudProject,
@@ -35,6 +37,7 @@ import { markProjectSyncHealthy } from '../state/project-marks'
 import { forgetSent } from '../state/sent'
 import { markBoundProjectPulled, markWorkspaceEntitiesSynced } from '../state/settled'
 import { applyWorkspaceEntityPatches } from './apply'
+import { readBlankTwins } from './episode-items'
 import { logLostTies } from './lost-ties'
 import { type MergeConflict, mergeBoundCloudWorkspaceProject } from './merge'
 import { tellNews } from './news'
@@ -96,13 +99,11 @@ export function localizeCloudProject(
   const entities = entitiesForCloudProject(project, changes.entities)
   const remoteProjectId = remoteLocalProjectId(project, entities)
   const isPrivateFile = createPrivateFileCheck(db, dataDirectory, [localProjectId, remoteProjectId], entities)
-  const localization = {
-    localProjectId,
-    remoteProjectId,
-    isPrivateFile,
-    ...readGlobalIdMaps(db, localProjectId, entities, isPrivateFile, project.ownerType === 'personal'),
-  }
-  return entities.map((entity) => {
+  const idMaps = readGlobalIdMaps(db, localProjectId, entities, isPrivateFile, project.ownerType === 'personal')
+  const localization = { localProjectId, remoteProjectId, isPrivateFile, ...idMaps }
+  const isLent = createLentCheck(db, localProjectId, idMaps)
+  return entities.flatMap((entity) => {
+    if (isLent(entity)) return []
     const localized = localizeCloudEntityForProject(entity, localization)
     return { ...localized, remotePayloadHash: entity.payloadHash || localized.payloadHash }
   })
@@ -177,8 +178,9 @@ function takeIn(
       localProjectId,
       cloudProjectId,
       revision,
-      entities: [...merge.incoming, ...removed],
+      entities: [...merge.incoming, ...removed, ...readBlankTwins(db, localProjectId, merge.incoming)],
       ...(listOrder && isNewOrder(db, localProjectId, listOrder) && { listOrder }),
+      volumeTitles: readVolumeTitles(project?.volumeTitles),
     },
     (written) =>
       markBoundProjectPulled(db, {

@@ -36,8 +36,10 @@ async function follow() {
   const pull = vi.fn(async (_: string, { targetedEntities = [] }: { targetedEntities?: readonly object[] }) => {
     read.push(targetedEntities.map((target) => Object.values(target).join(':')))
   })
-  const context = { workspace: store, channels, client, cloud, pull } as unknown as CloudSyncContext & {
+  const onConnected = vi.fn()
+  const context = { workspace: store, channels, client, cloud, pull, onConnected } as unknown as CloudSyncContext & {
     pull: typeof pull
+    onConnected: typeof onConnected
   }
   const realtime = createWorkspaceRealtime(context)
   const binding = readWorkspaceCloudProjectBinding(db, 'p1')!
@@ -49,7 +51,7 @@ async function follow() {
     sendText(`data: ${JSON.stringify(whole)}\r\n\r\n`)
     return settle()
   }
-  return { db, channels, realtime, pull, opened, sendText, send, pulls: () => read.splice(0) }
+  return { db, channels, realtime, pull, onConnected, opened, sendText, send, pulls: () => read.splice(0) }
 }
 
 const changed = (...changedEntities: object[]) => ({ payload: { changedEntities } }) as Partial<WorkspaceRealtimeEvent>
@@ -79,12 +81,13 @@ it('reads what was announced, then all that is new, and nothing twice', async ()
 })
 
 it('opens the stream again after a failed pull, from where the project stands, and pulls then', async () => {
-  const { send, pull, pulls, opened, realtime, db, channels } = await follow()
+  const { send, pull, pulls, opened, realtime, db, channels, onConnected } = await follow()
   pull.mockRejectedValueOnce(new Error('断网'))
   await send({ eventId: 'a', cursor: '9' })
   expect(opened).toEqual(['1'])
   await vi.advanceTimersByTimeAsync(1300)
   expect(opened).toEqual(['1', '1'])
+  expect(onConnected.mock.calls).toEqual([['p1'], ['p1']])
   expect(pulls()).toEqual([[]])
 
   await realtime.holdBackDuring('p1', async () => {

@@ -37,6 +37,8 @@ const MAX_ANNOUNCEMENT_LENGTH = 16_000_000
 
 type Deps = Pick<CloudSyncContext, 'channels' | 'workspace' | 'client' | 'cloud'> & {
   pull(cloudProjectId: string, options: PullOptions): Promise<unknown>
+  /** The cloud can be reached, perhaps again. */
+  onConnected(localProjectId: string): void
 }
 
 const changedEntitiesOf = (payload: unknown): EntityTarget[] =>
@@ -46,7 +48,7 @@ const changedEntitiesOf = (payload: unknown): EntityTarget[] =>
 
 export type WorkspaceRealtime = ReturnType<typeof createWorkspaceRealtime>
 
-export function createWorkspaceRealtime({ channels, workspace, client, cloud, pull }: Deps) {
+export function createWorkspaceRealtime({ channels, workspace, client, cloud, pull, onConnected }: Deps) {
   const workspaceRealtimeSubscriptions = new Map<string, Subscription>()
   /** Their pulls wait. */
   const workspaceCloudAuthoritativeProjects = new Set<string>()
@@ -82,6 +84,7 @@ export function createWorkspaceRealtime({ channels, workspace, client, cloud, pu
     subscription.reconnectTimer = undefined
     // What a failed pull has left.
     if (subscription.patchPullFull) scheduleRealtimePatchPull(subscription)
+    onConnected(subscription.localProjectId)
   }
 
   function markWorkspaceRealtimeDisconnected(subscription: Subscription): void {

@@ -26,6 +26,12 @@ export function createRetryTimers(schedule: (request: SyncRequest) => void) {
       )
       workspaceCloudOutboxRetryTimers.set(projectId, timer.unref())
     },
+    /** The cloud is there again, so there is nothing to wait for. */
+    retryNow(projectId: string): void {
+      if (!workspaceCloudOutboxRetryTimers.has(projectId)) return
+      clearWorkspaceCloudOutboxRetry(projectId)
+      schedule({ reason: 'outbox-retry', projectId, immediate: true })
+    },
     stop() {
       for (const projectId of workspaceCloudOutboxRetryTimers.keys()) clearWorkspaceCloudOutboxRetry(projectId)
     },

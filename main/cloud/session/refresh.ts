@@ -1,4 +1,5 @@
 import { randomInt, randomUUID } from 'node:crypto'
+import { clockLeadOf } from '@main/support/clock-lead'
 import { withTimeoutSignal } from '@main/support/timeout-signal'
 import { retry } from '@shared/async/retry'
 import { isSameAccount } from '@shared/cloud/scope'
@@ -70,8 +71,14 @@ async function handleRefusal(store: SessionStore, session: StoredSession, respon
   throw refreshFailedError('刷新砚舟写作登录状态时本地凭据暂时不可用，请稍后重试。')
 }
 
-async function refresh(store: SessionStore, presence: Presence, loaded: StoredSession): Promise<StoredSession> {
-  const isRenewed = (stored: StoredSession) => stored.refreshToken !== loaded.refreshToken && !shouldRefresh(stored)
+/** On a machine whose clock is a day ahead, every new token would else look expired, and each request ask for another. */
+interface CloudClock {
+  leadMs: number
+}
+
+async function refresh(store: SessionStore, presence: Presence, clock: CloudClock, loaded: StoredSession) {
+  const isRenewed = (stored: StoredSession) =>
+    stored.refreshToken !== loaded.refreshToken && !shouldRefresh(stored, clock.leadMs)
   // The id is on disk before the cloud hears it: an answer lost in a crash can then be asked for again.
   const session = await store
     .update((stored) =>
@@ -86,6 +93,7 @@ async function refresh(store: SessionStore, presence: Presence, loaded: StoredSe
   if (isRenewed(session)) return session
 
   const response = await requestNewTokens(session, presence)
+  clock.leadMs = clockLeadOf(response)
   if (response.status === 401 || response.status === 403) return handleRefusal(store, session, response)
   if (!response.ok) throw refreshFailedError(`砚舟写作刷新登录失败：${await readErrorText(response)}`)
   const login = readLoginAnswer(await readJson(response))
@@ -98,7 +106,8 @@ async function refresh(store: SessionStore, presence: Presence, loaded: StoredSe
 export type SessionRefresher = ReturnType<typeof createSessionRefresher>
 
 export function createSessionRefresher(store: SessionStore, presence: Presence) {
-  const refreshOnce = singleFlight((session: StoredSession) => refresh(store, presence, session))
+  const clock: CloudClock = { leadMs: 0 }
+  const refreshOnce = singleFlight((session: StoredSession) => refresh(store, presence, clock, session))
 
   async function refreshDuskmereSession(): Promise<StoredSession | null> {
     const session = await store.load()
@@ -108,7 +117,7 @@ export function createSessionRefresher(store: SessionStore, presence: Presence) 
   /** A session whose access token is good for a request. */
   async function ensureDuskmereSession({ forceRefresh = false } = {}): Promise<StoredSession> {
     const session = await store.require()
-    if (!forceRefresh && !shouldRefresh(session)) return session
+    if (!forceRefresh && !shouldRefresh(session, clock.leadMs)) return session
     const refreshed = await refreshOnce(session)
     // What one account began must not be sent, and billed, under another that signed in meanwhile.
     if (!isSameAccount(session, refreshed)) throw scopeChangedError()

@@ -83,8 +83,8 @@ export function jwtExpiresAt(token: string): number | null {
   return typeof exp === 'number' && Number.isFinite(exp) && exp > 0 ? exp * 1000 : null
 }
 
-/** A token of unknown expiry is used until the cloud refuses it. */
-export function shouldRefresh({ accessToken, accessExpiresAt }: StoredSession): boolean {
+/** A token of unknown expiry is used until the cloud refuses it. `clockLeadMs` is how much later it is here than there. */
+export function shouldRefresh({ accessToken, accessExpiresAt }: StoredSession, clockLeadMs: number): boolean {
   const expiresAt = jwtExpiresAt(accessToken) ?? new Date(accessExpiresAt ?? Number.NaN).getTime()
-  return expiresAt - Date.now() <= REFRESH_MARGIN_MS
+  return expiresAt - (Date.now() - clockLeadMs) <= REFRESH_MARGIN_MS
 }

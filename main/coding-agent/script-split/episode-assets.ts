@@ -143,7 +143,11 @@ function readAssets(db: SqliteDatabase, projectId: string) {
         evidence: storedPassages(evidence),
       }),
     )
-  return { characters, scenes, props }
+  const episodeTitles = db
+    .prepare<[string], TextRow<'title'>>('SELECT title FROM chapters WHERE project_id = ?')
+    .all(projectId)
+    .map(({ title }) => title)
+  return { characters, scenes, props, episodeTitles }
 }
 
 type EpisodeRow = TextRow<'volumeId' | 'outlineItemId' | 'title' | 'summary' | 'content'> &

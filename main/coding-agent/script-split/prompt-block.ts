@@ -1,5 +1,6 @@
 // What the model is told about the images of a split.
 import type { UserContentPart } from '@shared/ai/tools'
+import { meaningOfMarks } from '@shared/images/annotations'
 import type { ScriptSplitAttachment } from './attachments'
 import type { SelectionKind } from './selections'
 
@@ -25,7 +26,9 @@ export function formatScriptSplitImagePromptBlock(attachments: readonly ScriptSp
   if (attachments.length === 0) {
     return `${HEADING}\n\n本次未提交图片。${WITHOUT_SCENE_IMAGE}2–4 人的场景直接写标准角色名；${CANONICAL_NAMES}`
   }
-  const list = attachments.map(({ selection, name }, index) => `${index + 1}. ${KIND_LABELS[selection.kind]}：${name}`)
+  const list = attachments.map(({ selection, name }, index) =>
+    [`${index + 1}. ${KIND_LABELS[selection.kind]}：${name}`, meaningOfMarks(name)].filter(Boolean).join('。'),
+  )
   return [HEADING, '', ORDER_RULE, WITH_SCENE_IMAGE, WITHOUT_SCENE_IMAGE, WITH_BLOCKING_MAP, ...list].join('\n')
 }
 

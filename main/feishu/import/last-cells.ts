@@ -1,6 +1,7 @@
 // What the rows said at the last import. A text that has become another one since then is the author's.
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { statement, upsertRow } from '@main/workspace/rows/statements'
+import { createCurrentTitles } from '@shared/episodes/episode-titles'
 import { asRecord, isSameValue, parseJson, type UnknownRecord } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { cellsOf, type FetchedRow } from './records'
@@ -19,6 +20,9 @@ export function namesOfKeptTexts(workspace: ProjectWorkspace, rows: readonly Fet
   const looks = characters.flatMap(({ appearanceVariants }) => appearanceVariants)
   const records = [...characters, ...looks, ...sceneFamilies, ...sceneLocations, ...propItems]
   const byId = new Map<string, Tagged & { name: string }>(records.map((record) => [record.id, record]))
+  const currentTitles = createCurrentTitles(workspace.chapters)
+  const isTold = (cell: unknown, held: unknown) =>
+    isSameValue(cell, held) || (Array.isArray(held) && isSameValue(cell, currentTitles(held)))
   return rows.flatMap((fetched) => {
     const record = byId.get(fetched.target.id)
     // An import on another machine has made it: nobody here knows whose words these are.
@@ -26,7 +30,7 @@ export function namesOfKeptTexts(workspace: ProjectWorkspace, rows: readonly Fet
     if (!lastCells || !record) return []
     const held = asRecord(record)
     const wasKept = Object.entries(cellsOf(fetched)).some(
-      ([field, cell]) => cell.length > 0 && !isSameValue(cell, lastCells[field]) && !isSameValue(cell, held[field]),
+      ([field, cell]) => cell.length > 0 && !isSameValue(cell, lastCells[field]) && !isTold(cell, held[field]),
     )
     return wasKept ? record.name : []
   })

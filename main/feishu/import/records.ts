@@ -4,7 +4,6 @@ import { normalizeCharacterAppearanceState } from '@shared/characters/appearance
 import { normalizeCharacter } from '@shared/characters/normalize'
 import type { CharacterRecord, CharacterVoiceReference } from '@shared/characters/types'
 import { replaceCharacterVoiceReference } from '@shared/characters/voice-reference'
-import { DEFAULT_CHARACTER_DESCRIPTION, DEFAULT_SCENE_DESCRIPTION } from '@shared/extraction/candidates'
 import { normalizePropItem } from '@shared/props/normalize'
 import type { PropItemRecord } from '@shared/props/types'
 import { normalizeSceneFamilySpatialBlueprint } from '@shared/scenes/blueprint'
@@ -12,6 +11,7 @@ import { type Renamable, rememberingName } from '@shared/scenes/former-names'
 import { normalizeSceneLocation } from '@shared/scenes/normalize'
 import type { SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
 import { isSameValue, type UnknownRecord } from '@shared/values'
+import { isStandIn } from '@shared/workspace/stand-ins'
 import { isDescriptionSummary } from '../summary'
 import type { RowTarget } from './match'
 import { type FeishuAssetRow, type Tagged, tagForRow, tagLabelsOf } from './rows'
@@ -31,10 +31,10 @@ type Cell = string | string[]
 const NAMELESS = { character: '未命名人物', family: '未命名场景族组', scene: '未命名场景', prop: '未命名道具' }
 
 /** The studio's own words for what nobody has written yet count as empty. */
-const isUnwritten = (value: unknown) =>
-  ['', DEFAULT_CHARACTER_DESCRIPTION, DEFAULT_SCENE_DESCRIPTION, ...Object.values(NAMELESS)].includes(
-    String(value ?? '').trim(),
-  )
+function isUnwritten(value: unknown): boolean {
+  const text = String(value ?? '').trim()
+  return isStandIn(text) || Object.values(NAMELESS).includes(text)
+}
 
 /** Nothing where they are only the summary that a publish made of this record, which must not come back over its text. */
 const notesOf = ({ row, target }: FetchedRow) =>

@@ -1,6 +1,8 @@
 import type { ImageOwner } from '@renderer/store/images/image-lists'
 import { createImageTaskKey } from '@shared/assets/task-keys'
+import { ruleForMarksIn } from '@shared/images/annotations'
 import { resolveAssetImageReferenceInputs } from '@shared/images/reference-inputs'
+import { joinLines } from '@shared/visual-style/prompt-text'
 import { computed, proxyRefs, ref, shallowRef, watch } from 'vue'
 import type { AssetEditor } from '../editor'
 import { type AssetKit, isSameOwner } from '../kit'
@@ -128,7 +130,7 @@ export function useImagePreview(
       ...wording.retouch,
       work: 'edit',
       description: `正在按意见修改 ${from.name} 的${kit.label}图片`,
-      prompt: rules.retouchPrompt(wish, from),
+      prompt: joinLines([rules.retouchPrompt(wish, from), ruleForMarksIn(wish)]),
       referenceImageDataUrls: resolveAssetImageReferenceInputs({
         mode: 'reference-edit',
         references: references.value,

@@ -201,14 +201,10 @@ const volumeNamed = (store: AppStore, name = '') => findVolume(store.outlineVolu
 const volumeLabel = (store: AppStore, volume: OutlineVolume) =>
   formatVolumeLabel(volume, store.outlineVolumes.indexOf(volume), 'formal', kindOf(store))
 
-/** The one in which the author writes. */
-const openVolume = ({ outlineVolumes, selectedChapter }: AppStore) =>
-  outlineVolumes.find(({ id }) => id === selectedChapter?.volumeId)
-
-/** Of several with one title, that of the open volume is meant, so it comes first. */
+/** Of several with one title, that of the volume that is being written is meant, so it comes first. */
 function outlineTargets(store: AppStore) {
   const labels = new Map(store.outlineVolumes.map((volume) => [volume.id, volumeLabel(store, volume)]))
-  const open = openVolume(store)?.id
+  const open = store.findAuthorVolume()?.id
   return highestFirst(store.outlineItems, ({ volumeId }) => Number(volumeId === open)).map((item) => {
     const volume = labels.get(item.volumeId)
     return { ...titled({ ...item, volume }), place: volume }
@@ -240,7 +236,7 @@ function newVolumeFinder(store: AppStore) {
   return (title = ''): OutlineVolume | undefined => {
     const number = isCounted ? extractShortDramaEpisodeNumber(title) : undefined
     const volumeId = number && volumeOf(number)
-    return store.outlineVolumes.find(({ id }) => id === volumeId) ?? openVolume(store)
+    return store.outlineVolumes.find(({ id }) => id === volumeId) ?? store.findAuthorVolume()
   }
 }
 
@@ -266,8 +262,8 @@ const outline: Category = {
   targets: outlineTargets,
   resolve(store, texts) {
     // A new one must not take the place of another volume's.
-    const isOfOpenVolume = !texts.matchTitle && isBareUnitName(texts.title ?? '')
-    const volume = volumeNamed(store, texts.volume) ?? (isOfOpenVolume ? openVolume(store) : undefined)
+    const isOfAuthorsVolume = !texts.matchTitle && isBareUnitName(texts.title ?? '')
+    const volume = volumeNamed(store, texts.volume) ?? (isOfAuthorsVolume ? store.findAuthorVolume() : undefined)
     const matchVolume = volumeNamed(store, texts.matchVolume)
     return withoutEmptyFields({
       ...texts,

@@ -2,6 +2,7 @@ import { settle, useFakeClock } from '@renderer/store/testing'
 import { startStore } from '@renderer/testing/store-fixture'
 import { withOrigin } from '@shared/assistant/proposal-origin'
 import { normalizeGlobalAssistantProposal } from '@shared/assistant/proposals'
+import { aChapter, aPayload, aVolume } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { createUnifiedPatch } from './patch'
 import { keepReplaced, keptTexts } from './replaced-texts'
@@ -52,6 +53,21 @@ test('a character that is given another name stays known by the one that the boo
   store.updateChapterContent('<p>林晚上了船。</p>')
   writeBack(store, files, {})
   expect(heroine()).toMatchObject({ name: '沈晚秋', tags: [...tags, { label: '别名：林晚' }] })
+})
+
+test.each([
+  [['果断'], ['别名：小晚', '果断']],
+  [
+    ['果断', '别名：晚晚'],
+    ['果断', '别名：晚晚'],
+  ],
+])('a character that is given the tags %s has %s', async (given, tags) => {
+  const { store } = await startStore()
+  store.createCharacter({ name: '林晚', tags: ['隐忍', '别名：小晚'].map((label) => ({ label })) })
+  const lists = { characterUpdates: [{ matchName: '林晚', reason: '改', tags: given }] }
+  writeBack(store, buildReviewFiles(store, normalizeGlobalAssistantProposal(lists), {}), {})
+  expect(store.characters[0]?.tags.map(({ label }) => label)).toEqual(tags)
+  await settle()
 })
 
 test('an edit takes in what its record has become meanwhile', async () => {
@@ -165,6 +181,18 @@ test('a numbered chapter follows the one before it, wherever the author writes',
   const renumbered = { outlineUpdates: [{ matchTitle: '第31章 歸途', title: '第三十一章 归途', reason: '统一写法' }] }
   const [renamed] = buildReviewFiles(store, normalizeGlobalAssistantProposal(renumbered)!, {})
   expect(renamed?.texts.title).toBe('第三十一章 归途')
+  await settle()
+})
+
+test('what is planned without a number for an imported book belongs to the volume in which that ends', async () => {
+  const outlineVolumes = ['v1', 'v2'].map((id) => aVolume({ id }))
+  const chapters = outlineVolumes.map(({ id }) =>
+    aChapter({ id: `${id}-c`, volumeId: id, title: '第1章', content: '<p>雨。</p>' }),
+  )
+  const { store } = await startStore(aPayload({ outlineVolumes, chapters }))
+  const lists = { outlineCreates: [{ title: '尾灯', summary: '灯灭了' }] }
+  writeBack(store, buildReviewFiles(store, normalizeGlobalAssistantProposal(lists)!, {}), {})
+  expect(store.outlineItems).toMatchObject([{ title: '尾灯', volumeId: 'v2' }])
   await settle()
 })
 

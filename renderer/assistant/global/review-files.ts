@@ -8,6 +8,7 @@ import { reportedChange } from '@shared/changes/reported-change'
 import type { Change } from '@shared/changes/types'
 import { cleanEpisodeTitleBody } from '@shared/chapters/episode-titles'
 import { normalizeLookupKey } from '@shared/chapters/outline-sync'
+import { isAliasTag } from '@shared/characters/aliases'
 import { toSimplified } from '@shared/text/script'
 import { losesMost } from '@shared/text/wording'
 import { errorMessage, groupBy, stableStringify, uniqueBy, uniqueTrimmedList } from '@shared/values'
@@ -106,10 +107,16 @@ function findMeant(
   return { matched: remembered.length === 1 ? remembered[0] : meant[0], namesakes: [] }
 }
 
-/** A new item adds its tags to those that the record has. */
-function withHeldTags(texts: FieldTexts, { tags: held }: FieldTexts): FieldTexts {
+/**
+ * A new item adds its tags to those that the record has. An update replaces them, but one that names only traits doesn't
+ * mean the names by which the text calls somebody.
+ */
+function withHeldTags(texts: FieldTexts, { tags: held }: FieldTexts, isNew: boolean): FieldTexts {
   if (!texts.tags || !held) return texts
-  return { ...texts, tags: uniqueTrimmedList([...held.split('、'), ...texts.tags.split('、')]).join('、') }
+  const given = texts.tags.split('、')
+  const known = held.split('、')
+  const kept = isNew ? known : given.some(isAliasTag) ? [] : known.filter(isAliasTag)
+  return { ...texts, tags: uniqueTrimmedList([...kept, ...given]).join('、') }
 }
 
 /** Nothing goes where the new text has all of the old. */
@@ -161,7 +168,7 @@ function toFile(
   let texts = given
   if (target) {
     texts = withCutParts(withKeptName(given, target, list.retitles ? '' : title), old)
-    if (does === 'upsert') texts = withHeldTags(texts, old)
+    texts = withHeldTags(texts, old, does === 'upsert')
     // What the model has only repeated changes nothing.
     texts = Object.fromEntries(Object.entries(texts).filter(([field, text]) => text !== known[field]))
   }

@@ -1,11 +1,9 @@
 // The formal text that a team shares, as the studio shows it for the open chapter.
 import { saveFirst } from '@renderer/archives/save-first'
+import { isTeamsWork } from '@renderer/cloud-sync/scope'
 import { whileShown } from '@renderer/design/while-shown'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
-import { findSyncOverview } from '@renderer/store/cloud-projects'
-import { sharedCloudSession } from '@renderer/store/cloud-session'
-import { isOfLeftTeam } from '@shared/cloud/project-sync'
 import type { CanonicalChapterSyncStatus } from '@shared/cloud-sync/chapter-status'
 import type { CloudWorkspaceConflict } from '@shared/cloud-sync/conflicts'
 import { errorMessage } from '@shared/values'
@@ -31,11 +29,7 @@ export function useTeamChapter() {
   const isSelected = ({ projectId, chapterId }: { projectId: string; chapterId: string }) =>
     projectId === store.selectedProjectId && chapterId === store.selectedChapterId
 
-  const isTeamWork = computed(() => {
-    const entry = findSyncOverview(store.selectedProjectId)
-    const isTeams = entry?.formalChapterSyncMode === 'explicit-team-version'
-    return isTeams && !isOfLeftTeam(entry, sharedCloudSession.value)
-  })
+  const isTeamWork = computed(() => isTeamsWork(store.selectedProjectId))
   const canonicalChapterSyncStatus = computed(() =>
     lastStatus.value && isSelected(lastStatus.value) ? lastStatus.value : undefined,
   )

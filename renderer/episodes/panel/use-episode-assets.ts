@@ -13,6 +13,7 @@ import { resolveEpisodeImageOverride } from '@shared/images/image-overrides'
 import { ASSET_ENTITY_TYPES, type ChapterAssetAssociationOverrides } from '@shared/images/types'
 import { MAX_SCRIPT_SPLIT_ASSET_IMAGES } from '@shared/storyboard/split-context'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { isSameValue } from '@shared/values'
 import { computed, proxyRefs, type Ref, reactive, shallowRef, watch } from 'vue'
 import { withAsset, withAssociations } from './associations'
 import { bookCard, type EpisodeAssetCard, type RetainedCard, retainCards, temporaryCard } from './cards'
@@ -72,11 +73,16 @@ export function useEpisodeAssets(
     }
     return before && JSON.stringify(before) === JSON.stringify(next) ? before : next
   })
+  const episodeTitles = computed<string[]>((before) => {
+    const titles = store.chapters.map(({ title }) => title)
+    return before && isSameValue(before, titles) ? before : titles
+  })
   const resolver = computed(() =>
     createEpisodeAssetResolver({
       characters: store.characters,
       scenes: store.sceneLocations,
       props: store.propItems,
+      episodeTitles: episodeTitles.value,
     }),
   )
   const associations = computed(() => resolver.value({ ...texts.value, overrides: overrides.value }))

@@ -1,14 +1,16 @@
 import { useAppStore } from '@renderer/store'
 import type { ShortDramaReviewContextSnapshot } from '@shared/review/basis'
-import { gatherReviewBasis } from '@shared/review/project-basis'
+import { basisDocumentsInForce, gatherReviewBasis } from '@shared/review/project-basis'
 import type { ChapterReviewConfiguration } from '@shared/review/resume'
 import type { ReviewScope } from '@shared/review/vocabulary'
 import { clamp, errorMessage, nowIso } from '@shared/values'
-import { computed, ref } from 'vue'
+import { computed, ref, watch } from 'vue'
 import { readLatestDeepReport } from '../stored'
 import { describeBaseline, describePlan, type ReviewType } from './choices'
 
 export const MAX_WINDOW = 10
+
+const copyOf = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value))
 
 /** The choices of one review. Editing its basis never changes the project. */
 export function useReviewSetup() {
@@ -18,7 +20,7 @@ export function useReviewSetup() {
   const windowSize = ref<number | null>(MAX_WINDOW)
   const windowStartId = ref('')
   const basis = ref<Required<ShortDramaReviewContextSnapshot>>()
-  const originalSignature = ref('')
+  const original = ref<Required<ShortDramaReviewContextSnapshot>>()
   const baselineText = ref('')
 
   const scope = computed({
@@ -31,14 +33,29 @@ export function useReviewSetup() {
     const start = store.chapters.findIndex(({ id }) => id === windowStartId.value)
     return store.chapters.slice(start, start + (windowSize.value ?? 1))
   })
+  const volumesInScope = computed(() => [...new Set(selectedChapters.value.map(({ volumeId }) => volumeId))].join('\n'))
   const writtenCount = computed(() => selectedChapters.value.filter(({ id }) => store.getChapterWordCount(id)).length)
 
   function resetFromProject(): void {
     if (!store.currentProject) return
-    const gathered = gatherReviewBasis(store.currentProject, store.currentWorkspace, store.projectConstraints)
-    originalSignature.value = JSON.stringify(gathered)
-    basis.value = gathered
+    original.value = gatherReviewBasis(store.currentProject, store.currentWorkspace, store.projectConstraints)
+    basis.value = copyOf(original.value)
+    chooseDocuments()
   }
+
+  /** Of a drama in several volumes, those that hold in the episodes. What the author has chosen himself stays. */
+  function chooseDocuments(): void {
+    const { outlineVolumes } = store.currentWorkspace
+    if (!basis.value || !original.value || outlineVolumes.length < 2 || !volumesInScope.value) return
+    const inForce = basisDocumentsInForce(outlineVolumes, volumesInScope.value.split('\n'))
+    for (const [index, known] of original.value.workflowDocuments.entries()) {
+      const document = basis.value.workflowDocuments[index]
+      const included = inForce.has(known.key)
+      if (document?.included === known.included) document.included = included
+      known.included = included
+    }
+  }
+  watch(volumesInScope, chooseDocuments)
 
   async function resetDialog(): Promise<void> {
     store.flushEditorContent()
@@ -58,12 +75,17 @@ export function useReviewSetup() {
   }
 
   function buildConfiguration(): ChapterReviewConfiguration {
+    const confirmed: ShortDramaReviewContextSnapshot = { ...copyOf(basis.value!), createdAt: nowIso() }
+    const { projectOverview } = confirmed
+    // As it was gathered, it repeats documents that the author may have corrected or left out.
+    if (projectOverview.storyOverview === original.value?.projectOverview.storyOverview)
+      projectOverview.storyOverview = ''
     return {
       scope: scope.value,
       mode: type.value === 'deep' ? 'deep' : 'standard',
       chapterIds: selectedChapters.value.map(({ id }) => id),
       specialty: type.value === 'dialogue-doctor' ? type.value : undefined,
-      contextSnapshot: { ...JSON.parse(JSON.stringify(basis.value)), createdAt: nowIso() },
+      contextSnapshot: confirmed,
     }
   }
 
@@ -76,7 +98,7 @@ export function useReviewSetup() {
     baselineText,
     selectedChapters,
     writtenCount,
-    isBasisEdited: computed(() => JSON.stringify(basis.value) !== originalSignature.value),
+    isBasisEdited: computed(() => JSON.stringify(basis.value) !== JSON.stringify(original.value)),
     plan: computed(() => describePlan(type.value, scope.value, writtenCount.value, store.appSettings.model)),
     resetFromProject,
     resetDialog,

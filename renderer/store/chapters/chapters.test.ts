@@ -165,12 +165,15 @@ describe('editing', () => {
     expect(store.selectedChapter).toMatchObject({ title: item.title, summary: item.summary, outlineItemId: item.id })
   })
 
-  it('makes the planned chapter of the empty one that was waiting for its plan', async () => {
+  it('makes the planned chapter of the empty one that was waiting for its plan, with its pictures', async () => {
     const { store } = await startStore()
     const waiting = store.createChapter()
+    const image = { id: 't', name: '门.png', path: 'assets/projects/p1/t.png', createdAt: '2026-01-01T00:00:00.000Z' }
+    await store.addTemporaryImages('p1', waiting, [image])
     const id = store.createOutlineItem({ title: '第四章：雾夜' })
     expect(store.createChapterFromOutlineItem(store.outlineItems.find((item) => item.id === id)!)).toBe(waiting)
     expect(store.chapters).toHaveLength(4)
+    expect(store.selectedChapter?.assetAssociationOverrides.temporaryImages).toEqual([image])
   })
 
   it('ties a renamed chapter to the outline item of its old title', async () => {

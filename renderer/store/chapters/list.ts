@@ -68,7 +68,8 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
       findBlankStarter(chapters, context) ??
       chapters.find((chapter) => isSameUnit(chapter) && isBlankChapter(chapter, book, context))
     const draft = createChapterDraftFromOutlineItem({ ...item, volumeId }, projectKind())
-    const chapterId = addAndOpen({ ...draft, id: blank?.id ?? draft.id })
+    const { id, assetAssociationOverrides } = blank ?? draft
+    const chapterId = addAndOpen({ ...draft, id, assetAssociationOverrides })
     if (chapterId) navigation.showView('chapter-studio')
     return chapterId
   }

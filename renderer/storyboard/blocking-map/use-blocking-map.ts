@@ -1,14 +1,8 @@
-import { readShownImageAsDataUrl } from '@renderer/images/read-image-file'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
-import { resolveAssetImage } from '@renderer/store/images/asset-image-cache'
 import { ASSETS_TAB, useRightRail } from '@renderer/store/right-rail'
-import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
-import { resolveEpisodeAssetAssociations } from '@shared/episodes/resolve'
-import { withFormerNames } from '@shared/scenes/former-names'
 import { twoDigits } from '@shared/storyboard/segments'
-import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { errorMessage, nowIso } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { ref } from 'vue'
@@ -24,33 +18,11 @@ export function sceneNameOf(segmentText: string, videoNumber: number): string {
   return name.trim() || `视频${twoDigits(videoNumber)}`
 }
 
-/** Draws who stands where in a segment, over the picture of its scene, and keeps it with the episode. */
+/** Draws who stands where in a segment, seen from above, and keeps it with the episode. */
 export function useBlockingMap() {
   const store = useAppStore()
   const message = useMessage()
   const rail = useRightRail()
-
-  async function sceneImage(chapterId: string, sceneName: string): Promise<string | undefined> {
-    const { outlineItems, sceneLocations } = store
-    const chapter = await store.readChapterWithBody(chapterId)
-    if (!chapter) return undefined
-    const item = resolveChapterOutlineItem(chapter, outlineItems)
-    const { scenes } = resolveEpisodeAssetAssociations({
-      characters: [],
-      scenes: sceneLocations,
-      chapterTitle: chapter.title,
-      chapterSummary: chapter.summary,
-      chapterPlainText: getPlainTextFromEditorContent(chapter.content),
-      outlineTitle: item?.title,
-      outlineConflict: item?.conflict,
-      outlineSummary: item?.summary,
-      overrides: chapter.assetAssociationOverrides,
-    })
-    const scene = withFormerNames(sceneLocations).find(
-      ({ id, name, aliases }) => [name.trim(), ...aliases].includes(sceneName) && scenes.some((each) => each.id === id),
-    )
-    return readShownImageAsDataUrl(await resolveAssetImage(scene?.sceneImages[0] ?? ''))
-  }
 
   /** Answers the name of the new picture. */
   async function render(chapter: ChapterRecord, videoNumber: number, text: string): Promise<string> {
@@ -59,8 +31,7 @@ export function useBlockingMap() {
       throw new Error(`每集最多保留 ${MAX_TEMPORARY_IMAGES} 张临时素材`)
     }
     const sceneName = sceneNameOf(text, videoNumber)
-    const baseImageDataUrl = await sceneImage(chapter.id, sceneName)
-    const map = await platformApi.renderBlockingMapImage({ text, sceneName, baseImageDataUrl })
+    const map = await platformApi.renderBlockingMapImage({ text, sceneName })
     if (!map.success) throw new Error(map.error)
     const { dataUrl, fileName, metadata } = map
     const saved = await platformApi.saveAssetImage({ dataUrl, projectId, fileName, kind: metadata.kind })

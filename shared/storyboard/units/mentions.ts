@@ -68,9 +68,13 @@ function uniqueMentions(mentions: readonly ScriptSplitAssetMention[]): ScriptSpl
   return [...byKey.values()]
 }
 
+const COLUMNS =
+  '人物|角色|场景|地点|道具|物品|名称|画面|镜头|时间|动作|台词|内容|说明|描述|服装|造型|形象|外型|状态|位置|站位|用途|作用|情绪|表情|备注'
 /** | 人物 | 林晚 | is a field, too, but | 场景 | 画面 | the head of a table. */
-const ROW_OF_TWO =
-  /^[ \t]*\|[ \t]*([^|\n]+?)[ \t]*\|[ \t]*(?!(?:人物|角色|场景|地点|道具|画面|镜头|时间|动作|台词|内容|说明|描述)[ \t]*\|)([^|\n]+?)[ \t]*\|[ \t]*$/gm
+const ROW_OF_TWO = new RegExp(
+  String.raw`^[ \t]*\|[ \t]*([^|\n]+?)[ \t]*\|(?![ \t]*(?:${COLUMNS})[ \t]*\|)[ \t]*([^|\n]+?)[ \t]*\|[ \t]*$`,
+  'gm',
+)
 
 function typedMentions(text: string): ScriptSplitAssetMention[] {
   const fields = text.replace(ROW_OF_TWO, '$1：$2')

@@ -225,11 +225,28 @@ test.each<[string, AiTaskKind, string, object]>([
   [
     'episodes in a table, without a column for their numbers',
     BATCH,
-    '# 第21-24集集纲\n| 集 | 剧情梗概 | 钩子 |\n|---|---|---|\n| 第24集：离港 | 甲<br>乙 | 丙 |\n\n【连续性账本】账',
+    '# 第21集至第24集集纲\n| 集 | 剧情梗概 | 钩子 |\n|:-:|---|---|\n| 第24集：离港 | 甲<br>乙 | 丙 |\n\n【连续性账本】账',
     {
       episodes: [{ episodeNumber: 24, title: '第24集：离港', summary: '甲\n乙', endingHook: '丙' }],
       continuityLedger: '账',
     },
+  ],
+  [
+    'scenes in a table within an episode',
+    BATCH,
+    '## 第21集 — 归港\n剧情梗概：甲\n| 场次 | 剧情 |\n|---|---|\n| 1 | 熬汤 |\n\n## 第22集：离港\n剧情梗概：乙',
+    {
+      episodes: [
+        { episodeNumber: 21, title: '第21集 — 归港' },
+        { episodeNumber: 22, summary: '乙' },
+      ],
+    },
+  ],
+  [
+    'a single episode with numbered scenes',
+    BATCH,
+    '{"集数":21,"剧情梗概":"甲","分场":{"1":"熬汤","2":"争勺"}}',
+    { episodes: [{ episodeNumber: 21, summary: '甲' }] },
   ],
   [
     'a script that was cut, behind other members',

@@ -131,7 +131,7 @@ function withAskedNumbers(episodes: FusionEpisodeOutline[], { context }: Input):
 /** Some models write the outlines below each other or as a table instead of as JSON. */
 function readReply(reply: string) {
   if (!reply.includes('{')) {
-    const read = [parseEpisodeRows, parseHeadedEpisodes].map((parse) => parse(reply))
+    const read = [parseHeadedEpisodes, parseEpisodeRows].map((parse) => parse(reply))
     const found = read.find(({ episodes }) => episodes.length > 0)
     if (found) return found
   }

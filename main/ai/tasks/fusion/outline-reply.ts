@@ -6,6 +6,7 @@ import { readDocument } from '@shared/ai/manuscript'
 import { readInForm } from '@shared/ai/reply-form'
 import { unmarkedLine } from '@shared/ai/reply-values'
 import type { FusionEpisodeOutline } from '@shared/fusion/types'
+import { withPlainLabels } from '@shared/storyboard/markdown'
 import { tableBlocks } from '@shared/storyboard/units/tables'
 import { firstClause, lastSentence } from '@shared/text/clauses'
 import { extractNumberedUnit, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
@@ -54,7 +55,8 @@ const LABELLED_ROW = /^\s*\|([^|]{1,20})\|([^|]*)\|?\s*$/
 const LABELLED_LINE = /^\s*([^:：]{1,20})[:：](.*)$/
 /** Of a heading the marks are gone by then. */
 const LABEL_ALONE = /^\s*(\S{2,12})\s*()$/
-const EPISODE_HEADING = /^(?:第\s*\d+\s*[集章]|(?:episode|chapter)\s*\d+)/i
+/** 第31集至第40集 heads a table of them. */
+const EPISODE_HEADING = /^(?:第\s*\d+\s*[集章](?!\s*[-–—~～至到]\s*第?\s*\d+\s*[集章])|(?:episode|chapter)\s*\d+)/i
 /** 第31集, 第三十一集：酸汤, episode_31, EP31, 31 */
 const EPISODE_NAME = new RegExp(
   `^(?:第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*[集章]|(?:ep(?:isode)?|chapter)?[\\s_-]*\\d+$)`,
@@ -208,7 +210,7 @@ const textOfCell = (cell: string) => unmarkedLine(cell.replace(/<br\s*\/?>/gi, '
 
 /** Outlines that are the rows of a table. */
 export function parseEpisodeRows(given: string): { episodes: UnknownRecord[]; continuityLedger: string } {
-  const reply = readDocument(given)
+  const reply = withPlainLabels(readDocument(given))
   const tables = tableBlocks(reply)
   const episodes = tables.flatMap(({ header, rows }) =>
     rows.map((row) => {
@@ -230,7 +232,9 @@ function keyedEpisodes(record: UnknownRecord): UnknownRecord[] {
     .map(([key, value]) => namedOutline(key, isRecord(value) ? value : { summary: value }))
     .filter(hasSummary)
   const [inner, ...others] = Object.values(record).filter(isRecord)
-  return episodes.length === 0 && inner && others.length === 0 ? keyedEpisodes(inner) : episodes
+  // What an outline holds under numbers are its scenes.
+  const isAround = episodes.length === 0 && others.length === 0 && !hasSummary(readInForm(record, ENTRY_FORM))
+  return inner && isAround ? keyedEpisodes(inner) : episodes
 }
 
 /** Those of a list, each by its name, or the only one. */

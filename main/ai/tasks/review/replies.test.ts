@@ -128,6 +128,18 @@ describe('the channels of an episode', () => {
     expect(unscored.review.dimensionScores).toEqual(result.review.dimensionScores)
   })
 
+  test('the blank lines of a script stay out of the cards that quote lines around them', async () => {
+    const rewrites = [`${QUESTION}\n△ 风起。\n${LAMP}`, `船夫：过江？\n\n${LAMP}`, `船夫：过江？\n△ 灯灭了。`]
+    const candidates = rewrites.map((replacementText) => card(`${QUESTION}\n${LAMP}`, 'dialogue', { replacementText }))
+    const episode = { ...EPISODE, draftText: `${QUESTION}\n\n${LAMP}` }
+    const { review } = await ask('short-drama-review-language', episode, reviewOf(candidates))
+    expect(review.findings.map(({ sourceText, replacementText }) => [sourceText, replacementText])).toEqual([
+      [LAMP, `△ 风起。\n${LAMP}`],
+      [QUESTION, '船夫：过江？'],
+      [`${QUESTION}\n\n${LAMP}`, '船夫：过江？\n\n△ 灯灭了。'],
+    ])
+  })
+
   test.each<[TypedTaskKind, string]>([
     ['short-drama-review-story', '无法编译为本地逐集审阅结果'],
     ['short-drama-review-language', '无法编译为本地逐集审阅结果'],
@@ -363,7 +375,7 @@ describe('screenplays', () => {
     }
     const { prompts } = await ask('screenplay-review', context, REPORT)
     expect(prompts[0]).toMatch(
-      /票被撕掉一角。[\s\S]*【当前】第7集[\s\S]*茶票：用过就作废[\s\S]*年代家庭[\s\S]*从不说谢谢/,
+      /年代家庭[\s\S]*从不说谢谢[\s\S]*票被撕掉一角。[\s\S]*【当前】第7集[\s\S]*茶票：用过就作废/,
     )
     const repair = await ask('screenplay-repair', context, TEXT)
     expect(repair.prompts[0]).toMatch(/沈青禾[\s\S]*从不说谢谢/)

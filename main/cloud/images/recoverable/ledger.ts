@@ -47,6 +47,8 @@ export interface RecoverableImageLedger {
 
 export interface ClaimInput extends Pick<ImageClaim, 'projectId' | 'targetType' | 'targetId'> {
   taskId: string
+  /** The id under which this machine has ordered it. */
+  sentId?: string
   outputCount?: number
   suppressed?: boolean
 }
@@ -130,7 +132,10 @@ export function createImageLedger(file: string) {
     async markRecoverableDesktopImageTaskClaimed(input: ClaimInput): Promise<void> {
       const taskId = input.taskId.trim()
       if (!taskId) return
-      await change(({ claimed }) => {
+      await change(({ ordered, claimed }) => {
+        const { [input.sentId ?? '']: projectId, ...others } = ordered
+        // Nobody looks for what was not ordered. Each change writes the whole ledger, and there will be tens of thousands.
+        if (projectId && !input.suppressed && !claimed[taskId]) return { ordered: others }
         const suppressed = input.suppressed || claimed[taskId]?.suppressed
         return { claimed: { ...claimed, [taskId]: toClaim({ ...input, claimedAt: nowIso(), suppressed }) } }
       })

@@ -32,6 +32,14 @@ test('a ledger that cannot be read fails the change, and is read again for the n
   ])
 })
 
+test('a picture that has reached its card leaves nothing in the ledger', async () => {
+  const ledger = createImageLedger(join(temporaryDirectory(), 'ledger.json'))
+  await ledger.noteImageOrder({ taskId: 'own', sentId: 'own', content: '', isDrawn: false }, 'p1')
+  await ledger.markRecoverableDesktopImageTaskClaimed({ ...claim('of the cloud'), sentId: 'own' })
+  await ledger.settleImageOrder('own')
+  expect(await ledger.loadLedger()).toMatchObject({ ordered: {}, open: [], claimed: {} })
+})
+
 test('a broken ledger is set aside before a new one begins', async () => {
   const directory = temporaryDirectory()
   await writeFile(join(directory, 'ledger.json'), '{"claimed":')

@@ -97,8 +97,8 @@ export function normalizeFinding(
   const rewrite = passageOf(candidate.replacementText, episode)
   const quoted = quotedAsWritten(episode, passageOf(candidate.sourceText, episode))
   const quote = quotedToItsEnd(episode, quoted, rewrite)
-  if (!explanation || !quote || quote === rewrite) return undefined
   const { sourceText, replacementText, before, after } = narrowedToLine(quote, rewrite)
+  if (!explanation || !quote || sourceText === replacementText) return undefined
   // An empty wording would delete the passage, and must have been meant so.
   const isSafe = rewrite.trim()
     ? replacementText.length <= MAX_REPLACEMENT_LENGTH
@@ -112,7 +112,8 @@ export function normalizeFinding(
   const suffixText = (after + asText(candidate.suffixText)).slice(0, ANCHOR_LENGTH)
   const locationHint = trimmedText(candidate.locationHint)
   const place = [sourceText, prefixText, suffixText, locationHint]
-  const seed = [severity, trimmedText(candidate.category), kind, title, ...place, crossChapter?.globalFindingId]
+  const fault = [severity, trimmedText(candidate.category), kind, title]
+  const seed = [...fault, ...place, replacementText, crossChapter?.globalFindingId]
   return {
     id: stableFindingId(seed.join('|'), index),
     severity,
