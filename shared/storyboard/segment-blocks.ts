@@ -1,7 +1,8 @@
 // One segment of a storyboard, taken out and put back so that every other character stays as it was.
 import { uniqueBy } from '@shared/values'
 import { unfencedLines } from './markdown'
-import { findSegmentHeadings, findSelfCheckHeading } from './segments'
+import { findSegmentHeadings, findSelfCheckHeading, twoDigits } from './segments'
+import { parseStoryboardShotLayout } from './shots'
 import { STORYBOARD_CHECK_LIMIT } from './soft-check-report'
 import { stripClosingLines } from './split-notices'
 import { collectStoryboardStaticIssues } from './static-check'
@@ -48,6 +49,18 @@ export class DoubtfulSegmentError extends Error {
   }
 }
 
+/** Without a heading it can only be the one that was asked for. One under another number may be its neighbour. */
+function rewrittenBlocks(repaired: string, { video, block }: StoryboardVideoRange): { text: string; fault?: string }[] {
+  const found = storyboardVideoBlocks(repaired)
+  const own = found.filter((one) => one.video === video)
+  const [other] = found
+  if (own.length > 0 || found.length > 1) return own.map((one) => ({ text: one.block }))
+  const [heading = ''] = block.split('\n', 1)
+  const body = other?.block.replace(/^.*\n?/, '') ?? repaired.slice(0, findSelfCheckHeading(repaired))
+  if (parseStoryboardShotLayout(body).shots.length === 0) return []
+  return [{ text: `${heading}\n${body}`, fault: other && `模型写的是视频${twoDigits(other.video)}。` }]
+}
+
 /** Throws the reason when the rewritten text is refused. What it says around the segment is dropped. */
 export function replaceStoryboardVideoBlock(
   storyboard: string,
@@ -57,13 +70,13 @@ export function replaceStoryboardVideoBlock(
 ): { output: string; replacedBlock: string } {
   const target = extractStoryboardVideoBlock(storyboard, video)
   if (!target) throw new Error('原稿未能唯一定位目标视频段。')
-  const blocks = storyboardVideoBlocks(stripClosingLines(repaired))
-  const [rewritten, ...others] = blocks.filter((block) => block.video === video)
+  const [rewritten, ...others] = rewrittenBlocks(stripClosingLines(repaired), target)
   if (!rewritten || others.length) throw new Error('重修结果里没有目标视频段，或不止一份。')
-  const replacement = rewritten.block.replace(/(?<!\s)(?:\s+-{3,})?\s*$/, '')
-  const fault = collectStoryboardStaticIssues(replacement, { ...options, segmentCount: 1 }).find(
+  const replacement = rewritten.text.replace(/(?<!\s)(?:\s+-{3,})?\s*$/, '')
+  const issue = collectStoryboardStaticIssues(replacement, { ...options, segmentCount: 1 }).find(
     ({ category, confidence }) => category === 'structure' && confidence === 'high',
   )
+  const fault = rewritten.fault ?? issue?.message
   // An open fence would swallow all the segments that follow.
   if (findSelfCheckHeading(`${replacement}\n## 自检`) === undefined) {
     throw new Error('重修结果未通过结构检查：代码围栏没有闭合。')
@@ -71,7 +84,7 @@ export function replaceStoryboardVideoBlock(
 
   const rest = storyboard.slice(target.start + target.block.trimEnd().length)
   const output = storyboard.slice(0, target.start) + replacement + rest
-  if (fault) throw new DoubtfulSegmentError(`重修结果未通过结构检查：${fault.message}`, output, replacement)
+  if (fault) throw new DoubtfulSegmentError(`重修结果未通过结构检查：${fault}`, output, replacement)
   return { output, replacedBlock: target.block }
 }
 

@@ -175,11 +175,14 @@ describe('the repair of one segment', () => {
     })
     const whole = `${first}\n${second}\n## 自检\n- [x] 无误`
     expect(replaceStoryboardVideoBlock(storyboard, 2, whole, options).output).toBe(storyboard)
+    const headless = first.slice(first.indexOf('\n') + 1)
+    expect(replaceStoryboardVideoBlock(storyboard, 1, headless, options).output).toBe(storyboard)
   })
 
   it.each([
     [`${storyboard}\n${first}`, first, '未能唯一定位'],
-    [storyboard, second, '没有目标视频段'],
+    [storyboard, second, '模型写的是视频02'],
+    [storyboard, '抱歉，这一段无法重写。', '没有目标视频段'],
     [storyboard, `${first}\n${first}`, '不止一份'],
     [storyboard, first.replaceAll('15秒', '14秒'), '未通过结构检查：视频01'],
     [storyboard, `${first}\n\`\`\``, '代码围栏'],

@@ -80,13 +80,13 @@ async function runLoop(
   return { ...outcome, streamCompleted }
 }
 
-/** Narrows the run's record from the skills that were on offer to those that reached the model. */
 /** The skills whose text stands in the request, so that no tool has to load them. */
 function sentSkillIds({ skills, prompt, input }: PreparedTask, plan: AgentPlan): string[] {
   const isInPrompt = [prompt.system, prompt.user].some((text) => text.includes(input.skillsBlock))
   return plan.preloadsSkills || isInPrompt ? skills.map(({ id }) => id) : []
 }
 
+/** Narrows the run's record from the skills that were on offer to those that reached the model. */
 function noteSkillUse(
   { skills, knowledge }: AgentPorts,
   run: TaskRun,
