@@ -210,7 +210,12 @@ test('the opening material of a novel is derived from its confirmed outlines, st
     await openStage(`${label} · 可以开始`)
     await button(dialog(page), '开始反推').click()
     await button(dialog(page), '重新反推').waitFor()
-    if (label === '作品名') await field(page, '采用的作品名').fill('夜渡三年')
+    if (label === '作品名') {
+      await field(page, '采用的作品名').fill('夜渡三年')
+      await dialog(page)
+        .getByText(/^项目里现在是“.+”，确认后会换掉。$/)
+        .waitFor()
+    }
     await button(dialog(page), '确认并写入项目').click()
     await dialog(page).waitFor({ state: 'hidden' })
   }

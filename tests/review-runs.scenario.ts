@@ -253,6 +253,8 @@ test('diagnostics are located, dismissed and repaired across episodes; the repor
   await page.getByText('其他理由').click()
   expect(await button(page, '确认判定').isDisabled()).toBe(true)
   await field(page, '说明').fill('第三集会交代')
+  await page.evaluate(() => history.back())
+  await button(page, '留下').click()
   await button(page, '确认判定').click()
   await shown(page, '已记录判定理由')
   held.release()

@@ -22,6 +22,26 @@ const WRITING = '/api/desktop/writing/llm'
 const row = (page: Page, name: string) => page.getByRole('option', { name })
 const outlineTitles = (page: Page) => page.getByRole('option').locator('strong').allTextContents()
 
+/** Where the next question has its buttons as it appears, and once it is there. A click on one that moves is lost. */
+const placesOfAnswer = (page: Page) =>
+  page.evaluate(
+    () =>
+      new Promise<DOMRect[]>((resolve) => {
+        new MutationObserver((_, observer) => {
+          const question = document.querySelector('.n-dialog')
+          const answer = question?.querySelector('.n-dialog__action')
+          if (!answer) return
+          observer.disconnect()
+          const onArrival = answer.getBoundingClientRect()
+          const look = () => {
+            if (question?.matches('[class*="-enter-"]')) requestAnimationFrame(look)
+            else resolve([onArrival, answer.getBoundingClientRect()])
+          }
+          look()
+        }).observe(document.body, { childList: true, subtree: true })
+      }),
+  )
+
 test('an outline item leads to its chapter, and a dialog stays with its page', async () => {
   const outlineItems = [anOutlineItem({ title: '第2章：来信', summary: '港口起雾。', wordTarget: '2400' })]
   const studio = await openStudio({ workspace: aPayload({ outlineItems, chapters: [aChapter()] }) })
@@ -102,7 +122,10 @@ test('an outline edited by hand is there after a restart', async () => {
   await field(page, '剧情描述').fill('退潮露出船骸。')
   await save(page)
 
+  const places = placesOfAnswer(page)
   await row(page, '废稿').press('Delete')
+  const [onArrival, atRest] = await places
+  expect(onArrival).toEqual(atRest)
   await button(page, '确认删除').click()
   await page.getByRole('dialog').waitFor({ state: 'hidden' })
   await row(page, '雾起').dragTo(row(page, '沉船'))

@@ -1,6 +1,7 @@
 import { inTransaction } from '@main/support/sqlite'
 import { normalizeCloudWorkspaceOwnerType } from '@shared/cloud-sync/binding'
 import { assertTeamWorkspacePatchAllowed } from '@shared/cloud-sync/scopes'
+import { readVolumeTitles } from '@shared/cloud-sync/volume-titles'
 import type {
   BootstrapAnswer,
   CloudProjectRecord,
@@ -68,7 +69,7 @@ export function workspaceSyncRoutes({ db, works, members, changes, assets, realt
     const { query } = exchange.request
     const page = changes.since(work, readPosition(query), readTargets(query))
     return exchange.answer.json({
-      projects: [{ ...work, listOrder: changes.listOrderOf(work) }],
+      projects: [{ ...work, listOrder: changes.listOrderOf(work), volumeTitles: changes.volumeTitlesOf(work) }],
       entities: page.entities.map(({ revision, ...entity }) => entity),
       imageDeletions: assets.imageDeletions(work, page.entities),
       cursor: String(page.revision),
@@ -83,8 +84,8 @@ export function workspaceSyncRoutes({ db, works, members, changes, assets, realt
     const work = works.open(member, exchange.params.id!)
     const { body } = exchange.request
     const records = readRecords(body.changes, work.localProjectId)
+    const scope = asText(body.writeScope)
     if (work.ownerType === 'team') {
-      const scope = asText(body.writeScope)
       try {
         assertTeamWorkspacePatchAllowed({ scope, changes: records })
       } catch (error) {
@@ -97,6 +98,7 @@ export function workspaceSyncRoutes({ db, works, members, changes, assets, realt
       baseRevision: finiteNumber(body.baseRevision) ?? 0,
       records,
       listOrder: readListOrder(body.listOrder),
+      volumeTitles: scope === 'canonical-chapter' ? readVolumeTitles(body.volumeTitles) : {},
     }
     return exchange.answer.json(changes.patch(work, sent, member))
   }

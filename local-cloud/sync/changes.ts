@@ -7,7 +7,14 @@ import { insertRow, statement } from '@main/workspace/rows/statements'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import { inListOrder } from '@shared/cloud-sync/list-order'
-import type { CloudListOrder, CloudProjectRecord, CloudReportedConflict, PatchAnswer } from '@shared/cloud-sync/wire'
+import { readVolumeTitles } from '@shared/cloud-sync/volume-titles'
+import type {
+  CloudListOrder,
+  CloudProjectRecord,
+  CloudReportedConflict,
+  PatchAnswer,
+  VolumeTitles,
+} from '@shared/cloud-sync/wire'
 import { asRecord, groupBy, nowIso, parseJson, trimmedText } from '@shared/values'
 import { Refusal } from '../http'
 import { readListOrder } from './requests'
@@ -25,6 +32,8 @@ const PAGE_LENGTH = 4_000_000
 
 /** The order of the lists is kept like a record of the work, which travels beside its records. */
 const LIST_ORDER = 'list_order'
+/** The names of its volumes are another one of that type. */
+const VOLUME_TITLES = 'volume_titles'
 
 type EntityId = Pick<WorkspaceCloudEntity, 'entityType' | 'entityId'>
 
@@ -54,6 +63,7 @@ interface Patch {
   baseRevision: number
   records: readonly WorkspaceCloudEntity[]
   listOrder: CloudListOrder
+  volumeTitles: VolumeTitles
 }
 
 export type Changes = ReturnType<typeof createChanges>
@@ -172,6 +182,23 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
   const listOrderOf = (work: CloudProjectRecord): CloudListOrder =>
     readListOrder(latest(work, { entityType: LIST_ORDER, entityId: LIST_ORDER })?.payload)
 
+  const volumeTitlesOf = (work: CloudProjectRecord): VolumeTitles =>
+    readVolumeTitles(latest(work, { entityType: LIST_ORDER, entityId: VOLUME_TITLES })?.payload)
+
+  /** Nothing when it says what is known. */
+  function newRecordBeside(work: CloudProjectRecord, entityId: string, stored: object, payload: object) {
+    const payloadHash = hashPayload(payload)
+    if (payloadHash === hashPayload(stored)) return []
+    const identity = { projectId: work.localProjectId, entityType: LIST_ORDER, entityId }
+    return [{ ...identity, payload, payloadHash, deleted: false, updatedAt: nowIso() }]
+  }
+
+  /** A machine sends only the names that are new there. */
+  function newTitles(work: CloudProjectRecord, sent: VolumeTitles): WorkspaceCloudEntity[] {
+    const stored = volumeTitlesOf(work)
+    return newRecordBeside(work, VOLUME_TITLES, stored, { ...stored, ...sent })
+  }
+
   /**
    * The order that was sent, as a record, when it says anything new. What another machine has added in the same moment is
    * not in it, and keeps its place.
@@ -182,11 +209,7 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
       const known = [...new Set([...(stored[list] ?? []), ...ids])]
       return [list, inListOrder(known, ids)] as const
     })
-    const payload = { ...stored, ...Object.fromEntries(joined) }
-    const payloadHash = hashPayload(payload)
-    if (payloadHash === hashPayload(stored)) return []
-    const identity = { projectId: work.localProjectId, entityType: LIST_ORDER, entityId: LIST_ORDER }
-    return [{ ...identity, payload, payloadHash, deleted: false, updatedAt: nowIso() }]
+    return newRecordBeside(work, LIST_ORDER, stored, { ...stored, ...Object.fromEntries(joined) })
   }
 
   /** What the work holds already is accepted without a new revision, or two machines would wake each other for ever. */
@@ -260,6 +283,7 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
   return {
     latest,
     listOrderOf,
+    volumeTitlesOf,
 
     /** What the work holds of one type. */
     recordsOf(work: CloudProjectRecord, entityType: string): StoredRecord[] {
@@ -276,7 +300,7 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
     ): number => revise(work, [...oneEach(records), ...newOrder(work, listOrder)], member),
 
     patch(work: CloudProjectRecord, patch: Patch, member: Member): PatchAnswer {
-      const { operationId, listOrder } = patch
+      const { operationId, listOrder, volumeTitles } = patch
       const known = operationId ? firstAnswer(work, operationId) : undefined
       if (known) return known
       const { accepted, fresh, conflicts } = judge(work, patch)
@@ -287,7 +311,8 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
         cloudProjectId: work.cloudProjectId,
         cursor: String(revision),
       })
-      const revision = revise(work, [...fresh, ...newOrder(work, listOrder)], member, (reached) => {
+      const beside = [...newOrder(work, listOrder), ...newTitles(work, volumeTitles)]
+      const revision = revise(work, [...fresh, ...beside], member, (reached) => {
         if (operationId) remember(work, operationId, answerAt(reached))
       })
       return answerAt(revision)

@@ -3,7 +3,15 @@ import { aMutation, editChapter } from '@main/workspace/testing'
 import { syncOutlineItemsToChapters } from '@shared/chapters/outline-sync'
 import type { CloudOwnerType } from '@shared/cloud/project-sync'
 import { newSceneLocation } from '@shared/scenes/editing'
-import { aChapter, aCharacter, anOutlineItem, aPayload, aProject } from '@shared/testing/builders'
+import {
+  aChapter,
+  aCharacter,
+  anOutlineItem,
+  aParallelDocument,
+  aPayload,
+  aProject,
+  aVersion,
+} from '@shared/testing/builders'
 import { textFingerprint } from '@shared/text/fingerprint'
 import { EMPTIED_PREFIX } from '@shared/workspace/picture-prefixes'
 import type { WorkspacePayload } from '@shared/workspace/types'
@@ -122,6 +130,9 @@ it('a copy of a chapter that the team has deleted is asked about once, and stays
   })
   b.db.prepare("UPDATE cloud_sync_projects SET cloud_revision = 0, last_pulled_cursor = ''").run()
   expect(await retrySync(b)).toMatchObject({ pushed: 0, conflicts: 0, errors: [], state: { conflictCount: 0 } })
+  expect(await publish(b)).toMatchObject({ success: true, result: { publishedCount: 0, verified: true } })
+  // Its title says that it is a copy, until the author makes it a chapter again.
+  await edit(b, (page) => editChapter(page, 'c2', { title: '第2章' }))
   expect(await publish(b)).toMatchObject({ success: true, result: { publishedCount: 1, verified: true } })
   for (const machine of [b, a]) await retrySync(machine)
   expect((await a.stored()).workspaces.p1!.chapters[1]).toMatchObject({
@@ -285,6 +296,31 @@ it.each<[CloudOwnerType, 'deletion' | 'text']>([
     expect(notices(a)).toEqual([expect.stringMatching('“苏然”曾被删除，')])
   },
 )
+
+it('a chapter that one deletes while another writes on in it comes back with its versions and documents', async () => {
+  const drama = aDrama()
+  const own = { chapterId: 'c2' }
+  Object.assign(drama.workspaces.p1!, {
+    chapterVersions: [aVersion(own)],
+    chapterParallelDocuments: [aParallelDocument(own)],
+  })
+  const { a, b } = await openOnTwoMachines('personal', drama)
+  await setPaused(a, true)
+  await edit(a, ({ workspaces: { p1 } }) => {
+    p1!.chapters.pop()
+    p1!.chapterParallelDocuments = []
+  })
+  await edit(b, (page) => editChapter(page, 'c2', { content: '<p>二，续</p>' }))
+  await retrySync(b)
+  await setPaused(a, false)
+  for (const machine of [a, b, a]) await retrySync(machine)
+  for (const machine of [a, b])
+    expect((await machine.stored()).workspaces.p1).toMatchObject({
+      chapters: [{ id: 'c1' }, { id: 'c2', content: '<p>二，续</p>' }],
+      chapterVersions: [own],
+      chapterParallelDocuments: [own],
+    })
+})
 
 it('a card that names a file outside the work holds back nothing but itself', async () => {
   const { a, b } = await openOnTwoMachines('team', aDrama())

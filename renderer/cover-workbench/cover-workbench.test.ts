@@ -65,20 +65,21 @@ test('a reused prompt is sent as it was stored, until an input really changes', 
   expect(prompts).toEqual(['an earlier formula', expect.stringContaining('雨夜')])
 })
 
-test('a failure leaves the history as it was; a picture pushes the oldest of 24 out', async () => {
+test('a failure leaves the history as it was; a picture pushes out the oldest of 24 of its book', async () => {
   const { page, api, store, message } = await openWorkbench()
   const covers = Array.from({ length: 24 }, (_, index) => `old-${index}`)
   const stored = () => store.coverWorkbenchHistory.map(({ cover }) => cover)
-  store.updateCoverWorkbenchHistory(covers.map(anEntry))
+  const another = { ...anEntry('another'), promptTitle: '雾港｜封面提示词' }
+  store.updateCoverWorkbenchHistory([...covers.map(anEntry), another])
   api.generateImage.mockResolvedValueOnce({ success: false, error: '线路繁忙' })
   api.saveAssetImage.mockResolvedValueOnce({ success: false })
   await page.generateCoverImage()
   await page.generateCoverImage()
   expect(message.error.mock.calls).toEqual([['线路繁忙'], ['封面保存到资料库失败']])
-  expect(stored()).toEqual(covers)
+  expect(stored()).toEqual([...covers, 'another'])
 
   await Promise.all([page.generateCoverImage(), page.generateCoverImage()])
-  expect(stored()).toEqual(['new', ...covers.slice(0, 23)])
+  expect(stored()).toEqual(['new', ...covers.slice(0, 23), 'another'])
   expect(api.generateImage.mock.lastCall).toMatchObject([{ projectId: '', requestKind: 'cover' }])
   expect(api.saveAssetImage.mock.lastCall).toMatchObject([{ projectId: 'global', kind: 'cover-history' }])
 })

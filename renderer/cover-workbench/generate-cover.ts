@@ -12,7 +12,7 @@ import type { CoverWorkbenchHistoryItem } from '@shared/projects/types'
 import { asText, errorMessage } from '@shared/values'
 import type { MessageApi } from 'naive-ui'
 import { inputsOfHistoryItem } from './cover-prompt'
-import { MAX_COVER_HISTORY } from './history'
+import { withNewestCover } from './history'
 
 export const AI_COVER_TASK_PREFIX = 'cover-generate:'
 
@@ -64,9 +64,7 @@ async function enterInHistory(order: CoverOrder, dataUrl: string): Promise<strin
   const store = useAppStore()
   const fileName = `cover-workbench-${order.id}.png`
   const cover = await saveCoverAsset({ dataUrl, projectId: LIBRARY_PROJECT_ID, kind: 'cover-history', fileName })
-  // Another tab may have collected the same picture.
-  const others = store.coverWorkbenchHistory.filter(({ id }) => id !== order.id)
-  store.updateCoverWorkbenchHistory([{ ...order, cover }, ...others].slice(0, MAX_COVER_HISTORY))
+  store.updateCoverWorkbenchHistory(withNewestCover(store.coverWorkbenchHistory, { ...order, cover }))
   void store.persistWorkspace().then(({ success }) => success && acceptedOrders.forget(order.id))
   return cover
 }

@@ -1,8 +1,23 @@
 import type { CoverWorkbenchHistoryItem } from '@shared/projects/types'
 import { nowIso, uniqueId } from '@shared/values'
-import type { CoverInputs, CoverPromptWorkbenchResult } from './cover-prompt'
+import { type CoverInputs, type CoverPromptWorkbenchResult, inputsOfHistoryItem } from './cover-prompt'
 
+/** Of one book. Those of another never push its covers out. */
 export const MAX_COVER_HISTORY = 24
+
+const titleOf = (item: CoverWorkbenchHistoryItem) => inputsOfHistoryItem(item).bookTitle
+
+/** The newest first. */
+export function withNewestCover(
+  items: readonly CoverWorkbenchHistoryItem[],
+  newest: CoverWorkbenchHistoryItem,
+): CoverWorkbenchHistoryItem[] {
+  const title = titleOf(newest)
+  // Another tab may have collected the same picture.
+  const others = items.filter(({ id }) => id !== newest.id)
+  const oldest = others.filter((item) => titleOf(item) === title).slice(MAX_COVER_HISTORY - 1)
+  return [newest, ...others.filter((item) => !oldest.includes(item))]
+}
 
 export function createHistoryItem(
   cover: string,

@@ -3,8 +3,12 @@ import { type TrackedRun, trackAi } from '@renderer/ai/tracked'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { errorMessage, nowIso } from '@shared/values'
-import { withPalettePicture } from '@shared/visual-style/profile-changes'
-import { CUSTOM_VISUAL_STYLE_PRESET_ID, type VisualStyleRenderMode } from '@shared/visual-style/types'
+import { withEarlierCard, withPalettePicture } from '@shared/visual-style/profile-changes'
+import {
+  CUSTOM_VISUAL_STYLE_PRESET_ID,
+  type VisualStylePaletteCard,
+  type VisualStyleRenderMode,
+} from '@shared/visual-style/types'
 import { useMessage } from 'naive-ui'
 import { computed } from 'vue'
 import { drawPalette } from './draw-palette'
@@ -62,6 +66,11 @@ export function useProjectPalette() {
     message.success(enabled ? '项目通用色卡已启用，后续场景图将统一遵循该色卡' : '项目通用色卡已停用')
   }
 
+  function takeEarlierCard(card: VisualStylePaletteCard): void {
+    store.updateVisualStyleProfileInProject(store.selectedProjectId, (profile) => withEarlierCard(profile, card))
+    message.success('已换回以前的色卡')
+  }
+
   async function copyProjectPalettePrompt(): Promise<void> {
     if (!palette.value?.prompt) return
     try {
@@ -72,5 +81,12 @@ export function useProjectPalette() {
     }
   }
 
-  return { palette, isGenerating, generateProjectPalette, toggleProjectPalette, copyProjectPalettePrompt }
+  return {
+    palette,
+    isGenerating,
+    generateProjectPalette,
+    toggleProjectPalette,
+    takeEarlierCard,
+    copyProjectPalettePrompt,
+  }
 }

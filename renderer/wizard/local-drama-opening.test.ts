@@ -195,6 +195,16 @@ test.each([
   )
 })
 
+test('a revised episode is told anew, also where only the first list had numbers', () => {
+  const draft = '### 第1集：雨夜\n一句话\n### 第2集：对质\n一句话'
+  const revised = { episodeOutlines: [{ title: '对质', summary: '新' }] }
+  const patch = asRecord(reviseSettled({ episodeOutlines: episodes('旧', '雨夜', '对质') }, revised, draft))
+  expect(build({ 'drama-outline': patch }, draft).outlineItems).toMatchObject([
+    { summary: '雨夜旧' },
+    { summary: '新' },
+  ])
+})
+
 test('an episode that is listed by its number, or with another comma, keeps its outline', () => {
   const episodeOutlines = [
     { title: '第1集', summary: '退婚', conflict: '婚书' },

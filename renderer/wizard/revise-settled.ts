@@ -35,6 +35,9 @@ function linesTelling(name: string, draft: string): string[] {
 /** Episodes move: one that the revision lists is known by its name under any number, but two may have the same name. */
 function isEpisodeKept(settled: UnknownRecord, revised: UnknownRecord[], draft: string): boolean {
   const [name = ''] = namesOf(settled)
+  const isSameWithoutNumber = (entry: UnknownRecord) =>
+    episodeNumberOf(entry) === undefined && namesOf(entry).includes(name)
+  if (revised.some(isSameWithoutNumber)) return false
   const isUnnamed = (title: string) => !hasOwnName(title)
   const namesakes = revised.filter((entry) => {
     const [other = ''] = namesOf(entry)

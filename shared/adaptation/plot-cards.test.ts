@@ -60,7 +60,7 @@ it('reads a loosely written card, and changes nothing the second time', () => {
   expect(normalizeStoryBeats([' ', null], '3年后重逢')).toEqual(['3年后重逢'])
 })
 
-it('keeps the fuller of two cards for one piece of story, in the order of the chapters', () => {
+it('selects the fuller of two cards for the same chapters, in the order of the chapters', () => {
   const cards = [
     { title: '夺船', sourceChapterStart: 105, sourceChapterEnd: 108 },
     { title: '归来', sourceChapterStart: 102, sourceChapterEnd: 102 },
@@ -69,10 +69,11 @@ it('keeps the fuller of two cards for one piece of story, in the order of the ch
     { title: '重逢', sourceChapterStart: 102, sourceChapterEnd: 102, stageId: '别的阶段' },
   ]
   const found = normalizeStageCardSet(cards, stage, [stage])
-  expect(found.map(({ title }) => title)).toEqual(['归来', '重逢', '船归原主'])
+  expect(found.map(({ title }) => title)).toEqual(['归来', '重逢', '船归原主', '夺船'])
+  expect(found.map(({ reuseMode }) => reuseMode)).toEqual(['optional', 'optional', 'optional', 'omit'])
   // The same answer brings the same cards, also in another window.
   expect(normalizeStageCardSet(cards.toReversed(), stage, [stage])[2]?.id).toBe(found[2]?.id)
-  expect(new Set(found.map(({ id }) => id)).size).toBe(3)
+  expect(new Set(found.map(({ id }) => id)).size).toBe(4)
 })
 
 it('links the main line past branches and omitted cards, in the order of the stages', () => {

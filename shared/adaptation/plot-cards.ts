@@ -1,7 +1,16 @@
 // The plot cards of an adaptation: one form for what models and older studios wrote, one set for each stage,
 // and the chain of the protagonist's main line.
 import { fnv1aHex } from '../text/fingerprint'
-import { asRecord, choice, idTextList, scalarText, scalarTextList, type UnknownRecord } from '../values'
+import {
+  asRecord,
+  choice,
+  groupBy,
+  idTextList,
+  scalarText,
+  scalarTextList,
+  type UnknownRecord,
+  uniqueBy,
+} from '../values'
 import { evidenceRefs, withoutListMarks } from './draft-values'
 import { protagonistRelationOf } from './result-compilers'
 import { isMainlineProtagonistCard, isSideBranch } from './run'
@@ -77,14 +86,16 @@ export function normalizePlotCardCandidate(
   }
 }
 
+const plainTitle = ({ title }: AdaptationPlotCard) => title.replace(/[\s\p{P}]/gu, '')
+
 /**
  * The same for the same piece of story in every pass. Titles change with each, so the chapters count, of the main line
  * or of a side branch; but one chapter can hold several pieces, and a text without headings is one chapter.
  */
 export function plotCardNaturalKey(card: AdaptationPlotCard): string {
-  const { sourceChapterStart, sourceChapterEnd, title } = card
+  const { sourceChapterStart, sourceChapterEnd } = card
   const range = `${isSideBranch(card) ? 'side-' : ''}${sourceChapterStart}-${sourceChapterEnd}`
-  return sourceChapterStart === sourceChapterEnd ? `${range}-${title.replace(/[\s\p{P}]/gu, '')}` : range
+  return sourceChapterStart === sourceChapterEnd ? `${range}-${plainTitle(card)}` : range
 }
 
 export const byChapters = (cards: readonly AdaptationPlotCard[]): AdaptationPlotCard[] =>
@@ -97,20 +108,20 @@ function lastingId(card: AdaptationPlotCard): string {
   return `${stageId}-card-${fnv1aHex(told)}`
 }
 
-/** What all requests for one stage have brought. Of two cards for one piece of story, the fuller one stays. */
+/** The fullest stays. One under another title may be a piece of its own, which the author can still choose. */
+function withOthersUnused(cards: readonly AdaptationPlotCard[]): AdaptationPlotCard[] {
+  const fullestFirst = cards.toSorted((a, b) => b.storyBeats.length - a.storyBeats.length)
+  return uniqueBy(fullestFirst, plainTitle).map((card, at) => (at === 0 ? card : { ...card, reuseMode: 'omit' }))
+}
+
+/** What all requests for one stage have brought. */
 export function normalizeStageCardSet(
   cards: readonly unknown[],
   stage: AdaptationStage,
   stages: readonly AdaptationStage[],
 ): AdaptationPlotCard[] {
-  const byKey = new Map<string, AdaptationPlotCard>()
-  for (const [at, value] of cards.entries()) {
-    const card = normalizePlotCardCandidate(value, at, stages, stage)
-    const key = plotCardNaturalKey(card)
-    const known = byKey.get(key)
-    if (!known || card.storyBeats.length > known.storyBeats.length) byKey.set(key, card)
-  }
-  const found = byChapters([...byKey.values()])
+  const answered = cards.map((value, at) => normalizePlotCardCandidate(value, at, stages, stage))
+  const found = byChapters([...groupBy(answered, plotCardNaturalKey).values()].flatMap(withOthersUnused))
   // An answer refers to its cards by the ids that it gave them itself.
   const ids = new Map(found.map((card) => [card.id, lastingId(card)]))
   return found.map((card) => ({

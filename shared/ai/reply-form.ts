@@ -28,7 +28,7 @@ const OTHER_NAMES: Record<string, readonly string[]> = {
   conflict: ['冲突', '核心冲突'],
   episodes: ['集纲', '章纲', '分集', '分集大纲'],
   episodeNumber: ['集数', '集号', 'episode', 'number'],
-  endingHook: ['结尾钩子', '集尾钩子', '章末钩子', '结尾悬念', '钩子', 'hook'],
+  endingHook: ['结尾钩子', '集尾钩子', '集末钩子', '章末钩子', '结尾悬念', '钩子', 'hook'],
   continuityLedger: ['连续性账本', '连续性', 'ledger'],
   dialogueAnchors: ['台词锚点', '关键台词', 'anchors'],
   script: ['剧本', '剧本正文'],

@@ -28,6 +28,7 @@ export function collectAppAssetPaths(project: ProjectRecord, workspace: ProjectW
     ),
     ...(style?.references ?? []).flatMap(({ sourcePath, cleanPath }) => [sourcePath, cleanPath]),
     style?.projectPalette?.imagePath,
+    ...(style?.projectPalette?.earlierCards ?? []).map(({ imagePath }) => imagePath),
   ]).filter(isAssetRelativePath)
 }
 

@@ -15,14 +15,27 @@ it.each<[string, string, string, string, string?]>([
     body('甲', '乙', '丙一', '丁', '续'),
   ],
   ['the same once more', body('新', '乙', '丙', '续'), body('甲', '乙', '丙', '续'), body('新', '乙', '丙', '续')],
-  ['one paragraph', body('新', '乙', '改'), body('甲', '乙', '丙一'), body('新', '乙', '丙一'), body('甲', '乙', '改')],
+  [
+    'one paragraph',
+    body('新', '乙', '改'),
+    body('甲', '乙', '丙一'),
+    body('新', '乙', '丙一'),
+    body('甲', '乙', '改一'),
+  ],
+  [
+    'one paragraph among its neighbours',
+    body('新', '改', '换。'),
+    body('甲', '大乙', '丙'),
+    body('新', '大乙', '换。'),
+    body('甲', '大改', '丙'),
+  ],
   ['what was removed', body('甲'), body('甲', '乙', '丁', '丙'), body('甲', '乙', '丁', '丙'), body('甲', '丁')],
   [
     'a paragraph behind which somebody wrote on',
     body('甲', '乙', '灯灭了。'),
     body('新', '乙', '前', '丙一', '丁', '戊'),
     body('新', '乙', '前', '丙一', '丁', '戊'),
-    body('新', '乙', '前', '灯灭了。', '丁', '戊'),
+    body('新', '乙', '前', '灯灭了。一', '丁', '戊'),
   ],
   ['a list', `${body('甲', '乙')}${LIST}`, body('甲<br>一', '乙', '丙'), `${body('甲<br>一', '乙')}${LIST}`],
 ])('merges edits of %s', (_what, own, now, text, contested) => {
@@ -30,7 +43,7 @@ it.each<[string, string, string, string, string?]>([
   expect([merged?.text, merged?.contested?.text]).toEqual([text, contested])
 })
 
-it.each<[string, string, string, string?]>([
+it.each<[string, string, string, string?, string?]>([
   ['灯灭了。', '灯还亮着。', '灯灭了。没有人说话。', '灯还亮着。没有人说话。'],
   ['灯灭了。', '火还亮着！', '风停了。灯灭了。没有人说话。', '风停了。火还亮着！没有人说话。'],
   [
@@ -42,12 +55,12 @@ it.each<[string, string, string, string?]>([
   ['灯灭了。', '灯还亮着。', '灯灭了。没有人说话。</p><p>天亮了。', '灯还亮着。没有人说话。</p><p>天亮了。'],
   ['灯灭了。雨停了。', '灯亮了。雨停了。', '灯亮了。雨还在下。', '灯亮了。雨还在下。'],
   ['灯灭了。', '灯还亮着。', '灯熄了。'],
-  ['灯灭了。', '灯还亮着。', '灯灭了，没有人说话。'],
+  ['灯灭了。', '灯还亮着。', '灯灭了，没有人说话。', undefined, '灯还亮着，没有人说话。'],
   ['他慢慢地走进房间。', '他缓步踏入屋内。', '他慢慢地走进大房间。'],
   ['雨停了，灯灭了。', '<strong>雨停</strong>了，灯灭了。', '雨停了，<em>灯灭</em>了。'],
-])('in "%s", "%s" and "%s" both stay where they do not meet', (before, own, now, both) => {
+])('in "%s", "%s" and "%s" both stay where they do not meet', (before, own, now, both, contested = own) => {
   const merged = mergedBody({ base: body(before), own: body(own) }, body(now))
-  expect([merged?.text, merged?.contested?.text]).toEqual(both ? [body(both), undefined] : [body(now), body(own)])
+  expect([merged?.text, merged?.contested?.text]).toEqual(both ? [body(both), undefined] : [body(now), body(contested)])
 })
 
 it('merges the entries of a list, and a plain body as its lines', () => {

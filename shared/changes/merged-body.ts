@@ -123,8 +123,14 @@ function meet(one: Edit, other: Edit, before: string[]): boolean {
   return !ends.every((sign = '<p>') => SENTENCE_END.test(sign))
 }
 
-/** A paragraph in which both have changed other words. Nothing where the changes meet. */
-function mergedWords({ base, own }: Change<string>, now: string): string | undefined {
+interface MergedWords {
+  text: string
+  /** What somebody else has written in the same place gives way. */
+  isContested: boolean
+}
+
+/** A paragraph in which both have changed words. Nothing where that cannot be told apart. */
+function mergedWords({ base, own }: Change<string>, now: string): MergedWords | undefined {
   const signsOf = (text: string): string[] => text.match(SIGN) ?? []
   const tagsOf = (text: string) => text.match(TAG)?.join('')
   // The tags of both together might not fit into each other.
@@ -134,8 +140,11 @@ function mergedWords({ base, own }: Change<string>, now: string): string | undef
   if (!changes || !written) return undefined
   const theirs = byPhrase(written, before)
   const missing = byPhrase(changes, before).filter((edit) => !theirs.some((other) => isSame(edit, other)))
-  const doMeet = missing.some((edit) => theirs.some((other) => meet(edit, other, before)))
-  return doMeet ? undefined : withEdits(before, [...theirs, ...missing])
+  const kept = theirs.filter((other) => !missing.some((edit) => overlap(edit, other)))
+  return {
+    text: withEdits(before, [...kept, ...missing]),
+    isContested: missing.some((edit) => theirs.some((other) => meet(edit, other, before))),
+  }
 }
 
 /** Only the paragraphs themselves are replaced: what was written between them follows. */
@@ -155,23 +164,31 @@ export function mergedBody({ base, own }: Change<string>, now: string): MergedBo
   const changes = editsBetween(before, blocksOf(own))
   if (!theirs || !changes) return undefined
   const written = theirs.flatMap((edit) => byParagraph(edit, before))
-  const [fitting, contested]: [Edit[], Edit[]] = [[], []]
-  for (const edit of changes.filter((one) => !theirs.some((other) => isSame(one, other)))) {
+  // Where paragraph stands against paragraph, one that is contested holds up none of its neighbours.
+  const wanted = changes.flatMap((edit) =>
+    edit.blocks.length === edit.end - edit.start ? byParagraph(edit, before) : edit,
+  )
+  const [fitting, contested, reworded]: [Edit[], Edit[], Edit[]] = [[], [], []]
+  for (const edit of wanted.filter((one) => ![...theirs, ...written].some((other) => isSame(one, other)))) {
     const { start, end, blocks } = edit
     const beside = written.filter((other) => overlap(edit, other))
     const isWithin = beside.every((other) => start <= other.start && other.end <= end)
     const stands = withEdits(before, beside, edit)
     const sides = { base: before.slice(start, end).join(''), own: blocks.join('') }
-    const merged = beside.length === 0 ? sides.own : isWithin ? mergedWords(sides, stands) : undefined
-    if (merged === undefined) contested.push(edit)
-    else if (merged !== stands) fitting.push({ start, end, blocks: [merged] })
+    const unopposed = { text: sides.own, isContested: false }
+    const merged = beside.length === 0 ? unopposed : isWithin ? mergedWords(sides, stands) : undefined
+    if (!merged) contested.push(edit)
+    else if (merged.text !== stands)
+      (merged.isContested ? reworded : fitting).push({ start, end, blocks: [merged.text] })
   }
   const untouched = written.filter((edit) => !fitting.some((other) => overlap(edit, other)))
+  const contestedCount = contested.length + reworded.length
+  const others = written.filter((edit) => !reworded.some((other) => overlap(edit, other)))
   return {
     text: withEdits(before, [...untouched, ...fitting]),
     editCount: fitting.length,
-    ...(contested.length > 0 && {
-      contested: { text: withReplacements(before, written, contested), editCount: contested.length },
+    ...(contestedCount > 0 && {
+      contested: { text: withReplacements(before, [...others, ...reworded], contested), editCount: contestedCount },
     }),
   }
 }

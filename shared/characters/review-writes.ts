@@ -48,7 +48,7 @@ export function mergeCharacterDescription(
   if ([found, supplement].some((text) => held.description.includes(text))) return held.description
   if (isPlaceholderDescription(held.description)) return found
   const completed = completedDossier(held.description, found)
-  if (hasEnoughSaid(held, candidate) && !candidate.isSupplement) return completed
+  if (completed.includes(found) || (hasEnoughSaid(held, candidate) && !candidate.isSupplement)) return completed
   return withFoundDescription(completed, supplement)
 }
 

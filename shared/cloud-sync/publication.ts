@@ -27,6 +27,8 @@ export interface CanonicalChapterPublicationSummary {
   unchangedCount: number
   /** The chapters stand in another order than in the cloud. The order goes along, also without any change. */
   orderChanged: boolean
+  /** Volumes have names that the team does not have yet. They go along like the order. */
+  volumesRenamed: boolean
   /** Without a blocking issue. */
   canPublish: boolean
   blockingIssues: CanonicalChapterPublicationIssue[]

@@ -7,6 +7,9 @@ import type { TeamWorkspaceWriteScope } from './scopes'
 /** List name to the ids of its records: `chapters`, `outlineVolumes`, `plotThreads` … It stands outside every hash. */
 export type CloudListOrder = Record<string, string[]>
 
+/** The names of a team's volumes by id. They go with the published chapters that lie in them. */
+export type VolumeTitles = Record<string, string>
+
 export interface CloudProjectRecord {
   cloudProjectId: string
   localProjectId: string
@@ -22,6 +25,7 @@ export interface CloudProjectRecord {
   deletedAt?: string | null
   /** The last one that a machine has sent. */
   listOrder?: CloudListOrder
+  volumeTitles?: VolumeTitles
 }
 
 export interface BootstrapAnswer {
@@ -78,6 +82,7 @@ export interface PatchRequest {
   operationId: string
   changes: WorkspaceEntityChange[]
   listOrder?: CloudListOrder
+  volumeTitles?: VolumeTitles
   clientTime: string
   ownerType: CloudOwnerType
   /** For team projects only. */

@@ -51,6 +51,10 @@ export function readOutlineVolumes(value: unknown): OutlineVolume[] {
   }))
 }
 
+const UNNAMED_VOLUME = /^未命名分[卷组] \d+$/
+/** Made for chapters and outline items whose volume is not here. Its name is nobody's. */
+export const isUnnamedVolume = (title: string): boolean => UNNAMED_VOLUME.test(title)
+
 /** Guarantees at least one volume, and that every item and chapter sits in one that exists. */
 export function ensureVolumeCollections<Item extends InVolume, Chapter extends InVolume>({
   outlineVolumes = [],

@@ -20,7 +20,15 @@ function moveStyle(style: VisualStyleProfile, move: MovePath): VisualStyleProfil
       sourcePath: move(reference.sourcePath),
       cleanPath: move(reference.cleanPath),
     })),
-    ...(palette && { projectPalette: { ...palette, imagePath: move(palette.imagePath) } }),
+    ...(palette && {
+      projectPalette: {
+        ...palette,
+        imagePath: move(palette.imagePath),
+        ...(palette.earlierCards && {
+          earlierCards: palette.earlierCards.map((card) => ({ ...card, imagePath: move(card.imagePath) })),
+        }),
+      },
+    }),
   }
 }
 

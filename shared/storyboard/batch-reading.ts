@@ -62,10 +62,10 @@ export function readBatchMarkers(text: string, name: string): BatchMarkerReading
   }
 }
 
-/** ## 完整 B 段索引, ## 二、全局索引 and **索引** alone in its line. */
+/** ## 完整 B 段索引（共12段）, ## 二、全局索引 and **索引** alone in its line. */
 export const indexHeading = (names: string) =>
   linePattern(
-    String.raw`(?:#{1,6} ${BOLD}|\*\* )(?:[\d一二三四五六七八九十]{1,3}[.、] )?(?:完整|全局)? (?:${names})? 索引 (?:\*\* )?$`,
+    String.raw`(?:#{1,6} ${BOLD}|\*\* )(?:[\d一二三四五六七八九十]{1,3}[.、] )?(?:完整|全局)? (?:${names})? 总?索引表? (?:[（(][^（()）\n]*[）)] )?[：:]? (?:\*\* )?[：:]? $`,
   )
 
 /** Where the unit at that place begins: with the heading that its number field may stand below. */

@@ -73,6 +73,7 @@ describe('documents of numbered units', () => {
     ['**索引**', 'B01 二十万\nB02 复印件'],
     ['## 二、全局索引', '| 编号 | 内容 |\n| --- | --- |\n| B01 | 二十万 |\n| B02 | 复印件 |'],
     ['## B 单元索引', '- B01（15秒）：二十万\n- B02. 复印件'],
+    ['## 完整B段索引（共2段）：', '- [ ] B01：二十万\n- 【B02】复印件'],
     ['## 完整 B 段索引', '- B03–B09：第二场\n- B01：二十万\n- B02：复印件'],
   ])('reads the index under %s', (heading, entries) => {
     const text = `${heading}\n\n${entries}\n\n${units('B01')}`

@@ -139,6 +139,13 @@ describe('an answer in forms of its own', () => {
     expect(inStoryboardForm('| 道具 |\n|:-:|\n| - |')).toBe('| 道具 |\n|:---:|\n| - |')
   })
 
+  it('takes from a table whatever it tells of a shot', () => {
+    const rows =
+      '| 镜号 | 时间 | 画面 | 人物 | 备注 | 台词 |\n|-|-|-|-|-|-|\n| 1 | 0–4秒 | 船靠岸 | 老韩 | 逆光 | 到了 |'
+    const text = inStoryboardForm(`## 视频编号 01\n${rows}\n| **合计** | 4秒 | | | | |`)
+    expect(text).toMatch(/### 镜头01（0–4秒）\n- 0–4秒｜船靠岸 （老韩；逆光） 到了\s*$/)
+  })
+
   it.each([
     '| 镜头 | 时间 | 景别 | 画面 |\n| --- | --- | --- | --- |\n| 01 | 0–4秒 | 近景 | 她推门 |\n| 02 | 4–6秒 | 全景（俯拍） | 灯灭 |\n',
     '| 镜号 | 景别 | 画面内容 | 时长 | 台词 |\n|---|---|---|---|---|\n| 1 | 近景 | 她推门 | 4s | — |\n| 2 | 全景（俯拍） | 灯灭 | 2 | 无 |',

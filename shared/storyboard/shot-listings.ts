@@ -17,6 +17,8 @@ const TIME_COLUMN = /时间|时长|时码|秒数|^time|duration/i
 const FRAMING_COLUMN = /景别|机位|运镜|运动|镜头语言|景$/
 const PICTURE_COLUMN = /画面|内容|动作|描述|剧情/
 const SOUND_COLUMN = /台词|对白|对话|旁白|音效|声音|音乐/
+const KNOWN_COLUMNS = [TIME_COLUMN, FRAMING_COLUMN, PICTURE_COLUMN, SOUND_COLUMN]
+const TOGETHER = /^\**(?:合计|总计|总时长)/
 const NOTHING = /^(?:[-–—/]+|无)?$/
 const SECONDS = /^约?[ \t]*(\d+(?:\.\d+)?)[ \t]*[秒sS]?$/
 const FRAMING = /^([^｜|：:，。“”]{0,10}(?:景|特写|镜头?|视角|机位)[^｜|：:，。“”]{0,8})(?:[ \t]*[｜|：:][ \t]*|$)/
@@ -29,17 +31,23 @@ function shotsOfTable({ headers, rows, invalid }: GfmTable, timeIn: TimeReader):
   const [number, time, picture] = [NUMBER_COLUMN, TIME_COLUMN, PICTURE_COLUMN].map(columnOf)
   if (invalid || [number, time, picture].includes(-1)) return []
   let start = 0
-  return rows.flatMap((cells) => {
+  const listed = rows.filter((cells) => !TOGETHER.test(cells[number ?? 0] ?? ''))
+  const shots = listed.flatMap((cells) => {
     const told = cells[time ?? 0] ?? ''
     const length = Number(SECONDS.exec(told)?.[1])
     const end = Number((start + length).toFixed(3))
     const range = timeIn(told)?.range ?? (length > 0 ? `${start}–${end}秒` : '')
     start = end
-    const textOf = (names: RegExp) =>
-      cells.filter((cell, column) => column !== number && names.test(headers[column] ?? '') && !NOTHING.test(cell))
-    const seen = [...textOf(PICTURE_COLUMN), ...textOf(SOUND_COLUMN)].join(' ')
+    const textsWhere = (isMeant: (header: string) => boolean) =>
+      cells.filter((cell, column) => column !== number && isMeant(headers[column] ?? '') && !NOTHING.test(cell))
+    const textOf = (names: RegExp) => textsWhere((header) => names.test(header))
+    // 人物, 光线, 备注 and the like.
+    const others = textsWhere((header) => !KNOWN_COLUMNS.some((names) => names.test(header))).join('；')
+    const seen = [...textOf(PICTURE_COLUMN), ...(others ? [`（${others}）`] : []), ...textOf(SOUND_COLUMN)].join(' ')
     return range && seen ? { range, framing: textOf(FRAMING_COLUMN).join('，'), picture: seen } : []
   })
+  // A row that cannot be read would be lost.
+  return shots.length === listed.length ? shots : []
 }
 
 /** The first table that lists shots, in the studio's own form. */
@@ -48,8 +56,7 @@ export function withTableShots(block: string, timeIn: TimeReader): string {
   for (const table of extractGfmTables(block)) {
     const shots = shotsOfTable(table, timeIn)
     const [from, to] = [lines[table.startLine]?.offset ?? 0, lines[table.endLine - 1]?.end ?? block.length]
-    // A row that cannot be read would be lost.
-    if (shots.length > 0 && shots.length === table.rows.length) {
+    if (shots.length > 0) {
       return `${block.slice(0, from)}${shots.map(shotText).join('\n')}\n${block.slice(to)}`
     }
   }

@@ -39,10 +39,13 @@ const looseHeading = (letters: string) =>
   linePattern(
     `#{1,6} ${BOLD}(?:【 )?(?:片段|(?:生产)?单元)? ${letters} ${UNIT_NUMBER}(?! [–—~至到-] (?:${letters} )?\\d|[a-z]|(?<=\\D\\d)(?!段|单元)[\u4e00-\u9fff])(?: (?:段|单元) [：:—–｜|-])?(.*)`,
   )
-/** - B01：雨夜, 1. B01（15秒）, | 1 | B01 | and B01 雨夜; a number without letters needs a mark behind it. No B01–B04. */
+/**
+ * - B01：雨夜, 1. B01（15秒）, - [ ] 【B01】雨夜, | 1 | B01 | and B01 雨夜; a number without letters needs a mark behind it.
+ * No B01–B04.
+ */
 const indexEntry = (letters: string) =>
   linePattern(
-    String.raw`(?:[-*|] |\d{1,3}[.、)）] )?(?:(?:\d{1,3} \| )?${BOLD}${letters} (?=\d)|${BOLD}(?=\d+ ${BOLD}(?:[：:—–｜|-]|$)))` +
+    String.raw`(?:[-*|] |\d{1,3}[.、)）] )?(?:\[ x?\] )?(?:(?:\d{1,3} \| )?${BOLD}【?${letters} (?=\d)|${BOLD}(?=\d+ ${BOLD}(?:[：:—–｜|-]|$)))` +
       String.raw`${UNIT_NUMBER}(?! [-–—~至到] ${letters} \d)`,
   )
 /** For `matchAll`; the groups are number and title. Whatever cuts a document into units must use these two. */

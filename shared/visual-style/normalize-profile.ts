@@ -1,4 +1,14 @@
-import { asList, asRecord, choice, clamp, isOneOf, isRecord, trimmedList, type UnknownRecord } from '@shared/values'
+import {
+  asList,
+  asRecord,
+  choice,
+  clamp,
+  isOneOf,
+  isRecord,
+  recordList,
+  trimmedList,
+  type UnknownRecord,
+} from '@shared/values'
 import { BUILT_IN_VISUAL_STYLE_PRESETS } from './built-in-presets'
 import { CHARACTER_ASSET_SHEET_PROMPT } from './character-prompts'
 import { createCountyMarketRiseVisualStyleProfile } from './presets/county-market-rise'
@@ -115,11 +125,15 @@ function normalizeProjectPalette(palette: UnknownRecord): VisualStyleProjectPale
   const prompt = cleanText(palette.prompt)
   if (!prompt) return undefined
   const imagePath = cleanText(palette.imagePath)
+  const earlierCards = recordList(palette.earlierCards)
+    .map((card) => ({ prompt: cleanText(card.prompt), imagePath: cleanText(card.imagePath) }))
+    .filter((card) => card.prompt)
   return {
     prompt,
     imagePath,
     enabled: palette.enabled === true && imagePath !== '',
     sourceReferenceCount: storedCount(palette.sourceReferenceCount),
     updatedAt: cleanText(palette.updatedAt),
+    ...(earlierCards.length > 0 && { earlierCards }),
   }
 }

@@ -9,7 +9,10 @@ import {
   applyVisualStylePreset,
   editVisualStyleTexts,
   hasOwnStyleTexts,
+  withEarlierCard,
+  withPalettePicture,
 } from './profile-changes'
+import type { VisualStyleProfile } from './types'
 
 const styled = () =>
   normalizeVisualStyleProfile({
@@ -65,6 +68,21 @@ it('keeps the references and the environment design of the moment when an analys
     scene: { ...analyzed.scene, artDirection: undefined },
     references: [],
   })
+})
+
+it('leads from each palette back to those that it has replaced', () => {
+  const planned = (prompt: string) => withPalettePicture(styled(), prompt, '')
+  const shown = (profile: VisualStyleProfile) => {
+    const { projectPalette } = normalizeVisualStyleProfile(profile)!
+    return [projectPalette!, ...(projectPalette!.earlierCards ?? [])].map((card) => card.imagePath || card.prompt)
+  }
+  const drawn = withPalettePicture(withPalettePicture(planned('冷'), '冷', 'one.png'), '冷', 'two.png')
+  expect(shown(drawn)).toEqual(['two.png', 'one.png'])
+  const replanned = adoptAnalyzedVisualStyle(planned('暖'), drawn)
+  expect(shown(replanned)).toEqual(['暖', 'two.png', 'one.png'])
+  const back = withEarlierCard(replanned, { prompt: '冷', imagePath: 'one.png' })
+  expect([shown(back), back.projectPalette?.prompt]).toEqual([['one.png', '暖', 'two.png'], '冷'])
+  expect(shown(withEarlierCard(back, { prompt: '暖', imagePath: '' }))).toEqual(['暖', 'one.png', 'two.png'])
 })
 
 it('draws people in the medium of their project until the author chooses a style', () => {

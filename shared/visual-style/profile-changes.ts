@@ -2,7 +2,13 @@
 import { isSameValue, nowIso, trimmedText } from '@shared/values'
 import { BUILT_IN_VISUAL_STYLE_PRESETS, createBuiltInVisualStyleProfile } from './built-in-presets'
 import { customVisualStyleName } from './custom-profile'
-import { CUSTOM_VISUAL_STYLE_PRESET_ID, type VisualStyleProfile, type VisualStyleReference } from './types'
+import {
+  CUSTOM_VISUAL_STYLE_PRESET_ID,
+  type VisualStylePaletteCard,
+  type VisualStyleProfile,
+  type VisualStyleProjectPalette,
+  type VisualStyleReference,
+} from './types'
 
 export const MAX_STYLE_CONSTRAINT_LENGTH = 500
 
@@ -79,6 +85,19 @@ export function editVisualStyleTexts(current: VisualStyleProfile, edits: VisualS
   return { ...edited, ...(ownTexts.length > 0 && { ownTexts }) }
 }
 
+/** What comes in the place of a palette leads back to it. Of a plan, that is the picture drawn from it. */
+function withEarlierCards(
+  palette: Omit<VisualStyleProjectPalette, 'earlierCards'>,
+  replaced: VisualStyleProjectPalette | undefined,
+): VisualStyleProjectPalette {
+  if (!replaced) return palette
+  const { prompt, imagePath, earlierCards = [] } = replaced
+  const cards = [{ prompt, imagePath }, ...earlierCards].filter(
+    (card) => card.imagePath !== palette.imagePath && (card.imagePath || card.prompt !== palette.prompt),
+  )
+  return { ...palette, ...(cards.length > 0 && { earlierCards: cards }) }
+}
+
 /** The author goes on working until an analysis is saved. What it does not write is taken as it is by then. */
 export function adoptAnalyzedVisualStyle(
   analyzed: VisualStyleProfile,
@@ -87,7 +106,9 @@ export function adoptAnalyzedVisualStyle(
   const { scene, characterCanvasStyle, references, projectPalette } = latest ?? analyzed
   return {
     ...analyzed,
-    projectPalette: analyzed.projectPalette ?? projectPalette,
+    projectPalette: analyzed.projectPalette
+      ? withEarlierCards(analyzed.projectPalette, projectPalette)
+      : projectPalette,
     styleConstraint: trimmedText(analyzed.styleConstraint, MAX_STYLE_CONSTRAINT_LENGTH),
     scene: { ...analyzed.scene, artDirection: scene.artDirection },
     characterCanvasStyle,
@@ -106,5 +127,13 @@ export function withPalettePicture(profile: VisualStyleProfile, prompt: string, 
     sourceReferenceCount: profile.references.filter(({ enabled }) => enabled).length,
     updatedAt: nowIso(),
   }
-  return { ...profile, projectPalette }
+  return { ...profile, projectPalette: withEarlierCards(projectPalette, profile.projectPalette) }
+}
+
+/** An earlier card changes places with the present one. */
+export function withEarlierCard(profile: VisualStyleProfile, card: VisualStylePaletteCard): VisualStyleProfile {
+  if (!profile.projectPalette) return profile
+  const { earlierCards: _earlierCards, ...present } = profile.projectPalette
+  const projectPalette = { ...present, ...card, enabled: present.enabled && card.imagePath !== '', updatedAt: nowIso() }
+  return { ...profile, projectPalette: withEarlierCards(projectPalette, profile.projectPalette) }
 }

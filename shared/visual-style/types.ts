@@ -118,6 +118,12 @@ export interface CharacterCanvasStyle {
   renderMode: VisualStyleRenderMode
 }
 
+/** A plan, and the picture that was drawn from it. */
+export interface VisualStylePaletteCard {
+  prompt: string
+  imagePath: string
+}
+
 export interface VisualStyleProjectPalette {
   prompt: string
   /** Empty until a palette image was generated. */
@@ -125,6 +131,8 @@ export interface VisualStyleProjectPalette {
   enabled: boolean
   sourceReferenceCount: number
   updatedAt: string
+  /** Those that it has replaced, the newest first. */
+  earlierCards?: VisualStylePaletteCard[]
 }
 
 export const MATERIAL_WORKFLOWS = ['live-action-production', 'gltf-metallic-roughness'] as const

@@ -55,8 +55,8 @@ async function publish(studio: Machine, work: Work): Promise<boolean> {
   await numberEpisodes(studio, work)
   const preview = await studio.call('previewCanonicalChapterPublication', { projectId })
   if (!preview.success) throw new Error(preview.error)
-  const { planHash, changes, orderChanged, canPublish, blockingIssues } = preview.result
-  if (changes.length === 0 && !orderChanged) return false
+  const { planHash, changes, orderChanged, volumesRenamed, canPublish, blockingIssues } = preview.result
+  if (changes.length === 0 && !orderChanged && !volumesRenamed) return false
   if (!canPublish) throw new Error(`Not to be published: ${JSON.stringify(blockingIssues)}`)
   const published = await studio.call('publishCanonicalChapters', { projectId, expectedPlanHash: planHash })
   if (!published.success) throw new Error(published.error)

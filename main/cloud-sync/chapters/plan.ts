@@ -10,6 +10,7 @@ import type {
   CanonicalChapterPublicationIssue,
   CanonicalChapterPublicationSummary,
 } from '@shared/cloud-sync/publication'
+import type { VolumeTitles } from '@shared/cloud-sync/wire'
 import { groupBy, isSameValue, nowIso, trimmedText } from '@shared/values'
 import { toDeletedEntity } from '../entities/model'
 
@@ -23,6 +24,8 @@ export interface PublicationSources {
   remoteEntities: readonly WorkspaceCloudEntity[]
   /** The ids of the chapters in the cloud's order. */
   remoteOrder: readonly string[]
+  /** Those that the team does not have yet. */
+  volumeTitles?: VolumeTitles | undefined
   baseRevision: number
 }
 
@@ -30,6 +33,7 @@ export interface CanonicalChapterPublicationPlan {
   summary: CanonicalChapterPublicationSummary
   /** To send, deletions last. */
   entities: WorkspaceCloudEntity[]
+  volumeTitles: VolumeTitles | undefined
 }
 
 const titleOf = (chapter: WorkspaceCloudEntity) => trimmedText(payloadRecord(chapter)?.title)
@@ -85,7 +89,7 @@ function warnOfTwins(chapters: ReadonlyMap<string, WorkspaceCloudEntity>, isKnow
 
 /** Bad data blocks the plan; it never throws. */
 export function buildCanonicalChapterPublicationPlan(sources: PublicationSources): CanonicalChapterPublicationPlan {
-  const { projectId, cloudProjectId, projectKind, localChapters, remoteEntities, remoteOrder } = sources
+  const { projectId, cloudProjectId, projectKind, localChapters, remoteEntities, remoteOrder, volumeTitles } = sources
   const planned = new Map<string, WorkspaceCloudEntity>()
   for (const chapter of localChapters) {
     const id = chapter.entityId.trim()
@@ -137,11 +141,13 @@ export function buildCanonicalChapterPublicationPlan(sources: PublicationSources
       .map(([entityId, { payloadHash }]) => ({ entityId, payloadHash }))
       .sort((a, b) => a.entityId.localeCompare(b.entityId)),
     entities: entities.map(({ entityId, payloadHash, deleted }) => ({ entityId, payloadHash, deleted })),
+    volumeTitles,
   })
   const { localWordCount, remoteWordCount } = verifyCanonicalChapterManifest(localChapters, remoteEntities)
   const countOf = (wanted: string) => changes.filter(({ action }) => action === wanted).length
   return {
     entities,
+    volumeTitles,
     summary: {
       projectId,
       cloudProjectId,
@@ -156,6 +162,7 @@ export function buildCanonicalChapterPublicationPlan(sources: PublicationSources
       deleteCount: countOf('delete'),
       unchangedCount: planned.size - countOf('create') - countOf('update'),
       orderChanged: !isSameValue(inListOrder(localChapterOrder, remoteOrder), localChapterOrder),
+      volumesRenamed: volumeTitles !== undefined,
       canPublish: blockingIssues.length === 0,
       blockingIssues,
       warnings: episodes.warnings,

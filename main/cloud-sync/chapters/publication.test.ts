@@ -1,4 +1,5 @@
 import { editChapter } from '@main/workspace/testing'
+import { createOutlineVolume } from '@shared/outline/volumes'
 import { aChapter, aPayload } from '@shared/testing/builders'
 import { asList, asRecord } from '@shared/values'
 import type { WorkspacePayload } from '@shared/workspace/types'
@@ -63,6 +64,55 @@ it('a whole book goes in batches, and a teammate has it in the same order', asyn
   expect(await confirmAndPublish(b)).toMatchObject({ result: { verified: true } })
   await retrySync(a)
   expect(await chaptersOf(a)).toEqual(await chaptersOf(b))
+})
+
+it('the name of a volume goes with its chapters, and stays where somebody has named it himself', async () => {
+  const { a, b, addMachine, cloudProjectId, patches } = await openBook()
+  const volumesOf = async ({ stored }: Machine) => (await stored()).workspaces.p1!.outlineVolumes
+  const titlesOf = async (machine: Machine) => (await volumesOf(machine)).slice(1).map(({ title }) => title)
+  const name = (machine: Machine, title: string) =>
+    edit(machine, (page) => {
+      page.workspaces.p1!.outlineVolumes[1]!.title = title
+    })
+  await edit(a, (page) => {
+    page.workspaces.p1!.outlineVolumes.push(createOutlineVolume({ id: 'v2', title: '雪夜', summary: '甲的卷纲' }))
+    page.workspaces.p1!.chapters.push(aChapter({ id: 'c2', volumeId: 'v2', title: '第3章', content: text('c2') }))
+  })
+  await confirmAndPublish(a)
+  await retrySync(b)
+  expect(await titlesOf(b)).toEqual(['雪夜'])
+
+  // A name alone is worth a publication. It changes nothing else of the outline.
+  await edit(b, (page) => {
+    page.workspaces.p1!.outlineVolumes[1]!.summary = '乙的卷纲'
+  })
+  await name(a, '雪夜归人')
+  expect(await preview(a)).toMatchObject({ changes: [], volumesRenamed: true })
+  expect(await confirmAndPublish(a)).toMatchObject({ result: { verified: true } })
+  await retrySync(b)
+  expect((await volumesOf(b))[1]).toMatchObject({ title: '雪夜归人', summary: '乙的卷纲' })
+  expect((await volumesOf(a))[1]).toMatchObject({ title: '雪夜归人', summary: '甲的卷纲' })
+
+  await name(b, '乙的叫法')
+  await name(a, '风雪')
+  await confirmAndPublish(a)
+  await edit(b, (page) => editChapter(page, 'c0', { content: text('乙') }))
+  expect(await confirmAndPublish(b)).toMatchObject({ result: { verified: true } })
+  await retrySync(a)
+  expect([await titlesOf(a), await titlesOf(b)]).toEqual([['风雪'], ['乙的叫法']])
+  const sent = patches().flatMap(({ volumeTitles }) => volumeTitles ?? [])
+  expect(sent).toEqual([{ v2: '雪夜' }, { v2: '雪夜归人' }, { v2: '风雪' }])
+
+  const late = await addMachine('乙')
+  await late.channels.invoke('pullWorkspaceCloudProject', { cloudProjectId, ownerType: 'team' })
+  expect(await titlesOf(late)).toEqual(['风雪'])
+  expect(await late.channels.invoke('readUnsharedWork', { projectId: 'p1' })).toMatchObject({ result: { others: 0 } })
+  // What an earlier version has called it is nobody's name.
+  await name(late, '未命名分卷 2')
+  await name(a, '风雪夜')
+  await confirmAndPublish(a)
+  await retrySync(late)
+  expect(await titlesOf(late)).toEqual(['风雪夜'])
 })
 
 it('publishes what was confirmed, or nothing', async () => {

@@ -15,7 +15,7 @@ import { WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION } from '@shared/cloud-sync/contract
 import { payloadRecord, type WorkspaceCloudEntity, type WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import type { CanonicalChapterPublicationResult } from '@shared/cloud-sync/publication'
-import type { CloudListOrder, CloudWorkspaceProjectChanges } from '@shared/cloud-sync/wire'
+import type { CloudWorkspaceProjectChanges, PatchRequest } from '@shared/cloud-sync/wire'
 import { asText, finiteNumber, nowIso } from '@shared/values'
 import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'
 import type { CloudSyncContext } from '../context'
@@ -42,6 +42,7 @@ import {
 } from './plan'
 import { sendCanonicalChapter } from './send-chapter'
 import { emitCanonicalChapterSyncStatus, hasOpenChapterConflict, readCanonicalChapterSyncStatus } from './status'
+import { readVolumeTitlesToSend } from './volume-titles'
 
 const FLUSH_LIMIT_MS = 30_000
 
@@ -99,12 +100,15 @@ function planOf(
   remote: CloudWorkspaceProjectChanges,
 ): CanonicalChapterPublicationPlan {
   const project = remote.projects.find((entry) => entry.cloudProjectId === cloudProjectId)
+  // An older cloud keeps no names, and the same ones would be news for ever.
+  const volumeTitles = project?.volumeTitles && readVolumeTitlesToSend(db, projectId, book.localChapters)
   return buildCanonicalChapterPublicationPlan({
     projectId,
     cloudProjectId,
     ...book,
     remoteEntities: withoutUnknownChapters(db, projectId, book, remote.entities),
     remoteOrder: project?.listOrder?.chapters ?? [],
+    volumeTitles,
     baseRevision: Math.max(project?.revision ?? 0, remote.nextRevision),
   })
 }
@@ -161,7 +165,7 @@ export function createCanonicalPublication(context: CloudSyncContext) {
     { binding, plan }: PreparedPublication,
     chunkIndex: number,
     changes: WorkspaceEntityChange[],
-    listOrder: CloudListOrder | undefined,
+    beside: Pick<PatchRequest, 'listOrder' | 'volumeTitles'>,
   ) {
     const { localProjectId: projectId, cloudProjectId } = binding
     const { planHash, baseRevision } = plan.summary
@@ -172,7 +176,7 @@ export function createCanonicalPublication(context: CloudSyncContext) {
       baseRevision,
       operationId: canonicalChapterPublicationOperationId({ planHash, baseRevision, chunkIndex, changes }),
       changes,
-      ...(listOrder && { listOrder }),
+      ...beside,
       clientTime: nowIso(),
       ownerType: 'team',
       writeScope: 'canonical-chapter',
@@ -187,7 +191,7 @@ export function createCanonicalPublication(context: CloudSyncContext) {
         markProjectPushed(db, { ...push, syncedEntities: accepted })
         closePublishedConflicts(db, projectId, accepted)
       }
-      if (listOrder) noteListOrderOfCloud(db, projectId, listOrder)
+      if (beside.listOrder) noteListOrderOfCloud(db, projectId, beside.listOrder)
       recordCloudWorkspaceConflicts(db, conflicts)
     })
     return { accepted, isRebased: conflicts.length > 0 }
@@ -195,16 +199,17 @@ export function createCanonicalPublication(context: CloudSyncContext) {
 
   /** Every chunk is based on what was read for the plan: a later revision could hide a change that nobody here has seen. */
   async function sendPlan(prepared: PreparedPublication) {
-    const { entities, summary } = prepared.plan
+    const { entities, summary, volumeTitles } = prepared.plan
     const chunks = inWorkspacePatchBatches(entities.map((entity) => cloudEntityToPatch(entity)))
-    if (chunks.length === 0 && summary.orderChanged) chunks.push([])
-    const order: CloudListOrder = { chapters: prepared.localChapters.map(({ entityId }) => entityId) }
+    if (chunks.length === 0 && (summary.orderChanged || summary.volumesRenamed)) chunks.push([])
+    const listOrder = { chapters: prepared.localChapters.map(({ entityId }) => entityId) }
+    const closing = { listOrder, ...(volumeTitles && { volumeTitles }) }
     const sent = { publishedCount: 0, deletedCount: 0, isRebased: false }
     for (const [index, changes] of chunks.entries()) {
       try {
         // The order goes last, when the cloud has every chapter that it names.
-        const listOrder = index === chunks.length - 1 ? order : undefined
-        const { accepted, isRebased } = await sendChunk(prepared, index, changes, listOrder)
+        const beside = index === chunks.length - 1 ? closing : {}
+        const { accepted, isRebased } = await sendChunk(prepared, index, changes, beside)
         const deletedCount = accepted.filter(({ deleted }) => deleted).length
         sent.deletedCount += deletedCount
         sent.publishedCount += accepted.length - deletedCount

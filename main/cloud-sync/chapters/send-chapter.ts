@@ -16,6 +16,7 @@ import { type ProjectConflict, recordCloudWorkspaceConflicts } from '../state/co
 import { readSyncRow, settleDirtyEntities } from '../state/dirty'
 import { forgetSent, noteSent } from '../state/sent'
 import { markProjectPushed } from '../state/settled'
+import { readVolumeTitlesToSend } from './volume-titles'
 
 /** The team's order with the new chapter in its place. The others stay where the team has them. */
 function orderWithChapter(db: SqliteDatabase, projectId: string, chapterId: string): CloudListOrder | undefined {
@@ -37,14 +38,15 @@ export async function sendCanonicalChapter(
 ): Promise<ProjectConflict[]> {
   const { client, guards, workspace } = context
   const record = { entityType: 'chapter', entityId: chapterId }
-  const { binding, entity, baseRevision, listOrder } = await workspace.inTurn((db) => {
+  const { binding, entity, baseRevision, listOrder, volumeTitles } = await workspace.inTurn((db) => {
     const binding = readWorkspaceCloudProjectBinding(db, projectId)
     assertSyncActive(binding)
     const [entity] = settleDirtyEntities(db, projectId, (row) => entityKey(row) === entityKey(record))
     if (!binding || !entity) throw new Error('无法构造当前章节同步内容')
     const known = readSyncRow(db, projectId, record)?.cloudRevision ?? 0
     const listOrder = orderWithChapter(db, projectId, chapterId)
-    return { binding, entity, baseRevision: Math.max(binding.cloudRevision, known), listOrder }
+    const volumeTitles = readVolumeTitlesToSend(db, projectId, [entity])
+    return { binding, entity, baseRevision: Math.max(binding.cloudRevision, known), listOrder, volumeTitles }
   })
   const db = await workspace.ensureWorkspaceDb()
   await guards.assertCanWriteCanonicalChapter(db, projectId)
@@ -55,6 +57,7 @@ export async function sendCanonicalChapter(
     operationId: randomUUID(),
     changes: [cloudEntityToPatch(entity)],
     ...(listOrder && { listOrder }),
+    ...(volumeTitles && { volumeTitles }),
     clientTime: nowIso(),
     ownerType: 'team',
     writeScope: 'canonical-chapter',

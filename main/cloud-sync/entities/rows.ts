@@ -121,6 +121,12 @@ const PARENTS: Record<string, (payload: UnknownRecord) => [type: RowEntityType, 
 export const parentsOf = ({ entityType, payload }: Pick<WorkspaceEntityChange, 'entityType' | 'payload'>) =>
   (PARENTS[entityType]?.(asRecord(payload)) ?? []).map(([type, id]) => ({ entityType: type, entityId: asText(id) }))
 
+/** The records with which it is deleted and comes back. A version can stand without its chapter, but nobody would see it. */
+export const ownersOf = (record: Pick<WorkspaceEntityChange, 'entityType' | 'payload'>) =>
+  record.entityType === 'chapter_version'
+    ? [{ entityType: 'chapter' as const, entityId: asText(asRecord(record.payload).chapterId) }]
+    : parentsOf(record)
+
 /** `arriving` names records that are about to be written. */
 export function lacksParent(
   db: SqliteDatabase,

@@ -86,7 +86,7 @@ const LISTINGS: Record<string, (payload: UnknownRecord) => Listing[]> = {
     ),
     {
       kind: 'visual-style-image',
-      paths: [asRecord(projectPalette).imagePath],
+      paths: [asRecord(projectPalette).imagePath, ...members(asRecord(projectPalette).earlierCards, 'imagePath')],
       owner: 'project-palette',
       awaitedBy: '',
     },

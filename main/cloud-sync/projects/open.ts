@@ -2,6 +2,7 @@ import { selectRow, statement } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
 import type { RequestOf } from '@shared/channels'
 import { entityKey } from '@shared/cloud-sync/entity-types'
+import { readVolumeTitles } from '@shared/cloud-sync/volume-titles'
 import type { CloudProjectRecord } from '@shared/cloud-sync/wire'
 import { isProjectId } from '@shared/projects/id'
 import { asText, trimmedText } from '@shared/values'
@@ -40,7 +41,7 @@ async function takeProject(
 ): Promise<OpenedProject> {
   const { cloudProjectId, localProjectId, ownerType } = project
   const changes = await fetchAllCloudWorkspaceProjectChanges(client, { cloudProjectId, ownerType })
-  const listOrder = changes.projects.find((entry) => entry.cloudProjectId === cloudProjectId)?.listOrder
+  const { listOrder, volumeTitles } = changes.projects.find((entry) => entry.cloudProjectId === cloudProjectId) ?? {}
   return workspace.writeRecords((db) => {
     // It may have been deleted here before; as long as that stands, no save would keep it.
     statement(db, 'DELETE FROM deleted_local_projects WHERE id = ?').run(localProjectId)
@@ -54,6 +55,7 @@ async function takeProject(
         revision: changes.nextRevision,
         entities,
         ...(listOrder && { listOrder }),
+        volumeTitles: readVolumeTitles(volumeTitles),
       },
       (syncedEntities) =>
         markProjectPulled(db, {

@@ -4,9 +4,10 @@ import { selectRow, statement } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
 import type { WorkspaceCloudEntity, WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
-import type { CloudListOrder } from '@shared/cloud-sync/wire'
+import type { CloudListOrder, VolumeTitles } from '@shared/cloud-sync/wire'
 import { nowIso } from '@shared/values'
 import type { PagePatch } from '@shared/workspace/patch'
+import { addNamedVolumes, takeVolumeTitles } from '../chapters/volume-titles'
 import { buildWorkspaceCloudEntities } from '../entities/build'
 import { applyListOrderOfCloud, placeReturnedRecords, readListOrder } from '../entities/list-order'
 import { cloudEntityToPatch, patchToCloudEntity } from '../entities/model'
@@ -26,6 +27,7 @@ export interface IncomingRecords {
   entities: readonly WorkspaceCloudEntity[]
   /** Only when it is another one than before. */
   listOrder?: CloudListOrder
+  volumeTitles?: VolumeTitles
 }
 
 export interface AppliedRecords {
@@ -73,7 +75,7 @@ export function applyWorkspaceEntityPatches(
   incoming: IncomingRecords,
   mark: (applied: readonly WorkspaceCloudEntity[]) => void,
 ): AppliedRecords {
-  const { localProjectId: projectId, cloudProjectId, revision, entities, listOrder } = incoming
+  const { localProjectId: projectId, cloudProjectId, revision, entities, listOrder, volumeTitles = {} } = incoming
   return inTransaction(db, () => {
     const dirtyBefore = new Set(readDirtySyncRows(db, projectId).map(entityKey))
     const written: WorkspaceEntityChange[] = []
@@ -99,14 +101,15 @@ export function applyWorkspaceEntityPatches(
     const ties = written.filter(({ op }) => op === 'delete').flatMap((change) => deleteTiesOf(db, change))
     if (listed) placeReturnedRecords(db, projectId, listed)
     if (listOrder) applyListOrderOfCloud(db, projectId, listOrder)
+    written.push(...addNamedVolumes(db, projectId, volumeTitles))
 
     const records = written.filter(({ op }) => op === 'upsert')
-    const ofItem = (op: 'upsert' | 'delete') => (entityId: string) => {
-      return { op, entityType: 'outline_item', entityId, updatedAt: nowIso() }
+    const ofOutline = (op: 'upsert' | 'delete', entityType: string) => (entityId: string) => {
+      return { op, entityType, entityId, updatedAt: nowIso() }
     }
-    const items = [
-      ...carryEpisodesToItems(db, projectId, idsOfChapters(records)).map(ofItem('upsert')),
-      ...deleteItems().map(ofItem('delete')),
+    const outline = [
+      ...carryEpisodesToItems(db, projectId, idsOfChapters(records)).map(ofOutline('upsert', 'outline_item')),
+      ...deleteItems().map(ofOutline('delete', 'outline_item')),
     ]
     const stored = new Map(
       buildWorkspaceCloudEntities(db, projectId, { records }).map((entity) => [entityKey(entity), entity]),
@@ -116,6 +119,7 @@ export function applyWorkspaceEntityPatches(
       return { ...(stored.get(entityKey(change)) ?? patchToCloudEntity(change)), remotePayloadHash }
     })
     mark(applied)
+    outline.push(...takeVolumeTitles(db, projectId, volumeTitles).map(ofOutline('upsert', 'outline_volume')))
     settleSideMarks(db, projectId, dirtyBefore)
     for (const { entityType, entityId } of written) {
       if (entityType === 'scene_location') restoreMergedSceneCloudTombstone(db, projectId, entityId)
@@ -125,7 +129,7 @@ export function applyWorkspaceEntityPatches(
     return {
       applied,
       skipped,
-      patch: createPagePatch(db, projectId, [...written, ...ties, ...items], { writtenBodies, sortedTypes }),
+      patch: createPagePatch(db, projectId, [...written, ...ties, ...outline], { writtenBodies, sortedTypes }),
     }
   })
 }

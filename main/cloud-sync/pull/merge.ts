@@ -17,7 +17,7 @@ import { asRecord, asText, type UnknownRecord } from '@shared/values'
 import { buildWorkspaceCloudEntities } from '../entities/build'
 import { readChapterBelongings } from '../entities/chapter-belongings'
 import { entitiesSemanticallyMatch, semanticHashOf } from '../entities/model'
-import { parentsOf, readTiesOf } from '../entities/rows'
+import { ownersOf, readTiesOf } from '../entities/rows'
 import { readDurableWorkspaceImageOperations } from '../images/operations'
 import { readAgreedPayload } from '../state/agreed'
 import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
@@ -94,7 +94,7 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
       .flatMap(({ entityId }) => readChapterBelongings(db, projectId, entityId).map(entityKey)),
   )
 
-  /** Characters and organisations that were deleted here. Their relations went with them, and come back with them. */
+  /** Chapters, characters and organisations that were deleted here. What went with them comes back with them. */
   const returned = new Set<string>()
 
   const merge: BoundCloudPullMerge = {
@@ -211,7 +211,7 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     if (isConfirmed) merge.confirmed.push(asSent)
     if (isConfirmed || remotePayloadHash === row?.lastRemoteHash || remotePayloadHash === sent.get(key)) {
       const isLost = !wasDeletedHere && leavesSyncMark(ownerType, entityType)
-      const comesBack = parentsOf(entity).some((end) => returned.has(entityKey(end)))
+      const comesBack = ownersOf(entity).some((end) => returned.has(entityKey(end)))
       if (!local && !deleted && (isLost || comesBack)) merge.incoming.push(entity)
       return
     }

@@ -9,6 +9,7 @@ import {
 } from '@shared/cloud-sync/binding'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
+import { readVolumeTitles } from '@shared/cloud-sync/volume-titles'
 import type { CloudListOrder, CloudWorkspaceProjectChanges } from '@shared/cloud-sync/wire'
 import { isSameValue, nowIso } from '@shared/values'
 import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'
@@ -179,6 +180,7 @@ function takeIn(
       revision,
       entities: [...merge.incoming, ...removed, ...readBlankTwins(db, localProjectId, merge.incoming)],
       ...(listOrder && isNewOrder(db, localProjectId, listOrder) && { listOrder }),
+      volumeTitles: readVolumeTitles(project?.volumeTitles),
     },
     (written) =>
       markBoundProjectPulled(db, {

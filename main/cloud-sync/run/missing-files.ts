@@ -55,7 +55,8 @@ function membersByType(missing: ReadonlySet<string>): Record<string, Members> {
     chapter_asset_association: { overrides: changed({ temporaryImages: without('path') }) },
     visual_style_profile: {
       references: without('sourcePath', 'cleanPath'),
-      projectPalette: (palette) => (lacks('imagePath')(palette) ? null : palette),
+      projectPalette: (palette) =>
+        lacks('imagePath')(palette) ? null : changed({ earlierCards: without('imagePath') })(palette),
     },
   }
 }

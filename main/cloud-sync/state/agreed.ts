@@ -27,8 +27,11 @@ const mapFields = (payload: UnknownRecord, map: (value: unknown, field: string) 
 const shortened = (value: unknown) =>
   typeof value === 'string' && value.length > LONGEST_TEXT ? { textHash: hashPayload(value) } : value
 
-/** Of a team's text only these are asked for again: what comes of a chapter is merged, the project's tells what was set. */
-const NOTED_TEAM_TEXTS: readonly string[] = ['chapter', 'project']
+/**
+ * Of a team's text only these are asked for again: what comes of a chapter is merged, the project's tells what was set, and
+ * a volume's who has named it.
+ */
+const NOTED_TEAM_TEXTS: readonly string[] = ['chapter', 'project', 'outline_volume']
 
 /** Notes what the cloud is known to hold now. A file is one thing. */
 export function noteAgreedPayloads(
@@ -46,13 +49,19 @@ export function noteAgreedPayloads(
   }
 }
 
-/** For a project that was synchronized before these notes were kept: its records that are in step with the cloud. */
+/**
+ * For a project that was synchronized before these notes were kept: its records that are in step with the cloud. An edited
+ * volume of a team leaves no mark, and so does not show whether it is.
+ */
 export function noteAgreedOfOlderProject(db: SqliteDatabase, projectId: string): void {
   if (statement(db, 'SELECT 1 FROM cloud_sync_agreed WHERE project_id = ? LIMIT 1').get(projectId)) return
   const sql = `SELECT entity_type, entity_id FROM cloud_sync_entities
     WHERE project_id = ? AND dirty = 0 AND deleted = 0 AND last_remote_hash <> '' AND entity_type <> 'asset'`
   const rows = statement(db, sql).all(projectId)
-  const records = rows.map((row) => ({ entityType: cellText(row.entity_type), entityId: cellText(row.entity_id) }))
+  const isTeam = holdsTeamText(db, projectId)
+  const records = rows
+    .map((row) => ({ entityType: cellText(row.entity_type), entityId: cellText(row.entity_id) }))
+    .filter(({ entityType }) => !isTeam || entityType !== 'outline_volume')
   if (records.length > 0) noteAgreedPayloads(db, projectId, buildWorkspaceCloudEntities(db, projectId, { records }))
 }
 

@@ -52,13 +52,15 @@ it('an edit follows the text before it is accepted, and replaces what was change
   expect(await acceptAllEditProposals()).toBe(2)
   const written = body('新', '乙', '丙一', '丁')
   expect(await texts()).toEqual([written, '<p>新2</p>'])
-  const looks = [{ proposalId: 'e', oldContent: written, newContent: body('新', '乙', '改', '丁'), isContested: true }]
+  const looks = [
+    { proposalId: 'e', oldContent: written, newContent: body('新', '乙', '改一', '丁'), isContested: true },
+  ]
   expect(pendingEditProposals.value).toMatchObject(looks)
   expect(createProposals(store).pendingEditProposals.value).toMatchObject(looks)
 
   expect(await acceptAllEditProposals()).toBe(0)
   await acceptEditProposal('e')
-  expect(await texts()).toEqual([body('新', '乙', '改', '丁'), '<p>新2</p>'])
+  expect(await texts()).toEqual([body('新', '乙', '改一', '丁'), '<p>新2</p>'])
   expect(pendingEditProposals.value).toEqual([])
 })
 
@@ -83,5 +85,5 @@ it('an edit of a document beside a chapter goes over nothing that was written si
   expect(await acceptEditProposal('late')).toBe(0)
   await acceptEditProposal('late')
   const contents = store.chapterParallelDocuments.map(({ content }) => content)
-  expect(contents).toEqual(['<p>新</p><p>改</p>', '<p>新</p><p>乙丙</p>'])
+  expect(contents).toEqual(['<p>新</p><p>改丙</p>', '<p>新</p><p>乙丙</p>'])
 })

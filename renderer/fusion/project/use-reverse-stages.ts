@@ -32,6 +32,17 @@ export function useReverseStages(messages: StudioMessages) {
     title.value = stageId.value === 'title' ? scalarText(stage.value?.draft?.selectedTitle) : ''
   }
 
+  /** What the project has in the place of the genre or title that is about to be written. */
+  const replaced = computed(() => {
+    const { genre = '', title: held = '' } = store.currentProject ?? {}
+    const places: Partial<Record<FusionReverseStageId, [held: string, offered: string]>> = {
+      positioning: [genre, scalarText(stage.value?.draft?.genre)],
+      title: [held, title.value.trim()],
+    }
+    const [present, offered] = places[stageId.value] ?? []
+    return offered && present !== offered ? present : ''
+  })
+
   function openReverseStage(id: FusionReverseStageId): void {
     if (!studio.board) return
     if (!hasAllOutlines(studio.board, store)) {
@@ -120,6 +131,7 @@ export function useReverseStages(messages: StudioMessages) {
     stage,
     instruction,
     title,
+    replaced,
     isGenerating,
     openReverseStage,
     generateReverseStage,

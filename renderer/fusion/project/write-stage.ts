@@ -177,7 +177,9 @@ export function writeStage(
   const writers: Record<Exclude<FusionReverseStageId, 'characters'>, () => void> = {
     story: () => writeDocuments(store, id, payload, written),
     world: () => writeWorld(store, payload, written ?? {}),
-    positioning: () => store.updateProject(store.selectedProjectId, { genre: text('genre') }),
+    positioning: () => {
+      if (text('genre')) store.updateProject(store.selectedProjectId, { genre: text('genre') })
+    },
     title: () => {
       if (text('selectedTitle')) store.updateProject(store.selectedProjectId, { title: text('selectedTitle') })
     },

@@ -377,6 +377,7 @@ describe('characters', () => {
     ])
 
     expect(merge(dossier('邮差'), dossier('记者', '短句'))).toBe(dossier('邮差', '短句'))
+    expect(merge(dossier(''), '邮差，怕水。')).toBe(dossier('邮差，怕水。'))
     const asked = merge(dossier('邮差'), dossier('记者', '短句'), true)
     expect([hasCompleteCharacterDossier(asked), asked.includes('全文提取补充：身份：记者')]).toEqual([true, true])
     expect(merge(asked, dossier('记者', '短句'), true)).toBe(asked)

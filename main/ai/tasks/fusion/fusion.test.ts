@@ -186,7 +186,7 @@ test.each<[string, AiTaskKind, string, object]>([
     'prose under a heading',
     EPISODE,
     '# 第12集 逆风翻盘\n他赢了。她走了。',
-    { episode: { title: '第12集 逆风翻盘', conflict: '# 第12集 逆风翻盘', endingHook: '她走了。' } },
+    { episode: { title: '第12集 逆风翻盘', conflict: '他赢了', summary: '他赢了。她走了。', endingHook: '她走了。' } },
   ],
   ['silence', EPISODE, ' ', { episode: { summary: '', title: '第7集：未命名' } }],
   [

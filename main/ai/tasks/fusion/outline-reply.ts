@@ -39,6 +39,7 @@ const SECTION_ALIASES = new Map<string, Section>([
   ['结尾钩子', 'endingHook'],
   ['章末钩子', 'endingHook'],
   ['集尾钩子', 'endingHook'],
+  ['集末钩子', 'endingHook'],
   ['结尾悬念', 'endingHook'],
   ['钩子', 'endingHook'],
   ['endinghook', 'endingHook'],
@@ -163,11 +164,21 @@ export function parseSectionedEpisode(given: string): LooseOutline {
   }
   const textIn = (section: Section) => (sections.get(section) ?? []).join('\n').trim()
 
-  const summary = textIn('summary') || reply.trim()
-  const firstLine = replyLines.map((line) => line.trim()).find(Boolean) ?? ''
+  const start = replyLines.findIndex((line) => line.trim())
+  const firstLine = replyLines[start]?.trim() ?? ''
+  const heading = EPISODE_HEADING.test(firstLine) ? firstLine : ''
+  const isHeaded = heading !== '' && !/[，。！？]/.test(heading)
+  const summary =
+    textIn('summary') ||
+    (isHeaded &&
+      written
+        .slice(start + 1)
+        .join('\n')
+        .trim()) ||
+    reply.trim()
   return {
     episode: {
-      title: textIn('title').split('\n', 1)[0] || (EPISODE_HEADING.test(firstLine) ? firstLine : ''),
+      title: textIn('title').split('\n', 1)[0] || heading,
       conflict: (textIn('conflict') || firstClause(summary)).slice(0, 600),
       summary,
       endingHook: textIn('endingHook') || lastSentence(summary),
