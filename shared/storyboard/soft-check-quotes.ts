@@ -66,6 +66,11 @@ export function createQuoteFinder(source: string, storyboard: string) {
   const shots = storyboard.length > STORYBOARD_CHECK_LIMIT ? [] : parseStoryboardCheckShots(storyboard)
   const clauses = storyboardSourceQuotes(source)
   return {
+    /** The only shot that says so. */
+    shotsWith(quote: string): string[] {
+      const found = quote.trim().length < MIN_QUOTE_LENGTH ? [] : shots.filter(({ row }) => quotedIn(row, quote))
+      return found.length === 1 ? found.map(({ id }) => id) : []
+    },
     inShots(quote: string, shotIds: readonly unknown[]): string {
       if (quote.trim().length < MIN_QUOTE_LENGTH) return ''
       for (const { picture, sound, row } of shots.filter(({ id }) => shotIds.includes(id))) {

@@ -123,6 +123,13 @@ const checksIn = (checks: unknown) =>
     ? recordList(checks)
     : Object.entries(asRecord(checks)).map(([id, entry]) => ({ id, ...asRecord(entry) }) as UnknownRecord)
 
+/** Also { result: { checks … } } */
+function reviewIn(reply: unknown): UnknownRecord {
+  const record = asRecord(reply)
+  const [inner, ...others] = Object.values(record)
+  return isRecord(inner) && Array.isArray(inner.issues) && others.length === 0 ? inner : record
+}
+
 /**
  * A review by a line that enforces no schema: it says more than was asked, names things in its own words and quotes half
  * a clause. An entry that cannot be read costs only itself, and one that nothing bears out is left to the page to refuse.
@@ -130,7 +137,7 @@ const checksIn = (checks: unknown) =>
 export function readFreeReview(reply: unknown, userPrompt: string): object {
   const { source, output } = asRecord(parseJson(userPrompt))
   const quotes = createQuoteFinder(asText(source), asText(output))
-  const { checks, issues } = asRecord(reply)
+  const { checks, issues } = reviewIn(reply)
   const readable = recordList(issues)
   return {
     checks: checksIn(checks).map(({ id, status, summary, evidence }) => ({
@@ -155,8 +162,9 @@ export function isReadableReview(review: unknown): boolean {
 
 function readFreeIssue(issue: UnknownRecord, quotes: ReturnType<typeof createQuoteFinder>): object {
   const { category, outputQuote, sourceQuote, message, suggestion, confidence } = issue
-  const written = typeof issue.shotIds === 'string' ? issue.shotIds.split(/[、，,\s]+/) : asList(issue.shotIds)
-  const shotIds = written.map(readShotId)
+  const given = issue.shotIds ?? issue.shotId
+  const written = typeof given === 'string' ? given.split(/[、，,\s]+/) : asList(given)
+  const shotIds = written.length > 0 ? written.map(readShotId) : quotes.shotsWith(asText(outputQuote))
   return {
     category: readDimension(category) ?? 'continuity',
     shotIds,
