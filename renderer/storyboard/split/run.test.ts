@@ -269,6 +269,12 @@ test('a fine storyboard is asked for batch by batch, and a fragment never replac
   expect(drama.store.chapterParallelDocuments.map(({ id }) => id)).toEqual([finished?.id])
 })
 
+test('an index that lists only the first batch ends no storyboard of which more is announced', async () => {
+  const first = `${index(4)}\n\n${units(1, 4)}\n\n${marker('continue next=B05 total=8')}`
+  const drama = await startDrama(first, `${units(5, 8)}\n${marker('complete')}`)
+  expect(await drama.split('fine-storyboard-v1')).toContain('## B08')
+})
+
 /** The author does not want to go on from what an earlier run has left. */
 const ANEW = { askToContinue: async () => false }
 

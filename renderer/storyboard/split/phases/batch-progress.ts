@@ -1,7 +1,13 @@
 import type { BatchKind, BatchReading } from './batch-kinds'
 
-/** How many units the whole document has: as its index lists them, else as a marker counts them. 0 where neither says. */
-export const unitCountOf = ({ indexed, total = 0 }: BatchReading): number => Math.max(0, ...indexed) || total
+/**
+ * How many units the whole document has: as its index lists them, else as a marker counts them. 0 where neither says.
+ * An index that stops where a first batch does, while its marker counts more, is that of the batch alone.
+ */
+export function unitCountOf({ indexed, total = 0, continues }: BatchReading): number {
+  const listed = Math.max(0, ...indexed)
+  return continues && total > listed ? total : listed || total
+}
 
 /** A batch that begins with the last units once more loses them: the document has them already. */
 export function withoutSeen(kind: BatchKind, reading: BatchReading, seen: readonly number[]): BatchReading {
