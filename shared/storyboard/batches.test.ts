@@ -80,6 +80,11 @@ describe('documents of numbered units', () => {
     expect(inspectFineStoryboardBatch(text)).toMatchObject({ indexedUnitNumbers: [1, 2], unitNumbers: [1] })
   })
 
+  it('takes an index in one line for none', () => {
+    const text = `## B段索引\nB01渡口 → B02货舱 → B03甲板\n${units('B01', 'B02')}`
+    expect(inspectFineStoryboardBatch(text).indexedUnitNumbers).toEqual([])
+  })
+
   it('names the units of a shot list in its errors', () => {
     expect(inspectCompleteShotlistDocument(units('SL02'), [1, 2]).errors).toEqual([
       'SL 单元编号必须从 SL01 连续递增',

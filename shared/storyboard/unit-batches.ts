@@ -99,13 +99,16 @@ function withUnitHeadings({ heading, looseHeading, idOf }: UnitKind, text: strin
 function inspectBatch(kind: UnitKind, text: string): UnitBatchInspection & { next?: number } {
   const { content: received, controlStatus, next, total } = readBatchMarkers(text, kind.marker)
   const content = withUnitHeadings(kind, received)
+  const unitNumbers = numbersOf(content, kind.heading)
+  const indexed = indexNumbers(kind, content)
   return {
     content,
     controlStatus,
     next,
     totalUnitCount: total,
-    unitNumbers: numbersOf(content, kind.heading),
-    indexedUnitNumbers: indexNumbers(kind, content),
+    unitNumbers,
+    // B01渡口 → B02货舱 → B03甲板 is one line, and no index of one.
+    indexedUnitNumbers: indexed.length === 1 && unitNumbers.length > 1 ? [] : indexed,
     requestsContinuation: controlStatus === 'continue',
     hasFinalBatchDeclaration:
       controlStatus === 'complete' || declaresLastBatch(content) || kind.finalWords.test(content),
