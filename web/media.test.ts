@@ -116,7 +116,7 @@ test('whoever loses the connection to an order is not told to order again', asyn
     await untold.api.generateCharacterAssetImage?.(ORDER),
     await untold.api.generateCharacterVoice?.({ ...ORDER, sampleText: '谁？' }),
   )
-  for (const answer of answers) expect(answer).toMatchObject({ error: expect.stringContaining('可能还在生成') })
+  for (const answer of answers) expect(answer).toMatchObject({ error: expect.stringContaining('再决定是否重新生成') })
 })
 
 test('an order that finds the line busy can be sent again, and one whose picture was drawn cannot', async () => {
