@@ -91,7 +91,7 @@ test('threads, summary and inspiration go to the chapter that was asked about', 
   await page.evaluate(`${APP_STORE}.updateChapter('c2', { summary: '我写的摘要' })`)
   await button(page, '换成新的').click()
   await button(question.filter({ hasText: '我写的摘要' }), '保留原来的').click()
-  await question.waitFor({ state: 'detached' })
+  await question.last().waitFor({ state: 'detached' })
 
   await choose(studio, '剧情转折')
   await page.getByText('已生成 4 张剧情转折灵感卡片').waitFor()

@@ -122,10 +122,11 @@ export function startPump(
     const units = await allUnits(store, access)
     if (!isCurrent()) return undefined
     const some = (...statuses: string[]) => units.some(({ status }) => isOneOf(status, statuses))
-    if (some('failed', 'submission_unknown', 'interrupted')) {
-      // A coordinator mostly fails with those below it.
-      const failed = units.filter(({ status, error }) => status === 'failed' && error)
-      const cause = (failed.find(({ kind }) => kind !== 'coordinator') ?? failed[0])?.error
+    const stopped = units.filter(({ status }) => isOneOf(status, ['failed', 'submission_unknown', 'interrupted']))
+    if (stopped.length) {
+      // A coordinator mostly fails with those below it, and then says nothing of the cause.
+      const below = stopped.filter(({ kind }) => kind !== 'coordinator')
+      const cause = (below.length ? below : stopped).find(({ status, error }) => status === 'failed' && error)?.error
       return store('block', { ...access, error: cause ? `${HAS_FAILED}。原因：${cause}` : HAS_FAILED })
     }
     if (some(...ACTIVE_UNIT_STATUSES)) return store('recover', access)
