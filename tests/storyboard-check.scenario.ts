@@ -90,15 +90,19 @@ test('one segment is made anew and every other one keeps its text; typed words s
   await page.getByText('查看修正前原稿').click()
   await page.locator('pre').getByText('林晚推开第3扇铁门，').waitFor()
 
+  // Its neighbour stays out, too.
+  const offer = page.getByRole('dialog', { name: '仍然使用重修的这一段吗？' })
   cloud.queueReply(TASK, aSegment(4))
   await button(page, '一键重修视频 03').click()
-  await shown(page, '重修结果里没有目标视频段，或不止一份。')
+  await offer.getByText('模型写的是视频04').waitFor()
+  await button(page, '保留原稿').click()
+  await offer.waitFor({ state: 'hidden' })
   expect(storedText(studio)).toBe(repaired)
 
   // A last shot that ends too late: its text is shown, and stays out unless the author wants it.
   cloud.queueReply(TASK, aSegment(3, '（快）').replaceAll('12–15秒', '12–16秒'))
   await button(page, '一键重修视频 03').click()
-  await page.getByRole('dialog', { name: '仍然使用重修的这一段吗？' }).getByText('（快）').waitFor()
+  await offer.getByText('（快）').waitFor()
   await button(page, '保留原稿').click()
   await page
     .getByText(/重修结果未通过结构检查/)
