@@ -36,8 +36,8 @@ interface Panel {
   filters?: boolean
   /** The panel shows the store's focus target and clears it; for any other the page clears it. */
   showsFocus?: boolean
-  /** In a team's work, what is written here after the first upload reaches nobody else. */
-  staysHere?: boolean
+  /** What a team's work says at the foot: nothing that is written here after the first upload reaches anybody else. */
+  staysHere?: string
 }
 
 /** The fusion board stands in the sidebar of a project that has one. */
@@ -49,6 +49,8 @@ export interface SidebarEntry {
   description: string
   icon: Component
 }
+
+const STAYS_HERE = '这一页在加入团队云之后的修改只留在本机，队友看不到'
 
 // A panel is one entry here, and a chunk of its own. Within a group the sidebar keeps this order.
 const PANELS: Record<SidebarId, Panel> = {
@@ -67,7 +69,7 @@ const PANELS: Record<SidebarId, Panel> = {
     description: ({ volume }) => `${volume}与剧情节点`,
     icon: ListTree,
     component: defineAsyncComponent(() => import('./outline/OutlinePanel.vue')),
-    staysHere: true,
+    staysHere: `${STAYS_HERE}；分卷名会随正文发布`,
     showsFocus: true,
   },
   fusion: { group: '写作', label: '融合画布', description: ({ unit }) => `剧情块排成${unit}`, icon: LayoutGrid },
@@ -77,7 +79,7 @@ const PANELS: Record<SidebarId, Panel> = {
     description: '流程文件与续建',
     icon: FileText,
     component: defineAsyncComponent(() => import('./workflow/WorkflowDocumentsPanel.vue')),
-    staysHere: true,
+    staysHere: STAYS_HERE,
   },
   world: {
     group: '故事资料',
@@ -85,7 +87,7 @@ const PANELS: Record<SidebarId, Panel> = {
     description: '地理、法则与势力',
     icon: Globe,
     component: defineAsyncComponent(() => import('./world/WorldviewPanel.vue')),
-    staysHere: true,
+    staysHere: STAYS_HERE,
     filters: true,
     showsFocus: true,
   },
@@ -95,7 +97,7 @@ const PANELS: Record<SidebarId, Panel> = {
     description: '人物、组织与阵营',
     icon: Waypoints,
     component: defineAsyncComponent(() => import('../relations/RelationsPanel.vue')),
-    staysHere: true,
+    staysHere: STAYS_HERE,
     showsFocus: true,
   },
   threads: {
@@ -104,7 +106,7 @@ const PANELS: Record<SidebarId, Panel> = {
     description: '伏笔与回收',
     icon: Spline,
     component: defineAsyncComponent(() => import('./threads/PlotThreadsPanel.vue')),
-    staysHere: true,
+    staysHere: STAYS_HERE,
     filters: true,
     showsFocus: true,
   },
@@ -114,7 +116,7 @@ const PANELS: Record<SidebarId, Panel> = {
     description: '时间线与一致性',
     icon: Activity,
     component: defineAsyncComponent(() => import('../story-state/ProjectKnowledgePanel.vue')),
-    staysHere: true,
+    staysHere: STAYS_HERE,
     showsFocus: true,
   },
   inspiration: {
@@ -123,7 +125,7 @@ const PANELS: Record<SidebarId, Panel> = {
     description: '随手记下的素材',
     icon: Lightbulb,
     component: defineAsyncComponent(() => import('./inspiration/InspirationPanel.vue')),
-    staysHere: true,
+    staysHere: STAYS_HERE,
     filters: true,
   },
   characters: {
