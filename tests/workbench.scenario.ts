@@ -93,7 +93,8 @@ test('an outline item leads to its chapter, and a dialog stays with its page', a
   await button(page, '新增角色').waitFor()
   await page.goForward()
   await readyToWrite(studio)
-  expect([await page.getByRole('dialog').count(), studio.pageErrors]).toEqual([0, []])
+  await page.getByRole('dialog').last().waitFor({ state: 'detached' })
+  expect(studio.pageErrors).toEqual([])
 })
 
 test('an outline edited by hand is there after a restart', async () => {
