@@ -1,4 +1,5 @@
 // The text goes on saying what the author has taken from a card, so each later reading finds it again.
+import { isReplacedBy } from '@shared/characters/read-tags'
 import { uniqueBy } from '@shared/values'
 import { normalizeAssetCandidateName as canonical } from './candidate-name'
 
@@ -27,9 +28,10 @@ const labelsOf = ({ tags, aliases = [], appearanceVariants = [] }: Labelled) => 
 
 /** The changed card, with a record of the labels that only `held` has. What the author gives it again is none of them. */
 export function rememberingRemovals<Card extends Labelled & WithRemovals>(held: Card, next: Card): Card {
-  const given = new Set([next.name, ...labelsOf(next)].map(canonical))
+  const labels = [next.name, ...labelsOf(next)]
+  const given = new Set(labels.map(canonical))
   const removed = uniqueBy([...(held.removedLabels ?? []), ...labelsOf(held)], canonical).filter(
-    (label) => !given.has(canonical(label)),
+    (label) => !given.has(canonical(label)) && !isReplacedBy(label, labels),
   )
   return removed.length > 0 || next.removedLabels ? { ...next, removedLabels: removed.slice(-MAX_REMOVED) } : next
 }
