@@ -1,5 +1,4 @@
 // The text goes on saying what the author has taken from a card, so each later reading finds it again.
-import { isReplacedBy } from '@shared/characters/read-tags'
 import { uniqueBy } from '@shared/values'
 import { normalizeAssetCandidateName as canonical } from './candidate-name'
 
@@ -28,10 +27,9 @@ const labelsOf = ({ tags, aliases = [], appearanceVariants = [] }: Labelled) => 
 
 /** The changed card, with a record of the labels that only `held` has. What the author gives it again is none of them. */
 export function rememberingRemovals<Card extends Labelled & WithRemovals>(held: Card, next: Card): Card {
-  const labels = [next.name, ...labelsOf(next)]
-  const given = new Set(labels.map(canonical))
+  const given = new Set([next.name, ...labelsOf(next)].map(canonical))
   const removed = uniqueBy([...(held.removedLabels ?? []), ...labelsOf(held)], canonical).filter(
-    (label) => !given.has(canonical(label)) && !isReplacedBy(label, labels),
+    (label) => !given.has(canonical(label)),
   )
   return removed.length > 0 || next.removedLabels ? { ...next, removedLabels: removed.slice(-MAX_REMOVED) } : next
 }
