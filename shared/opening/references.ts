@@ -2,6 +2,7 @@
 import { findNamed, findOutlineByTitle } from '@shared/assistant/named-records'
 import { normalizeLookupKey } from '@shared/chapters/outline-sync'
 import { ALIAS_TAG_PREFIX, aliasesInTags, isFormOfAddress } from '@shared/characters/aliases'
+import { tellingFormerNames } from '@shared/characters/former-names'
 import { withoutNote } from '@shared/characters/found-names'
 import type { CharacterRecord } from '@shared/characters/types'
 import type { ProjectKind } from '@shared/projects/types'
@@ -22,7 +23,7 @@ const SHOWN_NAMES = 3
 /** A model repeats a title with other blanks, case or width of punctuation. */
 export const titleKey = (title: unknown): string => normalizeLookupKey(trimmedText(title))
 
-/** Nobody where two could be meant. */
+/** Nobody where two could be meant. A name that somebody has given up means him while nobody else is called so. */
 export function createPersonFinder(
   characters: readonly CharacterRecord[],
 ): (name: string) => CharacterRecord | undefined {
@@ -31,8 +32,14 @@ export function createPersonFinder(
     aliases: aliasesInTags(character.tags).map(titleKey),
     character,
   }))
+  const formerNamesOf = tellingFormerNames(characters)
+  const renamed = characters.flatMap((character) =>
+    formerNamesOf(character).map((name) => ({ title: titleKey(name), character })),
+  )
   return (name) => {
-    const [only, ...others] = findNamed(people, titleKey(name))
+    const key = titleKey(name)
+    const found = findNamed(people, key)
+    const [only, ...others] = found.length > 0 ? found : renamed.filter(({ title }) => title === key)
     return others.length === 0 ? only?.character : undefined
   }
 }
