@@ -455,7 +455,7 @@ test('a split tells of its episode, of the one before, and of the pictures that 
   })
   store.createCharacter({ name: '周屿', characterImages: ['3.png'] })
   const tags = [{ label: '别名：鬼医' }]
-  store.createCharacter({ name: '林晚', characterImages: ['1.png', '2.png'], tags } as never)
+  store.createCharacter({ name: '林晚', characterImages: ['1.png', '2.png'], tags })
   const [lin, zhou] = store.characters
   setChosenImages('p1', 'p1-c2', {
     [`character:${lin?.id}`]: ['2.png', 'gone.png'],
