@@ -1,5 +1,5 @@
 import { normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
-import { FORM_TAG } from '@shared/characters/form'
+import { formTag, isFormTag } from '@shared/characters/form'
 import { IMPORTANCE_TAGS } from '@shared/characters/tags'
 import type { AssetCard, AssetTopic } from '@shared/decomposition/types'
 import type { AssetEntityType, AssetMutation, AssetMutationPayload } from '@shared/mutations/types'
@@ -27,8 +27,8 @@ export function cardPayload(card: AssetCard): AssetMutationPayload {
       chapterTitles,
     }
     const tags = uniqueTrimmedList([
-      ...card.tags.filter((tag) => !FORM_TAG.test(tag)),
-      ...(form === 'unknown' ? [] : [`角色形态:${form}`]),
+      ...card.tags.filter((tag) => !isFormTag(tag)),
+      ...(form === 'unknown' ? [] : [formTag(form)]),
       IMPORTANCE_TAGS[importance],
     ])
     return { ...common, role, appearanceDescription: '', tags, profile, assetKind }
