@@ -107,6 +107,14 @@ it('reuses a card under a new login and other settings and binds it to the new s
     reusedFrom: { jobId: first.access.jobId },
     data: { sourceHash, evidence: [{ id, sourceHash }], characters: [{ evidenceIds: [id] }] },
   })
+  const apart = start({
+    ...PLAIN_JOB,
+    source: { revision: 'v2', chapters: [{ id: 'x', title: '序', text: '\n林晚推开门。' }] },
+  })
+  expect(store.getResult({ ...apart.access, resultId: apart.units()[0]?.resultId ?? '' }).data).toMatchObject({
+    chapterId: 'x',
+    evidence: [{ id, quote: '林晚', chapterTitle: '序', start: 1, end: 3 }],
+  })
   expect(start({ ...PLAIN_JOB, scope: { ...scope, teamId: 't2' } }).statuses()).toEqual(['pending', 'pending'])
 
   const models = modelsWith('longtext-3', { contextWindow: 200_000, maxOutputTokens: 30_000 })
