@@ -7,7 +7,7 @@ import { withoutNote } from '@shared/characters/found-names'
 import type { CharacterRecord } from '@shared/characters/types'
 import type { ProjectKind } from '@shared/projects/types'
 import { unitWordsOf } from '@shared/projects/unit-words'
-import { UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
+import { readUnitTitle } from '@shared/text/unit-titles'
 import { trimmedText } from '@shared/values'
 import type { OpeningChapter, OpeningCharacter, OpeningRelationship } from './types'
 
@@ -98,11 +98,9 @@ export function titleLookup<T extends { title: string }>(
   }
 }
 
-const ONLY_NUMBER = new RegExp(`^第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*[章回节集][\\s：:·]*$`)
-
 /** Whether a chapter is called 夜渡 of 第3章：夜渡. The lists and the exported book show its number, too. */
 export const lacksNumber = (title: string, whole: string) =>
-  whole.endsWith(title) && ONLY_NUMBER.test(whole.slice(0, -title.length))
+  whole.endsWith(title) && readUnitTitle(whole.slice(0, -title.length))?.name === ''
 
 /** The outline item of each chapter. Items of the same title go to their chapters in order. */
 export function itemsOfChapters<Item>(
