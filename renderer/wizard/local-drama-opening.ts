@@ -18,7 +18,7 @@ import {
   extractOutlineItemsFromMarkdown,
   stringifyDecisionBlock,
 } from './drama-patches'
-import { type DramaSpec, isChosenSpec, resolveGenre, type WizardForm } from './form'
+import { type DramaSpec, isChosenSpec, type WizardForm } from './form'
 import { CAST_STAGE, EPISODE_OUTLINE_STAGE, PLAN_STAGE } from './opening-stages'
 
 type Stages = readonly ConfirmedStage[]

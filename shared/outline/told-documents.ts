@@ -48,9 +48,7 @@ export function withoutCopiedFacts(content: string): string {
 }
 
 export const asTold = (document: WorkflowDocument, isToCome = (_chapterTitle: string) => false): ToldDocument =>
-  tellsState(document)
-    ? asState(document, isToCome)
-    : { ...document, content: withoutCopiedFacts(document.content) }
+  tellsState(document) ? asState(document, isToCome) : { ...document, content: withoutCopiedFacts(document.content) }
 
 interface Book {
   outlineVolumes: readonly Pick<OutlineVolume, 'id' | 'workflowDocuments'>[]
