@@ -1,9 +1,10 @@
+import { normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
 import { aCharacter } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { buildEffectiveCharacterVoiceDescription, storedVoiceDescription } from './voice-sample'
 
 const SPEECH = '【说话方式】烟嗓沙哑，东北口音。'
-const aged = { lifeStage: 'adult', ageDescription: '五十岁', basis: 'explicit', evidence: [], confidence: 1 } as const
+const aged = normalizeCharacterAgeProfile({ ageDescription: '五十岁', basis: 'explicit' })
 
 test.each([
   [{ description: `【身份】工头。\n${SPEECH}`, ageProfile: aged }, '人物年龄：五十岁；说话方式：烟嗓沙哑，东北口音'],
