@@ -177,7 +177,12 @@ test('a request knows what came before its episode, and nothing that comes later
   expect(before(9, outlined)).toEqual(['到第5集', [2, 5]])
   const plan = { ...aBoard(), continuityLedger: '集纲' }
   expect(before(1, plan)).toEqual(['集纲', undefined])
-  expect(before(1, changeEpisode(plan, 2, (slot) => ({ ...slot, draft: aDraft() })))).toEqual(['', undefined])
+  expect(
+    before(
+      1,
+      changeEpisode(plan, 2, (slot) => ({ ...slot, draft: aDraft() })),
+    ),
+  ).toEqual(['', undefined])
 
   const ledgerAfter = (through: number) => withLedger(scripted, '新', { through, written: 'script' }).continuityLedger
   expect([ledgerAfter(3), ledgerAfter(5)]).toEqual(['集纲写到第20集', '新'])
