@@ -98,7 +98,7 @@ export function localizeCloudProject(
   if (!project) return []
   const entities = entitiesForCloudProject(project, changes.entities)
   const remoteProjectId = remoteLocalProjectId(project, entities)
-  const isPrivateFile = createPrivateFileCheck(db, dataDirectory, [localProjectId, remoteProjectId], entities)
+  const isPrivateFile = createPrivateFileCheck(db, dataDirectory, { localProjectId, remoteProjectId }, entities)
   const idMaps = readGlobalIdMaps(db, localProjectId, entities, isPrivateFile, project.ownerType === 'personal')
   const localization = { localProjectId, remoteProjectId, isPrivateFile, ...idMaps }
   const isLent = createLentCheck(db, localProjectId, idMaps)
