@@ -28,6 +28,12 @@ export function titledRange({ title }: Pick<NamedVolume, 'title'>) {
 export const unitNumberOf = (title: string): number | undefined =>
   extractShortDramaEpisodeNumber(title) ?? parseUnitNumberToken(NUMBERED_TITLE.exec(title)?.[1] ?? '')
 
+/** What two have added side by side stands in the order of its numbers. */
+export function hasLowerNumber(title: string, other: string, numberOf = unitNumberOf): boolean {
+  const [number, next] = [numberOf(title), numberOf(other)]
+  return number !== undefined && next !== undefined && number < next
+}
+
 export const unitNumbers = (units: readonly Pick<Unit, 'title'>[]) =>
   units.flatMap(({ title }) => unitNumberOf(title) ?? [])
 

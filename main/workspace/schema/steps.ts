@@ -53,6 +53,7 @@ import { ensureTextDigestSchema } from './50-text-digests'
 import { ensureStoryStateReadings } from './51-story-state-readings'
 import { ensureVersionIndex } from './52-versions-of-chapters'
 import { ensureOverrideIndex } from './53-chapter-overrides'
+import { bringBackVolumes } from './54-volume-places'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -120,6 +121,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureStoryStateReadings,
   ensureVersionIndex,
   ensureOverrideIndex,
+  bringBackVolumes,
   // Always the last: it watches the columns of the other steps.
   ensureSyncMarks,
 ]
