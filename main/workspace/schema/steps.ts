@@ -54,6 +54,7 @@ import { ensureStoryStateReadings } from './51-story-state-readings'
 import { ensureVersionIndex } from './52-versions-of-chapters'
 import { ensureOverrideIndex } from './53-chapter-overrides'
 import { bringBackVolumes } from './54-volume-places'
+import { ensureOwnTextSchema } from './55-own-texts'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -122,6 +123,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureVersionIndex,
   ensureOverrideIndex,
   bringBackVolumes,
+  ensureOwnTextSchema,
   // Always the last: it watches the columns of the other steps.
   ensureSyncMarks,
 ]
