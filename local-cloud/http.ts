@@ -83,11 +83,16 @@ export class Answer {
     return this.send(status, 'application/json; charset=utf-8', JSON.stringify(value), headers)
   }
 
-  send(status: number, type: string, body: string | Uint8Array, headers: OutgoingHttpHeaders = {}): Promise<void> {
+  send(
+    status: number,
+    type: string,
+    body: string | Uint8Array | Uint8Array[],
+    headers: OutgoingHttpHeaders = {},
+  ): Promise<void> {
+    const [first = new Uint8Array(), ...rest] = typeof body === 'string' ? [Buffer.from(body)] : [body].flat()
     // Two halves give a stall or a cut "in the body" a place to happen.
-    const bytes = typeof body === 'string' ? Buffer.from(body) : body
-    const middle = bytes.length >> 1
-    return this.stream(status, type, [bytes.subarray(0, middle), bytes.subarray(middle)], headers)
+    const middle = first.length >> 1
+    return this.stream(status, type, [first.subarray(0, middle), first.subarray(middle), ...rest], headers)
   }
 
   events(chunks: Chunks): Promise<void> {

@@ -104,6 +104,8 @@ export function wireServices(host: Host): WiredServices {
     setDarkMode: (dark) => host.desktop.setTheme(dark ? 'dark' : 'light'),
   })
   host.lifecycle.add('workspace', {
+    // While the browser makes the window. What is wrong with the file, the page hears when it asks for its works.
+    prepare: () => void setImmediate(() => workspace.ensureWorkspaceDb().catch(() => {})),
     flush: workspace.writeHeldChanges,
     save: workspace.flushWorkspaceOnQuit,
     stop: workspace.close,

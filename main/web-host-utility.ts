@@ -12,6 +12,17 @@ process.on('SIGINT', () => {})
 const cloud = connectToHost<FromWebHost, ToWebHost>()
 let host: Promise<RunningWebHost> | undefined
 
+/** A library in one message takes ten times as long as in such pieces. */
+const PIECE_BYTES = 256 * 1024
+
+function sendAnswer({ id, answer }: Extract<FromWebHost, { type: 'answer' }>): void {
+  const { json } = answer
+  let sent = 0
+  for (; json.length - sent > PIECE_BYTES; sent += PIECE_BYTES)
+    cloud?.send({ type: 'piece', id, piece: json.subarray(sent, sent + PIECE_BYTES) })
+  cloud?.send({ type: 'answer', id, answer: { ...answer, json: json.subarray(sent) } })
+}
+
 async function answer({ id, call }: Extract<ToWebHost, { type: 'call' }>): Promise<FromWebHost> {
   try {
     const running = await host
@@ -34,5 +45,9 @@ cloud?.onMessage(async (message) => {
   } else if (message.type === 'stop') {
     await (await host)?.stop()
     process.exit(0)
-  } else cloud.send(await answer(message))
+  } else {
+    const reply = await answer(message)
+    if (reply.type === 'answer') sendAnswer(reply)
+    else cloud.send(reply)
+  }
 })

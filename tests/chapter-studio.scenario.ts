@@ -38,6 +38,11 @@ test('finding, replacing, the context menu and versions', async () => {
   await page.getByText('1/3').waitFor()
   // The pointer still rests on the switch, whose tooltip covers the button.
   await page.locator('.n-tooltip').getByText('替换', { exact: true }).waitFor()
+  const replace = page.getByRole('region', { name: '查找和替换' }).getByText('替换', { exact: true })
+  await replace.click()
+  await page.getByText('1/2').waitFor()
+  await page.keyboard.press('Control+z')
+  await page.getByText('1/3').waitFor()
   await press(studio, '全部替换')
   await expectText(studio, '来了，走了。不回头。')
   await page.keyboard.press('Control+z')

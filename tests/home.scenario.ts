@@ -109,7 +109,12 @@ test('the team, the settings and the information of a work are changed and survi
   const titles = () => studio.page.getByRole('article').getByRole('heading').allTextContents()
   await expect.poll(titles).toEqual(['新书', '雾港来信'])
 
-  await button(page, '项目菜单').last().click()
+  const menu = button(page, '项目菜单').last()
+  await menu.click()
+  await page.getByText('编辑项目信息').waitFor()
+  await menu.click()
+  await page.getByText('编辑项目信息').waitFor({ state: 'hidden' })
+  await menu.click()
   await page.getByText('编辑项目信息').click()
   await field(page, '项目标题').fill('  ')
   await button(page, '保存').click()

@@ -74,7 +74,7 @@ test('a light review gives cards that change the text only when accepted, and ne
   expect(studio.query('SELECT content FROM chapter_versions')).toEqual([{ content: episode.content }])
 
   for (const status of ['pending', 'accepted', 'pending']) {
-    await manuscript(studio).press(status === 'accepted' ? 'Control+y' : 'Control+z')
+    await page.keyboard.press(status === 'accepted' ? 'Control+y' : 'Control+z')
     await expect.poll(() => statuses(studio).铺垫).toBe(status)
   }
   const wordy = { title: '铺垫', explanation: '说得更满', replacementText: '长'.repeat(42) }

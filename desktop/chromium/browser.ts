@@ -1,7 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync } from 'node:fs'
-import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Duplex } from 'node:stream'
 import type { DesktopEvents } from '../types'
@@ -84,7 +83,7 @@ const FIRST_PREFERENCES = {
 /** One browser process without a window. It ends when told to, or when the host dies and the pipe closes. */
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const { executable, profileDir, headless, extraArgs = [] } = options
-  await prepareProfile(options)
+  prepareProfile(options)
   const commonArgs = [`--user-data-dir=${profileDir}`, ...ROOT_FLAGS]
   const child = spawn(executable, [...commonArgs, ...FLAGS, ...(headless ? HEADLESS_FLAGS : []), ...extraArgs], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
@@ -129,16 +128,17 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   }
 }
 
-async function prepareProfile({ profileDir, keepsPassingCookies }: BrowserOptions) {
-  await mkdir(join(profileDir, 'Default'), { recursive: true, mode: 0o700 })
+/** Waits for nothing, or the browser would start only once the host has loaded its modules. */
+function prepareProfile({ profileDir, keepsPassingCookies }: BrowserOptions) {
+  mkdirSync(join(profileDir, 'Default'), { recursive: true, mode: 0o700 })
   const preferences = join(profileDir, 'Default', 'Preferences')
   // "Continue where you left off", which brings back no window, since none is opened at the start.
   const session = keepsPassingCookies ? { restore_on_startup: 1 } : undefined
-  if (!existsSync(preferences)) await writeFile(preferences, JSON.stringify({ ...FIRST_PREFERENCES, session }))
-  await rm(parcelFolderOf(profileDir), { recursive: true, force: true })
+  if (!existsSync(preferences)) writeFileSync(preferences, JSON.stringify({ ...FIRST_PREFERENCES, session }))
+  rmSync(parcelFolderOf(profileDir), { recursive: true, force: true })
   // We hold the instance lock, so any lock of the browser's is stale; one with another host name blocks the start.
   for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {
-    await rm(join(profileDir, name), { force: true })
+    rmSync(join(profileDir, name), { force: true })
   }
 }
 

@@ -158,7 +158,7 @@ export function archiveMigrations({ db, dataDir, hosts, projectEnds }: WebBacken
   ): Promise<AnswerOf<M>> {
     const host = await hosts.of(account)
     const { json } = await host.call({ pageId, member, request, chosenFiles })
-    return JSON.parse(json.toString())
+    return JSON.parse(Buffer.concat(json).toString())
   }
 
   const listSpace: WebHandler = async ({ account, answer }) => {

@@ -3,7 +3,7 @@ import { toWebRequest } from './backend'
 import { HostEndedError } from './hosts'
 
 test('when its host dies, a page still gets what it only reads, and gives no order twice', async () => {
-  const reply = { json: Buffer.from('{}'), savedFiles: [], changesBefore: 0 }
+  const reply = { json: [Buffer.from('{}')], savedFiles: [], changesBefore: 0 }
   async function ask(method: string, member: 'getDataWarnings' | 'generateCharacterVoice') {
     const call = vi.fn(async () => reply).mockRejectedValueOnce(new HostEndedError())
     const hosts = { of: async () => ({ call, callOnce: (_key: string) => call() }) }

@@ -121,7 +121,7 @@ export function toWebRequest(
     fields: form ? { ...form.fields, ...(payload !== undefined && { payload: parseJson(payload) }) } : request.body,
     async call(member, request) {
       const { json, ...rest } = await ask(member, request)
-      return { answer: JSON.parse(json.toString()), ...rest }
+      return { answer: JSON.parse(Buffer.concat(json).toString()), ...rest }
     },
     async relay(member, request, { loadId } = {}) {
       const { json } = await ask(member, request, loadId)

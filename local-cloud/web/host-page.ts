@@ -11,7 +11,7 @@ export function createHostPage(hosts: Pick<WebHosts, 'of'>, pageId: string) {
   /** A refusal of the host has changed nothing; whatever else fails leaves that open. */
   return async function ask<M extends RequestMember>(account: Account, member: M, request: RequestOf<M>) {
     const { json } = await (await hosts.of(account)).call({ pageId, member, request })
-    const answer = JSON.parse(json.toString())
+    const answer = JSON.parse(Buffer.concat(json).toString())
     if (!answer.success) throw new Refusal(409, errorMessage(answer.error, '操作失败'))
     return answer as ResultOf<M>
   }

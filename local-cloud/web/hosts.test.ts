@@ -19,7 +19,7 @@ test('the files of a request answer its own dialog, and what the host saves come
   const host = await hosts.of({ id: 'u1', name: 'a', salt: '', passwordHash: '' })
   const call = async (member: RequestMember, request: unknown, chosenFiles?: string[]) => {
     const { json, savedFiles } = await host.call({ pageId: 'p', member, request, chosenFiles })
-    return { answer: asRecord(JSON.parse(json.toString())), savedFiles }
+    return { answer: asRecord(JSON.parse(Buffer.concat(json).toString())), savedFiles }
   }
 
   const book = join(directory, '长夜.txt')

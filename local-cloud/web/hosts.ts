@@ -5,12 +5,15 @@ import { type Deferred, deferred, withTimeLimit } from '@shared/async/waits'
 import { errorMessage } from '@shared/values'
 import type { Account } from '../state'
 
-type Reply = Exclude<FromWebHost, { type: 'event' }>
+type Reply = Exclude<FromWebHost, { type: 'event' | 'piece' }>
+
+/** The JSON stays in the pieces in which it came: a library is copied too often as it is. */
+export type HostAnswer = Omit<PageAnswer, 'json'> & { json: Buffer[] }
 
 export interface WebHost {
-  call(call: PageCall): Promise<PageAnswer>
+  call(call: PageCall): Promise<HostAnswer>
   /** Answers a call that comes again, under the same key, with what the first one has brought. */
-  callOnce(key: string, call: PageCall): Promise<PageAnswer>
+  callOnce(key: string, call: PageCall): Promise<HostAnswer>
   closePage(pageId: string): void
 }
 
@@ -71,10 +74,11 @@ export function createWebHosts({ directory, cloudUrl, signIn }: WebHostOptions) 
     const login = await signIn(account, deviceId)
     assertRunning()
     const child = startUtilityProcess<ToWebHost, FromWebHost>('web-host-utility', '网页版')
-    const replies = new Map<number, Deferred<Reply>>()
+    const replies = new Map<number, Deferred<Reply> & { pieces: Buffer[] }>()
     let lastId = 0
     child.onMessage((message) => {
       if (message.type === 'event') for (const follower of followersOf(account)) tell(follower, message.event)
+      else if (message.type === 'piece') replies.get(message.id)?.pieces.push(message.piece)
       else replies.get(message.id)?.resolve(message)
     })
     let hasExited = false
@@ -86,19 +90,19 @@ export function createWebHosts({ directory, cloudUrl, signIn }: WebHostOptions) 
     })
     child.send({ type: 'start', userDataDir: join(directory, account.id), cloudUrl: cloudUrl(), deviceId, login })
 
-    async function call(call: PageCall): Promise<PageAnswer> {
+    async function call(call: PageCall): Promise<HostAnswer> {
       if (hasExited) throw new HostEndedError()
       const id = ++lastId
-      const reply = deferred<Reply>()
+      const reply = { ...deferred<Reply>(), pieces: [] as Buffer[] }
       replies.set(id, reply)
       child.send({ type: 'call', id, call })
       const message = await reply.promise.finally(() => replies.delete(id))
       if (message.type === 'failed') throw new Error(message.error)
-      return message.answer
+      return { ...message.answer, json: [...reply.pieces, message.answer.json] }
     }
 
-    const answered = new Map<string, Promise<PageAnswer>>()
-    function callOnce(key: string, request: PageCall): Promise<PageAnswer> {
+    const answered = new Map<string, Promise<HostAnswer>>()
+    function callOnce(key: string, request: PageCall): Promise<HostAnswer> {
       const known = answered.get(key)
       if (known) return known
       const answer = call(request)

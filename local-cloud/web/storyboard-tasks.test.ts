@@ -29,7 +29,7 @@ function openBackend(db = openDatabase(':memory:'), made = new Promise<object>((
       async call({ member }: { member: string }) {
         asked.push(member)
         const answer = member === 'makeEpisodeStoryboard' ? { result: await made } : answers[member]
-        return { json: JSON.stringify({ success: true, ...answer }) }
+        return { json: [Buffer.from(JSON.stringify({ success: true, ...answer }))] }
       },
     }),
   }

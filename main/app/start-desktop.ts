@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { startChromiumDesktop } from '@desktop/chromium/chromium-desktop'
 import { type ChromiumServicesOptions, createChromiumServices } from '@desktop/chromium/services'
@@ -14,7 +14,7 @@ import { APP_DATA_DIR_NAME } from './user-data'
  * PLOTVANE_HEADLESS=1, and PLOTVANE_SYSTEM_SERVICES=0 to leave the system's credential store and choosers alone.
  */
 export async function startDesktop(userDataDir: string, env: NodeJS.ProcessEnv, serve: PageServer): Promise<Desktop> {
-  const options = await readOptions(userDataDir, env)
+  const options = readOptions(userDataDir, env)
   return startChromiumDesktop({
     ...options,
     profileDir: join(userDataDir, 'browser-profile'),
@@ -30,7 +30,7 @@ export async function startDesktop(userDataDir: string, env: NodeJS.ProcessEnv, 
  */
 export async function startDesktopServices(userDataDir: string, env: NodeJS.ProcessEnv): Promise<DesktopServices> {
   return createChromiumServices({
-    ...(await readOptions(userDataDir, env)),
+    ...readOptions(userDataDir, env),
     credentials: createCredentialCipher(undefined, systemKey(env)),
   })
 }
@@ -40,7 +40,7 @@ const usesSystemServices = (env: NodeJS.ProcessEnv) => env.PLOTVANE_SYSTEM_SERVI
 const systemKey = (env: NodeJS.ProcessEnv) =>
   usesSystemServices(env) ? systemSecret(APP_DATA_DIR_NAME, 'credential-key') : undefined
 
-async function readOptions(userDataDir: string, env: NodeJS.ProcessEnv): Promise<ChromiumServicesOptions> {
+function readOptions(userDataDir: string, env: NodeJS.ProcessEnv): ChromiumServicesOptions {
   if (!env.PLOTVANE_BROWSER) throw new Error('未指定浏览器：请用 npm start 启动，或设置 PLOTVANE_BROWSER')
   return {
     executable: env.PLOTVANE_BROWSER,
@@ -48,7 +48,7 @@ async function readOptions(userDataDir: string, env: NodeJS.ProcessEnv): Promise
     renderingDir: join(userDataDir, 'browser-rendering'),
     headless: env.PLOTVANE_HEADLESS === '1',
     extraArgs: env.PLOTVANE_BROWSER_ARGS?.split(/\s+/).filter(Boolean),
-    pageScript: await readFile(builtPath('page', 'desktop.js'), 'utf8'),
+    pageScript: readFileSync(builtPath('page', 'desktop.js'), 'utf8'),
     credentials: createCredentialCipher(join(userDataDir, 'credential.key'), systemKey(env)),
   }
 }

@@ -40,6 +40,8 @@ export type ToWebHost =
   | { type: 'stop' }
 
 export type FromWebHost =
+  /** Of an answer's JSON. The answer itself comes after its pieces, with the rest. */
+  | { type: 'piece'; id: number; piece: Buffer }
   | { type: 'answer'; id: number; answer: PageAnswer }
   | { type: 'failed'; id: number; error: string }
   | { type: 'event'; event: PageEvent }

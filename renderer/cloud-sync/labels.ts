@@ -7,12 +7,16 @@ import { asRecord, asText, trimmedText } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { canonicalConflictPayloadText } from './conflict-text'
 
-const TIME = new Intl.DateTimeFormat('zh-CN', { month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit' })
+const TWO = '2-digit'
+/** Made at its first use: it takes a fiftieth of a second, for which every start would wait. */
+let timeFormat: Intl.DateTimeFormat | undefined
 
 export function formatCloudHistoryTime(value: string | null | undefined): string {
   if (!value) return '未知时间'
   const time = Date.parse(value)
-  return Number.isNaN(time) ? value : TIME.format(time)
+  if (Number.isNaN(time)) return value
+  timeFormat ??= new Intl.DateTimeFormat('zh-CN', { month: TWO, day: TWO, hour: TWO, minute: TWO })
+  return timeFormat.format(time)
 }
 
 export const cloudWorkKindLabel = ({ projectKind }: Pick<CloudProjectPreview, 'projectKind'>) =>

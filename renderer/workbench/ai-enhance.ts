@@ -3,7 +3,7 @@ import { requestTrackedAi } from '@renderer/ai/tracked'
 import { useAppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
 import type { TypedTaskKind } from '@shared/ai/tasks/table'
-import { isAliasTag } from '@shared/characters/aliases'
+import { keptTags } from '@shared/characters/read-tags'
 import { asRecord, errorMessage, trimmedList, trimmedText, uniqueTrimmedList } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed, onScopeDispose, type Ref, shallowReactive, watch } from 'vue'
@@ -39,11 +39,10 @@ interface Enhancement<Key extends string, Kind extends TypedTaskKind> {
   request(): AiRequest<Kind>
 }
 
-/** A model thinks of traits. The names by which the text calls somebody stay. */
+/** A model thinks of traits. What the program reads in the others stays. */
 function tagsFor(held: unknown, answer: unknown): string[] {
   const suggested = trimmedList(answer)
-  const names = trimmedList(held).filter(isAliasTag)
-  return suggested.length > 0 ? uniqueTrimmedList([...suggested, ...names]) : []
+  return suggested.length > 0 ? uniqueTrimmedList([...suggested, ...keptTags(trimmedList(held), suggested)]) : []
 }
 
 function suggestionOf({ toNumber, ...field }: EnhancedField<string>, held: unknown, answer: unknown): AiEnhanceField {

@@ -2,7 +2,8 @@ import { inVolumeOrder } from '@shared/outline/items'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import { getChapterCharacterCount, withoutWhitespace } from '@shared/text/plain-text'
-import { extractNumberedUnit, parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
+import { extractNumberedUnit } from '@shared/text/unit-numbers'
+import { readUnitTitle } from '@shared/text/unit-titles'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { buildStarterChapter, normalizeChapterDraft } from './normalize'
 import { insertByOutline } from './outline-place'
@@ -14,13 +15,11 @@ export interface ChapterContext {
   storedCharacterCount: (chapterId: string) => number
 }
 
-const NUMBERED_UNIT = new RegExp(`^第(${UNIT_NUMBER_TOKEN_PATTERN})([章节集])[:、.—-]*`)
-
 /** Titles that differ only in width, case, white space or the way they are numbered have the same key. */
 export function normalizeLookupKey(title: string): string {
-  return withoutWhitespace(title.normalize('NFKC'))
-    .toLowerCase()
-    .replace(NUMBERED_UNIT, (_, number: string, unit: string) => `第${parseUnitNumberToken(number) ?? number}${unit}`)
+  const text = withoutWhitespace(title.normalize('NFKC')).toLowerCase()
+  const { number, last, token, unit, name } = readUnitTitle(text) ?? {}
+  return unit ? `第${number || token}${last ? `-${last}` : ''}${unit}${name}` : text
 }
 
 export function hasWrittenContent(chapter: ChapterRecord, { storedCharacterCount }: ChapterContext): boolean {

@@ -7,6 +7,7 @@ import { NEW_CHARACTER_DESCRIPTION, UNFINISHED_TAG, UNSET_ROLE } from '@shared/w
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { formerNamesAfter } from './former-names'
 import { normalizeCharacter, normalizeCharacterOrder } from './normalize'
+import { isReplacedBy } from './read-tags'
 import type { CharacterRecord } from './types'
 
 export type CharacterFields = Partial<CharacterRecord>
@@ -53,7 +54,9 @@ export function updatedCharacter(old: CharacterRecord, fields: CharacterFields):
   const chapterTitles = uniqueTrimmedList(fields.chapterTitles ?? old.chapterTitles)
   const kept = { id, sortOrder, tags, voiceReference, chapterTitles }
   const updated = normalizeCharacter({ ...old, ...givenFields(fields, MUST_BE_FILLED), ...kept })
-  const next = rememberingRemovals(old, updated)
+  const given = updated.tags.map(({ label }) => label)
+  const comparable = { ...old, tags: old.tags.filter(({ label }) => !isReplacedBy(label, given)) }
+  const next = rememberingRemovals(comparable, updated)
   return next.name === old.name ? next : { ...next, formerNames: formerNamesAfter(old, next.name) }
 }
 

@@ -66,6 +66,7 @@ const SHOWS_A_PERSON =
 const PERSON = new RegExp(PEOPLE)
 
 export const FORM_TAG = /^角色形态[:：](human|animal|nonhuman)$/
+export const formTag = (form: string) => `角色形态:${form}`
 const KNOWN_FORMS = ['human', 'animal', 'nonhuman'] as const
 
 export interface CharacterFormInput {

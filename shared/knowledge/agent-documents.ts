@@ -10,7 +10,7 @@ type Filed = Pick<KnowledgeDocument, 'title' | 'metadata'> & { projectId?: strin
 const sourceOf = ({ metadata }: Filed) =>
   trimmedText(metadata.referenceWorkId) || trimmedText(metadata.sourceTitle) || 'unknown-source'
 
-const isMadeByAgent = (document: KnowledgeDocument) =>
+export const isMadeByAgent = (document: KnowledgeDocument) =>
   trimmedText(document.metadata.agentTask) !== '' ||
   trimmedText(document.metadata.documentKey).startsWith(AGENT_KEY) ||
   isStyleFingerprintKnowledgeDocument(document)

@@ -126,6 +126,8 @@ export interface AiRunKnowledge {
   sourceLabel: string
   snippet: string
   keywords: string[]
+  /** Told as what an AI has noted, which binds nobody. */
+  isNote?: boolean
 }
 
 export interface AiRunToolCall {

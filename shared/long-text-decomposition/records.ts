@@ -56,10 +56,9 @@ export interface LongTextConfiguration extends UnknownRecord {
   chunking?: LongTextChunking
   expectedSourceHash?: string
   referenceWorkId?: string
+  /** Given by the later steps of an adaptation, which keeps its chapters. */
   legacySource?: LongTextLegacySource
   adaptationTask?: string
-  /** In which a job finds the chapters of a reference work. */
-  chapterReading?: number
   assetExtractionMode?: AssetExtractionMode
   targetedAsset?: TargetedAssetInput
   /** Of the project, when the job was made. */

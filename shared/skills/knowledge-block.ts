@@ -1,6 +1,7 @@
 // The retrieved knowledge of a task as its prompt shows it.
 import type { RetrievedKnowledgeItem } from '@shared/ai/types'
 import { resolveKnowledgeSourceTypeLabel } from '@shared/knowledge/labels'
+import { NOTES_HINT } from '@shared/workspace/binding'
 
 const MAX_SHOWN_ITEMS = 5
 
@@ -15,11 +16,10 @@ const isProjectMemory = (item: RetrievedKnowledgeItem) => PROJECT_MEMORY_TYPES.i
 const isBeatPoolKnowledge = (item: RetrievedKnowledgeItem) => item.sourceLabel.startsWith('桥段池参考')
 
 function formatItem(label: string, item: RetrievedKnowledgeItem, index: number): string {
-  const lines = [
-    `【${label} ${index + 1}】${item.title}`,
-    `· 类型：${resolveKnowledgeSourceTypeLabel(item.sourceType)}`,
-    `· 来源：${item.sourceLabel}`,
-  ]
+  const lines = [`【${label} ${index + 1}】${item.title}`]
+  if (!item.isNote) {
+    lines.push(`· 类型：${resolveKnowledgeSourceTypeLabel(item.sourceType)}`, `· 来源：${item.sourceLabel}`)
+  }
   if (item.keywords.length) lines.push(`· 关键词：${item.keywords.join('、')}`)
   lines.push('内容：')
   if (item.snippet) lines.push(item.snippet)
@@ -37,9 +37,12 @@ export function formatRetrievedKnowledge(
   items: readonly RetrievedKnowledgeItem[],
   { disableBeatPool = false } = {},
 ): string {
-  const references = items.filter((item) => !isProjectMemory(item) && !(disableBeatPool && isBeatPoolKnowledge(item)))
+  const notes = items.filter((item) => item.isNote)
+  const others = items.filter((item) => !item.isNote)
+  const references = others.filter((item) => !isProjectMemory(item) && !(disableBeatPool && isBeatPoolKnowledge(item)))
   return [
-    formatSection('项目记忆', items.filter(isProjectMemory), PROJECT_MEMORY_HINT),
+    formatSection('项目记忆', others.filter(isProjectMemory), PROJECT_MEMORY_HINT),
+    formatSection('助手笔记', notes, NOTES_HINT),
     formatSection('参考资料', references, disableBeatPool ? STYLE_ONLY_HINT : REFERENCE_HINT),
   ]
     .filter(Boolean)

@@ -61,13 +61,19 @@ const measureSteps = () =>
     }),
   )
 
+/** A forced clean-up of memory goes on in other threads, whose time would count. */
+async function cleanMemory(): Promise<void> {
+  heldMemory()
+  await delay(500)
+}
+
 /** The first save after a start, and the reading of one book's cards. Each round starts anew. */
 async function afterStart(dataDirectory: string, work: 'save' | 'refresh'): Promise<number> {
   const { store, ask } = openStore(dataDirectory)
   try {
     const loaded: WorkspacePayload = JSON.parse(await ask('loadWorkspace')).payload
     if (work === 'refresh') {
-      heldMemory()
+      await cleanMemory()
       return await workOf(() => ask('loadWorkspace', { partial: true, projectId: 'book-0' }))
     }
     const book = loaded.workspaces['book-0']!
@@ -75,7 +81,7 @@ async function afterStart(dataDirectory: string, work: 'save' | 'refresh'): Prom
     const characters = [{ ...character!, name: `林晚 ${Date.now()}` }, ...others]
     const page = { ...loaded, workspaces: { ...loaded.workspaces, 'book-0': { ...book, characters } } }
     const sent = JSON.parse(JSON.stringify(abridge(page, loaded)))
-    heldMemory()
+    await cleanMemory()
     return await workOf(() => ask('saveWorkspace', sent))
   } finally {
     await store.close()

@@ -1,8 +1,10 @@
-import { AI_TASK_KINDS } from '@shared/ai/task-kinds'
+import { AI_TASK_KINDS, type AiTaskKind } from '@shared/ai/task-kinds'
 import type { AiTaskContext } from '@shared/ai/types'
+import { buildAuditReportDocument } from '@shared/knowledge/audit-report'
 import { CONSTRAINT_MARK } from '@shared/knowledge/constraints'
 import { IMPORT_OVERVIEW, normalizeReferenceWorks } from '@shared/knowledge/reference-works'
 import type { KnowledgeDocument, KnowledgeSourceType } from '@shared/knowledge/types'
+import { formatRetrievedKnowledge } from '@shared/skills/knowledge-block'
 import { aKnowledgeDocument } from '@shared/testing/builders'
 import { wordsOf } from '@shared/text/words'
 import { describe, expect, it } from 'vitest'
@@ -113,6 +115,28 @@ describe("a project's documents", () => {
     const [told, ...rest] = retrieve(documents, query)
     expect(constraints.every(({ content }) => told?.snippet.includes(content))).toBe(true)
     expect(rest).toHaveLength(4)
+  })
+
+  it('bind only where an author may have settled them, and no draft hears of an audit', () => {
+    const audit = {
+      askedIn: 'panel',
+      project: { id: 'p1', genre: '', projectKind: 'novel' },
+      chapterCount: 40,
+    } as const
+    const knowledgeDocuments = [
+      buildAuditReportDocument({ ...audit, report: '建议让医院里的唐小曼承认自己已死。' }),
+      aKnowledgeDocument({ id: 'filed', content: '医院里的人都是替身', metadata: { agentTask: 'chapter-assistant' } }),
+      aKnowledgeDocument({ id: 'setting', content: '医院建于 1931 年' }),
+    ]
+    const find = createKnowledgeRetrieval(() => ({ referenceWorks, knowledgeDocuments }))
+    const told = (task: AiTaskKind) =>
+      formatRetrievedKnowledge(find(aTaskRequest(task, { context: query })).usedKnowledge).split('助手笔记（')
+    const [binding, notes] = told('chapter-first-draft')
+    expect(binding).toContain('1931')
+    expect(binding).not.toContain('替身')
+    expect(notes).toContain('替身')
+    expect(notes).not.toContain('唐小曼')
+    expect(told('global-assistant')[1]).toContain('唐小曼')
   })
 
   it('are read anew once edited', () => {

@@ -7,6 +7,7 @@ import { isTicked } from '@shared/assistant/context-modules'
 import { normalizeSearchValue } from '@shared/episodes/name-index'
 import { namesOfPeopleIn } from '@shared/episodes/people-in'
 import type { NamedAsset } from '@shared/episodes/types'
+import { isAuditReport } from '@shared/knowledge/audit-report'
 import { CONSTRAINT_MARK, CONSTRAINTS_ID, isProjectConstraint } from '@shared/knowledge/constraints'
 import { isProjectKnowledgeSource } from '@shared/knowledge/documents'
 import { isReferenceDocument } from '@shared/knowledge/reference-documents'
@@ -14,6 +15,7 @@ import type { KnowledgeDocument, KnowledgeLibrary, KnowledgeSourceType } from '@
 import { resolveStoryboardSoftCheckPhase } from '@shared/storyboard/soft-check-report'
 import { unknownNamesIn, wordsOf } from '@shared/text/words'
 import { asText, scalarTextList, trimmedList, trimmedText, uniqueBy } from '@shared/values'
+import { isNote } from '@shared/workspace/binding'
 import { buildSelectedReferenceKnowledge } from './references'
 import { buildKnowledgeSnippet, MAX_ITEM_KEYWORDS } from './snippet'
 
@@ -146,6 +148,7 @@ const toItem = (document: KnowledgeDocument): RetrievedKnowledgeItem => ({
   sourceLabel: document.sourceLabel,
   snippet: buildKnowledgeSnippet(document),
   keywords: trimmedList(document.keywords, { maxItems: MAX_ITEM_KEYWORDS }),
+  ...(isNote(document) && { isNote: true }),
 })
 
 /** All in one item, so that none of them takes the place of what the task speaks of. */
@@ -191,7 +194,9 @@ export function createKnowledgeRetrieval(
     const isOwn = (document: KnowledgeDocument) => document.projectId === projectId && !isReferenceDocument(document)
     const isShared = projectId !== '' && isTicked(context.enabledContextModules, 'knowledge')
     const own = isShared ? library.knowledgeDocuments.filter(isOwn) : []
-    const others = own.filter((document) => !isProjectConstraint(document))
+    // A draft would write the audit's advice into the book. The chapter's assistant, which also writes, can read it.
+    const isForTask = (document: KnowledgeDocument) => task === 'global-assistant' || !isAuditReport(document)
+    const others = own.filter((document) => !isProjectConstraint(document) && isForTask(document))
     // Most requests bring the constraints, and their prompts have a place for them.
     const lacksThem = context.knowledgeDocuments === undefined && context.projectConstraints === undefined
     return {

@@ -5,6 +5,7 @@ import { isReferenceDocument } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import type { WorkflowDocument } from '@shared/outline/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { isNote } from '@shared/workspace/binding'
 import type { ProjectMaterial } from './material'
 
 export interface DataEntry {
@@ -26,8 +27,12 @@ export interface DataModule {
   readable?(material: ProjectMaterial): DataEntry[]
 }
 
-function documentEntry({ id, title, sourceType, sourceLabel, content, summary }: KnowledgeDocument): DataEntry {
-  return { id, title, facts: { source_type: sourceType, source_label: sourceLabel }, text: content, summary }
+function documentEntry(document: KnowledgeDocument): DataEntry {
+  const { id, title, sourceType, sourceLabel, content, summary } = document
+  const source = isNote(document)
+    ? { source_type: 'note of an AI, not a settled fact of the story' }
+    : { source_type: sourceType, source_label: sourceLabel }
+  return { id, title, facts: source, text: content, summary }
 }
 
 const nameIn = (records: { id: string; name: string }[], id: string) => records.find((one) => one.id === id)?.name

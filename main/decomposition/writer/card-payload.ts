@@ -1,5 +1,5 @@
 import { normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
-import { FORM_TAG } from '@shared/characters/form'
+import { FORM_TAG, formTag } from '@shared/characters/form'
 import { IMPORTANCE_TAGS } from '@shared/characters/tags'
 import type { AssetCard, AssetTopic } from '@shared/decomposition/types'
 import type { AssetEntityType, AssetMutation, AssetMutationPayload } from '@shared/mutations/types'
@@ -28,7 +28,7 @@ export function cardPayload(card: AssetCard): AssetMutationPayload {
     }
     const tags = uniqueTrimmedList([
       ...card.tags.filter((tag) => !FORM_TAG.test(tag)),
-      ...(form === 'unknown' ? [] : [`角色形态:${form}`]),
+      ...(form === 'unknown' ? [] : [formTag(form)]),
       IMPORTANCE_TAGS[importance],
     ])
     return { ...common, role, appearanceDescription: '', tags, profile, assetKind }

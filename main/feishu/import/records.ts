@@ -1,5 +1,6 @@
 // What one row makes of a record. A match fills what is empty; a record that an import made follows its row, but for
 // what the author has changed in it.
+import { withoutRemoved } from '@shared/assets/removed-labels'
 import { normalizeCharacterAppearanceState } from '@shared/characters/appearance'
 import { normalizeCharacter } from '@shared/characters/normalize'
 import type { CharacterRecord, CharacterVoiceReference } from '@shared/characters/types'
@@ -90,18 +91,24 @@ const joined = (held: string[], added: string[]) => [...new Set([...held, ...add
 const stamped = <T>(before: T, after: T, now: string): T => (after === before ? before : { ...after, updatedAt: now })
 const madeAt = (now: string) => ({ createdAt: now, updatedAt: now })
 
+/** A card that was made from the row gets back the tag that it has lost, unless the author took it away. */
+function withOwnTag(character: CharacterRecord, { row, target }: FetchedRow): CharacterRecord {
+  const tags = target.isOwn && !carriesTagOf(character, row) ? withoutRemoved(character, [tagForRow(row)]) : []
+  return tags.length > 0 ? { ...character, tags: [...character.tags, ...tags.map((label) => ({ label }))] } : character
+}
+
 export function characterOf(held: CharacterRecord | undefined, fetched: FetchedRow, now: string): CharacterRecord {
   const { row, target, images, voice } = fetched
   const tags = [{ label: tagForRow(row), tone: 'info' }]
-  const start =
-    held ??
-    normalizeCharacter({
-      id: target.id,
-      name: row.displayName || NAMELESS.character,
-      tags,
-      characterImages: images,
-      ...madeAt(now),
-    })
+  const start = held
+    ? withOwnTag(held, fetched)
+    : normalizeCharacter({
+        id: target.id,
+        name: row.displayName || NAMELESS.character,
+        tags,
+        characterImages: images,
+        ...madeAt(now),
+      })
   const character = withCells(start, CELLS.character(fetched), fetched, carriesTagOf(start, row))
   if (!voice) return character
   const { current, history } = replaceCharacterVoiceReference({

@@ -1,10 +1,9 @@
 // A Base as the bridge reads it. A row of the wrong shape has empty fields.
 import { sha256Hex } from '@main/assets/image-sets'
 import { ASSET_KIND_LIST } from '@shared/assets/kinds'
+import { FEISHU_TAG_PREFIX } from '@shared/characters/read-tags'
 import type { AssetEntityType } from '@shared/images/types'
 import { asList, asRecord, recordList, scalarText, trimmedText, uniqueTrimmedList } from '@shared/values'
-
-const TAG_PREFIX = '飞书·'
 
 export interface FeishuAttachment {
   name: string
@@ -89,7 +88,7 @@ export function readFeishuTables(answer: unknown): FeishuAssetTable[] {
 }
 
 /** Each row has its own, since a tag is the one mark of a record that lasts. */
-export const tagForRow = ({ marker }: FeishuAssetRow) => TAG_PREFIX + sha256Hex(marker).slice(0, 8)
+export const tagForRow = ({ marker }: FeishuAssetRow) => FEISHU_TAG_PREFIX + sha256Hex(marker).slice(0, 8)
 
 export interface Tagged {
   tags?: readonly (string | { label: string })[]
@@ -97,7 +96,8 @@ export interface Tagged {
 
 export const tagLabelsOf = ({ tags = [] }: Tagged) => tags.map((tag) => (typeof tag === 'string' ? tag : tag.label))
 
-export const hasFeishuSourceTag = (record: Tagged) => tagLabelsOf(record).some((tag) => tag.startsWith(TAG_PREFIX))
+export const hasFeishuSourceTag = (record: Tagged) =>
+  tagLabelsOf(record).some((tag) => tag.startsWith(FEISHU_TAG_PREFIX))
 
 /** Signed addresses change with every reading; what stands before their query does not. */
 export const sourceIdentityOf = ({ fileToken, url }: FeishuAttachment) => fileToken || url.replace(/[?#].*/s, '')

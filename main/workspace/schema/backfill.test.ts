@@ -3,6 +3,7 @@ import type { KnowledgeDocument } from '@shared/knowledge/types'
 import { aCharacter, aKnowledgeDocument, aPayload, aProject } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { openSeededWorkspace } from '../testing'
+import { ensureReadTags } from './54-read-tags'
 
 const unowned = (id: string, members: Partial<KnowledgeDocument>) =>
   aKnowledgeDocument({ id, projectId: '', sourceType: 'reference-chunk', ...members })
@@ -65,4 +66,16 @@ test('inline pictures become files once, and what cannot be read stays', async (
   const version = cell('PRAGMA data_version')
   await stored()
   expect(cell('PRAGMA data_version')).toBe(version)
+})
+
+test('tags that suggestions took away are forgotten as removals once, and what the author removes later stays so', async () => {
+  const characters = [aCharacter({ removedLabels: ['隐忍', '别名：小晚', '角色形态:animal', '飞书·1234abcd'] })]
+  const { store, stored } = await openSeededWorkspace(aPayload({ characters }))
+  const db = await store.ensureWorkspaceDb()
+  const removed = async () => Object.values((await stored()).workspaces)[0]?.characters[0]?.removedLabels
+  ensureReadTags(db)
+  expect(await removed()).toHaveLength(4)
+  db.exec('DELETE FROM schema_repairs')
+  ensureReadTags(db)
+  expect(await removed()).toEqual(['隐忍', '别名：小晚'])
 })

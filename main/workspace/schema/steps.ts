@@ -53,8 +53,9 @@ import { ensureTextDigestSchema } from './50-text-digests'
 import { ensureStoryStateReadings } from './51-story-state-readings'
 import { ensureVersionIndex } from './52-versions-of-chapters'
 import { ensureOverrideIndex } from './53-chapter-overrides'
-import { bringBackVolumes } from './54-volume-places'
-import { ensureOwnTextSchema } from './55-own-texts'
+import { ensureReadTags } from './54-read-tags'
+import { bringBackVolumes } from './55-volume-places'
+import { ensureOwnTextSchema } from './56-own-texts'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -122,6 +123,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureStoryStateReadings,
   ensureVersionIndex,
   ensureOverrideIndex,
+  ensureReadTags,
   bringBackVolumes,
   ensureOwnTextSchema,
   // Always the last: it watches the columns of the other steps.

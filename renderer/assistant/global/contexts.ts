@@ -10,6 +10,7 @@ import { isProjectConstraint } from '@shared/knowledge/constraints'
 import { resolveWorkflowDocumentsInForce } from '@shared/outline/workflow-documents'
 import type { ProjectRecord } from '@shared/projects/types'
 import { buildProjectWritingStyleContext } from '@shared/projects/writing-styles'
+import { isNote } from '@shared/workspace/binding'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
 /** No prompt shows more of a document, and one may be a whole book. */
@@ -66,12 +67,12 @@ export function projectMaterial(store: AppStore, project: ProjectRecord, request
     outlineItems: outlineAround(workspace, place.currentOutlineItem?.id, request),
     plotThreads: highestFirst(openThreads.toReversed(), ({ title }) => nearness(title)).slice(0, 20),
     workflowDocuments: resolveWorkflowDocumentsInForce(workspace.outlineVolumes, place.volumeId),
-    knowledgeDocuments: documents.map(({ id, title, sourceLabel, summary, content }) => ({
-      id,
-      title,
-      sourceLabel,
-      summary,
-      content: content.slice(0, DOCUMENT_EXCERPT_LENGTH),
+    knowledgeDocuments: documents.map((document) => ({
+      id: document.id,
+      title: document.title,
+      sourceLabel: isNote(document) ? 'AI 笔记，不是已定的设定' : document.sourceLabel,
+      summary: document.summary,
+      content: document.content.slice(0, DOCUMENT_EXCERPT_LENGTH),
     })),
     projectConstraints: store.getProjectConstraints(project.id),
   } satisfies Partial<GlobalAssistantContext>

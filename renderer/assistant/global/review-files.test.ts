@@ -56,17 +56,19 @@ test('a character that is given another name stays known by the one that the boo
 })
 
 test.each([
-  [['果断'], ['别名：小晚', '果断']],
+  [['果断'], ['别名：小晚', '角色形态:human', '飞书·1234abcd', '果断']],
   [
-    ['果断', '别名：晚晚'],
-    ['果断', '别名：晚晚'],
+    ['果断', '别名：晚晚', '角色形态:animal'],
+    ['飞书·1234abcd', '果断', '别名：晚晚', '角色形态:animal'],
   ],
 ])('a character that is given the tags %s has %s', async (given, tags) => {
   const { store } = await startStore()
-  store.createCharacter({ name: '林晚', tags: ['隐忍', '别名：小晚'].map((label) => ({ label })) })
+  const held = ['隐忍', '别名：小晚', '角色形态:human', '飞书·1234abcd']
+  store.createCharacter({ name: '林晚', tags: held.map((label) => ({ label })) })
   const lists = { characterUpdates: [{ matchName: '林晚', reason: '改', tags: given }] }
   writeBack(store, buildReviewFiles(store, normalizeGlobalAssistantProposal(lists), {}), {})
   expect(store.characters[0]?.tags.map(({ label }) => label)).toEqual(tags)
+  expect(store.characters[0]?.removedLabels).not.toContain('角色形态:human')
   await settle()
 })
 

@@ -9,6 +9,7 @@ import type { Change } from '@shared/changes/types'
 import { cleanEpisodeTitleBody } from '@shared/chapters/episode-titles'
 import { normalizeLookupKey } from '@shared/chapters/outline-sync'
 import { isAliasTag } from '@shared/characters/aliases'
+import { isReplacedBy, keptTags } from '@shared/characters/read-tags'
 import { toSimplified } from '@shared/text/script'
 import { losesMost } from '@shared/text/wording'
 import { errorMessage, groupBy, stableStringify, uniqueBy, uniqueTrimmedList } from '@shared/values'
@@ -108,14 +109,15 @@ function findMeant(
 }
 
 /**
- * A new item adds its tags to those that the record has. An update replaces them, but one that names only traits doesn't
- * mean the names by which the text calls somebody.
+ * A new item adds its tags to those that the record has. An update replaces them, but not those that the program reads,
+ * and the names by which the text calls somebody only when it gives names itself.
  */
 function withHeldTags(texts: FieldTexts, { tags: held }: FieldTexts, isNew: boolean): FieldTexts {
   if (!texts.tags || !held) return texts
   const given = texts.tags.split('、')
   const known = held.split('、')
-  const kept = isNew ? known : given.some(isAliasTag) ? [] : known.filter(isAliasTag)
+  const isKept = (label: string) => !isAliasTag(label) || !given.some(isAliasTag)
+  const kept = isNew ? known.filter((label) => !isReplacedBy(label, given)) : keptTags(known, given).filter(isKept)
   return { ...texts, tags: uniqueTrimmedList([...kept, ...given]).join('、') }
 }
 

@@ -1,6 +1,6 @@
 import { isHeading } from '@shared/chapters/heading'
 import { Editor } from '@tiptap/core'
-import { closeHistory } from '@tiptap/pm/history'
+import { closeHistory, isHistoryTransaction } from '@tiptap/pm/history'
 import { type Node, Slice } from '@tiptap/pm/model'
 import { EditorState, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { ReplaceStep, StepMap } from '@tiptap/pm/transform'
@@ -47,6 +47,8 @@ export interface ChapterEditorEvents {
   /** Whether the chapters are prose, whose paragraphs are indented, and no scripts. */
   isProse?(): boolean
   onContentChange(key: DocumentKey, html: string): void
+  /** An undo or a redo has led to the text that was reported last. */
+  onHistoryStep?(key: DocumentKey): void
   /** Whether the editor holds text that it has not reported yet. */
   onUnreportedChange?(unreported: boolean): void
   onSelectionChange?(selection: SelectionReport | null): void
@@ -124,6 +126,7 @@ export function createChapterEditor(events: ChapterEditorEvents) {
   let shown: EditorDocument | undefined
   let hasComposedText = false
   let isForeignHtml = false
+  let hasSteppedInHistory = false
   let isCutting = false
   let pressedAt = Number.NEGATIVE_INFINITY
   let hadKeyboard = false
@@ -199,8 +202,9 @@ export function createChapterEditor(events: ChapterEditorEvents) {
     onStatusChange: (updates) => events.onReviewStatusChange?.(updates),
   })
 
-  function noteEdit(): void {
+  function noteEdit({ transaction }: { transaction: Transaction }): void {
     if (!shown) return
+    hasSteppedInHistory ||= isHistoryTransaction(transaction)
     events.onUnreportedChange?.(true)
     hasComposedText = composition.isComposing()
     if (!hasComposedText) reports.schedule(shown.key, editor.state.doc)
@@ -215,6 +219,8 @@ export function createChapterEditor(events: ChapterEditorEvents) {
     const html = toHtml(doc)
     if (shown?.key === key) shown = { ...shown, html }
     events.onContentChange(key, html)
+    if (hasSteppedInHistory) events.onHistoryStep?.(key)
+    hasSteppedInHistory = false
     events.onUnreportedChange?.(hasComposedText)
     if (editor.view.composing) return
     if (searchStateOf(editor.state).term) editor.commands.command(refreshSearch)
@@ -262,6 +268,7 @@ export function createChapterEditor(events: ChapterEditorEvents) {
     // A text that arrives from outside for the open document replaces what was still to be reported.
     reports.drop()
     hasComposedText = false
+    hasSteppedInHistory = false
     events.onUnreportedChange?.(false)
     const state = stateOf(next)
     const isSameDocument = next?.key === shown?.key

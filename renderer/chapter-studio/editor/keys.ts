@@ -19,12 +19,9 @@ export const ManuscriptKeysExtension = Extension.create({
   addKeyboardShortcuts: () => Object.fromEntries(UNOFFERED_FORMATS.map((key) => [key, done])),
 })
 
-/**
- * Where no table or list has a use for it, Tab stays in the text. Shift+Tab leads out. Where nothing is left to undo or to
- * redo, the browser would go through a history of its own, which takes away other words.
- */
+/** Where no table or list has a use for it, Tab stays in the text. Shift+Tab leads out. */
 export const UnusedKeysExtension = Extension.create({
   name: 'unusedKeys',
   priority: 1,
-  addKeyboardShortcuts: () => ({ Tab: done, 'Mod-z': done, 'Mod-Shift-z': done, 'Mod-y': done }),
+  addKeyboardShortcuts: () => ({ Tab: done }),
 })

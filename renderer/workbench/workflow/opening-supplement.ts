@@ -11,6 +11,7 @@ import type { AppStore } from '@renderer/store'
 import { highestFirst, nearestWithin, noteWithin } from '@shared/ai/context-budget'
 import type { OpeningContext } from '@shared/ai/tasks/opening'
 import { hasWrittenContent } from '@shared/chapters/outline-sync'
+import { describeAuthorChanges } from '@shared/opening/author-changes'
 import { OPENING_FLOWS, openingFlowTypeOf } from '@shared/opening/flows'
 import type { OpeningCounts } from '@shared/opening/merge-opening'
 import { describeOpenEnds } from '@shared/opening/references'
@@ -197,11 +198,13 @@ export async function supplementOpening(
   const material = buildGenerationContext(store, project, volume)
   const isPartial = LISTS.some((list) => material[list].length < store[list].length)
   const allChapters = store.chapters
+  const book = store.getProjectWorkspace(project.id)
   const nearby = new Set(material.chapters.map(({ id }) => id))
   const buildContext = ({ texts }: ManuscriptExcerpts) => {
     const request = [
       userPrompt.trim() || DEFAULT_REQUEST,
       describeProgress(store, project),
+      describeAuthorChanges(book),
       isPartial && PARTLY_SHOWN,
       texts.size > 0 && TOLD_BY_TEXT,
     ]
@@ -248,6 +251,7 @@ export async function supplementOpening(
   const { length: unread } = read.untold
   const open = [
     describeOpenEnds(outcome.openEnds, project.projectKind),
+    outcome.leftOut.length > 0 && `你删除过的没有再写入：${outcome.leftOut.join('、')}`,
     unread > 0 && `正文太长，还有 ${unread} ${words.counter}没有读，再补齐一次会接着读`,
   ].filter(Boolean)
   return {

@@ -1,4 +1,5 @@
 // The final result of an asset topic: records made from the cards, overwritten with what the model wrote about each.
+import { formTag } from '../../characters/form'
 import { withPlainNames } from '../../characters/found-names'
 import { CHARACTER_IMPORTANCES } from '../../characters/types'
 import { createEmptyCharacterVoiceProfile } from '../../characters/voice-profile'
@@ -24,7 +25,7 @@ import {
   rowOfObservation,
   simpleAssetObservations,
 } from './observations'
-import { distinctSnippets, formTag } from './records'
+import { distinctSnippets } from './records'
 import { toAssetExtractionReview } from './review'
 import { type AssetIntegrationResult, KIND_OF_TOPIC, ungroupedNote, unresolvedNote } from './types'
 

@@ -1,5 +1,6 @@
 // What the cards say of one entity, as the record of an extraction. Sightings come in the order of the book.
 import { normalizeCharacterAgeProfile } from '../../characters/age-profile'
+import { formTag } from '../../characters/form'
 import { CHARACTER_IMPORTANCES } from '../../characters/types'
 import { normalizeCharacterVoiceProfile } from '../../characters/voice-profile'
 import type { ExtractedCharacter, ExtractedScene, ExtractedSceneFamily } from '../../extraction/candidates'
@@ -55,8 +56,6 @@ function firstAndLast<T>(passages: T[]): T[] {
     ? passages.toSpliced(KEPT_AT_EACH_END, passages.length - 2 * KEPT_AT_EACH_END)
     : passages
 }
-
-export const formTag = (form: string) => `角色形态:${form}`
 
 const firstText = (texts: readonly string[]) => texts.find(Boolean) ?? ''
 const lastText = (texts: readonly string[]) => texts.findLast(Boolean) ?? ''

@@ -1,0 +1,18 @@
+// Whose word a stored text is. Only the author binds a request: with his texts, his cards, outline, world and opening as
+// they are now, also where an AI wrote them and he let them stand. All else is told as what it is, or not at all.
+import { isMadeByAgent } from '@shared/knowledge/agent-documents'
+import { isAuditReport } from '@shared/knowledge/audit-report'
+import { isReferenceDocument } from '@shared/knowledge/reference-documents'
+import type { KnowledgeDocument } from '@shared/knowledge/types'
+
+/** An audit's report, or what an assistant has filed: unasked or on the author's word, which nothing tells apart. */
+export const isNote = (document: KnowledgeDocument): boolean =>
+  isAuditReport(document) || (isMadeByAgent(document) && !isReferenceDocument(document))
+
+/** Stands above notes. */
+export const NOTES_HINT =
+  '以下是 AI 助手保存的笔记、分析和建议，不是已经定下的设定，也不代表故事里发生过：可以参考，不必照办；与正文、大纲、设定或作者的要求不一致时，以后者为准。'
+
+/** Stands above what was so at some time, as in 第12章 or 2026-03-01. */
+export const stateHint = (when: string): string =>
+  `以下是${when}时的情况。此后写成的章节已经把故事往前推进，两者不一致时以章节为准。`
