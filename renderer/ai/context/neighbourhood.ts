@@ -1,8 +1,9 @@
 // What a draft or the assistant must know of the chapters around it.
 import type { ChapterSummary, OutlineChapterSplit, RelatedChapter } from '@shared/ai/tasks/writing'
-import { findNearestItem } from '@shared/chapters/outline-place'
-import { findPlannedItem, outlineWindow, resolveChapterPlot } from '@shared/chapters/outline-summary'
+import { outlineAround } from '@shared/chapters/outline-place'
+import { findPlannedItem, plannedRange, resolveChapterPlot } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { unitNumberOf } from '@shared/outline/next-number'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { roomOnLine } from './rooms'
@@ -53,9 +54,12 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   // One that was only created says nothing, and the chapter goes on from the one before it.
   const told = related.filter((each) => textOf(each) || summarize(each).summary)
   const previous = told.at(-1)
+  // Of an item such as 第71-80章 the others may not be there yet.
+  const range = currentOutlineItem && plannedRange(currentOutlineItem)
+  const number = unitNumberOf(chapter.title)
   const split: OutlineChapterSplit = {
-    currentPart: partIndex + 1,
-    totalParts: parts.length,
+    currentPart: range && number ? number - range.first + 1 : partIndex + 1,
+    totalParts: range ? range.last - range.first + 1 : parts.length,
     previousParts: previousParts.map(preview),
   }
 
@@ -64,8 +68,8 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     chapter: { ...chapter, ...summarize(chapter) },
     chapterVolume: book.outlineVolumes.find(({ id }) => id === chapter.volumeId),
     currentOutlineItem,
-    outlineItems: outlineWindow(volumeItems, findNearestItem(chapter, volumeItems, chapters)),
-    outlineChapterSplit: parts.length > 1 ? split : null,
+    outlineItems: outlineAround(chapter, outlineItems, chapters),
+    outlineChapterSplit: split.totalParts > 1 ? split : null,
     relatedChapters: told.map(preview),
     volumeChapterSummaries: distant
       .filter(({ volumeId }) => volumeId === chapter.volumeId)
