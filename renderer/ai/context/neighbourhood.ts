@@ -9,7 +9,7 @@ import type { ProjectWorkspace } from '@shared/workspace/types'
 import { roomOnLine } from './rooms'
 
 const RELATED_CHAPTER_COUNT = 4
-/** Before the related ones. A whole volume's summaries would outgrow what a model takes. */
+/** Before the related ones, of whatever volume. A long book's summaries would outgrow what a model takes. */
 const SUMMARIZED_CHAPTER_COUNT = 12
 const PREVIEW_LENGTH = 800
 const ENDING_LENGTH = 800
@@ -71,10 +71,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     outlineItems: outlineAround(chapter, outlineItems, chapters),
     outlineChapterSplit: split.totalParts > 1 ? split : null,
     relatedChapters: told.map(preview),
-    volumeChapterSummaries: distant
-      .filter(({ volumeId }) => volumeId === chapter.volumeId)
-      .slice(-Math.ceil(roomOnLine(SUMMARIZED_CHAPTER_COUNT)))
-      .map(summarize),
+    earlierChapterSummaries: distant.slice(-Math.ceil(roomOnLine(SUMMARIZED_CHAPTER_COUNT))).map(summarize),
     novelOpenerSummary: opener ? summarize(opener) : null,
     // The last ending is the one to go on from; the trail only shows which ways of closing are used up.
     recentEndingsTrail: told
@@ -82,6 +79,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
       .map((each) => ({ chapterTitle: each.title, endingLine: lastLine(textOf(each)) }))
       .filter(({ endingLine }) => endingLine),
     previous: previous ? { ...summarize(previous), endingText: textOf(previous).slice(-ENDING_LENGTH) } : null,
+    isVolumesFirst: previous !== undefined && previous.volumeId !== chapter.volumeId,
     next: next ? summarize(next) : null,
   }
 }
