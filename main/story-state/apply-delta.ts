@@ -5,7 +5,7 @@ import { findPrintedName } from '@shared/story-state/wordings'
 import { groupBy, isOneOf } from '@shared/values'
 import { redraftCharacters } from './characters'
 import { followChapters, nameChapters } from './follow-chapters'
-import { cardNames, followNames } from './follow-names'
+import { createNameReader, followNames } from './follow-names'
 import { tellRelationships } from './relationships'
 import { PARTLY_READ, projectRows, type Rows, storedList, THREADS, TIMELINE } from './rows'
 import { withdrawEvents } from './withdraw-events'
@@ -89,14 +89,14 @@ export function applyStateDelta(
     const stands = rows.find(TIMELINE, { chapter_index: chapterIndex })
     if (isPartial && stands && stands.due !== PARTLY_READ) return
     withdrawEvents(rows, chapterIndex)
-    const nameOf = cardNames(db, projectId)
+    const listed = delta.characters_updated.flatMap(({ character_id }) => character_id || [])
+    const { personOf } = createNameReader(db, projectId, listed)
     const updates = delta.characters_updated.map((update) => ({
       ...update,
-      character_id: update.character_id && nameOf(update.character_id),
+      character_id: update.character_id && personOf(update.character_id),
     }))
     redraftCharacters(rows, chapterIndex, updates)
-    const ties = delta.relationships_delta.map((tie) => ({ ...tie, participants: tie.participants?.map(nameOf) }))
-    tellRelationships(rows, chapterIndex, ties)
+    tellRelationships(rows, chapterIndex, delta.relationships_delta, personOf)
     applyForeshadowing(rows, chapterIndex, delta.foreshadowing_delta)
     rows.replace(TIMELINE, {
       chapter_index: chapterIndex,

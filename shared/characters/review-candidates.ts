@@ -21,6 +21,7 @@ import { toSimplified } from '@shared/text/script'
 import { trimmedList, uniqueBy, uniqueTrimmedList } from '@shared/values'
 import { mergeCharacterAgeProfiles, normalizeCharacterAgeProfile } from './age-profile'
 import { aliasesInTags, tellingAliases } from './aliases'
+import { withOneForm } from './asked-form'
 import { inferCharacterAssetKind, normalizeCharacterAssetKind, resolveCharacterAssetKind } from './asset-kind'
 import { fullerCharacterDescription } from './dossier'
 import { withoutNote } from './found-names'
@@ -118,7 +119,7 @@ function withFinding(held: CharacterReviewCandidate, found: FoundCharacter): Cha
   const merged = {
     ...held,
     aliases: aliases.filter((alias) => canonical(alias) !== canonical(held.name)),
-    tags: uniqueNames([...held.tags, ...found.tags], CANDIDATE_LIMITS.tags),
+    tags: uniqueNames(withOneForm([...held.tags, ...found.tags]), CANDIDATE_LIMITS.tags),
     evidence: uniqueEvidence([...held.evidence, ...found.evidence], CANDIDATE_LIMITS.evidence),
     chapterTitles: uniqueTrimmedList([...held.chapterTitles, ...titlesOf(found)]),
     ageProfile: mergeCharacterAgeProfiles(held.ageProfile, found.ageProfile),

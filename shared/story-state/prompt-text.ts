@@ -63,9 +63,12 @@ const threadLine = (nameOf: NameChapter) => (thread: ForeshadowingState) => {
   return `${thread.foreshadowingId}[${thread.status}]: ${thread.description} (${progress})`
 }
 
+const disguiseNote = ({ disguises = [] }: RelationshipState) =>
+  disguises.map(({ name, person }) => `（“${name}”就是${person}；正文没有写明已经知情的人，都不知道）`).join('')
+
 const relationshipLine = (ageOf: TellAge) => (tie: RelationshipState, room: number) =>
   `${tie.participantA} ↔ ${tie.participantB}: ${tie.currentStatus}` +
-  `${listed(', 矛盾', tie.tensionPoints, '/', room)}${ageOf(tie.lastInteractionChapter)}`
+  `${listed(', 矛盾', tie.tensionPoints, '/', room)}${ageOf(tie.lastInteractionChapter)}${disguiseNote(tie)}`
 
 const timelineLine =
   (nameOf: NameChapter) =>

@@ -27,8 +27,10 @@ export interface ForeshadowingState {
 
 export interface RelationshipState {
   relationshipId: string
+  /** 鬼医 where she is known by that name only, which is told apart from what 沈青禾 is to the same person. */
   participantA: string
   participantB: string
+  disguises?: { name: string; person: string }[]
   currentStatus: string
   tensionPoints: string[]
   trajectory: string
