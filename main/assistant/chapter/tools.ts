@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { AgentToolScope } from '@main/ai/agent/tool-groups'
 import { withoutMarkdown } from '@shared/ai/manuscript'
+import { manuscriptSoFar } from '@shared/ai/text-marks'
 import type { AgentTool, AgentToolContext } from '@shared/ai/tools'
 import { resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
 import { unitWordsOf } from '@shared/projects/unit-words'
@@ -45,7 +46,7 @@ function readEditRequest(args: UnknownRecord): ChapterEditRequest {
   const given = (name: keyof typeof EDIT_PARAMETERS) => asText(args[name]) || undefined
   const edit = {
     operation: asText(args.operation),
-    content: asText(args.content),
+    content: manuscriptSoFar(asText(args.content)),
     search: given('search'),
     target: given('target'),
     targetType: given('target_type'),

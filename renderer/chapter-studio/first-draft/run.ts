@@ -5,6 +5,7 @@ import { OvertakenTextError } from '@renderer/store/write-body'
 import { AUDIT_FAILURE_CATEGORY, type AuditIssue } from '@shared/ai/audit'
 import { doubtAbout, doubtAboutDraft } from '@shared/ai/doubtful-text'
 import type { DraftContext } from '@shared/ai/tasks/writing'
+import { manuscriptSoFar } from '@shared/ai/text-marks'
 import type { AiRunMeta } from '@shared/knowledge/types'
 import { resolveDeterministicReport } from '@shared/short-drama/episode-report'
 import { resolveContextGenreProfile } from '@shared/short-drama/genre-recognition'
@@ -72,7 +73,7 @@ async function writeDraft(session: Session): Promise<void> {
   if (!run.isShortDrama && !run.memo) await planChapter(session)
   const draft = await stream('draft').catch((error) => {
     // The line broke off what is paid for.
-    offer(tidied(receivedOutputOf(error).text, run))
+    offer(tidied(manuscriptSoFar(receivedOutputOf(error).text), run))
     throw error
   })
   const text = manuscriptOf(draft, run)
