@@ -260,7 +260,8 @@ it('takes over only the named and the new asset cards of a partial load', async 
 
 it('keeps what the author writes and deletes while the cards of a job arrive', async () => {
   const library = libraryOf(1)
-  const cards = (role: string) => ['a', 'b'].map((id) => normalizeCharacter({ id, name: id, role, description: '旧稿' }))
+  const cards = (role: string) =>
+    ['a', 'b'].map((id) => normalizeCharacter({ id, name: id, role, description: '旧稿' }))
   library.workspaces.p1!.characters = cards('')
   const { store, host } = await startStore(library)
   library.workspaces.p1!.characters = cards('女主')
