@@ -25,6 +25,7 @@ const MODULES = {
     'organizationMemberships',
     'characterStates',
     'relationships',
+    'narrator',
   ],
   worldview: ['worldviewEntries', 'worldRules'],
   plotThreads: ['plotThreads', 'inspirationEntries', 'activeForeshadowing', 'recentTimeline', 'activeClocks'],

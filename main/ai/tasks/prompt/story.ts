@@ -1,10 +1,11 @@
 // Outline, neighbouring chapters and story material, as every prompt shows them.
 
 import { notesWithin } from '@shared/ai/context-budget'
-import { blocks, bullets, field, lines, optionalField, textOf } from '@shared/ai/prompt-layout'
+import { block, blocks, bullets, field, lines, optionalBlock, optionalField, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
-import { asRecord, finiteNumber, isRecord, recordList, scalarTextList } from '@shared/values'
+import { asRecord, finiteNumber, groupBy, isRecord, recordList, scalarTextList } from '@shared/values'
+import { stateHint } from '@shared/workspace/binding'
 import { formatTags } from './cast'
 
 export function formatInspirationEntries(entries: unknown): string {
@@ -34,13 +35,36 @@ export function formatOpenPlotThreads(threads: unknown): string {
   return lines(...open.map(({ title, description }) => field(textOf(title), description)))
 }
 
-/** `characters` is what they have in all: a long one takes the room of those that are short, or not written. */
-export function formatWorkflowDocuments(documents: unknown, characters = 18_000): string {
+interface DocumentLayout {
+  /** What they have in all: a long one takes the room of those that are short, or not written. */
+  characters?: number
+  /** Stands where nothing is laid down. Without it, the label goes too. */
+  none?: string
+}
+
+/** What the author has laid down, under its label, and apart from it how the story stood when it was written. */
+export function workflowDocumentBlocks(
+  label: string,
+  documents: unknown,
+  { characters = 18_000, none = '' }: DocumentLayout = {},
+): string {
   const shown = recordList(documents)
     .slice(0, 8)
-    .map(({ key, title, content }) => ({ title: textOf(title) || textOf(key) || '流程文档', content: textOf(content) }))
+    .map(({ key, title, content, when }) => ({
+      title: textOf(title) || textOf(key) || '流程文档',
+      content: textOf(content),
+      when: textOf(when),
+    }))
     .filter((document) => document.content && !isPlaceholderWorkflowDocument(document))
-  return blocks(...notesWithin(shown, characters).map(({ title, content }) => lines(`【${title}】`, content)))
+  const byTime = groupBy(notesWithin(shown, characters), ({ when }) => when)
+  const textsOf = (when: string) =>
+    blocks(...(byTime.get(when) ?? []).map(({ title, content }) => lines(`【${title}】`, content)))
+  const settled = textsOf('') || none
+  const times = [...byTime.keys()].filter(Boolean)
+  return blocks(
+    optionalBlock(label, settled),
+    ...times.map((when) => block('故事进展', lines(stateHint(when), textsOf(when)))),
+  )
 }
 
 const SHOWN_ITEMS = 6

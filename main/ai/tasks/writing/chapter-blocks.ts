@@ -16,8 +16,8 @@ import {
   formatOpenPlotThreads,
   formatOutlineItems,
   formatRelatedChapters,
-  formatWorkflowDocuments,
   formatWorldviewEntries,
+  workflowDocumentBlocks,
 } from '../prompt/story'
 
 export function memoList(label: string, items: unknown): string {
@@ -65,7 +65,7 @@ export function projectLines(context: AiTaskContext, volume: string): string {
 export function settingBlocks(context: AiTaskContext): string {
   const { organizations, organizationMemberships, characters } = context
   return blocks(
-    optionalBlock('项目流程文档（其中尚未写到的情节只作方向）', formatWorkflowDocuments(context.workflowDocuments)),
+    workflowDocumentBlocks('项目流程文档（其中尚未写到的情节只作方向）', context.workflowDocuments),
     optionalBlock('相关世界观', formatWorldviewEntries(context.worldviewEntries)),
     optionalBlock('相关组织', formatOrganizations(organizations)),
     optionalBlock('成员归属', formatOrganizationMemberships(organizationMemberships, organizations, characters)),
