@@ -1,7 +1,8 @@
 // What the contexts of several subjects share.
 import type { PlaceInPlan } from '@shared/knowledge/lent-documents'
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
-import type { OutlineItem, WorkflowDocument } from '@shared/outline/types'
+import type { ToldDocument } from '@shared/outline/told-documents'
+import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import type { SkillContextEntry } from '@shared/skills/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -67,7 +68,7 @@ export interface StoryContext
   characterNames?: readonly string[]
   outlineTitles?: readonly string[]
   outlineItems?: Excerpts<OutlineItem & { isCurrent: boolean; volumeTitle: string }>
-  workflowDocuments?: Excerpts<WorkflowDocument>
+  workflowDocuments?: Excerpts<ToldDocument>
   knowledgeDocuments?: Excerpts<KnowledgeDocument>
 }
 
