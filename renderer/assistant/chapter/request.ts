@@ -71,7 +71,7 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
       workspace.fusionWorkspace,
     ),
     project,
-    volumeChapterSummaries: around.volumeChapterSummaries.filter(isUntold),
+    earlierChapterSummaries: around.earlierChapterSummaries.filter(isUntold),
     novelOpenerSummary: opener && isUntold(opener) ? opener : null,
     knowledgeDocuments: store.getProjectConstraints(project.id),
     workflowDocuments: toldDocuments(workspace, chapter.volumeId, chapter.id),
