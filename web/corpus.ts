@@ -1,5 +1,5 @@
 import type { AnswerOf, Envelope, RequestMember } from '@shared/channels'
-import { asList, asRecord, asText, trimmedList, trimmedText } from '@shared/values'
+import { asList, asRecord, asText, recordList, trimmedList, trimmedText } from '@shared/values'
 import type { WebContext } from './core/context'
 import { createReads } from './core/reads'
 import type { Fence } from './core/session-scope'
@@ -23,6 +23,9 @@ type Members = Pick<
 const CORPUS = '/api/vq-web/corpus'
 const NOVEL_FILES = '.txt,.md,.docx,.epub'
 const OUTLINE_FILES = '.txt,.md,.docx'
+/** The backend names what the desktop offers next. A browser has no 完整拆解. */
+const NEXT_ON_THE_DESKTOP = '待选择完整拆解或风格指纹'
+const NEXT_HERE = '待选择拆情节或风格指纹'
 
 /** The library of other works. Their files come out of the browser, and the backend reads them. */
 export function createCorpusMembers(context: WebContext): Members {
@@ -47,9 +50,10 @@ export function createCorpusMembers(context: WebContext): Members {
       readRawJson(await rawRequest(CORPUS, { method: 'POST', body, projectId }, fence), fence),
     )
     const data = dataOf(answer)
-    for (const progress of asList(asRecord(answer).progressEvents ?? asRecord(data).progressEvents)) {
+    for (const progress of recordList(asRecord(answer).progressEvents ?? asRecord(data).progressEvents)) {
       assertValid(fence)
-      notify('onReferenceImportProgress', progress, fence)
+      const message = asText(progress.message).replace(NEXT_ON_THE_DESKTOP, NEXT_HERE)
+      notify('onReferenceImportProgress', { ...progress, message }, fence)
     }
     return data
   }

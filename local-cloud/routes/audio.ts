@@ -3,6 +3,7 @@ import { asRecord, errorMessage } from '@shared/values'
 import { readSpeechOrder, type Speaker } from '../audio/speaker'
 import type { Exchange, Route } from '../route'
 
+const STOPPED = '生成在中途停止，这段声音没有收到，请重新生成'
 const CODES = { badRequest: 1001, modelFailed: 2001 }
 
 export function audioRoutes(speaker: Speaker): Route[] {
@@ -11,7 +12,7 @@ export function audioRoutes(speaker: Speaker): Route[] {
     if (!order.prompt) return answer.json({ code: CODES.badRequest, message: '缺少 text_prompt' }, 400)
     const outcome = await speaker.speak(order, answer.signal).then(
       (wav) => ({ code: 0, audio: wav.toString('base64'), duration: wavDurationSeconds(wav) }),
-      (error) => ({ code: CODES.modelFailed, message: errorMessage(error) }),
+      (error) => ({ code: CODES.modelFailed, message: answer.signal.aborted ? STOPPED : errorMessage(error) }),
     )
     return answer.json(outcome, outcome.code ? 502 : 200)
   }

@@ -65,7 +65,7 @@ export function usePropGeneration(kit: AssetKit, editor: AssetEditor) {
     const [targets, isAll] = [batchTargets.value, batch.mode === 'all']
     /** Read when its turn comes: it may have been edited, and whatever has got a picture is not paid for again. */
     async function generateOne(id: string, { projectId, token }: BatchRun): Promise<void> {
-      if (!isAll) await untilDrawn(kit.ownerOf(id, projectId), token)
+      if (!isAll) await untilDrawn(kit, kit.ownerOf(id, projectId), token)
       const prop = store.getProjectWorkspace(projectId).propItems.find((held) => held.id === id)
       if (!prop) throw new Error('道具已不存在')
       if (isAll || prop.propImages.length === 0) await generatePropImageForItem(kit, prop, projectId, token)

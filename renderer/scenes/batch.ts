@@ -63,7 +63,7 @@ async function runSceneBatchJob(
     return { input, art: { ...art, sceneBaseVisualDescription: baseText || art.sceneBaseVisualDescription } }
   }
 
-  if (!isForced) await untilDrawn(kit.ownerOf(job.scene.id, projectId), token)
+  if (!isForced) await untilDrawn(kit, kit.ownerOf(job.scene.id, projectId), token)
   const before = current()
   const { art, input } = styleOf(before)
   // What was written since the start of the run stays.
@@ -75,7 +75,7 @@ async function runSceneBatchJob(
     await descriptions.generateVisualForScene(before, art, input, token)
 
   // The author may have ordered the picture while the text was written.
-  if (!isForced) await untilDrawn(kit.ownerOf(job.scene.id, projectId), token)
+  if (!isForced) await untilDrawn(kit, kit.ownerOf(job.scene.id, projectId), token)
   const scene = current()
   if (!isForced && scene.sceneImages.length > 0) return undefined
   const made = await generateSceneImage(kit, { scene, mode, ...styleOf(scene), baseImagePath, parent: token })

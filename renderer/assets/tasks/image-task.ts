@@ -8,6 +8,7 @@ import { deferred } from '@shared/async/waits'
 import { errorMessage } from '@shared/values'
 import { type AssetKit, isSameOwner } from '../kit'
 import { type AiTaskCancellation, createAiTaskCancellation } from './cancellation'
+import { holdPortrait, untilDrawnElsewhere } from './other-tabs'
 
 export interface ImageTaskEntry {
   owner: ImageOwner
@@ -50,10 +51,17 @@ function takeOrder(entry: ImageTaskEntry): () => void {
   }
 }
 
-/** Whoever fills gaps waits for the pictures of `owner` that are on their way, and orders one only if none has come. */
-export async function untilDrawn(owner: ImageOwner, token: AiTaskCancellation): Promise<void> {
+/**
+ * Whoever fills gaps waits for the pictures of `owner` that are on their way, also in another tab, and orders one only if
+ * none has come.
+ */
+export async function untilDrawn({ store }: AssetKit, owner: ImageOwner, token: AiTaskCancellation): Promise<void> {
   const portraits = [...openOrders.values()].filter(({ entry }) => entry.isPortrait && isSameOwner(entry.owner, owner))
   await Promise.race([token.stopped, Promise.all(portraits.map(({ ended }) => ended))])
+  if (await untilDrawnElsewhere(owner, token.stopped)) {
+    const ids = [owner.entityId]
+    await store.refreshProjectAssets(owner.projectId, { characters: ids, scenes: ids, props: ids })
+  }
   token.throwIfCanceled()
 }
 
@@ -81,6 +89,7 @@ export async function runImageTask<Result>(
   token.throwIfCanceled()
   const subject = recordOf(owner)?.name
   const closeOrder = takeOrder(entry)
+  const releasePortrait = entry.isPortrait ? holdPortrait(owner) : undefined
   const release = token.track(key)
   const onCancel = isStoppable ? token.cancel : undefined
   store.registerManualTask({
@@ -106,10 +115,14 @@ export async function runImageTask<Result>(
     // A batch orders it again by itself once the line is up.
     const isPutOff = entry.parent && isFreeToRepeat(error)
     if (text === TASK_STOPPED || isPutOff) store.finalizeManualTask(key, 'canceled')
-    else store.finalizeManualTask(key, 'error', text)
+    else {
+      store.finalizeManualTask(key, 'error', text)
+      store.recoverImagesSoon()
+    }
     throw new Error(text, { cause: error })
   } finally {
     release()
+    releasePortrait?.()
     closeOrder()
   }
 }

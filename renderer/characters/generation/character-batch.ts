@@ -34,13 +34,13 @@ export function useCharacterBatch(
       if (!character) throw new Error('角色已不存在')
       return character
     }
-    if (mode !== 'all') await untilDrawn(owner, token)
+    if (mode !== 'all') await untilDrawn(kit, owner, token)
     // Whoever has got all of it meanwhile is not paid for again.
     if (resolveCharacterBatchTargetIds([latest()], mode).length === 0) return
     if (!hasCompleteAppearance(latest()))
       await withCharacterBatchRetry(() => appearance.generateAppearanceForCharacter(owner, latest(), token))
     // The author may have ordered the picture while the text was written.
-    if (mode !== 'all') await untilDrawn(owner, token)
+    if (mode !== 'all') await untilDrawn(kit, owner, token)
     // Whoever lacked only the text is paid for no further than that.
     if (mode !== 'all' && latest().characterImages.length > 0) return
     await withCharacterBatchRetry(() => candidates.generateCharacterImageForCard(owner, latest(), token))

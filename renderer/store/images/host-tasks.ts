@@ -17,16 +17,19 @@ const SOON_MS = 10_000
 /** By then the host has given up on a picture. */
 const HOST_LIMIT_MS = 11 * 60_000
 
-/** Recovered images reach the store with the host's next snapshot. Answers whether more are on their way. */
-async function recoverCompletedWorkspaceImages(): Promise<boolean> {
+/**
+ * Recovered images reach the store with the host's next snapshot. Answers whether more are on their way, and nothing when
+ * the host could not look.
+ */
+async function recoverCompletedWorkspaceImages(): Promise<boolean | undefined> {
   try {
     const answer = await getPlatformBridgeOrNull()?.recoverWorkspaceImageTasks?.(undefined)
     if (answer?.recovered) console.info('[image-recovery] 已自动补领云端成功图片：', answer.recovered)
     if (answer && !answer.success && answer.error) console.warn('[image-recovery] 自动补领暂未完成：', answer.error)
-    return answer?.isUnderWay ?? false
+    return answer?.success === false ? undefined : (answer?.isUnderWay ?? false)
   } catch (error) {
     console.warn('[image-recovery] 自动补领调用失败：', error)
-    return false
+    return undefined
   }
 }
 
@@ -76,6 +79,8 @@ export function createHostImageTasks({ state, books }: StoreCore, tasks: AiTasks
   for (const unsubscribe of subscriptions) if (unsubscribe) onScopeDispose(unsubscribe)
 
   let recoveryTimer: ReturnType<typeof setTimeout> | undefined
+  /** An order has ended without its answer. */
+  let isAwaited = false
   let isOver = false
   onScopeDispose(() => {
     isOver = true
@@ -83,8 +88,17 @@ export function createHostImageTasks({ state, books }: StoreCore, tasks: AiTasks
   })
   async function recoverRegularly(): Promise<void> {
     const isUnderWay = await recoverCompletedWorkspaceImages()
+    if (isUnderWay !== undefined) isAwaited = false
+    wait(isUnderWay || isAwaited)
+  }
+  function wait(isSoon: boolean): void {
     clearTimeout(recoveryTimer)
-    if (!isOver) recoveryTimer = setTimeout(recoverRegularly, isUnderWay ? SOON_MS : RECOVERY_INTERVAL_MS)
+    if (!isOver) recoveryTimer = setTimeout(recoverRegularly, isSoon ? SOON_MS : RECOVERY_INTERVAL_MS)
+  }
+  /** The picture of an order that has failed may have been drawn all the same: its host was stopped, perhaps. */
+  function recoverImagesSoon(): void {
+    isAwaited = true
+    wait(true)
   }
   watch(state.hasLoadedWorkspace, (isLoaded) => {
     if (!isLoaded) return
@@ -92,5 +106,5 @@ export function createHostImageTasks({ state, books }: StoreCore, tasks: AiTasks
     void recoverRegularly()
   })
 
-  return { recoverCompletedWorkspaceImages }
+  return { recoverCompletedWorkspaceImages, recoverImagesSoon }
 }
