@@ -62,7 +62,7 @@ test('a draft context carries the named fields only, and of the threads the open
     project: aProject({ writingStylePresetId: 'gone', writingStylePrompt: ' 少用比喻 ' }),
     chapterContent: ' \n',
     relatedChapters: [],
-    volumeChapterSummaries: [],
+    earlierChapterSummaries: [],
     userPrompt: '',
     targetWordCount: 3000,
   })
@@ -99,7 +99,7 @@ test('a renamed character is told with the names that he had, unless another one
 
 test('a chapter is told the threads that are open where it stands, and no later secrets', () => {
   const chapters = ['c1', 'c2', 'c3'].map((id) => aChapter({ id }))
-  const written = { chapterContent: '', relatedChapters: [], volumeChapterSummaries: [], userPrompt: '' }
+  const written = { chapterContent: '', relatedChapters: [], earlierChapterSummaries: [], userPrompt: '' }
   const plotThreads = [
     { title: '早先', openedInChapterId: 'c1' },
     { title: '后来埋下', openedInChapterId: 'c3' },
@@ -129,7 +129,7 @@ test('of a long book a draft is told what its chapter is about', () => {
     chapter: aChapter({ summary: '客300进了城290。' }),
     chapterContent: '老鬼没有抬头。',
     relatedChapters: [{ title: '', summary: '客200走了。', preview: '' }],
-    volumeChapterSummaries: [],
+    earlierChapterSummaries: [],
     userPrompt: '收掉线007',
     targetWordCount: 3000,
   })
@@ -146,7 +146,7 @@ test('whoever writes in an adaptation is told its tone, and whom no episode may 
     adaptationOmittedCharacters: ['赵四'],
     adaptationCharacterMergeLedger: [{ sourceCharacterName: '甲', targetCharacterName: '乙' }],
   }
-  const written = { chapterContent: '', relatedChapters: [], volumeChapterSummaries: [], userPrompt: '' }
+  const written = { chapterContent: '', relatedChapters: [], earlierChapterSummaries: [], userPrompt: '' }
   const draft = buildChapterFirstDraftContext({ ...aWorkspace({ fusionWorkspace }), ...written, targetWordCount: 1000 })
   expect(draft).toMatchObject({
     adaptationToneProfile: { coreTone: '冷峻的智斗' },

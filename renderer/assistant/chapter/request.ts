@@ -68,7 +68,7 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
       planned: workspace.outlineItems.length,
     }),
     project,
-    volumeChapterSummaries: around.volumeChapterSummaries.filter(isUntold),
+    earlierChapterSummaries: around.earlierChapterSummaries.filter(isUntold),
     novelOpenerSummary: opener && isUntold(opener) ? opener : null,
     knowledgeDocuments: store.getProjectConstraints(project.id),
     workflowDocuments: toldDocuments(workspace, chapter.volumeId, chapter.id),

@@ -58,7 +58,7 @@ export async function gatherDraftMaterial(store: AppStore, target: DraftTarget, 
       chapterContent: chapterText.slice(0, EXISTING_TEXT_LIMIT),
       targetWordCount: config.targetWordCount,
       userPrompt: buildUserPrompt(config, isShortDrama),
-      previousChapterHandoff: previous,
+      previousChapterHandoff: previous && { ...previous, isOfEarlierVolume: around.isVolumesFirst },
     }),
     projectSkills: [
       ...buildSkillSwitches(project, 'draft'),
