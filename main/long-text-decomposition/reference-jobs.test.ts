@@ -151,6 +151,19 @@ describe('a job over a reference work', () => {
     expect(requests(READING)).toHaveLength(4)
     expect(requests(REGISTRY)).toHaveLength(1)
 
+    // A run that was begun when the chapters were found otherwise keeps its own.
+    const [first, ...others] = legacySource!.chapters
+    const older = { ...legacySource!, chapters: [{ ...first!, id: 'chapter-1', startOffset: 9 }, ...others] }
+    const begun = await start({
+      referenceWorkId: 'work',
+      goals: ['adaptation'],
+      configuration: { legacySource: older },
+    })
+    const { source: kept } = await begun.atRest()
+    const later = { ...configuration, expectedSourceHash: kept.hash, legacySource: older }
+    const next = await start({ referenceWorkId: 'work', goals: ['adaptation'], configuration: later })
+    expect((await next.atRest()).source.hash).toBe(kept.hash)
+
     writeReference(book(4))
     const changed = start({ referenceWorkId: 'work', goals: ['adaptation'], configuration })
     await expect(changed).rejects.toThrow('来源正文已变化，请重新拆解；本次没有发起模型调用')

@@ -3,42 +3,88 @@ import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { readCast } from '@main/workspace/cast'
 import { cellText } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
-import { buildAssetNameIndex } from '@shared/episodes/name-index'
+import { isFormOfAddress } from '@shared/characters/aliases'
+import { withoutNote } from '@shared/characters/found-names'
+import { buildAssetNameIndex, normalizeSearchValue } from '@shared/episodes/name-index'
 import { toSimplified } from '@shared/text/script'
 import { retellCharacters } from './characters'
-import { renameInRelationships } from './relationships'
-import { CHARACTERS, projectRows, RELATIONSHIPS } from './rows'
+import type { Self } from './relationships'
+import { CHARACTERS, projectRows } from './rows'
 
 /** 沈砚（分身） may die and 沈砚（童年） be ill: neither says how 沈砚 is now. */
 const ANOTHER_SELF =
-  /[（(·•—–-].*(?:分身|心魔|幻[象影境觉]|镜[像中]|克隆|复制|冒牌|回忆|记忆中|梦[境中里]|[幼童]年|[幼儿少]时|小时候|年轻时|[\d一二三四五六七八九十几多百]年前|前世|上一世|未来|平行)/
+  /[（(·•—–-].*(?:分身|心魔|幻[象影境觉]|原[主身]|替身(?!演员)|冒[名充]|假扮|傀儡|镜[像中]|克隆|复制|冒牌|回忆|记忆中|梦[境中里]|[幼童]年|[幼儿少]时|小时候|年轻时|[\d一二三四五六七八九十几多百]年前|前世|上一世|未来|平行)/
 
-/** The name on the card of whom a name means. */
-export function cardNames(db: SqliteDatabase, projectId: string) {
+/** How people call somebody, and no second identity: 小晚, 阿晚 and 林姑娘 for 林晚, 豆豆 for anybody. */
+function isEverydayName(alias: string, names: readonly string[]): boolean {
+  if (names.includes(alias) || /^(.)\1$/u.test(alias)) return true
+  return names.some((name) => {
+    const surname = name.slice(0, name.length > 3 ? 2 : 1)
+    const rest = [...alias].filter((character) => !surname.includes(character)).join('')
+    const isOfFamily = rest !== alias && (/^[老小阿]?$/.test(rest) || isFormOfAddress(rest))
+    return isOfFamily || [...name.slice(surname.length)].some((character) => alias.includes(character))
+  })
+}
+
+const NOTED = `SELECT character_id AS name, chapter_index FROM ${CHARACTERS.name}
+  WHERE project_id = ? AND (character_id LIKE '%）' OR character_id LIKE '%)')`
+
+/**
+ * Whom the names mean that chapters use. A name with a note means the one without it, unless a chapter tells of both:
+ * 苏婉（原主） who dies there is not the 苏婉 who lives. `listed` are the characters of a reading that is to be laid in.
+ */
+export function createNameReader(db: SqliteDatabase, projectId: string, listed: readonly string[] = []) {
   const character = readCast(db, projectId)
-  const names = new Map(character.map(({ id, name }) => [id, name]))
+  const cards = new Map(character.map((card) => [card.id, card]))
   const index = buildAssetNameIndex({ character, scene: [], prop: [] })
-  return (told: string): string => {
-    if (ANOTHER_SELF.test(toSimplified(told))) return told
+
+  function cardOf(told: string) {
     const [id = '', rival] = index.find('character', told)
-    return (rival ? undefined : names.get(id)) || told
+    return rival ? undefined : cards.get(id)
+  }
+
+  const rows = projectRows(db, projectId)
+  const isBeside = (told: string, others: readonly string[]) => {
+    const bare = withoutNote(told)
+    return bare !== told && [bare, cardOf(bare)?.name].some((name) => name && name !== told && others.includes(name))
+  }
+  const stored = statement(db, NOTED)
+    .all(projectId)
+    .filter(({ name, chapter_index }) => {
+      const bare = withoutNote(cellText(name))
+      const ofChapter = [bare, cardOf(bare)?.name ?? bare].filter(
+        (character_id) => rows.find(CHARACTERS, { character_id, chapter_index }) !== undefined,
+      )
+      return isBeside(cellText(name), ofChapter)
+    })
+  const apart = new Set([
+    ...stored.map(({ name }) => cellText(name)),
+    ...listed.filter((told) => isBeside(told, listed)),
+  ])
+
+  const meant = (told: string) => (apart.has(told) || ANOTHER_SELF.test(toSimplified(told)) ? undefined : cardOf(told))
+  return {
+    /** The name on the card. */
+    personOf: (told: string): string => meant(told)?.name ?? told,
+    selfOf(told: string): Self {
+      const card = meant(told)
+      if (!card) return { name: told, person: told }
+      const key = normalizeSearchValue(withoutNote(told))
+      const alias = card.aliases.find((name) => normalizeSearchValue(name) === key)
+      const isOwn = !alias || isEverydayName(alias, [card.name, ...card.formerNames].map(withoutNote))
+      return { name: isOwn ? card.name : alias, person: card.name }
+    },
   }
 }
 
 const NAMES = `SELECT character_id AS name FROM ${CHARACTERS.name} WHERE project_id = :projectId
-  UNION SELECT participant_a FROM ${RELATIONSHIPS.name} WHERE project_id = :projectId
-  UNION SELECT participant_b FROM ${RELATIONSHIPS.name} WHERE project_id = :projectId
   EXCEPT SELECT name FROM characters WHERE project_id = :projectId`
 
 /** Before the state is read or written: what was told of 黑衣人 is told of 周远 once his card knows that name. */
 export function followNames(db: SqliteDatabase, projectId: string): void {
   const told = statement(db, NAMES).all({ projectId })
   if (told.length === 0) return
-  const nameOf = cardNames(db, projectId)
-  if (told.every(({ name }) => nameOf(cellText(name)) === name)) return
-  inTransaction(db, () => {
-    const rows = projectRows(db, projectId)
-    retellCharacters(rows, { nameOf })
-    renameInRelationships(rows, nameOf)
-  })
+  const { personOf } = createNameReader(db, projectId)
+  if (told.every(({ name }) => personOf(cellText(name)) === name)) return
+  inTransaction(db, () => retellCharacters(projectRows(db, projectId), { nameOf: personOf }))
 }

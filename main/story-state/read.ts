@@ -16,8 +16,8 @@ import type {
 } from '@shared/story-state/types'
 import { asRecord, finiteNumber } from '@shared/values'
 import { findUntoldChapters, followChapters, readChapterTitles } from './follow-chapters'
-import { followNames } from './follow-names'
-import { relationshipAfter, relationshipSteps } from './relationships'
+import { createNameReader, followNames } from './follow-names'
+import { knownRelationships, relationshipAfter } from './relationships'
 import { storedList, storedTexts } from './rows'
 
 const MAX_ACTIVE_THREADS = 30
@@ -157,14 +157,19 @@ export function buildStoryStateContext(
     ORDER BY planted_chapter, rowid`
   const threads = select('story_foreshadowing', openThreads, ...Array<number>(4).fill(beforeChapter)).map(toThread)
   const lastChapters = 'AND chapter_index < ? ORDER BY chapter_index DESC LIMIT ?'
-  const relationships = select('story_relationships', 'ORDER BY rowid')
-    .flatMap((row) => {
-      const steps = relationshipSteps(row)
+  const { selfOf } = createNameReader(db, projectId)
+  const relationships = knownRelationships(select('story_relationships', 'ORDER BY rowid'), selfOf).flatMap(
+    ({ row, selves, steps, isJoined }) => {
       const told = steps.filter(({ chapter }) => chapter < beforeChapter)
-      if (told.length === steps.length) return toRelationship(row)
-      return told.length > 0 ? toRelationship({ ...row, ...relationshipAfter(told) }) : []
-    })
-    .filter(({ participantA, participantB }) => isInvolved(participantA) || isInvolved(participantB))
+      const people = selves.map(({ person }) => person)
+      if (told.length === 0 || !people.some(isInvolved)) return []
+      const after = isJoined || told.length < steps.length ? relationshipAfter(told) : {}
+      const [participant_a, participant_b] = selves.map(({ name }) => name)
+      const disguises = selves.filter(({ name, person }) => name !== person)
+      const tie = toRelationship({ ...row, ...after, participant_a, participant_b })
+      return { people, tie: { ...tie, ...(disguises.length > 0 && { disguises }) } }
+    },
+  )
   return {
     characterStates: highestFirst(
       states.filter(({ characterId }) => isInvolved(characterId)),
@@ -174,9 +179,7 @@ export function buildStoryStateContext(
       threads.map((thread) => threadBefore(thread, beforeChapter)),
       beforeChapter,
     ),
-    relationships: highestFirst(relationships, ({ participantA, participantB }) =>
-      nearness(participantA, participantB),
-    ),
+    relationships: highestFirst(relationships, ({ people }) => nearness(...people)).map(({ tie }) => tie),
     recentTimeline: select('story_timeline', lastChapters, beforeChapter, RECENT_TIMELINE_LENGTH)
       .map(toTimelineEntry)
       .reverse(),

@@ -97,31 +97,56 @@ function tell(rows: Rows, chapter: number, update: RelationshipUpdate): void {
   }
 }
 
-export function tellRelationships(rows: Rows, chapter: number, updates: readonly RelationshipUpdate[]): void {
+export function tellRelationships(
+  rows: Rows,
+  chapter: number,
+  updates: readonly RelationshipUpdate[],
+  personOf: (name: string) => string,
+): void {
   const isOfMany = ({ participants = [] }: RelationshipUpdate) => participants.length > 2
   for (const update of updates.filter((told) => !isOfMany(told))) tell(rows, chapter, update)
   // What holds for three says little of two who have a story of their own.
   for (const update of updates.filter(isOfMany)) {
-    const known = rows.all(RELATIONSHIPS)
-    for (const participants of pairsOf(update.participants ?? [])) {
+    const people = [...new Set(update.participants?.map(personOf))]
+    const known = rows.all(RELATIONSHIPS).map(({ participant_a, participant_b }) => ({
+      participant_a: personOf(cellText(participant_a)),
+      participant_b: personOf(cellText(participant_b)),
+    }))
+    for (const participants of pairsOf(people)) {
       if (known.some((row) => isBetween(row, participants))) continue
       tell(rows, chapter, { ...update, relationship_id: uniqueId('relationship'), participants })
     }
   }
 }
 
-/** Two names may turn out to mean one person: then two relationships are one, and there is none between them. */
-export function renameInRelationships(rows: Rows, nameOf: (name: string) => string): void {
-  const peopleOf = ({ participant_a, participant_b }: Row) =>
-    [participant_a, participant_b].map((name) => nameOf(cellText(name)))
-  for (const [, ties] of groupBy(rows.all(RELATIONSHIPS), (row) => peopleOf(row).sort().join('\n'))) {
-    const [first, ...others] = ties
-    if (!first) continue
-    const [participant_a, participant_b] = peopleOf(first)
-    const gone = participant_a === participant_b ? ties : others
-    for (const { relationship_id } of gone) rows.remove(RELATIONSHIPS, { relationship_id })
-    if (participant_a === participant_b) continue
-    const after = others.length > 0 && relationshipAfter(ties.flatMap(relationshipSteps).reduce(withStep, []))
-    rows.update(RELATIONSHIPS, { relationship_id: first.relationship_id, ...after, participant_a, participant_b })
-  }
+/** Whom a name means there. */
+export interface Self {
+  /** 鬼医, but 林晚 for her 小晚. */
+  name: string
+  /** By the name on the card. */
+  person: string
+}
+
+/**
+ * The relationships as they are known by now: names that turn out to mean one have one relationship, and there is none
+ * between two names of one person. The rows keep the names that the chapters use, since a card can lose an alias again.
+ */
+export function knownRelationships(rows: readonly Row[], selfOf: (name: string) => Self) {
+  const told = rows.map((row) => ({
+    row,
+    selves: [row.participant_a, row.participant_b].map((name) => selfOf(cellText(name))),
+  }))
+  const isOfTwo = ({ selves: [one, other] }: (typeof told)[number]) => one?.person !== other?.person
+  const ties = groupBy(told.filter(isOfTwo), ({ selves }) =>
+    selves
+      .map(({ name }) => name)
+      .sort()
+      .join('\n'),
+  )
+  return [...ties.values()].flatMap((joined) => {
+    const [first] = joined
+    if (!first) return []
+    const steps = joined.flatMap(({ row }) => relationshipSteps(row))
+    return { ...first, steps: joined.length > 1 ? steps.reduce(withStep, []) : steps, isJoined: joined.length > 1 }
+  })
 }

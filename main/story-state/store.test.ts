@@ -23,11 +23,22 @@ function openState() {
   db.exec(
     'CREATE TABLE chapters (id TEXT, project_id TEXT, sort_order INTEGER, word_count INTEGER DEFAULT 0, title TEXT)',
   )
-  db.exec('CREATE TABLE characters (id TEXT, project_id TEXT, name TEXT, tags_json TEXT)')
-  for (const name of ['沈砚', '林晚'])
-    db.prepare("INSERT INTO characters VALUES (@name, 'p1', @name, '[]')").run({ name })
+  db.exec(
+    "CREATE TABLE characters (id TEXT PRIMARY KEY, project_id TEXT, name TEXT, tags_json TEXT, character_profile_json TEXT DEFAULT '{}')",
+  )
+  const addCard = (name: string, aliases: readonly string[] = [], formerNames: readonly string[] = []) =>
+    db
+      .prepare(
+        'REPLACE INTO characters (id, project_id, name, tags_json, character_profile_json) VALUES (?, ?, ?, ?, ?)',
+      )
+      .run(
+        ...[name, 'p1', name, JSON.stringify(aliases.map((alias) => ({ label: `别名：${alias}` })))],
+        JSON.stringify({ formerNames }),
+      )
+  for (const name of ['沈砚', '林晚']) addCard(name)
   return {
     db,
+    addCard,
     /** The book's chapters, in this order. */
     arrange(...ids: string[]) {
       db.exec('DELETE FROM chapters')
@@ -517,7 +528,7 @@ describe('the story state', () => {
   })
 
   it('tells of one person what was told of two, once the card knows both names', () => {
-    const { db, apply, read } = openState()
+    const { db, apply, read, addCard } = openState()
     const tie = (participants: string[], to: string) => ({
       relationship_id: participants.join(),
       participants,
@@ -529,25 +540,62 @@ describe('the story state', () => {
       relationships_delta: [tie(['黑衣人', '沈砚'], '死敌'), tie(['黑衣人', '周远'], '主仆')],
     })
     apply(3, { ...change({ location: { to: '渡口' } }, '周远'), relationships_delta: [tie(['沈砚', '周远'], '盟友')] })
-    db.exec(`INSERT INTO characters VALUES ('z', 'p1', '周远', '[{"label":"别名：黑衣人"}]')`)
+    addCard('周远', ['黑衣人'])
     expect(read()).toMatchObject({
       characterStates: [
         { characterId: '周远', location: '渡口', physicalState: '左肩中箭', inventory: ['账本', '匕首'] },
       ],
-      relationships: [{ currentStatus: '盟友' }],
     })
-    expect(read().relationships).toHaveLength(1)
-    expect(buildStoryStateContext(db, 'p1', [], 3).relationships).toMatchObject([{ currentStatus: '死敌' }])
+    const ties = (chapter?: number) =>
+      buildStoryStateContext(db, 'p1', [], chapter).relationships.map(
+        (row) => `${row.participantA}${row.participantB} ${row.currentStatus}`,
+      )
+    // As 黑衣人 he stays what others know of 黑衣人.
+    expect([ties(), ties(3)]).toEqual([['黑衣人沈砚 死敌', '沈砚周远 盟友'], ['黑衣人沈砚 死敌']])
 
     apply(4, change({ location: { to: '客栈' } }, '云深'))
-    db.exec("INSERT INTO characters VALUES ('c', 'p1', '楚云深', '[]')")
+    addCard('楚云深')
     expect(read().characterStates.map(({ characterId }) => characterId)).toEqual(['周远', '楚云深'])
+  })
+
+  it('keeps what a disguise is to others apart from what its bearer is, as long as the card has that name', () => {
+    const { db, apply, read, addCard } = openState()
+    const tie = (participants: string[], status_change: string) => ({
+      relationships_delta: [{ relationship_id: '', participants, status_change }],
+    })
+    addCard('萧珩')
+    addCard('沈青禾', ['鬼医', '青禾', '豆豆'], ['沈小满'])
+    apply(1, tie(['沈青禾', '萧珩'], '奉旨成婚'))
+    apply(2, tie(['鬼医', '萧珩'], '悬赏捉拿'))
+    apply(3, tie(['鬼医', '沈青禾'], '同出一门'))
+    apply(4, tie(['萧珩', '沈小满'], '相敬如冰'))
+    apply(5, tie(['青禾', '萧珩'], '渐生情愫'))
+    const told = () =>
+      formatStoryStateForPrompt(buildStoryStateContext(db, 'p1', ['沈青禾'])).split('### 关系网络\n')[1]
+    expect(told()).toBe(
+      '- 沈青禾 ↔ 萧珩: 渐生情愫\n- 鬼医 ↔ 萧珩: 悬赏捉拿（“鬼医”就是沈青禾；正文没有写明已经知情的人，都不知道）',
+    )
+    expect(read(['沈砚']).relationships).toEqual([])
+    addCard('沈青禾', [], ['沈小满'])
+    expect(told()).toBe('- 沈青禾 ↔ 萧珩: 渐生情愫\n- 鬼医 ↔ 沈青禾: 同出一门\n- 鬼医 ↔ 萧珩: 悬赏捉拿')
+  })
+
+  it('takes a name with a note for somebody else where one reading lists both', () => {
+    const { db, apply, read } = openState()
+    const died = change({ physical_state: '死亡' }, '沈砚（被调包的）').characters_updated
+    apply(1, { characters_updated: [...change({ location: { to: '密道' } }).characters_updated, ...died] })
+    apply(2, change({ location: { to: '义庄' } }, '沈砚（被调包的）'))
+    apply(3, change({ physical_state: '左肩中箭' }, '沈砚（重伤）'))
+    const states = () =>
+      buildStoryStateContext(db, 'p1').characterStates.map((state) => `${state.characterId} ${state.physicalState}`)
+    expect(states()).toEqual(['沈砚（被调包的） 死亡', '沈砚 左肩中箭'])
+    expect(read(['沈砚']).characterStates[0]).toMatchObject({ location: '密道' })
   })
 
   it('leaves a person as they are when a double dies or a memory tells of them', () => {
     const { apply, read } = openState()
     apply(1, change({ location: { to: '桥洞' } }, '沈砚（少侠）'))
-    for (const self of ['沈砚（分身）', '沈砚（童年）', '沈砚(回憶中)', '沈砚·前世'])
+    for (const self of ['沈砚（分身）', '沈砚（替身）', '沈砚（童年）', '沈砚(回憶中)', '沈砚·前世'])
       apply(2, change({ physical_state: '死亡' }, self))
     expect(read(['沈砚']).characterStates[0]).toMatchObject({ characterId: '沈砚', physicalState: '正常' })
   })
@@ -631,12 +679,13 @@ describe('the light check', () => {
     ['the same in other characters and marks', {}, '「禁地」裡，一個凡人御劍而來', ['rule_violation']],
     ['its words in two sentences', {}, '一个凡人抬起头。有人御剑而来', []],
     ['its words in a denial', {}, '凡人御剑？从来没有凡人能御剑。', []],
+    ['a ghost who acts', change({ goals_update: '寻仇' }, '周远'), '', []],
     ['two words of a plain rule', {}, '灵石就是货币', []],
     ['a rule that does not bind', {}, '妖兽入城', []],
   ])('judges %s', (_case, answer, text, types) => {
     const { apply, read, addRule } = openState()
     apply(1, change({ location: { to: '桥洞' }, physical_state: '重伤昏迷', inventory_delta: { added: ['青霜剑'] } }))
-    apply(2, change({ inventory_delta: { added: ['玉佩'] } }, '周远'))
+    apply(2, change({ physical_state: '已死亡，魂体', inventory_delta: { added: ['玉佩'] } }, '周远'))
     addRule('凡人不能御剑')
     addRule('“凡人”不能进入“禁地”')
     addRule('灵石是修士的货币')

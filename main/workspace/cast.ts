@@ -1,18 +1,31 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
-import { aliasesInTags, tellingAliases } from '@shared/characters/aliases'
+import { tellingAliases } from '@shared/characters/aliases'
+import { aliasesOfCast } from '@shared/characters/former-names'
 import type { AppearanceOwner } from '@shared/characters/name-index'
 import { normalizeCharacterTags } from '@shared/characters/tags'
-import { parseJson } from '@shared/values'
+import { parseJson, trimmedList } from '@shared/values'
 import { cellText } from './rows/codec'
 import { statement } from './rows/statements'
 
+export interface CastMember extends AppearanceOwner {
+  aliases: readonly string[]
+  formerNames: readonly string[]
+}
+
+const CAST = `SELECT id, name, tags_json,
+    iif(json_valid(character_profile_json), character_profile_json ->> '$.formerNames', '') AS former_names
+  FROM characters WHERE project_id = ? ORDER BY rowid`
+
 /** A project's characters with the other names that tell whom one means. */
-export function readCast(db: SqliteDatabase, projectId: string): AppearanceOwner[] {
-  return statement(db, 'SELECT id, name, tags_json FROM characters WHERE project_id = ? ORDER BY rowid')
+export function readCast(db: SqliteDatabase, projectId: string): CastMember[] {
+  const cast = statement(db, CAST)
     .all(projectId)
-    .map(({ id, name, tags_json }) => ({
+    .map(({ id, name, tags_json, former_names }) => ({
       id: cellText(id),
       name: cellText(name),
-      aliases: tellingAliases(aliasesInTags(normalizeCharacterTags(parseJson(tags_json)))),
+      tags: normalizeCharacterTags(parseJson(tags_json)),
+      formerNames: trimmedList(parseJson(former_names)),
     }))
+  const called = aliasesOfCast(cast)
+  return cast.map(({ id, name, formerNames }, at) => ({ id, name, formerNames, aliases: tellingAliases(called[at]) }))
 }

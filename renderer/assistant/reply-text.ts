@@ -1,8 +1,9 @@
 import { readManuscript } from '@shared/ai/manuscript'
+import { withoutTextMarks } from '@shared/ai/text-marks'
 
 /** What goes into a chapter: a reply without what the model says to the author, and without Markdown. */
 export const textOfReply = (reply: string, own?: string): string =>
-  readManuscript(reply, { own, isTalk: true }) || reply
+  readManuscript(reply, { own, isTalk: true }) || withoutTextMarks(reply)
 
 const HAS_LIST = /^\s*(?:[-*+•|#]|\d+[.、)）])/m
 
@@ -13,5 +14,5 @@ const HAS_LIST = /^\s*(?:[-*+•|#]|\d+[.、)）])/m
 export function copyOfReply(reply: string): string {
   const text = textOfReply(reply)
   const isManuscript = text.length > reply.length / 2 && !HAS_LIST.test(text)
-  return isManuscript ? text : readManuscript(reply, { isTalk: true, isAdvice: true }) || reply
+  return isManuscript ? text : readManuscript(reply, { isTalk: true, isAdvice: true }) || withoutTextMarks(reply)
 }

@@ -1,5 +1,6 @@
 import type { AssetLibraryRow } from '@renderer/assets/library/rows'
 import { buildLegacyBaseAppearance } from '@shared/characters/appearance'
+import { isFormTag } from '@shared/characters/form'
 import { APPEARANCE_KIND_LABELS, ASSET_KIND_LABELS } from '@shared/characters/labels'
 import { characterTagLabels } from '@shared/characters/tags'
 import type { CharacterAppearanceVariant, CharacterRecord } from '@shared/characters/types'
@@ -51,7 +52,7 @@ export function characterListRows(character: CharacterRecord): AssetLibraryRow[]
     description: character.description,
     summary: character.appearanceDescription,
     status: character.role || type,
-    tags: characterTagLabels(character.tags),
+    tags: characterTagLabels(character.tags).filter((label) => !isFormTag(label)),
   }
 
   function appearanceRow(variant: CharacterAppearanceVariant): AssetLibraryRow {

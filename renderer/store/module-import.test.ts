@@ -1,7 +1,10 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { resolveChapterPlot } from '@shared/chapters/outline-summary'
 import type { ProjectKind } from '@shared/projects/types'
-import { aChapter, aCharacter, aPayload, aProject, aVersion } from '@shared/testing/builders'
+import { aChapter, aCharacter, anOutlineItem, aPayload, aProject, aVersion } from '@shared/testing/builders'
 import { sampleChapterBody } from '@shared/testing/large-workspace'
+import { serializePlainTextToHtml } from '@shared/text/editor-html'
+import { formatChineseNumber } from '@shared/text/unit-numbers'
 import { describeDropped } from '@shared/transfer/dropped-episodes'
 import { matchEpisodes } from '@shared/transfer/merge-outline'
 import { buildChapterTextImportPayload, buildOutlineTextImportPayload } from '@shared/transfer/payloads'
@@ -254,6 +257,36 @@ test('a revised plan of a novel keeps its items when one was inserted and the ot
   await overwrite('第1章 楼船：她登船，灯灭了。')
   expect([titles()[0], titles().length]).toEqual(['第1章：楼船', 7])
 })
+
+test.each(['named', 'bare', 'bound'] as const)(
+  'a revised manuscript of 60 chapters comes back into its book (%s)',
+  async (form) => {
+    const titleOf = (number: number, name: string) => (form === 'bare' ? `第${number}章` : `第${number}章：${name}`)
+    const textOf = (name: string) => `${name}那天他在渡口等了一夜。\n天亮时船来了，没有人说起${name}。\n他走了。`
+    const names = Array.from({ length: 60 }, (_, at) => `夜${formatChineseNumber(at + 1)}`)
+    const item = (name: string, at: number) => anOutlineItem({ id: name, title: titleOf(at + 1, name), summary: name })
+    const chapter = (name: string, at: number) => {
+      const text = serializePlainTextToHtml(textOf(name))
+      const outlineItemId = form === 'bound' ? name : ''
+      return aChapter({ id: name, title: titleOf(at + 1, name), summary: name, content: text, outlineItemId })
+    }
+    const { store } = await startStore(aPayload({ chapters: names.map(chapter), outlineItems: names.map(item) }))
+    const revised = names.toSpliced(29, 1).toSpliced(10, 0, '新章')
+    const file = revised.map((name, at) => {
+      const text = ['夜五', '夜二十', '夜五十'].includes(name) ? `${textOf(name)}\n他又回来了。` : textOf(name)
+      return `${titleOf(at + 1, name === '夜四十' ? '潮落' : name)}\n${text}`
+    })
+    await store.importModuleData('chapters', chaptersOf(file.join('\n\n'), 'novel'), 'overwrite')
+
+    const inBook = names.toSpliced(10, 0, '新章')
+    expect(store.chapters.map(({ id, content }) => content.slice(3).split('那天')[0] || id)).toEqual(inBook)
+    expect(store.chapters.filter(({ content }) => content.includes('又回来')).map(({ id }) => id)).toHaveLength(3)
+    expect(store.chapters.find(({ id }) => id === '夜四十')?.title).toBe(titleOf(40, '潮落'))
+    const plots = store.chapters.map((each) => resolveChapterPlot(each, store.outlineItems, store.chapters))
+    expect(plots.filter((_, at) => at !== 10)).toEqual(names)
+    expect(store.currentWorkspace.chapterVersions).toHaveLength(3)
+  },
+)
 
 test('an overwriting import knows the versions that only the host has', async () => {
   const blank = aChapter({ id: 'c2', title: '第2章：新章节', content: '' })

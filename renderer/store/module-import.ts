@@ -5,9 +5,12 @@ import { hasWrittenContent } from '@shared/chapters/outline-sync'
 import { type ChapterOverwrite, isBlankChapter } from '@shared/chapters/reimport'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { isDigest } from '@shared/text/digest'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { findReplacedChapters, mergeImportedChapters } from '@shared/transfer/merge-chapters'
 import { mergeImportedOutline } from '@shared/transfer/merge-outline'
+import { matchRevision, type TextChapter } from '@shared/transfer/revision'
 import type { ImportMode, ImportModule, ImportPayloads } from '@shared/transfer/types'
+import { slicesOf } from '@shared/values'
 import { STORY_COLLECTIONS } from '@shared/workspace/payload'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { ChapterHeadings } from './chapters/headings'
@@ -121,14 +124,30 @@ export function createModuleImport(
     return listChapterVersions(core, projectId, ids)
   }
 
+  /** Whether the file is another version of a novel, whose chapters are known by their texts. */
+  async function findRevision(projectId: string, { chapters }: ImportPayloads['chapters']) {
+    core.editorFlushes.call()
+    const held = workspaces.getProjectWorkspace(projectId).chapters
+    const known: TextChapter[] = []
+    for (const slice of slicesOf(held, READS_AT_ONCE)) {
+      // One that can't be read is known by its title. Should it be replaced, the import ends there.
+      const texts = await Promise.all(slice.map((chapter) => readTexts(projectId, chapter).catch(() => undefined)))
+      const contentOf = (at: number) => getPlainTextFromEditorContent(texts[at]?.[1].content)
+      known.push(...slice.map(({ id, title }, at) => ({ id, title, content: contentOf(at) })))
+    }
+    return matchRevision(known, chapters)
+  }
+
   const importChapters: Importer<'chapters'> = async (payload, mode, projectId) => {
     const versions = mode === 'overwrite' ? await listVersionsOfBlanks(projectId) : []
+    const isRevisable = mode === 'overwrite' && workspaces.getProjectKind(projectId) === 'novel'
+    const revision = isRevisable ? await findRevision(projectId, payload) : undefined
     return runChapterImport(projectId, versions, (book) => {
       const kind = workspaces.getProjectKind(projectId)
-      const replaced = mode === 'overwrite' ? [...findReplacedChapters(book, payload, kind).values()] : []
+      const replaced = mode === 'overwrite' ? [...findReplacedChapters(book, payload, kind, revision).values()] : []
       return {
         replacedIds: replaced.flatMap((chapter) => chapter?.id ?? []),
-        merge: (held) => mergeImportedChapters(held, payload, mode, workspaces.getChapterContext(projectId)),
+        merge: (held) => mergeImportedChapters(held, payload, mode, workspaces.getChapterContext(projectId), revision),
       }
     })
   }
@@ -167,7 +186,7 @@ export function createModuleImport(
         const context = workspaces.getChapterContext(projectId)
         const imported = prepare(held)
         const merged = mergeModule(module, held, imported, context)
-        return module === 'outline' ? workspaces.withEpisodesOf(projectId, merged) : merged
+        return module === 'outline' ? workspaces.withChaptersOfPlan(projectId, merged) : merged
       })
       // Only from a list that was saved can a borrowed picture give way to its copy.
       if (additions.length > 0) await persistence.persistWorkspace()
@@ -182,7 +201,7 @@ export function createModuleImport(
       core.changeProject(projectId, (held) => {
         const merged = mergeImportedOutline(held, payload, mode, kind)
         const outlineItems = renumbered(merged.outlineItems)
-        return workspaces.withEpisodesOf(projectId, { ...held, ...merged, outlineItems })
+        return workspaces.withChaptersOfPlan(projectId, { ...held, ...merged, outlineItems })
       }),
     )
     return []

@@ -93,7 +93,10 @@ export function buildStateLists(state: StoryStateContext, names: StateNames): St
       items: state.relationships.map((entry) => ({
         title: `${nameOf(entry.participantA)} - ${nameOf(entry.participantB)}`,
         tag: chapterTag(entry.lastInteractionChapter),
-        lines: line('', entry.currentStatus),
+        lines: [
+          ...line('', entry.currentStatus),
+          ...(entry.disguises ?? []).map(({ name, person }) => `“${name}”就是${person}`),
+        ],
         tags: [...tagsOf([entry.trajectory], 'success', '走向：'), ...tagsOf(entry.tensionPoints, 'warning')],
       })),
     },

@@ -3,6 +3,7 @@ import { useProject } from '@renderer/store/use-project'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { findKnownChapters } from '@shared/transfer/known-chapters'
 import { findReplacedChapters } from '@shared/transfer/merge-chapters'
+import { describeRevision, matchRevision, type TextChapter } from '@shared/transfer/revision'
 import type { ChapterTextImportPayload, ImportedChapter } from '@shared/transfer/types'
 import { slicesOf } from '@shared/values'
 import { ref, shallowRef } from 'vue'
@@ -16,16 +17,24 @@ export function useKnownChapters() {
   /** Their text stands in the book. */
   const known = shallowRef<ReadonlySet<string>>(new Set())
   const leavesOutKnown = ref(true)
+  /** What an overwriting import does with a revised novel; empty for any other file. */
+  const revisionNote = ref('')
 
   async function lookFor(imported: readonly ImportedChapter[]): Promise<void> {
     store.flushEditorContent()
-    const texts: string[] = []
+    const held: TextChapter[] = []
     for (const slice of slicesOf(store.chapters, READS_AT_ONCE)) {
       const bodies = await Promise.all(slice.map((chapter) => store.peekChapterBody(chapter)))
-      texts.push(...bodies.map(getPlainTextFromEditorContent))
+      const contentOf = (at: number) => getPlainTextFromEditorContent(bodies[at])
+      held.push(...slice.map(({ id, title }, at) => ({ id, title, content: contentOf(at) })))
     }
-    known.value = findKnownChapters(texts, imported)
+    known.value = findKnownChapters(
+      held.map(({ content }) => content),
+      imported,
+    )
     leavesOutKnown.value = true
+    const revision = kind.value === 'novel' ? matchRevision(held, imported) : undefined
+    revisionNote.value = revision ? describeRevision(held, imported, revision) : ''
   }
 
   /** Asks about the chapters that bring other text under a title of the book. */
@@ -42,5 +51,5 @@ export function useKnownChapters() {
     return count === 0 || confirm(question)
   }
 
-  return { known, leavesOutKnown, lookFor, mayAppend }
+  return { known, leavesOutKnown, revisionNote, lookFor, mayAppend }
 }

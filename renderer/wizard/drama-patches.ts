@@ -4,6 +4,7 @@ import {
   extractShortDramaEpisodeNumber,
   normalizeShortDramaEpisodeTitle,
 } from '@shared/chapters/episode-titles'
+import { tagsWithForm } from '@shared/characters/asked-form'
 import type { OpeningCharacter, OpeningOutlineItem } from '@shared/opening/types'
 import { SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from '@shared/outline/placeholders'
 import { DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
@@ -83,7 +84,7 @@ export function collectCast(stages: Stages) {
     name: scalarText(item.name ?? item.characterName ?? item.title),
     role: scalarText(item.role ?? item.function ?? item.position) || DEFAULT_ROLE,
     description: describe(item, item.description ?? item.profile ?? item.summary ?? item.bio),
-    tags: scalarTextList(item.tags, MAX_TAGS),
+    tags: tagsWithForm(scalarTextList(item.tags, MAX_TAGS), item.form),
   }))
   const organizations = collectPatchArrays(stages, ['organizations', 'forces', 'factions']).map((item) => ({
     name: scalarText(item.name ?? item.title),

@@ -297,8 +297,6 @@ export interface AdaptationRun extends AdaptationJobLink, AdaptationCloudCopy {
   sourceContentHash: string
   sourceChapterCount: number
   sourceChapters: AdaptationChapter[]
-  /** Runs of older studios have none. */
-  chapterReading?: number
   targetUnitLabel: string
   targetEpisodeCount: number
   requestedWorkKind: string

@@ -23,6 +23,7 @@ import {
   TALK_OPENINGS,
   withoutMarks,
 } from './sayings'
+import { findMarkedText, type MarkedText, withoutTextMarks } from './text-marks'
 
 interface ManuscriptOptions {
   /** The text that the reply goes back to. A line that stands in it is the author's, whatever it looks like. */
@@ -38,7 +39,7 @@ interface ManuscriptOptions {
 }
 
 const WHOLE_FENCE = /^```[\w-]*[ \t]*\r?\n((?:(?!```)[\s\S])*)```$/
-const SEPARATOR = /^(?:(?:[-—*_=][ \t]*){3,}|```[\w-]*|<\/?(?:正文|content|chapter|text|output|answer)>)$/i
+const SEPARATOR = /^(?:(?:[-—*_=][ \t]*){3,}|```[\w-]*|<\/?(?:content|chapter|text|output|answer)>)$/i
 const LONGEST_REMARKS = 5
 const GIVEN_TEXT = /^(?:原文|原稿|(?:修改|改写|润色)前)(?:[：:]|$)/
 
@@ -142,7 +143,8 @@ function withoutOuterQuotes(text: string): string {
   const isQuoted = /^["“][\s\S]*["”]$/.test(text) && lines.length > 1
   const isOuter =
     isQuoted && hasOddMarks(lines[0]) && hasOddMarks(lines.at(-1)) && !lines.slice(1, -1).some(hasOddMarks)
-  return isOuter ? text.slice(1, -1) : text
+  // A speech over several paragraphs has none inside.
+  return isOuter && /["“”]/.test(text.slice(1, -1)) ? text.slice(1, -1) : text
 }
 
 const BOLD = /(?<!\*)\*\*([^*\n]+)\*\*(?!\*)/g
@@ -166,9 +168,46 @@ function isSpoken(line: string, at: number, lines: readonly string[]): boolean {
   return /[：:]$/.test(introduction) || parseEpisodeSpeaker(introduction) !== undefined
 }
 
-export function readManuscript(
+/** Longer, a remark would be a part of the story. */
+const LONGEST_AROUND = 300
+
+/** Whether a model has marked only a part of what it wrote: a scene, or the paragraph that it has changed. */
+function goesOnBeyond({ texts, around }: MarkedText, own: string): boolean {
+  const ownLines = new Set(own.split('\n').map((line) => line.trim()))
+  const prose = around.flatMap((text) => text.split('\n')).filter((line) => line.trim() && !LISTED.test(line))
+  const { length } = prose.join('')
+  return prose.some((line) => ownLines.has(line.trim())) || length > Math.max(LONGEST_AROUND, texts.join('').length / 4)
+}
+
+/** The text that a reply marks as such: whole, for no pattern knows better. */
+function readMarkedText(reply: string, { own = '', title = '', isTalk }: ManuscriptOptions): string | undefined {
+  const marked = findMarkedText(reply)
+  if (!marked?.isWhole || (!isTalk && goesOnBeyond(marked, own))) return undefined
+  const lines = marked.texts.map(withoutFence).join('\n\n').split(/\r?\n/)
+  const isOwn = (line: string) => own.split('\n').some((one) => one.trim() === line.trim())
+  const first = lines.findIndex((line) => line.trim() && (isOwn(line) || !isTitle(line.trim(), title)))
+  return withoutMarkdown(lines.slice(Math.max(first, 0)).join('\n').trim(), own)
+}
+
+/** Without the marks, and without what stands beyond them, if there are any. */
+function unmarked(reply: string, own: string): string {
+  const marked = findMarkedText(reply)
+  return marked && !goesOnBeyond(marked, own) ? marked.texts.join('\n\n') : withoutTextMarks(reply, '\n')
+}
+
+/** Whether the reply itself says which part of it is the text. */
+export const tellsText = (reply: string, options: ManuscriptOptions = {}): boolean =>
+  readMarkedText(reply, options) !== undefined
+
+export function readManuscript(reply: string, options: ManuscriptOptions = {}): string {
+  const { own = '', isAdvice } = options
+  if (isAdvice) return readUnmarkedText(withoutTextMarks(reply), options)
+  return readMarkedText(reply, options) ?? readUnmarkedText(unmarked(reply, own), options)
+}
+
+function readUnmarkedText(
   reply: string,
-  { own = '', title = '', isTalk, isPrompt, isAdvice }: ManuscriptOptions = {},
+  { own = '', title = '', isTalk, isPrompt, isAdvice }: ManuscriptOptions,
 ): string {
   const linesOfOwn = own
     .trim()

@@ -166,6 +166,10 @@ export const isWritersHeading = (line: string): boolean =>
   IS_MARKED.test(line.trim()) || WRITERS_HEADING.test(bareForm(line))
 
 const NEEDED = `(?:继续|更|其他|${WORK}|${PROSE})`
+/** Before more text is offered. */
+const WISH =
+  '(?:(?:如果?|若)(?:[您你]还?)?(?:愿意|想要?|喜欢|有?需要?|希望|觉得)[^，。]{0,16}[，,]|(?:需要|想要)的话[，,]?)'
+const PIECE = '(?:[一几两\\d]版|版本|往下写|结尾|(?:下一?|这一?)[章集段]|第[^，。\\s]{1,5}[章集]|\\d\\s*字|视角)'
 const FAREWELLS: readonly Saying[] = [
   ...COURTESIES,
   DONE_AS_ASKED,
@@ -193,13 +197,13 @@ const FAREWELLS: readonly Saying[] = [
     ),
   },
   {
-    says: '如果您喜欢，我可以继续创作下一章。',
+    says: '需要的话，我可以再压缩到200字。',
     form: new RegExp(
-      `^${OF_NOBODY_ELSE}(?:如果?|若)[^“”"]{0,16}[，,]我(?:还|也)?(?:可以|会|能|将|很乐意)(?:继续|接着|再|进一步|为[您你]|帮[您你]|把|写长?|[，,]?(?:或者?|也可以)|(?<=${WORK})一[些点]|${WORK}|${PROSE})+$`,
+      `^${OF_NOBODY_ELSE}[^“”"「」：:]*(?:${WISH}我(?:还|也)?(?:可以|能|再)|(?:要不要|需?要)我)(?=[^“”"「」]*(?:[写改压扩缩续润调]|创作|给[您你]))(?=[^“”"「」]*${PIECE})[^“”"「」]*$`,
     ),
   },
   {
-    says: '要不要我接着写下一章？',
+    says: '是否需要调整节奏？',
     form: new RegExp(
       `^(?=.*(?:${WORK}|${PROSE}|写|推进|节奏|情节|继续吗))(?:请问|接下来)?(?:要不要|是否需要|需要(?=.*[我吗]))我?(?:继续|接着|往下|帮[您你]|为[您你]|把|写|推进|完[成善]|输出|生成|更[^，。]{1,6}的|剧情|情节|节奏|语气|风格|篇幅|结尾|哪里|一下|的|${WORK}|${PROSE})+吗?$`,
     ),

@@ -5,12 +5,11 @@ import {
   parseUnitNumberToken,
   UNIT_NUMBER_TOKEN_PATTERN,
 } from '@shared/text/unit-numbers'
+import { readUnitTitle } from '@shared/text/unit-titles'
 import { trimmedText } from '@shared/values'
 
-const UNIT = `第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*${NO_OTHER_WORD}[章节集]`
-const ANY_UNIT = new RegExp(UNIT + NO_OTHER_UNIT)
-const LEADING_UNIT = new RegExp(`^${UNIT}[：:]?`)
-const NUMBERED_TITLE = new RegExp(`^${UNIT}\\s*(?:——|[：:·｜|、\\-—])?\\s*(.*)$`)
+/** Not only at the head, which `readUnitTitle` reads: 《夜渡》第9集. There 回 and 话 are mostly other words. */
+const ANY_UNIT = new RegExp(`第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*${NO_OTHER_WORD}[章节集]${NO_OTHER_UNIT}`)
 const ENGLISH_TITLE = /^(?:Episode\s+|EP\.?\s*)[0-9０-９]+\s*[：:·｜|\-—]?\s*(.*)$/i
 const CANONICAL_TITLE = /^第[1-9]\d{0,8}集：\S.*$/
 const PROLOGUE_TITLE = /^第\s*[0０零〇○]+\s*集/
@@ -20,9 +19,18 @@ const PLACEHOLDER_TITLES = new Set([DEFAULT_EPISODE_BODY, '章节草稿', '故�
 /** What a chapter is called until its author names it. */
 const UNNAMED = new Set(['', '开篇', '新分集', ...PLACEHOLDER_TITLES])
 
-/** The number of the first 第N章, 第N节 or 第N集 anywhere in the title, else of "Episode N". */
+/** How a title is numbered. 第二回相见 may be a name: 回 and 话 count only where they are set off from what follows. */
+function readCounted(text: string) {
+  const read = readUnitTitle(text)
+  const isCounted = read && (/[章节節集]/.test(read.unit) || !read.name || read.rest.trimEnd() !== read.name)
+  return isCounted ? read : undefined
+}
+
+/** That of a title such as 第3章, else of the first 第N章, 第N节 or 第N集 anywhere in it, else of "Episode N". A range has none. */
 export function extractShortDramaEpisodeNumber(title: unknown): number | undefined {
   const text = trimmedText(title)
+  const counted = readCounted(text)
+  if (counted) return counted.last ? undefined : counted.number || undefined
   const token = ANY_UNIT.exec(text)?.[1]
   return token ? parseUnitNumberToken(token) : extractEnglishEpisodeNumber(text)
 }
@@ -37,15 +45,19 @@ export function resolveShortDramaEpisodeTitle(title: unknown, availableTitles: r
   return others.length === 0 ? match : ''
 }
 
-const BRACKETED_TITLE = new RegExp(`^[【《](${UNIT}[^【】《》]*)[】》]`)
+const BRACKETED_TITLE = /^[【《]([^【】《》]*)[】》]/
 /** Models put a title in bold print, and its number, or all of it, in brackets: 【第3集】重逢. 《第七封信》 is a book's. */
-const undecorated = (title: string) => title.replace(/\*\*(.+?)\*\*/g, '$1').replace(BRACKETED_TITLE, '$1')
+const undecorated = (title: string) =>
+  title
+    .replace(/\*\*(.+?)\*\*/g, '$1')
+    .replace(BRACKETED_TITLE, (whole, inner: string) => (readUnitTitle(inner) ? inner : whole))
 
-/** The title without its unit prefix. */
+/** The title without its unit prefix. That of a range stays. */
 export function cleanEpisodeTitleBody(title: unknown): string {
   const text = undecorated(trimmedText(title)).trim()
-  const rest = NUMBERED_TITLE.exec(text)?.[2] ?? ENGLISH_TITLE.exec(text)?.[1]
-  return (rest ?? text.replace(LEADING_UNIT, '')).trim()
+  const counted = readCounted(text)
+  if (counted) return counted.last ? text : counted.name
+  return ENGLISH_TITLE.exec(text)?.[1]?.trim() ?? text
 }
 
 export const hasOwnName = (title: string): boolean => !UNNAMED.has(cleanEpisodeTitleBody(title))

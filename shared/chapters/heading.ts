@@ -1,18 +1,20 @@
 // An episode's text begins with the episode's title, since the AI is asked to write it so.
 import { escapeHtml } from '@shared/text/editor-html'
 import { decodeEntities, isRichTextDocument, LAYOUT } from '@shared/text/plain-text'
-import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
+import { readUnitTitle } from '@shared/text/unit-titles'
 import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber } from './episode-titles'
 
-const UNIT = `第[^\\S\\n]*${NUMBER}(?:[-–—至到]${NUMBER})?[^\\S\\n]*[集章]`
-/** Not any 第 … 章: a story may begin with 第二天交了文章. */
-const NUMBERED = new RegExp(`^${UNIT}`)
 /** A first line without any marks in it. */
 const FIRST_LINE = /^((?:<(?:p|h[1-6])\b[^>]*>)?)([^<\n]*)(?=<\/|\n|$)/
-/** The line alone, be it bare, and no paragraph that begins so. */
-const HEADING_LINE = new RegExp(`^\\s*${UNIT}(?:[：:\\t \u3000][^\\n]{0,60})?(?:\\n|$)`)
 
-export const isHeading = (line: string): boolean => HEADING_LINE.test(line)
+/** The line with which a text begins, where it is a heading: a number alone or with a name, and no paragraph. */
+function headingLineOf(text: string): string {
+  const [whole = '', line = ''] = /^\s*([^\n]*)(?:\n|$)/.exec(text) ?? []
+  const rest = readUnitTitle(line)?.rest
+  return rest !== undefined && /^(?:[：:\t \u3000].{0,60})?$/.test(rest) ? whole : ''
+}
+
+export const isHeading = (line: string): boolean => headingLineOf(line) !== ''
 
 function firstLineOf(body: string) {
   const [whole = '', start = '', line = ''] = FIRST_LINE.exec(body) ?? []
@@ -22,7 +24,7 @@ function firstLineOf(body: string) {
 /** The body under its new title. A heading of the author's own, or none, stays. */
 export function carryHeading(body: string, formerTitle: string, title: string): string {
   const { start, line, rest } = firstLineOf(body)
-  if (!NUMBERED.test(line) || line !== formerTitle.trim()) return body
+  if (!readUnitTitle(line) || line !== formerTitle.trim()) return body
   return start + (isRichTextDocument(body) ? escapeHtml(title) : title) + rest
 }
 
@@ -52,6 +54,6 @@ export function underHeadingOf(body: string, version: string): string {
 export function isSameStory(one: string, other: string): boolean {
   // A heading that only one of them has may be all that its author has written by now.
   const areHeaded = isHeading(one) && isHeading(other)
-  const wordsOf = (text: string) => (areHeaded ? text.replace(HEADING_LINE, '') : text).replace(LAYOUT, '')
+  const wordsOf = (text: string) => (areHeaded ? text.slice(headingLineOf(text).length) : text).replace(LAYOUT, '')
   return wordsOf(one) === wordsOf(other)
 }

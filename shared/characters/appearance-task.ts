@@ -36,8 +36,9 @@ type Context = AiTaskContext<'character-appearance'>
 
 const MAX_EVIDENCE = 40
 
+/** The first words are those by which a picture of it is told from that of a person. */
 const NON_HUMAN_RULE =
-  '这个角色不是人类：第一句改为写明物种或形态、体量和身份；面部、发型和服装几项，改写成头部或识别结构、外被或毛发、躯体与附肢。资料没有说它化作人形或穿衣时，不得添加人脸、人的身体或衣物。'
+  '若不是人类（动物、精怪、机器、有生命的物件；样子是人的不算），以本条为准，前面针对人物的要求一概不适用：第一句以数量词开头，写明物种或形态、体量和身份，如“一只巴掌大的小刺猬”“一台两米高的搬运机器人”；面部、发型和服装几项，改写成头部或识别结构、外被或毛发、躯体与附肢。资料没有说它化作人形或穿衣时，不得添加人脸、人的身体或衣物。'
 
 function isHuman(context: Context): boolean {
   const form = inferCharacterVisualForm({
@@ -109,7 +110,7 @@ function detailRules(context: Context): string {
 
 function outputRules(context: Context): string {
   if (context.assetKind === 'crowd') return CROWD_CHARACTER_APPEARANCE_OUTPUT_RULES
-  return lines(HUMAN_CHARACTER_APPEARANCE_OUTPUT_RULES, !isHuman(context) && NON_HUMAN_RULE)
+  return lines(HUMAN_CHARACTER_APPEARANCE_OUTPUT_RULES, NON_HUMAN_RULE)
 }
 
 export const characterAppearanceHandler: AiTaskHandler<'character-appearance'> = {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { buildCharacterAppearanceEditPrompt, NON_HUMAN_CHARACTER_ASSET_SHEET_PROMPT } from './appearance-prompts'
+import { tagsWithForm } from './asked-form'
 import { inferCharacterAssetKind } from './asset-kind'
 import { resolveCharacterAppearanceAttractivenessLevel } from './attractiveness'
 import { formatCharacterDossier, hasCompleteCharacterDossier } from './dossier'
@@ -68,6 +69,9 @@ test.each([
   [{ name: '老猫', description: '码头线人老猫，总叼着烟' }, 'human', 'human'],
   [{ name: '墨渊', role: '反派', description: '魔龙，千年前被封印于深渊' }, 'non-human', 'nonhuman'],
   [{ name: '阿烈', description: '曾屠巨龙，世代守护神龙' }, 'human', 'unknown'],
+  [{ name: '豆豆', appearanceDescription: '一只巴掌大的小刺猬，戴圆框眼镜，围着围裙' }, 'non-human', 'animal'],
+  [{ name: '嘟嘟', description: '一列会说话的小火车' }, 'non-human', 'nonhuman'],
+  [{ name: '阿宁', description: '一头银发，养着一只猫', appearanceDescription: '一条腿短一截' }, 'human', 'human'],
 ])('%j is drawn as %s and registered as %s', (input, visual, entity) => {
   expect(inferCharacterVisualForm(input)).toBe(visual)
   expect(inferCharacterEntityForm(input)).toBe(entity)
@@ -87,8 +91,18 @@ test.each([
   [{ name: '吞天蟒', description: '万年妖兽吞天蟒' }, '物种：万年妖兽吞天蟒'],
   [{ name: '噬金鼠', role: '主角的灵宠' }, '物种：灵宠噬金鼠'],
   [{ name: '团子', description: '林晚养的橘猫', appearanceDescription: '一只橘猫' }, ''],
+  [{ role: '灵宠', description: '沈渡的灵宠，一只玄猫' }, '物种：玄猫'],
+  [{ description: '小刺猬，胆小', characterTags: ['角色形态:animal'] }, '物种：小刺猬，胆小'],
 ])('beside its look, a picture of %j is told: %s', (subject, traits) => {
   expect(traitsMissingInLook(subject)).toBe(traits)
+})
+
+test.each([
+  ['animal', ['角色形态:animal', '胆小']],
+  ['非人类', ['角色形态:nonhuman', '胆小']],
+  ['', ['胆小', '角色形态:human']],
+])('a character that an answer calls %j is tagged %j', (form, tags) => {
+  expect(tagsWithForm(['胆小', '角色形态:human'], form)).toEqual(tags)
 })
 
 test.each([

@@ -1,7 +1,7 @@
 import { toSimplified } from '@shared/text/script'
 import { isOneOf, trimmedText } from '@shared/values'
 import { type CharacterTagsInput, characterTagLabels } from './tags'
-import type { CharacterEntityForm, CharacterVisualForm } from './types'
+import { CHARACTER_FORMS, type CharacterEntityForm, type CharacterVisualForm } from './types'
 
 // Creatures are everywhere in texts about people (马云飞, 小龙女, 狐狸眼, 仙鹤 on a robe, 白狐 for a killer), and a person
 // drawn as a beast is the worse mistake. So a word counts only where its clause says what somebody is: Chinese puts that
@@ -52,6 +52,12 @@ const KINDS: readonly (readonly [Kind, RegExp])[] = (
     ['human', PEOPLE],
   ] as const
 ).map(([kind, words]) => [kind, new RegExp(`(?:${words})(?=$|、)|^(?:${COUNTED})?(?:${words})(?=${BODY})`)])
+const WORN_OR_GROWN = '眼|手|胳膊|臂|脚|腿|耳|袖|鞋|靴|发|辫|丝|疤|痕|痣|裙|裤|巾|带'
+/** So nobody counts people. No list needs to know what is counted: 一只小刺猬, 一列会说话的小火车. */
+const COUNTED_AS_NO_PERSON = [
+  ['animal', new RegExp(`^一[只匹头尾](?!.{0,5}(?:${WORN_OR_GROWN}|雾水))(.+)$`)],
+  ['nonhuman', new RegExp(`^一[条台架辆列艘棵株团滴](?!.{0,5}(?:${WORN_OR_GROWN}|命|心|汉|气))(.+)$`)],
+] as const
 const BEASTLY_BODY = /非人形|四足着地|兽[形身态]$/
 
 const CLAUSE_ENDS = /[，；,;()（）/|\s]+/
@@ -65,9 +71,9 @@ const SHOWS_A_PERSON =
   /[绰外代]号|人称|\d岁|[一二三四五六七八九十]岁|[衣袍衫裙裤靴鞋]|西装|外套|[短长黑白银卷]发|[男女](?![主二配])/
 const PERSON = new RegExp(PEOPLE)
 
-export const FORM_TAG = /^角色形态[:：](human|animal|nonhuman)$/
+const FORM_TAG = /^角色形态[:：](human|animal|nonhuman)$/
+export const isFormTag = (label: string) => FORM_TAG.test(label)
 export const formTag = (form: string) => `角色形态:${form}`
-const KNOWN_FORMS = ['human', 'animal', 'nonhuman'] as const
 
 export interface CharacterFormInput {
   name?: string
@@ -86,7 +92,7 @@ const readable = (text?: string) => toSimplified(trimmedText(text))
 /** Form tags that contradict each other say nothing. */
 function taggedForm(input: CharacterFormInput): CharacterEntityForm | undefined {
   const named = new Set(characterTagLabels(input.characterTags).map((label) => FORM_TAG.exec(toSimplified(label))?.[1]))
-  const forms = KNOWN_FORMS.filter((form) => named.has(form))
+  const forms = CHARACTER_FORMS.filter((form) => named.has(form))
   return forms.length === 1 ? forms[0] : undefined
 }
 
@@ -108,6 +114,16 @@ function kindInClause(clause: string): Finding | undefined {
   return BEASTLY_BODY.test(clause) ? { kind: 'nonhuman', words: '' } : undefined
 }
 
+/** What is counted later in a text is what somebody has. */
+function countedKind(clause: string, name: string, index: number): Finding | undefined {
+  const told = clause.slice(name && clause.startsWith(name) ? name.length : 0).replace(/^[是为]/, '')
+  const found = COUNTED_AS_NO_PERSON.slice(0, Math.max(0, 2 - index)).map(([kind, words]) => ({
+    kind,
+    words: words.exec(told)?.[1] ?? '',
+  }))
+  return found.find(({ words }) => words)
+}
+
 /** 橘猫 in 橘猫团子, the text of the card 团子. */
 function kindBeforeName(clause: string, name: string): Finding | undefined {
   const end = name ? clause.indexOf(name) : -1
@@ -123,14 +139,14 @@ export function openingClauses(text: string): string[] {
   return opening.replace(QUOTATION_MARKS, '').split(CLAUSE_ENDS).filter(Boolean)
 }
 
-/** What the first clause that speaks of it says. */
-function kindInText(text: string, name = ''): Finding | undefined {
-  for (const clause of openingClauses(text)) {
-    const found = kindBeforeName(clause, name) ?? kindInClause(clause)
-    if (found) return found
-  }
-  return undefined
+/** What each clause that speaks of it says. The first decides. */
+function kindsInText(text: string, name = ''): Finding[] {
+  return openingClauses(text).flatMap(
+    (clause, index) => kindBeforeName(clause, name) ?? kindInClause(clause) ?? countedKind(clause, name, index) ?? [],
+  )
 }
+
+const kindInText = (text: string, name?: string): Finding | undefined => kindsInText(text, name)[0]
 
 /** The look is what is drawn, and a name says least: it counts only for whom nothing shows to be a person. */
 function kindFromTexts(input: CharacterFormInput): Finding | undefined {
@@ -160,19 +176,30 @@ export function inferCharacterVisualForm(input: CharacterFormInput): CharacterVi
 /** The form under which extraction registers a character. */
 export function inferCharacterEntityForm(input: CharacterFormInput): CharacterEntityForm {
   const explicit = trimmedText(input.characterForm).toLowerCase()
-  if (isOneOf(explicit, KNOWN_FORMS)) return explicit
+  if (isOneOf(explicit, CHARACTER_FORMS)) return explicit
   const form = taggedForm(input) ?? kindFromTexts(input)?.kind
   return form === 'apparition' ? 'nonhuman' : (form ?? 'unknown')
 }
 
-/** What a creature is, in the words of its card: 橘猫, 九尾狐幼崽. The role often says no more than 灵宠. */
+/** Such words tell what a creature is to somebody, and no shape. */
+const TELLS_NO_SHAPE = /(?:灵宠|宠物|坐骑|[妖灵神魔凶异仙瑞圣巨怪]兽|契约兽|精怪|怪物|魔物|动物)$|^幼崽$/
+
+/**
+ * What a creature is, in the words of its card: 橘猫, 九尾狐幼崽. Where only a tag tells that it is one, no list may know
+ * it, and the card's opening sentence says it.
+ */
 export function statedSpecies(input: CharacterFormInput): string {
   if (inferCharacterVisualForm(input) === 'human') return ''
   const { species, description, role, characterTags } = input
   const name = readable(input.name)
   const texts = [species, description, name, role, ...characterTagLabels(characterTags)].map(readable)
-  const found = texts.map((text) => kindInText(text, name)).find((finding) => finding && finding.kind !== 'human')
-  const words = found?.words || (NAMED_AFTER_SPECIES.exec(name)?.[1] ?? '')
+  const findings = texts
+    .flatMap((text) => kindsInText(text, name))
+    .filter(({ kind, words }) => kind !== 'human' && words)
+  const shaped = findings.find(({ words }) => !TELLS_NO_SHAPE.test(words))?.words ?? NAMED_AFTER_SPECIES.exec(name)?.[1]
+  const vague = findings[0]?.words ?? ''
+  if (shaped) return shaped
   // A short name may be a nickname: 小鱼 can be a cat.
-  return /(?:灵宠|兽)$/.test(words) && name.length > 2 && SPECIES_LAST.test(name) ? words + name : words
+  if (vague && name.length > 2 && SPECIES_LAST.test(name)) return vague + name
+  return openingClauses(readable(description)).join('，') || vague
 }

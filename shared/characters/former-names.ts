@@ -1,5 +1,6 @@
 // Plots and scripts go on calling somebody by the name that the author has changed, and a model would go on with it.
 import { uniqueBy } from '@shared/values'
+import { aliasesInTags } from './aliases'
 import { isBorneByMany, withoutNote } from './found-names'
 import type { CharacterRecord } from './types'
 
@@ -20,4 +21,27 @@ export function formerNamesAfter({ name: held, formerNames = [] }: Renamable, na
 export function tellingFormerNames(characters: readonly Renamable[]): (character: Renamable) => string[] {
   const names = new Set(characters.map(({ name }) => withoutNote(name)))
   return ({ formerNames = [] }) => formerNames.filter((name) => !names.has(name))
+}
+
+interface Called {
+  name: string
+  tags?: readonly { label: string }[]
+  formerNames?: readonly string[]
+}
+
+/**
+ * By character, the further names that a text has for the cast. An author's 林晚（女主） is 林晚 there, and so are two whom
+ * only notes tell apart, unless a card bears that very name. A former name leads to nobody whom another is called like now.
+ */
+export function aliasesOfCast(cast: readonly Called[]): string[][] {
+  const names = new Set(cast.map(({ name }) => name.trim()))
+  const called = cast.map(({ name, tags }) => {
+    const bare = withoutNote(name.trim())
+    return [...aliasesInTags(tags), ...(names.has(bare) ? [] : [bare])]
+  })
+  const borne = new Set([...names, ...called.flat()])
+  return cast.map(({ formerNames = [] }, at) => [
+    ...(called[at] ?? []),
+    ...formerNames.filter((former) => !borne.has(former)),
+  ])
 }

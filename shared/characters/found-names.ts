@@ -1,6 +1,6 @@
 // Names with a note, such as 林晚（女主）. Models write them, and so do authors.
 import { unquotedName } from '@shared/assets/candidate-name'
-import { aliasesInTags, isFormOfAddress } from './aliases'
+import { isFormOfAddress } from './aliases'
 import { isGenericPersonName } from './asset-kind'
 
 interface Found {
@@ -46,19 +46,6 @@ export function withPlainNames<Row extends Found>(
     const [given = '', ...others] = split[at] ?? []
     const name = plain[at] && !isShared(plain[at]) ? plain[at] : given
     return { ...row, name, aliases: [...new Set([...row.aliases, ...others])].filter((alias) => alias !== name) }
-  })
-}
-
-/**
- * By character, the further names that a text has for the cast. An author's 林晚（女主） is 林晚 there, unless another card
- * may be meant.
- */
-export function aliasesOfCast(cast: readonly { name: string; tags?: readonly { label: string }[] }[]): string[][] {
-  const bare = cast.map(({ name }) => withoutNote(name.trim()))
-  const isOnly = (name: string) => bare.indexOf(name) === bare.lastIndexOf(name)
-  return cast.map(({ name, tags }, at) => {
-    const called = bare[at] ?? name
-    return [...aliasesInTags(tags), ...(called !== name.trim() && isOnly(called) ? [called] : [])]
   })
 }
 

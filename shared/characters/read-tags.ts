@@ -1,15 +1,14 @@
 // Some tags are read by the program itself. Whoever suggests traits for a card does not mean them.
 import { isAliasTag } from './aliases'
-import { FORM_TAG } from './form'
+import { isFormTag } from './form'
 import { IMPORTANCE_TAGS } from './tags'
 
 /** By such a tag a card finds its row in Feishu again. */
 export const FEISHU_TAG_PREFIX = '飞书·'
 
-const isForm = (label: string) => FORM_TAG.test(label)
 const isImportance = (label: string) => label !== '' && Object.values(IMPORTANCE_TAGS).includes(label)
 /** A card has one of each. */
-const SINGLE = [isForm, isImportance]
+const SINGLE = [isFormTag, isImportance]
 
 /** Besides the aliases, which are names. */
 export const isReadTag = (label: string): boolean =>
@@ -17,7 +16,7 @@ export const isReadTag = (label: string): boolean =>
 
 /** Two forms would cancel each other, so the new one takes the place of the old. */
 export const isReplacedBy = (label: string, given: readonly string[]): boolean =>
-  SINGLE.some((isOfKind) => isOfKind(label) && given.some(isOfKind))
+  !given.includes(label) && SINGLE.some((isOfKind) => isOfKind(label) && given.some(isOfKind))
 
 /** What stays of a card's tags when others are suggested. */
 export const keptTags = (held: readonly string[], suggested: readonly string[]): string[] =>

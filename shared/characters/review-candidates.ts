@@ -21,6 +21,7 @@ import { toSimplified } from '@shared/text/script'
 import { trimmedList, uniqueBy, uniqueTrimmedList } from '@shared/values'
 import { mergeCharacterAgeProfiles, normalizeCharacterAgeProfile } from './age-profile'
 import { aliasesInTags, tellingAliases } from './aliases'
+import { withOneForm } from './asked-form'
 import { inferCharacterAssetKind, normalizeCharacterAssetKind, resolveCharacterAssetKind } from './asset-kind'
 import { fullerCharacterDescription } from './dossier'
 import { withoutNote } from './found-names'
@@ -106,6 +107,7 @@ function newCandidate(found: FoundCharacter, key: string, mergeTargetId: string)
     confidence: shownConfidence(found.confidence),
     selected: shouldSelect(counted, found.confidence),
     selectedEdited: false,
+    targetEdited: false,
     mergeTargetId,
     initialMergeTargetId: mergeTargetId,
   }
@@ -118,7 +120,7 @@ function withFinding(held: CharacterReviewCandidate, found: FoundCharacter): Cha
   const merged = {
     ...held,
     aliases: aliases.filter((alias) => canonical(alias) !== canonical(held.name)),
-    tags: uniqueNames([...held.tags, ...found.tags], CANDIDATE_LIMITS.tags),
+    tags: uniqueNames(withOneForm([...held.tags, ...found.tags]), CANDIDATE_LIMITS.tags),
     evidence: uniqueEvidence([...held.evidence, ...found.evidence], CANDIDATE_LIMITS.evidence),
     chapterTitles: uniqueTrimmedList([...held.chapterTitles, ...titlesOf(found)]),
     ageProfile: mergeCharacterAgeProfiles(held.ageProfile, found.ageProfile),

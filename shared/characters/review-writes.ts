@@ -20,7 +20,9 @@ import { ALIAS_TAG_PREFIX, aliasesInTags } from './aliases'
 import { buildLegacyBaseAppearance, normalizeCharacterAppearanceState } from './appearance'
 import { completedDossier, hasCompleteCharacterDossier, withoutDossierHeadings } from './dossier'
 import { type CharacterFields, newCharacter, prependCharacters, updatedCharacter } from './editing'
+import { isFormTag } from './form'
 import { buildCharacterAppearanceLookup } from './name-index'
+import { isReplacedBy } from './read-tags'
 import {
   type AppearanceReviewCandidate,
   asAppearanceOwner,
@@ -52,7 +54,7 @@ export function mergeCharacterDescription(
   return withFoundDescription(completed, supplement)
 }
 
-/** Only found tags give way to the limit. Every name stays, or the next extraction takes its bearer for somebody new. */
+/** Only found traits give way to the limit. Every name stays, or the next extraction takes its bearer for somebody new. */
 function buildMergedTags(
   card: Pick<CharacterRecord, 'name' | 'tags' | 'removedLabels'>,
   { tags, importance, aliases, mergeTargetId, initialMergeTargetId }: CharacterReviewCandidate,
@@ -66,7 +68,9 @@ function buildMergedTags(
   const freshOf = (labels: readonly string[]) =>
     withoutRemoved(allowed, labels).filter((label) => !taken.has(canonical(label)))
   const room = Math.max(0, MAX_MERGED_TAGS - (held.length - aliasesInTags(held).length))
-  const found = uniqueNames(freshOf([...tags, IMPORTANCE_TAGS[importance]]), room)
+  const labels = held.map(({ label }) => label)
+  const fresh = freshOf([...tags, IMPORTANCE_TAGS[importance]]).filter((label) => !isReplacedBy(label, labels))
+  const found = [...fresh.filter(isFormTag), ...uniqueNames(fresh, room).filter((label) => !isFormTag(label))]
   const others = uniqueNames([...replaced, ...aliases], Infinity).filter(
     (other) => canonical(other) !== canonical(name),
   )

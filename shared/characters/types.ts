@@ -5,7 +5,8 @@ export type CharacterImportance = (typeof CHARACTER_IMPORTANCES)[number]
 
 export type CharacterAssetKind = 'individual' | 'crowd'
 export type CharacterVisualForm = 'human' | 'non-human'
-export type CharacterEntityForm = 'human' | 'animal' | 'nonhuman' | 'unknown'
+export const CHARACTER_FORMS = ['human', 'animal', 'nonhuman'] as const
+export type CharacterEntityForm = (typeof CHARACTER_FORMS)[number] | 'unknown'
 
 export const CHARACTER_TAG_TONES = ['default', 'success', 'warning', 'danger'] as const
 export type CharacterTagTone = (typeof CHARACTER_TAG_TONES)[number]

@@ -1,5 +1,6 @@
 import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber, hasOwnName } from '@shared/chapters/episode-titles'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
+import { readUnitTitle } from '@shared/text/unit-titles'
 import { groupBy, uniqueTrimmedList } from '@shared/values'
 import { normalizeSearchValue } from './name-index'
 
@@ -38,7 +39,7 @@ export function recordedTitleReader(episodeTitles: readonly string[] = []): (tit
 /** No recorded title gives it unless it means this very episode. */
 export const presentTitleKey = (title: string): string => `=${title}`
 
-const unitOf = (title: string) => /^第[^\s：:]{1,9}?([章节集回])/.exec(title)?.[1]
+const unitOf = (title: string) => readUnitTitle(title)?.unit
 
 /**
  * Answers today's titles for recorded ones, in the book's order. What fits no present episode stays, such as a chapter of

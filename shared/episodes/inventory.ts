@@ -1,5 +1,5 @@
 // What a project has to show, by the names that a text can call it.
-import { aliasesOfCast } from '@shared/characters/found-names'
+import { aliasesOfCast } from '@shared/characters/former-names'
 import type { CharacterRecord } from '@shared/characters/types'
 import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
 import type { PropItemRecord } from '@shared/props/types'

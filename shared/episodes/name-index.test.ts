@@ -25,14 +25,32 @@ it.each([
   ['林晚·八岁', '八岁'],
   ['林晚（十八岁）', undefined],
   ['林晚（湿发）', undefined],
-])('%s wears %s', (name, look) => {
+  ['鬼医', '鬼医', '沈青禾'],
+  ['鬼医（受伤）', '鬼医', '沈青禾'],
+  ['伊森（警服）', '警服', '伊森·卡特'],
+])('%s wears %s', (name, look, person = '林晚') => {
   const { ids, look: found } = index.meant('character', name)
-  expect([[...ids], found?.name]).toEqual([['林晚'], look])
+  expect([[...ids], found?.name]).toEqual([[person], look])
+})
+
+it('follows a new name unless somebody else is called like the old one, and finds all whom only notes tell apart', () => {
+  const characters = [
+    { id: 'gu', name: '顾惊鸿', formerNames: ['小满', '清风', '阿离'] },
+    { id: 'wind', name: '清风' },
+    { id: 'li', name: '李月', tags: [{ label: '别名：阿离' }] },
+    { id: 'lin', name: '小宝（林家）' },
+    { id: 'wang', name: '小宝（王家）' },
+    { id: 'young', name: '沈舟（少年）' },
+    { id: 'now', name: '沈舟' },
+  ]
+  const { find } = buildAssetNameIndex(episodeAssetGroups({ characters, scenes: [] }))
+  const named = ['小满', '清风', '阿离', '小宝', '小宝（王家）', '沈舟'].map((name) => [...find('character', name)])
+  expect(named).toEqual([['gu'], ['wind'], ['li'], ['lin', 'wang'], ['wang'], ['now']])
 })
 
 it.each(STANDING_IN)('%s', (text, sure, likely = '') => {
-  const idsIn = (withGivenNames: boolean) =>
-    index.scan(text, { longestAmong: 'all kinds', withGivenNames }).flatMap(({ ids }) => [...ids])
+  const idsIn = (withShortNames: boolean) =>
+    index.scan(text, { longestAmong: 'all kinds', withShortNames }).flatMap(({ ids }) => [...ids])
   expect(idsIn(false)).toEqual(words(sure))
   expect(idsIn(true).toSorted()).toEqual([...words(sure), ...words(likely)].toSorted())
 })
@@ -48,6 +66,6 @@ describe('names that are words of an old novel', () => {
     ],
   ])('%s and %s are not found in it', (people, props, text) => {
     const strangers = buildAssetNameIndex({ character: named(people), scene: [], prop: named(props) })
-    expect(strangers.scan(text, { withGivenNames: true })).toEqual([])
+    expect(strangers.scan(text, { withShortNames: true })).toEqual([])
   })
 })

@@ -1,6 +1,7 @@
 // Whom and what a text means. All who look for people, places and props by their names ask here.
-import { aliasesOfCast, withoutNote } from '@shared/characters/found-names'
-import { givenNameOf } from '@shared/characters/given-name'
+import { aliasesOfCast } from '@shared/characters/former-names'
+import { withoutNote } from '@shared/characters/found-names'
+import { givenNameOf, shortNamesOf } from '@shared/characters/short-names'
 import { ASSET_ENTITY_TYPES } from '@shared/images/types'
 import { withNamesInTexts } from '@shared/scenes/former-names'
 import { collapseWhitespace } from '@shared/text/plain-text'
@@ -15,14 +16,14 @@ export type EpisodeAssetGroups = Record<AssetKind, readonly NamedAsset[]>
 /** Several assets where the name fits them all. */
 export interface MeantAssets {
   ids: ReadonlySet<string>
-  /** 婚纱 of 林晚（婚纱）, where she has such a look. */
+  /** 婚纱 of 林晚（婚纱）, where she has such a look, and 鬼医 of the 鬼医 who is somebody in disguise. */
   look?: NamedLook
 }
 
 export interface AssetNameIndex {
   /**
    * Whom a name means that stands alone: in a field, before a speech, in a proposal. Those who bear it come first, then
-   * those who are also called so, then the only one with that given name. A look or a state may stand behind it.
+   * those who are also called so, then the only one whom it names for short. A look or a state may stand behind it.
    */
   meant(kind: AssetKind, name: string): MeantAssets
   find(kind: AssetKind, name: string): ReadonlySet<string>
@@ -34,10 +35,11 @@ type IdsByName = Map<string, Set<string>>
 
 /** 林晚-婚纱 and 林晚：婚纱, but also 艾米·约翰逊. */
 const STATE_BEHIND_MARK = /^(.+?)\s*[·•・—–：:-]+\s*(.+)$/
+const NAME_DOTS = /[•・‧∙⋅]/g
 const NUMBER_AT_END = /[\d〇零一二三四五六七八九十百]$/
 
 export function normalizeSearchValue(text: string): string {
-  return toSimplified(collapseWhitespace(text.normalize('NFKC')).toLowerCase())
+  return toSimplified(collapseWhitespace(text.normalize('NFKC')).replace(NAME_DOTS, '·').toLowerCase())
 }
 
 /** 客厅（雨夜）, 客厅·雨夜 and 客厅-雨夜 are one name. Somebody may be called ？？？. */
@@ -82,8 +84,8 @@ function namesOfKind(kind: AssetKind, assets: readonly NamedAsset[], keyOf: (nam
     ...idsByName(assets, ({ name }) => [name], keyOf),
   ])
   const people = kind === 'character' ? assets : []
-  const given = [...idsByName(people, ({ name }) => [givenNameOf(name)], keyOf)]
-  return { known, given: new Map(given.filter(([name, { size }]) => size === 1 && !known.has(name))) }
+  const short = [...idsByName(people, ({ name }) => shortNamesOf(name), keyOf)]
+  return { known, short: new Map(short.filter(([name, { size }]) => size === 1 && !known.has(name))) }
 }
 
 /** Its name, or the only one that says as much: 红衣 of 湿发，红衣, but not 八岁 of 十八岁. */
@@ -100,7 +102,7 @@ function lookNamed(looks: readonly NamedLook[], note: string): NamedLook | undef
 
 function finderOf(kind: AssetKind, assets: readonly NamedAsset[]) {
   const written = idsByName(assets, ({ name }) => [name], normalizeSearchValue)
-  const { known, given } = namesOfKind(kind, assets, withoutMarks)
+  const { known, short } = namesOfKind(kind, assets, withoutMarks)
   const byId = new Map(assets.map((asset) => [asset.id, asset]))
 
   function inLook(name: string, note: string): MeantAssets {
@@ -110,13 +112,23 @@ function finderOf(kind: AssetKind, assets: readonly NamedAsset[]) {
     return { ids, ...(look && { look }) }
   }
 
+  /** The look that is called like another name of its bearer, to the word. */
+  function lookCalled(key: string, ids: ReadonlySet<string>): NamedLook | undefined {
+    const [id = '', rival] = ids
+    const { name = '', looks = [] } = (rival ? undefined : byId.get(id)) ?? {}
+    return key === withoutMarks(name) ? undefined : looks.find((look) => withoutMarks(look.name) === key)
+  }
+
   function meant(name: string): MeantAssets {
     const key = withoutMarks(name)
-    const ids = written.get(normalizeSearchValue(name)) ?? known.get(key) ?? given.get(key)
-    if (ids) return { ids }
+    const ids = written.get(normalizeSearchValue(name)) ?? known.get(key) ?? short.get(key)
+    if (ids) {
+      const look = lookCalled(key, ids)
+      return { ids, ...(look && { look }) }
+    }
     const noted = name.trim()
     const bare = withoutNote(noted)
-    if (bare !== noted) return inLook(bare, noted.slice(bare.length))
+    if (bare !== noted) return { ...meant(bare), ...inLook(bare, noted.slice(bare.length)) }
     const [, before, state = ''] = STATE_BEHIND_MARK.exec(noted) ?? []
     const found = before ? inLook(before, state) : undefined
     return found?.look ? found : { ids: new Set() }
@@ -135,14 +147,15 @@ export function buildAssetNameIndex(groups: EpisodeAssetGroups): AssetNameIndex 
   let scan: ReturnType<typeof createNameScanner> | undefined
   function createScan() {
     const people = namesOfKind('character', groups.character, normalizeSearchValue).known
+    const given = new Set(groups.character.map(({ name }) => normalizeSearchValue(givenNameOf(name))))
     return createNameScanner(
       assetKinds.flatMap((kind) => {
-        const { known, given } = namesOfKind(kind, groups[kind], normalizeSearchValue)
+        const { known, short } = namesOfKind(kind, groups[kind], normalizeSearchValue)
         // In running text such a name means the person.
         const isShadowed = (name: string) => kind === 'scene' && people.has(name)
-        const entries = (names: ReadonlyMap<string, ReadonlySet<string>>, isGivenName: boolean): ScannedName[] =>
-          [...names].map(([name, ids]) => ({ kind, ids, name, isGivenName }))
-        return [...entries(known, false), ...entries(given, true)].filter(({ name }) => !isShadowed(name))
+        const entries = (names: ReadonlyMap<string, ReadonlySet<string>>, isShort: boolean): ScannedName[] =>
+          [...names].map(([name, ids]) => ({ kind, ids, name, isShort, mayBeWord: isShort && given.has(name) }))
+        return [...entries(known, false), ...entries(short, true)].filter(({ name }) => !isShadowed(name))
       }),
     )
   }

@@ -12,13 +12,16 @@ export interface ScanOptions {
   /** Of names that overlap the longest is meant: within each kind, or among all, where 林晚的玉佩 doesn't show 林晚. */
   longestAmong?: 'each kind' | 'all kinds'
   /** Counts 云深 for 楚云深, which may now and then be a word of the text: only where a false hit costs nothing. */
-  withGivenNames?: boolean
+  withShortNames?: boolean
 }
 
 export interface ScannedName extends AssetNameEntry {
   /** As the text has it once it is normalized. */
   name: string
-  isGivenName: boolean
+  /** 云深 for 楚云深, and 艾米 for 艾米·约翰逊. */
+  isShort: boolean
+  /** 平安 and 云深 can be a part of a text like any other words, 艾米 and 佐藤 can't. */
+  mayBeWord: boolean
 }
 
 interface NameNode {
@@ -54,12 +57,12 @@ function buildTree(names: readonly ScannedName[]): NameNode {
   return root
 }
 
-function isMeant({ entry: { name, isGivenName }, start, end }: Hit, text: string): boolean {
+function isMeant({ entry: { name, isShort, mayBeWord }, start, end }: Hit, text: string): boolean {
   // A Latin name only counts as a whole word.
   if (LATIN_NAME.test(name) && ASCII_WORD.test(text.charAt(start - 1) + text.charAt(end))) return false
-  if (!isGivenName) return true
+  if (!isShort) return true
   const speaksOfPerson = () => PERSON_BEFORE.test(text.slice(0, start)) || PERSON_BEHIND.test(text.slice(end))
-  return !isInsideWord(text, start) && (!isWord(name) || speaksOfPerson())
+  return !isInsideWord(text, start) && (!mayBeWord || !isWord(name) || speaksOfPerson())
 }
 
 function hitsIn(text: string, root: NameNode): Hit[] {
@@ -95,8 +98,8 @@ function longestOf(hits: readonly Hit[], text: string, groupOf: (hit: Hit) => st
 /** All names share one prefix tree, so the cost of a scan does not grow with the number of assets. */
 export function createNameScanner(names: readonly ScannedName[]) {
   const root = buildTree(names)
-  return (text: string, { longestAmong, withGivenNames = false }: ScanOptions = {}): ScannedName[] => {
-    const hits = hitsIn(text, root).filter((hit) => (withGivenNames || !hit.entry.isGivenName) && isMeant(hit, text))
+  return (text: string, { longestAmong, withShortNames = false }: ScanOptions = {}): ScannedName[] => {
+    const hits = hitsIn(text, root).filter((hit) => (withShortNames || !hit.entry.isShort) && isMeant(hit, text))
     const groupOf = ({ entry }: Hit) => (longestAmong === 'all kinds' ? '' : entry.kind)
     return longestOf(hits, text, groupOf).map(({ entry }) => entry)
   }

@@ -32,7 +32,7 @@ const NO_CHARACTER =
 /** How somebody speaks, behind his name: 林晚 怒道. */
 const MANNER =
   /(?:^|\s+)(?:[怒笑哭喝喊骂问答叹嗔斥吼嚷劝惊急说]道|(?:[低高大轻沉厉柔冷]声|[冷苦微大狂]笑着?)(?:[说问喊喝骂]?道|说)?)$/
-const NAME = /^\p{L}[\p{L}\p{N}·•._-]*(?: [\p{L}\p{N}·•._-]+){0,3}$/u
+const NAME = /^\p{L}[\p{L}\p{N}·•・‧._-]*(?: [\p{L}\p{N}·•・‧._-]+){0,3}$/u
 
 // States in parentheses, then OS or VO. The mark must not continue a Latin word, or Carlos would lose his ending.
 const STATES = String.raw`(?:\s*\([^()]*\))*`

@@ -57,6 +57,7 @@ interface NamedScene extends TitledAsset {
 interface NamedCharacter extends NamedAsset {
   /** They hold the character's other names. */
   tags?: readonly { label: string }[]
+  formerNames?: readonly string[]
   appearanceVariants?: readonly NamedLook[]
 }
 

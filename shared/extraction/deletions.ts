@@ -3,31 +3,95 @@ import { asRecord, nowIso, scalarText, trimmedList } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { assetFinder, type KnownAssets, knownAssetsOf, type NamedAsset } from './asset-finder'
 import type { ReviewRow } from './review/rows'
-import { type AssetDeletions, type AssetExtractionType, assetExtractionTypes, type DeletedAsset } from './types'
+import {
+  type AssetDeletions,
+  type AssetExtractionType,
+  assetExtractionTypes,
+  type DeletedAsset,
+  type StoryMaterialType,
+  storyMaterialTypes,
+} from './types'
 import type { AssetExtractionView } from './view'
 
+type Deleted = Omit<DeletedAsset, 'deletedAt'>
+
 /** One that is made and deleted again stands there once. */
-const keyOf = ({ name, families = [] }: NamedAsset) => [...families.slice(0, 1), name].join('/')
+const keyOf = ({ name, families = [], fromCharacterId, toCharacterId }: Deleted) =>
+  [fromCharacterId, toCharacterId, ...families.slice(0, 1), name].filter(Boolean).join('/')
 
 const LISTS = { characters: 'characters', scenes: 'sceneLocations', props: 'propItems' } as const
 const NO_CARDS = { characters: [], sceneLocations: [], propItems: [] }
 
-/** `after`, with a record of the cards that only `before` has. Whoever deletes cards for the author passes here. */
+function deletedCards(type: AssetExtractionType, before: ProjectWorkspace, after: ProjectWorkspace): Deleted[] {
+  const list = LISTS[type]
+  const staying = new Set(after[list].map(({ id }) => id))
+  const gone = before[list].filter(({ id }) => !staying.has(id))
+  if (gone.length === 0) return []
+  const formerNames = new Map(before.characters.map((character) => [character.id, character.formerNames ?? []]))
+  const { sceneFamilies } = before
+  return knownAssetsOf({ ...NO_CARDS, sceneFamilies, [list]: gone })[type].map(({ id, aliases = [], ...names }) => ({
+    ...names,
+    aliases: [...aliases, ...(formerNames.get(id) ?? [])],
+  }))
+}
+
+type NamesOf<Type extends StoryMaterialType> = (record: ProjectWorkspace[Type][number]) => Deleted
+
+const NAMES_OF: { [Type in StoryMaterialType]: NamesOf<Type> } = {
+  organizations: ({ name, formerNames: aliases }) => ({ name, aliases }),
+  worldviewEntries: ({ title: name, formerNames: aliases, type }) => ({ name, aliases, type }),
+  characterRelationships: ({ type: name, formerNames: aliases, fromCharacterId, toCharacterId }) => ({
+    name,
+    aliases,
+    fromCharacterId,
+    toCharacterId,
+  }),
+  plotThreads: ({ title: name, formerNames: aliases }) => ({ name, aliases }),
+}
+
+export const namesOfMaterial = <Type extends StoryMaterialType>(type: Type): NamesOf<Type> => NAMES_OF[type]
+
+function deletedMaterial<Type extends StoryMaterialType>(
+  type: Type,
+  before: ProjectWorkspace,
+  after: ProjectWorkspace,
+): Deleted[] {
+  const list: readonly ProjectWorkspace[Type][number][] = before[type]
+  if (before[type] === after[type]) return []
+  const staying = new Set(after[type].map(({ id }) => id))
+  const cast = new Set(after.characters.map(({ id }) => id))
+  // A tie that goes with somebody was not deleted for itself.
+  const isOfCast = ({ fromCharacterId, toCharacterId }: Deleted) =>
+    [fromCharacterId, toCharacterId].every((id) => id === undefined || cast.has(id))
+  return list
+    .filter(({ id }) => !staying.has(id))
+    .map(namesOfMaterial(type))
+    .filter(isOfCast)
+}
+
+/** The workspace, with a record of what its author doesn't want to have. */
+export function withDeletions(
+  workspace: ProjectWorkspace,
+  type: keyof AssetDeletions,
+  gone: readonly Deleted[],
+): ProjectWorkspace {
+  if (gone.length === 0) return workspace
+  const { assetExtractionState: state } = workspace
+  const records = Object.fromEntries(gone.map((one) => [keyOf(one), { ...one, deletedAt: nowIso() }]))
+  const deleted = { ...state.deleted, [type]: { ...state.deleted?.[type], ...records } }
+  return { ...workspace, assetExtractionState: { ...state, deleted } }
+}
+
+/** `after`, with a record of what only `before` has. Whoever deletes something for the author passes here. */
 export function rememberingDeletions(before: ProjectWorkspace, after: ProjectWorkspace): ProjectWorkspace {
-  const deleted = { ...after.assetExtractionState.deleted }
-  for (const type of assetExtractionTypes) {
-    const list = LISTS[type]
-    const staying = new Set(after[list].map(({ id }) => id))
-    const gone = before[list].filter(({ id }) => !staying.has(id))
-    if (gone.length === 0) continue
-    const { sceneFamilies } = before
-    const records = knownAssetsOf({ ...NO_CARDS, sceneFamilies, [list]: gone })[type].map(({ id: _gone, ...names }) => [
-      keyOf(names),
-      { ...names, deletedAt: nowIso() },
-    ])
-    deleted[type] = { ...deleted[type], ...Object.fromEntries(records) }
-  }
-  return { ...after, assetExtractionState: { ...after.assetExtractionState, deleted } }
+  const cards = assetExtractionTypes.reduce(
+    (next, type) => withDeletions(next, type, deletedCards(type, before, after)),
+    after,
+  )
+  return storyMaterialTypes.reduce(
+    (next, type) => withDeletions(next, type, deletedMaterial(type, before, after)),
+    cards,
+  )
 }
 
 /** What a reading for the review has found, or one of its candidates. */
@@ -72,13 +136,19 @@ export function deletedAmong<Found extends NamedAsset>(
   return found.filter((one) => gone(one) && !living(one) && !mayLive(one))
 }
 
+const DELETABLE = [...assetExtractionTypes, ...storyMaterialTypes]
+
 function normalizeDeletedAsset(value: unknown): DeletedAsset {
-  const { name, aliases, families, type, deletedAt } = asRecord(value)
+  const { name, aliases, families, type, fromCharacterId, toCharacterId, deletedAt } = asRecord(value)
   return {
     name: scalarText(name),
     aliases: trimmedList(aliases),
     families: trimmedList(families),
     type: scalarText(type),
+    ...(fromCharacterId !== undefined && {
+      fromCharacterId: scalarText(fromCharacterId),
+      toCharacterId: scalarText(toCharacterId),
+    }),
     deletedAt: scalarText(deletedAt),
   }
 }
@@ -86,7 +156,7 @@ function normalizeDeletedAsset(value: unknown): DeletedAsset {
 /** Nothing when there is none. */
 export function normalizeAssetDeletions(value: unknown): AssetDeletions | undefined {
   const deletions: AssetDeletions = {}
-  for (const type of assetExtractionTypes) {
+  for (const type of DELETABLE) {
     const entries = Object.entries(asRecord(asRecord(value)[type]))
     const read = entries.map(([key, entry]) => [key, normalizeDeletedAsset(entry)] as const)
     const named = read.filter(([, { name }]) => name)
@@ -99,8 +169,6 @@ export function normalizeAssetDeletions(value: unknown): AssetDeletions | undefi
 export function mergedAssetDeletions(own: unknown, others: unknown): AssetDeletions | undefined {
   const sides = [others, own].map(asRecord)
   return normalizeAssetDeletions(
-    Object.fromEntries(
-      assetExtractionTypes.map((type) => [type, Object.assign({}, ...sides.map((side) => side[type]))]),
-    ),
+    Object.fromEntries(DELETABLE.map((type) => [type, Object.assign({}, ...sides.map((side) => side[type]))])),
   )
 }

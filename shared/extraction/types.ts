@@ -25,18 +25,30 @@ export interface AssetAutoReceipt {
 
 export type AssetAutoReceiptsByType = Partial<Record<AssetExtractionType, AssetAutoReceipt>>
 
-/** A card that the author has deleted, with all names that the text may have for it. */
+/** The lists of what is no asset, and comes again with an opening or a detection. */
+export const storyMaterialTypes = [
+  'organizations',
+  'worldviewEntries',
+  'characterRelationships',
+  'plotThreads',
+] as const
+export type StoryMaterialType = (typeof storyMaterialTypes)[number]
+
+/** What the author has deleted, with all names that the text or a model may have for it. A tie is named by its type. */
 export interface DeletedAsset {
   name: string
   aliases?: readonly string[]
   /** Of a scene: what its family was called. */
   families?: readonly string[]
-  /** Of a prop. */
+  /** Of a prop or a setting. */
   type?: string
+  /** Of a tie. */
+  fromCharacterId?: string
+  toCharacterId?: string
   deletedAt: string
 }
 
-export type AssetDeletions = Partial<Record<AssetExtractionType, Record<string, DeletedAsset>>>
+export type AssetDeletions = Partial<Record<AssetExtractionType | StoryMaterialType, Record<string, DeletedAsset>>>
 
 export interface AssetExtractionState extends Record<AssetExtractionType, AssetExtractionLedger> {
   /** By scope key; present only when there is a receipt. */

@@ -1,4 +1,4 @@
-import { type AdaptationChapter, buildAdaptationChapterIndex, CHAPTER_READING } from '@shared/adaptation/chapter-index'
+import { type AdaptationChapter, buildAdaptationChapterIndex } from '@shared/adaptation/chapter-index'
 
 const HEADING = /(?<![^\n])[^\S\n]*(第\s*\d+\s*[章节回]|Chapter\s*\d+)[^\n]*/gi
 
@@ -15,7 +15,7 @@ export function fallbackChapterIndex(text: string): AdaptationChapter[] {
     heading,
     start: startWithGap(text, index),
   }))
-  if (headings.length === 0) return buildAdaptationChapterIndex(text, CHAPTER_READING)
+  if (headings.length === 0) return buildAdaptationChapterIndex(text)
   return headings.map(({ heading, start }, position) => {
     const endOffset = headings[position + 1]?.start ?? text.length
     const number = Number(/\d+/.exec(heading)?.[0])

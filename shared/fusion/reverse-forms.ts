@@ -9,7 +9,7 @@ const FINDING = { episodes: [1], problem: '', suggestion: '' }
 export const REVERSE_FORMS: Record<FusionReverseStageId, UnknownRecord> = {
   story: { synopsis: '', premise: '', coreConflict: '', emotionCurve: '', endingLogic: '' },
   characters: {
-    characters: [{ name: '', role: '', description: '', tags: [''] }],
+    characters: [{ name: '', role: '', description: '', tags: [''], form: '' }],
     relationships: [{ fromName: '', toName: '', type: '', description: '', intensity: 70 }],
   },
   world: {

@@ -1,5 +1,5 @@
 // The reference works of the library with the documents that belong to them.
-import { UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
+import { readUnitTitle } from '@shared/text/unit-titles'
 import { asList, groupBy, trimmedText, uniqueTrimmedList } from '@shared/values'
 import { type AssetContract, countFromDocuments, resolveAssetContract, resolveAssetMetadata } from './asset-contract'
 import { comparableText } from './center'
@@ -44,8 +44,9 @@ export interface ReferenceAssetLibrary extends AssetContract {
 
 const MAX_KEYWORDS = 8
 const MAX_STYLE_RULES = 6
-const UNIT_NAME = /^第?(?:\d|[零一二三四五六七八九十百千万两])+[章节回卷部集]$/
-const UNIT_RANGE = new RegExp(`^第${UNIT_NUMBER_TOKEN_PATTERN}-${UNIT_NUMBER_TOKEN_PATTERN}[章节回卷部集]$`)
+/** 第十二章, 12章, 第1-10集 and 第三卷. */
+const isUnitNumber = (keyword: string) =>
+  readUnitTitle(keyword.replace(/^第?/, '第').replace(/[卷部]$/, '章'))?.rest === ''
 const KEYWORD = /^[\p{Script=Han}a-zA-Z\d·_-]{2,10}$/u
 /** What says how a document was made rather than what the work is about. */
 const GENERIC_KEYWORDS = new Set(
@@ -54,8 +55,7 @@ const GENERIC_KEYWORDS = new Set(
 )
 
 export function sanitizeReferenceKeywords(keywords: readonly string[]): string[] {
-  const isShown = (keyword: string) =>
-    KEYWORD.test(keyword) && !GENERIC_KEYWORDS.has(keyword) && !UNIT_NAME.test(keyword) && !UNIT_RANGE.test(keyword)
+  const isShown = (keyword: string) => KEYWORD.test(keyword) && !GENERIC_KEYWORDS.has(keyword) && !isUnitNumber(keyword)
   return uniqueTrimmedList(keywords).filter(isShown).slice(0, MAX_KEYWORDS)
 }
 

@@ -56,10 +56,9 @@ export interface LongTextConfiguration extends UnknownRecord {
   chunking?: LongTextChunking
   expectedSourceHash?: string
   referenceWorkId?: string
+  /** Given by the later steps of an adaptation, which keeps its chapters. */
   legacySource?: LongTextLegacySource
   adaptationTask?: string
-  /** In which a job finds the chapters of a reference work. */
-  chapterReading?: number
   assetExtractionMode?: AssetExtractionMode
   targetedAsset?: TargetedAssetInput
   /** Of the project, when the job was made. */
@@ -126,6 +125,8 @@ export interface LongTextAssignment {
 export interface LongTextUnitInput extends UnknownRecord {
   /** The coordinator or reading block that alone may start the unit. */
   managedBy?: string
+  /** Attempts beyond the job's limit, each asked for by the author. */
+  allowedAnew?: number
   sourceChapters?: LongTextUnitChapter[]
   tansyBlock?: boolean
   checkpoints?: string[]

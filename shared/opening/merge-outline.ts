@@ -1,4 +1,4 @@
-// The volumes, items, chapters and plot threads of an opening, in a project that has some of them already.
+// The volumes, items and chapters of an opening, in a project that has some of them already.
 import {
   cleanEpisodeTitleBody,
   extractShortDramaEpisodeNumber,
@@ -28,7 +28,7 @@ import { isBareUnitNumber, isNamedUnitHeading, isPreludeHeading, volumeNameOf } 
 import { uniqueId } from '@shared/values'
 import { normalizePlotThreads } from '@shared/workspace/story-records'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import { byTitle, type Find, isBlank, mergeRecords, withBlanksFilled, withKey } from './merge-records'
+import { byTitle, type Find, isBlank, mergeRecords, withBlanksFilled } from './merge-records'
 import { findOpeningChapter, itemsOfChapters, lacksNumber, titleLookup } from './references'
 import type { StoryOpeningResult } from './types'
 
@@ -242,7 +242,9 @@ export function mergeOutline(
     )
     return { ...thread, openedInChapterId: (own ?? findOpeningChapter(title, chapters, chapters))?.id }
   })
-  const offeredThreads = normalizePlotThreads(threads).filter(byTitle)
-  const plotThreads = mergeRecords(held.plotThreads, offeredThreads, withKey(byTitle), ['description'])
-  return { outline: { outlineVolumes, outlineItems, chapters, plotThreads }, astray }
+  return {
+    outline: { outlineVolumes, outlineItems, chapters },
+    offeredThreads: normalizePlotThreads(threads).filter(byTitle),
+    astray,
+  }
 }

@@ -1,5 +1,6 @@
 import { readRecords, readTags, readTexts } from '@shared/ai/reply-values'
 import { normalizeWorkflowDocumentTexts } from '@shared/ai/workflow-document-texts'
+import { tagsWithForm } from '@shared/characters/asked-form'
 import { DEFAULT_PLOT_SUMMARY, DEFAULT_VOLUME_TITLE } from '@shared/outline/placeholders'
 import { asRecord, numberInRange, recordList, scalarText, type UnknownRecord, uniqueTrimmedList } from '@shared/values'
 import { UNSET_ROLE } from '@shared/workspace/stand-ins'
@@ -13,11 +14,11 @@ const text = (value: unknown, fallback: string) => scalarText(value) || fallback
 
 function readCast({ characters, organizations, characterRelationships }: UnknownRecord) {
   return {
-    characters: readRecords(characters, 'name', 'description').map(({ name, role, description, tags }) => ({
+    characters: readRecords(characters, 'name', 'description').map(({ name, role, description, tags, form }) => ({
       name: text(name, '角色'),
       role: text(role, UNSET_ROLE),
       description: text(description, '待补充角色设定。'),
-      tags: readTags(tags),
+      tags: tagsWithForm(readTags(tags), form),
     })),
     organizations: readRecords(organizations, 'name', 'description').map(({ name, type, description, motto }) => ({
       name: text(name, '组织势力'),

@@ -2,11 +2,12 @@
 import { findNamed, findOutlineByTitle } from '@shared/assistant/named-records'
 import { normalizeLookupKey } from '@shared/chapters/outline-sync'
 import { ALIAS_TAG_PREFIX, aliasesInTags, isFormOfAddress } from '@shared/characters/aliases'
+import { tellingFormerNames } from '@shared/characters/former-names'
 import { withoutNote } from '@shared/characters/found-names'
 import type { CharacterRecord } from '@shared/characters/types'
 import type { ProjectKind } from '@shared/projects/types'
 import { unitWordsOf } from '@shared/projects/unit-words'
-import { UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
+import { readUnitTitle } from '@shared/text/unit-titles'
 import { trimmedText } from '@shared/values'
 import type { OpeningChapter, OpeningCharacter, OpeningRelationship } from './types'
 
@@ -22,7 +23,7 @@ const SHOWN_NAMES = 3
 /** A model repeats a title with other blanks, case or width of punctuation. */
 export const titleKey = (title: unknown): string => normalizeLookupKey(trimmedText(title))
 
-/** Nobody where two could be meant. */
+/** Nobody where two could be meant. A name that somebody has given up means him while nobody else is called so. */
 export function createPersonFinder(
   characters: readonly CharacterRecord[],
 ): (name: string) => CharacterRecord | undefined {
@@ -31,8 +32,14 @@ export function createPersonFinder(
     aliases: aliasesInTags(character.tags).map(titleKey),
     character,
   }))
+  const formerNamesOf = tellingFormerNames(characters)
+  const renamed = characters.flatMap((character) =>
+    formerNamesOf(character).map((name) => ({ title: titleKey(name), character })),
+  )
   return (name) => {
-    const [only, ...others] = findNamed(people, titleKey(name))
+    const key = titleKey(name)
+    const found = findNamed(people, key)
+    const [only, ...others] = found.length > 0 ? found : renamed.filter(({ title }) => title === key)
     return others.length === 0 ? only?.character : undefined
   }
 }
@@ -91,11 +98,9 @@ export function titleLookup<T extends { title: string }>(
   }
 }
 
-const ONLY_NUMBER = new RegExp(`^第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*[章回节集][\\s：:·]*$`)
-
 /** Whether a chapter is called 夜渡 of 第3章：夜渡. The lists and the exported book show its number, too. */
 export const lacksNumber = (title: string, whole: string) =>
-  whole.endsWith(title) && ONLY_NUMBER.test(whole.slice(0, -title.length))
+  whole.endsWith(title) && readUnitTitle(whole.slice(0, -title.length))?.name === ''
 
 /** The outline item of each chapter. Items of the same title go to their chapters in order. */
 export function itemsOfChapters<Item>(

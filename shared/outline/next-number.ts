@@ -1,12 +1,8 @@
 import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber } from '@shared/chapters/episode-titles'
 import type { ProjectKind } from '@shared/projects/types'
 import { isNamedUnit } from '@shared/text/unit-names'
-import {
-  formatNumberLike,
-  NO_OTHER_WORD,
-  UNIT_NUMBER_TOKEN_PATTERN as NUMBER,
-  parseUnitNumberToken,
-} from '@shared/text/unit-numbers'
+import { formatNumberLike } from '@shared/text/unit-numbers'
+import { findUnitRange, readUnitTitle } from '@shared/text/unit-titles'
 import { insertIntoVolumeSection } from './items'
 import type { OutlineVolume } from './types'
 import type { InVolume } from './volumes'
@@ -15,18 +11,24 @@ import type { InVolume } from './volumes'
 type Unit = InVolume & { title: string }
 type NamedVolume = Pick<OutlineVolume, 'id' | 'title'>
 
-/** With its number and what it counts in: many novels count in 回. */
-const NUMBERED_TITLE = new RegExp(`^\\s*第\\s*(${NUMBER})\\s*${NO_OTHER_WORD}([章回节節话話])`)
-const TITLED_RANGE = /第\s*(\d+)\s*[-–—至到]\s*(\d+)\s*[集章]/
-
 /** The units that a volume's title promises, as in 第11-20集. */
-export function titledRange({ title }: Pick<NamedVolume, 'title'>) {
-  const [, start, end] = TITLED_RANGE.exec(title) ?? []
-  return Number(start) > 0 ? { start: Number(start), end: Number(end) } : undefined
+export const titledRange = ({ title }: Pick<NamedVolume, 'title'>) => findUnitRange(title)
+
+/** A title that counts one unit, not several. */
+function readSingle(title: string) {
+  const read = readUnitTitle(title)
+  return read?.last ? undefined : read
 }
 
+/** Many novels count in 回. */
 export const unitNumberOf = (title: string): number | undefined =>
-  extractShortDramaEpisodeNumber(title) ?? parseUnitNumberToken(NUMBERED_TITLE.exec(title)?.[1] ?? '')
+  extractShortDramaEpisodeNumber(title) ?? (readSingle(title)?.number || undefined)
+
+/** What two have added side by side stands in the order of its numbers. */
+export function hasLowerNumber(title: string, other: string, numberOf = unitNumberOf): boolean {
+  const [number, next] = [numberOf(title), numberOf(other)]
+  return number !== undefined && next !== undefined && number < next
+}
 
 export const unitNumbers = (units: readonly Pick<Unit, 'title'>[]) =>
   units.flatMap(({ title }) => unitNumberOf(title) ?? [])
@@ -78,10 +80,10 @@ export function nextUnitNumber(
 export function createUnitTitles(volumes: readonly NamedVolume[], volumeId: string, units: readonly Unit[]) {
   const later = volumes.slice(volumes.findIndex(({ id }) => id === volumeId) + 1).map((each) => numbersOf(each, units))
   const taken = new Set(later.filter(goesOn).flat())
-  const last = units.findLast(({ title }) => NUMBERED_TITLE.test(title))
-  const [, neighbour = '1', unit = '章'] = NUMBERED_TITLE.exec(last?.title ?? '') ?? []
+  const last = units.findLast(({ title }) => (readSingle(title)?.unit ?? '集') !== '集')
+  const { token = '1', unit = '章' } = readUnitTitle(last?.title ?? '') ?? {}
   let number = nextUnitNumber(volumes, volumeId, units, 'novel')
-  return (name: string) => (taken.has(number) ? name : `第${formatNumberLike(number++, neighbour)}${unit}：${name}`)
+  return (name: string) => (taken.has(number) ? name : `第${formatNumberLike(number++, token)}${unit}：${name}`)
 }
 
 /**

@@ -14,10 +14,10 @@ const LEAST_CHAPTERS = 3
 const WIDEST_GAP = 3
 
 /** The lines that count up from 1, once or in every volume. Years and amounts follow no other number. */
-function countingUp(lines: readonly RegExpExecArray[], numberOf: typeof parseUnitNumberToken): RegExpExecArray[] {
+function countingUp(lines: readonly RegExpExecArray[]): RegExpExecArray[] {
   const counted = new Set<number>()
   return lines.filter(([, , token = '']) => {
-    const number = numberOf(token) ?? 0
+    const number = parseUnitNumberToken(token) ?? 0
     const follows =
       number === 1 || Array.from({ length: WIDEST_GAP }, (_, gap) => number - gap - 1).some((n) => counted.has(n))
     if (follows) counted.add(number)
@@ -26,13 +26,11 @@ function countingUp(lines: readonly RegExpExecArray[], numberOf: typeof parseUni
 }
 
 /** The text with 第12章 in the place of each such heading; without them, as it is. */
-export function nameNumberedChapters(text: string, numberOf = parseUnitNumberToken): string {
+export function nameNumberedChapters(text: string): string {
   const byForm = groupBy([...text.matchAll(BARE_HEADINGS)], ([, before = '', token = '', after = '']) =>
     /^chapter/i.test(before) ? 'chapter' : [before, /\d/.test(token), after].join(' '),
   )
-  const [headings = []] = [...byForm.values()]
-    .map((lines) => countingUp(lines, numberOf))
-    .sort((a, b) => b.length - a.length)
+  const [headings = []] = [...byForm.values()].map(countingUp).sort((a, b) => b.length - a.length)
   if (headings.length < LEAST_CHAPTERS) return text
   const places = new Set(headings.map(({ index }) => index))
   return text.replace(BARE_HEADINGS, (line, _before, token: string, _after, title: string, index: number) =>

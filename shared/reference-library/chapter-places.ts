@@ -1,9 +1,5 @@
 // Where the chapters of a reference novel begin, in its text as it stands.
-import {
-  UNIT_NUMBER_TOKEN_PATTERN as NUMBER,
-  parseStoredUnitNumber,
-  parseUnitNumberToken,
-} from '@shared/text/unit-numbers'
+import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER, parseUnitNumberToken } from '@shared/text/unit-numbers'
 import { separateVolumesFromUnits, withoutRepeatedHeadingPrefix } from '@shared/transfer/heading-lines'
 import {
   classifyVolumeHeading,
@@ -23,15 +19,11 @@ export interface ChapterPlace {
 }
 
 type Line = 'text' | 'blank' | 'volume' | { number: string; hasText: boolean }
-type NumberReader = typeof parseUnitNumberToken
-
-/** Of the fourth reading ○ was no numeral. No text holds this character, and no rule knows it. */
-const UNKNOWN_MARK = '\uE000'
 
 const UNIT_NUMBER = new RegExp(`^第(${NUMBER})`)
 
 /** Each changes some lines, and leaves their number as it is. */
-const READINGS: readonly ((text: string, numberOf: NumberReader) => string)[] = [
+const READINGS: readonly ((text: string) => string)[] = [
   (text) => text,
   (text) => withoutRepeatedHeadingPrefix(text, 'novel'),
   nameNumberedChapters,
@@ -63,7 +55,7 @@ function readLines(text: string): Line[] {
  * A heading with nothing under it opens no chapter: it stands in a table of contents, or is repeated on the next line.
  * Like that of a volume, it goes with the chapter that follows.
  */
-function placesIn(text: string, lines: readonly Line[], numberOf: NumberReader): ChapterPlace[] {
+function placesIn(text: string, lines: readonly Line[]): ChapterPlace[] {
   const places: ChapterPlace[] = []
   let opening: Pick<ChapterPlace, 'start' | 'gapStart'> | undefined
   let heading: Pick<ChapterPlace, 'title' | 'number'> | undefined
@@ -73,7 +65,7 @@ function placesIn(text: string, lines: readonly Line[], numberOf: NumberReader):
     const read = lines[at] ?? 'text'
     const isHeading = read === 'volume' || typeof read === 'object'
     if (isHeading) opening ??= { start, gapStart }
-    if (typeof read === 'object') heading = { title: line.trim(), number: numberOf(read.number) }
+    if (typeof read === 'object') heading = { title: line.trim(), number: parseUnitNumberToken(read.number) }
     if (opening && heading && (read === 'text' || (typeof read === 'object' && read.hasText))) {
       places.push({ ...heading, ...opening })
       opening = heading = undefined
@@ -84,20 +76,11 @@ function placesIn(text: string, lines: readonly Line[], numberOf: NumberReader):
   return places
 }
 
-function findPlaces(text: string, numberOf: NumberReader): ChapterPlace[] {
+/** None for a text without at least two. */
+export function findChapterPlaces(text: string): ChapterPlace[] {
   for (const read of READINGS) {
-    const places = placesIn(text, readLines(read(text, numberOf)), numberOf)
+    const places = placesIn(text, readLines(read(text)))
     if (places.length > 1) return places
   }
   return []
-}
-
-/** None for a text without at least two, and for a `reading` (see `CHAPTER_READING`) that did not know them yet. */
-export function findChapterPlaces(text: string, reading: number): ChapterPlace[] {
-  if (reading < 4) return []
-  if (reading > 4) return findPlaces(text, parseUnitNumberToken)
-  return findPlaces(text.replaceAll('○', UNKNOWN_MARK), parseStoredUnitNumber).map((place) => ({
-    ...place,
-    title: place.title.replaceAll(UNKNOWN_MARK, '○'),
-  }))
 }

@@ -27,8 +27,10 @@ export interface ForeshadowingState {
 
 export interface RelationshipState {
   relationshipId: string
+  /** 鬼医 where she is known by that name only, which is told apart from what 沈青禾 is to the same person. */
   participantA: string
   participantB: string
+  disguises?: { name: string; person: string }[]
   currentStatus: string
   tensionPoints: string[]
   trajectory: string
@@ -74,6 +76,8 @@ export interface StoryStateContext {
   worldRules: WorldRule[]
   activeClocks: CountdownClock[]
   untoldChapters: UntoldChapter[]
+  /** Who 我 is where the story is told in the first person. */
+  narrator?: string
   /** By their places. Records keep places, and a prologue moves them away from the numbers that an author uses. */
   chapterTitles: string[]
 }

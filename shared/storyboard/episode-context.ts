@@ -3,6 +3,8 @@ import type { ScriptSplitTaskContext } from '@shared/ai/tasks/storyboard'
 import { ASSET_KIND_LIST } from '@shared/assets/kinds'
 import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import type { ChapterRecord, StoryboardContinuityInput } from '@shared/chapters/types'
+import { aliasesInTags, tellingAliases } from '@shared/characters/aliases'
+import type { CharacterRecord } from '@shared/characters/types'
 import { resolveEpisodeAssetAssociations } from '@shared/episodes/resolve'
 import type { AssetKind } from '@shared/episodes/types'
 import { projectBasics } from '@shared/projects/basics'
@@ -13,7 +15,7 @@ import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { storyboardOptionsToContext } from './options'
 import { buildStoryboardCharacterContext } from './source-context'
-import type { ScriptSplitProjectScene } from './split-context'
+import type { EpisodeAssetEntry, ScriptSplitProjectScene } from './split-context'
 import type { StoryboardOptions } from './types'
 
 export interface EpisodeText {
@@ -72,6 +74,17 @@ function describeScene(workspace: ProjectWorkspace, scene: SceneLocationRecord):
   return { id, name, assetCode, identityKey, familyName, familyRole, stateLabel, isBaseState }
 }
 
+/** The video of a segment shows whom its field names: 林晚（婚纱）, or 鬼医 where nobody knows who that is. */
+function describePerson({ name, tags, appearanceVariants }: CharacterRecord): EpisodeAssetEntry {
+  const aliases = tellingAliases(aliasesInTags(tags))
+  const looks = appearanceVariants.map((look) => look.name)
+  return {
+    ...{ kind: 'character', name },
+    ...(aliases.length > 0 && { aliases }),
+    ...(looks.length > 1 && { looks }),
+  }
+}
+
 export function buildEpisodeContext(
   project: ProjectRecord,
   workspace: ProjectWorkspace,
@@ -96,9 +109,12 @@ export function buildEpisodeContext(
       characters,
       relationships: characterRelationships,
     }),
-    scriptSplitEpisodeAssets: ASSET_KIND_LIST.flatMap(({ kind, collection }) =>
-      workspace[collection].filter(({ id }) => assetIds[kind].has(id)).map(({ name }) => ({ kind, name })),
-    ),
+    scriptSplitEpisodeAssets: [
+      ...characters.filter(({ id }) => assetIds.character.has(id)).map(describePerson),
+      ...ASSET_KIND_LIST.filter(({ kind }) => kind !== 'character').flatMap(({ kind, collection }) =>
+        workspace[collection].filter(({ id }) => assetIds[kind].has(id)).map(({ name }) => ({ kind, name })),
+      ),
+    ],
     scriptSplitProjectNames: {
       characters: characters.map(({ name }) => name),
       scenes: sceneLocations.map(({ name }) => name),

@@ -33,13 +33,21 @@ export interface StoryboardSegmentRepairTarget {
   userInstruction: string
 }
 
+export interface EpisodeAssetEntry {
+  kind: AssetKind
+  name: string
+  /** Of a person who is also called otherwise, or has more than one look. */
+  aliases?: string[]
+  looks?: string[]
+}
+
 /** The same in every request of a run. */
 export interface ScriptSplitSourceContext extends StoryboardOptionsContext {
   scriptSplitUserPrompt?: string
   scriptSplitStoryboardContinuity?: StoryboardContinuityInput
   scriptSplitCharacterContext?: StoryboardCharacterContext
   /** Its characters are the only ones that the character context may name. */
-  scriptSplitEpisodeAssets?: { kind: AssetKind; name: string }[]
+  scriptSplitEpisodeAssets?: EpisodeAssetEntry[]
   scriptSplitProjectNames?: { characters: string[]; scenes: string[] }
   scriptSplitProjectScenes?: ScriptSplitProjectScene[]
   /** The assets whose images go with the request, and by asset key the positions of those images. */

@@ -153,7 +153,7 @@ const everything = {
   fusionWorkspace: { targetEpisodeCount: 20 },
   assetExtractionState: { characters: { c1: { chapterId: 'c1', contentHash: 'h', extractedAt: times.createdAt } } },
   worldviewEntries: pair('world', { ...named('type', 'title', 'content'), addedLater: { kept: true } }),
-  organizations: pair('org', named('name', 'type', 'description', 'motto', 'color')),
+  organizations: pair('org', { ...named('name', 'type', 'description', 'motto', 'color'), formerNames: ['旧会'] }),
   characterRelationships: pair('relation', {
     ...named('type', 'description'),
     fromCharacterId: 'character-1',

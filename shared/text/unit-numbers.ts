@@ -90,18 +90,12 @@ export function withLengthInDigits(text: string): string {
   return withDigits(named.replace(shortened, (amount, unit: string) => amount + NEXT_UNIT[unit]))
 }
 
-/** For readings of a book that were stored when 一〇五 counted as 5. Their ids hold these numbers. */
-export function parseStoredUnitNumber(token: string): number | undefined {
-  const text = toAsciiDigits(token.trim())
-  const number = /^\d+$/.test(text) ? Number(text) : parseChineseInteger(text)
-  return number && Number.isSafeInteger(number) ? number : undefined
-}
-
 /** A positive whole number in ASCII or full-width digits or Chinese numerals, which may stand for digits: 一〇五 is 105. */
 export function parseUnitNumberToken(token: string): number | undefined {
   const text = toAsciiDigits(token.trim())
-  const isInDigits = DIGIT_BY_DIGIT.test(text)
-  return parseStoredUnitNumber(isInDigits ? text.replace(/\D/g, (digit) => `${DIGITS.get(digit)}`) : text)
+  const digits = DIGIT_BY_DIGIT.test(text) ? text.replace(/\D/g, (digit) => `${DIGITS.get(digit)}`) : text
+  const number = /^\d+$/.test(digits) ? Number(digits) : parseChineseInteger(digits)
+  return number && Number.isSafeInteger(number) ? number : undefined
 }
 
 /** The 7 of "Episode 7", and of a title that begins with EP07. */

@@ -4,9 +4,11 @@ import {
   cleanEpisodeTitleBody,
   extractShortDramaEpisodeNumber,
   followNumber,
+  hasOwnName,
   normalizeShortDramaUnitTitle,
 } from '@shared/chapters/episode-titles'
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
+import { findPlannedItem } from '@shared/chapters/outline-summary'
 import { type ChapterContext, normalizeLookupKey } from '@shared/chapters/outline-sync'
 import {
   type ChapterCollections,
@@ -19,6 +21,7 @@ import { inVolumeOrder } from '@shared/outline/items'
 import type { ProjectKind } from '@shared/projects/types'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { readUnitTitle } from '@shared/text/unit-titles'
 import { uniqueId } from '@shared/values'
 import { isStandIn } from '@shared/workspace/stand-ins'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -75,8 +78,18 @@ function underNamesOf(imported: readonly { title: string }[], { chapters, outlin
   })
 }
 
+/** Imported id → held id, where the file is a revision of a novel. */
+type Revision = ReadonlyMap<string, string>
+
 /** Imported id → the chapter that an overwriting import replaces with it. A made-up number matches nothing. */
-export function findReplacedChapters(book: Titles, { chapters, outlineVolumes }: ImportedBook, kind: ProjectKind) {
+export function findReplacedChapters(
+  book: Titles,
+  { chapters, outlineVolumes }: ImportedBook,
+  kind: ProjectKind,
+  revision?: Revision,
+) {
+  const byId = new Map(book.chapters.map((chapter) => [chapter.id, chapter]))
+  if (revision) return new Map([...revision].map(([importedId, id]) => [importedId, byId.get(id)]))
   const titled = chapters.flatMap((imported, position) => {
     const chapter = withHeldTitle(imported, book)
     const isNumbered = !isPrelude(chapter) && extractShortDramaEpisodeNumber(chapter.title) !== undefined
@@ -90,7 +103,6 @@ export function findReplacedChapters(book: Titles, { chapters, outlineVolumes }:
     { entries: titled.filter(({ id }) => !byNumber.has(id)), volumes: outlineVolumes },
     kind,
   )
-  const byId = new Map(book.chapters.map((chapter) => [chapter.id, chapter]))
   return new Map([...byNumber, ...byTitle].map(([importedId, id]) => [importedId, byId.get(id)]))
 }
 
@@ -105,6 +117,13 @@ const linesOf = (body: string) =>
     .split(/(?<!\s)\s*\n\s*/)
     .join('\n')
 
+/** The title that a chapter gets: a file may give it a number alone, or the importer a name of its own. */
+function titleInFile({ title }: ChapterRecord, replaced: ChapterRecord): string {
+  if (cleanEpisodeTitleBody(title) === NAMELESS_EPISODE || title.endsWith(NAMELESS_PRELUDE)) return replaced.title
+  const { name, label } = readUnitTitle(title) ?? {}
+  return name === '' && hasOwnName(replaced.title) ? `${label}：${cleanEpisodeTitleBody(replaced.title)}` : title
+}
+
 /**
  * A file says nothing of a chapter's summary or of how its words are set, and a bare 第3集 nothing of its name: what the
  * author wrote stays.
@@ -114,7 +133,7 @@ function keepingOwnWords(imported: ChapterRecord, replaced: ChapterRecord | unde
   const hasOwnSummary = !isStandIn(replaced.summary)
   return {
     ...imported,
-    title: cleanEpisodeTitleBody(imported.title) === NAMELESS_EPISODE ? replaced.title : imported.title,
+    title: titleInFile(imported, replaced),
     summary: hasOwnSummary ? replaced.summary : imported.summary,
     content: linesOf(imported.content) === linesOf(replaced.content) ? replaced.content : imported.content,
   }
@@ -159,27 +178,56 @@ function placeEpisodes<Merged extends ChapterOverwrite>(book: Book, merged: Merg
   return { ...merged, chapters, outlineItems: inFileOrder(outlineItems, [...chapterOf.keys()], ({ id }) => id) }
 }
 
+/**
+ * What a revised novel inserts stands as in the file. Each chapter keeps its outline item, though numbers and names have
+ * changed.
+ */
+function placeChapters<Merged extends ChapterOverwrite>(book: Book, merged: Merged) {
+  const former = new Map(book.chapters.map((chapter) => [chapter.id, chapter]))
+  const titles = new Map<string, string>()
+  const bound = merged.chapters.map((chapter) => {
+    const before = former.get(chapter.id)
+    const item = findPlannedItem(before, book.outlineItems, book.chapters)
+    if (item && item.title === before?.title) titles.set(item.id, chapter.title)
+    return item ? { ...chapter, outlineItemId: item.id } : chapter
+  })
+  const byId = new Map(bound.map((chapter) => [chapter.id, chapter]))
+  const inFile = merged.importedChapterIds.flatMap((id) => byId.get(id) ?? [])
+  return {
+    ...merged,
+    chapters: placeAsInFile(
+      bound.filter(({ id }) => former.has(id)),
+      inFile,
+    ),
+    outlineItems: book.outlineItems.map((item) => ({ ...item, title: titles.get(item.id) ?? item.title })),
+  }
+}
+
 /** For "overwrite", the chapters that `findReplacedChapters` names must come with their bodies. */
 export function mergeImportedChapters(
   book: Book,
   payload: ImportedBook,
   mode: ImportMode,
   context: ChapterContext,
+  revision?: Revision,
 ): ChapterOverwrite & Volumes & Partial<Pick<Book, 'outlineItems'>> {
   const kind = context.projectKind
   const lastVolumeId = lastWrittenVolumeId(book)
-  const replaced = mode === 'overwrite' ? findReplacedChapters(book, payload, kind) : undefined
+  const replaced = mode === 'overwrite' ? findReplacedChapters(book, payload, kind, revision) : undefined
   const matches = new Map<string, string>()
-  const revisesEpisodes = mode === 'overwrite' && kind === 'short-drama'
-  // What a revision inserts belongs to the group of the episode before it.
-  let home = revisesEpisodes ? payload.chapters.flatMap(({ id }) => replaced?.get(id) ?? [])[0]?.volumeId : undefined
+  const revises = mode === 'overwrite' && (kind === 'short-drama' || revision !== undefined)
+  // What a revision inserts belongs to the volume of the chapter before it.
+  let home = revises ? payload.chapters.flatMap(({ id }) => replaced?.get(id) ?? [])[0]?.volumeId : undefined
+  // The author may call a volume otherwise than his file does.
+  const knownVolumeIds = new Set(payload.chapters.flatMap(({ id, volumeId }) => (revision?.has(id) ? volumeId : [])))
   const chapters = payload.chapters.map((imported, position) => {
     const { isHeadless: _, ...chapter } = mode === 'overwrite' ? withHeldTitle(imported, book) : imported
     const title = titleOf(chapter, position, kind)
     const content = chapter.content && serializePlainTextToHtml(chapter.content)
     const match = replaced?.get(chapter.id)
-    if (revisesEpisodes && match) home = match.volumeId
-    const volumeId = chapter.volumeId || home || lastVolumeId
+    if (revises && match) home = match.volumeId
+    const isOfKnownVolume = revision && knownVolumeIds.has(chapter.volumeId)
+    const volumeId = (!isOfKnownVolume && chapter.volumeId) || home || lastVolumeId
     const record = normalizeChapterDraft({ ...chapter, id: uniqueId('chapter'), volumeId, title, content }, kind)
     if (match) matches.set(record.id, match.id)
     return keepingOwnWords(record, match)
@@ -188,7 +236,8 @@ export function mergeImportedChapters(
     const collections = { chapters, chapterVersions: [], chapterParallelDocuments: [] }
     const overwritten = overwriteChaptersFromImport(book, collections, context, matches)
     const merged = placeInVolumes(book, payload, overwritten, kind)
-    return revisesEpisodes ? placeEpisodes(book, merged) : merged
+    if (revision) return placeChapters(book, merged)
+    return revises ? placeEpisodes(book, merged) : merged
   }
 
   const end = book.chapters.findLastIndex((chapter) => chapter.volumeId === lastVolumeId) + 1

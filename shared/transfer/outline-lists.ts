@@ -11,7 +11,7 @@ const LEAST_PLOTS = 2
 const PART = /^(?:#+\s|[【[]|[一二三四五六七八九十]+[、.．])/
 /** Right above a list: 二、主要人物. */
 const NO_PLOTS =
-  /^[^，,。：:]{0,12}(?:人物|角色|小传|设定|介绍|背景|体系|势力|世界观|卖点|亮点|看点|简介|主题|风格|伏笔)[^，,。：:]{0,4}[：:]?$/
+  /^[^，,。：:]{0,12}(?:人物|角色|小传|设定|介绍|背景|体系|势力|世界观|卖点|亮点|看点|简介|主题|风格|伏笔|爽点|要求|要点|原则|禁忌|注意|金手指|时间线|桥段|场景|规则)[^，,。：:]{0,4}[：:]?$/
 
 /**
  * The text with a heading for each line that counts on, through the book or anew in each volume; else as it is. A list of

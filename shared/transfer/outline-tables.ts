@@ -12,8 +12,8 @@ const TITLE_COLUMN = /标题|[集章]名|名称/
 const PLOT_COLUMN = /剧情|情节|内容|梗概/
 const BARE_UNIT = new RegExp(`${UNIT_CELL.source}$`)
 const NAME = /^[^。！？!?；;，,]{1,20}$/
-/** Lines in a row that hold tabs. */
-const TABBED_ROWS = /^.*\S[^\S\n\t]*\t.*(?:\n.*\S[^\S\n\t]*\t.*)+$/gm
+/** Lines in a row with a tab behind their first words. Only the first tab is looked for: a line may hold any number. */
+const TABBED_ROWS = /^[^\S\n]*\S[^\t\n]*\t.*(?:\n[^\S\n]*\S[^\t\n]*\t.*)+$/gm
 
 /** 第1集 of 第1集 and EP01, and of a 1 under 集数. */
 function unitOf(cell: string, column: string): string {

@@ -260,6 +260,7 @@ test('an outline that is a table has a unit in each row', () => {
   ])
   const headless = '| 第1章 退婚 | 她走了。 |\n|---|---|\n| 第2章 反击 | 她回来了。 |'
   expect(parseOutlineUnits(headless, 'novel')).toMatchObject([{ content: '她走了。' }, { content: '她回来了。' }])
+  expect(parseOutlineUnits('一\t'.repeat(150_000), 'novel')).toHaveLength(1)
   const other = '| 电话 | 人物 |\n|--|--|\n| 110 | 船娘 |'
   expect(parseOutlineUnits(other, 'novel')).toMatchObject([{ title: '第1章：导入大纲', content: other }])
 })
@@ -344,6 +345,31 @@ test.each<[string, string, [volume: string, title: string, content: string, intr
       ['导入章节大纲', '第1章：林晚回到渡口', '林晚回到渡口。'],
       ['导入章节大纲', '第2章：顾长歌拦住她', '顾长歌拦住她。'],
     ],
+  ],
+  [
+    'sentences that begin anew in each volume, and one about a later chapter',
+    '卷一 渡口\n第1章林晚回到渡口。\n第3章会揭晓船主是谁。\n第2-3章顾长歌拦住她。\n第4章她走了。\n卷二 海上\n第1章船沉了。\n第3章她上岸。',
+    [
+      ['卷一 渡口', '第1章：林晚回到渡口', '林晚回到渡口。\n第3章会揭晓船主是谁。'],
+      ['卷一 渡口', '第2-3章：顾长歌拦住她', '顾长歌拦住她。'],
+      ['卷一 渡口', '第4章：她走了', '她走了。'],
+      ['卷二 海上', '第1章：船沉了', '船沉了。'],
+      ['卷二 海上', '第3章：她上岸', '她上岸。'],
+    ],
+  ],
+  [
+    'milestones in sentences, and one about a later one',
+    '第一回林晚回到渡口。\n第十回会揭晓船主是谁。\n第五回顾长歌拦住她。\n第十回船沉了。',
+    [
+      ['导入章节大纲', '第一回：林晚回到渡口', '林晚回到渡口。\n第十回会揭晓船主是谁。'],
+      ['导入章节大纲', '第五回：顾长歌拦住她', '顾长歌拦住她。'],
+      ['导入章节大纲', '第十回：船沉了', '船沉了。'],
+    ],
+  ],
+  [
+    'a list of what to heed, and no chapter',
+    '写作要求：\n1. 第一人称\n2. 不写心理',
+    [['导入章节大纲', '第1章：导入大纲', '写作要求：\n1. 第一人称\n2. 不写心理']],
   ],
   [
     'people behind the last chapter',

@@ -1,8 +1,8 @@
 // Cuts a manuscript into chapters or episodes, and an outline into its items.
 
-import { extractShortDramaEpisodeNumber } from '@shared/chapters/episode-titles'
 import type { ProjectKind } from '@shared/projects/types'
 import { collapseWhitespace } from '@shared/text/plain-text'
+import { readUnitTitle } from '@shared/text/unit-titles'
 import { readBookExportText } from './book-text'
 import { separateVolumesFromUnits, withNumberedEpisodes, withoutRepeatedHeadingPrefix } from './heading-lines'
 import {
@@ -79,24 +79,55 @@ interface FoundHeading {
   isListed: boolean
   isSentence: boolean
   number?: number
+  /** Of a range. */
+  last?: number
+  /** How many volumes begin above it. Each may count anew. */
+  volume: number
+}
+
+const WIDEST_RANGE = 100
+
+/** 3, 4 and 5 of 第3-5章. */
+function numbersOf({ number, last = number }: FoundHeading): number[] {
+  if (number === undefined || last === undefined) return []
+  return Array.from({ length: Math.min(last - number + 1, WIDEST_RANGE) }, (_, at) => number + at)
 }
 
 /**
  * The places of lines that only speak of another unit, such as - 第5章回收：戒指 below a heading without a list's mark, or
- * 第5章会揭晓船主是谁。 One that goes on with the numbers is a heading, and so are all that are listed where most are.
+ * 第5章会揭晓船主是谁。 One that goes on with the numbers is a heading, and so are all that are listed where most are. Where
+ * most are sentences, all are headings but one that is out of order and whose number comes again.
  */
 function findMentions(headings: readonly FoundHeading[]): Set<number> {
-  const areMostListed = headings.filter(({ isListed }) => isListed).length > headings.length / 2
+  const areMost = (some: readonly FoundHeading[]) => some.length > headings.length / 2
+  const areMostListed = areMost(headings.filter(({ isListed }) => isListed))
+  const areMostSentences = headings.length > 1 && areMost(headings.filter(({ isSentence }) => isSentence))
   const isDoubtful = ({ isListed, isSentence }: FoundHeading) => isSentence || (isListed && !areMostListed)
-  const plainNumbers = new Set(headings.flatMap((heading) => (isDoubtful(heading) ? [] : [heading.number])))
-  let last: number | undefined
+  const placeOf = ({ volume, number }: FoundHeading) => `${volume}:${number}`
+  const plainPlaces = new Set(headings.filter((heading) => !isDoubtful(heading)).map(placeOf))
+  const lastPlaces = new Map(
+    headings.flatMap((heading, at) => numbersOf(heading).map((number) => [placeOf({ ...heading, number }), at])),
+  )
+  const opened = new Set<string>()
+  const follows = (before?: FoundHeading, next?: FoundHeading) =>
+    before?.number !== undefined && next?.number === (before.last ?? before.number) + 1
+  let before: FoundHeading | undefined
   const mentions = headings.filter((heading, at) => {
-    const { number = 0, isSentence } = heading
     // Of sentences, the first one begins a plan only when the next heading goes on from it.
-    const goesOn = last === undefined ? !isSentence || headings[at + 1]?.number === number + 1 : number === last + 1
-    const isMention = isDoubtful(heading) && (!goesOn || (last !== undefined && plainNumbers.has(number)))
-    if (!isMention) last = heading.number ?? last
-    return isMention
+    const begins = before
+      ? before.volume !== heading.volume && heading.number === 1
+      : !heading.isSentence || follows(heading, headings[at + 1])
+    const goesOn = begins || follows(before, heading)
+    const isRepeated = opened.has(placeOf(heading)) || (lastPlaces.get(placeOf(heading)) ?? at) > at
+    const isOther =
+      areMostSentences && heading.isSentence
+        ? isRepeated && !goesOn
+        : !goesOn || (before !== undefined && plainPlaces.has(placeOf(heading)))
+    const isMention = isDoubtful(heading) && isOther
+    if (isMention || heading.number === undefined) return isMention
+    before = heading
+    opened.add(placeOf(heading))
+    return false
   })
   return new Set(mentions.map(({ index }) => index))
 }
@@ -104,11 +135,17 @@ function findMentions(headings: readonly FoundHeading[]): Set<number> {
 function splitSections(rawText: string, kind: ProjectKind, headingOf: HeadingRule): Section[] {
   const text = separateVolumesFromUnits(rawText, kind)
   const lines = [...text.matchAll(POSSIBLE_HEADINGS)]
-  const headings = lines.flatMap(({ 0: line, index }) => {
+  let volume = 0
+  const headings = lines.flatMap(({ 0: line, index }, at) => {
     const { title, isSentence = false } = headingOf(line, kind) ?? {}
-    return title
-      ? [{ index, isListed: LISTED.test(line), isSentence, number: extractShortDramaEpisodeNumber(title) }]
-      : []
+    if (title) {
+      const { number, last } = readUnitTitle(title) ?? {}
+      return [{ index, isListed: LISTED.test(line), isSentence, number, last, volume }]
+    }
+    const name = classifyVolumeHeading(line, kind)
+    const isRightAbove = () => !text.slice(index + line.length, lines[at + 1]?.index).trim()
+    if (name === 'named' || (name && isRightAbove())) volume++
+    return []
   })
   const mentions = findMentions(headings)
   const sections: Section[] = []

@@ -29,6 +29,9 @@ function storyRecord<T extends object>(stored: UnknownRecord, idPrefix: string, 
   return withUnknownMembers(stored, { id: storedId(stored.id, idPrefix), ...members, ...storedTimes(stored) })
 }
 
+const formerNamesOf = ({ formerNames }: UnknownRecord) =>
+  formerNames !== undefined && { formerNames: scalarTextList(formerNames) }
+
 export function normalizeWorldviewEntries(value?: unknown): WorldviewEntry[] {
   return inStoredOrder(recordList(value)).map((entry, sortOrder) =>
     storyRecord(entry, 'world', {
@@ -36,6 +39,7 @@ export function normalizeWorldviewEntries(value?: unknown): WorldviewEntry[] {
       title: asText(entry.title),
       content: asText(entry.content),
       sortOrder,
+      ...formerNamesOf(entry),
     }),
   )
 }
@@ -49,6 +53,7 @@ export function normalizeOrganizations(value?: unknown): OrganizationRecord[] {
       motto: asText(organization.motto),
       color: asText(organization.color),
       sortOrder,
+      ...formerNamesOf(organization),
     }),
   )
 }
@@ -61,6 +66,7 @@ export function normalizeCharacterRelationships(value?: unknown): CharacterRelat
       type: asText(relationship.type),
       description: asText(relationship.description),
       intensity: numberInRange(relationship.intensity, 0, 100) ?? DEFAULT_RELATIONSHIP_INTENSITY,
+      ...formerNamesOf(relationship),
     }),
   )
 }
@@ -99,6 +105,7 @@ export function normalizePlotThreads(value?: unknown): PlotThread[] {
         status: choice(thread.status, ['open', 'resolved'], thread.closedInChapterId ? 'resolved' : 'open'),
         closedInChapterId: idText(thread.closedInChapterId) || undefined,
         tags: scalarTextList(thread.tags),
+        ...formerNamesOf(thread),
       }),
     ),
   )

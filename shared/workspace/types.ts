@@ -17,7 +17,12 @@ interface StoryRecord {
   updatedAt: string
 }
 
-export interface WorldviewEntry extends StoryRecord {
+interface Renamed {
+  /** What it was called before its author renamed it. Of a tie, its former types. */
+  formerNames?: string[]
+}
+
+export interface WorldviewEntry extends StoryRecord, Renamed {
   /** The setting's category, such as 地理 or 法则. */
   type: string
   title: string
@@ -25,7 +30,7 @@ export interface WorldviewEntry extends StoryRecord {
   sortOrder: number
 }
 
-export interface OrganizationRecord extends StoryRecord {
+export interface OrganizationRecord extends StoryRecord, Renamed {
   name: string
   type: string
   description: string
@@ -35,7 +40,7 @@ export interface OrganizationRecord extends StoryRecord {
   sortOrder: number
 }
 
-export interface CharacterRelationship extends StoryRecord {
+export interface CharacterRelationship extends StoryRecord, Renamed {
   fromCharacterId: string
   toCharacterId: string
   type: string
@@ -60,7 +65,7 @@ export interface InspirationEntry extends StoryRecord {
   sortOrder: number
 }
 
-export interface PlotThread extends StoryRecord {
+export interface PlotThread extends StoryRecord, Renamed {
   title: string
   description: string
   openedInChapterId: string

@@ -1,4 +1,5 @@
 // An answer that was cut at the output limit is asked for to its end.
+import { withoutRepeatedMark } from '@shared/ai/text-marks'
 import { tellsOfBalance } from '@shared/cloud/balance'
 import { asRecord } from '@shared/values'
 
@@ -15,7 +16,7 @@ const ANNOUNCEMENT =
  * stand there already, or with all of them.
  */
 export function continuedText(before: string, continuation: string): string {
-  const text = continuation.replace(ANNOUNCEMENT, '')
+  const text = withoutRepeatedMark(before, continuation.replace(ANNOUNCEMENT, ''))
   const start = text.trimStart()
   for (let length = Math.min(before.length, start.length); length >= SHORTEST_REPETITION; length -= 1) {
     if (before.endsWith(start.slice(0, length))) return start.slice(length)

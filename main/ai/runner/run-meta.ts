@@ -1,3 +1,4 @@
+import { withoutTextMarks } from '@shared/ai/text-marks'
 import type { AiSettingsInput } from '@shared/ai/types'
 import type { AiRunDiagnostic, AiRunKnowledge, AiRunMeta, AiRunStage, AiRunUsage } from '@shared/knowledge/types'
 import { sanitizeLog } from '@shared/logging/redact'
@@ -61,7 +62,7 @@ export function buildRunMeta(facts: RunFacts): AiRunMeta {
     usedSkills: facts.usedSkills ?? [],
     repairTriggered: facts.repairTriggered ?? false,
     error: facts.error ?? '',
-    responsePreview: sanitizeLog(trimmedText(facts.replyText), MAX_PREVIEW_LENGTH),
+    responsePreview: sanitizeLog(withoutTextMarks(trimmedText(facts.replyText)), MAX_PREVIEW_LENGTH),
     output: normalizeAiRunOutput(facts.output),
     diagnostic: facts.diagnostic,
   })

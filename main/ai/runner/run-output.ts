@@ -1,3 +1,4 @@
+import { withoutTextMarks } from '@shared/ai/text-marks'
 import { MAX_OUTPUT_MEDIA } from '@shared/knowledge/ai-runs'
 import type { AiRunMedia, AiRunOutput } from '@shared/knowledge/types'
 import { sanitizeLog } from '@shared/logging/redact'
@@ -97,7 +98,7 @@ export function normalizeAiRunOutput(value: unknown): AiRunOutput | undefined {
   const found: Findings = { text: '', media: new Map() }
   visit(found, value, '', 0)
   const media = [...found.media.values()]
-  const text = sanitizeLog(found.text, MAX_OUTPUT_TEXT_CHARS)
+  const text = sanitizeLog(withoutTextMarks(found.text), MAX_OUTPUT_TEXT_CHARS)
   const structuredJson = text || media.length > 0 ? '' : asJson(value)
   if (!text && media.length === 0 && !structuredJson) return undefined
   return {

@@ -1,4 +1,4 @@
-import { readDocument, readManuscript, withoutFence } from '@shared/ai/manuscript'
+import { readDocument, readManuscript, tellsText, withoutFence } from '@shared/ai/manuscript'
 import type { AiTaskContext } from '@shared/ai/types'
 import type { TextResult } from '@shared/ai/writing-results'
 import { stripShortDramaHookPreviewLabels } from '@shared/short-drama/hook-labels'
@@ -38,7 +38,8 @@ export const CHAPTER_REPLY = {
  */
 export function readScript(reply: string, { own = '', title }: { own?: string; title?: string }): string {
   const read = (text: string) => readManuscript(text, { own, title })
-  return withScriptMarks(read(stripShortDramaHookPreviewLabels(read(reply))), own)
+  const script = stripShortDramaHookPreviewLabels(read(reply))
+  return withScriptMarks(tellsText(reply, { own, title }) ? script : read(script), own)
 }
 
 /** An episode's text, which begins with its title. */

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { AgentToolScope } from '@main/ai/agent/tool-groups'
 import { withoutMarkdown } from '@shared/ai/manuscript'
+import { manuscriptSoFar } from '@shared/ai/text-marks'
 import type { AgentTool, AgentToolContext } from '@shared/ai/tools'
 import { resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
 import { unitWordsOf } from '@shared/projects/unit-words'
@@ -25,7 +26,15 @@ const loadEngine = () => import('../edit/engine')
 
 const EDIT_PARAMETERS = {
   operation: { type: 'string', enum: ['replace', 'insert', 'append'], description: 'Edit operation.' },
-  search: { type: 'string', description: 'Required for replace. Optional anchor text for insert.' },
+  search: {
+    type: 'string',
+    description:
+      'Required for replace. Optional anchor text for insert. Quote enough of the surroundings that it stands at one place only.',
+  },
+  replace_all: {
+    type: 'boolean',
+    description: 'Replace at every place of the text that has the quotation, as for a name that changes throughout.',
+  },
   target_type: {
     type: 'string',
     enum: TARGET_TYPES,
@@ -45,11 +54,12 @@ function readEditRequest(args: UnknownRecord): ChapterEditRequest {
   const given = (name: keyof typeof EDIT_PARAMETERS) => asText(args[name]) || undefined
   const edit = {
     operation: asText(args.operation),
-    content: asText(args.content),
+    content: manuscriptSoFar(asText(args.content)),
     search: given('search'),
     target: given('target'),
     targetType: given('target_type'),
     position: given('position'),
+    isEverywhere: args.replace_all === true || args.replace_all === 'true',
   }
   if (!edit.content.trim()) throw new Error('content cannot be empty.')
   if (edit.operation === 'replace' && !edit.search && !edit.target) {

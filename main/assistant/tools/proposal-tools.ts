@@ -11,6 +11,8 @@ import {
   withoutEmptyFields,
 } from '@shared/assistant/proposals'
 import { CONSTRAINT_WEIGHTS } from '@shared/assistant/types'
+import { FORM_RULE, tagsWithForm } from '@shared/characters/asked-form'
+import { CHARACTER_FORMS } from '@shared/characters/types'
 import { asText, scalarText, type UnknownRecord } from '@shared/values'
 import { defineTool } from '../tool'
 import { requiredText, textListParameter, textParameter } from './arguments'
@@ -114,6 +116,7 @@ export function createSettingProposalTools(draft: SettingProposalDraft): AgentTo
       role: textParameter('在故事里的位置，如 女主、反派、导师。'),
       description: textParameter('人设：身份、欲望、弱点、秘密、与主线的关系。'),
       tags: textListParameter('至多 8 个短标签。'),
+      form: { ...textParameter(FORM_RULE), enum: CHARACTER_FORMS },
       reason: REASON,
     },
     run(args) {
@@ -122,7 +125,7 @@ export function createSettingProposalTools(draft: SettingProposalDraft): AgentTo
         name: scalarText(args.name),
         role: scalarText(args.role),
         description: scalarText(args.description, MAX_CONTENT_LENGTH),
-        tags: readTags(args.tags, MAX_TAGS),
+        tags: tagsWithForm(readTags(args.tags, MAX_TAGS), args.form),
       }
       if (matchName) {
         const item = { matchName, ...changeOf('角色', args, fields) }

@@ -152,6 +152,31 @@ it('orders looks and states as the segment names them, and nothing whose name is
   expect(warnings).toEqual(['“林晚-八岁”还没有图片，带入的是平时的形象'])
 })
 
+it('orders people by the short forms of foreign names, by former names, and in the disguise that another name means', () => {
+  const look = (id: string, name: string) => ({ id, name, images: [image(id)] })
+  const person = (id: string, name: string, more: object = {}) => ({ id, name, characterImages: [image(id)], ...more })
+  const workspace = aWorkspace({
+    characters: cloneCharacters([
+      person('amy', '艾米·约翰逊'),
+      person('ken', '佐藤健一'),
+      person('gu', '顾惊鸿', { formerNames: ['小满'] }),
+      {
+        ...person('shen', '沈青禾', { tags: [{ label: '别名：鬼医' }] }),
+        ...{ characterImages: ['shen', 'doctor'].map(image) },
+        appearanceVariants: [look('usual', '日常'), look('doctor', '鬼医')],
+      },
+    ]),
+    chapterParallelDocuments: [
+      storyboardOf(
+        '## 视频编号 01｜重逢\n- 人物：艾米、健一\n\n艾米放下酒杯。',
+        '## 视频编号 02｜夜诊\n- 人物：鬼医、小满\n\n鬼医收起银针。',
+        '## 视频编号 03｜晚膳\n- 人物：沈青禾\n\n沈青禾布菜。',
+      ),
+    ] as never,
+  })
+  expect(orderAll(workspace).orders).toEqual([['amy', 'ken'], ['gu', 'doctor'], ['shen']])
+})
+
 it('takes a picture that was added to the episode where its name stands, and not for a part of another', () => {
   const added = ['1', '林晚', '铜铃'].map((name, at) => ({
     ...{ id: `t${at}`, name, path: `assets/projects/p1/episodes/c1/t${at}.png`, createdAt: '' },

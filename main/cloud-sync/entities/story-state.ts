@@ -80,7 +80,7 @@ export const STORY_STATE_TABLES: Record<(typeof STORY_STATE_TYPES)[number], Stor
   story_relationship: storyTable(
     'story_relationships',
     ['relationship_id'],
-    defineCodec<StoredState & RelationshipState>({
+    defineCodec<StoredState & Omit<RelationshipState, 'disguises'>>({
       ...common,
       relationshipId: text,
       participantA: text,

@@ -9,7 +9,7 @@ import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associ
 import { normalizeAssetImageValues, slashedPath } from '@shared/images/references'
 import { CHAPTER_ASSET_ID_KEYS, type ChapterAssetAssociationOverrides } from '@shared/images/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { isRecord, parseJson } from '@shared/values'
+import { asRecord, isRecord, parseJson, trimmedList } from '@shared/values'
 import { assertProjectAssetPath } from './image-file'
 import type { AssetSelection, SelectionKind } from './selections'
 
@@ -106,11 +106,16 @@ type TextRow<Name extends string> = Record<Name, string>
 
 function readAssets(db: SqliteDatabase, projectId: string) {
   const characters = db
-    .prepare<[string], TextRow<'id' | 'name' | 'tags'>>(
-      'SELECT id, name, tags_json AS tags FROM characters WHERE project_id = ?',
+    .prepare<[string], TextRow<'id' | 'name' | 'tags' | 'profile'>>(
+      'SELECT id, name, tags_json AS tags, character_profile_json AS profile FROM characters WHERE project_id = ?',
     )
     .all(projectId)
-    .map(({ id, name, tags }) => ({ id, name, tags: normalizeCharacterTags(parseJson(tags)) }))
+    .map(({ id, name, tags, profile }) => ({
+      id,
+      name,
+      tags: normalizeCharacterTags(parseJson(tags)),
+      formerNames: trimmedList(asRecord(parseJson(profile)).formerNames),
+    }))
   const scenes = db
     .prepare<[string], TextRow<'id' | 'name' | 'formerNames' | 'firstSeenTitle' | 'titles' | 'sources' | 'evidence'>>(
       `SELECT id, name, former_names_json AS formerNames, first_seen_title AS firstSeenTitle, chapter_titles_json AS titles, source_refs_json AS sources,

@@ -1,5 +1,5 @@
 import { normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
-import { FORM_TAG, formTag } from '@shared/characters/form'
+import { formTag, isFormTag } from '@shared/characters/form'
 import { IMPORTANCE_TAGS } from '@shared/characters/tags'
 import type { AssetCard, AssetTopic } from '@shared/decomposition/types'
 import type { AssetEntityType, AssetMutation, AssetMutationPayload } from '@shared/mutations/types'
@@ -27,7 +27,7 @@ export function cardPayload(card: AssetCard): AssetMutationPayload {
       chapterTitles,
     }
     const tags = uniqueTrimmedList([
-      ...card.tags.filter((tag) => !FORM_TAG.test(tag)),
+      ...card.tags.filter((tag) => !isFormTag(tag)),
       ...(form === 'unknown' ? [] : [formTag(form)]),
       IMPORTANCE_TAGS[importance],
     ])

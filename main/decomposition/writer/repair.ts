@@ -6,7 +6,7 @@ import { assetRowSha, normalizeAssetRow, readAssetRow } from '@main/workspace/ha
 import { applyWorkspaceMutationBatch } from '@main/workspace/mutations/apply-batch'
 import type { Row } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
-import { FORM_TAG } from '@shared/characters/form'
+import { isFormTag } from '@shared/characters/form'
 import { normalizeAssetCard } from '@shared/decomposition/cards'
 import type { AssetCard, AssetRepairResult, JobHead } from '@shared/decomposition/types'
 import { byTopic } from '@shared/decomposition/units'
@@ -27,8 +27,7 @@ function repairedCharacter(held: UnknownRecord, fresh: AssetMutationPayload): Pa
     if (!profile[key] || isSameValue(profile[key], [])) profile[key] = given[key]
   }
   const tags = trimmedList(held.tags)
-  const isForm = (tag: string) => FORM_TAG.test(tag)
-  return { profile, tags: tags.some(isForm) ? tags : [...tags, ...trimmedList(fresh.tags).filter(isForm)] }
+  return { profile, tags: tags.some(isFormTag) ? tags : [...tags, ...trimmedList(fresh.tags).filter(isFormTag)] }
 }
 
 /** Earlier versions copied these texts of a card into fields that are the author's own now. */

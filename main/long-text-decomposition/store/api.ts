@@ -100,6 +100,8 @@ export interface LongTextStoreApi {
     hash: string
     expectedHash: string
   }
+  /** Whether a reference work still is the text that the job reads, wherever its chapters would begin today. */
+  isReadFrom(input: Access & { text: string }): boolean
   locateAssets(input: {
     projectId: string
     chapters: readonly LongTextSourceChapter[]

@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { buildAdaptationChapterIndex } from '@shared/adaptation/chapter-index'
 import { expect, it } from 'vitest'
 import type { LongTextJobDefinition } from './api'
 import { ASSET_JOB, fenceOf, modelsWith, nextLogin, openTestStore, PLAIN_JOB, scope, sourceOf } from './testing'
@@ -66,6 +67,22 @@ it('tells the coordinates of the source, and whether it is still the same', () =
   expect(changes.map((change) => matches(ASSET_JOB, change))).toEqual([true, false, false])
 })
 
+it('knows a reference work again, wherever its chapters began for the job', () => {
+  const { store, start } = openTestStore()
+  const text = '\r\n写在前面。\r\n第1章\r\n夜。\r\n第2章\r\n雨。'
+  const [place] = buildAdaptationChapterIndex(text)
+  const legacySource = { hash: '', chapters: [{ ...place!, startOffset: 6 }] }
+  const jobs = [
+    { ...PLAIN_JOB, source: sourceOf(text.slice(2, 9), text.slice(9)) },
+    { ...PLAIN_JOB, source: sourceOf('第1章\n夜。\n第2章\n雨。'), configuration: { legacySource } },
+  ]
+  const texts = [text, text.replaceAll('\r', ''), text.replace('夜', '晨')]
+  for (const job of jobs) {
+    const { access } = start(job)
+    expect(texts.map((now) => store.isReadFrom({ ...access, text: now }))).toEqual([true, true, false])
+  }
+})
+
 it('reuses a card under a new login and other settings and binds it to the new source, but not for another team or model', () => {
   const { store, start, save } = openTestStore()
   const first = start()
@@ -89,6 +106,14 @@ it('reuses a card under a new login and other settings and binds it to the new s
   expect(result).toMatchObject({
     reusedFrom: { jobId: first.access.jobId },
     data: { sourceHash, evidence: [{ id, sourceHash }], characters: [{ evidenceIds: [id] }] },
+  })
+  const apart = start({
+    ...PLAIN_JOB,
+    source: { revision: 'v2', chapters: [{ id: 'x', title: '序', text: '\n林晚推开门。' }] },
+  })
+  expect(store.getResult({ ...apart.access, resultId: apart.units()[0]?.resultId ?? '' }).data).toMatchObject({
+    chapterId: 'x',
+    evidence: [{ id, quote: '林晚', chapterTitle: '序', start: 1, end: 3 }],
   })
   expect(start({ ...PLAIN_JOB, scope: { ...scope, teamId: 't2' } }).statuses()).toEqual(['pending', 'pending'])
 

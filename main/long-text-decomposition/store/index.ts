@@ -50,6 +50,7 @@ export function openLongTextStore(dbPath: string): LongTextDecompositionStore {
     listJobs: direct(queries.listJobs),
     getSourceIndex: direct(queries.getSourceIndex),
     validateSource: direct(queries.validateSource),
+    isReadFrom: direct(queries.isReadFrom),
     locateAssets: direct(queries.locateAssets),
     getUnit: direct(queries.getUnit),
     listUnits: direct(queries.listUnits),

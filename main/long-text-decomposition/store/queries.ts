@@ -1,4 +1,5 @@
 // The operations that only read.
+import { withLineFeeds } from '@shared/adaptation/chapter-index'
 import { buildAssetExtractionRecord } from '@shared/extraction/state'
 import { utf8Bytes } from '@shared/long-text-decomposition/encoding'
 import type { LongTextSourceIndex } from '@shared/long-text-decomposition/records'
@@ -84,6 +85,14 @@ export function validateSource(store: Store, { chapters, ...access }: LongTextSt
     current = hash(chapters.map(({ id, title, text }) => ({ id, title, text })))
   }
   return { matches: current === expectedHash, hash: current, expectedHash }
+}
+
+export function isReadFrom(store: Store, { text, ...access }: LongTextStoreInput<'isReadFrom'>): boolean {
+  const job = findJob(store, access)
+  const read = readChapters(store, job.source_id).map((chapter) => chapter.text)
+  // Older adaptations begin at the first heading.
+  const start = store.configuration(job).legacySource?.chapters[0]?.startOffset
+  return withLineFeeds(text.trim()).slice(start).trim() === withLineFeeds(read.join('')).trim()
 }
 
 export function locateAssets(_store: Store, { chapters, request }: LongTextStoreInput<'locateAssets'>) {

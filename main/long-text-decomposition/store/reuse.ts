@@ -1,10 +1,12 @@
 // What an earlier job of the same account has read or judged with the same input is not paid for again.
+import { withLineFeeds } from '@shared/adaptation/chapter-index'
 import { json } from '@shared/long-text-decomposition/encoding'
 import { evidenceId } from '@shared/long-text-decomposition/reading/quotes'
-import type { LongTextChunk, LongTextJobSummary } from '@shared/long-text-decomposition/records'
+import type { LongTextChunk, LongTextJobSummary, StoredUnitSpec } from '@shared/long-text-decomposition/records'
 import { isTansyWorkflow } from '@shared/long-text-decomposition/vocabulary'
 import { asRecord, isOneOf, nowIso, type UnknownRecord } from '@shared/values'
 import { z } from 'zod'
+import { hash } from '../hash'
 import type { LongTextStoreInput } from './api'
 import { isSameAccount, newId } from './checks'
 import type { Store } from './context'
@@ -16,6 +18,10 @@ import type { JobRow, ResultRow, UnitRow } from './schema'
 import { findChunk } from './source'
 
 const evidenceSchema = z.array(z.looseObject({ id: z.string(), quote: z.string(), start: z.int(), end: z.int() }))
+type Source = LongTextJobSummary['source']
+
+const bareText = (text: string) => withLineFeeds(text).trim()
+
 const CITATIONS = ['evidenceIds', 'dialogueEvidenceIds']
 
 /** Undefined when a citation names no evidence of the card. */
@@ -30,23 +36,33 @@ function withNewCitations(card: UnknownRecord, newIds: ReadonlyMap<unknown, stri
   return isWhole ? JSON.parse(text) : undefined
 }
 
-/** The card as one of the new source, in which the same chunk may stand among other chapters. */
-function rebindCard(card: UnknownRecord, chunk: LongTextChunk, job: JobRow, source: LongTextJobSummary['source']) {
+/**
+ * The card as one of the new chunk, which has the text of the old one but for blank lines at its ends, wherever it
+ * stands in its book.
+ */
+function rebindCard(card: UnknownRecord, from: LongTextChunk, chunk: LongTextChunk, job: JobRow, source: Source) {
   const { chapterId, chapterTitle, chapterOrder, start, end } = chunk
-  const expected = { schemaVersion: 1, complete: true, chunkId: chunk.id, chunkHash: chunk.hash, chapterId, start, end }
   const { data: quotes } = evidenceSchema.safeParse(card.evidence)
-  if (!quotes || Object.entries(expected).some(([key, value]) => card[key] !== value)) return undefined
-  const standsInChunk = (item: (typeof quotes)[number]) =>
-    item.start >= start && item.end <= end && chunk.text.slice(item.start - start, item.end - start) === item.quote
-  if (!quotes.every(standsInChunk)) return undefined
+  if (!quotes || card.schemaVersion !== 1 || !card.complete || card.chunkHash !== from.hash) return undefined
+  const gap = chunk.text.length - chunk.text.trimStart().length
+  function placeOf(offset: number): number {
+    const before = from.text.slice(0, offset - from.start)
+    return start + (from.hash === chunk.hash ? before.length : gap + withLineFeeds(before).trimStart().length)
+  }
 
   const sourceHash = source.hash
-  const newIds = new Map(
-    quotes.map((item) => [item.id, evidenceId(job.project_id, sourceHash, chapterId, item.start, item.end)]),
-  )
-  const evidence = quotes.map((item) => ({ ...item, id: newIds.get(item.id), sourceHash, chapterId, chapterTitle }))
-  const place = { chapterTitle, chapterOrder, chapterNumber: chapterOrder + 1 }
-  return withNewCitations({ ...card, ...place, sourceHash, sourceRevision: source.revision, evidence }, newIds)
+  const newIds = new Map<unknown, string>()
+  const evidence = quotes.map((item) => {
+    const place = { start: placeOf(item.start), end: Math.min(placeOf(item.end), end) }
+    const quote = chunk.text.slice(place.start - start, place.end - start)
+    const id = evidenceId(job.project_id, sourceHash, chapterId, place.start, place.end)
+    newIds.set(item.id, id)
+    return { ...item, ...place, id, quote, sourceHash, chapterId, chapterTitle }
+  })
+  if (!evidence.every(({ quote }, at) => bareText(quote) === bareText(quotes[at]?.quote ?? ''))) return undefined
+  const place = { chunkId: chunk.id, chunkHash: chunk.hash, chapterId, chapterTitle, chapterOrder, start, end }
+  const inSource = { chapterNumber: chapterOrder + 1, sourceHash, sourceRevision: source.revision }
+  return withNewCitations({ ...card, ...place, ...inSource, evidence }, newIds)
 }
 
 /**
@@ -92,7 +108,9 @@ function reusableData(store: Store, job: JobRow, unit: UnitRow, earlier: ResultR
   }
   if (data.type !== 'reading-card') return earlier.data_json
   const chunk = findChunk(store, job.source_id, specOf(unit).chunkIds[0] ?? '')
-  const card = chunk && rebindCard(data, chunk, job, sourceOf(store, job))
+  const lender = store.only<JobRow>(`${SELECT_JOBS} WHERE id = ?`, earlier.job_id)
+  const from = findChunk(store, lender.source_id, `${data.chunkId}`)
+  const card = chunk && from && rebindCard(data, from, chunk, job, sourceOf(store, job))
   return card && json(card)
 }
 
@@ -105,30 +123,56 @@ function findSameInput(store: Store, { input_hash }: UnitRow, lenders: ReadonlyS
   return store.all<Loan>(sql, input_hash).find((loan) => lenders.has(loan.job_id) && !isSkip(loan))
 }
 
-/** The id of a unit that reads one piece stands for the text of that piece. */
-function findSameText(store: Store, { id }: UnitRow, lenders: ReadonlySet<string>, takesSkips: boolean) {
-  const sql = `SELECT r.id, r.job_id, r.attempt_id FROM ltd_units u JOIN ltd_results r ON r.id = u.result_id
-    WHERE u.job_id = ? AND u.id = ?`
-  const loans = [...lenders].flatMap((jobId) => store.one<Loan>(sql, jobId, id) ?? [])
-  return loans.find((loan) => !isSkip(loan)) ?? (takesSkips ? loans[0] : undefined)
+interface ReadPiece {
+  wasHalved: boolean
+  loan?: Loan
 }
 
-function wasHalved(store: Store, { id }: UnitRow, lenders: ReadonlySet<string>): boolean {
-  const sql = `SELECT 1 FROM ltd_units WHERE job_id = ? AND id = ? AND status = 'superseded'`
-  return [...lenders].some((jobId) => store.has(sql, jobId, id))
+/** What other jobs have made of each piece of text. How its chapter is called, and where it stands, changes nothing. */
+function readPieces(store: Store, lenders: ReadonlySet<string>) {
+  const keys = new Map<string, string>()
+  const pieces = new Map<string, ReadPiece[]>()
+  const keyOf = (text: string) => hash(bareText(text))
+
+  function keyOfChunk(sourceId: string, chunkId: string): string {
+    const place = `${sourceId} ${chunkId}`
+    const key = keys.get(place) ?? keyOf(findChunk(store, sourceId, chunkId)?.text ?? '')
+    keys.set(place, key)
+    return key
+  }
+
+  const sql = `SELECT u.status, u.spec_json, j.source_id, r.id, r.job_id, r.attempt_id
+    FROM ltd_units u JOIN ltd_jobs j ON j.id = u.job_id LEFT JOIN ltd_results r ON r.id = u.result_id
+    WHERE u.job_id = ? AND u.kind = 'reading' AND (r.id IS NOT NULL OR u.status = 'superseded') ORDER BY u.rowid`
+  type Row = Pick<UnitRow, 'status' | 'spec_json'> &
+    Pick<JobRow, 'source_id'> & { [Key in keyof Loan]: Loan[Key] | null }
+  for (const jobId of lenders) {
+    for (const { status, spec_json, source_id, id, job_id, attempt_id } of store.all<Row>(sql, jobId)) {
+      const { chunkIds } = JSON.parse(spec_json) as StoredUnitSpec
+      if (chunkIds.length !== 1) continue
+      const key = keyOfChunk(source_id, chunkIds[0] ?? '')
+      const loan = id && job_id && attempt_id ? { id, job_id, attempt_id } : undefined
+      pieces.set(key, [...(pieces.get(key) ?? []), { wasHalved: status === 'superseded', loan }])
+    }
+  }
+  return (job: JobRow, unit: UnitRow) => pieces.get(keyOfChunk(job.source_id, specOf(unit).chunkIds[0] ?? '')) ?? []
 }
 
 export function reuseReadingResults(store: Store, job: JobRow): void {
   const lenders = lendingJobs(store, job)
   if (!lenders.size) return
   const isTansy = isTansyWorkflow(store.configuration(job))
-  const isStep = isLaterStep(store, job)
+  const takesSkips = isLaterStep(store, job)
+  const readingsOf = isTansy ? () => [] : readPieces(store, lenders)
   const units = store.all<UnitRow>(`${SELECT_UNITS} WHERE u.job_id = ? ORDER BY u.rowid`, job.id)
   for (const unit of units) {
-    const found = isTansy ? findSameInput(store, unit, lenders) : findSameText(store, unit, lenders, isStep)
+    const readings = readingsOf(job, unit)
+    const loans = readings.flatMap(({ loan }) => loan ?? [])
+    const read = loans.find((loan) => !isSkip(loan)) ?? (takesSkips ? loans[0] : undefined)
+    const found = isTansy ? findSameInput(store, unit, lenders) : read
     const data = found && reusableData(store, job, unit, store.only('SELECT * FROM ltd_results WHERE id = ?', found.id))
     if (!found || !data) {
-      if (!isTansy && wasHalved(store, unit, lenders)) units.push(...splitReading(store, job, unit))
+      if (readings.some(({ wasHalved }) => wasHalved)) units.push(...splitReading(store, job, unit))
       continue
     }
     const attempt = { id: newId(isSkip(found) ? SKIPPED : 'reuse'), number: 0, requestId: null }

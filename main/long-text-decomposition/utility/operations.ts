@@ -2,9 +2,8 @@ import type { LongTextFetchBridge } from '@main/ai/model/relay/fetch-bridge'
 import type { LongTextJobSummary } from '@shared/long-text-decomposition/records'
 import { SOURCE_CHANGED } from '@shared/long-text-decomposition/vocabulary'
 import type { Continuation, UtilityOperations, UtilitySetup } from '../protocol'
-import { accessOf } from '../runtime/context'
 import { createLongTextRuntime } from '../runtime/runtime'
-import { readReferenceChapters } from './reference-source'
+import { cutReference, indexReference, readReferenceSource } from './reference-source'
 import { createLongTextSkillLoader } from './skill-loader'
 import { createStorageClient } from './storage-client'
 
@@ -19,11 +18,14 @@ export function createUtilityOperations(
   const runtime = createLongTextRuntime({ store, emit, loadSkills, fetchFor: bridge.forJob })
 
   async function checkSource({ projectId, jobId, chapters: given, referenceFile, keepsSource }: Continuation) {
-    const job = await store('getSummary', { projectId, jobId })
-    const access = accessOf(job)
-    const chapters = referenceFile ? (await readReferenceChapters(referenceFile, job)).chapters : given
-    if (!chapters?.length) throw new Error('缺少当前正文，无法安全恢复')
-    if ((await store('validateSource', { ...access, chapters })).matches) return access
+    const access = { projectId, jobId }
+    if (referenceFile) {
+      const text = await readReferenceSource(referenceFile)
+      if (await store('isReadFrom', { ...access, text })) return access
+    } else {
+      if (!given?.length) throw new Error('缺少当前正文，无法安全恢复')
+      if ((await store('validateSource', { ...access, chapters: given })).matches) return access
+    }
     // The steps of an adaptation count on one text; a project's author may go on writing while it is read.
     if (keepsSource && !referenceFile) return access
     await runtime.block(access, SOURCE_CHANGED)
@@ -34,11 +36,13 @@ export function createUtilityOperations(
     storage: ({ method, input }) => storage.request(method, input),
     async start({ input, referenceFile }) {
       if (!referenceFile) return runtime.create(input)
-      // The title may name the only chapter, so a resume must find the same one stored.
-      const title = input.title?.trim() || '参考原文'
-      const { chapters, legacySource } = await readReferenceChapters(referenceFile, { ...input, title })
-      const configuration = { ...input.configuration, ...(legacySource && { legacySource }) }
-      return runtime.create({ ...input, title, source: { ...input.source, chapters }, configuration })
+      const text = await readReferenceSource(referenceFile)
+      const legacySource = input.configuration?.legacySource ?? indexReference(text)
+      return runtime.create({
+        ...input,
+        source: { ...input.source, chapters: cutReference(text, legacySource) },
+        configuration: { ...input.configuration, ...(input.goals.includes('adaptation') && { legacySource }) },
+      })
     },
     resume: async (request) => runtime.resume(await checkSource(request), request.scope, request.retryUnknown),
     retry: async (request) =>

@@ -3,7 +3,7 @@ import { type WithRemovals, withoutRemoved } from '@shared/assets/removed-labels
 import { hasMeaningfulCharacterAgeProfile } from '@shared/characters/age-profile'
 import { normalizeCharacterAssetKind } from '@shared/characters/asset-kind'
 import { completedDossier } from '@shared/characters/dossier'
-import { FORM_TAG } from '@shared/characters/form'
+import { isFormTag } from '@shared/characters/form'
 import { characterTagLabels, normalizeCharacterTags } from '@shared/characters/tags'
 import type { CharacterTag } from '@shared/characters/types'
 import type { AssetMutation, AssetMutationPayload } from '@shared/mutations/types'
@@ -57,8 +57,8 @@ const removalsOf = ({ extra_json }: Row): WithRemovals => ({
 function unitedTags(current: Row, labels: unknown): CharacterTag[] {
   const found = withoutRemoved(removalsOf(current), characterTagLabels(normalizeCharacterTags(labels)))
   const tags = [...normalizeCharacterTags(parseJson(current.tags_json)), ...normalizeCharacterTags(found)]
-  const form = tags.find(({ label }) => FORM_TAG.test(label))?.label
-  return normalizeCharacterTags(tags.filter(({ label }) => label === form || !FORM_TAG.test(label)))
+  const form = tags.find(({ label }) => isFormTag(label))?.label
+  return normalizeCharacterTags(tags.filter(({ label }) => label === form || !isFormTag(label)))
 }
 
 // A card knows only the chapters of its own job. Where else the asset appears was found by others.

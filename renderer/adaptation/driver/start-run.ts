@@ -1,7 +1,6 @@
 import { longTextCommand, startLongTextJob } from '@renderer/long-text-decomposition/client'
 import { accessOf } from '@renderer/long-text-decomposition/jobs'
 import { persistResults } from '@renderer/store/persist-results'
-import { CHAPTER_READING } from '@shared/adaptation/chapter-index'
 import { createAdaptationRun } from '@shared/adaptation/run'
 import type { AdaptationLeadSelection, AdaptationRun } from '@shared/adaptation/run-types'
 import { nowIso, uniqueId } from '@shared/values'
@@ -33,7 +32,7 @@ async function beginRun(session: AdaptationSession, projectId: string, leadName:
       goals: ['adaptation'],
       configuration: {
         ...{ sourceKind: 'reference', referenceWorkId, adaptationTask: 'stages' },
-        ...{ targetEpisodeCount: EPISODE_COUNT, leadSelection, chapterReading: CHAPTER_READING },
+        ...{ targetEpisodeCount: EPISODE_COUNT, leadSelection },
       },
     },
     { ...store.appSettings },
@@ -49,7 +48,6 @@ async function beginRun(session: AdaptationSession, projectId: string, leadName:
       sourceChapters: numberChaptersForRun(legacySource.chapters),
       targetEpisodeCount: EPISODE_COUNT,
     }),
-    chapterReading: CHAPTER_READING,
     engine: 'long-text-v1',
     longTextSourceHash: hash,
     longTextOffsetBasis: offsetBasis,

@@ -1,5 +1,6 @@
 import { isAiCanceled } from '@renderer/ai/client'
 import { requestTrackedAi } from '@renderer/ai/tracked'
+import { withoutTextMarks } from '@shared/ai/text-marks'
 import { withOrigin } from '@shared/assistant/proposal-origin'
 import {
   hasProposalContent,
@@ -26,7 +27,7 @@ async function requestProposal(scope: RunScope, userPrompt: string, assistantRep
       ...projectMaterial(store, project, `${userPrompt}\n${assistantReply}`),
       assistantMode: mode,
       userPrompt,
-      assistantReply,
+      assistantReply: withoutTextMarks(assistantReply),
     },
     failureText: FAILURE_TEXT,
   })

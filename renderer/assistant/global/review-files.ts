@@ -9,7 +9,7 @@ import type { Change } from '@shared/changes/types'
 import { cleanEpisodeTitleBody } from '@shared/chapters/episode-titles'
 import { normalizeLookupKey } from '@shared/chapters/outline-sync'
 import { isAliasTag } from '@shared/characters/aliases'
-import { isReplacedBy, keptTags } from '@shared/characters/read-tags'
+import { isReadTag, isReplacedBy, keptTags } from '@shared/characters/read-tags'
 import { toSimplified } from '@shared/text/script'
 import { losesMost } from '@shared/text/wording'
 import { errorMessage, groupBy, stableStringify, uniqueBy, uniqueTrimmedList } from '@shared/values'
@@ -110,14 +110,17 @@ function findMeant(
 
 /**
  * A new item adds its tags to those that the record has. An update replaces them, but not those that the program reads,
- * and the names by which the text calls somebody only when it gives names itself.
+ * and the names by which the text calls somebody only when it gives names itself. A form alone says nothing of the traits.
  */
 function withHeldTags(texts: FieldTexts, { tags: held }: FieldTexts, isNew: boolean): FieldTexts {
   if (!texts.tags || !held) return texts
   const given = texts.tags.split('、')
   const known = held.split('、')
   const isKept = (label: string) => !isAliasTag(label) || !given.some(isAliasTag)
-  const kept = isNew ? known.filter((label) => !isReplacedBy(label, given)) : keptTags(known, given).filter(isKept)
+  const kept =
+    isNew || given.every(isReadTag)
+      ? known.filter((label) => !isReplacedBy(label, given))
+      : keptTags(known, given).filter(isKept)
   return { ...texts, tags: uniqueTrimmedList([...kept, ...given]).join('、') }
 }
 

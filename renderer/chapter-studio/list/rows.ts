@@ -4,7 +4,8 @@ import type { OutlineVolume } from '@shared/outline/types'
 import { formatVolumeLabel } from '@shared/outline/volumes'
 import type { ProjectKind } from '@shared/projects/types'
 import { matchesQuery, normalizeQuery } from '@shared/text/search'
-import { normalizeNumberedUnitTitle, parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
+import { normalizeNumberedUnitTitle } from '@shared/text/unit-numbers'
+import { readUnitTitle } from '@shared/text/unit-titles'
 import { groupBy } from '@shared/values'
 
 /** What the list shows of a chapter, apart from its length. */
@@ -107,13 +108,11 @@ export function buildRows(
   })
 }
 
-const NUMBERED_TITLE = new RegExp(`^第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*[章集][：:\\s]+(\\S.*)$`)
-
 /** 第十二章：夜航 as 12 and 夜航, so that numbers and names line up down the list. */
 export function splitNumberedTitle(title: string): { number: string; name: string } {
-  const [, token = '', name = title] = NUMBERED_TITLE.exec(title) ?? []
-  const number = parseUnitNumberToken(token) ?? 0
-  return number > 0 && number < 10_000 ? { number: String(number), name } : { number: '', name: title }
+  const { number = 0, last, rest = '', name = '' } = readUnitTitle(title) ?? {}
+  const isShown = name && !last && /^[：:\s]/.test(rest) && number > 0 && number < 10_000
+  return isShown ? { number: String(number), name } : { number: '', name: title }
 }
 
 /** Answers `previous` while only texts have changed, so that a pause in typing does not rebuild the list. */

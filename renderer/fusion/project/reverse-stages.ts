@@ -59,7 +59,7 @@ const MEMBER_LABELS: Record<string, string> = {
 }
 
 function entryLine(entry: UnknownRecord, unit: string): string {
-  const { fromName, toName, tags: _tags, intensity: _intensity, episodes, openedIn, ...others } = entry
+  const { fromName, toName, tags: _tags, form: _form, intensity: _intensity, episodes, openedIn, ...others } = entry
   const place = scalarTextList(episodes)
     .concat(scalarText(openedIn) || [])
     .map((number) => `第 ${number} ${unit}`)

@@ -2,9 +2,10 @@
 import type { AppStore } from '@renderer/store'
 import { changeRecord } from '@renderer/store/change-record'
 import type { Change } from '@shared/changes/types'
+import { tagsWithForm } from '@shared/characters/asked-form'
 import { deletionTest } from '@shared/extraction/deletions'
 import type { FusionReverseStageId } from '@shared/fusion/types'
-import { isSameTie, type Tie } from '@shared/opening/merge-opening'
+import { isSameTie, type Tie } from '@shared/opening/known-material'
 import { bindRelationships, createPersonFinder } from '@shared/opening/references'
 import type { WorkflowDocumentKey } from '@shared/outline/types'
 import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
@@ -71,7 +72,7 @@ function writePeople(store: AppStore, { characters, relationships }: UnknownReco
   for (const person of recordList(characters).toReversed()) {
     const own = personFields(person)
     const id = idOf(own.name)
-    const tags = scalarTextList(person.tags).map((label) => ({ label }))
+    const tags = tagsWithForm(scalarTextList(person.tags), person.form).map((label) => ({ label }))
     const base = earlierPeople.find(({ name }) => name === own.name)
     if (!own.name) continue
     if (id === undefined && (base || isDeleted(own))) {

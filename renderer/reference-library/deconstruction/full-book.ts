@@ -8,7 +8,6 @@ import {
 } from '@renderer/long-text-decomposition/client'
 import { accessOf, isLongTextJobActive } from '@renderer/long-text-decomposition/jobs'
 import { useAppStore } from '@renderer/store'
-import { CHAPTER_READING } from '@shared/adaptation/chapter-index'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
 import type { LongTextJobSummary } from '@shared/long-text-decomposition/records'
 import { errorMessage, trimmedText } from '@shared/values'
@@ -44,12 +43,7 @@ async function startFullBookJob({ id, title }: ReferenceAssetLibrary, projectId:
       referenceWorkId: id,
       title: `完整拆解《${title}》`,
       goals: ['full-book', 'characters', 'scenes', 'props'],
-      configuration: {
-        sourceKind: 'reference',
-        referenceWorkId: id,
-        sourceTitle: title,
-        chapterReading: CHAPTER_READING,
-      },
+      configuration: { sourceKind: 'reference', referenceWorkId: id, sourceTitle: title },
     },
     { ...useAppStore().appSettings },
   )

@@ -1,3 +1,5 @@
+import { rememberingDeletions } from '@shared/extraction/deletions'
+import { rememberingFormerName } from '@shared/opening/known-material'
 import { toIsoTimestamp, uniqueId } from '@shared/values'
 import { NEW_MEMBERSHIP_NOTES, NEW_MOTTO, NEW_ORGANIZATION_DESCRIPTION } from '@shared/workspace/stand-ins'
 import type { OrganizationMembership, OrganizationRecord, ProjectWorkspace } from '@shared/workspace/types'
@@ -38,15 +40,16 @@ export function createOrganizations({ state, workspaces, persistence, changeProj
 
   function updateOrganization(id: string, fields: OrganizationFields, options: UpdateOptions = {}): void {
     const { projectId = selectedProjectId.value, fromForm } = options
-    const update = (organization: OrganizationRecord) => ({
-      ...organization,
-      name: fields.name?.trim() || organization.name,
-      type: optionalText(fields.type, organization.type, fromForm),
-      description: fields.description?.trim() || organization.description,
-      motto: optionalText(fields.motto, organization.motto, fromForm),
-      color: fields.color || organization.color,
-      updatedAt: toIsoTimestamp(fields.updatedAt),
-    })
+    const update = (organization: OrganizationRecord) =>
+      rememberingFormerName('organizations', organization, {
+        ...organization,
+        name: fields.name?.trim() || organization.name,
+        type: optionalText(fields.type, organization.type, fromForm),
+        description: fields.description?.trim() || organization.description,
+        motto: optionalText(fields.motto, organization.motto, fromForm),
+        color: fields.color || organization.color,
+        updatedAt: toIsoTimestamp(fields.updatedAt),
+      })
     change(projectId, (organizations) => updateById(organizations, id, update))
   }
 
@@ -56,11 +59,13 @@ export function createOrganizations({ state, workspaces, persistence, changeProj
       if (membership.organizationId === id)
         persistence.queueExplicitCloudDelete(projectId, 'organization_membership', membership.id)
     }
-    changeProject(projectId, (held) => ({
-      ...held,
-      organizations: renumbered(removeById(held.organizations, id)),
-      organizationMemberships: held.organizationMemberships.filter(({ organizationId }) => organizationId !== id),
-    }))
+    changeProject(projectId, (held) =>
+      rememberingDeletions(held, {
+        ...held,
+        organizations: renumbered(removeById(held.organizations, id)),
+        organizationMemberships: held.organizationMemberships.filter(({ organizationId }) => organizationId !== id),
+      }),
+    )
   }
 
   return { createOrganization, updateOrganization, deleteOrganization }

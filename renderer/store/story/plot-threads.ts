@@ -1,3 +1,5 @@
+import { rememberingDeletions } from '@shared/extraction/deletions'
+import { rememberingFormerName } from '@shared/opening/known-material'
 import { nowIso, trimmedList, uniqueId } from '@shared/values'
 import type { PlotThread } from '@shared/workspace/types'
 import type { StoreCore } from '../core'
@@ -8,7 +10,7 @@ export type PlotThreadFields = Partial<Omit<PlotThread, 'id'>>
 function updatedThread(thread: PlotThread, fields: PlotThreadFields): PlotThread {
   const { closedInChapterId, ...merged } = { ...thread, ...fields }
   const status = fields.status ?? thread.status
-  return {
+  return rememberingFormerName('plotThreads', thread, {
     ...merged,
     status,
     ...(status === 'resolved' && closedInChapterId && { closedInChapterId }),
@@ -17,14 +19,14 @@ function updatedThread(thread: PlotThread, fields: PlotThreadFields): PlotThread
     openedInChapterId: fields.openedInChapterId ?? thread.openedInChapterId,
     tags: fields.tags ? trimmedList(fields.tags) : thread.tags,
     updatedAt: nowIso(),
-  }
+  })
 }
 
 export function createPlotThreads({ state, persistence, changeProject }: StoreCore) {
   const { selectedProjectId } = state
 
   function change(projectId: string, update: (threads: PlotThread[]) => PlotThread[]): void {
-    changeProject(projectId, (held) => ({ ...held, plotThreads: update(held.plotThreads) }))
+    changeProject(projectId, (held) => rememberingDeletions(held, { ...held, plotThreads: update(held.plotThreads) }))
   }
 
   function createPlotThread(fields: PlotThreadFields = {}, projectId = selectedProjectId.value): void {

@@ -1,3 +1,5 @@
+import { rememberingDeletions } from '@shared/extraction/deletions'
+import { rememberingFormerName } from '@shared/opening/known-material'
 import { clamp, toIsoTimestamp, uniqueId } from '@shared/values'
 import { NEW_RELATIONSHIP_DESCRIPTION, NEW_RELATIONSHIP_TYPE } from '@shared/workspace/stand-ins'
 import { DEFAULT_RELATIONSHIP_INTENSITY } from '@shared/workspace/story-records'
@@ -16,7 +18,7 @@ export function createRelationships({ state, persistence, changeProject }: Store
   const { selectedProjectId } = state
 
   function change(projectId: string, update: (workspace: ProjectWorkspace) => CharacterRelationship[]): void {
-    changeProject(projectId, (held) => ({ ...held, characterRelationships: update(held) }))
+    changeProject(projectId, (held) => rememberingDeletions(held, { ...held, characterRelationships: update(held) }))
   }
 
   function createCharacterRelationship(fields: RelationshipFields = {}, projectId = selectedProjectId.value): void {
@@ -36,15 +38,16 @@ export function createRelationships({ state, persistence, changeProject }: Store
   }
 
   function updateCharacterRelationship(id: string, fields: RelationshipFields, projectId = selectedProjectId.value) {
-    const update = (relationship: CharacterRelationship) => ({
-      ...relationship,
-      fromCharacterId: fields.fromCharacterId || relationship.fromCharacterId,
-      toCharacterId: fields.toCharacterId || relationship.toCharacterId,
-      type: fields.type?.trim() || relationship.type,
-      description: fields.description?.trim() || relationship.description,
-      intensity: readIntensity(fields.intensity, relationship.intensity),
-      updatedAt: toIsoTimestamp(fields.updatedAt),
-    })
+    const update = (relationship: CharacterRelationship) =>
+      rememberingFormerName('characterRelationships', relationship, {
+        ...relationship,
+        fromCharacterId: fields.fromCharacterId || relationship.fromCharacterId,
+        toCharacterId: fields.toCharacterId || relationship.toCharacterId,
+        type: fields.type?.trim() || relationship.type,
+        description: fields.description?.trim() || relationship.description,
+        intensity: readIntensity(fields.intensity, relationship.intensity),
+        updatedAt: toIsoTimestamp(fields.updatedAt),
+      })
     change(projectId, (held) => updateById(held.characterRelationships, id, update))
   }
 

@@ -1,3 +1,5 @@
+import { rememberingDeletions } from '@shared/extraction/deletions'
+import { rememberingFormerName } from '@shared/opening/known-material'
 import { toIsoTimestamp, uniqueId } from '@shared/values'
 import { NEW_SETTING_CONTENT } from '@shared/workspace/stand-ins'
 import type { WorldviewEntry } from '@shared/workspace/types'
@@ -11,7 +13,9 @@ export function createWorldview({ state, persistence, changeProject }: StoreCore
   const { selectedProjectId } = state
 
   function change(projectId: string, update: (entries: WorldviewEntry[]) => WorldviewEntry[]): void {
-    changeProject(projectId, (held) => ({ ...held, worldviewEntries: renumbered(update(held.worldviewEntries)) }))
+    changeProject(projectId, (held) =>
+      rememberingDeletions(held, { ...held, worldviewEntries: renumbered(update(held.worldviewEntries)) }),
+    )
   }
 
   function createWorldviewEntry(fields: WorldviewFields = {}, projectId = selectedProjectId.value): string {
@@ -31,13 +35,14 @@ export function createWorldview({ state, persistence, changeProject }: StoreCore
   }
 
   function updateWorldviewEntry(entryId: string, fields: WorldviewFields, projectId = selectedProjectId.value): void {
-    const update = (entry: WorldviewEntry) => ({
-      ...entry,
-      type: fields.type?.trim() || entry.type,
-      title: fields.title?.trim() || entry.title,
-      content: fields.content?.trim() || entry.content,
-      updatedAt: toIsoTimestamp(fields.updatedAt),
-    })
+    const update = (entry: WorldviewEntry) =>
+      rememberingFormerName('worldviewEntries', entry, {
+        ...entry,
+        type: fields.type?.trim() || entry.type,
+        title: fields.title?.trim() || entry.title,
+        content: fields.content?.trim() || entry.content,
+        updatedAt: toIsoTimestamp(fields.updatedAt),
+      })
     change(projectId, (entries) => updateById(entries, entryId, update))
   }
 

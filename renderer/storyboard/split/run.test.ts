@@ -454,7 +454,8 @@ test('a split tells of its episode, of the one before, and of the pictures that 
     assetAssociationOverrides: normalizeChapterAssetAssociationOverrides({ temporaryImages }),
   })
   store.createCharacter({ name: '周屿', characterImages: ['3.png'] })
-  store.createCharacter({ name: '林晚', characterImages: ['1.png', '2.png'] })
+  const tags = [{ label: '别名：鬼医' }]
+  store.createCharacter({ name: '林晚', characterImages: ['1.png', '2.png'], tags })
   const [lin, zhou] = store.characters
   setChosenImages('p1', 'p1-c2', {
     [`character:${lin?.id}`]: ['2.png', 'gone.png'],
@@ -469,7 +470,7 @@ test('a split tells of its episode, of the one before, and of the pictures that 
     scriptSplitUserPrompt: '多给反应镜头',
     scriptSplitStoryboardContinuity: { kind: 'formal-source', chapterId: 'p1-c1', sourceText: '正文1' },
     scriptSplitCharacterContext: { characters: [{ name: '林晚' }] },
-    scriptSplitEpisodeAssets: [{ kind: 'character', name: '林晚' }],
+    scriptSplitEpisodeAssets: [{ kind: 'character', name: '林晚', aliases: ['鬼医'] }],
     scriptSplitProjectNames: { characters: ['林晚', '周屿'], scenes: [] },
     scriptSplitAssetKeys: [`character:${lin?.id}`, 'temporary:a'],
     scriptSplitAssetImageIndexes: { [`character:${lin?.id}`]: [1], 'temporary:a': [0] },

@@ -11,10 +11,12 @@ import type { AppStore } from '@renderer/store'
 import { highestFirst, nearestWithin, noteWithin } from '@shared/ai/context-budget'
 import type { OpeningContext } from '@shared/ai/tasks/opening'
 import { hasWrittenContent } from '@shared/chapters/outline-sync'
+import { describeAuthorChanges } from '@shared/opening/author-changes'
 import { OPENING_FLOWS, openingFlowTypeOf } from '@shared/opening/flows'
 import type { OpeningCounts } from '@shared/opening/merge-opening'
 import { describeOpenEnds } from '@shared/opening/references'
 import { isDefaultSummary, isPlaceholderVolumeSummary } from '@shared/outline/placeholders'
+import { toldDocuments } from '@shared/outline/told-documents'
 import { type OutlineVolume, WORKFLOW_DOCUMENT_KEYS } from '@shared/outline/types'
 import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
 import type { ProjectRecord } from '@shared/projects/types'
@@ -87,11 +89,17 @@ export function buildGenerationContext(store: AppStore, project: ProjectRecord, 
     volumeSummary: volume?.summary ?? '',
     volumeWordTarget: volume?.wordTarget ?? '',
     requestedDocuments: WORKFLOW_DOCUMENT_KEYS,
-    selectedReferenceWorks: buildSelectedReferenceWorksPayload(project.selectedReferenceWorkIds, store.referenceWorks),
+    selectedReferenceWorks: buildSelectedReferenceWorksPayload(
+      project.selectedReferenceWorkIds,
+      store.referenceWorks,
+      store.fusionWorkspace,
+    ),
     referenceSelectionMode: project.selectedReferenceWorkIds.length > 0 ? 'manual' : 'none',
-    workflowDocuments: (volume?.workflowDocuments ?? []).map(({ key, content }) => ({
+    workflowDocuments: toldDocuments(store, volume?.id).map(({ key, title, content, when }) => ({
       key,
+      title,
       content: noteWithin(content, roomOnLine(ROOM.document)),
+      when,
     })),
     worldviewEntries: nearestWithin(
       pickFields(store.worldviewEntries, 'type', 'title', 'content'),
@@ -197,11 +205,13 @@ export async function supplementOpening(
   const material = buildGenerationContext(store, project, volume)
   const isPartial = LISTS.some((list) => material[list].length < store[list].length)
   const allChapters = store.chapters
+  const book = store.getProjectWorkspace(project.id)
   const nearby = new Set(material.chapters.map(({ id }) => id))
   const buildContext = ({ texts }: ManuscriptExcerpts) => {
     const request = [
       userPrompt.trim() || DEFAULT_REQUEST,
       describeProgress(store, project),
+      describeAuthorChanges(book),
       isPartial && PARTLY_SHOWN,
       texts.size > 0 && TOLD_BY_TEXT,
     ]
@@ -248,6 +258,7 @@ export async function supplementOpening(
   const { length: unread } = read.untold
   const open = [
     describeOpenEnds(outcome.openEnds, project.projectKind),
+    outcome.leftOut.length > 0 && `你删除过的没有再写入：${outcome.leftOut.join('、')}`,
     unread > 0 && `正文太长，还有 ${unread} ${words.counter}没有读，再补齐一次会接着读`,
   ].filter(Boolean)
   return {

@@ -1,4 +1,4 @@
-import { APPEARANCE_KINDS, CHARACTER_IMPORTANCES, LIFE_STAGES } from '@shared/characters/types'
+import { APPEARANCE_KINDS, CHARACTER_FORMS, CHARACTER_IMPORTANCES, LIFE_STAGES } from '@shared/characters/types'
 import { ASSET_IMPORTANCES } from '@shared/scenes/types'
 import { z } from 'zod'
 import { text, textFields, texts } from './fields'
@@ -36,6 +36,7 @@ export function extractionSchemasWith<Form extends EvidenceForm>(form: Form) {
     assetKind: z.enum(['individual', 'crowd']).optional(),
     aliases: texts,
     tags: texts,
+    form: z.enum(CHARACTER_FORMS).optional(),
     ageProfile: z.object({ lifeStage: z.enum(LIFE_STAGES), ageDescription: text, basis, evidence, confidence }),
     voiceProfile: z.object({ ...textFields('description', 'sampleText'), basis, evidence, confidence }),
     evidence,

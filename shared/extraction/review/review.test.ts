@@ -392,11 +392,15 @@ describe('characters', () => {
   })
 
   it.each([
-    ['甲 乙 丙 丁 戊 己 庚', ' 新'],
-    ['甲 乙 丙 丁 戊 己 庚 辛 Boss boss', ''],
+    ['甲 乙 丙 丁 戊 己 庚', ' 角色形态:animal 新'],
+    ['甲 乙 丙 丁 戊 己 庚 辛 Boss boss', ' 角色形态:animal'],
+    ['甲 乙 角色形态:human', ' 新 又'],
   ])('keeps all of the tags %s, and adds found ones while there is room', (held, added) => {
     const characters = [aCharacter({ tags: held.split(' ').map((label) => ({ label })) })]
-    const candidates = mergeExtractedCharacters([aFoundCharacter('林晚', { tags: ['甲', '新', '又'] })], characters)
+    const candidates = mergeExtractedCharacters(
+      [aFoundCharacter('林晚', { tags: ['甲', '新', '又', '角色形态:animal'] })],
+      characters,
+    )
     const draft = { projectId: 'p1', candidates, appearances: [], processedChapters: [] }
     const [written] = writeReviewedCharacters(draft, { characters, chapters: [] }).characters
     expect(written?.tags.map(({ label }) => label).join(' ')).toBe(held + added)

@@ -1,4 +1,5 @@
 // What later passes over a chunk add to the entries of its roster.
+import { withOneForm } from '@shared/characters/asked-form'
 import { CHARACTER_IMPORTANCES } from '@shared/characters/types'
 import { isSamePlace } from '@shared/scenes/identity'
 import { ASSET_IMPORTANCES, type EvidenceSnippet } from '@shared/scenes/types'
@@ -53,7 +54,7 @@ function mergeCharacterProfile(profile: ExtractedCharacter, roster: ExtractedCha
     name: roster.name,
     role: unlessDefault(profile.role, UNCONFIRMED_ROLE) || roster.role,
     description: unlessDefault(profile.description, DEFAULT_CHARACTER_DESCRIPTION) || roster.description,
-    tags: uniqueNames([...roster.tags, ...profile.tags]),
+    tags: withOneForm(uniqueNames([...roster.tags, ...profile.tags])),
     firstSeenTitle: profile.firstSeenTitle || roster.firstSeenTitle,
     appearanceCount: Math.max(profile.appearanceCount, roster.appearanceCount),
     importance: higher(CHARACTER_IMPORTANCES, profile.importance, roster.importance),

@@ -10,6 +10,7 @@ import {
   requirements,
   withPreamble,
 } from '@shared/ai/prompt-layout'
+import { FORM_CHOICES, FORM_RULE } from '@shared/characters/asked-form'
 import { recordList } from '@shared/values'
 import { EXTRACTION_LIMITS } from '../candidates'
 import {
@@ -43,7 +44,7 @@ const IDENTITY_RULES = [
 ]
 
 const PROFILE_RULES = [
-  'role 用一个短语写身份与剧中位置，如“渡口账房，女主的旧识”。description 写 80 到 200 字：身份、与他人的关系、眼下想要什么、行事与说话的特点、正文写明的外貌；不复述情节，不预测后文，正文没写的身世和长相不补。tags 至多 4 个。',
+  `role 用一个短语写身份与剧中位置，如“渡口账房，女主的旧识”。description 写 80 到 200 字：身份、与他人的关系、眼下想要什么、行事与说话的特点、正文写明的外貌；不复述情节，不预测后文，正文没写的身世和长相不补。tags 至多 4 个。${FORM_RULE}`,
   'ageProfile 与 voiceProfile：正文明说的，basis 为 explicit 并附原句；由称谓、身份、台词推得的为 inferred，confidence 不超过 0.65；毫无线索的为 unspecified，文字留空。sampleText 取此人在正文里最见性格的一句短台词。',
   `appearances 只登记需要另做一套定妆的形象：年龄段、有剧情意义的换装、持续的伤势、伪装、变身。表情、动作、一时淋湿或沾灰不算。stableTraits 写不变的辨认特征，deltaDescription 写与平日的差别，generationPrompt 是可独立用于生图的一段外观描述，不含动作和背景。characterName 与人物的 name 一致，每条都要有证据，至多 ${EXTRACTION_LIMITS.appearances} 条。`,
 ]
@@ -90,6 +91,7 @@ const FULL_REPLY = {
       ...ROSTER_ENTRY,
       description: '',
       tags: [],
+      form: FORM_CHOICES,
       ageProfile: {
         lifeStage: 'child | teen | young-adult | adult | middle-aged | elderly | unknown',
         ageDescription: '',

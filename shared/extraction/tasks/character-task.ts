@@ -3,6 +3,7 @@ import type { AiTaskHandler } from '@shared/ai/handler'
 import { readTags } from '@shared/ai/reply-values'
 import { normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
 import { normalizeAppearanceKind } from '@shared/characters/appearance'
+import { tagsWithForm } from '@shared/characters/asked-form'
 import { inferCharacterAssetKind } from '@shared/characters/asset-kind'
 import { plainOwner, toldApartByNotes, withPlainNames } from '@shared/characters/found-names'
 import { cleanEvidence } from '@shared/characters/profile-grounds'
@@ -57,7 +58,7 @@ function readCharacter(raw: UnknownRecord, fallbackTitle: string, isRoster: bool
     aliases: distinctTexts(readTags(raw.aliases), 8).filter((alias) => alias !== name),
     role,
     description: scalarText(raw.description) || (isRoster ? role : DEFAULT_CHARACTER_DESCRIPTION),
-    tags,
+    tags: tagsWithForm(tags, raw.form),
     ageProfile: normalizeCharacterAgeProfile(profileOf(raw.ageProfile, 'ageDescription', 'lifeStage')),
     voiceProfile: normalizeCharacterVoiceProfile(profileOf(raw.voiceProfile, 'description')),
     evidence,

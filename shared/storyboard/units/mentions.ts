@@ -14,7 +14,7 @@ const EXPLICIT_NAME = /@([^\s，,、；;|/：:]{1,80})/g
 const NAME_SEPARATOR =
   /(?:[、，,；;|]|(?<!\bn)\/|\/(?!a\b)|\s(?=@))(?!(?<=[^\s、，,；;|/]\s*[（(][^（()）]{0,80})[^（()）]{0,80}[)）])/i
 const NO_NAME = /^(?:无(?:人物|角色|场景|道具)?|暂无|不涉及|none|n\/?a)$/i
-const SPEAKER = /^([\p{Script=Han}a-z][\p{Script=Han}a-z\d·•._-]{0,39})\s*[：:]/iu
+const SPEAKER = /^([\p{Script=Han}a-z][\p{Script=Han}a-z\d·•・‧._-]{0,39})\s*[：:]/iu
 
 const typedField = (labels: string) =>
   new RegExp(

@@ -11,6 +11,7 @@ import {
   textOf,
   withPreamble,
 } from '@shared/ai/prompt-layout'
+import { FORM_CHOICES, FORM_RULE } from '@shared/characters/asked-form'
 import { normalizeCharacterProfileEvidence } from '@shared/characters/profile-grounds'
 import { asList, asRecord } from '@shared/values'
 import { resolveWritingStyleInstruction } from '../prompt/references'
@@ -19,6 +20,7 @@ import { castTieBlocks, constraintsBlock, jsonListField, titleAndGenre } from '.
 
 const MAX_EVIDENCE = 40
 const UNFILLED = '（待生成）'
+const TEMPLATE = { name: '', role: '', description: '', tags: [''], form: FORM_CHOICES }
 
 const INVENTING = {
   limitedMaterial: '资料有限时，从已知的题材、世界观和人物关系出发大胆设计，给出完整的内容。',
@@ -95,10 +97,11 @@ function buildPrompt(input: PromptInput<'character-enhance'>) {
         'role：一个短语，点明身份和在故事中的位置。',
         `description：${mode.description}`,
         'tags：2 到 4 个简短标签组成的数组。',
+        FORM_RULE,
         mode.relations,
         resolveWritingStyleInstruction(context),
       ),
-      `返回格式（所有值必须填充实质内容）：${JSON.stringify({ name: '', role: '', description: '', tags: [''] })}`,
+      `返回格式（所有值必须填充实质内容）：${JSON.stringify(TEMPLATE)}`,
     ),
   })
 }

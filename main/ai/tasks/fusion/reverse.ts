@@ -2,6 +2,7 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { blocks, field, lines, replyFormat, textOf, withPreamble } from '@shared/ai/prompt-layout'
+import { FORM_RULE } from '@shared/characters/asked-form'
 import { REVERSE_FORMS, readReversePayload } from '@shared/fusion/reverse-forms'
 import type { FusionReverseStageId } from '@shared/fusion/types'
 import { asRecord, scalarText } from '@shared/values'
@@ -22,7 +23,7 @@ export const stageRequirements: Record<FusionReverseStageId, string> = {
   ),
   characters: lines(
     'payload 写两个列表：',
-    'characters：每人写 name、role、description、tags。只收在大纲里出场并推动过剧情的人，主角排在最前；名字与大纲完全一致，同一个人的别称不另立一条。role 写剧情功能位，如“主角”“压迫者”“盟友”“背叛者”；description 150-250 字，写身份、想要什么、怕什么、怎样行事、说话的习惯，以及从开头到结尾变成了怎样；tags 给 3-5 个短词。',
+    `characters：每人写 name、role、description、tags、form。只收在大纲里出场并推动过剧情的人，主角排在最前；名字与大纲完全一致，同一个人的别称不另立一条。role 写剧情功能位，如“主角”“压迫者”“盟友”“背叛者”；description 150-250 字，写身份、想要什么、怕什么、怎样行事、说话的习惯，以及从开头到结尾变成了怎样；tags 给 3-5 个短词。${FORM_RULE}`,
     'relationships：每条写 fromName、toName、type、description、intensity。两端都必须是 characters 里的 name；description 写关系怎样开始、因哪件事改变、现在如何；intensity 取 0 到 100，表示这段关系对剧情的牵动有多大，敌对的关系也可以很高。',
   ),
   world: lines(

@@ -19,6 +19,7 @@ import { readTags, readTexts } from '@shared/ai/reply-values'
 import { CUT_MARK } from '@shared/assistant/cut-mark'
 import { hasProposalContent, nameOfItem, readConstraintCreate, withoutEmptyFields } from '@shared/assistant/proposals'
 import type { GlobalAssistantProposal } from '@shared/assistant/types'
+import { FORM_CHOICES, FORM_RULE, tagsWithForm } from '@shared/characters/asked-form'
 import { recordList, scalarTextList, type UnknownRecord } from '@shared/values'
 import { formatTags } from '../prompt/cast'
 import { formatKnowledgeDocuments, takeRecords } from './material'
@@ -38,11 +39,11 @@ const readWorldview = ({ type, title, content }: UnknownRecord) => ({
   content: textOf(content),
 })
 
-const readCharacter = ({ name, role, description, tags }: UnknownRecord) => ({
+const readCharacter = ({ name, role, description, tags, form }: UnknownRecord) => ({
   name: textOf(name),
   role: textOf(role),
   description: textOf(description),
-  tags: readTags(tags, MAX_TAGS),
+  tags: tagsWithForm(readTags(tags, MAX_TAGS), form),
 })
 
 const readOrganization = ({ name, type, description, motto }: UnknownRecord) => ({
@@ -126,7 +127,7 @@ function normalize(text: string): GlobalAssistantProposal {
 }
 
 const worldview = { type: '', title: '', content: '' }
-const character = { name: '', role: '', description: '', tags: [''] }
+const character = { name: '', role: '', description: '', tags: [''], form: FORM_CHOICES }
 const organization = { name: '', type: '', description: '', motto: '' }
 const outline = { title: '', wordTarget: '', conflict: '', summary: '' }
 
@@ -218,6 +219,7 @@ export const globalAssistantProposalHandler: AiTaskHandler<'global-assistant-pro
           `Updates 必须写 reason，只带要改的字段。带上的字段会整体替换原值，所以要写出修改后的完整内容；原文以“${CUT_MARK}”结尾、你又无从得知全文时，不要改这个字段，把改法写进 notes。`,
           '今后必须或不得怎样写的规则放 constraintCreates，世界里的客观事实放世界观，同一件事不要两边都放；已有的约束不再重复。',
           '只有用户明确要求删除或合并角色时才用 characterDeletes；角色死亡或退场属于更新。',
+          `角色的 ${FORM_RULE}`,
           isDrama
             ? '一集一条集纲，标题写作“第N集：标题”，summary 写清开场压力、反转和集尾卡点。'
             : '大纲按剧情顺序排列，summary 写清起因、转折和结果。',

@@ -1,4 +1,5 @@
 import { blocks, field, lines, textOf } from '@shared/ai/prompt-layout'
+import { ASK_TO_MARK_TEXTS } from '@shared/ai/text-marks'
 import type { GlobalAssistantMode } from '@shared/assistant/modes'
 import type { PromptCapabilityId } from '@shared/skills/types'
 
@@ -32,6 +33,7 @@ export const GLOBAL_ASSISTANT_SYSTEM = blocks(
     '- 缺少关键信息时，一次只问最要紧的一两个问题。',
     '- 只有提案工具调用成功，才可以说提案已备好；作者确认之前，不要说已经写入。',
     '- 这里不审阅正文改动：不要调用 edit_chapter。正文需要修改时，指出位置和改法，请作者到写作页处理。',
+    `- ${ASK_TO_MARK_TEXTS}`,
   ),
 )
 

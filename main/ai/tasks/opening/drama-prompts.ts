@@ -7,18 +7,19 @@ import {
   isOverseasMode,
   lines,
   numbered,
-  optionalBlock,
   optionalField,
   textOf,
   withPreamble,
 } from '@shared/ai/prompt-layout'
 import type { AiTaskContext, PromptPair } from '@shared/ai/types'
+import { FORM_RULE } from '@shared/characters/asked-form'
 import { OPENING_FLOWS, stageLabel } from '@shared/opening/flows'
 import { resolveGenreQualityProfile } from '@shared/short-drama/genre-recognition'
 import type { UnknownRecord } from '@shared/values'
 import { writingRules } from '../prompt/references'
-import { formatWorkflowDocuments } from '../prompt/story'
+import { workflowDocumentBlocks } from '../prompt/story'
 import {
+  CHARACTER_TEMPLATE,
   constraintsBlock,
   JSON_REPLY,
   jsonBlock,
@@ -65,7 +66,7 @@ const STAGE_PATCHES: Record<string, UnknownRecord> = {
     episodeCountStrategy: '',
   },
   'drama-characters': {
-    characters: [{ name: '', role: '', description: '', tags: [''] }],
+    characters: [CHARACTER_TEMPLATE],
     organizations: [{ name: '', type: '', description: '', motto: '' }],
     characterRelationships: [{ fromName: '', toName: '', type: '', description: '', intensity: 70 }],
   },
@@ -134,7 +135,7 @@ export function buildDramaOpeningPrompt(input: PromptInput): PromptPair {
         writingRules(context, '项目约束和已有资料'),
       ),
       groundwork(input),
-      optionalBlock('当前项目流程文件', formatWorkflowDocuments(context.workflowDocuments)),
+      workflowDocumentBlocks('当前项目流程文件', context.workflowDocuments),
       materialBlock(context, STORY_LISTS),
       block('执行要求', requirements),
       RESULT_TEMPLATE,
@@ -150,7 +151,7 @@ export function buildDramaStagePrompt(input: PromptInput): PromptPair {
     '遵循 short-drama-main 的协同开书流程，只产出当前阶段可供确认的草案，不要当作后续阶段已经锁定。',
     ...CRAFT,
     stageId === 'drama-characters' &&
-      'draftMarkdown 里每个角色单独成节，以“## 角色：姓名”这样的标题开头；characters 与这些小节逐个对应。',
+      `draftMarkdown 里每个角色单独成节，以“## 角色：姓名”这样的标题开头；characters 与这些小节逐个对应，其中的 ${FORM_RULE}`,
     stageId === 'drama-outline' && EPISODE_RULE,
     stageId === 'drama-outline' &&
       'draftMarkdown 先写“参考落实”，再逐集写集纲，每集以“## 第1集：集名”这样的标题开头；episodeOutlines 与草案逐集对应。',

@@ -5,7 +5,9 @@ import type { PromptInput } from '@shared/ai/handler'
 import { block, blocks, bullets, field, lines, optionalBlock } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import { normalizeWorkflowDocumentTexts } from '@shared/ai/workflow-document-texts'
+import { FORM_CHOICES, FORM_RULE } from '@shared/characters/asked-form'
 import { asList, type UnknownRecord } from '@shared/values'
+import { referenceWorksRule } from '../prompt/references'
 
 // Markdown is wanted inside the texts, so only the fence is ruled out.
 export const JSON_REPLY = '只返回一个 JSON 对象，不要用 Markdown 代码块包裹，不要附加解释；所有可读内容使用简体中文。'
@@ -38,7 +40,7 @@ export function referenceRule(hooks: string): string {
 
 export function referenceBlocks({ context, knowledgeBlock }: PromptInput, rule?: string): string {
   return blocks(
-    lines(jsonBlock('参考资产输入', asList(context.selectedReferenceWorks)), rule),
+    lines(jsonBlock('参考资产输入', asList(context.selectedReferenceWorks)), rule && referenceWorksRule(context, rule)),
     optionalBlock('实际注入的知识来源', knowledgeBlock),
   )
 }
@@ -66,10 +68,12 @@ function templateBlock(label: string, template: UnknownRecord): string {
   return block(label, `{\n${members.join(',\n')}\n}`)
 }
 
+export const CHARACTER_TEMPLATE = { name: '', role: '', description: '', tags: [''], form: FORM_CHOICES }
+
 export const RESULT_TEMPLATE = templateBlock('输出必须完整包含以下字段', {
   workflowDocuments: normalizeWorkflowDocumentTexts(),
   worldviewEntries: [{ type: '', title: '', content: '' }],
-  characters: [{ name: '', role: '', description: '', tags: [''] }],
+  characters: [CHARACTER_TEMPLATE],
   organizations: [{ name: '', type: '', description: '', motto: '' }],
   characterRelationships: [{ fromName: '', toName: '', type: '', description: '', intensity: 70 }],
   outlineVolumes: [{ title: '', wordTarget: '', summary: '' }],
@@ -86,6 +90,7 @@ export function qualityGate(continuity: string): string {
     bullets([
       '每个字段都写成只属于这个项目的内容，有名字、有数目、有因果，不要“待补充”式的空壳。workflowDocuments 的八份文件各是一篇简明的 Markdown：task_plan 创作计划，findings 灵感与参考心得，progress 进度，current_status 项目概况，novel_setting 世界与设定，character_relationships 人物关系，pending_hooks 伏笔悬念，resource_ledger 道具与素材清单。',
       `${continuity}条目之间靠名字相连，必须逐字一致：volumeTitle 对应分卷的 title，outlineTitle 对应大纲条目的 title，openedInChapterTitle 对应 chapters 的 title，fromName 和 toName 对应角色的 name。`,
+      `characters 的 ${FORM_RULE}`,
       'notes 写 2 到 5 条参考落实记录：采用了主文风的哪些句式、对白和节奏规则，从桥段池借了哪些冲突或钩子功能，项目硬约束是怎样守住的；没有参考资产就如实说明，不要编造来源。',
       PARSABLE,
     ]),

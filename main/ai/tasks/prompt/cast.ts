@@ -1,6 +1,7 @@
 // Characters, organizations and their ties, as every prompt shows them.
 
 import { field, optionalField, textOf } from '@shared/ai/prompt-layout'
+import { isFormTag } from '@shared/characters/form'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { asList, isRecord, recordList, type UnknownRecord } from '@shared/values'
@@ -39,7 +40,7 @@ export function inferCharacterVoice(description: string, tags: string): string {
 export function formatTags(tags: unknown): string {
   return asList(tags)
     .map((tag) => textOf(isRecord(tag) ? tag.label : tag))
-    .filter(Boolean)
+    .filter((label) => label && !isFormTag(label))
     .join('、')
 }
 

@@ -2,11 +2,12 @@ import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { blocks, bullets, JSON_ONLY, lines, requirements, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import { readTags } from '@shared/ai/reply-values'
+import { FORM_CHOICES, FORM_RULE, tagsWithForm } from '@shared/characters/asked-form'
 import { resolveWritingStyleInstruction } from '../prompt/references'
 import { castTieBlocks, constraintsBlock, jsonListField, titleAndGenre } from './material'
 
 const MAX_TAGS = 4
-const TEMPLATE = { name: '...', role: '...', description: '...', tags: ['...', '...'] }
+const TEMPLATE = { name: '...', role: '...', description: '...', tags: ['...', '...'], form: FORM_CHOICES }
 
 export const characterCardHandler: AiTaskHandler<'character-card'> = {
   name: 'character-card',
@@ -40,6 +41,7 @@ export const characterCardHandler: AiTaskHandler<'character-card'> = {
           '角色要嵌进已有的关系网或组织，与某个人有利害牵连，不要孤立存在。',
           'description 使用中文，80 到 160 字，按“核心定位 + 反差细节 + 动机逻辑”组织。',
           `tags 是 2 到 ${MAX_TAGS} 个简短标签。`,
+          FORM_RULE,
           resolveWritingStyleInstruction(context),
         ),
         `返回格式（所有值必须填入实质内容，不得为空或占位）：${JSON.stringify(TEMPLATE)}`,
@@ -47,12 +49,12 @@ export const characterCardHandler: AiTaskHandler<'character-card'> = {
     })
   },
   normalize(reply) {
-    const { name, role, description, tags } = extractJsonObject(reply)
+    const { name, role, description, tags, form } = extractJsonObject(reply)
     return {
       name: textOf(name),
       role: textOf(role),
       description: textOf(description),
-      tags: readTags(tags, MAX_TAGS),
+      tags: tagsWithForm(readTags(tags, MAX_TAGS), form),
     }
   },
   validate: ({ name, description }) => name !== '' && description !== '',

@@ -11,6 +11,7 @@ import {
   textOf,
   withPreamble,
 } from '@shared/ai/prompt-layout'
+import { ASK_TO_MARK_TEXTS } from '@shared/ai/text-marks'
 import { enabledSkillsBlock, resolveWritingStyleInstruction, retrievedKnowledgeBlock } from '../prompt/references'
 import { formatCurrentOutlineItem, formatRecentMessages } from '../prompt/story'
 import { TEXT_REPLY } from '../text-reply'
@@ -42,6 +43,7 @@ export const CHAPTER_ASSISTANT_SYSTEM = blocks(
     '【自检规则】',
     '每次写出超过 500 字的创作内容（续写、改写、生成片段）后，不等作者开口就自查：字数是否符合明确的预期，与前文是否接得上，是否落入禁止的失败模式，是否用了高疲劳词。发现问题时，在正文之后补一条简短说明：“⚠ 自检发现：[问题]，已修正如下：[修正片段]”；没有问题就什么也不加。',
   ),
+  lines('【可以放进正文的文字】', ASK_TO_MARK_TEXTS),
 )
 
 export const chapterAssistantHandler: AiTaskHandler<'chapter-assistant'> = {

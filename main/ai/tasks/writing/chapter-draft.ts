@@ -12,6 +12,7 @@ import {
   textOf,
   withPreamble,
 } from '@shared/ai/prompt-layout'
+import { ASK_FOR_MARKED_TEXT } from '@shared/ai/text-marks'
 import type { AiTaskContext } from '@shared/ai/types'
 import { parseChapterWordTarget } from '@shared/outline/word-targets'
 import { resolveWritingStyleInstruction, retrievedKnowledgeBlock } from '../prompt/references'
@@ -35,7 +36,7 @@ import {
 } from './prose-craft'
 
 const FIRST_DRAFT_SYSTEM = blocks(
-  '你是一位常年连载的中文网络小说作者，现在要一次写完一整章。你的回复会原样成为这一章的正文，所以只输出正文：不写章节标题，不用 Markdown，不加分隔线，不作任何说明或自评。',
+  '你是一位常年连载的中文网络小说作者，现在要一次写完一整章。你写的正文会原样放进这一章：不写章节标题，不用 Markdown，不加分隔线，不作任何说明或自评。',
   lines(
     '【资料的优先级】',
     '项目硬约束 > 作者的要求 > 本章摘要与绑定大纲 > 前文已经发生的事实 > 本章写作备忘 > 写作风格 > 参考资料。',
@@ -123,7 +124,7 @@ export const chapterFirstDraftHandler: AiTaskHandler<'chapter-first-draft'> = {
         chapterBlocks(context),
         optionalField('作者的要求', context.userPrompt),
         draftRequirements(context),
-        '现在从第一句正文写起。',
+        `现在写这一章：${ASK_FOR_MARKED_TEXT}`,
       ),
     })
   },

@@ -1,5 +1,6 @@
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { block, blocks, field, lines, numbered, optionalBlock, textOf, withPreamble } from '@shared/ai/prompt-layout'
+import { ASK_FOR_MARKED_TEXT } from '@shared/ai/text-marks'
 import type { AiTaskContext } from '@shared/ai/types'
 import { authorWishesBlock, enabledSkillsBlock, retrievedKnowledgeBlock } from '../prompt/references'
 import { formatAuditIssues } from '../prompt/story'
@@ -8,7 +9,7 @@ import { ENDING_RULES, NATURAL_PROSE_RULES } from './prose-craft'
 
 const WHOLE_TEXT_ONLY = lines(
   '【输出】',
-  '你的回复会整章替换原文。请从第一句到最后一句输出修复后的完整正文，没有改动的段落也照抄，不得用“其余不变”之类的话省略。不写标题，不用 Markdown，不附诊断、修改清单或任何说明。',
+  '你写的正文会整章替换原文。请从第一句到最后一句输出修复后的完整正文，没有改动的段落也照抄，不得用“其余不变”之类的话省略。不写标题，不用 Markdown，不附诊断、修改清单或任何说明。',
 )
 
 export const AUDIT_REPAIR_SYSTEM = blocks(
@@ -78,7 +79,7 @@ export const chapterRepairHandler: AiTaskHandler<'chapter-repair'> = {
         issues ? auditBlocks(context, issues) : field('用户反馈的问题', context.userPrompt, '请自动诊断'),
         retrievedKnowledgeBlock(input),
         enabledSkillsBlock(input),
-        '现在从第一句起，输出修复后的完整正文。',
+        `现在输出修复后的完整正文：${ASK_FOR_MARKED_TEXT}`,
       ),
     })
   },

@@ -9,6 +9,7 @@ import {
   textOf,
   withPreamble,
 } from '@shared/ai/prompt-layout'
+import { ASK_FOR_MARKED_TEXT } from '@shared/ai/text-marks'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import { finiteNumber } from '@shared/values'
 import { retrievedKnowledgeBlock } from '../prompt/references'
@@ -17,7 +18,7 @@ import { projectLines, settingBlocks, storySoFarBlocks } from './chapter-blocks'
 import { compileShortDramaWritingSpec } from './episode-spec'
 
 const ROLE =
-  '你是一位竖屏微短剧的主笔编剧，现在要把一集集纲写成可以直接开拍的剧本。观众随时会划走：每一行要么推动事件，要么改变人物之间的强弱。你的回复会原样成为这一集的正文。'
+  '你是一位竖屏微短剧的主笔编剧，现在要把一集集纲写成可以直接开拍的剧本。观众随时会划走：每一行要么推动事件，要么改变人物之间的强弱。你写的剧本会原样成为这一集的正文。'
 
 function formatExample(episode: number): string {
   return lines(
@@ -71,6 +72,7 @@ export const episodeDraftHandler: AiTaskHandler<'short-drama-episode-draft'> = {
           isOverseasMode(context.dramaMode) &&
             '海外模式：冲突来得更早，欲望和身份说得更直白，称谓、职业和生活细节符合故事所在地；剧本仍然全部使用简体中文。',
         ),
+        `现在写这一集的剧本：${ASK_FOR_MARKED_TEXT}`,
       ),
     })
   },

@@ -1,4 +1,4 @@
-import { buildAdaptationChapterIndex, CHAPTER_READING } from '@shared/adaptation/chapter-index'
+import { buildAdaptationChapterIndex } from '@shared/adaptation/chapter-index'
 import { expect, it } from 'vitest'
 import { chapterPositions, numberChaptersForRun } from './chapter-positions'
 
@@ -13,27 +13,6 @@ it.each([
   const { toNumbers, withPositions } = chapterPositions(buildAdaptationChapterIndex(text))
   expect(toNumbers(positions)).toEqual(numbers)
   expect(withPositions(numbers)).toEqual(positions)
-})
-
-it('reads the numerals of long books in new runs, and leaves those of old ones', () => {
-  const titles = [
-    '第九十九章',
-    '第一百章',
-    '第一百零一章',
-    '第一百零九章',
-    '第九百九十九章',
-    '第一千章',
-    '第一千零二章',
-    '第一〇〇三章',
-    '第一○○四章',
-  ]
-  const text = titles.map((title) => `${title} 夜\n雨。\n`).join('')
-  const numbersBy = (reading?: number) => buildAdaptationChapterIndex(text, reading).map(({ number }) => number)
-  expect(numbersBy(CHAPTER_READING)).toEqual([99, 100, 101, 109, 999, 1000, 1002, 1003, 1004])
-  expect(numbersBy(4)).toEqual([99, 100, 101, 109, 999, 1000, 1002, 3])
-  expect(numbersBy()).toEqual([99, 100, 100, 100, 999])
-  const chapters = numberChaptersForRun(buildAdaptationChapterIndex(text, CHAPTER_READING))
-  expect(chapterPositions(chapters).withPositions(range(101, 1000))).toEqual(range(3, 6))
 })
 
 it('takes the heading of a volume for no chapter', () => {

@@ -37,7 +37,8 @@ export const castFields = (cards: readonly AdaptationPlotCard[]) =>
 export function jobRequestOf(run: AdaptationRun, projectId: string, step: BackgroundStep): LongTextStartInput {
   const { task, targetId, onlyGaps } = step
   const { referenceWorkId, sourceTitle, targetEpisodeCount, leadSelection, toneProfile, bookUnderstanding } = run
-  const { withPositions, positionsOf } = chapterPositions(run.sourceChapters)
+  const { sourceChapters, sourceContentHash } = run
+  const { withPositions, positionsOf } = chapterPositions(sourceChapters)
   const stages = run.stages.map(withPositions)
   return {
     projectId,
@@ -50,7 +51,7 @@ export function jobRequestOf(run: AdaptationRun, projectId: string, step: Backgr
       sourceTitle,
       adaptationTask: task === 'tone' ? 'stages' : task,
       expectedSourceHash: run.longTextSourceHash,
-      chapterReading: run.chapterReading,
+      legacySource: sourceChapters.length > 0 ? { hash: sourceContentHash, chapters: sourceChapters } : undefined,
       targetEpisodeCount,
       leadSelection,
       stages,

@@ -3,7 +3,7 @@ import { normalizeStoryboardContinuityInput } from '@shared/chapters/parallel-do
 import type { AssetKind } from '@shared/episodes/types'
 import { buildScreenplayStoryboardPlan, buildScreenplayStoryboardRules } from '@shared/storyboard/screenplay-plan'
 import type { StoryboardCharacter, StoryboardCharacterContext } from '@shared/storyboard/source-context'
-import type { ScriptSplitProjectScene } from '@shared/storyboard/split-context'
+import type { EpisodeAssetEntry, ScriptSplitProjectScene } from '@shared/storyboard/split-context'
 import { splitBlock } from '@shared/storyboard/split-prompt'
 import type { StoryboardOptions } from '@shared/storyboard/types'
 import {
@@ -27,10 +27,9 @@ const MAX_PREVIOUS_EPISODE_LENGTH = 6000
 
 const ASSET_LABELS: Record<AssetKind, string> = { character: '人物', scene: '场景', prop: '道具' }
 
-interface EpisodeAsset {
-  kind: AssetKind
-  name: string
-}
+const MAX_FURTHER_NAMES = 20
+const NAMES_RULE =
+  '“人物”字段写明此刻以哪种形象出场，如“林晚（婚纱）”；剧情里以另一身份现身、旁人不知其真名的，写那个称呼。'
 
 function cleanName(value: unknown, max = MAX_NAME_LENGTH): string {
   return trimmedText(asText(value).replace(/(?![\x80-\x9f])\p{Cc}/gu, ' '), max)
@@ -81,10 +80,18 @@ export function normalizeStoryboardCharacterContext(
   }
 }
 
-export function normalizeEpisodeAssetCatalog(value: unknown): EpisodeAsset[] {
-  const entries = recordList(asList(value).slice(0, MAX_CATALOG_ITEMS)).flatMap(({ kind, name }) => {
+const furtherNames = (value: unknown) =>
+  asList(value)
+    .slice(0, MAX_FURTHER_NAMES)
+    .map((name) => cleanName(name))
+    .filter(Boolean)
+
+export function normalizeEpisodeAssetCatalog(value: unknown): EpisodeAssetEntry[] {
+  const entries = recordList(asList(value).slice(0, MAX_CATALOG_ITEMS)).flatMap(({ kind, name, aliases, looks }) => {
     const cleaned = cleanName(name)
-    return isOneOf(kind, ['character', 'scene', 'prop']) && cleaned ? [{ kind, name: cleaned }] : []
+    const [called, worn] = [furtherNames(aliases), furtherNames(looks)]
+    const more = { ...(called.length > 0 && { aliases: called }), ...(worn.length > 0 && { looks: worn }) }
+    return isOneOf(kind, ['character', 'scene', 'prop']) && cleaned ? [{ kind, name: cleaned, ...more }] : []
   })
   return uniqueBy(entries, ({ kind, name }) => `${kind}:${name}`)
 }
@@ -92,7 +99,10 @@ export function normalizeEpisodeAssetCatalog(value: unknown): EpisodeAsset[] {
 export function buildEpisodeAssetCatalogBlock(value: unknown): string {
   const entries = normalizeEpisodeAssetCatalog(value)
   const lines = entries.map(({ kind, name }) => `${ASSET_LABELS[kind]}：${JSON.stringify(name)}`)
-  return splitBlock('episode_asset_catalog', lines.join('\n'))
+  const selves = entries
+    .filter(({ aliases, looks }) => aliases || looks)
+    .map(({ name, aliases, looks }) => JSON.stringify({ 姓名: name, 又称: aliases, 形象: looks }))
+  return splitBlock('episode_asset_catalog', [...lines, ...selves, ...(selves.length ? [NAMES_RULE] : [])].join('\n'))
 }
 
 export function normalizeProjectNameList(value: unknown): string[] {

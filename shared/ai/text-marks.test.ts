@@ -1,0 +1,53 @@
+import { expect, it } from 'vitest'
+import { readManuscript } from './manuscript'
+import { manuscriptSoFar, withoutTextMarks } from './text-marks'
+
+const TEXT = '船到江心，灯灭了。\n\n“谁？”林晚按住船舷。\n\n如果你愿意，我可以继续写下一章。'
+const marked = (text: string) => `<正文>\n${text}\n</正文>`
+const REMARK = '这样处理后，情绪全部落在手机和订单上，更冷一些。'
+
+it.each([
+  ['marked', marked(TEXT)],
+  ['with remarks that nobody foresaw', `${REMARK}\n\n${marked(TEXT)}\n\n${REMARK}`],
+  ['on the line of a remark', `改好了：<正文>${TEXT}</正文> ${REMARK}`],
+  ['with a label in the mark', `<正文：改写后>\n${TEXT}\n</正文>`],
+  ['in a fence', `\`\`\`\n${marked(TEXT)}\n\`\`\``],
+  ['around a fence', marked(`\`\`\`\n${TEXT}\n\`\`\``)],
+  ['below its title, in Markdown', marked(`# 第一章 夜渡\n\n${TEXT.replace('灯', '**灯**')}`)],
+  ['begun anew in a continuation', `<正文>\n${TEXT.slice(0, 20)}<正文>${TEXT.slice(20)}\n</正文>`],
+])('takes over what is %s, whole', (_case, reply) => {
+  expect(readManuscript(reply, { title: '夜渡' })).toBe(TEXT)
+})
+
+const STORY = '雨下得很大，街上一个人也没有。\n'.repeat(60).trim()
+
+it.each([
+  ['the first mark alone', `好的，以下是正文：\n<正文>\n${STORY}`],
+  ['the last mark alone', `${STORY}\n</正文>\n\n${REMARK}`],
+])('a text with %s loses nothing', (_case, reply) => {
+  expect(readManuscript(reply)).toBe(STORY)
+})
+
+it('what stands beyond the marks is no remark where the story goes on, or where the author wrote it', () => {
+  const last = '他没有回头。'
+  expect(readManuscript(`${STORY}\n${marked(last)}`)).toBe(`${STORY}\n${last}`)
+  expect(readManuscript(`灯灭了。\n${marked('他走了。')}\n天亮了。`, { own: '灯灭了。\n他走。\n天亮了。' })).toBe(
+    '灯灭了。\n他走了。\n天亮了。',
+  )
+})
+
+it('of a conversation gives every version, and no remark between them', () => {
+  const reply = `版本一：\n${marked('灯灭了。')}\n${REMARK}\n${marked('灯又亮了。')}`
+  expect(readManuscript(reply, { isTalk: true })).toBe('灯灭了。\n\n灯又亮了。')
+  expect(withoutTextMarks(reply)).toBe(['版本一：', '灯灭了。', REMARK, '灯又亮了。'].join('\n\n'))
+})
+
+it('shows no mark while it arrives', () => {
+  const reply = `好的。\n${marked('灯灭了。')}`
+  const seen = Array.from(reply, (_, at) => [
+    manuscriptSoFar(reply.slice(0, at + 1)),
+    withoutTextMarks(reply.slice(0, at + 1)),
+  ])
+  expect(seen.flat().join('')).not.toMatch(/[<>]/)
+  expect(seen.at(-1)?.[0]).toBe('灯灭了。')
+})

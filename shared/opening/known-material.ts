@@ -1,0 +1,99 @@
+// Which organization, setting, tie or thread of a project an offered one is: also under a name that its author has
+// changed, and also when he has deleted it.
+import { namesOfMaterial } from '@shared/extraction/deletions'
+import type { AssetDeletions, DeletedAsset, StoryMaterialType } from '@shared/extraction/types'
+import { uniqueBy } from '@shared/values'
+import type { CharacterRelationship, ProjectWorkspace } from '@shared/workspace/types'
+import { byName, type Find, isBlank } from './merge-records'
+import { titleKey } from './references'
+
+type MaterialOf<Type extends StoryMaterialType> = ProjectWorkspace[Type][number]
+type Called = Omit<DeletedAsset, 'deletedAt'>
+
+export type Tie = Pick<CharacterRelationship, 'fromCharacterId' | 'toCharacterId' | 'type'>
+
+const kindOf = (type: string) => (isBlank(type) ? '' : titleKey(type).replace(/关系$/, ''))
+
+/** 师徒 and 师徒关系 are one tie, 师徒 and 仇人 are two. One without a name may be any. */
+export function isSameTie(one: Tie, other: Tie): boolean {
+  const [kind, otherKind] = [kindOf(one.type), kindOf(other.type)]
+  const isSamePair = one.fromCharacterId === other.fromCharacterId && one.toCharacterId === other.toCharacterId
+  return isSamePair && (kind.includes(otherKind) || otherKind.includes(kind))
+}
+
+/** 沈棠与顾衍的旧友关系, or the ids of those who are gone. */
+export function describeTie(
+  { fromCharacterId, toCharacterId, type }: Tie,
+  cast: readonly { id: string; name: string }[],
+) {
+  const [from, to] = [fromCharacterId, toCharacterId].map((id) => cast.find((one) => one.id === id)?.name ?? id)
+  return `${from}与${to}的${type.replace(/关系$/, '')}关系`
+}
+
+const isSameName = (one: Called, other: Called) => byName(one) === byName(other)
+const asTie = ({ name: type, fromCharacterId = '', toCharacterId = '' }: Called) => ({
+  fromCharacterId,
+  toCharacterId,
+  type,
+})
+
+const IS_SAME: Record<StoryMaterialType, (one: Called, other: Called) => boolean> = {
+  organizations: isSameName,
+  // A port and the guild that is called after it are two entries.
+  worldviewEntries: (one, other) => isSameName(one, other) && one.type === other.type,
+  characterRelationships: (one, other) => isSameTie(asTie(one), asTie(other)),
+  plotThreads: isSameName,
+}
+
+const formerly = (called: Called): Called[] => (called.aliases ?? []).map((name) => ({ ...called, name }))
+
+/** Finds the record by what it is called now, and else by what it was called before. */
+export function alsoRenamed<Type extends StoryMaterialType>(
+  type: Type,
+  find: Find<MaterialOf<Type>>,
+): Find<MaterialOf<Type>> {
+  const namesOf = namesOfMaterial(type)
+  return (list, offered) => {
+    const position = find(list, offered)
+    if (position >= 0) return position
+    const wanted = namesOf(offered)
+    return list.findIndex((held) => formerly(namesOf(held)).some((called) => IS_SAME[type](called, wanted)))
+  }
+}
+
+/** Tells of what is offered, and not in the project, whether the author has deleted it. */
+export function deletedMaterialTest<Type extends StoryMaterialType>(
+  type: Type,
+  { [type]: deleted = {} }: AssetDeletions = {},
+): (offered: MaterialOf<Type>) => boolean {
+  const namesOf = namesOfMaterial(type)
+  const gone = Object.values<DeletedAsset>(deleted).flatMap((one) => [one, ...formerly(one)])
+  return (offered) => {
+    const wanted = namesOf(offered)
+    // A model files a setting under another type each time.
+    return gone.some((one) => IS_SAME[type]({ ...one, type: wanted.type }, wanted))
+  }
+}
+
+/** Until the author has named it. */
+const NEW_NAME = /^(?:新组织|新设定条目) \d+$|^未命名线索$/
+const MAX_FORMER_NAMES = 12
+
+/** The record that replaces another one remembers what that was called. */
+export function rememberingFormerName<Type extends StoryMaterialType>(
+  type: Type,
+  held: MaterialOf<Type>,
+  next: MaterialOf<Type>,
+): MaterialOf<Type> {
+  const [before, now] = [held, next].map(namesOfMaterial(type))
+  if (!before || !now || isSameName(before, now)) return next
+  const former = [...formerly(before), before].filter(
+    (called) => !isSameName(called, now) && !isBlank(called.name) && !NEW_NAME.test(called.name),
+  )
+  return {
+    ...next,
+    formerNames: uniqueBy(former, byName)
+      .map(({ name }) => name)
+      .slice(-MAX_FORMER_NAMES),
+  }
+}

@@ -1,0 +1,53 @@
+// Reads the title of a chapter or an episode, wherever one stands: in a manuscript, an outline, an answer or a list.
+import { NO_OTHER_WORD, UNIT_NUMBER_TOKEN_PATTERN as NUMBER, parseUnitNumberToken } from './unit-numbers'
+
+/** Pattern source of what novels and dramas count in. */
+export const UNIT_CHARACTERS = '[章节節回集话話]'
+
+const UNIT = `(${NUMBER})\\s*${NO_OTHER_WORD}(${UNIT_CHARACTERS})`
+/** 3-5章, 三至第五章 and 3章-第5章. */
+const RANGE = `(${NUMBER})\\s*(${UNIT_CHARACTERS}?)\\s*[-–—~～至到]+\\s*第?\\s*${UNIT}`
+const UNIT_TITLE = new RegExp(`^\\s*(第\\s*${UNIT})([^]*)$`)
+const RANGE_TITLE = new RegExp(`^\\s*(第\\s*${RANGE})([^]*)$`)
+const ANY_RANGE = new RegExp(`第\\s*${RANGE}`)
+/** What stands between the number and the name. An ellipsis belongs to the name. */
+const BEFORE_NAME = /^(?:[\s：:·｜|、—–-]|[.．](?![.．]))+/
+
+export interface UnitTitle {
+  /** 0 for a prologue that is numbered so. */
+  number: number
+  /** Of a range such as 第3-5章, whose `number` is the first. */
+  last?: number
+  /** The number as it is written. */
+  token: string
+  unit: string
+  /** 第十二章 of 第十二章：归航, as it is written. */
+  label: string
+  /** All that follows the label. */
+  rest: string
+  /** 归航. Empty where the title is no more than its number. */
+  name: string
+}
+
+/** 第3章—第1次见面 holds two numbers, and no range. */
+function readRange([token = '', unit = '', end = '', lastUnit = '']: readonly string[]) {
+  const [number, last] = [token, end].map(parseUnitNumberToken)
+  const isRange = number && last && number < last && (!unit || unit === lastUnit)
+  return isRange ? { number, last, token, unit: lastUnit } : undefined
+}
+
+/** Nothing for a title that begins otherwise: 尾声, 归航 or 回顾第9集. */
+export function readUnitTitle(title: string): UnitTitle | undefined {
+  const ends = (label: string, rest: string) => ({ label, rest, name: rest.replace(BEFORE_NAME, '').trimEnd() })
+  const [, range = '', ...parts] = RANGE_TITLE.exec(title) ?? []
+  const read = readRange(parts)
+  if (read) return { ...read, ...ends(range, parts.at(-1) ?? '') }
+  const [, label, token = '', unit = '', rest = ''] = UNIT_TITLE.exec(title) ?? []
+  return label ? { number: parseUnitNumberToken(token) ?? 0, token, unit, ...ends(label, rest) } : undefined
+}
+
+/** The units that a text promises anywhere, as a volume's title does: 潮落（第11-20集）. */
+export function findUnitRange(text: string): { start: number; end: number } | undefined {
+  const range = readRange(ANY_RANGE.exec(text)?.slice(1) ?? [])
+  return range && { start: range.number, end: range.last }
+}
