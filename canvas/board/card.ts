@@ -8,6 +8,8 @@ const cardReferenceSchema = z.object({
   /** Where the backend serves it. */
   url: z.string(),
   label: z.string().catch(''),
+  /** The project showed whom it shows by this picture when the author chose it. */
+  wasUsual: z.boolean().optional().catch(undefined),
 })
 
 /** What a storyboard sets on its cards. */

@@ -10,10 +10,13 @@ export function newCard(kind: CardKind, given: Partial<CanvasCard> = {}): Canvas
   return { id: uniqueId('card'), kind, ...open, ...given }
 }
 
-/** "第一集 视频 02 · 退潮": the clips of all episodes lie in one folder, in the order of the film. */
-export function fileNameOf({ title }: CanvasCard, chapterTitle = ''): string {
+/**
+ * "第一集 视频 02 · 退潮": the clips of all episodes lie in one folder, in the order of the film. The clip of an earlier
+ * storyboard bears the number of the one in its place, and says so.
+ */
+export function fileNameOf({ title, segment }: CanvasCard, chapterTitle = ''): string {
   const numbered = title.replace(/^视频 (\d+)/, (_, number: string) => `视频 ${number.padStart(2, '0')}`)
-  return [chapterTitle.slice(0, 30), numbered].filter(Boolean).join(' ')
+  return [chapterTitle.slice(0, 30), segment?.isReplaced ? `${numbered}（原分镜）` : numbered].filter(Boolean).join(' ')
 }
 
 /** Looks of one person share a label, so each gets its own name. */

@@ -3,6 +3,7 @@ import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
 import type { CanvasStoryboardContext } from '@shared/canvas/page-hooks'
 import { isSameValue, uniqueBy } from '@shared/values'
 import type { BoardContent, CanvasCard, CardReference } from './card'
+import { referenceTo } from './new-card'
 import { holds, showsSame, withReferences } from './reference-marks'
 import { findSegments, hasNumberOf, hasTextOf, segmentsOf } from './storyboard-segments'
 
@@ -59,8 +60,26 @@ export function withStoryboardPictures(
   return isSameValue(cards, content.cards) ? content : { ...content, cards }
 }
 
+/** The first picture of the same person in the same look, of the same place or thing. */
+function usualPicture({ url }: CardReference, assets: Assets): CardReference | undefined {
+  const subjectOf = ({ category, graphEntityIds = [], characterAppearances = [] }: CanvasAssetReference) =>
+    [category, graphEntityIds[0], characterAppearances[0]?.appearanceId].join()
+  const asset = assets.find(({ referenceUrl }) => referenceUrl === url)
+  const subject = asset?.kind === 'image' && subjectOf(asset)
+  const first = assets.find((other) => other.kind === 'image' && subjectOf(other) === subject)
+  return first && referenceTo(first)
+}
+
+/** A picture as the author chooses it for a card. */
+export const chosenPicture = (reference: CardReference, assets: Assets): CardReference =>
+  usualPicture(reference, assets)?.url === reference.url ? { ...reference, wasUsual: true } : reference
+
 /** What the project shows by now of those whom the author's own pictures show. */
 export function newerPictures({ segment, references }: CanvasCard, assets: Assets): CardReference[] {
+  if (!segment) {
+    const usual = references.flatMap((reference) => (reference.wasUsual && usualPicture(reference, assets)) || [])
+    return usual.filter((picture) => !holds(references, picture))
+  }
   const isShown = (picture: CardReference) => references.some((reference) => showsSame(reference, picture, assets))
-  return (segment?.newer ?? []).filter((picture) => !holds(references, picture) && isShown(picture))
+  return (segment.newer ?? []).filter((picture) => !holds(references, picture) && isShown(picture))
 }

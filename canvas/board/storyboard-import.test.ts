@@ -6,7 +6,7 @@ import type { BoardContent, CanvasCard } from './card'
 import { chooseFor } from './choices'
 import { EMPTY_BOARD, newCard, referenceTo } from './new-card'
 import type { BoardOutputs } from './outputs'
-import { newerPictures, withStoryboardPictures } from './project-pictures'
+import { chosenPicture, newerPictures, withStoryboardPictures } from './project-pictures'
 import { importStoryboard } from './storyboard-import'
 import { describeOrder } from './storyboard-wish'
 
@@ -225,4 +225,22 @@ test('new pictures of the project take the places of the old ones, also on an op
   expect(newerPictures(cardOf(kept), assets).map(({ label }) => label)).toEqual(['角色 · 林晚'])
   const without = withStoryboardPictures(edited({ references: own.slice(1) }), 'd1', storyboard, assets)
   expect([ids(without), newerPictures(cardOf(without), assets)]).toEqual([['dock', 'zhou'], []])
+})
+
+test('a clip keeps its shape when the storyboard names one only now, and an open card takes it', () => {
+  const open = { ...IMPORT, videos: IMPORT.videos.map((video) => ({ ...video, ratio: undefined })) }
+  const { content } = importStoryboard(EMPTY_BOARD, {}, open)
+  const { id } = cardOf(content)
+  const ratioWith = (outputs: BoardOutputs) => cardOf(importStoryboard(content, outputs, IMPORT).content).ratio
+  expect([ratioWith({ [id]: { results: [VIDEO] } }), ratioWith({})]).toEqual(['', '9:16'])
+})
+
+test('a card of its own says when the project shows another face than the one that it took', () => {
+  const faces = (...ids: string[]) => ids.map((id) => ({ ...picture(id, '林晚'), graphEntityIds: ['lin'] }))
+  const [before, now] = [faces('grey', 'blue'), faces('blue', 'grey')]
+  const newerOf = (asset: CanvasAssetReference) =>
+    newerPictures(newCard('image', { references: [chosenPicture(referenceTo(asset)!, before)] }), now).map(
+      ({ url }) => url,
+    )
+  expect(before.map(newerOf)).toEqual([['/api/vq/assets/blue'], []])
 })

@@ -19,8 +19,11 @@ const textsOf = ({ title, prompt, duration, ratio }: Omit<ImportedSettings, 'ref
 })
 const settingsOf = (card: ImportedSettings) => ({ ...textsOf(card), references: card.references })
 
-/** The card of a segment that the project sets otherwise now. What the author has set stays. */
-function follow(earlier: CanvasCard, next: CanvasCard, assets: readonly CanvasAssetReference[]) {
+/**
+ * The card of a segment that the project sets otherwise now. What the author has set stays, and so does the shape of a
+ * clip that was made while nobody had named one: else it would count as outdated.
+ */
+function follow(earlier: CanvasCard, next: CanvasCard, isMade: boolean, assets: readonly CanvasAssetReference[]) {
   const card = withPictures(earlier, next.references, assets)
   const [now, own] = [textsOf(card), textsOf(next)]
   const base = earlier.segment?.brought ?? (earlier.isUntouched ? now : own)
@@ -29,7 +32,7 @@ function follow(earlier: CanvasCard, next: CanvasCard, assets: readonly CanvasAs
   const quiet = hasPromptOf(earlier, next) ? ['title', 'prompt'] : ['title']
   const segment = next.segment && { ...next.segment, newer: card.segment?.newer }
   return {
-    card: { ...card, ...value, segment },
+    card: { ...card, ...value, ...(isMade && !card.ratio && { ratio: '' }), segment },
     isContested: contested.some(({ path: [field] }) => !quiet.includes(field ?? '')),
   }
 }
@@ -87,7 +90,7 @@ export function importStoryboard(
     if (!next) return others.includes(card) ? [] : [asReplaced(card)]
     // What failed with other settings says nothing of these, so that is another card.
     if (others.includes(card) && !isSameValue(settingsOf(card), settingsOf(next))) return [next]
-    const followed = follow(card, next, episodeAssets)
+    const followed = follow(card, next, !isUnmade(card), episodeAssets)
     if (followed.isContested) contested.push(next.segment?.video)
     return [followed.card]
   })

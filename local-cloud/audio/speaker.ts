@@ -1,5 +1,7 @@
 import { randomInt } from 'node:crypto'
 import { readLimitedBody } from '@main/support/download'
+import { GATEWAY_SPEAKER } from '@main/voices/gateway'
+import { asRecord, finiteNumber, trimmedList, trimmedText, type UnknownRecord } from '@shared/values'
 import { createMediaLine } from '../media-model'
 import type { UpstreamOptions } from '../writing/upstream-options'
 
@@ -11,11 +13,21 @@ const PENTATONIC_HZ = [262, 294, 330, 392, 440, 523]
 /** The endpoint demands a voice, and every compatible one knows this name. */
 const DEFAULT_VOICE = 'alloy'
 
+export interface SpeechOrder {
+  prompt: string
+  /** As the model calls it. Without one it speaks in its usual voice. */
+  voice?: string
+  /** 1 is the usual pace. */
+  speed?: number
+}
+
 export interface Speaker {
   /** Who speaks, as the model list tells it. */
   name: string
+  /** The author's own model has more than one voice. */
+  hasVoices: boolean
   /** Answers a WAV file. */
-  speak(prompt: string, signal: AbortSignal): Promise<Buffer>
+  speak(order: SpeechOrder, signal: AbortSignal): Promise<Buffer>
   close?(): Promise<void>
 }
 
@@ -51,14 +63,27 @@ function sampleTones(): Buffer {
   return wavFile(samples)
 }
 
+/** The order in a request for speech, in the words of the cloud's speech service. */
+export function readSpeechOrder(body: UnknownRecord): SpeechOrder {
+  const [prompt = ''] = trimmedList([body.text_prompt, body.textPrompt])
+  const voice = trimmedText(body.speaker)
+  const rate = finiteNumber(asRecord(body.audio_config).speech_rate)
+  return {
+    prompt,
+    // Sent where the author has chosen none; no other service knows it.
+    ...(voice && voice !== GATEWAY_SPEAKER && { voice }),
+    ...(rate && { speed: 1 + rate / 100 }),
+  }
+}
+
 /** Passes requests on to an OpenAI-compatible speech endpoint. */
 function createModelSpeaker(upstream: UpstreamOptions): Speaker {
   const { model } = upstream
   const line = createMediaLine(upstream, 'speech', SPEECH_MODEL_TIMEOUT_MS)
 
-  async function speak(prompt: string, signal: AbortSignal) {
+  async function speak({ prompt, voice = DEFAULT_VOICE, speed }: SpeechOrder, signal: AbortSignal) {
     const [, instructions = '', input = prompt] = /^(.*)\n台词[^“\n]*“(.*)”$/s.exec(prompt) ?? []
-    const body = JSON.stringify({ model, voice: DEFAULT_VOICE, input, instructions, response_format: 'wav' })
+    const body = JSON.stringify({ model, voice, speed, input, instructions, response_format: 'wav' })
     const headers = { 'Content-Type': 'application/json' }
     const response = await line.order('audio/speech', { headers, body }, signal)
     return readLimitedBody(response).catch((error) => {
@@ -66,9 +91,9 @@ function createModelSpeaker(upstream: UpstreamOptions): Speaker {
     })
   }
 
-  return { name: model || '自备模型', speak, close: line.close }
+  return { name: model || '自备模型', hasVoices: true, speak, close: line.close }
 }
 
 export function createSpeaker(upstream?: UpstreamOptions): Speaker {
-  return upstream ? createModelSpeaker(upstream) : { name: '示例', speak: async () => sampleTones() }
+  return upstream ? createModelSpeaker(upstream) : { name: '示例', hasVoices: false, speak: async () => sampleTones() }
 }

@@ -1,5 +1,5 @@
 import { abortable, deferred } from '@shared/async/waits'
-import type { Speaker } from './speaker'
+import type { Speaker, SpeechOrder } from './speaker'
 
 export interface SpeechSwitches {
   /** How many texts were spoken, or begun: what the maker's cloud would bill. */
@@ -20,10 +20,10 @@ export function withSpeechSwitches(speaker: Speaker): Speaker & { switches: Spee
     },
   }
 
-  async function speak(prompt: string, signal: AbortSignal): Promise<Buffer> {
+  async function speak(order: SpeechOrder, signal: AbortSignal): Promise<Buffer> {
     switches.billed++
     await abortable(held, signal)
-    return speaker.speak(prompt, signal)
+    return speaker.speak(order, signal)
   }
 
   return { ...speaker, speak, switches }

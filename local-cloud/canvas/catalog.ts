@@ -12,6 +12,8 @@ interface Makers {
   /** The author's own model takes one picture, with which the video opens. */
   filmsFromOneFrame: boolean
   spokenBy: string
+  /** The author's own model has voices and a pace, and takes nothing else. */
+  speaksWithVoices: boolean
 }
 
 const model = (type: string, provider: string, modelId: string, name: string, more: UnknownRecord) => ({
@@ -19,20 +21,22 @@ const model = (type: string, provider: string, modelId: string, name: string, mo
   ...more,
 })
 
-/** The speaker has one voice and one format, so nothing else is offered. */
-const SPEECH = {
+/** The speaker has one format, so nothing else is offered. */
+const speechOf = ({ speaksWithVoices }: Makers) => ({
   mediaLine: { providerKey: SPEECH_PROVIDER },
   capabilities: {
     formats: ['wav'],
     sampleRates: [24_000],
-    supportsSpeaker: false,
+    supportsSpeaker: speaksWithVoices,
+    ...(speaksWithVoices && { supportsLoudness: false, supportsPitch: false }),
     supportsReferenceAudio: false,
     supportsReferenceImage: false,
   },
-}
+})
 
 /** The models that make media for the canvas. Their names say who really answers. */
-export function defaultMediaCatalog({ paintedBy, filmedBy, filmsFromOneFrame, spokenBy }: Makers): UnknownRecord {
+export function defaultMediaCatalog(makers: Makers): UnknownRecord {
+  const { paintedBy, filmedBy, filmsFromOneFrame, spokenBy } = makers
   const image = model('image', 'desktop-line:local', 'gpt-image-2.5-flare', `作图（${paintedBy}）`, {
     topImage: true,
     capabilities: { ratios: [...RATIOS, '1:1', '4:3', '3:4'], resolutions: ['1K', '2K'], maxImages: 4 },
@@ -59,8 +63,8 @@ export function defaultMediaCatalog({ paintedBy, filmedBy, filmsFromOneFrame, sp
     models: [
       image,
       video,
-      model('audio', SPEECH_PROVIDER, 'seed-audio-1.0', `声音（${spokenBy}）`, SPEECH),
-      model('audio', SPEECH_PROVIDER, 'seed-tts-2.0', `朗读（${spokenBy}）`, SPEECH),
+      model('audio', SPEECH_PROVIDER, 'seed-audio-1.0', `声音（${spokenBy}）`, speechOf(makers)),
+      model('audio', SPEECH_PROVIDER, 'seed-tts-2.0', `朗读（${spokenBy}）`, speechOf(makers)),
     ],
     providerPool: ['desktop-line:local', 'desktop-local-seedance-api', SPEECH_PROVIDER].map((id) => ({
       ...{ id, name: '本地云', hasApiKey: true, enabled: true },

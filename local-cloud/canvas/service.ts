@@ -33,7 +33,7 @@ export function createCanvasService({ store, dataDir, addresses, events, ...make
   const videoTasks = createVideoTasks(store, filmer, media, events)
   const catalog = defaultMediaCatalog({
     ...{ paintedBy, filmedBy: filmer.name, spokenBy: speaker.name },
-    filmsFromOneFrame: filmUpstream !== undefined,
+    ...{ filmsFromOneFrame: filmUpstream !== undefined, speaksWithVoices: speaker.hasVoices },
   })
   const routes: Route[] = [
     ...canvasRoutes(catalog, uploads, speaker),

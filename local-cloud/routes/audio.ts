@@ -1,15 +1,15 @@
 import { wavDurationSeconds } from '@main/voices/audio'
-import { asRecord, errorMessage, trimmedText } from '@shared/values'
-import type { Speaker } from '../audio/speaker'
+import { asRecord, errorMessage } from '@shared/values'
+import { readSpeechOrder, type Speaker } from '../audio/speaker'
 import type { Exchange, Route } from '../route'
 
 const CODES = { badRequest: 1001, modelFailed: 2001 }
 
 export function audioRoutes(speaker: Speaker): Route[] {
   async function generate({ request, answer }: Exchange) {
-    const prompt = trimmedText(asRecord(request.body.requestBody).text_prompt)
-    if (!prompt) return answer.json({ code: CODES.badRequest, message: '缺少 text_prompt' }, 400)
-    const outcome = await speaker.speak(prompt, answer.signal).then(
+    const order = readSpeechOrder(asRecord(request.body.requestBody))
+    if (!order.prompt) return answer.json({ code: CODES.badRequest, message: '缺少 text_prompt' }, 400)
+    const outcome = await speaker.speak(order, answer.signal).then(
       (wav) => ({ code: 0, audio: wav.toString('base64'), duration: wavDurationSeconds(wav) }),
       (error) => ({ code: CODES.modelFailed, message: errorMessage(error) }),
     )

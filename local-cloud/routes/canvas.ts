@@ -1,5 +1,5 @@
-import { asRecord, trimmedList, type UnknownRecord } from '@shared/values'
-import type { Speaker } from '../audio/speaker'
+import { asRecord, type UnknownRecord } from '@shared/values'
+import { readSpeechOrder, type Speaker } from '../audio/speaker'
 import type { CanvasUploads } from '../canvas/uploads'
 import { Refusal } from '../http'
 import type { Exchange, Route } from '../route'
@@ -24,9 +24,9 @@ export function canvasRoutes(catalog: UnknownRecord, uploads: CanvasUploads, spe
   }
 
   async function speak({ request: { body }, answer }: Exchange) {
-    const [prompt] = trimmedList([body.text_prompt, body.textPrompt, asRecord(body.requestBody).text_prompt])
-    if (!prompt) throw new Refusal(400, '缺少 text_prompt')
-    const wav = await speaker.speak(prompt, answer.signal)
+    const order = readSpeechOrder({ ...body, ...asRecord(body.requestBody) })
+    if (!order.prompt) throw new Refusal(400, '缺少 text_prompt')
+    const wav = await speaker.speak(order, answer.signal)
     await answer.json({ success: true, audio: wav.toString('base64'), mimeType: 'audio/wav' })
   }
 

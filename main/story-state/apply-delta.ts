@@ -70,6 +70,8 @@ interface ReadText {
   textLength?: number
   /** The answer broke off. Its beginning never takes the place of a whole reading, and the chapter stays due. */
   isPartial?: boolean
+  /** Whom a reading may still call 我. */
+  narrator?: string
 }
 
 /** All or nothing. The state goes on from the chapters before this one, so nothing is left of an earlier draft of it. */
@@ -79,7 +81,7 @@ export function applyStateDelta(
   /** None for a chapter that is gone by now. */
   chapterIndex: number | undefined,
   delta: StoryStateDelta,
-  { textLength = 0, isPartial = false }: ReadText = {},
+  { textLength = 0, isPartial = false, narrator = '我' }: ReadText = {},
 ): void {
   if (chapterIndex === undefined) return
   inTransaction(db, () => {
@@ -89,14 +91,16 @@ export function applyStateDelta(
     const stands = rows.find(TIMELINE, { chapter_index: chapterIndex })
     if (isPartial && stands && stands.due !== PARTLY_READ) return
     withdrawEvents(rows, chapterIndex)
+    const named = (told: string) => (told === '我' ? narrator : told)
     const listed = delta.characters_updated.flatMap(({ character_id }) => character_id || [])
     const { personOf } = createNameReader(db, projectId, listed)
     const updates = delta.characters_updated.map((update) => ({
       ...update,
-      character_id: update.character_id && personOf(update.character_id),
+      character_id: update.character_id && personOf(named(update.character_id)),
     }))
     redraftCharacters(rows, chapterIndex, updates)
-    tellRelationships(rows, chapterIndex, delta.relationships_delta, personOf)
+    const ties = delta.relationships_delta.map((tie) => ({ ...tie, participants: tie.participants?.map(named) }))
+    tellRelationships(rows, chapterIndex, ties, personOf)
     applyForeshadowing(rows, chapterIndex, delta.foreshadowing_delta)
     rows.replace(TIMELINE, {
       chapter_index: chapterIndex,

@@ -6,6 +6,7 @@ import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { applyStateDelta } from './apply-delta'
 import { type ExtractingModel, extractStateDelta } from './extraction'
 import { findPlace, findUntoldChapters, followChapters, MIN_BODY_LENGTH, wantAllAnew } from './follow-chapters'
+import { narratorNear } from './narrator'
 import { buildStoryStateContext, everyThread } from './read'
 import { recordedChanges } from './recorded'
 import { type OpenDatabase, saveLateResult } from './save'
@@ -63,17 +64,17 @@ export function createStateBackfill({
         const text = getPlainTextFromEditorContent(readStoredChapterBody(db, projectId, id))
         if (!text) continue
         const present = findPlace(db, projectId, id)
+        const narrator = narratorNear(db, projectId, present, text)
         const { delta, isPartial } = await extractStateDelta(
           model,
           { settings, text, signal, onUsage, recorded: recordedChanges(db, projectId, present) },
-          buildStoryStateContext(db, projectId, [], present, everyThread),
+          { ...buildStoryStateContext(db, projectId, [], present, everyThread), narrator },
         )
         label = 'POST_GENERATION_APPLY_STATE'
         report('applying')
         await saveLateResult(openDatabase, projectId, (open) =>
           applyStateDelta(open, projectId, findPlace(open, projectId, id), delta, {
-            textLength: text.length,
-            isPartial,
+            ...{ textLength: text.length, isPartial, narrator },
           }),
         )
         if (isPartial) throw new Error('模型的回答不完整，只记录了其中完整的部分。')

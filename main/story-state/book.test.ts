@@ -1,8 +1,10 @@
 import { openSeededWorkspace } from '@main/workspace/testing'
 import { readStateDelta } from '@shared/story-state/delta'
+import { formatStoryStateForPrompt } from '@shared/story-state/prompt-text'
 import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import { applyStateDelta } from './apply-delta'
+import { narratorNear } from './narrator'
 import { buildStoryStateContext } from './read'
 
 it('stays with the characters and chapters of the book when these are renamed and deleted', async () => {
@@ -48,4 +50,23 @@ it('tells of a character under the name on her card, and also of who has no card
     characterStates: [{ location: '码头' }, { characterId: '老周' }],
     relationships: [{ participantA: '林晚', participantB: '老周' }],
   })
+})
+
+it('knows who tells a first-person novel, and keeps what a reading says of 我 for her', async () => {
+  const told = '<p>我把手揣进袖子里，数着墙上的裂缝。</p><p>孙红霞不看我，我也不看她。</p><p>“你想好了？”她问我。</p>'
+  const chapters = ['c1', 'c2', 'c3'].map((id, at) => aChapter({ id, title: `第${at + 1}章`, content: told }))
+  const lead = aCharacter({ name: '何秀兰', description: '全书的“我”。左手食指缺一截。' })
+  const other = aCharacter({ id: 'b', name: '孙红霞', description: '“我”的师傅。' })
+  const { store } = await openSeededWorkspace(aPayload({ chapters, characters: [lead, other] }))
+  const db = await store.ensureWorkspaceDb()
+  const narrator = narratorNear(db, 'p1', 3)
+  expect([narrator, narratorNear(db, 'p1', 1), narratorNear(db, 'p1', 3, '沈砚推开门。')]).toEqual([
+    '何秀兰',
+    undefined,
+    undefined,
+  ])
+  const delta = readStateDelta({ characters_updated: [{ character_id: '我', changes: { location: { to: '车间' } } }] })
+  applyStateDelta(db, 'p1', 2, delta, { narrator })
+  const state = { ...buildStoryStateContext(db, 'p1', ['何秀兰'], 3), narrator }
+  expect(formatStoryStateForPrompt(state)).toMatch(/^（.*“我”是何秀兰。）\n\n### 角色当前状态\n- 何秀兰: 位置\[车间\]/)
 })

@@ -14,6 +14,7 @@ import { nowIso } from '@shared/values'
 import { applyStateDelta } from './apply-delta'
 import { type ExtractingModel, extractStateDelta } from './extraction'
 import { findPlace, withdrawReplacedText } from './follow-chapters'
+import { narratorNear } from './narrator'
 import { buildStoryStateContext, everyThread } from './read'
 import { type OpenDatabase, saveLateResult } from './save'
 
@@ -100,13 +101,13 @@ export function createPostGenerationPipelines(dependencies: Dependencies) {
     inReading.set(key, draft)
     await report.attempt(WHOLE, async () => {
       // The model must be shown the state on which its delta will be laid, not that of an earlier draft of this chapter.
-      const before = buildStoryStateContext(
-        await openDatabase(),
-        projectId,
-        extractCharacterIds(draft.context),
-        chapterIndex,
-        everyThread,
-      )
+      const db = await openDatabase()
+      const involved = extractCharacterIds(draft.context)
+      const narrator = narratorNear(db, projectId, chapterIndex, draft.text)
+      const before = {
+        ...buildStoryStateContext(db, projectId, involved, chapterIndex, everyThread),
+        narrator,
+      }
       const extracted = await report.attempt(EXTRACT, () => extractStateDelta(model, draft, before))
       if (extracted) {
         const { delta, isPartial } = extracted
@@ -119,7 +120,7 @@ export function createPostGenerationPipelines(dependencies: Dependencies) {
         }
         await report.attempt(APPLY, () =>
           saveLateResult(openDatabase, projectId, (db) =>
-            applyStateDelta(db, projectId, placeNow(db), delta, { textLength, isPartial }),
+            applyStateDelta(db, projectId, placeNow(db), delta, { textLength, isPartial, narrator }),
           ),
         )
       }

@@ -679,12 +679,13 @@ describe('the light check', () => {
     ['the same in other characters and marks', {}, '「禁地」裡，一個凡人御劍而來', ['rule_violation']],
     ['its words in two sentences', {}, '一个凡人抬起头。有人御剑而来', []],
     ['its words in a denial', {}, '凡人御剑？从来没有凡人能御剑。', []],
+    ['a ghost who acts', change({ goals_update: '寻仇' }, '周远'), '', []],
     ['two words of a plain rule', {}, '灵石就是货币', []],
     ['a rule that does not bind', {}, '妖兽入城', []],
   ])('judges %s', (_case, answer, text, types) => {
     const { apply, read, addRule } = openState()
     apply(1, change({ location: { to: '桥洞' }, physical_state: '重伤昏迷', inventory_delta: { added: ['青霜剑'] } }))
-    apply(2, change({ inventory_delta: { added: ['玉佩'] } }, '周远'))
+    apply(2, change({ physical_state: '已死亡，魂体', inventory_delta: { added: ['玉佩'] } }, '周远'))
     addRule('凡人不能御剑')
     addRule('“凡人”不能进入“禁地”')
     addRule('灵石是修士的货币')

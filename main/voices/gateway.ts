@@ -10,6 +10,8 @@ import { AUDIO_TOO_LARGE, assertAudioBytes, MAX_AUDIO_BYTES, wavDurationSeconds 
 const TANSY_DEFAULT_MODEL_ID = 'seed-audio-1.0'
 const SAMPLE_RATE = 24_000
 export const AUDIO_GENERATION_PATH = '/api/desktop/audio/generate'
+/** One of the gateway's own voices; other services don't know it. */
+export const GATEWAY_SPEAKER = 'zh_female_vv_uranus_bigtts'
 export const AUDIO_GENERATION_TIMEOUT_MS = 300_000
 /** So that the cloud's own account of a time-out arrives first. */
 export const AUDIO_ANSWER_TIMEOUT_MS = AUDIO_GENERATION_TIMEOUT_MS + 30_000

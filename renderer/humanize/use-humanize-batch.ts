@@ -1,5 +1,6 @@
 import { isFreeToRepeat } from '@renderer/ai/free-repeat'
 import { useAppStore } from '@renderer/store'
+import { isAbridged } from '@shared/ai/abridged-text'
 import { doubtAbout } from '@shared/ai/doubtful-text'
 import { createLinePause, ITEM_PATIENCE_MS, LINE_DOWN, type LinePause } from '@shared/ai/line-pause'
 import { createGate } from '@shared/async/gate'
@@ -63,7 +64,7 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     if (!chapter) throw new Error('对应章节已不存在，未写入结果')
     if (isVersionChanged(chapter)) throw new Error(KEPT_VERSION)
     if (getPlainTextFromEditorContent(chapter.content) !== source) throw new Error(SOURCE_CHANGED)
-    const doubt = doubtAbout(text, { given: source })
+    const doubt = doubtAbout(text, { given: source }) ?? (isAbridged(text, source) && 'AI 没有写完全文')
     if (doubt) throw new Error(`${doubt}，没有写入去 AI 版`)
     const humanizedContent = await store.readHumanizedText(chapterId, projectId)
     const error = await storeHumanizedText(store, projectId, chapterId, text)

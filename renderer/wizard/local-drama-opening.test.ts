@@ -239,6 +239,5 @@ test('what the author has chosen stands in the constraint alone, where he can ch
     ['短剧规格', '受众：中老年\n结局：悲剧\n制作约束：只有两个室内景'],
   ])
   const documents = JSON.stringify(store.outlineVolumes)
-  expect(documents).toContain('规格：爽燃 · 红果 · 60集 · 1-2分钟')
-  expect(documents).not.toMatch(/中老年|室内景/)
+  expect(documents).not.toMatch(/中老年|室内景|题材：/)
 })

@@ -18,7 +18,7 @@ import {
   extractOutlineItemsFromMarkdown,
   stringifyDecisionBlock,
 } from './drama-patches'
-import { type DramaSpec, isChosenSpec, resolveGenre, type WizardForm } from './form'
+import { type DramaSpec, isChosenSpec, type WizardForm } from './form'
 import { CAST_STAGE, EPISODE_OUTLINE_STAGE, PLAN_STAGE } from './opening-stages'
 
 type Stages = readonly ConfirmedStage[]
@@ -80,16 +80,8 @@ export function findIncompleteStages(
 
 function writeDocuments(stages: Stages, form: WizardForm, references: string, outlined: number): WorkflowDocumentTexts {
   const plan = readPlan(stages)
-  const episodes = `${form.dramaEpisodeCount}集`
   // What the author has chosen is a constraint of the project. A copy would contradict it once he changes that.
   const unlessChosen = (key: DramaSpec) => (isChosenSpec(form, key) ? [] : form[key])
-  const format = [
-    unlessChosen('dramaAudience'),
-    unlessChosen('dramaTone'),
-    form.dramaPlatform,
-    episodes,
-    unlessChosen('dramaEpisodeDuration'),
-  ].flat()
   const overview = [
     `模式：${form.dramaMode === 'domestic' ? '国内短剧' : '海外短剧'}`,
     ...[unlessChosen('dramaProductionScale')].flat().map((scale) => `制作约束：${scale}`),
@@ -99,15 +91,9 @@ function writeDocuments(stages: Stages, form: WizardForm, references: string, ou
     const stage = findStage(stages, stageId)
     return stage ? paragraphs(`## ${stage.title}`, stage.draftMarkdown) : ''
   }
+  const creativePlan = paragraphs(stageBlock('drama-start'), stageBlock('drama-plan'))
   return {
-    task_plan: paragraphs(
-      '# 微短剧创作方案',
-      `项目：${form.title}`,
-      `题材：${resolveGenre(form)}`,
-      `规格：${format.join(' · ')}`,
-      stageBlock('drama-start'),
-      stageBlock('drama-plan'),
-    ),
+    task_plan: creativePlan && paragraphs('# 微短剧创作方案', creativePlan),
     findings: paragraphs('# 参考落实', `参考资产：${references}`, stageLines),
     progress: paragraphs(
       '# 开书进度',
@@ -128,7 +114,7 @@ function writeDocuments(stages: Stages, form: WizardForm, references: string, ou
       plan.coreRules,
       plan.coreHighlights,
       `平台/投流：${form.dramaPlatform}`,
-      `集数策略：${plan.episodeCountStrategy || episodes}`,
+      `集数策略：${plan.episodeCountStrategy || `${form.dramaEpisodeCount}集`}`,
     ),
   }
 }

@@ -2,6 +2,7 @@
 // in his book without having been asked.
 import { toSimplified } from '../text/script'
 import { asRecord, scalarText } from '../values'
+import { tellsOfGap } from './abridged-text'
 import type { AiTaskContext } from './types'
 
 interface Order {
@@ -58,6 +59,7 @@ function isForeign(text: string): boolean {
 export function doubtAbout(text: string, { length = 0, given = '', wishes = '' }: Order): string | undefined {
   if (isQuestionBack(text) && !isQuestionBack(given)) return 'AI 在反问'
   if (isForeign(text) && !isForeign(given) && !NAMED_LANGUAGE.test(wishes)) return 'AI 用了别的语言'
+  if (tellsOfGap(text, given)) return 'AI 略去了一部分'
   const least = length > 0 ? Math.min(length * LEAST_SHARE, ENOUGH) : given.length * LEAST_SHARE_OF_GIVEN
   return text.length < least ? `AI 只写了 ${text.length} 字` : undefined
 }

@@ -7,7 +7,7 @@ const MODULES = {
     'chapterContent',
     'activeDocumentContent',
     'relatedChapters',
-    'volumeChapterSummaries',
+    'earlierChapterSummaries',
     'novelOpenerSummary',
   ],
   outline: [
@@ -25,6 +25,7 @@ const MODULES = {
     'organizationMemberships',
     'characterStates',
     'relationships',
+    'narrator',
   ],
   worldview: ['worldviewEntries', 'worldRules'],
   plotThreads: ['plotThreads', 'inspirationEntries', 'activeForeshadowing', 'recentTimeline', 'activeClocks'],

@@ -29,12 +29,31 @@ export interface ParsedStoryboard {
   warnings: string[]
 }
 
-const RATIO = /画幅(?:\*\*|__)?[ \t]*(?:(?:[：:](?:\*\*|__)?|\*\*|__)[ \t]*)?(\d{1,2})[ \t]*[:：][ \t]*(\d{1,2})/
+/** 画幅：竖屏 9:16, 画面比例：横屏 or 画幅 9:16, up to the next statement. The story may speak of 手机竖屏直播. */
+const FRAMING =
+  /(?:画幅(?:比例)?[ \t]*(?:[：:]|(?=\d|[竖横][屏版]))|(?<!\p{Script=Han})(?:画面|视频|宽高|长宽)?比例[ \t]*[：:])([^\n，,。；;|｜]*)/gu
+const FIGURES = /(?<![\d.])([1-9]\d?)[ \t]*[:：][ \t]*([1-9]\d?)(?![\d.])/
+const SHAPES = [
+  [/竖/, '9:16'],
+  [/横|宽屏/, '16:9'],
+] as const
+
+function ratioIn(told: string): string | undefined {
+  const [, width, height] = FIGURES.exec(told) ?? []
+  if (width) return `${width}:${height}`
+  const [shape, other] = SHAPES.filter(([words]) => words.test(told))
+  return other ? undefined : shape?.[1]
+}
 
 function ratioOf(text: string): string | undefined {
-  const [, width, height] = RATIO.exec(text) ?? []
-  return width && `${width}:${height}`
+  for (const [, told = ''] of text.replace(/\*\*|__/g, '').matchAll(FRAMING)) {
+    const ratio = ratioIn(told)
+    if (ratio) return ratio
+  }
+  return undefined
 }
+
+const LENGTH_IN_HEADING = /[（(]([^（()）]*)[）)][*_ \t]*$/
 
 /** One video for each number. Nothing behind the self-check is one. */
 export function parseStoryboardVideos(storyboard: string): ParsedStoryboard {
@@ -47,7 +66,7 @@ export function parseStoryboardVideos(storyboard: string): ParsedStoryboard {
   const videos = uniqueBy(blocks, ({ video }) => video).map(({ video, block }): StoryboardVideo => {
     const [heading = '', ...lines] = block.split(/\r\n|\r|\n/)
     const header = parseStoryboardPromptHeader(block)
-    const duration = storyboardDuration(header.totalDuration)
+    const duration = storyboardDuration(header.totalDuration || (LENGTH_IN_HEADING.exec(heading)?.[1] ?? ''))
     const look = [...filmLook, ...locksFor(header).map((lock) => `固定状态：${lock}`)].join('\n')
     const title = parseStoryboardSegmentHeading(heading.replace(/^#+/, ''))?.title ?? ''
     const ratio = ratioOf(block) ?? common

@@ -85,6 +85,15 @@ export function normalizeCharacterDossier(input: CharacterDossierInput): string 
   )
 }
 
+/** How somebody speaks, and the rest of what the description says. A section that says nothing is in neither. */
+export function speechApart(description: string): { speech: string; others: string } {
+  const text = description.replace(OWN_WORDS_IN_TRADITIONAL, (words) => toSimplified(words))
+  const { 说话方式: speech = '', ...others } = Object.fromEntries(
+    [...textsByHeading(withBracketedHeadings(text))].filter(([, told]) => told !== NOTHING_TO_SAY),
+  )
+  return { speech, others: Object.values(others).filter(Boolean).join('\n') }
+}
+
 /** For a place within another text, which may be a dossier itself. */
 export const withoutDossierHeadings = (text: string) => text.replace(/^【([^】\n]+)】/gm, '$1：')
 

@@ -50,8 +50,20 @@ function clausesOf({ description, role, characterTags }: TraitsSubject): string[
   return [text, looks, ...[role ?? '', ...characterTagLabels(characterTags)].map(toSimplified)].flatMap(openingClauses)
 }
 
+/** 女扮男装 says what somebody is, wherever it stands. Who sees through her or loves her is somebody else. */
+const DISGUISED = /(?:^|[\s，；,;。！？!?、（(】：:])([^\s，；,;。！？!?、（(】：:]{0,12}?)(?:(女)扮男|(男)扮女)/g
+const MEETS_HER = /[识破爱恋喜认遇知与和跟对救追娶撞看见把将被让找帮]|发现/
+
+function sexInDisguise({ description, role, characterTags }: TraitsSubject): Sex | '' {
+  const text = toSimplified([role, ...characterTagLabels(characterTags), description].join('，'))
+  const own = [...text.matchAll(DISGUISED)].find(([, before = '']) => !MEETS_HER.test(before))
+  return own ? (own[2] ? '女' : '男') : ''
+}
+
 /** Blank where the card says nothing, or both. */
 export function statedSex(subject: TraitsSubject): Sex | '' {
+  const disguised = sexInDisguise(subject)
+  if (disguised) return disguised
   const clauses = clausesOf(subject)
   const isStated = (pattern: RegExp) =>
     clauses.some((clause) => {
@@ -74,7 +86,9 @@ export function traitsMissingInLook(subject: TraitsSubject): string {
   const traits = species
     ? [!look.includes(species) && `物种：${species}`]
     : [
-        !SEX_IN_LOOK.test(look) && statedSex(subject) && `性别：${statedSex(subject)}`,
+        !(sexInDisguise(subject) ? look.includes(sexInDisguise(subject)) : SEX_IN_LOOK.test(look)) &&
+          statedSex(subject) &&
+          `性别：${statedSex(subject)}`,
         !AGE_IN_LOOK.test(look) && statedAge(subject) && `年龄：${statedAge(subject)}`,
       ]
   return traits.filter(Boolean).join('；')

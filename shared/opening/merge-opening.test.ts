@@ -1,3 +1,4 @@
+import { toldDocuments } from '@shared/outline/told-documents'
 import type { ProjectKind } from '@shared/projects/types'
 import { aChapter, aCharacter, anOutlineItem, aVolume, aWorkspace } from '@shared/testing/builders'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -202,4 +203,46 @@ test('chapters that tell one outline item together all come, once', () => {
   expect([counts.chapters, workspace.chapters.map(({ title }) => title)]).toEqual([3, titles])
   expect(workspace.plotThreads[0]?.openedInChapterId).toBe(workspace.chapters[2]?.id)
   expect(merge(workspace, result).counts.chapters).toBe(0)
+})
+
+test('an opening of a later volume leaves the rules of the first in force, and tells how things stand by now', () => {
+  const texts = { novel_setting: '# 世界与设定\n没有穿越。', current_status: '# 项目概况\n沈舟在渡口做账房。' }
+  const documentsOf = (id: string) => aVolume({ id, title: id }).workflowDocuments
+  const written = documentsOf('v1').map((document) => ({
+    ...document,
+    content: Object.entries(texts).find(([key]) => key === document.key)?.[1] ?? document.content,
+    updatedAt: '2026-03-01T08:00:00.000Z',
+  }))
+  const held = aWorkspace({
+    outlineVolumes: [
+      aVolume({ id: 'v1', title: 'v1', workflowDocuments: written }),
+      aVolume({ id: 'v2', title: 'v2' }),
+    ],
+    chapters: ['灯船', '铜哨', '通缉'].map((title, at) => aChapter({ id: title, title, volumeId: at ? 'v2' : 'v1' })),
+  })
+  const supplement = (workspace: ProjectWorkspace, writtenTo: string, status: string) =>
+    mergeStoryOpening(
+      workspace,
+      {
+        ...opening(),
+        workflowDocuments: { task_plan: '查船主。', novel_setting: '另一套规则。', current_status: status },
+      },
+      { projectKind: 'novel', storedCharacterCount: (id) => (id === writtenTo ? 900 : 0) },
+      'v2',
+    ).workspace
+  const toldIn = (workspace: ProjectWorkspace, chapterId?: string) =>
+    toldDocuments(workspace, 'v2', chapterId).map(({ key, content, when }) => [key, content, when])
+
+  const first = supplement(held, '灯船', '# 项目概况\n## 处境\n沈舟上了灯船。')
+  const second = supplement(first, '铜哨', '沈舟已知真凶是船主。')
+  const settled = [
+    ['task_plan', '查船主。', undefined],
+    ['novel_setting', texts.novel_setting, undefined],
+  ]
+  const stateAfter = (...state: string[]) => [settled[0], ['current_status', ...state], settled[1]]
+  expect(toldIn(second)).toEqual(stateAfter('沈舟已知真凶是船主。', '写到《铜哨》'))
+  expect(toldIn(second, '铜哨')).toEqual(stateAfter('### 处境\n沈舟上了灯船。', '写到《灯船》'))
+  expect(toldIn(second, '灯船')).toEqual(stateAfter(texts.current_status, '开书'))
+  expect(toldIn(held)).toEqual([['current_status', texts.current_status, '2026-03-01'], settled[1]])
+  expect(second.outlineVolumes[0]).toEqual(held.outlineVolumes[0])
 })

@@ -1,13 +1,18 @@
 // Brings an opening into a project that exists: what is missing is added, and only blanks are filled in.
-import type { ChapterContext } from '@shared/chapters/outline-sync'
+import { type ChapterContext, hasWrittenContent } from '@shared/chapters/outline-sync'
 import { aliasesInTags } from '@shared/characters/aliases'
 import { toldApartByNotes, withoutNote } from '@shared/characters/found-names'
 import { cloneCharacters } from '@shared/characters/normalize'
 import type { CharacterRecord } from '@shared/characters/types'
 import { deletionTest } from '@shared/extraction/deletions'
 import type { StoryMaterialType } from '@shared/extraction/types'
+import { tellsState, withStateAfter } from '@shared/outline/told-documents'
 import type { OutlineVolume, WorkflowDocument } from '@shared/outline/types'
-import { addedSectionsAlone, isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
+import {
+  addedSectionsAlone,
+  findWorkflowDocumentsInForce,
+  isPlaceholderWorkflowDocument,
+} from '@shared/outline/workflow-documents'
 import { nowIso } from '@shared/values'
 import {
   normalizeCharacterRelationships,
@@ -79,19 +84,38 @@ function mergePeople(held: ProjectWorkspace, result: StoryOpeningResult) {
   return { characters: list, deleted, ...bindRelationships(ties, list) }
 }
 
-function writtenDocument(document: WorkflowDocument, offered: string): string {
-  if (isPlaceholderWorkflowDocument(document)) return offered
-  const added = addedSectionsAlone(document)
-  return added ? `${offered}\n\n${added}` : document.content
+/** A file that holds in the volume, also from an earlier one, stays as it is: a copy would switch off what it says. */
+function writtenDocument(
+  document: WorkflowDocument,
+  inForce: readonly WorkflowDocument[],
+  offered: string,
+  writtenTo: string | undefined,
+): WorkflowDocument {
+  const isBlank = isPlaceholderWorkflowDocument(document)
+  if (tellsState(document) && writtenTo !== undefined)
+    return withStateAfter(isBlank ? { ...document, content: `# ${document.title}` } : document, writtenTo, offered)
+  const added = isBlank ? '' : addedSectionsAlone(document)
+  if (!(isBlank || added) || inForce.some((other) => other !== document)) return document
+  const content = [offered, added].filter(Boolean).join('\n\n')
+  return content === document.content ? document : { ...document, content, updatedAt: nowIso() }
 }
 
-function mergeDocuments(volume: OutlineVolume, result: StoryOpeningResult): OutlineVolume {
-  const workflowDocuments = volume.workflowDocuments.map((document) => {
-    const offered = result.workflowDocuments[document.key]?.trim()
-    const content = offered ? writtenDocument(document, offered) : document.content
-    return content === document.content ? document : { ...document, content, updatedAt: nowIso() }
-  })
-  return { ...volume, workflowDocuments }
+/** `writtenTo` is the last chapter that has a text. */
+function mergeDocuments(
+  outlineVolumes: OutlineVolume[],
+  volumeId: string,
+  { workflowDocuments: offered }: StoryOpeningResult,
+  writtenTo: string | undefined,
+): OutlineVolume[] {
+  const inForce = findWorkflowDocumentsInForce(outlineVolumes, volumeId)
+  const update = (document: WorkflowDocument) => {
+    const text = offered[document.key]?.trim()
+    const holding = inForce.find(([first]) => first?.key === document.key) ?? []
+    return text ? writtenDocument(document, holding, text, writtenTo) : document
+  }
+  return outlineVolumes.map((volume) =>
+    volume.id === volumeId ? { ...volume, workflowDocuments: volume.workflowDocuments.map(update) } : volume,
+  )
 }
 
 export interface MergedOpening {
@@ -144,9 +168,8 @@ export function mergeStoryOpening(
     ...outline,
     plotThreads: threads.list,
   }
-  const outlineVolumes = merged.outlineVolumes.map((volume) =>
-    volume.id === volumeId ? mergeDocuments(volume, result) : volume,
-  )
+  const writtenTo = merged.chapters.findLast((chapter) => hasWrittenContent(chapter, context))?.title
+  const outlineVolumes = mergeDocuments(merged.outlineVolumes, volumeId, result, writtenTo)
 
   const countNew = (after: readonly object[], before: readonly object[]) =>
     after.filter((entry) => !before.includes(entry)).length

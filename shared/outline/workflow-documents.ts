@@ -88,11 +88,13 @@ export function containsOnlyDefaultWorkflowDocuments(documents?: readonly Workfl
 /** These speak of one volume's work, and would mislead in the next. */
 const VOLUME_BOUND_KEYS: readonly WorkflowDocumentKey[] = ['task_plan', 'progress']
 
-const ADDED_SECTION = /^## 分[组卷]补全/
+/** Above what a later opening tells of the story as it stood after some chapter. */
+export const STATE_HEADING = /^## 写到《(.*)》时$/m
+const ADDED_SECTION = /^## (?:分[组卷]补全|写到《)/
 
 /**
- * The sections that the outline has added for its new items, when the document holds nothing else. What an earlier
- * volume says goes on holding beside them.
+ * The sections that the outline has added for its new items, or an opening for a later state, when the document holds
+ * nothing else. What an earlier volume says goes on holding beside them.
  */
 export function addedSectionsAlone({ content }: Pick<WorkflowDocument, 'content'>): string {
   const text = content.replace(/^\s*(?:# .*\s+)?/, '')

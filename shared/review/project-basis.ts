@@ -3,7 +3,8 @@ import { tellingFormerNames } from '@shared/characters/former-names'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
-import type { OutlineVolume } from '@shared/outline/types'
+import { asTold } from '@shared/outline/told-documents'
+import type { OutlineVolume, WorkflowDocument } from '@shared/outline/types'
 import { findWorkflowDocumentsInForce, isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
 import type { ProjectRecord } from '@shared/projects/types'
 import { resolveGenreEmotionRhythmBaseline } from '@shared/short-drama/emotion-baselines'
@@ -28,9 +29,15 @@ export function basisDocumentsInForce(volumes: readonly OutlineVolume[], volumeI
   )
 }
 
+function nameWithTime(document: WorkflowDocument): WorkflowDocument {
+  if (isPlaceholderWorkflowDocument(document)) return document
+  const { when, ...told } = asTold(document)
+  return when ? { ...told, title: `${told.title}（${when}时的情况）` } : told
+}
+
 function collectWorkflowDocuments({ outlineVolumes, workflowDocuments }: ProjectWorkspace): ReviewBasisDocument[] {
   const ofVolumes = outlineVolumes.flatMap((volume) =>
-    volume.workflowDocuments.map(({ key, title, content }) => ({
+    volume.workflowDocuments.map(nameWithTime).map(({ key, title, content }) => ({
       key: keyIn(volume, key),
       title: outlineVolumes.length > 1 ? `${volume.title} · ${title}` : title,
       content,

@@ -49,7 +49,10 @@ export interface GenreEvidence {
 /** What a whole project is judged by. An episode in which somebody watches a 恐怖片 changes nothing about it. */
 export function resolveGenreQualityProfile(evidence: GenreEvidence = {}): GenreQualityProfile {
   const { genre, projectGenre, projectPremise, workflowDocuments } = evidence
-  const documents = recordList(workflowDocuments).filter(({ key }) => !EPISODE_DOCUMENTS.includes(asText(key)))
+  // A review's are named after their volume, too.
+  const documents = recordList(workflowDocuments).filter(
+    ({ key }) => !EPISODE_DOCUMENTS.includes(asText(key).replace(/^.*:/, '')),
+  )
   return (
     findGenreQualityProfileInText([genre, projectGenre].map((value) => asText(value)).join('\n')) ??
     findGenreQualityProfileInText(asText(projectPremise)) ??

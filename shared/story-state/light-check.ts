@@ -15,6 +15,9 @@ const SENTENCE_END = /(?<=[。！？!?；\n])/
 const HELPLESS =
   /(?:^|[，。；、\s])(?:已经?|仍然?|还|重伤|中毒|陷入|处于|深度)*(?:昏迷(?:不醒|之?中|状态)?|死亡)(?=$|[，。；、\s])/
 
+/** Whoever has died and goes on as a ghost acts. */
+const ACTS_AS_GHOST = /[魂鬼灵]体|鬼魂|魂魄|亡[魂灵]|幽[魂灵]|附身/
+
 const MIN_RULE_KEYWORDS = 2
 const MAX_RULE_KEYWORDS = 8
 
@@ -79,7 +82,8 @@ function checkWorldRuleViolations(chapterText: string, rules: WorldRule[]): Stat
 
 function checkStateConflicts({ stored: { characterId, physicalState }, changes }: KnownUpdate): StateViolation[] {
   const acts = changes.goals_update || changes.arc_progression || changes.power_level
-  if (!HELPLESS.test(toSimplified(physicalState)) || !acts || changes.physical_state) return []
+  const state = toSimplified(physicalState)
+  if (!HELPLESS.test(state) || ACTS_AS_GHOST.test(state) || !acts || changes.physical_state) return []
   const message = `角色「${characterId}」当前状态为「${physicalState}」，但 delta 报告了主动行为变更且未恢复状态`
   return [warning('state_conflict', message)]
 }

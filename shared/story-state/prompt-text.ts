@@ -133,6 +133,13 @@ function untoldNote(gap: readonly number[], { untoldChapters }: StoryStateContex
     .join('\n')
 }
 
+function narratorNote(narrator: string | undefined, isForReading: boolean): string {
+  if (!narrator) return ''
+  return isForReading
+    ? `（本章叙述里的“我”是${narrator}，记录时写这个名字，不写“我”。）`
+    : `（前文是第一人称，叙述里的“我”是${narrator}。）`
+}
+
 /** Empty when nothing is known yet. */
 export function formatStoryStateForPrompt(
   state: StoryStateContext,
@@ -148,6 +155,7 @@ export function formatStoryStateForPrompt(
   const lastUnread = gap.at(-1) ?? 0
   const ageOf: TellAge = (chapter) => (chapter && chapter < lastUnread ? `（截至${nameOf(chapter)}）` : '')
   return [
+    narratorNote(state.narrator, isForReading),
     untoldNote(gap, state, nameOf),
     section('角色当前状态', state.characterStates, characterLine(ageOf)),
     section(`活跃伏笔 (${threads.length}条)`, threads.slice(0, rooms.threads), threadLine(nameOf)),

@@ -76,6 +76,8 @@ export interface StoryStateContext {
   worldRules: WorldRule[]
   activeClocks: CountdownClock[]
   untoldChapters: UntoldChapter[]
+  /** Who 我 is where the story is told in the first person. */
+  narrator?: string
   /** By their places. Records keep places, and a prologue moves them away from the numbers that an author uses. */
   chapterTitles: string[]
 }

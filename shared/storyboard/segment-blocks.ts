@@ -88,10 +88,15 @@ export function replaceStoryboardVideoBlock(
   return { output, replacedBlock: target.block }
 }
 
+/** It stands in the place of a title: （15秒）. */
+const LENGTH = /^[（(]?约?\s*\d+(?:\.\d+)?\s*(?:秒|s)[）)]?$/i
+
 /** Reads the text of a heading such as "视频编号 03｜重逢". */
 export function parseStoryboardSegmentHeading(heading: string): StoryboardSegmentEntry | undefined {
   const [, number, title] = /^视频编号\s*(\d+)(?!\w)\s*[｜|：:—–·-]?\s*(.*)/.exec(heading.trim()) ?? []
-  return Number(number) > 0 ? { videoNumber: Number(number), ...(title && { title }) } : undefined
+  return Number(number) > 0
+    ? { videoNumber: Number(number), ...(title && !LENGTH.test(title) && { title }) }
+    : undefined
 }
 
 /** The segments to navigate by, each number once. */

@@ -6,7 +6,7 @@ import { chooseFor, openFrames, withFrame } from '../../board/choices'
 import type { CardKind } from '../../board/kinds'
 import { fileNameOf, newCard, presentReferences } from '../../board/new-card'
 import { shownResult } from '../../board/outputs'
-import { withStoryboardPictures } from '../../board/project-pictures'
+import { chosenPicture, withStoryboardPictures } from '../../board/project-pictures'
 import { withAnswer, withReferences } from '../../board/reference-marks'
 import { inFilmOrder } from '../../board/storyboard-import'
 import { askBackend } from '../backend'
@@ -143,7 +143,11 @@ export function createCanvas() {
     store.editCard(chosen.value.id, (card) => {
       const others = card.references.filter(({ url }) => url !== reference.url)
       const isNew = others.length === card.references.length
-      const next = withReferences(card, isNew ? [...others, reference] : others, library.assets.value)
+      const next = withReferences(
+        card,
+        isNew ? [...others, chosenPicture(reference, library.assets.value)] : others,
+        library.assets.value,
+      )
       const isFrame = isNew && reference.kind === 'image' && openFrames({ ...next, frames: [] }, card.mode).length > 0
       return isFrame ? withFrame(next, card.mode, reference.url) : next
     })

@@ -1,6 +1,7 @@
 // Lays the story's state and related passages into the context of a task, before its prompt is built.
 
 import type { KnowledgePort } from '@main/ports/knowledge'
+import { narratorNear } from '@main/story-state/narrator'
 import { buildStoryStateContext } from '@main/story-state/read'
 import type { OpenDatabase } from '@main/story-state/save'
 import type { SqliteDatabase } from '@main/support/sqlite'
@@ -34,12 +35,11 @@ function storyStateBlock(
   context: AiTaskContext,
   contextWindow?: number,
 ): string {
-  const state = buildStoryStateContext(
-    db,
-    projectId,
-    extractCharacterIds(context),
-    finiteNumber(context.chapterIndex ?? context.chapterSortOrder),
-  )
+  const chapter = finiteNumber(context.chapterIndex ?? context.chapterSortOrder)
+  const state = {
+    ...buildStoryStateContext(db, projectId, extractCharacterIds(context), chapter),
+    narrator: narratorNear(db, projectId, chapter),
+  }
   return formatStoryStateForPrompt(withoutUnticked(state, context.enabledContextModules), false, contextWindow)
 }
 

@@ -26,7 +26,15 @@ const loadEngine = () => import('../edit/engine')
 
 const EDIT_PARAMETERS = {
   operation: { type: 'string', enum: ['replace', 'insert', 'append'], description: 'Edit operation.' },
-  search: { type: 'string', description: 'Required for replace. Optional anchor text for insert.' },
+  search: {
+    type: 'string',
+    description:
+      'Required for replace. Optional anchor text for insert. Quote enough of the surroundings that it stands at one place only.',
+  },
+  replace_all: {
+    type: 'boolean',
+    description: 'Replace at every place of the text that has the quotation, as for a name that changes throughout.',
+  },
   target_type: {
     type: 'string',
     enum: TARGET_TYPES,
@@ -51,6 +59,7 @@ function readEditRequest(args: UnknownRecord): ChapterEditRequest {
     target: given('target'),
     targetType: given('target_type'),
     position: given('position'),
+    isEverywhere: args.replace_all === true || args.replace_all === 'true',
   }
   if (!edit.content.trim()) throw new Error('content cannot be empty.')
   if (edit.operation === 'replace' && !edit.search && !edit.target) {

@@ -14,7 +14,13 @@ const paragraphs = (...lines: string[]) => lines.map((line) => `<p>${line}</p>`)
 describe('an edit of prose', () => {
   it.each<[string, string, ChapterEditRequest, string]>([
     ['a whole paragraph', '<p>甲乙</p><p>丙</p>', replace('甲乙', '新'), '<p>新</p><p>丙</p>'],
-    ['the first match only', '<p>甲&quot;</p><p>乙乙</p>', replace(' 乙 ', '新'), '<p>甲&quot;</p><p>新乙</p>'],
+    ['without the blanks around', '<p>甲&quot;</p><p>乙</p>', replace(' 乙 ', '新'), '<p>甲&quot;</p><p>新</p>'],
+    [
+      'at every place',
+      '<p>王虎推门。</p><p>“谁？”<b>王虎</b>问王虎。</p>',
+      { ...replace('王虎', '赵虎子'), isEverywhere: true },
+      '<p>赵虎子推门。</p><p>“谁？”<b>赵虎子</b>问赵虎子。</p>',
+    ],
     ['out of bold', '<p><strong>甲乙</strong>丙丁</p>', replace('乙丙', '新'), '<p><strong>甲</strong>新丁</p>'],
     ['within bold', '<p><strong>甲乙</strong>丙</p>', replace('乙', '新'), '<p><strong>甲新</strong>丙</p>'],
     ['across paragraphs', paragraphs('甲乙', '丙', '丁戊'), replace('乙丙丁', '一\n\n二'), paragraphs('甲一', '二戊')],
@@ -70,11 +76,12 @@ describe('an edit of prose', () => {
 
   it.each<[ChapterEditRequest, string]>([
     [replace('无', '新'), 'Could not find target text: "无..."'],
+    [replace('甲', '新'), '“甲”在正文里有 2 处，本次没有修改'],
     [insert('无', '新'), 'Could not find anchor text: "无..."'],
     [{ operation: 'insert', content: '新' }, 'insert requires search or start/end position'],
     [{ operation: 'delete', content: '新' }, 'Unsupported operation: delete'],
   ])('refuses %j', (edit, message) => {
-    expect(() => computeChapterEdit('<p>甲</p>', edit, 'novel')).toThrow(message)
+    expect(() => computeChapterEdit('<p>甲乙</p><p>丙甲</p>', edit, 'novel')).toThrow(message)
   })
 })
 
@@ -158,6 +165,16 @@ describe('an edit of a script', () => {
     const request = { operation: 'replace', content: '新', ...edit }
     const { newContent } = computeChapterEdit(text, request, 'short-drama', { start, end: start + 4 })
     expect(newContent).toBe(paragraphs(...scene(1), ...(line ? scene(2, line) : ['新']), ...scene(3)))
+  })
+
+  it('changes a recurring line at all places or at none', () => {
+    const scenes = (name: string) => paragraphs('1-1 夜 外 渡口', `${name}：走。`, '1-10 夜 外 渡口', `${name}：走。`)
+    const edit = { operation: 'replace', search: '王虎', content: '赵虎' }
+    const { newContent } = computeChapterEdit(scenes('王虎'), { ...edit, isEverywhere: true }, 'short-drama')
+    expect(newContent).toBe(scenes('赵虎'))
+    expect(() => computeChapterEdit(scenes('王虎'), edit, 'short-drama')).toThrow('有 2 处')
+    const scene = { ...edit, target: '1-1', targetType: 'scene', content: '1-1 日 外 渡口' }
+    expect(computeChapterEdit(scenes('王虎'), scene, 'short-drama').newContent).toContain('1-1 日 外 渡口')
   })
 
   it('names what it could not find', () => {

@@ -8,7 +8,7 @@ export function getChapterPlainText(body: string, kind: ProjectKind): string {
   return kind === 'short-drama' ? getScreenplayEditText(body) : getNovelEditText(body)
 }
 
-/** Of words that recur, those at `selected` are meant, a range of the plain text; else the first ones. */
+/** Of words that recur, those at `selected` are meant, a range of the plain text. Without one nothing is changed. */
 export function computeChapterEdit(
   body: string,
   edit: ChapterEditRequest,

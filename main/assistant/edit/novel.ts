@@ -1,5 +1,4 @@
 // Edits of prose: the text is found by its words, and only the paragraphs that it touches are written anew.
-import { findFlexibleTextRange } from '@shared/text/flexible-range'
 import { escapeRegExp } from '@shared/text/search'
 import {
   type BodyParent,
@@ -14,8 +13,8 @@ import {
   type TextBlock,
   textBlocksOf,
 } from './parsed-body'
-import { type ChapterEditRequest, type EditedBody, linesOf, quoted, type TextRange } from './request'
-import { findAtSelection } from './selected-place'
+import { ambiguousQuote, type ChapterEditRequest, type EditedBody, linesOf, quoted, type TextRange } from './request'
+import { findAtSelection, placesOfQuote } from './selected-place'
 
 /** A paragraph cut in two, with the marks of the character by which the place was found. */
 interface Cut {
@@ -45,17 +44,18 @@ export function getNovelEditText(body: string): string {
  * A prompt shows the body line by line, so a model quotes it with line breaks that the edit text lacks.
  * Answers offsets into the edit text.
  */
-function findAcrossLines(blocks: TextBlock[], wanted: string): TextRange | undefined {
+function findAcrossLines(blocks: TextBlock[], wanted: string): TextRange[] {
   const lined = blocks
     .map(({ runs }) => runs.map(({ text, atom }) => (atom?.startsWith('<br') ? LINE_END : text)).join(''))
     .join(LINE_END)
     .replaceAll('\u00a0', ' ')
   // A list item is shown behind a dash.
   const lines = linesOf(wanted).map((line) => escapeRegExp(line.trim()).replace(/^- /, '(?:- )?'))
-  const match = new RegExp(lines.join(`[^\\S${LINE_END}]*${LINE_END}\\s*`)).exec(lined)
-  if (!match?.[0]) return undefined
+  const matches = lined.matchAll(new RegExp(lines.join(`[^\\S${LINE_END}]*${LINE_END}\\s*`), 'g'))
   const offsetOf = (index: number) => lined.slice(0, index).replaceAll(LINE_END, '').length
-  return { start: offsetOf(match.index), end: offsetOf(match.index + match[0].length) }
+  return [...matches].flatMap(({ 0: found, index }) =>
+    found ? { start: offsetOf(index), end: offsetOf(index + found.length) } : [],
+  )
 }
 
 function cutAt(blocks: TextBlock[], character: number, side: 'before' | 'after'): Cut {
@@ -107,6 +107,11 @@ function replaceBetween(body: ParsedBody, from: Cut, to: Cut, lines: string[]): 
   ])
 }
 
+function replaceAt(body: ParsedBody, { start, end }: TextRange, lines: string[]): string {
+  const blocks = textBlocksOf(body)
+  return replaceBetween(body, cutAt(blocks, start, 'before'), cutAt(blocks, end - 1, 'after'), lines)
+}
+
 function insertAt(body: ParsedBody, { block, before, after, marks }: Cut, lines: string[]): string {
   const { start, end, element } = block
   const paragraphs = renderParagraphs(lines)
@@ -128,24 +133,26 @@ export function computeNovelEdit(stored: string, edit: ChapterEditRequest, selec
   const lines = linesOf(content)
   const kept = text.trim() ? body.html : ''
 
-  function find(wanted: string, role: 'target' | 'anchor') {
+  /** One place, unless all are asked for. */
+  function find(wanted: string, role: 'target' | 'anchor'): TextRange[] {
     const sought = wanted.replaceAll('\u00a0', ' ')
-    const start = text.indexOf(sought)
-    const first = () =>
-      start < 0
-        ? (findAcrossLines(blocks, sought) ?? findFlexibleTextRange(text, sought))
-        : { start, end: start + sought.length }
-    const range = findAtSelection(text, sought, selected) ?? first()
-    if (!range) throw new Error(`Could not find ${role} text: ${quoted(wanted, 50)}`)
-    return { from: cutAt(blocks, range.start, 'before'), to: cutAt(blocks, range.end - 1, 'after') }
+    const isEverywhere = operation === 'replace' && edit.isEverywhere
+    const atSelection = isEverywhere ? undefined : findAtSelection(text, sought, selected)
+    if (atSelection) return [atSelection]
+    const acrossLines = text.includes(sought) ? [] : findAcrossLines(blocks, sought)
+    const places = acrossLines.length > 0 ? acrossLines : placesOfQuote(text, sought)
+    if (places.length === 0) throw new Error(`Could not find ${role} text: ${quoted(wanted, 50)}`)
+    if (places.length > 1 && !isEverywhere) throw ambiguousQuote(wanted, places.length, edit)
+    return places
   }
 
   function inserted(): string {
     if (position === 'start') return renderParagraphs(lines) + kept
     if (position === 'end') return kept + renderParagraphs(lines)
     if (!search) throw new Error('insert requires search or start/end position')
-    const { from, to } = find(search, 'anchor')
-    return insertAt(body, position === 'before' ? from : to, lines)
+    const [{ start, end } = { start: 0, end: 1 }] = find(search, 'anchor')
+    const cut = position === 'before' ? cutAt(blocks, start, 'before') : cutAt(blocks, end - 1, 'after')
+    return insertAt(body, cut, lines)
   }
 
   if (operation === 'append') {
@@ -155,7 +162,9 @@ export function computeNovelEdit(stored: string, edit: ChapterEditRequest, selec
   if (operation !== 'replace') throw new Error(`Unsupported operation: ${operation}`)
   const wanted = search?.trim()
   if (!wanted) throw new Error('replace requires search')
-  const { from, to } = find(wanted, 'target')
-  const preview = `Replaced ${quoted(wanted, 30)} -> ${quoted(content, 30)}`
-  return { newContent: replaceBetween(body, from, to, lines), preview }
+  const places = find(wanted, 'target')
+  // From the last to the first, as what stands before a place keeps its offsets.
+  const newContent = places.reduceRight((html, place) => replaceAt(parseBody(html), place, lines), body.html)
+  const count = edit.isEverywhere ? ` at ${places.length} places` : ''
+  return { newContent, preview: `Replaced ${quoted(wanted, 30)} -> ${quoted(content, 30)}${count}` }
 }

@@ -7,6 +7,8 @@ export interface ChapterEditRequest {
   target?: string
   targetType?: string
   position?: string
+  /** A replacement is made at all places that have the quotation, not at a single one. */
+  isEverywhere?: boolean
 }
 
 export interface EditedBody {
@@ -21,6 +23,14 @@ export interface TextRange {
 }
 
 export const quoted = (text: string, length: number) => `"${text.slice(0, length)}..."`
+
+/** A guess between them would change a place that nobody meant. */
+export function ambiguousQuote(quote: string, count: number, { operation }: ChapterEditRequest): Error {
+  const all = operation === 'replace' ? '；要全部修改，把 replace_all 设为 true' : ''
+  return new Error(
+    `“${quote.slice(0, 30)}”在正文里有 ${count} 处，本次没有修改。只改其中一处，请连同前后的文字一起引用${all}。`,
+  )
+}
 
 /** The manuscript has one paragraph for each line, and no gaps between them. */
 export const linesOf = (text: string): string[] => text.split(/\r\n?|\n/).filter((line) => line.trim())

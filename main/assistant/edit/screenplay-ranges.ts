@@ -3,9 +3,11 @@ import { sceneOpenings } from '@shared/episodes/script-line'
 import { CAST_LABEL } from '@shared/episodes/speaker'
 import { findFlexibleTextRange } from '@shared/text/flexible-range'
 import { toSimplified } from '@shared/text/script'
+import { escapeRegExp } from '@shared/text/search'
 import { toAsciiDigits } from '@shared/text/unit-numbers'
+import { uniqueBy } from '@shared/values'
 import type { TextRange } from './request'
-import { findAtSelection, rangeAtSelection } from './selected-place'
+import { findAtSelection, placesOfQuote, rangeAtSelection } from './selected-place'
 
 export const TARGET_TYPES = ['scene', 'shot', 'dialogue', 'text'] as const
 export type TargetType = (typeof TARGET_TYPES)[number]
@@ -27,7 +29,13 @@ function splitTextLines(source: string): Line[] {
 
 function findStructuredLines(lines: Line[], target: string, type: TargetType): Line[] {
   const holdsTarget = ({ text }: Line) => findFlexibleTextRange(text, target) !== undefined
-  if (type === 'scene') return sceneOpenings(lines).filter(holdsTarget)
+  if (type === 'scene') {
+    const scenes = sceneOpenings(lines).filter(holdsTarget)
+    // 1-1 also stands in 1-10 and 11-1.
+    const number = new RegExp(`(?<!\\d)${escapeRegExp(toAsciiDigits(target))}(?!\\d)`)
+    const numbered = scenes.filter(({ text }) => number.test(toAsciiDigits(text)))
+    return numbered.length > 0 ? numbered : scenes
+  }
   if (type === 'dialogue') return lines.filter(holdsTarget)
   if (type === 'text') return []
   const number = Number(shotNumberOf(target) ?? toAsciiDigits(target))
@@ -35,13 +43,16 @@ function findStructuredLines(lines: Line[], target: string, type: TargetType): L
   return lines.filter(isShotHeading).filter(isMeant)
 }
 
-/** What `target` names, widened to the whole of its type. `target` is trimmed and not empty. */
-export function findScreenplayRange(
+/**
+ * All that `target` may name, each widened to the whole of its type: one where the author has selected it. `target` is
+ * trimmed and not empty.
+ */
+export function findScreenplayRanges(
   source: string,
   target: string,
   type: TargetType,
   selected?: TextRange,
-): TextRange | undefined {
+): TextRange[] {
   const lines = splitTextLines(source)
   const headings = new Set(sceneOpenings(lines))
 
@@ -55,9 +66,10 @@ export function findScreenplayRange(
   }
 
   const named = findStructuredLines(lines, target, type).map(widened)
-  if (named.length > 0) return rangeAtSelection(named, selected) ?? named[0]
-  const found = findAtSelection(source, target, selected) ?? findFlexibleTextRange(source, target)
-  return found && widened(found)
+  const chosen = named.length > 0 ? rangeAtSelection(named, selected) : findAtSelection(source, target, selected)
+  if (chosen) return [named.length > 0 ? chosen : widened(chosen)]
+  const found = named.length > 0 ? named : placesOfQuote(source, target).map(widened)
+  return uniqueBy(found, ({ start }) => String(start))
 }
 
 /** The label of a line that belongs to the scene's heading. */

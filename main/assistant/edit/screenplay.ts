@@ -3,8 +3,8 @@ import { ensureEditorHtmlContent } from '@shared/text/editor-html'
 import { htmlTablesToMarkdown, plainTextOfTag, replaceTags } from '@shared/text/plain-text'
 import { choice } from '@shared/values'
 import { parseBody, renderParagraphs, sourceOf } from './parsed-body'
-import { type ChapterEditRequest, type EditedBody, linesOf, quoted, type TextRange } from './request'
-import { findSceneHead, findScreenplayRange, TARGET_TYPES, type TargetType } from './screenplay-ranges'
+import { ambiguousQuote, type ChapterEditRequest, type EditedBody, linesOf, quoted, type TextRange } from './request'
+import { findSceneHead, findScreenplayRanges, TARGET_TYPES, type TargetType } from './screenplay-ranges'
 
 const BLOCK_END_TAG = /^<\/(?:p|div|h[1-6]|blockquote)>$/i
 const NAMED_REFERENCES = new Map(Object.entries({ nbsp: ' ', amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }))
@@ -74,12 +74,16 @@ export function computeShortDramaContentEdit(body: string, edit: ChapterEditRequ
   const target = edit.target?.trim() || edit.search?.trim()
   const type = choice(edit.targetType, TARGET_TYPES, 'text')
   const edited = (newText: string, preview: string) => ({ newContent: renderScreenplay(newText.trim(), body), preview })
-  const insertedAt = (offset: number) => [text.slice(0, offset).trimEnd(), content, text.slice(offset)].join('\n\n')
+  const insertedAt = (whole: string, offset: number) =>
+    [whole.slice(0, offset).trimEnd(), content, whole.slice(offset)].join('\n\n')
 
-  function find(wanted: string) {
-    const range = findScreenplayRange(text, wanted, type, selected)
-    if (!range) throw new Error(formatScreenplayMatchError(wanted, type))
-    return range
+  /** One place, unless all are asked for. */
+  function find(wanted: string): TextRange[] {
+    const isEverywhere = operation === 'replace' && edit.isEverywhere
+    const places = findScreenplayRanges(text, wanted, type, isEverywhere ? undefined : selected)
+    if (places.length === 0) throw new Error(formatScreenplayMatchError(wanted, type))
+    if (places.length > 1 && !isEverywhere) throw ambiguousQuote(wanted, places.length, edit)
+    return places
   }
 
   const headOf = (scene: TextRange) => (type === 'scene' ? findSceneHead(text, scene, content) : undefined)
@@ -87,7 +91,7 @@ export function computeShortDramaContentEdit(body: string, edit: ChapterEditRequ
   function insertionOffset(): number {
     if (position === 'start') return 0
     if (position === 'end' || !target) return text.length
-    const range = find(target)
+    const [range = { start: text.length, end: text.length }] = find(target)
     if (position === 'before') return range.start
     const head = headOf(range)
     // A heading begins a scene of its own.
@@ -95,12 +99,17 @@ export function computeShortDramaContentEdit(body: string, edit: ChapterEditRequ
   }
 
   const size = `screenplay block (${content.length} chars)`
-  if (operation === 'append') return edited(insertedAt(text.length), `Appended ${size}`)
-  if (operation === 'insert') return edited(insertedAt(insertionOffset()), `Inserted ${size}`)
+  if (operation === 'append') return edited(insertedAt(text, text.length), `Appended ${size}`)
+  if (operation === 'insert') return edited(insertedAt(text, insertionOffset()), `Inserted ${size}`)
   if (operation !== 'replace') throw new Error(`Unsupported operation: ${operation}`)
   if (!target) throw new Error('replace requires search or target')
-  const range = find(target)
-  const { start, end } = headOf(range) ?? range
-  const preview = `Replaced screenplay ${type} ${quoted(target, 30)} -> ${quoted(content, 30)}`
-  return edited(start === end ? insertedAt(end) : text.slice(0, start) + content + text.slice(end), preview)
+  const places = find(target).map((range) => headOf(range) ?? range)
+  // From the last to the first, as what stands before a place keeps its offsets.
+  const newText = places.reduceRight(
+    (whole, { start, end }) =>
+      start === end ? insertedAt(whole, end) : whole.slice(0, start) + content + whole.slice(end),
+    text,
+  )
+  const count = edit.isEverywhere ? ` at ${places.length} places` : ''
+  return edited(newText, `Replaced screenplay ${type} ${quoted(target, 30)} -> ${quoted(content, 30)}${count}`)
 }

@@ -51,6 +51,17 @@ export function rangeAtSelection(ranges: TextRange[], selected: TextRange | unde
   return most > 0 ? ranges.find((range) => shared(range) === most) : undefined
 }
 
+/** All that a quotation may mean: those that have it letter for letter, if there are any. None overlaps another. */
+export function placesOfQuote(text: string, quote: string): TextRange[] {
+  const ranges = findFlexibleTextRanges(text, quote)
+  const exact = ranges.filter(({ start, end }) => text.slice(start, end) === quote)
+  const places: TextRange[] = []
+  for (const range of (exact.length > 0 ? exact : ranges).toSorted((a, b) => a.start - b.start)) {
+    if (range.start >= (places.at(-1)?.end ?? 0)) places.push(range)
+  }
+  return places
+}
+
 export function findAtSelection(text: string, quote: string, selected: TextRange | undefined): TextRange | undefined {
   return selected && rangeAtSelection(findFlexibleTextRanges(text, quote), selected)
 }

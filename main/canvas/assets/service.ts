@@ -19,8 +19,10 @@ export function createCanvasAssets({ workspace, ...options }: CanvasAssetOptions
   const references = createMediaReferences({ ...options, assets })
 
   function readIndex(projectId: string) {
-    const project = workspace.getLatestWorkspaceSnapshot()?.workspaces[projectId]
-    return project && { project, index: managedAssetIndexForProject(projectId, project) }
+    const snapshot = workspace.getLatestWorkspaceSnapshot()
+    const project = snapshot?.workspaces[projectId]
+    const kind = snapshot?.projects.find(({ id }) => id === projectId)?.projectKind
+    return project && { project, kind, index: managedAssetIndexForProject(projectId, project) }
   }
   const sourceOf = (projectId: string, assetId: string) => readIndex(projectId)?.index.byId.get(assetId)?.source
 
@@ -51,7 +53,7 @@ export function createCanvasAssets({ workspace, ...options }: CanvasAssetOptions
     },
     getStoryboardContext(projectId, documentId) {
       const known = readIndex(projectId)
-      return known ? storyboardContext(known.index, known.project, documentId) : {}
+      return known ? storyboardContext(known.index, known.project, documentId, known.kind) : {}
     },
     resolveLocalAssetSource,
     async resolveManagedAssetReference(assetId, projectId) {

@@ -10,6 +10,7 @@ import {
 } from '@shared/episodes/inventory'
 import { buildAssetNameIndex } from '@shared/episodes/name-index'
 import { resolveEpisodeImageOverride } from '@shared/images/image-overrides'
+import type { ProjectKind } from '@shared/projects/types'
 import { withSegments } from '@shared/storyboard/heading-forms'
 import { parseStoryboardSegmentHeading } from '@shared/storyboard/segment-blocks'
 import { AUTO_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
@@ -67,16 +68,19 @@ function createSegmentReader(inventory: readonly EpisodeAssetInventoryItem[]) {
   }
 }
 
-/** What the project says of a storyboard's cards. */
+/** What the project says of a storyboard's cards. Where nobody has said otherwise, a short drama is upright. */
 export function storyboardContext(
   index: ManagedAssetIndex,
   workspace: ProjectWorkspace,
   documentId: string,
+  kind?: ProjectKind,
 ): CanvasStoryboardContext {
   const { characters, sceneLocations, propItems, chapters, chapterParallelDocuments } = workspace
   const document = chapterParallelDocuments.find(({ id }) => id === documentId)
   if (!document) return { segments: [] }
-  const { aspectRatio: ratio, duration } = document.storyboardOptions ?? {}
+  const { aspectRatio = 'auto', duration } = document.storyboardOptions ?? {}
+  const usualRatio = kind === 'short-drama' ? '9:16' : undefined
+  const ratio = aspectRatio === 'auto' ? usualRatio : aspectRatio
   const overrides = chapters.find(({ id }) => id === document.chapterId)?.assetAssociationOverrides
   const excluded = excludedAssetIds(overrides)
   const inventory = meantInEpisode(assetInventory(characters, sceneLocations, propItems), overrides)
@@ -146,7 +150,7 @@ export function storyboardContext(
   return {
     videos,
     segments,
-    ...(ratio && ratio !== 'auto' && { ratio }),
+    ...(ratio && { ratio }),
     ...(duration && { duration: Number(duration) }),
   }
 }

@@ -131,8 +131,8 @@ export function projectMediaAudioModel(
       ),
       ...(supportsSpeaker ? [{ key: 'speaker', label: '音色 ID', type: 'text' as const }] : []),
       slider('speech_rate', '语速', -50, 100),
-      slider('loudness_rate', '音量', -50, 100),
-      slider('pitch_rate', '音高', -12, 12),
+      ...(capabilities.supportsLoudness === false ? [] : [slider('loudness_rate', '音量', -50, 100)]),
+      ...(capabilities.supportsPitch === false ? [] : [slider('pitch_rate', '音高', -12, 12)]),
     ],
   }
 }

@@ -28,6 +28,18 @@ const castFor = (characters: readonly CharacterRecord[]) => {
   )
 }
 
+/** As many as the prompts of a long book print. */
+const MAX_TOLD = 8
+const MAX_LEADS = 2
+
+/** Outlines may say 我 or 她 of the lead, whose card goes along all the same, behind those whom the work names. */
+function withLeads(nearest: readonly CharacterRecord[]): CharacterRecord[] {
+  const leads = nearest.filter(({ importance }) => importance === 'main').slice(0, MAX_LEADS)
+  const left = leads.filter((lead) => !nearest.slice(0, MAX_TOLD).includes(lead))
+  const others = nearest.filter((character) => !left.includes(character))
+  return others.toSpliced(MAX_TOLD - left.length, 0, ...left)
+}
+
 /**
  * The cast with its ties. Prompts print only the first few of each list, and a long book has hundreds: those whom the
  * work at hand names stand in front.
@@ -41,7 +53,7 @@ export function castAround(cast: Cast, work: WorkTexts) {
   ])
   const rank = (...ids: string[]) => ids.reduce((sum, id) => sum + (near.get(id) ?? 0), 0)
   return {
-    characters: castFor(highestFirst(cast.characters, ({ id }) => rank(id))),
+    characters: castFor(withLeads(highestFirst(cast.characters, ({ id }) => rank(id)))),
     organizations: pickFields(
       highestFirst(cast.organizations, ({ id }) => rank(id)),
       'id',

@@ -14,7 +14,8 @@ import { withPresentNames } from '@shared/fusion/present-names'
 import { compactTone } from '@shared/fusion/script-context'
 import { forbiddenTexts } from '@shared/fusion/source-material'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
-import type { OutlineItem, OutlineVolume, WorkflowDocument } from '@shared/outline/types'
+import type { ToldDocument } from '@shared/outline/told-documents'
+import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import { buildProjectWritingStyleContext } from '@shared/projects/writing-styles'
 import type { SkillContextEntry } from '@shared/skills/types'
@@ -40,13 +41,13 @@ interface ChapterContextInput
   chapter?: ChapterRecord | null
   chapterVolume?: OutlineVolume | null
   currentOutlineItem?: OutlineItem | null
-  workflowDocuments?: readonly WorkflowDocument[]
+  workflowDocuments?: readonly ToldDocument[]
   knowledgeDocuments?: readonly KnowledgeDocument[]
   projectSkills?: SkillContextEntry[]
   /** Plain text. */
   chapterContent: string
   relatedChapters: RelatedChapter[]
-  volumeChapterSummaries: ChapterSummary[]
+  earlierChapterSummaries: ChapterSummary[]
   novelOpenerSummary?: ChapterSummary | null
   previousChapterHandoff?: ChapterEnding | null
   userPrompt: string
@@ -98,7 +99,7 @@ function buildOutlineContext({ currentOutlineItem: current, outlineItems }: Chap
 function buildDocumentContext({ workflowDocuments = [], knowledgeDocuments = [] }: ChapterContextInput) {
   return {
     workflowDocuments: notesWithin(
-      pickFields(workflowDocuments, 'key', 'title', 'content'),
+      pickFields(workflowDocuments, 'key', 'title', 'content', 'when'),
       roomOnLine(WORKING_FILES_ROOM),
     ),
     knowledgeDocuments: pickFields(
@@ -146,7 +147,7 @@ function buildChapterContext(input: ChapterContextInput, chapterContent: string)
     chapterVolumeTitle: chapterVolume?.title,
     chapterVolumeSummary: chapterVolume?.summary,
     relatedChapters: input.relatedChapters,
-    volumeChapterSummaries: input.volumeChapterSummaries,
+    earlierChapterSummaries: input.earlierChapterSummaries,
     novelOpenerSummary: input.novelOpenerSummary ?? null,
     ...storyMaterialAround(input, workTextsOf(input, chapterContent), chapter?.id),
     ...buildAdaptationContext(input),

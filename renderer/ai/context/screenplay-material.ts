@@ -4,7 +4,7 @@ import { noteWithin } from '@shared/ai/context-budget'
 import { findPlannedItem } from '@shared/chapters/outline-summary'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
-import { resolveWorkflowDocumentsInForce } from '@shared/outline/workflow-documents'
+import { toldDocuments } from '@shared/outline/told-documents'
 import { splitWritingStyle } from '@shared/projects/writing-styles'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import { pickFields } from '@shared/values'
@@ -67,10 +67,16 @@ export function screenplayMaterial(store: AppStore, { projectId, sourceArtifactI
       summary,
       isCurrent: id === current?.id,
     })),
-    workflowDocuments: resolveWorkflowDocumentsInForce(
-      workspace.outlineVolumes,
+    workflowDocuments: toldDocuments(
+      workspace,
       (source ?? current)?.volumeId ?? place.volumeId,
-    ).map(({ key, title, content }) => ({ key, title, content: noteWithin(content, MAX_DOCUMENT_LENGTH) })),
+      source?.id ?? chapters.find(({ outlineItemId }) => current && outlineItemId === current.id)?.id,
+    ).map(({ key, title, content, when }) => ({
+      key,
+      title,
+      content: noteWithin(content, MAX_DOCUMENT_LENGTH),
+      when,
+    })),
     projectConstraints: pickFields(store.getProjectConstraints(projectId), 'title', 'content', 'metadata'),
   }
 }

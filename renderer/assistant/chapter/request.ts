@@ -10,7 +10,7 @@ import { chapterWithin } from '@shared/ai/context-budget'
 import type { ChapterAssistantMessage } from '@shared/assistant/chapter-sessions'
 import { withoutUnticked } from '@shared/assistant/context-modules'
 import { createChapterAssistantSettingsSnapshot } from '@shared/assistant/models'
-import { resolveWorkflowDocumentsInForce } from '@shared/outline/workflow-documents'
+import { toldDocuments } from '@shared/outline/told-documents'
 import type { ChapterAssistantTemplate } from '@shared/projects/types'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -63,15 +63,18 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
   const context = buildChapterAssistantContext({
     ...workspace,
     ...around,
-    ...buildReferenceContext(workIds, store.referenceWorks, store.getProjectKnowledgeDocuments(project.id, workIds), {
-      chapter: chapterIndex,
-      planned: workspace.outlineItems.length,
-    }),
+    ...buildReferenceContext(
+      workIds,
+      store.referenceWorks,
+      store.getProjectKnowledgeDocuments(project.id, workIds),
+      { chapter: chapterIndex, planned: workspace.outlineItems.length },
+      workspace.fusionWorkspace,
+    ),
     project,
-    volumeChapterSummaries: around.volumeChapterSummaries.filter(isUntold),
+    earlierChapterSummaries: around.earlierChapterSummaries.filter(isUntold),
     novelOpenerSummary: opener && isUntold(opener) ? opener : null,
     knowledgeDocuments: store.getProjectConstraints(project.id),
-    workflowDocuments: resolveWorkflowDocumentsInForce(workspace.outlineVolumes, chapter.volumeId),
+    workflowDocuments: toldDocuments(workspace, chapter.volumeId, chapter.id),
     chapterContent: chapterWithin(getPlainTextFromEditorContent(chapter.content), CHAPTER_TEXT_LIMIT),
     recentMessages: saidBefore(turn.history, turn.prompt)
       .filter(({ isGeneratedContext }) => !isGeneratedContext)

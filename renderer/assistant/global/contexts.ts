@@ -7,7 +7,7 @@ import type { AppStore } from '@renderer/store'
 import { highestFirst } from '@shared/ai/context-budget'
 import type { GlobalAssistantContext } from '@shared/ai/tasks/global-assistant'
 import { isProjectConstraint } from '@shared/knowledge/constraints'
-import { resolveWorkflowDocumentsInForce } from '@shared/outline/workflow-documents'
+import { toldDocuments } from '@shared/outline/told-documents'
 import type { ProjectRecord } from '@shared/projects/types'
 import { buildProjectWritingStyleContext } from '@shared/projects/writing-styles'
 import { isNote } from '@shared/workspace/binding'
@@ -66,7 +66,7 @@ export function projectMaterial(store: AppStore, project: ProjectRecord, request
     inspirationEntries: workspace.inspirationEntries.slice(0, 30),
     outlineItems: outlineAround(workspace, place.currentOutlineItem?.id, request),
     plotThreads: highestFirst(openThreads.toReversed(), ({ title }) => nearness(title)).slice(0, 20),
-    workflowDocuments: resolveWorkflowDocumentsInForce(workspace.outlineVolumes, place.volumeId),
+    workflowDocuments: toldDocuments(workspace, place.volumeId),
     knowledgeDocuments: documents.map((document) => ({
       id: document.id,
       title: document.title,

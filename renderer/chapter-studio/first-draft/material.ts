@@ -6,7 +6,7 @@ import { buildReferenceContext, buildReferenceUsageLabel } from '@renderer/ai/co
 import type { AppStore } from '@renderer/store'
 import { formatProjectConstraints } from '@shared/ai/constraint-lines'
 import type { DraftContext } from '@shared/ai/tasks/writing'
-import { resolveWorkflowDocumentsInForce } from '@shared/outline/workflow-documents'
+import { toldDocuments } from '@shared/outline/told-documents'
 import { resolveProjectDramaMode } from '@shared/short-drama/drama-mode'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -48,17 +48,20 @@ export async function gatherDraftMaterial(store: AppStore, target: DraftTarget, 
     ...buildChapterFirstDraftContext({
       ...workspace,
       ...around,
-      ...buildReferenceContext(workIds, store.referenceWorks, store.getProjectKnowledgeDocuments(projectId, workIds), {
-        chapter: chapterIndex,
-        planned: workspace.outlineItems.length,
-      }),
+      ...buildReferenceContext(
+        workIds,
+        store.referenceWorks,
+        store.getProjectKnowledgeDocuments(projectId, workIds),
+        { chapter: chapterIndex, planned: workspace.outlineItems.length },
+        workspace.fusionWorkspace,
+      ),
       project,
       knowledgeDocuments: constraints,
-      workflowDocuments: resolveWorkflowDocumentsInForce(workspace.outlineVolumes, chapter.volumeId),
+      workflowDocuments: toldDocuments(workspace, chapter.volumeId, chapterId),
       chapterContent: chapterText.slice(0, EXISTING_TEXT_LIMIT),
       targetWordCount: config.targetWordCount,
       userPrompt: buildUserPrompt(config, isShortDrama),
-      previousChapterHandoff: previous,
+      previousChapterHandoff: previous && { ...previous, isOfEarlierVolume: around.isVolumesFirst },
     }),
     projectSkills: [
       ...buildSkillSwitches(project, 'draft'),

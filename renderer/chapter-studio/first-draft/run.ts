@@ -2,6 +2,7 @@
 import { type AiStreamOutcome, isAiCanceled, receivedOutputOf } from '@renderer/ai/client'
 import type { AppStore } from '@renderer/store'
 import { OvertakenTextError } from '@renderer/store/write-body'
+import { isAbridged } from '@shared/ai/abridged-text'
 import { AUDIT_FAILURE_CATEGORY, type AuditIssue } from '@shared/ai/audit'
 import { doubtAbout, doubtAboutDraft } from '@shared/ai/doubtful-text'
 import type { DraftContext } from '@shared/ai/tasks/writing'
@@ -102,6 +103,7 @@ async function audit({ run, stream, notes, projectConstraints }: Session, fields
 /** A refusal, or only the changed passages. A draft that is far too long may rightly shrink towards its target. */
 function isFragment(repaired: string, { writtenText, targetWordCount }: DraftRun): boolean {
   if (doubtAbout(repaired, { length: targetWordCount, given: writtenText })) return true
+  if (isAbridged(repaired, writtenText)) return true
   return repaired.length < Math.min(writtenText.length, targetWordCount) * LEAST_REPAIR_SHARE
 }
 

@@ -4,6 +4,7 @@ import { createChapterEditor, type EditorDocument } from '../editor/chapter-edit
 import { type DocumentKey, mainDocumentKey, parallelDocumentKey, parseDocumentKey } from '../editor/document-key'
 import type { ReviewStatusUpdate } from '../editor/review-anchors'
 import { carryEditToItem } from '../episode-item'
+import { createUndoneTexts } from './undone-texts'
 
 /** An editor that shows the store's open document and writes its edits back. */
 export function useStoreEditor(
@@ -33,8 +34,18 @@ export function useStoreEditor(
     }
   })
 
+  const undoneTexts = createUndoneTexts((chapterId) => void store.withdrawUndoneText(chapterId))
+  let textBefore = ''
+
+  function noteHistoryStep(key: DocumentKey): void {
+    const { type, id } = parseDocumentKey(key)
+    if (type === 'main' && key === documentKey.value)
+      undoneTexts.noteStep(id, textBefore, store.activeChapterDocument?.content ?? '')
+  }
+
   function updateActiveDocumentContent(key: DocumentKey, content: string): void {
     const { type, id } = parseDocumentKey(key)
+    if (key === documentKey.value) textBefore = store.activeChapterDocument?.content ?? ''
     if (type === 'main') store.updateChapterContent(content, id)
     else store.updateChapterParallelDocument(id, { content })
   }
@@ -57,6 +68,7 @@ export function useStoreEditor(
   const chapterEditor = createChapterEditor({
     isProse: () => store.currentProject?.projectKind !== 'short-drama',
     onContentChange: updateActiveDocumentContent,
+    onHistoryStep: noteHistoryStep,
     onUnreportedChange: (value) => (unreported.value = value),
     onSelectionChange: store.updateChapterSelection,
     onConsumeInsertion: store.consumeChapterInsertion,
@@ -85,6 +97,8 @@ export function useStoreEditor(
     },
     { immediate: true },
   )
+  watch(documentKey, undoneTexts.settle)
+  onScopeDispose(undoneTexts.settle)
   onScopeDispose(store.registerEditorFlush(flushEditorContent))
   onScopeDispose(chapterEditor.destroy)
 

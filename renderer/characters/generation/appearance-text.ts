@@ -1,4 +1,5 @@
 // The base appearance description, which a character's pictures are drawn from.
+import { type AppearanceSource, appearanceContext } from '@renderer/ai/context/appearance'
 import type { AssetKit } from '@renderer/assets/kit'
 import type { AiTaskCancellation } from '@renderer/assets/tasks/cancellation'
 import { useDescriptionTask } from '@renderer/assets/tasks/description-task'
@@ -9,58 +10,20 @@ import {
   INCOMPLETE_APPEARANCE,
   reviewCharacterBaseAppearanceCompleteness,
 } from '@shared/characters/appearance-review'
-import type { CharacterSubject } from '@shared/characters/image-prompt'
-import { characterTagLabels } from '@shared/characters/tags'
-import type { CharacterRecord } from '@shared/characters/types'
-import { projectBasics } from '@shared/projects/basics'
-import { buildCharacterProjectEraContext } from '@shared/visual-style/era-guards'
-import { buildCharacterVisualStyleContext } from '@shared/visual-style/style-prompts'
 import { computed, proxyRefs } from 'vue'
 import { type CharacterEditor, characterOf } from '../editor/character-editor'
 import { buildCharacterFormPayload, lacksBasics } from '../editor/character-form'
 
 export type AppearanceText = ReturnType<typeof useAppearanceText>
 
-type Source = CharacterSubject &
-  Pick<CharacterRecord, 'firstSeenTitle' | 'ageProfile' | 'sourceEvidence' | 'identityAnchors' | 'continuityCostume'>
-
 export function requireCompleteAppearance(appearanceDescription: string, preface = ''): void {
   const problems = reviewCharacterBaseAppearanceCompleteness({ appearanceDescription })
   if (problems.length > 0) throw new Error(preface + problems.join('；'))
 }
 
-/** People are drawn in a style of their own. Where its medium is another, the project's rules would contradict it. */
-function visualStyleContextOf({ store }: AssetKit, projectId: string): string {
-  const profile = store.getProjectWorkspace(projectId).visualStyleProfile
-  const isFollowed = profile?.renderMode === store.characterCanvasStyleOf(projectId)?.renderMode
-  return profile && isFollowed ? buildCharacterVisualStyleContext(profile) : ''
-}
-
-function orderOf(kit: AssetKit, owner: ImageOwner, source: Source, userAppearanceRequirement?: string) {
-  const { store } = kit
-  const { projectId, entityId } = owner
-  const workspace = store.getProjectWorkspace(projectId)
-  const context = {
-    ...projectBasics(store.projects.find(({ id }) => id === projectId)),
-    projectEraContext: buildCharacterProjectEraContext(workspace),
-    characterId: entityId,
-    characterName: source.name,
-    characterFirstSeenTitle: source.firstSeenTitle,
-    assetKind: source.assetKind,
-    characterRole: source.role,
-    characterDescription: source.description,
-    characterAgeDescription: source.ageProfile.ageDescription,
-    characterAgeBasis: source.ageProfile.basis,
-    characterAgeLifeStage: source.ageProfile.lifeStage,
-    characterSourceEvidence: source.sourceEvidence,
-    characterTags: characterTagLabels(source.tags),
-    characterIdentityAnchors: source.identityAnchors,
-    characterContinuityCostume: source.continuityCostume,
-    currentAppearanceDescription: source.appearanceDescription,
-    characterUnifiedPrefix: workspace.characterUnifiedPrefix.trim(),
-    characterVisualStyleContext: visualStyleContextOf(kit, projectId),
-    userAppearanceRequirement,
-  }
+function orderOf({ store }: AssetKit, owner: ImageOwner, source: AppearanceSource, requirement?: string) {
+  const { projectId, entityId: characterId } = owner
+  const context = { ...appearanceContext(store, projectId, source, requirement), characterId }
   return { owner, name: source.name, context }
 }
 
@@ -101,7 +64,11 @@ export function useAppearanceText(kit: AssetKit, editor: CharacterEditor) {
   }
 
   /** What is written already stays, and the answer stands behind it. Throws, also when no picture could be drawn from it. */
-  async function generateAppearanceForCharacter(owner: ImageOwner, source: Source, parent?: AiTaskCancellation) {
+  async function generateAppearanceForCharacter(
+    owner: ImageOwner,
+    source: AppearanceSource,
+    parent?: AiTaskCancellation,
+  ) {
     const { appearanceDescription } = source
     return writeAsStep(orderOf(kit, owner, source), appearanceDescription, parent, (answer) => {
       const text = completedAppearance(appearanceDescription, answer)

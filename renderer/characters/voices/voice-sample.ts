@@ -1,6 +1,7 @@
 // What a generated voice says, and how it is described to the voice model.
 import type { AppStore } from '@renderer/store'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { speechApart } from '@shared/characters/dossier'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { statedSex } from '@shared/characters/stated-traits'
 import type { CharacterRecord } from '@shared/characters/types'
@@ -24,8 +25,9 @@ export function storedVoiceSample({ defaultVoiceProfile, voiceReference }: Chara
   return ownSampleLine(defaultVoiceProfile.sampleText) || ownSampleLine(voiceReference?.sampleText)
 }
 
-/** What is sent for an empty field: sex and age, or a text made from the name and the introduction. */
-const STAND_IN = /^(?:性别：[男女]；)?(?:人物年龄：[^；]*$|为角色“.*”配一个贴合身份与性格的声音，)/
+/** What is sent for an empty field: sex, age or a text made from the name and the introduction, and the way of speaking. */
+const STAND_IN =
+  /^(?:性别：[男女]；)?(?:人物年龄：[^；]*(?:；说话方式：.*)?$|为角色“.*”配一个贴合身份与性格的声音[，。])/
 
 /** Taken into the form, a stand-in would be saved as the author's own, and no longer follow the character. */
 export function storedVoiceDescription({ defaultVoiceProfile, voiceReference }: CharacterRecord): string {
@@ -64,6 +66,21 @@ export async function findSpokenLineInChapters(store: AppStore, character: Chara
   return undefined
 }
 
+const oneLine = (text: string) =>
+  text
+    .replace(/\s+/g, ' ')
+    .replace(/。? *$/, '')
+    .trim()
+
+/** Where nobody has described the voice, it is told from age or introduction, and from how the card says that one speaks. */
+function standInFor(name: string, ageLine: string, description: string): string {
+  const { speech, others } = speechApart(description)
+  const manner = speech ? '' : '，普通话，吐字清楚，语气自然'
+  const introduction = oneLine(others).slice(0, 120)
+  const subject = ageLine || `为角色“${name.trim()}”配一个贴合身份与性格的声音${manner}。角色简介：${introduction}`
+  return speech ? `${subject}；说话方式：${oneLine(speech)}` : subject
+}
+
 export function buildEffectiveCharacterVoiceDescription(
   character: Pick<CharacterRecord, 'name' | 'role' | 'description' | 'ageProfile' | 'tags' | 'defaultVoiceProfile'>,
 ): string {
@@ -71,10 +88,7 @@ export function buildEffectiveCharacterVoiceDescription(
   const [ageLine, voice] = [age && `人物年龄：${age}`, formatCharacterVoiceProfile(character.defaultVoiceProfile)]
   // A description that the form took over from the current voice names the age already.
   const described = voice.includes(ageLine) ? [voice] : [ageLine, voice]
-  const introduction = character.description.replace(/\s+/g, ' ').trim().slice(0, 120)
-  const text =
-    described.filter(Boolean).join('；') ||
-    `为角色“${character.name.trim()}”配一个贴合身份与性格的声音，普通话，吐字清楚，语气自然。角色简介：${introduction}`
+  const text = voice ? described.join('；') : standInFor(character.name, ageLine, character.description)
   const sex = /[男女]/.test(voice) ? '' : statedSex({ ...character, characterTags: character.tags })
   return sex ? `性别：${sex}；${text}` : text
 }

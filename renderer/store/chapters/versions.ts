@@ -83,11 +83,11 @@ export function createChapterVersions(
   }
 
   /** The story goes on from what the chapters tell, and this one tells something else now. */
-  async function withdrawState(projectId: string, chapterId: string): Promise<void> {
+  async function withdrawState(projectId: string, chapterId: string, done = '版本已恢复'): Promise<void> {
     const answer = await platformApi
       .withdrawChapterState({ projectId, chapterId })
       .catch((error: unknown) => ({ success: false as const, error: errorMessage(error) }))
-    if (!answer.success) core.notices.call(`版本已恢复，但世界状态还是原来那一稿的：${answer.error}`)
+    if (!answer.success) core.notices.call(`${done}，但世界状态还是原来那一稿的：${answer.error}`)
   }
 
   /** What is replaced becomes a version itself, unless one holds it already. */
@@ -122,6 +122,7 @@ export function createChapterVersions(
     readChapterVersion,
     saveChapterVersion,
     retireHumanizedText,
+    withdrawUndoneText: (chapterId: string) => withdrawState(selectedProjectId.value, chapterId, '已撤销'),
     saveCurrentChapterVersion: () => saveChapterVersion(state.selectedChapterId.value),
     restoreChapterVersion,
   }

@@ -16,6 +16,7 @@ import { OPENING_FLOWS, openingFlowTypeOf } from '@shared/opening/flows'
 import type { OpeningCounts } from '@shared/opening/merge-opening'
 import { describeOpenEnds } from '@shared/opening/references'
 import { isDefaultSummary, isPlaceholderVolumeSummary } from '@shared/outline/placeholders'
+import { toldDocuments } from '@shared/outline/told-documents'
 import { type OutlineVolume, WORKFLOW_DOCUMENT_KEYS } from '@shared/outline/types'
 import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
 import type { ProjectRecord } from '@shared/projects/types'
@@ -88,11 +89,17 @@ export function buildGenerationContext(store: AppStore, project: ProjectRecord, 
     volumeSummary: volume?.summary ?? '',
     volumeWordTarget: volume?.wordTarget ?? '',
     requestedDocuments: WORKFLOW_DOCUMENT_KEYS,
-    selectedReferenceWorks: buildSelectedReferenceWorksPayload(project.selectedReferenceWorkIds, store.referenceWorks),
+    selectedReferenceWorks: buildSelectedReferenceWorksPayload(
+      project.selectedReferenceWorkIds,
+      store.referenceWorks,
+      store.fusionWorkspace,
+    ),
     referenceSelectionMode: project.selectedReferenceWorkIds.length > 0 ? 'manual' : 'none',
-    workflowDocuments: (volume?.workflowDocuments ?? []).map(({ key, content }) => ({
+    workflowDocuments: toldDocuments(store, volume?.id).map(({ key, title, content, when }) => ({
       key,
+      title,
       content: noteWithin(content, roomOnLine(ROOM.document)),
+      when,
     })),
     worldviewEntries: nearestWithin(
       pickFields(store.worldviewEntries, 'type', 'title', 'content'),

@@ -1,7 +1,8 @@
 // What the contexts of several subjects share.
 import type { PlaceInPlan } from '@shared/knowledge/lent-documents'
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
-import type { OutlineItem, WorkflowDocument } from '@shared/outline/types'
+import type { ToldDocument } from '@shared/outline/told-documents'
+import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import type { SkillContextEntry } from '@shared/skills/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -20,7 +21,8 @@ export type WorkspaceExcerpts<List extends keyof ProjectWorkspace> = {
 }
 
 export interface SelectedReferenceWork extends Omit<ReferenceWork, 'metadata'> {
-  referenceRole: 'main-style' | 'beat-pool'
+  /** Of an adaptation, the book that it retells is the original, whatever its place. */
+  referenceRole: 'main-style' | 'beat-pool' | 'original'
   sourceForm: unknown
   workKind: unknown
   contractStatus: unknown
@@ -67,7 +69,7 @@ export interface StoryContext
   characterNames?: readonly string[]
   outlineTitles?: readonly string[]
   outlineItems?: Excerpts<OutlineItem & { isCurrent: boolean; volumeTitle: string }>
-  workflowDocuments?: Excerpts<WorkflowDocument>
+  workflowDocuments?: Excerpts<ToldDocument>
   knowledgeDocuments?: Excerpts<KnowledgeDocument>
 }
 

@@ -17,8 +17,8 @@ import {
   formatOpenPlotThreads,
   formatOutlineItems,
   formatRecentMessages,
-  formatWorkflowDocuments,
   formatWorldviewEntries,
+  workflowDocumentBlocks,
 } from '../prompt/story'
 import { TEXT_REPLY } from '../text-reply'
 import { formatKnowledgeDocuments, takeRecords } from './material'
@@ -61,7 +61,10 @@ function materialBlocks({ context, knowledgeBlock }: Input): string {
     block(isShortDrama(context) ? '分集集纲' : '剧情大纲', formatOutlineItems(outline)),
     block('活跃剧情线索', formatOpenPlotThreads(threads)),
     block('项目灵感', formatInspirationEntries(inspiration)),
-    block('流程文档摘录', formatWorkflowDocuments(context.workflowDocuments, WORKFLOW_EXCERPTS_LENGTH)),
+    workflowDocumentBlocks('流程文档摘录', context.workflowDocuments, {
+      characters: WORKFLOW_EXCERPTS_LENGTH,
+      none: '暂无',
+    }),
     block('项目级约束', formatProjectConstraints(context.projectConstraints, 'global-assistant')),
     block('项目知识摘要', formatKnowledgeDocuments(context.knowledgeDocuments)),
     optionalBlock('检索到的项目记忆与参考资料', knowledgeBlock.slice(0, MAX_RETRIEVED_LENGTH)),

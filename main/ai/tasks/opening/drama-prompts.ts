@@ -7,7 +7,6 @@ import {
   isOverseasMode,
   lines,
   numbered,
-  optionalBlock,
   optionalField,
   textOf,
   withPreamble,
@@ -18,7 +17,7 @@ import { OPENING_FLOWS, stageLabel } from '@shared/opening/flows'
 import { resolveGenreQualityProfile } from '@shared/short-drama/genre-recognition'
 import type { UnknownRecord } from '@shared/values'
 import { writingRules } from '../prompt/references'
-import { formatWorkflowDocuments } from '../prompt/story'
+import { workflowDocumentBlocks } from '../prompt/story'
 import {
   CHARACTER_TEMPLATE,
   constraintsBlock,
@@ -136,7 +135,7 @@ export function buildDramaOpeningPrompt(input: PromptInput): PromptPair {
         writingRules(context, '项目约束和已有资料'),
       ),
       groundwork(input),
-      optionalBlock('当前项目流程文件', formatWorkflowDocuments(context.workflowDocuments)),
+      workflowDocumentBlocks('当前项目流程文件', context.workflowDocuments),
       materialBlock(context, STORY_LISTS),
       block('执行要求', requirements),
       RESULT_TEMPLATE,

@@ -6,6 +6,7 @@ import type { AiTaskContext, PromptPair } from '@shared/ai/types'
 import { OPENING_FLOWS, stageLabel } from '@shared/opening/flows'
 import type { NovelLength } from '@shared/projects/types'
 import { writingRules } from '../prompt/references'
+import { workflowDocumentBlocks } from '../prompt/story'
 import {
   constraintsBlock,
   JSON_REPLY,
@@ -118,7 +119,8 @@ export function buildNovelOpeningPrompt(input: PromptInput): PromptPair {
       ),
       referenceBlocks(input, referenceRule('章尾钩子')),
       constraintsBlock(context),
-      materialBlock(context, ['workflowDocuments', ...STORY_LISTS]),
+      workflowDocumentBlocks('当前项目流程文件', context.workflowDocuments),
+      materialBlock(context, STORY_LISTS),
       skillBlock('当前强制挂载的开书 skill', input, length),
       block('执行要求', QUICK_REQUIREMENTS[length]),
       RESULT_TEMPLATE,

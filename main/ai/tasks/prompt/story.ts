@@ -1,10 +1,11 @@
 // Outline, neighbouring chapters and story material, as every prompt shows them.
 
 import { notesWithin } from '@shared/ai/context-budget'
-import { blocks, bullets, field, lines, optionalField, textOf } from '@shared/ai/prompt-layout'
+import { block, blocks, bullets, field, lines, optionalBlock, optionalField, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
-import { asRecord, finiteNumber, isRecord, recordList, scalarTextList } from '@shared/values'
+import { asRecord, finiteNumber, groupBy, isRecord, recordList, scalarTextList } from '@shared/values'
+import { stateHint } from '@shared/workspace/binding'
 import { formatTags } from './cast'
 
 export function formatInspirationEntries(entries: unknown): string {
@@ -34,13 +35,36 @@ export function formatOpenPlotThreads(threads: unknown): string {
   return lines(...open.map(({ title, description }) => field(textOf(title), description)))
 }
 
-/** `characters` is what they have in all: a long one takes the room of those that are short, or not written. */
-export function formatWorkflowDocuments(documents: unknown, characters = 18_000): string {
+interface DocumentLayout {
+  /** What they have in all: a long one takes the room of those that are short, or not written. */
+  characters?: number
+  /** Stands where nothing is laid down. Without it, the label goes too. */
+  none?: string
+}
+
+/** What the author has laid down, under its label, and apart from it how the story stood when it was written. */
+export function workflowDocumentBlocks(
+  label: string,
+  documents: unknown,
+  { characters = 18_000, none = '' }: DocumentLayout = {},
+): string {
   const shown = recordList(documents)
     .slice(0, 8)
-    .map(({ key, title, content }) => ({ title: textOf(title) || textOf(key) || '流程文档', content: textOf(content) }))
+    .map(({ key, title, content, when }) => ({
+      title: textOf(title) || textOf(key) || '流程文档',
+      content: textOf(content),
+      when: textOf(when),
+    }))
     .filter((document) => document.content && !isPlaceholderWorkflowDocument(document))
-  return blocks(...notesWithin(shown, characters).map(({ title, content }) => lines(`【${title}】`, content)))
+  const byTime = groupBy(notesWithin(shown, characters), ({ when }) => when)
+  const textsOf = (when: string) =>
+    blocks(...(byTime.get(when) ?? []).map(({ title, content }) => lines(`【${title}】`, content)))
+  const settled = textsOf('') || none
+  const times = [...byTime.keys()].filter(Boolean)
+  return blocks(
+    optionalBlock(label, settled),
+    ...times.map((when) => block('故事进展', lines(stateHint(when), textsOf(when)))),
+  )
 }
 
 const SHOWN_ITEMS = 6
@@ -91,10 +115,15 @@ export function formatOutlineChapterSplit(split: unknown, unit = '段'): string 
 }
 
 export function formatPreviousChapterHandoff(handoff: unknown): string {
-  const { title, endingText } = asRecord(handoff)
+  const { title, endingText, isOfEarlierVolume } = asRecord(handoff)
   if (!textOf(endingText)) return ''
+  const exception = isOfEarlierVolume ? '；本章是新一卷的开头，只有本卷另讲一个故事时例外' : ''
   return blocks(
-    lines('== 上一章结尾（本章必须从这里自然接续） ==', `上一章《${textOf(title)}》结尾原文：`, textOf(endingText)),
+    lines(
+      `== 上一章结尾（本章必须从这里自然接续${exception}） ==`,
+      `上一章《${textOf(title)}》结尾原文：`,
+      textOf(endingText),
+    ),
     lines(
       '接续要求：',
       bullets([
@@ -116,7 +145,7 @@ export function formatRelatedChapters(chapters: unknown, unit = '内容'): strin
 }
 
 /** By their titles alone: with a prologue in front, the first of the list is not 第1章. */
-export function formatVolumeChapterSummaries(chapters: unknown): string {
+export function formatEarlierChapterSummaries(chapters: unknown): string {
   return recordList(chapters)
     .map(({ title, summary }) => lines(field('标题', title), field('  摘要', summary, '暂无摘要')))
     .join('\n\n')

@@ -16,7 +16,7 @@ import { REVIEW_DIMENSIONS } from '@shared/review/vocabulary'
 import { resolveContextGenreProfile } from '@shared/short-drama/genre-recognition'
 import type { GenreQualityProfile } from '@shared/short-drama/genre-types'
 import { authorWishesBlock, enabledSkillsBlock, retrievedKnowledgeBlock } from '../prompt/references'
-import { formatWorkflowDocuments } from '../prompt/story'
+import { workflowDocumentBlocks } from '../prompt/story'
 import { describeEpisodeAuditErrors, normalizeEpisodeAudit } from './audit-reply'
 import {
   constraintsBlock,
@@ -100,7 +100,10 @@ function buildPrompt(input: PromptInput) {
     '请审计以下微短剧单集剧本。',
     lines('【本集写作时遵循的规格：用作审计依据，不是对你输出格式的要求】', writingContract(context, 'audit')),
     formatProfile(profile),
-    block('已锁定短剧开书资料', formatWorkflowDocuments(context.workflowDocuments, DOCUMENTS_LENGTH), '无'),
+    workflowDocumentBlocks('已锁定短剧开书资料', context.workflowDocuments, {
+      characters: DOCUMENTS_LENGTH,
+      none: '无',
+    }),
     lines(field('项目标题', context.projectTitle), field('短剧题材', context.projectGenre)),
     authorWishesBlock(context),
     constraintsBlock(context),

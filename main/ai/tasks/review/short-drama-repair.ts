@@ -7,7 +7,7 @@ import { resolveContextGenreProfile } from '@shared/short-drama/genre-recognitio
 import type { GenreQualityProfile } from '@shared/short-drama/genre-types'
 import { asText, recordList } from '@shared/values'
 import { authorWishesBlock, enabledSkillsBlock, retrievedKnowledgeBlock } from '../prompt/references'
-import { formatWorkflowDocuments } from '../prompt/story'
+import { workflowDocumentBlocks } from '../prompt/story'
 import { EPISODE_REPLY } from '../text-reply'
 import { collectLockedOutlineDialogues, formatLockedOutlineDialogues } from '../writing/locked-dialogues'
 import {
@@ -83,7 +83,10 @@ function buildPrompt(input: PromptInput) {
     repairRules(isStrictOutline(context)),
     !issues && '审计没有列出具体问题：对照题材标准的每集必备与硬性不合格自查，只修确有的硬伤。',
     block('当前题材标准', formatProfile(resolveContextGenreProfile(context))),
-    block('已锁定短剧开书资料', formatWorkflowDocuments(context.workflowDocuments, DOCUMENTS_LENGTH), '无'),
+    workflowDocumentBlocks('已锁定短剧开书资料', context.workflowDocuments, {
+      characters: DOCUMENTS_LENGTH,
+      none: '无',
+    }),
     block('质量审计发现的问题', issues, '无'),
     deterministicReportBlock(context),
     episodeFacts(context),

@@ -8,7 +8,7 @@ import type { ScreenplayCreation, ScreenplayProfile } from '@shared/ai/tasks/scr
 import { asRecord, choice, isRecord, scalarText, trimmedText } from '@shared/values'
 import { formatCharacterRelationships, formatCharacters } from '../prompt/cast'
 import { writingRules } from '../prompt/references'
-import { formatOutlineItems, formatWorkflowDocuments, formatWorldviewEntries } from '../prompt/story'
+import { formatOutlineItems, formatWorldviewEntries, workflowDocumentBlocks } from '../prompt/story'
 import { splitScreenplayReply } from './reply'
 
 const ROLE =
@@ -36,7 +36,7 @@ function bookBlocks({ context }: Input): string {
     optionalBlock('已有资料·角色关系', formatCharacterRelationships(context.relationships, context.characters)),
     optionalBlock('已有资料·大纲', formatOutlineItems(context.outlineItems)),
     optionalBlock('已有资料·世界观', formatWorldviewEntries(context.worldviewEntries)),
-    optionalBlock('已有资料·流程文档', formatWorkflowDocuments(context.workflowDocuments)),
+    workflowDocumentBlocks('已有资料·流程文档', context.workflowDocuments),
   )
 }
 

@@ -22,7 +22,7 @@ import {
   type UnknownRecord,
 } from '@shared/values'
 import { writingRules } from '../prompt/references'
-import { formatOutlineItems, formatWorldviewEntries } from '../prompt/story'
+import { formatOutlineItems, formatWorldviewEntries, workflowDocumentBlocks } from '../prompt/story'
 import { type ScreenplayReply, splitScreenplayReply } from './reply'
 
 type Input = PromptInput<'screenplay-review'>
@@ -72,7 +72,7 @@ function buildPrompt(input: Input) {
     lines(
       field('项目档案', JSON.stringify(context.projectBrief ?? {})),
       castAndConstraints(context),
-      field('项目资料', JSON.stringify(context.workflowDocuments ?? [])),
+      workflowDocumentBlocks('项目资料', context.workflowDocuments),
       optionalBlock('集纲（【当前】是正在审的这一集，其余各集只用来核对前后）', planOf(context)),
       optionalBlock('世界观', formatWorldviewEntries(context.worldviewEntries)),
       writingRules(context, '剧本格式或用户要求'),

@@ -11,13 +11,13 @@ import {
 } from '../prompt/cast'
 import {
   formatAdaptation,
+  formatEarlierChapterSummaries,
   formatInspirationEntries,
   formatOpenPlotThreads,
   formatOutlineItems,
   formatRelatedChapters,
-  formatVolumeChapterSummaries,
-  formatWorkflowDocuments,
   formatWorldviewEntries,
+  workflowDocumentBlocks,
 } from '../prompt/story'
 
 export function memoList(label: string, items: unknown): string {
@@ -65,7 +65,7 @@ export function projectLines(context: AiTaskContext, volume: string): string {
 export function settingBlocks(context: AiTaskContext): string {
   const { organizations, organizationMemberships, characters } = context
   return blocks(
-    optionalBlock('项目流程文档（其中尚未写到的情节只作方向）', formatWorkflowDocuments(context.workflowDocuments)),
+    workflowDocumentBlocks('项目流程文档（其中尚未写到的情节只作方向）', context.workflowDocuments),
     optionalBlock('相关世界观', formatWorldviewEntries(context.worldviewEntries)),
     optionalBlock('相关组织', formatOrganizations(organizations)),
     optionalBlock('成员归属', formatOrganizationMemberships(organizationMemberships, organizations, characters)),
@@ -96,7 +96,7 @@ export function storySoFarBlocks(context: AiTaskContext, unit: '章节' | '分�
   const opener = asRecord(context.novelOpenerSummary)
   return blocks(
     textOf(opener.summary) && field(`开篇《${textOf(opener.title)}》摘要`, opener.summary),
-    optionalBlock(`更早的${unit}概览`, formatVolumeChapterSummaries(context.volumeChapterSummaries)),
+    optionalBlock(`更早的${unit}概览`, formatEarlierChapterSummaries(context.earlierChapterSummaries)),
     optionalBlock(`相邻${unit}参考`, formatRelatedChapters(context.relatedChapters, unit)),
     optionalBlock(
       '相关大纲（当前节点之后的内容只作方向，不得提前写入）',

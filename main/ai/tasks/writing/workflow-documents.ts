@@ -20,8 +20,8 @@ import { enabledSkillsBlock, retrievedKnowledgeBlock } from '../prompt/reference
 import {
   formatOpenPlotThreads,
   formatOutlineItems,
-  formatWorkflowDocuments,
   formatWorldviewEntries,
+  workflowDocumentBlocks,
 } from '../prompt/story'
 import { castBlocks } from './chapter-blocks'
 
@@ -55,7 +55,7 @@ export const workflowDocumentsHandler: AiTaskHandler<'workflow-documents'> = {
           optionalField('当前阶段', context.volumeTitle),
           optionalField('阶段摘要', context.volumeSummary),
         ),
-        block('现有流程文档', formatWorkflowDocuments(context.workflowDocuments)),
+        workflowDocumentBlocks('现有流程文档', context.workflowDocuments, { none: '暂无' }),
         block('世界观', formatWorldviewEntries(context.worldviewEntries)),
         castBlocks(context),
         block('大纲', formatOutlineItems(context.outlineItems)),

@@ -1,6 +1,11 @@
 import { readJson } from '@main/cloud/answers'
 import { withTimeoutSignal } from '@main/support/timeout-signal'
-import { AUDIO_ANSWER_TIMEOUT_MS, AUDIO_GENERATION_PATH, AUDIO_GENERATION_TIMEOUT_MS } from '@main/voices/gateway'
+import {
+  AUDIO_ANSWER_TIMEOUT_MS,
+  AUDIO_GENERATION_PATH,
+  AUDIO_GENERATION_TIMEOUT_MS,
+  GATEWAY_SPEAKER,
+} from '@main/voices/gateway'
 import type { ManagedAudioExecution } from '@shared/canvas/catalog/types'
 import { asRecord, finiteNumber, type UnknownRecord } from '@shared/values'
 import { answerFailure, writeJson } from '../answers'
@@ -11,8 +16,6 @@ import { resolveManagedAudioModel } from './model'
 import { type ManagedCanvasAudioRequest, parseManagedCanvasAudioRequest } from './request'
 
 const AUDIO_PROXY_PATH = '/api/desktop/canvas-pro/api/v2/proxy/audio'
-/** One of the gateway's own voices; other services don't know it. */
-const GATEWAY_SPEAKER = 'zh_female_vv_uranus_bigtts'
 
 /** The request in the form of the line that serves the model. */
 function cloudRequest(execution: ManagedAudioExecution, request: ManagedCanvasAudioRequest, projectId: string) {

@@ -1,0 +1,47 @@
+// What the request for a character's look is told. Every panel that asks for one has the same.
+import type { AppStore } from '@renderer/store'
+import type { CharacterSubject } from '@shared/characters/image-prompt'
+import { characterTagLabels } from '@shared/characters/tags'
+import type { CharacterRecord } from '@shared/characters/types'
+import { projectBasics } from '@shared/projects/basics'
+import { buildCharacterProjectEraContext } from '@shared/visual-style/era-guards'
+import { buildCharacterVisualStyleContext } from '@shared/visual-style/style-prompts'
+
+export type AppearanceSource = CharacterSubject &
+  Pick<CharacterRecord, 'firstSeenTitle' | 'ageProfile' | 'sourceEvidence' | 'identityAnchors' | 'continuityCostume'>
+
+/** People are drawn in a style of their own. Where its medium is another, the project's rules would contradict it. */
+function visualStyleContextOf(store: AppStore, projectId: string): string {
+  const profile = store.getProjectWorkspace(projectId).visualStyleProfile
+  const isFollowed = profile?.renderMode === store.characterCanvasStyleOf(projectId)?.renderMode
+  return profile && isFollowed ? buildCharacterVisualStyleContext(profile) : ''
+}
+
+export function appearanceContext(
+  store: AppStore,
+  projectId: string,
+  source: AppearanceSource,
+  userAppearanceRequirement?: string,
+) {
+  const workspace = store.getProjectWorkspace(projectId)
+  return {
+    ...projectBasics(store.projects.find(({ id }) => id === projectId)),
+    projectEraContext: buildCharacterProjectEraContext(workspace),
+    characterName: source.name,
+    characterFirstSeenTitle: source.firstSeenTitle,
+    assetKind: source.assetKind,
+    characterRole: source.role,
+    characterDescription: source.description,
+    characterAgeDescription: source.ageProfile.ageDescription,
+    characterAgeBasis: source.ageProfile.basis,
+    characterAgeLifeStage: source.ageProfile.lifeStage,
+    characterSourceEvidence: source.sourceEvidence,
+    characterTags: characterTagLabels(source.tags),
+    characterIdentityAnchors: source.identityAnchors,
+    characterContinuityCostume: source.continuityCostume,
+    currentAppearanceDescription: source.appearanceDescription,
+    characterUnifiedPrefix: workspace.characterUnifiedPrefix.trim(),
+    characterVisualStyleContext: visualStyleContextOf(store, projectId),
+    userAppearanceRequirement,
+  }
+}

@@ -1,0 +1,25 @@
+import { normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
+import { aCharacter } from '@shared/testing/builders'
+import { expect, test } from 'vitest'
+import { buildEffectiveCharacterVoiceDescription, storedVoiceDescription } from './voice-sample'
+
+const SPEECH = '【说话方式】烟嗓沙哑，东北口音。'
+const aged = normalizeCharacterAgeProfile({ ageDescription: '五十岁', basis: 'explicit' })
+
+test.each([
+  [{ description: `【身份】工头。\n${SPEECH}`, ageProfile: aged }, '人物年龄：五十岁；说话方式：烟嗓沙哑，东北口音'],
+  [{ description: '【身份】工头。\n【说话方式】所选范围未交代。', ageProfile: aged }, '人物年龄：五十岁'],
+  [
+    { description: `【身份】女扮男装的工头。\n【外貌】所选范围未交代。\n${SPEECH}` },
+    '性别：女；为角色“林晚”配一个贴合身份与性格的声音。角色简介：女扮男装的工头；说话方式：烟嗓沙哑，东北口音',
+  ],
+])(
+  'nobody has described the voice of %j, and what stands in for it is never taken for the author’s',
+  (fields, told) => {
+    const character = aCharacter({ name: '林晚', role: '', ...fields })
+    const voiceDescription = buildEffectiveCharacterVoiceDescription(character)
+    expect(voiceDescription).toBe(told)
+    const voiceReference = { ...character.voiceReference, voiceDescription } as typeof character.voiceReference
+    expect(storedVoiceDescription({ ...character, voiceReference })).toBe('')
+  },
+)

@@ -1,0 +1,38 @@
+import { expect, it } from 'vitest'
+import { isAbridged } from './abridged-text'
+import { doubtAbout } from './doubtful-text'
+
+const lines = Array.from(
+  '甲乙丙丁戊己庚辛壬癸子丑',
+  (name, at) => `${name}掌柜把第${at + 1}本账册推过来，说这笔${name}字号的银子还没有对上。`,
+)
+const CHAPTER = lines.join('\n')
+const scene = (number: number) => `3-${number} 夜 内 账房\n${lines.slice(number * 3, number * 3 + 3).join('\n')}`
+const EPISODE = [1, 2, 3].map(scene).join('\n')
+const NEW_END =
+  '灯花爆了一下，他合上账册，起身推开后门，河面上一条船也没有，只剩缆绳还在水里轻轻晃着，像刚刚有人来过又走了。'
+
+it.each([
+  ['the first half', lines.slice(0, 5).join('\n'), CHAPTER],
+  ['the middle, in other words', lines.slice(3, 8).join('\n').replaceAll('推过来', '递来'), CHAPTER],
+  ['the last part', lines.slice(6).join('\n'), CHAPTER],
+  ['two scenes of three', [1, 2].map(scene).join('\n'), EPISODE],
+])('%s is no whole text', (_case, text, given) => {
+  expect(isAbridged(text, given)).toBe(true)
+})
+
+it.each([
+  ['the same text', CHAPTER, CHAPTER],
+  ['a text in other words', CHAPTER.replaceAll('推过来', '递来').replaceAll('还没有', '仍没'), CHAPTER],
+  ['a new end', [...lines.slice(0, 9), NEW_END].join('\n'), CHAPTER],
+  ['an episode with a mended line', EPISODE.replace('还没有对上', '不对'), EPISODE],
+])('%s is whole', (_case, text, given) => {
+  expect(isAbridged(text, given)).toBe(false)
+})
+
+it('a text that points to the old one is doubted, unless the author wrote that', () => {
+  for (const gap of ['（后文保持不变）', '……（其余内容同原文）', '（以下省略）', '【本场不变】']) {
+    expect(doubtAbout(`${CHAPTER}\n${gap}`, { given: CHAPTER })).toBe('AI 略去了一部分')
+    expect(doubtAbout(`${CHAPTER}\n${gap}`, { given: `${CHAPTER}\n${gap}` })).toBeUndefined()
+  }
+})

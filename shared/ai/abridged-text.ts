@@ -1,0 +1,54 @@
+// A model that is to write a text out again may send only the part that it has changed, and the whole would be replaced.
+import { sceneOpenings } from '../episodes/script-line'
+import { toSimplified } from '../text/script'
+
+/** （后文保持不变） */
+const LEFT_OUT =
+  /^[\s（(【[…⋯.—*-]*(?:(?:以[下上]|后[文续面]|下文|前文|其[余他它]|剩余|此处|中间|本[场段]|未改动?)[^，。“”"：:]{0,12}(?:不变|同上|同原[文稿]|与原[文稿](?:一致|相同)|省略|从略|略)|(?:同上|同原文|省略|略))[\s。.…⋯）)】\]*—-]*$/
+
+const PIECE_LENGTH = 60
+const STEP = 6
+/** Of the pairs of characters that two pieces have, when one is the other in somewhat different words. */
+const LEAST_ALIKE = 0.5
+/** An author's last paragraph may go for good reasons, and so may a slow beginning. */
+const GREATEST_LOSS = { end: 0.1, start: 0.25 }
+
+const lettersOf = (text: string) => toSimplified(text).replace(/[^\p{L}\p{N}]+/gu, '')
+
+function pairsOf(text: string): Set<string> {
+  return new Set(Array.from({ length: text.length - 1 }, (_, at) => text.slice(at, at + 2)))
+}
+
+/** Where the piece stands in the text, as the share of the text before it; nothing when it is new. */
+function placeOf(piece: string, text: string): { before: number; after: number } | undefined {
+  const wanted = pairsOf(piece)
+  let most = LEAST_ALIKE
+  let found: number | undefined
+  const last = Math.max(0, text.length - piece.length)
+  for (let start = last; start >= 0; start = start > 0 ? Math.max(0, start - STEP) : -1) {
+    const alike = [...pairsOf(text.slice(start, start + piece.length))].filter((pair) => wanted.has(pair)).length
+    if (alike / wanted.size > most) [most, found] = [alike / wanted.size, start]
+  }
+  return found === undefined ? undefined : { before: found / text.length, after: (last - found) / text.length }
+}
+
+const linesOf = (whole: string) => whole.split('\n').map((line) => ({ text: line.trim() }))
+
+/** Whether a text says that some of it is to be read elsewhere. */
+export function tellsOfGap(text: string, given: string): boolean {
+  const gaps = linesOf(text).filter((line) => LEFT_OUT.test(toSimplified(line.text)))
+  return gaps.length > 0 && !gaps.every((gap) => linesOf(given).some((line) => line.text === gap.text))
+}
+
+/**
+ * Whether a text that was to be written out again lacks scenes, or begins or stops in the midst of the old one. An end in
+ * new words is none that is missing.
+ */
+export function isAbridged(text: string, given: string): boolean {
+  if (sceneOpenings(linesOf(text)).length < sceneOpenings(linesOf(given)).length) return true
+  const [written, old] = [lettersOf(text), lettersOf(given)]
+  if (written.length < PIECE_LENGTH || old.length < 2 * PIECE_LENGTH) return false
+  const end = placeOf(written.slice(-PIECE_LENGTH), old)
+  const start = placeOf(written.slice(0, PIECE_LENGTH), old)
+  return (end?.after ?? 0) > GREATEST_LOSS.end || (start?.before ?? 0) > GREATEST_LOSS.start
+}

@@ -1,0 +1,69 @@
+// The working files as requests are told them: what the author has laid down, and apart from it those that tell how the
+// story stood when they were written.
+import { nowIso } from '@shared/values'
+import type { OutlineVolume, WorkflowDocument, WorkflowDocumentKey } from './types'
+import { resolveWorkflowDocumentsInForce, STATE_HEADING } from './workflow-documents'
+
+export interface ToldDocument extends WorkflowDocument {
+  /** Of one that tells how the story stood: when that was. */
+  when?: string
+}
+
+const STATE_KEYS: readonly WorkflowDocumentKey[] = ['progress', 'current_status', 'resource_ledger']
+
+export const tellsState = ({ key }: Pick<WorkflowDocument, 'key'>) => STATE_KEYS.includes(key)
+
+/** The document with how things stand after that chapter below what it says already. Each chapter has one such section. */
+export function withStateAfter(document: WorkflowDocument, chapterTitle: string, text: string): WorkflowDocument {
+  const heading = `## 写到《${chapterTitle}》时`
+  // Its own headings stand below this one.
+  const state = text
+    .trim()
+    .replace(/^# .*\n+/, '')
+    .replace(/^##? /gm, '### ')
+  if (document.content.split('\n').includes(heading) || document.content.includes(state)) return document
+  return { ...document, content: `${document.content.trim()}\n\n${heading}\n${state}\n`, updatedAt: nowIso() }
+}
+
+/** The latest state that doesn't tell of what is still to come. */
+function asState(document: WorkflowDocument, isToCome: (chapterTitle: string) => boolean): ToldDocument {
+  const [first = '', ...later] = document.content.split(STATE_HEADING)
+  const states = later.flatMap((title, at) => (at % 2 === 0 ? { title, text: later[at + 1] ?? '' } : []))
+  const latest = states.findLast(({ title }) => !isToCome(title))
+  if (latest) return { ...document, content: latest.text.trim(), when: `写到《${latest.title}》` }
+  return { ...document, content: first.trim(), when: states.length > 0 ? '开书' : document.updatedAt.slice(0, 10) }
+}
+
+/** It began with a state that is still to come. */
+const HEADING_ALONE = /^#.*$/
+
+const DRAMA_PLAN = '# 微短剧创作方案\n'
+const COPIED_FACTS = /^(?:项目|题材|规格)：.*\n*/gm
+
+/** The title, genre and format that a drama began with stand in its plan. The project says what they are now. */
+export function withoutCopiedFacts(content: string): string {
+  if (!content.startsWith(DRAMA_PLAN)) return content
+  const [head = '', ...sections] = content.split(/^(?=## )/m)
+  return [head.replace(COPIED_FACTS, ''), ...sections].join('')
+}
+
+export const asTold = (document: WorkflowDocument, isToCome = (_chapterTitle: string) => false): ToldDocument =>
+  tellsState(document) ? asState(document, isToCome) : { ...document, content: withoutCopiedFacts(document.content) }
+
+interface Book {
+  outlineVolumes: readonly Pick<OutlineVolume, 'id' | 'workflowDocuments'>[]
+  chapters: readonly { id: string; title: string }[]
+}
+
+/** What holds in a volume. To a chapter, nothing is told of how things stood from it on. */
+export function toldDocuments(
+  { outlineVolumes, chapters }: Book,
+  volumeId?: string,
+  chapterId?: string,
+): ToldDocument[] {
+  const place = chapters.findIndex(({ id }) => id === chapterId)
+  const toCome = new Set(place < 0 ? [] : chapters.slice(place).map(({ title }) => title))
+  return resolveWorkflowDocumentsInForce(outlineVolumes, volumeId)
+    .map((document) => asTold(document, (title) => toCome.has(title)))
+    .filter(({ content }) => !HEADING_ALONE.test(content))
+}
