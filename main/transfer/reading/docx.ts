@@ -2,9 +2,9 @@ import { posix } from 'node:path'
 import { escapeHtml } from '@shared/text/editor-html'
 import { elements, replaceSpans, type SpanKind, spansOf, withoutSpans } from '@shared/text/spans'
 import { readUnitTitle } from '@shared/text/unit-titles'
-import { isContentsTitle } from '@shared/transfer/headings'
+import { classifyVolumeHeading, isContentsTitle, isNamedUnitHeading } from '@shared/transfer/headings'
 import { errorMessage } from '@shared/values'
-import { createUnitLabeler } from './docx-numbering'
+import { createLabeler } from './docx-numbering'
 import { decodeXmlReferences } from './html-text'
 import { attributeOf, elementsOf, settingOf, tagsOf } from './xml'
 import { openZip, type ZipArchive } from './zip'
@@ -57,6 +57,8 @@ interface Story {
   lines: string
   /** The paragraph that is being read. */
   text: string
+  /** The number that the word processor sets before it. */
+  label: string
   runsOn: boolean
   /** Its style, when that belongs to a table of contents. */
   contents?: RegExpExecArray | null
@@ -64,7 +66,7 @@ interface Story {
   below: string
 }
 
-const newStory = (): Story => ({ lines: '', text: '', runsOn: false, below: '' })
+const newStory = (): Story => ({ lines: '', text: '', label: '', runsOn: false, below: '' })
 
 /** 第三章 and its name, which the author has parted by a line break within the heading. */
 function joinHeading(text: string): string {
@@ -74,13 +76,24 @@ function joinHeading(text: string): string {
   return isHeading ? `${number.trimEnd()} ${name.trim()}` : text
 }
 
+/** 1、第1章 夜航 would be no heading any more, so a number stands before no line that opens a chapter or a volume. */
+function withLabel(text: string, label: string): string {
+  const isHeading =
+    readUnitTitle(text) ||
+    isNamedUnitHeading(text) ||
+    (['novel', 'short-drama'] as const).some((kind) => classifyVolumeHeading(text, kind) === 'named')
+  // An empty line shows no number, but a chapter may have nothing else.
+  const isShown = text.trim() || label.startsWith('第')
+  return isShown && !isHeading ? label + text : text
+}
+
 function endParagraph(story: Story): void {
   const { contents, text } = story
   // Authors also set the heading of a foreword in the style of 目录.
   if (contents && (contents.groups?.entry || isContentsTitle(text))) story.text = ''
   else if (!story.runsOn) {
-    story.lines += `${joinHeading(text)}\n${story.below}`
-    story.text = story.below = ''
+    story.lines += `${withLabel(joinHeading(text), story.label)}\n${story.below}`
+    story.text = story.label = story.below = ''
   }
   story.runsOn = false
   story.contents = null
@@ -113,7 +126,7 @@ export async function extractDocxText(bytes: Buffer): Promise<{ text: string; co
       throw new Error(`DOCX 文件无法打开：${errorMessage(error)}`)
     })
   const styles = readStyles(parts.styles)
-  const labelOf = createUnitLabeler(parts.numbering)
+  const labelOf = createLabeler(parts.numbering)
   const outer: Story[] = []
   let story = newStory()
   function endTextBox() {
@@ -128,7 +141,7 @@ export async function extractDocxText(bytes: Buffer): Promise<{ text: string; co
       story.contents = CONTENTS_STYLE.exec(style?.name ?? '')
       story.runsOn = RUNS_ON.test(properties)
       // What the paragraph sets comes first, and so holds over its style.
-      if (!story.runsOn && !story.contents) story.text += labelOf(properties + (style?.numbering ?? ''))
+      if (!story.runsOn && !story.contents) story.label = labelOf(properties + (style?.numbering ?? ''))
     } else if (mark === 'txbxContent') {
       outer.push(story)
       story = newStory()

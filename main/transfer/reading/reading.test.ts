@@ -153,7 +153,8 @@ test.each([
 
 const run = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`
 const styled = (id: string, own = '') => `<w:pPr><w:pStyle w:val="${id}"/>${own}</w:pPr>`
-const inList = (id: number) => `<w:numPr><w:numId w:val="${id}"/></w:numPr>`
+const inList = (id: number, level = 0) =>
+  `<w:numPr>${level ? `<w:ilvl w:val="${level}"/>` : ''}<w:numId w:val="${id}"/></w:numPr>`
 const deletedMark = (kind: string) => `<w:pPr><w:rPr><w:${kind} w:id="1"/></w:rPr></w:pPr>`
 const note = '<w:r><w:footnoteReference w:id="2"/></w:r>'
 const textBox = (text: string) => `<w:r><w:pict><w:txbxContent><w:p>${run(text)}</w:p></w:txbxContent></w:pict></w:r>`
@@ -167,7 +168,12 @@ const DOCX_PARTS = {
   'word/numbering.xml': `<w:abstractNum w:abstractNumId="0"><w:styleLink w:val="L"/><w:lvl w:ilvl="0"><w:start w:val="10"/>
     <w:numFmt w:val="chineseCountingThousand"/><w:lvlText w:val="第%1章"/></w:lvl></w:abstractNum>
     <w:abstractNum w:abstractNumId="3"><w:numStyleLink w:val="L"/></w:abstractNum>
-    <w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num><w:num w:numId="2"><w:abstractNumId w:val="3"/></w:num>`,
+    <w:abstractNum w:abstractNumId="4"><w:lvl w:ilvl="0"><w:numFmt w:val="decimal"/><w:lvlText w:val="%1、"/></w:lvl>
+    <w:lvl w:ilvl="1"><w:numFmt w:val="lowerLetter"/><w:lvlText w:val="%1.%2)"/></w:lvl>
+    <w:lvl w:ilvl="2"><w:numFmt w:val="bullet"/><w:lvlText w:val="\uf0b7"/></w:lvl></w:abstractNum>
+    <w:abstractNum w:abstractNumId="5"><w:lvl w:ilvl="0"><w:numFmt w:val="decimalEnclosedCircle"/><w:lvlText w:val="%1"/></w:lvl></w:abstractNum>
+    <w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num><w:num w:numId="2"><w:abstractNumId w:val="3"/></w:num>
+    <w:num w:numId="4"><w:abstractNumId w:val="4"/></w:num><w:num w:numId="5"><w:abstractNumId w:val="5"/></w:num>`,
 }
 
 test.each([
@@ -201,6 +207,16 @@ test.each([
       styled('', inList(2)) + run('出山'),
     ],
     '前言\n第十章 少年\n第十一章 出山\n',
+  ],
+  [
+    'lists that it numbers by itself, but for their bullets and the numbers of headings',
+    [
+      ...['不要回头', '', '第1章 夜航', '楔子', '不要应声'].map((text) => styled('', inList(4)) + run(text)),
+      styled('', inList(4, 1)) + run('天亮前'),
+      styled('', inList(4, 2)) + run('天亮后'),
+      styled('', inList(5)) + run('灯灭了'),
+    ],
+    '1、不要回头\n\n第1章 夜航\n楔子\n5、不要应声\n5.a) 天亮前\n天亮后\n① 灯灭了\n',
   ],
   [
     'a text box in a sentence',
