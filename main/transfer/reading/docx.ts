@@ -13,7 +13,7 @@ import { openZip, type ZipArchive } from './zip'
 const UNREAD = elements('del|moveFrom|pPrChange|rt|Fallback')
 const CDATA: SpanKind = { open: /<!\[CDATA\[/g, close: () => '\\]\\]>' }
 const PIECE =
-  /<(?:\w+:)?(?:t(?:\s[^<>]*)?(?<!\/)>(?<text>[^<]*)|pPr>(?<properties>(?:[^<]|<(?!(?:\w+:)?pPr>))*?)<\/(?:\w+:)?pPr>|(?<mark>tab|br|cr|noBreakHyphen|p|txbxContent(?!\/))(?:\s[^<>]*)?\/?>|(?<note>(?:foot|end)note)Reference\s[^<>]*>)|<\/(?:\w+:)?(?:p|txbxContent)>/g
+  /<(?:\w+:)?(?:t(?:\s[^<>]*)?(?<!\/)>(?<text>[^<]*)|pPr>(?<properties>(?:[^<]|<(?!(?:\w+:)?pPr>))*?)<\/(?:\w+:)?pPr>|(?<mark>tab|br|cr|noBreakHyphen|p|txbxContent(?!\/))(?:\s[^<>]*)?\/?>|(?<note>(?:foot|end)note)Reference\s[^<>]*>)|<(?<end>\/?)(?:\w+:)?(?<part>tc|tr)(?:\s[^<>]*)?>|<\/(?:\w+:)?(?:p|txbxContent)>/g
 /** Without its mark, a paragraph runs on into the next one, and so does a large initial letter. */
 const RUNS_ON = /<(?:\w+:)?(?:(?:del|moveFrom)\s|framePr\s[^<>]*\bdropCap=["'](?:drop|margin))[^<>]*>/
 /**
@@ -52,7 +52,7 @@ function textOfNote(xml: string): string {
     .trim()
 }
 
-/** The document, or a text box in it. */
+/** The document, a text box in it or a cell of a table. */
 interface Story {
   lines: string
   /** The paragraph that is being read. */
@@ -64,9 +64,20 @@ interface Story {
   contents?: RegExpExecArray | null
   /** What follows it: its notes, and the text boxes beside it. */
   below: string
+  /** The cells of the row that is being read. */
+  cells: string[]
+  isCell: boolean
 }
 
-const newStory = (): Story => ({ lines: '', text: '', label: '', runsOn: false, below: '' })
+const newStory = (isCell = false): Story => ({
+  lines: '',
+  text: '',
+  label: '',
+  runsOn: false,
+  below: '',
+  cells: [],
+  isCell,
+})
 
 /** 第三章 and its name, which the author has parted by a line break within the heading. */
 function joinHeading(text: string): string {
@@ -117,9 +128,12 @@ function readStyles(xml: string) {
 
 /**
  * One line per paragraph, as the author sees it with all changes accepted, and then one for each of its notes. Manual
- * line breaks stay.
+ * line breaks stay. With `keepsRows` a table has a line for each row, its cells parted by tabs and their lines by `<br>`.
  */
-export async function extractDocxText(bytes: Buffer): Promise<{ text: string; commentCount: number }> {
+export async function extractDocxText(
+  bytes: Buffer,
+  keepsRows = false,
+): Promise<{ text: string; commentCount: number }> {
   const parts = await openZip(bytes)
     .then(readParts)
     .catch((error) => {
@@ -134,9 +148,29 @@ export async function extractDocxText(bytes: Buffer): Promise<{ text: string; co
     story = outer.pop() ?? story
     story.below += lines + text + below
   }
+  function readTable(part: string, isEnd: boolean) {
+    if (part === 'tc' && !isEnd) {
+      outer.push(story)
+      story = newStory(true)
+    } else if (part === 'tc' && story.isCell) {
+      const { lines, text, below } = story
+      story = outer.pop() ?? story
+      story.cells.push(
+        (lines + text + below)
+          .trim()
+          .replaceAll('\t', ' ')
+          .replace(/\s*\n\s*/g, '<br>'),
+      )
+    } else if (part === 'tr' && isEnd && story.cells.length > 0) {
+      story.lines += `${story.cells.join('\t')}\n`
+      story.cells = []
+    }
+  }
   for (const { 0: tag, groups = {} } of withoutSpans(parts.document, UNREAD).matchAll(PIECE)) {
-    const { text, properties, mark, note } = groups
-    if (properties !== undefined) {
+    const { text, properties, mark, note, part, end } = groups
+    if (part) {
+      if (keepsRows) readTable(part, end === '/')
+    } else if (properties !== undefined) {
       const style = styles.get(settingOf(properties, 'pStyle'))
       story.contents = CONTENTS_STYLE.exec(style?.name ?? '')
       story.runsOn = RUNS_ON.test(properties)

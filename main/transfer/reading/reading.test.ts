@@ -229,6 +229,19 @@ test.each([
   expect((await extractDocxText(await aZip({ ...DOCX_PARTS, 'word/document.xml': body }))).text).toBe(text)
 })
 
+test('a table of a DOCX has a line for each cell, or for each row where an outline is read', async () => {
+  const cell = (...lines: string[]) =>
+    `<w:tc><w:tcPr/>${lines.map((line) => `<w:p>${run(line)}</w:p>`).join('')}</w:tc>`
+  const rows = [
+    cell('第1集') + cell('退婚') + cell('她走了。', '雨停。'),
+    cell('第2集') + cell('') + cell('她回来了。'),
+  ]
+  const table = `<w:tbl>${rows.map((row) => `<w:tr>${row}</w:tr>`).join('')}</w:tbl>`
+  const file = await aZip({ 'word/document.xml': `<w:body>${table}<w:p>${run('完')}</w:p></w:body>` })
+  expect((await extractDocxText(file)).text).toBe('第1集\n退婚\n她走了。\n雨停。\n第2集\n\n她回来了。\n完\n')
+  expect((await extractDocxText(file, true)).text).toBe('第1集\t退婚\t她走了。<br>雨停。\n第2集\t\t她回来了。\n完\n')
+})
+
 test('a bad byte in the styles of a DOCX spoils neither its text nor the other styles', async () => {
   const body = `<w:body><w:p>${styled('1')}${run('少年')}</w:p></w:body>`
   const bytes = await aZip({ ...DOCX_PARTS, 'word/document.xml': body })
