@@ -193,15 +193,15 @@ it('sends nobody for an ordinary word, nor those who have left or are still to c
 })
 
 it('takes a picture that was added to the episode where its name stands, and not for a part of another', () => {
-  const added = ['1', '林晚', '铜铃'].map((name, at) => ({
+  const added = ['1.png', '林晚.png', '铜铃.png', '封条-标注.png'].map((name, at) => ({
     ...{ id: `t${at}`, name, path: `assets/projects/p1/episodes/c1/t${at}.png`, createdAt: '' },
   }))
   const workspace = aWorkspace({
     characters: [{ id: 'linqing', name: '林晚晴', characterImages: [image('linqing')] }],
     chapters: [aChapter({ assetAssociationOverrides: { temporaryImages: added } as never })],
-    chapterParallelDocuments: [storyboardOf('## 视频编号 01｜渡口\n\n林晚晴摇响第1只铜铃。')] as never,
+    chapterParallelDocuments: [storyboardOf('## 视频编号 01｜渡口\n\n林晚晴摇响第1只铜铃，撕下封条。')] as never,
   })
-  expect(orderAll(workspace).orders).toEqual([['linqing', 't2']])
+  expect(orderAll(workspace).orders).toEqual([['linqing', 't2', 't3']])
 })
 
 it('says so when a segment shows more than can be ordered', () => {
