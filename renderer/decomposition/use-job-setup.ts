@@ -1,11 +1,13 @@
 // What the author chooses for a new job.
-import { useConfirm } from '@renderer/design/confirm'
+import { choose, useConfirm } from '@renderer/design/confirm'
 import { pendingChapters } from '@renderer/extraction/use-asset-extraction'
 import { useTargetSearch } from '@renderer/extraction/use-target-search'
 import { readLongTextProjectChapters } from '@renderer/long-text-decomposition/project-chapters'
 import { useAppStore } from '@renderer/store'
 import type { AssetTopic, DecompositionModel, JobInput } from '@shared/decomposition/types'
 import { ASSET_TOPICS, isFinished } from '@shared/decomposition/units'
+import { knownAssetsOf } from '@shared/extraction/asset-finder'
+import { deletedAmong } from '@shared/extraction/deletions'
 import { knownCardsOf } from '@shared/extraction/known-cards'
 import type { LongTextSourceChapter } from '@shared/long-text-decomposition/source-chapter'
 import { unitWordsOf } from '@shared/projects/unit-words'
@@ -14,6 +16,7 @@ import { computed, reactive, shallowRef, watch } from 'vue'
 import { sendDecomposition } from './client'
 import type { AssetDecomposition } from './use-asset-decomposition'
 
+const NAMED_ASSETS = 6
 const TEST_MODEL = { modelId: 'faux', displayName: 'Faux（测试）', contextWindow: 128_000, maxOutputTokens: 8000 }
 
 interface SetupForm {
@@ -131,6 +134,24 @@ export function useJobSetup(projectId: string, jobs: AssetDecomposition) {
     }
   }
 
+  /** Without the list of names nobody else asks. Undefined when the job isn't to start. */
+  async function takesDeleted(): Promise<boolean | undefined> {
+    const workspace = store.getProjectWorkspace(projectId)
+    const { deleted } = workspace.assetExtractionState
+    const known = knownAssetsOf(workspace)
+    const names = topics.value.flatMap((topic) =>
+      deletedAmong(topic, Object.values(deleted?.[topic] ?? {}), known, deleted).map(({ name }) => name),
+    )
+    if (!form.autoContinue || form.isTest || form.mode === 'gap-fill' || names.length === 0) return false
+    const answer = await choose(confirm, {
+      title: '删除过的资产',
+      content: `图鉴里删除过 ${names.length} 项：${names.slice(0, NAMED_ASSETS).join('、')}${names.length > NAMED_ASSETS ? '等' : ''}。这次跳过名册确认，正文里再读到它们时，要重新收入吗？`,
+      positiveText: '重新收入',
+      negativeText: '不收入',
+    })
+    return answer && answer === 'positive'
+  }
+
   /** One click must not pay for a whole book again. */
   async function mayRepeat(): Promise<boolean> {
     const { length } = chosen.value
@@ -161,7 +182,8 @@ export function useJobSetup(projectId: string, jobs: AssetDecomposition) {
       form.notice = ''
       try {
         if (!(await mayRepeat())) return
-        await jobs.start(input())
+        const takesDeletedAgain = await takesDeleted()
+        if (takesDeletedAgain !== undefined) await jobs.start({ ...input(), takesDeleted: takesDeletedAgain })
       } catch (error) {
         tell(error)
       }

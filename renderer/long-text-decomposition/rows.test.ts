@@ -33,7 +33,7 @@ it.each<[Partial<LongTextUnitRecord>, string, boolean]>([
   [{ errorCode, input: { tansyBlock: true } }, '缩小提交后继续', false],
   [{ errorCode, chunkIds: ['a'], attemptCount: 3 }, '拆分后继续', false],
   [{ errorCode, kind: 'props' }, '需调整范围', true],
-  [{ attemptCount: 3 }, '已达上限', true],
+  [{ attemptCount: 3 }, '再试一次', false],
   [{ attemptCount: 3, kind: 'coordinator' }, '重试', false],
   [{ status: 'submission_unknown' }, '重试', false],
 ])('offers a failed unit its way on: %j', (members, label, disabled) => {

@@ -120,7 +120,7 @@ export function longTextUnitRetryState(unit: Unit, maxAttempts: number) {
     return refuse('需缩小范围', '单个正文范围仍达到输出预算，请以更小正文范围创建新版本后拆解')
   }
   if (hasAttemptsLeft) return offer('重试', '只重试此子任务，保留其他已保存成果')
-  return refuse('已达上限', `已达到 ${maxAttempts} 次尝试上限；已保存成果保留，可查看失败详情`)
+  return offer('再试一次', `已自动试过 ${maxAttempts} 次；再试一次可能再产生费用，已保存成果保留`)
 }
 
 /** How many chapters a failed reading still lacks, when the job can go on without them. */

@@ -258,6 +258,22 @@ it('takes over only the named and the new asset cards of a partial load', async 
   expect(host.api.loadWorkspace).toHaveBeenLastCalledWith({ partial: true, projectId: 'p1', takesDigests: true })
 })
 
+it('keeps what the author writes and deletes while the cards of a job arrive', async () => {
+  const library = libraryOf(1)
+  const cards = (role: string) =>
+    ['a', 'b'].map((id) => normalizeCharacter({ id, name: id, role, description: '旧稿' }))
+  library.workspaces.p1!.characters = cards('')
+  const { store, host } = await startStore(library)
+  library.workspaces.p1!.characters = cards('女主')
+  const arrive = delayNextAnswer(host.api.loadWorkspace)
+  const refreshed = store.refreshProjectAssets('p1', { characters: ['a', 'b'] })
+  store.updateCharacter('a', { description: '新稿' })
+  store.deleteCharacter('b')
+  arrive()
+  await refreshed
+  expect(store.characters).toMatchObject([{ id: 'a', role: '女主', description: '新稿' }])
+})
+
 it('accepts from outside only images below the assets folder', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const lists = [['assets\\p\\a.png', ' assets/p/a.png '], null, ['data:image/png;base64,AA', 'assets/../x']]

@@ -107,6 +107,7 @@ function newCandidate(found: FoundCharacter, key: string, mergeTargetId: string)
     confidence: shownConfidence(found.confidence),
     selected: shouldSelect(counted, found.confidence),
     selectedEdited: false,
+    targetEdited: false,
     mergeTargetId,
     initialMergeTargetId: mergeTargetId,
   }

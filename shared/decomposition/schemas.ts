@@ -204,6 +204,8 @@ export const JobInputSchema = z.object({
   knownCards: z.partialRecord(topic, z.array(z.string())).optional(),
   models: z.object({ reading: DecompositionModelSchema, integration: DecompositionModelSchema }),
   autoContinue: z.boolean().optional(),
+  /** The author wants back what he has deleted before. */
+  takesDeleted: z.boolean().optional(),
   /** The agents answer from a script instead of a model. */
   faux: z.boolean().optional(),
   /** No card is written into the project. */

@@ -125,6 +125,8 @@ export interface LongTextAssignment {
 export interface LongTextUnitInput extends UnknownRecord {
   /** The coordinator or reading block that alone may start the unit. */
   managedBy?: string
+  /** Attempts beyond the job's limit, each asked for by the author. */
+  allowedAnew?: number
   sourceChapters?: LongTextUnitChapter[]
   tansyBlock?: boolean
   checkpoints?: string[]

@@ -76,6 +76,7 @@ export function preparePropCandidates(
       confidence,
       selected: confidence >= MIN_SELECTED_CONFIDENCE,
       selectedEdited: false,
+      targetEdited: false,
       ...proposeTarget(prop, entries),
     }
   })

@@ -181,6 +181,7 @@ function newCandidate(scene: FoundScene, key: string, lookUp: ReturnType<typeof 
     confidence: shownConfidence(scene.confidence),
     selected: !rival && shouldSelect(importance, scene.confidence),
     selectedEdited: false,
+    targetEdited: false,
     mergeTargetId: target || NEW_SCENE_TARGET,
     initialMergeTargetId: target,
     isContested: Boolean(rival),

@@ -417,6 +417,7 @@ describe('delivery', () => {
     }
     expect(await deliver(false)).toEqual([['林晚'], true])
     expect(await deliver(true)).toEqual([['店小二', '林晚'], false])
+    expect(await deliver(false, { takesDeleted: true })).toEqual([['店小二', '林晚'], false])
   })
 
   it('goes on with a job that an earlier version stopped at a changed card', async () => {

@@ -115,10 +115,10 @@ export function createDecompositionCore(store: DecompositionStore, writer: Asset
   }
 
   /** What the author has deleted is paid for and written only if he takes it in again. A job for one asset is asked for. */
-  function leaveOutDeleted({ id: jobId, projectId, extractionMode }: DecompositionJob): void {
+  function leaveOutDeleted({ id: jobId, projectId, extractionMode, takesDeleted, createdAt }: DecompositionJob): void {
     if (extractionMode === 'gap-fill') return
     const registry = registryOf(store, jobId)
-    const deleted = new Set(writer.findDeleted(projectId, registry))
+    const deleted = new Set(writer.findDeleted(projectId, registry, takesDeleted ? createdAt : undefined))
     if (deleted.size === 0) return
     const lists = byTopic((topic) =>
       registry[topic].map((entry) => (deleted.has(entry.id) ? { ...entry, ignored: true, wasDeleted: true } : entry)),

@@ -88,11 +88,14 @@ it('repeats a failed unit with its feedback until the limit', () => {
 
   expect(units()).toMatchObject([{ attemptCount: 3, errorCode: 'LAST' }])
   expect(statuses()).toEqual(['failed'])
-  expect(() => store.retryUnit({ ...scoped, unitId: first.unitId })).toThrow('已达到该单元尝试上限')
+  store.retryUnit({ ...scoped, unitId: first.unitId })
+  store.failAttempt({ ...fenceOf(claim()), ...failure })
+  expect(statuses()).toEqual(['failed'])
   const stored = store.getAttemptDiagnostic(first)
   expect(stored).toMatchObject({ truncated: true, storedBytes: utf8Bytes(JSON.stringify(stored)) })
   expect(store.listAttempts(first).items.map(({ hasDiagnostic }) => hasDiagnostic)).toEqual([
     true,
+    undefined,
     undefined,
     undefined,
   ])

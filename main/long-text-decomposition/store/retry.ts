@@ -124,6 +124,14 @@ function reduceSubmissions(store: Store, job: JobRow, block: UnitRow): void {
   store.event(job, 'unit.output_batch_reduced', reduced, block.id)
 }
 
+/** The limit is for what the studio repeats by itself. The unit reads the same as before, so its input hash stays. */
+function allowOneMore(store: Store, job: JobRow, unit: UnitRow): void {
+  const spec = specOf(unit)
+  const allowedAnew = (spec.input?.allowedAnew ?? 0) + 1
+  const changed = specJson({ ...spec, input: { ...spec.input, allowedAnew } })
+  store.run('UPDATE ltd_units SET spec_json = ? WHERE job_id = ? AND id = ?', changed, job.id, unit.id)
+}
+
 export function retryUnit(store: Store, input: LongTextStoreInput<'retryUnit'>) {
   const job = findAccountJob(store, input)
   const unit = findUnit(store, job, input.unitId)
@@ -144,7 +152,7 @@ export function retryUnit(store: Store, input: LongTextStoreInput<'retryUnit'>) 
     else splitReading(store, job, unit)
     return summary(store, job)
   }
-  if (!isCoordinator && !hasAttemptsLeft(job, unit)) throw new Error('已达到该单元尝试上限')
+  if (!isCoordinator && !hasAttemptsLeft(job, unit)) allowOneMore(store, job, unit)
   releaseUnit(store, unit, 'pending')
   store.event(job, 'unit.retry_queued', { previousState: unit.status }, unit.id)
   return summary(store, job)

@@ -24,9 +24,9 @@ export const SELECT_JOBS = `
 /** Begins the id of an attempt that ended a unit without its chapters. No other job may borrow its result. */
 export const SKIPPED = 'skipped'
 
-/** An attempt that a pause, a quit or the network ended says nothing against its unit. */
+/** An attempt that a pause, a quit or the network ended says nothing against its unit. The author may allow more. */
 export const SELECT_UNITS = `
-  SELECT u.rowid AS cursor, u.*, u.attempt_count - (
+  SELECT u.rowid AS cursor, u.*, u.attempt_count - coalesce(u.spec_json ->> '$.input.allowedAnew', 0) - (
     SELECT count(*) FROM ltd_attempts a
     WHERE a.job_id = u.job_id AND a.unit_id = u.id AND a.state IN ('interrupted', 'submission_unknown')
   ) AS spent_attempts

@@ -10,6 +10,7 @@ import {
 import { withRemovedLooksUnselected, writeReviewedCharacters } from '@shared/characters/review-writes'
 import { withDeletedUnselected } from '@shared/extraction/deletions'
 import type { CharacterExtractionReview } from '@shared/extraction/review/draft'
+import { withPresentTargets } from '@shared/extraction/review/rows'
 
 export type CharacterReview = ReturnType<typeof useCharacterReview>
 
@@ -48,6 +49,15 @@ export function useCharacterReview(job: AssetExtractionHandle) {
       }
     },
     restore: (draft) => ({ ...draft, candidates: draft.candidates.map(restoreCharacterCandidate) }),
+    retarget: (draft) => ({
+      ...draft,
+      candidates: withPresentTargets(draft.candidates, store.characters, (rows) =>
+        mergeExtractedCharacters(
+          rows.map((row) => ({ ...row, name: row.foundName ?? row.name })),
+          store.characters,
+        ),
+      ),
+    }),
     write: applyExtractedCharacters,
   })
 }

@@ -5,10 +5,12 @@ import { useSceneReview } from '@renderer/scenes/review/use-scene-review'
 import { settle, useFakeClock } from '@renderer/store/testing'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { AssetExtractionView } from '@shared/extraction/view'
+import { NEW_PROP_TARGET } from '@shared/props/review-candidates'
 import { aFoundAppearance, aFoundCharacter, aFoundProp, aFoundScene, aReviewableView } from '@shared/testing/extraction'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { effectScope, nextTick, ref } from 'vue'
 import type { AssetExtractionHandle } from '../types'
+import type { Review } from './use-review'
 
 const told = vi.hoisted((): string[] => [])
 vi.mock('naive-ui', () => {
@@ -138,4 +140,44 @@ it('a review that was finished in another browser is not written once more unask
   expect([questions.length, store.propItems, review.isCompleting.value]).toEqual([1, [], false])
   await questions[0]?.acceptOther?.()
   expect(review.draft.value).toBeUndefined()
+})
+
+/** As a long-text job reports them, which tells its own apart whatever they are called. */
+const ofJob = { longTextIdentityId: 'e1', longTextEvidenceIds: [] }
+type Store = Awaited<ReturnType<typeof startStore>>['store']
+
+it.each<[AssetExtractionView, (job: AssetExtractionHandle) => Review, (store: Store) => unknown, keyof Store]>([
+  [
+    aReviewableView('characters', { characters: [{ ...aFoundCharacter('苏晴'), ...ofJob }] }),
+    useCharacterReview,
+    (store) => store.createCharacter({ name: '苏晴' }),
+    'characters',
+  ],
+  [
+    aReviewableView('scenes', { scenes: [{ ...aFoundScene('张家院子', '张家'), ...ofJob }] }),
+    useSceneReview,
+    (store) => store.createSceneLocation({ name: '张家院子' }),
+    'sceneLocations',
+  ],
+  [
+    aReviewableView('props', { props: [{ ...aFoundProp('铜镜'), ...ofJob }] }),
+    usePropReview,
+    (store) => store.createPropItem({ name: '铜镜' }),
+    'propItems',
+  ],
+])('fills a card that was made while the review waited: %#', async (view, useKind, make, list) => {
+  const { store, review } = await start(useKind)
+  await review.publish(view)
+  make(store)
+  await review.complete()
+  expect(store[list]).toHaveLength(1)
+})
+
+it('makes a second card where the author has asked for one', async () => {
+  const { store, review } = await start(usePropReview)
+  await review.publish(aReviewableView('props', { props: [{ ...aFoundProp('铜镜'), ...ofJob }] }))
+  review.editRows('candidates', 'e1', { mergeTargetId: NEW_PROP_TARGET })
+  store.createPropItem({ name: '铜镜' })
+  await review.complete()
+  expect(store.propItems).toHaveLength(2)
 })

@@ -22,6 +22,8 @@ export interface ReviewKind<Draft> extends DraftAccess<Draft> {
   clear(requestId: number, projectId: string): Promise<void>
   /** The draft of a view, before any edit. */
   generate(view: AssetExtractionView, frame: DraftFrame): Draft
+  /** The draft with its targets among the cards as they are now. */
+  retarget(draft: Draft): Draft
   /** Writes the chosen rows, and says what it wrote, if anything. Throws a sentence before it has changed a thing. */
   write(draft: Draft): string | Promise<string>
 }
@@ -72,7 +74,11 @@ export function useReview<Draft extends AssetExtractionReview>(job: AssetExtract
     fields: Partial<NonNullable<Draft[List]>[number]> | Partial<ReviewRow>,
   ): void {
     if (!draft.value || isCompleting.value) return
-    const change = 'selected' in fields ? { selectedEdited: true, ...fields } : fields
+    const marks = {
+      ...('selected' in fields && { selectedEdited: true }),
+      ...('mergeTargetId' in fields && { targetEdited: true }),
+    }
+    const change = { ...marks, ...fields }
     const rows = draft.value[list]?.map((row) => (key === undefined || row.key === key ? { ...row, ...change } : row))
     edit({ ...draft.value, [list]: rows })
   }
@@ -123,7 +129,7 @@ export function useReview<Draft extends AssetExtractionReview>(job: AssetExtract
         isCompleting.value = false
         return
       }
-      summary = await kind.write(kind.stored() ?? reviewed)
+      summary = await kind.write(kind.retarget(kind.stored() ?? reviewed))
     } catch (error) {
       isCompleting.value = false
       return void message.warning(errorMessage(error))
@@ -148,7 +154,10 @@ export function useReview<Draft extends AssetExtractionReview>(job: AssetExtract
   const noteRun = () => (isRunKnown.value = true)
   job.refresh().then(noteRun, noteRun)
   watch([due, isRunKnown], ([name]) => (visible.value = isRunKnown.value && name !== ''))
-  watch(visible, flush)
+  watch(visible, (isShown) => {
+    flush()
+    if (isShown && draft.value) edit(kind.retarget(draft.value))
+  })
   ensureLoaded().catch((error) => message.error(`审核草稿读取失败：${errorMessage(error)}`))
 
   return {

@@ -3,7 +3,7 @@ import type { AssetExtractionHandle } from '@renderer/extraction/types'
 import { useAppStore } from '@renderer/store'
 import { withDeletedUnselected } from '@shared/extraction/deletions'
 import type { PropExtractionReview } from '@shared/extraction/review/draft'
-import { isChosen } from '@shared/extraction/review/rows'
+import { isChosen, withPresentTargets } from '@shared/extraction/review/rows'
 import { NEW_PROP_TARGET, preparePropCandidates, REVIEW_PROP_TARGET } from '@shared/props/review-candidates'
 import { planPropReviewWrites } from '@shared/props/review-writes'
 
@@ -40,6 +40,12 @@ export function usePropReview(job: AssetExtractionHandle) {
       ...draft,
       candidates: draft.candidates.map((row) =>
         row.mergeTargetId === REVIEW_PROP_TARGET ? { ...row, mergeTargetId: NEW_PROP_TARGET } : row,
+      ),
+    }),
+    retarget: (draft) => ({
+      ...draft,
+      candidates: withPresentTargets(draft.candidates, store.propItems, (rows) =>
+        preparePropCandidates(rows, store.propItems),
       ),
     }),
     write: applyExtractedProps,

@@ -3,6 +3,7 @@ import type { AssetExtractionHandle } from '@renderer/extraction/types'
 import { useAppStore } from '@renderer/store'
 import { withDeletedUnselected } from '@shared/extraction/deletions'
 import type { SceneExtractionReview } from '@shared/extraction/review/draft'
+import { withPresentTargets } from '@shared/extraction/review/rows'
 import { mergeExtractedScenes, prepareExtractedScenes } from '@shared/scenes/review-candidates'
 import { familyKeyOfName, mergeExtractedFamilies, renamedFamilyCandidate } from '@shared/scenes/review-families'
 import { writeReviewedScenes } from '@shared/scenes/review-writes'
@@ -42,6 +43,12 @@ export function useSceneReview(job: AssetExtractionHandle) {
         rawSceneCount: payload.scenes.length,
       }
     },
+    retarget: (draft) => ({
+      ...draft,
+      candidates: withPresentTargets(draft.candidates, store.sceneLocations, (rows) =>
+        mergeExtractedScenes(rows, store),
+      ),
+    }),
     write: applyExtractedScenes,
   })
 

@@ -303,6 +303,7 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
     overtakenDocuments: unsaved.overtakenDocuments,
     receiveProject: unsaved.receiveProject,
     agreedChapter: unsaved.agreedChapter,
+    agreedWorkspace: unsaved.agreedWorkspace,
     /** For a page that will not be able to save any more. */
     stageUnsavedRecords: () => deps.stageRecords(unsaved.change()),
     resetWorkspacePersistence,

@@ -210,6 +210,8 @@ export function createUnsavedChanges(
     /** The chapter as the host is known to have it. */
     agreedChapter: (projectId: string, chapterId: string): ChapterRecord | undefined =>
       agreed?.workspaces?.[projectId]?.chapters?.find(({ id }) => id === chapterId),
+    /** The project's records, likewise. */
+    agreedWorkspace: (projectId: string) => agreed?.workspaces?.[projectId],
     overwritten: () => overwritten,
     /** How many snapshots have arrived. */
     received: () => received,

@@ -8,6 +8,8 @@ export interface ReviewRow {
   selected: boolean
   /** The user has set `selected` by hand. */
   selectedEdited: boolean
+  /** The user has said into which card it goes. A draft of an earlier version does not tell: there he has. */
+  targetEdited?: boolean
   /** The author has once deleted its card, so it waits unselected. */
   wasDeleted?: boolean
   /** The id of the asset that is made of it. Given when the row enters a draft. */
@@ -38,6 +40,30 @@ export function withKnownSelected<Row extends ReviewRow & LongTextIdentity & { i
   rows: readonly Row[],
 ): Row[] {
   return rows.map((row) => (row.longTextIdentityId && row.initialMergeTargetId ? { ...row, selected: true } : row))
+}
+
+/** What `preparePropCandidates` and its like propose for a row. */
+const TARGET_FIELDS = ['mergeTargetId', 'initialMergeTargetId', 'possibleMatchNames', 'isContested']
+
+/**
+ * A review may wait while another reading, the author or a teammate makes the cards that it would add. `prepare` matches
+ * the rows with the cards as they are. What the user has chosen stays, and so does a card that is still there.
+ */
+export function withPresentTargets<Row extends ReviewRow & { mergeTargetId: string }>(
+  rows: readonly Row[],
+  cards: readonly { id: string }[],
+  prepare: (rows: readonly Row[]) => Row[],
+): Row[] {
+  const ids = new Set(cards.map(({ id }) => id))
+  const isOpen = (row: Row) => row.targetEdited === false && !ids.has(row.mergeTargetId)
+  if (!rows.some(isOpen)) return [...rows]
+  const prepared = new Map(prepare(rows).map((row) => [row.extractionAssetId, row]))
+  return rows.map((row) => {
+    const now = isOpen(row) && row.extractionAssetId ? prepared.get(row.extractionAssetId) : undefined
+    if (!now || now.mergeTargetId === row.mergeTargetId) return row
+    const proposed = Object.fromEntries(Object.entries(now).filter(([field]) => TARGET_FIELDS.includes(field)))
+    return { ...row, ...proposed, selected: row.selectedEdited ? row.selected : now.selected }
+  })
 }
 
 export const isChosen = (row: ReviewRow & { name: string }) => row.selected && row.name.trim() !== ''
@@ -87,6 +113,7 @@ const OWNED_BY_EXTRACTION = new Set(['evidence', 'sourceRefs', 'chapterTitles', 
 
 function withEdits<Row extends ReviewRow>(incoming: Row, edited: Row, baseline: Row | undefined): Row {
   function isKept(field: keyof Row & string): boolean {
+    if (TARGET_FIELDS.includes(field) && edited.targetEdited === false) return false
     if (baseline) return !isSameValue(edited[field], baseline[field])
     if (field === 'importance') return rankOf(edited[field]) > rankOf(incoming[field])
     return field !== 'selected' && !OWNED_BY_EXTRACTION.has(field)

@@ -47,7 +47,7 @@ describe('the plan of a topic', () => {
 })
 
 it.each([
-  ['INCOMPLETE_ENTITY_ASSET', ['a1', 'a2'], [row('林晚', ['a1'])], true],
+  ['INCOMPLETE_ENTITY_ASSET', ['a1', 'a2'], [], true],
   ['DUPLICATE_ENTITY_ASSET', ['a1', 'a2'], [row('林晚', ['a1']), row('林晚', ['a2'])], true],
   ['CROSS_ENTITY_ASSET', ['a4', 'a5'], [row('船夫', ['a4', 'a5'])], true],
   ['ASSET_KIND_MISMATCH', ['a1'], [row('铜钥匙', ['a1'])], true],
@@ -55,6 +55,13 @@ it.each([
   ['DUPLICATE_ASSET_SOURCE', ['a1'], [row('林晚', ['a1']), row('林晚', ['a1'])], false],
 ])('refuses a batch with %s', (code, selected, assets, isStrict) => {
   expect(failureOf(() => read(selected, assets, isStrict))).toBe(code)
+})
+
+it('gives what a model leaves out to its registered identity', () => {
+  const told = (assets: object[]) =>
+    read(['a1', 'a2', 'a3', 'a4'], assets).assets.map(({ name, sources }) => [name, ...sources].join(' '))
+  expect(told([row('林晚', ['a3']), row('船夫', ['a4'])])).toEqual(['林晚 a3 a1 a2', '船夫 a4'])
+  expect(told([row('船夫', ['a4'])])).toEqual(['船夫 a4', '林晚 a1 a2 a3'])
 })
 
 describe('the candidates of a topic', () => {

@@ -1,6 +1,6 @@
 // A topic is integrated in batches. Whatever a model answers, every observation ends in exactly one row.
 import type { AssetExtractionType } from '../../extraction/types'
-import { asRecord } from '../../values'
+import { asRecord, groupBy } from '../../values'
 import { ContentValidationError } from '../content-errors'
 import { distinct, firstRepeat, haveSameMembers } from '../lists'
 import type { ReadingCard } from '../reading/card'
@@ -8,12 +8,8 @@ import type { LongTextResultRecord } from '../records'
 import { aliasesBeside, type EntityRegistry } from '../registry/types'
 import { type AssetRow, readAssetRows } from './answer'
 import { integrateAssetRows } from './integrate'
-import {
-  assertEntityAssignments,
-  assertSimpleAssetKinds,
-  rowOfObservation,
-  simpleAssetObservations,
-} from './observations'
+import { assertSimpleAssetKinds, assetEntity, rowOfObservation, simpleAssetObservations } from './observations'
+import { joinTexts } from './records'
 import { type AssetIntegrationResult, ungroupedNote } from './types'
 
 export interface AssetBatchRow extends AssetRow {
@@ -36,6 +32,14 @@ export function mergeCandidates(batches: readonly AssetIntegrationBatch[]): Map<
   return new Map(batches.flatMap(({ assets }) => assets).map((row, at) => [`b${at + 1}`, row]))
 }
 
+/** What a row takes over from its members. */
+const gathered = (row: AssetRow, members: readonly AssetBatchRow[]) => ({
+  aliases: aliasesBeside(row.name, [row, ...members]),
+  sources: distinct(members.flatMap(({ sources }) => sources)),
+  chapters: distinct(members.flatMap(({ chapters }) => chapters)),
+  known: row.known || members.find(({ known }) => known)?.known,
+})
+
 /** The answered rows in terms of observations, and the candidates that none of them cites. */
 function resolveRows(answered: readonly AssetRow[], candidates: Map<string, AssetBatchRow>) {
   const unused = new Map(candidates)
@@ -54,15 +58,39 @@ function resolveRows(answered: readonly AssetRow[], candidates: Map<string, Asse
     }
     return {
       ...fields,
-      aliases: aliasesBeside(row.name, [row, ...cited]),
-      sources: distinct(cited.flatMap(({ sources }) => sources)),
-      chapters: distinct(cited.flatMap(({ chapters }) => chapters)),
-      known: row.known || cited.find(({ known }) => known)?.known,
+      ...gathered(row, cited),
       ...profileSource('ageSource'),
       ...profileSource('voiceSource'),
     }
   })
-  return { assets: [...rows, ...unused.values()], uncited: unused.size }
+  return { rows, uncited: [...unused.values()] }
+}
+
+/** A row for each registered identity. What the model has left out joins the row of its own, or makes one together. */
+function joinIdentities(
+  { rows, uncited }: ReturnType<typeof resolveRows>,
+  registry: EntityRegistry,
+  topic: AssetExtractionType,
+): AssetBatchRow[] {
+  const identityOf = ({ sources }: AssetRow) => assetEntity(sources, registry, topic)
+  if (!rows.length)
+    throw new ContentValidationError('INCOMPLETE_ENTITY_ASSET', '必须整理本批观察，不能返回空的资产列表')
+  if (firstRepeat(rows.map(identityOf))) {
+    throw new ContentValidationError('DUPLICATE_ENTITY_ASSET', '同一登记身份应整理为一张完整资产卡')
+  }
+  const left = groupBy(uncited, identityOf)
+  const answered = rows.map((row) => {
+    const members = left.get(identityOf(row)) ?? []
+    left.delete(identityOf(row))
+    return { ...row, ...gathered(row, [row, ...members]) }
+  })
+  const unanswered = [...left.values()].flatMap((members) =>
+    members.slice(0, 1).map((first) => {
+      const description = joinTexts(members.map((member) => member.description))
+      return { ...first, ...gathered(first, members), description }
+    }),
+  )
+  return [...answered, ...unanswered]
 }
 
 export function materializeAssetReadBatch(
@@ -80,15 +108,16 @@ export function materializeAssetReadBatch(
     ]),
   )
   const answered = readAssetRows(answer, registry)
-  if (strictEntities) assertEntityAssignments(answered, registry, topic, observationIds)
   const foreign = answered.flatMap(({ sources }) => sources).find((id) => !candidates.has(id))
   if (foreign) throw new ContentValidationError('UNKNOWN_ASSET_SOURCE', '分批资产引用了本批不存在的观察', [foreign])
-  const { assets, uncited } = resolveRows(answered, candidates)
+  const resolved = resolveRows(answered, candidates)
+  const assets = strictEntities ? joinIdentities(resolved, registry, topic) : [...resolved.rows, ...resolved.uncited]
   assertSimpleAssetKinds(assets, topic, registry)
-  return { type: TYPE, topic, assets, observationIds, reviewNotes: ungroupedNote(uncited) }
+  const reviewNotes = strictEntities ? [] : ungroupedNote(resolved.uncited.length)
+  return { type: TYPE, topic, assets, observationIds, reviewNotes }
 }
 
-/** Without an answer the rows stay as they are, which a strict test would refuse: it is left out then. */
+/** Without an answer the rows stay as they are, several of one identity too. */
 export function mergeAssetBatches(
   answer: unknown,
   topic: AssetExtractionType,
@@ -99,8 +128,10 @@ export function mergeAssetBatches(
   const observationIds = batches.flatMap((batch) => batch.observationIds)
   if (firstRepeat(observationIds)) throw new Error('分批整合来源重复，未发布候选')
   const isAnswered = answer !== undefined
-  const { assets, uncited } = resolveRows(isAnswered ? readAssetRows(answer, registry) : [], mergeCandidates(batches))
-  if (strictEntities && isAnswered) assertEntityAssignments(assets, registry, topic, observationIds)
+  const resolved = resolveRows(isAnswered ? readAssetRows(answer, registry) : [], mergeCandidates(batches))
+  const joins = strictEntities && isAnswered
+  const { length: uncited } = joins ? [] : resolved.uncited
+  const assets = joins ? joinIdentities(resolved, registry, topic) : [...resolved.rows, ...resolved.uncited]
   assertSimpleAssetKinds(assets, topic, registry)
   const notes = batches.flatMap(({ reviewNotes }) => reviewNotes)
   if (!isAnswered) notes.push(NOT_MERGED)

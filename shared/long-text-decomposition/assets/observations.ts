@@ -3,7 +3,7 @@ import { cachedFor } from '@shared/values'
 import type { AssetExtractionType } from '../../extraction/types'
 import { groupBy, uniqueBy } from '../../values'
 import { ContentValidationError } from '../content-errors'
-import { distinct, firstRepeat, groupByEach, haveSameMembers } from '../lists'
+import { distinct, groupByEach } from '../lists'
 import type { ReadingCard, ReadingEvidence } from '../reading/card'
 import { ownersByMention, type Sighting, sightingOf } from '../registry/lookup'
 import { type EntityRegistry, labelsOf, type RegistryEntity, type RegistryMention } from '../registry/types'
@@ -108,20 +108,4 @@ export function assetEntity(sources: string[], registry: EntityRegistry, topic: 
   const [owner, ...others] = distinct(sources.map((id) => owners.get(mentionNumbered(id, topic, registry)?.id ?? '')))
   if (owner && !others.length) return owner.id
   throw new ContentValidationError('CROSS_ENTITY_ASSET', '资产不能混合不同登记身份或引用未知来源', sources)
-}
-
-/** One row for each registered identity, and every observation in one. */
-export function assertEntityAssignments(
-  rows: readonly AssetRow[],
-  registry: EntityRegistry,
-  topic: AssetExtractionType,
-  expectedIds: readonly string[],
-): void {
-  const cited = rows.flatMap(({ sources }) => sources)
-  if (!haveSameMembers(cited, expectedIds)) {
-    throw new ContentValidationError('INCOMPLETE_ENTITY_ASSET', '必须完整且唯一地整理本批全部观察，不能遗漏来源')
-  }
-  if (firstRepeat(rows.map(({ sources }) => assetEntity(sources, registry, topic)))) {
-    throw new ContentValidationError('DUPLICATE_ENTITY_ASSET', '同一登记身份应整理为一张完整资产卡')
-  }
 }
