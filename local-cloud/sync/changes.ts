@@ -4,9 +4,9 @@ import { hashPayload } from '@main/support/payload-hash'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { insertRow, statement } from '@main/workspace/rows/statements'
+import { joinedOrder } from '@shared/changes/joined-order'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
-import { inListOrder } from '@shared/cloud-sync/list-order'
 import { readVolumeTitles } from '@shared/cloud-sync/volume-titles'
 import type {
   CloudListOrder,
@@ -15,7 +15,8 @@ import type {
   PatchAnswer,
   VolumeTitles,
 } from '@shared/cloud-sync/wire'
-import { asRecord, groupBy, nowIso, parseJson, trimmedText } from '@shared/values'
+import { hasLowerNumber } from '@shared/outline/next-number'
+import { asRecord, asText, groupBy, nowIso, parseJson, trimmedText } from '@shared/values'
 import { Refusal } from '../http'
 import { readListOrder } from './requests'
 import type { Member } from './works'
@@ -193,21 +194,52 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
     return [{ ...identity, payload, payloadHash, deleted: false, updatedAt: nowIso() }]
   }
 
-  /** A machine sends only the names that are new there. */
-  function newTitles(work: CloudProjectRecord, sent: VolumeTitles): WorkspaceCloudEntity[] {
+  /** A machine sends only the names that are new there. `fresh` are the records that come with them. */
+  function newTitles(
+    work: CloudProjectRecord,
+    sent: VolumeTitles,
+    fresh: readonly WorkspaceCloudEntity[],
+  ): WorkspaceCloudEntity[] {
+    if (Object.keys(sent).length === 0) return []
+    const sql = `SELECT DISTINCT json_extract(payload_json, '$.volumeId') AS id FROM changes
+      WHERE work_id = ? AND entity_type = 'chapter' AND latest = 1 AND deleted = 0`
+    const held = statement(db, sql).all(work.cloudProjectId)
+    const published = [...held.map(({ id }) => id), ...fresh.map(({ payload }) => asRecord(payload).volumeId)]
+    const known = new Set<unknown>(published)
     const stored = volumeTitlesOf(work)
-    return newRecordBeside(work, VOLUME_TITLES, stored, { ...stored, ...sent })
+    const ofChapters = Object.fromEntries(Object.entries(sent).filter(([id]) => known.has(id)))
+    return newRecordBeside(work, VOLUME_TITLES, stored, { ...stored, ...ofChapters })
+  }
+
+  /** Whether one chapter of a volume comes before another. `fresh` are the records that come with the order. */
+  function chapterNumbers(work: CloudProjectRecord, fresh: readonly WorkspaceCloudEntity[]) {
+    const entityType = 'chapter'
+    function read(entityId: string) {
+      const record = fresh.find((each) => each.entityType === entityType && each.entityId === entityId)
+      const { title, volumeId } = asRecord((record ?? latest(work, { entityType, entityId }))?.payload)
+      return { title: asText(title), volumeId }
+    }
+    return (id: string, added: string) => {
+      const [own, other] = [read(id), read(added)]
+      return own.volumeId === other.volumeId && hasLowerNumber(own.title, other.title)
+    }
   }
 
   /**
    * The order that was sent, as a record, when it says anything new. What another machine has added in the same moment is
    * not in it, and keeps its place.
    */
-  function newOrder(work: CloudProjectRecord, sent: CloudListOrder): WorkspaceCloudEntity[] {
+  function newOrder(
+    work: CloudProjectRecord,
+    sent: CloudListOrder,
+    fresh: readonly WorkspaceCloudEntity[],
+  ): WorkspaceCloudEntity[] {
     const stored = listOrderOf(work)
     const joined = Object.entries(sent).map(([list, ids]) => {
-      const known = [...new Set([...(stored[list] ?? []), ...ids])]
-      return [list, inListOrder(known, ids)] as const
+      const [known, named] = [stored[list] ?? [], new Set(ids)]
+      const shared = known.filter((id) => named.has(id))
+      const goesBefore = list === 'chapters' ? chapterNumbers(work, fresh) : undefined
+      return [list, joinedOrder(shared, [...named], known, 'stands', goesBefore)] as const
     })
     return newRecordBeside(work, LIST_ORDER, stored, { ...stored, ...Object.fromEntries(joined) })
   }
@@ -297,7 +329,7 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
       work: CloudProjectRecord,
       { records, listOrder }: Pick<Patch, 'records' | 'listOrder'>,
       member: Member,
-    ): number => revise(work, [...oneEach(records), ...newOrder(work, listOrder)], member),
+    ): number => revise(work, [...oneEach(records), ...newOrder(work, listOrder, records)], member),
 
     patch(work: CloudProjectRecord, patch: Patch, member: Member): PatchAnswer {
       const { operationId, listOrder, volumeTitles } = patch
@@ -311,7 +343,7 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
         cloudProjectId: work.cloudProjectId,
         cursor: String(revision),
       })
-      const beside = [...newOrder(work, listOrder), ...newTitles(work, volumeTitles)]
+      const beside = [...newOrder(work, listOrder, fresh), ...newTitles(work, volumeTitles, fresh)]
       const revision = revise(work, [...fresh, ...beside], member, (reached) => {
         if (operationId) remember(work, operationId, answerAt(reached))
       })

@@ -195,6 +195,14 @@ test('an account sees its own works and those of its active team; text needs the
   expect(recordList((await a.get('/bootstrap')).projects)).toMatchObject([{ ownerType: 'personal' }])
 })
 
+test('only volumes with published chapters get a name', async () => {
+  const { a, path, patch } = await startTeam()
+  const record = { ...chapter('c2', '新的一集'), payload: { content: '新的一集', volumeId: 'v2' } }
+  const volumeTitles = { v2: '雪夜', ...Object.fromEntries(Array.from({ length: 9 }, (_, n) => [`none-${n}`, '卷'])) }
+  await a.post(`${path}/patch`, patch([record], { writeScope: 'canonical-chapter', volumeTitles }))
+  expect(recordList((await a.get(`${path}/changes`)).projects)[0]?.volumeTitles).toEqual({ v2: '雪夜' })
+})
+
 test('an earlier version comes back as a new revision, deletions and order included', async () => {
   const { a, b, path, patch } = await startTeam()
   const deletion = toDeletedEntity({ projectId: LOCAL, entityType: 'character', entityId: 'k1' })

@@ -101,9 +101,16 @@ it('a published text takes the place of another one only where a version of that
   expect(await publish(b)).toMatchObject({ success: true, result: { publishedCount: 1, deletedCount: 1 } })
   await retrySync(a)
   const { chapters, chapterVersions } = (await a.stored()).workspaces.p1!
-  expect(chapters.map(({ content }) => content)).toEqual(['<p>乙一</p>'])
+  // What was published from here can come back alone; the cloud can only take back the whole work.
+  expect(chapters).toMatchObject([{ content: '<p>乙一</p>' }, { content: '<p>甲二</p>', title: '第2章（冲突副本）' }])
   expect(chapterVersions.map(({ content }) => content)).toEqual(['<p>甲一</p>'])
-  expect(notices(a)).toEqual(['“第2章”已从团队云删除，可以从“云端历史版本”找回'])
+  expect(notices(a).join().split('\n')).toEqual([
+    '“第1章”的团队版已由乙换成另一份正文；从本机发布的那一份在“历史版本”里',
+    '“第2章”已由乙从团队云删除；正文是从本机发布的，作为“冲突副本”留在章节列表里',
+  ])
+  expect(await publish(a)).toMatchObject({ result: { publishedCount: 0 } })
+  await retrySync(b)
+  expect((await b.stored()).workspaces.p1!.chapters).toHaveLength(1)
 })
 
 it('a chapter that was deleted here while the team went on with it is not said to be back', async () => {

@@ -5,7 +5,7 @@ import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { BLANK_FILE_MESSAGE } from '@shared/transfer/imported-text'
 import { buildChapterTextImportPayload, buildOutlineTextImportPayload } from '@shared/transfer/payloads'
 import type { TextImportRequest } from '@shared/transfer/types'
-import { parseOutlineUnits, parseTextUnits, type TextUnit } from '@shared/transfer/units'
+import { parseOutlineUnits, readManuscript, type TextUnit } from '@shared/transfer/units'
 import { readReferenceNovelTextFromFile } from './reading/read-text'
 
 type Request = Required<TextImportRequest>
@@ -30,11 +30,17 @@ function describeUnits(units: readonly TextUnit[], unitLabel: string) {
 
 export async function previewChapterText(filePath: string, request: Request) {
   const { text, file } = await readSource(filePath, request)
-  const units = parseTextUnits(text, request.projectKind, file.fileName)
+  const { units, bareHeadings = [] } = readManuscript(text, request.projectKind, file.fileName)
   if (units.length === 0) throw new Error(BLANK_FILE_MESSAGE)
   const payload = buildChapterTextImportPayload(request, file.fileName, units)
   const volumeTitles = payload.outlineVolumes.map(({ title }) => title)
-  return { ...file, ...describeUnits(units, unitWordsOf(request.projectKind).unit), volumeTitles, payload }
+  return {
+    ...file,
+    ...describeUnits(units, unitWordsOf(request.projectKind).unit),
+    volumeTitles,
+    bareHeadings: bareHeadings.slice(0, 2),
+    payload,
+  }
 }
 
 export async function previewOutlineText(filePath: string, request: Request) {
@@ -46,6 +52,7 @@ export async function previewOutlineText(filePath: string, request: Request) {
     ...file,
     ...describeUnits(units, request.projectKind === 'short-drama' ? '集纲' : '大纲节点'),
     volumeTitles: [],
+    bareHeadings: [],
     payload,
   }
 }

@@ -1,7 +1,7 @@
 // A pack of inspiration cards, as the workbench and the chapter studio both ask for it.
 import type { AppStore } from '@renderer/store'
 import type { InspirationContext, InspirationDraft } from '@shared/ai/tasks/story'
-import { outlineWindow } from '@shared/chapters/outline-summary'
+import { outlineAround } from '@shared/chapters/outline-place'
 import type { ProjectRecord } from '@shared/projects/types'
 import { buildProjectWritingStyleContext } from '@shared/projects/writing-styles'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
@@ -21,7 +21,13 @@ export function buildInspirationContext(
   const style = buildProjectWritingStyleContext(project)
   const workIds = project.selectedReferenceWorkIds
   return {
-    ...buildReferenceContext(workIds, store.referenceWorks, store.getProjectKnowledgeDocuments(project.id, workIds)),
+    ...buildReferenceContext(
+      workIds,
+      store.referenceWorks,
+      store.getProjectKnowledgeDocuments(project.id, workIds),
+      undefined,
+      workspace.fusionWorkspace,
+    ),
     projectId: project.id,
     projectTitle: project.title,
     projectGenre: project.genre,
@@ -33,7 +39,7 @@ export function buildInspirationContext(
     focusType,
     existingInspirationTitles: workspace.inspirationEntries.map(({ title }) => title),
     ...storyMaterialAround(workspace, [chapterText, ...place.work]),
-    outlineItems: outlineWindow(workspace.outlineItems, place.currentOutlineItem),
+    outlineItems: outlineAround(place.chapter, workspace.outlineItems, workspace.chapters),
   }
 }
 

@@ -186,7 +186,7 @@ export function createModuleImport(
         const context = workspaces.getChapterContext(projectId)
         const imported = prepare(held)
         const merged = mergeModule(module, held, imported, context)
-        return module === 'outline' ? workspaces.withEpisodesOf(projectId, merged) : merged
+        return module === 'outline' ? workspaces.withChaptersOfPlan(projectId, merged) : merged
       })
       // Only from a list that was saved can a borrowed picture give way to its copy.
       if (additions.length > 0) await persistence.persistWorkspace()
@@ -201,7 +201,7 @@ export function createModuleImport(
       core.changeProject(projectId, (held) => {
         const merged = mergeImportedOutline(held, payload, mode, kind)
         const outlineItems = renumbered(merged.outlineItems)
-        return workspaces.withEpisodesOf(projectId, { ...held, ...merged, outlineItems })
+        return workspaces.withChaptersOfPlan(projectId, { ...held, ...merged, outlineItems })
       }),
     )
     return []

@@ -102,6 +102,7 @@ export const TABLES_LEFT_BEHIND: Readonly<Record<string, string>> = {
     'cloud_sync_unread',
     'cloud_sync_agreed',
     'cloud_sync_sent',
+    'cloud_sync_own_texts',
     'cloud_sync_assets',
     'cloud_sync_asset_versions',
     'cloud_sync_asset_imports',

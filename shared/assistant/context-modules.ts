@@ -7,7 +7,7 @@ const MODULES = {
     'chapterContent',
     'activeDocumentContent',
     'relatedChapters',
-    'volumeChapterSummaries',
+    'earlierChapterSummaries',
     'novelOpenerSummary',
   ],
   outline: [

@@ -1,11 +1,11 @@
 // Where the plan and the chapters meet: a chapter that no item knows has a place in the outline, too.
 import { inVolumeOrder } from '@shared/outline/items'
-import { insertByNumber, unitNumberOf } from '@shared/outline/next-number'
+import { insertByNumber, unitNumberOf, unitNumbers } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { followNumber } from './episode-titles'
-import { findPlannedItem, resolveChapterOutlineItem } from './outline-summary'
+import { findPlannedItem, plannedRange, resolveChapterOutlineItem, tellsNumber } from './outline-summary'
 import type { ChapterRecord } from './types'
 
 type Items = readonly OutlineItem[]
@@ -28,14 +28,47 @@ export function findNearestItem(chapter: ChapterRecord | undefined, items: Items
   return null
 }
 
-/** The item that the volume's next chapter tells: the one behind that of its last chapter, unless it has a chapter. */
+/** Prompts print six items. They are those of the chapter's volume that stand around it. */
+export function outlineAround(chapter: ChapterRecord | undefined, outlineItems: Items, chapters: Chapters) {
+  if (!chapter) return outlineItems.slice(0, 6)
+  const { volumeId } = findPlannedItem(chapter, outlineItems, chapters) ?? chapter
+  const items = outlineItems.filter(ofVolume(volumeId))
+  const nearest = findNearestItem(chapter, items, chapters)
+  const place = chapters.filter(ofVolume(chapter.volumeId)).findIndex(({ id }) => id === chapter.id)
+  const position = nearest ? items.indexOf(nearest) : Math.min(place, items.length - 1)
+  return items.slice(Math.max(0, position - 3), Math.max(0, position) + 3)
+}
+
+/** Whether an item that tells several chapters has one more. */
+function goesOn(item: OutlineItem, own: Chapters): boolean {
+  const range = plannedRange(item)
+  if (!range) return false
+  const numbers = unitNumbers(own)
+  return numbers.length > 0 ? Math.max(...numbers) < range.last : own.length <= range.last - range.first
+}
+
+/**
+ * The item that the volume's next chapter tells: that of its last chapter while it has another one to tell, else the one
+ * behind it, unless that has a chapter. Where the plan has no numbers, it begins behind what was written without it.
+ */
 export function findNextItem(volumeId: string, outlineItems: Items, chapters: Chapters): OutlineItem | undefined {
   const items = outlineItems.filter(ofVolume(volumeId))
-  const last = chapters.findLast(ofVolume(volumeId))
-  const told = findPlannedItem(last, items, chapters)
-  const number = last && (unitNumberOf(last.title) ?? Number.NaN) + 1
-  const next = items.find(({ title }, at) => (told ? items[at - 1] === told : !last || unitNumberOf(title) === number))
-  return next && !chapters.some((chapter) => findPlannedItem(chapter, items, chapters) === next) ? next : undefined
+  const own = chapters.filter(ofVolume(volumeId))
+  const itemsTold = own.map((chapter) => findPlannedItem(chapter, items, chapters))
+  const [last, told] = [own.at(-1), itemsTold.at(-1)]
+  const chaptersOfTold = own.filter((_, at) => itemsTold[at] === told)
+  if (told && goesOn(told, chaptersOfTold)) return told
+
+  function findNext(): OutlineItem | undefined {
+    if (told) return items[items.indexOf(told) + 1]
+    if (!last) return items[0]
+    const number = unitNumberOf(last.title)
+    const isNumbered = items.some((item) => plannedRange(item) || unitNumberOf(item.title))
+    if (isNumbered) return number ? items.find((item) => tellsNumber(item, number + 1)) : undefined
+    return items[items.findLastIndex((item) => itemsTold.includes(item)) + 1]
+  }
+  const next = findNext()
+  return next && !itemsTold.includes(next) ? next : undefined
 }
 
 /**

@@ -1,5 +1,6 @@
 import { unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
+import { readUnitTitle } from '@shared/text/unit-titles'
 import { cachedFor, trimmedText } from '@shared/values'
 import { isStandIn, writtenText } from '@shared/workspace/stand-ins'
 import type { ChapterRecord } from './types'
@@ -37,9 +38,20 @@ export function resolveChapterOutlineItem<Item extends ItemPlace>(
 
 const numberOf = cachedFor(({ title }: Pick<ItemPlace, 'title'>) => unitNumberOf(title))
 
+/** The numbers of the chapters that an item tells together, as 第11-20章 does. */
+export const plannedRange = cachedFor(({ title }: Pick<ItemPlace, 'title'>) => {
+  const { number, last } = readUnitTitle(title) ?? {}
+  return number && last ? { first: number, last } : undefined
+})
+
+export const tellsNumber = (item: Pick<ItemPlace, 'title'>, number: number): boolean => {
+  const range = plannedRange(item)
+  return range ? number >= range.first && number <= range.last : numberOf(item) === number
+}
+
 /**
  * The item that tells of the chapter. One that nothing ties to the outline is known by its number within its volume,
- * unless another chapter has that item.
+ * unless another chapter has that item for itself.
  */
 export function findPlannedItem<Item extends ItemPlace>(
   chapter: ChapterPlace | null | undefined,
@@ -50,7 +62,8 @@ export function findPlannedItem<Item extends ItemPlace>(
   const number = !tied && chapter && numberOf(chapter)
   if (!number) return tied
   const isOfVolume = ({ volumeId }: ChapterPlace | Item) => volumeId === chapter.volumeId
-  const item = outlineItems.find((each) => isOfVolume(each) && numberOf(each) === number)
+  const item = outlineItems.find((each) => isOfVolume(each) && tellsNumber(each, number))
+  if (item && plannedRange(item)) return item
   const isTied = (each: ChapterPlace) =>
     each.outlineItemId === item?.id || (isOfVolume(each) && each.title.trim() === item?.title.trim())
   return item && !chapters.some(isTied) ? item : null
@@ -66,11 +79,11 @@ function firstWritten(...records: Summarized[]): string {
  * tells all of them, and one that merely has the chapter's title may mean another.
  */
 export function tellsChapterAlone(
-  item: Pick<OutlineItem, 'id'> | null | undefined,
+  item: Pick<OutlineItem, 'id' | 'title'> | null | undefined,
   chapter: Pick<ChapterRecord, 'id' | 'outlineItemId'>,
   chapters: readonly Pick<ChapterRecord, 'id' | 'outlineItemId'>[],
 ): boolean {
-  if (!item || item.id !== chapter.outlineItemId) return false
+  if (!item || item.id !== chapter.outlineItemId || plannedRange(item)) return false
   return !chapters.some(({ id, outlineItemId }) => outlineItemId === item.id && id !== chapter.id)
 }
 
@@ -80,6 +93,8 @@ export function resolveChapterOutlineSummaryFromItems(
   chapters: readonly (ChapterPlace & Pick<ChapterRecord, 'id'>)[],
 ): string {
   const item = findPlannedItem(chapter, outlineItems, chapters)
+  // Else each of its chapters would tell what happens in all of them.
+  if (item && plannedRange(item)) return firstWritten(chapter)
   return chapter && tellsChapterAlone(item, chapter, chapters)
     ? firstWritten(item, chapter)
     : firstWritten(chapter, item)
@@ -88,10 +103,3 @@ export function resolveChapterOutlineSummaryFromItems(
 /** The summary as a prompt may tell it: a model would take an import's note, or the studio's stand-in, for what happens. */
 export const resolveChapterPlot = (...place: Parameters<typeof resolveChapterOutlineSummaryFromItems>): string =>
   writtenText(resolveChapterOutlineSummaryFromItems(...place))
-
-/** Prompts print six items; in a long volume these must be the ones around the chapter. */
-export function outlineWindow(items: readonly OutlineItem[], current: OutlineItem | null | undefined): OutlineItem[] {
-  if (!current) return items.slice(0, 6)
-  const position = items.indexOf(current)
-  return items.slice(Math.max(0, position - 3), position + 3)
-}

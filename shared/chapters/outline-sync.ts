@@ -1,12 +1,14 @@
 import { inVolumeOrder } from '@shared/outline/items'
+import { unitNumbers } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import { getChapterCharacterCount, withoutWhitespace } from '@shared/text/plain-text'
-import { extractNumberedUnit } from '@shared/text/unit-numbers'
+import { extractNumberedUnit, formatNumberLike } from '@shared/text/unit-numbers'
 import { readUnitTitle } from '@shared/text/unit-titles'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { buildStarterChapter, normalizeChapterDraft } from './normalize'
 import { insertByOutline } from './outline-place'
+import { findPlannedItem, plannedRange } from './outline-summary'
 import type { ChapterRecord } from './types'
 
 export interface ChapterContext {
@@ -43,10 +45,65 @@ function extractUnitNumber(title: string, kind: ProjectKind): number | undefined
 
 export type ChapterSource = Pick<OutlineItem, 'id' | 'volumeId' | 'title' | 'summary' | 'wordTarget'>
 
+/**
+ * What the next chapter of an item is made from. Where the item tells several, the title is the next number, and the
+ * summary is left to the author: each chapter tells a part only.
+ */
+export function nextChapterOf<Source extends ChapterSource>(item: Source, chapters: readonly ChapterRecord[]): Source {
+  const range = plannedRange(item)
+  if (!range) return item
+  const own = chapters.filter(({ volumeId }) => volumeId === item.volumeId)
+  const told = own.filter((chapter) => findPlannedItem(chapter, [item], own) === item)
+  const number = Math.max(range.first - 1, ...unitNumbers(told)) + 1
+  const neighbours = [...own.toReversed(), item].flatMap(({ title }) => readUnitTitle(title) ?? [])
+  const { token = '1', unit = '章' } = neighbours[0] ?? {}
+  return { ...item, title: `第${formatNumberLike(number, token)}${unit}：新章节`, summary: '' }
+}
+
 export function createChapterDraftFromOutlineItem(item: ChapterSource, kind: ProjectKind): ChapterRecord {
   const { id: outlineItemId, volumeId, wordTarget } = item
   const title = item.title.trim() || (kind === 'short-drama' ? '新分集' : '新章节')
   return normalizeChapterDraft({ outlineItemId, volumeId, title, summary: item.summary.trim(), wordTarget }, kind)
+}
+
+/**
+ * The chapter with which a novel begins is that of the plan's first item, though nothing in their titles says so. Once it
+ * is written, the plan begins behind it.
+ */
+export function withStarterOfPlan<Workspace extends Outline>(workspace: Workspace, context: ChapterContext): Workspace {
+  const { chapters, outlineItems, outlineVolumes } = workspace
+  const starter = findBlankStarter(chapters, context)
+  const [first] = inVolumeOrder(outlineItems, outlineVolumes)
+  if (!starter || !first || findPlannedItem(starter, outlineItems, chapters)) return workspace
+  const { title, outlineItemId, volumeId, wordTarget } = createChapterDraftFromOutlineItem(
+    nextChapterOf(first, []),
+    context.projectKind,
+  )
+  return { ...workspace, chapters: [{ ...starter, title, outlineItemId, volumeId, wordTarget }] }
+}
+
+/**
+ * What an unwritten chapter of a novel still has from its item changes with that. In a short drama the chapter is the item's
+ * anyway.
+ */
+export function withValuesOfItems(
+  chapters: readonly ChapterRecord[],
+  former: readonly OutlineItem[],
+  items: readonly OutlineItem[],
+  context: ChapterContext,
+): ChapterRecord[] {
+  const formerOf = new Map(former.map((item) => [item.id, item]))
+  const changed = new Map(items.filter((item) => formerOf.get(item.id) !== item).map((item) => [item.id, item]))
+  return chapters.map((chapter) => {
+    const [before, item] = [formerOf.get(chapter.outlineItemId), changed.get(chapter.outlineItemId)]
+    if (!before || !item || hasWrittenContent(chapter, context)) return chapter
+    const followed = (['title', 'wordTarget'] as const).filter(
+      (field) => item[field] !== before[field] && chapter[field] === before[field],
+    )
+    return followed.length > 0
+      ? { ...chapter, ...Object.fromEntries(followed.map((field) => [field, item[field]])) }
+      : chapter
+  })
 }
 
 /** Binds the chapter to the item. A written chapter keeps its title and summary. */

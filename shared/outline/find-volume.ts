@@ -15,6 +15,9 @@ function numberIn(key: string): number | undefined {
   return parseUnitNumberToken(number ?? afterUnit)
 }
 
+/** The number that a volume's title has itself: 3 for 第三卷：潮落. */
+export const volumeNumberOf = (title: string): number | undefined => numberIn(keyOf(title))
+
 /** The volume that somebody calls 第31卷, 31, 第三十一卷：潮落 or 潮落. None where two could be meant. */
 export function findVolume<Volume extends Pick<OutlineVolume, 'title'>>(
   volumes: readonly Volume[],

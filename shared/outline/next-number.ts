@@ -24,6 +24,12 @@ function readSingle(title: string) {
 export const unitNumberOf = (title: string): number | undefined =>
   extractShortDramaEpisodeNumber(title) ?? (readSingle(title)?.number || undefined)
 
+/** What two have added side by side stands in the order of its numbers. */
+export function hasLowerNumber(title: string, other: string, numberOf = unitNumberOf): boolean {
+  const [number, next] = [numberOf(title), numberOf(other)]
+  return number !== undefined && next !== undefined && number < next
+}
+
 export const unitNumbers = (units: readonly Pick<Unit, 'title'>[]) =>
   units.flatMap(({ title }) => unitNumberOf(title) ?? [])
 

@@ -3,7 +3,7 @@ import type { DialogueDiagnosis, DialogueFinding } from '@shared/ai/tasks/screen
 import { fnv1aBase36 } from '@shared/text/fingerprint'
 import { nowIso } from '@shared/values'
 import { wasIgnored } from './ignored-cards'
-import { anchorsFor, narrowedToLine, occurrencesOf, quotedToItsEnd } from './quotations'
+import { anchorsFor, compileRewording, occurrencesOf } from './quotations'
 import { type ReviewedEpisode, startSession, withAddedCards } from './sessions'
 import type { ChapterReviewSession, ShortDramaReviewFinding } from './types'
 import { MAX_SHORT_DRAMA_REVIEW_FINDINGS } from './vocabulary'
@@ -58,12 +58,13 @@ export function compileDialogueDoctorFindings(
   const rejected: RejectedSuggestion[] = []
   for (const suggestion of report.findings) {
     const title = suggestion.title.trim() || '台词优化'
-    const rewrite = suggestion.replacementText.trim()
-    const quote = quotedToItsEnd(text, suggestion.sourceText.trim(), rewrite)
+    const quote = suggestion.sourceText.trim()
     const positions = occurrencesOf(text, quote)
-    const { before, sourceText, replacementText } = narrowedToLine(quote, rewrite)
+    const given = suggestion.replacementText.trim()
+    const { start, sourceText, replacementText, isDeletion } = compileRewording(text, quote, given)
     // A line that goes while its neighbours stay is no missing text.
-    const judged = { ...suggestion, sourceText, replacementText: replacementText || rewrite }
+    const wording = replacementText || (isDeletion ? '' : given)
+    const judged = { ...suggestion, sourceText, replacementText: wording }
     const refusal = refusalOf(text, judged, positions.length, [...existing, ...added])
     if (refusal) {
       rejected.push({ title, sourceText, ...refusal })
@@ -82,7 +83,7 @@ export function compileDialogueDoctorFindings(
       explanation: suggestion.reason.trim() || '台词专家给出的可直接采纳建议。',
       sourceText,
       replacementText,
-      ...anchorsFor(text, (positions[0] ?? 0) + before.length, sourceText),
+      ...anchorsFor(text, (positions[0] ?? 0) + start, sourceText),
       candidateId: `dialogue-doctor:${artifactId || 'local'}:${fingerprint}`,
       sourceSnapshotHash: sourceContentHash,
     })

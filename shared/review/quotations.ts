@@ -1,4 +1,5 @@
 // Where a quoted passage stands in an episode's plain text.
+import { createLineMarks, isOtherLine, isSameMark, type LineMarks } from './line-marks'
 import type { EvidenceAnchorStatus } from './types'
 
 const CONTEXT_CHARACTERS = 72
@@ -70,7 +71,7 @@ export const withoutMarks = (quote: string) => quote.replace(/^[\s\p{P}]+|[\s\p{
 const CLOSING_MARKS = /[，。；：！？…!?]+$/
 
 /** A model quotes a sentence without its last mark and sets one in the rewrite, which would then stand beside the old. */
-export function quotedToItsEnd(text: string, quote: string, rewrite: string): string {
+function quotedToItsEnd(text: string, quote: string, rewrite: string): string {
   const [at, ...others] = occurrencesOf(text, quote)
   if (at === undefined || others.length > 0 || CLOSING_MARKS.test(quote) || !CLOSING_MARKS.test(rewrite)) return quote
   const [marks = ''] = /^[，。；：！？…!?]*/.exec(text.slice(at + quote.length)) ?? []
@@ -84,7 +85,7 @@ const LINE_BREAK = /(\n(?:[^\S\n]*\n)*)/
  * Of several quoted lines those that stay as they are only tell the place, and are answered as `before` and `after` those
  * that change. The breaks stay as the text has them.
  */
-export function narrowedToLine(sourceText: string, replacementText: string) {
+function narrowedToLine(sourceText: string, replacementText: string) {
   // Every second part is a break.
   const [source, replacement] = [sourceText.split(LINE_BREAK), replacementText.split(LINE_BREAK)]
   const spare = source.length - 1
@@ -100,6 +101,65 @@ export function narrowedToLine(sourceText: string, replacementText: string) {
     before: source.slice(0, head).join(''),
     after: source.slice(source.length - tail).join(''),
   }
+}
+
+/** Before a wording that is handed over. */
+const HANDED_OVER =
+  /^\s*(?:(?:建议)?(?:改[为成]|修改[为成]|替换[为成])|(?:修改|改写|改)后(?:的?(?:台词|文字|写法))?|新写法|(?:方案|版本)\s*[一1])\s*[：:]\s*/
+const NEXT_CHOICE = /\n\s*(?:方案|版本)\s*[二2]\s*[：:]/
+const DELETED = /^\s*[（(【[]?(?:整[句行段])?(?:建议)?(?:删除|删去|删掉)(?:[本此该][句行段])?[)）】\]]?[。.]?\s*$/
+
+const STATE_ALONE = /^\s*[（(][^（()）]*[)）]\s*(?:OS|VO)?\s*[:：]/i
+
+function wordingOf(given: string, quote: string): string {
+  if (HANDED_OVER.test(quote)) return given
+  const [first = ''] = HANDED_OVER.test(given) ? given.split(NEXT_CHOICE, 1) : [given]
+  return first.replace(HANDED_OVER, '')
+}
+
+/** Each line with the mark of the new wording, or else with that of the old line. */
+function withOldMarks(wording: string, passage: string, { markOf, newMarkOf }: LineMarks): string {
+  const old = passage.split('\n')
+  const lines = wording.split('\n')
+  return lines
+    .map((line, at) => {
+      const isCounterpart = at === 0 || lines.length === old.length
+      if (!isCounterpart || !line.trim() || newMarkOf(line) || isOtherLine(line)) return line
+      return markOf(old[at] ?? '') + line.trimStart()
+    })
+    .join('\n')
+}
+
+/**
+ * The change that a suggestion makes to a script: a model quotes a line now with its △ or its speaker, now without, and
+ * words it anew likewise. It begins `start` characters behind the quotation, or ahead of it.
+ */
+export function compileRewording(text: string, quotation: string, given: string, around: Surroundings = UNPLACED) {
+  const isDeletion = DELETED.test(given) && !DELETED.test(quotation)
+  const wording = isDeletion ? '' : wordingOf(given, quotation)
+  const quote = quotedToItsEnd(text, quotation, wording)
+  const at = quotedPassage(text, { ...around, sourceText: quote })?.from
+  function told(lead: string, replacement: string) {
+    const { before, after, ...change } = narrowedToLine(lead + quote, replacement)
+    const prefix = around.prefixText.endsWith(lead)
+      ? around.prefixText.slice(0, around.prefixText.length - lead.length)
+      : ''
+    const surroundings = { prefixText: prefix + before, suffixText: after + around.suffixText }
+    return { ...change, ...surroundings, start: before.length - lead.length, isDeletion }
+  }
+  if (at === undefined || !wording.trim()) return told('', wording)
+
+  const marks = createLineMarks(text)
+  const start = text.lastIndexOf('\n', at - 1) + 1
+  const ahead = text.slice(start, at)
+  const old = marks.markOf(text.slice(start).split('\n', 1).join(''))
+  const mark = marks.newMarkOf(wording)
+  if (!ahead.trim()) return told('', withOldMarks(wording, quote, marks))
+  // A quotation may begin with （冷笑）：, and so may the new wording.
+  const rest = STATE_ALONE.test(wording) ? '' : old.slice(ahead.length)
+  if (!mark) return told('', rest + wording)
+  if (ahead.length <= old.length) return told(ahead, wording)
+  return told('', isSameMark(mark, old) ? wording.slice(mark.length) : `\n${wording}`)
 }
 
 /** What stands around the passage at `position`, within its own lines. */

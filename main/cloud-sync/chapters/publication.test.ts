@@ -1,6 +1,6 @@
 import { editChapter } from '@main/workspace/testing'
 import { createOutlineVolume } from '@shared/outline/volumes'
-import { aChapter, aPayload } from '@shared/testing/builders'
+import { aChapter, anOutlineItem, aPayload } from '@shared/testing/builders'
 import { asList, asRecord } from '@shared/values'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { expect, it } from 'vitest'
@@ -113,6 +113,35 @@ it('the name of a volume goes with its chapters, and stays where somebody has na
   await confirmAndPublish(a)
   await retrySync(late)
   expect(await titlesOf(late)).toEqual(['风雪夜'])
+})
+
+it('a volume that two have planned is one, and new ones stand in the same order everywhere', async () => {
+  const { a, b } = await openBook()
+  const plan = (machine: Machine, id: string, title: string) =>
+    edit(machine, ({ workspaces }) => {
+      const { outlineVolumes, outlineItems, chapters } = workspaces.p1!
+      outlineVolumes.push(createOutlineVolume({ id, title, summary: id }))
+      outlineItems.push(anOutlineItem({ id: `item-${id}`, volumeId: id, title: id }))
+      chapters.push(aChapter({ id: `c-${id}`, volumeId: id, title: `${title}的一章`, content: text(id) }))
+    })
+  const shownBy = async ({ stored }: Machine) => {
+    const { outlineVolumes, chapters } = (await stored()).workspaces.p1!
+    return [outlineVolumes.slice(1).map(({ id }) => id), chapters.map(({ id, volumeId }) => [id, volumeId])]
+  }
+  await plan(b, 'b2', '第二卷：清算')
+  await plan(b, 'b4', '分卷 4')
+  await plan(a, 'a2', '第二卷：清算')
+  await plan(a, 'a4', '分卷 4')
+  await confirmAndPublish(a)
+  await retrySync(b)
+  const { outlineVolumes, outlineItems } = (await b.stored()).workspaces.p1!
+  expect(outlineVolumes.slice(1)).toMatchObject([{ id: 'a2', summary: 'b2' }, { id: 'a4' }, { id: 'b4' }])
+  expect(outlineItems).toMatchObject([{ volumeId: 'a2' }, { volumeId: 'b4' }])
+  await plan(b, 'b5', '终')
+  await confirmAndPublish(b)
+  await retrySync(a)
+  expect(await shownBy(a)).toEqual(await shownBy(b))
+  expect((await shownBy(b))[0]).toEqual(['a2', 'a4', 'b4', 'b5'])
 })
 
 it('publishes what was confirmed, or nothing', async () => {

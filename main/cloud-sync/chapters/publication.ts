@@ -33,6 +33,7 @@ import {
 } from '../state/conflicts'
 import { readSyncRow, settleDirtyEntities } from '../state/dirty'
 import { cloudWorkspaceOutboxChangesToEntities } from '../state/outbox'
+import { notePublishedText } from '../state/own-texts'
 import { forgetSent, noteSent } from '../state/sent'
 import { markProjectPushed } from '../state/settled'
 import {
@@ -53,11 +54,15 @@ interface LocalBook {
 }
 
 interface PreparedPublication extends LocalBook {
+  /** By chapter the text that the team has so far. */
+  teamTexts: ReadonlyMap<string, unknown>
   binding: WorkspaceCloudProjectBinding
   plan: CanonicalChapterPublicationPlan
 }
 
 const titleOf = (chapter: WorkspaceCloudEntity) => asText(payloadRecord(chapter)?.title)
+const textOf = (chapter: WorkspaceCloudEntity) => payloadRecord(chapter)?.content
+const isChapter = ({ entityType }: WorkspaceCloudEntity) => entityType === 'chapter'
 
 /**
  * Their hashes are in the sync state then, so that the cloud's answer cleans what was not edited meanwhile. What the author
@@ -157,12 +162,13 @@ export function createCanonicalPublication(context: CloudSyncContext) {
       const plan = planOf(db, binding, book, remote)
       const stays = copies.map((copy) => `“${titleOf(copy)}”只留在本机，去掉标题里的“（冲突副本）”后才会发布`)
       const warnings = [...plan.summary.warnings, ...conflictWarnings(db, projectId, plan), ...stays]
-      return { ...book, binding, plan: { ...plan, summary: { ...plan.summary, warnings } } }
+      const teamTexts = new Map(remote.entities.filter(isChapter).map((chapter) => [chapter.entityId, textOf(chapter)]))
+      return { ...book, binding, teamTexts, plan: { ...plan, summary: { ...plan.summary, warnings } } }
     })
   }
 
   async function sendChunk(
-    { binding, plan }: PreparedPublication,
+    { binding, plan, teamTexts }: PreparedPublication,
     chunkIndex: number,
     changes: WorkspaceEntityChange[],
     beside: Pick<PatchRequest, 'listOrder' | 'volumeTitles'>,
@@ -190,6 +196,10 @@ export function createCanonicalPublication(context: CloudSyncContext) {
         const push = { localProjectId: projectId, cloudProjectId, revision, cursor: asText(answer.cursor) }
         markProjectPushed(db, { ...push, syncedEntities: accepted })
         closePublishedConflicts(db, projectId, accepted)
+        for (const chapter of accepted) {
+          const former = teamTexts.get(chapter.entityId)
+          notePublishedText(db, projectId, chapter.entityId, { content: textOf(chapter), former })
+        }
       }
       if (beside.listOrder) noteListOrderOfCloud(db, projectId, beside.listOrder)
       recordCloudWorkspaceConflicts(db, conflicts)

@@ -2,18 +2,24 @@ import { randomUUID } from 'node:crypto'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { assertSyncActive } from '@shared/cloud-sync/binding'
 import { WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION } from '@shared/cloud-sync/contract'
+import { payloadRecord } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import { inListOrder } from '@shared/cloud-sync/list-order'
 import type { CloudListOrder } from '@shared/cloud-sync/wire'
-import { asText, finiteNumber, nowIso } from '@shared/values'
+import { asRecord, asText, finiteNumber, nowIso } from '@shared/values'
 import type { CloudSyncContext } from '../context'
 import { noteListOrderOfCloud, readListOrder, readListOrderOfCloud } from '../entities/list-order'
 import { cloudEntityToPatch } from '../entities/model'
 import { pullCloudChangesForBoundProject } from '../pull/pull'
 import { acceptedEntities, reportedConflicts } from '../run/answers'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
-import { type ProjectConflict, recordCloudWorkspaceConflicts } from '../state/conflicts'
+import {
+  type ProjectConflict,
+  readOpenCloudWorkspaceConflicts,
+  recordCloudWorkspaceConflicts,
+} from '../state/conflicts'
 import { readSyncRow, settleDirtyEntities } from '../state/dirty'
+import { notePublishedText } from '../state/own-texts'
 import { forgetSent, noteSent } from '../state/sent'
 import { markProjectPushed } from '../state/settled'
 import { readVolumeTitlesToSend } from './volume-titles'
@@ -38,7 +44,7 @@ export async function sendCanonicalChapter(
 ): Promise<ProjectConflict[]> {
   const { client, guards, workspace } = context
   const record = { entityType: 'chapter', entityId: chapterId }
-  const { binding, entity, baseRevision, listOrder, volumeTitles } = await workspace.inTurn((db) => {
+  const { binding, entity, former, baseRevision, listOrder, volumeTitles } = await workspace.inTurn((db) => {
     const binding = readWorkspaceCloudProjectBinding(db, projectId)
     assertSyncActive(binding)
     const [entity] = settleDirtyEntities(db, projectId, (row) => entityKey(row) === entityKey(record))
@@ -46,7 +52,11 @@ export async function sendCanonicalChapter(
     const known = readSyncRow(db, projectId, record)?.cloudRevision ?? 0
     const listOrder = orderWithChapter(db, projectId, chapterId)
     const volumeTitles = readVolumeTitlesToSend(db, projectId, [entity])
-    return { binding, entity, baseRevision: Math.max(binding.cloudRevision, known), listOrder, volumeTitles }
+    const conflict = readOpenCloudWorkspaceConflicts(db, projectId).find(
+      (open) => entityKey(open) === entityKey(record),
+    )
+    const former = asRecord(conflict?.remotePayload).content
+    return { binding, entity, former, baseRevision: Math.max(binding.cloudRevision, known), listOrder, volumeTitles }
   })
   const db = await workspace.ensureWorkspaceDb()
   await guards.assertCanWriteCanonicalChapter(db, projectId)
@@ -77,6 +87,7 @@ export async function sendCanonicalChapter(
     cursor: asText(answer.cursor),
     syncedEntities: [entity],
   })
+  notePublishedText(db, projectId, chapterId, { content: payloadRecord(entity)?.content, former })
   // Only to bring the position of the project up to date, which any later pull does too.
   await pullCloudChangesForBoundProject(context, binding.cloudProjectId).catch(() => {})
   return []

@@ -1,13 +1,16 @@
 // The volumes of a team's work are outline, which stays on each machine. Their names alone go with the published chapters
 // that lie in them.
 import type { SqliteDatabase } from '@main/support/sqlite'
-import { cellText } from '@main/workspace/rows/codec'
+import { cellText, type Row } from '@main/workspace/rows/codec'
 import { statement, updateRow } from '@main/workspace/rows/statements'
+import { normalizeLookupKey } from '@shared/chapters/outline-sync'
 import { payloadRecord, type WorkspaceCloudEntity, type WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import type { VolumeTitles } from '@shared/cloud-sync/wire'
+import { isGivenVolumeTitle } from '@shared/outline/placeholders'
 import { createOutlineVolume, isUnnamedVolume } from '@shared/outline/volumes'
 import { trimmedText } from '@shared/values'
 import { buildWorkspaceCloudEntities } from '../entities/build'
+import { placeVolumesOfTeam, readListOrder, readListOrderOfCloud } from '../entities/list-order'
 import { cloudEntityToPatch, semanticHashOf, toEntity } from '../entities/model'
 import { upsertWorkspaceEntityRow } from '../entities/rows'
 import { WORKSPACE_ENTITY_SQLITE_TABLE } from '../entities/tables'
@@ -41,21 +44,83 @@ export function readVolumeTitlesToSend(
   return named.length > 0 ? Object.fromEntries(named.map((volume) => [volume.entityId, titleOf(volume)])) : undefined
 }
 
-/** Makes the volumes of chapters that have arrived without them, in the order of the book. Answers what was written. */
-export function addNamedVolumes(db: SqliteDatabase, projectId: string, titles: VolumeTitles): WorkspaceEntityChange[] {
-  if (Object.keys(titles).length === 0) return []
-  const sql = `SELECT volume_id FROM chapters
-    WHERE project_id = ? AND volume_id NOT IN (SELECT id FROM outline_volumes WHERE project_id = ?)
-    GROUP BY volume_id ORDER BY min(sort_order)`
-  const missing = statement(db, sql).all(projectId, projectId)
-  return missing.flatMap((row) => {
-    const entityId = cellText(row.volume_id)
+type OutlineChange = Pick<WorkspaceEntityChange, 'op' | 'entityType' | 'entityId'>
+
+/** Gives a volume another id, with all that lies in it. */
+function renameVolume(db: SqliteDatabase, projectId: string, from: string, to: string): OutlineChange[] {
+  const upsert = (type: string) => (row: Row) =>
+    ({ op: 'upsert', entityType: type, entityId: cellText(row.id) }) as const
+  const move = (table: string, type: string, id = 'id') => {
+    const sql = `UPDATE ${table} SET volume_id = ? WHERE project_id = ? AND volume_id = ? RETURNING ${id} AS id`
+    return statement(db, sql).all(to, projectId, from).map(upsert(type))
+  }
+  statement(db, 'UPDATE outline_volumes SET id = ? WHERE project_id = ? AND id = ?').run(to, projectId, from)
+  return [
+    { op: 'delete', entityType, entityId: from },
+    { op: 'upsert', entityType, entityId: to },
+    ...move('workflow_documents', 'workflow_document', "volume_id || ':' || doc_key"),
+    ...move('outline_items', 'outline_item'),
+    ...move('chapters', 'chapter'),
+  ]
+}
+
+/** A volume that the author has planned under this name, and of which the team has not heard. */
+function findOwnVolume(db: SqliteDatabase, projectId: string, title: string, ofTeam: readonly string[]) {
+  if (isGivenVolumeTitle(title)) return undefined
+  const volumes = buildWorkspaceCloudEntities(db, projectId, { types: [entityType] })
+  const [match] = volumes.filter(
+    (volume) =>
+      normalizeLookupKey(titleOf(volume)) === normalizeLookupKey(title) &&
+      !ofTeam.includes(volume.entityId) &&
+      !readSyncRow(db, projectId, volume)?.lastRemoteHash &&
+      !readAgreedPayload(db, volume, []),
+  )
+  return match?.entityId
+}
+
+/**
+ * Makes the volumes of chapters that have arrived without them, where they stand in the team's book. One that the author has
+ * planned, too, becomes the team's: whoever publishes second follows the first. `order` is the one that has come with them.
+ */
+export function addNamedVolumes(
+  db: SqliteDatabase,
+  projectId: string,
+  titles: VolumeTitles,
+  order = readListOrderOfCloud(db, projectId),
+) {
+  const made: WorkspaceEntityChange[] = []
+  const joined: OutlineChange[] = []
+  if (Object.keys(titles).length === 0) return { made, joined }
+  const chapters = statement(db, 'SELECT id, volume_id FROM chapters WHERE project_id = ?').all(projectId)
+  const volumeOf = new Map(chapters.map(({ id, volume_id }) => [cellText(id), cellText(volume_id)]))
+  const held = new Set(readListOrder(db, projectId).outlineVolumes)
+  const missing = [...volumeOf.values()].filter((id) => !held.has(id))
+  const ofTeam = [...new Set([...(order.chapters ?? []).flatMap((id) => volumeOf.get(id) ?? []), ...missing])]
+  for (const entityId of ofTeam) {
     const title = titles[entityId]
-    if (!title) return []
+    if (!title || held.has(entityId)) continue
+    const own = findOwnVolume(db, projectId, title, ofTeam)
+    if (own) {
+      joined.push(...renameVolume(db, projectId, own, entityId))
+      continue
+    }
     const { workflowDocuments: _, ...payload } = createOutlineVolume({ id: entityId, title })
     const change = cloudEntityToPatch(toEntity({ projectId, entityType, entityId, payload }))
-    return upsertWorkspaceEntityRow(db, change) ? [change] : []
-  })
+    if (upsertWorkspaceEntityRow(db, change)) made.push(change)
+  }
+  if (made.length + joined.length > 0) placeVolumesOfTeam(db, projectId, held, ofTeam)
+  return { made, joined }
+}
+
+/** Of the volumes that are here. A teammate may send any number of names. */
+function readPublishedVolumes(db: SqliteDatabase, projectId: string): string[] {
+  const sql = `SELECT id FROM outline_volumes WHERE project_id = ? AND id IN (
+    SELECT volume_id FROM chapters JOIN cloud_sync_entities AS synced
+      ON synced.project_id = chapters.project_id AND entity_type = 'chapter' AND entity_id = chapters.id
+      WHERE chapters.project_id = ? AND last_remote_hash <> '')`
+  return statement(db, sql)
+    .all(projectId, projectId)
+    .map(({ id }) => cellText(id))
 }
 
 /**
@@ -63,8 +128,10 @@ export function addNamedVolumes(db: SqliteDatabase, projectId: string, titles: V
  * it does not go to the others with his next chapter. Answers the ids of the renamed volumes.
  */
 export function takeVolumeTitles(db: SqliteDatabase, projectId: string, titles: VolumeTitles): string[] {
-  const records = Object.keys(titles).map((entityId) => ({ entityType, entityId }))
-  if (records.length === 0) return []
+  if (Object.keys(titles).length === 0) return []
+  const named = readPublishedVolumes(db, projectId).filter((entityId) => titles[entityId])
+  if (named.length === 0) return []
+  const records = named.map((entityId) => ({ entityType, entityId }))
   return buildWorkspaceCloudEntities(db, projectId, { records }).flatMap((volume) => {
     const { entityId } = volume
     const [own, title] = [titleOf(volume), titles[entityId]]

@@ -16,6 +16,18 @@ it('sends an order only when it is news of a record that is here', async () => {
 })
 
 it.each([
+  ['by their numbers', ['第12章：丙', '第13章：丁'], ['c1', 'team', 'own', 'c2']],
+  ['by their numbers, whoever published first', ['第13章：丙', '第12章：丁'], ['c1', 'own', 'team', 'c2']],
+  ['the team’s first without numbers', ['丙', '丁'], ['c1', 'team', 'own', 'c2']],
+])('chapters that two have added in one place stand %s', async (_, [team, own], expected) => {
+  const chapters = ['c1', 'own', 'c2', 'team'].map((id) => aChapter({ id, title: { team, own }[id] ?? '' }))
+  const { db } = await openBoundWorkspace('team', aPayload({ chapters }))
+  noteListOrderOfCloud(db, 'p1', { chapters: ['c1', 'c2'] })
+  applyListOrderOfCloud(db, 'p1', { chapters: ['c1', 'team', 'c2'] })
+  expect(readListOrder(db, 'p1').chapters).toEqual(expected)
+})
+
+it.each([
   ['others have only added', ['c1', 'c2', 'c3', 'new'], ['c3', 'new', 'c1', 'c2']],
   ['others have arranged them, too', ['c2', 'c1', 'c3', 'new'], ['c2', 'c1', 'c3', 'new']],
 ])('chapters that were arranged here stay so while %s', async (_, ofCloud, expected) => {

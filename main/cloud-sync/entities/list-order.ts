@@ -1,11 +1,13 @@
 // Chapters, volumes and plot threads stand in an order that none of their records carries. It travels beside them.
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { cellText } from '@main/workspace/rows/codec'
-import { statement } from '@main/workspace/rows/statements'
+import { selectRow, statement } from '@main/workspace/rows/statements'
 import { TABLES, type Table } from '@main/workspace/rows/tables'
-import { isReordered, joinedOrder } from '@shared/changes/joined-order'
+import { joinedOrder } from '@shared/changes/joined-order'
 import { inListOrder } from '@shared/cloud-sync/list-order'
 import type { CloudListOrder } from '@shared/cloud-sync/wire'
+import { volumeNumberOf } from '@shared/outline/find-volume'
+import { hasLowerNumber } from '@shared/outline/next-number'
 import { asRecord, isSameValue, parseJson, trimmedList, uniqueTrimmedList } from '@shared/values'
 
 const LISTS: Record<string, Table> = {
@@ -55,6 +57,27 @@ export function noteListOrderOfCloud(db: SqliteDatabase, projectId: string, orde
   statement(db, sql).run(JSON.stringify({ ...readListOrderOfCloud(db, projectId), ...order }), projectId)
 }
 
+/** A volume by its number, and a chapter by its volume's place and its own number. Threads have none. */
+const ADDED_BEFORE: Record<string, (db: SqliteDatabase, projectId: string) => (id: string, added: string) => boolean> =
+  {
+    outlineVolumes(db, projectId) {
+      const title = (id: string) => cellText(selectRow(db, TABLES.outlineVolumes, { project_id: projectId, id })?.title)
+      return (id, added) => hasLowerNumber(title(id), title(added), volumeNumberOf)
+    },
+    chapters(db, projectId) {
+      const volumes = readIds(db, projectId, TABLES.outlineVolumes)
+      const sql = 'SELECT title, volume_id FROM chapters WHERE project_id = ? AND id = ?'
+      const read = (id: string) => {
+        const row = statement(db, sql).get(projectId, id)
+        return { title: cellText(row?.title), volume: volumes.indexOf(cellText(row?.volume_id)) }
+      }
+      return (id, added) => {
+        const [own, other] = [read(id), read(added)]
+        return own.volume === other.volume ? hasLowerNumber(own.title, other.title) : own.volume < other.volume
+      }
+    },
+  }
+
 function arrange(db: SqliteDatabase, projectId: string, table: Table, ids: readonly string[]): void {
   const place = statement(
     db,
@@ -79,24 +102,44 @@ export function placeReturnedRecords(db: SqliteDatabase, projectId: string, befo
   }
 }
 
-/** The cloud's order, unless the list was arranged here while others have only added and deleted. */
-function joinOrders(before: readonly string[], ids: readonly string[], ofCloud: readonly string[]): readonly string[] {
-  if (!isReordered(before, ids) || isReordered(before, ofCloud)) return ofCloud
-  const [known, named] = [new Set(before), new Set(ofCloud)]
-  const arrangedHere = ids.filter((id) => known.has(id) || !named.has(id))
-  return joinedOrder(before, arrangedHere, ofCloud, 'yields')
+/** Puts volumes that have come with a team's chapters before those that the author has added himself since. */
+export function placeVolumesOfTeam(
+  db: SqliteDatabase,
+  projectId: string,
+  held: ReadonlySet<string>,
+  ofTeam: readonly string[],
+): void {
+  const present = readIds(db, projectId, TABLES.outlineVolumes)
+  const volumes = ofTeam.filter((id) => present.includes(id))
+  const [known, before] = [volumes.filter((id) => held.has(id)), present.filter((id) => held.has(id))]
+  const hasLower = ADDED_BEFORE.outlineVolumes!(db, projectId)
+  const ids = joinedOrder(known, volumes, before, 'yields', (volume, own) => !hasLower(own, volume))
+  arrange(db, projectId, TABLES.outlineVolumes, ids)
+}
+
+/**
+ * Pages count the places in their lists. Without this, what a page adds later would stand before what the cloud has
+ * added, or behind a gap that it has left.
+ */
+export function numberPlaces(db: SqliteDatabase, projectId: string): void {
+  for (const table of Object.values(LISTS)) arrange(db, projectId, table, readIds(db, projectId, table))
 }
 
 /**
  * Sorts the lists of a project by an order from the cloud, once the records of the pull are written. One whose order there
- * is not new stays as it was arranged here.
+ * is not new stays as it was arranged here, also where others have only added and deleted.
  */
 export function applyListOrderOfCloud(db: SqliteDatabase, projectId: string, order: CloudListOrder): void {
   const known = readListOrderOfCloud(db, projectId)
   for (const [name, table] of Object.entries(LISTS)) {
     if (isSameValue(known[name], order[name])) continue
     const ids = readIds(db, projectId, table)
-    arrange(db, projectId, table, inListOrder(ids, joinOrders(known[name] ?? [], ids, uniqueTrimmedList(order[name]))))
+    const [present, before] = [new Set(ids), known[name] ?? ids]
+    const ofCloud = uniqueTrimmedList(order[name]).filter((id) => present.has(id))
+    const [heard, named] = [new Set(before), new Set(ofCloud)]
+    const arrangedHere = ids.filter((id) => heard.has(id) || !named.has(id))
+    const goesBefore = ADDED_BEFORE[name]?.(db, projectId)
+    arrange(db, projectId, table, joinedOrder(before, arrangedHere, ofCloud, 'yields', goesBefore))
   }
   noteListOrderOfCloud(db, projectId, order)
 }

@@ -12,16 +12,7 @@ import { localCopyId, payloadRecord, scrubPayload, type WorkspaceCloudEntity } f
 import type { CloudProjectRecord } from '@shared/cloud-sync/wire'
 import { slashedPath } from '@shared/images/references'
 import { assetFolderOwner } from '@shared/projects/copy-remap'
-import {
-  asList,
-  asRecord,
-  asText,
-  isRecord,
-  isSameValue,
-  trimmedList,
-  trimmedText,
-  type UnknownRecord,
-} from '@shared/values'
+import { asRecord, asText, isRecord, isSameValue, trimmedList, trimmedText, type UnknownRecord } from '@shared/values'
 import type { IsPrivateFile } from '../files/private-files'
 import { toDeletedEntity, toEntity } from './model'
 import { chapterAssetAssociationPayload } from './stored-records'
@@ -150,6 +141,14 @@ export function remapCloudAssetLocalPath(localPath: string, localization: Locali
     : asText(remapProjectAssetPath(localPath, remoteProjectId, localProjectId))
 }
 
+/** The path in the project's own folder, or none where it cannot be moved there. */
+function moveFromPrivate(path: string, localProjectId: string, isPrivateFile: IsPrivateFile): unknown {
+  // The text of a work follows the work, which gets an id of its own.
+  if (workOfReferenceOriginal(slashedPath(path))) return path
+  const own = asText(remapProjectAssetPath(path, assetFolderOwner(path) ?? '', localProjectId))
+  return isPrivateFile(own) ? '' : own
+}
+
 type Rewrite = (payload: UnknownRecord, localization: Localization, entityId: string) => UnknownRecord
 
 const mapped = (id: unknown, ids: ReadonlyMap<string, string> | undefined) => ids?.get(asText(id)) ?? id
@@ -158,7 +157,7 @@ const REWRITES: Record<string, Rewrite> = {
   project: (payload, { localProjectId, referenceIds }) => ({
     ...payload,
     id: localProjectId,
-    selectedReferenceWorkIds: asList(payload.selectedReferenceWorkIds).map((id) => mapped(id, referenceIds)),
+    selectedReferenceWorkIds: trimmedList(payload.selectedReferenceWorkIds).map((id) => mapped(id, referenceIds)),
   }),
   // Blueprint pictures are retired.
   scene_family: (payload) =>
@@ -218,10 +217,10 @@ export function localizeCloudEntityForProject(
   if (entity.deleted) return { ...toDeletedEntity(identity), deleteIntent }
   const stored = payloadRecord(entity)
   if (!stored) return { ...entity, ...identity, payloadHash: hashPayload(entity.payload) }
-  const move = (text: unknown) => {
-    const isPrivate = typeof text === 'string' && isPrivateFile?.(text)
-    return remapProjectAssetPath(text, (isPrivate && assetFolderOwner(text)) || remoteProjectId, localProjectId)
-  }
+  const move = (text: unknown) =>
+    typeof text === 'string' && isPrivateFile?.(text)
+      ? moveFromPrivate(text, localProjectId, isPrivateFile)
+      : remapProjectAssetPath(text, remoteProjectId, localProjectId)
   const isUnmoved = remoteProjectId === localProjectId && !isPrivateFile
   const payload = isUnmoved ? stored : asRecord(remapAssetPaths(stored, move))
   return toEntity({ ...identity, payload: REWRITES[entityType]?.(payload, localization, identity.entityId) ?? payload })

@@ -9,6 +9,8 @@ import type { DigestOfFile } from '@main/support/file-digests'
 import { logWarning } from '@main/support/log-error'
 import { unlessMissing } from '@main/support/missing'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
+import { selectRow } from '@main/workspace/rows/statements'
+import { TABLES } from '@main/workspace/rows/tables'
 import { assertAllowedCloudAssetLocalPath, workOfReferenceOriginal } from '@shared/cloud-sync/asset-paths'
 import type { AssetDownloadAnswer, ResolveAssetsAnswer } from '@shared/cloud-sync/wire'
 import { assetFolderOwner } from '@shared/projects/copy-remap'
@@ -23,7 +25,7 @@ import {
   workspaceAssetMimeForBytes,
   workspaceAssetMimesCompatible,
 } from './mime'
-import { dataFilePathFromRelative } from './paths'
+import { dataFilePathFromRelative, folderOwnerOnDisk } from './paths'
 import {
   readCloudAssetRecordByPath,
   readOlderContents,
@@ -137,11 +139,18 @@ export function createAssetDownloads(
     throw new Error(`下载 COS 资源失败：${file.status} ${file.statusText}`)
   }
 
+  /** A project can list a file of another one, but only that one's cloud may change it. */
+  function isOfAnotherWork(db: SqliteDatabase, { projectId, localPath }: WorkspaceCloudAssetRecord): boolean {
+    const owner = folderOwnerOnDisk(workspace.dataDirectory, localPath)
+    return !!owner && owner !== projectId && selectRow(db, TABLES.projects, { id: owner }) !== undefined
+  }
+
   /** An older content of the path, or none at all. Any other file is somebody's work that has not been sent yet. */
   async function isOutdated(db: SqliteDatabase, filePath: string, record: WorkspaceCloudAssetRecord): Promise<boolean> {
     const status = await unlessMissing(stat(filePath))
     if (!status?.isFile() || status.size === 0) return true
     const { localPath, mime } = record
+    if (isOfAnotherWork(db, record)) return false
     const actual = await detectWorkspaceAssetMimeFromFile(filePath, localPath)
     if (!workspaceAssetMimesCompatible(mime, actual)) return true
     const older = readOlderContents(db, record, status.size)

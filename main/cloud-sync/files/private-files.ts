@@ -7,9 +7,10 @@ import { slashedPath } from '@shared/images/references'
 import { assetFolderOwner } from '@shared/projects/copy-remap'
 import { asText } from '@shared/values'
 import { listWorkspaceAssetCandidates } from './candidates'
-import { dataFilePathFromRelative } from './paths'
+import { dataFilePathFromRelative, folderOwnerOnDisk } from './paths'
 import { readCloudAssetRecord } from './records'
 
+/** Longer ones are cut when they are stored. */
 const LONGEST_PATH = 1000
 
 export type IsPrivateFile = (path: string) => boolean
@@ -22,10 +23,12 @@ export type IsPrivateFile = (path: string) => boolean
 export function createPrivateFileCheck(
   db: SqliteDatabase,
   dataDirectory: string,
-  projectIds: readonly string[],
+  ids: { localProjectId: string; remoteProjectId: string },
   entities: readonly WorkspaceCloudEntity[],
 ): IsPrivateFile {
-  const [localProjectId = ''] = projectIds
+  const { localProjectId, remoteProjectId } = ids
+  // What lies in its folder there moves into the one here.
+  const movedFrom = remoteProjectId === localProjectId ? undefined : remoteProjectId
   const known = new Map<string, boolean>()
   let listed: Set<string> | undefined
 
@@ -38,6 +41,7 @@ export function createPrivateFileCheck(
   function isPrivate(path: string): boolean {
     let bytes: Buffer
     try {
+      if (folderOwnerOnDisk(dataDirectory, path) === localProjectId) return false
       bytes = readFileSync(dataFilePathFromRelative(dataDirectory, path))
     } catch {
       return false
@@ -48,9 +52,8 @@ export function createPrivateFileCheck(
   }
 
   return (value) => {
-    if (value.length > LONGEST_PATH) return false
-    const path = slashedPath(value)
-    if (!isAllowedCloudAssetLocalPath(path) || projectIds.includes(assetFolderOwner(path) ?? '')) return false
+    const path = slashedPath(value, LONGEST_PATH)
+    if (!isAllowedCloudAssetLocalPath(path) || (movedFrom && assetFolderOwner(path) === movedFrom)) return false
     const answer = known.get(path) ?? isPrivate(path)
     known.set(path, answer)
     return answer

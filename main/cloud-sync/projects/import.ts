@@ -35,6 +35,7 @@ import type { UploadOptions, UploadProgress } from '../files/upload'
 import { pullCloudChangesForBoundProject } from '../pull/pull'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import { readWorkspaceCloudSyncOverview } from '../state/overview'
+import { notePublishedBook } from '../state/own-texts'
 import { forgetFormerCloud, markProjectSyncError } from '../state/project-marks'
 import { noteSent, readSent } from '../state/sent'
 import { markProjectImported } from '../state/settled'
@@ -274,6 +275,7 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
     }
     markProjectImported(db, projectId, binding, entities)
     noteListOrderOfCloud(db, projectId, listOrder)
+    if (binding.ownerType === 'team') notePublishedBook(db, projectId, entities)
     const pendingAssetIssues = await uploadLocalAssetsAndAwait(projectId, progress)
     const chapterVerification = await verifyImportedChapters(entities, { cloudProjectId, ownerType })
     return buildImportResult({ import: answer, chapterVerification, pendingAssetIssues, overview: overview() })

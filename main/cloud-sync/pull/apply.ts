@@ -9,7 +9,7 @@ import { nowIso } from '@shared/values'
 import type { PagePatch } from '@shared/workspace/patch'
 import { addNamedVolumes, takeVolumeTitles } from '../chapters/volume-titles'
 import { buildWorkspaceCloudEntities } from '../entities/build'
-import { applyListOrderOfCloud, placeReturnedRecords, readListOrder } from '../entities/list-order'
+import { applyListOrderOfCloud, numberPlaces, placeReturnedRecords, readListOrder } from '../entities/list-order'
 import { cloudEntityToPatch, patchToCloudEntity } from '../entities/model'
 import { deleteTiesOf, deleteWorkspaceEntityRow, upsertWorkspaceEntityRow } from '../entities/rows'
 import { restoreMergedSceneCloudTombstone } from '../scenes/merge'
@@ -100,14 +100,17 @@ export function applyWorkspaceEntityPatches(
     )
     const ties = written.filter(({ op }) => op === 'delete').flatMap((change) => deleteTiesOf(db, change))
     if (listed) placeReturnedRecords(db, projectId, listed)
+    const volumes = addNamedVolumes(db, projectId, volumeTitles, listOrder)
+    written.push(...volumes.made)
     if (listOrder) applyListOrderOfCloud(db, projectId, listOrder)
-    written.push(...addNamedVolumes(db, projectId, volumeTitles))
+    if (written.some(({ entityType }) => LISTED_TYPES.includes(entityType))) numberPlaces(db, projectId)
 
     const records = written.filter(({ op }) => op === 'upsert')
     const ofOutline = (op: 'upsert' | 'delete', entityType: string) => (entityId: string) => {
       return { op, entityType, entityId, updatedAt: nowIso() }
     }
     const outline = [
+      ...volumes.joined.map((change) => ({ ...change, updatedAt: nowIso() })),
       ...carryEpisodesToItems(db, projectId, idsOfChapters(records)).map(ofOutline('upsert', 'outline_item')),
       ...deleteItems().map(ofOutline('delete', 'outline_item')),
     ]

@@ -23,6 +23,7 @@ import { readAgreedPayload } from '../state/agreed'
 import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
 import { isUnchangedSinceSync, readSyncRow, type SyncRow } from '../state/dirty'
 import { readActiveCloudWorkspaceOutboxOperation } from '../state/outbox'
+import { isOwnTextReplaced } from '../state/own-texts'
 import { readSent } from '../state/sent'
 import type { PullNews } from './news'
 import type { ReplacedRecord } from './replaced-record'
@@ -57,6 +58,8 @@ export interface BoundCloudPullMerge {
   confirmed: WorkspaceCloudEntity[]
   /** What was written here in fields that the cloud's records overwrite, unless it is kept as a text. */
   replaced: ReplacedRecord[]
+  /** Chapters that the team has deleted, and whose text was published from here: they stay as copies. */
+  keptChapterIds: string[]
   news: PullNews[]
 }
 
@@ -67,6 +70,8 @@ export interface MergeSources {
   /** Up to here the answer tells of the cloud. */
   revision: number
   isAwaited: WorkspaceStepList['isAwaited']
+  /** The name of whoever has changed the team's work, where it is known. */
+  maker?: string | undefined
 }
 
 function withImageOperation(entity: WorkspaceCloudEntity, imageOperation: WorkspaceImageOperation) {
@@ -77,7 +82,7 @@ function withImageOperation(entity: WorkspaceCloudEntity, imageOperation: Worksp
 const gone = (entity: WorkspaceCloudEntity | undefined) => !entity || entity.deleted
 
 export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: MergeSources): BoundCloudPullMerge {
-  const { binding, remote, revision, isAwaited } = sources
+  const { binding, remote, revision, isAwaited, maker: by } = sources
   const { localProjectId: projectId, ownerType } = binding
   const built = buildWorkspaceCloudEntities(db, projectId, { records: remote })
   const localRecords = new Map(built.map((entity) => [entityKey(entity), entity]))
@@ -105,6 +110,7 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     conflicts: [],
     confirmed: [],
     replaced: [],
+    keptChapterIds: [],
     news: [],
   }
 
@@ -241,8 +247,20 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
       merge.incoming.push(entity)
     }
     if (local ? isUnchanged(local, row) : !(wasDeletedHere && row?.dirty)) {
-      if (deleted && entityType === 'chapter' && ownerType === 'team')
-        merge.news.push({ kind: 'deleted', payload: local?.payload })
+      if (local && entityType === 'chapter' && ownerType === 'team') {
+        const texts = { held: asRecord(local.payload).content, next: asRecord(entity.payload).content }
+        const isOwn = isOwnTextReplaced(db, projectId, entity.entityId, texts)
+        if (deleted && isOwn) {
+          keepDraft(entity)
+          for (const belonging of readChapterBelongings(db, projectId, local.entityId))
+            staying.add(entityKey(belonging))
+          merge.keptChapterIds.push(entity.entityId)
+          merge.news.push({ kind: 'copied', payload: local.payload, by })
+          return
+        }
+        if (deleted) merge.news.push({ kind: 'deleted', payload: local.payload, by })
+        else if (isOwn) merge.news.push({ kind: 'superseded', payload: local.payload, by })
+      }
       takeCloudSide()
       return
     }

@@ -9,13 +9,25 @@ export interface PullNews {
    * Deleted elsewhere and kept for what was written here; deleted by anybody and brought back by another; deleted here
    * since the team has deleted it; deleted here and changed by the team, so that the author must decide; overwritten in a
    * field that was changed here, too, or in the text of a chapter; deleted with relations that were written here;
-   * passed over, since it cannot be read.
+   * passed over, since it cannot be read; published from here, and by now replaced or deleted by a teammate.
    */
-  kind: 'kept' | 'returned' | 'deleted' | 'disputed' | 'replaced' | 'rewritten' | 'untied' | 'unread'
+  kind:
+    | 'kept'
+    | 'returned'
+    | 'deleted'
+    | 'disputed'
+    | 'replaced'
+    | 'rewritten'
+    | 'untied'
+    | 'unread'
+    | 'superseded'
+    | 'copied'
   payload: unknown
+  /** The teammate, where his name is known. */
+  by?: string | undefined
 }
 
-const SENTENCES: Record<PullNews['kind'], (names: string) => string> = {
+const SENTENCES: Record<PullNews['kind'], (names: string, by: string) => string> = {
   kept: (names) => `${names}已在别处删除；本机还有未同步的修改，因此保留下来并重新同步`,
   returned: (names) => `${names}曾被删除，现已按云端的版本恢复`,
   deleted: (names) => `${names}已从团队云删除，可以从“云端历史版本”找回`,
@@ -23,6 +35,8 @@ const SENTENCES: Record<PullNews['kind'], (names: string) => string> = {
   replaced: (names) => `${names}的同一处内容在别处也改过，已采用云端的版本；本机原来的内容在“同步日志”里`,
   rewritten: (names) => `${names}的正文在别处也改过，已采用云端的版本；本机原来的正文在“历史版本”里`,
   untied: (names) => `${names}已在别处删除，本机写的关系随之删除；关系的内容在“同步日志”里`,
+  superseded: (names, by) => `${names}的团队版已由${by}换成另一份正文；从本机发布的那一份在“历史版本”里`,
+  copied: (names, by) => `${names}已由${by}从团队云删除；正文是从本机发布的，作为“冲突副本”留在章节列表里`,
   unread: (names) => `云端的${names}无法读取，已跳过；本机原有的内容不变，其余内容照常同步`,
 }
 /** Their texts have entries of their own. */
@@ -35,7 +49,8 @@ export function tellNews(db: SqliteDatabase, projectId: string, news: readonly P
   const sentences = [...groupBy(named, ({ kind }) => kind)].map(([kind, records]) => {
     const names = records.slice(0, MOST_NAMES).map(({ payload }) => `“${nameOfRecord(payload)}”`)
     const rest = records.length > MOST_NAMES ? `等 ${records.length} 项` : ''
-    const error = SENTENCES[kind](names.join('') + rest)
+    const makers = new Set(records.flatMap(({ by }) => by || []))
+    const error = SENTENCES[kind](names.join('') + rest, [...makers].join('、') || '队友')
     if (!LOGGED_ALREADY.includes(kind))
       recordWorkspaceSyncRunLog(db, { projectId, phase: '', status: 'conflict', error })
     return error

@@ -39,12 +39,13 @@ import { markBoundProjectPulled, markWorkspaceEntitiesSynced } from '../state/se
 import { applyWorkspaceEntityPatches } from './apply'
 import { readBlankTwins } from './episode-items'
 import { logLostTies } from './lost-ties'
+import { readMaker } from './maker'
 import { type MergeConflict, mergeBoundCloudWorkspaceProject } from './merge'
 import { tellNews } from './news'
 import { keepOrphans, takeOrphans } from './orphans'
 import { createPagePatch } from './page-patch'
 import { logReplacedRecord } from './replaced-record'
-import { keepReplacedTexts } from './replaced-text'
+import { keepDeletedChapters, keepReplacedTexts } from './replaced-text'
 import { withTiesOfReturned } from './returned-ties'
 import { isReadable, noteUnread, withUnread } from './unread'
 
@@ -98,7 +99,7 @@ export function localizeCloudProject(
   if (!project) return []
   const entities = entitiesForCloudProject(project, changes.entities)
   const remoteProjectId = remoteLocalProjectId(project, entities)
-  const isPrivateFile = createPrivateFileCheck(db, dataDirectory, [localProjectId, remoteProjectId], entities)
+  const isPrivateFile = createPrivateFileCheck(db, dataDirectory, { localProjectId, remoteProjectId }, entities)
   const idMaps = readGlobalIdMaps(db, localProjectId, entities, isPrivateFile, project.ownerType === 'personal')
   const localization = { localProjectId, remoteProjectId, isPrivateFile, ...idMaps }
   const isLent = createLentCheck(db, localProjectId, idMaps)
@@ -119,7 +120,7 @@ function takeIn(
   cloudProjectId: string,
   changes: CloudWorkspaceProjectChanges,
   { targetedEntities = [], completeSnapshot }: PullOptions,
-  isFromTheBeginning: boolean,
+  { isFromTheBeginning, maker }: { isFromTheBeginning: boolean; maker: string | undefined },
 ) {
   // It may have been deleted or bound to another cloud project while the cloud was read.
   const binding = findBoundProject(db, cloudProjectId)
@@ -143,6 +144,7 @@ function takeIn(
     remote: [...remote.filter(isReadable), ...orphans],
     revision,
     isAwaited: steps.isAwaited,
+    maker,
   })
   recordCloudWorkspaceConflicts(
     db,
@@ -201,6 +203,7 @@ function takeIn(
   )
   forgetSent(db, localProjectId, remote)
   if (advanceProjectRevision) keepOrphans(db, skipped)
+  kept.push(...keepDeletedChapters(db, localProjectId, merge.keptChapterIds))
   applyRemoteWorkspaceImageDeletionDeltas(db, localProjectId, changes.imageDeletions)
   const shortened = dropUnreachableImages(db, localProjectId, changes.imageDeletions, dataFileExists(dataDirectory))
   if (isFromTheBeginning) completeCanonicalChapterBaselineRepair(db, localProjectId, revision)
@@ -253,8 +256,9 @@ export async function pullCloudChangesForBoundProject(
     prefetchedProjects ??
     (await withTiesOfReturned(client, db, binding, await withUnread(client, db, binding, await fetch())))
   const isFromTheBeginning = lacksBaselines && !prefetchedProjects
+  const maker = await readMaker(client, db, binding, changes)
   const { result } = await workspace.writeRecords((current) =>
-    takeIn(current, workspace, cloudProjectId, changes, options, isFromTheBeginning),
+    takeIn(current, workspace, cloudProjectId, changes, options, { isFromTheBeginning, maker }),
   )
   for (const { isOpen, projectId, entityId } of result.conflicts) {
     if (isOpen) emitCanonicalChapterSyncStatus(channels, db, projectId, entityId)

@@ -1,6 +1,7 @@
 import { posix } from 'node:path'
 import { escapeHtml } from '@shared/text/editor-html'
 import { elements, replaceSpans, type SpanKind, spansOf, withoutSpans } from '@shared/text/spans'
+import { readUnitTitle } from '@shared/text/unit-titles'
 import { isContentsTitle } from '@shared/transfer/headings'
 import { errorMessage } from '@shared/values'
 import { createUnitLabeler } from './docx-numbering'
@@ -22,6 +23,7 @@ const RUNS_ON = /<(?:\w+:)?(?:(?:del|moveFrom)\s|framePr\s[^<>]*\bdropCap=["'](?
 const CONTENTS_STYLE = /^(?:toc|contents|目录) ?(?:(?<entry>\d)$|heading|标题)/i
 /** Styles build on each other a few times. */
 const MAX_STYLE_DEPTH = 20
+const LONGEST_NAME = 40
 const MARKS: Record<string, string> = { tab: '\t', br: '\n', cr: '\n', noBreakHyphen: '-' }
 
 async function readParts(zip: ZipArchive) {
@@ -64,12 +66,20 @@ interface Story {
 
 const newStory = (): Story => ({ lines: '', text: '', runsOn: false, below: '' })
 
+/** 第三章 and its name, which the author has parted by a line break within the heading. */
+function joinHeading(text: string): string {
+  const [number = '', name = '', ...others] = text.split('\n')
+  const isHeading =
+    others.length === 0 && name.trim() && name.length <= LONGEST_NAME && readUnitTitle(number)?.name === ''
+  return isHeading ? `${number.trimEnd()} ${name.trim()}` : text
+}
+
 function endParagraph(story: Story): void {
   const { contents, text } = story
   // Authors also set the heading of a foreword in the style of 目录.
   if (contents && (contents.groups?.entry || isContentsTitle(text))) story.text = ''
   else if (!story.runsOn) {
-    story.lines += `${text}\n${story.below}`
+    story.lines += `${joinHeading(text)}\n${story.below}`
     story.text = story.below = ''
   }
   story.runsOn = false

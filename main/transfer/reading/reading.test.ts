@@ -185,6 +185,7 @@ test.each([
   ['notes', [`${run('铜')}${note}${run('铃')}${note}`, run('响了。')], '铜铃\n注：船上的钟。\n响了。\n'],
   ['readings', [`<w:ruby><w:rt>${run('yàn')}</w:rt><w:rubyBase>${run('砚')}</w:rubyBase></w:ruby>`], '砚\n'],
   ['fields and breaks', [`<w:fldSimple w:instr="x">${run('甲')}</w:fldSimple><w:cr/>${run('乙')}`], '甲\n乙\n'],
+  ['a line break in a heading', [`${run('第三章')}<w:br/>${run('归航')}`], '第三章 归航\n'],
   ['a table of contents', [styled('10') + run('第一章 少年 1'), run('前言')], '前言\n'],
   [
     'headings that it numbers by itself',

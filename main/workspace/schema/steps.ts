@@ -54,6 +54,8 @@ import { ensureStoryStateReadings } from './51-story-state-readings'
 import { ensureVersionIndex } from './52-versions-of-chapters'
 import { ensureOverrideIndex } from './53-chapter-overrides'
 import { ensureReadTags } from './54-read-tags'
+import { bringBackVolumes } from './55-volume-places'
+import { ensureOwnTextSchema } from './56-own-texts'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -122,6 +124,8 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureVersionIndex,
   ensureOverrideIndex,
   ensureReadTags,
+  bringBackVolumes,
+  ensureOwnTextSchema,
   // Always the last: it watches the columns of the other steps.
   ensureSyncMarks,
 ]

@@ -47,7 +47,7 @@ interface ChapterContextInput
   /** Plain text. */
   chapterContent: string
   relatedChapters: RelatedChapter[]
-  volumeChapterSummaries: ChapterSummary[]
+  earlierChapterSummaries: ChapterSummary[]
   novelOpenerSummary?: ChapterSummary | null
   previousChapterHandoff?: ChapterEnding | null
   userPrompt: string
@@ -147,7 +147,7 @@ function buildChapterContext(input: ChapterContextInput, chapterContent: string)
     chapterVolumeTitle: chapterVolume?.title,
     chapterVolumeSummary: chapterVolume?.summary,
     relatedChapters: input.relatedChapters,
-    volumeChapterSummaries: input.volumeChapterSummaries,
+    earlierChapterSummaries: input.earlierChapterSummaries,
     novelOpenerSummary: input.novelOpenerSummary ?? null,
     ...storyMaterialAround(input, workTextsOf(input, chapterContent), chapter?.id),
     ...buildAdaptationContext(input),

@@ -1,6 +1,8 @@
 import { installFakeBridge } from '@renderer/testing/fake-bridge'
 import { isPlaceholderSummary, resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
 import { updatedCharacter } from '@shared/characters/editing'
+import { aBoard } from '@shared/fusion/testing'
+import type { FusionWorkspaceState } from '@shared/fusion/types'
 import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import { normalizeProjectSkills } from '@shared/projects/skills'
@@ -12,7 +14,7 @@ import { castAround } from './cast'
 import { buildChapterFirstDraftContext } from './chapter-context'
 import { type ChapterView, pickRelevantInspirationEntries } from './inspiration'
 import { loadEnabledProjectSkillsContext } from './project-skills'
-import { buildReferenceContext, buildReferenceUsageLabel } from './references'
+import { buildReferenceContext, buildReferenceUsageLabel, buildSelectedReferenceWorksPayload } from './references'
 import { storyMaterialAround } from './story-material'
 
 const works = normalizeReferenceWorks(['甲', '乙', '丙', '丁'].map((title) => ({ id: `id-${title}`, title })))
@@ -62,7 +64,7 @@ test('a draft context carries the named fields only, and of the threads the open
     project: aProject({ writingStylePresetId: 'gone', writingStylePrompt: ' 少用比喻 ' }),
     chapterContent: ' \n',
     relatedChapters: [],
-    volumeChapterSummaries: [],
+    earlierChapterSummaries: [],
     userPrompt: '',
     targetWordCount: 3000,
   })
@@ -99,7 +101,7 @@ test('a renamed character is told with the names that he had, unless another one
 
 test('a chapter is told the threads that are open where it stands, and no later secrets', () => {
   const chapters = ['c1', 'c2', 'c3'].map((id) => aChapter({ id }))
-  const written = { chapterContent: '', relatedChapters: [], volumeChapterSummaries: [], userPrompt: '' }
+  const written = { chapterContent: '', relatedChapters: [], earlierChapterSummaries: [], userPrompt: '' }
   const plotThreads = [
     { title: '早先', openedInChapterId: 'c1' },
     { title: '后来埋下', openedInChapterId: 'c3' },
@@ -129,7 +131,7 @@ test('of a long book a draft is told what its chapter is about', () => {
     chapter: aChapter({ summary: '客300进了城290。' }),
     chapterContent: '老鬼没有抬头。',
     relatedChapters: [{ title: '', summary: '客200走了。', preview: '' }],
-    volumeChapterSummaries: [],
+    earlierChapterSummaries: [],
     userPrompt: '收掉线007',
     targetWordCount: 3000,
   })
@@ -146,7 +148,7 @@ test('whoever writes in an adaptation is told its tone, and whom no episode may 
     adaptationOmittedCharacters: ['赵四'],
     adaptationCharacterMergeLedger: [{ sourceCharacterName: '甲', targetCharacterName: '乙' }],
   }
-  const written = { chapterContent: '', relatedChapters: [], volumeChapterSummaries: [], userPrompt: '' }
+  const written = { chapterContent: '', relatedChapters: [], earlierChapterSummaries: [], userPrompt: '' }
   const draft = buildChapterFirstDraftContext({ ...aWorkspace({ fusionWorkspace }), ...written, targetWordCount: 1000 })
   expect(draft).toMatchObject({
     adaptationToneProfile: { coreTone: '冷峻的智斗' },
@@ -261,6 +263,18 @@ test('the books of the pool share its room', () => {
   )
   const { referenceBeatPoolContext } = buildReferenceContext(ids, works, documents)
   expect(referenceBeatPoolContext.match(/^【.】$/gm)).toEqual(['【乙】', '【丙】', '【丁】'])
+})
+
+test('the novel that a drama retells is its original, and that of an original fusion a reference', () => {
+  const board = { ...aBoard(), selectedReferenceWorkIds: ids.slice(0, 1) }
+  const rolesIn = (adaptationMode: FusionWorkspaceState['adaptationMode']) =>
+    buildSelectedReferenceWorksPayload(ids.slice(0, 2), works, {
+      ...board,
+      adaptationRunId: 'run',
+      adaptationMode,
+    }).map(({ referenceRole }) => referenceRole)
+  expect(rolesIn('faithful-adaptation')).toEqual(['original', 'beat-pool'])
+  expect(rolesIn('original-fusion')).toEqual(['main-style', 'beat-pool'])
 })
 
 test('a selection whose main style is gone takes no other for it', () => {

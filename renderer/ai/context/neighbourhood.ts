@@ -1,14 +1,15 @@
 // What a draft or the assistant must know of the chapters around it.
 import type { ChapterSummary, OutlineChapterSplit, RelatedChapter } from '@shared/ai/tasks/writing'
-import { findNearestItem } from '@shared/chapters/outline-place'
-import { findPlannedItem, outlineWindow, resolveChapterPlot } from '@shared/chapters/outline-summary'
+import { outlineAround } from '@shared/chapters/outline-place'
+import { findPlannedItem, plannedRange, resolveChapterPlot } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { unitNumberOf } from '@shared/outline/next-number'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { roomOnLine } from './rooms'
 
 const RELATED_CHAPTER_COUNT = 4
-/** Before the related ones. A whole volume's summaries would outgrow what a model takes. */
+/** Before the related ones, of whatever volume. A long book's summaries would outgrow what a model takes. */
 const SUMMARIZED_CHAPTER_COUNT = 12
 const PREVIEW_LENGTH = 800
 const ENDING_LENGTH = 800
@@ -53,9 +54,12 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   // One that was only created says nothing, and the chapter goes on from the one before it.
   const told = related.filter((each) => textOf(each) || summarize(each).summary)
   const previous = told.at(-1)
+  // Of an item such as 第71-80章 the others may not be there yet.
+  const range = currentOutlineItem && plannedRange(currentOutlineItem)
+  const number = unitNumberOf(chapter.title)
   const split: OutlineChapterSplit = {
-    currentPart: partIndex + 1,
-    totalParts: parts.length,
+    currentPart: range && number ? number - range.first + 1 : partIndex + 1,
+    totalParts: range ? range.last - range.first + 1 : parts.length,
     previousParts: previousParts.map(preview),
   }
 
@@ -64,13 +68,10 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     chapter: { ...chapter, ...summarize(chapter) },
     chapterVolume: book.outlineVolumes.find(({ id }) => id === chapter.volumeId),
     currentOutlineItem,
-    outlineItems: outlineWindow(volumeItems, findNearestItem(chapter, volumeItems, chapters)),
-    outlineChapterSplit: parts.length > 1 ? split : null,
+    outlineItems: outlineAround(chapter, outlineItems, chapters),
+    outlineChapterSplit: split.totalParts > 1 ? split : null,
     relatedChapters: told.map(preview),
-    volumeChapterSummaries: distant
-      .filter(({ volumeId }) => volumeId === chapter.volumeId)
-      .slice(-Math.ceil(roomOnLine(SUMMARIZED_CHAPTER_COUNT)))
-      .map(summarize),
+    earlierChapterSummaries: distant.slice(-Math.ceil(roomOnLine(SUMMARIZED_CHAPTER_COUNT))).map(summarize),
     novelOpenerSummary: opener ? summarize(opener) : null,
     // The last ending is the one to go on from; the trail only shows which ways of closing are used up.
     recentEndingsTrail: told
@@ -78,6 +79,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
       .map((each) => ({ chapterTitle: each.title, endingLine: lastLine(textOf(each)) }))
       .filter(({ endingLine }) => endingLine),
     previous: previous ? { ...summarize(previous), endingText: textOf(previous).slice(-ENDING_LENGTH) } : null,
+    isVolumesFirst: previous !== undefined && previous.volumeId !== chapter.volumeId,
     next: next ? summarize(next) : null,
   }
 }

@@ -17,5 +17,5 @@ export function placeInBook(
     .map((chapter) => `${chapter.title}\n${resolveChapterPlot(chapter, outlineItems, chapters)}`)
   const lastBegun = outlineItems.findLast(({ status }) => status === 'done' || status === 'drafting')
   const currentOutlineItem = findNearestItem(recent.at(-1), outlineItems, chapters) ?? lastBegun
-  return { work, currentOutlineItem, volumeId: (recent.at(-1) ?? currentOutlineItem)?.volumeId }
+  return { chapter: recent.at(-1), work, currentOutlineItem, volumeId: (recent.at(-1) ?? currentOutlineItem)?.volumeId }
 }

@@ -63,12 +63,15 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
   const context = buildChapterAssistantContext({
     ...workspace,
     ...around,
-    ...buildReferenceContext(workIds, store.referenceWorks, store.getProjectKnowledgeDocuments(project.id, workIds), {
-      chapter: chapterIndex,
-      planned: workspace.outlineItems.length,
-    }),
+    ...buildReferenceContext(
+      workIds,
+      store.referenceWorks,
+      store.getProjectKnowledgeDocuments(project.id, workIds),
+      { chapter: chapterIndex, planned: workspace.outlineItems.length },
+      workspace.fusionWorkspace,
+    ),
     project,
-    volumeChapterSummaries: around.volumeChapterSummaries.filter(isUntold),
+    earlierChapterSummaries: around.earlierChapterSummaries.filter(isUntold),
     novelOpenerSummary: opener && isUntold(opener) ? opener : null,
     knowledgeDocuments: store.getProjectConstraints(project.id),
     workflowDocuments: toldDocuments(workspace, chapter.volumeId, chapter.id),

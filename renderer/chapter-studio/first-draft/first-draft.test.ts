@@ -8,7 +8,7 @@ import type { AiRunRecord } from '@shared/knowledge/types'
 import { normalizeWorkflowDocuments } from '@shared/outline/workflow-documents'
 import { normalizeProjectSkills } from '@shared/projects/skills'
 import type { ProjectKind } from '@shared/projects/types'
-import { aCharacter, aPayload, aProject, aVolume } from '@shared/testing/builders'
+import { aCharacter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
 import { waitFor } from '@tests/waits'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createDraftForm, type DraftConfig, type DraftForm, findDraftFormProblem, toDraftConfig } from './config'
@@ -171,12 +171,20 @@ test.each<[ProjectKind, Reply[]]>([
 test('deep in a long book a draft is told the nearest summaries, but no import note and no stand-in', async () => {
   const chapters = Array.from({ length: 60 }, (_, index) => ({
     title: `第${index + 1}章`,
+    volumeId: index < 50 ? 'v0' : 'v1',
     summary: ['有纲', '从《旧稿.txt》导入，约 3,000 字。', '待补充章节摘要'][index % 3],
   }))
-  const book = await openBook('novel', chapters, [MEMO, done('初稿')])
+  const outlineItems = ['第1-50章：出海', '第51-70章：归航'].map((title, at) =>
+    anOutlineItem({ title, summary: '海上三年', volumeId: `v${at}` }),
+  )
+  const book = await openBook('novel', chapters, [MEMO, done('初稿')], { outlineItems })
   await book.start('c60')
   for (const { context } of book.requests) {
-    expect(context.volumeChapterSummaries).toMatchObject(chapters.slice(43, 55).map(({ title }) => ({ title })))
+    expect(context).toMatchObject({
+      currentOutlineItem: { title: '第51-70章：归航' },
+      outlineChapterSplit: { currentPart: 10, totalParts: 20 },
+    })
+    expect(context.earlierChapterSummaries).toMatchObject(chapters.slice(43, 55).map(({ title }) => ({ title })))
     expect(JSON.stringify(context)).not.toMatch(/导入，约|待补充/)
   }
 })

@@ -1,7 +1,7 @@
 import { addInspirationCards, buildInspirationContext } from '@renderer/ai/inspiration-pack'
 import { useAppStore } from '@renderer/store'
-import { findNearestItem } from '@shared/chapters/outline-place'
-import { findPlannedItem, outlineWindow, resolveChapterPlot } from '@shared/chapters/outline-summary'
+import { outlineAround } from '@shared/chapters/outline-place'
+import { findPlannedItem, resolveChapterPlot } from '@shared/chapters/outline-summary'
 import { useChapterTask } from './chapter-task'
 
 export function useChapterInspiration() {
@@ -28,7 +28,7 @@ export function useChapterInspiration() {
             chapterTitle: chapter.title,
             chapterSummary: resolveChapterPlot(chapter, items, workspace.chapters),
             chapterContent: text,
-            outlineItems: outlineWindow(items, findNearestItem(chapter, items, workspace.chapters)).map((item) => ({
+            outlineItems: outlineAround(chapter, workspace.outlineItems, workspace.chapters).map((item) => ({
               ...item,
               isCurrent: item === current,
             })),

@@ -4,7 +4,7 @@ import type { ReviewStatusUpdate } from '@renderer/chapter-studio/editor/review-
 import type { EpisodeKey } from '@renderer/store/chapters/episode-text'
 import { findEpisode, readEpisode } from '@renderer/store/chapters/episode-text'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
-import { reviewCardExcerpt } from '@shared/review/quotations'
+import { compileRewording, reviewCardExcerpt } from '@shared/review/quotations'
 import { withCard } from '@shared/review/sessions'
 import type { ChapterReviewSession, ShortDramaReviewFinding } from '@shared/review/types'
 import type { ReviewFindingStatus } from '@shared/review/vocabulary'
@@ -163,7 +163,8 @@ export function createCardActions({ store, state, sessions }: ReviewParts, isRea
     const isNew = replacementText !== sourceText && replacementText !== card.replacementText
     const isUsable = isNew && [title, explanation, replacementText].every((one) => one.trim())
     if (!isUsable || result.truncated) throw new Error('AI 没有返回可用的新写法，请再试一次')
-    return { title, explanation, replacementText, sourceText }
+    const { start: _, isDeletion: __, ...change } = compileRewording(text, sourceText, replacementText, card)
+    return { title, explanation, ...change }
   }
 
   /** The card comes back pending with a new wording. The text is not touched. */

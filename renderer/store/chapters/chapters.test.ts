@@ -1,5 +1,7 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { chapterKey } from '@shared/chapters/chapter-key'
+import { buildStarterChapter } from '@shared/chapters/normalize'
+import { findPlannedItem } from '@shared/chapters/outline-summary'
 import { buildAssetExtractionRecord } from '@shared/extraction/state'
 import { aChapter, anOutlineItem, aParallelDocument, aPayload, aProject, aVersion } from '@shared/testing/builders'
 import { sampleChapterBody } from '@shared/testing/large-workspace'
@@ -270,6 +272,41 @@ it('goes on with the plan, and puts a chapter where its item stands', async () =
   expect(store.chapters.map(({ outlineItemId }) => outlineItemId)).toEqual(['', 'o2', 'o5', 'o3', 'o4'])
   store.createChapter()
   expect(store.selectedChapter).toMatchObject({ title: '第6章：新章节', outlineItemId: '' })
+})
+
+const NAMES = ['山门', '客栈', '夜追', '入门', '演武', '丹会', '古城', '妖族', '执法堂', '重返', '问鼎', '宗主']
+
+it.each([
+  ['by ranges', ['第1-5章：山门', '第6章：客栈', '第7-20章：夜追'], [0, 0, 0, 0, 0, 1, 2, 2, 2, 2, 2, 2]],
+  ['with plain names', NAMES, NAMES.map((_, at) => at)],
+])('a novel planned %s is written to its twelfth chapter, each with its item', async (_, titles, expected) => {
+  const { store } = await startStore(aPayload({ chapters: [buildStarterChapter('volume-1')] }))
+  for (const title of titles) store.createOutlineItem({ title, summary: `${title}的剧情` })
+  const items = store.outlineItems
+  const told = NAMES.map((_, at) => {
+    if (at > 0) store.createChapter()
+    const chapter = store.selectedChapter!
+    store.updateChapterContent(`<p>正文${at + 1}</p>`)
+    return items.indexOf(findPlannedItem(chapter, items, store.chapters)!)
+  })
+  expect(told).toEqual(expected)
+  if (titles !== NAMES)
+    expect(store.chapters.at(-1)).toMatchObject({ title: '第12章：新章节', summary: '待补充章节摘要' })
+})
+
+it('an unwritten chapter goes by what its item says now, unless its author has said otherwise', async () => {
+  const { store } = await startStore(aPayload({ chapters: [aChapter({ title: '序章', content: '<p>雨</p>' })] }))
+  const ids = ['夜航', '归航'].map((title) => store.createOutlineItem({ title, wordTarget: '3000' }))
+  for (const _ of ids) store.createChapter()
+  store.updateChapter(store.chapters[2]!.id, { wordTarget: '4000' })
+  for (const id of ids) store.updateOutlineItem(id, { title: `${id}改`, wordTarget: '5000' })
+  expect(store.chapters.slice(1)).toMatchObject([
+    { title: `${ids[0]}改`, wordTarget: '5000' },
+    { title: `${ids[1]}改`, wordTarget: '4000' },
+  ])
+  store.updateChapterContent('<p>写好了</p>', store.chapters[1]!.id)
+  store.updateOutlineItem(ids[0]!, { title: '又改', wordTarget: '6000' })
+  expect(store.chapters[1]).toMatchObject({ title: `${ids[0]}改`, wordTarget: '5000' })
 })
 
 describe('versions', () => {

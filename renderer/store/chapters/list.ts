@@ -3,7 +3,12 @@ import { createChapterBatchDeletionPlan } from '@shared/chapters/deletion'
 import { resolveShortDramaChapterFallbackTitle } from '@shared/chapters/episode-titles'
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
 import { findNextItem, insertByOutline } from '@shared/chapters/outline-place'
-import { type ChapterSource, createChapterDraftFromOutlineItem, findBlankStarter } from '@shared/chapters/outline-sync'
+import {
+  type ChapterSource,
+  createChapterDraftFromOutlineItem,
+  findBlankStarter,
+  nextChapterOf,
+} from '@shared/chapters/outline-sync'
 import { isBlankChapter } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { inVolumeOrder, moveItemWithinVolume, type VolumePlacement } from '@shared/outline/items'
@@ -43,7 +48,7 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
     const selected = workspaces.findChapter(selectedProjectId.value, selectedChapterId.value)
     const volumeId = resolveVolumeId(outlineVolumes, requestedVolumeId ?? selected?.volumeId)
     const planned = findNextItem(volumeId, outlineItems, chapters)
-    if (planned) return addAndOpen(createChapterDraftFromOutlineItem(planned, projectKind()))
+    if (planned) return addAndOpen(createChapterDraftFromOutlineItem(nextChapterOf(planned, chapters), projectKind()))
     const title =
       projectKind() === 'novel'
         ? createUnitTitles(outlineVolumes, volumeId, chapters)('新章节')
@@ -60,14 +65,15 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
     const { chapters, outlineVolumes } = book
     const volumeId = resolveVolumeId(outlineVolumes, item.volumeId)
     const context = workspaces.getChapterContext(selectedProjectId.value)
-    const number = unitNumberOf(item.title)
+    const source = nextChapterOf({ ...item, volumeId }, chapters)
+    const number = unitNumberOf(source.title)
     const isSameUnit = (chapter: ChapterRecord) =>
       chapter.volumeId === volumeId && number !== undefined && unitNumberOf(chapter.title) === number
     // Otherwise an empty chapter that was made before its plan would stand beside the planned one.
     const blank =
       findBlankStarter(chapters, context) ??
       chapters.find((chapter) => isSameUnit(chapter) && isBlankChapter(chapter, book, context))
-    const draft = createChapterDraftFromOutlineItem({ ...item, volumeId }, projectKind())
+    const draft = createChapterDraftFromOutlineItem(source, projectKind())
     const { id, assetAssociationOverrides } = blank ?? draft
     const chapterId = addAndOpen({ ...draft, id, assetAssociationOverrides })
     if (chapterId) navigation.showView('chapter-studio')

@@ -1,5 +1,5 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
-import { type ChapterContext, syncOutlineItemsToChapters } from '@shared/chapters/outline-sync'
+import { type ChapterContext, syncOutlineItemsToChapters, withStarterOfPlan } from '@shared/chapters/outline-sync'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { formatProjectWordCount } from '@shared/projects/display'
 import type { ProjectKind, ProjectRecord } from '@shared/projects/types'
@@ -61,6 +61,13 @@ export function createWorkspaces(state: StoreState, ledger: BodyLedger) {
     return context.projectKind === 'short-drama' ? syncOutlineItemsToChapters(workspace, items, context) : workspace
   }
 
+  /** After a change of the plan. Of a novel only the blank first chapter is tied to it by itself. */
+  function withChaptersOfPlan(projectId: string, workspace: ProjectWorkspace, items = workspace.outlineItems) {
+    return getProjectKind(projectId) === 'short-drama'
+      ? withEpisodesOf(projectId, workspace, items)
+      : withStarterOfPlan(workspace, getChapterContext(projectId))
+  }
+
   function normalizeWorkspaceForProject(projectId: string, stored?: unknown): ProjectWorkspace {
     return withEpisodesOf(projectId, normalizeProjectWorkspaceData(stored, { projectKind: getProjectKind(projectId) }))
   }
@@ -119,7 +126,7 @@ export function createWorkspaces(state: StoreState, ledger: BodyLedger) {
     getProjectWorkspace,
     getProjectKind,
     getChapterContext,
-    withEpisodesOf,
+    withChaptersOfPlan,
     normalizeWorkspaceForProject,
     updateProjectWorkspace,
     replaceChapter,

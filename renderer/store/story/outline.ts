@@ -1,6 +1,7 @@
 import { episodesWithoutItem } from '@shared/chapters/deletion'
 import { extractShortDramaEpisodeNumber, withEpisodeNumber } from '@shared/chapters/episode-titles'
 import { followItems } from '@shared/chapters/outline-place'
+import { withValuesOfItems } from '@shared/chapters/outline-sync'
 import type { ChapterVersionRecord } from '@shared/chapters/types'
 import { forgetItem } from '@shared/outline/expansion-notes'
 import { createUnitTitles, insertByNumber, nextUnitNumber } from '@shared/outline/next-number'
@@ -118,9 +119,13 @@ export function createOutlineItems(
     const kind = workspaces.getProjectKind(projectId)
     const set = () =>
       changeProject(projectId, (held) => {
-        const chapters = followItems(held, items, { kind, movedId })
+        const followed = followItems(held, items, { kind, movedId })
+        const chapters =
+          kind === 'novel'
+            ? withValuesOfItems(followed, held.outlineItems, items, workspaces.getChapterContext(projectId))
+            : followed
         const workspace = { ...held, outlineItems: renumbered(items), chapters }
-        return changed.length > 0 ? workspaces.withEpisodesOf(projectId, workspace, changed) : workspace
+        return changed.length > 0 ? workspaces.withChaptersOfPlan(projectId, workspace, changed) : workspace
       })
     return whileTitlesChange(projectId, set)
   }

@@ -1,4 +1,5 @@
 import { extractShortDramaEpisodeNumber as unitNumberOf } from '@shared/chapters/episode-titles'
+import { findPlannedItem, plannedRange } from '@shared/chapters/outline-summary'
 import { knownChapterStatus } from '@shared/chapters/status'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { buildOutlineCollection } from '@shared/outline/collection'
@@ -44,7 +45,14 @@ export function linkChapters(items: readonly OutlineItem[], chapters: readonly C
       .toReversed()
       .map((chapter) => [itemIds.has(chapter.outlineItemId) ? chapter.outlineItemId : placeOf(chapter), chapter]),
   )
-  return (item: OutlineItem) => linked.get(item.id) ?? linked.get(placeOf(item))
+  /** An item that tells several has been begun with the first of them. */
+  function firstOf(item: OutlineItem): ChapterRecord | undefined {
+    if (!plannedRange(item)) return undefined
+    return chapters.find(
+      (chapter) => !itemIds.has(chapter.outlineItemId) && findPlannedItem(chapter, [item], []) === item,
+    )
+  }
+  return (item: OutlineItem) => linked.get(item.id) ?? linked.get(placeOf(item)) ?? firstOf(item)
 }
 
 export function linkedChapterLabel(chapter: ChapterRecord | undefined, { unit }: UnitWords): string {

@@ -28,11 +28,13 @@ export interface OutlineChapterSplit {
 export interface ChapterEnding {
   title: string
   endingText: string
+  /** The chapter that goes on from it begins another volume, which may tell a story of its own. */
+  isOfEarlierVolume?: boolean
 }
 
 export interface ChapterContext extends ProjectContext, StoryContext, ChapterFields {
   relatedChapters?: readonly RelatedChapter[]
-  volumeChapterSummaries?: readonly ChapterSummary[]
+  earlierChapterSummaries?: readonly ChapterSummary[]
   novelOpenerSummary?: ChapterSummary | null
   /** Of an adaptation: its tone, and whom no episode may show. */
   adaptationToneProfile?: object | null

@@ -115,10 +115,15 @@ export function formatOutlineChapterSplit(split: unknown, unit = '段'): string 
 }
 
 export function formatPreviousChapterHandoff(handoff: unknown): string {
-  const { title, endingText } = asRecord(handoff)
+  const { title, endingText, isOfEarlierVolume } = asRecord(handoff)
   if (!textOf(endingText)) return ''
+  const exception = isOfEarlierVolume ? '；本章是新一卷的开头，只有本卷另讲一个故事时例外' : ''
   return blocks(
-    lines('== 上一章结尾（本章必须从这里自然接续） ==', `上一章《${textOf(title)}》结尾原文：`, textOf(endingText)),
+    lines(
+      `== 上一章结尾（本章必须从这里自然接续${exception}） ==`,
+      `上一章《${textOf(title)}》结尾原文：`,
+      textOf(endingText),
+    ),
     lines(
       '接续要求：',
       bullets([
@@ -140,7 +145,7 @@ export function formatRelatedChapters(chapters: unknown, unit = '内容'): strin
 }
 
 /** By their titles alone: with a prologue in front, the first of the list is not 第1章. */
-export function formatVolumeChapterSummaries(chapters: unknown): string {
+export function formatEarlierChapterSummaries(chapters: unknown): string {
   return recordList(chapters)
     .map(({ title, summary }) => lines(field('标题', title), field('  摘要', summary, '暂无摘要')))
     .join('\n\n')

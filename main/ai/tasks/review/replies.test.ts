@@ -86,7 +86,7 @@ describe('the channels of an episode', () => {
       { category: 'typo', title: '标题', sourceText: ACTION, replacementText: `${ACTION}改` },
       { kind: 'replace', replacementText: '' },
       { kind: 'diagnostic', explanation: '理由', sourceText: LAMP, replacementText: '' },
-      { kind: 'diagnostic', replacementText: '长'.repeat(401) },
+      { kind: 'diagnostic', replacementText: `△ ${'长'.repeat(401)}` },
       { kind: 'diagnostic' },
     ])
     expect(reasons(result)).toEqual(['non-actionable-format', 'invalid-output', 'invalid-output', 'invalid-anchor'])
@@ -196,7 +196,7 @@ describe('the channels of an episode', () => {
     const merged = await ask('short-drama-review-language', { ...DEEP, storyReview }, reply)
 
     expect(merged.review.findings).toMatchObject([
-      { id: storyReview.review.findings[0]?.id, replacementText: '润色', explanation: '理由\n表达复验：更顺' },
+      { id: storyReview.review.findings[0]?.id, replacementText: '△ 润色', explanation: '理由\n表达复验：更顺' },
       { sourceText: QUESTION },
     ])
     expect(reasons(merged).slice(1)).toEqual(['merged', 'overlap', 'ambiguous-anchor', 'invalid-anchor', 'duplicate'])

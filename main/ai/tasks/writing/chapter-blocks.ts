@@ -11,11 +11,11 @@ import {
 } from '../prompt/cast'
 import {
   formatAdaptation,
+  formatEarlierChapterSummaries,
   formatInspirationEntries,
   formatOpenPlotThreads,
   formatOutlineItems,
   formatRelatedChapters,
-  formatVolumeChapterSummaries,
   formatWorldviewEntries,
   workflowDocumentBlocks,
 } from '../prompt/story'
@@ -96,7 +96,7 @@ export function storySoFarBlocks(context: AiTaskContext, unit: '章节' | '分�
   const opener = asRecord(context.novelOpenerSummary)
   return blocks(
     textOf(opener.summary) && field(`开篇《${textOf(opener.title)}》摘要`, opener.summary),
-    optionalBlock(`更早的${unit}概览`, formatVolumeChapterSummaries(context.volumeChapterSummaries)),
+    optionalBlock(`更早的${unit}概览`, formatEarlierChapterSummaries(context.earlierChapterSummaries)),
     optionalBlock(`相邻${unit}参考`, formatRelatedChapters(context.relatedChapters, unit)),
     optionalBlock(
       '相关大纲（当前节点之后的内容只作方向，不得提前写入）',

@@ -22,12 +22,12 @@ import type { ChapterMemo } from '@shared/ai/writing-results'
 import { isRecord, recordList, scalarTextList, type UnknownRecord } from '@shared/values'
 import {
   formatCurrentOutlineItem,
+  formatEarlierChapterSummaries,
   formatOpenPlotThreads,
   formatOutlineChapterSplit,
   formatOutlineItems,
   formatPreviousChapterHandoff,
   formatRelatedChapters,
-  formatVolumeChapterSummaries,
   formatWorldviewEntries,
 } from '../prompt/story'
 import { castBlocks } from './chapter-blocks'
@@ -120,7 +120,7 @@ function memoRequest(context: AiTaskContext): string {
     block('当前绑定大纲', formatCurrentOutlineItem(context.currentOutlineItem)),
     block('同一大纲拆章情况', formatOutlineChapterSplit(context.outlineChapterSplit), '未拆分或暂无前置同纲章节'),
     block('相邻章节参考', formatRelatedChapters(context.relatedChapters)),
-    block('本卷章节概览', formatVolumeChapterSummaries(context.volumeChapterSummaries)),
+    block('更早章节概览', formatEarlierChapterSummaries(context.earlierChapterSummaries)),
     block('未收伏笔 / 活跃剧情线', formatOpenPlotThreads(context.plotThreads)),
     block('相关世界观', formatWorldviewEntries(context.worldviewEntries)),
     castBlocks(context),

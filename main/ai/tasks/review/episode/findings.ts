@@ -2,7 +2,7 @@
 import { readSeverity } from '@shared/ai/audit'
 import { withoutMarkdown } from '@shared/ai/manuscript'
 import { readFlag } from '@shared/ai/reply-values'
-import { narrowedToLine, quotedToItsEnd } from '@shared/review/quotations'
+import { compileRewording } from '@shared/review/quotations'
 import type { CrossChapterRepair, ShortDramaReviewFinding } from '@shared/review/types'
 import {
   isShortDramaReviewCategory,
@@ -95,21 +95,23 @@ export function normalizeFinding(
   const severity = readSeverity(candidate.severity)
   const explanation = trimmedText(candidate.explanation) || trimmedText(candidate.title)
   const rewrite = passageOf(candidate.replacementText, episode)
-  const quoted = quotedAsWritten(episode, passageOf(candidate.sourceText, episode))
-  const quote = quotedToItsEnd(episode, quoted, rewrite)
-  const { sourceText, replacementText, before, after } = narrowedToLine(quote, rewrite)
+  const quote = quotedAsWritten(episode, passageOf(candidate.sourceText, episode))
+  const around = { prefixText: asText(candidate.prefixText), suffixText: asText(candidate.suffixText) }
+  const change = compileRewording(episode, quote, rewrite, around)
+  const { sourceText, replacementText, isDeletion } = change
   if (!explanation || !quote || sourceText === replacementText) return undefined
   // An empty wording would delete the passage, and must have been meant so.
-  const isSafe = rewrite.trim()
-    ? replacementText.length <= MAX_REPLACEMENT_LENGTH
-    : readFlag(candidate.deleteSuggestion)
+  const isSafe =
+    rewrite.trim() && !isDeletion
+      ? replacementText.length <= MAX_REPLACEMENT_LENGTH
+      : isDeletion || readFlag(candidate.deleteSuggestion)
   const kind = isSafe && candidate.kind !== 'diagnostic' ? 'replace' : 'diagnostic'
 
   const crossChapter = normalizeCrossChapter(candidate.crossChapter)
   const givenTitle = trimmedText(candidate.title) || '审阅建议'
   const title = crossChapter && !CROSS_EPISODE_TITLE.test(givenTitle) ? `全本逻辑｜${givenTitle}` : givenTitle
-  const prefixText = (asText(candidate.prefixText) + before).slice(-ANCHOR_LENGTH)
-  const suffixText = (after + asText(candidate.suffixText)).slice(0, ANCHOR_LENGTH)
+  const prefixText = change.prefixText.slice(-ANCHOR_LENGTH)
+  const suffixText = change.suffixText.slice(0, ANCHOR_LENGTH)
   const locationHint = trimmedText(candidate.locationHint)
   const place = [sourceText, prefixText, suffixText, locationHint]
   const fault = [severity, trimmedText(candidate.category), kind, title]

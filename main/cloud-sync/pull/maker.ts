@@ -1,0 +1,36 @@
+// Who has changed the team's work since it was last read. Asked only when a chapter has changed that was published from here.
+import { logWarning } from '@main/support/log-error'
+import type { SqliteDatabase } from '@main/support/sqlite'
+import type { WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
+import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
+import type { CloudWorkspaceProjectChanges } from '@shared/cloud-sync/wire'
+import { asList, asRecord, trimmedText } from '@shared/values'
+import type { WorkspaceSyncClient } from '../client'
+import { readSyncRow } from '../state/dirty'
+import { readPublishersChapters } from '../state/own-texts'
+
+/** The cloud names the makers of its revisions, not of records: nobody when there were several. */
+export async function readMaker(
+  client: Pick<WorkspaceSyncClient, 'fetchCloudWorkspaceProjectHistories'>,
+  db: SqliteDatabase,
+  { cloudProjectId, cloudRevision, localProjectId, ownerType }: WorkspaceCloudProjectBinding,
+  { entities }: CloudWorkspaceProjectChanges,
+): Promise<string | undefined> {
+  if (ownerType !== 'team') return undefined
+  const own = readPublishersChapters(db, localProjectId)
+  const isNews = (entity: WorkspaceCloudEntity) =>
+    entity.entityType === 'chapter' &&
+    own.has(entity.entityId) &&
+    readSyncRow(db, localProjectId, entity)?.lastRemoteHash !== entity.payloadHash
+  if (!entities.some(isNews)) return undefined
+  try {
+    const { histories } = await client.fetchCloudWorkspaceProjectHistories({ cloudProjectId, ownerType })
+    const made = asList(histories).map(asRecord)
+    const names = made.filter(({ revision }) => Number(revision) > cloudRevision).map((each) => each.createdByName)
+    const [name, ...others] = new Set(names.map((each) => trimmedText(each)))
+    return others.length === 0 ? name : undefined
+  } catch (error) {
+    logWarning('[workspace-sync] who has changed the work is unknown:', error)
+    return undefined
+  }
+}
