@@ -1,9 +1,10 @@
-import { episodesWithoutItem } from '@shared/chapters/deletion'
+import { chaptersWithoutVolume, episodesWithoutItem } from '@shared/chapters/deletion'
 import { extractShortDramaEpisodeNumber, withEpisodeNumber } from '@shared/chapters/episode-titles'
 import { followItems } from '@shared/chapters/outline-place'
-import { withValuesOfItems } from '@shared/chapters/outline-sync'
-import type { ChapterVersionRecord } from '@shared/chapters/types'
+import { type ChapterContext, withValuesOfItems } from '@shared/chapters/outline-sync'
+import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { forgetItem } from '@shared/outline/expansion-notes'
+import { insertIntoVolumeSection } from '@shared/outline/items'
 import { createUnitTitles, insertByNumber, nextUnitNumber } from '@shared/outline/next-number'
 import {
   normalizeVolumeSummaryForProject,
@@ -16,6 +17,7 @@ import { normalizeOutlineWordTarget, normalizeVolumeWordTarget } from '@shared/o
 import type { ProjectKind } from '@shared/projects/types'
 import { uniqueId } from '@shared/values'
 import { NEW_ITEM_CONFLICT, NEW_ITEM_SUMMARY } from '@shared/workspace/stand-ins'
+import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { ChapterHeadings } from '../chapters/headings'
 import type { ChapterList } from '../chapters/list'
 import { listChapterVersions } from '../chapters/stored-versions'
@@ -94,6 +96,7 @@ export function createOutlineItems(
   core: StoreCore,
   { whileTitlesChange }: ChapterHeadings,
   { deleteChapters }: ChapterList,
+  { deleteOutlineVolume }: Pick<ReturnType<typeof createOutlineVolumes>, 'deleteOutlineVolume'>,
 ) {
   const { state, workspaces, persistence, editorFlushes, changeProject, requireProject } = core
   const { selectedProjectId } = state
@@ -197,13 +200,26 @@ export function createOutlineItems(
     setItems(selectedProjectId.value, placed, { movedId: itemId })
   }
 
-  /** The episodes that go with the item, and those that stay without it. */
-  async function episodesWithout(item: OutlineItem) {
+  /** Puts the item at the near end of a volume that has others, so that a step back leads to where it was. */
+  function moveOutlineItemIntoVolume(itemId: string, volumeId: string, end: 'first' | 'last'): void {
+    const items = itemsOf(selectedProjectId.value)
+    const held = items.find(({ id }) => id === itemId)
+    if (!held) return
+    const [rest, item] = [removeById(items, itemId), { ...held, volumeId }]
+    const first = rest.findIndex((other) => other.volumeId === volumeId)
+    const placed = end === 'first' && first >= 0 ? rest.toSpliced(first, 0, item) : insertIntoVolumeSection(rest, item)
+    setItems(selectedProjectId.value, placed, { movedId: itemId })
+  }
+
+  /** The chapters that go, and those that stay. */
+  async function judgeWith(
+    part: (book: ProjectWorkspace, context: ChapterContext) => Record<'going' | 'staying', ChapterRecord[]>,
+  ) {
     const projectId = selectedProjectId.value
     function judge(chapterVersions: ChapterVersionRecord[]) {
       editorFlushes.call()
       const book = workspaces.getProjectWorkspace(projectId)
-      return episodesWithoutItem(item, { ...book, chapterVersions }, workspaces.getChapterContext(projectId))
+      return part({ ...book, chapterVersions }, workspaces.getChapterContext(projectId))
     }
     const judged = judge([])
     const ids = judged.going.map(({ id }) => id)
@@ -211,6 +227,22 @@ export function createOutlineItems(
     const versions = await listChapterVersions(core, projectId, ids).catch(() => undefined)
     // What cannot be read is not empty.
     return versions ? judge(versions) : { going: [], staying: [...judged.going, ...judged.staying] }
+  }
+
+  const episodesWithout = (item: OutlineItem) => judgeWith((book, context) => episodesWithoutItem(item, book, context))
+
+  const chaptersOfVolume = (volumeId: string) =>
+    judgeWith((book, context) => chaptersWithoutVolume(volumeId, book, context))
+
+  /** With its items and blank chapters. False when something is written in it, or when it is the only one. */
+  async function deleteVolumeWithOutline(volumeId: string): Promise<boolean> {
+    const projectId = selectedProjectId.value
+    const isOnly = () => workspaces.getProjectWorkspace(projectId).outlineVolumes.length < 2
+    const { going, staying } = await chaptersOfVolume(volumeId)
+    if (staying.length > 0 || isOnly() || projectId !== selectedProjectId.value) return false
+    deleteChapters(going.map(({ id }) => id))
+    for (const item of itemsOf(projectId)) if (item.volumeId === volumeId) await deleteOutlineItem(item.id)
+    return deleteOutlineVolume(volumeId)
   }
 
   async function deleteOutlineItem(itemId: string): Promise<void> {
@@ -236,7 +268,10 @@ export function createOutlineItems(
     createOutlineItemsAfter,
     updateOutlineItem,
     moveOutlineItem,
+    moveOutlineItemIntoVolume,
     episodesWithout,
     deleteOutlineItem,
+    chaptersOfVolume,
+    deleteVolumeWithOutline,
   }
 }

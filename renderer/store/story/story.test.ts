@@ -24,6 +24,49 @@ it('keeps outline items grouped by volume and numbered', async () => {
   expect([store.deleteOutlineVolume(volumeId), store.chapters.length]).toEqual([false, 3])
 })
 
+it('leaves the book as it was when an item goes into the next volume and back', async () => {
+  const { store } = await startStore(libraryOf(0))
+  const next = store.createOutlineVolume({ title: '第二卷' })
+  for (const [at, title] of ['雨', '账本', '真相', '归航'].entries()) {
+    const id = store.createOutlineItem({ title, ...(at > 1 && { volumeId: next }) })
+    store.createChapterFromOutlineItem(store.outlineItems.find((item) => item.id === id)!)
+    store.updateChapterContent(`<p>${title}</p>`)
+  }
+  const shown = () =>
+    [store.outlineItems, store.chapters].map((list) => list.map(({ title, volumeId }) => [title, volumeId]))
+  const before = shown()
+  const [, last] = store.outlineItems
+  store.moveOutlineItemIntoVolume(last!.id, next, 'first')
+  const inNext = before.map((list) => list.map(([title, volumeId]) => [title, title === '账本' ? next : volumeId]))
+  expect(shown()).toEqual(inNext)
+  store.moveOutlineItemIntoVolume(last!.id, 'p1-v1', 'last')
+  expect(shown()).toEqual(before)
+})
+
+it.each(['novel', 'short-drama'] as const)(
+  'a volume of a %s goes with its plan, but with no written chapter',
+  async (projectKind) => {
+    const library = libraryOf(1)
+    library.projects[0]!.projectKind = projectKind
+    const { store } = await startStore(library)
+    const volumeId = store.createOutlineVolume({ title: '误导入的一卷' })
+    for (const title of ['雨', '账本']) {
+      const id = store.createOutlineItem({ title, volumeId })
+      if (projectKind === 'novel')
+        store.createChapterFromOutlineItem(store.outlineItems.find((item) => item.id === id)!)
+    }
+    const [, second, third] = store.chapters
+    store.updateChapterContent('<p>写了一句</p>', third!.id)
+    expect(await store.deleteVolumeWithOutline(volumeId)).toBe(false)
+    expect([store.outlineItems.length, store.chapters.length]).toEqual([2, 3])
+    store.updateChapterContent('', third!.id)
+    expect((await store.chaptersOfVolume(volumeId)).going).toMatchObject([{ id: second!.id }, { id: third!.id }])
+    expect(await store.deleteVolumeWithOutline(volumeId)).toBe(true)
+    expect([store.outlineVolumes.length, store.outlineItems.length, store.chapters.length]).toEqual([1, 0, 1])
+    expect(await store.deleteVolumeWithOutline(store.outlineVolumes[0]!.id)).toBe(false)
+  },
+)
+
 it('gives every new item of a short drama its episode', async () => {
   const library = libraryOf(0)
   library.projects[0]!.projectKind = 'short-drama'
