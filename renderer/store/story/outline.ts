@@ -3,7 +3,7 @@ import { extractShortDramaEpisodeNumber, withEpisodeNumber } from '@shared/chapt
 import { followItems } from '@shared/chapters/outline-place'
 import { type ChapterContext, withValuesOfItems } from '@shared/chapters/outline-sync'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
-import { forgetItem } from '@shared/outline/expansion-notes'
+import { followItem } from '@shared/outline/expansion-notes'
 import { insertIntoVolumeSection } from '@shared/outline/items'
 import { createUnitTitles, insertByNumber, nextUnitNumber } from '@shared/outline/next-number'
 import {
@@ -92,6 +92,17 @@ export function createOutlineVolumes({ state, workspaces, persistence, changePro
   return { createOutlineVolume, updateOutlineVolume, canDeleteOutlineVolume, deleteOutlineVolume }
 }
 
+/** The studio's own notes on items, in the working files of their volumes. */
+function withNotesOfItems(volumes: OutlineVolume[], former: readonly OutlineItem[], changed: readonly OutlineItem[]) {
+  const formerOf = new Map(former.map((item) => [item.id, item]))
+  return changed.reduce((held, item) => {
+    const before = formerOf.get(item.id)
+    if (!before || (before.title === item.title && before.conflict === item.conflict)) return held
+    const present = before.volumeId === item.volumeId ? item : undefined
+    return updateById(held, before.volumeId, (volume) => followItem(before, present, volume))
+  }, volumes)
+}
+
 export function createOutlineItems(
   core: StoreCore,
   { whileTitlesChange }: ChapterHeadings,
@@ -127,7 +138,8 @@ export function createOutlineItems(
           kind === 'novel'
             ? withValuesOfItems(followed, held.outlineItems, items, workspaces.getChapterContext(projectId))
             : followed
-        const workspace = { ...held, outlineItems: renumbered(items), chapters }
+        const outlineVolumes = withNotesOfItems(held.outlineVolumes, held.outlineItems, changed)
+        const workspace = { ...held, outlineItems: renumbered(items), outlineVolumes, chapters }
         return changed.length > 0 ? workspaces.withChaptersOfPlan(projectId, workspace, changed) : workspace
       })
     return whileTitlesChange(projectId, set)
@@ -257,7 +269,7 @@ export function createOutlineItems(
     changeProject(projectId, (held) => ({
       ...held,
       outlineItems: renumbered(removeById(items, itemId)),
-      outlineVolumes: updateById(held.outlineVolumes, item.volumeId, (volume) => forgetItem(item, volume)),
+      outlineVolumes: updateById(held.outlineVolumes, item.volumeId, (volume) => followItem(item, undefined, volume)),
     }))
     deleteChapters(going.map(({ id }) => id))
   }

@@ -199,7 +199,7 @@ it('keeps a text over a blank one, unless the author has emptied it in its form'
   }
 })
 
-it('forgets what an expansion has noted of a deleted item, unless somebody has changed it', async () => {
+it('lets what an expansion has noted follow its item, unless somebody has changed it', async () => {
   const { store } = await startStore()
   const entries = ['夺船', '对质'].map((name, at) => ({ title: `第${at + 4}章：${name}`, conflict: `${name}时的冲突` }))
   const notes = noteExpansion('分卷', '第一卷', entries)
@@ -208,7 +208,9 @@ it('forgets what an expansion has noted of a deleted item, unless somebody has c
   const textOf = (wanted: string) =>
     store.outlineVolumes[0]!.workflowDocuments.find(({ key }) => key === wanted)!.content
   const [taken, facing] = entries.map((entry) => store.createOutlineItem(entry))
-  store.updateOutlineItem(taken!, { title: '第9章：夺船' })
+  store.updateOutlineItem(taken!, { title: '第9章：巡逻艇', conflict: '巡逻艇逼近' })
+  expect(textOf('task_plan')).toContain('- 节点1：第9章：巡逻艇\n- 节点2：第5章：对质')
+  expect(textOf('pending_hooks')).toContain('- 第9章：巡逻艇：巡逻艇逼近\n- 第5章：对质：对质时的冲突')
   await store.deleteOutlineItem(taken!)
   expect(textOf('task_plan')).toContain('个大纲节点。\n- 节点2：第5章：对质\n')
   expect(textOf('pending_hooks')).toContain('：第一卷\n- 第5章：对质：对质时的冲突\n')
