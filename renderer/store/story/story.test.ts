@@ -89,7 +89,7 @@ it('lets an episode follow its item, in its place and its number', async () => {
   const [, second, third] = ['雨', '账本', '真相'].map((title) => store.createOutlineItem({ title }))
   const chapterOf = (itemId = '') => store.chapters.find(({ outlineItemId }) => outlineItemId === itemId)!
   const written = chapterOf(second).id
-  store.updateChapterContent('<p>第2集：账本</p><p>2-1 渡口</p>', written)
+  store.updateChapterContent('<p>第2集：账本</p><p>2-1 渡口</p><p>2-3 名黑衣人冲出来。</p>', written)
   store.updateChapterContent('<p>3-1 江上</p>', chapterOf(third).id)
   store.updateChapter(chapterOf(third).id, { title: '第3集：章里改的' })
   const titles = () => store.chapters.map(({ title }) => title)
@@ -102,7 +102,11 @@ it('lets an episode follow its item, in its place and its number', async () => {
   store.updateOutlineItem(inserted, { title: '第2集：管家' })
   expect(titles()).toEqual(['第1集：雨', '第2集：管家', '第3集：账本', '第4集：章里改的'])
   await settle()
-  expect(chapterOf(second)).toMatchObject({ id: written, content: '<p>第3集：账本</p><p>2-1 渡口</p>' })
+  expect(chapterOf(second)).toMatchObject({
+    id: written,
+    content: '<p>第3集：账本</p><p>3-1 渡口</p><p>2-3 名黑衣人冲出来。</p>',
+  })
+  expect(chapterOf(third).content).toBe('<p>4-1 江上</p>')
 
   // Where the author has put an episode elsewhere, other edits of its item leave it there.
   store.moveChapter(written, store.chapters[0]!.id)
@@ -126,6 +130,21 @@ it('carries the headings of all episodes that are numbered anew at once', async 
   await store.persistWorkspace()
   const { chapters } = host.storage.payload.workspaces.p1!
   expect(chapters.map(({ content }) => content)).toEqual(items.map((_, at) => `<p>${titleOf(at + 2)}</p><p>正文</p>`))
+})
+
+it.each([
+  ['bear its number', ['1-1 渡口 夜 外', '2-1 江上 日 外'], '2-1 渡口 夜 外'],
+  ['begin anew in each', ['1-1 渡口 夜 外', '1-1 江上 日 外'], '1-1 渡口 夜 外'],
+])('tells by another episode whether the scenes of the first %s', async (_, scenes, expected) => {
+  const library = libraryOf(0)
+  library.projects[0]!.projectKind = 'short-drama'
+  const { store } = await startStore(library)
+  const items = ['雨', '账本'].map((title) => store.createOutlineItem({ title }))
+  for (const [at, scene] of scenes.entries()) store.updateChapterContent(`<p>${scene}</p>`, store.chapters[at]!.id)
+  store.updateOutlineItem(items[1]!, { title: '第3集：账本' })
+  store.updateOutlineItem(items[0]!, { title: '第2集：雨' })
+  await settle()
+  expect(store.chapters[0]).toMatchObject({ title: '第2集：雨', content: `<p>${expected}</p>` })
 })
 
 it('deletes an empty episode with its item, but none that holds something, and not the last one', async () => {
