@@ -78,7 +78,9 @@ test('neither Escape nor Enter nor a step back drops or changes what stands in a
 
   await button(page, '新建作品').press('Enter')
   await field(page, '作品名称').fill('夜航')
-  for (const _ of ['题材', '故事前提']) await button(page, '下一步').press('Enter')
+  await button(page, '下一步').press('Enter')
+  await page.getByRole('radio', { name: '悬疑' }).press('Space')
+  await button(page, '下一步').press('Enter')
   const premise = field(page, '故事前提')
   await premise.fill('灯塔熄灭之后')
   await page.evaluate(() => history.back())

@@ -3,7 +3,7 @@ import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
-import { button, fillWizard } from './harness/home'
+import { button, fillWizard, passGenre } from './harness/home'
 import { APP_STORE } from './harness/interface'
 import { waitUntil } from './waits'
 
@@ -33,7 +33,8 @@ async function fillDramaWizard(page: Page, title: string, specify = async () => 
   await choose(page, '微短剧剧本')
   await page.getByRole('textbox', { name: '集数' }).fill('80')
   await specify()
-  for (let step = 1; step < 4; step++) await button(page, '下一步').click()
+  await passGenre(page)
+  await button(page, '下一步').click()
 }
 
 async function confirmStages(page: Page, ...titles: string[]): Promise<void> {

@@ -5,7 +5,7 @@ import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
 import { aChapter, aPayload } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
-import { button, shown } from './harness/home'
+import { button, passGenre, shown } from './harness/home'
 import { APP_STORE } from './harness/interface'
 import { closeTask, pressInTask, taskShows } from './harness/long-text-pages'
 import { waitFor } from './waits'
@@ -84,9 +84,7 @@ test('a fingerprint makes a book a main style, and its whole deconstruction open
     await button(page, '返回项目中心').click()
     await button(page, '新建作品').click()
     await page.getByRole('textbox', { name: '作品名称' }).fill('新书')
-    await button(page, '下一步').click()
-    await page.getByRole('radio', { name: '悬疑' }).check()
-    await button(page, '下一步').click()
+    await passGenre(page)
     await mainStyle.waitFor()
   }
   async function leaveWizard(): Promise<void> {

@@ -5,7 +5,7 @@ import { createReferenceLibrary } from '@shared/testing/reference-library'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
-import { button, field, shown } from './harness/home'
+import { button, field, passGenre, shown } from './harness/home'
 import { APP_STORE } from './harness/interface'
 import { waitFor } from './waits'
 
@@ -70,9 +70,7 @@ test('an imported novel can be chosen as main style everywhere once it has a fin
   async function openPremise() {
     await button(page, '新建作品').click()
     await field(page, '作品名称').fill('新书')
-    await button(page, '下一步').click()
-    await page.getByRole('radio', { name: '悬疑' }).check()
-    await button(page, '下一步').click()
+    await passGenre(page)
   }
   await openPremise()
   await pick('官船').getByText('缺风格指纹').waitFor()

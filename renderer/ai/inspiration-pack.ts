@@ -21,7 +21,13 @@ export function buildInspirationContext(
   const style = buildProjectWritingStyleContext(project)
   const workIds = project.selectedReferenceWorkIds
   return {
-    ...buildReferenceContext(workIds, store.referenceWorks, store.getProjectKnowledgeDocuments(project.id, workIds)),
+    ...buildReferenceContext(
+      workIds,
+      store.referenceWorks,
+      store.getProjectKnowledgeDocuments(project.id, workIds),
+      undefined,
+      workspace.fusionWorkspace,
+    ),
     projectId: project.id,
     projectTitle: project.title,
     projectGenre: project.genre,

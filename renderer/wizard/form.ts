@@ -1,5 +1,5 @@
 import type { WizardValues } from '@shared/opening/types'
-import { DEFAULT_PROJECT_GENRE_KEY, type DescribedOption, PROJECT_GENRE_OPTIONS } from '@shared/projects/options'
+import { type DescribedOption, PROJECT_GENRE_OPTIONS } from '@shared/projects/options'
 import type { DramaMode, NovelLength, ProjectKind } from '@shared/projects/types'
 import { uniqueTrimmedList } from '@shared/values'
 
@@ -92,7 +92,7 @@ export function createWizardForm(): WizardForm {
     dramaProductionScale: '低成本室内',
     dramaMode: 'domestic',
     dramaLanguage: 'zh-CN',
-    selectedGenreKey: DEFAULT_PROJECT_GENRE_KEY,
+    selectedGenreKey: '',
     customGenre: '',
     premise: '',
     primaryStyleReferenceWorkId: '',

@@ -61,6 +61,7 @@ export function useWizard() {
   const hint = computed(() => {
     if (isCreating.value) return '正在写入设定、人物与大纲，通常需要几分钟；完成后会直接进入项目。'
     if (isAtStages.value) return openingHint(opening.stages.value)
+    if (step.value === 2 && !canContinue.value) return '先选一个题材，或写下自己的。'
     if (step.value <= 2) return '创建完成后会直接进入项目工作台。'
     return GENERATION_MODES.find(({ value }) => value === form.value.generationMode)?.outlook
   })

@@ -37,6 +37,12 @@ export function groupEpisodes(group: FusionEpisodeGroup, { episodes }: FusionWor
 /** Such an outline stands nowhere else: the project has not got it, and no model would write it again. */
 export const hasOwnOutline = ({ draft, appliedAt }: FusionEpisodeSlot): boolean => !!draft?.isEdited && !appliedAt
 
+/** The book that the project retells. An original fusion only borrows from the books that it has chosen. */
+export function adaptedWorkId(board: FusionWorkspaceState | null | undefined): string | undefined {
+  if (!board?.adaptationRunId || board.adaptationMode !== 'faithful-adaptation') return undefined
+  return board.stagedSources.find(({ cardId }) => cardId)?.referenceWorkId ?? board.selectedReferenceWorkIds[0]
+}
+
 export const lacksOutline = ({ draft, dirty }: FusionEpisodeSlot): boolean => !draft || dirty
 
 export const hasCleanOutlines = (group: FusionEpisodeGroup, board: FusionWorkspaceState): boolean =>

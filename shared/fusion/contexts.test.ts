@@ -165,16 +165,24 @@ test('a request knows what came before its episode, and nothing that comes later
       })),
     { ...aBoard(20), continuityLedger: '集纲写到第20集' },
   )
-  const before = (number: number, written: 'outline' | 'script', board = scripted) => {
-    const { activeContinuitySnapshot: snapshot, continuityLedger } = boardBefore(board, number, written)
+  const before = (number: number, board = scripted) => {
+    const { activeContinuitySnapshot: snapshot, continuityLedger } = boardBefore(board, number)
     return [continuityLedger, snapshot?.authoritativeEpisodeNumbers]
   }
-  expect(before(2, 'script')).toEqual(['', undefined])
-  expect(before(5, 'script')).toEqual(['到第3集', [2]])
-  expect(before(9, 'script')).toEqual(['到第5集', [2, 5]])
-  expect(before(4, 'outline')).toEqual(['到第3集', [2]])
-  expect(before(9, 'outline')).toEqual(['集纲写到第20集', [2, 5]])
-  expect(before(1, 'script', { ...aBoard(), continuityLedger: '集纲' })).toEqual(['集纲', undefined])
+  const outlined = changeEpisode(scripted, 9, (slot) => ({ ...slot, draft: aDraft() }))
+  expect(before(2)).toEqual(['', undefined])
+  expect(before(4)).toEqual(['到第3集', [2]])
+  expect(before(5)).toEqual(['到第3集', [2]])
+  expect(before(9)).toEqual(['集纲写到第20集', [2, 5]])
+  expect(before(9, outlined)).toEqual(['到第5集', [2, 5]])
+  const plan = { ...aBoard(), continuityLedger: '集纲' }
+  expect(before(1, plan)).toEqual(['集纲', undefined])
+  expect(
+    before(
+      1,
+      changeEpisode(plan, 2, (slot) => ({ ...slot, draft: aDraft() })),
+    ),
+  ).toEqual(['', undefined])
 
   const ledgerAfter = (through: number) => withLedger(scripted, '新', { through, written: 'script' }).continuityLedger
   expect([ledgerAfter(3), ledgerAfter(5)]).toEqual(['集纲写到第20集', '新'])

@@ -95,37 +95,32 @@ export function buildFusionContinuitySnapshot(
   }
 }
 
-type Written = 'outline' | 'script'
-
 const ledgerOf = ({ scriptDraft }: FusionEpisodeSlot): string =>
   scriptDraft && scriptDraft.status !== 'stale' ? scriptDraft.continuityLedger.trim() : ''
 
 /**
- * The scripts before the episode tell best how things stand. Outlines go on from the board's own ledger behind the last
- * of them, as long as it is not that of a script which no longer holds.
+ * The scripts before the episode tell best how things stand. The board's own ledger tells it behind the last outline, so
+ * only an outline that goes on from there gets it, as long as it is not that of a script which no longer holds.
  */
-function ledgerBefore(board: FusionWorkspaceState, episodeNumber: number, written: Written): string {
+function ledgerBefore(board: FusionWorkspaceState, episodeNumber: number): string {
   const told = board.episodes.filter((slot) => slot.episodeNumber !== episodeNumber && ledgerOf(slot))
   const earlier = told.filter((slot) => slot.episodeNumber < episodeNumber)
   const isOutdated = board.episodes.some(
     ({ scriptDraft }) => scriptDraft?.status === 'stale' && scriptDraft.continuityLedger === board.continuityLedger,
   )
-  const goesOn = told.length === 0 || (written === 'outline' && earlier.length === told.length)
+  const isOutlined = board.episodes.some((slot) => slot.episodeNumber >= episodeNumber && slot.draft)
+  const goesOn = !isOutlined && earlier.length === told.length
   const last = earlier.at(-1)
   return goesOn && !isOutdated ? board.continuityLedger : last ? ledgerOf(last) : ''
 }
 
 /** The board as a request for this episode may know it: nothing that comes later has happened yet. */
-export function boardBefore(
-  board: FusionWorkspaceState,
-  episodeNumber: number,
-  written: Written,
-): FusionWorkspaceState {
+export function boardBefore(present: FusionWorkspaceState, episodeNumber: number): FusionWorkspaceState {
+  const board = { ...present, continuityLedger: ledgerBefore(present, episodeNumber) }
   const last = board.episodes.findLast((slot) => slot.episodeNumber < episodeNumber && isWritten(slot))
   return {
     ...board,
     activeContinuitySnapshot: last ? buildFusionContinuitySnapshot(board, last.episodeNumber) : null,
-    continuityLedger: ledgerBefore(board, episodeNumber, written),
   }
 }
 
@@ -133,7 +128,7 @@ export function boardBefore(
 export function withLedger(
   board: FusionWorkspaceState,
   continuityLedger: string,
-  { through, written }: { through: number; written: Written },
+  { through, written }: { through: number; written: 'outline' | 'script' },
 ): FusionWorkspaceState {
   const isOvertaken = board.episodes.some(
     (slot) =>

@@ -119,7 +119,7 @@ function projectMaterial(
   stages: ReturnType<typeof compactFusionOutlineStages>,
   sourceText: string,
 ) {
-  const board = boardBefore(present, range[0], 'outline')
+  const board = boardBefore(present, range[0])
   const merges = board.adaptationCharacterMergeLedger ?? []
   return {
     projectId,

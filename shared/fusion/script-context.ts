@@ -248,7 +248,7 @@ export interface FusionScriptRequest {
 
 export function buildCompactFusionScriptContext(request: FusionScriptRequest) {
   const { episodeNumber, evidence, rewriteInstruction = '', includeCurrentCandidate } = request
-  const board = boardBefore(request.current, episodeNumber, 'script')
+  const board = boardBefore(request.current, episodeNumber)
   const slot = findEpisode(board, episodeNumber)
   const snapshot = board.activeContinuitySnapshot
   const wishes = slot?.draft?.instruction ?? ''

@@ -26,12 +26,9 @@ function genresOf(group: GenreGroupKey, labels: Record<string, string>): GenreOp
   return Object.entries(labels).map(([key, label]) => ({ key, label, group }))
 }
 
-export const DEFAULT_PROJECT_GENRE_KEY = 'sci-fi'
-const DEFAULT_PROJECT_GENRE = '科幻'
-
 export const PROJECT_GENRE_OPTIONS: readonly GenreOption[] = [
   ...genresOf('common', {
-    [DEFAULT_PROJECT_GENRE_KEY]: DEFAULT_PROJECT_GENRE,
+    'sci-fi': '科幻',
     fantasy: '奇幻',
     xianxia: '仙侠',
     urban: '都市',

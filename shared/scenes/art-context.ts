@@ -37,7 +37,7 @@ export interface SceneSurroundings {
   worldviewEntries: readonly { title: string; content: string }[]
 }
 
-const REFERENCE_ONLY_CONTEXT = '纯参考图模式：媒介、光影与综合色彩由参考图决定，文字只编写空间事实和用户已选表面设计。'
+const REFERENCE_ONLY_CONTEXT = '纯参考图模式：媒介、光影与综合色彩由参考图决定，文字只编写空间事实和已定的表面设计。'
 
 function designOf(
   scene: PromptedScene | undefined,

@@ -12,6 +12,11 @@ const PROJECT_MEMORY_HINT = '以下是本项目自己的设定、流程文档和
 const REFERENCE_HINT = `以下是同题材对标作品的拆解提炼：来源标为“主文风参考”的，可借鉴行文、节奏和对白处理；来源标为“桥段池参考”的，只可借鉴冲突功能、反转铺垫、支线节拍和钩子安排；${NO_COPYING}`
 const STYLE_ONLY_HINT = `只有已授权的主文风或格式参考可用于打磨行文、节奏和对白；不得依据外部参考增加情节、人物关系、反转或结局；${NO_COPYING}`
 
+export const ORIGINAL_LABEL = '改编原作'
+const ORIGINAL_HINT =
+  '以下是本项目所改编的原作。它的人物、设定、事件和台词就是改编的依据，可以照用；与本项目的大纲、角色、设定和已写成的内容不一致时，以本项目为准。写法和格式按本项目的要求。'
+
+const isOriginal = (item: RetrievedKnowledgeItem) => item.sourceLabel.startsWith(ORIGINAL_LABEL)
 const isProjectMemory = (item: RetrievedKnowledgeItem) => PROJECT_MEMORY_TYPES.includes(item.sourceType)
 const isBeatPoolKnowledge = (item: RetrievedKnowledgeItem) => item.sourceLabel.startsWith('桥段池参考')
 
@@ -38,11 +43,13 @@ export function formatRetrievedKnowledge(
   { disableBeatPool = false } = {},
 ): string {
   const notes = items.filter((item) => item.isNote)
-  const others = items.filter((item) => !item.isNote)
+  const originals = items.filter((item) => !item.isNote && isOriginal(item))
+  const others = items.filter((item) => !item.isNote && !isOriginal(item))
   const references = others.filter((item) => !isProjectMemory(item) && !(disableBeatPool && isBeatPoolKnowledge(item)))
   return [
     formatSection('项目记忆', others.filter(isProjectMemory), PROJECT_MEMORY_HINT),
     formatSection('助手笔记', notes, NOTES_HINT),
+    formatSection(ORIGINAL_LABEL, originals, ORIGINAL_HINT),
     formatSection('参考资料', references, disableBeatPool ? STYLE_ONLY_HINT : REFERENCE_HINT),
   ]
     .filter(Boolean)

@@ -1,6 +1,7 @@
 import { recordList, trimmedText } from '@shared/values'
 import { CHARACTER_COSTUME_DESIGN_GUARD } from './character-prompts'
 import { joinLines } from './prompt-text'
+import { storyTime } from './story-time'
 
 const MAX_WORLDVIEW_LINES = 40
 const MAX_WORLDVIEW_CONTENT_LENGTH = 360
@@ -25,18 +26,8 @@ const COSTUME_COMPLETION_RULE =
   '腰带、腰封、收腰、首饰与武器仍然只在资料写明或用户要求时出现；后续的通用服装规则不得覆盖已明确的事实。'
 
 const AGRICULTURE = /种田|种植|农业|农耕|耕种|农家|乡村|农村|农场|田庄|庄户|佃户|果园|菜地|育苗|养殖|水产/
-const PREMODERN_CHARACTER = /侯府|王府|宗门|道袍|灵兽|灵植/
-/** These are said of people today as well: a 师兄 at the hospital, somebody who acts in a 仙侠剧 or studies 古代文学. */
-const OFTEN_PREMODERN = /古代|王朝|朝代|仙侠|修仙|古风|宫廷|武侠|江湖|玄幻|弟子|师兄|师姐/
-const MODERN_CHARACTER = /现代|当代|T恤|卫衣|运动鞋|牛仔|夹克|手机|电商|直播/
-/** People of today film a 古装剧 and keep to 江湖规矩. */
-const PREMODERN_PROJECT =
-  /古代|古风|古言|古装(?![剧戏片])|宫斗|宅斗|架空历史|王朝|朝代|宫廷|武侠|江湖(?!规矩|气|义气|道义|骗)|玄幻|仙侠|修仙|侯府|王府|宗门/
-/** An old story may well say 避免现代词汇. */
-const MODERN_PROJECT =
-  /(?<![无免有现])现代|当代|都市|职场|校园|现言|娱乐圈|写字楼|二十一世纪|20[0-3]\d年|乡村振兴|新农村|电商|直播|刑侦/
-/** Its people live in the old time, whatever the one who came there remembers. */
-const TIME_TRAVEL = /穿越|穿书|魂穿|双穿/
+/** In their own clothes they may be anywhere, and no rule takes those from them. */
+const WEARS_TODAYS_CLOTHES = /T恤|卫衣|运动鞋|牛仔|夹克|西装/
 
 /** The worldview as a block that bounds descriptions. `subject` is what the prompt is about. */
 export function buildCharacterProjectEraContext(
@@ -60,24 +51,13 @@ export function buildCharacterCostumeDesignGuard(
   characterContext = '',
   mode: 'preserve' | 'design' = 'preserve',
 ): string {
-  const era = costumeEra(projectContext, characterContext)
+  // Somebody out of his time dresses as the text says.
+  const [time, other] = new Set([characterContext, projectContext].flatMap((text) => storyTime(text) ?? []))
+  const isSure = other === undefined
   const isRural = AGRICULTURE.test(`${projectContext}\n${characterContext}`)
   return joinLines([
     mode === 'design' ? COSTUME_COMPLETION_RULE : CHARACTER_COSTUME_DESIGN_GUARD,
-    era === 'premodern' ? PREMODERN_COSTUME_GUARD : '',
-    era === 'modern' && isRural ? MODERN_RURAL_COSTUME_GUARD : '',
+    isSure && time === 'premodern' && !WEARS_TODAYS_CLOTHES.test(characterContext) ? PREMODERN_COSTUME_GUARD : '',
+    isSure && time === 'modern' && isRural ? MODERN_RURAL_COSTUME_GUARD : '',
   ])
-}
-
-/**
- * The card decides first: time travellers arrive in their own clothes. A project that names both times, as 都市修仙 does,
- * leaves it open.
- */
-function costumeEra(project: string, character: string): 'premodern' | 'modern' | undefined {
-  if (MODERN_CHARACTER.test(character)) return 'modern'
-  if (PREMODERN_CHARACTER.test(character)) return 'premodern'
-  const isModern = MODERN_PROJECT.test(project)
-  if (PREMODERN_PROJECT.test(project)) return isModern && !TIME_TRAVEL.test(project) ? undefined : 'premodern'
-  if (isModern) return 'modern'
-  return OFTEN_PREMODERN.test(character) ? 'premodern' : undefined
 }

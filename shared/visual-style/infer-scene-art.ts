@@ -1,26 +1,8 @@
-import {
-  ANCIENT_ERA_RULE,
-  ancientGenreFacts,
-  CYBERPUNK_RULE,
-  FOLK_DESIGN_RULE,
-  GENTRY_PLACE_RULE,
-  hasModernEra,
-  hasSpecificPeriod,
-  modernGenreFacts,
-  prefersFutureDesign,
-  REPUBLIC_PERIOD_RULE,
-  RETRO_PERIOD_RULE,
-  statedEra,
-  WUXIA_PLACE_RULE,
-} from './era-detectors'
-import {
-  allowsSurvivalRoad,
-  recommendSceneArtDirection,
-  type SceneArtRecommendation,
-  type SceneSetting,
-} from './recommend-scene-art'
+import { affirmativeDesignFacts } from './affirmative-facts'
 import { SCENE_ART_MATCH_RULES } from './scene-art-match-rules'
-import type { SceneArtPresetId } from './types'
+import { defaultSceneArtRichness } from './scene-art-presets'
+import { BEFORE_APOCALYPSE_RULE, type StoryTime, statedTimesIn, storyTime, timesIn } from './story-time'
+import type { SceneArtDirection, SceneArtPresetId } from './types'
 
 /** The affirmative facts about a scene, from the nearest to the widest. */
 export interface SceneFactLayers {
@@ -30,69 +12,116 @@ export interface SceneFactLayers {
   project: string
 }
 
-const GENRE_WORDS = /现代|当代|都市|科技|赛博|cyberpunk|末世|末日|废土|仙侠|修仙|玄幻/i
-const PALACE_WORDS = /皇宫|王宫|朝殿|朝堂/
-const WEALTH_WORDS = /豪宅|豪门|别墅|庄园|公馆|总统套房|富裕|奢华/
-const MODERN_PRESETS: readonly SceneArtPresetId[] = [
-  'urban',
-  'future',
-  'retro',
-  'republic',
+export interface SceneArtRecommendation extends SceneArtDirection {
+  presetId: SceneArtPresetId
+}
+
+const APOCALYPSE = /末世|末日|废土|丧尸|尸潮|核冬天|天灾(?:求生|囤货)|apocalyp|wasteland/i
+const ROAD = /公路|高速|国道|省道|高架桥|服务区|收费站|加油站|房车|车队营地/
+
+/** The texts of most presets speak of China. */
+const ELSEWHERE =
+  /西幻|西方|欧[洲美]|中世纪|骑士|魔法|精灵(?!古怪)|矮人|冒险者公会|[公伯子男]爵|教[廷皇]|圣[光殿]|吸血鬼|狼人|巨龙|王国|日本|东京|韩国|首尔|美国|纽约|英国|伦敦|巴黎|海外/
+const ANYWHERE: readonly SceneArtPresetId[] = [
+  'everyday',
   'industrial',
+  'future',
   'cyberpunk',
-  'luxury',
   'apocalypse',
   'apocalypse-road',
 ]
 
-/** The design that the facts suggest: by the place, else by the genre; nothing when neither says anything. */
+/** Where a preset is missing, every time has such places. */
+const TIMES: Partial<Record<SceneArtPresetId, readonly StoryTime[]>> = {
+  urban: ['modern'],
+  luxury: ['modern'],
+  industrial: ['modern', 'retro', 'republic', 'future'],
+  retro: ['retro'],
+  republic: ['republic'],
+  ancient: ['premodern'],
+  gentry: ['premodern'],
+  royal: ['premodern'],
+  wuxia: ['premodern'],
+  future: ['future', 'modern'],
+}
+
+/** 教室 and 医院 are known from towns, and 客栈 from every old story. */
+const RURAL = /[村乡镇寨]|山区|牧区|渔/
+const MARTIAL = /武侠|江湖|武林|门派/
+
+interface Setting {
+  times: readonly StoryTime[]
+  isElsewhere: boolean
+  isRural: boolean
+  isMartial: boolean
+  /** Where the whole world looks so. */
+  world?: SceneArtPresetId
+}
+
+/** A project's genre, a family's name. What is told of them speaks of other places, too. */
+const firstLine = (text: string) => text.split('\n', 1)[0] ?? ''
+
+function worldOf(place: string, genre: string, times: readonly StoryTime[]): SceneArtPresetId | undefined {
+  if (/赛博|cyberpunk/i.test(genre)) return 'cyberpunk'
+  if (APOCALYPSE.test(genre) && !BEFORE_APOCALYPSE_RULE.test(place))
+    return ROAD.test(place) ? 'apocalypse-road' : 'apocalypse'
+  const [time, other] = times
+  if (other) return undefined
+  if (time === 'retro') return 'retro'
+  if (time === 'premodern' && /仙侠|修仙|修真/.test(genre)) return 'celestial'
+  return /民俗|中式(?:恐怖|怪谈|惊悚)/.test(genre) ? 'folk' : undefined
+}
+
+function settingOf({ identity, local, family, project }: SceneFactLayers): Setting {
+  const all = `${identity} ${local} ${family} ${project}`
+  // The quotations of a place may speak of any time. Only a year or the like counts there, unless nothing else tells.
+  const tellings = [timesIn(identity), statedTimesIn(local), timesIn(family), timesIn(project), timesIn(local)]
+  const times = tellings.find((found) => found.length > 0) ?? []
+  return {
+    times,
+    isElsewhere: ELSEWHERE.test(all),
+    isRural: RURAL.test(identity),
+    isMartial: MARTIAL.test(all),
+    world: worldOf(identity, firstLine(project), times),
+  }
+}
+
+function fits(id: SceneArtPresetId, { times, isElsewhere, isRural, isMartial, world }: Setting): boolean {
+  if ((id === 'urban' && isRural) || (id === 'wuxia' && !isMartial)) return false
+  if (isElsewhere && !ANYWHERE.includes(id)) return false
+  if (id === 'apocalypse-road') return world === id
+  return TIMES[id]?.some((time) => times.includes(time)) ?? true
+}
+
+/** The design of a place that the rules know, whose time and part of the world fit; else that of a world with one look. */
 export function inferSceneArt(facts: SceneFactLayers): SceneArtRecommendation | undefined {
-  const localText = `${facts.identity} ${facts.local}`.trim()
-  const setting = settingOf(localText, facts)
-  const place = [facts.identity, facts.local, facts.family].find((text) => isKnownPlace(text, setting))
-  if (place === undefined && !showsGenre(setting.background)) return undefined
-
-  const inference = recommendSceneArtDirection(place, setting.background)
-  if (setting.ancient && MODERN_PRESETS.includes(inference.presetId)) {
-    return { presetId: PALACE_WORDS.test(localText) ? 'royal' : 'everyday', richness: 'restrained', customPrompt: '' }
-  }
-  if (inference.presetId === 'urban' && CYBERPUNK_RULE.test(setting.background))
-    return recommendSceneArtDirection('赛博')
-  // A story about the rich does not make each of its rooms a mansion.
-  if (inference.presetId === 'luxury' && !WEALTH_WORDS.test(`${localText} ${facts.family}`)) {
-    return { presetId: 'urban', richness: 'refined', customPrompt: '' }
-  }
-  return inference
+  const setting = settingOf(facts)
+  const { world, times } = setting
+  const known = [facts.identity, firstLine(facts.family)]
+    .map((text) => SCENE_ART_MATCH_RULES.find(([pattern]) => pattern.test(text))?.[1])
+    .find((id) => id !== undefined)
+  // 公馆 and 洋房 are of that time, too.
+  const ofPlace = known === 'luxury' && times.includes('republic') ? 'republic' : known
+  const outlivesPlaces = world === 'cyberpunk' || world === 'apocalypse'
+  const isToday = ofPlace === 'urban' || ofPlace === 'luxury'
+  const own = ofPlace && fits(ofPlace, setting) && !(outlivesPlaces && isToday) ? ofPlace : undefined
+  const presetId = own ?? (world && fits(world, setting) ? world : undefined)
+  return presetId && { presetId, richness: defaultSceneArtRichness(presetId), customPrompt: '' }
 }
 
-/** The nearest layer that states an era decides it, so both worlds of a time-travel story keep their own look. */
-function settingOf(localText: string, { local, family, project }: SceneFactLayers): SceneSetting {
-  const eraFacts = [localText, family].find((text) => ANCIENT_ERA_RULE.test(text) || hasModernEra(text)) ?? project
-  const wider = `${family} ${project}`
-  switch (statedEra(eraFacts)) {
-    case 'ancient':
-      return { background: `${localText} 古代 ${ancientGenreFacts(wider)}`, ancient: true }
-    case 'modern':
-      return {
-        background: `${localText} ${eraFacts} ${modernGenreFacts(wider, !hasSpecificPeriod(eraFacts))}`,
-        ancient: false,
-      }
-    default:
-      return { background: `${local} ${wider}`, ancient: false }
-  }
+const MOSTLY: Record<StoryTime, SceneArtPresetId> = {
+  premodern: 'ancient',
+  republic: 'republic',
+  retro: 'retro',
+  modern: 'urban',
+  future: 'future',
 }
 
-function isKnownPlace(text: string, setting: SceneSetting): boolean {
-  return SCENE_ART_MATCH_RULES.some(
-    ([pattern, id]) => pattern.test(text) && (id !== 'apocalypse-road' || allowsSurvivalRoad(setting)),
-  )
-}
-
-function showsGenre(background: string): boolean {
-  const shows = (rule: RegExp) => rule.test(background)
-  return (
-    [GENRE_WORDS, RETRO_PERIOD_RULE, REPUBLIC_PERIOD_RULE, FOLK_DESIGN_RULE].some(shows) ||
-    prefersFutureDesign(background) ||
-    (shows(ANCIENT_ERA_RULE) && [GENTRY_PLACE_RULE, WUXIA_PLACE_RULE].some(shows))
-  )
+/** What the author is offered first when he chooses a design himself. */
+export function recommendSceneArtDirection(place = '', project = ''): SceneArtRecommendation {
+  const [identity, widest] = [affirmativeDesignFacts(place), affirmativeDesignFacts(project)]
+  const inferred = inferSceneArt({ identity, local: '', family: '', project: widest })
+  const time = ELSEWHERE.test(widest) ? undefined : storyTime(identity, widest)
+  const presetId = time ? MOSTLY[time] : 'everyday'
+  return inferred ?? { presetId, richness: defaultSceneArtRichness(presetId), customPrompt: '' }
 }

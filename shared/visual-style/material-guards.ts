@@ -1,8 +1,8 @@
 // Image models furnish every place and object with today's goods, and every poor one with dirt.
 import { PROP_ERA_MATERIAL_PRIORITY_RULE } from '@shared/extraction/prompt-rules'
 import { affirmativeVisualFacts } from './affirmative-facts'
-import { ANCIENT_ERA_RULE, hasModernEra, REPUBLIC_PERIOD_RULE, RETRO_PERIOD_RULE } from './era-detectors'
 import { joinLines } from './prompt-text'
+import { storyTime, timesIn } from './story-time'
 
 const HUMBLE_SETTING = /荒年|饥荒|灾年|逃荒|农家|农户|佃户|贫寒|清贫|贫苦|贫穷|寒门|家徒四壁/
 
@@ -24,7 +24,7 @@ const HUMBLE_SCENE_RULE =
 /** Whether the text tells of an ancient, famine-year, farming or poor setting. */
 export function sceneEraMaterialGuardApplies(text: string): boolean {
   const facts = affirmativeVisualFacts(text)
-  return ANCIENT_ERA_RULE.test(facts) || HUMBLE_SETTING.test(facts)
+  return timesIn(facts).includes('premodern') || HUMBLE_SETTING.test(facts)
 }
 
 export function buildPropEraMaterialGuard(text: string): string {
@@ -33,12 +33,11 @@ export function buildPropEraMaterialGuard(text: string): string {
 
 function sceneEraRules(text: string): string[] {
   const facts = affirmativeVisualFacts(text)
-  // A story of two worlds states both eras; there the scene's own facts must decide.
-  const premodern = ANCIENT_ERA_RULE.test(facts) && !hasModernEra(facts)
-  const period = RETRO_PERIOD_RULE.test(facts) || REPUBLIC_PERIOD_RULE.test(facts)
+  // A story of two worlds tells of both times; there the scene's own facts must decide.
+  const time = storyTime(facts)
   return [
-    premodern ? PREMODERN_SCENE_RULE : '',
-    period ? PERIOD_SCENE_RULE : '',
+    time === 'premodern' ? PREMODERN_SCENE_RULE : '',
+    time === 'retro' || time === 'republic' ? PERIOD_SCENE_RULE : '',
     HUMBLE_SETTING.test(facts) ? HUMBLE_SCENE_RULE : '',
   ]
 }

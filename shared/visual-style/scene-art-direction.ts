@@ -25,6 +25,7 @@ export function normalizeSceneArtDirection(value: unknown): SceneArtDirection | 
   if (isOneOf(value.facilityComplexity, SCENE_FACILITY_COMPLEXITIES))
     direction.facilityComplexity = value.facilityComplexity
   if (isOneOf(value.facilityUse, FACILITY_USES)) direction.facilityUse = value.facilityUse
+  if (value.isMatched === true) direction.isMatched = true
   return direction
 }
 

@@ -34,6 +34,8 @@ const APOCALYPSE_MOOD =
   '保留项目或参考图的媒介、材质语言与主色，不强制冷色、夜景或下雨，白天与暖灯同样可以靠光比和空间形成压迫。' +
   '正文明确的时间、天气、光源，以及用户指定的温暖安全场所优先；不得添加废墟、污迹、血迹、怪物或剧情动作。'
 
+const MATCHED_HEADING = '【按场所匹配的场景美术】（不是作者的选择，与正文不合之处不采用）'
+
 const RICHNESS_RULES: Readonly<Record<SceneArtRichness, string>> = {
   restrained: '细节集中在必要的工艺和少量视觉重点上，保留清爽的大面；克制不等于空白或粗糙。',
   refined: '材质分区、边缘收口、纹样以及主次陈设都有清楚的层次。',
@@ -105,7 +107,7 @@ export function buildSceneArtDirectionPrompt(value: unknown, stage: SceneArtProm
     ])
   }
   return joinLines([
-    '【用户已选场景美术】',
+    direction.isMatched ? MATCHED_HEADING : '【用户已选场景美术】',
     ...opening,
     `${richness}：${RICHNESS_RULES[direction.richness]}`,
     addition && `补充设计要求：${addition}`,

@@ -1,10 +1,10 @@
 import { describe, expect, it } from 'vitest'
 import { affirmativeDesignFacts } from './affirmative-facts'
-import { modernGenreFacts, statedEra } from './era-detectors'
-import { recommendSceneArtDirection } from './recommend-scene-art'
+import { recommendSceneArtDirection } from './infer-scene-art'
 import { describeSceneArtDirection, normalizeSceneArtDirection } from './scene-art-direction'
 import { buildSceneArtDirectionPrompt, buildSceneFacilityPrompt } from './scene-art-prompts'
 import { resolveSceneDesign, type SceneDesignInput } from './scene-design'
+import { storyTime } from './story-time'
 
 describe('a stored art direction', () => {
   it.each([
@@ -54,23 +54,24 @@ describe('detectors', () => {
   })
 
   it.each([
-    ['宗门当代圣女的住处', 'ancient'],
-    ['侯府里藏着一部手机', 'ancient'],
+    ['宗门当代圣女的住处', 'premodern'],
+    ['侯府里藏着一部手机', 'premodern'],
     ['王府井的写字楼', 'modern'],
     ['总裁收藏的古代字画', 'modern'],
-    ['1983年的家属院', 'modern'],
+    ['1983年的家属院', 'retro'],
+    ['都市年代文 1983年', 'retro'],
+    ['1942年的冀中平原', 'republic'],
+    ['大梁朝', 'premodern'],
     ['都市修仙', undefined],
     ['1985年出生的李明朝她走去', undefined],
     ['九零后女孩未来的婆家', undefined],
-  ])('reads the era of %s as %s', (text, era) => {
-    expect(statedEra(text)).toBe(era)
-  })
-
-  it('passes on genre words that read the same at the next step, periods only when allowed', () => {
-    const facts = modernGenreFacts('异能 CyberPunk 丧尸 国道 冥婚 租界 八零 星际 异能')
-    expect(facts).toBe('近未来 年代生活 民国 民俗悬疑 末日公路求生 异能 CyberPunk 异能')
-    expect(modernGenreFacts(facts)).toBe(facts)
-    expect(modernGenreFacts('八零 民国 丧尸', false)).toBe('末世')
+    ['穿越', undefined],
+    ['穿越 明朝\n女主来历 2023年的外科医生', 'premodern'],
+    ['现代外科医生穿越而来。明朝嘉靖年间', 'premodern'],
+    ['女主从2023年重生回1983年', 'retro'],
+    ['古代大将军穿越到2023年', 'modern'],
+  ])('reads the time of %j as %s', (text, time) => {
+    expect(storyTime(text)).toBe(time)
   })
 })
 
@@ -78,12 +79,13 @@ describe('the design of a scene', () => {
   it.each([
     ['顾氏集团会议室', '现代都市 豪门', 'urban'],
     ['顾家别墅客厅', '现代都市 豪门', 'luxury'],
-    ['街道', '现代都市 豪门', 'urban'],
+    ['街道', '现代都市 豪门', 'facts'],
     ['医院走廊', '都市修仙', 'urban'],
     ['太医院', '古代', 'royal'],
     ['皇宫酒店大堂', '都市', 'urban'],
-    ['洱海边的客栈', '现代都市', 'urban'],
-    ['高速服务区', '现代都市', 'urban'],
+    ['洱海边的客栈', '现代都市', 'facts'],
+    ['高速服务区', '现代都市', 'facts'],
+    ['村口稻田', '现代言情', 'facts'],
     ['高速服务区', '末世 囤货', 'apocalypse-road'],
     ['超市', '末世 囤货', 'apocalypse'],
     ['医院走廊', '末世 囤货', 'apocalypse'],
@@ -95,10 +97,13 @@ describe('the design of a scene', () => {
     ['沈公馆', '民国 虐恋', 'republic'],
     ['公寓', '赛博朋克', 'cyberpunk'],
     ['舰桥', '星际 科幻', 'future'],
-    ['武道馆测试区', '都市 高武', 'future'],
-    ['家中客厅', '都市 高武', 'urban'],
+    ['沈家正厅', '科幻', 'facts'],
+    ['家中客厅', '都市 高武', 'everyday'],
     ['祠堂', '民俗悬疑', 'folk'],
-    ['祠堂', '古言 宅斗', 'gentry'],
+    ['祠堂', '古言 宅斗', 'facts'],
+    ['王宫大殿', '西方奇幻', 'facts'],
+    ['神殿', '奇幻 圣辉王国', 'facts'],
+    ['村小教室', '1942年的冀中平原', 'facts'],
     ['金銮殿', '古代 权谋', 'royal'],
     ['县衙公堂', '古代 探案', 'ancient'],
     ['农家小院', '古代 种田', 'everyday'],
@@ -106,8 +111,9 @@ describe('the design of a scene', () => {
     ['后山', '修真', 'celestial'],
     ['侯府正厅', '现代总裁穿越古代', 'gentry'],
     ['写字楼', '古代 宫斗', 'urban'],
-    ['兵器工厂', '古代 基建', 'everyday'],
-    ['某处', '', undefined],
+    ['兵器工厂', '古代 基建', 'facts'],
+    ['县衙', '穿越 明朝\n女主来历 2023年的外科医生', 'ancient'],
+    ['某处', '', 'facts'],
   ])('draws %s in a story of "%s" as %s', (sceneIdentity, projectFacts, presetId) => {
     expect(resolveSceneDesign({ sceneIdentity, projectFacts }).direction?.presetId).toBe(presetId)
   })
@@ -122,7 +128,11 @@ describe('the design of a scene', () => {
     [
       'no facts',
       {},
-      { direction: undefined, source: '默认自动 · 按场景自动匹配', reason: '场所资料不足，保留已有设计与设施。' },
+      {
+        direction: { presetId: 'facts', facilityComplexity: 'existing-only' },
+        source: '默认自动 · 按场景自动匹配',
+        reason: '没有与这个场所的时代和地域都相合的设计，按已有资料绘制。',
+      },
     ],
     [
       'facts only',
@@ -162,11 +172,10 @@ describe('the design of a scene', () => {
       },
     ],
     [
-      'modern place words in a palace',
-      { sceneIdentity: '王宫会议室' },
-      { direction: { presetId: 'royal', richness: 'restrained' } },
+      'what the author adds where no design is sure',
+      { projectDirection: { ...auto, customPrompt: '多用竹' }, sceneIdentity: '王宫会议室' },
+      { direction: { presetId: 'custom', customPrompt: '多用竹' } },
     ],
-    ['luxury without wealth', { sceneIdentity: '宴会厅' }, { direction: { presetId: 'urban', richness: 'refined' } }],
     [
       'a ban on additions',
       {
@@ -209,6 +218,7 @@ describe('prompt blocks', () => {
     expect(buildSceneArtDirectionPrompt(shelter, 'description')).toMatch(
       /^【用户已选场景美术】\n【末日氛围要求】.*补充设计要求：铁门朝北.*最多5类/s,
     )
+    expect(buildSceneArtDirectionPrompt({ ...shelter, isMatched: true })).toMatch(/^【按场所匹配的场景美术】/)
     expect(buildSceneArtDirectionPrompt(shelter)).toContain('不得再次补全')
     expect(buildSceneArtDirectionPrompt(shelter, 'compact-image')).toMatch(
       /\n装饰丰富度：克制。\n铁门朝北\n正文的时代.*\n设施配置：丰富。.*不得再次补全/,

@@ -19,7 +19,7 @@ export interface SceneDesignInput {
 }
 
 export interface SceneDesign {
-  direction: SceneArtDirection | undefined
+  direction: SceneArtDirection
   /** Whose setting holds, as shown to the user. */
   source: string
   reason: string
@@ -73,14 +73,18 @@ export function resolveSceneDesign(input: SceneDesignInput): SceneDesign {
 
   const isManual = selection !== undefined && selection.presetId !== 'auto'
   const design = isManual ? selection : automaticDesign(facts, socialClass, use, selection)
+  if (design.presetId === 'facts') {
+    return {
+      direction: { ...design, facilityComplexity: 'existing-only' },
+      source: `${owner} · 按场景自动匹配`,
+      reason: '没有与这个场所的时代和地域都相合的设计，按已有资料绘制。',
+    }
+  }
   const classReason = socialClass ? CLASS_REASONS[socialClass] : ''
   return {
-    direction: design && { ...design, facilityComplexity, ...(use && { facilityUse: use }) },
+    direction: { ...design, facilityComplexity, ...(use && { facilityUse: use }) },
     source: `${owner} · ${isManual ? '手动选择优先' : '按场景自动匹配'}`,
-    reason:
-      facts.identity || facts.local || facts.family
-        ? `依据当前场所与正文用途${classReason}；设施${SCENE_FACILITY_LABELS[facilityComplexity]}。`
-        : '场所资料不足，保留已有设计与设施。',
+    reason: `依据当前场所与正文用途${classReason}；设施${SCENE_FACILITY_LABELS[facilityComplexity]}。`,
   }
 }
 
@@ -113,19 +117,24 @@ function complexityOf(use: SceneFacilityUse, socialClass: SocialClass): SceneFac
   return 'standard'
 }
 
+/** Homes of all times are lived in alike. A king's hall is none. */
+const HOMELY = /厨房|灶房|卧室|睡房|宿舍|客厅|堂屋/
+const PALATIAL = /[宫殿]|城堡/
+
+/** What the author has written himself holds in any case. Else a place is drawn from its facts, unless its design is sure. */
 function automaticDesign(
   facts: SceneFactLayers,
   socialClass: SocialClass,
   use: SceneFacilityUse | undefined,
   selection: SceneArtDirection | undefined,
-): SceneArtDirection | undefined {
+): SceneArtDirection {
+  const isHome = HOMELY.test(facts.identity) && !PALATIAL.test(facts.identity) && socialClass !== 'lavish'
   const inference = inferSceneArt(facts)
-  if (!inference && !use) return undefined
-  return {
-    presetId: inference?.presetId ?? 'everyday',
-    richness: selection?.richnessOverride ?? richnessOf(socialClass, use) ?? inference?.richness ?? 'restrained',
-    customPrompt: selection?.customPrompt ?? '',
-  }
+  const presetId = inference?.presetId ?? (isHome ? 'everyday' : undefined)
+  const customPrompt = selection?.customPrompt ?? ''
+  const richness = selection?.richnessOverride ?? richnessOf(socialClass, use) ?? inference?.richness ?? 'restrained'
+  if (presetId) return { presetId, richness, customPrompt, isMatched: true }
+  return { presetId: customPrompt ? 'custom' : 'facts', richness, customPrompt }
 }
 
 function richnessOf(socialClass: SocialClass, use: SceneFacilityUse | undefined): SceneArtRichness | undefined {

@@ -18,7 +18,7 @@ const GENRE_BOUND_PROFILES = [
 
 const NEUTRAL_SHARED_PROMPT =
   '中式半写实3D动画CG（stylized realism），高品质国漫动画渲染；采用动画化的柔和PBR，大形清楚，材质变化低频，高光柔和滚降，没有照片纹理或廉价游戏感。' +
-  '场所的主体、尺度、阶层、已有构件与材料来自正文和场景族组，未指定的表面工艺与装饰遵循用户所选的环境设计。'
+  '场所的主体、尺度、阶层、已有构件与材料来自正文和场景族组，未指定的表面工艺与装饰遵循本场景的环境设计，没有设计的依正文。'
 
 const NEUTRAL_SCENE_TEXTS = {
   prompt:

@@ -58,6 +58,8 @@ export interface SceneArtDirection {
   richnessOverride?: SceneArtRichness
   facilityComplexity?: SceneFacilityComplexity
   facilityUse?: SceneFacilityUse
+  /** Found by the program: no choice of the author's. */
+  isMatched?: true
 }
 
 export const VISUAL_STYLE_RENDER_MODES = ['stylized-3d', 'live-action'] as const

@@ -12,13 +12,18 @@ export async function signInAtGate(page: Page, { username, password }: typeof TE
   await button(page, '登录').click()
 }
 
+/** From the wizard's first step to the third. */
+export async function passGenre(page: Page): Promise<void> {
+  await button(page, '下一步').click()
+  await page.getByRole('radio', { name: '悬疑' }).check()
+  await button(page, '下一步').click()
+}
+
 /** Leaves the wizard at its last step, where the way to open the work is chosen. */
 export async function fillWizard(page: Page, title: string, premise = ''): Promise<void> {
   await button(page, '新建作品').click()
   await page.getByRole('textbox', { name: '作品名称' }).fill(title)
-  await button(page, '下一步').click()
-  await page.getByRole('radio', { name: '悬疑' }).check()
-  await button(page, '下一步').click()
+  await passGenre(page)
   await page.getByRole('textbox', { name: '故事前提' }).fill(premise)
   await button(page, '下一步').click()
 }
@@ -33,7 +38,8 @@ export async function createBlankDrama(page: Page, title: string): Promise<void>
   await button(page, '新建作品').click()
   await page.getByRole('textbox', { name: '作品名称' }).fill(title)
   await page.getByRole('radio', { name: '微短剧剧本' }).check()
-  for (let step = 1; step < 4; step++) await button(page, '下一步').click()
+  await passGenre(page)
+  await button(page, '下一步').click()
   await page.getByRole('radio', { name: '空白项目' }).check()
   await button(page, '创建项目').click()
 }

@@ -6,6 +6,7 @@ import { isFinalContract } from '@shared/knowledge/primary-style'
 import { isFingerprintDocument, ownerIdOf } from '@shared/knowledge/reference-documents'
 import { IMPORT_OVERVIEW } from '@shared/knowledge/reference-works'
 import type { KnowledgeDocument, KnowledgeLibrary, KnowledgeSourceType } from '@shared/knowledge/types'
+import { ORIGINAL_LABEL } from '@shared/skills/knowledge-block'
 import { asRecord, recordList, scalarText, scalarTextList, trimmedText, type UnknownRecord } from '@shared/values'
 import { buildKnowledgeSnippet } from './snippet'
 
@@ -85,6 +86,10 @@ const BEAT_POOL: Role = {
   priorityOf: (document) => (isFingerprintDocument(document) ? 0 : (BEAT_PRIORITIES[document.sourceType] ?? 0)),
 }
 
+/** What an adaptation retells: who is in it, and what happens. */
+const ORIGINAL: Role = { ...BEAT_POOL, label: ORIGINAL_LABEL }
+const ROLES: Record<string, Role> = { 'main-style': MAIN_STYLE, original: ORIGINAL }
+
 const labelOf = (document: KnowledgeDocument) =>
   isFingerprintDocument(document) ? '风格指纹' : (DOCUMENT_LABELS[document.sourceType] ?? document.sourceType)
 
@@ -143,7 +148,7 @@ export function buildSelectedReferenceKnowledge(
   return works.slice(0, MAX_SELECTED_WORKS).map((work, position) => {
     const title = trimmedText(work.title)
     const roleName = trimmedText(work.referenceRole) || (position === 0 ? 'main-style' : 'beat-pool')
-    const role = roleName === 'main-style' ? MAIN_STYLE : BEAT_POOL
+    const role = ROLES[roleName] ?? BEAT_POOL
     const documents = byWork.get(scalarText(work.id)) ?? []
     const serving = role === MAIN_STYLE ? withLatestStyle(documents) : withPlotAtPlace(documents, place)
     const kept = bestDocuments(serving, role, projectId)
@@ -156,7 +161,7 @@ export function buildSelectedReferenceKnowledge(
       title: kept[0]?.title ?? title,
       sourceType: kept[0]?.sourceType ?? 'reference-summary',
       sourceLabel: scalarTextList([role.label, work.source, work.fileName]).join(' · '),
-      snippet: [buildCrossFormWarning(context, kept, work), body].filter(Boolean).join('\n\n'),
+      snippet: [role !== ORIGINAL && buildCrossFormWarning(context, kept, work), body].filter(Boolean).join('\n\n'),
       keywords: [role.label, title, ...kept.map(labelOf)],
     }
   })

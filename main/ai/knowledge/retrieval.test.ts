@@ -213,11 +213,18 @@ describe('reference works', () => {
       /^风格总述：冷峻\n避免照搬：人名；地名$/,
     ],
     [{ sourceForm: 'prose' }, 'short-drama', /^跨形态参考：这是小说.*\n\n参考资产《长夜行》已被选择/],
+    [{ sourceForm: 'prose', referenceRole: 'original' }, 'short-drama', /^参考资产《长夜行》已被选择/],
     [{ sourceForm: 'screenplay' }, 'novel', /^跨形态参考：这是剧本/],
     [{ sourceForm: 'screenplay' }, undefined, /^参考资产/],
     [{ analysis: { overview: IMPORT_OVERVIEW } }, 'novel', /^参考资产/],
   ])('without documents: %j for a %s', (more, projectKind, snippet) => {
     expect(retrieve([], { projectKind, selectedReferenceWorks: [{ ...work, ...more }] })[0]?.snippet).toMatch(snippet)
+  })
+
+  it('forbid nothing of the novel that a drama retells', () => {
+    const original = { ...work, referenceRole: 'original' }
+    const told = formatRetrievedKnowledge(retrieve([], { selectedReferenceWorks: [original, { title: '他山' }] }))
+    expect(told).toMatch(/^改编原作（1 条）：.*可以照用.*长夜行.*参考资料（1 条）：.*一律不得照搬.*他山/s)
   })
 
   it('lend nothing of a work with a like title', () => {

@@ -1,6 +1,8 @@
 import { installFakeBridge } from '@renderer/testing/fake-bridge'
 import { isPlaceholderSummary, resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
 import { updatedCharacter } from '@shared/characters/editing'
+import { aBoard } from '@shared/fusion/testing'
+import type { FusionWorkspaceState } from '@shared/fusion/types'
 import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import { normalizeProjectSkills } from '@shared/projects/skills'
@@ -12,7 +14,7 @@ import { castAround } from './cast'
 import { buildChapterFirstDraftContext } from './chapter-context'
 import { type ChapterView, pickRelevantInspirationEntries } from './inspiration'
 import { loadEnabledProjectSkillsContext } from './project-skills'
-import { buildReferenceContext, buildReferenceUsageLabel } from './references'
+import { buildReferenceContext, buildReferenceUsageLabel, buildSelectedReferenceWorksPayload } from './references'
 import { storyMaterialAround } from './story-material'
 
 const works = normalizeReferenceWorks(['甲', '乙', '丙', '丁'].map((title) => ({ id: `id-${title}`, title })))
@@ -261,6 +263,18 @@ test('the books of the pool share its room', () => {
   )
   const { referenceBeatPoolContext } = buildReferenceContext(ids, works, documents)
   expect(referenceBeatPoolContext.match(/^【.】$/gm)).toEqual(['【乙】', '【丙】', '【丁】'])
+})
+
+test('the novel that a drama retells is its original, and that of an original fusion a reference', () => {
+  const board = { ...aBoard(), selectedReferenceWorkIds: ids.slice(0, 1) }
+  const rolesIn = (adaptationMode: FusionWorkspaceState['adaptationMode']) =>
+    buildSelectedReferenceWorksPayload(ids.slice(0, 2), works, {
+      ...board,
+      adaptationRunId: 'run',
+      adaptationMode,
+    }).map(({ referenceRole }) => referenceRole)
+  expect(rolesIn('faithful-adaptation')).toEqual(['original', 'beat-pool'])
+  expect(rolesIn('original-fusion')).toEqual(['main-style', 'beat-pool'])
 })
 
 test('a selection whose main style is gone takes no other for it', () => {

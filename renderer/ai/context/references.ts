@@ -1,5 +1,7 @@
 // Of the selected reference works the first gives the style (主文风) and the others lend plot functions (桥段池).
 import type { SelectedReferenceWork } from '@shared/ai/tasks/common'
+import { adaptedWorkId } from '@shared/fusion/board'
+import type { FusionWorkspaceState } from '@shared/fusion/types'
 import { documentsByWork } from '@shared/knowledge/document-owners'
 import type { PlaceInPlan } from '@shared/knowledge/lent-documents'
 import { resolveReferenceSourceForm } from '@shared/knowledge/primary-style'
@@ -49,7 +51,14 @@ export function buildReferenceBeatPoolContext(
     .join('\n\n')
 }
 
-export function buildSelectedReferenceWorksPayload(selectedIds: Ids, works: Works): SelectedReferenceWork[] {
+/** `board` is that of the project, if it has one. */
+export function buildSelectedReferenceWorksPayload(
+  selectedIds: Ids,
+  works: Works,
+  board?: FusionWorkspaceState | null,
+): SelectedReferenceWork[] {
+  const originalId = adaptedWorkId(board)
+  const roleOf = (id: string) => (id === selectedIds[0] ? 'main-style' : 'beat-pool')
   return resolveWorks(selectedIds, works).map((work) => {
     const { id, title, source, notes, fileName, metadata, analysis } = work
     return {
@@ -58,7 +67,7 @@ export function buildSelectedReferenceWorksPayload(selectedIds: Ids, works: Work
       source,
       notes,
       fileName,
-      referenceRole: id === selectedIds[0] ? 'main-style' : 'beat-pool',
+      referenceRole: id === originalId ? 'original' : roleOf(id),
       sourceForm: resolveReferenceSourceForm(work),
       workKind: metadata.workKind,
       contractStatus: metadata.contractStatus,
@@ -74,11 +83,12 @@ export function buildReferenceContext(
   works: Works,
   documents: Documents,
   placeInPlan?: PlaceInPlan,
+  board?: FusionWorkspaceState | null,
 ): ReferenceContext {
   return {
     referenceStyleContext: buildReferenceStyleContext(selectedIds, works, documents),
     referenceBeatPoolContext: buildReferenceBeatPoolContext(selectedIds, works, documents, placeInPlan),
-    selectedReferenceWorks: buildSelectedReferenceWorksPayload(selectedIds, works),
+    selectedReferenceWorks: buildSelectedReferenceWorksPayload(selectedIds, works, board),
     placeInPlan,
   }
 }

@@ -63,10 +63,13 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
   const context = buildChapterAssistantContext({
     ...workspace,
     ...around,
-    ...buildReferenceContext(workIds, store.referenceWorks, store.getProjectKnowledgeDocuments(project.id, workIds), {
-      chapter: chapterIndex,
-      planned: workspace.outlineItems.length,
-    }),
+    ...buildReferenceContext(
+      workIds,
+      store.referenceWorks,
+      store.getProjectKnowledgeDocuments(project.id, workIds),
+      { chapter: chapterIndex, planned: workspace.outlineItems.length },
+      workspace.fusionWorkspace,
+    ),
     project,
     earlierChapterSummaries: around.earlierChapterSummaries.filter(isUntold),
     novelOpenerSummary: opener && isUntold(opener) ? opener : null,

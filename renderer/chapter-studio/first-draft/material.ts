@@ -48,10 +48,13 @@ export async function gatherDraftMaterial(store: AppStore, target: DraftTarget, 
     ...buildChapterFirstDraftContext({
       ...workspace,
       ...around,
-      ...buildReferenceContext(workIds, store.referenceWorks, store.getProjectKnowledgeDocuments(projectId, workIds), {
-        chapter: chapterIndex,
-        planned: workspace.outlineItems.length,
-      }),
+      ...buildReferenceContext(
+        workIds,
+        store.referenceWorks,
+        store.getProjectKnowledgeDocuments(projectId, workIds),
+        { chapter: chapterIndex, planned: workspace.outlineItems.length },
+        workspace.fusionWorkspace,
+      ),
       project,
       knowledgeDocuments: constraints,
       workflowDocuments: toldDocuments(workspace, chapter.volumeId, chapterId),

@@ -470,3 +470,22 @@ test('the next script goes on from what its author has made of the project', asy
   await write(2)
   expect(slot(2)?.scriptDraft?.status).toBe('confirmed')
 })
+
+test('a wish for some of the episodes binds their scripts alone, and leaves what is asked of all', async () => {
+  const wishes: unknown[] = []
+  const { studio, outlines, scripts, slot } = await openBoard(({ context: { userPrompt, episodeOutline } }) => {
+    wishes.push([userPrompt, (episodeOutline as FusionEpisodeSlot['draft'] | undefined)?.instruction])
+    return {}
+  })
+  const ofAll = '全书理解：船夫是证人。\n不写梦境。'
+  await outlines.generateOutlineRange({ start: 1, end: 20 }, ofAll)
+  await outlines.generateOutlineRange({ start: 11, end: 12, isRewrite: true }, `${ofAll}\n女主当众揭开身份`)
+  expect([studio.board?.globalInstruction, slot(11)?.draft?.instruction]).toEqual([ofAll, '女主当众揭开身份'])
+  await scripts.generateEpisodeScript(3)
+  await scripts.generateEpisodeScript(11)
+  expect(wishes.slice(-3)).toEqual([
+    ['女主当众揭开身份', undefined],
+    [ofAll, ''],
+    [ofAll, '女主当众揭开身份'],
+  ])
+})

@@ -103,6 +103,13 @@ async function requestGroup(
   return { isCut: result.truncated === true }
 }
 
+/** The form opens with what is asked of all episodes. Only what its author has changed there is for those of the range. */
+function wishAlone(text: string, ofAll: string): string {
+  const known = new Set(ofAll.split('\n').map((line) => line.trim()))
+  const own = text.split('\n').filter((line) => !known.has(line.trim()))
+  return own.join('\n').trim()
+}
+
 export function createOutlineGeneration(messages: StudioMessages) {
   /** The outlines of some episodes of a group. A failure stands at the group; answers whether all are there. */
   async function generateOutlines(
@@ -165,13 +172,16 @@ export function createOutlineGeneration(messages: StudioMessages) {
     const isStopping = () => run.marks().outlineRange?.isStopping === true
     let isComplete = true
     run.mark({ outlineRange: { percent: 0, isStopping: false } })
-    run.change((board) => ({ ...board, globalInstruction: instruction.trim() }))
+    const { globalInstruction, targetEpisodeCount } = run.board()
+    const isForAll = start <= 1 && end >= targetEpisodeCount
+    const wish = isForAll ? instruction.trim() : wishAlone(instruction, globalInstruction)
+    if (isForAll) run.change((board) => ({ ...board, globalInstruction: wish }))
     try {
       for (const [index, part] of parts.entries()) {
         await run.line.untilUp(isStopping)
         if (isStopping()) break
         const numbers = wantedNumbers(run, part.start, part.end, isRewrite)
-        const isWritten = numbers.length === 0 || (await generateOutlines(run, part.group, numbers, instruction))
+        const isWritten = numbers.length === 0 || (await generateOutlines(run, part.group, numbers, wish))
         isComplete &&= isWritten
         const percent = Math.round(((index + (isWritten ? 1 : 0)) / parts.length) * 100)
         run.mark({ outlineRange: { percent, isStopping: isStopping() } })

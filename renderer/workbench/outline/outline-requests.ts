@@ -65,7 +65,11 @@ function projectContext(store: AppStore, request: string, work: WorkTexts) {
   const project = store.currentProject
   const style = buildProjectWritingStyleContext(project)
   const material = storyMaterialAround(store, [...work, ...placeInBook(store, store.authorChapterId()).work])
-  const works = buildSelectedReferenceWorksPayload(project?.selectedReferenceWorkIds ?? [], store.referenceWorks)
+  const works = buildSelectedReferenceWorksPayload(
+    project?.selectedReferenceWorkIds ?? [],
+    store.referenceWorks,
+    store.fusionWorkspace,
+  )
   return {
     projectId: project?.id,
     projectTitle: project?.title,

@@ -89,7 +89,11 @@ export function buildGenerationContext(store: AppStore, project: ProjectRecord, 
     volumeSummary: volume?.summary ?? '',
     volumeWordTarget: volume?.wordTarget ?? '',
     requestedDocuments: WORKFLOW_DOCUMENT_KEYS,
-    selectedReferenceWorks: buildSelectedReferenceWorksPayload(project.selectedReferenceWorkIds, store.referenceWorks),
+    selectedReferenceWorks: buildSelectedReferenceWorksPayload(
+      project.selectedReferenceWorkIds,
+      store.referenceWorks,
+      store.fusionWorkspace,
+    ),
     referenceSelectionMode: project.selectedReferenceWorkIds.length > 0 ? 'manual' : 'none',
     workflowDocuments: toldDocuments(store, volume?.id).map(({ key, title, content, when }) => ({
       key,

@@ -21,7 +21,8 @@ export type WorkspaceExcerpts<List extends keyof ProjectWorkspace> = {
 }
 
 export interface SelectedReferenceWork extends Omit<ReferenceWork, 'metadata'> {
-  referenceRole: 'main-style' | 'beat-pool'
+  /** Of an adaptation, the book that it retells is the original, whatever its place. */
+  referenceRole: 'main-style' | 'beat-pool' | 'original'
   sourceForm: unknown
   workKind: unknown
   contractStatus: unknown

@@ -1,3 +1,4 @@
+import { normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
 import { aliasesInTags } from '@shared/characters/aliases'
 import {
   formatCharacterDossier,
@@ -169,6 +170,26 @@ it('brings back no alias and no tag that the author has taken away, unless he gi
   const [row] = preparePropCandidates([aFoundProp('黄铜钥匙', { aliases: ['船舱钥匙'], tags: ['信物'] })], propItems)
   const writes = planPropReviewWrites([{ ...row!, selected: true }], aWorkspace({ propItems }))
   expect(writes).toMatchObject([{ targetId: 'key', fields: { aliases: [], tags: [] } }])
+})
+
+it('tells the age of the latest chapter, whichever was read last', () => {
+  const chapters = ['第1章', '第120章'].map((title) => ({ id: title, title }))
+  const aged = (ageDescription: string, chapterTitle: string) => ({
+    ageProfile: normalizeCharacterAgeProfile({
+      ...{ ageDescription, basis: 'explicit' },
+      evidence: [{ chapterTitle, snippet: `她${ageDescription}了。` }],
+    }),
+  })
+  function ageAfter(held: object, found: object): unknown {
+    const lin = aCharacter({ id: 'lin', ...held })
+    const candidates = mergeExtractedCharacters([aFoundCharacter(lin.name, found)], [lin])
+    const draft = { projectId: 'p1', runId: 'r', processedChapters: [], candidates, appearances: [] }
+    return writeReviewedCharacters(draft, { characters: [lin], chapters }).characters[0]?.ageProfile.ageDescription
+  }
+  const [child, woman] = [aged('九岁', '第1章'), aged('二十四岁', '第120章')]
+  expect([ageAfter(child, woman), ageAfter(woman, child)]).toEqual(['二十四岁', '二十四岁'])
+  expect(ageAfter(woman, aged('九岁', '第120章'))).toBe('二十四岁')
+  expect(ageAfter({ ageProfile: { ...child.ageProfile, isAuthors: true } }, woman)).toBe('九岁')
 })
 
 it('takes a form of address for nobody but him whose name it is in the text and in the book', () => {

@@ -7,6 +7,7 @@ import type { AiTaskContext } from '@shared/ai/types'
 import { normalizeWorkflowDocumentTexts } from '@shared/ai/workflow-document-texts'
 import { FORM_CHOICES, FORM_RULE } from '@shared/characters/asked-form'
 import { asList, type UnknownRecord } from '@shared/values'
+import { referenceWorksRule } from '../prompt/references'
 
 // Markdown is wanted inside the texts, so only the fence is ruled out.
 export const JSON_REPLY = '只返回一个 JSON 对象，不要用 Markdown 代码块包裹，不要附加解释；所有可读内容使用简体中文。'
@@ -39,7 +40,7 @@ export function referenceRule(hooks: string): string {
 
 export function referenceBlocks({ context, knowledgeBlock }: PromptInput, rule?: string): string {
   return blocks(
-    lines(jsonBlock('参考资产输入', asList(context.selectedReferenceWorks)), rule),
+    lines(jsonBlock('参考资产输入', asList(context.selectedReferenceWorks)), rule && referenceWorksRule(context, rule)),
     optionalBlock('实际注入的知识来源', knowledgeBlock),
   )
 }

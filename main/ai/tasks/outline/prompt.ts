@@ -18,7 +18,7 @@ import type { AiTaskContext, PromptPair } from '@shared/ai/types'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { asList, isRecord, recordList } from '@shared/values'
 import { formatTags } from '../prompt/cast'
-import { enabledSkillsBlock, resolveWritingStyleInstruction } from '../prompt/references'
+import { enabledSkillsBlock, referenceWorksRule, resolveWritingStyleInstruction } from '../prompt/references'
 import { constraintsBlock, jsonListField, settingBlocks } from '../story/material'
 import { buildShortDramaOutlineDialogueContext, SHORT_DRAMA_OUTLINE_PACING_RULES } from './drama-rules'
 import { outlineWordingOf } from './wording'
@@ -50,7 +50,10 @@ function referenceWorksBlock(context: AiTaskContext, spansNodes = false): string
   ].join('、')
   return lines(
     jsonListField('参考资产输入', context.selectedReferenceWorks),
-    `参考资产协议：第 1 本（referenceRole 为 main-style）只用于主文风；第 2 本起（referenceRole 为 beat-pool）只用于${functions}，并且必须转译成本项目自己的人物、设定和事件，禁止照搬原作的人名、设定名、台词和具体事件。`,
+    referenceWorksRule(
+      context,
+      `参考资产协议：第 1 本（referenceRole 为 main-style）只用于主文风；第 2 本起（referenceRole 为 beat-pool）只用于${functions}，并且必须转译成本项目自己的人物、设定和事件，禁止照搬原作的人名、设定名、台词和具体事件。`,
+    ),
   )
 }
 

@@ -3,7 +3,7 @@
 import type { PromptInput } from '@shared/ai/handler'
 import { block, isShortDrama, lines, optionalBlock, optionalField, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
-import { asList, asRecord } from '@shared/values'
+import { asList, asRecord, recordList } from '@shared/values'
 
 export function resolveWritingStyleInstruction(context: AiTaskContext): string {
   const label = textOf(context.writingStyleLabel)
@@ -19,6 +19,17 @@ export const writingRules = ({ writingWishes, writingStylePrompt }: AiTaskContex
     optionalField('作者的写作要求', writingWishes),
     optionalField(`默认写作风格（与${above}不一致的地方，以它们为准）`, writingStylePrompt),
   )
+
+/** `rule` is for works of which only functions may be borrowed. The original of an adaptation is none of them. */
+export function referenceWorksRule({ selectedReferenceWorks }: AiTaskContext, rule: string): string {
+  const roles = recordList(selectedReferenceWorks).map(({ referenceRole }) => referenceRole)
+  const hasOriginal = roles.includes('original')
+  return lines(
+    !(hasOriginal && roles.every((role) => role === 'original')) && rule,
+    hasOriginal &&
+      'referenceRole 为 original 的是本项目所改编的原作，不是参考资产：它的人物、设定、事件和台词就是改编的依据，可以照用。',
+  )
+}
 
 /** For the stages around a draft, which would otherwise plan, fault and mend against what the author asked of it. */
 export function authorWishesBlock({ authorWishes }: AiTaskContext): string {
