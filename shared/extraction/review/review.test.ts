@@ -261,6 +261,13 @@ it('finds every person of forty chapters once, and not two in one title', () => 
   expect(peopleFound(mergeExtractedCharacters(found, []))).toEqual(PEOPLE_OF_FORTY_CHAPTERS)
 })
 
+it('keeps two apart who were named side by side before one posed as the other', () => {
+  const chapters = ['第1章', '第2章', '第3章'].map((title) => ({ chapterTitles: [title], evidence: [] }))
+  const people = chapters.flatMap((seen) => [aFoundCharacter('林晚', seen), aFoundCharacter('林曦', seen)])
+  const posing = aFoundCharacter('林曦', { aliases: ['林晚'] })
+  expect(mergeExtractedCharacters([...people, posing], []).map(({ name }) => name)).toEqual(['林曦', '林晚'])
+})
+
 describe('characters', () => {
   const found = (name: string, ...aliases: string[]) => aFoundCharacter(name, { aliases })
 
