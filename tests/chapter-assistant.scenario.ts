@@ -123,12 +123,13 @@ test('replies are inserted, stopped and refused, and a document keeps a conversa
   await expectText(studio, '渡口。')
   cloud.queueReply(
     TASK,
-    '第一段。\n第二段。',
+    '<正文>\n第一段。\n第二段。\n</正文>\n这样处理后，情绪全部落在动作上。',
     { stall: 'headers' },
     { status: 400, body: { error: { message: '内容被拒绝' } } },
   )
   await ask(studio, '渡口有什么规矩')
   await page.getByText(/^本次使用知识来源：.*《渡口规矩》/).waitFor()
+  expect(await page.getByText('正文>').count()).toBe(0)
   await button(page, '插入光标').click()
   await expect.poll(() => storedBody(studio, 'c1')).toBe('<p>渡口。</p><p>第一段。</p><p>第二段。</p>')
 
