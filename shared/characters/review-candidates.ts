@@ -18,7 +18,7 @@ import {
 } from '@shared/extraction/review/rows'
 import { uniqueEvidence } from '@shared/scenes/lists'
 import { toSimplified } from '@shared/text/script'
-import { trimmedList, uniqueBy, uniqueTrimmedList } from '@shared/values'
+import { groupBy, trimmedList, uniqueBy, uniqueTrimmedList } from '@shared/values'
 import { mergeCharacterAgeProfiles, normalizeCharacterAgeProfile } from './age-profile'
 import { aliasesInTags, tellingAliases } from './aliases'
 import { withOneForm } from './asked-form'
@@ -26,6 +26,7 @@ import { inferCharacterAssetKind, normalizeCharacterAssetKind, resolveCharacterA
 import { fullerCharacterDescription } from './dossier'
 import { withoutNote } from './found-names'
 import { type AppearanceOwner, buildCharacterAliasIndex, buildCharacterAppearanceLookup } from './name-index'
+import { areSetApart } from './set-apart'
 import type { CharacterRecord } from './types'
 import { mergeCharacterVoiceProfiles, normalizeCharacterVoiceProfile } from './voice-profile'
 
@@ -64,9 +65,11 @@ export function asAppearanceOwner({ id, name, tags }: Pick<CharacterRecord, 'id'
 /** A name that exactly one other lists as an alias is that one. In a ring of such names, the batch's first leads. */
 function mergeKeyResolver(found: readonly FoundCharacter[]): (name: string) => string {
   const { primaryNames, aliasOwners } = buildCharacterAliasIndex(found)
+  const findings = groupBy(found, ({ name }) => canonical(name))
+  const listed = (name: string) => ({ name, chapters: new Set(findings.get(name)?.flatMap(titlesOf)) })
   function ownerOf(name: string): string {
     const [owner, rival] = aliasOwners.get(name) ?? []
-    return owner && !rival ? owner : name
+    return owner && !rival && !areSetApart(listed(owner), listed(name)) ? owner : name
   }
   return function resolveCharacterMergeKey(name) {
     const path: string[] = []
