@@ -165,7 +165,8 @@ function withProposedBearers(
   const bearerOf = buildCharacterAppearanceLookup(characters.map(asAppearanceOwner), [])
   const aimed = new Set(rows.map(({ mergeTargetId }) => mergeTargetId))
   return rows.map((row) => {
-    const id = !row.mergeTargetId && RANK_IN_SCHOOL.test(canonical(row.name)) ? bearerOf({ characterName: row.name }) : ''
+    const id =
+      !row.mergeTargetId && RANK_IN_SCHOOL.test(canonical(row.name)) ? bearerOf({ characterName: row.name }) : ''
     return id && !aimed.has(id) ? { ...row, mergeTargetId: id, initialMergeTargetId: id, selected: false } : row
   })
 }
@@ -205,7 +206,9 @@ export function mergeExtractedCharacters(
   }
   const known = withTargetsByAlias([...candidates.values()], (characterName) => namesakeId({ characterName }))
   const aimed = withoutSharedTargets(known, { mergeTargetId: '', initialMergeTargetId: '' })
-  return withProposedBearers(withKnownSelected(aimed), characters).sort((a, b) => compareByWeight(a, b) || b.appearanceCount - a.appearanceCount)
+  return withProposedBearers(withKnownSelected(aimed), characters).sort(
+    (a, b) => compareByWeight(a, b) || b.appearanceCount - a.appearanceCount,
+  )
 }
 
 /** A draft of an earlier version may lack the kind and the profiles, and have a traditional name for its key. */
