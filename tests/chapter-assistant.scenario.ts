@@ -171,7 +171,8 @@ test('replies are inserted, stopped and refused, and a document keeps a conversa
   // What was asked beside the chapter is answered there, whatever is open meanwhile.
   rest.resolve()
   await expect.poll(() => sessionsOf(studio)[0]?.messages_json).toContain(longReply.text)
-  await open()
+  // The main texts share one conversation.
+  await page.evaluate(`${APP_STORE}.selectChapter('c2')`)
   await shown(page, '[续写] 顺着正文的结尾，接着写一小段。')
   await shown(page, longReply.text)
 

@@ -57,7 +57,7 @@ const PANELS: Record<SidebarId, Panel> = {
   overview: {
     group: '写作',
     label: '作品概览',
-    description: '状态、规模与重点内容',
+    description: '状态与规模',
     icon: Gauge,
     component: defineAsyncComponent(() => import('./overview/OverviewPanel.vue')),
     filters: true,

@@ -53,6 +53,7 @@ describe('volumes', () => {
     expect(formatVolumeLabel({ title: '初遇' }, 20)).toBe('第二十一卷：初遇')
     expect(formatVolumeLabel({ title: '第一卷：初遇' }, 0, 'compact')).toBe('卷一：初遇')
     expect(formatVolumeLabel({ title: '第2卷' }, 1)).toBe('第二卷')
+    expect(formatVolumeLabel({ title: '卷二 风起' }, 1)).toBe('第二卷：风起')
     expect(formatVolumeLabel({ title: ' ' }, 0, 'formal', 'short-drama')).toBe('第一组：未命名分组')
   })
 

@@ -15,6 +15,12 @@ const NAME = /^[^。！？!?；;，,]{1,20}$/
 /** Lines in a row with a tab behind their first words. Only the first tab is looked for: a line may hold any number. */
 const TABBED_ROWS = /^[^\S\n]*\S[^\t\n]*\t.*(?:\n[^\S\n]*\S[^\t\n]*\t.*)+$/gm
 
+const plainCell = (cell: string) =>
+  cell
+    .replaceAll('**', '')
+    .replace(/<br\s*\/?>/gi, '\n')
+    .trim()
+
 /** 第1集 of 第1集 and EP01, and of a 1 under 集数. */
 function unitOf(cell: string, column: string): string {
   const [, episode] = EPISODE_CELL.exec(cell) ?? []
@@ -53,9 +59,7 @@ export function spreadOutlineTables(text: string): string {
   let result = ''
   let position = 0
   for (const { start, end, header, rows } of tableBlocks(source)) {
-    const told = tellRows(
-      [header, ...rows].map((row) => row.map((cell) => cell.replaceAll('**', '').replace(/<br\s*\/?>/gi, '\n'))),
-    )
+    const told = tellRows([header, ...rows].map((row) => row.map(plainCell)))
     if (told === undefined) continue
     result += `${source.slice(position, start)}${told}\n`
     position = end
@@ -63,11 +67,25 @@ export function spreadOutlineTables(text: string): string {
   return result ? result + source.slice(position) : text
 }
 
+/** A table for each unit, with the names of its columns in the first one: 集数 | 第1集, and below it 剧情 | 她走了。 */
+function tellSmallTables(rows: readonly (readonly string[])[]): string | undefined {
+  const tables: (readonly string[])[][] = []
+  for (const row of rows) {
+    const [name = '', value = ''] = row
+    if (unitOf(value, name)) tables.push([row])
+    else tables.at(-1)?.push(row)
+  }
+  const isWhole = tables.flat().length === rows.length && rows.every((row) => row.filter(Boolean).length <= 2)
+  if (tables.length === 0 || !isWhole) return undefined
+  const turned = (table: readonly (readonly string[])[], column: number) => table.map((row) => row[column] ?? '')
+  return tables.map((table) => tellRow(turned(table, 0), turned(table, 1))).join('\n\n')
+}
+
 /** The same for rows that are parted by tabs. Without a header, their first cells may be bare numbers. */
 export function spreadTabbedRows(text: string, kind: ProjectKind): string {
   const unit = kind === 'short-drama' ? '集' : '章'
   return text.replace(TABBED_ROWS, (block) => {
-    const rows = block.split('\n').map((line) => line.split('\t').map((cell) => cell.trim()))
-    return tellRows(rows, unit) ?? block
+    const rows = block.split('\n').map((line) => line.split('\t').map(plainCell))
+    return tellRows(rows, unit) ?? tellSmallTables(rows) ?? block
   })
 }

@@ -77,10 +77,10 @@ test('a name gives way to another name and to another node, unless it is pointed
     muted: false,
     accent: '',
   })
-  const labels = [at('甲', 0, 0), at('乙', 0, 43), at('丙', 200, 0), at('丁', 210, 0, 18)]
-  const shown = (hoveredId: string) => legibleLabels(labels, hoveredId).map(({ id }) => id)
-  expect([shown(''), shown('甲')]).toEqual([
-    ['丁', '乙'],
-    ['甲', '丁', '乙'],
+  const labels = [at('甲', 0, 0), at('乙', 0, 43), at('丙', 200, 0), at('丁', 210, 0, 18), at('戊', 190, 0)]
+  const shown = (hoveredId: string) => legibleLabels(labels, hoveredId).map(({ id, top }) => `${id} ${top}`)
+  expect([shown(''), shown('戊')]).toEqual([
+    ['丁 43', '甲 -43', '乙 86', '丙 -43'],
+    ['戊 43', '丁 -43', '甲 -43', '乙 86'],
   ])
 })
