@@ -205,6 +205,11 @@ it('takes a form of address for nobody but him whose name it is in the text and 
     ['二弟', ''],
   ])
   expect(targetsOf(aFoundCharacter('师父'))).toEqual([['师父', 'master']])
+  // One school has one 大师兄, whom the review proposes without choosing him.
+  const lu = aCharacter({ id: 'lu', name: '陆沉舟', tags: [{ label: '别名：大师兄' }] })
+  expect(mergeExtractedCharacters([aFoundCharacter('大师兄')], [lu])).toMatchObject([
+    { mergeTargetId: 'lu', selected: false },
+  ])
 })
 
 it('puts further scenes into the one family of their name, unless the text has two', () => {
@@ -259,6 +264,13 @@ it('keeps the fullest description of a place, and the words of one that is store
 it('finds every person of forty chapters once, and not two in one title', () => {
   const found = FORTY_CHAPTERS.flat().map(({ name, aliases }) => aFoundCharacter(name, { aliases }))
   expect(peopleFound(mergeExtractedCharacters(found, []))).toEqual(PEOPLE_OF_FORTY_CHAPTERS)
+})
+
+it('keeps two apart who were named side by side before one posed as the other', () => {
+  const chapters = ['第1章', '第2章', '第3章'].map((title) => ({ chapterTitles: [title], evidence: [] }))
+  const people = chapters.flatMap((seen) => [aFoundCharacter('林晚', seen), aFoundCharacter('林曦', seen)])
+  const posing = aFoundCharacter('林曦', { aliases: ['林晚'] })
+  expect(mergeExtractedCharacters([...people, posing], []).map(({ name }) => name)).toEqual(['林曦', '林晚'])
 })
 
 describe('characters', () => {
