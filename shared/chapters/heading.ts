@@ -3,7 +3,7 @@ import { escapeHtml } from '@shared/text/editor-html'
 import { decodeEntities, isRichTextDocument, LAYOUT } from '@shared/text/plain-text'
 import { hasScenesOf, withoutSceneNumbers, withScenesOf } from '@shared/text/scene-numbers'
 import { readUnitTitle } from '@shared/text/unit-titles'
-import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber } from './episode-titles'
+import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber, hasOwnName } from './episode-titles'
 
 /** A first line without any marks in it. */
 const FIRST_LINE = /^((?:<(?:p|h[1-6])\b[^>]*>)?)([^<\n]*)(?=<\/|\n|$)/
@@ -42,6 +42,14 @@ function isTitleOf(line: string, title: string): boolean {
   const [number, own] = [line, title].map(extractShortDramaEpisodeNumber)
   const [name, ownName] = [line, title].map((text) => wordsOfTitle(cleanEpisodeTitleBody(text)))
   return number === own && (name === ownName || (!name && number !== undefined))
+}
+
+/** What a chapter is called outside: one that nobody has named yet has the name with which its text begins. */
+export function leavingTitle({ title, content }: { title: string; content: string }): string {
+  const { line } = firstLineOf(content)
+  const [number, own] = [line, title].map(extractShortDramaEpisodeNumber)
+  if (hasOwnName(title) || !isHeading(line) || !hasOwnName(line) || number !== own) return title
+  return `${readUnitTitle(title)?.label ?? ''}：${cleanEpisodeTitleBody(line)}`
 }
 
 /** The body for a place that has the title above it. A heading with another number or name stays. */
