@@ -135,7 +135,7 @@ test('an answer lands in its own project, and after a crash only what is missing
   const first = await studio.page.evaluate<string>(`${APP_STORE}.selectedProjectId`)
   await generateOutlines(studio.page, '1-10集')
   await cloud.waitForRequest(({ taskType }) => taskType === BATCH)
-  await button(studio.page, '返回项目中心').click()
+  await button(studio.page, '返回我的作品').click()
   await openBoard(studio, '乙剧', undefined, '10')
   answer.resolve()
   await shown(studio.page, '第1-10集集纲已生成。')

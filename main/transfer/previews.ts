@@ -12,8 +12,8 @@ type Request = Required<TextImportRequest>
 
 const PREVIEW_TITLE_COUNT = 12
 
-async function readSource(filePath: string, { projectKind }: Request) {
-  const { text, extraction, commentCount = 0 } = await readReferenceNovelTextFromFile(filePath, projectKind)
+async function readSource(filePath: string, { projectKind }: Request, isOutline = false) {
+  const { text, extraction, commentCount = 0 } = await readReferenceNovelTextFromFile(filePath, projectKind, isOutline)
   const { size: fileSize } = await stat(filePath)
   const failedDocuments = extraction?.failedDocuments ?? []
   return { text, file: { filePath, fileName: basename(filePath), fileSize, failedDocuments, commentCount } }
@@ -44,7 +44,7 @@ export async function previewChapterText(filePath: string, request: Request) {
 }
 
 export async function previewOutlineText(filePath: string, request: Request) {
-  const { text, file } = await readSource(filePath, request)
+  const { text, file } = await readSource(filePath, request, true)
   const units = parseOutlineUnits(text, request.projectKind)
   if (units.length === 0) throw new Error('导入的文件没有可用大纲，请确认文件里包含“第1集 / Episode 1 / 第1章”等标题。')
   const payload = buildOutlineTextImportPayload(request, file.fileName, units)
