@@ -154,6 +154,23 @@ function withTargetsByAlias(rows: readonly CharacterReviewCandidate[], idOfName:
   })
 }
 
+/** In one school only one is called so, whoever speaks. */
+const RANK_IN_SCHOOL = /^[大二三四五六七八九十小]师[兄弟姐妹叔伯]$/
+
+/** 大师兄 is likely the one card that has this name, but another school may have its own: the author decides. */
+function withProposedBearers(
+  rows: readonly CharacterReviewCandidate[],
+  characters: readonly Pick<CharacterRecord, 'id' | 'name' | 'tags'>[],
+): CharacterReviewCandidate[] {
+  const bearerOf = buildCharacterAppearanceLookup(characters.map(asAppearanceOwner), [])
+  const aimed = new Set(rows.map(({ mergeTargetId }) => mergeTargetId))
+  return rows.map((row) => {
+    const id =
+      !row.mergeTargetId && RANK_IN_SCHOOL.test(canonical(row.name)) ? bearerOf({ characterName: row.name }) : ''
+    return id && !aimed.has(id) ? { ...row, mergeTargetId: id, initialMergeTargetId: id, selected: false } : row
+  })
+}
+
 export function mergeExtractedCharacters(
   found: readonly FoundCharacter[],
   characters: readonly Pick<CharacterRecord, 'id' | 'name' | 'tags'>[],
@@ -189,7 +206,9 @@ export function mergeExtractedCharacters(
   }
   const known = withTargetsByAlias([...candidates.values()], (characterName) => namesakeId({ characterName }))
   const aimed = withoutSharedTargets(known, { mergeTargetId: '', initialMergeTargetId: '' })
-  return withKnownSelected(aimed).sort((a, b) => compareByWeight(a, b) || b.appearanceCount - a.appearanceCount)
+  return withProposedBearers(withKnownSelected(aimed), characters).sort(
+    (a, b) => compareByWeight(a, b) || b.appearanceCount - a.appearanceCount,
+  )
 }
 
 /** A draft of an earlier version may lack the kind and the profiles, and have a traditional name for its key. */

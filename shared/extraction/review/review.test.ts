@@ -205,6 +205,11 @@ it('takes a form of address for nobody but him whose name it is in the text and 
     ['二弟', ''],
   ])
   expect(targetsOf(aFoundCharacter('师父'))).toEqual([['师父', 'master']])
+  // One school has one 大师兄, whom the review proposes without choosing him.
+  const lu = aCharacter({ id: 'lu', name: '陆沉舟', tags: [{ label: '别名：大师兄' }] })
+  expect(mergeExtractedCharacters([aFoundCharacter('大师兄')], [lu])).toMatchObject([
+    { mergeTargetId: 'lu', selected: false },
+  ])
 })
 
 it('puts further scenes into the one family of their name, unless the text has two', () => {
