@@ -1,14 +1,14 @@
 // Manuscripts from the web put more than the heading on a heading's line. These steps give it a line of its own.
 import type { ProjectKind } from '@shared/projects/types'
 import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
-import { readUnitTitle } from '@shared/text/unit-titles'
+import { readUnitTitle, UNIT_CHARACTERS } from '@shared/text/unit-titles'
 import { nameNumberedChapters } from './bare-headings'
 import { classifyVolumeHeading, extractUnitHeading, stripImportedLinePrefix } from './headings'
 
 const VOLUME_NEAR_START = /^.{0,23}[卷组].*$/gm
-const BEFORE_UNIT = new RegExp(`^([^，,。！？!?；;]{2,40}?)(第\\s*${NUMBER}\\s*[集章回节節话話].*)$`)
+const BEFORE_UNIT = new RegExp(`^([^，,。！？!?；;]{2,40}?)(第\\s*${NUMBER}\\s*${UNIT_CHARACTERS}.*)$`)
 const BEFORE_NUMBER = new RegExp(
-  `^[^\\S\\n]*([^\\s，,。！？!?；;“”「」][^\\n，,。！？!?；;“”「」]{0,23}?)(第[^\\S\\n]*${NUMBER}[^\\S\\n]*[卷集章回节節话話].*)$`,
+  `^[^\\S\\n]*([^\\s，,。！？!?；;“”「」][^\\n，,。！？!?；;“”「」]{0,23}?)(第[^\\S\\n]*${NUMBER}[^\\S\\n]*(?:${UNIT_CHARACTERS}|卷).*)$`,
   'gm',
 )
 const LEAST_REPEATS = 2

@@ -93,6 +93,7 @@ interface FoundHeading {
 }
 
 const WIDEST_RANGE = 100
+const HIGHEST_NUMBER = 100_000_000
 
 /** 3, 4 and 5 of 第3-5章. */
 function numbersOf({ number, last = number }: FoundHeading): number[] {
@@ -110,12 +111,13 @@ function findMentions(headings: readonly FoundHeading[]): Set<number> {
   const areMostListed = areMost(headings.filter(({ isListed }) => isListed))
   const areMostSentences = headings.length > 1 && areMost(headings.filter(({ isSentence }) => isSentence))
   const isDoubtful = ({ isListed, isSentence }: FoundHeading) => isSentence || (isListed && !areMostListed)
-  const placeOf = ({ volume, number }: FoundHeading) => `${volume}:${number}`
+  const placeOf = ({ volume, number = 0 }: Pick<FoundHeading, 'volume' | 'number'>) => volume * HIGHEST_NUMBER + number
   const plainPlaces = new Set(headings.filter((heading) => !isDoubtful(heading)).map(placeOf))
-  const lastPlaces = new Map(
-    headings.flatMap((heading, at) => numbersOf(heading).map((number) => [placeOf({ ...heading, number }), at])),
-  )
-  const opened = new Set<string>()
+  const lastPlaces = new Map<number, number>()
+  for (const [at, heading] of headings.entries()) {
+    for (const number of numbersOf(heading)) lastPlaces.set(placeOf({ volume: heading.volume, number }), at)
+  }
+  const opened = new Set<number>()
   const follows = (before?: FoundHeading, next?: FoundHeading) =>
     before?.number !== undefined && next?.number === (before.last ?? before.number) + 1
   let before: FoundHeading | undefined
