@@ -159,7 +159,7 @@ export function useAssetBatch(kit: AssetKit) {
     const earlier = earlierImagesOf(kit, projectId, plan.entityIds)
     await work(batchRun).catch((error) => failures.push(errorMessage(error, '批量生成失败')))
     end(key, plan, batchRun, failures)
-    if (!plan.makesNoCovers) void offerNewCovers(kit, projectId, earlier)
+    if (!plan.makesNoCovers) offerNewCovers(kit, projectId, earlier)
   }
 
   return proxyRefs({ kit, visible, mode, concurrency, running, open, run })

@@ -1,7 +1,10 @@
 // Drawn anew, a picture stands behind the one that cards, canvas and videos use. The author says when it takes its place.
 import type { ImageOwner } from '@renderer/store/images/image-lists'
+import { inItsWork } from '@renderer/store/other-work'
 import { assetImagesOf } from '@shared/assets/kinds'
 import { errorMessage } from '@shared/values'
+import { type MessageReactive, NButton } from 'naive-ui'
+import { h } from 'vue'
 import { makeCover } from '../images/storing'
 import type { AssetKit } from '../kit'
 
@@ -56,18 +59,26 @@ async function makeAllCovers(kit: AssetKit, renewed: readonly Renewed[]): Promis
   else kit.message.success('新图片已全部设为封面，旧图保留在后面')
 }
 
-/** After a batch that has drawn again what had pictures. */
-export async function offerNewCovers(kit: AssetKit, projectId: string, earlier: EarlierImages): Promise<void> {
+/** The last of each panel. Another batch takes the question over. */
+const offers = new Map<string, MessageReactive>()
+
+/** After a batch that has drawn again what had pictures. It stays in reach, and nobody is kept from his work. */
+export function offerNewCovers(kit: AssetKit, projectId: string, earlier: EarlierImages): void {
   const { length } = renewedSince(kit, projectId, earlier)
-  if (length === 0 || kit.store.selectedProjectId !== projectId) return
-  await kit.confirm({
-    title: '换用新图片',
-    content: `${length} 个${kit.label}的新图片排在旧图后面，卡片、画布和视频仍在使用旧图。要把新图片全部设为封面吗？旧图会保留在后面。`,
-    positiveText: '全部设为封面',
-    negativeText: '仍用旧图',
-    danger: false,
-    unasked: true,
+  if (length === 0) return
+  offers.get(kit.panel)?.destroy()
+  const told = `${length} 个${kit.label}的新图片排在旧图后面，卡片、画布和视频仍在使用旧图。`
+  const offer = kit.message.info(
+    () => [
+      inItsWork(kit.store, projectId, told),
+      h(NButton, { text: true, type: 'primary', onClick: accept }, () => '全部设为封面'),
+    ],
+    { duration: 0, closable: true },
+  )
+  offers.set(kit.panel, offer)
+  function accept(): void {
+    offer.destroy()
     // What the author has chosen himself meanwhile stays.
-    accept: () => makeAllCovers(kit, renewedSince(kit, projectId, earlier)),
-  })
+    void makeAllCovers(kit, renewedSince(kit, projectId, earlier))
+  }
 }
