@@ -3,7 +3,7 @@ import { createKeptList } from '@renderer/store/kept-list'
 import { asText, finiteNumber } from '@shared/values'
 import type { Editor } from '@tiptap/core'
 import { type EditorState, Selection } from '@tiptap/pm/state'
-import { onScopeDispose, type Ref, watch } from 'vue'
+import { nextTick, onScopeDispose, type Ref, watch } from 'vue'
 import { type DocumentKey, parseDocumentKey } from '../editor/document-key'
 
 type TextPlace = ReadingPlace & { caret: number }
@@ -67,10 +67,12 @@ export function useTextPlaces(
   }
 
   /** For a text that has just come on the page. */
-  function restore(): void {
+  function restore(isSet = false): void {
     const key = openKey()
     const frame = area.value
     if (!frame) return
+    // A text that arrives while the page itself does is shown a moment later.
+    if (key && !isSet && !view.dom.offsetHeight) return void nextTick(() => restore(true))
     if (timer) keep()
     const place = key && places.get(key)
     const isArriving = !placed && !place
@@ -100,5 +102,5 @@ export function useTextPlaces(
   })
   for (const event of ['update', 'selectionUpdate'] as const) editor.on(event, remember)
   onScopeDispose(keep)
-  return { remember, restore }
+  return { remember, restore: () => restore() }
 }
