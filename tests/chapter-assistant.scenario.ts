@@ -123,12 +123,13 @@ test('replies are inserted, stopped and refused, and a document keeps a conversa
   await expectText(studio, '渡口。')
   cloud.queueReply(
     TASK,
-    '第一段。\n第二段。',
+    '<正文>\n第一段。\n第二段。\n</正文>\n这样处理后，情绪全部落在动作上。',
     { stall: 'headers' },
     { status: 400, body: { error: { message: '内容被拒绝' } } },
   )
   await ask(studio, '渡口有什么规矩')
   await page.getByText(/^本次使用知识来源：.*《渡口规矩》/).waitFor()
+  expect(await page.getByText('正文>').count()).toBe(0)
   await button(page, '插入光标').click()
   await expect.poll(() => storedBody(studio, 'c1')).toBe('<p>渡口。</p><p>第一段。</p><p>第二段。</p>')
 
@@ -171,7 +172,8 @@ test('replies are inserted, stopped and refused, and a document keeps a conversa
   // What was asked beside the chapter is answered there, whatever is open meanwhile.
   rest.resolve()
   await expect.poll(() => sessionsOf(studio)[0]?.messages_json).toContain(longReply.text)
-  await open()
+  // The main texts share one conversation.
+  await page.evaluate(`${APP_STORE}.selectChapter('c2')`)
   await shown(page, '[续写] 顺着正文的结尾，接着写一小段。')
   await shown(page, longReply.text)
 

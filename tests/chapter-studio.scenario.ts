@@ -163,6 +163,35 @@ test('a book of 500 chapters and a very long chapter are handled by keyboard', a
   await clickChapter(studio, '终章')
   await expect.poll(() => isInView('独一无二')).toBe(true)
 
+  // The text stays under the mouse, and a press in the margin belongs to the line beside it.
+  const area = page.locator('.pane .area')
+  const frame = (await area.boundingBox())!
+  const scrolled = await area.evaluate(({ scrollTop }) => scrollTop)
+  await page.mouse.click(frame.x + frame.width / 2, frame.y + frame.height - 8)
+  expect(await area.evaluate(({ scrollTop }) => scrollTop)).toBe(scrolled)
+  const only = manuscript(studio).locator('p', { hasText: '独一无二' })
+  const line = (await only.boundingBox())!
+  const middle = line.y + line.height / 2
+  const selected = () => page.evaluate(() => getSelection()?.toString())
+  await page.mouse.click(line.x - 8, middle)
+  await page.keyboard.press('Shift+End')
+  expect(await selected()).toBe('独一无二')
+  // Words that are dropped elsewhere are copied.
+  const message = page.getByRole('textbox', { name: '给创作助理的消息' })
+  const target = (await message.boundingBox())!
+  const letter = line.height / 2
+  await page.mouse.move(line.x + 3 * letter, middle)
+  await page.mouse.down()
+  await page.mouse.move(line.x + 3 * letter + 5, middle)
+  await page.mouse.move(target.x + 20, target.y + 20, { steps: 3 })
+  await page.mouse.up()
+  await expect.poll(() => message.inputValue()).toBe('独一无二')
+  expect(await only.count()).toBe(1)
+  // The left half of a letter belongs to its word, too.
+  const [first] = new Intl.Segmenter('zh', { granularity: 'word' }).segment('独一无二')
+  await page.mouse.dblclick(line.x + 2.2 * letter, middle)
+  expect(await selected()).toBe(first?.segment)
+
   await press(studio, '返回工作台')
   await manuscript(studio).waitFor({ state: 'hidden' })
   await openChapter(studio, 'long')

@@ -69,6 +69,15 @@ test('threads, summary and inspiration go to the chapter that was asked about', 
   for (const { description } of FOUND.slice(2, 4)) await page.getByText(description).click()
   await button(page, '添加选中（2）').click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await page.evaluate(`${APP_STORE}.updatePlotThread(${APP_STORE}.plotThreads.at(-1).id, { title: '改过的名字' })`)
+  cloud.queueReply('plot-thread-detect', { json: { entries: FOUND } })
+  await choose(studio, '识别伏笔')
+  await button(page, '添加选中（0）').waitFor()
+  await button(page, '取消').click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await page.evaluate(
+    `${APP_STORE}.updatePlotThread(${APP_STORE}.plotThreads.at(-1).id, { title: '${FOUND[1]?.title}' })`,
+  )
 
   cloud.queueReply('chapter-summarize', ' \n', { text: '半句', cutOff: true }, '她进了空宅。')
   await choose(studio, '生成摘要')

@@ -137,7 +137,7 @@ test('a picked cover is on the shelf after a restart, and the music guide hands 
   await page.getByRole('table').getByRole('button', { name: '古装权谋' }).click()
   await page.getByRole('cell', { name: '长亭送别故人' }).waitFor()
 
-  await button(page, '返回项目中心').click()
+  await button(page, '返回我的作品').click()
   await page.getByRole('article', { name: '潮下盐' }).click()
   await page.getByRole('main', { name: '作品概览' }).locator(painted).waitFor()
   expect(studio.pageErrors).toEqual([])

@@ -94,7 +94,8 @@ test('a chapter goes through memo, draft, audit and repair, with the chapters lo
   await page.evaluate('void plotVane.onAiStreamEvent((event) => noteEvent(event))')
   cloud.queueReply('chapter-first-draft', DRAFT)
   cloud.queueReply('chapter-audit', FAILED_AUDIT)
-  cloud.queueReply('chapter-repair', `# 第1章：夜渡\n\n${REPAIRED}\n\n修好的结尾。`)
+  const repaired = `<正文>\n# 第1章：夜渡\n\n${REPAIRED}\n\n修好的结尾。\n</正文>`
+  cloud.queueReply('chapter-repair', `我先看了一遍。\n${repaired}\n这样处理后，结尾更冷一些。`)
   const stall = cloud.fault({ taskType: 'chapter-first-draft', stall: 'body', afterChunks: 52 })
 
   await button(page, '批量删除').click()

@@ -41,6 +41,7 @@ const withLibrary = () =>
 
 async function generateOutlines(page: Page, range: string): Promise<void> {
   await button(group(page, range), '生成本组集纲').click()
+  await field(page, '创作要求').fill('渡口重逢')
   await button(dialog(page), '生成集纲').click()
 }
 
@@ -135,7 +136,7 @@ test('an answer lands in its own project, and after a crash only what is missing
   const first = await studio.page.evaluate<string>(`${APP_STORE}.selectedProjectId`)
   await generateOutlines(studio.page, '1-10集')
   await cloud.waitForRequest(({ taskType }) => taskType === BATCH)
-  await button(studio.page, '返回项目中心').click()
+  await button(studio.page, '返回我的作品').click()
   await openBoard(studio, '乙剧', undefined, '10')
   answer.resolve()
   await shown(studio.page, '第1-10集集纲已生成。')
@@ -185,6 +186,10 @@ test('the opening material of a novel is derived from its confirmed outlines, st
   await openStage('故事梗概')
   await shown(page, '全部目标章都同步到正式章纲后才能开始反推。')
   await button(group(page, '1-10章'), '生成本组章纲').click()
+  await button(dialog(page), '生成章纲').click()
+  await page.getByText(/^画布上还没有剧情块/).waitFor()
+  await button(group(page, '1-10章'), '生成本组章纲').click()
+  await field(page, '创作要求').fill('渡口重逢')
   await button(dialog(page), '生成章纲').click()
   await shown(page, '第1-10章章纲已生成。')
   await button(group(page, '1-10章'), '确认并同步').click()

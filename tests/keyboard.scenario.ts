@@ -21,7 +21,7 @@ test('an author who only uses the keyboard never loses the place', async () => {
   const { page } = studio
   await button(page, '番茄风向标').press('Enter')
   await focused(page).toBe('番茄风向标')
-  await button(page, '返回项目中心').press('Enter')
+  await button(page, '返回我的作品').press('Enter')
   await focused(page).toBe('我的作品')
 
   // The details make room for what they lead to, and come back.

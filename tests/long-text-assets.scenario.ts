@@ -39,6 +39,7 @@ test('a book is read in the background, and its assets arrive by themselves', as
   await extractAll(page)
   await page.getByRole('dialog', { name: '全部资产提取 · 雾港来信' }).waitFor()
   for (const kind of ['角色', '场景', '道具']) await taskShows(page, `${kind} · 已入库`)
+  await taskShows(page, '新增 1 个：示例人物')
   await taskPanel(page).getByText('自动处理完成 · 已保存').waitFor()
   await expect
     .poll(() => page.getByRole('region', { name: '章节' }).getByText('已保存', { exact: true }).count())

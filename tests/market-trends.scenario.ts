@@ -18,7 +18,7 @@ function listsWithMarkup() {
 }
 
 async function reopen(page: Page): Promise<void> {
-  await button(page, '返回项目中心').click()
+  await button(page, '返回我的作品').click()
   await button(page, '番茄风向标').click()
 }
 

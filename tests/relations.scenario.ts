@@ -52,7 +52,7 @@ test('characters, relationships and organizations are made by hand and by the AI
     await expect.poll(() => field(page, '外型描述').inputValue()).toContain('靛青交领长衫')
     await save(page, way)
   }
-  expect((await cloud.waitForRequest(WRITING)).prompt).toContain('时代冲突处理：题材与世界观所指的时代不同')
+  expect((await cloud.waitForRequest(WRITING)).prompt).toContain('世界观/时代设定资料')
   await expect.poll(stored).toEqual([{ text: expect.stringContaining('靛青交领长衫') }])
 
   await tab(page, '角色关系')

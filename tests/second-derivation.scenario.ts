@@ -114,6 +114,7 @@ test('who takes a novel apart and derives the opening material again finds every
   const group = page.getByRole('region', { name: '第1-10章', exact: true })
   const dialog = page.locator('.n-modal')
   await button(group, '生成本组章纲').click()
+  await field(page, '创作要求').fill('渡口重逢')
   await button(dialog, '生成章纲').click()
   await shown(page, '第1-10章章纲已生成。')
   await button(group, '确认并同步').click()
@@ -126,6 +127,12 @@ test('who takes a novel apart and derives the opening material again finds every
       await dialog.getByRole('button', { name: /^(?:开始|重新)反推$/ }).click()
       await dialog.getByText(mark).first().waitFor()
       await button(dialog, '确认并写入项目').click()
+      if (mark === AGAIN && label === '人物与关系') {
+        const question = page.getByRole('dialog', { name: '删除过的角色' })
+        await question.getByText('角色图鉴里删除过：船夫。').waitFor()
+        await button(question, '不收入').click()
+        await question.waitFor({ state: 'detached' })
+      }
       await dialog.waitFor({ state: 'hidden' })
     }
   }

@@ -51,6 +51,40 @@ test('who reads the book again finds the author’s words, and brings back nothi
   await button(page, '确认名册并继续').click()
   await shown(page, '已完成交付')
   expect([scenes(), cast()]).toEqual([[], before])
+  await page.keyboard.press('Escape')
+
+  const threads = ['缺角的印', '空引的来历'].map((title) => ({ title, description: '谁留下的？', tags: [] }))
+  const person = (name: string) => ({ name, role: '配角', description: `${name}的来历。`, tags: [] })
+  const opening = {
+    workflowDocuments: { task_plan: '先写空引。', novel_setting: '江上只认盐引。' },
+    outlineItems: [{ title: '第9章：空引', conflict: '查还是不查', summary: '她查到一张空引。' }],
+    chapters: [{ outlineTitle: '第9章：空引', title: '第9章：空引', summary: '她查到一张空引。' }],
+    characters: ['孟七', '周屿'].map(person),
+    organizations: [{ name: '盐帮', type: '帮派', description: '控制江面。', motto: '' }],
+    plotThreads: threads.map((thread) => ({ ...thread, openedInChapterTitle: '' })),
+  }
+  const supplement = async () => {
+    studio.cloud.queueReply('story-opening', { json: opening })
+    await choosePanel(page, '开书资料')
+    await button(page, '补齐开书资料').click()
+  }
+  const idOf = (list: string, name: string) =>
+    `${APP_STORE}.${list}.find((one) => (one.name ?? one.title) === '${name}').id`
+  await supplement()
+  await shows(page, '已补齐开书资料')
+  await page.evaluate(`${APP_STORE}.deleteCharacter(${idOf('characters', '孟七')})`)
+  await page.evaluate(`${APP_STORE}.updateCharacter(${idOf('characters', '周屿')}, { name: '周淮' })`)
+  await page.evaluate(`${APP_STORE}.deleteOrganization(${idOf('organizations', '盐帮')})`)
+  await page.evaluate(`${APP_STORE}.deletePlotThread(${idOf('plotThreads', '缺角的印')})`)
+  await page.evaluate(`${APP_STORE}.updatePlotThread(${idOf('plotThreads', '空引的来历')}, { title: '谁开的空引' })`)
+  const held = () =>
+    page.evaluate(
+      `[${APP_STORE}.characters, ${APP_STORE}.organizations, ${APP_STORE}.plotThreads].map((list) => list.map((one) => one.name ?? one.title))`,
+    )
+  const corrected = await held()
+  await supplement()
+  await shows(page, '你删除过的没有再写入：孟七、盐帮、缺角的印')
+  expect(await held()).toEqual(corrected)
   expect(studio.pageErrors).toEqual([])
 })
 

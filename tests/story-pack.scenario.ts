@@ -51,7 +51,7 @@ test('the assistant checks a file with the pack, may not set up a browser, and a
   const [first, , last] = cloud.requestsTo(({ taskType }) => taskType === 'chapter-assistant')
   expect(first?.prompt).toContain('- story-deslop：')
   for (const text of [
-    '导出为 TXT',
+    '作者给出了 TXT 文件',
     'exitCode: 1',
     '1:2: blocking not-is-comparison',
     '2:4: blocking em-dash',

@@ -78,7 +78,7 @@ test('a back-fill is shown after a reload and can be stopped, then goes on where
   await studio.page.reload()
   await openPanel(studio, '雾港来信', '故事状态')
   await button(studio.page, '补录中 5/12').waitFor()
-  await button(studio.page, '停止补录').click()
+  await button(studio.page, '停止 状态补录').click()
 
   studio.cloud.queueReply('*', arrivalAt(5), { ...arrivalAt(6), stall: 'headers' })
   await button(studio.page, '从已有章节补录状态').click()

@@ -84,8 +84,12 @@ test('an extraction survives a reload, asks for nothing twice, and belongs to on
   await button(page, '开始共读').click()
   await untilAsked(before + 2)
   await button(page, '取消任务').click()
-  for (const name of NAMES.slice(0, 2)) await page.getByRole('checkbox', { name: `${name} · 道具` }).check()
   await page.getByText('· 待审核').waitFor()
+  // Whoever closes the page and comes back is led to what he has paid for.
+  await page.reload()
+  await closeReview(page, '稍后审核')
+  await button(page, '云端共读 · 待审核').click()
+  await button(page, '全选').click()
   await page.route('**/api/vq-web/co-reading', async (route) => {
     await route.fetch()
     await route.continue()

@@ -261,7 +261,7 @@ test('covers are drawn and chosen in a browser, and one is collected whose page 
   await button(page, '保存封面').click()
   expect((await saved).suggestedFilename()).toMatch(/^cover-封面-\d+\.png$/)
 
-  await button(page, '返回项目中心').click()
+  await button(page, '返回我的作品').click()
   await createBlankProject(page, '潮下盐')
   await button(page, '返回我的作品').click()
   await card(page, '潮下盐').getByRole('button', { name: '项目菜单' }).click()

@@ -131,6 +131,11 @@ test('an outline edited by hand is there after a restart', async () => {
   await page.getByRole('dialog').waitFor({ state: 'hidden' })
   await row(page, '雾起').dragTo(row(page, '沉船'))
   await row(page, '雾起').press('Alt+ArrowUp')
+  // The long row above folds with the first click, and what was under the pointer moves.
+  await row(page, '沉船').dblclick()
+  expect(await field(page, '节点标题').inputValue()).toBe('沉船')
+  await page.keyboard.press('Escape')
+  await page.getByRole('dialog').waitFor({ state: 'hidden' })
   await row(page, '来信').press('Enter')
   await field(page, '节点标题').fill('无名来信')
   await save(page)

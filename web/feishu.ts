@@ -59,6 +59,7 @@ function readImportSummary(value: unknown): FeishuAssetImportSummary {
     ...withCounts(value, REMOVAL_COUNTS),
     tables: Object.fromEntries(tables.map(([type, table]) => [type, withCounts(table, TABLE_COUNTS)])),
     unmatchedRows: asList(value.unmatchedRows),
+    deletedRows: asList(value.deletedRows),
     warnings: asList(value.warnings),
   }
   return summary as unknown as FeishuAssetImportSummary

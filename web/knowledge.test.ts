@@ -73,6 +73,7 @@ test('the counts of a Feishu import are numbers, and one that is none fails it',
       removedScenes: 0,
       tables: { character: { ...none, rows: 12 }, scene: none, prop: none },
       unmatchedRows: [],
+      deletedRows: [],
       warnings: [],
     },
   })

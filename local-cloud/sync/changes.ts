@@ -16,7 +16,7 @@ import type {
   VolumeTitles,
 } from '@shared/cloud-sync/wire'
 import { hasLowerNumber } from '@shared/outline/next-number'
-import { asRecord, asText, groupBy, nowIso, parseJson, trimmedText } from '@shared/values'
+import { asRecord, asText, groupBy, nowIso, parseJson, trimmedList, trimmedText } from '@shared/values'
 import { Refusal } from '../http'
 import { readListOrder } from './requests'
 import type { Member } from './works'
@@ -389,7 +389,12 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
 
     /** The newest first. */
     histories(work: CloudProjectRecord) {
-      const sql = `SELECT revision, max(created_at) AS created_at, max(user_id) AS user_id, count(*) AS count
+      const title = `CASE WHEN entity_type = 'chapter' THEN coalesce(json_extract(payload_json, '$.title'), (
+        SELECT json_extract(former.payload_json, '$.title') FROM changes AS former WHERE former.work_id = changes.work_id
+          AND former.entity_type = 'chapter' AND former.entity_id = changes.entity_id
+          AND former.revision < changes.revision AND former.deleted = 0 ORDER BY former.revision DESC LIMIT 1)) END`
+      const sql = `SELECT revision, max(created_at) AS created_at, max(user_id) AS user_id, count(*) AS count,
+          json_group_array(${title}) AS titles
         FROM changes WHERE work_id = ? AND (revision > ? OR revision IN (SELECT value FROM json_each(?)))
         GROUP BY revision ORDER BY revision DESC`
       const earlier = JSON.stringify(beforeDeletions(work))
@@ -399,6 +404,7 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
         createdAt: cellText(row.created_at),
         userId: cellText(row.user_id),
         entityCount: Number(row.count),
+        chapterTitles: trimmedList(parseJson(row.titles)),
       }))
     },
 

@@ -113,6 +113,20 @@ it('a published text takes the place of another one only where a version of that
   expect((await b.stored()).workspaces.p1!.chapters).toHaveLength(1)
 })
 
+it('an author hears nothing of what he has replaced and deleted himself at another machine', async () => {
+  const { a, addMachine, cloudProjectId } = await openOnTwoMachines('team', aDrama())
+  const laptop = await addMachine('甲')
+  await laptop.channels.invoke('pullWorkspaceCloudProject', { cloudProjectId, ownerType: 'team' })
+  await edit(laptop, (page) => {
+    editChapter(page, 'c1', { content: '<p>重写</p>' })
+    page.workspaces.p1!.chapters.pop()
+  })
+  await publish(laptop)
+  await retrySync(a)
+  expect((await a.stored()).workspaces.p1!.chapters).toMatchObject([{ content: '<p>重写</p>' }])
+  expect(notices(a)).toEqual(['“第2章”已从团队云删除，可以从“云端历史版本”找回'])
+})
+
 it('a chapter that was deleted here while the team went on with it is not said to be back', async () => {
   const { a, b } = await openOnTwoMachines('team', aDrama())
   await edit(b, (page) => void page.workspaces.p1!.chapters.pop())

@@ -5,11 +5,14 @@ import { createImageWorker } from '@main/assets/worker/client'
 import { startSignedIn } from '@main/cloud/testing'
 import { openSeededWorkspace } from '@main/workspace/testing'
 import { normalizeCharacter } from '@shared/characters/normalize'
+import { rememberingDeletions } from '@shared/extraction/deletions'
+import { isImportIncomplete } from '@shared/feishu/types'
 import { normalizePropItems } from '@shared/props/normalize'
 import { updatedSceneLocation } from '@shared/scenes/editing'
 import { normalizeSceneLocations } from '@shared/scenes/normalize'
 import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
 import { NEW_CHARACTER_DESCRIPTION, UNSET_ROLE } from '@shared/workspace/stand-ins'
+import type { ProjectWorkspace } from '@shared/workspace/types'
 import { createFeishuBridge, FEISHU, FEISHU_FILES } from '@tests/harness/feishu-bridge'
 import { expect, test, vi } from 'vitest'
 import { startFeishu } from './start'
@@ -182,6 +185,43 @@ test('the way back from a publish costs imported records no variant, and fills n
   const before = await book()
   await importBase()
   expect(await book()).toEqual(before)
+})
+
+test('what the author has deleted stays away with its looks, and is filled once he makes it again', async () => {
+  const { base, importBase, book, store } = await start()
+  base.state.rows.character = [
+    row('c1', '林岚'),
+    row('c2', '孟七', { originalDescription: '盐帮的打手' }),
+    row('v1', '孟七-冬装', { rowRole: 'variant', parentSyncKey: 'c2' }),
+  ]
+  base.state.rows.scene = [row('f1', '盐场', {}), row('s1', '账房', { parentSyncKey: 'f1' })]
+  base.state.rows.prop = [row('p1', '铜镜')]
+  await importBase()
+  const change = (update: (workspace: ProjectWorkspace) => ProjectWorkspace) =>
+    store.rewriteProject('p1', (stored) => ({ ...stored, workspace: update(stored.workspace) }))
+  await change((held) =>
+    rememberingDeletions(held, {
+      ...held,
+      characters: held.characters.filter(({ name }) => name !== '孟七'),
+      sceneLocations: [],
+      sceneFamilies: [],
+      propItems: [],
+    }),
+  )
+  const summary = await importBase()
+  expect([summary.deletedRows, isImportIncomplete(summary)]).toEqual([['孟七', '盐场', '账房', '铜镜'], false])
+  expect(await book()).toMatchObject({
+    characters: [{ name: '林岚' }],
+    sceneFamilies: [],
+    sceneLocations: [],
+    propItems: [],
+  })
+  await change((held) => ({
+    ...held,
+    characters: [...held.characters, normalizeCharacter({ id: 'own', name: '孟七' })],
+  }))
+  await importBase()
+  expect((await book()).characters.find(({ id }) => id === 'own')).toMatchObject({ description: '盐帮的打手' })
 })
 
 test('a match keeps the author’s words and pictures; a record of the import follows its row', async () => {

@@ -44,22 +44,20 @@ export function createNameReader(db: SqliteDatabase, projectId: string, listed: 
   }
 
   const rows = projectRows(db, projectId)
-  const isBeside = (told: string, others: readonly string[]) => {
+  /** 林晚 of 林晚（重伤）, whose card may be called 林晚（女主）. */
+  function namesWithoutNote(told: string): string[] {
     const bare = withoutNote(told)
-    return bare !== told && [bare, cardOf(bare)?.name].some((name) => name && name !== told && others.includes(name))
+    const onCard = cardOf(bare)?.name ?? bare
+    return bare === told ? [] : [bare, onCard].filter((name) => name !== told && withoutNote(name) === bare)
   }
-  const stored = statement(db, NOTED)
-    .all(projectId)
-    .filter(({ name, chapter_index }) => {
-      const bare = withoutNote(cellText(name))
-      const ofChapter = [bare, cardOf(bare)?.name ?? bare].filter(
-        (character_id) => rows.find(CHARACTERS, { character_id, chapter_index }) !== undefined,
-      )
-      return isBeside(cellText(name), ofChapter)
-    })
   const apart = new Set([
-    ...stored.map(({ name }) => cellText(name)),
-    ...listed.filter((told) => isBeside(told, listed)),
+    ...listed.filter((told) => namesWithoutNote(told).some((name) => listed.includes(name))),
+    ...statement(db, NOTED)
+      .all(projectId)
+      .filter(({ name, chapter_index }) =>
+        namesWithoutNote(cellText(name)).some((character_id) => rows.find(CHARACTERS, { character_id, chapter_index })),
+      )
+      .map(({ name }) => cellText(name)),
   ])
 
   const meant = (told: string) => (apart.has(told) || ANOTHER_SELF.test(toSimplified(told)) ? undefined : cardOf(told))

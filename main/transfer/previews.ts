@@ -5,15 +5,15 @@ import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { BLANK_FILE_MESSAGE } from '@shared/transfer/imported-text'
 import { buildChapterTextImportPayload, buildOutlineTextImportPayload } from '@shared/transfer/payloads'
 import type { TextImportRequest } from '@shared/transfer/types'
-import { parseOutlineUnits, parseTextUnits, type TextUnit } from '@shared/transfer/units'
+import { parseOutlineUnits, readManuscript, type TextUnit } from '@shared/transfer/units'
 import { readReferenceNovelTextFromFile } from './reading/read-text'
 
 type Request = Required<TextImportRequest>
 
 const PREVIEW_TITLE_COUNT = 12
 
-async function readSource(filePath: string, { projectKind }: Request) {
-  const { text, extraction, commentCount = 0 } = await readReferenceNovelTextFromFile(filePath, projectKind)
+async function readSource(filePath: string, { projectKind }: Request, isOutline = false) {
+  const { text, extraction, commentCount = 0 } = await readReferenceNovelTextFromFile(filePath, projectKind, isOutline)
   const { size: fileSize } = await stat(filePath)
   const failedDocuments = extraction?.failedDocuments ?? []
   return { text, file: { filePath, fileName: basename(filePath), fileSize, failedDocuments, commentCount } }
@@ -30,15 +30,21 @@ function describeUnits(units: readonly TextUnit[], unitLabel: string) {
 
 export async function previewChapterText(filePath: string, request: Request) {
   const { text, file } = await readSource(filePath, request)
-  const units = parseTextUnits(text, request.projectKind, file.fileName)
+  const { units, bareHeadings = [] } = readManuscript(text, request.projectKind, file.fileName)
   if (units.length === 0) throw new Error(BLANK_FILE_MESSAGE)
   const payload = buildChapterTextImportPayload(request, file.fileName, units)
   const volumeTitles = payload.outlineVolumes.map(({ title }) => title)
-  return { ...file, ...describeUnits(units, unitWordsOf(request.projectKind).unit), volumeTitles, payload }
+  return {
+    ...file,
+    ...describeUnits(units, unitWordsOf(request.projectKind).unit),
+    volumeTitles,
+    bareHeadings: bareHeadings.slice(0, 2),
+    payload,
+  }
 }
 
 export async function previewOutlineText(filePath: string, request: Request) {
-  const { text, file } = await readSource(filePath, request)
+  const { text, file } = await readSource(filePath, request, true)
   const units = parseOutlineUnits(text, request.projectKind)
   if (units.length === 0) throw new Error('导入的文件没有可用大纲，请确认文件里包含“第1集 / Episode 1 / 第1章”等标题。')
   const payload = buildOutlineTextImportPayload(request, file.fileName, units)
@@ -46,6 +52,7 @@ export async function previewOutlineText(filePath: string, request: Request) {
     ...file,
     ...describeUnits(units, request.projectKind === 'short-drama' ? '集纲' : '大纲节点'),
     volumeTitles: [],
+    bareHeadings: [],
     payload,
   }
 }

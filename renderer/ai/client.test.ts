@@ -1,10 +1,10 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
-import { deferred } from '@shared/async/waits'
+import { abortable, deferred } from '@shared/async/waits'
 import type { AnswerOf, PlatformApi } from '@shared/channels'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { AiCanceledError, type AiRequest, streamAi } from './client'
-import { requestTrackedAi } from './tracked'
+import { requestTrackedAi, trackAi } from './tracked'
 
 const request: AiRequest<'outline-item'> = { task: 'outline-item', context: {} }
 const meta = normalizeAiRun({ id: 'run' })
@@ -36,6 +36,13 @@ test('canceling the older of two tasks leaves the newer one running, and a runni
 
   for (const answer of waiting.values()) answer({ success: true, result: { title: '开端' }, meta })
   expect((await newer).result).toEqual({ title: '开端' })
+})
+
+test('stopping ends also what waits for the author, and reads as a stop', async () => {
+  const { store } = await startWithWaitingHost()
+  const gate = trackAi(task('甲'), ({ signal }) => abortable(new Promise(() => {}), signal))
+  store.cancelAiTask('甲')
+  await expect(gate).rejects.toThrow(AiCanceledError)
 })
 
 test('a model that still thinks is not given up, and one that says no more is', async () => {

@@ -1,7 +1,7 @@
 import { useAppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
 import type { AiResultOf, TypedTaskKind } from '@shared/ai/tasks/table'
-import { type AiAnswer, type AiRequest, requestAi } from './client'
+import { type AiAnswer, AiCanceledError, type AiRequest, requestAi } from './client'
 import { hearSignsOfLife } from './signs-of-life'
 
 export interface TrackedRun {
@@ -14,7 +14,7 @@ export interface TrackedRun {
 export function trackAi<Result>(input: AiTaskInput, work: (run: TrackedRun) => Promise<Result>): Promise<Result> {
   const controller = new AbortController()
   const onCancel = (reason?: string) => {
-    controller.abort()
+    controller.abort(new AiCanceledError())
     return input.onCancel?.(reason)
   }
   return useAppStore().runTrackedAiTask({ ...input, onCancel }, ({ clientTaskId, noteSign }) => {

@@ -14,6 +14,7 @@ import { loadSharedCloudSession, sharedCloudSession } from '@renderer/store/clou
 import type { Envelope } from '@shared/channels'
 import type { WorkspaceCloudSyncProject } from '@shared/cloud/project-sync'
 import { JOIN_UNCONFIRMED } from '@shared/cloud-sync/binding'
+import { unitWordsOf } from '@shared/projects/unit-words'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { shallowRef, watch } from 'vue'
@@ -109,7 +110,8 @@ export function useCloudProjects(openSettings: () => void) {
     const result = resultOf(answer, '同步云端失败')
     if (!result.chapterVerification) return isCopy ? '已复制为团队版并上传到团队云' : '普通资料变更已推送到团队云'
     const { remoteChapterCount, remoteWordCount } = result.chapterVerification
-    return `已上传到团队云并核验：${remoteChapterCount} 集，${remoteWordCount.toLocaleString('zh-CN')} 字`
+    const { counter } = unitWordsOf(store.projects.find(({ id }) => id === projectId)?.projectKind)
+    return `已上传到团队云并核验：${remoteChapterCount} ${counter}，${remoteWordCount.toLocaleString('zh-CN')} 字`
   }
 
   async function syncProjectToCloud(projectId: string): Promise<void> {

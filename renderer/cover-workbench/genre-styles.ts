@@ -120,7 +120,7 @@ const GENRE_STYLES: [words: RegExp, style: GenreStyle][] = [
     },
   ],
   [
-    /种田|田园|美食|年代/,
+    /种田|田园|美食/,
     {
       visualKeywords: 'warm pastoral slice of life, hand-painted texture, abundant harvest details',
       titleStyle: 'rounded friendly brush lettering',
@@ -128,6 +128,19 @@ const GENRE_STYLES: [words: RegExp, style: GenreStyle][] = [
       palette: 'wheat gold, fresh green and persimmon orange',
       characterDirection: 'a cheerful villager with rolled sleeves carrying a full basket',
       backgroundDirection: 'a farmyard with cooking smoke and terraced fields in morning light',
+    },
+  ],
+  [
+    // Most of them play in factories, yards and small towns.
+    /年代/,
+    {
+      visualKeywords:
+        'Chinese period drama of the decade in which the story plays, soft film grain, warm everyday light',
+      titleStyle: 'hand-painted poster lettering of that decade',
+      authorStyle: 'small plain Song typeface',
+      palette: 'faded red, army green and cream',
+      characterDirection: 'the protagonist in plain clothes of the decade, looking ahead with quiet resolve',
+      backgroundDirection: 'the place where the story mostly happens, with everyday things of that decade',
     },
   ],
   [

@@ -1,5 +1,6 @@
 // What the author chooses for a new job.
 import { choose, useConfirm } from '@renderer/design/confirm'
+import { doubleReadingQuestion, isExtractionReading } from '@renderer/extraction/double-reading'
 import { pendingChapters } from '@renderer/extraction/use-asset-extraction'
 import { useTargetSearch } from '@renderer/extraction/use-target-search'
 import { readLongTextProjectChapters } from '@renderer/long-text-decomposition/project-chapters'
@@ -155,6 +156,9 @@ export function useJobSetup(projectId: string, jobs: AssetDecomposition) {
   /** One click must not pay for a whole book again. */
   async function mayRepeat(): Promise<boolean> {
     const { length } = chosen.value
+    const ids = chosen.value.map(({ id }) => id)
+    if (!form.isTest && (await isExtractionReading(projectId, topics.value, ids)))
+      return confirm(doubleReadingQuestion('“从正文提取”'))
     const known = length - pendingChapters(store, topics.value, chosen.value).length
     if (form.isTest || form.mode !== 'full' || known === 0) return true
     const { counter } = unitWordsOf(store.currentProject?.projectKind)

@@ -3,11 +3,12 @@ import { isUnnamedExtras } from '@shared/characters/asset-kind'
 import { bindableAsset, type EpisodeAssetInventoryItem } from '@shared/episodes/inventory'
 import { buildAssetNameIndex, episodeAssetGroups, normalizeSearchValue } from '@shared/episodes/name-index'
 import { readScriptLine } from '@shared/episodes/script-line'
+import { isNumberedPlayer } from '@shared/episodes/speaker'
 import type { AssetKind, NamedAsset } from '@shared/episodes/types'
 import { createAssetBindingSuggester } from '@shared/storyboard/units/bindings'
 import { compileScriptSplitProductionDocument } from '@shared/storyboard/units/compile'
 import type { ScriptSplitProductionUnit as Unit } from '@shared/storyboard/units/types'
-import { uniqueBy } from '@shared/values'
+import { groupBy, uniqueBy } from '@shared/values'
 import type {
   EpisodeAssetAuditEpisode,
   EpisodeAssetAuditRequest,
@@ -30,23 +31,46 @@ function auditEpisodeAssetReferences(episode: EpisodeAssetAuditEpisode & NameLis
   const references = readings.flatMap((reading) => reading.references).filter(({ inferred }) => !inferred)
   const speeches = readings.filter(({ role, body }) => role === 'mentioned' && body)
   const speakers = new Set(speeches.flatMap((speech) => speech.references.map(({ name }) => name)))
+  const listed = new Set(
+    readings.filter(({ role }) => role !== 'mentioned').flatMap((field) => field.references.map(({ name }) => name)),
+  )
+  // 15号：暴雨 is a date, unless somebody in the cast is called so.
+  const isDate = (name: string, ids: readonly string[]) =>
+    isNumberedPlayer(name) && ids.length === 0 && !listed.has(name)
   const distinct = uniqueBy(references, ({ kind, name }) => `${kind}: ${normalizeSearchValue(name)}`)
   return distinct.flatMap(({ kind, name, evidence }) => {
     const ids = [...index.find(kind, name)]
-    if (ids.length === 1 || isNeedless(name, kind, ids, speakers.has(name))) return []
+    if (ids.length === 1 || isDate(name, ids) || isNeedless(name, kind, ids, speakers.has(name))) return []
     return { kind, name, evidence, reason: ids.length ? 'ambiguous' : 'not-found', candidateAssetIds: ids }
   })
 }
 
-/** The longest name of an appearance that stands in the block. */
-function findExplicitAppearance(block: string, { looks = [] }: EpisodeAssetInventoryItem): string | undefined {
-  const named = looks.map(({ name }) => name.trim()).filter((name) => block.includes(name))
-  return named.sort((a, b) => b.length - a.length)[0]
+type Worn = (unit: Unit, character: EpisodeAssetInventoryItem) => string | undefined
+
+/** What the unit says somebody wears: 林晚（婚纱）, or a look in its text that only one of them has. */
+function createLookReader(characters: readonly EpisodeAssetInventoryItem[]): Worn {
+  const index = buildAssetNameIndex({ character: characters, scene: [], prop: [] })
+  const owners = groupBy(
+    characters.flatMap(({ id, looks = [] }) => looks.map(({ name }) => ({ id, name: name.trim() }))),
+    ({ name }) => name,
+  )
+  return ({ rawBlock, assetMentions }, { id, looks = [] }) => {
+    const noted = assetMentions.map(({ rawName }) => index.meant('character', rawName))
+    const worn = noted.find(({ ids, look }) => look && ids.has(id))?.look
+    const own = looks.map(({ name }) => name.trim()).filter((name) => owners.get(name)?.length === 1)
+    const told = own.filter((name) => rawBlock.includes(name)).sort((a, b) => b.length - a.length)
+    return worn?.name.trim() ?? told[0]
+  }
 }
 
-function appearanceChanges(previous: Unit, unit: Unit, characters: readonly EpisodeAssetInventoryItem[]): string[] {
+function appearanceChanges(
+  previous: Unit,
+  unit: Unit,
+  characters: readonly EpisodeAssetInventoryItem[],
+  wornIn: Worn,
+): string[] {
   return characters.flatMap((character) => {
-    const [before, after] = [previous, unit].map(({ rawBlock }) => findExplicitAppearance(rawBlock, character))
+    const [before, after] = [previous, unit].map((one) => wornIn(one, character))
     return before && after && before !== after
       ? `${character.name} 的形象从 ${before} 变为 ${after}，核对换装镜头。`
       : []
@@ -76,6 +100,7 @@ export function auditEpisodeStoryboard({
   const characters = new Map(groups.characters.map((character) => [character.id, character]))
   const { units, warnings } = document ? compileScriptSplitProductionDocument(document) : { units: [], warnings: [] }
   const suggestBindings = createAssetBindingSuggester(assets.map(bindableAsset))
+  const wornIn = createLookReader(groups.characters)
 
   const segments = units.map((unit, index): EpisodeAssetAuditSegment => {
     const { suggestedAssetBindings, unresolvedAssetMentions } = suggestBindings(unit)
@@ -93,7 +118,7 @@ export function auditEpisodeStoryboard({
       unresolvedAssetMentions: unresolvedAssetMentions
         .filter(({ mentionName, kind, candidateAssetIds }) => !isNeedless(mentionName, kind, candidateAssetIds, false))
         .map((mention) => ({ ...mention, excerpt: mentionExcerpt(unit, mention.mentionName) })),
-      changes: previous ? [...appearanceChanges(previous, unit, cast), ...holderChanges(previous, unit)] : [],
+      changes: previous ? [...appearanceChanges(previous, unit, cast, wornIn), ...holderChanges(previous, unit)] : [],
     }
   })
   return { issues: auditEpisodeAssetReferences({ ...episode, ...groups }), warnings, segments }

@@ -1,3 +1,4 @@
+import { useConfirm } from '@renderer/design/confirm'
 import { longTextJobs, openLongTextJob, refreshLongTextJobs } from '@renderer/long-text-decomposition/client'
 import { acknowledgedResultId, findConflictingProjectAssetJob } from '@renderer/long-text-decomposition/jobs'
 import { readLongTextProjectChapters } from '@renderer/long-text-decomposition/project-chapters'
@@ -7,6 +8,7 @@ import type { AssetExtractionMode, ExtractionChapter } from '@shared/extraction/
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed, type Ref, ref, shallowRef, watch } from 'vue'
+import { doubleReadingQuestion, isDecompositionReading } from './double-reading'
 import type { EpisodeAssetGapRequest } from './gap'
 import { unifiedAssetExtractionEnabled } from './handle'
 import { OccupiedError } from './job-start'
@@ -42,6 +44,7 @@ export function useExtractionDialog(
 ) {
   const store = useAppStore()
   const message = useMessage()
+  const confirm = useConfirm()
   const desktop = unifiedAssetExtractionEnabled()
   /** Undefined until the author chooses. */
   const chosenMode = ref<AssetExtractionMode>()
@@ -111,12 +114,26 @@ export function useExtractionDialog(
     } else startError.value = errorMessage(error, '提取任务操作失败')
   }
 
+  function readChapterIds(): string[] {
+    if (isGapFill.value) return search.location.value?.chapterIds ?? []
+    return (mode.value === 'incremental' ? pending.value.chapters : chapters.value).map(({ id }) => id)
+  }
+
+  async function mayRead(): Promise<boolean> {
+    const isRead = desktop && (await isDecompositionReading(store.selectedProjectId, readChapterIds()))
+    return !isRead || confirm(doubleReadingQuestion('“资产拆解”'))
+  }
+
   async function submit(): Promise<void> {
     if (!canStart.value) return
     const submitting = generation
     isSubmitting.value = true
     startError.value = ''
     try {
+      if (!(await mayRead())) {
+        isSubmitting.value = false
+        return
+      }
       const targetedAsset = isGapFill.value ? search.request.value : undefined
       const episode = gap()
       const chapterIds = episode && [episode.chapterId]

@@ -50,7 +50,7 @@ export function describePublish({ status, result }: FeishuPublishJob) {
 }
 
 export function describeImport(summary: FeishuAssetImportSummary) {
-  const { unmatchedRows, warnings } = summary
+  const { unmatchedRows, deletedRows, warnings } = summary
   const tables = Object.values(summary.tables)
   const isPartial = isImportIncomplete(summary)
   const text = [
@@ -65,7 +65,10 @@ export function describeImport(summary: FeishuAssetImportSummary) {
     unlessZero('清理空场景族组', summary.removedEmptySceneFamilies),
     unlessZero('图片失败', sumOf(tables, 'failedImages'), '（可再次增量补充）'),
     unlessZero('待确认', unmatchedRows.length, '（处理后可再次补充）'),
-  ].join('')
+    deletedRows.length > 0 && `。你在图鉴里删除过的没有再写入：${deletedRows.join('、')}`,
+  ]
+    .filter(Boolean)
+    .join('')
   const preview = unmatchedRows
     .slice(0, 3)
     .map(({ table, name }) => `${table}·${name}`)

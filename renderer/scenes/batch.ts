@@ -171,6 +171,7 @@ export function useSceneBatch(kit: AssetKit, families: SceneFamilies, descriptio
         description: `正在按依赖顺序和 ${dialog.concurrency} 个全局并发${what}`,
         entityIds: targets.value.map(({ id }) => id),
         subject: scope,
+        makesNoCovers: imageMode.value !== 'single',
         nothing: scope + (isFilling ? '都已有视觉描述和场景图片' : '没有可生成的图鉴资产'),
         success: `${scope}视觉和图片已批量生成完成`,
         failed: (failures) => ({

@@ -72,6 +72,7 @@ export const useAppStore = defineStore('app', () => {
   const projects = createProjectLifecycle(core, navigation, runLog, unread, reviewDrafts)
   const assistant = createAssistantSessions(core)
   const knowledge = createKnowledge(core, projects)
+  const volumes = createOutlineVolumes(core)
   createWorkspacePatches(core, unread)
 
   return joinMembers([
@@ -99,8 +100,8 @@ export const useAppStore = defineStore('app', () => {
     createChapterConflictGuard(core),
     createModuleImport(core, entityImages, headings),
     createHandOffs(core),
-    createOutlineVolumes(core),
-    createOutlineItems(core, headings, chapterList),
+    volumes,
+    createOutlineItems(core, headings, chapterList, volumes),
     createWorkflowDocuments(core),
     createOpeningMerge(core),
     createWorldview(core),

@@ -1,5 +1,6 @@
 // Turns an episode's screenplay into a director script, which replaces the episode's text.
 import { isAiCanceled, streamAi } from '@renderer/ai/client'
+import { storyMaterialAround } from '@renderer/ai/context/story-material'
 import { trackAi } from '@renderer/ai/tracked'
 import type { AppStore } from '@renderer/store'
 import {
@@ -11,6 +12,7 @@ import type { ChapterAddress } from '@renderer/store/write-body'
 import { doubtAbout } from '@shared/ai/doubtful-text'
 import type { DirectorScriptContext } from '@shared/ai/tasks/storyboard'
 import { resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
+import { splitWritingStyle } from '@shared/projects/writing-styles'
 import { CLOUD_PROVIDER } from '@shared/settings/cloud-lines'
 import type { SkillDefinition } from '@shared/skills/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -51,7 +53,8 @@ type Episode = NonNullable<Awaited<ReturnType<typeof readEpisode>>>
 function contextOf(store: AppStore, order: DirectorScriptOrder, episode: Episode, previousText: string) {
   const { projectId, chapterId, skill, userPrompt } = order
   const project = store.projects.find(({ id }) => id === projectId)
-  const { chapters = [], outlineItems = [] } = store.projectWorkspaces[projectId] ?? {}
+  const workspace = store.projectWorkspaces[projectId]
+  const { chapters = [], outlineItems = [] } = workspace ?? {}
   const otherSkills = project?.projectSkills.filter(({ id }) => id !== skill.id) ?? []
   return {
     projectId,
@@ -68,6 +71,8 @@ function contextOf(store: AppStore, order: DirectorScriptOrder, episode: Episode
     chapterContentSnapshot: episode.text,
     chapterOutline: resolveChapterOutlineSummaryFromItems(episode, outlineItems, chapters),
     previousEpisodeEnding: previousText.slice(-PREVIOUS_ENDING_LENGTH),
+    characters: workspace && storyMaterialAround(workspace, [episode.text], chapterId).characters,
+    writingWishes: splitWritingStyle(project).writingWishes,
     userPrompt: trimmedText(userPrompt, MAX_REQUEST_LENGTH) || undefined,
   } satisfies DirectorScriptContext
 }

@@ -67,7 +67,13 @@ export function createSoftCheckLink(
         signal: stopping.signal,
         onProgress: () => guard.isCurrent() || abort(endedBecause('稿件已变化，后台复核已停止。')),
       })
-      return { output, runId: meta.id, modelKey: meta.model, modelProtocol: meta.modelProtocol }
+      return {
+        output,
+        runId: meta.id,
+        modelKey: meta.model,
+        modelName: meta.modelName,
+        modelProtocol: meta.modelProtocol,
+      }
     } catch (error) {
       throw stopReason ?? (isAiCanceled(error) ? new Error('后台软校验已停止。') : error)
     }

@@ -25,6 +25,7 @@ export interface SoftCheckAnswer {
   output: string
   runId?: string
   modelKey?: string
+  modelName?: string
   modelProtocol?: string
 }
 
@@ -50,13 +51,14 @@ export const secondsOf = (milliseconds: number) => Math.ceil(milliseconds / 1000
 export function recordStoryboardReviewer(
   report: StoryboardSoftCheckReport,
   phase: StoryboardSoftCheckPhase,
-  { runId, modelKey, modelProtocol }: SoftCheckAnswer,
+  { runId, modelKey, modelName, modelProtocol }: SoftCheckAnswer,
   requestedModelKey: string,
 ): StoryboardSoftCheckReport {
   const route = {
     phase,
     modelKey: modelKey || requestedModelKey,
     ...(runId && { runId }),
+    ...(modelName && { modelName }),
     ...(modelProtocol && { modelProtocol }),
   }
   return {

@@ -1,5 +1,6 @@
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
+import { leavingTitle } from '@shared/chapters/heading'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { unitWordsOf } from '@shared/projects/unit-words'
 import { toFileStem } from '@shared/transfer/file-names'
@@ -20,7 +21,8 @@ export function useChapterExport() {
     const { unit } = unitWordsOf(store.currentProject?.projectKind)
     store.flushEditorContent()
     await store.flushChapterMutations()
-    const chapter = await store.readChapterWithBody(listed.id).catch(() => undefined)
+    const stored = await store.readChapterWithBody(listed.id).catch(() => undefined)
+    const chapter = stored && { ...stored, title: leavingTitle(stored) }
     const title = (chapter ?? listed).title.trim() || `未命名${unit}`
     if (!chapter) return void message.error(`《${title}》正文读取失败，未执行导出`)
 

@@ -97,7 +97,8 @@ export function usePresetChoice() {
 
   const summary = computed(() => {
     const profile = store.visualStyleProfile
-    if (!profile) return '还没有统一画风，图片只按统一前缀生成'
+    if (!profile)
+      return `还没有统一画风：场景和道具只按统一前缀生成，角色用“${characterCanvasStyleForPrompt(null, undefined, store.characterUnifiedPrefix)?.name}”`
     const preset = BUILT_IN_VISUAL_STYLE_PRESETS.find(({ id }) => id === profile.presetId)
     return `${RENDER_MODE_LABELS[profile.renderMode]} · ${preset?.summary ?? profile.name}`
   })

@@ -36,7 +36,7 @@ interface Panel {
   filters?: boolean
   /** The panel shows the store's focus target and clears it; for any other the page clears it. */
   showsFocus?: boolean
-  /** What a team's work says at the foot: nothing that is written here after the first upload reaches anybody else. */
+  /** What a team's work says of what reaches nobody else after the first upload. */
   staysHere?: string
 }
 
@@ -51,6 +51,7 @@ export interface SidebarEntry {
 }
 
 const STAYS_HERE = '这一页在加入团队云之后的修改只留在本机，队友看不到'
+const STYLE_STAYS_HERE = '视觉风格在加入团队云之后的修改只留在本机，队友按他自己的风格出图；图鉴卡片照常同步'
 
 // A panel is one entry here, and a chunk of its own. Within a group the sidebar keeps this order.
 const PANELS: Record<SidebarId, Panel> = {
@@ -134,6 +135,7 @@ const PANELS: Record<SidebarId, Panel> = {
     description: '形象、状态与声音',
     icon: UsersRound,
     component: defineAsyncComponent(() => import('../characters/CharactersPanel.vue')),
+    staysHere: STYLE_STAYS_HERE,
     showsFocus: true,
   },
   scenes: {
@@ -142,6 +144,7 @@ const PANELS: Record<SidebarId, Panel> = {
     description: '地点与画面',
     icon: MapPin,
     component: defineAsyncComponent(() => import('../scenes/SceneGraphPanel.vue')),
+    staysHere: STYLE_STAYS_HERE,
     showsFocus: true,
   },
   props: {
@@ -150,6 +153,7 @@ const PANELS: Record<SidebarId, Panel> = {
     description: '物件与线索',
     icon: Box,
     component: defineAsyncComponent(() => import('../props/PropGraphPanel.vue')),
+    staysHere: STYLE_STAYS_HERE,
     showsFocus: true,
   },
   'global-assistant': {
@@ -173,6 +177,7 @@ const PANELS: Record<SidebarId, Panel> = {
     description: '写作风格与归档',
     icon: Settings,
     component: defineAsyncComponent(() => import('./settings/ProjectSettingsPanel.vue')),
+    staysHere: '写作风格在加入团队云之后的修改只留在本机，队友看不到',
   },
 }
 

@@ -98,7 +98,12 @@ it.each<[string, AdaptationTaskName, string, object]>([
     'a card behind one without an end',
     'adaptation-plot-cards',
     `<CARD>\nTITLE: 甲\nSYNOPSIS: 一\nRESULT: 旧\n${card('TITLE: 乙', 'SYNOPSIS: 二', 'RESULT: 新')}`,
-    { cards: [{ title: '乙', synopsis: '二', result: '新' }] },
+    {
+      cards: [
+        { title: '甲', synopsis: '一', result: '旧' },
+        { title: '乙', synopsis: '二', result: '新' },
+      ],
+    },
   ],
   [
     'a card whose fields are a list, and a numbered list',

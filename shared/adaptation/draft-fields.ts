@@ -128,8 +128,14 @@ export function parseDraftFields(text: string): DraftFields {
   return fields
 }
 
-/** A block without its end, as in a reply that was cut short, is left out. */
+/** A model may forget the end of a block, which is then where the next one begins. The last one was cut, unless it knows no ends. */
 export function draftBlocks(reply: string, tag: string): DraftFields[] {
-  const pattern = new RegExp(`<${tag}\\b[^>]*>([\\s\\S]*?)</${tag}\\s*>`, 'gi')
-  return [...reply.matchAll(pattern)].map(([, text = '']) => parseDraftFields(text))
+  const [, first = '', ...others] = reply.split(new RegExp(`<${tag}\\b`, 'i'))
+  const knowsEnds = others.length === 0 || [first, ...others].some((block) => block.includes('</'))
+  const end = `</${tag}\\s*>|(?=^[^\\S\\n]*<[A-Z_]+>)${knowsEnds ? '' : '|(?![\\s\\S])'}`
+  const pattern = new RegExp(`<${tag}\\b[^>]*>([\\s\\S]*?)(${end})`, 'gim')
+  return [...reply.matchAll(pattern)].flatMap(([, text = '', closing]) =>
+    // One that begins where another should end holds nothing.
+    text.trim() || closing ? parseDraftFields(text) : [],
+  )
 }

@@ -2,7 +2,7 @@
 // in his book without having been asked.
 import { toSimplified } from '../text/script'
 import { asRecord, scalarText } from '../values'
-import { tellsOfGap } from './abridged-text'
+import { isAbridged, tellsOfGap } from './abridged-text'
 import type { AiTaskContext } from './types'
 
 interface Order {
@@ -62,6 +62,14 @@ export function doubtAbout(text: string, { length = 0, given = '', wishes = '' }
   if (tellsOfGap(text, given)) return 'AI 略去了一部分'
   const least = length > 0 ? Math.min(length * LEAST_SHARE, ENOUGH) : given.length * LEAST_SHARE_OF_GIVEN
   return text.length < least ? `AI 只写了 ${text.length} 字` : undefined
+}
+
+const LEAST_REPAIR_SHARE = 0.5
+
+/** A refusal, or only the changed passages. A draft that is far too long may rightly shrink towards its target. */
+export function isFragmentOf(repaired: string, written: string, targetWordCount: number): boolean {
+  if (doubtAbout(repaired, { length: targetWordCount, given: written }) || isAbridged(repaired, written)) return true
+  return repaired.length < Math.min(written.length, targetWordCount) * LEAST_REPAIR_SHARE
 }
 
 /** The same of a chapter's or an episode's first draft. */

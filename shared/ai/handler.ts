@@ -34,6 +34,8 @@ export interface AiTaskHandler<Kind extends AiTaskKind = AiTaskKind, Result exte
   resolveStructuredSchema?(input: PromptInput<Kind>): StructuredSchema | undefined
   buildPrompt(input: PromptInput<Kind>): PromptPair
   resolveMaxTokens?(input: PromptInput<Kind>): number | undefined
+  /** How many documents an agent has to save. With the last one its run ends, and no closing words are paid for. */
+  documentCount?: number
   /** Throws for a reply that cannot be read. */
   normalize(text: string, input: PromptInput<Kind>): Result
   finalizeWithInput?(result: Result, input: PromptInput<Kind>): Result

@@ -16,6 +16,7 @@ describe('a manuscript', () => {
     `以下是完整正文：\n\n\`\`\`\n${BODY}\n\`\`\`\n\n**创作说明：** 结尾留了钩子。`,
     `以下是完整正文：\n\n\`\`\`\n${BODY}\n\`\`\`\n\n以上删去了旁白。`,
     JSON.stringify({ title: '夜渡', content: BODY }),
+    JSON.stringify({ title: '夜渡', paragraphs: BODY.split('\n') }),
     `《夜渡》\n\n${BODY}\n\n【本章完】`,
     `${BODY}\n\n（完）`,
     `${BODY}\n\n【完】`,

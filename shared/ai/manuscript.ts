@@ -116,7 +116,11 @@ function setOffText(reply: string, own: string): string {
   const [before = '', fenced = '', after = ''] = parts
   if (parts.length === 3 && fenced.length > before.length + after.length) return fenced
   const record = /^\{[\s\S]*\}$/.test(text) ? findWholeRecord(text)?.data : undefined
-  const [longest] = scalarTextList(Object.values(record ?? {})).sort((a, b) => b.length - a.length)
+  // Some models write a list of paragraphs.
+  const texts = Object.values(record ?? {}).map((part) =>
+    Array.isArray(part) ? scalarTextList(part).join('\n\n') : part,
+  )
+  const [longest] = scalarTextList(texts).sort((a, b) => b.length - a.length)
   return longest ?? text
 }
 

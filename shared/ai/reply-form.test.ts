@@ -9,6 +9,12 @@ it.each<[string, unknown, object, object]>([
   ['entries by their names', { entries: { 沈砚: { role: '账房', tags: ['记仇'] } } }, CAST, WHOLE],
   ['a record within another', { code: 0, data: { ...WHOLE } }, CAST, WHOLE],
   ['an entry without its list', { name: '沈砚' }, { entries: CAST.entries }, { entries: [{ name: '沈砚' }] }],
+  ...['outline', '大纲', '章纲', 'content'].map((name): [string, unknown, object, object] => [
+    `a plan called ${name}`,
+    { [name]: [{ title: '夜渡' }, { title: '还账' }] },
+    { items: [{ title: '', summary: '', content: '' }] },
+    { items: [{ title: '夜渡' }, { title: '还账' }] },
+  ]),
   ['texts by their names', { entries: { 沈砚: '账房' } }, CAST, { entries: ['沈砚：账房'] }],
   [
     'lines and bold print for a text',

@@ -113,14 +113,24 @@ function memberOf(reply: UnknownRecord, form: UnknownRecord, name: string): unkn
   return names.flatMap((one) => given.filter(([key]) => spelling(key) === one)).at(0)?.[1]
 }
 
-const fits = (reply: unknown, form: unknown): reply is UnknownRecord =>
-  isRecord(reply) && isRecord(form) && Object.keys(form).some((name) => memberOf(reply, form, name) !== undefined)
+const isListOfRecords = (value: unknown) => Array.isArray(value) && value.length > 0 && value.every(isRecord)
+
+/** A text that comes as a list of records proves nothing: in {"outline": […]} it is the list that was asked for. */
+function fits(reply: unknown, form: unknown): reply is UnknownRecord {
+  if (!isRecord(reply) || !isRecord(form)) return false
+  return Object.entries(form).some(([name, part]) => {
+    const given = memberOf(reply, form, name)
+    return given !== undefined && !(typeof part === 'string' && isListOfRecords(given))
+  })
+}
 
 const HEADINGS = ['name', 'title', 'dimension', 'character_id']
 
 /** A list's entries, also where one stands for it, or a record of them by name or number. */
 function entriesOf(value: unknown, form: UnknownRecord): unknown {
   if (!isRecord(value) || fits(value, form)) return isRecord(value) ? [value] : value
+  const [only, ...others] = Object.values(value)
+  if (others.length === 0 && isListOfRecords(only)) return only
   const heading = HEADINGS.find((name) => name in form)
   const amount = Object.keys(form).find((name) => typeof form[name] === 'number')
   return Object.entries(value).map(([key, entry]) => {

@@ -9,6 +9,9 @@ export const ASK_FOR_MARKED_TEXT = `先另起一行写 ${START}，从第一句�
 /** For a conversation, where only some answers hold a text. */
 export const ASK_TO_MARK_TEXTS = `凡是作者可以直接放进正文的文字（续写、改写、润色、示例段落），都写在 ${START} 和 ${END} 之间，两个标记各占一行；给出几个版本时，每个版本各用一对。说明、理由、建议和提问一律写在标记之外。只是分析或回答问题时不用标记。`
 
+/** For a text that the studio itself puts into a conversation. */
+export const withTextMarks = (text: string): string => `${START}\n${text}\n${END}`
+
 const MARKS = /<(\/?)\s*正文[^<>\n]{0,20}>/
 /** How a mark ends that is still being written. */
 const BEGUN_MARK = /<(?:\/|\/?正文?[^<>\n]{0,20})?$/

@@ -43,6 +43,8 @@ export interface AgentRunParams {
   userContent?: UserContentPart[]
   /** 8 when absent. */
   maxSteps?: number
+  /** Asked after each step: whether the tools have brought all that is wanted, so that no answer is awaited. */
+  isDone?(): boolean
   /** The output cap of every model call of the run. */
   maxTokens?: number
   reasoningEffort?: ReasoningEffort

@@ -5,7 +5,7 @@ import { describe, expect, it } from 'vitest'
 import { assertChapterContentDoesNotBecomeEmpty } from './body-guards'
 import { createChapterBatchDeletionPlan } from './deletion'
 import { normalizeShortDramaUnitTitle, resolveShortDramaEpisodeTitle } from './episode-titles'
-import { isSameStory, underHeadingOf, withoutTitleLine } from './heading'
+import { isSameStory, leavingTitle, underHeadingOf, withoutTitleLine } from './heading'
 import { type ChapterContext, syncOutlineItemsToChapters } from './outline-sync'
 import { normalizeChapterParallelDocument, normalizeStoryboardContinuityInput } from './parallel-documents'
 import { matchStableChapterImportIds, overwriteChaptersFromImport } from './reimport'
@@ -56,6 +56,17 @@ it('knows an episode’s title however its number is written', () => {
   const bodies = ['第三集 退婚', '第3集', '第4集：退婚', '第3集：重逢'].map((line) => `<p>${line}</p><p>甲</p>`)
   const left = bodies.map((body) => withoutTitleLine(body, '第3集：退婚'))
   expect(left).toEqual(['<p>甲</p>', '<p>甲</p>', ...bodies.slice(2)])
+})
+
+it.each([
+  ['第4集：新分集', '第四集 示例剧本', '第4集：示例剧本'],
+  ['第4集：新分集', '第5集：示例剧本', '第4集：新分集'],
+  ['第4集：退婚', '第4集：示例剧本', '第4集：退婚'],
+  ['新章节', '她走了。', '新章节'],
+])('%s that begins with %s leaves as %s, which stands there once', (title, line, expected) => {
+  const content = `<p>${line}</p><p>甲</p>`
+  expect(leavingTitle({ title, content })).toBe(expected)
+  expect(withoutTitleLine(content, expected)).toBe(expected.endsWith('剧本') ? '<p>甲</p>' : content)
 })
 
 it('rebuilds a parallel document from its valid members', () => {
@@ -261,6 +272,7 @@ describe('importing chapters again', () => {
 
 it.each([
   ['第3集：夜渡\n他走了。', '第3集：归来\n他走了。', true],
+  ['第3集：夜渡\n3-1 渡口 夜 外', '第4集：夜渡\n4-1 渡口 夜 外', true],
   ['第一章\n他走了。', '第一章 夜渡\n　　他走了。', true],
   ['第二天交了文章 他走了。', '第二天交了文章 他回来了。', false],
   [`第一章 ${'他走了。'.repeat(20)}`, `第一章 ${'他回来了。'.repeat(20)}`, false],

@@ -87,25 +87,38 @@ export function createChapterBatchDeletionPlan(
   }
 }
 
-/**
- * What becomes of the episodes of a drama's outline item when that is deleted: one that holds nothing but the item's
- * words goes along, or its script would still be ordered.
- */
-export function episodesWithoutItem(
-  { id, summary }: OutlineItem,
+/** Which of these chapters hold nothing but the words of their items, and so go with them. One chapter always remains. */
+function parted(
+  own: readonly ChapterRecord[],
+  items: readonly OutlineItem[],
   { chapters, chapterVersions, chapterParallelDocuments }: ChapterCollections,
   context: ChapterContext,
 ) {
   const holders = new Set([...chapterVersions, ...chapterParallelDocuments].map(({ chapterId }) => chapterId))
-  const own = chapters.filter(({ outlineItemId }) => context.projectKind === 'short-drama' && outlineItemId === id)
-  const isEmpty = (chapter: (typeof own)[number]) =>
+  const summaries = new Map(items.map(({ id, summary }) => [id, summary.trim()]))
+  const isEmpty = (chapter: ChapterRecord) =>
     !holders.has(chapter.id) &&
     !hasWrittenContent(chapter, context) &&
     chapter.assetAssociationOverrides.temporaryImages.length === 0 &&
-    (isStandIn(chapter.summary) || chapter.summary.trim() === summary.trim())
+    (isStandIn(chapter.summary) || chapter.summary.trim() === summaries.get(chapter.outlineItemId))
   const going = own.filter(isEmpty)
-  // One chapter always remains.
   return going.length === chapters.length
-    ? { going: [], staying: own }
+    ? { going: [], staying: [...own] }
     : { going, staying: own.filter((chapter) => !going.includes(chapter)) }
 }
+
+/** What becomes of the episodes of a drama's outline item when that is deleted: the script of a blank one would still be ordered. */
+export function episodesWithoutItem(item: OutlineItem, book: ChapterCollections, context: ChapterContext) {
+  const isDrama = context.projectKind === 'short-drama'
+  const own = book.chapters.filter(({ outlineItemId }) => isDrama && outlineItemId === item.id)
+  return parted(own, [item], book, context)
+}
+
+/** What becomes of a volume's chapters when that is deleted with its outline. */
+export const chaptersWithoutVolume = (volumeId: string, book: ChapterCollections, context: ChapterContext) =>
+  parted(
+    book.chapters.filter((chapter) => chapter.volumeId === volumeId),
+    book.outlineItems,
+    book,
+    context,
+  )

@@ -1,8 +1,9 @@
 // An episode's text begins with the episode's title, since the AI is asked to write it so.
 import { escapeHtml } from '@shared/text/editor-html'
 import { decodeEntities, isRichTextDocument, LAYOUT } from '@shared/text/plain-text'
+import { hasScenesOf, withoutSceneNumbers, withScenesOf } from '@shared/text/scene-numbers'
 import { readUnitTitle } from '@shared/text/unit-titles'
-import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber } from './episode-titles'
+import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber, hasOwnName } from './episode-titles'
 
 /** A first line without any marks in it. */
 const FIRST_LINE = /^((?:<(?:p|h[1-6])\b[^>]*>)?)([^<\n]*)(?=<\/|\n|$)/
@@ -21,11 +22,17 @@ function firstLineOf(body: string) {
   return { start, line: decodeEntities(line).trim(), rest: body.slice(whole.length) }
 }
 
-/** The body under its new title. A heading of the author's own, or none, stays. */
-export function carryHeading(body: string, formerTitle: string, title: string): string {
+/**
+ * The body under its new title. A heading of the author's own, or none, stays. The heads of scenes follow the episode's
+ * number, unless the book `countsScenesAnew` in each: of the first episode alone that can't be told.
+ */
+export function carryHeading(body: string, formerTitle: string, title: string, countsScenesAnew = false): string {
   const { start, line, rest } = firstLineOf(body)
-  if (!readUnitTitle(line) || line !== formerTitle.trim()) return body
-  return start + (isRichTextDocument(body) ? escapeHtml(title) : title) + rest
+  const isHeaded = readUnitTitle(line) && line === formerTitle.trim()
+  const carried = isHeaded ? start + (isRichTextDocument(body) ? escapeHtml(title) : title) + rest : body
+  const [former, number] = [formerTitle, title].map(extractShortDramaEpisodeNumber)
+  const isRenumbered = former && number && former !== number && readUnitTitle(title)?.unit === '集'
+  return isRenumbered && !countsScenesAnew ? withScenesOf(carried, former, number) : carried
 }
 
 const wordsOfTitle = (title: string) => title.replace(/[\s\p{P}]/gu, '')
@@ -35,6 +42,14 @@ function isTitleOf(line: string, title: string): boolean {
   const [number, own] = [line, title].map(extractShortDramaEpisodeNumber)
   const [name, ownName] = [line, title].map((text) => wordsOfTitle(cleanEpisodeTitleBody(text)))
   return number === own && (name === ownName || (!name && number !== undefined))
+}
+
+/** What a chapter is called outside: one that nobody has named yet has the name with which its text begins. */
+export function leavingTitle({ title, content }: { title: string; content: string }): string {
+  const { line } = firstLineOf(content)
+  const [number, own] = [line, title].map(extractShortDramaEpisodeNumber)
+  if (hasOwnName(title) || !isHeading(line) || !hasOwnName(line) || number !== own) return title
+  return `${readUnitTitle(title)?.label ?? ''}：${cleanEpisodeTitleBody(line)}`
 }
 
 /** The body for a place that has the title above it. A heading with another number or name stays. */
@@ -47,13 +62,15 @@ export function withoutTitleLine(body: string, title: string): string {
 /** Another version of a text, as the de-AI one, under the title that the text itself has by now. */
 export function underHeadingOf(body: string, version: string): string {
   const [own, other] = [firstLineOf(body).line, firstLineOf(version).line]
-  return isHeading(own) && isHeading(other) ? carryHeading(version, other, own) : version
+  if (!isHeading(own) || !isHeading(other)) return version
+  return carryHeading(version, other, own, !hasScenesOf(body, extractShortDramaEpisodeNumber(own) ?? 0))
 }
 
 /** Whether two plain texts say the same, whatever their layout and whatever the episode was called in each. */
 export function isSameStory(one: string, other: string): boolean {
   // A heading that only one of them has may be all that its author has written by now.
   const areHeaded = isHeading(one) && isHeading(other)
-  const wordsOf = (text: string) => (areHeaded ? text.slice(headingLineOf(text).length) : text).replace(LAYOUT, '')
+  const wordsOf = (text: string) =>
+    withoutSceneNumbers(areHeaded ? text.slice(headingLineOf(text).length) : text).replace(LAYOUT, '')
   return wordsOf(one) === wordsOf(other)
 }

@@ -1,4 +1,5 @@
 import { toSimplified } from '@shared/text/script'
+import { parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import { asRecord, isOneOf, trimmedText } from '@shared/values'
 import { mergeProfileGrounds, rankProfiles, readProfileGrounds } from './profile-grounds'
 import { type CharacterAgeProfile, type CharacterLifeStage, LIFE_STAGES } from './types'
@@ -30,16 +31,44 @@ export function normalizeCharacterAgeProfile(value: unknown): CharacterAgeProfil
   const lifeStage = normalizeLifeStage(stored.lifeStage)
   const ageDescription = trimmedText(stored.ageDescription, MAX_AGE_DESCRIPTION_LENGTH)
   if (lifeStage === 'unknown' && !ageDescription) return createEmptyCharacterAgeProfile()
-  return { lifeStage, ageDescription, ...readProfileGrounds(stored) }
+  const mark = stored.isAuthors === true && { isAuthors: true as const }
+  return { lifeStage, ageDescription, ...readProfileGrounds(stored), ...mark }
 }
 
 export function hasMeaningfulCharacterAgeProfile(value: unknown): boolean {
   return normalizeCharacterAgeProfile(value).basis !== 'unspecified'
 }
 
-/** The better grounded profile wins; the other only fills its gaps. */
+const YEARS = new RegExp(`(${UNIT_NUMBER_TOKEN_PATTERN})\\s*[多来來余餘]?[岁歲]`)
+const yearsIn = ({ ageDescription }: CharacterAgeProfile) =>
+  parseUnitNumberToken(YEARS.exec(ageDescription)?.[1] ?? '') ?? Number.NaN
+
+/** Below 0 when `left` is the younger one, and 0 when nothing tells. */
+function compareAges(left: CharacterAgeProfile, right: CharacterAgeProfile): number {
+  const years = yearsIn(left) - yearsIn(right)
+  if (!Number.isNaN(years)) return years
+  const isTold = [left, right].every(({ lifeStage }) => lifeStage !== 'unknown')
+  return isTold ? LIFE_STAGES.indexOf(left.lifeStage) - LIFE_STAGES.indexOf(right.lifeStage) : 0
+}
+
+/**
+ * The age of somebody of whom a later chapter tells again. Nobody grows younger: 那年九岁 is a memory. A guess takes the
+ * place of a stated age only when a child has grown up.
+ */
+export function laterCharacterAge(earlier: CharacterAgeProfile, later: CharacterAgeProfile): CharacterAgeProfile {
+  if (later.basis === 'unspecified' || earlier.isAuthors) return earlier
+  if (earlier.basis === 'unspecified') return later
+  const hasAged = compareAges(later, earlier)
+  const isGuess = later.basis === 'inferred' && earlier.basis === 'explicit'
+  const wasChild = isOneOf(earlier.lifeStage, ['child', 'teen'])
+  return hasAged < 0 || (isGuess && !(hasAged > 0 && wasChild)) ? earlier : later
+}
+
+/** What is found of somebody, the earlier first. Of one age, the better grounded profile wins; the other fills its gaps. */
 export function mergeCharacterAgeProfiles(left: unknown, right: unknown): CharacterAgeProfile {
-  const [preferred, other] = rankProfiles(normalizeCharacterAgeProfile(left), normalizeCharacterAgeProfile(right))
+  const [earlier, later] = [left, right].map(normalizeCharacterAgeProfile) as [CharacterAgeProfile, CharacterAgeProfile]
+  if (compareAges(earlier, later) !== 0) return laterCharacterAge(earlier, later)
+  const [preferred, other] = rankProfiles(earlier, later)
   return normalizeCharacterAgeProfile({
     lifeStage: preferred.lifeStage === 'unknown' ? other.lifeStage : preferred.lifeStage,
     ageDescription: preferred.ageDescription || other.ageDescription,

@@ -85,6 +85,14 @@ export function normalizeCharacterDossier(input: CharacterDossierInput): string 
   )
 }
 
+/** What a dossier says of somebody's looks; any other description as it is, since it may say nothing else. */
+export function looksIn(description: string): string {
+  const text = withBracketedHeadings(description)
+  if (!DOSSIER_HEADING.test(text)) return description
+  const looks = textsByHeading(text).get('外貌') ?? ''
+  return toSimplified(looks) === NOTHING_TO_SAY ? '' : looks
+}
+
 /** How somebody speaks, and the rest of what the description says. A section that says nothing is in neither. */
 export function speechApart(description: string): { speech: string; others: string } {
   const text = description.replace(OWN_WORDS_IN_TRADITIONAL, (words) => toSimplified(words))

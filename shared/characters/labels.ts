@@ -26,6 +26,13 @@ export const APPEARANCE_KIND_LABELS: Record<CharacterAppearanceKind, string> = {
 /** What a picture of the character is called, before its number. */
 export const pictureNoun = (kind: CharacterAssetKind) => (kind === 'crowd' ? '人群群像资产' : '三视图人物资产')
 
+/** For a writer, who must know when that was: 二十四岁（第120章：归航）. */
+export function datedCharacterAge(character: { ageProfile?: unknown }): string {
+  const chapter = normalizeCharacterAgeProfile(character.ageProfile).evidence.at(-1)?.chapterTitle
+  const age = characterAgeProfileLabel(character)
+  return age && chapter ? `${age}（${chapter}）` : age
+}
+
 export function characterAgeProfileLabel({ ageProfile }: { ageProfile?: unknown }): string {
   const { ageDescription, lifeStage } = normalizeCharacterAgeProfile(ageProfile)
   return ageDescription || (lifeStage === 'unknown' ? '' : LIFE_STAGE_LABELS[lifeStage])

@@ -1,11 +1,17 @@
 import { describe, expect, test } from 'vitest'
-import { mergeCharacterAgeProfiles, normalizeLifeStage } from './age-profile'
+import {
+  laterCharacterAge,
+  mergeCharacterAgeProfiles,
+  normalizeCharacterAgeProfile,
+  normalizeLifeStage,
+} from './age-profile'
 import {
   buildLegacyBaseAppearance,
   clearCharacterVisualDescriptions,
   normalizeCharacterAppearanceState,
 } from './appearance'
 import { cloneCharacters, normalizeCharacter } from './normalize'
+import type { CharacterAgeProfile } from './types'
 import { mergeCharacterVoiceProfiles, normalizeCharacterVoiceProfile } from './voice-profile'
 import { appendCharacterVoiceCandidate, type CharacterVoices, replaceCharacterVoiceReference } from './voice-reference'
 
@@ -192,9 +198,26 @@ describe('profiles', () => {
     expect(stages).toEqual(['young-adult', 'teen', 'teen', 'middle-aged', 'unknown'])
   })
 
+  test('an age grows with the book, and a remembered childhood makes nobody younger', () => {
+    const at = (ageDescription: string, lifeStage = 'unknown', basis = 'explicit') =>
+      normalizeCharacterAgeProfile({
+        ageDescription,
+        lifeStage,
+        basis,
+        evidence: [{ chapterTitle: '1', snippet: '1' }],
+      })
+    const told = (earlier: CharacterAgeProfile, later: CharacterAgeProfile) =>
+      laterCharacterAge(earlier, later).ageDescription
+    expect(told(at('九岁', 'child'), at('二十四岁'))).toBe('二十四岁')
+    expect(told(at('二十四岁'), at('9岁'))).toBe('二十四岁')
+    expect(told(at('九岁', 'child'), at('年轻人', 'young-adult', 'inferred'))).toBe('年轻人')
+    expect(told(at('二十四岁', 'young-adult'), at('中年', 'middle-aged', 'inferred'))).toBe('二十四岁')
+    expect(told({ ...at('九岁'), isAuthors: true }, at('二十四岁'))).toBe('九岁')
+  })
+
   test('evidence beats confidence, a tie goes to the first, and the loser fills gaps', () => {
     const guess = { lifeStage: 'teen', ageDescription: '十七八岁', confidence: 0.9 }
-    const stated = { ageDescription: '二十岁', basis: 'explicit', evidence, confidence: 0.3 }
+    const stated = { ageDescription: '十八岁', basis: 'explicit', evidence, confidence: 0.3 }
     expect(mergeCharacterAgeProfiles(guess, stated)).toEqual({ ...stated, lifeStage: 'teen', confidence: 0.65 })
     expect(mergeCharacterAgeProfiles(guess, { ...guess, lifeStage: 'adult' }).lifeStage).toBe('teen')
     expect(mergeCharacterAgeProfiles(null, stated)).toMatchObject(stated)

@@ -18,7 +18,7 @@ import {
 } from '@shared/extraction/review/rows'
 import { uniqueEvidence } from '@shared/scenes/lists'
 import { toSimplified } from '@shared/text/script'
-import { trimmedList, uniqueBy, uniqueTrimmedList } from '@shared/values'
+import { groupBy, trimmedList, uniqueBy, uniqueTrimmedList } from '@shared/values'
 import { mergeCharacterAgeProfiles, normalizeCharacterAgeProfile } from './age-profile'
 import { aliasesInTags, tellingAliases } from './aliases'
 import { withOneForm } from './asked-form'
@@ -26,6 +26,7 @@ import { inferCharacterAssetKind, normalizeCharacterAssetKind, resolveCharacterA
 import { fullerCharacterDescription } from './dossier'
 import { withoutNote } from './found-names'
 import { type AppearanceOwner, buildCharacterAliasIndex, buildCharacterAppearanceLookup } from './name-index'
+import { areSetApart } from './set-apart'
 import type { CharacterRecord } from './types'
 import { mergeCharacterVoiceProfiles, normalizeCharacterVoiceProfile } from './voice-profile'
 
@@ -64,9 +65,11 @@ export function asAppearanceOwner({ id, name, tags }: Pick<CharacterRecord, 'id'
 /** A name that exactly one other lists as an alias is that one. In a ring of such names, the batch's first leads. */
 function mergeKeyResolver(found: readonly FoundCharacter[]): (name: string) => string {
   const { primaryNames, aliasOwners } = buildCharacterAliasIndex(found)
+  const findings = groupBy(found, ({ name }) => canonical(name))
+  const listed = (name: string) => ({ name, chapters: new Set(findings.get(name)?.flatMap(titlesOf)) })
   function ownerOf(name: string): string {
     const [owner, rival] = aliasOwners.get(name) ?? []
-    return owner && !rival ? owner : name
+    return owner && !rival && !areSetApart(listed(owner), listed(name)) ? owner : name
   }
   return function resolveCharacterMergeKey(name) {
     const path: string[] = []
@@ -151,6 +154,23 @@ function withTargetsByAlias(rows: readonly CharacterReviewCandidate[], idOfName:
   })
 }
 
+/** In one school only one is called so, whoever speaks. */
+const RANK_IN_SCHOOL = /^[大二三四五六七八九十小]师[兄弟姐妹叔伯]$/
+
+/** 大师兄 is likely the one card that has this name, but another school may have its own: the author decides. */
+function withProposedBearers(
+  rows: readonly CharacterReviewCandidate[],
+  characters: readonly Pick<CharacterRecord, 'id' | 'name' | 'tags'>[],
+): CharacterReviewCandidate[] {
+  const bearerOf = buildCharacterAppearanceLookup(characters.map(asAppearanceOwner), [])
+  const aimed = new Set(rows.map(({ mergeTargetId }) => mergeTargetId))
+  return rows.map((row) => {
+    const id =
+      !row.mergeTargetId && RANK_IN_SCHOOL.test(canonical(row.name)) ? bearerOf({ characterName: row.name }) : ''
+    return id && !aimed.has(id) ? { ...row, mergeTargetId: id, initialMergeTargetId: id, selected: false } : row
+  })
+}
+
 export function mergeExtractedCharacters(
   found: readonly FoundCharacter[],
   characters: readonly Pick<CharacterRecord, 'id' | 'name' | 'tags'>[],
@@ -186,7 +206,9 @@ export function mergeExtractedCharacters(
   }
   const known = withTargetsByAlias([...candidates.values()], (characterName) => namesakeId({ characterName }))
   const aimed = withoutSharedTargets(known, { mergeTargetId: '', initialMergeTargetId: '' })
-  return withKnownSelected(aimed).sort((a, b) => compareByWeight(a, b) || b.appearanceCount - a.appearanceCount)
+  return withProposedBearers(withKnownSelected(aimed), characters).sort(
+    (a, b) => compareByWeight(a, b) || b.appearanceCount - a.appearanceCount,
+  )
 }
 
 /** A draft of an earlier version may lack the kind and the profiles, and have a traditional name for its key. */

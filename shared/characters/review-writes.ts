@@ -15,7 +15,7 @@ import type { EvidenceSnippet } from '@shared/scenes/types'
 import { withoutWhitespace } from '@shared/text/plain-text'
 import { groupBy, nowIso, uniqueBy, uniqueTrimmedList } from '@shared/values'
 import { UNSET_ROLE } from '@shared/workspace/stand-ins'
-import { hasMeaningfulCharacterAgeProfile } from './age-profile'
+import { hasMeaningfulCharacterAgeProfile, laterCharacterAge } from './age-profile'
 import { ALIAS_TAG_PREFIX, aliasesInTags } from './aliases'
 import { buildLegacyBaseAppearance, normalizeCharacterAppearanceState } from './appearance'
 import { completedDossier, hasCompleteCharacterDossier, withoutDossierHeadings } from './dossier'
@@ -120,11 +120,24 @@ function foundVoice({ defaultVoiceProfile }: CharacterRecord, { voiceProfile }: 
   return { ...voiceProfile, sampleText: defaultVoiceProfile.sampleText || voiceProfile.sampleText }
 }
 
-/** Beside description and tags, a candidate only fills what the author left empty. */
+/** As the latest chapter tells it. Without a chapter nobody knows when that was, and what stands there stays. */
+function currentAge(held: CharacterRecord, { ageProfile }: CharacterReviewCandidate, titles: readonly string[]) {
+  if (!hasMeaningfulCharacterAgeProfile(held.ageProfile)) return ageProfile
+  const [heldAt = -1, foundAt = -1] = [held.ageProfile, ageProfile].map(({ evidence }) =>
+    Math.max(-1, ...evidence.map(({ chapterTitle }) => titles.lastIndexOf(chapterTitle))),
+  )
+  if (heldAt < 0 || foundAt < 0) return held.ageProfile
+  return foundAt < heldAt
+    ? laterCharacterAge(ageProfile, held.ageProfile)
+    : laterCharacterAge(held.ageProfile, ageProfile)
+}
+
+/** Beside description, tags and age, a candidate only fills what the author left empty. */
 function mergedFields(
   held: CharacterRecord,
   candidate: CharacterReviewCandidate,
   replaced: readonly string[],
+  titles: readonly string[],
 ): CharacterFields {
   return {
     description: mergeCharacterDescription(held, candidate),
@@ -134,7 +147,7 @@ function mergedFields(
     firstSeenTitle: held.firstSeenTitle || candidate.firstSeenTitle,
     chapterTitles: [...held.chapterTitles, ...candidate.chapterTitles],
     sourceEvidence: [...held.sourceEvidence, ...candidate.evidence],
-    ...(!hasMeaningfulCharacterAgeProfile(held.ageProfile) && { ageProfile: candidate.ageProfile }),
+    ageProfile: currentAge(held, candidate, titles),
     ...(!held.defaultVoiceProfile.description && { defaultVoiceProfile: foundVoice(held, candidate) }),
   }
 }
@@ -275,6 +288,7 @@ export function writeReviewedCharacters(
 ) {
   const cast = new Map(characters.map((character) => [character.id, character]))
   const chosen = draft.candidates.filter(isChosen)
+  const titles = chapters.map(({ title }) => title.trim())
   const written = new Map<CharacterReviewCandidate, string>()
   for (const candidate of chosen) {
     const held = cast.get(candidate.extractionAssetId ?? '') ?? cast.get(candidate.mergeTargetId)
@@ -282,7 +296,7 @@ export function writeReviewedCharacters(
     const known = [...cast.values()]
     const replaced = replacedNames(candidate, held, draft.candidates, known)
     const character = held
-      ? updatedCharacter(held, mergedFields(held, candidate, replaced))
+      ? updatedCharacter(held, mergedFields(held, candidate, replaced, titles))
       : newCharacter(newFields(candidate, replaced), known)
     cast.set(character.id, character)
     written.set(candidate, character.id)

@@ -10,6 +10,11 @@ const FULL_NAME = new RegExp(
   'u',
 )
 
+const SURNAME =
+  /^[赵钱孙李周吴郑王冯陈褚卫蒋沈韩杨朱秦尤许何吕施张孔曹严华金魏陶姜戚谢邹喻柏窦章苏潘葛范彭郎鲁韦马苗凤方俞任袁柳鲍史唐费廉岑薛雷贺倪汤滕殷罗毕郝邬安常于傅齐康伍余顾孟黄穆萧尹姚邵汪祁毛狄臧戴宋庞熊纪舒屈项祝董梁杜阮蓝闵席季贾路娄江童颜郭梅盛林钟徐邱骆高夏蔡田樊胡凌霍虞万柯卢莫房解应宗丁邓洪包左石崔龚程邢裴陆荣翁荀甄曲封储靳段富焦侯全班仇宫宁甘武符刘景詹龙叶司黎薄白蒲卓蔺池乔闻党翟谭姬申冉桑牛燕尚温庄晏柴瞿阎慕连习艾容向古易廖耿匡国寇广欧蔚越师巩聂晁敖冷辛简饶曾关相查红游权盖益公肖迟楚岳秋仲伊佟商墨谷单阴辜褚年战应闫覃丛芮阿小老大]/
+/** Neither 清风 nor 一剑, who may be somebody, but 林晚 and 小翠. */
+export const beginsLikeName = (name: string): boolean => SURNAME.test(toSimplified(name))
+
 /** Without those that Chinese texts are full of: for the sake of 金子, somebody called 金子轩 would stand in every purse. */
 const JAPANESE_SURNAME = [
   '佐藤|佐佐木|佐野|佐伯|铃木|田[中村边代]|伊[藤达东]|渡[边辺部]|加藤|吉[田川冈村泽野]|阿部|[前冈池饭增柴藤成]田|长谷川|长[岛濑井野]|藤[原井本野堂崎]',

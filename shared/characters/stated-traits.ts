@@ -39,7 +39,8 @@ const STATED_AGE = new RegExp(
 )
 
 const SEX_IN_LOOK = /[男女](?![士款式装])|少年|妇人|老[翁妇婆汉]|姑娘/
-const AGE_IN_LOOK = /岁|儿童|孩|幼|婴|少[年女]|青年|中年|老[年人者妇翁婆汉]/
+/** A child's look stays one when its card tells of the grown-up. */
+const AGE_IN_LOOK = /岁|童|孩|幼|婴|丫头|娃|稚[气嫩]|少[年女]|青年|中年|老[年人者妇翁婆汉]/
 
 export type TraitsSubject = CharacterFormInput & { ageProfile?: unknown }
 

@@ -49,6 +49,8 @@ export type CharacterLifeStage = (typeof LIFE_STAGES)[number]
 export interface CharacterAgeProfile extends CharacterProfileGrounds {
   lifeStage: CharacterLifeStage
   ageDescription: string
+  /** The author has typed it, so no later chapter changes it. */
+  isAuthors?: true
 }
 
 export interface CharacterVoiceProfile extends CharacterProfileGrounds {

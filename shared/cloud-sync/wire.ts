@@ -131,6 +131,8 @@ export interface CloudProjectHistory {
   createdByName: string
   /** How many records it changed. */
   entityCount: number
+  /** Of the chapters among them. An older cloud does not tell. */
+  chapterTitles?: string[]
 }
 
 export interface HistoriesAnswer {

@@ -117,6 +117,8 @@ export interface CloudModelCatalog extends Partial<CloudImageLines> {
 
 export interface WritingRuntime {
   modelKey: string
+  /** As the account's lines call it: behind a key may stand another model than it names. */
+  modelName?: string
   protocol: WritingProtocol
   supportsTools: boolean
   supportsStreaming: boolean

@@ -36,6 +36,7 @@ export function resolveWritingModel(entries: CloudModelEntry[], choice: WritingM
     modelSelectionMode: manualEntry(entries, choice) ? 'manual' : 'cloud-default',
     runtime: {
       modelKey: value,
+      modelName: label || undefined,
       protocol: writing.protocol,
       supportsTools: writing.supportsTools === true || TOOL_USING_FAMILIES.test(`${value} ${label}`),
       supportsStreaming: writing.supportsStreaming === true,

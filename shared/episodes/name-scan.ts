@@ -1,4 +1,5 @@
 // Finds many names in running text at once.
+import { beginsLikeName } from '@shared/characters/short-names'
 import { isInsideWord, isWord } from '@shared/text/words'
 import type { AssetKind } from './types'
 
@@ -13,6 +14,8 @@ export interface ScanOptions {
   longestAmong?: 'each kind' | 'all kinds'
   /** Counts 云深 for 楚云深, which may now and then be a word of the text: only where a false hit costs nothing. */
   withShortNames?: boolean
+  /** Of people whose names may be words, only those of whom the text speaks as of people: no 清风 in 一阵清风吹过. */
+  withoutWords?: boolean
 }
 
 export interface ScannedName extends AssetNameEntry {
@@ -38,9 +41,20 @@ interface Hit {
 const MIN_SCANNED_NAME_LENGTH = 2
 const LATIN_NAME = /^[a-z0-9][a-z0-9 _.-]*$/
 const ASCII_WORD = /\w/
-/** How a text speaks of somebody whose name is a word, such as 平安 or 明月. */
+/** How a text speaks of somebody whose name is a word, such as 平安 or 清风. */
 const PERSON_BEFORE = /[与跟对向让]$/
-const PERSON_BEHIND = /^(?:[也又便却就才都忙正]|连忙|听了)?(?:[道说笑问答听看走站坐叫喊哭与跟把被对向让:]|[回点摇]头)/
+const MOVES =
+  '[道说笑问答听看走站坐叫喊哭与跟把被对向让:跪蹲躺跑端捧拎抱扶握抓拿提追]|递[给过上来]|[推关敲锁]上?[开了着]?[门窗]|接过'
+const GESTURES =
+  '[回点摇抬低扭垂转侧]过?头|[抬伸举挥拍招放松]手|[转起侧欠躬俯]身|皱[起着了]?眉|[睁闭抬]眼|咬[牙唇]|[沉叹]默?[了着]?气|沉默|愣|怔|开口|微微?一?笑'
+const WAYS = '[上后]前|后退|退[后下出到]|进[来门屋]|出[门去来]|冲[进出过上向]|离开|赶来|停下'
+const PERSON_BEHIND = new RegExp(
+  `^(?:[也又便却就才都忙正]|连忙|听了|[缓慢轻]{2}地?|忽然|突然|立刻|已经?)?(?:${MOVES}|${GESTURES}|${WAYS})`,
+)
+
+/** A single character, 小雨, and also 清风, which no dictionary has. */
+export const isLikeWord = (name: string): boolean =>
+  name.length === 1 || (name.length === 2 && (isWord(name) || !beginsLikeName(name)))
 
 function buildTree(names: readonly ScannedName[]): NameNode {
   const root: NameNode = { next: new Map(), entries: [] }
@@ -57,11 +71,13 @@ function buildTree(names: readonly ScannedName[]): NameNode {
   return root
 }
 
-function isMeant({ entry: { name, isShort, mayBeWord }, start, end }: Hit, text: string): boolean {
+function isMeant({ entry, start, end }: Hit, text: string, withoutWords: boolean): boolean {
+  const { kind, name, isShort, mayBeWord } = entry
   // A Latin name only counts as a whole word.
   if (LATIN_NAME.test(name) && ASCII_WORD.test(text.charAt(start - 1) + text.charAt(end))) return false
-  if (!isShort) return true
   const speaksOfPerson = () => PERSON_BEFORE.test(text.slice(0, start)) || PERSON_BEHIND.test(text.slice(end))
+  if (withoutWords && kind === 'character' && isLikeWord(name) && !speaksOfPerson()) return false
+  if (!isShort) return true
   return !isInsideWord(text, start) && (!mayBeWord || !isWord(name) || speaksOfPerson())
 }
 
@@ -98,8 +114,13 @@ function longestOf(hits: readonly Hit[], text: string, groupOf: (hit: Hit) => st
 /** All names share one prefix tree, so the cost of a scan does not grow with the number of assets. */
 export function createNameScanner(names: readonly ScannedName[]) {
   const root = buildTree(names)
-  return (text: string, { longestAmong, withShortNames = false }: ScanOptions = {}): ScannedName[] => {
-    const hits = hitsIn(text, root).filter((hit) => (withShortNames || !hit.entry.isShort) && isMeant(hit, text))
+  return (
+    text: string,
+    { longestAmong, withShortNames = false, withoutWords = false }: ScanOptions = {},
+  ): ScannedName[] => {
+    const hits = hitsIn(text, root).filter(
+      (hit) => (withShortNames || !hit.entry.isShort) && isMeant(hit, text, withoutWords),
+    )
     const groupOf = ({ entry }: Hit) => (longestAmong === 'all kinds' ? '' : entry.kind)
     return longestOf(hits, text, groupOf).map(({ entry }) => entry)
   }

@@ -21,7 +21,7 @@ const NAMED_UNIT = new RegExp(
   'i',
 )
 
-const LONG_MARK = String.raw`(?:[日夜内外]景|白天|夜晚|深夜|凌晨|清晨|早晨|上午|中午|下午|傍晚|黄昏|[早晚])(?![^\s/、·,)])`
+const LONG_MARK = String.raw`(?:[日夜内外]景|白天|白日|日间|[夜晚早]间?[晚上里]|[当今]晚|深夜|[半午]夜|晚间|凌晨|清[晨早]|早[晨上]|黎明|拂晓|破晓|[上中下]午|正午|午后|傍晚|黄昏|日[落出]|[早晚])(?![^\s/、·,)])`
 /** 日 外门广场 is at the 外门, but 日外门诊大厅 and 日内院子 are not. */
 const PART_OF_HOUSE = '(?<![日夜晨昏].)(?:院(?![子长墙])|宅|门(?![口诊]))'
 /** 外婆家, 夜市 and 日料店 are places, and what is to come 日后 is none. */
@@ -42,7 +42,7 @@ export const TRAILING_MARKS = new RegExp(
 const PLACE_ALONE =
   /^\d{1,3}\s*[-—–]\s*\d{1,3}\s+(?!分钟|小时|岁(?!月)|个|名(?!流|人)|位(?!面)|[秒天年月日]后)([了着]?(?:[^,。.!?;:…了着]|着的){1,20})$/
 
-const tellsTimeAndSide = (marks: string) => /[日夜晨昏早晚午天]/.test(marks) && /[内外]/.test(marks)
+const tellsTimeAndSide = (marks: string) => /[日夜晨昏早晚午天晓]|黎明/.test(marks) && /[内外]/.test(marks)
 
 /** Of 日 外 街道, 街道 日 外 or 外景 街道. Without a number one mark alone may be a word of the story. */
 function placeBesideMarks(text: string, isNumbered: boolean): string | undefined {

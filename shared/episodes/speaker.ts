@@ -28,7 +28,7 @@ const NUMBERED_UNIT = new RegExp(
   'u',
 )
 const NO_CHARACTER =
-  /^(?:无台词|旁白|画外音|[男女]|V\.?O\.?|O\.?S\.?|(?:广播|电视机?|收音机|手机|座机|电话|听筒|扬声器|对讲机|录音机?|导航)(?:[里中声音]|那头|另一端)?)$/i
+  /^(?:无台词|旁白|画外音|内心(?:独白|旁白)?|独白|心声|[男女]|V\.?O\.?|O\.?S\.?|(?:广播|电视机?|收音机|手机|座机|电话|听筒|扬声器|对讲机|录音机?|导航)(?:[里中声音]|那头|另一端)?)$/i
 /** How somebody speaks, behind his name: 林晚 怒道. */
 const MANNER =
   /(?:^|\s+)(?:[怒笑哭喝喊骂问答叹嗔斥吼嚷劝惊急说]道|(?:[低高大轻沉厉柔冷]声|[冷苦微大狂]笑着?)(?:[说问喊喝骂]?道|说)?)$/
@@ -40,6 +40,12 @@ const VOICE_MARK = String.raw`(?<![a-z])(?:O\.?S|V\.?O)(?![a-z])\.?`
 // It never begins within a row of blanks or states, and trying it there takes minutes in an endless one.
 const voiceExtension = new RegExp(String.raw`(?<!\s|\([^()]*\))${STATES}(?:\s*${VOICE_MARK}${STATES})?$`, 'i')
 const voiceMarker = new RegExp(`${VOICE_MARK}|画外|旁白|内心|心声|独白|电话[里中音]|语音|广播`, 'i')
+
+/** 林晚内心独白, 林晚画外音 and 沈舟的声音. */
+const VOICE_WORDS = /(?<=.)的?(?:内心(?:独白|旁白|活动)?|画外音?|心声|独白|旁白|(?<=的)声音)$/
+/** 3号 plays in a game, and 3号楼 is a house. */
+const NUMBERED_PLAYER = /^\d{1,3}号(?:玩家|选手|嘉宾)?$/
+export const isNumberedPlayer = (name: string): boolean => NUMBERED_PLAYER.test(toSimplified(name))
 
 /** Words before a colon that head a field or a numbered unit of a script, and never name a speaker. */
 export function isScriptFieldLabel(label: string): boolean {
@@ -58,9 +64,8 @@ export function parseEpisodeSpeaker(label: string): EpisodeSpeaker | undefined {
   const isAnnotated = /[\s()]/.test(annotation) || /\p{Script=Han}/u.test(before)
   const written = (isAnnotated ? before : raw).trim()
   if (written.length > MAX_NAME_LENGTH) return undefined
-  const name = written.replace(MANNER, '')
-  if (!NAME.test(name) || isScriptFieldLabel(name) || isNoCharacter(name)) {
-    return undefined
-  }
-  return { name, voice: isAnnotated && voiceMarker.test(toSimplified(annotation)) }
+  const spoken = written.replace(MANNER, '')
+  const name = isNoCharacter(spoken) ? spoken : spoken.replace(VOICE_WORDS, '')
+  if (!(NAME.test(name) || isNumberedPlayer(name)) || isScriptFieldLabel(name) || isNoCharacter(name)) return undefined
+  return { name, voice: name !== spoken || (isAnnotated && voiceMarker.test(toSimplified(annotation))) }
 }

@@ -111,6 +111,8 @@ export interface FeishuRemovals {
 export interface FeishuAssetImportSummary extends FeishuRemovals {
   tables: Record<AssetEntityType, FeishuTableSummary>
   unmatchedRows: { table: string; name: string }[]
+  /** The rows that were left out since the author has deleted what they bring. */
+  deletedRows: string[]
   warnings: string[]
 }
 

@@ -43,6 +43,13 @@ export function adaptedWorkId(board: FusionWorkspaceState | null | undefined): s
   return board.stagedSources.find(({ cardId }) => cardId)?.referenceWorkId ?? board.selectedReferenceWorkIds[0]
 }
 
+/** Nobody has said what its episodes are about. */
+export const isBlankBoard = ({ adaptationRunId, globalInstruction, groups, episodes }: FusionWorkspaceState): boolean =>
+  !adaptationRunId &&
+  !globalInstruction.trim() &&
+  groups.every(({ instruction, macroSources }) => !instruction.trim() && macroSources.length === 0) &&
+  episodes.every(({ draft, sourceBlocks }) => !draft && sourceBlocks.length === 0)
+
 export const lacksOutline = ({ draft, dirty }: FusionEpisodeSlot): boolean => !draft || dirty
 
 export const hasCleanOutlines = (group: FusionEpisodeGroup, board: FusionWorkspaceState): boolean =>

@@ -1,8 +1,10 @@
 // The documents in which the plot of a reference work is filed.
 
+import { normalizeLookupKey } from '@shared/chapters/outline-sync'
 import { formatPlotGranularityTitle } from '@shared/reference-library/plot-nodes'
 import type { PlotChapterGroup } from '@shared/reference-library/plot-text'
-import { isSameValue, nowIso, type UnknownRecord, uniqueId } from '@shared/values'
+import { readUnitTitle } from '@shared/text/unit-titles'
+import { asList, asText, nowIso, type UnknownRecord, uniqueId } from '@shared/values'
 import type { ReferenceAssetLibrary } from './asset-library'
 import type { KnowledgeDocument } from './types'
 
@@ -93,7 +95,19 @@ export function buildPlotNodeDocument(work: PlotWork, group: PlotChapterGroup, c
   })
 }
 
-/** The document of these very chapters. */
+/** 第001章：夜航 and 第一章 are one chapter. Two names are two chapters. */
+function isSameTitle(one: string, other: string): boolean {
+  if (normalizeLookupKey(one) === normalizeLookupKey(other)) return true
+  const [a, b] = [readUnitTitle(one), readUnitTitle(other)]
+  return !!a && !!b && a.number === b.number && a.last === b.last && (!a.name || !b.name)
+}
+
+function areSameTitles(stored: unknown, titles: readonly string[]): boolean {
+  const held = asList(stored)
+  return held.length === titles.length && titles.every((title, at) => isSameTitle(title, asText(held[at])))
+}
+
+/** The document of these very chapters. It was paid for, also where a title is written otherwise by now. */
 export function findPlotNodeDocument(
   documents: readonly KnowledgeDocument[],
   asset: PlotWork['asset'],
@@ -101,7 +115,7 @@ export function findPlotNodeDocument(
 ): KnowledgeDocument | undefined {
   const key = documentKeyOf(asset, group, nodePlace(group))
   return documents.find(
-    ({ metadata }) => metadata.documentKey === key && isSameValue(metadata.chapterTitles, group.chapterTitles),
+    ({ metadata }) => metadata.documentKey === key && areSameTitles(metadata.chapterTitles, group.chapterTitles),
   )
 }
 

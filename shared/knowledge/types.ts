@@ -150,6 +150,7 @@ export interface AiRunMeta {
   clientKey?: string
   provider: string
   model: string
+  modelName?: string
   modelProtocol?: string
   status: AiRunStatus
   startedAt: string

@@ -3,8 +3,9 @@
 import { namesOfMaterial } from '@shared/extraction/deletions'
 import type { AssetDeletions, DeletedAsset, StoryMaterialType } from '@shared/extraction/types'
 import { uniqueBy } from '@shared/values'
+import { normalizePlotThreads } from '@shared/workspace/story-records'
 import type { CharacterRelationship, ProjectWorkspace } from '@shared/workspace/types'
-import { byName, type Find, isBlank } from './merge-records'
+import { byName, byTitle, type Find, isBlank, withKey } from './merge-records'
 import { titleKey } from './references'
 
 type MaterialOf<Type extends StoryMaterialType> = ProjectWorkspace[Type][number]
@@ -72,6 +73,16 @@ export function deletedMaterialTest<Type extends StoryMaterialType>(
     const wanted = namesOf(offered)
     // A model files a setting under another type each time.
     return gone.some((one) => IS_SAME[type]({ ...one, type: wanted.type }, wanted))
+  }
+}
+
+/** Tells of found threads whether the project has them, or its author has deleted, renamed or declined them. */
+export function knownThreadTest({ plotThreads, assetExtractionState }: ProjectWorkspace): (title: string) => boolean {
+  const find = alsoRenamed('plotThreads', withKey(byTitle))
+  const isDeleted = deletedMaterialTest('plotThreads', assetExtractionState.deleted)
+  return (title) => {
+    const [found] = normalizePlotThreads([{ title }])
+    return found !== undefined && (find(plotThreads, found) >= 0 || isDeleted(found))
   }
 }
 

@@ -32,24 +32,39 @@ export function noteExpansion(noun: string, volumeTitle: string, items: readonly
   }
 }
 
-/** Without the lines on the item that nobody has changed, and without a section of which nothing else is left. */
-function withoutNotesOn(item: NotedItem, content: string): string {
-  // The item may have a new number by now.
-  const noted = [item.title, hookOf(item)].map(cleanEpisodeTitleBody)
-  const isNote = (line: string) => MARK.test(line) && noted.includes(cleanEpisodeTitleBody(line.replace(MARK, '')))
+/**
+ * With the lines on the item as it is now, but for those that the author has changed. Without it they go, and so does a
+ * section of which nothing else is left.
+ */
+function withNotesOn(former: NotedItem, item: NotedItem | undefined, content: string): string {
+  // The item may have had a new number since.
+  const noted = new Map([
+    [cleanEpisodeTitleBody(hookOf(former)), item && hookOf(item)],
+    [cleanEpisodeTitleBody(former.title), item?.title],
+  ])
+  function followed(line: string): string[] {
+    const [mark] = MARK.exec(line) ?? []
+    const note = mark && cleanEpisodeTitleBody(line.slice(mark.length))
+    if (!note || !noted.has(note)) return [line]
+    const text = noted.get(note)
+    return text ? [mark + text] : []
+  }
   const sections = content.split(/^(?=## )/m).map((section) => {
+    if (!SECTION.test(section)) return section
     const lines = section.split('\n')
-    const kept = lines.filter((line) => !isNote(line))
-    if (!SECTION.test(section) || kept.length === lines.length) return section
+    const kept = lines.flatMap(followed)
+    if (kept.length === lines.length) return kept.join('\n')
     return kept.slice(1).some((line) => line.trim() && !COUNT_LINE.test(line)) ? kept.join('\n') : ''
   })
   return sections.join('')
 }
 
-/** The volume after the item was deleted: its working files would go on telling drafts of the plot. */
-export function forgetItem(item: NotedItem, volume: OutlineVolume): OutlineVolume {
+/**
+ * The volume after its item has become another, or is gone: its working files would go on telling drafts of the old plot.
+ */
+export function followItem(former: NotedItem, item: NotedItem | undefined, volume: OutlineVolume): OutlineVolume {
   const workflowDocuments = volume.workflowDocuments.map((document) => {
-    const content = withoutNotesOn(item, document.content)
+    const content = withNotesOn(former, item, document.content)
     if (content === document.content) return document
     // A heading alone would hide what the volume before has written there.
     const isEmpty = /^#.*\s*$/.test(content)

@@ -85,7 +85,8 @@ export function formatVolumeLabel(
   const title = volume.title.trim()
   if (!title) return `${prefix}：未命名分${unit}`
   // A title that already opens with the label would show it twice.
-  const ownLabel = new RegExp(`^第(?:${numeral}|${position + 1})${unit}(?:[：:\\s]+|$)`)
+  const number = `(?:${numeral}|${position + 1})`
+  const ownLabel = new RegExp(`^(?:第${number}${unit}|${unit}${number})(?:[：:\\s]+|$)`)
   const name = title.replace(ownLabel, '')
   return name ? `${prefix}：${name}` : prefix
 }

@@ -12,10 +12,19 @@ export interface WritingStylePreset {
 
 export type WritingStyleContext = Omit<WritingStylePreset, 'id'> & { presetId: string }
 
-/** The first one stands in for an unknown id. */
+/** The first one stands in for an unknown id, and is every new project's: nobody has chosen it, so it decides nothing. */
 export const writingStylePresets: readonly [WritingStylePreset, ...WritingStylePreset[]] = [
   {
     id: 'cinematic-cool',
+    label: '随作品而定',
+    description: '延续已有章节的笔调；还没有章节时，按题材和设定来写。',
+    prompt:
+      '文风服从作品本身：已有章节时，延续它们的人称、语气、句式和节奏；还没有章节时，用合乎题材、时代和人物的写法，轻松的故事写得轻松，沉重的故事写得沉重。',
+    accent: '#5c6675',
+    accentDark: '#aeb8c6',
+  },
+  {
+    id: 'restrained-cinema',
     label: '冷峻电影感',
     description: '画面先行，叙述克制，情绪藏在动作和物件里。',
     prompt:

@@ -13,7 +13,7 @@ interface PropMention extends NamedProp {
   evidence?: readonly EvidenceSnippet[]
 }
 
-interface ReviewedProp extends NamedProp {
+interface ReviewedProp extends PropMention {
   existingPropId?: string
 }
 
@@ -161,5 +161,8 @@ export function findPropIdentityMatches(
   const bearers = namesakes.length ? namesakes : entries.filter((entry) => comparedForm(entry).labels.includes(key))
   const [bearer, another] = bearers
   const isUnmistakable = bearer && !another && isSpecificPropName(candidate.name, bearer.type)
-  return isUnmistakable ? { targetId: bearer.id, possibleIds } : { possibleIds }
+  if (isUnmistakable) return { targetId: bearer.id, possibleIds }
+  // Any 手机 may be another one, but not where both were read from the same line.
+  const [sameMention, rival] = bearers.filter((entry) => samePropMention(candidate, entry))
+  return { targetId: rival ? undefined : sameMention?.id, possibleIds }
 }

@@ -1,3 +1,4 @@
+import { looksIn } from '@shared/characters/dossier'
 import type { CharacterRecord } from '@shared/characters/types'
 import { sceneStructureAndMaterials } from '@shared/scenes/auto-description'
 import { truncatePromptSection } from '@shared/scenes/short-prompt'
@@ -46,7 +47,7 @@ export interface PropPromptContext {
 const stated = (...texts: string[]) => texts.find((text) => !isStandIn(text)) ?? '未指定'
 
 function holderLine({ name, role, appearanceDescription, description }: CharacterRecord): string {
-  return `关联持有人视觉口径（只用于身份等级、使用尺度、配色和材质关系；不得在图鉴中生成人物、手或肢体）：${name}；角色定位：${stated(role)}；外型与服饰：${stated(appearanceDescription, description)}`
+  return `关联持有人视觉口径（只用于身份等级、使用尺度、配色和材质关系；不得在图鉴中生成人物、手或肢体）：${name}；角色定位：${stated(role)}；外型与服饰：${stated(appearanceDescription, looksIn(description))}`
 }
 
 function sceneLine({ name, type, visualDescription, description }: SceneLocationRecord): string {

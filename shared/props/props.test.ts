@@ -152,19 +152,27 @@ it('a description tells how the thing was at first, and the state what has becom
 })
 
 it('preselects a merge target only when it is unmistakable', () => {
+  const description = ''
+  const seen = (snippet: string) => ({ evidence: [{ chapterTitle: '第1集', snippet }] })
+  const line = '△ 林晚攥紧手机，钥匙掉在地上。'
   const entries = [
-    { id: 'a', name: '账本' },
-    { id: 'b', name: '虎符', aliases: ['青铜令', '钥匙'], existingPropId: 'p' },
+    { id: 'a', name: '账本', description },
+    { id: 'b', name: '虎符', aliases: ['青铜令', '钥匙'], existingPropId: 'p', description },
+    { id: 'c', name: '手机', description: '林晚的手机', ...seen(line) },
   ]
+  const found = (name: string, more = {}) => findPropIdentityMatches({ name, description, ...more }, entries)
   // What a renamed prop was called, unless it is a word for any such thing.
-  expect(findPropIdentityMatches({ name: '青铜令' }, entries)).toEqual({ targetId: 'b', possibleIds: ['b'] })
-  expect(findPropIdentityMatches({ name: '钥匙' }, entries)).toEqual({ possibleIds: ['b'] })
-  expect(findPropIdentityMatches({ name: '账本' }, entries)).toEqual({ possibleIds: ['a'] })
-  expect(findPropIdentityMatches({ name: '虎符' }, entries)).toEqual({ targetId: 'b', possibleIds: ['b'] })
-  expect(findPropIdentityMatches({ name: '兵符', existingPropId: 'p' }, entries)).toEqual({
-    targetId: 'b',
-    possibleIds: [],
-  })
+  expect(found('青铜令')).toEqual({ targetId: 'b', possibleIds: ['b'] })
+  expect(found('钥匙')).toEqual({ possibleIds: ['b'] })
+  expect(found('账本')).toEqual({ possibleIds: ['a'] })
+  expect(found('虎符')).toEqual({ targetId: 'b', possibleIds: ['b'] })
+  expect(found('兵符', { existingPropId: 'p' })).toEqual({ targetId: 'b', possibleIds: [] })
+  // Any phone may be another one, but not where both were read from the same line.
+  expect([line, '沈砚的手机响了，他没有接。'].map((text) => found('手机', seen(text)).targetId)).toEqual([
+    'c',
+    undefined,
+  ])
+  expect(found('钥匙', seen(line)).targetId).toBeUndefined()
 })
 
 it('orders a toy with tells the time it is from, and no history of the factions', () => {

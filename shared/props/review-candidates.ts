@@ -30,10 +30,10 @@ export interface PropReviewCandidate extends ExtractedProp, ReviewRow, LongTextI
   foundName?: string
 }
 
-export type KnownProp = Pick<PropItemRecord, 'id' | 'name' | 'aliases' | 'type'>
+export type KnownProp = Pick<PropItemRecord, 'id' | 'name' | 'aliases' | 'type' | 'description' | 'evidence'>
 
 const identityEntries = cachedFor((props: readonly KnownProp[]) =>
-  props.map(({ id, name, aliases, type }) => ({ id, existingPropId: id, name, aliases, type })),
+  props.map((prop) => ({ ...prop, existingPropId: prop.id })),
 )
 
 function proposeTarget(prop: ExtractedProp & LongTextIdentity, entries: ReturnType<typeof identityEntries>) {

@@ -1,13 +1,13 @@
 // Where the chapters of a reference novel begin, in its text as it stands.
+
 import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER, parseUnitNumberToken } from '@shared/text/unit-numbers'
-import { separateVolumesFromUnits, withoutRepeatedHeadingPrefix } from '@shared/transfer/heading-lines'
+import { HEADING_READINGS, separateVolumesFromUnits, withNamesFromBelow } from '@shared/transfer/heading-lines'
 import {
   classifyVolumeHeading,
   extractUnitHeading,
   POSSIBLE_HEADINGS,
   withoutSeparators,
 } from '@shared/transfer/headings'
-import { nameNumberedChapters } from './bare-headings'
 
 export interface ChapterPlace {
   /** The line of its heading. */
@@ -21,13 +21,6 @@ export interface ChapterPlace {
 type Line = 'text' | 'blank' | 'volume' | { number: string; hasText: boolean }
 
 const UNIT_NUMBER = new RegExp(`^第(${NUMBER})`)
-
-/** Each changes some lines, and leaves their number as it is. */
-const READINGS: readonly ((text: string) => string)[] = [
-  (text) => text,
-  (text) => withoutRepeatedHeadingPrefix(text, 'novel'),
-  nameNumberedChapters,
-]
 
 function readLine(line: string, isBeforeHeading: boolean): Line {
   if (!withoutSeparators(line).trim()) return 'blank'
@@ -56,6 +49,7 @@ function readLines(text: string): Line[] {
  * Like that of a volume, it goes with the chapter that follows.
  */
 function placesIn(text: string, lines: readonly Line[]): ChapterPlace[] {
+  const titles = withNamesFromBelow(text).split('\n')
   const places: ChapterPlace[] = []
   let opening: Pick<ChapterPlace, 'start' | 'gapStart'> | undefined
   let heading: Pick<ChapterPlace, 'title' | 'number'> | undefined
@@ -65,7 +59,8 @@ function placesIn(text: string, lines: readonly Line[]): ChapterPlace[] {
     const read = lines[at] ?? 'text'
     const isHeading = read === 'volume' || typeof read === 'object'
     if (isHeading) opening ??= { start, gapStart }
-    if (typeof read === 'object') heading = { title: line.trim(), number: parseUnitNumberToken(read.number) }
+    if (typeof read === 'object')
+      heading = { title: titles[at]?.trim() || line.trim(), number: parseUnitNumberToken(read.number) }
     if (opening && heading && (read === 'text' || (typeof read === 'object' && read.hasText))) {
       places.push({ ...heading, ...opening })
       opening = heading = undefined
@@ -78,7 +73,7 @@ function placesIn(text: string, lines: readonly Line[]): ChapterPlace[] {
 
 /** None for a text without at least two. */
 export function findChapterPlaces(text: string): ChapterPlace[] {
-  for (const read of READINGS) {
+  for (const read of HEADING_READINGS) {
     const places = placesIn(text, readLines(read(text)))
     if (places.length > 1) return places
   }

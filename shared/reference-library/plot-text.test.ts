@@ -51,7 +51,7 @@ test.each<[string, string, ReferenceForm, string[]]>([
   ],
   [
     'bare numerals, of which one is missing',
-    '一、起\n甲\n二、承\n一、米\n四、合\n乙',
+    '一、起\n甲\n二、承\n丙\n一、米\n丁\n四、合\n乙',
     UNKNOWN,
     ['第001章', '第002章', '第003章', '第004章'],
   ],

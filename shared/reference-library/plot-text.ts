@@ -1,10 +1,11 @@
 // Cuts the text of a reference work into the ranges of which plot nodes are made.
+
 import type { ProjectKind } from '@shared/projects/types'
 import { withoutWhitespace } from '@shared/text/plain-text'
 import { extractUnitHeading } from '@shared/transfer/headings'
 import { parseHeadedUnits } from '@shared/transfer/units'
 import { isOneOf } from '@shared/values'
-import { nameNumberedChapters } from './bare-headings'
+
 import { isScriptKind, REFERENCE_WORK_KINDS, type ReferenceWorkKind } from './contract'
 import { EPISODE_HEADINGS, parseEpisodeHeading } from './episode-outline'
 import {
@@ -91,9 +92,9 @@ export function splitReferenceTextForPlotGroups(text: string, form: ReferenceFor
   const hasEpisodes = isScreenplayReferenceAsset(form, text) || text.search(EPISODE_HEADINGS) >= 0
   const kind: ProjectKind = hasEpisodes ? 'short-drama' : 'novel'
   const readable = hasEpisodes ? text.replace(EPISODE_HEADINGS, withKnownHeading) : text
-  const headed = parseHeadedUnits(readable, kind)
-  const isHeadless = headed.units.length === 0 && !hasEpisodes
-  const { preface, units } = isHeadless ? parseHeadedUnits(nameNumberedChapters(text), kind) : headed
+  const { preface, units: headed } = parseHeadedUnits(readable, kind)
+  // Nothing is ordered for a title without a text.
+  const units = headed.filter(({ content }) => content)
   const [first] = units
   if (!first) {
     const whole = text.trim()

@@ -1,5 +1,6 @@
+import { nameNumberedChapters } from '@shared/transfer/bare-headings'
 import { describe, expect, it } from 'vitest'
-import { nameNumberedChapters } from './bare-headings'
+
 import { countScreenplayMarkers, hasScreenplayMarkers, inferReferenceRoute } from './route'
 
 const SCENES = '1-1 日 内 渡口\n1 - 2 夜外 长街\n2-1 内 米铺'

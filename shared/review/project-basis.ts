@@ -1,6 +1,6 @@
 // The basis of a review: gathered from a project, edited by the author, and cut down to what goes into prompts.
 import { tellingFormerNames } from '@shared/characters/former-names'
-import { characterAgeProfileLabel } from '@shared/characters/labels'
+import { datedCharacterAge } from '@shared/characters/labels'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import { asTold } from '@shared/outline/told-documents'
@@ -80,7 +80,7 @@ export function gatherReviewBasis(
       const { id, name, role, defaultVoiceProfile: voice } = character
       const sample = voice.sampleText.trim() && `代表台词：${voice.sampleText.trim()}`
       const voiceProfile = trimmedList([formatCharacterVoiceProfile(voice), sample]).join('；')
-      const age = characterAgeProfileLabel(character)
+      const age = datedCharacterAge(character)
       const formerNames = formerNamesOf(character).join('、')
       const description = trimmedList([
         character.description,

@@ -1,5 +1,7 @@
 // The result of any screenplay task as text for a conversation.
+
 import { type DialogueDiagnosis, PLAIN_REPAIR_REPORT, type ScriptDoctorFinding } from '@shared/ai/tasks/screenplay'
+import { withTextMarks } from '@shared/ai/text-marks'
 import { asText, isRecord, recordList, trimmedList, trimmedText, type UnknownRecord } from '@shared/values'
 
 type Dimension = DialogueDiagnosis['dimensions'][number]
@@ -69,8 +71,9 @@ export function formatScreenplayResult(result: unknown): string {
   const report = trimmedText(reportMarkdown)
   const reviewers = recordList(result.reviewers).map(reviewerEntry)
   const findings = recordList(result.findings).map(findingEntry)
+  const script = trimmedText(draftText ?? revisedText)
   const sections = [
-    trimmedText(draftText ?? revisedText ?? reportMarkdown ?? synthesisMarkdown),
+    script ? withTextMarks(script) : trimmedText(reportMarkdown ?? synthesisMarkdown),
     revisedText && report !== PLAIN_REPAIR_REPORT && labelled('修订说明：\n', report),
     labelled('版本差异：\n', trimmedText(diffMarkdown)),
     Array.isArray(dimensions) && section('七维台词诊断：', recordList(dimensions).map(dimensionLine)),

@@ -173,6 +173,9 @@ function buildPrompt(input: Input) {
   })
 }
 
+/** 【左上角|平视全景】 */
+const withWideBars = (text: string) => text.replace(/(【[^【】\n|]{1,12}?) *[|｜] *([^【】\n|]{1,12}】)/g, '$1｜$2')
+
 const formatErrors = ({ visualDescription }: { visualDescription: string }, input: Input) =>
   isAutoMode(input) && !hasSceneGraphAutoDescriptionFormat(visualDescription) ? [FORMAT_ERROR] : []
 
@@ -182,7 +185,7 @@ export const sceneVisualDescriptionHandler: AiTaskHandler<'scene-visual-descript
   maxSkills: 1,
   defaultCapabilities: ['worldview'],
   buildPrompt,
-  normalize: (reply) => ({ visualDescription: trimmedText(extractJsonObject(reply).visualDescription) }),
+  normalize: (reply) => ({ visualDescription: withWideBars(trimmedText(extractJsonObject(reply).visualDescription)) }),
   validate: ({ visualDescription }) => visualDescription !== '' && !refusalIn(visualDescription),
   validateWithInput: (result, input) => formatErrors(result, input).length === 0,
   describeValidationErrors: ({ visualDescription }) => (visualDescription ? [] : ['visualDescription 不能为空']),

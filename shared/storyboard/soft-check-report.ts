@@ -79,12 +79,13 @@ function readCheck({ id, status, summary }: UnknownRecord, isLegacy: boolean): S
     : [{ id, status, summary: bounded(summary) }]
 }
 
-function readRoute({ phase, modelKey, modelProtocol, runId }: UnknownRecord): StoryboardReviewerRoute[] {
+function readRoute({ phase, modelKey, modelName, modelProtocol, runId }: UnknownRecord): StoryboardReviewerRoute[] {
   if (!isOneOf(phase, STORYBOARD_SOFT_CHECK_PHASES) || typeof modelKey !== 'string') return []
   return [
     {
       phase,
       modelKey: bounded(modelKey, MAX_MODEL_KEY_LENGTH),
+      ...(typeof modelName === 'string' && { modelName: bounded(modelName, 200) }),
       ...(typeof modelProtocol === 'string' && { modelProtocol: bounded(modelProtocol, 80) }),
       ...(typeof runId === 'string' && { runId: bounded(runId, 120) }),
     },

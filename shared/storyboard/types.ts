@@ -114,6 +114,7 @@ export interface StoryboardSoftCheckEntry {
 export interface StoryboardReviewerRoute {
   phase: StoryboardSoftCheckPhase
   modelKey: string
+  modelName?: string
   modelProtocol?: string
   runId?: string
 }

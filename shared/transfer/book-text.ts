@@ -1,5 +1,5 @@
 // The whole book as one text file, and the way back from such a file.
-import { underHeadingOf } from '@shared/chapters/heading'
+import { leavingTitle, underHeadingOf } from '@shared/chapters/heading'
 import type { ProjectKind } from '@shared/projects/types'
 import { unitWordsOf } from '@shared/projects/unit-words'
 import { withoutIndents } from '@shared/text/editor-html'
@@ -55,8 +55,8 @@ export function buildBookExportText({ projectTitle, projectKind, version, volume
       lines.push(`## ${volumeTitles.get(chapter.volumeId) || `未命名${words.volume}`}`, '')
       lastVolumeId = chapter.volumeId
     }
-    const title = chapter.title.trim() || `第${index + 1}${words.counter}：未命名${words.unit}`
     const content = resolveBookExportChapterContent(chapter, version)
+    const title = leavingTitle({ ...chapter, content }).trim() || `第${index + 1}${words.counter}：未命名${words.unit}`
     const body = leavingText({ title, content, isProse: projectKind === 'novel' })
     lines.push(title, '', body || NO_TEXT, '', CHAPTER_END, '')
   }

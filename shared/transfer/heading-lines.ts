@@ -1,12 +1,14 @@
 // Manuscripts from the web put more than the heading on a heading's line. These steps give it a line of its own.
 import type { ProjectKind } from '@shared/projects/types'
 import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
-import { classifyVolumeHeading, extractUnitHeading } from './headings'
+import { readUnitTitle, UNIT_CHARACTERS } from '@shared/text/unit-titles'
+import { nameNumberedChapters } from './bare-headings'
+import { classifyVolumeHeading, extractUnitHeading, stripImportedLinePrefix } from './headings'
 
 const VOLUME_NEAR_START = /^.{0,23}[卷组].*$/gm
-const BEFORE_UNIT = new RegExp(`^([^，,。！？!?；;]{2,40}?)(第\\s*${NUMBER}\\s*[集章回节節话話].*)$`)
+const BEFORE_UNIT = new RegExp(`^([^，,。！？!?；;]{2,40}?)(第\\s*${NUMBER}\\s*${UNIT_CHARACTERS}.*)$`)
 const BEFORE_NUMBER = new RegExp(
-  `^[^\\S\\n]*([^\\s，,。！？!?；;“”「」][^\\n，,。！？!?；;“”「」]{0,23}?)(第[^\\S\\n]*${NUMBER}[^\\S\\n]*[卷集章回节節话話].*)$`,
+  `^[^\\S\\n]*([^\\s，,。！？!?；;“”「」][^\\n，,。！？!?；;“”「」]{0,23}?)(第[^\\S\\n]*${NUMBER}[^\\S\\n]*(?:${UNIT_CHARACTERS}|卷).*)$`,
   'gm',
 )
 const LEAST_REPEATS = 2
@@ -61,3 +63,44 @@ export function withNumberedEpisodes(text: string, kind: ProjectKind): string {
     places.has(index) ? `${opening}第${Number(number)}集` : mark,
   )
 }
+
+/** A name has no full stop, and nobody speaks in it. */
+const NAME_BELOW = /^[^，,。！？!?；;：:…～~“”"「」]{1,20}[！？!?]?$/
+const LEAST_NAMED = 3
+
+/**
+ * 第三章 and the name on the next line as one heading, where practically all chapters are written that way. The number of
+ * lines stays.
+ */
+export function withNamesFromBelow(text: string): string {
+  const lines = text.split('\n')
+  const isBare = (line: string) => readUnitTitle(stripImportedLinePrefix(line))?.name === ''
+  function nextOf(at: number): number {
+    let next = at + 1
+    while (lines[next]?.trim() === '') next++
+    return next
+  }
+  const headed = lines.flatMap((line, at) => {
+    if (!/^[\s#*]{0,20}第/.test(line) || !readUnitTitle(stripImportedLinePrefix(line))) return []
+    const below = nextOf(at)
+    const next = lines[below]?.trim() ?? ''
+    // In a table of contents, the next line is another heading.
+    if (!next || readUnitTitle(next)) return []
+    return { at, below, name: isBare(line) && NAME_BELOW.test(next) ? next : '' }
+  })
+  const named = headed.filter(({ name }) => name)
+  const names = new Set(named.map(({ name }) => name))
+  if (named.length < LEAST_NAMED || named.length < headed.length * 0.9 || names.size < named.length / 2) return text
+  for (const { at, below, name } of named) {
+    lines[at] = `${lines[at]?.trimEnd()} ${name}`
+    lines[below] = ''
+  }
+  return lines.join('\n')
+}
+
+/** How the headings of a novel may be written. Each changes some lines, and leaves their number as it is. */
+export const HEADING_READINGS: readonly ((text: string) => string)[] = [
+  withNamesFromBelow,
+  (text) => withNamesFromBelow(withoutRepeatedHeadingPrefix(text, 'novel')),
+  nameNumberedChapters,
+]

@@ -1,7 +1,8 @@
 // Which lines of a manuscript or an outline open a volume or a unit (a chapter or an episode).
 import type { ProjectKind } from '@shared/projects/types'
 import { PRELUDE_NAME, UNIT_NAME } from '@shared/text/unit-names'
-import { NO_OTHER_WORD, UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
+import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
+import { readUnitTitle } from '@shared/text/unit-titles'
 
 export interface UnitHeading {
   title: string
@@ -27,9 +28,6 @@ const DECORATION = /^(?:[\s#*+•-]|\d+[.)]\s){1,200}/
 const CLOSING_MARKS = /(?<=\s)#+$/
 const LEADING_SEPARATORS = /^[：:、.\-—–\s]+/
 const MARKDOWN_SUBHEADING = /^#{2,6}\s/
-const UNIT_PREFIX = new RegExp(`^第\\s*${NUMBER}\\s*${NO_OTHER_WORD}[集章回节節话話]`)
-/** In an outline, 第1-3章 is one item. */
-const UNIT_RANGE_PREFIX = new RegExp(`^第\\s*${NUMBER}\\s*[-–—~～至到]\\s*第?\\s*${NUMBER}\\s*[章回节節话話]`)
 const ENGLISH_EPISODE = /^Episode\s+(\d+)/i
 const PRELUDE = new RegExp(`^(?:${PRELUDE_NAME}|Prologue)(?:$|[：:、.\\-—–\\s])`, 'i')
 const VOLUME_PREFIXES: Record<ProjectKind, RegExp> = {
@@ -88,14 +86,15 @@ interface HeadingParts {
   isSentence: boolean
 }
 
-function splitUnitHeading(line: string, kind: ProjectKind, unitPrefix = UNIT_PREFIX): HeadingParts | undefined {
+function splitUnitHeading(line: string, kind: ProjectKind): HeadingParts | undefined {
   const text = stripImportedLinePrefix(line)
   const episode = kind === 'short-drama' ? ENGLISH_EPISODE.exec(text) : null
-  const match = episode ?? unitPrefix.exec(text)
-  if (!match) return undefined
-  const words = text.slice(match[0].length)
+  const { label = episode?.[0], last, unit } = readUnitTitle(text) ?? {}
+  // 第3-4章 may be one chapter, but episodes are written one by one: 第31-40集 stands above them.
+  if (!label || (last && unit === '集')) return undefined
+  const words = text.slice(label.length)
   return {
-    prefix: episode ? `第${Number(episode[1]) || 1}集` : match[0].replace(/\s+/g, ''),
+    prefix: episode ? `第${Number(episode[1]) || 1}集` : label.replace(/\s+/g, ''),
     rest: words.replace(LEADING_SEPARATORS, ''),
     isSentence: !line.trimStart().startsWith('#') && runsOnAsSentence(words),
   }
@@ -135,7 +134,7 @@ const NAME_AND_PLOT = /^([^，,。！？!?；;：:—“”「」]{1,20}?)\s*(?:
 
 /** An outline often tells a unit's whole plot on its heading line; its first clause then serves as the title. */
 export function normalizeOutlineHeadingForImport(line: string, kind: ProjectKind): UnitHeading | undefined {
-  const parts = splitUnitHeading(line, kind) ?? splitUnitHeading(line, kind, UNIT_RANGE_PREFIX)
+  const parts = splitUnitHeading(line, kind)
   const heading = parts && headingOf(parts)
   if (!heading || !parts?.rest) return heading
   const { prefix, rest, isSentence } = parts

@@ -4,7 +4,7 @@ import { toAsciiDigits } from '@shared/text/unit-numbers'
 import { classifyVolumeHeading } from './headings'
 
 /** 一、 heads the parts of a proposal: 一、故事梗概. */
-const LISTED_PLOT = /^(?:\*\*)?([\d０-９]{1,4})[.．、)）](?!\d)\s*(\S.*)$/
+const LISTED_PLOT = /^[^\S\n]*(?:\*\*)?([\d０-９]{1,4})[.．、)）](?!\d)\s*(\S.*)$/
 /** A single one is no list. */
 const LEAST_PLOTS = 2
 

@@ -3,24 +3,29 @@
 import type { ProjectKind } from '@shared/projects/types'
 import { tableBlocks } from '@shared/storyboard/units/tables'
 import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
+import { readUnitTitle } from '@shared/text/unit-titles'
 
 const RULE = /^[ \t]*\|[ \t:|-]+$/gm
-const UNIT_CELL = new RegExp(`^第\\s*${NUMBER}\\s*[集章回话]`)
 const EPISODE_CELL = /^EP[.\s]?(\d{1,4})$/i
 const NUMBER_CELL = new RegExp(`^${NUMBER}$`)
 const TITLE_COLUMN = /标题|[集章]名|名称/
 const PLOT_COLUMN = /剧情|情节|内容|梗概/
-const BARE_UNIT = new RegExp(`${UNIT_CELL.source}$`)
 const NAME = /^[^。！？!?；;，,]{1,20}$/
 /** Lines in a row with a tab behind their first words. Only the first tab is looked for: a line may hold any number. */
 const TABBED_ROWS = /^[^\S\n]*\S[^\t\n]*\t.*(?:\n[^\S\n]*\S[^\t\n]*\t.*)+$/gm
+
+const plainCell = (cell: string) =>
+  cell
+    .replaceAll('**', '')
+    .replace(/<br\s*\/?>/gi, '\n')
+    .trim()
 
 /** 第1集 of 第1集 and EP01, and of a 1 under 集数. */
 function unitOf(cell: string, column: string): string {
   const [, episode] = EPISODE_CELL.exec(cell) ?? []
   if (episode) return `第${Number(episode)}集`
   const unit = /[集章回]|(?<![电对])话/.exec(column)?.[0]
-  if (UNIT_CELL.test(cell)) return cell
+  if (readUnitTitle(cell)) return cell
   return unit && NUMBER_CELL.test(cell) ? `第${cell}${unit}` : ''
 }
 
@@ -28,7 +33,8 @@ function tellRow(columns: readonly string[], [first = '', ...others]: readonly s
   const unit = unitOf(first, columns[0] ?? '')
   if (!unit) return [first, ...others].filter(Boolean).join(' ')
   const cells = others.map((text, at) => ({ text, column: columns[at + 1] ?? '' })).filter(({ text }) => text)
-  const isNamed = columns.length === 0 && cells.length > 1 && BARE_UNIT.test(unit) && NAME.test(cells[0]?.text ?? '')
+  const isNamed =
+    columns.length === 0 && cells.length > 1 && readUnitTitle(unit)?.rest === '' && NAME.test(cells[0]?.text ?? '')
   const title = isNamed ? cells[0] : cells.find(({ column }) => TITLE_COLUMN.test(column))
   const body = cells
     .filter((cell) => cell !== title)
@@ -39,7 +45,7 @@ function tellRow(columns: readonly string[], [first = '', ...others]: readonly s
 /** The rows with a heading for each that tells a unit, and its other cells below. Nothing where none does. */
 function tellRows([first = [], ...others]: readonly (readonly string[])[], countedIn = ''): string | undefined {
   // Some tables begin with their first unit.
-  const begins = UNIT_CELL.test(first[0] ?? '') || (countedIn && NUMBER_CELL.test(first[0] ?? ''))
+  const begins = readUnitTitle(first[0] ?? '') || (countedIn && NUMBER_CELL.test(first[0] ?? ''))
   const columns = begins ? [] : first
   const told = begins ? [first, ...others] : others
   const counted = begins ? told.map(([cell = '', ...rest]) => [unitOf(cell, countedIn) || cell, ...rest]) : told
@@ -53,9 +59,7 @@ export function spreadOutlineTables(text: string): string {
   let result = ''
   let position = 0
   for (const { start, end, header, rows } of tableBlocks(source)) {
-    const told = tellRows(
-      [header, ...rows].map((row) => row.map((cell) => cell.replaceAll('**', '').replace(/<br\s*\/?>/gi, '\n'))),
-    )
+    const told = tellRows([header, ...rows].map((row) => row.map(plainCell)))
     if (told === undefined) continue
     result += `${source.slice(position, start)}${told}\n`
     position = end
@@ -63,11 +67,25 @@ export function spreadOutlineTables(text: string): string {
   return result ? result + source.slice(position) : text
 }
 
+/** A table for each unit, with the names of its columns in the first one: 集数 | 第1集, and below it 剧情 | 她走了。 */
+function tellSmallTables(rows: readonly (readonly string[])[]): string | undefined {
+  const tables: (readonly string[])[][] = []
+  for (const row of rows) {
+    const [name = '', value = ''] = row
+    if (unitOf(value, name)) tables.push([row])
+    else tables.at(-1)?.push(row)
+  }
+  const isWhole = tables.flat().length === rows.length && rows.every((row) => row.filter(Boolean).length <= 2)
+  if (tables.length === 0 || !isWhole) return undefined
+  const turned = (table: readonly (readonly string[])[], column: number) => table.map((row) => row[column] ?? '')
+  return tables.map((table) => tellRow(turned(table, 0), turned(table, 1))).join('\n\n')
+}
+
 /** The same for rows that are parted by tabs. Without a header, their first cells may be bare numbers. */
 export function spreadTabbedRows(text: string, kind: ProjectKind): string {
   const unit = kind === 'short-drama' ? '集' : '章'
   return text.replace(TABBED_ROWS, (block) => {
-    const rows = block.split('\n').map((line) => line.split('\t').map((cell) => cell.trim()))
-    return tellRows(rows, unit) ?? block
+    const rows = block.split('\n').map((line) => line.split('\t').map(plainCell))
+    return tellRows(rows, unit) ?? tellSmallTables(rows) ?? block
   })
 }

@@ -26,6 +26,8 @@ export function isTitlePage(text: string, fileName = ''): boolean {
     (line, at) =>
       line.length <= LONGEST_LINE &&
       (LINE.test(line) ||
+        // Converters set the title above and below the author.
+        (at > 0 && line === lines[0]) ||
         (at === 0 && BARE_TITLE.test(line) && (AUTHOR_LINE.test(lines[1] ?? '') || isNamedSo(fileName, line)))),
   )
 }

@@ -67,6 +67,8 @@ export interface ImportPreview<Payload = unknown> {
   commentCount: number
   /** The volumes of a manuscript's chapters. */
   volumeTitles: string[]
+  /** Some of the lines that were taken for headings, where these are numbers without 第. */
+  bareHeadings: string[]
   payload: Payload
 }
 

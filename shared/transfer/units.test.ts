@@ -13,6 +13,7 @@ test.each<[string, ProjectKind, string, Record<string, string>]>([
     { '第十二章：少年': '甲', '第13回：出山': '乙' },
   ],
   ['a title page', 'novel', '《灯船》\n作者：林晚\n\n第一章 始\n甲', { '第一章：始': '甲' }],
+  ['a title page with its title twice', 'novel', '灯船\n作者：林晚\n灯船\n第一章 始\n甲', { '第一章：始': '甲' }],
   [
     'a title page without marks',
     'novel',
@@ -272,6 +273,11 @@ test.each([
   ['bracketed English numbers', '【EP01】退婚\n她走了。\n【EP02】反击\n她回来了。'],
   ['rows parted by tabs', '集数\t标题\t剧情\n第1集\t退婚\t她走了。\n第2集\t反击\t她回来了。'],
   ['numbered rows without a header', '1\t退婚\t她走了。\n2\t反击\t她回来了。'],
+  [
+    'a small table for each, in rows',
+    '集数\t第1集\n标题\t退婚\n剧情\t她走了。\n\n集数\t2\n标题\t反击\n剧情\t她回来了。',
+  ],
+  ['indented numbers and no row', '　　1. 退婚\n她走了。\n　　2. 反击\n她回来了。'],
 ])('an outline of episodes may have %s', (form, text) => {
   const units = [
     { title: '第1集：退婚', content: '她走了。' },

@@ -1,10 +1,17 @@
 // Cuts a manuscript into chapters or episodes, and an outline into its items.
 
+import { normalizeLookupKey } from '@shared/chapters/outline-sync'
 import type { ProjectKind } from '@shared/projects/types'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { readUnitTitle } from '@shared/text/unit-titles'
+import { findBareHeadings, nameNumberedChapters } from './bare-headings'
 import { readBookExportText } from './book-text'
-import { separateVolumesFromUnits, withNumberedEpisodes, withoutRepeatedHeadingPrefix } from './heading-lines'
+import {
+  HEADING_READINGS,
+  separateVolumesFromUnits,
+  withNumberedEpisodes,
+  withoutRepeatedHeadingPrefix,
+} from './heading-lines'
 import {
   classifyVolumeHeading,
   endsUnit,
@@ -86,6 +93,7 @@ interface FoundHeading {
 }
 
 const WIDEST_RANGE = 100
+const HIGHEST_NUMBER = 100_000_000
 
 /** 3, 4 and 5 of 第3-5章. */
 function numbersOf({ number, last = number }: FoundHeading): number[] {
@@ -103,12 +111,13 @@ function findMentions(headings: readonly FoundHeading[]): Set<number> {
   const areMostListed = areMost(headings.filter(({ isListed }) => isListed))
   const areMostSentences = headings.length > 1 && areMost(headings.filter(({ isSentence }) => isSentence))
   const isDoubtful = ({ isListed, isSentence }: FoundHeading) => isSentence || (isListed && !areMostListed)
-  const placeOf = ({ volume, number }: FoundHeading) => `${volume}:${number}`
+  const placeOf = ({ volume, number = 0 }: Pick<FoundHeading, 'volume' | 'number'>) => volume * HIGHEST_NUMBER + number
   const plainPlaces = new Set(headings.filter((heading) => !isDoubtful(heading)).map(placeOf))
-  const lastPlaces = new Map(
-    headings.flatMap((heading, at) => numbersOf(heading).map((number) => [placeOf({ ...heading, number }), at])),
-  )
-  const opened = new Set<string>()
+  const lastPlaces = new Map<number, number>()
+  for (const [at, heading] of headings.entries()) {
+    for (const number of numbersOf(heading)) lastPlaces.set(placeOf({ volume: heading.volume, number }), at)
+  }
+  const opened = new Set<number>()
   const follows = (before?: FoundHeading, next?: FoundHeading) =>
     before?.number !== undefined && next?.number === (before.last ?? before.number) + 1
   let before: FoundHeading | undefined
@@ -130,6 +139,24 @@ function findMentions(headings: readonly FoundHeading[]): Set<number> {
     return false
   })
   return new Set(mentions.map(({ index }) => index))
+}
+
+/** Right above 第1章, 第1-3章 起势 opens no chapter: it is a volume where the text has no others, else it stays text. */
+function withGroups(sections: readonly Section[]): Section[] {
+  const hasVolumes = sections.some(({ type }) => type === 'volume')
+  let above = ''
+  return sections.flatMap((section, at) => {
+    const text = joinTexts(above, section.text)
+    above = ''
+    const { number = 0, last } = readUnitTitle(section.title) ?? {}
+    const next = readUnitTitle(sections[at + 1]?.title ?? '')?.number ?? 0
+    const isGroup = last && !section.text.trim() && number <= next && next <= last
+    if (!isGroup) return { ...section, text }
+    const title = section.title.replace('：', ' ')
+    if (!hasVolumes) return { type: 'volume', title, text }
+    above = joinTexts(text.trim(), title)
+    return []
+  })
 }
 
 function splitSections(rawText: string, kind: ProjectKind, headingOf: HeadingRule): Section[] {
@@ -167,7 +194,7 @@ function splitSections(rawText: string, kind: ProjectKind, headingOf: HeadingRul
     if (isVolume || heading) end = index
     nextHeading = isVolume || (heading && !volume) ? index : -1
   }
-  return [{ type: 'start', title: '', text: text.slice(0, end) }, ...sections.reverse()]
+  return withGroups([{ type: 'start', title: '', text: text.slice(0, end) }, ...sections.reverse()])
 }
 
 /** What stands before the first chapter that has a name in place of a number, and these chapters. */
@@ -198,15 +225,30 @@ function buildPreludeUnits(prelude: string, kind: ProjectKind, fileName?: string
   return [unit, ...named]
 }
 
-/** Without the leader and page number that a table of contents adds. */
-const headingKey = (title: string) => title.replace(/(?<![\s.·…])[\s.·…]+\d{1,5}$/, '').replace(/[\s：]/g, '')
+/** Without the leader and page number that a table of contents adds. 第一章 is 第1章. */
+const headingKey = (title: string) => normalizeLookupKey(title.replace(/(?<![\s.·…])[\s.·…]+\d{1,5}$/, ''))
 
 /** The whole title, and its number alone. */
-const keysOf = ({ title }: TextUnit) => [headingKey(title), title.split('：', 1)[0] ?? '']
+const keysOf = ({ title }: TextUnit) => [headingKey(title), headingKey(title.split('：', 1)[0] ?? '')]
 const isWritten = ({ content }: TextUnit) => content !== ''
 
+/** Sites print 第1章 开学 and right below it 第一章. They are one heading, with the name of either. */
+function withoutDoubleHeadings(units: readonly TextUnit[]): TextUnit[] {
+  const kept: TextUnit[] = []
+  for (const unit of units) {
+    const before = kept.at(-1)
+    const [one, other] = [before?.title, unit.title].map((title = '') => readUnitTitle(title))
+    const isSame = one && other && one.number === other.number && one.unit === other.unit && one.last === other.last
+    const isDouble = before && !isWritten(before) && isSame && (!one.name || !other.name || one.name === other.name)
+    if (isDouble) kept.pop()
+    kept.push(isDouble && !other?.name ? { ...unit, title: before.title } : unit)
+  }
+  return kept
+}
+
 /** A heading without a body goes only where it stands again, as in a table of contents. */
-function withoutRepeatedHeadings(units: readonly TextUnit[]): TextUnit[] {
+function withoutRepeatedHeadings(all: readonly TextUnit[]): TextUnit[] {
+  const units = withoutDoubleHeadings(all)
   const standing = new Set(units.filter(isWritten).flatMap(keysOf))
   return units
     .toReversed()
@@ -225,6 +267,8 @@ interface CutText {
   prelude: string
   /** None when the text has no heading. */
   units: TextUnit[]
+  /** The lines that were taken for headings, where they are numbers without 第: 001 开学 */
+  bareHeadings?: string[]
 }
 
 /**
@@ -310,28 +354,52 @@ function cutAtHeadings(text: string, kind: ProjectKind): CutText {
   return { ...cut, units: withoutInnerForewords(cut.units) }
 }
 
+const EPISODE_READINGS: typeof HEADING_READINGS = [
+  (text) => text,
+  (text) => withNumberedEpisodes(text, 'short-drama'),
+  (text) => withoutRepeatedHeadingPrefix(withNumberedEpisodes(text, 'short-drama'), 'short-drama'),
+]
+
 function cutManuscript(text: string, kind: ProjectKind): CutText {
-  const cut = cutAtHeadings(text, kind)
-  if (cut.units.length > 0) return cut
-  const numbered = withNumberedEpisodes(text, kind)
-  if (numbered !== text) return cutManuscript(numbered, kind)
-  return cutAtHeadings(withoutRepeatedHeadingPrefix(text, kind), kind)
+  let cut: CutText = { prelude: '', units: [] }
+  for (const read of kind === 'novel' ? HEADING_READINGS : EPISODE_READINGS) {
+    cut = cutAtHeadings(read(text), kind)
+    if (cut.units.length === 0) continue
+    if (read === nameNumberedChapters) cut.bareHeadings = findBareHeadings(text).map(({ line }) => line.trim())
+    break
+  }
+  return cut
+}
+
+/** A chapter that was saved alone may have its title only there: 第12章 考试.txt */
+function titleOfFile(fileName: string, kind: ProjectKind): string | undefined {
+  const name = fileName.replace(/\.[a-z\d]{1,8}$/i, '').trim()
+  return isNamedUnitHeading(name) ? name : extractUnitHeading(name, kind)?.title
 }
 
 /** No unit only for a blank text. */
-export function parseTextUnits(rawText: string, kind: ProjectKind, fileName?: string): TextUnit[] {
+export function readManuscript(
+  rawText: string,
+  kind: ProjectKind,
+  fileName = '',
+): { units: TextUnit[]; bareHeadings?: string[] | undefined } {
   const normalized = normalizeNovelText(rawText)
   const { chapters, rest } = readBookExportText(normalized) ?? { chapters: [], rest: normalized }
-  if (!rest) return chapters
-  const { prelude, units } = cutManuscript(rest, kind)
+  if (!rest) return { units: chapters }
+  const { prelude, units, bareHeadings } = cutManuscript(rest, kind)
   if (units.length === 0) {
     const content = normalizeImportedUnitContent(rest)
-    return [...chapters, { title: WORDS[kind].wholeText, content, isHeadless: true }]
+    const title = chapters.length === 0 && titleOfFile(fileName, kind)
+    const whole: TextUnit = title ? { title, content } : { title: WORDS[kind].wholeText, content, isHeadless: true }
+    return { units: [...chapters, whole] }
   }
   const volumeTitle = units[0]?.volumeTitle
   const preludes = buildPreludeUnits(prelude, kind, fileName).map((unit) => ({ ...unit, volumeTitle }))
-  return [...chapters, ...withoutRepeatedHeadings([...preludes, ...units])]
+  return { units: [...chapters, ...withoutRepeatedHeadings([...preludes, ...units])], bareHeadings }
 }
+
+export const parseTextUnits = (...manuscript: Parameters<typeof readManuscript>): TextUnit[] =>
+  readManuscript(...manuscript).units
 
 /** The units that have a heading of their own, and what stands before the first of them. None without any heading. */
 export function parseHeadedUnits(rawText: string, kind: ProjectKind): { preface: string; units: TextUnit[] } {

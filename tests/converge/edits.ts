@@ -32,8 +32,8 @@ export const hasWork = ({ studio, work: { projectId } }: Pick<Desk, 'studio' | '
 
 interface Hand {
   list: string
+  create(id: string, fields: Record<string, string>): string
   /** Each takes JavaScript for the id, and for a record of the fields to write. */
-  create(id: string, fields: string): string
   update(id: string, fields: string): string
   remove(id: string): string
   /** Its texts, with the body of a chapter. */
@@ -43,27 +43,36 @@ interface Hand {
 const HANDS: Record<Kind, Hand> = {
   character: {
     list: 'characters',
-    create: (id, fields) => `store.createCharacter({ id: ${id}, name: ${id}, description: '', ...${fields} })`,
+    create: (id, fields) =>
+      `store.createCharacter({ id: ${id}, name: ${id}, description: '', ...${JSON.stringify(fields)} })`,
     update: (id, fields) => `store.updateCharacter(${id}, ${fields})`,
     remove: (id) => `store.deleteCharacters([${id}])`,
     read: (id) => `held.characters.find(({ id }) => id === ${id})`,
   },
   prop: {
     list: 'propItems',
-    create: (id, fields) => `store.createPropItem({ id: ${id}, name: ${id}, description: '', ...${fields} })`,
+    create: (id, fields) =>
+      `store.createPropItem({ id: ${id}, name: ${id}, description: '', ...${JSON.stringify(fields)} })`,
     update: (id, fields) => `store.updatePropItemInProject(store.selectedProjectId, ${id}, ${fields})`,
     remove: (id) => `store.deletePropItem(${id})`,
     read: (id) => `held.propItems.find(({ id }) => id === ${id})`,
   },
   chapter: {
     list: 'chapters',
-    create: (_, fields) =>
-      `(() => { const made = store.createChapter(); store.updateChapter(made, ${fields}); return made })()`,
+    create: (_, { volumeTitle, ...fields }) =>
+      `(() => {
+        const volumeId = ${volumeTitle ? `store.createOutlineVolume({ title: ${JSON.stringify(volumeTitle)} })` : 'undefined'}
+        const made = store.createChapter(volumeId)
+        store.updateChapter(made, ${JSON.stringify(fields)})
+        return made
+      })()`,
     update: (id, fields) => `store.updateChapter(${id}, ${fields})`,
     remove: (id) => `store.deleteChapters([${id}])`,
     read: (id) => `await store.readChapterWithBody(${id})`,
   },
 }
+
+const VOLUME_TITLES = ['第二卷：潮落', '第三卷：归航', '番外']
 
 const textFor = (kind: Kind, random: Random) => (kind === 'chapter' ? `<p>${random.text(12)}</p>` : random.text(8))
 
@@ -72,7 +81,9 @@ async function add(desk: Desk, kind: Kind): Promise<void> {
   const [field] = KINDS[kind].texts
   const value = textFor(kind, random)
   const id = `${kind}-${random.between(1e8, 1e9)}`
-  const act = HANDS[kind].create(JSON.stringify(id), JSON.stringify({ [field]: value }))
+  // Several plan the same volumes, and each their own.
+  const volumeTitle = kind === 'chapter' && random.between(1, 3) === 1 ? random.pick(VOLUME_TITLES) : ''
+  const act = HANDS[kind].create(JSON.stringify(id), { [field]: value, ...(volumeTitle && { volumeTitle }) })
   const made = await inStore<string>(desk, `return ${act}`)
   ledger.add(work.projectId, kind, made).writes.push({ author, field, value, before: undefined })
 }
@@ -132,7 +143,7 @@ export async function editSomething(desk: Desk): Promise<string> {
 export async function numberEpisodes(studio: Machine, work: Work): Promise<void> {
   await inStore(
     { studio, work },
-    `for (const [index, { id, title }] of held.chapters.entries()) {
+    `for (const [index, { id, title }] of held.chapters.filter(({ title }) => !title.includes('（冲突副本）')).entries()) {
       const numbered = title.replace(/^第\\d+集/, '第' + (index + 1) + '集')
       if (numbered !== title) store.updateChapter(id, { title: numbered })
     }`,

@@ -4,6 +4,8 @@ import { buildWorkspaceCloudEntities } from '@main/cloud-sync/entities/build'
 import { readListOrder } from '@main/cloud-sync/entities/list-order'
 import { semanticHashOf } from '@main/cloud-sync/entities/model'
 import { openDatabase, type SqliteDatabase } from '@main/support/sqlite'
+import { isConflictCopy } from '@shared/chapters/conflict-copy'
+import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { AUTOMATIC_TEAM_GRAPH_TYPES } from '@shared/cloud-sync/entity-types'
 import { asRecord, asText } from '@shared/values'
 import type { Machine } from './machines'
@@ -36,16 +38,35 @@ const TEAM_TYPES = [...AUTOMATIC_TEAM_GRAPH_TYPES, 'chapter']
 export function readRecords(studio: Machine, { projectId, ownerType }: Work): Records {
   const wanted = ownerType === 'team' ? { types: TEAM_TYPES } : undefined
   const entities = withDatabase(studio, (db) => buildWorkspaceCloudEntities(db, projectId, wanted))
+  // A copy of what the team has deleted is no part of its work.
+  const copies = ownerType === 'team' ? copiesIn(entities) : []
+  const shared = entities.filter(
+    ({ entityId, payload }) => ![entityId, asRecord(payload).chapterId].some((id) => copies.includes(id)),
+  )
   return new Map(
-    entities.map((entity) => [
+    shared.map((entity) => [
       `${entity.entityType}:${entity.entityId}`,
       { hash: semanticHashOf(entity), payload: asRecord(entity.payload) },
     ]),
   )
 }
 
-export const readOrder = (studio: Machine, { projectId }: Work) =>
-  withDatabase(studio, (db) => readListOrder(db, projectId).chapters ?? [])
+const copiesIn = (entities: readonly WorkspaceCloudEntity[]): unknown[] =>
+  entities
+    .filter(
+      ({ entityType, payload }) =>
+        entityType === 'chapter' && isConflictCopy({ title: asText(asRecord(payload).title) }),
+    )
+    .map(({ entityId }) => entityId)
+
+/** The chapters, and the volumes that hold any: others of a team's stay with whoever has planned them. */
+function readOrders(studio: Machine, work: Work): string[] {
+  const { chapters = [], outlineVolumes = [] } = withDatabase(studio, (db) => readListOrder(db, work.projectId))
+  const records = readRecords(studio, work)
+  const shared = chapters.filter((id) => records.has(`chapter:${id}`))
+  const filled = new Set(shared.map((id) => records.get(`chapter:${id}`)?.payload.volumeId))
+  return [shared, outlineVolumes.filter((id) => filled.has(id))].map((ids) => ids.join(' '))
+}
 
 const changedMembers = (one: StoredRecord, other: StoredRecord) =>
   [...new Set([...Object.keys(one.payload), ...Object.keys(other.payload)])].filter(
@@ -60,10 +81,11 @@ export function differences(work: Work, [one, other]: readonly [Machine, Machine
     if (!here || !there) return [`${key} is only with the ${here ? 'first' : 'second'}`]
     return here.hash === there.hash ? [] : [`${key} differs in ${changedMembers(here, there).join(', ')}`]
   })
-  const orders = [one, other].map((studio) => readOrder(studio, work).join(' '))
-  return [...records, ...(orders[0] === orders[1] ? [] : [`the chapters are ${orders.join(' and ')}`])].map(
-    (difference) => `${work.projectId}: ${difference}`,
+  const [here, there] = [readOrders(one, work), readOrders(other, work)]
+  const orders = here.flatMap((ids, list) =>
+    ids === there[list] ? [] : [`the ${list === 0 ? 'chapters' : 'volumes'} are ${ids} and ${there[list]}`],
   )
+  return [...records, ...orders].map((difference) => `${work.projectId}: ${difference}`)
 }
 
 /**

@@ -150,6 +150,9 @@ export async function runAgentTask(
   const scope = createToolScope(run, plan, (document) => collector.collectDocument(document), stream)
   const tools = createAgentTools(plan.toolGroups, scope, requiredSkillIds.length > 0)
 
+  const { documentCount = 0 } = prepared.handler
+  const titles = () => new Set(collector.documents.map(({ title }) => title))
+
   /** Pages merge these into the project. */
   function handOver(): void {
     const { settingProposal } = scope
@@ -168,6 +171,7 @@ export async function runAgentTask(
     },
     userPrompt: prompt.user,
     maxSteps: (stream ? resolveStreamingAgentMaxSteps : resolveAgentMaxSteps)(request.task),
+    isDone: () => documentCount > 0 && titles().size >= documentCount,
     maxTokens,
     tools,
     disableTools: tools.length === 0,

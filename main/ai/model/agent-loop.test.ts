@@ -93,6 +93,14 @@ describe.each([
     expect(agent.handlers.onReasoningDelta.mock.calls).toEqual([['核对一遍']])
   })
 
+  it('asks for no closing words once its tools have brought all that is wanted', async () => {
+    const saved: string[] = []
+    const save = aTool('save', async ({ title }) => ({ content: `已保存 ${saved.push(String(title))}` }))
+    const agent = await startAgent(line, [calls(['save', { title: '甲' }]), calls(['save', { title: '乙' }])])
+    const { toolCalls } = await agent.run({ tools: [save], isDone: () => saved.length === 2 })
+    expect([toolCalls.length, agent.prompts().length]).toEqual([2, 2])
+  })
+
   it('continues an answer that was cut at the limit, from all that was written so far', async () => {
     const agent = await startAgent(line, [
       { text: '第一段，', cutOff: true },

@@ -56,7 +56,8 @@ async function runSteps(createModel: CreateModel, params: AgentRunParams): Promi
   const { toolSet, outputs } = createToolRunner(tools, params.ctx, createToolRoom(params, tools))
   const { state, onPart } = createStepTracker(tools, handlers, maxSteps)
   const call = describeAgentCall(createModel, params, { effort: params.reasoningEffort })
-  const request = offeredTools ? { ...call, tools: toolSet, stopWhen: stepCountIs(maxSteps) } : call
+  const stopWhen = [stepCountIs(maxSteps), () => params.isDone?.() ?? false]
+  const request = offeredTools ? { ...call, tools: toolSet, stopWhen } : call
   try {
     const reply = await streamCall(request, { ...handlers, onPart, onUsage: params.onUsage })
     return { ...state, params, reply, outputs, offeredTools }
@@ -76,6 +77,7 @@ function hasAnswered({ lastStep }: Steps): boolean {
 async function finishAnswer(createModel: CreateModel, steps: Steps): Promise<AgentRunResult> {
   const { params } = steps
   let reply = steps.reply
+  if (params.isDone?.()) return toResult(steps, reply)
   let answered = hasAnswered(steps)
   const join = (next: StreamedReply) => {
     answered = next.text.trim() !== ''

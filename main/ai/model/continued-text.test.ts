@@ -10,7 +10,8 @@ it.each([
   ['（接上文）\n了头。', '了头。'],
   ['渡口只剩下最后一条船，船夫抬起了头。', '了头。'],
   [`好的，以下是续写内容：\n${BEFORE}了头。`, '了头。'],
-  ['船夫抬起了头。', '船夫抬起了头。'],
+  ['船夫抬起了头。', '了头。'],
+  ['抬起了头。', '抬起了头。'],
   ['继续走，他说：\n“别回头。”', '继续走，他说：\n“别回头。”'],
 ])('a continuation %j adds %j', (continuation, added) => {
   expect(continuedText(BEFORE, continuation)).toBe(added)

@@ -7,7 +7,8 @@ export const MAX_CONTINUATIONS = 3
 export const CONTINUE_REQUEST =
   '上一条回答在输出上限处被截断了。请严格从截断处接着写：不要重复已有内容，不要解释，不要从头再来，一直写到自然结束。'
 const REFUSAL_STATUSES = new Set<unknown>([400, 402, 413, 422])
-const SHORTEST_REPETITION = 12
+/** What is shorter may be the story's own: 走，走。 */
+const SHORTEST_REPETITION = 4
 const ANNOUNCEMENT =
   /^\s*(?:[（(]?接上文[：:）)]?|(?:好的|当然|以下)[^“”\n]{0,16}(?:续写|接着|继续|上文|后续|剩余)[^“”\n]{0,16}[：:。！!])[ \t]*\n+/
 

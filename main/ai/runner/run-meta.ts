@@ -52,6 +52,7 @@ export function buildRunMeta(facts: RunFacts): AiRunMeta {
     clientKey: facts.clientKey || undefined,
     provider: asText(settings.provider),
     model: asText(settings.model),
+    modelName: settings.writingRuntime?.modelName,
     modelProtocol: settings.writingRuntime?.protocol,
     status: facts.status,
     startedAt,

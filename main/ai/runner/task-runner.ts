@@ -1,14 +1,13 @@
-import { logError } from '@main/support/log-error'
-import { doubtAboutDraft } from '@shared/ai/doubtful-text'
 import { needsSalvage } from '@shared/ai/extract-json'
 import type { StreamHandlers } from '@shared/ai/generation'
 import { refusalIn, refusedBy } from '@shared/ai/refusal'
-import { CONVERSATION_TASKS, isDraftTask, ONE_SHOT_AGENT_TASKS } from '@shared/ai/task-kinds'
+import { CONVERSATION_TASKS, ONE_SHOT_AGENT_TASKS } from '@shared/ai/task-kinds'
 import type { TaskStreamHandlers } from '@shared/ai/tools'
 import type { AiTaskPayload, AiTaskResult, KnowledgeContext } from '@shared/ai/types'
-import { asRecord, asText, finiteNumber, isOneOf } from '@shared/values'
+import { asRecord, asText, isOneOf } from '@shared/values'
 import { type AgentPorts, runAgentTask } from '../agent/agent-task'
 import type { GetTaskHandler } from '../tasks/registry'
+import { createDraftFollowUps } from './draft-follow-ups'
 import { runHandlerTask } from './handler-task'
 import { recoverAdaptationPartialResult } from './partial-result'
 import { prepareTask } from './prepare'
@@ -47,22 +46,8 @@ export type TaskRunner = ReturnType<typeof createTaskRunner>
  * A run writes into the settings and the context of its request, so every run needs a request of its own.
  */
 export function createTaskRunner(options: TaskRunnerOptions) {
-  const { model, knowledge, getTaskHandler, work, withBillingProject } = options
-
-  /** Brings the story's state and index up to date with a draft. Nobody waits for it. */
-  function followUpDraft({ request, projectId, chapterId }: TaskRun, { settings }: PreparedTask, text: string): void {
-    if (!isDraftTask(request.task) || !projectId || !text.trim()) return
-    const { context } = request
-    if (doubtAboutDraft(text, context)) return
-    const chapterIndex = finiteNumber(context.chapterIndex) ?? finiteNumber(context.chapterSortOrder) ?? 1
-    const followUp = (signal: AbortSignal) => {
-      const draft = { settings, projectId, chapterId, chapterIndex, text, context, signal }
-      return request.task === 'short-drama-episode-draft'
-        ? knowledge.runSemanticIndexPipeline(draft, '本集')
-        : knowledge.runPostGenerationPipeline(draft)
-    }
-    work.run(followUp).catch((error) => logError('[ai] post-generation work failed:', error))
-  }
+  const { model, getTaskHandler, withBillingProject } = options
+  const followUps = createDraftFollowUps(options)
 
   function execute(run: TaskRun, produce: (prepared: PreparedTask) => Promise<object>): Promise<AiTaskOutcome> {
     return withBillingProject(run.projectId, async () => {
@@ -77,9 +62,10 @@ export function createTaskRunner(options: TaskRunnerOptions) {
         if (prepared.handler.outputType === 'text' && outcome.text.trim() && typeof result.content === 'string') {
           outcome.text = result.content
         }
-        followUpDraft(run, prepared, outcome.text)
+        followUps.finish(run, prepared, outcome.text, result)
         return outcome
       } catch (error) {
+        followUps.fail(run)
         const { request, settings = request.settings, usedSkills } = run
         if (!run.signal?.aborted)
           model.log.logError('TASK', settings, request.task, error, run.elapsedMs, { usedSkills })

@@ -63,7 +63,7 @@ describe('prompts', () => {
     [
       'chapter-memo',
       { previousChapterHandoff: { title: '夜渡', endingText: '灯亮了。' } },
-      ['只向前推进一步', '《夜渡》结尾原文', '灯亮了。'],
+      ['《夜渡》结尾原文', '灯亮了。', '只向前推进一步'],
       [],
     ],
     ['chapter-memo', { chapterContent: '她没有走。' }, ['以现有正文为界（它将被整章重写）：\n她没有走。'], []],
@@ -81,9 +81,11 @@ describe('prompts', () => {
       'chapter-memo',
       { chapterWordTarget: 2000, recentWritingJournals: [null, { title: '一', content: '少写景' }] },
       [
+        '相关世界观',
+        '相关大纲：\n暂无\n\n近期写作日志（参考前几章的经验）：\n- 一：少写景\n\n',
+        '当前章节标题',
         '目标字数：2000',
-        '未拆分或暂无前置同纲章节',
-        '相关大纲：\n暂无\n\n近期写作日志（参考前几章的经验）：\n- 一：少写景\n\n返回格式：{"memo":{"currentTask":"",',
+        '未拆分或暂无前置同纲章节\n\n返回格式：{"memo":{"currentTask":"",',
       ],
       ['[skills]', '[knowledge]'],
     ],

@@ -177,16 +177,31 @@ it('orders people by the short forms of foreign names, by former names, and in t
   expect(orderAll(workspace).orders).toEqual([['amy', 'ken'], ['gu', 'doctor'], ['shen']])
 })
 
+it('sends nobody for an ordinary word, nor those who have left or are still to come', () => {
+  const person = (id: string, name: string) => ({ id, name, characterImages: [image(id)] })
+  const workspace = aWorkspace({
+    characters: [person('wuchen', '无尘'), person('sword', '一剑'), person('wind', '清风'), person('plum', '冬梅')],
+    chapterParallelDocuments: [
+      storyboardOf(
+        '## 视频编号 01｜剑冢\n- 人物：无尘\n\n### 镜头01\n- 画面：无尘一剑劈开石门，一阵清风吹过，院中冬梅开了。\n←衔接至：清风推门进来',
+        '## 视频编号 02｜剑冢\n←承上：冬梅转身离开，无尘收剑\n- 人物：一剑\n\n### 镜头01\n- 画面：清风推门进来，一剑抬头。',
+        '## 视频编号 03｜剑冢\n- 人物：无尘\n\n### 镜头01\n- 冬梅：茶凉了。',
+      ),
+    ],
+  } as never)
+  expect(orderAll(workspace).orders).toEqual([['wuchen'], ['sword', 'wind'], ['wuchen', 'plum']])
+})
+
 it('takes a picture that was added to the episode where its name stands, and not for a part of another', () => {
-  const added = ['1', '林晚', '铜铃'].map((name, at) => ({
+  const added = ['1.png', '林晚.png', '铜铃.png', '封条-标注.png'].map((name, at) => ({
     ...{ id: `t${at}`, name, path: `assets/projects/p1/episodes/c1/t${at}.png`, createdAt: '' },
   }))
   const workspace = aWorkspace({
     characters: [{ id: 'linqing', name: '林晚晴', characterImages: [image('linqing')] }],
     chapters: [aChapter({ assetAssociationOverrides: { temporaryImages: added } as never })],
-    chapterParallelDocuments: [storyboardOf('## 视频编号 01｜渡口\n\n林晚晴摇响第1只铜铃。')] as never,
+    chapterParallelDocuments: [storyboardOf('## 视频编号 01｜渡口\n\n林晚晴摇响第1只铜铃，撕下封条。')] as never,
   })
-  expect(orderAll(workspace).orders).toEqual([['linqing', 't2']])
+  expect(orderAll(workspace).orders).toEqual([['linqing', 't2', 't3']])
 })
 
 it('says so when a segment shows more than can be ordered', () => {

@@ -38,6 +38,9 @@ function numberedUnits(units: readonly ScriptSplitProductionUnit[]) {
   return uniqueBy(numbered, ({ video }) => video)
 }
 
+/** 封条 for 封条.png and 封条-标注.png. */
+const nameOfPicture = (fileName: string) => fileName.replace(/\.[a-z\d]{2,5}$/i, '').replace(/-标注$/, '')
+
 interface NamedInSegment {
   asset: EpisodeAssetInventoryItem
   /** As the segment calls it. */
@@ -85,7 +88,7 @@ export function storyboardContext(
   const excluded = excludedAssetIds(overrides)
   const inventory = meantInEpisode(assetInventory(characters, sceneLocations, propItems), overrides)
   const read = createSegmentReader(inventory)
-  const added = overrides?.temporaryImages ?? []
+  const added = (overrides?.temporaryImages ?? []).map(({ id, name }) => ({ id, name: nameOfPicture(name) }))
   // Among all names, so that one of them is not found in a longer one.
   const names = buildAssetNameIndex({ character: [], scene: [], prop: [...inventory, ...added] })
   const people = buildAssetNameIndex({

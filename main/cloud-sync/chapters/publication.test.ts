@@ -115,6 +115,19 @@ it('the name of a volume goes with its chapters, and stays where somebody has na
   expect(await titlesOf(late)).toEqual(['风雪夜'])
 })
 
+it('a volume that was deleted while it was empty has its name again with the first chapter in it', async () => {
+  const { a, b } = await openBook(2, ({ workspaces }) =>
+    workspaces.p1!.outlineVolumes.push(createOutlineVolume({ id: 'v2', title: '潮落' })),
+  )
+  await edit(a, (page) => void page.workspaces.p1!.outlineVolumes.pop())
+  await edit(b, ({ workspaces }) =>
+    workspaces.p1!.chapters.push(aChapter({ id: 'c2', volumeId: 'v2', title: '第3章', content: text('c2') })),
+  )
+  await confirmAndPublish(b)
+  await retrySync(a)
+  expect((await a.stored()).workspaces.p1!.outlineVolumes).toMatchObject([{}, { id: 'v2', title: '潮落' }])
+})
+
 it('a volume that two have planned is one, and new ones stand in the same order everywhere', async () => {
   const { a, b } = await openBook()
   const plan = (machine: Machine, id: string, title: string) =>

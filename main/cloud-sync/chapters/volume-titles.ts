@@ -32,7 +32,10 @@ function isNewlyNamed(db: SqliteDatabase, volume: WorkspaceCloudEntity): boolean
   return agreed ? title !== agreed.title && title !== agreed.keptTitle : !isUnchanged(db, volume)
 }
 
-/** The names that the team does not have yet, of the volumes in which these chapters lie. */
+/**
+ * The names that the team does not have yet, of the volumes in which these chapters lie. Who has deleted a volume while it
+ * was empty hears its name with the first chapter in it.
+ */
 export function readVolumeTitlesToSend(
   db: SqliteDatabase,
   projectId: string,
@@ -40,7 +43,12 @@ export function readVolumeTitlesToSend(
 ): VolumeTitles | undefined {
   const published = new Set(chapters.map((chapter) => payloadRecord(chapter)?.volumeId))
   const volumes = buildWorkspaceCloudEntities(db, projectId, { types: [entityType] })
-  const named = volumes.filter((volume) => published.has(volume.entityId) && isNewlyNamed(db, volume))
+  const filled = new Set(readPublishedVolumes(db, projectId))
+  const named = volumes.filter(
+    (volume) =>
+      published.has(volume.entityId) &&
+      (isNewlyNamed(db, volume) || (!filled.has(volume.entityId) && !isUnnamedVolume(titleOf(volume)))),
+  )
   return named.length > 0 ? Object.fromEntries(named.map((volume) => [volume.entityId, titleOf(volume)])) : undefined
 }
 

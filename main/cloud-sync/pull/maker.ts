@@ -5,17 +5,23 @@ import type { WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import type { CloudWorkspaceProjectChanges } from '@shared/cloud-sync/wire'
 import { asList, asRecord, trimmedText } from '@shared/values'
-import type { WorkspaceSyncClient } from '../client'
+import type { CloudSyncContext } from '../context'
 import { readSyncRow } from '../state/dirty'
 import { readPublishersChapters } from '../state/own-texts'
 
+export interface Maker {
+  /** The author himself, at another machine. */
+  isAuthor: boolean
+  name: string
+}
+
 /** The cloud names the makers of its revisions, not of records: nobody when there were several. */
 export async function readMaker(
-  client: Pick<WorkspaceSyncClient, 'fetchCloudWorkspaceProjectHistories'>,
+  { client, cloud }: Pick<CloudSyncContext, 'client' | 'cloud'>,
   db: SqliteDatabase,
   { cloudProjectId, cloudRevision, localProjectId, ownerType }: WorkspaceCloudProjectBinding,
   { entities }: CloudWorkspaceProjectChanges,
-): Promise<string | undefined> {
+): Promise<Maker | undefined> {
   if (ownerType !== 'team') return undefined
   const own = readPublishersChapters(db, localProjectId)
   const isNews = (entity: WorkspaceCloudEntity) =>
@@ -28,7 +34,9 @@ export async function readMaker(
     const made = asList(histories).map(asRecord)
     const names = made.filter(({ revision }) => Number(revision) > cloudRevision).map((each) => each.createdByName)
     const [name, ...others] = new Set(names.map((each) => trimmedText(each)))
-    return others.length === 0 ? name : undefined
+    if (!name || others.length > 0) return undefined
+    const { user } = (await cloud.getDuskmerePublicSession()) ?? {}
+    return { name, isAuthor: [user?.displayName, user?.name].some((own) => trimmedText(own) === name) }
   } catch (error) {
     logWarning('[workspace-sync] who has changed the work is unknown:', error)
     return undefined

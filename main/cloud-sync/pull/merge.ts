@@ -25,6 +25,7 @@ import { isUnchangedSinceSync, readSyncRow, type SyncRow } from '../state/dirty'
 import { readActiveCloudWorkspaceOutboxOperation } from '../state/outbox'
 import { isOwnTextReplaced } from '../state/own-texts'
 import { readSent } from '../state/sent'
+import type { Maker } from './maker'
 import type { PullNews } from './news'
 import type { ReplacedRecord } from './replaced-record'
 import { withoutDeletedVoices, withUnsentVoices } from './unsent-voices'
@@ -70,8 +71,8 @@ export interface MergeSources {
   /** Up to here the answer tells of the cloud. */
   revision: number
   isAwaited: WorkspaceStepList['isAwaited']
-  /** The name of whoever has changed the team's work, where it is known. */
-  maker?: string | undefined
+  /** Who has changed the team's work, where it is known. */
+  maker?: Maker | undefined
 }
 
 function withImageOperation(entity: WorkspaceCloudEntity, imageOperation: WorkspaceImageOperation) {
@@ -82,7 +83,7 @@ function withImageOperation(entity: WorkspaceCloudEntity, imageOperation: Worksp
 const gone = (entity: WorkspaceCloudEntity | undefined) => !entity || entity.deleted
 
 export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: MergeSources): BoundCloudPullMerge {
-  const { binding, remote, revision, isAwaited, maker: by } = sources
+  const { binding, remote, revision, isAwaited, maker } = sources
   const { localProjectId: projectId, ownerType } = binding
   const built = buildWorkspaceCloudEntities(db, projectId, { records: remote })
   const localRecords = new Map(built.map((entity) => [entityKey(entity), entity]))
@@ -249,7 +250,8 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     if (local ? isUnchanged(local, row) : !(wasDeletedHere && row?.dirty)) {
       if (local && entityType === 'chapter' && ownerType === 'team') {
         const texts = { held: asRecord(local.payload).content, next: asRecord(entity.payload).content }
-        const isOwn = isOwnTextReplaced(db, projectId, entity.entityId, texts)
+        const by = maker?.name
+        const isOwn = !maker?.isAuthor && isOwnTextReplaced(db, projectId, entity.entityId, texts)
         if (deleted && isOwn) {
           keepDraft(entity)
           for (const belonging of readChapterBelongings(db, projectId, local.entityId))

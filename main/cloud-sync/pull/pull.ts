@@ -39,7 +39,7 @@ import { markBoundProjectPulled, markWorkspaceEntitiesSynced } from '../state/se
 import { applyWorkspaceEntityPatches } from './apply'
 import { readBlankTwins } from './episode-items'
 import { logLostTies } from './lost-ties'
-import { readMaker } from './maker'
+import { type Maker, readMaker } from './maker'
 import { type MergeConflict, mergeBoundCloudWorkspaceProject } from './merge'
 import { tellNews } from './news'
 import { keepOrphans, takeOrphans } from './orphans'
@@ -120,7 +120,7 @@ function takeIn(
   cloudProjectId: string,
   changes: CloudWorkspaceProjectChanges,
   { targetedEntities = [], completeSnapshot }: PullOptions,
-  { isFromTheBeginning, maker }: { isFromTheBeginning: boolean; maker: string | undefined },
+  { isFromTheBeginning, maker }: { isFromTheBeginning: boolean; maker: Maker | undefined },
 ) {
   // It may have been deleted or bound to another cloud project while the cloud was read.
   const binding = findBoundProject(db, cloudProjectId)
@@ -228,7 +228,7 @@ function takeIn(
  * It takes no lock; a later answer that was written first is not undone.
  */
 export async function pullCloudChangesForBoundProject(
-  context: Pick<CloudSyncContext, 'workspace' | 'guards' | 'client' | 'channels'>,
+  context: Pick<CloudSyncContext, 'workspace' | 'guards' | 'client' | 'channels' | 'cloud'>,
   cloudProjectId: string,
   options: PullOptions = {},
 ): Promise<PullResult> {
@@ -256,7 +256,7 @@ export async function pullCloudChangesForBoundProject(
     prefetchedProjects ??
     (await withTiesOfReturned(client, db, binding, await withUnread(client, db, binding, await fetch())))
   const isFromTheBeginning = lacksBaselines && !prefetchedProjects
-  const maker = await readMaker(client, db, binding, changes)
+  const maker = await readMaker(context, db, binding, changes)
   const { result } = await workspace.writeRecords((current) =>
     takeIn(current, workspace, cloudProjectId, changes, options, { isFromTheBeginning, maker }),
   )

@@ -1,6 +1,8 @@
 // Which record each row of a Base stands for. Nothing here changes anything.
 import { sha256Hex } from '@main/assets/image-sets'
 import { normalizeAssetCandidateName } from '@shared/assets/candidate-name'
+import { deletionTest } from '@shared/extraction/deletions'
+import type { AssetDeletions, AssetExtractionType } from '@shared/extraction/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import {
   type FeishuAssetRow,
@@ -36,13 +38,17 @@ export interface RowTarget {
 
 export interface MatchedRow {
   row: FeishuAssetRow
-  /** None when the row cannot be matched safely. */
+  /** None when the row cannot be matched safely, or is left out. */
   target: RowTarget | undefined
+  /** It would bring back what the author has deleted. */
+  isDeleted?: boolean
 }
 
 export interface MatchedTable extends Omit<FeishuAssetTable, 'rows'> {
   rows: MatchedRow[]
 }
+
+const ASSET_TYPES = { character: 'characters', scene: 'scenes', prop: 'props' } as const
 
 type Named = { id: string; name: string; formerNames?: readonly string[] } & Tagged
 
@@ -153,6 +159,28 @@ function matchScenes(projectId: string, rows: FeishuAssetRow[], workspace: Proje
   })
 }
 
+/** With somebody his looks stay away, and with its last place a new family. */
+function withoutDeleted(rows: MatchedRow[], type: AssetExtractionType, deletions?: AssetDeletions): MatchedRow[] {
+  const isDeleted = deletionTest(type, deletions)
+  const families = new Map(
+    rows.flatMap(({ row, target }) => (target?.type === 'family' ? [[target.id, row.displayName] as const] : [])),
+  )
+  const gone = new Set<string | undefined>()
+  for (const { row, target } of rows) {
+    const familyName = families.get(target?.parentId ?? '')
+    const isCard = target?.isNew && target.type !== 'family' && target.type !== 'variant'
+    if (isCard && isDeleted({ name: row.displayName, familyName })) gone.add(target.id)
+  }
+  if (gone.size === 0) return rows
+  const isOfGone = ({ target }: MatchedRow) => target && (gone.has(target.id) || gone.has(target.parentId))
+  const housed = new Set(rows.filter((row) => !isOfGone(row)).map(({ target }) => target?.parentId))
+  const emptied = new Set(rows.filter(isOfGone).map(({ target }) => target?.parentId))
+  for (const { target } of rows)
+    if (target?.type === 'family' && target.isNew && emptied.has(target.id) && !housed.has(target.id))
+      gone.add(target.id)
+  return rows.map((row) => (isOfGone(row) ? { row: row.row, target: undefined, isDeleted: true } : row))
+}
+
 export function matchFeishuTables(
   projectId: string,
   tables: FeishuAssetTable[],
@@ -164,5 +192,9 @@ export function matchFeishuTables(
     scene: (rows: FeishuAssetRow[]) => matchScenes(projectId, rows, workspace),
     prop: (rows: FeishuAssetRow[]) => rows.map((row) => ({ row, target: matchProp(row) })),
   }
-  return tables.map((table) => ({ ...table, rows: matchers[table.libraryType](table.rows) }))
+  const { deleted } = workspace.assetExtractionState
+  return tables.map((table) => {
+    const rows = matchers[table.libraryType](table.rows)
+    return { ...table, rows: withoutDeleted(rows, ASSET_TYPES[table.libraryType], deleted) }
+  })
 }

@@ -45,7 +45,7 @@ export function createImportProgress(projectId: string, send: (progress: FeishuA
       },
       rowEnded(row: MatchedRow): void {
         count('processedRows')
-        if (row.target) return
+        if (row.target || row.isDeleted) return
         count('unmatchedRows')
         entry.status = 'needs_review'
         reportRow('待确认', row)

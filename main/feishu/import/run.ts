@@ -155,7 +155,12 @@ export async function importFeishuAssetsToWorkspace(run: ImportRun) {
 
   const tables = matchFeishuTables(projectId, readFeishuTables(source), run.copy)
   const unmatchedIn = ({ tableName, rows }: MatchedTable) =>
-    rows.flatMap(({ row, target }) => (target ? [] : { table: tableName, name: row.displayName || '未命名资产' }))
+    rows.flatMap(({ row, target, isDeleted }) =>
+      target || isDeleted ? [] : { table: tableName, name: row.displayName || '未命名资产' },
+    )
+  const deletedRows = tables.flatMap(({ rows }) =>
+    rows.flatMap(({ row, isDeleted }) => (isDeleted && !row.isVariant ? row.displayName : [])),
+  )
   const completeTables = new Set(
     tables
       .filter((table) => table.rows.length > 0 && unmatchedIn(table).length === 0)
@@ -173,7 +178,7 @@ export async function importFeishuAssetsToWorkspace(run: ImportRun) {
     const { workspace, removals } = applyFeishuImport(stored.workspace, imported)
     const kept = namesOfKeptTexts(workspace, rows)
     if (kept.length > 0) warnings.push(`飞书里改过，但保留了你写的文字：${kept.join('、')}`)
-    summary = { ...removals, tables: counts, unmatchedRows: tables.flatMap(unmatchedIn), warnings }
+    summary = { ...removals, tables: counts, unmatchedRows: tables.flatMap(unmatchedIn), deletedRows, warnings }
     return { ...stored, workspace }
   })
   if (!summary) throw new Error('当前项目工作区不存在')

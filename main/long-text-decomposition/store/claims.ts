@@ -6,7 +6,9 @@ import { shortHash } from '../hash'
 import type { LongTextStoreInput } from './api'
 import { newId } from './checks'
 import type { Store } from './context'
+import { readsInBatches } from './reading-plan'
 import { attemptRecord, summary, unitRecord } from './records'
+import { shareReading } from './reuse'
 import {
   childrenOf,
   fence,
@@ -114,10 +116,29 @@ function claimUnit(store: Store, job: JobRow, row: UnitRow, leaseMs = 10 * MINUT
   })
 }
 
+const MAX_SHARED = 20
+
+function nextUnit(store: Store, job: JobRow): UnitRow | undefined {
+  const configuration = store.configuration(job)
+  if (isTansyWorkflow(configuration)) return readyUnits(store, job, RUNS_ALONE, 1)[0]
+  const shares = configuration.reuseReadingResults !== false && !readsInBatches(modelsOf(job).reading, configuration)
+  for (;;) {
+    const ready = readyUnits(store, job, 'true', shares ? MAX_SHARED : 1)
+    const [first] = ready
+    if (!shares || first?.kind !== 'reading') return first
+    const unit = shareReading(
+      store,
+      job,
+      ready.filter(({ kind }) => kind === 'reading'),
+    )
+    if (unit) return unit
+  }
+}
+
 export function claim(store: Store, input: LongTextStoreInput<'claim'>) {
   const job = findSessionJob(store, input)
   if (!mayStartUnits(store, job)) return null
-  const [unit] = readyUnits(store, job, isTansyWorkflow(store.configuration(job)) ? RUNS_ALONE : 'true', 1)
+  const unit = nextUnit(store, job)
   return unit ? claimUnit(store, job, unit, input.leaseMs) : null
 }
 

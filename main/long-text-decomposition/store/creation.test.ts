@@ -123,6 +123,21 @@ it('reuses a card under a new login and other settings and binds it to the new s
   expect(start({ ...PLAIN_JOB, models: another }).statuses()).toEqual(['pending', 'pending'])
 })
 
+it('shares the readings of two jobs that are under way at once', () => {
+  const { start, save } = openTestStore()
+  const source = sourceOf('林晚推开门。', '船夫撑篙而来。', '雨停了。')
+  const [one, other] = [start({ ...PLAIN_JOB, source }), start({ ...PLAIN_JOB, source })]
+  const [first, second] = [fenceOf(one.claim()), fenceOf(other.claim())]
+  expect(second.unitId).not.toBe(first.unitId)
+  save(first)
+  save(second)
+  const last = fenceOf(other.claim())
+  expect(other.statuses()).toEqual(['done', 'done', 'running'])
+  save(last)
+  expect(one.claim()).toBeNull()
+  expect(one.statuses()).toEqual(['done', 'done', 'done'])
+})
+
 it('reads for a gap fill only the chapters of the name and, once each, those of its aliases', () => {
   const { store, start } = openTestStore()
   // Another job leaves other chunks of the same chapters in the shared source.

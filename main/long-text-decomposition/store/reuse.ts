@@ -13,7 +13,7 @@ import type { Store } from './context'
 import { sourceOf } from './records'
 import { saveWithoutRequest } from './results'
 import { splitReading } from './retry'
-import { findJob, modelsOf, SELECT_JOBS, SELECT_UNITS, SKIPPED, specOf } from './rows'
+import { findJob, IS_ACTIVE, modelsOf, SELECT_JOBS, SELECT_UNITS, SKIPPED, specOf } from './rows'
 import type { JobRow, ResultRow, UnitRow } from './schema'
 import { findChunk } from './source'
 
@@ -158,6 +158,41 @@ function readPieces(store: Store, lenders: ReadonlySet<string>) {
   return (job: JobRow, unit: UnitRow) => pieces.get(keyOfChunk(job.source_id, specOf(unit).chunkIds[0] ?? '')) ?? []
 }
 
+/** Answers whether the unit is done with what another job was given for it. */
+function borrow(store: Store, job: JobRow, unit: UnitRow, found: Loan | undefined): boolean {
+  const data = found && reusableData(store, job, unit, store.only('SELECT * FROM ltd_results WHERE id = ?', found.id))
+  if (!found || !data) return false
+  const attempt = { id: newId(isSkip(found) ? SKIPPED : 'reuse'), number: 0, requestId: null }
+  const { id: resultId } = saveWithoutRequest(store, job, unit, attempt, data)
+  store.insert('ltd_reuse_receipts', job.id, unit.id, found.job_id, found.id, nowIso())
+  store.event(job, 'unit.reused', { resultId, fromJobId: found.job_id, fromResultId: found.id }, unit.id, attempt.id)
+  return true
+}
+
+/**
+ * Two jobs may read one book at the same time. Each takes over what the other has read since, and goes on with what the
+ * other does not read at the moment. Answers the unit to read, or nothing when some were taken over and others are next.
+ */
+export function shareReading(store: Store, job: JobRow, ready: readonly UnitRow[]): UnitRow | undefined {
+  const lenders = [...lendingJobs(store, job)]
+  const sql = `SELECT u.status ${IS_ACTIVE} AS isActive, r.id, r.job_id, r.attempt_id
+    FROM ltd_units u LEFT JOIN ltd_results r ON r.id = u.result_id WHERE u.job_id = ? AND u.id = ?`
+  type Twin = { isActive: number } & { [Key in keyof Loan]: Loan[Key] | null }
+  const twinsOf = ({ id }: UnitRow) => lenders.flatMap((jobId) => store.one<Twin>(sql, jobId, id) ?? [])
+  const isLoan = (twin: Twin): twin is Twin & Loan => twin.id !== null
+  const left = ready.filter((unit) => {
+    const found = twinsOf(unit).filter(isLoan)
+    return !borrow(
+      store,
+      job,
+      unit,
+      found.find((loan) => !isSkip(loan)),
+    )
+  })
+  if (left.length < ready.length) return undefined
+  return left.find((unit) => !twinsOf(unit).some(({ isActive }) => isActive)) ?? left[0]
+}
+
 export function reuseReadingResults(store: Store, job: JobRow): void {
   const lenders = lendingJobs(store, job)
   if (!lenders.size) return
@@ -170,15 +205,8 @@ export function reuseReadingResults(store: Store, job: JobRow): void {
     const loans = readings.flatMap(({ loan }) => loan ?? [])
     const read = loans.find((loan) => !isSkip(loan)) ?? (takesSkips ? loans[0] : undefined)
     const found = isTansy ? findSameInput(store, unit, lenders) : read
-    const data = found && reusableData(store, job, unit, store.only('SELECT * FROM ltd_results WHERE id = ?', found.id))
-    if (!found || !data) {
-      if (readings.some(({ wasHalved }) => wasHalved)) units.push(...splitReading(store, job, unit))
-      continue
-    }
-    const attempt = { id: newId(isSkip(found) ? SKIPPED : 'reuse'), number: 0, requestId: null }
-    const { id: resultId } = saveWithoutRequest(store, job, unit, attempt, data)
-    store.insert('ltd_reuse_receipts', job.id, unit.id, found.job_id, found.id, nowIso())
-    store.event(job, 'unit.reused', { resultId, fromJobId: found.job_id, fromResultId: found.id }, unit.id, attempt.id)
+    if (borrow(store, job, unit, found)) continue
+    if (readings.some(({ wasHalved }) => wasHalved)) units.push(...splitReading(store, job, unit))
   }
 }
 

@@ -1,13 +1,9 @@
 // Cuts a reference work into the pieces that its analysis looks at.
-import { UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
+import { findChapterPlaces } from '@shared/reference-library/chapter-places'
 
 export const MAX_CHUNK_CHAR_COUNT = 6000
 export const MAX_ANALYSIS_CHUNKS = 9
 
-const CHAPTER_HEADING_RE = new RegExp(
-  `^[ \\t\\u3000#]*(?:第[ \\t]*${UNIT_NUMBER_TOKEN_PATTERN}[ \\t]*[章回节集话]|(?:Chapter|Episode)[ \\t]+\\d+).{0,50}$`,
-  'gim',
-)
 const PACKED_PIECE_LENGTH = 2600
 const SAMPLE_LENGTH = 2200
 
@@ -38,7 +34,7 @@ function pack(texts: readonly string[], limit: number, cut: (text: string) => st
 
 /** At its headings when it has at least two, else into pieces of about a chapter's length. */
 export function splitChapters(text: string): string[] {
-  const starts = [...text.matchAll(CHAPTER_HEADING_RE)].map(({ index }) => index)
+  const starts = findChapterPlaces(text).map(({ start }) => start)
   if (starts.length < 2) return pack(splitParagraphs(text), PACKED_PIECE_LENGTH, (paragraph) => [paragraph])
   return withoutBlanks(starts.map((start, index) => text.slice(start, starts[index + 1])))
 }

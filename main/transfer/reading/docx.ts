@@ -1,9 +1,10 @@
 import { posix } from 'node:path'
 import { escapeHtml } from '@shared/text/editor-html'
 import { elements, replaceSpans, type SpanKind, spansOf, withoutSpans } from '@shared/text/spans'
-import { isContentsTitle } from '@shared/transfer/headings'
+import { readUnitTitle } from '@shared/text/unit-titles'
+import { classifyVolumeHeading, isContentsTitle, isNamedUnitHeading } from '@shared/transfer/headings'
 import { errorMessage } from '@shared/values'
-import { createUnitLabeler } from './docx-numbering'
+import { createLabeler } from './docx-numbering'
 import { decodeXmlReferences } from './html-text'
 import { attributeOf, elementsOf, settingOf, tagsOf } from './xml'
 import { openZip, type ZipArchive } from './zip'
@@ -12,7 +13,7 @@ import { openZip, type ZipArchive } from './zip'
 const UNREAD = elements('del|moveFrom|pPrChange|rt|Fallback')
 const CDATA: SpanKind = { open: /<!\[CDATA\[/g, close: () => '\\]\\]>' }
 const PIECE =
-  /<(?:\w+:)?(?:t(?:\s[^<>]*)?(?<!\/)>(?<text>[^<]*)|pPr>(?<properties>(?:[^<]|<(?!(?:\w+:)?pPr>))*?)<\/(?:\w+:)?pPr>|(?<mark>tab|br|cr|noBreakHyphen|p|txbxContent(?!\/))(?:\s[^<>]*)?\/?>|(?<note>(?:foot|end)note)Reference\s[^<>]*>)|<\/(?:\w+:)?(?:p|txbxContent)>/g
+  /<(?:\w+:)?(?:t(?:\s[^<>]*)?(?<!\/)>(?<text>[^<]*)|pPr>(?<properties>(?:[^<]|<(?!(?:\w+:)?pPr>))*?)<\/(?:\w+:)?pPr>|(?<mark>tab|br|cr|noBreakHyphen|p|txbxContent(?!\/))(?:\s[^<>]*)?\/?>|(?<note>(?:foot|end)note)Reference\s[^<>]*>)|<(?<end>\/?)(?:\w+:)?(?<part>tc|tr)(?:\s[^<>]*)?>|<\/(?:\w+:)?(?:p|txbxContent)>/g
 /** Without its mark, a paragraph runs on into the next one, and so does a large initial letter. */
 const RUNS_ON = /<(?:\w+:)?(?:(?:del|moveFrom)\s|framePr\s[^<>]*\bdropCap=["'](?:drop|margin))[^<>]*>/
 /**
@@ -22,6 +23,7 @@ const RUNS_ON = /<(?:\w+:)?(?:(?:del|moveFrom)\s|framePr\s[^<>]*\bdropCap=["'](?
 const CONTENTS_STYLE = /^(?:toc|contents|目录) ?(?:(?<entry>\d)$|heading|标题)/i
 /** Styles build on each other a few times. */
 const MAX_STYLE_DEPTH = 20
+const LONGEST_NAME = 40
 const MARKS: Record<string, string> = { tab: '\t', br: '\n', cr: '\n', noBreakHyphen: '-' }
 
 async function readParts(zip: ZipArchive) {
@@ -50,27 +52,59 @@ function textOfNote(xml: string): string {
     .trim()
 }
 
-/** The document, or a text box in it. */
+/** The document, a text box in it or a cell of a table. */
 interface Story {
   lines: string
   /** The paragraph that is being read. */
   text: string
+  /** The number that the word processor sets before it. */
+  label: string
   runsOn: boolean
   /** Its style, when that belongs to a table of contents. */
   contents?: RegExpExecArray | null
   /** What follows it: its notes, and the text boxes beside it. */
   below: string
+  /** The cells of the row that is being read. */
+  cells: string[]
+  isCell: boolean
 }
 
-const newStory = (): Story => ({ lines: '', text: '', runsOn: false, below: '' })
+const newStory = (isCell = false): Story => ({
+  lines: '',
+  text: '',
+  label: '',
+  runsOn: false,
+  below: '',
+  cells: [],
+  isCell,
+})
+
+/** 第三章 and its name, which the author has parted by a line break within the heading. */
+function joinHeading(text: string): string {
+  const [number = '', name = '', ...others] = text.split('\n')
+  const isHeading =
+    others.length === 0 && name.trim() && name.length <= LONGEST_NAME && readUnitTitle(number)?.name === ''
+  return isHeading ? `${number.trimEnd()} ${name.trim()}` : text
+}
+
+/** 1、第1章 夜航 would be no heading any more, so a number stands before no line that opens a chapter or a volume. */
+function withLabel(text: string, label: string): string {
+  const isHeading =
+    readUnitTitle(text) ||
+    isNamedUnitHeading(text) ||
+    (['novel', 'short-drama'] as const).some((kind) => classifyVolumeHeading(text, kind) === 'named')
+  // An empty line shows no number, but a chapter may have nothing else.
+  const isShown = text.trim() || label.startsWith('第')
+  return isShown && !isHeading ? label + text : text
+}
 
 function endParagraph(story: Story): void {
   const { contents, text } = story
   // Authors also set the heading of a foreword in the style of 目录.
   if (contents && (contents.groups?.entry || isContentsTitle(text))) story.text = ''
   else if (!story.runsOn) {
-    story.lines += `${text}\n${story.below}`
-    story.text = story.below = ''
+    story.lines += `${withLabel(joinHeading(text), story.label)}\n${story.below}`
+    story.text = story.label = story.below = ''
   }
   story.runsOn = false
   story.contents = null
@@ -94,16 +128,19 @@ function readStyles(xml: string) {
 
 /**
  * One line per paragraph, as the author sees it with all changes accepted, and then one for each of its notes. Manual
- * line breaks stay.
+ * line breaks stay. With `keepsRows` a table has a line for each row, its cells parted by tabs and their lines by `<br>`.
  */
-export async function extractDocxText(bytes: Buffer): Promise<{ text: string; commentCount: number }> {
+export async function extractDocxText(
+  bytes: Buffer,
+  keepsRows = false,
+): Promise<{ text: string; commentCount: number }> {
   const parts = await openZip(bytes)
     .then(readParts)
     .catch((error) => {
       throw new Error(`DOCX 文件无法打开：${errorMessage(error)}`)
     })
   const styles = readStyles(parts.styles)
-  const labelOf = createUnitLabeler(parts.numbering)
+  const labelOf = createLabeler(parts.numbering)
   const outer: Story[] = []
   let story = newStory()
   function endTextBox() {
@@ -111,14 +148,34 @@ export async function extractDocxText(bytes: Buffer): Promise<{ text: string; co
     story = outer.pop() ?? story
     story.below += lines + text + below
   }
+  function readTable(part: string, isEnd: boolean) {
+    if (part === 'tc' && !isEnd) {
+      outer.push(story)
+      story = newStory(true)
+    } else if (part === 'tc' && story.isCell) {
+      const { lines, text, below } = story
+      story = outer.pop() ?? story
+      story.cells.push(
+        (lines + text + below)
+          .trim()
+          .replaceAll('\t', ' ')
+          .replace(/\s*\n\s*/g, '<br>'),
+      )
+    } else if (part === 'tr' && isEnd && story.cells.length > 0) {
+      story.lines += `${story.cells.join('\t')}\n`
+      story.cells = []
+    }
+  }
   for (const { 0: tag, groups = {} } of withoutSpans(parts.document, UNREAD).matchAll(PIECE)) {
-    const { text, properties, mark, note } = groups
-    if (properties !== undefined) {
+    const { text, properties, mark, note, part, end } = groups
+    if (part) {
+      if (keepsRows) readTable(part, end === '/')
+    } else if (properties !== undefined) {
       const style = styles.get(settingOf(properties, 'pStyle'))
       story.contents = CONTENTS_STYLE.exec(style?.name ?? '')
       story.runsOn = RUNS_ON.test(properties)
       // What the paragraph sets comes first, and so holds over its style.
-      if (!story.runsOn && !story.contents) story.text += labelOf(properties + (style?.numbering ?? ''))
+      if (!story.runsOn && !story.contents) story.label = labelOf(properties + (style?.numbering ?? ''))
     } else if (mark === 'txbxContent') {
       outer.push(story)
       story = newStory()

@@ -27,24 +27,29 @@ function withoutFrontMatter(markdown: string): string {
   return isRead ? markdown.slice(whole.length).trim() : markdown
 }
 
-async function readNovelText(path: string, fileType: TextFileType, kind: ProjectKind): Promise<NovelText> {
+async function readNovelText(
+  path: string,
+  fileType: TextFileType,
+  kind: ProjectKind,
+  keepsRows: boolean,
+): Promise<NovelText> {
   const bytes = await readFile(path)
   assertFormat(bytes, fileType)
   const isHeading = (line: string) => !!extractUnitHeading(line, kind)
   if (fileType === 'epub') return extractEpubText(bytes, visibleSection(isHeading))
-  if (fileType === 'docx') return extractDocxText(bytes)
+  if (fileType === 'docx') return extractDocxText(bytes, keepsRows)
   return { text: readPlainText(bytes) }
 }
 
 /**
  * The normalized text of a TXT, Markdown, DOCX or EPUB file. Any other name is refused. Scripts have all the headings of
- * novels, and some of their own.
+ * novels, and some of their own. An outline `keepsRows` of a DOCX's tables; in a script, a place would become a speaker.
  */
-export async function readReferenceNovelTextFromFile(path: string, kind: ProjectKind) {
+export async function readReferenceNovelTextFromFile(path: string, kind: ProjectKind, keepsRows = false) {
   const fileType = extname(path).slice(1).toLowerCase()
   if (!isOneOf(fileType, TEXT_FILE_TYPES))
     throw new Error('暂不支持这种文件，请选择 TXT、Markdown、DOCX 或 EPUB 文件。')
-  const { text, ...report } = await readNovelText(path, fileType, kind)
+  const { text, ...report } = await readNovelText(path, fileType, kind, keepsRows)
   const normalized = normalizeNovelText(text)
   return { text: fileType === 'md' ? withoutFrontMatter(normalized) : normalized, fileType, ...report }
 }

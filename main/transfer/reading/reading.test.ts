@@ -153,7 +153,8 @@ test.each([
 
 const run = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`
 const styled = (id: string, own = '') => `<w:pPr><w:pStyle w:val="${id}"/>${own}</w:pPr>`
-const inList = (id: number) => `<w:numPr><w:numId w:val="${id}"/></w:numPr>`
+const inList = (id: number, level = 0) =>
+  `<w:numPr>${level ? `<w:ilvl w:val="${level}"/>` : ''}<w:numId w:val="${id}"/></w:numPr>`
 const deletedMark = (kind: string) => `<w:pPr><w:rPr><w:${kind} w:id="1"/></w:rPr></w:pPr>`
 const note = '<w:r><w:footnoteReference w:id="2"/></w:r>'
 const textBox = (text: string) => `<w:r><w:pict><w:txbxContent><w:p>${run(text)}</w:p></w:txbxContent></w:pict></w:r>`
@@ -167,7 +168,12 @@ const DOCX_PARTS = {
   'word/numbering.xml': `<w:abstractNum w:abstractNumId="0"><w:styleLink w:val="L"/><w:lvl w:ilvl="0"><w:start w:val="10"/>
     <w:numFmt w:val="chineseCountingThousand"/><w:lvlText w:val="第%1章"/></w:lvl></w:abstractNum>
     <w:abstractNum w:abstractNumId="3"><w:numStyleLink w:val="L"/></w:abstractNum>
-    <w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num><w:num w:numId="2"><w:abstractNumId w:val="3"/></w:num>`,
+    <w:abstractNum w:abstractNumId="4"><w:lvl w:ilvl="0"><w:numFmt w:val="decimal"/><w:lvlText w:val="%1、"/></w:lvl>
+    <w:lvl w:ilvl="1"><w:numFmt w:val="lowerLetter"/><w:lvlText w:val="%1.%2)"/></w:lvl>
+    <w:lvl w:ilvl="2"><w:numFmt w:val="bullet"/><w:lvlText w:val="\uf0b7"/></w:lvl></w:abstractNum>
+    <w:abstractNum w:abstractNumId="5"><w:lvl w:ilvl="0"><w:numFmt w:val="decimalEnclosedCircle"/><w:lvlText w:val="%1"/></w:lvl></w:abstractNum>
+    <w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num><w:num w:numId="2"><w:abstractNumId w:val="3"/></w:num>
+    <w:num w:numId="4"><w:abstractNumId w:val="4"/></w:num><w:num w:numId="5"><w:abstractNumId w:val="5"/></w:num>`,
 }
 
 test.each([
@@ -185,6 +191,7 @@ test.each([
   ['notes', [`${run('铜')}${note}${run('铃')}${note}`, run('响了。')], '铜铃\n注：船上的钟。\n响了。\n'],
   ['readings', [`<w:ruby><w:rt>${run('yàn')}</w:rt><w:rubyBase>${run('砚')}</w:rubyBase></w:ruby>`], '砚\n'],
   ['fields and breaks', [`<w:fldSimple w:instr="x">${run('甲')}</w:fldSimple><w:cr/>${run('乙')}`], '甲\n乙\n'],
+  ['a line break in a heading', [`${run('第三章')}<w:br/>${run('归航')}`], '第三章 归航\n'],
   ['a table of contents', [styled('10') + run('第一章 少年 1'), run('前言')], '前言\n'],
   [
     'headings that it numbers by itself',
@@ -202,6 +209,16 @@ test.each([
     '前言\n第十章 少年\n第十一章 出山\n',
   ],
   [
+    'lists that it numbers by itself, but for their bullets and the numbers of headings',
+    [
+      ...['不要回头', '', '第1章 夜航', '楔子', '不要应声'].map((text) => styled('', inList(4)) + run(text)),
+      styled('', inList(4, 1)) + run('天亮前'),
+      styled('', inList(4, 2)) + run('天亮后'),
+      styled('', inList(5)) + run('灯灭了'),
+    ],
+    '1、不要回头\n\n第1章 夜航\n楔子\n5、不要应声\n5.a) 天亮前\n天亮后\n① 灯灭了\n',
+  ],
+  [
     'a text box in a sentence',
     [run('他把灯') + textBox('题图') + run('放下。'), run('走了。')],
     '他把灯放下。\n题图\n走了。\n',
@@ -210,6 +227,19 @@ test.each([
 ])('a DOCX with %s', async (_, paragraphs, text) => {
   const body = `<w:body>${paragraphs.map((xml) => `<w:p>${xml}</w:p>`).join('')}</w:body>`
   expect((await extractDocxText(await aZip({ ...DOCX_PARTS, 'word/document.xml': body }))).text).toBe(text)
+})
+
+test('a table of a DOCX has a line for each cell, or for each row where an outline is read', async () => {
+  const cell = (...lines: string[]) =>
+    `<w:tc><w:tcPr/>${lines.map((line) => `<w:p>${run(line)}</w:p>`).join('')}</w:tc>`
+  const rows = [
+    cell('第1集') + cell('退婚') + cell('她走了。', '雨停。'),
+    cell('第2集') + cell('') + cell('她回来了。'),
+  ]
+  const table = `<w:tbl>${rows.map((row) => `<w:tr>${row}</w:tr>`).join('')}</w:tbl>`
+  const file = await aZip({ 'word/document.xml': `<w:body>${table}<w:p>${run('完')}</w:p></w:body>` })
+  expect((await extractDocxText(file)).text).toBe('第1集\n退婚\n她走了。\n雨停。\n第2集\n\n她回来了。\n完\n')
+  expect((await extractDocxText(file, true)).text).toBe('第1集\t退婚\t她走了。<br>雨停。\n第2集\t\t她回来了。\n完\n')
 })
 
 test('a bad byte in the styles of a DOCX spoils neither its text nor the other styles', async () => {

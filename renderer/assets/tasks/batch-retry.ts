@@ -14,11 +14,11 @@ const LASTING =
 const PASSING_STATUSES = [408, 409, 425, 429, 500, 502, 503, 504, 524]
 const PASSING = [
   /\b(?:generate|request|image)\s+failed\b|timeout|fetch\s+failed|econnreset|econnrefused|etimedout/i,
-  /超时|网络|连接|限流|服务繁忙|暂时失败|上游|请求失败|生成失败|修复仍不完整|无法被下载保存|没有解析到真实图片/,
-  /图片.*失败|外型.*失败|结构化结果.*不完整/,
+  /超时|网络|连接|限流|服务繁忙|暂时失败|上游|请求失败|生成失败|修复仍不完整/,
+  /外型.*失败|结构化结果.*不完整/,
 ]
 
-/** Whoever refuses the words, or wants money first, does so again: each try is a new order, and may be charged for. */
+/** For the text of a look. Whoever refuses the words, or wants money first, does so again: each try is a new order, and may be charged for. */
 export function isRetryableCharacterBatchError(error: unknown): boolean {
   const text = errorMessage(error)
   const status = statusInWords(text)

@@ -9,6 +9,7 @@ import { computed, proxyRefs, ref } from 'vue'
 import type { AssetKit } from '../kit'
 import { publicationsOf } from '../library/publication'
 import { type AiTaskCancellation, createAiTaskCancellation } from './cancellation'
+import { earlierImagesOf, offerNewCovers } from './new-covers'
 
 export const BATCH_CONCURRENCIES = [1, 2, 3, 4, 5]
 const NAMED_FAILURES = 3
@@ -27,6 +28,8 @@ export interface BatchPlan {
   stopped?: string
   /** In place of the usual warning that images wait for the team; nothing when none does. */
   waiting?(): string | undefined
+  /** Its pictures are boards, which stand for no entity. */
+  makesNoCovers?: boolean
   /** Opens "…图片已生成，<n> 个等待团队同步"; by default the kind's label. */
   subject?: string
 }
@@ -153,8 +156,10 @@ export function useAssetBatch(kit: AssetKit) {
       timeoutMs: 0,
       onCancel: token.cancel,
     })
+    const earlier = earlierImagesOf(kit, projectId, plan.entityIds)
     await work(batchRun).catch((error) => failures.push(errorMessage(error, '批量生成失败')))
     end(key, plan, batchRun, failures)
+    if (!plan.makesNoCovers) offerNewCovers(kit, projectId, earlier)
   }
 
   return proxyRefs({ kit, visible, mode, concurrency, running, open, run })

@@ -188,8 +188,8 @@ export function createProposals(store: AppStore) {
      * The newest of each text: once that is in, the author has to see the others on the new text. What would replace
      * somebody's words is only accepted by itself.
      */
-    acceptAllEditProposals() {
-      const fitting = pendingEditProposals.value.filter(({ isContested }) => !isContested)
+    acceptAllEditProposals(isMeant: (proposal: ChapterEditProposal) => boolean = () => true) {
+      const fitting = pendingEditProposals.value.filter((one) => !one.isContested && isMeant(one))
       return accept(uniqueBy(fitting.reverse(), textKeyOf).reverse())
     },
   }

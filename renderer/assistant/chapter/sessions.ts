@@ -2,7 +2,6 @@
 import {
   CHAPTER_CHAT_TASK_KEY,
   isListedInScope,
-  matchesChapterAssistantSessionScope,
   resolveChapterAssistantSessionScope,
   type SessionScope,
   toChapterAssistantSessionScopeMetadata,
@@ -162,7 +161,7 @@ export function createSessions(store: AppStore) {
     else if (!answer) showOpen(id)
     else if (answer.success) {
       const { scope: itsScope, messages: loaded, updated_at } = answer.result
-      const belongsHere = !itsScope || matchesChapterAssistantSessionScope(itsScope, next)
+      const belongsHere = !itsScope || isListedInScope(itsScope, next)
       if (belongsHere) show(id, withGeneratedContext(readStoredMessages(loaded)), updated_at)
       else show('', withGeneratedContext([]))
     } else if (answer.code === SESSION_NOT_FOUND) show(id, withGeneratedContext([]))

@@ -4,6 +4,7 @@ import type { AssistantMessage } from '@shared/assistant/types'
 import { asRecord, errorMessage, groupBy, stableStringify } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed, ref, shallowReactive } from 'vue'
+import { handsOverText } from '../reply-text'
 import { isProposalCall } from '../tool-calls'
 import { assistantClaimsPreparedDiff } from './claims'
 import { generateProposal, type ProposalOptions } from './generate-proposal'
@@ -183,6 +184,8 @@ export function useProposal() {
     if (isSessionBusy(activeSessionId.value)) return undefined
     const reply = store.messages.at(-1)
     if (reply?.role !== 'assistant' || !reply.content.trim() || reply.isError || reply.isCanceled) return undefined
+    // A proposal has no place for a chapter's text.
+    if (handsOverText(reply.content)) return undefined
     const hasProposed = reply.toolCalls?.some((call) => isProposalCall(call) && call.status === 'done')
     return hasProposed || isProposed(reply) || reply.id === dismissedReplyId.value ? undefined : reply
   })

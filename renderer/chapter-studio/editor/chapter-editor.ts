@@ -181,6 +181,8 @@ export function createChapterEditor(events: ChapterEditorEvents) {
           queueMicrotask(() => (isCutting = false))
         },
         mousedown: (_, event) => isForeignDoubleClick(event),
+        // The editor moves words within the text by itself. Those dropped elsewhere are copied.
+        beforeinput: (_, event) => event.inputType === 'deleteByDrag' && event.preventDefault(),
       },
       transformCopied: (slice) => (shown && isBeside(shown) && !isCutting ? withoutClosingLines(slice) : slice),
       // By default it would drop the empty lines that part scenes.

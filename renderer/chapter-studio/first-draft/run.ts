@@ -2,9 +2,8 @@
 import { type AiStreamOutcome, isAiCanceled, receivedOutputOf } from '@renderer/ai/client'
 import type { AppStore } from '@renderer/store'
 import { OvertakenTextError } from '@renderer/store/write-body'
-import { isAbridged } from '@shared/ai/abridged-text'
 import { AUDIT_FAILURE_CATEGORY, type AuditIssue } from '@shared/ai/audit'
-import { doubtAbout, doubtAboutDraft } from '@shared/ai/doubtful-text'
+import { doubtAboutDraft, isFragmentOf } from '@shared/ai/doubtful-text'
 import type { DraftContext } from '@shared/ai/tasks/writing'
 import { manuscriptSoFar } from '@shared/ai/text-marks'
 import type { AiRunMeta } from '@shared/knowledge/types'
@@ -22,10 +21,10 @@ import { streamStage } from './stream-stage'
 import { createDraftWriter } from './write-back'
 
 const NAMED_KNOWLEDGE_LIMIT = 10
-const LEAST_REPAIR_SHARE = 0.5
 
 interface Session extends DraftMaterial {
   run: DraftRun
+  isAuditedNext: boolean
   /** What the closing line will tell. */
   notes: string[]
   /** Streams a stage with the run's context and these further fields. */
@@ -70,9 +69,9 @@ async function planChapter({ run, stream, notes }: Session): Promise<void> {
 }
 
 async function writeDraft(session: Session): Promise<void> {
-  const { run, stream, write, offer, notes, context } = session
+  const { run, stream, write, offer, notes, context, isAuditedNext } = session
   if (!run.isShortDrama && !run.memo) await planChapter(session)
-  const draft = await stream('draft').catch((error) => {
+  const draft = await stream('draft', { isAuditedNext }).catch((error) => {
     // The line broke off what is paid for.
     offer(tidied(manuscriptSoFar(receivedOutputOf(error).text), run))
     throw error
@@ -100,13 +99,6 @@ async function audit({ run, stream, notes, projectConstraints }: Session, fields
   return undefined
 }
 
-/** A refusal, or only the changed passages. A draft that is far too long may rightly shrink towards its target. */
-function isFragment(repaired: string, { writtenText, targetWordCount }: DraftRun): boolean {
-  if (doubtAbout(repaired, { length: targetWordCount, given: writtenText })) return true
-  if (isAbridged(repaired, writtenText)) return true
-  return repaired.length < Math.min(writtenText.length, targetWordCount) * LEAST_REPAIR_SHARE
-}
-
 async function repair(session: Session, issues: AuditIssue[], fields: DraftContext): Promise<void> {
   const { run, stream, write, notes, projectConstraints } = session
   const texts = { chapterContent: run.writtenText, projectConstraints }
@@ -114,7 +106,8 @@ async function repair(session: Session, issues: AuditIssue[], fields: DraftConte
   // A repair without its end would cost the chapter its own.
   if (cutOffNotice(repaired.meta)) return void notes.push('自动修复没有写完，已保留修复前的正文')
   const text = manuscriptOf(repaired, run)
-  if (isFragment(text, run)) return void notes.push('自动修复没有给出完整的正文，已保留修复前的正文')
+  if (isFragmentOf(text, run.writtenText, run.targetWordCount))
+    return void notes.push('自动修复没有给出完整的正文，已保留修复前的正文')
   await write(text)
   run.isRepaired = true
 }
@@ -168,6 +161,7 @@ async function openSession(store: AppStore, run: DraftRun, config: DraftConfig, 
   return {
     ...material,
     run,
+    isAuditedNext: config.enableQualityCheck,
     notes: [`本次 AI ${isShortDrama ? '单集剧本' : '初稿'}流程已完成`, material.referenceUsageLabel],
     stream: (stage, fields) =>
       streamStage(run, stage, { ...material.context, chapterMemo: run.memo, ...fields }, signal),

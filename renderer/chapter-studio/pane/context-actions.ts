@@ -1,5 +1,4 @@
 import type { Editor } from '@tiptap/core'
-import { textOfSlice } from '../editor/selection'
 
 export type ContextAction = 'copy' | 'cut' | 'paste' | 'paste-plain' | 'humanize' | 'select-all' | 'find'
 
@@ -11,26 +10,27 @@ function isStillTarget(editor: Editor, { doc, selection }: Editor['state']): boo
   return editor.isEditable && editor.state.doc === doc && editor.state.selection.eq(selection)
 }
 
-export async function copySelection(editor: Editor, command: 'copy' | 'cut'): Promise<void> {
-  const { state } = editor
-  if (state.selection.empty || (command === 'cut' && !editor.isEditable)) return
+/** The same as by key. */
+export function copySelection(editor: Editor, command: 'copy' | 'cut'): void {
   editor.view.focus()
-  try {
-    const slice = state.selection.content()
-    const text = command === 'cut' ? textOfSlice(slice) : editor.view.serializeForClipboard(slice).text
-    await navigator.clipboard.writeText(text)
-  } catch {
-    document.execCommand(command)
-    return
-  }
-  if (command === 'cut' && isStillTarget(editor, state)) editor.commands.deleteSelection()
+  document.execCommand(command)
+}
+
+async function readHtml(): Promise<string | undefined> {
+  const items = await navigator.clipboard.read()
+  const item = items.find(({ types }) => types.includes('text/html'))
+  return (await item?.getType('text/html'))?.text()
 }
 
 /** Answers false when the clipboard could not be read. */
-export async function pasteText(editor: Editor): Promise<boolean> {
-  const { state } = editor
-  editor.view.focus()
-  const text = await navigator.clipboard.readText().catch(() => undefined)
-  if (text && isStillTarget(editor, state)) editor.view.pasteText(text)
-  return text !== undefined
+export async function pasteInto(editor: Editor, action: 'paste' | 'paste-plain'): Promise<boolean> {
+  const { state, view } = editor
+  view.focus()
+  const html = action === 'paste' ? await readHtml().catch(() => undefined) : undefined
+  const text = html ? undefined : await navigator.clipboard.readText().catch(() => undefined)
+  if (isStillTarget(editor, state)) {
+    if (html) view.pasteHTML(html)
+    else if (text) view.pasteText(text)
+  }
+  return html !== undefined || text !== undefined
 }

@@ -1,6 +1,7 @@
 import { useAppStore } from '@renderer/store'
 import { chapterWithin } from '@shared/ai/context-budget'
 import type { DetectedPlotThread } from '@shared/ai/writing-results'
+import { knownThreadTest } from '@shared/opening/known-material'
 import { ref } from 'vue'
 import { useChapterTask } from './chapter-task'
 
@@ -44,9 +45,9 @@ export function useChapterThreadDetect() {
       if (entries.length === 0)
         throw new Error(truncated ? 'AI 的回答没有写完，请重试' : `AI 未在本${counter}识别到明确伏笔`)
       scanned.value = { projectId: project.id, chapterId: chapter.id, title }
-      // Models repeat what they were told not to.
-      const known = new Set(workspace.plotThreads.map((thread) => thread.title))
-      detected.value = entries.map((entry) => ({ ...entry, selected: !known.has(entry.title) }))
+      // Models repeat what they were told not to, and the text goes on holding what the author doesn't want.
+      const isKnown = knownThreadTest(store.getProjectWorkspace(project.id))
+      detected.value = entries.map((entry) => ({ ...entry, selected: !isKnown(entry.title) }))
       modalVisible.value = true
       return { truncated }
     })
@@ -56,6 +57,14 @@ export function useChapterThreadDetect() {
     // A closing dialog still takes the second click of a double click.
     const picked = modalVisible.value ? detected.value.filter(({ selected }) => selected) : []
     const { projectId, chapterId } = scanned.value
+    if (picked.length > 0) {
+      const isKnown = knownThreadTest(store.getProjectWorkspace(projectId))
+      const declined = detected.value.filter(({ selected, title }) => !selected && !isKnown(title))
+      store.declinePlotThreads(
+        declined.map(({ title }) => title),
+        projectId,
+      )
+    }
     for (const { title, description, tags } of picked) {
       store.createPlotThread({ title, description, tags, openedInChapterId: chapterId }, projectId)
     }

@@ -3,7 +3,7 @@ import { normalizeCharacterAppearanceState } from '@shared/characters/appearance
 import { normalizeCharacterAssetKind } from '@shared/characters/asset-kind'
 import { normalizeCharacterProfileEvidence } from '@shared/characters/profile-grounds'
 import { characterTagLabels } from '@shared/characters/tags'
-import type { CharacterAppearanceVariant, CharacterRecord } from '@shared/characters/types'
+import type { CharacterAgeProfile, CharacterAppearanceVariant, CharacterRecord } from '@shared/characters/types'
 import { normalizeCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { uniqueTrimmedList } from '@shared/values'
 import { introductionLine, ownSampleLine, storedVoiceDescription, storedVoiceSample } from '../voices/voice-sample'
@@ -48,6 +48,14 @@ export function characterFormOf(character?: CharacterRecord) {
   }
 }
 
+/** What the author has typed is no longer what the old passage says. */
+function typedAge({ ageProfile }: CharacterForm, stored?: CharacterRecord): CharacterAgeProfile {
+  const typed = normalizeCharacterAgeProfile(ageProfile)
+  const before = normalizeCharacterAgeProfile(stored?.ageProfile)
+  const isSame = typed.ageDescription === before.ageDescription && typed.lifeStage === before.lifeStage
+  return isSame ? before : normalizeCharacterAgeProfile({ ...typed, evidence: [], isAuthors: true })
+}
+
 /** Shares nothing with the form. A variant keeps the images that it has in `stored`. */
 export function buildCharacterFormPayload(form: CharacterForm, stored?: CharacterRecord) {
   const { description, basis, evidence, confidence } = form.defaultVoiceProfile
@@ -72,7 +80,7 @@ export function buildCharacterFormPayload(form: CharacterForm, stored?: Characte
     continuityCostume: { ...form.continuityCostume },
     ...normalizeCharacterAppearanceState({ baseAppearanceId: form.baseAppearanceId, appearanceVariants }),
     sourceEvidence: normalizeCharacterProfileEvidence(form.sourceEvidence, MAX_EVIDENCE),
-    ageProfile: normalizeCharacterAgeProfile(form.ageProfile),
+    ageProfile: typedAge(form, stored),
     defaultVoiceProfile: normalizeCharacterVoiceProfile({
       description,
       basis,

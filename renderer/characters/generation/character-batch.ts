@@ -43,7 +43,8 @@ export function useCharacterBatch(
     if (mode !== 'all') await untilDrawn(kit, owner, token)
     // Whoever lacked only the text is paid for no further than that.
     if (mode !== 'all' && latest().characterImages.length > 0) return
-    await withCharacterBatchRetry(() => candidates.generateCharacterImageForCard(owner, latest(), token))
+    // The step orders it again where that is free.
+    await candidates.generateCharacterImageForCard(owner, latest(), token)
   }
 
   async function startBatchGenerateCharacters(): Promise<void> {

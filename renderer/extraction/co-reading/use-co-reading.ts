@@ -7,8 +7,8 @@ import {
   type CoReadingTask,
   confirmsCoReadingMutation,
 } from '@shared/co-reading/types'
-import { isOneOf } from '@shared/values'
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
+import { isActive, waitingCoReading } from './waiting'
 
 const POLL_MS = 3000
 const UNAVAILABLE = '云端共读暂不可用。'
@@ -18,9 +18,6 @@ const submissions = new Map<string, CoReadingMutation>()
 const inFlight = new Set<string>()
 
 export type CoReading = ReturnType<typeof useCoReading>
-
-export const isActive = (task: CoReadingTask | undefined) =>
-  task !== undefined && isOneOf(task.status, ['queued', 'pending', 'running'])
 
 const stateOf = ({ status, lastOperationId, receipt }: CoReadingTask) =>
   JSON.stringify([status, lastOperationId, receipt?.operationId])
@@ -106,7 +103,8 @@ export function useCoReading(projectId: () => string) {
     return tasks.find((one) => confirmsCoReadingMutation(one, submitted))?.id
   }
 
-  async function readList(): Promise<void> {
+  /** At first it chooses what waits for the author. Whoever clears that choice can start another. */
+  async function readList(isFirst = false): Promise<void> {
     const epochs = [scopeEpoch, ++listEpoch]
     const isCurrent = () => epochs[0] === scopeEpoch && epochs[1] === listEpoch
     loading.value = true
@@ -126,8 +124,9 @@ export function useCoReading(projectId: () => string) {
         return
       }
       overview.value = answer.result
-      const submitted = submittedTaskId(answer.result.tasks)
-      await (submitted && submitted !== selected.value ? select(submitted) : readTask())
+      const { tasks } = answer.result
+      const wanted = submittedTaskId(tasks) ?? (isFirst ? waitingCoReading(tasks)?.id : undefined)
+      await (wanted && wanted !== selected.value ? select(wanted) : readTask())
     } finally {
       if (isCurrent()) loading.value = false
     }
@@ -197,7 +196,7 @@ export function useCoReading(projectId: () => string) {
       error.value = notice.value = ''
       pending.value = submissions.get(key)
       busy.value = false
-      void readList()
+      void readList(true)
     },
     { immediate: true },
   )

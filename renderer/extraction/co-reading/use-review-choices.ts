@@ -2,7 +2,8 @@ import { MAX_CO_READING_ITEMS } from '@shared/co-reading/limits'
 import { type CoReadingCandidate, canRetryCoReading } from '@shared/co-reading/types'
 import { computed, ref, watch } from 'vue'
 import { resolveReviewReuse } from './reuse'
-import { type CoReading, isActive } from './use-co-reading'
+import type { CoReading } from './use-co-reading'
+import { isActive } from './waiting'
 
 const PAGE_SIZE = 20
 export const NEW_CARD = ''
@@ -51,6 +52,15 @@ export function useReviewChoices({ task, checked, isBlocked, send }: CoReading, 
   const hasNamesake = ({ kind, name }: CoReadingCandidate) =>
     assets.value.some((asset) => asset.kind === kind && asset.name.trim() === name.trim())
 
+  /** A candidate with a card of its name would be doubled, so somebody has to look at it. */
+  const choosable = computed(() =>
+    candidates.value.filter((candidate) => !hasNamesake(candidate)).slice(0, MAX_CO_READING_ITEMS),
+  )
+  const hasAll = computed(() => choosable.value.every(({ id }) => checked.value.includes(id)))
+  function toggleAll(): void {
+    checked.value = hasAll.value ? [] : choosable.value.map(({ id }) => id)
+  }
+
   const canApprove = computed(() => !isBlocked.value && task.value?.status === 'review' && !!plan.value.reuse)
   const canCancel = computed(() => !isBlocked.value && (isActive(task.value) || task.value?.status === 'review'))
   const canRetry = computed(() => !isBlocked.value && !!task.value && canRetryCoReading(task.value))
@@ -71,6 +81,7 @@ export function useReviewChoices({ task, checked, isBlocked, send }: CoReading, 
 
   return {
     ...{ page, choices, candidates, shown, plan, isFull, toggle, optionsOf, hasNamesake },
+    ...{ choosable, hasAll, toggleAll },
     ...{ canApprove, canCancel, canRetry, approve },
     pageCount: computed(() => Math.max(1, Math.ceil(candidates.value.length / PAGE_SIZE))),
     cancel: async () => void (canCancel.value && (await send({ ...onTask(), action: 'cancel' }))),

@@ -1,15 +1,19 @@
+import { useConfirm } from '@renderer/design/confirm'
 import { MAX_ALIAS_LENGTH, MAX_CO_READING_ITEMS, MAX_TARGET_ALIASES } from '@shared/co-reading/limits'
 import type { CoReadingTask } from '@shared/co-reading/types'
 import type { AssetExtractionType } from '@shared/extraction/types'
 import { uniqueTrimmedList } from '@shared/values'
 import { computed, ref, watch } from 'vue'
+import { taskLabel } from './labels'
 import type { CoReading } from './use-co-reading'
+import { waitingCoReading } from './waiting'
 
 export function useStartForm(
   { overview, isBlocked, send }: CoReading,
   projectId: () => string,
   preset: AssetExtractionType,
 ) {
+  const confirm = useConfirm()
   const mode = ref<CoReadingTask['mode']>('full')
   const kinds = ref<AssetExtractionType[]>([preset])
   const model = ref<string | null>(null)
@@ -49,8 +53,20 @@ export function useStartForm(
     if (ids.length <= MAX_CO_READING_ITEMS) chapterIds.value = ids
   }
 
+  async function mayStart(): Promise<boolean> {
+    const waiting = waitingCoReading(overview.value?.tasks ?? [])
+    return (
+      !waiting ||
+      confirm({
+        title: '已有一次云端共读',
+        content: `${taskLabel(waiting)}。它的结果还没有审核入库，再开始一次会让 AI 重新通读，并再次计费。`,
+        positiveText: '仍然开始',
+      })
+    )
+  }
+
   async function start(): Promise<void> {
-    if (!canStart.value) return
+    if (!canStart.value || !(await mayStart())) return
     const clue = excerpt.value.trim()
     const target = {
       name: name.value.trim(),

@@ -47,6 +47,7 @@ async function openBoard(answer: (payload: AiTaskPayload) => object | Promise<ob
     targetPlatform: '',
     dramaMode: 'domestic',
   })
+  store.updateProject(store.selectedProjectId, { writingStylePrompt: '轻快' })
   const studio = useFusionBoard()
   const told: string[] = []
   const tell = (text: string) => told.push(text)
@@ -146,7 +147,7 @@ test('two projects may write the same episode at the same time', async () => {
   store.createFusionProject({
     ...{ projectKind: 'short-drama', targetEpisodeCount: 10, targetPlatform: '', dramaMode: 'domestic' },
   })
-  expect(await Promise.all([first, outlines.generateSingleEpisode(1, '')])).toEqual([true, true])
+  expect(await Promise.all([first, outlines.generateSingleEpisode(1, '过江')])).toEqual([true, true])
   expect(told.filter((text) => !text.startsWith('第1集已生成'))).toEqual([])
   expect(studio.board?.episodes).toHaveLength(10)
 })
@@ -469,6 +470,22 @@ test('the next script goes on from what its author has made of the project', asy
   expect(told[1]).not.toMatch(/第1集正文/)
   await write(2)
   expect(slot(2)?.scriptDraft?.status).toBe('confirmed')
+})
+
+test('a board without plots and wishes asks for them before it buys anything, and the work is called by its name', async () => {
+  const titles: unknown[] = []
+  const { store, outlines, scripts, asked, told } = await openBoard(({ context: { projectTitle } }) => {
+    titles.push(projectTitle)
+    return {}
+  })
+  store.updateProject(store.selectedProjectId, { writingStylePrompt: '' })
+  await outlines.generateOutlineRange({ start: 1, end: 20 })
+  await scripts.generateSelectedEpisodeRange(1, 20)
+  expect([asked, told.map((text) => text.slice(0, 10))]).toEqual([[], Array(2).fill('画布上还没有剧情块，')])
+  await outlines.generateSingleEpisode(1, '渡口重逢')
+  store.updateProject(store.selectedProjectId, { title: '灯船' })
+  await outlines.generateOutlineRange({ start: 2, end: 3 })
+  expect(titles).toEqual([undefined, '灯船'])
 })
 
 test('a wish for some of the episodes binds their scripts alone, and leaves what is asked of all', async () => {

@@ -17,6 +17,7 @@ import type { StudioMessages } from '../messages'
 import { beginFusionRun, type FusionRun } from './run'
 
 const EPISODE_TIMEOUT_MS = 300_000
+export const NO_MATERIAL = '画布上还没有剧情块，也没有创作要求：请先放上剧情块，或者写下你想要什么样的故事。'
 
 /** Those without an outline, or all that are to be rewritten. One that is on its way need not be paid for twice. */
 const wantedNumbers = (run: FusionRun, start: number, end: number, isRewrite: boolean) =>
@@ -150,6 +151,7 @@ export function createOutlineGeneration(messages: StudioMessages) {
     const run = beginFusionRun()
     const group = run.board().groups.find(({ id }) => id === groupId)
     if (!group) return
+    if (!run.hasMaterial(instruction)) return void messages.warning(NO_MATERIAL)
     run.change((board) => changeGroup(board, groupId, (held) => ({ ...held, instruction })))
     const { unit, outlineShort } = run.words
     const numbers = wantedNumbers(run, start, end, isRewrite)
@@ -168,6 +170,7 @@ export function createOutlineGeneration(messages: StudioMessages) {
     )
     const { unit, outlineShort, groupWord } = run.words
     if (run.marks().outlineRange) return
+    if (!run.hasMaterial(instruction)) return void messages.warning(NO_MATERIAL)
     if (parts.length === 0) return void messages.info(`第${start}-${end}${unit}没有需要生成的${outlineShort}。`)
     const isStopping = () => run.marks().outlineRange?.isStopping === true
     let isComplete = true
@@ -202,6 +205,10 @@ export function createOutlineGeneration(messages: StudioMessages) {
     const group = resolveFusionGroup(run.board(), episodeNumber)
     const failureText = `单${unit}融合失败`
     if (!group || run.marks().outlines.includes(episodeNumber)) return false
+    if (!run.hasMaterial(instruction)) {
+      messages.warning(NO_MATERIAL)
+      return false
+    }
 
     async function request(groupId: string): Promise<void> {
       const noted = (await run.readInputs(groupId, [episodeNumber])).get(episodeNumber)

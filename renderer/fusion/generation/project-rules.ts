@@ -1,4 +1,5 @@
 import type { AppStore } from '@renderer/store'
+import { isDefaultFusionTitle } from '@renderer/store/projects/fusion'
 import { renamedPeople } from '@shared/fusion/present-names'
 import type { FusionWorkspaceState } from '@shared/fusion/types'
 import { splitWritingStyle } from '@shared/projects/writing-styles'
@@ -9,6 +10,7 @@ export function projectRules(store: AppStore, board: FusionWorkspaceState, proje
   const project = store.projects.find(({ id }) => id === projectId)
   const { characters } = store.getProjectWorkspace(projectId)
   return {
+    projectTitle: project && !isDefaultFusionTitle(project.title) ? project.title : undefined,
     ...splitWritingStyle(project),
     projectConstraints: pickFields(store.getProjectConstraints(projectId), 'title', 'content', 'metadata'),
     renamedCharacters: renamedPeople(board, characters).map(([former, present]) => `${former}现名${present}`),

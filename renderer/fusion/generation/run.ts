@@ -1,7 +1,7 @@
 import { useAppStore } from '@renderer/store'
 import { holdPayer } from '@renderer/store/account-resets'
 import { createLinePause } from '@shared/ai/line-pause'
-import { type BoardChange, ensureGroupAllocation } from '@shared/fusion/board'
+import { type BoardChange, ensureGroupAllocation, isBlankBoard } from '@shared/fusion/board'
 import { type GenerationInputs, noteInputs } from '@shared/fusion/results'
 import type { FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
 import { fusionWords } from '@shared/fusion/words'
@@ -78,6 +78,11 @@ export function beginFusionRun() {
     board,
     asInProject: (slot: FusionEpisodeSlot) => asInProject(store, slot, projectId),
     projectRules: () => projectRules(store, board(), projectId),
+    /** Without any, a request would be about nothing, and cost as much. */
+    hasMaterial(wish = ''): boolean {
+      const { projectConstraints, writingWishes } = projectRules(store, board(), projectId)
+      return Boolean(wish.trim() || writingWishes) || projectConstraints.length > 0 || !isBlankBoard(board())
+    },
     /** What a request tells of the project. */
     boardToTell: () => withFormalTexts(store, board(), projectId),
     change,

@@ -9,7 +9,7 @@ import { allocationOfEpisode } from '@shared/fusion/source-material'
 import type { FusionEpisodeGroup, FusionEpisodeSlot } from '@shared/fusion/types'
 import { asText, errorMessage } from '@shared/values'
 import type { StudioMessages } from '../messages'
-import { type createOutlineGeneration, type GroupPart, groupsOfRange } from './outlines'
+import { type createOutlineGeneration, type GroupPart, groupsOfRange, NO_MATERIAL } from './outlines'
 import { beginFusionRun, type FusionRun } from './run'
 
 interface ScriptOptions {
@@ -166,6 +166,7 @@ export function createScriptGeneration(
   async function generateSelectedEpisodeRange(start: number, end: number, options: ScriptOptions = {}): Promise<void> {
     const run = beginFusionRun()
     if (run.board().projectKind === 'novel') return
+    if (!run.hasMaterial()) return void messages.warning(NO_MATERIAL)
     await whileMarked(run, async () => {
       for (const part of groupsOfRange(run.board(), start, end)) {
         if (!(await goesOn(run))) break
@@ -179,6 +180,7 @@ export function createScriptGeneration(
     const run = beginFusionRun()
     const group = resolveFusionGroup(run.board(), episodeNumber)
     if (!group || !findEpisode(run.board(), episodeNumber)) return
+    if (!run.hasMaterial(rewriteInstruction)) return void messages.warning(NO_MATERIAL)
     const isRewrite = rewriteInstruction !== undefined
     // Whoever asks for a single one is there to ask again.
     const patienceMs = 0

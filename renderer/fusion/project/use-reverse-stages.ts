@@ -1,5 +1,6 @@
 import { isAiCanceled } from '@renderer/ai/client'
 import { requestTrackedAi } from '@renderer/ai/tracked'
+import { choose, useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import { readReversePayload } from '@shared/fusion/reverse-forms'
 import type { FusionReverseStageId } from '@shared/fusion/types'
@@ -12,11 +13,12 @@ import { beginFusionRun, fusionTaskKey } from '../generation/run'
 import type { StudioMessages } from '../messages'
 import { useFusionBoard } from '../use-fusion-board'
 import { changeStage, confirmStage, hasAllOutlines, REVERSE_STAGE_LABELS } from './reverse-stages'
-import { writeStage } from './write-stage'
+import { deletedPeopleIn, writeStage } from './write-stage'
 
 export function useReverseStages(messages: StudioMessages) {
   const store = useAppStore()
   const studio = useFusionBoard()
+  const confirm = useConfirm()
   const show = ref(false)
   const stageId = ref<FusionReverseStageId>('story')
   const instruction = ref('')
@@ -105,13 +107,29 @@ export function useReverseStages(messages: StudioMessages) {
     }
   }
 
-  function confirmReverseStage(): void {
-    const draft = stage.value?.draft
+  /** Of those whom the author has deleted, the names of those who stay away. Nothing when he leaves it open. */
+  async function askAboutDeleted(names: string[]): Promise<string[] | undefined> {
+    if (names.length === 0) return []
+    const answer = await choose(confirm, {
+      title: '删除过的角色',
+      content: `角色图鉴里删除过：${names.join('、')}。要重新收入吗？`,
+      positiveText: '重新收入',
+      negativeText: '不收入',
+    })
+    return answer && (answer === 'positive' ? [] : names)
+  }
+
+  async function confirmReverseStage(): Promise<void> {
+    const asked = stage.value
+    const draft = asked?.draft
     if (!draft) return
     const id = stageId.value
+    const projectId = store.selectedProjectId
     const selectedTitle = title.value.trim() || scalarText(draft.selectedTitle)
     const payload = id === 'title' ? { ...draft, selectedTitle } : draft
-    const leftOut = writeStage(store, id, payload, stage.value?.written)
+    const leftOut = await askAboutDeleted(id === 'characters' ? deletedPeopleIn(store, payload, asked.written) : [])
+    if (!leftOut || !show.value || stageId.value !== id || store.selectedProjectId !== projectId) return
+    writeStage(store, id, payload, asked.written, leftOut)
     studio.updateState((board) => confirmStage(board, id, payload))
     show.value = false
     const ties = recordList(payload.relationships)
@@ -119,8 +137,7 @@ export function useReverseStages(messages: StudioMessages) {
       .filter(({ fromName, toName }) => !leftOut.includes(fromName) && !leftOut.includes(toName))
     const { open: relationships } = bindRelationships(ties, store.characters)
     const lack = describeOpenEnds({ relationships, outlineItems: [] }, store.currentProject?.projectKind ?? 'novel')
-    const deleted = leftOut.length > 0 ? `角色图鉴里删除过的没有再写入：${leftOut.join('、')}。` : ''
-    if (lack || deleted) messages.warning(`本阶段已确认并写入项目。${deleted}${lack}`)
+    if (lack) messages.warning(`本阶段已确认并写入项目。${lack}`)
     else messages.success('本阶段已确认并写入项目。')
   }
 

@@ -1,6 +1,6 @@
 import { startStore } from '@renderer/testing/store-fixture'
 import { expect, test } from 'vitest'
-import { writeStage } from './write-stage'
+import { deletedPeopleIn, writeStage } from './write-stage'
 
 test('what is derived anew takes the place of what was derived before, not of what the author wrote', async () => {
   const { store } = await startStore()
@@ -55,7 +55,8 @@ test('what the author has deleted or renamed since stays so, and a tie by anothe
   const world = (content: string) => ({
     worldviewEntries: ['渡口', '灯塔'].map((title) => ({ type: '地理', title, content: `${title}${content}` })),
   })
-  expect(writeStage(store, 'characters', people('师徒'))).toEqual([])
+  expect(deletedPeopleIn(store, people('师徒'))).toEqual([])
+  writeStage(store, 'characters', people('师徒'))
   writeStage(store, 'world', world('旧'))
   const idOf = (list: { id: string; name?: string; title?: string }[], called: string) =>
     list.find(({ name, title }) => called === (name ?? title))!.id
@@ -63,7 +64,8 @@ test('what the author has deleted or renamed since stays so, and a tie by anothe
   store.updateWorldviewEntry(idOf(store.worldviewEntries, '渡口'), { title: '老渡口' })
   store.deleteWorldviewEntry(idOf(store.worldviewEntries, '灯塔'))
 
-  expect(writeStage(store, 'characters', people('师徒关系'), people('师徒'))).toEqual(['店小二'])
+  expect(deletedPeopleIn(store, people('师徒关系'), people('师徒'))).toEqual(['店小二'])
+  writeStage(store, 'characters', people('师徒关系'), people('师徒'))
   writeStage(store, 'world', world('新'), world('旧'))
   expect(store.characters.map(({ name }) => name).toSorted()).toEqual(['沈舟', '船夫'].toSorted())
   expect(store.characterRelationships).toMatchObject([{ description: '师徒关系' }])
@@ -73,6 +75,11 @@ test('what the author has deleted or renamed since stays so, and a tie by anothe
   writeStage(store, 'characters', turned, people('旧识'))
   expect(store.characterRelationships).toEqual([])
   expect(store.worldviewEntries.map(({ title, content }) => [title, content])).toEqual([['老渡口', '渡口新']])
+
+  store.deleteCharacter(idOf(store.characters, '船夫'))
+  writeStage(store, 'characters', people('师徒'), people('师徒'), ['店小二'])
+  expect(store.characters.map(({ name }) => name).toSorted()).toEqual(['沈舟', '船夫'].toSorted())
+  expect(store.characterRelationships).toMatchObject([{ description: '师徒' }])
 })
 
 test('somebody who is only called 师父 gets a card of his own, beside the one whom others call so', async () => {

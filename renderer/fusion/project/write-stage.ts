@@ -60,34 +60,55 @@ function asNamedBefore<Named extends Tie>(tie: Named, earlier: readonly Tie[], o
   return !has(earlier, tie) && has(earlier, turned) && !has(offered, turned) ? turned : tie
 }
 
-/** Answers the names of those whom the author has deleted: they stay away. */
-function writePeople(store: AppStore, { characters, relationships }: UnknownRecord, written: UnknownRecord): string[] {
+/** Those of the stage whom the author has deleted: they stay away, unless he takes them back. */
+export function deletedPeopleIn(store: AppStore, { characters }: UnknownRecord, written: UnknownRecord = {}): string[] {
+  const { assetExtractionState, characters: cast } = store.getProjectWorkspace(store.selectedProjectId)
+  const isDeleted = deletionTest('characters', assetExtractionState.deleted)
+  const personNamed = createPersonFinder(cast)
+  const earlier = new Set(recordList(written.characters).map((person) => personFields(person).name))
+  return recordList(characters)
+    .map(personFields)
+    .filter(
+      (person) => person.name && !cast.some(({ name }) => name.trim() === person.name) && !personNamed(person.name),
+    )
+    .filter((person) => earlier.has(person.name) || isDeleted(person))
+    .map(({ name }) => name)
+}
+
+function writePeople(
+  store: AppStore,
+  { characters, relationships }: UnknownRecord,
+  written: UnknownRecord,
+  leftOut: readonly string[],
+): void {
   const { selectedProjectId: projectId, characterRelationships: present } = store
-  const isDeleted = deletionTest('characters', store.getProjectWorkspace(projectId).assetExtractionState.deleted)
-  const leftOut: string[] = []
   const ids = new Map(store.characters.map(({ id, name }) => [name.trim(), id]))
   const idOf = (name: string) => ids.get(name) ?? createPersonFinder(store.characters)(name)?.id
   const earlierPeople = recordList(written.characters).map(personFields)
+  const takenBack = new Set<string>()
   // Each new one is listed first.
   for (const person of recordList(characters).toReversed()) {
     const own = personFields(person)
     const id = idOf(own.name)
     const tags = tagsWithForm(scalarTextList(person.tags), person.form).map((label) => ({ label }))
     const base = earlierPeople.find(({ name }) => name === own.name)
-    if (!own.name) continue
-    if (id === undefined && (base || isDeleted(own))) {
-      leftOut.unshift(own.name)
-      continue
-    }
+    if (!own.name || leftOut.includes(own.name)) continue
     write(
       id === undefined ? undefined : { id },
-      { own, base },
-      (fields) => ids.set(own.name, store.createCharacter({ ...fields, tags })),
+      { own, base: id === undefined ? undefined : base },
+      (fields) => {
+        const created = store.createCharacter({ ...fields, tags })
+        ids.set(own.name, created)
+        takenBack.add(created)
+      },
       (held, change) => changeRecord(store, { projectId, list: 'characters', id: held }, change, { late: 'yields' }),
     )
   }
   const bind = (ties: unknown) => bindRelationships(recordList(ties).map(relationshipFields), store.characters).bound
-  const earlier = bind(written.relationships)
+  // A tie that went with somebody comes back with him.
+  const earlier = bind(written.relationships).filter(
+    ({ fromCharacterId, toCharacterId }) => !takenBack.has(fromCharacterId) && !takenBack.has(toCharacterId),
+  )
   const offered = bind(relationships)
   for (const tie of offered) {
     const own = asNamedBefore(tie, earlier, offered)
@@ -96,7 +117,6 @@ function writePeople(store: AppStore, { characters, relationships }: UnknownReco
       changeRecord(store, { projectId, list: 'characterRelationships', id }, change, { late: 'yields' }),
     )
   }
-  return leftOut
 }
 
 function writeWorld(store: AppStore, payload: UnknownRecord, written: UnknownRecord): void {
@@ -166,16 +186,17 @@ function writeDocuments(
   }
 }
 
-/** `written` is what the stage has written before. Answers the people whom the author has deleted, and who stay away. */
+/** `written` is what the stage has written before, and `leftOut` names the people who stay away. */
 export function writeStage(
   store: AppStore,
   id: FusionReverseStageId,
   payload: UnknownRecord,
   written?: UnknownRecord,
-): string[] {
+  leftOut = id === 'characters' ? deletedPeopleIn(store, payload, written) : [],
+): void {
   const text = (name: string) => scalarText(payload[name])
-  if (id === 'characters') return writePeople(store, payload, written ?? {})
-  const writers: Record<Exclude<FusionReverseStageId, 'characters'>, () => void> = {
+  const writers: Record<FusionReverseStageId, () => void> = {
+    characters: () => writePeople(store, payload, written ?? {}, leftOut),
     story: () => writeDocuments(store, id, payload, written),
     world: () => writeWorld(store, payload, written ?? {}),
     positioning: () => {
@@ -187,5 +208,4 @@ export function writeStage(
     audit: () => writeDocuments(store, id, payload, written),
   }
   writers[id]()
-  return []
 }

@@ -1,7 +1,9 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
+import { extractShortDramaEpisodeNumber } from '@shared/chapters/episode-titles'
 import { carryHeading } from '@shared/chapters/heading'
 import { withRetitledText } from '@shared/extraction/state'
 import { hashNormalizedEditorContent } from '@shared/text/fingerprint'
+import { hasScenesOf } from '@shared/text/scene-numbers'
 import type { StoreCore } from '../core'
 import type { ChapterBodies } from './bodies'
 import type { ChapterEditing } from './editing'
@@ -15,16 +17,31 @@ export function createChapterHeadings(
 ) {
   let following: Promise<unknown> = Promise.resolve()
 
+  /** Scenes such as 1-1 of the first episode bear its number, or begin anew in each one: another episode tells. */
+  async function countsScenesAnew(projectId: string, chapterId: string, formerTitle: string): Promise<boolean> {
+    if (extractShortDramaEpisodeNumber(formerTitle) !== 1) return false
+    const { chapters } = core.workspaces.getProjectWorkspace(projectId)
+    const other = chapters.find(
+      (chapter) =>
+        chapter.id !== chapterId &&
+        extractShortDramaEpisodeNumber(chapter.title) !== 1 &&
+        core.ledger.wordCount(projectId, chapter) > 0,
+    )
+    const read = other && (await readChapterWithBody(other.id, projectId).catch(() => undefined))
+    return hasScenesOf(read?.content ?? '', 1)
+  }
+
   async function carryTitle(chapterId: string, formerTitle: string): Promise<void> {
     const projectId = projectOfChapter(chapterId)
     if (!projectId || core.workspaces.findChapter(projectId, chapterId)?.title === formerTitle) return
     core.editorFlushes.call()
+    const isAnew = await countsScenesAnew(projectId, chapterId, formerTitle)
     await readChapterWithBody(chapterId, projectId).catch(() => undefined)
     // The author may have typed on meanwhile.
     core.editorFlushes.call()
     const chapter = core.workspaces.findChapter(projectId, chapterId)
     if (!chapter || core.ledger.cold.has(chapterKey(projectId, chapterId))) return
-    const content = carryHeading(chapter.content, formerTitle, chapter.title)
+    const content = carryHeading(chapter.content, formerTitle, chapter.title, isAnew)
     if (content === chapter.content) return
     updateChapter(chapterId, { content }, { projectId })
     const before = hashNormalizedEditorContent(chapter.content)

@@ -16,6 +16,9 @@ function defaultTitle(kind: ProjectKind, projects: readonly ProjectRecord[]): st
   return `${start}-${projects.filter(({ title }) => title.startsWith(start)).length + 1}`
 }
 
+/** Nobody has named the work yet. */
+export const isDefaultFusionTitle = (title: string) => /^(?:小说|剧本)融合项目-\d{8}-\d+$/.test(title)
+
 export function createFusionProjects(core: StoreCore, navigation: Navigation, lifecycle: ProjectLifecycle) {
   const { state, workspaces, persistence } = core
 

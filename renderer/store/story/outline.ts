@@ -1,9 +1,10 @@
-import { episodesWithoutItem } from '@shared/chapters/deletion'
+import { chaptersWithoutVolume, episodesWithoutItem } from '@shared/chapters/deletion'
 import { extractShortDramaEpisodeNumber, withEpisodeNumber } from '@shared/chapters/episode-titles'
 import { followItems } from '@shared/chapters/outline-place'
-import { withValuesOfItems } from '@shared/chapters/outline-sync'
-import type { ChapterVersionRecord } from '@shared/chapters/types'
-import { forgetItem } from '@shared/outline/expansion-notes'
+import { type ChapterContext, withValuesOfItems } from '@shared/chapters/outline-sync'
+import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
+import { followItem } from '@shared/outline/expansion-notes'
+import { insertIntoVolumeSection } from '@shared/outline/items'
 import { createUnitTitles, insertByNumber, nextUnitNumber } from '@shared/outline/next-number'
 import {
   normalizeVolumeSummaryForProject,
@@ -16,6 +17,7 @@ import { normalizeOutlineWordTarget, normalizeVolumeWordTarget } from '@shared/o
 import type { ProjectKind } from '@shared/projects/types'
 import { uniqueId } from '@shared/values'
 import { NEW_ITEM_CONFLICT, NEW_ITEM_SUMMARY } from '@shared/workspace/stand-ins'
+import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { ChapterHeadings } from '../chapters/headings'
 import type { ChapterList } from '../chapters/list'
 import { listChapterVersions } from '../chapters/stored-versions'
@@ -90,10 +92,22 @@ export function createOutlineVolumes({ state, workspaces, persistence, changePro
   return { createOutlineVolume, updateOutlineVolume, canDeleteOutlineVolume, deleteOutlineVolume }
 }
 
+/** The studio's own notes on items, in the working files of their volumes. */
+function withNotesOfItems(volumes: OutlineVolume[], former: readonly OutlineItem[], changed: readonly OutlineItem[]) {
+  const formerOf = new Map(former.map((item) => [item.id, item]))
+  return changed.reduce((held, item) => {
+    const before = formerOf.get(item.id)
+    if (!before || (before.title === item.title && before.conflict === item.conflict)) return held
+    const present = before.volumeId === item.volumeId ? item : undefined
+    return updateById(held, before.volumeId, (volume) => followItem(before, present, volume))
+  }, volumes)
+}
+
 export function createOutlineItems(
   core: StoreCore,
   { whileTitlesChange }: ChapterHeadings,
   { deleteChapters }: ChapterList,
+  { deleteOutlineVolume }: Pick<ReturnType<typeof createOutlineVolumes>, 'deleteOutlineVolume'>,
 ) {
   const { state, workspaces, persistence, editorFlushes, changeProject, requireProject } = core
   const { selectedProjectId } = state
@@ -124,7 +138,8 @@ export function createOutlineItems(
           kind === 'novel'
             ? withValuesOfItems(followed, held.outlineItems, items, workspaces.getChapterContext(projectId))
             : followed
-        const workspace = { ...held, outlineItems: renumbered(items), chapters }
+        const outlineVolumes = withNotesOfItems(held.outlineVolumes, held.outlineItems, changed)
+        const workspace = { ...held, outlineItems: renumbered(items), outlineVolumes, chapters }
         return changed.length > 0 ? workspaces.withChaptersOfPlan(projectId, workspace, changed) : workspace
       })
     return whileTitlesChange(projectId, set)
@@ -197,13 +212,26 @@ export function createOutlineItems(
     setItems(selectedProjectId.value, placed, { movedId: itemId })
   }
 
-  /** The episodes that go with the item, and those that stay without it. */
-  async function episodesWithout(item: OutlineItem) {
+  /** Puts the item at the near end of a volume that has others, so that a step back leads to where it was. */
+  function moveOutlineItemIntoVolume(itemId: string, volumeId: string, end: 'first' | 'last'): void {
+    const items = itemsOf(selectedProjectId.value)
+    const held = items.find(({ id }) => id === itemId)
+    if (!held) return
+    const [rest, item] = [removeById(items, itemId), { ...held, volumeId }]
+    const first = rest.findIndex((other) => other.volumeId === volumeId)
+    const placed = end === 'first' && first >= 0 ? rest.toSpliced(first, 0, item) : insertIntoVolumeSection(rest, item)
+    setItems(selectedProjectId.value, placed, { movedId: itemId })
+  }
+
+  /** The chapters that go, and those that stay. */
+  async function judgeWith(
+    part: (book: ProjectWorkspace, context: ChapterContext) => Record<'going' | 'staying', ChapterRecord[]>,
+  ) {
     const projectId = selectedProjectId.value
     function judge(chapterVersions: ChapterVersionRecord[]) {
       editorFlushes.call()
       const book = workspaces.getProjectWorkspace(projectId)
-      return episodesWithoutItem(item, { ...book, chapterVersions }, workspaces.getChapterContext(projectId))
+      return part({ ...book, chapterVersions }, workspaces.getChapterContext(projectId))
     }
     const judged = judge([])
     const ids = judged.going.map(({ id }) => id)
@@ -211,6 +239,22 @@ export function createOutlineItems(
     const versions = await listChapterVersions(core, projectId, ids).catch(() => undefined)
     // What cannot be read is not empty.
     return versions ? judge(versions) : { going: [], staying: [...judged.going, ...judged.staying] }
+  }
+
+  const episodesWithout = (item: OutlineItem) => judgeWith((book, context) => episodesWithoutItem(item, book, context))
+
+  const chaptersOfVolume = (volumeId: string) =>
+    judgeWith((book, context) => chaptersWithoutVolume(volumeId, book, context))
+
+  /** With its items and blank chapters. False when something is written in it, or when it is the only one. */
+  async function deleteVolumeWithOutline(volumeId: string): Promise<boolean> {
+    const projectId = selectedProjectId.value
+    const isOnly = () => workspaces.getProjectWorkspace(projectId).outlineVolumes.length < 2
+    const { going, staying } = await chaptersOfVolume(volumeId)
+    if (staying.length > 0 || isOnly() || projectId !== selectedProjectId.value) return false
+    deleteChapters(going.map(({ id }) => id))
+    for (const item of itemsOf(projectId)) if (item.volumeId === volumeId) await deleteOutlineItem(item.id)
+    return deleteOutlineVolume(volumeId)
   }
 
   async function deleteOutlineItem(itemId: string): Promise<void> {
@@ -225,7 +269,7 @@ export function createOutlineItems(
     changeProject(projectId, (held) => ({
       ...held,
       outlineItems: renumbered(removeById(items, itemId)),
-      outlineVolumes: updateById(held.outlineVolumes, item.volumeId, (volume) => forgetItem(item, volume)),
+      outlineVolumes: updateById(held.outlineVolumes, item.volumeId, (volume) => followItem(item, undefined, volume)),
     }))
     deleteChapters(going.map(({ id }) => id))
   }
@@ -236,7 +280,10 @@ export function createOutlineItems(
     createOutlineItemsAfter,
     updateOutlineItem,
     moveOutlineItem,
+    moveOutlineItemIntoVolume,
     episodesWithout,
     deleteOutlineItem,
+    chaptersOfVolume,
+    deleteVolumeWithOutline,
   }
 }

@@ -1,4 +1,4 @@
-import { rememberingDeletions } from '@shared/extraction/deletions'
+import { rememberingDeletions, withDeletions } from '@shared/extraction/deletions'
 import { rememberingFormerName } from '@shared/opening/known-material'
 import { nowIso, trimmedList, uniqueId } from '@shared/values'
 import type { PlotThread } from '@shared/workspace/types'
@@ -53,5 +53,11 @@ export function createPlotThreads({ state, persistence, changeProject }: StoreCo
     change(selectedProjectId.value, (threads) => removeById(threads, threadId))
   }
 
-  return { createPlotThread, updatePlotThread, deletePlotThread }
+  /** What the author doesn't want to follow is no news when it is found again. */
+  function declinePlotThreads(titles: readonly string[], projectId: string): void {
+    const declined = titles.map((name) => ({ name }))
+    changeProject(projectId, (held) => withDeletions(held, 'plotThreads', declined))
+  }
+
+  return { createPlotThread, updatePlotThread, deletePlotThread, declinePlotThreads }
 }

@@ -24,6 +24,49 @@ it('keeps outline items grouped by volume and numbered', async () => {
   expect([store.deleteOutlineVolume(volumeId), store.chapters.length]).toEqual([false, 3])
 })
 
+it('leaves the book as it was when an item goes into the next volume and back', async () => {
+  const { store } = await startStore(libraryOf(0))
+  const next = store.createOutlineVolume({ title: '第二卷' })
+  for (const [at, title] of ['雨', '账本', '真相', '归航'].entries()) {
+    const id = store.createOutlineItem({ title, ...(at > 1 && { volumeId: next }) })
+    store.createChapterFromOutlineItem(store.outlineItems.find((item) => item.id === id)!)
+    store.updateChapterContent(`<p>${title}</p>`)
+  }
+  const shown = () =>
+    [store.outlineItems, store.chapters].map((list) => list.map(({ title, volumeId }) => [title, volumeId]))
+  const before = shown()
+  const [, last] = store.outlineItems
+  store.moveOutlineItemIntoVolume(last!.id, next, 'first')
+  const inNext = before.map((list) => list.map(([title, volumeId]) => [title, title === '账本' ? next : volumeId]))
+  expect(shown()).toEqual(inNext)
+  store.moveOutlineItemIntoVolume(last!.id, 'p1-v1', 'last')
+  expect(shown()).toEqual(before)
+})
+
+it.each(['novel', 'short-drama'] as const)(
+  'a volume of a %s goes with its plan, but with no written chapter',
+  async (projectKind) => {
+    const library = libraryOf(1)
+    library.projects[0]!.projectKind = projectKind
+    const { store } = await startStore(library)
+    const volumeId = store.createOutlineVolume({ title: '误导入的一卷' })
+    for (const title of ['雨', '账本']) {
+      const id = store.createOutlineItem({ title, volumeId })
+      if (projectKind === 'novel')
+        store.createChapterFromOutlineItem(store.outlineItems.find((item) => item.id === id)!)
+    }
+    const [, second, third] = store.chapters
+    store.updateChapterContent('<p>写了一句</p>', third!.id)
+    expect(await store.deleteVolumeWithOutline(volumeId)).toBe(false)
+    expect([store.outlineItems.length, store.chapters.length]).toEqual([2, 3])
+    store.updateChapterContent('', third!.id)
+    expect((await store.chaptersOfVolume(volumeId)).going).toMatchObject([{ id: second!.id }, { id: third!.id }])
+    expect(await store.deleteVolumeWithOutline(volumeId)).toBe(true)
+    expect([store.outlineVolumes.length, store.outlineItems.length, store.chapters.length]).toEqual([1, 0, 1])
+    expect(await store.deleteVolumeWithOutline(store.outlineVolumes[0]!.id)).toBe(false)
+  },
+)
+
 it('gives every new item of a short drama its episode', async () => {
   const library = libraryOf(0)
   library.projects[0]!.projectKind = 'short-drama'
@@ -46,7 +89,7 @@ it('lets an episode follow its item, in its place and its number', async () => {
   const [, second, third] = ['雨', '账本', '真相'].map((title) => store.createOutlineItem({ title }))
   const chapterOf = (itemId = '') => store.chapters.find(({ outlineItemId }) => outlineItemId === itemId)!
   const written = chapterOf(second).id
-  store.updateChapterContent('<p>第2集：账本</p><p>2-1 渡口</p>', written)
+  store.updateChapterContent('<p>第2集：账本</p><p>2-1 渡口</p><p>2-3 名黑衣人冲出来。</p>', written)
   store.updateChapterContent('<p>3-1 江上</p>', chapterOf(third).id)
   store.updateChapter(chapterOf(third).id, { title: '第3集：章里改的' })
   const titles = () => store.chapters.map(({ title }) => title)
@@ -59,7 +102,11 @@ it('lets an episode follow its item, in its place and its number', async () => {
   store.updateOutlineItem(inserted, { title: '第2集：管家' })
   expect(titles()).toEqual(['第1集：雨', '第2集：管家', '第3集：账本', '第4集：章里改的'])
   await settle()
-  expect(chapterOf(second)).toMatchObject({ id: written, content: '<p>第3集：账本</p><p>2-1 渡口</p>' })
+  expect(chapterOf(second)).toMatchObject({
+    id: written,
+    content: '<p>第3集：账本</p><p>3-1 渡口</p><p>2-3 名黑衣人冲出来。</p>',
+  })
+  expect(chapterOf(third).content).toBe('<p>4-1 江上</p>')
 
   // Where the author has put an episode elsewhere, other edits of its item leave it there.
   store.moveChapter(written, store.chapters[0]!.id)
@@ -83,6 +130,21 @@ it('carries the headings of all episodes that are numbered anew at once', async 
   await store.persistWorkspace()
   const { chapters } = host.storage.payload.workspaces.p1!
   expect(chapters.map(({ content }) => content)).toEqual(items.map((_, at) => `<p>${titleOf(at + 2)}</p><p>正文</p>`))
+})
+
+it.each([
+  ['bear its number', ['1-1 渡口 夜 外', '2-1 江上 日 外'], '2-1 渡口 夜 外'],
+  ['begin anew in each', ['1-1 渡口 夜 外', '1-1 江上 日 外'], '1-1 渡口 夜 外'],
+])('tells by another episode whether the scenes of the first %s', async (_, scenes, expected) => {
+  const library = libraryOf(0)
+  library.projects[0]!.projectKind = 'short-drama'
+  const { store } = await startStore(library)
+  const items = ['雨', '账本'].map((title) => store.createOutlineItem({ title }))
+  for (const [at, scene] of scenes.entries()) store.updateChapterContent(`<p>${scene}</p>`, store.chapters[at]!.id)
+  store.updateOutlineItem(items[1]!, { title: '第3集：账本' })
+  store.updateOutlineItem(items[0]!, { title: '第2集：雨' })
+  await settle()
+  expect(store.chapters[0]).toMatchObject({ title: '第2集：雨', content: `<p>${expected}</p>` })
 })
 
 it('deletes an empty episode with its item, but none that holds something, and not the last one', async () => {
@@ -156,7 +218,7 @@ it('keeps a text over a blank one, unless the author has emptied it in its form'
   }
 })
 
-it('forgets what an expansion has noted of a deleted item, unless somebody has changed it', async () => {
+it('lets what an expansion has noted follow its item, unless somebody has changed it', async () => {
   const { store } = await startStore()
   const entries = ['夺船', '对质'].map((name, at) => ({ title: `第${at + 4}章：${name}`, conflict: `${name}时的冲突` }))
   const notes = noteExpansion('分卷', '第一卷', entries)
@@ -165,7 +227,9 @@ it('forgets what an expansion has noted of a deleted item, unless somebody has c
   const textOf = (wanted: string) =>
     store.outlineVolumes[0]!.workflowDocuments.find(({ key }) => key === wanted)!.content
   const [taken, facing] = entries.map((entry) => store.createOutlineItem(entry))
-  store.updateOutlineItem(taken!, { title: '第9章：夺船' })
+  store.updateOutlineItem(taken!, { title: '第9章：巡逻艇', conflict: '巡逻艇逼近' })
+  expect(textOf('task_plan')).toContain('- 节点1：第9章：巡逻艇\n- 节点2：第5章：对质')
+  expect(textOf('pending_hooks')).toContain('- 第9章：巡逻艇：巡逻艇逼近\n- 第5章：对质：对质时的冲突')
   await store.deleteOutlineItem(taken!)
   expect(textOf('task_plan')).toContain('个大纲节点。\n- 节点2：第5章：对质\n')
   expect(textOf('pending_hooks')).toContain('：第一卷\n- 第5章：对质：对质时的冲突\n')

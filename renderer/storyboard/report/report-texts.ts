@@ -58,11 +58,11 @@ function checkTime({ checkedAt }: StoryboardSoftCheckReport): string {
   return Number.isNaN(time.getTime()) ? '' : time.toLocaleString('zh-CN', { hour12: false })
 }
 
-/** The model that answered last, without the line's name. */
+/** The model that answered last. */
 function reviewerLabel({ reviewerRoutes }: StoryboardSoftCheckReport): string {
   const last = reviewerRoutes?.at(-1)
   if (!last) return ''
-  const model = last.modelKey.split('::').at(-1) || last.modelKey
+  const model = last.modelName || last.modelKey.split('::').at(-1) || last.modelKey
   return last.modelProtocol === 'chat-completions' ? `${model} · 审稿兼容通道` : model
 }
 

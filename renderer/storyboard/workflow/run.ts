@@ -2,9 +2,9 @@
 // changes.
 import { isAiCanceled } from '@renderer/ai/client'
 import { runScreenplayTask } from '@renderer/ai/screenplay-task'
-import type { ScreenplayReview, ScreenplaySpecialty } from '@shared/ai/tasks/screenplay'
+import type { ScreenplayCreation, ScreenplayReview, ScreenplaySpecialty } from '@shared/ai/tasks/screenplay'
 import type { AiSettingsInput } from '@shared/ai/types'
-import { errorMessage, trimmedText } from '@shared/values'
+import { asRecord, errorMessage, trimmedText } from '@shared/values'
 import type { KeptRun } from '../kept-run'
 import { initialStages, persistCheckpoint, type WorkflowMode, type WorkflowStage, type WorkflowStageId } from './stages'
 
@@ -33,6 +33,13 @@ export interface WorkflowInput {
   waitForHumanGate(reports: WorkflowReports, draftText: string): Promise<boolean>
   /** Is handed the new screenplay when one was written. Fails when no storyboard comes of it. */
   runFineStoryboard(draftText?: string): Promise<void>
+}
+
+/** An archive in plain words stands in several members of its record. */
+function toldOnce({ projectBrief, outline, reportMarkdown }: ScreenplayCreation): string {
+  return asRecord(projectBrief).markdown === reportMarkdown
+    ? reportMarkdown
+    : JSON.stringify({ projectBrief, outline, reportMarkdown })
 }
 
 function createStageList({ workflowRunId, mode, projectId, chapterId, kept, onStages }: WorkflowInput) {
@@ -124,7 +131,7 @@ export async function runScreenplayWorkflow(input: WorkflowInput): Promise<boole
   async function writeDraft(): Promise<string> {
     const bible = await create('project-bible', '建立项目档案，所有不确定信息标记待确认。')
     change('project-bible', 'completed', '项目档案候选已保存')
-    const instruction = `根据已确认项目档案生成当前分集候选剧本。项目档案：${JSON.stringify(bible)}`
+    const instruction = `根据已确认项目档案生成当前分集候选剧本。项目档案：${toldOnce(bible)}`
     const isKnown = input.kept?.get('writer') !== undefined
     const draft = (await create('writer', instruction)).draftText.trim()
     if (draft && !isKnown) input.keepDraft(draft)

@@ -3,6 +3,7 @@ import { useOutcome } from '@renderer/ai/use-outcome'
 import { useAppStore } from '@renderer/store'
 import { EPISODE_GONE, findEpisode, readEpisode } from '@renderer/store/chapters/episode-text'
 import { inItsWork } from '@renderer/store/other-work'
+import { withTextMarks } from '@shared/ai/text-marks'
 import { abortable, deferred } from '@shared/async/waits'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
 import type { ProjectRecord } from '@shared/projects/types'
@@ -127,7 +128,9 @@ export function useScreenplayWorkflowEntry() {
         kept,
         onStages: showStages,
         keepDraft: (draftText) =>
-          store.pushAssistantMessage(`【剧本全流程 · 候选剧本】\n\n${draftText}`, { projectId: project.id }),
+          store.pushAssistantMessage(`【剧本全流程 · 候选剧本】\n\n${withTextMarks(draftText)}`, {
+            projectId: project.id,
+          }),
         waitForHumanGate: (reports, draftText) => waitForHumanGate(project.id, reports, draftText, signal),
         runFineStoryboard: (draftText) =>
           splitFine({ ...order, askToContinue: async () => answer }, sourceText, draftText, signal),

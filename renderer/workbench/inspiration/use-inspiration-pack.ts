@@ -24,7 +24,7 @@ export function useInspirationPack() {
     const material = buildInspirationContext(store, store.currentProject, focus)
     let chapter: ChapterRecord | undefined
     try {
-      chapter = await store.readChapterWithBody(store.selectedChapterId)
+      chapter = await store.readChapterWithBody(store.authorChapterId())
     } catch (error) {
       return void message.error(`正文读取失败：${errorMessage(error)}`)
     }

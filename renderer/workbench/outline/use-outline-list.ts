@@ -85,17 +85,17 @@ export function useOutlineList(list: Readonly<Ref<HTMLElement | null>>) {
     else store.moveOutlineItem(itemId, targetId)
   }
 
-  /** The volume that the item enters next, if it is empty. */
-  function emptyVolumeBeside(itemId: string, step: 1 | -1): string | undefined {
-    const at = sections.value.findIndex(({ items }) => items.at(step > 0 ? -1 : 0)?.id === itemId)
-    const beside = at < 0 ? undefined : sections.value[at + step]
-    return beside?.items.length === 0 ? beside.volume.id : undefined
-  }
-
+  /** Past the end of its volume the item enters the next one at the near end, but passes over those that are folded. */
   function moveBy(itemId: string, step: 1 | -1): void {
-    const targetId = emptyVolumeBeside(itemId, step) ?? shownIds.value[shownIds.value.indexOf(itemId) + step]
-    if (!targetId) return
-    moveTo(itemId, targetId)
+    const ahead = step > 0 ? sections.value : sections.value.toReversed()
+    const at = ahead.findIndex(({ items }) => items.some(({ id }) => id === itemId))
+    const items = ahead[at]?.items ?? []
+    const neighbour = items[items.findIndex(({ id }) => id === itemId) + step]
+    const next = ahead.slice(at + 1).find((section) => section.items.length === 0 || !folded.has(section.volume.id))
+    if (neighbour) moveTo(itemId, neighbour.id)
+    else if (!next) return
+    else if (next.items.length === 0) moveTo(itemId, next.volume.id)
+    else store.moveOutlineItemIntoVolume(itemId, next.volume.id, step > 0 ? 'first' : 'last')
     void reveal(itemId, { focus: true })
   }
 

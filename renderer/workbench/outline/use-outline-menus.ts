@@ -6,7 +6,7 @@ import { useMakingRefusal } from '@renderer/storyboard/use-making-refusal'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { type DropdownOption, useMessage } from 'naive-ui'
 import { shallowReactive } from 'vue'
-import { linkChapters } from './outline-rules'
+import { itemsOfVolume, linkChapters } from './outline-rules'
 
 interface MenuEntry {
   label: string
@@ -59,12 +59,35 @@ export function useOutlineMenus({ editItem, editVolume }: Editors) {
 
   async function deleteVolume({ id, title }: OutlineVolume): Promise<void> {
     const { volume, unit } = words.value
-    const refuse = () => void message.warning(`只能删除没有节点和${unit}的${volume}，且至少保留一个${volume}`)
-    if (!store.canDeleteOutlineVolume(id)) return refuse()
-    const content = `确定要删除"${title}"吗？该${volume}的摘要和流程文件将无法恢复。`
-    if (!(await confirm({ title: `确认删除${volume}`, content, positiveText: '确认删除', danger: true }))) return
-    if (store.deleteOutlineVolume(id)) message.success(`${volume}已删除`)
-    else refuse()
+    const refuse = () => void message.warning(`只能删除没有已写${unit}的${volume}，且至少保留一个${volume}`)
+    const { going, staying } = await store.chaptersOfVolume(id)
+    if (staying.length > 0 || store.outlineVolumes.length < 2) return refuse()
+    const ids = going.map((chapter) => chapter.id)
+    const items = itemsOfVolume(store.outlineItems, id).length
+    const isRefused = async () =>
+      ids.length > 0 &&
+      (lock.refuses(`删除${volume}`) || (await refusesWhileMaking(ids, `${unit}正在生成内容，完成或取消后才能删除。`)))
+    if (await isRefused()) return
+    const goesAlong = [items > 0 && `${items} 个大纲节点`, ids.length > 0 && `${ids.length} 个空白${unit}`]
+    await confirm({
+      title: `确认删除${volume}`,
+      content: [
+        (ids.length > 0 && describeAwaited(store.selectedProjectId, ids)) || '',
+        `确定要删除"${title}"吗？`,
+        goesAlong.some(Boolean) && `其中的 ${goesAlong.filter(Boolean).join('和 ')}会一起删除。`,
+        `该${volume}的摘要和流程文件将无法恢复。`,
+      ]
+        .filter(Boolean)
+        .join(''),
+      positiveText: '确认删除',
+      danger: true,
+      async accept() {
+        if (await isRefused()) return false
+        if (await store.deleteVolumeWithOutline(id)) message.success(`${volume}已删除`)
+        else refuse()
+        return true
+      },
+    })
   }
 
   const chapterOf = (item: OutlineItem) => linkChapters(store.outlineItems, store.chapters)(item)

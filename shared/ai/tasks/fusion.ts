@@ -28,6 +28,7 @@ interface FusionMaterial extends FusionSettings {
   /** Who was merged away, and into whom. */
   forbiddenCharacters?: readonly string[]
   continuityLedger?: string
+  projectTitle?: string
   projectConstraints?: Excerpts<KnowledgeDocument>
   /** Each with the former and the present name. */
   renamedCharacters?: readonly string[]

@@ -53,6 +53,8 @@ export interface AuditContext extends ProjectContext {
   chapterTitles?: readonly string[]
   outlineItems?: StoryContext['outlineItems']
   characters?: readonly object[]
+  worldviewEntries?: StoryContext['worldviewEntries']
+  plotThreads?: StoryContext['plotThreads']
   knowledgeDocuments?: StoryContext['knowledgeDocuments']
 }
 

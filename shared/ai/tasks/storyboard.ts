@@ -10,6 +10,8 @@ export interface DirectorScriptContext extends ProjectContext {
   chapterContentSnapshot?: string
   /** Empty for the first episode. */
   previousEpisodeEnding?: string
+  /** Whom the episode shows. */
+  characters?: readonly object[]
 }
 
 export interface ScriptSplitTaskContext extends ProjectContext, ScriptSplitContext {

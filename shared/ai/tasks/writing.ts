@@ -47,6 +47,8 @@ export interface DraftContext extends ChapterContext {
   authorWishes?: string
   chapterSortOrder?: number
   chapterHasExistingContent?: boolean
+  /** The story's state waits for a text that an audit has passed or had repaired. */
+  isAuditedNext?: boolean
   outlineAdherenceMode?: string
   outlineChapterSplit?: OutlineChapterSplit | null
   previousChapterHandoff?: ChapterEnding | null

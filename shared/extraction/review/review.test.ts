@@ -1,3 +1,4 @@
+import { normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
 import { aliasesInTags } from '@shared/characters/aliases'
 import {
   formatCharacterDossier,
@@ -171,6 +172,26 @@ it('brings back no alias and no tag that the author has taken away, unless he gi
   expect(writes).toMatchObject([{ targetId: 'key', fields: { aliases: [], tags: [] } }])
 })
 
+it('tells the age of the latest chapter, whichever was read last', () => {
+  const chapters = ['第1章', '第120章'].map((title) => ({ id: title, title }))
+  const aged = (ageDescription: string, chapterTitle: string) => ({
+    ageProfile: normalizeCharacterAgeProfile({
+      ...{ ageDescription, basis: 'explicit' },
+      evidence: [{ chapterTitle, snippet: `她${ageDescription}了。` }],
+    }),
+  })
+  function ageAfter(held: object, found: object): unknown {
+    const lin = aCharacter({ id: 'lin', ...held })
+    const candidates = mergeExtractedCharacters([aFoundCharacter(lin.name, found)], [lin])
+    const draft = { projectId: 'p1', runId: 'r', processedChapters: [], candidates, appearances: [] }
+    return writeReviewedCharacters(draft, { characters: [lin], chapters }).characters[0]?.ageProfile.ageDescription
+  }
+  const [child, woman] = [aged('九岁', '第1章'), aged('二十四岁', '第120章')]
+  expect([ageAfter(child, woman), ageAfter(woman, child)]).toEqual(['二十四岁', '二十四岁'])
+  expect(ageAfter(woman, aged('九岁', '第120章'))).toBe('二十四岁')
+  expect(ageAfter({ ageProfile: { ...child.ageProfile, isAuthors: true } }, woman)).toBe('九岁')
+})
+
 it('takes a form of address for nobody but him whose name it is in the text and in the book', () => {
   const known = [
     aCharacter({ id: 'master', name: '师父' }),
@@ -184,6 +205,11 @@ it('takes a form of address for nobody but him whose name it is in the text and 
     ['二弟', ''],
   ])
   expect(targetsOf(aFoundCharacter('师父'))).toEqual([['师父', 'master']])
+  // One school has one 大师兄, whom the review proposes without choosing him.
+  const lu = aCharacter({ id: 'lu', name: '陆沉舟', tags: [{ label: '别名：大师兄' }] })
+  expect(mergeExtractedCharacters([aFoundCharacter('大师兄')], [lu])).toMatchObject([
+    { mergeTargetId: 'lu', selected: false },
+  ])
 })
 
 it('puts further scenes into the one family of their name, unless the text has two', () => {
@@ -238,6 +264,13 @@ it('keeps the fullest description of a place, and the words of one that is store
 it('finds every person of forty chapters once, and not two in one title', () => {
   const found = FORTY_CHAPTERS.flat().map(({ name, aliases }) => aFoundCharacter(name, { aliases }))
   expect(peopleFound(mergeExtractedCharacters(found, []))).toEqual(PEOPLE_OF_FORTY_CHAPTERS)
+})
+
+it('keeps two apart who were named side by side before one posed as the other', () => {
+  const chapters = ['第1章', '第2章', '第3章'].map((title) => ({ chapterTitles: [title], evidence: [] }))
+  const people = chapters.flatMap((seen) => [aFoundCharacter('林晚', seen), aFoundCharacter('林曦', seen)])
+  const posing = aFoundCharacter('林曦', { aliases: ['林晚'] })
+  expect(mergeExtractedCharacters([...people, posing], []).map(({ name }) => name)).toEqual(['林曦', '林晚'])
 })
 
 describe('characters', () => {

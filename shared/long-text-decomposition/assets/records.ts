@@ -1,5 +1,5 @@
 // What the cards say of one entity, as the record of an extraction. Sightings come in the order of the book.
-import { normalizeCharacterAgeProfile } from '../../characters/age-profile'
+import { laterCharacterAge, normalizeCharacterAgeProfile } from '../../characters/age-profile'
 import { formTag } from '../../characters/form'
 import { CHARACTER_IMPORTANCES } from '../../characters/types'
 import { normalizeCharacterVoiceProfile } from '../../characters/voice-profile'
@@ -85,7 +85,12 @@ export function characterRecord(seen: SeenEntity<'character'>): ExtractedCharact
     const best = profiles.find(({ basis }) => basis === 'explicit') ?? profiles.find((it) => it.basis === 'inferred')
     return best && { ...best, evidence: legacyEvidence(best.evidenceIds, seen.cards) }
   }
-  const age = bestKnown(items.map((item) => item.age))
+  const ages = items.map(({ age }) =>
+    normalizeCharacterAgeProfile({
+      ...{ ...age, ageDescription: age.description },
+      evidence: legacyEvidence(age.evidenceIds, seen.cards),
+    }),
+  )
   const form = items.find((item) => item.form !== 'unknown')?.form
   const common = commonFields(seen)
   return {
@@ -94,7 +99,7 @@ export function characterRecord(seen: SeenEntity<'character'>): ExtractedCharact
     aliases: seen.entity.aliases,
     role: firstText(items.map(({ role }) => role)),
     tags: distinct([...items.flatMap(({ tags }) => tags), ...(form ? [formTag(form)] : [])]),
-    ageProfile: normalizeCharacterAgeProfile({ ...age, ageDescription: age?.description }),
+    ageProfile: ages.reduce(laterCharacterAge),
     voiceProfile: normalizeCharacterVoiceProfile(bestKnown(items.map((item) => item.voice))),
     appearanceCount: seen.sightings.length,
     importance: highest(CHARACTER_IMPORTANCES, items),

@@ -1,10 +1,11 @@
 // Who is who in a book's readings. The registry of a long book is unjudged, and its readers name one person in many ways.
 import { normalizeAssetCandidateName } from '../../assets/candidate-name'
 import { isFormOfAddress, tellingAliases } from '../../characters/aliases'
+import { areSetApart } from '../../characters/set-apart'
 import { groupBy } from '../../values'
 import { createUnionFind, distinct, groupByEach } from '../lists'
 import type { ReadingCard } from '../reading/card'
-import { ownersByMention } from '../registry/lookup'
+import { mentionsById, ownersByMention } from '../registry/lookup'
 import type { EntityRegistry, RegistryEntity, RegistryMention } from '../registry/types'
 
 const CAST_SIZE = 30
@@ -18,9 +19,18 @@ interface Person {
 
 const keyOf = (name: string) => normalizeAssetCandidateName(name)
 
+type Numbers = ReadonlyMap<string, number>
+
 /** As far as it was judged, else by name, and by a name that only one person has for a second one. */
-function identify(registry: EntityRegistry): (entity: RegistryEntity) => RegistryEntity {
+function identify(registry: EntityRegistry, numbers: Numbers): (entity: RegistryEntity) => RegistryEntity {
   const people = registry.entities.filter(({ kind }) => kind === 'character')
+  const mentions = mentionsById(registry.mentions)
+  const chapters = new Map(
+    people.map((entity) => {
+      const cards = entity.mentionIds.flatMap((id) => mentions.get(id)?.cardId ?? [])
+      return [entity, new Set(cards.map((cardId) => numbers.get(cardId)))] as const
+    }),
+  )
   const owners = ownersByMention(registry.entities)
   const toldApart = registry.decisions
     .filter(({ relation }) => relation === 'different')
@@ -31,18 +41,25 @@ function identify(registry: EntityRegistry): (entity: RegistryEntity) => Registr
     const both = rootsOf([one, other])
     const isRefused = toldApart.some((pair) => both.every((root) => rootsOf(pair).includes(root)))
     if (both.length < 2 || isRefused) return false
+    const together = new Set(both.flatMap((root) => [...(chapters.get(root) ?? [])]))
     links.join(both)
+    chapters.set(links.rootOf(one), together)
     return true
   }
 
   const byName = groupBy(people, ({ name }) => keyOf(name))
   for (const [first, ...namesakes] of byName.values()) for (const other of namesakes) join(first!, other)
+  const listed = (entity: RegistryEntity) => ({
+    name: entity.name,
+    chapters: chapters.get(links.rootOf(entity)) ?? new Set(),
+  })
   const secondNames = [...groupByEach(people, ({ aliases }) => tellingAliases(aliases).map(keyOf))]
   function joinSecondNames(): boolean {
     const joined = secondNames.filter(([alias, bearers]) => {
       const [bearer, rival] = rootsOf(bearers)
       const [named] = byName.get(alias) ?? []
-      return named && bearer && !rival && join(bearer, named)
+      if (!named || !bearer || rival) return false
+      return !areSetApart(listed(bearer), listed(named)) && join(bearer, named)
     })
     return joined.length > 0
   }
@@ -60,7 +77,8 @@ function namesOf(mentions: readonly RegistryMention[]): string[] {
 
 export function createCast(cards: readonly ReadingCard[], registry: EntityRegistry) {
   const owners = ownersByMention(registry.entities)
-  const rootOf = identify(registry)
+  const numbers = new Map(cards.map(({ chunkId, chapterNumber }) => [chunkId, chapterNumber]))
+  const rootOf = identify(registry, numbers)
   const mentions = registry.mentions.filter(({ kind, id }) => kind === 'character' && owners.has(id))
   const people = [...groupBy(mentions, ({ id }) => rootOf(owners.get(id)!)).values()].map((own): Person => {
     const [name = '', ...others] = namesOf(own)
@@ -70,7 +88,6 @@ export function createCast(cards: readonly ReadingCard[], registry: EntityRegist
   const byPlace = new Map(
     people.flatMap((person) => person.mentions.map(({ cardId, localId }) => [`${cardId}:${localId}`, person] as const)),
   )
-  const numbers = new Map(cards.map(({ chunkId, chapterNumber }) => [chunkId, chapterNumber]))
 
   return {
     /** As the card calls somebody, and who that is: 昭阳公主（沈昭宁）. */

@@ -193,6 +193,18 @@ describe('registrars', () => {
     ])
   })
 
+  it('stay two when one poses as the other, and are one when somebody was only described', () => {
+    const both = Array.from({ length: 8 }, () => ({ characters: ['林晚', '林曦', '黑衣人', '沈砚'] }))
+    const posing = { name: '林曦', aliases: ['林晚'] }
+    const cards = cardsOf(...both, { characters: [posing, { name: '沈砚', aliases: ['黑衣人'] }] })
+    const cast = createCast(cards, buildEntityRegistry(cards, SCOPE)).main()
+    expect(cast.map(({ name, aliases = [] }) => [name, ...aliases].join())).toEqual([
+      '林曦,林晚',
+      expect.stringMatching(/^(?:沈砚,黑衣人|黑衣人,沈砚)$/),
+      '林晚',
+    ])
+  })
+
   it('are shown that a room of a house may be the one that is called after it', () => {
     const [first, ...others] = cardsOf(...['正厅', '林家老宅正厅', '正厅'].map((name) => ({ scenes: [name] })))
     const house = { ...first!.scenes[0]!, id: 'house', name: '林家老宅', sharedVisualRules: '' }

@@ -64,15 +64,25 @@ export function normalizeStoryboardName(name: string): string {
   return name.replace(/[*`@]|[（(][^（()）]*[）)]/g, '').trim()
 }
 
-/** The rows of the lock table that hold for the whole film or for one of the named characters and props. */
+const noteIn = (name: string) => comparableAssetName(/[（(]([^（()）]*)[）)]\s*$/.exec(name)?.[1] ?? '')
+
+/**
+ * The rows of the lock table that hold for the whole film or for one of the named characters and props. 陈秀英（十岁） wears
+ * what her own row says, and what that of 陈秀英 does only where she has none.
+ */
 export function storyboardContinuityLocks(rows: readonly string[][], names: readonly string[]): string[] {
-  const keys = names.map(comparableAssetName).filter(Boolean)
-  return rows.flatMap(([object = '', state]) => {
-    const cleaned = normalizeStoryboardName(object)
-    const key = comparableAssetName(cleaned)
-    const applies =
-      GLOBAL_OBJECTS.includes(cleaned) ||
-      keys.some((name) => key === name || key.startsWith(`${name}:`) || key.endsWith(`:${name}`))
+  const objects = rows.map(([object = '']) => ({ object, key: comparableAssetName(normalizeStoryboardName(object)) }))
+  const meant = names.flatMap((name) => {
+    const bare = comparableAssetName(normalizeStoryboardName(name))
+    const own = objects.filter(
+      ({ key }) => bare && (key === bare || key.startsWith(`${bare}:`) || key.endsWith(`:${bare}`)),
+    )
+    const sameNote = own.filter(({ object }) => noteIn(object) === noteIn(name))
+    const plain = own.filter(({ object }) => !noteIn(object))
+    return [sameNote, plain, own].find(({ length }) => length > 0) ?? []
+  })
+  return rows.flatMap(([object = '', state], at) => {
+    const applies = GLOBAL_OBJECTS.includes(normalizeStoryboardName(object)) || meant.some((row) => row === objects[at])
     return applies && state !== undefined ? `${object}：${state}` : []
   })
 }

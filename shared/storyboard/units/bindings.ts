@@ -1,7 +1,7 @@
 // Which asset image a production unit should be generated with.
 import { assetKinds, buildAssetNameIndex, episodeAssetNames, normalizeSearchValue } from '@shared/episodes/name-index'
+import { isLikeWord, type ScanOptions } from '@shared/episodes/name-scan'
 import type { AssetKind, NamedAsset, NamedLook } from '@shared/episodes/types'
-import { isWord } from '@shared/text/words'
 import { uniqueBy } from '@shared/values'
 import { explicitNames, mentionKey, mentionOf, readRoleCodes, roleCodeOf } from './mentions'
 import { bracketLines } from './readers'
@@ -82,8 +82,8 @@ function createAssetNames(assets: readonly BindableAsset[]) {
 
   return {
     /** A name that only stands inside a longer one is not found. */
-    namesIn(text: string): AssetName[] {
-      const found = index.scan(text, { longestAmong: 'all kinds' }).flatMap(({ ids, name: searched }) =>
+    namesIn(text: string, options?: ScanOptions): AssetName[] {
+      const found = index.scan(text, { longestAmong: 'all kinds', ...options }).flatMap(({ ids, name: searched }) =>
         [...ids].flatMap((id) => {
           const [asset, rawName] = [byId.get(id), rawNames.get(`${id} ${searched}`)]
           return asset && rawName ? { asset, rawName, searched } : []
@@ -101,14 +101,19 @@ function createAssetNames(assets: readonly BindableAsset[]) {
   }
 }
 
-const isLikeWord = (name: string) => name.length === 1 || (name.length === 2 && isWord(name))
+/** How the last segment ends and the next one begins. Whoever stands there may not be in this one. */
+const TRANSITION = /^[ \t>*-]*←(?:承上|衔接至).*$/gm
 
-/** A segment's text; without what somebody says, where it has fields for whom and what it shows. */
+/**
+ * A segment's text; without what somebody says and what happens around it, where it has fields for whom and what it shows.
+ */
 function shownText({ rawBlock, assetMentions }: BindableUnit, names: AssetNames): string {
-  const people = names.namesIn(rawBlock).filter(({ asset }) => asset.kind === 'character')
+  if (!declaredIn(assetMentions).some(({ kind }) => kind !== 'prop')) return rawBlock
+  const text = rawBlock.replace(TRANSITION, '')
+  const people = names.namesIn(text).filter(({ asset }) => asset.kind === 'character')
   const cast = assetMentions.filter(({ kind }) => kind === 'character')
   const speakers = [...[...people, ...cast].map(({ rawName }) => rawName), ...names.peopleCalledLikeWords]
-  return declaredIn(assetMentions).some(({ kind }) => kind !== 'prop') ? withoutSpeech(rawBlock, speakers) : rawBlock
+  return withoutSpeech(text, speakers)
 }
 
 /** A field can write its names as @林晚. */
@@ -125,11 +130,10 @@ function shownNames(text: string, mentions: readonly ScriptSplitAssetMention[], 
   const isShort = ({ asset, searched }: AssetName) =>
     asset.kind !== 'character' &&
     declared.some(({ kind, text: field, ids }) => kind === asset.kind && ids.length > 0 && field.includes(searched))
-  const isWordOnly = ({ asset, searched }: AssetName) =>
-    isCastNamed && asset.kind === 'character' && isLikeWord(searched)
-  return namesIn(text).filter(
-    (name) => declared.some(({ ids }) => ids.includes(name.asset.id)) || !(isShort(name) || isWordOnly(name)),
-  )
+  const isDeclared = ({ asset }: AssetName) => declared.some(({ ids }) => ids.includes(asset.id))
+  const keyOf = ({ asset, searched }: AssetName) => `${asset.id} ${searched}`
+  const sure = new Set(namesIn(text, { withoutWords: isCastNamed }).map(keyOf))
+  return namesIn(text).filter((name) => isDeclared(name) || (sure.has(keyOf(name)) && !isShort(name)))
 }
 
 /** 客厅，雨夜 is one place where it has that state, and 林晚，婚纱 one person. */

@@ -1,11 +1,6 @@
 // What a storyboard's lock section says to all its segments.
 import type { StoryboardPromptHeader } from '../segment-header'
-import {
-  markdownFieldLines,
-  markdownSection,
-  normalizeStoryboardName,
-  storyboardContinuityLocks,
-} from './automatic-readers'
+import { markdownFieldLines, markdownSection, storyboardContinuityLocks } from './automatic-readers'
 import { readRoleCodes, roleCodeOf, tokenizeTypedNames } from './mentions'
 import { parseMarkdownTable } from './tables'
 
@@ -15,7 +10,7 @@ const ANCHOR_LABELS = ['画幅', '载体', '画风', '视觉风格', '视觉基�
 
 function lockedNames({ characters, props, references }: StoryboardPromptHeader): string[] {
   const roleCodes = readRoleCodes(references && `指代：${references}`)
-  return tokenizeTypedNames(normalizeStoryboardName(`${characters}、${props}`)).map((name) => {
+  return tokenizeTypedNames(`${characters}、${props}`.replace(/[*`@]/g, '')).map((name) => {
     const code = roleCodeOf(name)
     return roleCodes.get(code) ?? name.slice(code.length)
   })

@@ -1,4 +1,5 @@
 // The names of characters, scenes and props that a unit's text declares.
+import { TRAILING_MARKS } from '@shared/episodes/scene-heading'
 import { isNoCharacter } from '@shared/episodes/speaker'
 import type { AssetKind } from '@shared/episodes/types'
 import { withoutWhitespace } from '@shared/text/plain-text'
@@ -76,11 +77,19 @@ const ROW_OF_TWO = new RegExp(
   'gm',
 )
 
+/** 林家客厅 日 内 is the 林家客厅. */
+const withoutTimeAndSide = (place: string) =>
+  place.replace(TRAILING_MARKS, (marks) => (/^[\s(]/.test(marks) ? '' : marks))
+
 function typedMentions(text: string): ScriptSplitAssetMention[] {
   const fields = text.replace(ROW_OF_TWO, '$1：$2')
   return TYPED_FIELDS.flatMap(([kind, field]) =>
     [...fields.matchAll(field)]
-      .flatMap(([, value = '']) => tokenizeTypedNames(value))
+      .flatMap(([, value = '']) =>
+        kind === 'scene'
+          ? tokenizeTypedNames(withoutTimeAndSide(value.trim())).map(withoutTimeAndSide)
+          : tokenizeTypedNames(value),
+      )
       .map((name) => mentionOf(name, 'typed-field', kind)),
   )
 }

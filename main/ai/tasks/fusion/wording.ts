@@ -27,6 +27,7 @@ export function modeRule(context: AiTaskContext, novelRule: string): string {
 /** Settled for the whole project. */
 export const projectRules = (context: AiTaskContext): string =>
   lines(
+    optionalField('作品名', context.projectTitle),
     optionalBlock('项目约束', formatProjectConstraints(context.projectConstraints, 'tagged')),
     writingRules(context, '全书基调或创作要求'),
     optionalField(

@@ -2,7 +2,7 @@
 
 import { field, optionalField, textOf } from '@shared/ai/prompt-layout'
 import { isFormTag } from '@shared/characters/form'
-import { characterAgeProfileLabel } from '@shared/characters/labels'
+import { datedCharacterAge } from '@shared/characters/labels'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { asList, isRecord, recordList, type UnknownRecord } from '@shared/values'
 
@@ -68,7 +68,7 @@ function formatCharacter(character: UnknownRecord): string {
     former && formerNameNote(former, textOf(character.name)),
     field('功能位', textOf(character.role), '未标注'),
     field('人设', textOf(character.description), '未填写'),
-    optionalField('当前年龄', characterAgeProfileLabel(character)),
+    optionalField('当前年龄', datedCharacterAge(character)),
     optionalField('标签', tags),
     optionalField('外型', character.appearanceDescription),
     optionalField('声线', voiceOf(character, tags)),

@@ -113,7 +113,8 @@ export const styleFingerprintHandler: AiTaskHandler<typeof TASK> = {
   ...TEXT_REPLY,
   name: TASK,
   defaultCapabilities: ['project-skills'],
-  // The documents are the result; a model may well end without a word.
+  // The documents are the result, and the whole sample would be sent once more for a closing word.
+  documentCount: SCRIPT.documents.length,
   validate: () => true,
   buildPrompt(input) {
     const { context } = input
@@ -130,7 +131,7 @@ export const styleFingerprintHandler: AiTaskHandler<typeof TASK> = {
         NOT_TO_COPY,
         lines(
           '## 怎样算完成',
-          '两份文档都必须用 `knowledge_save_document` 保存，写在回复里的内容不会留下来。样本已经给全，不需要再读取别的资料。两份都保存成功后，用一句中文说明已保存，就此结束，不要复述文档内容。',
+          '两份文档都必须用 `knowledge_save_document` 保存，写在回复里的内容不会留下来。样本已经给全，不需要再读取别的资料。两份都保存成功就结束，不要复述文档内容。',
         ),
       ),
       user: blocks(

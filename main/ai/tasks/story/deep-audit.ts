@@ -12,6 +12,7 @@ import {
 } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import { finiteNumber, recordList, trimmedList } from '@shared/values'
+import { formatOpenPlotThreads, formatWorldviewEntries } from '../prompt/story'
 import { DOCUMENT_REPLY } from '../text-reply'
 import { constraintsBlock } from './material'
 
@@ -76,7 +77,8 @@ const DRAMA: Variant = {
 
 const EMPTY_STATE = '（状态库为空：可能是新项目，或还没有开始写作。请依据现有的章节和大纲进行审计。）'
 
-function bookBlocks({ outlineItems, characters }: AiTaskContext): string {
+function bookBlocks({ outlineItems, characters, worldviewEntries, plotThreads }: AiTaskContext): string {
+  const [settings, threads] = [formatWorldviewEntries(worldviewEntries), formatOpenPlotThreads(plotThreads)]
   const outline = recordList(outlineItems).map(
     ({ title, conflict, summary }) => `- ${[title, conflict, summary].map(textOf).filter(Boolean).join(' ｜ ')}`,
   )
@@ -87,6 +89,8 @@ function bookBlocks({ outlineItems, characters }: AiTaskContext): string {
   return blocks(
     outline.length > 0 && lines('## 大纲（标题 ｜ 冲突 ｜ 剧情）', ...outline),
     cast.length > 0 && lines('## 角色卡（姓名 ｜ 定位 ｜ 年龄 ｜ 人设）', ...cast),
+    settings && lines('## 世界观设定', settings),
+    threads && lines('## 还没有回收的伏笔和剧情线', threads),
   )
 }
 

@@ -3,6 +3,7 @@
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { block, blocks, lines, optionalBlock, textOf } from '@shared/ai/prompt-layout'
 import { asText, trimmedText } from '@shared/values'
+import { formatCharacters } from '../prompt/cast'
 import { DOCUMENT_REPLY, readScript } from '../text-reply'
 
 const MAX_REQUEST_LENGTH = 4000
@@ -47,7 +48,9 @@ function buildPrompt(input: PromptInput<'short-drama-director-script'>) {
       ),
       block('当前集原剧本', textOf(context.chapterContentSnapshot), '【空】'),
       previousEpisode(textOf(context.previousEpisodeEnding)),
+      section('角色卡（只读约束）', formatCharacters(context.characters)),
       section('结构化角色与世界状态（只读约束）', textOf(context.storyStateBlock)),
+      section('作者对整部作品的写作要求', textOf(context.writingWishes)),
       section(
         '用户本次任务要求（优先满足，不改变 Skill 输出格式）',
         trimmedText(context.userPrompt, MAX_REQUEST_LENGTH),

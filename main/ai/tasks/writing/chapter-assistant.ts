@@ -3,6 +3,7 @@ import type { AiTaskHandler } from '@shared/ai/handler'
 import {
   block,
   blocks,
+  bullets,
   field,
   isShortDrama,
   lines,
@@ -12,6 +13,7 @@ import {
   withPreamble,
 } from '@shared/ai/prompt-layout'
 import { ASK_TO_MARK_TEXTS } from '@shared/ai/text-marks'
+import { SHORT_DRAMA_RULE } from '../global-assistant/wording'
 import { enabledSkillsBlock, resolveWritingStyleInstruction, retrievedKnowledgeBlock } from '../prompt/references'
 import { formatCurrentOutlineItem, formatRecentMessages } from '../prompt/story'
 import { TEXT_REPLY } from '../text-reply'
@@ -26,8 +28,11 @@ import {
   REWRITE_BOUNDS,
 } from './prose-craft'
 
-export const CHAPTER_ASSISTANT_SYSTEM = blocks(
-  '你是砚舟写作的小说创作助理，同时也是资深编辑和人物塑造专家。请依据项目和章节的上下文，用中文给出作者可以直接使用的正文、润色稿、分析或建议。不要使用 Markdown 标题，不要提到自己是 AI，不要返回 JSON。',
+const REPLY_RULE = '不要使用 Markdown 标题，不要提到自己是 AI，不要返回 JSON。'
+const MARKS = lines('【可以放进正文的文字】', ASK_TO_MARK_TEXTS)
+
+const NOVEL_SYSTEM = blocks(
+  `你是砚舟写作的小说创作助理，同时也是资深编辑和人物塑造专家。请依据项目和章节的上下文，用中文给出作者可以直接使用的正文、润色稿、分析或建议。${REPLY_RULE}`,
   CONTINUITY_RULES,
   CRAFT_PRINCIPLES,
   ENDING_RULES,
@@ -43,7 +48,26 @@ export const CHAPTER_ASSISTANT_SYSTEM = blocks(
     '【自检规则】',
     '每次写出超过 500 字的创作内容（续写、改写、生成片段）后，不等作者开口就自查：字数是否符合明确的预期，与前文是否接得上，是否落入禁止的失败模式，是否用了高疲劳词。发现问题时，在正文之后补一条简短说明：“⚠ 自检发现：[问题]，已修正如下：[修正片段]”；没有问题就什么也不加。',
   ),
-  lines('【可以放进正文的文字】', ASK_TO_MARK_TEXTS),
+  MARKS,
+)
+
+/** The rules of narrated prose would turn a script into a chapter. */
+const DRAMA_SYSTEM = blocks(
+  `你是砚舟写作的短剧创作助理，同时也是资深编剧和剧本编辑。请依据项目和分集的上下文，用中文给出作者可以直接使用的剧本、台词、分析或建议。${REPLY_RULE}`,
+  SHORT_DRAMA_RULE,
+  CONTINUITY_RULES,
+  lines(
+    '【剧本写法】',
+    bullets([
+      '沿用本集已有的剧本格式：场次行、人物、动作行和台词。',
+      '动作行只写拍得到、听得到的事；心里的话用动作、物件或 OS 来表现。',
+      '台词短而有来有回，每一句都在要什么、挡什么或藏什么。',
+      '每一场都改变人物之间的强弱，集尾停在一个还没有完成的动作或一条新信息上。',
+    ]),
+  ),
+  MOTIVE_CHECKS,
+  REWRITE_BOUNDS,
+  MARKS,
 )
 
 export const chapterAssistantHandler: AiTaskHandler<'chapter-assistant'> = {
@@ -54,7 +78,7 @@ export const chapterAssistantHandler: AiTaskHandler<'chapter-assistant'> = {
     const { context } = input
     const [volume, unit] = isShortDrama(context) ? (['分集组', '分集'] as const) : (['分卷', '章节'] as const)
     return withPreamble(input, {
-      system: CHAPTER_ASSISTANT_SYSTEM,
+      system: isShortDrama(context) ? DRAMA_SYSTEM : NOVEL_SYSTEM,
       user: blocks(
         projectLines(context, volume),
         block('项目约束', formatProjectConstraints(context.knowledgeDocuments, 'chapter-assistant')),

@@ -105,13 +105,21 @@ function boundsWithoutSummary({ chapterSummary, chapterContent }: AiTaskContext)
     : '本章没有摘要。请从上一章的结尾、相关大纲和作者的要求推出本章要做的事，只向前推进一步，不另起新线。'
 }
 
+/** What stays the same from chapter to chapter comes first, so that a model server need not read it again. */
 function memoRequest(context: AiTaskContext): string {
   return blocks(
-    '请为下面这一章写出写作备忘。',
+    '请为一章写出写作备忘。先是整部作品的资料，后面是这一章。',
+    field('项目题材', context.projectGenre),
+    optionalBlock('项目约束（备忘不得与之冲突）', formatProjectConstraints(context.knowledgeDocuments, 'first-draft')),
+    block('相关世界观', formatWorldviewEntries(context.worldviewEntries)),
+    castBlocks(context),
+    block('未收伏笔 / 活跃剧情线', formatOpenPlotThreads(context.plotThreads)),
+    lines(field('当前分卷', context.chapterVolumeTitle), field('当前分卷摘要', context.chapterVolumeSummary)),
+    block('更早章节概览', formatEarlierChapterSummaries(context.earlierChapterSummaries)),
+    block('相关大纲', formatOutlineItems(context.outlineItems)) + formatWritingJournals(context.recentWritingJournals),
+    block('相邻章节参考', formatRelatedChapters(context.relatedChapters)),
+    formatPreviousChapterHandoff(context.previousChapterHandoff),
     lines(
-      field('项目题材', context.projectGenre),
-      field('当前分卷', context.chapterVolumeTitle),
-      field('当前分卷摘要', context.chapterVolumeSummary),
       field('当前章节标题', context.chapterTitle),
       field('当前章节摘要', context.chapterSummary),
       field('目标字数', targetWordCountOf(context)),
@@ -119,14 +127,6 @@ function memoRequest(context: AiTaskContext): string {
     boundsWithoutSummary(context),
     block('当前绑定大纲', formatCurrentOutlineItem(context.currentOutlineItem)),
     block('同一大纲拆章情况', formatOutlineChapterSplit(context.outlineChapterSplit), '未拆分或暂无前置同纲章节'),
-    block('相邻章节参考', formatRelatedChapters(context.relatedChapters)),
-    block('更早章节概览', formatEarlierChapterSummaries(context.earlierChapterSummaries)),
-    block('未收伏笔 / 活跃剧情线', formatOpenPlotThreads(context.plotThreads)),
-    block('相关世界观', formatWorldviewEntries(context.worldviewEntries)),
-    castBlocks(context),
-    block('相关大纲', formatOutlineItems(context.outlineItems)) + formatWritingJournals(context.recentWritingJournals),
-    formatPreviousChapterHandoff(context.previousChapterHandoff),
-    optionalBlock('项目约束（备忘不得与之冲突）', formatProjectConstraints(context.knowledgeDocuments, 'first-draft')),
     optionalBlock(
       '作者对本章的要求（备忘不得与之冲突，其中的禁令写进 holds 或 doNotDo）',
       textOf(context.authorWishes),

@@ -2,6 +2,7 @@
 import type { AdaptationChapter } from '@shared/adaptation/chapter-index'
 import type { ChapterRange } from '@shared/adaptation/chapter-ranges'
 import { parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
+import { UNIT_CHARACTERS } from '@shared/text/unit-titles'
 import { finiteNumber, isRecord, type UnknownRecord } from '@shared/values'
 
 interface SourceRange {
@@ -10,7 +11,8 @@ interface SourceRange {
 }
 
 const VOLUME_HEADING = /^\s*(?:#{1,6}\s*)?第[^章节回]{1,12}[卷部]/
-const CHAPTER_HEADING = new RegExp(`第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*[章节節回话話]`)
+/** Behind a volume's name, too. */
+const CHAPTER_HEADING = new RegExp(`第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*${UNIT_CHARACTERS}`)
 /** What an event begins with: 第3章, 原书第3-5章 */
 const CHAPTER_MENTION = /^(?:原书)?第\s*\d+(?:\s*章?\s*[-–—~～至到]\s*第?\s*\d+)?\s*章/
 const SINGLE_NUMBERS = ['chapterNumber', 'firstAppearanceChapter', 'lastAppearanceChapter']

@@ -65,14 +65,17 @@ function shotsOfSegment(
   const { shots, malformed } = parseStoryboardShotLayout(block)
   if (!shots.length || malformed) throw new Error(`${name}未能识别镜头块，拒绝跳过时长检查。`)
   const isNumbered = shots.every(({ number }, index) => number === index + 1)
-  if (shots.length < minShots || shots.length > maxShots || !isNumbered) {
-    throw new Error(`${name}镜数须为${minShots}–${maxShots}镜且编号连续。`)
-  }
   const issue =
     duration === '45' ? storyboard45SecondLayoutIssue(block, shots) : storyboardTimelineIssue(shots, Number(duration))
+  const isTimeOff = isOff(
+    shots.map((shot) => shot.duration),
+    duration,
+  )
+  // A shot more or less in a segment whose times close is a finding of the check, and no reason to lose all others.
+  const isCounted = (shots.length >= minShots && shots.length <= maxShots) || (!issue && !isTimeOff)
+  if (!isCounted || !isNumbered) throw new Error(`${name}镜数须为${minShots}–${maxShots}镜且编号连续。`)
   if (issue) throw new Error(`${name}时间轴错误：${issue}`)
-  const durations = shots.map((shot) => shot.duration)
-  if (isOff(durations, duration)) throw new Error(`${name}镜头时长合计不等于${duration}秒。`)
+  if (isTimeOff) throw new Error(`${name}镜头时长合计不等于${duration}秒。`)
   return shots
 }
 
@@ -94,11 +97,17 @@ export function assertAutomaticStoryboardShotDurations(
     assertLegacyRows(content, duration, limits)
     return
   }
-  const shots = segments.flatMap((segment) => shotsOfSegment(segment, duration, limits))
-  const invalid = shots
-    .map((shot) => shot.duration)
-    .filter((seconds) => !isStoryboardShotDurationAllowed(seconds, limits))
-  if (invalid.length) throw storyboardDurationError(invalid, limits)
+  const invalid = segments.flatMap((segment) =>
+    shotsOfSegment(segment, duration, limits)
+      .filter((shot) => !isStoryboardShotDurationAllowed(shot.duration, limits))
+      .map((shot) => ({ video: twoDigits(segment.video), seconds: shot.duration })),
+  )
+  if (invalid.length === 0) return
+  const { message } = storyboardDurationError(
+    invalid.map(({ seconds }) => seconds),
+    limits,
+  )
+  throw new Error(`${message}（视频${[...new Set(invalid.map(({ video }) => video))].join('、')}）`)
 }
 
 export function assertComplete45SecondStoryboard(

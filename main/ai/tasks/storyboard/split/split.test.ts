@@ -194,6 +194,7 @@ describe('a delivery', () => {
   it.each<[string, AiTaskContext, string, string]>([
     ['ten shots of three seconds', novel, segment(1, threes(10)), 'accepted'],
     ['nine', novel, segment(1, threes(9)), '自动分镜视频01镜数须为10–10镜且编号连续。'],
+    ['nine whose times close', novel, segment(1, [4, 4, 4, ...threes(6)]), 'accepted'],
     ['nine in bold print', novel, segment(1, threes(9)).replace(/^(#+ )(.*)$/gm, '$1**$2**'), '自动分镜视频01镜数'],
     ...[
       ...['### 视频编号 01｜讨债', '**视频编号 1：讨债**', '## 第一段：讨债', '### 第 1 段'],
@@ -208,7 +209,7 @@ describe('a delivery', () => {
       'wrong lengths in two segments',
       novel,
       [segment(1, [5, 1, ...threes(8)]), segment(2, [1, 5, ...threes(8)])].join('\n'),
-      '自动分镜镜头时长必须为2–4秒，发现：5秒、1秒、1秒、5秒',
+      '自动分镜镜头时长必须为2–4秒，发现：5秒、1秒、1秒、5秒（视频01、02）',
     ],
     ['an old table', novel, `| 01 | 3秒 | 近景 |`, '自动分镜旧镜头表镜数须为10–10镜。'],
     ['anything with fights', { ...novel, scriptSplitStoryboardWuxiEnabled: true }, segment(1, [9]), 'accepted'],

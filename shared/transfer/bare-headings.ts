@@ -1,0 +1,80 @@
+// Many books number their chapters without 第: Chapter 12, 12 归航, 十二、归航 or （十二）.
+import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER, parseUnitNumberToken } from '@shared/text/unit-numbers'
+import { groupBy } from '@shared/values'
+
+// The line's length is judged first: in a long line of numerals each could be the heading's last.
+const BARE_HEADINGS = new RegExp(
+  `^(?=[^\\n]{1,120}$)[^\\S\\n]*(Chapter[^\\S\\n]+|[（(【[]?)(${NUMBER})([)）】\\]]?[.．、:：]?)(?:(?<!${NUMBER})|[^\\S\\n]+|$)([^\\n，,。！？!?；;]{0,50}[！？!?]?)$`,
+  'gim',
+)
+/** Fewer may be a list that the text happens to hold. */
+const LEAST_CHAPTERS = 3
+
+/** Books from the web lack a chapter here and there. */
+const WIDEST_GAP = 3
+
+/** Of the average chapter. What has less below it is an entry of a list: 1、不要回头 */
+const LEAST_SHARE = 0.1
+
+/** A script numbers its scenes: 1、内景 客厅 or 2. 渡口 夜 外 */
+const SCENE = /[内外]景|\b(?:INT|EXT)\b|[日夜晨昏][\s/／·、]*[内外]|[内外][\s/／·、]*[日夜晨昏]/i
+
+interface BareHeading {
+  line: string
+  number: number
+  index: number
+}
+
+/** The lines that count up from 1, once or in every volume. Years and amounts follow no other number. */
+function countingUp(headings: readonly BareHeading[]): BareHeading[] {
+  const counted = new Set<number>()
+  return headings.filter(({ number }) => {
+    const follows =
+      number === 1 || Array.from({ length: WIDEST_GAP }, (_, gap) => number - gap - 1).some((n) => counted.has(n))
+    if (follows) counted.add(number)
+    return follows
+  })
+}
+
+/**
+ * Without the lists that a story holds, such as the rules of a house: entries that follow closely on each other, and the
+ * last of them. In a table of contents each line stands again further down.
+ */
+function withoutLists(headings: readonly BareHeading[], text: string): BareHeading[] {
+  const ownLength = headings.reduce((length, { line }) => length - line.length, text.length)
+  const least = (ownLength / (headings.length + 1)) * LEAST_SHARE
+  const isClose = (heading?: BareHeading, next?: BareHeading) =>
+    heading !== undefined &&
+    next?.number === heading.number + 1 &&
+    text.slice(heading.index + heading.line.length, next.index).trim().length <= least
+  const isListed = headings.map(
+    (heading, at) => isClose(heading, headings[at + 1]) || isClose(headings[at - 1], heading),
+  )
+  const standing = new Set(headings.flatMap(({ line }, at) => (isListed[at] ? [] : line.trim())))
+  return headings.filter(({ line }, at) => !isListed[at] || standing.has(line.trim()))
+}
+
+/** The lines that head the chapters of a novel; none where they may be anything else. */
+export function findBareHeadings(text: string): BareHeading[] {
+  const lines = [...text.matchAll(BARE_HEADINGS)]
+  const byForm = groupBy(lines, ([, before = '', token = '', after = '']) =>
+    /^chapter/i.test(before) ? 'chapter' : [before, /\d/.test(token), after].join(' '),
+  )
+  const [headings = []] = [...byForm.values()]
+    .map((group) =>
+      group.map(({ 0: line, 2: token = '', index }) => ({ line, number: parseUnitNumberToken(token) ?? 0, index })),
+    )
+    .map((group) => withoutLists(countingUp(group), text))
+    .sort((a, b) => b.length - a.length)
+  const areScenes = headings.filter(({ line }) => SCENE.test(line)).length > headings.length / 2
+  return headings.length < LEAST_CHAPTERS || areScenes ? [] : headings
+}
+
+/** The text with 第12章 in the place of each such heading; without them, as it is. */
+export function nameNumberedChapters(text: string): string {
+  const places = new Set(findBareHeadings(text).map(({ index }) => index))
+  if (places.size === 0) return text
+  return text.replace(BARE_HEADINGS, (line, _before, token: string, _after, title: string, index: number) =>
+    places.has(index) ? `第${token.replace(/^0+(?=\d)/, '')}章 ${title}` : line,
+  )
+}
