@@ -88,6 +88,8 @@ function settingOf({ identity, local, family, project }: SceneFactLayers): Setti
 
 function fits(id: SceneArtPresetId, { times, isElsewhere, isRural, isMartial, world }: Setting): boolean {
   if ((id === 'urban' && isRural) || (id === 'wuxia' && !isMartial)) return false
+  // Hospitals and offices outlast their time: beside another one that has them, they don't tell which it is.
+  if (id === 'urban' && times.some((time) => time !== 'modern' && time !== 'premodern')) return false
   if (isElsewhere && !ANYWHERE.includes(id)) return false
   if (id === 'apocalypse-road') return world === id
   return TIMES[id]?.some((time) => times.includes(time)) ?? true
