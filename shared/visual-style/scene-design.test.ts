@@ -74,6 +74,8 @@ describe('detectors', () => {
     ['大明和宋朝阳，都是山东汉子', undefined],
     ['大明嘉靖三十年', 'premodern'],
     ['帝国历1983年', undefined],
+    ['上世纪八十年代的老居民楼，旁边是1958年的厂房', undefined],
+    ['八零年代的家属院', 'retro'],
   ])('reads the time of %j as %s', (text, time) => {
     expect(storyTime(text)).toBe(time)
   })
@@ -102,6 +104,9 @@ describe('the design of a scene', () => {
     ['公寓', '赛博朋克', 'cyberpunk'],
     ['舰桥', '星际 科幻', 'future'],
     ['医院', '都市 科幻 2387年', 'facts'],
+    ['皇宫大殿', '科幻\n世界观 星际帝国的首都星', 'facts'],
+    ['皇宫大殿', '奇幻\n世界观 罗兰帝国与北境蛮族', 'facts'],
+    ['侯府正厅', '科幻\n世界观 永安侯府的嫡女', 'gentry'],
     ['沈家正厅', '科幻', 'facts'],
     ['家中客厅', '都市 高武', 'everyday'],
     ['祠堂', '民俗悬疑', 'folk'],
