@@ -45,8 +45,28 @@ function tellRow(columns: readonly string[], [first = '', ...others]: readonly s
   return [`${unit} ${title?.text ?? ''}`.trim(), ...body].join('\n')
 }
 
+const ORDINAL_COLUMN = /^(?:序号?|编号|No\.?|#|\d+)$/i
+const VOLUME_CELL = new RegExp(`^第\\s*${NUMBER}\\s*[卷组]`)
+const UNIT_COLUMN = /^(?:章节?|集数?|分集|回目?)$/
+
+/** Some tables count their rows first, or tell the act: 序号 | 集数 | 剧情. Where 章节 has names, the rows' numbers count them. */
+function withUnitsFirst(rows: readonly (readonly string[])[]): readonly (readonly string[])[] {
+  const [columns = [], ...others] = rows
+  const [first = '', second = '', ...more] = columns
+  if (others.some(([cell = '']) => unitOf(cell, first))) return rows
+  const place = columns.findIndex(
+    (column, at) => others.filter((row) => unitOf(row[at] ?? '', column)).length > others.length / 2,
+  )
+  // A line that begins with its volume is cut there.
+  if (others.some((row) => row.slice(0, place).some((cell) => VOLUME_CELL.test(cell)))) return rows
+  const start = ORDINAL_COLUMN.test(first) ? 1 : 0
+  if (place > 0) return rows.map((row) => [row[place] ?? '', ...row.slice(start, place), ...row.slice(place + 1)])
+  return start && UNIT_COLUMN.test(second) ? [[second, '标题', ...more], ...others] : rows
+}
+
 /** The rows with a heading for each that tells a unit, and its other cells below. Nothing where none does. */
-function tellRows([first = [], ...others]: readonly (readonly string[])[], countedIn = ''): string | undefined {
+function tellRows(rows: readonly (readonly string[])[], countedIn = ''): string | undefined {
+  const [first = [], ...others] = withUnitsFirst(rows)
   // Some tables begin with their first unit.
   const begins = readUnitTitle(first[0] ?? '') || (countedIn && NUMBER_CELL.test(first[0] ?? ''))
   const columns = begins ? [] : first

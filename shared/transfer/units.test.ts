@@ -364,6 +364,14 @@ test.each<[string, string, [volume: string, title: string, content: string, intr
     ],
   ],
   [
+    'a table that tells the act before the chapter',
+    '序号\t阶段\t章节\t剧情\n1\t起\t第1章\t她走了。\n2\t\t第2章\t她回来了。',
+    [
+      ['导入章节大纲', '第1章', '阶段：起\n她走了。'],
+      ['导入章节大纲', '第2章', '她回来了。'],
+    ],
+  ],
+  [
     'a plan of milestones that speaks of one again',
     '第1章林晚重生。\n第5章她撕毁婚约。\n第10章顾沉登场。\n第5章的戒指出现了。\n第20章她走了。',
     [
