@@ -36,8 +36,6 @@ test('finding, replacing, the context menu and versions', async () => {
   await press(studio, '替换')
   await page.getByPlaceholder('替换为').press('Enter')
   await page.getByText('1/3').waitFor()
-  // The pointer still rests on the switch, whose tooltip covers the button.
-  await page.locator('.n-tooltip').getByText('替换', { exact: true }).waitFor()
   const replace = page.getByRole('region', { name: '查找和替换' }).getByText('替换', { exact: true })
   await replace.click()
   await page.getByText('1/2').waitFor()

@@ -288,6 +288,20 @@ test.each(['named', 'bare', 'bound'] as const)(
   },
 )
 
+test('a chapter that a revised novel sets before the first one of a volume belongs to that volume', async () => {
+  const { store } = await startStore(aPayload({ chapters: [] }))
+  const overwrite = (lines: readonly string[]) =>
+    store.importModuleData('chapters', chaptersOf(`第一卷 起航\n${lines.join('\n')}`, 'novel'), 'overwrite')
+  await overwrite(['第1章 夜航\n她上了船。', '第二卷 落潮', '第2章 归来\n天亮了。'])
+  await overwrite(['第1章 夜航\n她上了船。', '第二卷 落潮', '第2章 空船\n没有人。', '第3章 归来\n天亮了。'])
+  const volumes = new Map(store.outlineVolumes.map(({ id, title }) => [id, title]))
+  expect(store.chapters.map(({ volumeId }) => volumes.get(volumeId))).toEqual([
+    '第一卷 起航',
+    '第二卷 落潮',
+    '第二卷 落潮',
+  ])
+})
+
 test('an overwriting import knows the versions that only the host has', async () => {
   const blank = aChapter({ id: 'c2', title: '第2章：新章节', content: '' })
   const chapterVersions = ['c1', 'c2'].map((chapterId) => aVersion({ id: `of-${chapterId}`, chapterId }))

@@ -1,6 +1,6 @@
 // Where the plan and the chapters meet: a chapter that no item knows has a place in the outline, too.
 import { inVolumeOrder } from '@shared/outline/items'
-import { insertByNumber, unitNumberOf, unitNumbers } from '@shared/outline/next-number'
+import { hasLowerNumber, insertByNumber, unitNumberOf, unitNumbers } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -87,7 +87,13 @@ export function insertByOutline(chapters: Chapters, chapter: ChapterRecord, outl
   )
   const known = new Set(told)
   const before = items.slice(0, place + 1).findLast((item) => known.has(item))
-  if (before) return chapters.toSpliced(told.lastIndexOf(before) + 1, 0, chapter)
+  if (before) {
+    let at = told.lastIndexOf(before) + 1
+    // What was written there without the plan goes before it, unless a higher number says otherwise.
+    const isUnplanned = (other: ChapterRecord | undefined) => other?.volumeId === chapter.volumeId && !told[at]
+    while (isUnplanned(chapters[at]) && !hasLowerNumber(chapter.title, chapters[at]!.title)) at++
+    return chapters.toSpliced(at, 0, chapter)
+  }
   const next = items.slice(place + 1).find((item) => known.has(item))
   return next ? chapters.toSpliced(told.indexOf(next), 0, chapter) : insertByNumber(chapters, chapter)
 }

@@ -38,9 +38,9 @@ export function resolveChapterOutlineItem<Item extends ItemPlace>(
 
 const numberOf = cachedFor(({ title }: Pick<ItemPlace, 'title'>) => unitNumberOf(title))
 
-/** The numbers of the chapters that an item tells together, as 第11-20章 does. */
+/** The numbers of the chapters that an item tells together, as 第11-20章 and 11-20章 do. */
 export const plannedRange = cachedFor(({ title }: Pick<ItemPlace, 'title'>) => {
-  const { number, last } = readUnitTitle(title) ?? {}
+  const { number, last } = readUnitTitle(title) ?? readUnitTitle(`第${title.trim()}`) ?? {}
   return number && last ? { first: number, last } : undefined
 })
 

@@ -71,6 +71,9 @@ test.each([
   [{ name: '阿烈', description: '曾屠巨龙，世代守护神龙' }, 'human', 'unknown'],
   [{ name: '豆豆', appearanceDescription: '一只巴掌大的小刺猬，戴圆框眼镜，围着围裙' }, 'non-human', 'animal'],
   [{ name: '嘟嘟', description: '一列会说话的小火车' }, 'non-human', 'nonhuman'],
+  [{ name: '豆豆', role: '邻居', description: '一只胆小的小刺猬' }, 'non-human', 'animal'],
+  [{ name: '姜宁', role: '同事', description: '一只单身狗，二十八岁的程序员' }, 'human', 'human'],
+  [{ name: '沈放', role: '男主', description: '一头倔驴，谁劝都没用' }, 'human', 'human'],
   [{ name: '阿宁', description: '一头银发，养着一只猫', appearanceDescription: '一条腿短一截' }, 'human', 'human'],
 ])('%j is drawn as %s and registered as %s', (input, visual, entity) => {
   expect(inferCharacterVisualForm(input)).toBe(visual)

@@ -56,7 +56,7 @@ const WORN_OR_GROWN = '眼|手|胳膊|臂|脚|腿|耳|袖|鞋|靴|发|辫|丝|�
 /** So nobody counts people. No list needs to know what is counted: 一只小刺猬, 一列会说话的小火车. */
 const COUNTED_AS_NO_PERSON = [
   ['animal', new RegExp(`^一[只匹头尾](?!.{0,5}(?:${WORN_OR_GROWN}|雾水))(.+)$`)],
-  ['nonhuman', new RegExp(`^一[条台架辆列艘棵株团滴](?!.{0,5}(?:${WORN_OR_GROWN}|命|心|汉|气))(.+)$`)],
+  ['nonhuman', new RegExp(`^一[条台架辆列艘棵株团滴](?!.{0,5}(?:${WORN_OR_GROWN}|命|心|汉|气|光棍))(.+)$`)],
 ] as const
 const BEASTLY_BODY = /非人形|四足着地|兽[形身态]$/
 
@@ -148,11 +148,22 @@ function kindsInText(text: string, name = ''): Finding[] {
 
 const kindInText = (text: string, name?: string): Finding | undefined => kindsInText(text, name)[0]
 
+const LEAD = /[男女][主二配]/
+
+/** Animals of a fable are neighbours and teachers, too. A lead who is 一头倔驴 is a person. */
+function isCreatureBesidesRole({ role, description }: CharacterFormInput, name: string): boolean {
+  const text = readable(description)
+  const isCounted = countedKind(openingClauses(text)[0] ?? '', name, 0)?.kind === 'animal'
+  return isCounted && !LEAD.test(readable(role)) && kindsInText(text, name).every(({ kind }) => kind !== 'human')
+}
+
 /** The look is what is drawn, and a name says least: it counts only for whom nothing shows to be a person. */
 function kindFromTexts(input: CharacterFormInput): Finding | undefined {
   const { appearanceDescription, species, role, characterTags, description } = input
   const name = readable(input.name)
-  const texts = [appearanceDescription, species, role, ...characterTagLabels(characterTags), description].map(readable)
+  const told = isCreatureBesidesRole(input, name) ? [description] : []
+  const labels = characterTagLabels(characterTags)
+  const texts = [appearanceDescription, species, ...told, role, ...labels, description].map(readable)
   for (const text of texts) {
     const found = kindInText(text, name)
     if (found) return found

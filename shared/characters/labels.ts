@@ -26,11 +26,11 @@ export const APPEARANCE_KIND_LABELS: Record<CharacterAppearanceKind, string> = {
 /** What a picture of the character is called, before its number. */
 export const pictureNoun = (kind: CharacterAssetKind) => (kind === 'crowd' ? '人群群像资产' : '三视图人物资产')
 
-/** For a writer, who must know when that was: 二十四岁（第120章：归航）. */
+/** For a writer, whose chapter may be an earlier one: 二十四岁（写到《第120章：归航》时）. */
 export function datedCharacterAge(character: { ageProfile?: unknown }): string {
   const chapter = normalizeCharacterAgeProfile(character.ageProfile).evidence.at(-1)?.chapterTitle
   const age = characterAgeProfileLabel(character)
-  return age && chapter ? `${age}（${chapter}）` : age
+  return age && chapter ? `${age}（写到《${chapter}》时）` : age
 }
 
 export function characterAgeProfileLabel({ ageProfile }: { ageProfile?: unknown }): string {

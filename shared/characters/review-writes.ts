@@ -123,11 +123,13 @@ function foundVoice({ defaultVoiceProfile }: CharacterRecord, { voiceProfile }: 
 /** As the latest chapter tells it. Without a chapter nobody knows when that was, and what stands there stays. */
 function currentAge(held: CharacterRecord, { ageProfile }: CharacterReviewCandidate, titles: readonly string[]) {
   if (!hasMeaningfulCharacterAgeProfile(held.ageProfile)) return ageProfile
-  const [heldAt = -1, foundAt = -1] = [held.ageProfile, ageProfile].map(({ evidence }) =>
+  const told = [held.ageProfile, ageProfile]
+  if (told.some(({ evidence }) => evidence.length === 0)) return held.ageProfile
+  const [heldAt = -1, foundAt = -1] = told.map(({ evidence }) =>
     Math.max(-1, ...evidence.map(({ chapterTitle }) => titles.lastIndexOf(chapterTitle))),
   )
-  if (heldAt < 0 || foundAt < 0) return held.ageProfile
-  return foundAt < heldAt
+  // A chapter that has been renamed since is not found: what was read last counts as the later.
+  return foundAt >= 0 && foundAt < heldAt
     ? laterCharacterAge(ageProfile, held.ageProfile)
     : laterCharacterAge(held.ageProfile, ageProfile)
 }

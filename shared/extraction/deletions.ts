@@ -1,5 +1,6 @@
 // What the author has deleted. The text goes on telling of it, so a later reading finds it again, and asks.
 import { asRecord, nowIso, scalarText, trimmedList } from '@shared/values'
+import { isStandIn } from '@shared/workspace/stand-ins'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { assetFinder, type KnownAssets, knownAssetsOf, type NamedAsset } from './asset-finder'
 import type { ReviewRow } from './review/rows'
@@ -51,6 +52,11 @@ const NAMES_OF: { [Type in StoryMaterialType]: NamesOf<Type> } = {
 
 export const namesOfMaterial = <Type extends StoryMaterialType>(type: Type): NamesOf<Type> => NAMES_OF[type]
 
+const NEW_NAME = /^(?:新组织|新设定条目) \d+$|^未命名线索$/
+
+/** Whether the author has said what it is. Of a tie between two nobody knows which one he means, else. */
+export const isNamedMaterial = ({ name }: Deleted) => !isStandIn(name) && !NEW_NAME.test(name)
+
 function deletedMaterial<Type extends StoryMaterialType>(
   type: Type,
   before: ProjectWorkspace,
@@ -66,7 +72,7 @@ function deletedMaterial<Type extends StoryMaterialType>(
   return list
     .filter(({ id }) => !staying.has(id))
     .map(namesOfMaterial(type))
-    .filter(isOfCast)
+    .filter((one) => isNamedMaterial(one) && isOfCast(one))
 }
 
 /** The workspace, with a record of what its author doesn't want to have. */
@@ -105,18 +111,45 @@ export function deletionTest(type: AssetExtractionType, deletions: AssetDeletion
   return ({ familyName, ...found }) => findDeleted({ ...found, families: familyName ? [familyName] : [] }) !== undefined
 }
 
+type TargetedRow = Found & ReviewRow & { mergeTargetId: string }
+
+function unselected<Row extends TargetedRow>(
+  type: AssetExtractionType,
+  rows: readonly Row[],
+  workspace: ProjectWorkspace,
+  since = '',
+): Row[] {
+  const deleted = Object.entries(workspace.assetExtractionState.deleted?.[type] ?? {})
+  const isDeleted = deletionTest(type, {
+    [type]: Object.fromEntries(deleted.filter(([, { deletedAt }]) => deletedAt >= since)),
+  })
+  const ids = new Set(workspace[LISTS[type]].map(({ id }) => id))
+  return rows.map((row) =>
+    !row.wasDeleted && !ids.has(row.mergeTargetId) && isDeleted(row)
+      ? { ...row, selected: false, wasDeleted: true }
+      : row,
+  )
+}
+
 /** The author is asked about them, unless he looks for just one asset, or they go into a card of his. */
-export function withDeletedUnselected<Row extends Found & ReviewRow & { mergeTargetId: string }>(
+export function withDeletedUnselected<Row extends TargetedRow>(
   { assetType, mode }: Pick<AssetExtractionView, 'assetType' | 'mode'>,
   rows: Row[],
   workspace: ProjectWorkspace,
 ): Row[] {
-  if (mode === 'gap-fill') return rows
-  const isDeleted = deletionTest(assetType, workspace.assetExtractionState.deleted)
-  const ids = new Set(workspace[LISTS[assetType]].map(({ id }) => id))
-  return rows.map((row) =>
-    !ids.has(row.mergeTargetId) && isDeleted(row) ? { ...row, selected: false, wasDeleted: true } : row,
-  )
+  return mode === 'gap-fill' ? rows : unselected(assetType, rows, workspace)
+}
+
+/** Likewise what he has deleted since the run began, while its review waited. Where he has set the target, that holds. */
+export function withLaterDeletedUnselected<Row extends TargetedRow>(
+  type: AssetExtractionType,
+  rows: readonly Row[],
+  workspace: ProjectWorkspace,
+  startedAt: string | undefined,
+): Row[] {
+  if (!startedAt) return [...rows]
+  const asked = unselected(type, rows, workspace, startedAt)
+  return rows.map((row, at) => (row.targetEdited === false ? (asked[at] ?? row) : row))
 }
 
 /** Those of the found assets that the author has deleted, and has no card of by now. */

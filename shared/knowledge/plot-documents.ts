@@ -99,7 +99,10 @@ export function buildPlotNodeDocument(work: PlotWork, group: PlotChapterGroup, c
 function isSameTitle(one: string, other: string): boolean {
   if (normalizeLookupKey(one) === normalizeLookupKey(other)) return true
   const [a, b] = [readUnitTitle(one), readUnitTitle(other)]
-  return !!a && !!b && a.number === b.number && a.last === b.last && (!a.name || !b.name)
+  if (!a || !b || a.number !== b.number || a.last !== b.last) return false
+  // Some were stored as 第1章：第1章 夜航.
+  const [name, otherName] = [a, b].map((title) => normalizeLookupKey(readUnitTitle(title.name)?.name ?? title.name))
+  return !name || !otherName || name === otherName
 }
 
 function areSameTitles(stored: unknown, titles: readonly string[]): boolean {

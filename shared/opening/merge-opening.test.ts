@@ -218,7 +218,9 @@ test('an opening of a later volume leaves the rules of the first in force, and t
       aVolume({ id: 'v1', title: 'v1', workflowDocuments: written }),
       aVolume({ id: 'v2', title: 'v2' }),
     ],
-    chapters: ['灯船', '铜哨', '通缉'].map((title, at) => aChapter({ id: title, title, volumeId: at ? 'v2' : 'v1' })),
+    chapters: ['灯船', '铜哨', '通缉'].map((name, at) =>
+      aChapter({ id: name, title: `第${at + 1}章：${name}`, volumeId: at ? 'v2' : 'v1' }),
+    ),
   })
   const supplement = (workspace: ProjectWorkspace, writtenTo: string, status: string) =>
     mergeStoryOpening(
@@ -240,9 +242,11 @@ test('an opening of a later volume leaves the rules of the first in force, and t
     ['novel_setting', texts.novel_setting, undefined],
   ]
   const stateAfter = (...state: string[]) => [settled[0], ['current_status', ...state], settled[1]]
-  expect(toldIn(second)).toEqual(stateAfter('沈舟已知真凶是船主。', '写到《铜哨》'))
-  expect(toldIn(second, '铜哨')).toEqual(stateAfter('### 处境\n沈舟上了灯船。', '写到《灯船》'))
-  expect(toldIn(second, '灯船')).toEqual(stateAfter(texts.current_status, '开书'))
-  expect(toldIn(held)).toEqual([['current_status', texts.current_status, '2026-03-01'], settled[1]])
+  expect(toldIn(second)).toEqual(stateAfter('沈舟已知真凶是船主。', '写到《第2章：铜哨》'))
+  expect(toldIn(second, '铜哨')).toEqual(stateAfter('### 处境\n沈舟上了灯船。', '写到《第1章：灯船》'))
+  const renamed = second.chapters.map((chapter) => ({ ...chapter, title: `${chapter.title}（改）` }))
+  for (const { chapters } of [second, { chapters: renamed }])
+    expect(toldIn({ ...second, chapters }, '灯船')).toEqual(stateAfter(texts.current_status, '开书'))
+  expect(toldIn(held)).toEqual([['current_status', texts.current_status, '2026-03-01写下这些'], settled[1]])
   expect(second.outlineVolumes[0]).toEqual(held.outlineVolumes[0])
 })

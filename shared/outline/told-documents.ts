@@ -1,5 +1,6 @@
 // The working files as requests are told them: what the author has laid down, and apart from it those that tell how the
 // story stood when they were written.
+import { readUnitTitle } from '@shared/text/unit-titles'
 import { nowIso } from '@shared/values'
 import type { OutlineVolume, WorkflowDocument, WorkflowDocumentKey } from './types'
 import { resolveWorkflowDocumentsInForce, STATE_HEADING } from './workflow-documents'
@@ -31,7 +32,11 @@ function asState(document: WorkflowDocument, isToCome: (chapterTitle: string) =>
   const states = later.flatMap((title, at) => (at % 2 === 0 ? { title, text: later[at + 1] ?? '' } : []))
   const latest = states.findLast(({ title }) => !isToCome(title))
   if (latest) return { ...document, content: latest.text.trim(), when: `写到《${latest.title}》` }
-  return { ...document, content: first.trim(), when: states.length > 0 ? '开书' : document.updatedAt.slice(0, 10) }
+  return {
+    ...document,
+    content: first.trim(),
+    when: states.length > 0 ? '开书' : `${document.updatedAt.slice(0, 10)}写下这些`,
+  }
 }
 
 /** It began with a state that is still to come. */
@@ -62,8 +67,14 @@ export function toldDocuments(
   chapterId?: string,
 ): ToldDocument[] {
   const place = chapters.findIndex(({ id }) => id === chapterId)
-  const toCome = new Set(place < 0 ? [] : chapters.slice(place).map(({ title }) => title))
+  const numberOf = (title = '') => readUnitTitle(title)?.number ?? 0
+  const current = numberOf(chapters[place]?.title)
+  /** One that has been renamed since is known by its number alone. */
+  function isToCome(title: string): boolean {
+    const at = chapters.findLastIndex((chapter) => chapter.title === title)
+    return place >= 0 && (at < 0 ? current > 0 && numberOf(title) >= current : at >= place)
+  }
   return resolveWorkflowDocumentsInForce(outlineVolumes, volumeId)
-    .map((document) => asTold(document, (title) => toCome.has(title)))
+    .map((document) => asTold(document, isToCome))
     .filter(({ content }) => !HEADING_ALONE.test(content))
 }

@@ -5,8 +5,8 @@ import { NO_OTHER_WORD, UNIT_NUMBER_TOKEN_PATTERN as NUMBER, parseUnitNumberToke
 export const UNIT_CHARACTERS = '[章节節回集话話]'
 
 const UNIT = `(${NUMBER})\\s*${NO_OTHER_WORD}(${UNIT_CHARACTERS})`
-/** 3-5章, 三至第五章 and 3章-第5章. */
-const RANGE = `(${NUMBER})\\s*(${UNIT_CHARACTERS}?)\\s*[-–—~～至到]+\\s*第?\\s*${UNIT}`
+/** 3-5章, 三至第五章, 3章-第5章 and 3、4章. */
+const RANGE = `(${NUMBER})\\s*(${UNIT_CHARACTERS}?)\\s*([-–—~～至到]+|[、/+＋&和与])\\s*第?\\s*${UNIT}`
 const UNIT_TITLE = new RegExp(`^\\s*(第\\s*${UNIT})([^]*)$`)
 const RANGE_TITLE = new RegExp(`^\\s*(第\\s*${RANGE})([^]*)$`)
 const ANY_RANGE = new RegExp(`第\\s*${RANGE}`)
@@ -29,10 +29,11 @@ export interface UnitTitle {
   name: string
 }
 
-/** 第3章—第1次见面 holds two numbers, and no range. */
-function readRange([token = '', unit = '', end = '', lastUnit = '']: readonly string[]) {
+/** 第3章—第1次见面 holds two numbers, and no range, nor are 第3、8章 all that lies between. */
+function readRange([token = '', unit = '', between = '', end = '', lastUnit = '']: readonly string[]) {
   const [number, last] = [token, end].map(parseUnitNumberToken)
-  const isRange = number && last && number < last && (!unit || unit === lastUnit)
+  const isWhole = /[-–—~～至到]/.test(between) || last === (number ?? 0) + 1
+  const isRange = number && last && number < last && isWhole && (!unit || unit === lastUnit)
   return isRange ? { number, last, token, unit: lastUnit } : undefined
 }
 

@@ -37,6 +37,21 @@ test.each<[string, string, string[]]>([
     ['第1章：夜航', '第2章：雾港', '第3章：账本', '第4-5章：归来（二合一）'],
   ],
   [
+    'a chapter of two that are listed',
+    bookOf((name, number) => (number < 4 ? `第${number}章 ${name}` : `第4、5章 ${name}`)),
+    ['第1章：夜航', '第2章：雾港', '第3章：账本', '第4、5章：归来'],
+  ],
+  ['001 第1章 夜航', bookOf((name, number) => `00${number} 第${number}章 ${name}`), named((number) => `第${number}章`)],
+  ['31、夜航', bookOf((name, number) => `${number + 30}、${name}`), named((number) => `第${number + 30}章`)],
+  [
+    'a short chapter, and lists right before the next one',
+    bookOf((name, number) => `${number > 1 ? '1. 不要回头\n2. 不要应声\n' : ''}${number}. ${name}`).replace(
+      STORY,
+      '起风了。\n',
+    ),
+    named((number) => `第${number}章`),
+  ],
+  [
     'groups of chapters',
     bookOf((name, number) => `${number % 2 ? `第${number}-${number + 1}章 起势\n\n` : ''}第${number}章 ${name}`),
     named((number) => `第${number}章`),

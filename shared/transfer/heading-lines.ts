@@ -86,7 +86,10 @@ export function withNamesFromBelow(text: string): string {
     const next = lines[below]?.trim() ?? ''
     // In a table of contents, the next line is another heading.
     if (!next || readUnitTitle(next)) return []
-    return { at, below, name: isBare(line) && NAME_BELOW.test(next) ? next : '' }
+    const text = lines[nextOf(below)] ?? ''
+    // What has no text below it is the chapter's text.
+    const isName = NAME_BELOW.test(next) && text && !readUnitTitle(text) && !classifyVolumeHeading(text, 'novel')
+    return { at, below, name: isBare(line) && isName ? next : '' }
   })
   const named = headed.filter(({ name }) => name)
   const names = new Set(named.map(({ name }) => name))

@@ -216,16 +216,23 @@ export function mergeImportedChapters(
   const replaced = mode === 'overwrite' ? findReplacedChapters(book, payload, kind, revision) : undefined
   const matches = new Map<string, string>()
   const revises = mode === 'overwrite' && (kind === 'short-drama' || revision !== undefined)
-  // What a revision inserts belongs to the volume of the chapter before it.
+  // What a revision inserts belongs to the volume of the chapter before it, or of the one behind it where it opens a volume.
   let home = revises ? payload.chapters.flatMap(({ id }) => replaced?.get(id) ?? [])[0]?.volumeId : undefined
   // The author may call a volume otherwise than his file does.
-  const knownVolumeIds = new Set(payload.chapters.flatMap(({ id, volumeId }) => (revision?.has(id) ? volumeId : [])))
+  const knownVolumeIds = new Map(
+    payload.chapters.toReversed().flatMap(({ id, volumeId }) => {
+      const held = revision && replaced?.get(id)
+      return held ? [[volumeId, held.volumeId] as const] : []
+    }),
+  )
   const chapters = payload.chapters.map((imported, position) => {
     const { isHeadless: _, ...chapter } = mode === 'overwrite' ? withHeldTitle(imported, book) : imported
     const title = titleOf(chapter, position, kind)
     const content = chapter.content && serializePlainTextToHtml(chapter.content)
     const match = replaced?.get(chapter.id)
     if (revises && match) home = match.volumeId
+    else if (chapter.volumeId !== payload.chapters[position - 1]?.volumeId)
+      home = knownVolumeIds.get(chapter.volumeId) ?? home
     const isOfKnownVolume = revision && knownVolumeIds.has(chapter.volumeId)
     const volumeId = (!isOfKnownVolume && chapter.volumeId) || home || lastVolumeId
     const record = normalizeChapterDraft({ ...chapter, id: uniqueId('chapter'), volumeId, title, content }, kind)

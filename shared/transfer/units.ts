@@ -238,8 +238,16 @@ function withoutDoubleHeadings(units: readonly TextUnit[]): TextUnit[] {
   for (const unit of units) {
     const before = kept.at(-1)
     const [one, other] = [before?.title, unit.title].map((title = '') => readUnitTitle(title))
-    const isSame = one && other && one.number === other.number && one.unit === other.unit && one.last === other.last
-    const isDouble = before && !isWritten(before) && isSame && (!one.name || !other.name || one.name === other.name)
+    const isSame =
+      one &&
+      other &&
+      one.number === other.number &&
+      one.unit === other.unit &&
+      one.last === other.last &&
+      before?.volumeTitle === unit.volumeTitle
+    // The upper one may have more to say: 开学（求月票）
+    const isDouble =
+      before && !isWritten(before) && isSame && (one.name.startsWith(other.name) || other.name.startsWith(one.name))
     if (isDouble) kept.pop()
     kept.push(isDouble && !other?.name ? { ...unit, title: before.title } : unit)
   }

@@ -1,7 +1,7 @@
 import { recordList, trimmedText } from '@shared/values'
 import { CHARACTER_COSTUME_DESIGN_GUARD } from './character-prompts'
 import { joinLines } from './prompt-text'
-import { storyTime } from './story-time'
+import { timesIn } from './story-time'
 
 const MAX_WORLDVIEW_LINES = 40
 const MAX_WORLDVIEW_CONTENT_LENGTH = 360
@@ -16,7 +16,7 @@ export const PREMODERN_COSTUME_GUARD =
   '平民、农户与普通弟子的衣着同样完整、合体、洁净，阶层差异由用料、染色和工艺体现，不自动加上破损与脏污，也不越级使用华服金饰。'
 
 export const MODERN_RURAL_COSTUME_GUARD =
-  '现代乡村服装约束：人物生活在当代，默认穿当下县城和网店买得到的日常服装，干净合体，配色与款式符合年龄、性格和收入。' +
+  '现代乡村服装约束：故事发生在当代，住在乡村或务农的人物默认穿当下县城和网店买得到的日常服装，干净合体，配色与款式符合年龄、性格和收入。' +
   '乡村或务农身份不等于旧时代装扮，除非正文写明，不使用斜襟衫、布褂、夹袄、头巾、千层底鞋或解放鞋。' +
   '围裙、袖套、胶靴、草帽等劳动装备只在具体劳作场面出现，不作为基础造型。'
 
@@ -52,7 +52,7 @@ export function buildCharacterCostumeDesignGuard(
   mode: 'preserve' | 'design' = 'preserve',
 ): string {
   // Somebody out of his time dresses as the text says.
-  const [time, other] = new Set([characterContext, projectContext].flatMap((text) => storyTime(text) ?? []))
+  const [time, other] = new Set([characterContext, projectContext].flatMap(timesIn))
   const isSure = other === undefined
   const isRural = AGRICULTURE.test(`${projectContext}\n${characterContext}`)
   return joinLines([

@@ -21,7 +21,7 @@ const ROAD = /公路|高速|国道|省道|高架桥|服务区|收费站|加油�
 
 /** The texts of most presets speak of China. */
 const ELSEWHERE =
-  /西幻|西方|欧[洲美]|中世纪|骑士|魔法|精灵(?!古怪)|矮人|冒险者公会|[公伯子男]爵|教[廷皇]|圣[光殿]|吸血鬼|狼人|巨龙|王国|日本|东京|韩国|首尔|美国|纽约|英国|伦敦|巴黎|海外/
+  /(?<!东方|都市|[古国]风|中式)奇幻|西幻|西方|欧[洲美]|中世纪|骑士|魔法|精灵(?!古怪)|矮人|冒险者公会|[公伯子男]爵|教[廷皇]|圣[光殿]|吸血鬼|狼人|巨龙|王国|日本|东京|韩国|首尔|美国|纽约|英国|伦敦|巴黎|海外/
 const ANYWHERE: readonly SceneArtPresetId[] = [
   'everyday',
   'industrial',
@@ -61,6 +61,12 @@ interface Setting {
 /** A project's genre, a family's name. What is told of them speaks of other places, too. */
 const firstLine = (text: string) => text.split('\n', 1)[0] ?? ''
 
+/** The palace of a star empire has no old roof. A genre alone may have been chosen by nobody. */
+function isFarFuture(project: string): boolean {
+  const [time, other] = timesIn(project.slice(firstLine(project).length))
+  return time === 'future' && !other
+}
+
 function worldOf(place: string, genre: string, times: readonly StoryTime[]): SceneArtPresetId | undefined {
   if (/赛博|cyberpunk/i.test(genre)) return 'cyberpunk'
   if (APOCALYPSE.test(genre) && !BEFORE_APOCALYPSE_RULE.test(place))
@@ -79,7 +85,7 @@ function settingOf({ identity, local, family, project }: SceneFactLayers): Setti
   const times = tellings.find((found) => found.length > 0) ?? []
   return {
     times,
-    isElsewhere: ELSEWHERE.test(all),
+    isElsewhere: ELSEWHERE.test(all) || isFarFuture(project),
     isRural: RURAL.test(identity),
     isMartial: MARTIAL.test(all),
     world: worldOf(identity, firstLine(project), times),
@@ -88,6 +94,8 @@ function settingOf({ identity, local, family, project }: SceneFactLayers): Setti
 
 function fits(id: SceneArtPresetId, { times, isElsewhere, isRural, isMartial, world }: Setting): boolean {
   if ((id === 'urban' && isRural) || (id === 'wuxia' && !isMartial)) return false
+  // Hospitals and offices outlast their time: beside another one that has them, they don't tell which it is.
+  if (id === 'urban' && times.some((time) => time !== 'modern' && time !== 'premodern')) return false
   if (isElsewhere && !ANYWHERE.includes(id)) return false
   if (id === 'apocalypse-road') return world === id
   return TIMES[id]?.some((time) => times.includes(time)) ?? true

@@ -70,6 +70,10 @@ describe('detectors', () => {
     ['现代外科医生穿越而来。明朝嘉靖年间', 'premodern'],
     ['女主从2023年重生回1983年', 'retro'],
     ['古代大将军穿越到2023年', 'modern'],
+    ['大门朝南，大床朝窗，早年间是粮站', undefined],
+    ['大明和宋朝阳，都是山东汉子', undefined],
+    ['大明嘉靖三十年', 'premodern'],
+    ['帝国历1983年', undefined],
   ])('reads the time of %j as %s', (text, time) => {
     expect(storyTime(text)).toBe(time)
   })
@@ -97,6 +101,10 @@ describe('the design of a scene', () => {
     ['沈公馆', '民国 虐恋', 'republic'],
     ['公寓', '赛博朋克', 'cyberpunk'],
     ['舰桥', '星际 科幻', 'future'],
+    ['医院', '都市 科幻 2387年', 'facts'],
+    ['皇宫大殿', '科幻\n世界观 星际帝国的首都星', 'facts'],
+    ['皇宫大殿', '奇幻\n世界观 罗兰帝国与北境蛮族', 'facts'],
+    ['侯府正厅', '科幻\n世界观 永安侯府的嫡女', 'gentry'],
     ['沈家正厅', '科幻', 'facts'],
     ['家中客厅', '都市 高武', 'everyday'],
     ['祠堂', '民俗悬疑', 'folk'],

@@ -4,8 +4,11 @@ import { anyOf } from './word-patterns'
 
 export type StoryTime = 'premodern' | 'republic' | 'retro' | 'modern' | 'future'
 
-// 李明朝她走去 names no dynasty, the 皇宫酒店 is no palace, and a year of birth or founding dates no scene.
-const NOT_A_DIRECTION = '(?![着向他她我你门窗前])'
+// 李明朝她走去, 宋朝阳 and 大门朝南 name no dynasty, the 皇宫酒店 is no palace, and a year of birth or founding dates no
+// scene. Nor does 帝国历1983年.
+const NOT_A_DIRECTION = '(?![着向他她我你门窗前阳晖辉霞])'
+const HAS_A_FRONT = '[门厅堂殿楼院屋店床窗桌柜树步声家伙哥姐叔伯婶嫂娘妈爷姨舅军]'
+const NOT_OF_ANOTHER_WORLD = '(?<![^公农西阳]历)'
 const NOT_A_BUSINESS = '(?!井|大?酒店|饭店|会所|小区|景区|遗址|博物)'
 const NOT_A_SUBJECT = '(?!历?史|文[物学]|瓷|字画|名画|藏品|古[墓董]|皇陵|墓)'
 const NOT_AN_ORIGIN = '(?!出?生|创|成立|建|产)'
@@ -25,9 +28,13 @@ const SIGNS: readonly Signs[] = [
     time: 'premodern',
     stated: anyOf(
       `[王秦汉隋唐宋元明清]朝${NOT_A_DIRECTION}${NOT_A_BUSINESS}${NOT_A_SUBJECT}`,
-      `大[\\u4e00-\\u9fff]{1,2}(?:[王皇]?朝|帝国)${NOT_A_SUBJECT}`,
-      '[汉唐宋明清]代(?:背景|时期|[初末]年)|先秦|春秋战国|三国时期|魏晋|南北朝|[东西]汉|[南北]宋|大[唐宋明](?![湖星宫])|大清(?![早晨楚洗理仓])',
-      '[^\\s，。几数十百千一二两三四五六七八九余多些这那战革国]{2}年间',
+      `大(?!${HAS_A_FRONT})[\\u4e00-\\u9fff]朝${NOT_A_DIRECTION}${NOT_A_SUBJECT}`,
+      `大(?!英|日本)[\\u4e00-\\u9fff]{1,2}(?:[王皇]朝|帝国)${NOT_A_SUBJECT}`,
+      '[汉唐宋明清]代(?:背景|时期|[初末]年)|先秦|春秋战国|三国时期|魏晋|南北朝|[东西]汉(?![子族中语字])|[南北]宋(?![家庄村某])',
+      // 大明 alone is a boy's name.
+      '大[唐宋](?![湖星宫])|大明(?:天下|江山|百姓|锦衣卫)|[到回]大明(?=$|，)|大清(?![早晨楚洗理仓算])',
+      '(?:洪武|永乐|正德|嘉靖|万历|崇祯|康熙|雍正|乾隆|嘉庆|道光|咸丰|同治|光绪)[元初末\\d一二三四五六七八九十]+年',
+      '[^\\s，。\\d几数十百千一二两三四五六七八九余多些这那战革国早近往去前晚幼少青]{2}年间',
       '架空历史|皇朝|朝廷',
     ),
     suggested: anyOf(
@@ -38,7 +45,7 @@ const SIGNS: readonly Signs[] = [
   {
     time: 'republic',
     stated: anyOf(
-      `(?:19[1-4]\\d|一九[一二三四].)年${NOT_AN_ORIGIN}`,
+      `${NOT_OF_ANOTHER_WORLD}(?:19[1-4]\\d|一九[一二三四].)年${NOT_AN_ORIGIN}`,
       '(?<!人)民国|北洋|抗战时期|租界|十里洋场|少帅|督军府|巡捕房',
     ),
   },
@@ -46,7 +53,7 @@ const SIGNS: readonly Signs[] = [
     time: 'retro',
     stated: anyOf(
       '年代(?:文|剧|生活|题材)|[五六七八九]十年代|[5-9]0年代|[五六七八九][零〇](?![后一二三四五六七八九])',
-      `(?:19[5-9]\\d|一九[五六七八九].)年${NOT_AN_ORIGIN}`,
+      `${NOT_OF_ANOTHER_WORLD}(?:19[5-9]\\d|一九[五六七八九].)年${NOT_AN_ORIGIN}`,
       '改革开放初|知青|供销社|生产队|人民公社|国营(?:饭店|工厂|商店)|粮票',
     ),
   },
@@ -56,7 +63,7 @@ const SIGNS: readonly Signs[] = [
     stated: anyOf(
       BEFORE_APOCALYPSE_RULE.source,
       '当代(?!家主|族长|掌门|宗主|门主|圣|传人|弟子|天骄|大儒)|二十一世纪|21世纪',
-      `(?:20[0-3]\\d|二[零〇][零〇一二三].)年${NOT_AN_ORIGIN}`,
+      `${NOT_OF_ANOTHER_WORLD}(?:20[0-3]\\d|二[零〇][零〇一二三].)年${NOT_AN_ORIGIN}`,
     ),
     suggested: anyOf(
       '(?<![展呈体表出发实])现代(?!化)|都市|现言|职场|校园|商战|总裁|娱乐圈|互联网|直播|电商|乡村振兴|新农村|写字楼|高铁站|航站楼',

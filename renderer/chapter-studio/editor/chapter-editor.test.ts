@@ -105,11 +105,11 @@ describe('reports', () => {
     expect([html(), editor.can().undo()]).toEqual(['<p>归来</p><p>雨</p>', false])
   })
 
-  it.each([{ key: 'z' }, { key: 'y' }, { key: 'Z', shiftKey: true, keyCode: 90 }])(
-    'leaves no key to the history of the browser, which would change other words (%#)',
-    (pressed) => {
+  it.each(['historyUndo', 'historyRedo'])(
+    'leaves no %s to the history of the browser, which would change other words',
+    (inputType) => {
       const { editor, html } = openEditor('<p>雨</p>')
-      const event = new KeyboardEvent('keydown', { ctrlKey: true, cancelable: true, ...pressed })
+      const event = new InputEvent('beforeinput', { inputType, cancelable: true })
       editor.view.dom.dispatchEvent(event)
       expect([event.defaultPrevented, html()]).toEqual([true, '<p>雨</p>'])
     },

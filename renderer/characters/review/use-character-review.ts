@@ -8,7 +8,7 @@ import {
   restoreCharacterCandidate,
 } from '@shared/characters/review-candidates'
 import { withRemovedLooksUnselected, writeReviewedCharacters } from '@shared/characters/review-writes'
-import { withDeletedUnselected } from '@shared/extraction/deletions'
+import { withDeletedUnselected, withLaterDeletedUnselected } from '@shared/extraction/deletions'
 import type { CharacterExtractionReview } from '@shared/extraction/review/draft'
 import { withPresentTargets } from '@shared/extraction/review/rows'
 
@@ -49,15 +49,17 @@ export function useCharacterReview(job: AssetExtractionHandle) {
       }
     },
     restore: (draft) => ({ ...draft, candidates: draft.candidates.map(restoreCharacterCandidate) }),
-    retarget: (draft) => ({
-      ...draft,
-      candidates: withPresentTargets(draft.candidates, store.characters, (rows) =>
+    retarget(draft) {
+      const { projectId, startedAt } = draft
+      const rows = withPresentTargets(draft.candidates, store.characters, (rows) =>
         mergeExtractedCharacters(
           rows.map((row) => ({ ...row, name: row.foundName ?? row.name })),
           store.characters,
         ),
-      ),
-    }),
+      )
+      const workspace = store.getProjectWorkspace(projectId)
+      return { ...draft, candidates: withLaterDeletedUnselected('characters', rows, workspace, startedAt) }
+    },
     write: applyExtractedCharacters,
   })
 }

@@ -173,6 +173,23 @@ it.each<[AssetExtractionView, (job: AssetExtractionHandle) => Review, (store: St
   expect(store[list]).toHaveLength(1)
 })
 
+it('leaves out a known card that was deleted while the review waited, until the author takes it in again', async () => {
+  const { store, review } = await start(usePropReview)
+  const id = store.createPropItem({ name: '青霜剑' })
+  const startedAt = new Date().toISOString()
+  await review.publish(aReviewableView('props', { props: [aFoundProp('青霜剑')] }, { startedAt }))
+  review.close()
+  await nextTick()
+  store.deletePropItem(id)
+  review.open()
+  await nextTick()
+  const [row] = review.draft.value?.candidates ?? []
+  expect(row).toMatchObject({ selected: false, wasDeleted: true })
+  review.editRows('candidates', row?.key, { selected: true })
+  await review.complete()
+  expect(store.propItems).toMatchObject([{ name: '青霜剑' }])
+})
+
 it('makes a second card where the author has asked for one', async () => {
   const { store, review } = await start(usePropReview)
   await review.publish(aReviewableView('props', { props: [{ ...aFoundProp('铜镜'), ...ofJob }] }))

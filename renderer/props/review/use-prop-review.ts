@@ -1,7 +1,7 @@
 import { useReview } from '@renderer/extraction/review/use-review'
 import type { AssetExtractionHandle } from '@renderer/extraction/types'
 import { useAppStore } from '@renderer/store'
-import { withDeletedUnselected } from '@shared/extraction/deletions'
+import { withDeletedUnselected, withLaterDeletedUnselected } from '@shared/extraction/deletions'
 import type { PropExtractionReview } from '@shared/extraction/review/draft'
 import { isChosen, withPresentTargets } from '@shared/extraction/review/rows'
 import { NEW_PROP_TARGET, preparePropCandidates, REVIEW_PROP_TARGET } from '@shared/props/review-candidates'
@@ -42,12 +42,14 @@ export function usePropReview(job: AssetExtractionHandle) {
         row.mergeTargetId === REVIEW_PROP_TARGET ? { ...row, mergeTargetId: NEW_PROP_TARGET } : row,
       ),
     }),
-    retarget: (draft) => ({
-      ...draft,
-      candidates: withPresentTargets(draft.candidates, store.propItems, (rows) =>
+    retarget(draft) {
+      const { projectId, startedAt } = draft
+      const rows = withPresentTargets(draft.candidates, store.propItems, (rows) =>
         preparePropCandidates(rows, store.propItems),
-      ),
-    }),
+      )
+      const workspace = store.getProjectWorkspace(projectId)
+      return { ...draft, candidates: withLaterDeletedUnselected('props', rows, workspace, startedAt) }
+    },
     write: applyExtractedProps,
   })
 }

@@ -1,7 +1,7 @@
 import { useReview } from '@renderer/extraction/review/use-review'
 import type { AssetExtractionHandle } from '@renderer/extraction/types'
 import { useAppStore } from '@renderer/store'
-import { withDeletedUnselected } from '@shared/extraction/deletions'
+import { withDeletedUnselected, withLaterDeletedUnselected } from '@shared/extraction/deletions'
 import type { SceneExtractionReview } from '@shared/extraction/review/draft'
 import { withPresentTargets } from '@shared/extraction/review/rows'
 import { mergeExtractedScenes, prepareExtractedScenes } from '@shared/scenes/review-candidates'
@@ -43,12 +43,14 @@ export function useSceneReview(job: AssetExtractionHandle) {
         rawSceneCount: payload.scenes.length,
       }
     },
-    retarget: (draft) => ({
-      ...draft,
-      candidates: withPresentTargets(draft.candidates, store.sceneLocations, (rows) =>
+    retarget(draft) {
+      const { projectId, startedAt } = draft
+      const rows = withPresentTargets(draft.candidates, store.sceneLocations, (rows) =>
         mergeExtractedScenes(rows, store),
-      ),
-    }),
+      )
+      const workspace = store.getProjectWorkspace(projectId)
+      return { ...draft, candidates: withLaterDeletedUnselected('scenes', rows, workspace, startedAt) }
+    },
     write: applyExtractedScenes,
   })
 

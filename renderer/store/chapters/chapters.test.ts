@@ -277,7 +277,7 @@ it('goes on with the plan, and puts a chapter where its item stands', async () =
 const NAMES = ['山门', '客栈', '夜追', '入门', '演武', '丹会', '古城', '妖族', '执法堂', '重返', '问鼎', '宗主']
 
 it.each([
-  ['by ranges', ['第1-5章：山门', '第6章：客栈', '第7-20章：夜追'], [0, 0, 0, 0, 0, 1, 2, 2, 2, 2, 2, 2]],
+  ['by ranges', ['第1-5章：山门', '第6章：客栈', '7-20章：夜追'], [0, 0, 0, 0, 0, 1, 2, 2, 2, 2, 2, 2]],
   ['with plain names', NAMES, NAMES.map((_, at) => at)],
 ])('a novel planned %s is written to its twelfth chapter, each with its item', async (_, titles, expected) => {
   const { store } = await startStore(aPayload({ chapters: [buildStarterChapter('volume-1')] }))
@@ -292,6 +292,20 @@ it.each([
   expect(told).toEqual(expected)
   if (titles !== NAMES)
     expect(store.chapters.at(-1)).toMatchObject({ title: '第12章：新章节', summary: '待补充章节摘要' })
+})
+
+it('the next planned chapter stands behind those that were written without the plan', async () => {
+  const titles = ['第1章', '第2章', '第3章']
+  const chapters = titles.map((title, at) => aChapter({ id: `c${at}`, title, content: '<p>雨</p>' }))
+  const { store } = await startStore(aPayload({ chapters }))
+  const [, , deleted] = ['第1章：山门', '第4章：客栈', '第5章：夜追', '第6章：入门'].map((title) =>
+    store.createOutlineItem({ title }),
+  )
+  for (const _ of titles.slice(1)) store.createChapter()
+  store.updateChapterContent('<p>写好了</p>')
+  await store.deleteOutlineItem(deleted!)
+  store.createChapter()
+  expect(store.chapters.map(({ title }) => title)).toEqual([...titles, '第4章：客栈', '第5章：夜追', '第6章：入门'])
 })
 
 it('an unwritten chapter goes by what its item says now, unless its author has said otherwise', async () => {

@@ -189,6 +189,7 @@ it('tells the age of the latest chapter, whichever was read last', () => {
   const [child, woman] = [aged('九岁', '第1章'), aged('二十四岁', '第120章')]
   expect([ageAfter(child, woman), ageAfter(woman, child)]).toEqual(['二十四岁', '二十四岁'])
   expect(ageAfter(woman, aged('九岁', '第120章'))).toBe('二十四岁')
+  expect(ageAfter(aged('九岁', '第1章，还没有改名'), woman)).toBe('二十四岁')
   expect(ageAfter({ ageProfile: { ...child.ageProfile, isAuthors: true } }, woman)).toBe('九岁')
 })
 
