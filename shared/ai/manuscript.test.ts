@@ -17,6 +17,7 @@ describe('a manuscript', () => {
     `以下是完整正文：\n\n\`\`\`\n${BODY}\n\`\`\`\n\n以上删去了旁白。`,
     JSON.stringify({ title: '夜渡', content: BODY }),
     JSON.stringify({ title: '夜渡', paragraphs: BODY.split('\n') }),
+    JSON.stringify({ chapter: { title: '夜渡', paragraphs: BODY.split('\n').map((text) => ({ text })) } }),
     `《夜渡》\n\n${BODY}\n\n【本章完】`,
     `${BODY}\n\n（完）`,
     `${BODY}\n\n【完】`,

@@ -2,7 +2,7 @@
 import { parseEpisodeSpeaker } from '../episodes/speaker'
 import { toSimplified } from '../text/script'
 import { NO_OTHER_WORD, UNIT_NUMBER_TOKEN_PATTERN } from '../text/unit-numbers'
-import { scalarTextList } from '../values'
+import { isRecord, scalarText } from '../values'
 import { findWholeRecord } from './extract-json'
 import {
   bareForm,
@@ -108,6 +108,15 @@ export function withoutFence(reply: string): string {
   return (WHOLE_FENCE.exec(text)?.[1] ?? text).trim()
 }
 
+/** Beside it may stand a title. Some models write a list of paragraphs, or a record in a record. */
+function longestTextIn(value: unknown): string {
+  if (Array.isArray(value)) return value.map(longestTextIn).filter(Boolean).join('\n\n')
+  if (!isRecord(value)) return scalarText(value)
+  return Object.values(value)
+    .map(longestTextIn)
+    .reduce((longest, text) => (text.length > longest.length ? text : longest), '')
+}
+
 /** The manuscript of a reply that sets it off from what is said about it, in a fence or as the text of a record. */
 function setOffText(reply: string, own: string): string {
   const text = withoutFence(reply)
@@ -116,12 +125,7 @@ function setOffText(reply: string, own: string): string {
   const [before = '', fenced = '', after = ''] = parts
   if (parts.length === 3 && fenced.length > before.length + after.length) return fenced
   const record = /^\{[\s\S]*\}$/.test(text) ? findWholeRecord(text)?.data : undefined
-  // Some models write a list of paragraphs.
-  const texts = Object.values(record ?? {}).map((part) =>
-    Array.isArray(part) ? scalarTextList(part).join('\n\n') : part,
-  )
-  const [longest] = scalarTextList(texts).sort((a, b) => b.length - a.length)
-  return longest ?? text
+  return longestTextIn(record) || text
 }
 
 const DOCUMENT_FENCE = /^(?:(?!#)[^\n`]*\n)*```[\w-]*[ \t]*\r?\n(#[\s\S]*)\n```(?:\n(?!#)[^`]*)?$/
