@@ -1,5 +1,6 @@
 // What the author has deleted. The text goes on telling of it, so a later reading finds it again, and asks.
 import { asRecord, nowIso, scalarText, trimmedList } from '@shared/values'
+import { isStandIn } from '@shared/workspace/stand-ins'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { assetFinder, type KnownAssets, knownAssetsOf, type NamedAsset } from './asset-finder'
 import type { ReviewRow } from './review/rows'
@@ -51,6 +52,11 @@ const NAMES_OF: { [Type in StoryMaterialType]: NamesOf<Type> } = {
 
 export const namesOfMaterial = <Type extends StoryMaterialType>(type: Type): NamesOf<Type> => NAMES_OF[type]
 
+const NEW_NAME = /^(?:新组织|新设定条目) \d+$|^未命名线索$/
+
+/** Whether the author has said what it is. Of a tie between two nobody knows which one he means, else. */
+export const isNamedMaterial = ({ name }: Deleted) => !isStandIn(name) && !NEW_NAME.test(name)
+
 function deletedMaterial<Type extends StoryMaterialType>(
   type: Type,
   before: ProjectWorkspace,
@@ -66,7 +72,7 @@ function deletedMaterial<Type extends StoryMaterialType>(
   return list
     .filter(({ id }) => !staying.has(id))
     .map(namesOfMaterial(type))
-    .filter(isOfCast)
+    .filter((one) => isNamedMaterial(one) && isOfCast(one))
 }
 
 /** The workspace, with a record of what its author doesn't want to have. */

@@ -1,6 +1,6 @@
 // Which organization, setting, tie or thread of a project an offered one is: also under a name that its author has
 // changed, and also when he has deleted it.
-import { namesOfMaterial } from '@shared/extraction/deletions'
+import { isNamedMaterial, namesOfMaterial } from '@shared/extraction/deletions'
 import type { AssetDeletions, DeletedAsset, StoryMaterialType } from '@shared/extraction/types'
 import { uniqueBy } from '@shared/values'
 import { normalizePlotThreads } from '@shared/workspace/story-records'
@@ -86,8 +86,6 @@ export function knownThreadTest({ plotThreads, assetExtractionState }: ProjectWo
   }
 }
 
-/** Until the author has named it. */
-const NEW_NAME = /^(?:新组织|新设定条目) \d+$|^未命名线索$/
 const MAX_FORMER_NAMES = 12
 
 /** The record that replaces another one remembers what that was called. */
@@ -99,7 +97,7 @@ export function rememberingFormerName<Type extends StoryMaterialType>(
   const [before, now] = [held, next].map(namesOfMaterial(type))
   if (!before || !now || isSameName(before, now)) return next
   const former = [...formerly(before), before].filter(
-    (called) => !isSameName(called, now) && !isBlank(called.name) && !NEW_NAME.test(called.name),
+    (called) => !isSameName(called, now) && !isBlank(called.name) && isNamedMaterial(called),
   )
   return {
     ...next,

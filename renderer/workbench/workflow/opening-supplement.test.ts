@@ -107,6 +107,10 @@ test('what the author has deleted or renamed stays so the second time, and is to
 
   store.createCharacter({ name: '孟七' })
   store.createOrganization({ name: '盐帮' })
+  // One that was added by mistake says nothing of others between the two.
+  const [fromCharacterId, toCharacterId] = ['闻度', '孟七'].map((name) => named(store.characters, name).id)
+  store.createCharacterRelationship({ fromCharacterId, toCharacterId })
+  store.deleteCharacterRelationship(store.characterRelationships[0]?.id ?? '')
   await supplement()
   expect(named(store.characters, '孟七')).toMatchObject({ description: '孟七的来历。' })
   expect(named(store.organizations, '盐帮')).toMatchObject({ description: '盐帮的来历。' })
