@@ -15,14 +15,18 @@ import { CHARACTERS, projectRows } from './rows'
 const ANOTHER_SELF =
   /[（(·•—–-].*(?:分身|心魔|幻[象影境觉]|原[主身]|替身(?!演员)|冒[名充]|假扮|傀儡|镜[像中]|克隆|复制|冒牌|回忆|记忆中|梦[境中里]|[幼童]年|[幼儿少]时|小时候|年轻时|[\d一二三四五六七八九十几多百]年前|前世|上一世|未来|平行)/
 
-/** How people call somebody, and no second identity: 小晚, 阿晚 and 林姑娘 for 林晚, 豆豆 for anybody. */
+/** What stands beside a part of a name in a nickname: 小晚, 晚儿, 林总 and 青禾妹子. */
+const BESIDE_NAME = /^(?:[老小阿大]?(?:[儿子哥姐妹弟叔姨爷婶嫂伯兄嬷宝娃丫妞总工队局处导]|丫头|妹子|宝[贝宝])?|同志)$/
+
+/**
+ * How people call somebody, and no second identity: 小晚 and 林姑娘 for 林晚, 豆豆 for anybody. One may share a
+ * character with the name, as 晚风 does.
+ */
 function isEverydayName(alias: string, names: readonly string[]): boolean {
   if (names.includes(alias) || /^(.)\1$/u.test(alias)) return true
   return names.some((name) => {
-    const surname = name.slice(0, name.length > 3 ? 2 : 1)
-    const rest = [...alias].filter((character) => !surname.includes(character)).join('')
-    const isOfFamily = rest !== alias && (/^[老小阿]?$/.test(rest) || isFormOfAddress(rest))
-    return isOfFamily || [...name.slice(surname.length)].some((character) => alias.includes(character))
+    const rest = [...alias].filter((character) => !name.includes(character)).join('')
+    return rest !== alias && (BESIDE_NAME.test(rest) || isFormOfAddress(rest))
   })
 }
 

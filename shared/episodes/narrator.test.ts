@@ -17,6 +17,11 @@ it.each([
   ],
   ['nobody is named', [I], undefined],
   ['only speeches say 我', ['何秀兰说：“我来，我去，我不怕，我叫孙红霞。”'], undefined],
+  [
+    'a script has no narrator',
+    ['女人：我是何秀兰。\n男人（冷笑）：我不信，我要看证件。\n女人：我没有骗你。'],
+    undefined,
+  ],
   ['a stranger gives his name', [`${I}“我是老周。”顾文清和孙红霞都笑了。`], undefined],
 ])('%s', (_case, texts, narrator) => {
   expect(findNarrator(texts, cast)?.name).toBe(narrator)

@@ -15,6 +15,8 @@ export interface PossibleNarrator extends NamedAsset {
 const SPEECH = /“[^”\n]*(?:”|$)|「[^」\n]*(?:」|$)|『[^』\n]*(?:』|$)|"[^"\n]*(?:"|$)/gm
 /** Words without quotation marks: 她想：我不能输. */
 const THOUGHT = /[想道念思说问喊][：:，,][^。！？\n]*/g
+/** A script's 林晚（冷笑）：我不信. */
+const SCRIPT_SPEECH = /^([^\S\n]*[^\s，。！？：:]{1,12}(?:[（(][^（()）\n]*[）)])?)[^\S\n]*[：:].*$/gm
 /** 全书的“我”, but not “我”的师父. */
 const DECLARED =
   /(?:第一人称|叙[述事]者)(?!的)|(?:^|[，。；、\s]|[书文说事]中?的|即|就?是|主角|主人公)[“"「『]我[”"」』](?=$|[，。；、\s（(])/
@@ -30,7 +32,7 @@ const MIN_COUNT = 3
 /** An interlude that somebody else tells is shorter. */
 const MIN_TEXTS_OF_LEAD = 3
 
-const narrationOf = (text: string) => text.replace(SPEECH, ' ').replace(THOUGHT, ' ')
+const narrationOf = (text: string) => text.replace(SPEECH, ' ').replace(SCRIPT_SPEECH, '$1 ').replace(THOUGHT, ' ')
 
 export const isDeclaredNarrator = (...texts: readonly string[]) => texts.some((text) => DECLARED.test(text))
 

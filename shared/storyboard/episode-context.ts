@@ -5,6 +5,8 @@ import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import type { ChapterRecord, StoryboardContinuityInput } from '@shared/chapters/types'
 import { aliasesInTags, tellingAliases } from '@shared/characters/aliases'
 import type { CharacterRecord } from '@shared/characters/types'
+import { episodeAssetGroups } from '@shared/episodes/name-index'
+import { findNarrator, isDeclaredNarrator } from '@shared/episodes/narrator'
 import { resolveEpisodeAssetAssociations } from '@shared/episodes/resolve'
 import type { AssetKind } from '@shared/episodes/types'
 import { projectBasics } from '@shared/projects/basics'
@@ -74,6 +76,17 @@ function describeScene(workspace: ProjectWorkspace, scene: SceneLocationRecord):
   return { id, name, assetCode, identityKey, familyName, familyRole, stateLabel, isBaseState }
 }
 
+/** The text calls her 我 only, and the pictures show her all the same, unless the author has taken her out. */
+function narratorIdOf({ characters }: ProjectWorkspace, { chapter, text }: EpisodeText): string | undefined {
+  const cast = episodeAssetGroups({ characters, scenes: [] }).character.map((person, at) => {
+    const { role = '', description = '', tags = [], importance } = characters[at] ?? {}
+    const isDeclared = isDeclaredNarrator(role, description, ...tags.map(({ label }) => label))
+    return { ...person, isDeclared, isLead: importance === 'main' }
+  })
+  const id = findNarrator([text], cast)?.id
+  return id && !chapter.assetAssociationOverrides.excludedCharacterIds.includes(id) ? id : undefined
+}
+
 /** The video of a segment shows whom its field names: 林晚（婚纱）, or 鬼医 where nobody knows who that is. */
 function describePerson({ name, tags, appearanceVariants }: CharacterRecord): EpisodeAssetEntry {
   const aliases = tellingAliases(aliasesInTags(tags))
@@ -94,6 +107,8 @@ export function buildEpisodeContext(
   const { characters, sceneLocations, characterRelationships } = workspace
   const { chapter, text } = episode
   const assetIds = resolveEpisodeAssetIds(workspace, episode)
+  const narratorId = narratorIdOf(workspace, episode)
+  if (narratorId) assetIds.character.add(narratorId)
   return {
     ...projectBasics(project),
     projectKind: project.projectKind,
@@ -110,7 +125,9 @@ export function buildEpisodeContext(
       relationships: characterRelationships,
     }),
     scriptSplitEpisodeAssets: [
-      ...characters.filter(({ id }) => assetIds.character.has(id)).map(describePerson),
+      ...characters
+        .filter(({ id }) => assetIds.character.has(id))
+        .map((person) => ({ ...describePerson(person), ...(person.id === narratorId && { isNarrator: true }) })),
       ...ASSET_KIND_LIST.filter(({ kind }) => kind !== 'character').flatMap(({ kind, collection }) =>
         workspace[collection].filter(({ id }) => assetIds[kind].has(id)).map(({ name }) => ({ kind, name })),
       ),

@@ -39,6 +39,8 @@ export interface EpisodeAssetEntry {
   /** Of a person who is also called otherwise, or has more than one look. */
   aliases?: string[]
   looks?: string[]
+  /** Whom the text calls 我. */
+  isNarrator?: boolean
 }
 
 /** The same in every request of a run. */

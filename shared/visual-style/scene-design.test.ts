@@ -74,6 +74,8 @@ describe('detectors', () => {
     ['大明和宋朝阳，都是山东汉子', undefined],
     ['大明嘉靖三十年', 'premodern'],
     ['帝国历1983年', undefined],
+    ['上世纪八十年代的老居民楼，旁边是1958年的厂房', undefined],
+    ['八零年代的家属院', 'retro'],
   ])('reads the time of %j as %s', (text, time) => {
     expect(storyTime(text)).toBe(time)
   })

@@ -5,13 +5,13 @@ import { anyOf } from './word-patterns'
 export type StoryTime = 'premodern' | 'republic' | 'retro' | 'modern' | 'future'
 
 // 李明朝她走去, 宋朝阳 and 大门朝南 name no dynasty, the 皇宫酒店 is no palace, and a year of birth or founding dates no
-// scene. Nor does 帝国历1983年.
+// scene. Nor do 帝国历1983年 and the age of 八十年代的老楼.
 const NOT_A_DIRECTION = '(?![着向他她我你门窗前阳晖辉霞])'
 const HAS_A_FRONT = '[门厅堂殿楼院屋店床窗桌柜树步声家伙哥姐叔伯婶嫂娘妈爷姨舅军]'
 const NOT_OF_ANOTHER_WORLD = '(?<![^公农西阳]历)'
 const NOT_A_BUSINESS = '(?!井|大?酒店|饭店|会所|小区|景区|遗址|博物)'
 const NOT_A_SUBJECT = '(?!历?史|文[物学]|瓷|字画|名画|藏品|古[墓董]|皇陵|墓)'
-const NOT_AN_ORIGIN = '(?!出?生|创|成立|建|产)'
+const NOT_AN_ORIGIN = '(?!代?(?:出?生|创|成立|开业|[修始]?建|产|风格|的?[老旧]|的[^，。]{0,4}[楼房宅]))'
 
 export const BEFORE_APOCALYPSE_RULE = anyOf('(?:末世|末日|灾变|丧尸)(?:爆发|降临|来临|发生)?[之以]?前(?![线哨沿])')
 
@@ -52,7 +52,8 @@ const SIGNS: readonly Signs[] = [
   {
     time: 'retro',
     stated: anyOf(
-      '年代(?:文|剧|生活|题材)|[五六七八九]十年代|[5-9]0年代|[五六七八九][零〇](?![后一二三四五六七八九])',
+      '年代(?:文|剧|生活|题材)|[五六七八九][零〇](?![后一二三四五六七八九]|年代)',
+      `(?:[五六七八九][十零〇]|[5-9]0)年代${NOT_AN_ORIGIN}`,
       `${NOT_OF_ANOTHER_WORLD}(?:19[5-9]\\d|一九[五六七八九].)年${NOT_AN_ORIGIN}`,
       '改革开放初|知青|供销社|生产队|人民公社|国营(?:饭店|工厂|商店)|粮票',
     ),

@@ -3,7 +3,7 @@ import { openBoundWorkspace } from '../testing'
 import { isOwnTextReplaced, notePublishedText } from './own-texts'
 
 const BOOK = ['雨下了一夜，河水漫上台阶。', '他把信藏进袖口，没有回头。', '船家问他去哪里。', '“去北边。”他说。']
-const ADDED = '柜子里还有一盏灯，灯芯是湿的。'
+const ADDED = '柜子里还有一盏灯，灯芯是湿的'
 const asText = (...paragraphs: string[]) => paragraphs.map((text) => `<p>${text}</p>`).join('')
 
 it.each([

@@ -3,8 +3,8 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { cellText } from '@main/workspace/rows/codec'
 import { selectRow, statement, upsertRow } from '@main/workspace/rows/statements'
-import { canonicalChapterPlainText } from '@shared/cloud-sync/canonical-chapters'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { asRecord, parseJson, trimmedList } from '@shared/values'
 
 const TABLE = { name: 'cloud_sync_own_texts', key: ['project_id', 'chapter_id'] }
@@ -14,7 +14,7 @@ const KEPT = 20
 const LEFT_BY_CORRECTION = 0.75
 
 const clausesOf = (text: string) => text.split(/[\s\p{P}]+/u).filter(Boolean)
-const plainClauses = (content: unknown) => clausesOf(canonicalChapterPlainText(content))
+const plainClauses = (content: unknown) => clausesOf(getPlainTextFromEditorContent(content))
 const lengthOf = (clauses: readonly string[]) => clauses.join('').length
 
 function read(db: SqliteDatabase, projectId: string, chapterId: string): string[] {
