@@ -69,8 +69,8 @@ function withoutLists(headings: readonly BareHeading[], text: string): BareHeadi
     for (let at = end - 1; at > start; at--) {
       const heading = headings[at]
       const isNext = heading?.number === next - 1 - missing.length && heading.number >= first
-      if (isNext && (!isShort[at] || at - 1 === start || headings[at - 1]?.number === heading.number - 1))
-        missing.push(heading)
+      // Two short ones in a row are a list after all.
+      if (isNext && !(isShort[at] && isShort[at - 1])) missing.push(heading)
     }
     return missing.length === next - first ? missing : []
   }

@@ -8,6 +8,8 @@ import { readUnitTitle } from '@shared/text/unit-titles'
 const RULE = /^[ \t]*\|[ \t:|-]+$/gm
 const EPISODE_CELL = /^EP[.\s]?(\d{1,4})$/i
 const NUMBER_CELL = new RegExp(`^${NUMBER}$`)
+/** Under 集数, 1-2 may be a scene. */
+const RANGE_CELL = new RegExp(`^${NUMBER}\\s*[-–—~～至到]\\s*${NUMBER}$`)
 const TITLE_COLUMN = /标题|[集章]名|名称/
 const PLOT_COLUMN = /剧情|情节|内容|梗概/
 const NAME = /^[^。！？!?；;，,]{1,20}$/
@@ -26,7 +28,8 @@ function unitOf(cell: string, column: string): string {
   if (episode) return `第${Number(episode)}集`
   const unit = /[集章回]|(?<![电对])话/.exec(column)?.[0]
   if (readUnitTitle(cell)) return cell
-  return unit && NUMBER_CELL.test(cell) ? `第${cell}${unit}` : ''
+  const isCounted = NUMBER_CELL.test(cell) || (unit !== '集' && RANGE_CELL.test(cell))
+  return unit && isCounted ? `第${cell}${unit}` : ''
 }
 
 function tellRow(columns: readonly string[], [first = '', ...others]: readonly string[]): string {

@@ -364,6 +364,16 @@ test.each<[string, string, [volume: string, title: string, content: string, intr
     ],
   ],
   [
+    'a plan of milestones that speaks of one again',
+    '第1章林晚重生。\n第5章她撕毁婚约。\n第10章顾沉登场。\n第5章的戒指出现了。\n第20章她走了。',
+    [
+      ['导入章节大纲', '第1章：林晚重生', '林晚重生。'],
+      ['导入章节大纲', '第5章：她撕毁婚约', '她撕毁婚约。'],
+      ['导入章节大纲', '第10章：顾沉登场', '顾沉登场。\n第5章的戒指出现了。'],
+      ['导入章节大纲', '第20章：她走了', '她走了。'],
+    ],
+  ],
+  [
     'milestones in sentences, and one about a later one',
     '第一回林晚回到渡口。\n第十回会揭晓船主是谁。\n第五回顾长歌拦住她。\n第十回船沉了。',
     [

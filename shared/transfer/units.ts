@@ -128,9 +128,12 @@ function findMentions(headings: readonly FoundHeading[]): Set<number> {
       : !heading.isSentence || follows(heading, headings[at + 1])
     const goesOn = begins || follows(before, heading)
     const isRepeated = opened.has(placeOf(heading)) || (lastPlaces.get(placeOf(heading)) ?? at) > at
+    const next = headings[at + 1]
+    // A plan of milestones leaves numbers out.
+    const isInOrder = (!before || placeOf(before) < placeOf(heading)) && (!next || placeOf(heading) < placeOf(next))
     const isOther =
       areMostSentences && heading.isSentence
-        ? isRepeated && !goesOn
+        ? isRepeated && !goesOn && !isInOrder
         : !goesOn || (before !== undefined && plainPlaces.has(placeOf(heading)))
     const isMention = isDoubtful(heading) && isOther
     if (isMention || heading.number === undefined) return isMention
