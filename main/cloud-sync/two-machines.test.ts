@@ -113,6 +113,17 @@ it('a published text takes the place of another one only where a version of that
   expect((await b.stored()).workspaces.p1!.chapters).toHaveLength(1)
 })
 
+it('a chapter that was kept as a copy has its title again once the team has it back', async () => {
+  const { a, b } = await openOnTwoMachines('team', aDrama())
+  await edit(b, (page) => void page.workspaces.p1!.chapters.pop())
+  await publish(b)
+  await retrySync(a)
+  await b.channels.invoke('restoreWorkspaceCloudProjectHistory', { projectId: 'p1', historyId: '1' })
+  await retrySync(a)
+  expect((await a.stored()).workspaces.p1!.chapters).toMatchObject([{}, { title: '第2章', content: '<p>二</p>' }])
+  expect(await publish(a)).toMatchObject({ result: { publishedCount: 0 } })
+})
+
 it('an author hears nothing of what he has replaced and deleted himself at another machine', async () => {
   const { a, addMachine, cloudProjectId } = await openOnTwoMachines('team', aDrama())
   const laptop = await addMachine('甲')

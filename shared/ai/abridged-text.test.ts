@@ -31,7 +31,14 @@ it.each([
 })
 
 it('a text that points to the old one is doubted, unless the author wrote that', () => {
-  for (const gap of ['（后文保持不变）', '……（其余内容同原文）', '（以下省略）', '【本场不变】']) {
+  for (const gap of [
+    '（后文保持不变）',
+    '……（其余内容同原文）',
+    '（以下省略）',
+    '【本场不变】',
+    '（余下部分保持原样）',
+    '（后略）',
+  ]) {
     expect(doubtAbout(`${CHAPTER}\n${gap}`, { given: CHAPTER })).toBe('AI 略去了一部分')
     expect(doubtAbout(`${CHAPTER}\n${gap}`, { given: `${CHAPTER}\n${gap}` })).toBeUndefined()
   }

@@ -6,6 +6,10 @@ import { toSimplified } from '../text/script'
 const LEFT_OUT =
   /^[\s（(【[…⋯.—*-]*(?:(?:以[下上]|后[文续面]|下文|前文|其[余他它]|剩余|此处|中间|本[场段]|未改动?)[^，。“”"：:]{0,12}(?:不变|同上|同原[文稿]|与原[文稿](?:一致|相同)|省略|从略|略)|(?:同上|同原文|省略|略))[\s。.…⋯）)】\]*—-]*$/
 
+/** （余下部分保持原样），（后略）: in brackets, where no story says so. */
+const LEFT_OUT_ASIDE =
+  /^[\s…⋯.—*]*[（(【[]\s*(?:(?:以[下上]|余下|其余|此后|[后原]文|第[^，。]{1,4}[章场段])[^，。“”"：:他她]{0,12}(?:不变|原样|(?:保持|[接为是同与])原[文稿](?:相同|一致|第[^，。]{1,4}段)?|[未无]作?(?:修改|改动))(?:[，,][^。“”"]{0,10})?|接原文|[前中后下]略)\s*[）)】\]][\s。.…⋯*—]*$/
+
 const PIECE_LENGTH = 60
 const STEP = 6
 /** Of the pairs of characters that two pieces have, when one is the other in somewhat different words. */
@@ -36,7 +40,9 @@ const linesOf = (whole: string) => whole.split('\n').map((line) => ({ text: line
 
 /** Whether a text says that some of it is to be read elsewhere. */
 export function tellsOfGap(text: string, given: string): boolean {
-  const gaps = linesOf(text).filter((line) => LEFT_OUT.test(toSimplified(line.text)))
+  const gaps = linesOf(text).filter(({ text: line }) =>
+    [LEFT_OUT, LEFT_OUT_ASIDE].some((form) => form.test(toSimplified(line))),
+  )
   return gaps.length > 0 && !gaps.every((gap) => linesOf(given).some((line) => line.text === gap.text))
 }
 

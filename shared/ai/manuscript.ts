@@ -2,7 +2,7 @@
 import { parseEpisodeSpeaker } from '../episodes/speaker'
 import { toSimplified } from '../text/script'
 import { NO_OTHER_WORD, UNIT_NUMBER_TOKEN_PATTERN } from '../text/unit-numbers'
-import { scalarTextList } from '../values'
+import { isRecord, scalarText } from '../values'
 import { findWholeRecord } from './extract-json'
 import {
   bareForm,
@@ -108,6 +108,15 @@ export function withoutFence(reply: string): string {
   return (WHOLE_FENCE.exec(text)?.[1] ?? text).trim()
 }
 
+/** Beside it may stand a title. Some models write a list of paragraphs, or a record in a record. */
+function longestTextIn(value: unknown): string {
+  if (Array.isArray(value)) return value.map(longestTextIn).filter(Boolean).join('\n\n')
+  if (!isRecord(value)) return scalarText(value)
+  return Object.values(value)
+    .map(longestTextIn)
+    .reduce((longest, text) => (text.length > longest.length ? text : longest), '')
+}
+
 /** The manuscript of a reply that sets it off from what is said about it, in a fence or as the text of a record. */
 function setOffText(reply: string, own: string): string {
   const text = withoutFence(reply)
@@ -116,12 +125,7 @@ function setOffText(reply: string, own: string): string {
   const [before = '', fenced = '', after = ''] = parts
   if (parts.length === 3 && fenced.length > before.length + after.length) return fenced
   const record = /^\{[\s\S]*\}$/.test(text) ? findWholeRecord(text)?.data : undefined
-  // Some models write a list of paragraphs.
-  const texts = Object.values(record ?? {}).map((part) =>
-    Array.isArray(part) ? scalarTextList(part).join('\n\n') : part,
-  )
-  const [longest] = scalarTextList(texts).sort((a, b) => b.length - a.length)
-  return longest ?? text
+  return longestTextIn(record) || text
 }
 
 const DOCUMENT_FENCE = /^(?:(?!#)[^\n`]*\n)*```[\w-]*[ \t]*\r?\n(#[\s\S]*)\n```(?:\n(?!#)[^`]*)?$/
@@ -172,22 +176,34 @@ function isSpoken(line: string, at: number, lines: readonly string[]): boolean {
   return /[：:]$/.test(introduction) || parseEpisodeSpeaker(introduction) !== undefined
 }
 
-/** Longer, a remark would be a part of the story. */
-const LONGEST_AROUND = 300
+/** The lines without the marks of a quotation that holds them all. */
+const withoutBlockquote = (lines: string[]) =>
+  lines.every((line) => /^\s*(?:>|$)/.test(line)) ? lines.map((line) => line.replace(/^\s*> ?/, '')) : lines
+
+/** Longer, a remark would be a part of the story, and sooner so where it doesn't speak of a text. */
+const LONGEST_AROUND = { all: 300, ofStory: 100 }
+const SPOKEN_OR_SHOWN = /^(?:[“"「][^”"」]*[。！？!?…—][”"」]|△|\d+-\d+\s)/
 
 /** Whether a model has marked only a part of what it wrote: a scene, or the paragraph that it has changed. */
 function goesOnBeyond({ texts, around }: MarkedText, own: string): boolean {
-  const ownLines = new Set(own.split('\n').map((line) => line.trim()))
-  const prose = around.flatMap((text) => text.split('\n')).filter((line) => line.trim() && !LISTED.test(line))
-  const { length } = prose.join('')
-  return prose.some((line) => ownLines.has(line.trim())) || length > Math.max(LONGEST_AROUND, texts.join('').length / 4)
+  const linesOf = (parts: string[]) => parts.flatMap((text) => text.split('\n')).map((line) => line.trim())
+  const marked = new Set(linesOf(texts))
+  const ownLines = new Set(linesOf([own]).filter((line) => !marked.has(line)))
+  const prose = linesOf(around).filter((line) => line && !LISTED.test(line))
+  const story = prose.filter((line) => !isAboutText(line) && !isSaid(line, [...TALK_OPENINGS, ...TALK_CLOSINGS]))
+  return (
+    prose.some((line) => ownLines.has(line)) ||
+    story.some((line) => SPOKEN_OR_SHOWN.test(line)) ||
+    story.join('').length > LONGEST_AROUND.ofStory ||
+    prose.join('').length > Math.max(LONGEST_AROUND.all, texts.join('').length / 4)
+  )
 }
 
 /** The text that a reply marks as such: whole, for no pattern knows better. */
 function readMarkedText(reply: string, { own = '', title = '', isTalk }: ManuscriptOptions): string | undefined {
   const marked = findMarkedText(reply)
   if (!marked?.isWhole || (!isTalk && goesOnBeyond(marked, own))) return undefined
-  const lines = marked.texts.map(withoutFence).join('\n\n').split(/\r?\n/)
+  const lines = withoutBlockquote(marked.texts.map(withoutFence).join('\n\n').split(/\r?\n/))
   const isOwn = (line: string) => own.split('\n').some((one) => one.trim() === line.trim())
   const first = lines.findIndex((line) => line.trim() && (isOwn(line) || !isTitle(line.trim(), title)))
   return withoutMarkdown(lines.slice(Math.max(first, 0)).join('\n').trim(), own)
@@ -247,8 +263,7 @@ function readUnmarkedText(
 
   const [opening = '', ...others] = lines.slice(first < 0 ? lines.length : first, last + 1)
   const told = [isOwn(opening) ? opening : withoutLabel(opening), ...others]
-  const isBlockquote = told.every((line) => /^\s*(?:>|$)/.test(line))
-  const whole = (isBlockquote ? told.map((line) => line.replace(/^\s*> ?/, '')) : told).join('\n').trim()
+  const whole = withoutBlockquote(told).join('\n').trim()
   const text = withoutOuterQuotes(own.trim()) === own.trim() ? withoutOuterQuotes(whole) : whole
   return withoutMarkdown(text, own)
 }

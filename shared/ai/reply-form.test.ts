@@ -4,6 +4,11 @@ import { replyInForm } from './reply-form'
 const CAST = { entries: [{ name: '', role: '', tags: [''] }], notes: [''] }
 const WHOLE = { entries: [{ name: '沈砚', role: '账房', tags: ['记仇'] }] }
 
+const WHOLE_PLAN = [
+  { title: '夜渡', summary: '灯灭了。' },
+  { title: '还账', summary: '灯又亮了。' },
+]
+
 it.each<[string, unknown, object, object]>([
   ['a list alone', [{ 姓名: '沈砚', 身份: '账房', 标签: '记仇' }], CAST, WHOLE],
   ['entries by their names', { entries: { 沈砚: { role: '账房', tags: ['记仇'] } } }, CAST, WHOLE],
@@ -15,6 +20,12 @@ it.each<[string, unknown, object, object]>([
     { items: [{ title: '', summary: '', content: '' }] },
     { items: [{ title: '夜渡' }, { title: '还账' }] },
   ]),
+  [
+    'a plan below its title',
+    { title: '夜渡记', outline: WHOLE_PLAN },
+    { items: [{ title: '', summary: '' }] },
+    { items: WHOLE_PLAN },
+  ],
   ['texts by their names', { entries: { 沈砚: '账房' } }, CAST, { entries: ['沈砚：账房'] }],
   [
     'lines and bold print for a text',

@@ -116,12 +116,27 @@ function memberOf(reply: UnknownRecord, form: UnknownRecord, name: string): unkn
 const isListOfRecords = (value: unknown) => Array.isArray(value) && value.length > 0 && value.every(isRecord)
 
 /** A text that comes as a list of records proves nothing: in {"outline": […]} it is the list that was asked for. */
-function fits(reply: unknown, form: unknown): reply is UnknownRecord {
-  if (!isRecord(reply) || !isRecord(form)) return false
-  return Object.entries(form).some(([name, part]) => {
+function countFitting(reply: unknown, form: unknown): number {
+  if (!isRecord(reply) || !isRecord(form)) return 0
+  return Object.entries(form).filter(([name, part]) => {
     const given = memberOf(reply, form, name)
     return given !== undefined && !(typeof part === 'string' && isListOfRecords(given))
-  })
+  }).length
+}
+
+const fits = (reply: unknown, form: unknown): reply is UnknownRecord => countFitting(reply, form) > 0
+
+/** Of {"title": "夜渡", "outline": […]} the list, whose entries are more like those that were asked for. */
+function listBelowTitle(reply: UnknownRecord, form: UnknownRecord): unknown {
+  const ofEntry = Object.keys(form).flatMap((name) =>
+    typeof form[name] === 'string' ? [] : memberOf(reply, form, name),
+  )
+  const [list, ...others] = Object.values(reply).filter((value) => Array.isArray(value) && !ofEntry.includes(value))
+  if (!isListOfRecords(list) || others.length > 0) return undefined
+  const own = countFitting(reply, form)
+  return Array.isArray(list) && list.length > 1 && list.every((entry) => countFitting(entry, form) > own)
+    ? list
+    : undefined
 }
 
 const HEADINGS = ['name', 'title', 'dimension', 'character_id']
@@ -195,7 +210,10 @@ function recordFor(reply: unknown, form: UnknownRecord): unknown {
   if (Array.isArray(reply)) return recordOfList(reply, form)
   if (!isRecord(reply) || fits(reply, form)) return reply
   const [[name, part] = [], ...others] = Object.entries(form)
-  if (name && others.length === 0 && fits(reply, Array.isArray(part) ? part[0] : part)) return { [name]: reply }
+  const entry = Array.isArray(part) ? part[0] : part
+  if (name && others.length === 0 && fits(reply, entry)) {
+    return { [name]: (Array.isArray(part) && isRecord(entry) && listBelowTitle(reply, entry)) || reply }
+  }
   const [inner, ...more] = Object.values(reply).filter((value) => isRecord(value) || Array.isArray(value))
   return more.length === 0 ? recordFor(inner, form) : undefined
 }

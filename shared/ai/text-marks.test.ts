@@ -14,6 +14,12 @@ it.each([
   ['in a fence', `\`\`\`\n${marked(TEXT)}\n\`\`\``],
   ['around a fence', marked(`\`\`\`\n${TEXT}\n\`\`\``)],
   ['below its title, in Markdown', marked(`# 第一章 夜渡\n\n${TEXT.replace('灯', '**灯**')}`)],
+  ['between marks in bold', `**<正文>**\n${TEXT}\n**</正文>**`],
+  ['in a quotation', `> ${marked(TEXT).replaceAll('\n', '\n> ')}`],
+  ['between marks in other brackets', `＜正文＞\n${TEXT}\n＜/正文＞\n${REMARK}`],
+  ['between a beginning and an end', `<正文开始>\n${TEXT}\n<正文结束>\n${REMARK}`],
+  ['between marks of another name', `${REMARK}\n<改写>\n${TEXT}\n</改写>\n${REMARK}`],
+  ['below words about the marks', `我把它写在 <正文> 和 </正文> 之间。\n${marked(TEXT)}`],
   ['begun anew in a continuation', `<正文>\n${TEXT.slice(0, 20)}<正文>${TEXT.slice(20)}\n</正文>`],
 ])('takes over what is %s, whole', (_case, reply) => {
   expect(readManuscript(reply, { title: '夜渡' })).toBe(TEXT)
@@ -31,6 +37,9 @@ it.each([
 it('what stands beyond the marks is no remark where the story goes on, or where the author wrote it', () => {
   const last = '他没有回头。'
   expect(readManuscript(`${STORY}\n${marked(last)}`)).toBe(`${STORY}\n${last}`)
+  const scene = `“谁？”\n${'他没有回头，只把灯举高了一点。\n'.repeat(3)}`
+  expect(readManuscript(`${STORY}\n${marked(last)}\n${scene}`)).toBe(`${STORY}\n${last}\n${scene}`.trim())
+  expect(readManuscript(`${marked(STORY)}\n${scene}`)).toBe(`${STORY}\n${scene}`.trim())
   expect(readManuscript(`灯灭了。\n${marked('他走了。')}\n天亮了。`, { own: '灯灭了。\n他走。\n天亮了。' })).toBe(
     '灯灭了。\n他走了。\n天亮了。',
   )

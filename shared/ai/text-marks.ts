@@ -13,6 +13,24 @@ export const ASK_TO_MARK_TEXTS = `凡是作者可以直接放进正文的文字�
 export const withTextMarks = (text: string): string => `${START}\n${text}\n${END}`
 
 const MARKS = /<(\/?)\s*正文[^<>\n]{0,20}>/
+/** In bold, in a quotation, escaped or in full-width brackets. A slash proves it in any brackets. */
+const LIKE_MARKS =
+  /(?:^[ \t#>]+)?[*_`]{0,3}(?:\\?(?:[<＜〈]|&lt;)\s*([/\\／]?)\s*正文([^<>＜＞〈〉&\\\n]{0,20})\\?(?:[>＞〉]|&gt;)|[【[《]\s*([/／])\s*正文\s*[】\]》])[*_`]{0,3}/gm
+const ENDS = /^\s*(?:\/|结束|完)/
+/** Around all of a reply. Within a story, words in such brackets may be a button. */
+const OTHER_NAMES =
+  /^[ \t]*<(剧本|初稿|改写|续写|润色|(?:改写|修改|润色)后|text|content|chapter|output|answer)>[ \t]*\n([\s\S]*?)\n[ \t]*<\/\1>/gm
+
+/** The reply with the marks as they were asked for. */
+function inOwnMarks(reply: string): string {
+  const text = reply.replace(LIKE_MARKS, (_mark, slash: string, label = '', bracketed = '') =>
+    slash || bracketed || ENDS.test(label) ? END : START,
+  )
+  return MARKS.test(text) ? text : text.replace(OTHER_NAMES, `${START}\n$2\n${END}`)
+}
+
+/** Between two marks that the model only speaks of. */
+const MENTION = /^[\s和与及、，,]*$/
 /** How a mark ends that is still being written. */
 const BEGUN_MARK = /<(?:\/|\/?正文?[^<>\n]{0,20})?$/
 
@@ -26,7 +44,7 @@ export interface MarkedText {
 
 /** Nothing for a reply that marks no text. A mark may be missing at either end. */
 export function findMarkedText(reply: string): MarkedText | undefined {
-  const parts = reply.split(MARKS)
+  const parts = inOwnMarks(reply).split(MARKS)
   const texts: string[] = []
   const around: string[] = []
   let isWhole = true
@@ -41,7 +59,7 @@ export function findMarkedText(reply: string): MarkedText | undefined {
     if (before === '' && parts[at - 3] === '') texts.push((texts.pop() ?? '') + text)
     else texts.push(text)
   }
-  const told = texts.filter((text) => text.trim()).map((text) => text.replace(/^[ \t]*\r?\n|\r?\n[ \t]*$/g, ''))
+  const told = texts.filter((text) => !MENTION.test(text)).map((text) => text.replace(/^[ \t]*\r?\n|\r?\n[ \t]*$/g, ''))
   return told.length > 0 ? { texts: told, around, isWhole } : undefined
 }
 
@@ -51,7 +69,7 @@ export const withoutRepeatedMark = (before: string, continuation: string): strin
 
 /** The reply as a reader sees it, who doesn't know of the marks: what they enclose stands by itself. */
 export function withoutTextMarks(reply: string, between = '\n\n'): string {
-  const text = reply.replace(BEGUN_MARK, '')
+  const text = inOwnMarks(reply.replace(BEGUN_MARK, ''))
   return MARKS.test(text) ? text.replace(/\s*<\/?\s*正文[^<>\n]{0,20}>\s*/g, between).trim() : text
 }
 

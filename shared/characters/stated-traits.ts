@@ -52,12 +52,17 @@ function clausesOf({ description, role, characterTags }: TraitsSubject): string[
 }
 
 /** 女扮男装 says what somebody is, wherever it stands. Who sees through her or loves her is somebody else. */
-const DISGUISED = /(?:^|[\s，；,;。！？!?、（(】：:])([^\s，；,;。！？!?、（(】：:]{0,12}?)(?:(女)扮男|(男)扮女)/g
-const MEETS_HER = /[识破爱恋喜认遇知与和跟对救追娶撞看见把将被让找帮]|发现/
+const DISGUISED =
+  /(?:^|[\s，；,;。！？!?、（(】：:])([^\s，；,;。！？!?、（(】：:]{0,12}?)(?:(女)扮男|(男)扮女)装?(的?)/g
+/** Before 女扮男装的沈青 stands who has to do with her, as in 师承女扮男装的剑圣. */
+const HER_WAY = /^(?:[她他]?(?:自幼|从小|[常长多]年|一直|其实|[实原本]是?为?))?$/
+const MEETS_HER = /[识破爱恋喜认遇知与和跟对救追娶撞看见把将被让找帮友]|发现/
 
 function sexInDisguise({ description, role, characterTags }: TraitsSubject): Sex | '' {
   const text = toSimplified([role, ...characterTagLabels(characterTags), description].join('，'))
-  const own = [...text.matchAll(DISGUISED)].find(([, before = '']) => !MEETS_HER.test(before))
+  const own = [...text.matchAll(DISGUISED)].find(
+    ([, before = '', , , isAttribute]) => !MEETS_HER.test(before) && (!isAttribute || HER_WAY.test(before)),
+  )
   return own ? (own[2] ? '女' : '男') : ''
 }
 

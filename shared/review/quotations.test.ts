@@ -46,4 +46,5 @@ it('takes （删除） for a deletion', () => {
     isDeletion: true,
     replacementText: '',
   })
+  expect(compileRewording(SCRIPT, '走。', '（删除）').sourceText).toBe('林晚（平静）：走。')
 })

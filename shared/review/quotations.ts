@@ -147,12 +147,17 @@ export function compileRewording(text: string, quotation: string, given: string,
     const surroundings = { prefixText: prefix + before, suffixText: after + around.suffixText }
     return { ...change, ...surroundings, start: before.length - lead.length, isDeletion }
   }
-  if (at === undefined || !wording.trim()) return told('', wording)
+  if (at === undefined) return told('', wording)
 
   const marks = createLineMarks(text)
   const start = text.lastIndexOf('\n', at - 1) + 1
   const ahead = text.slice(start, at)
   const old = marks.markOf(text.slice(start).split('\n', 1).join(''))
+  if (!wording.trim()) {
+    const isAllSaid = ahead === old && /^\s*(?:\n|$)/.test(text.slice(at + quote.length))
+    // A speaker who says nothing would stay.
+    return told(isAllSaid ? ahead : '', wording)
+  }
   const mark = marks.newMarkOf(wording)
   if (!ahead.trim()) return told('', withOldMarks(wording, quote, marks))
   // A quotation may begin with （冷笑）：, and so may the new wording.

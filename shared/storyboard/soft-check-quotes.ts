@@ -71,18 +71,22 @@ export function createQuoteFinder(source: string, storyboard: string) {
       const found = quote.trim().length < MIN_QUOTE_LENGTH ? [] : shots.filter(({ row }) => quotedIn(row, quote))
       return found.length === 1 ? found.map(({ id }) => id) : []
     },
-    inShots(quote: string, shotIds: readonly unknown[]): string {
-      if (quote.trim().length < MIN_QUOTE_LENGTH) return ''
+    /** What is found in a shot may be a single word: the finding itself tells more. */
+    inShots(quote: string, shotIds: readonly unknown[], least = MIN_QUOTE_LENGTH): string {
+      if (quote.trim().length < least) return ''
       for (const { picture, sound, row } of shots.filter(({ id }) => shotIds.includes(id))) {
         const words = quotedIn(row, quote)
         const texts = words ? [picture, sound].filter(({ length }) => length >= MIN_QUOTE_LENGTH) : []
         const listed = texts.find((text) => text.includes(words ?? '')) ?? texts[0]
         if (listed) return listedWords(listed)
       }
-      return quote
+      return quote.trim().length < MIN_QUOTE_LENGTH ? '' : quote
     },
     inSource(quote: string): string {
-      if (quote.trim().length < MIN_QUOTE_LENGTH) return ''
+      if (quote.trim().length < MIN_QUOTE_LENGTH) {
+        const [only = '', ...others] = clauses.filter((clause) => quote.trim() && clause.includes(quote.trim()))
+        return others.length > 0 ? '' : only
+      }
       const words = quotedIn(source, quote)
       if (!words || clauses.includes(words)) return words ?? quote.trim()
       return clauses.find((clause) => clause.includes(words) || words.includes(clause)) ?? words

@@ -106,6 +106,13 @@ it.each<[string, (json: string) => string]>([
   ['a verdict of its own', (json) => json.replaceAll('"checked"', '"pass"')],
   ['a name around it', (json) => `{"result":${json}}`],
   ['findings that name no shot', (json) => json.replace('"shotIds":["01-01"],', '')],
+  [
+    'findings that quote a single word',
+    (json) =>
+      json
+        .replace(/"outputQuote":"[^"]*"/, '"outputQuote":"欠条"')
+        .replace(/"sourceQuote":"[^"]*"/, '"sourceQuote":"推门"'),
+  ],
   ['Chinese names', (json) => json.replaceAll('"source"', '"原文忠实"').replaceAll('"emotion"', '"情绪"')],
 ])('keeps the findings of a review with %s', async (_name, restyled) => {
   const found = { outputQuote: '林晚把欠条推到周叔面前，手没有松开', sourceQuote: '林晚推门。' }

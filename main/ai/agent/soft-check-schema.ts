@@ -168,7 +168,7 @@ function readFreeIssue(issue: UnknownRecord, quotes: ReturnType<typeof createQuo
   return {
     category: readDimension(category) ?? 'continuity',
     shotIds,
-    outputQuote: quotes.inShots(asText(outputQuote), shotIds),
+    outputQuote: quotes.inShots(asText(outputQuote), shotIds, 1),
     sourceQuote: quotes.inSource(asText(sourceQuote)),
     message: asText(message),
     suggestion: asText(suggestion),

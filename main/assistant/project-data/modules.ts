@@ -3,6 +3,7 @@ import { resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-
 import { isProjectConstraint } from '@shared/knowledge/constraints'
 import { isReferenceDocument } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
+import { tellsState } from '@shared/outline/told-documents'
 import type { WorkflowDocument } from '@shared/outline/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { isNote } from '@shared/workspace/binding'
@@ -40,12 +41,12 @@ const titleIn = (records: { id: string; title: string }[], id?: string) => recor
 
 function workflowEntries({ workspace }: ProjectMaterial): DataEntry[] {
   const entriesOf = (documents: WorkflowDocument[] = [], volume?: { id: string; title: string }) =>
-    documents.map(({ key, title, content }) => ({
-      id: volume ? `${volume.id}:${key}` : key,
-      title,
-      kind: key,
-      facts: { volume: volume?.title },
-      text: content,
+    documents.map((document) => ({
+      id: volume ? `${volume.id}:${document.key}` : document.key,
+      title: document.title,
+      kind: document.key,
+      facts: { volume: volume?.title, state_as_of: tellsState(document) ? document.updatedAt.slice(0, 10) : undefined },
+      text: document.content,
     }))
   const ofVolumes = workspace.outlineVolumes.flatMap((volume) => entriesOf(volume.workflowDocuments, volume))
   const isRepeated = ({ kind, text }: DataEntry) => ofVolumes.some((one) => one.kind === kind && one.text === text)

@@ -185,11 +185,11 @@ it('sends nobody for an ordinary word, nor those who have left or are still to c
       storyboardOf(
         '## 视频编号 01｜剑冢\n- 人物：无尘\n\n### 镜头01\n- 画面：无尘一剑劈开石门，一阵清风吹过，院中冬梅开了。\n←衔接至：清风推门进来',
         '## 视频编号 02｜剑冢\n←承上：冬梅转身离开，无尘收剑\n- 人物：一剑\n\n### 镜头01\n- 画面：清风推门进来，一剑抬头。',
-        '## 视频编号 03｜剑冢\n- 人物：无尘\n\n### 镜头01\n- 冬梅：茶凉了。',
+        '## 视频编号 03｜剑冢\n- 人物：无尘\n\n### 镜头01\n- 清风的手停在半空。\n- 冬梅：茶凉了。',
       ),
     ],
   } as never)
-  expect(orderAll(workspace).orders).toEqual([['wuchen'], ['sword', 'wind'], ['wuchen', 'plum']])
+  expect(orderAll(workspace).orders).toEqual([['wuchen'], ['sword', 'wind'], ['wuchen', 'wind', 'plum']])
 })
 
 it('takes a picture that was added to the episode where its name stands, and not for a part of another', () => {

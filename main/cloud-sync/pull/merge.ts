@@ -6,6 +6,7 @@ import type { SqliteDatabase } from '@main/support/sqlite'
 import type { WorkspaceStepList } from '@main/workspace/steps'
 import { applyChange } from '@shared/changes/apply-change'
 import { isEdited } from '@shared/changes/fields'
+import { conflictCopyTitle } from '@shared/chapters/conflict-copy'
 import type { WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey, isTeamExplicitFormalTextEntityType, leavesSyncMark } from '@shared/cloud-sync/entity-types'
@@ -172,7 +173,10 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     const key = entityKey(entity)
     const [stored, now] = [asRecord(local.payload), asRecord(entity.payload)]
     const base = readAgreedPayload(db, entity, [stored, now])
-    const own = base ? withoutDeletedVoices(stored, base, now) : stored
+    const edited = base ? withoutDeletedVoices(stored, base, now) : stored
+    // A chapter that was kept as a copy while the team had deleted it is the team's again.
+    const isBack = entity.entityType === 'chapter' && edited.title === conflictCopyTitle(asText(now.title))
+    const own = isBack ? { ...edited, title: now.title } : edited
     const { value: payload, contested } = base
       ? applyChange(now, { base, own }, { late: 'yields' })
       : { value: now, contested: [{ path: [], own, now }] }

@@ -56,10 +56,10 @@ export function createHouseOverrides(theme = 'ocean', dark = false, darkStyle = 
     textColorTextDisabled: s.textHint,
     textColorGhost: s.textPrimary,
     textColorGhostHover: c.accent,
-    textColorText: s.textSecondary,
-    textColorTextHover: s.textPrimary,
-    textColorTextPressed: s.textPrimary,
-    textColorTextFocus: s.textPrimary,
+    textColorText: c.accent,
+    textColorTextHover: c.accent,
+    textColorTextPressed: c.accent,
+    textColorTextFocus: c.accent,
     colorQuaternaryHover: s.bgSurfaceHover,
     colorQuaternaryPressed: s.border,
     rippleDuration: '0s',
@@ -137,6 +137,17 @@ export function createHouseOverrides(theme = 'ocean', dark = false, darkStyle = 
       scrollbarColorHover: alpha(s.textHint, 0.6),
       scrollbarWidth: '8px',
       scrollbarBorderRadius: '4px',
+    },
+    // Its steps are icons and no text.
+    InputNumber: {
+      peers: {
+        Button: {
+          textColorText: s.textSecondary,
+          textColorTextHover: s.textPrimary,
+          textColorTextPressed: s.textPrimary,
+          textColorTextFocus: s.textPrimary,
+        },
+      },
     },
     Button: {
       ...secondaryButton,

@@ -57,8 +57,10 @@ export function useReviewChoices({ task, checked, isBlocked, send }: CoReading, 
     candidates.value.filter((candidate) => !hasNamesake(candidate)).slice(0, MAX_CO_READING_ITEMS),
   )
   const hasAll = computed(() => choosable.value.every(({ id }) => checked.value.includes(id)))
+  /** Those that the author has ticked by himself stay, with their cards. */
   function toggleAll(): void {
-    checked.value = hasAll.value ? [] : choosable.value.map(({ id }) => id)
+    const all = new Set([...checked.value, ...choosable.value.map(({ id }) => id)])
+    checked.value = hasAll.value ? [] : [...all].slice(0, MAX_CO_READING_ITEMS)
   }
 
   const canApprove = computed(() => !isBlocked.value && task.value?.status === 'review' && !!plan.value.reuse)
