@@ -45,6 +45,7 @@ const OF_THE_MOMENT: readonly RequestMember[] = [
   'getWorkspaceCloudSyncLogs',
   'getIpMonitorState',
   'getStorageOverview',
+  'readKeptLists',
 ]
 const FACTS_OF_THE_MOMENT = /"(?:updatedAt|cloudSyncGeneration|patchSerial)":(?:"[^"]*"|\d+),?/g
 
@@ -58,7 +59,6 @@ const SILENT = new Set<string>([
   'getFeishuAuthResult',
   'listWorkspaceImagePublicationStatuses',
   'listRunningImageTasks',
-  'readKeptLists',
   'getJimengLocalStatus',
   'listMarketNovels',
   'getMarketNovelDetail',

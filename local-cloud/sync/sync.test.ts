@@ -283,7 +283,12 @@ test('the stream brings what was missed, then what happens, and names who did it
   const listen = (cursor: string) =>
     other.duskmereCloudFetch(`${API}${path}/realtime?cursor=${cursor}`, { signal: stop.signal })
   const events = readServerEvents((await listen('1')).body!, () => {})[Symbol.asyncIterator]()
-  const next = async () => parseJson(asRecord((await events.next()).value).data)
+  async function next() {
+    let event = await events.next()
+    // On a busy machine a sign of life comes between.
+    while (!event.done && !event.value.data) event = await events.next()
+    return parseJson(asRecord(event.value).data)
+  }
   const named = (cursor: string, entityId: string) => ({
     type: 'workspace_patch_available',
     cursor,

@@ -31,8 +31,13 @@ export function normalizeCharacterAgeProfile(value: unknown): CharacterAgeProfil
   const lifeStage = normalizeLifeStage(stored.lifeStage)
   const ageDescription = trimmedText(stored.ageDescription, MAX_AGE_DESCRIPTION_LENGTH)
   if (lifeStage === 'unknown' && !ageDescription) return createEmptyCharacterAgeProfile()
-  const mark = stored.isAuthors === true && { isAuthors: true as const }
-  return { lifeStage, ageDescription, ...readProfileGrounds(stored), ...mark }
+  return {
+    lifeStage,
+    ageDescription,
+    ...readProfileGrounds(stored),
+    ...(stored.isAuthors === true && { isAuthors: true as const }),
+    ...(stored.hasGrownUp === true && { hasGrownUp: true as const }),
+  }
 }
 
 export function hasMeaningfulCharacterAgeProfile(value: unknown): boolean {
@@ -60,8 +65,9 @@ export function laterCharacterAge(earlier: CharacterAgeProfile, later: Character
   if (earlier.basis === 'unspecified') return later
   const hasAged = compareAges(later, earlier)
   const isGuess = later.basis === 'inferred' && earlier.basis === 'explicit'
-  const wasChild = isOneOf(earlier.lifeStage, ['child', 'teen'])
-  return hasAged < 0 || (isGuess && !(hasAged > 0 && wasChild)) ? earlier : later
+  const wasChild = isOneOf(earlier.lifeStage, ['child', 'teen']) || yearsIn(earlier) < 18
+  if (hasAged < 0 || (isGuess && !(hasAged > 0 && wasChild))) return earlier
+  return earlier.hasGrownUp || (wasChild && hasAged > 0) ? { ...later, hasGrownUp: true } : later
 }
 
 /** What is found of somebody, the earlier first. Of one age, the better grounded profile wins; the other fills its gaps. */
@@ -73,5 +79,6 @@ export function mergeCharacterAgeProfiles(left: unknown, right: unknown): Charac
     lifeStage: preferred.lifeStage === 'unknown' ? other.lifeStage : preferred.lifeStage,
     ageDescription: preferred.ageDescription || other.ageDescription,
     ...mergeProfileGrounds(preferred, other),
+    hasGrownUp: earlier.hasGrownUp ?? later.hasGrownUp,
   })
 }

@@ -87,6 +87,7 @@ test.each([
   [{ role: '男弟子', description: '师承女扮男装的剑圣' }, '性别：男'],
   [{ description: '皇帝最宠爱的贵妃' }, '性别：女'],
   [{ description: '伪装成富家千金' }, ''],
+  [{ appearanceDescription: '瘦小，羊角辫', ageProfile: { ageDescription: '二十四岁', hasGrownUp: true } }, ''],
   [{ role: '顾总的妻子', description: '苏念的姐姐' }, '性别：女'],
   [{ description: '女杀手', appearanceDescription: '二十岁的少女，黑衣' }, ''],
   [{ role: '猎户', description: '落魄剑客，五岁丧母，寻找失踪的妹妹' }, ''],

@@ -1,5 +1,6 @@
 // Sex, age and species, as far as the card states them. A written look often leaves them out, and no field holds the sex.
 import { toSimplified } from '@shared/text/script'
+import { normalizeCharacterAgeProfile } from './age-profile'
 import { type CharacterFormInput, openingClauses, statedSpecies } from './form'
 import { characterAgeProfileLabel } from './labels'
 import { characterTagLabels } from './tags'
@@ -81,6 +82,8 @@ export function statedSex(subject: TraitsSubject): Sex | '' {
 }
 
 function statedAge(subject: TraitsSubject): string {
+  const { hasGrownUp, isAuthors } = normalizeCharacterAgeProfile(subject.ageProfile)
+  if (hasGrownUp && !isAuthors) return ''
   const inText = clausesOf(subject).flatMap((clause) => STATED_AGE.exec(clause)?.[1] ?? [])
   return characterAgeProfileLabel(subject) || (inText[0] ?? '')
 }

@@ -51,6 +51,8 @@ export interface CharacterAgeProfile extends CharacterProfileGrounds {
   ageDescription: string
   /** The author has typed it, so no later chapter changes it. */
   isAuthors?: true
+  /** An earlier chapter told of a child, and a look of that time may still stand on the card. */
+  hasGrownUp?: true
 }
 
 export interface CharacterVoiceProfile extends CharacterProfileGrounds {
