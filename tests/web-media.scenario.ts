@@ -86,6 +86,7 @@ test('pictures and voices that are made in a browser are there after a reload', 
   killWebHosts()
   await shown(page, '网页版的后台进程已中断。图片可能还在生成，完成后会自动出现；请先等一等，再决定是否重新生成')
   finishPicture()
+  await expect.poll(() => tiles.count()).toBe(4)
   await page.reload()
   await card(page, '周叔').getByText('图片 4').waitFor()
   await openRecord(page, '周叔')
