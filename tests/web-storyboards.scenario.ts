@@ -90,5 +90,6 @@ test('a storyboard whose start got no answer is made once, one that a crash cut 
   const [canvas] = await Promise.all([popup, told])
   await canvas.getByRole('list', { name: '镜头' }).getByRole('heading', { name: '上船' }).waitFor()
   expect(await canvas.getByRole('listitem').count()).toBe(2)
+  await canvas.getByText('在桌面端的砚舟画布上制作').waitFor()
   expect(errors).toEqual([])
 })
