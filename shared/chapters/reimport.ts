@@ -35,7 +35,8 @@ export function uniqueIndex<T>(entries: readonly T[], keyOf: (entry: T) => strin
 }
 
 const episodeNumberOf = ({ title }: MatchableChapter) => extractShortDramaEpisodeNumber(title)
-const episodeNameOf = ({ title }: MatchableChapter) =>
+/** The name that somebody has given it; '' for a number alone. */
+export const ownNameOf = ({ title }: Pick<ChapterRecord, 'title'>) =>
   hasOwnName(title) ? normalizeLookupKey(cleanEpisodeTitleBody(title)) : ''
 
 /**
@@ -43,8 +44,8 @@ const episodeNameOf = ({ title }: MatchableChapter) =>
  * not 第3集 重逢.
  */
 function isRevision(existing: readonly MatchableChapter[], imported: readonly MatchableChapter[]): boolean {
-  const names = new Set(existing.map(episodeNameOf))
-  const known = imported.map(episodeNameOf).filter((name) => name && names.has(name))
+  const names = new Set(existing.map(ownNameOf))
+  const known = imported.map(ownNameOf).filter((name) => name && names.has(name))
   return imported.length > 1 && known.length > imported.length / 2
 }
 
@@ -86,7 +87,7 @@ export function matchStableChapterImportIds(
     }
   }
   if (kind === 'short-drama') {
-    if (isRevision(existing, imported)) match(episodeNameOf)
+    if (isRevision(existing, imported)) match(ownNameOf)
     const presentNumberOf = renumberedBy(pairs)
     match(
       (chapter) => String(episodeNumberOf(chapter) ?? ''),

@@ -1,7 +1,5 @@
 // A novel comes back from its author's word processor with chapters inserted, dropped, renamed and rewritten.
-import { cleanEpisodeTitleBody, hasOwnName } from '@shared/chapters/episode-titles'
-import { normalizeLookupKey } from '@shared/chapters/outline-sync'
-import { uniqueIndex } from '@shared/chapters/reimport'
+import { ownNameOf, uniqueIndex } from '@shared/chapters/reimport'
 import { unitNumberOf } from '@shared/outline/next-number'
 
 interface Titled {
@@ -18,7 +16,6 @@ export interface TextChapter extends Titled {
 
 const sentencesOf = (text: string) => text.split(/[\s。！？!?；;…]+/).filter((sentence) => sentence.length > 1)
 const lengthOf = (sentences: readonly string[]) => sentences.reduce((sum, { length }) => sum + length, 0)
-const nameOf = ({ title }: Titled) => (hasOwnName(title) ? normalizeLookupKey(cleanEpisodeTitleBody(title)) : '')
 
 /** Imported id → held id, for the chapters that have most of their words in common. */
 function matchByText(held: readonly TextChapter[], imported: readonly TextChapter[]): Map<string, string> {
@@ -62,10 +59,10 @@ function matchByNeighbours(held: readonly Titled[], imported: readonly Titled[],
   for (const [at, chapter] of imported.entries()) {
     const number = unitNumberOf(chapter.title)
     const free = held.slice(before.place + 1, nextPlaces[at]).filter(({ id }) => !taken.has(id))
-    const name = nameOf(chapter)
+    const name = ownNameOf(chapter)
     const twin =
       placeOf(chapter) === undefined &&
-      (free.find((other) => name && nameOf(other) === name) ??
+      (free.find((other) => name && ownNameOf(other) === name) ??
         free.find(({ title }) => number && (unitNumberOf(title) ?? Number.NaN) + before.moved === number))
     if (twin) {
       matches.set(chapter.id, twin.id)
@@ -92,10 +89,10 @@ export function matchRevision(
   const taken = new Set(matches.values())
   const names = uniqueIndex(
     held.filter(({ id }) => !taken.has(id)),
-    nameOf,
+    ownNameOf,
   )
   const unmatched = imported.filter(({ id }) => !matches.has(id))
-  for (const [name, chapter] of uniqueIndex(unmatched, nameOf)) {
+  for (const [name, chapter] of uniqueIndex(unmatched, ownNameOf)) {
     const twin = names.get(name)
     if (twin) matches.set(chapter.id, twin.id)
   }

@@ -79,8 +79,7 @@ export function createHostImageTasks({ state, books }: StoreCore, tasks: AiTasks
   for (const unsubscribe of subscriptions) if (unsubscribe) onScopeDispose(unsubscribe)
 
   let recoveryTimer: ReturnType<typeof setTimeout> | undefined
-  /** An order has ended without its answer. */
-  let isAwaited = false
+  let patience = RECOVERY_INTERVAL_MS
   let isOver = false
   onScopeDispose(() => {
     isOver = true
@@ -88,17 +87,18 @@ export function createHostImageTasks({ state, books }: StoreCore, tasks: AiTasks
   })
   async function recoverRegularly(): Promise<void> {
     const isUnderWay = await recoverCompletedWorkspaceImages()
-    if (isUnderWay !== undefined) isAwaited = false
-    wait(isUnderWay || isAwaited)
+    // A host that cannot look, signed out perhaps, is asked less and less often.
+    patience = Math.min(isUnderWay === undefined ? 2 * patience : RECOVERY_INTERVAL_MS, RECOVERY_INTERVAL_MS)
+    lookAgainAfter(isUnderWay ? SOON_MS : patience)
   }
-  function wait(isSoon: boolean): void {
+  function lookAgainAfter(pause: number): void {
     clearTimeout(recoveryTimer)
-    if (!isOver) recoveryTimer = setTimeout(recoverRegularly, isSoon ? SOON_MS : RECOVERY_INTERVAL_MS)
+    if (!isOver) recoveryTimer = setTimeout(recoverRegularly, pause)
   }
   /** The picture of an order that has failed may have been drawn all the same: its host was stopped, perhaps. */
   function recoverImagesSoon(): void {
-    isAwaited = true
-    wait(true)
+    patience = SOON_MS
+    lookAgainAfter(SOON_MS)
   }
   watch(state.hasLoadedWorkspace, (isLoaded) => {
     if (!isLoaded) return
