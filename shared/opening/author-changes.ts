@@ -2,7 +2,7 @@
 import { tellingFormerNames } from '@shared/characters/former-names'
 import type { AssetDeletions, DeletedAsset } from '@shared/extraction/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import { describeTie } from './known-material'
+import { asTie, describeTie } from './known-material'
 import { byName, byTitle } from './merge-records'
 import { createPersonFinder } from './references'
 
@@ -25,11 +25,6 @@ function deletedLabels(workspace: ProjectWorkspace): [kind: string, names: strin
   const personNamed = createPersonFinder(characters)
   const isIn = (keys: string[]) => (one: DeletedAsset) => !keys.includes(byName(one))
   const ids = new Set(characters.map(({ id }) => id))
-  const asTie = ({ name, fromCharacterId = '', toCharacterId = '' }: DeletedAsset) => ({
-    fromCharacterId,
-    toCharacterId,
-    type: name,
-  })
   const isOfCast = (one: DeletedAsset) => {
     const { fromCharacterId: from, toCharacterId: to, type } = asTie(one)
     const isThere = characterRelationships.some(

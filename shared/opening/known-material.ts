@@ -32,7 +32,7 @@ export function describeTie(
 }
 
 const isSameName = (one: Called, other: Called) => byName(one) === byName(other)
-const asTie = ({ name: type, fromCharacterId = '', toCharacterId = '' }: Called) => ({
+export const asTie = ({ name: type, fromCharacterId = '', toCharacterId = '' }: Called) => ({
   fromCharacterId,
   toCharacterId,
   type,
