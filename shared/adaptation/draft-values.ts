@@ -1,6 +1,7 @@
 // Reading the loosely written values of an adaptation draft.
 import { SAYS_NONE } from '../ai/reply-values'
 import { parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '../text/unit-numbers'
+import { findUnitTitle } from '../text/unit-titles'
 import { finiteNumber, recordList, scalarText, uniqueBy } from '../values'
 
 export interface AdaptationEvidenceRef {
@@ -14,8 +15,8 @@ const OUTER_QUOTES = /^['"“”]+|(?<!['"“”])['"“”]+$/g
 const LIST_MARKS = /^(?:(?:[-*•.、)）]|\d+[.、)）](?!\d))\s*)+/
 const LINE_BREAK = /\r?\n/
 const MARKS_ONLY = /^[-*•\d.、)）\s]*$/
-const NUMBER = `(${UNIT_NUMBER_TOKEN_PATTERN})`
-const CHAPTER_MARKS = [`第\\s*${NUMBER}\\s*章`, 'chapter-(\\d+)', `^${NUMBER}\\s*(?:章|(?=[:：|-]|$))`].map(
+/** Beside 第12章: the id of a chapter, and its number alone. */
+const CHAPTER_MARKS = ['chapter-(\\d+)', `^(${UNIT_NUMBER_TOKEN_PATTERN})\\s*(?:章|(?=[:：|-]|$))`].map(
   (mark) => new RegExp(`${mark}\\s*[:：|-]?\\s*(.*)`, 'i'),
 )
 
@@ -55,9 +56,12 @@ export function sentences(value: unknown): string[] {
 }
 
 function evidenceOf(item: string): AdaptationEvidenceRef {
+  const title = findUnitTitle(item)
   const [, numeral = '', rest] = CHAPTER_MARKS.map((mark) => mark.exec(item)).find(Boolean) ?? []
-  const chapterNumber = parseUnitNumberToken(numeral)
-  const reason = clean(rest) || clean(item)
+  // The drama counts in 集, the book in anything else.
+  const isChapter = title && title.unit !== '集'
+  const chapterNumber = isChapter ? title.number : parseUnitNumberToken(numeral)
+  const reason = clean(isChapter ? title.name : rest) || clean(item)
   if (chapterNumber) return { chapterId: `chapter-${chapterNumber}`, chapterNumber, reason }
   return { chapterId: clean(item).slice(0, 40), reason }
 }

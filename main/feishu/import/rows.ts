@@ -3,6 +3,7 @@ import { sha256Hex } from '@main/assets/image-sets'
 import { ASSET_KIND_LIST } from '@shared/assets/kinds'
 import { FEISHU_TAG_PREFIX } from '@shared/characters/read-tags'
 import type { AssetEntityType } from '@shared/images/types'
+import { readUnitTitle } from '@shared/text/unit-titles'
 import { asList, asRecord, recordList, scalarText, trimmedText, uniqueTrimmedList } from '@shared/values'
 
 export interface FeishuAttachment {
@@ -46,15 +47,18 @@ function readAttachments(value: unknown): FeishuAttachment[] {
   }))
 }
 
-const SEPARATORS = /[、,，;；\r\n]/
+const SEPARATOR = /[、,，;；\r\n]/g
+
 /** Titles hold commas of their own: 第三章 她说，别回头. */
-const BEFORE_NUMBERED = /[、,，;；\r\n](?=\s*第[^、,，;；\s]{1,9}[章集回话])/
+function splitTitles(text: string): string[] {
+  const marks = [...text.matchAll(SEPARATOR)].map(({ index }) => index)
+  const ends = text.startsWith('第') ? marks.filter((at) => readUnitTitle(text.slice(at + 1))) : marks
+  return [...ends, text.length].map((end, at) => text.slice(at && (ends[at - 1] ?? 0) + 1, end))
+}
 
 function splitEpisodes(value: unknown): string[] {
   const texts = (Array.isArray(value) ? value : [value]).map((text) => scalarText(text))
-  return uniqueTrimmedList(
-    texts.flatMap((text) => text.split(/^第[^\s]{1,9}[章集回话]/.test(text) ? BEFORE_NUMBERED : SEPARATORS)),
-  )
+  return uniqueTrimmedList(texts.flatMap(splitTitles))
 }
 
 function readRow(value: unknown, libraryType: AssetEntityType, position: number): FeishuAssetRow {
