@@ -1,7 +1,7 @@
 // Reading the loosely written values of an adaptation draft.
 import { SAYS_NONE } from '../ai/reply-values'
 import { parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '../text/unit-numbers'
-import { findUnitTitle } from '../text/unit-titles'
+import { findUnitTitle, readUnitTitle, type UnitTitle } from '../text/unit-titles'
 import { finiteNumber, recordList, scalarText, uniqueBy } from '../values'
 
 export interface AdaptationEvidenceRef {
@@ -55,13 +55,17 @@ export function sentences(value: unknown): string[] {
   return itemsOf(clean(value), LINE_BREAK.test(String(value)) ? LINE_BREAK : /[；;]/)
 }
 
+/** Books also count in 回 or 节, and dramas in 集. 第一回交锋 is no chapter. */
+function readBookTitle(item: string): UnitTitle | undefined {
+  const title = readUnitTitle(item)
+  return title && title.unit !== '集' && (!title.name || title.rest !== title.name) ? title : undefined
+}
+
 function evidenceOf(item: string): AdaptationEvidenceRef {
-  const title = findUnitTitle(item)
+  const title = findUnitTitle(item, '章') ?? readBookTitle(item)
   const [, numeral = '', rest] = CHAPTER_MARKS.map((mark) => mark.exec(item)).find(Boolean) ?? []
-  // The drama counts in 集, the book in anything else.
-  const isChapter = title && title.unit !== '集'
-  const chapterNumber = isChapter ? title.number : parseUnitNumberToken(numeral)
-  const reason = clean(isChapter ? title.name : rest) || clean(item)
+  const chapterNumber = title ? title.number : parseUnitNumberToken(numeral)
+  const reason = clean(title ? title.name : rest) || clean(item)
   if (chapterNumber) return { chapterId: `chapter-${chapterNumber}`, chapterNumber, reason }
   return { chapterId: clean(item).slice(0, 40), reason }
 }

@@ -1,5 +1,6 @@
 // Which episode of a show a heading or a file name speaks of.
-import { extractNumberedUnit, parseChineseInteger, toAsciiDigits } from '@shared/text/unit-numbers'
+import { parseChineseInteger, toAsciiDigits } from '@shared/text/unit-numbers'
+import { findUnitTitle } from '@shared/text/unit-titles'
 
 const MAX_EPISODE_NUMBER = 9999
 
@@ -26,7 +27,8 @@ export function bareFileName(fileName: string): string {
 /** The number that a bare file name marks as an episode's. */
 export function findMarkedEpisodeNumber(name: string): number | undefined {
   const numbers = MARKED_NUMBERS.map((pattern) => Number(pattern.exec(name)?.[1]))
-  return [extractNumberedUnit(name, '集'), ...numbers].map(inRange).find(Boolean)
+  const { number, last } = findUnitTitle(name, '集') ?? {}
+  return [last ? undefined : number, ...numbers].map(inRange).find(Boolean)
 }
 
 export function extractEpisodeNumberFromFileName(fileName: string): number | undefined {

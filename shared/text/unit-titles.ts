@@ -47,11 +47,11 @@ export function readUnitTitle(title: string): UnitTitle | undefined {
   return label ? { number: parseUnitNumberToken(token) ?? 0, token, unit, ...ends(label, rest) } : undefined
 }
 
-/** The first that a text names anywhere: 第二卷 潮落 第6章 铜铃 */
-export function findUnitTitle(text: string): UnitTitle | undefined {
+/** The first, or the first of a kind, that a text names anywhere: 第二卷 潮落 第6章 铜铃 */
+export function findUnitTitle(text: string, unit?: string): UnitTitle | undefined {
   for (const { index } of text.matchAll(/第/g)) {
     const read = readUnitTitle(text.slice(index))
-    if (read) return read
+    if (read && (!unit || read.unit === unit)) return read
   }
   return undefined
 }

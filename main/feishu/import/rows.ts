@@ -3,6 +3,7 @@ import { sha256Hex } from '@main/assets/image-sets'
 import { ASSET_KIND_LIST } from '@shared/assets/kinds'
 import { FEISHU_TAG_PREFIX } from '@shared/characters/read-tags'
 import type { AssetEntityType } from '@shared/images/types'
+import { isNamedUnit } from '@shared/text/unit-names'
 import { readUnitTitle } from '@shared/text/unit-titles'
 import { asList, asRecord, recordList, scalarText, trimmedText, uniqueTrimmedList } from '@shared/values'
 
@@ -49,10 +50,13 @@ function readAttachments(value: unknown): FeishuAttachment[] {
 
 const SEPARATOR = /[、,，;；\r\n]/g
 
-/** Titles hold commas of their own: 第三章 她说，别回头. */
+const opensTitle = (text: string) => readUnitTitle(text) !== undefined || isNamedUnit(text)
+
+/** Titles hold commas of their own: 第三章 她说，别回头, and 第1、2、3集. */
 function splitTitles(text: string): string[] {
   const marks = [...text.matchAll(SEPARATOR)].map(({ index }) => index)
-  const ends = text.startsWith('第') ? marks.filter((at) => readUnitTitle(text.slice(at + 1))) : marks
+  const isTitle = readUnitTitle(text) || /^第\d+[、,，]\s*\d/.test(text)
+  const ends = isTitle ? marks.filter((at) => opensTitle(text.slice(at + 1))) : marks
   return [...ends, text.length].map((end, at) => text.slice(at && (ends[at - 1] ?? 0) + 1, end))
 }
 
