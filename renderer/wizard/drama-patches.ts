@@ -6,8 +6,8 @@ import {
 } from '@shared/chapters/episode-titles'
 import { tagsWithForm } from '@shared/characters/asked-form'
 import type { OpeningCharacter, OpeningOutlineItem } from '@shared/opening/types'
-import { SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from '@shared/outline/placeholders'
 import { DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
+import { SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from '@shared/stand-ins/outline'
 import { UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import {
   asRecord,

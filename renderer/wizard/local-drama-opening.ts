@@ -7,7 +7,7 @@ import {
   normalizeShortDramaEpisodeTitle,
 } from '@shared/chapters/episode-titles'
 import type { OpeningOutlineItem, StoryOpeningResult } from '@shared/opening/types'
-import { SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from '@shared/outline/placeholders'
+import { SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from '@shared/stand-ins/outline'
 import { scalarText, uniqueBy } from '@shared/values'
 import {
   type ConfirmedStage,

@@ -1,6 +1,6 @@
 import { insertIntoVolumeSection } from '@shared/outline/items'
-import { isDefaultSummary } from '@shared/outline/placeholders'
 import type { ProjectKind } from '@shared/projects/types'
+import { isDefaultSummary } from '@shared/stand-ins/outline'
 import { getChapterCharacterCount, getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { uniqueBy } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'

@@ -1,15 +1,15 @@
 // How the volumes of a file join those of a project.
 import { normalizeLookupKey } from '@shared/chapters/outline-sync'
+import type { OutlineVolume } from '@shared/outline/types'
+import { createOutlineVolume } from '@shared/outline/volumes'
+import { normalizeVolumeWordTarget } from '@shared/outline/word-targets'
+import type { ProjectKind } from '@shared/projects/types'
 import {
   DEFAULT_VOLUME_TITLE,
   isPlaceholderVolumeSummary,
   normalizeShortDramaVolumeTitle,
   SHORT_DRAMA_DEFAULT_VOLUME_TITLE,
-} from '@shared/outline/placeholders'
-import type { OutlineVolume } from '@shared/outline/types'
-import { createOutlineVolume } from '@shared/outline/volumes'
-import { normalizeVolumeWordTarget } from '@shared/outline/word-targets'
-import type { ProjectKind } from '@shared/projects/types'
+} from '@shared/stand-ins/outline'
 import { volumeNameOf } from './headings'
 import type { ImportedVolume } from './types'
 

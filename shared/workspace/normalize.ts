@@ -7,11 +7,6 @@ import { normalizeAssetExtractionState } from '@shared/extraction/state'
 import { normalizeFusionWorkspaceState } from '@shared/fusion/state'
 import { normalizeAiRuns } from '@shared/knowledge/ai-runs'
 import { normalizeOutlineItems } from '@shared/outline/items'
-import {
-  normalizeShortDramaVolumeTitle,
-  normalizeSummaryForProject,
-  normalizeVolumeSummaryForProject,
-} from '@shared/outline/placeholders'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { ensureVolumeCollections, readOutlineVolumes } from '@shared/outline/volumes'
 import { normalizeOutlineWordTarget, normalizeVolumeWordTarget } from '@shared/outline/word-targets'
@@ -20,6 +15,11 @@ import { normalizeProjectKind } from '@shared/projects/options'
 import type { ProjectKind } from '@shared/projects/types'
 import { normalizePropItems } from '@shared/props/normalize'
 import { normalizeSceneFamilies, normalizeSceneLocations } from '@shared/scenes/normalize'
+import {
+  normalizeShortDramaVolumeTitle,
+  normalizeSummaryForProject,
+  normalizeVolumeSummaryForProject,
+} from '@shared/stand-ins/outline'
 import { normalizeChapterParallelDocument } from '@shared/storyboard/parallel-documents'
 import { asRecord, asText, recordList, type UnknownRecord, withDistinctIds } from '@shared/values'
 import { normalizeVisualStyleProfile } from '@shared/visual-style/normalize-profile'

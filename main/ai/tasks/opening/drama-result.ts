@@ -8,17 +8,17 @@ import { normalizeLookupKey } from '@shared/chapters/outline-sync'
 import { cleanShortDramaOpeningFallback } from '@shared/opening/opening-seed'
 import type { OpeningVolume, StoryOpeningResult } from '@shared/opening/types'
 import {
+  DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET,
+  DEFAULT_SHORT_DRAMA_VOLUME_WORD_TARGET,
+} from '@shared/outline/word-targets'
+import {
   DEFAULT_VOLUME_TITLE,
   isDefaultSummary,
   isPlaceholderVolumeSummary,
   SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY,
   SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY,
   SHORT_DRAMA_DEFAULT_VOLUME_TITLE,
-} from '@shared/outline/placeholders'
-import {
-  DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET,
-  DEFAULT_SHORT_DRAMA_VOLUME_WORD_TARGET,
-} from '@shared/outline/word-targets'
+} from '@shared/stand-ins/outline'
 
 const DRAMA_SETTING = '短剧设定'
 const PENDING_OUTLINE = `${SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY}。`
