@@ -1,7 +1,8 @@
 // Adds what a project lacks to one of its lists, and fills in what is blank there.
-import { normalizeLookupKey } from '@shared/chapters/outline-sync'
+
 import { isBlank } from '@shared/stand-ins/texts'
 import { toSimplified } from '@shared/text/script'
+import { normalizeLookupKey } from '@shared/text/unit-titles'
 
 export const byTitle = ({ title }: { title: string }) => normalizeLookupKey(toSimplified(title))
 export const byName = ({ name }: { name: string }) => byTitle({ title: name })

@@ -1,5 +1,5 @@
 // The records that a blank project and one from an opening build alike.
-import { normalizeShortDramaEpisodeTitle } from '@shared/chapters/episode-titles'
+
 import { buildStarterChapter, readChapter } from '@shared/chapters/normalize'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
@@ -20,6 +20,7 @@ import {
   SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY,
   SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY,
 } from '@shared/stand-ins/outline'
+import { normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
 import { trimmedText, uniqueId } from '@shared/values'
 import type { WorldviewEntry } from '@shared/workspace/types'
 import type {

@@ -1,5 +1,5 @@
-import { cleanEpisodeTitleBody } from '@shared/chapters/episode-titles'
 import { isStandIn, writtenText } from '@shared/stand-ins/texts'
+import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
 import { trimmedText } from '@shared/values'
 
 export interface OutlineCollectionUnit {

@@ -1,7 +1,8 @@
 // What an expansion by the AI notes of its new items in the working files of their volume, and takes back with them.
-import { cleanEpisodeTitleBody } from '@shared/chapters/episode-titles'
+
 import { writtenText } from '@shared/stand-ins/texts'
 import { workflowDocumentDefinitions } from '@shared/stand-ins/workflow-documents'
+import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { nowIso } from '@shared/values'
 import type { OutlineItem, OutlineVolume } from './types'

@@ -1,5 +1,5 @@
 // How the volumes of a file join those of a project.
-import { normalizeLookupKey } from '@shared/chapters/outline-sync'
+
 import type { OutlineVolume } from '@shared/outline/types'
 import { createOutlineVolume } from '@shared/outline/volumes'
 import { normalizeVolumeWordTarget } from '@shared/outline/word-targets'
@@ -10,7 +10,8 @@ import {
   normalizeShortDramaVolumeTitle,
   SHORT_DRAMA_DEFAULT_VOLUME_TITLE,
 } from '@shared/stand-ins/outline'
-import { volumeNameOf } from './headings'
+import { normalizeLookupKey } from '@shared/text/unit-titles'
+import { volumeNameOf } from '../text/headings'
 import type { ImportedVolume } from './types'
 
 const STARTER_TITLES = [DEFAULT_VOLUME_TITLE, SHORT_DRAMA_DEFAULT_VOLUME_TITLE]

@@ -1,6 +1,5 @@
 // The one place where a project workspace is brought into shape. A second pass changes nothing.
 import { cloneGlobalAssistantSessions } from '@shared/assistant/sessions'
-import { extractShortDramaEpisodeNumber, normalizeShortDramaUnitTitle } from '@shared/chapters/episode-titles'
 import { fitToProjectKind, readChapter, readChapterVersion } from '@shared/chapters/normalize'
 import { cloneCharacters } from '@shared/characters/normalize'
 import { normalizeAssetExtractionState } from '@shared/extraction/state'
@@ -21,6 +20,7 @@ import {
   normalizeVolumeSummaryForProject,
 } from '@shared/stand-ins/outline'
 import { normalizeChapterParallelDocument } from '@shared/storyboard/parallel-documents'
+import { extractShortDramaEpisodeNumber, normalizeShortDramaUnitTitle } from '@shared/text/episode-titles'
 import { asRecord, asText, recordList, type UnknownRecord, withDistinctIds } from '@shared/values'
 import { normalizeVisualStyleProfile } from '@shared/visual-style/normalize-profile'
 import {

@@ -1,5 +1,4 @@
 import { chaptersWithoutVolume, episodesWithoutItem } from '@shared/chapters/deletion'
-import { extractShortDramaEpisodeNumber, withEpisodeNumber } from '@shared/chapters/episode-titles'
 import { followItems } from '@shared/chapters/outline-place'
 import { type ChapterContext, withValuesOfItems } from '@shared/chapters/outline-sync'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
@@ -16,6 +15,7 @@ import {
   SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY,
 } from '@shared/stand-ins/outline'
 import { NEW_ITEM_CONFLICT, NEW_ITEM_SUMMARY } from '@shared/stand-ins/texts'
+import { extractShortDramaEpisodeNumber, withEpisodeNumber } from '@shared/text/episode-titles'
 import { uniqueId } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { ChapterHeadings } from '../chapters/headings'

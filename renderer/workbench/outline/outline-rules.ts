@@ -1,4 +1,3 @@
-import { extractShortDramaEpisodeNumber as unitNumberOf } from '@shared/chapters/episode-titles'
 import { findPlannedItem, plannedRange } from '@shared/chapters/outline-summary'
 import { knownChapterStatus } from '@shared/chapters/status'
 import type { ChapterRecord } from '@shared/chapters/types'
@@ -6,6 +5,7 @@ import { buildOutlineCollection } from '@shared/outline/collection'
 import { titledRange, unitNumbers } from '@shared/outline/next-number'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { isStandIn } from '@shared/stand-ins/texts'
+import { extractShortDramaEpisodeNumber as unitNumberOf } from '@shared/text/episode-titles'
 import type { UnitWords } from '@shared/text/unit-words'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 

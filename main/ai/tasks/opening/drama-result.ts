@@ -1,10 +1,5 @@
 // Turns an opening that was read with a novel's placeholders into a short drama's.
-import {
-  extractShortDramaEpisodeNumber,
-  hasOwnName,
-  normalizeShortDramaEpisodeTitle,
-} from '@shared/chapters/episode-titles'
-import { normalizeLookupKey } from '@shared/chapters/outline-sync'
+
 import { cleanShortDramaOpeningFallback } from '@shared/opening/opening-seed'
 import type { OpeningVolume, StoryOpeningResult } from '@shared/opening/types'
 import {
@@ -19,6 +14,12 @@ import {
   SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY,
   SHORT_DRAMA_DEFAULT_VOLUME_TITLE,
 } from '@shared/stand-ins/outline'
+import {
+  extractShortDramaEpisodeNumber,
+  hasOwnName,
+  normalizeShortDramaEpisodeTitle,
+} from '@shared/text/episode-titles'
+import { normalizeLookupKey } from '@shared/text/unit-titles'
 
 const DRAMA_SETTING = '短剧设定'
 const PENDING_OUTLINE = `${SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY}。`
