@@ -298,6 +298,11 @@ test.each(['<w:del>', '<w:pPr>', '<![CDATA[', '<w:t ', '<w:txbxContent>'])(
   },
 )
 
+test('a DOCX whose text is a page within it is refused, and its author told what to do', async () => {
+  const file = aZip({ 'word/document.xml': '<w:body><w:altChunk r:id="a"/></w:body>' })
+  await expect(extractDocxText(await file)).rejects.toThrow('另存为 DOCX')
+})
+
 test('a file that would unpack to gigabytes is refused before it is unpacked', async () => {
   const bytes = await aZip({ 'word/document.xml': '<w:body/>' })
   const directory = bytes.indexOf('PK\x01\x02')
