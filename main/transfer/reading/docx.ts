@@ -152,7 +152,7 @@ function readStyles(xml: string) {
 export async function extractDocxText(
   bytes: Buffer,
   keepsRows = false,
-): Promise<{ text: string; commentCount: number; hasHiddenText: boolean }> {
+): Promise<{ text: string; commentCount: number; hasHiddenText: boolean; hasDeletedText: boolean }> {
   const parts = await openZip(bytes)
     .then(readParts)
     .catch((error) => {
@@ -223,5 +223,7 @@ export async function extractDocxText(
     } else story.text += text === undefined ? (MARKS[mark ?? ''] ?? '') : decodeXmlReferences(text)
   }
   while (outer.length > 0) endTextBox()
-  return { text: story.lines + story.text + story.below, commentCount: parts.commentCount, hasHiddenText }
+  const hasDeletedText = /<(?:\w+:)?delText[\s>]/.test(parts.document)
+  const { commentCount } = parts
+  return { text: story.lines + story.text + story.below, commentCount, hasHiddenText, hasDeletedText }
 }
