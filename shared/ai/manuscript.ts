@@ -23,6 +23,7 @@ import {
   TALK_OPENINGS,
   withoutMarks,
 } from './sayings'
+import { lastWriting } from './second-writing'
 import { findMarkedText, type MarkedText, withoutTextMarks } from './text-marks'
 
 interface ManuscriptOptions {
@@ -220,9 +221,11 @@ export const tellsText = (reply: string, options: ManuscriptOptions = {}): boole
   readMarkedText(reply, options) !== undefined
 
 export function readManuscript(reply: string, options: ManuscriptOptions = {}): string {
-  const { own = '', isAdvice } = options
+  const { own = '', isAdvice, isTalk } = options
   if (isAdvice) return readUnmarkedText(withoutTextMarks(reply), options)
-  return readMarkedText(reply, options) ?? readUnmarkedText(unmarked(reply, own), options)
+  const text = readMarkedText(reply, options) ?? readUnmarkedText(unmarked(reply, own), options)
+  // Who talks may want several versions.
+  return isTalk || lastWriting(own) !== own ? text : lastWriting(text)
 }
 
 function readUnmarkedText(
