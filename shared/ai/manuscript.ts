@@ -183,7 +183,7 @@ const withoutBlockquote = (lines: string[]) =>
 
 /** Longer, a remark would be a part of the story, and sooner so where it doesn't speak of a text. */
 const LONGEST_AROUND = { all: 300, ofStory: 100 }
-const SPOKEN_OR_SHOWN = /^(?:[“"「][^”"」]*[。！？!?…—][”"」]|△|\d+-\d+\s)/
+const SPOKEN_OR_SHOWN = /^(?:[“"「][^”"」]*[，。！？!?…—][”"」]|△|\d+-\d+\s)/
 
 /** Whether a model has marked only a part of what it wrote: a scene, or the paragraph that it has changed. */
 function goesOnBeyond({ texts, around }: MarkedText, own: string): boolean {

@@ -40,6 +40,8 @@ it('what stands beyond the marks is no remark where the story goes on, or where 
   const scene = `“谁？”\n${'他没有回头，只把灯举高了一点。\n'.repeat(3)}`
   expect(readManuscript(`${STORY}\n${marked(last)}\n${scene}`)).toBe(`${STORY}\n${last}\n${scene}`.trim())
   expect(readManuscript(`${marked(STORY)}\n${scene}`)).toBe(`${STORY}\n${scene}`.trim())
+  const spoken = '“沈砚，”她低声说，“上来。”'
+  expect(readManuscript(`${marked(STORY)}\n${spoken}`)).toBe(`${STORY}\n${spoken}`)
   expect(readManuscript(`灯灭了。\n${marked('他走了。')}\n天亮了。`, { own: '灯灭了。\n他走。\n天亮了。' })).toBe(
     '灯灭了。\n他走了。\n天亮了。',
   )
