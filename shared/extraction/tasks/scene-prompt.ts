@@ -1,8 +1,8 @@
 import type { PromptInput } from '@shared/ai/handler'
 import { askInForm, block, blocks, field, JSON_ONLY, KEEP_SCRIPT, lines, requirements } from '@shared/ai/prompt-layout'
+import { SCENE_ASSET_FACTUAL_RULE, SCENE_BLUEPRINT_STRUCTURE_PRIORITY_RULE } from '@shared/scenes/blueprint'
 import { asRecord, recordList } from '@shared/values'
 import { EXTRACTION_LIMITS } from '../candidates'
-import { SCENE_ASSET_FACTUAL_RULE, SCENE_BLUEPRINT_STRUCTURE_PRIORITY_RULE } from '../prompt-rules'
 import {
   chunkBlock,
   formatWorldviewContext,
