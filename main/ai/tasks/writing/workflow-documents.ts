@@ -14,7 +14,7 @@ import {
 } from '@shared/ai/prompt-layout'
 import { normalizeWorkflowDocumentTexts } from '@shared/ai/workflow-document-texts'
 import type { WorkflowDocumentKey } from '@shared/outline/types'
-import { workflowDocumentDefinitions } from '@shared/outline/workflow-documents'
+import { workflowDocumentDefinitions } from '@shared/stand-ins/workflow-documents'
 import { enabledSkillsBlock, retrievedKnowledgeBlock } from '../prompt/references'
 import {
   formatOpenPlotThreads,
