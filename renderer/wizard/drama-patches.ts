@@ -35,6 +35,7 @@ const MAX_TAGS = 8
 const CONFLICT_LENGTH = 120
 const DEFAULT_ROLE = '短剧角色'
 const DEFAULT_CONFLICT = '本集主事件'
+/** A pattern, since a draft's episodes may stand in the rows of a table or the items of a list. */
 const EPISODE = `(?:第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*集|Episode\\s+\\d+)`
 const NAMED_EPISODE = `${EPISODE}[：:、.·\\-—｜|《「“（(\\s].+`
 const EPISODE_LINE = new RegExp(`(?:^|\\s)(${NAMED_EPISODE})`, 'i')

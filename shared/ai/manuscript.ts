@@ -1,7 +1,7 @@
 // Prose is stored as it comes. What a model says around it, to the one who asked, is no part of it.
 import { parseEpisodeSpeaker } from '../episodes/speaker'
 import { toSimplified } from '../text/script'
-import { NO_OTHER_WORD, UNIT_NUMBER_TOKEN_PATTERN } from '../text/unit-numbers'
+import { readUnitTitle } from '../text/unit-titles'
 import { isRecord, scalarText } from '../values'
 import { findWholeRecord } from './extract-json'
 import {
@@ -43,15 +43,19 @@ const SEPARATOR = /^(?:(?:[-—*_=][ \t]*){3,}|```[\w-]*|<\/?(?:content|chapter|
 const LONGEST_REMARKS = 5
 const GIVEN_TEXT = /^(?:原文|原稿|(?:修改|改写|润色)前)(?:[：:]|$)/
 
-const NUMBERED = new RegExp(`^第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*${NO_OTHER_WORD}[章回节集](?=[\\s：:·《]|$)`)
+/** What follows the number of a title. In prose, it follows directly: 第三章写的是他 */
+function behindNumber(line: string): string | undefined {
+  const rest = readUnitTitle(line)?.rest
+  return rest !== undefined && /^(?:[\s：:·《]|$)/.test(rest) ? rest : undefined
+}
 const keyOf = (line: string) => toSimplified(line).replace(/[\s#*：:《》【】]/g, '')
 
 /** With or without its number, however that is written. */
 function isTitle(line: string, title: string): boolean {
   const [bare, own] = [line, title].map(withoutMarks)
   if (!bare || !own) return false
-  if (keyOf(bare) === keyOf(own) || keyOf(bare) === keyOf(own.replace(NUMBERED, ''))) return true
-  return NUMBERED.test(bare) && bare.length <= 40 && !/[，。！？“”]/.test(bare)
+  if (keyOf(bare) === keyOf(own) || keyOf(bare) === keyOf(behindNumber(own) ?? own)) return true
+  return behindNumber(bare) !== undefined && bare.length <= 40 && !/[，。！？“”]/.test(bare)
 }
 
 /**

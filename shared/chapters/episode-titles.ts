@@ -50,7 +50,7 @@ const BRACKETED_TITLE = /^[【《]([^【】《》]*)[】》]/
 const undecorated = (title: string) =>
   title
     .replace(/\*\*(.+?)\*\*/g, '$1')
-    .replace(BRACKETED_TITLE, (whole, inner: string) => (readUnitTitle(inner) ? inner : whole))
+    .replace(BRACKETED_TITLE, (whole, inner: string) => (readUnitTitle(inner) ? `${inner} ` : whole))
 
 /** The title without its unit prefix. That of a range stays. */
 export function cleanEpisodeTitleBody(title: unknown): string {

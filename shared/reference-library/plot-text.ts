@@ -2,6 +2,7 @@
 
 import type { ProjectKind } from '@shared/projects/types'
 import { withoutWhitespace } from '@shared/text/plain-text'
+import { readUnitTitle } from '@shared/text/unit-titles'
 import { extractUnitHeading } from '@shared/transfer/headings'
 import { parseHeadedUnits } from '@shared/transfer/units'
 import { isOneOf } from '@shared/values'
@@ -109,7 +110,7 @@ export function splitReferenceTextForPlotGroups(text: string, form: ReferenceFor
       title: title.slice(0, MAX_TITLE_LENGTH),
       text: [index === 0 && preface, title, content].filter(Boolean).join('\n'),
     })),
-    unitLabel: /^第[^\s：]+集/.test(first.title) ? '集' : '章',
+    unitLabel: readUnitTitle(first.title)?.unit === '集' ? '集' : '章',
     hasBoundaries: true,
   }
 }

@@ -16,12 +16,12 @@ import {
 } from '@shared/ai/prompt-layout'
 import { refusalIn } from '@shared/ai/refusal'
 import { normalizeCharacterProfileEvidence } from '@shared/characters/profile-grounds'
-import { SCENE_BLUEPRINT_STRUCTURE_PRIORITY_RULE } from '@shared/extraction/prompt-rules'
 import { asRecord, recordList, scalarTextList, trimmedText, type UnknownRecord } from '@shared/values'
 import { buildCharacterProjectEraContext } from '@shared/visual-style/era-guards'
 import { buildSceneEraMaterialGuard } from '@shared/visual-style/material-guards'
 import { buildSceneArtDirectionPrompt, buildSceneFacilityPrompt } from '@shared/visual-style/scene-art-prompts'
 import { hasSceneGraphAutoDescriptionFormat, SCENE_GRAPH_AUTO_SECTION_HEADERS } from './auto-description'
+import { SCENE_BLUEPRINT_STRUCTURE_PRIORITY_RULE } from './blueprint'
 import { interiorExteriorLabel } from './fact-text'
 
 type Input = PromptInput<'scene-visual-description'>

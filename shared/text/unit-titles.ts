@@ -47,6 +47,15 @@ export function readUnitTitle(title: string): UnitTitle | undefined {
   return label ? { number: parseUnitNumberToken(token) ?? 0, token, unit, ...ends(label, rest) } : undefined
 }
 
+/** The first, or the first of a kind, that a text names anywhere: 第二卷 潮落 第6章 铜铃 */
+export function findUnitTitle(text: string, unit?: string): UnitTitle | undefined {
+  for (const { index } of text.matchAll(/第/g)) {
+    const read = readUnitTitle(text.slice(index))
+    if (read && (!unit || read.unit === unit)) return read
+  }
+  return undefined
+}
+
 /** The units that a text promises anywhere, as a volume's title does: 潮落（第11-20集）. */
 export function findUnitRange(text: string): { start: number; end: number } | undefined {
   const range = readRange(ANY_RANGE.exec(text)?.slice(1) ?? [])

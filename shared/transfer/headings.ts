@@ -58,6 +58,9 @@ const LAST_INLINE_MARK_POSITION = 36
 export const isNamedUnitHeading = (line: string): boolean =>
   line.length <= MAX_VOLUME_HEADING_LENGTH && NAMED_HEADING.test(line)
 
+/** Behind a chapter's text, 序 stands above a poem or a letter, unless it opens a volume. */
+export const isForewordHeading = (line: string): boolean => /^[\s#*]*序(?![章幕])/.test(line)
+
 export const withoutSeparators = (text: string): string => text.replace(SEPARATORS, '')
 
 /** Whether the line stands above a table of contents. */

@@ -1,7 +1,8 @@
 // Chat models like to tell an outline as a table with a row for each unit, where the importers look for headings. So do
 // authors, who copy theirs from a spreadsheet.
+
+import { tableBlocks } from '@shared/markdown/tables'
 import type { ProjectKind } from '@shared/projects/types'
-import { tableBlocks } from '@shared/storyboard/units/tables'
 import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
 import { readUnitTitle } from '@shared/text/unit-titles'
 

@@ -12,6 +12,12 @@ test.each<[string, ProjectKind, string, Record<string, string>]>([
     '第一卷 风起\n第 十二 章 少年\n甲\n**第13回：出山**\n乙',
     { '第十二章：少年': '甲', '第13回：出山': '乙' },
   ],
+  [
+    'marks that nobody sees',
+    'novel',
+    '\u200b第一章 夜\u00ad航\n\u200b甲\n第二章 归\u200b\n林\u200b晚\x1a',
+    { '第一章：夜航': '甲', '第二章：归': '林晚' },
+  ],
   ['a title page', 'novel', '《灯船》\n作者：林晚\n\n第一章 始\n甲', { '第一章：始': '甲' }],
   ['a title page with its title twice', 'novel', '灯船\n作者：林晚\n灯船\n第一章 始\n甲', { '第一章：始': '甲' }],
   [

@@ -15,6 +15,7 @@ export interface NovelText {
   extraction?: EpubExtraction
   /** The remarks in the margin of a DOCX, which are no part of its text. */
   commentCount?: number
+  hasHiddenText?: boolean
 }
 
 const FRONT_MATTER = /^---\n([\p{L}_][^\n:]{0,40}:[\s\S]*?\n)(?:---|\.\.\.)[ \t]*(?:\n|$)/u

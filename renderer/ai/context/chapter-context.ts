@@ -9,6 +9,7 @@ import type {
   OutlineChapterSplit,
   RelatedChapter,
 } from '@shared/ai/tasks/writing'
+import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { withPresentNames } from '@shared/fusion/present-names'
 import { compactTone } from '@shared/fusion/script-context'
@@ -17,7 +18,6 @@ import type { KnowledgeDocument } from '@shared/knowledge/types'
 import type { ToldDocument } from '@shared/outline/told-documents'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import type { ProjectRecord } from '@shared/projects/types'
-import { buildProjectWritingStyleContext } from '@shared/projects/writing-styles'
 import type { SkillContextEntry } from '@shared/skills/types'
 import { pickFields } from '@shared/values'
 import { isStandIn } from '@shared/workspace/stand-ins'

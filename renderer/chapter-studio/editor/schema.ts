@@ -1,5 +1,6 @@
 import { ensureEditorHtmlContent, escapeHtml, withoutIndents, withoutParagraphGaps } from '@shared/text/editor-html'
 import { ENDLESS_MARKS } from '@shared/text/endless-marks'
+import { withoutUnseen, withPlainLines } from '@shared/text/outside-text'
 import { getHTMLFromFragment } from '@tiptap/core'
 import { TableKit } from '@tiptap/extension-table'
 import { DOMParser as DocumentParser, Fragment, type Mark, type Node, type Schema, Slice } from '@tiptap/pm/model'
@@ -34,6 +35,9 @@ function parseForeignHtml(html: string): Document {
   }
   return parsed
 }
+
+/** What an editor has deleted or remarked in a word processor, what its author has hidden, readings above characters. */
+const UNREAD = 'del[cite],del[datetime],[class^="msocom" i],[style*="display:none" i],[style*="display: none" i],rt,rp'
 
 /** Word processors break the lines of their source within Chinese sentences too, where each would leave a blank. */
 const BREAK_IN_CHINESE =
@@ -83,7 +87,8 @@ export function tamePastedHtml(source: string): string {
   // Cells that were copied without their table would be parsed as bare text.
   const isPartOfTable = /^(?:\s*<meta [^>]*>)*\s*<t(?:[dhr]|body|head)\b/i.test(html)
   const { body } = parseForeignHtml(isPartOfTable ? `<table>${html}</table>` : html)
-  return isExcessive(body) ? textAlone(body) : body.innerHTML
+  for (const element of body.querySelectorAll(UNREAD)) element.remove()
+  return withoutUnseen(isExcessive(body) ? textAlone(body) : body.innerHTML)
 }
 
 const LONGEST_PARAGRAPH = 20_000
@@ -170,7 +175,7 @@ export function sliceOfLines(schema: Schema, text: string, marks: readonly Mark[
 
 /** The same for a text from elsewhere, with its own indents and gaps. */
 export function sliceOfText(schema: Schema, given: string, marks?: readonly Mark[]): Slice {
-  const text = given.replace(/\r\n?/g, '\n').replace(/(?<=\n)[^\S\n]+(?=\n)/g, '')
+  const text = withPlainLines(given).replace(/(?<=\n)[^\S\n]+(?=\n)/g, '')
   return sliceOfLines(schema, withoutParagraphGaps(withoutIndents(text)), marks)
 }
 

@@ -9,7 +9,7 @@ import { noteExpansion } from '@shared/outline/expansion-notes'
 import { followingTitles, resolveNextShortDramaEpisodeNumber } from '@shared/outline/next-number'
 import type { OutlineVolume } from '@shared/outline/types'
 import type { ProjectRecord } from '@shared/projects/types'
-import { unitWordsOf } from '@shared/projects/unit-words'
+import { unitWordsOf } from '@shared/text/unit-words'
 import { buildBatchRequest, buildItemRequest } from './outline-requests'
 
 const EXPANSION = { kind: 'outline', panel: 'outline', leastTimeoutMs: 300_000 }

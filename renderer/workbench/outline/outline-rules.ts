@@ -5,7 +5,7 @@ import type { ChapterRecord } from '@shared/chapters/types'
 import { buildOutlineCollection } from '@shared/outline/collection'
 import { titledRange, unitNumbers } from '@shared/outline/next-number'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
-import type { UnitWords } from '@shared/projects/unit-words'
+import type { UnitWords } from '@shared/text/unit-words'
 import { isStandIn } from '@shared/workspace/stand-ins'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 

@@ -10,9 +10,9 @@ import {
   requirements,
   withPreamble,
 } from '@shared/ai/prompt-layout'
+import { SCENE_ASSET_FACTUAL_RULE, SCENE_BLUEPRINT_STRUCTURE_PRIORITY_RULE } from '@shared/scenes/blueprint'
 import { asRecord, recordList } from '@shared/values'
 import { EXTRACTION_LIMITS } from '../candidates'
-import { SCENE_ASSET_FACTUAL_RULE, SCENE_BLUEPRINT_STRUCTURE_PRIORITY_RULE } from '../prompt-rules'
 import {
   chunkBlock,
   formatWorldviewContext,
