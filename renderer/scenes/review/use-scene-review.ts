@@ -5,9 +5,9 @@ import { withLaterDeletedUnselected } from '@shared/extraction/deletions'
 import type { SceneExtractionReview } from '@shared/extraction/review/draft'
 import { onlyKnownCards, REVIEW_ROWS } from '@shared/extraction/review/known-cards'
 import { withPresentTargets } from '@shared/extraction/review/rows'
-import { mergeExtractedScenes } from '@shared/scenes/review-candidates'
-import { familyKeyOfName, renamedFamilyCandidate } from '@shared/scenes/review-families'
-import { writeReviewedScenes } from '@shared/scenes/review-writes'
+import { mergeExtractedScenes } from '@shared/extraction/review/scene-candidates'
+import { familyKeyOfName, renamedFamilyCandidate } from '@shared/extraction/review/scene-families'
+import { writeReviewedScenes } from '@shared/extraction/review/scene-writes'
 
 export type SceneReview = ReturnType<typeof useSceneReview>
 

@@ -1,25 +1,26 @@
 // Whoever has a book read again mostly meets the cards that he has. Where they gain nothing, there is nothing to review.
-import { mergeExtractedAppearances, mergeExtractedCharacters } from '@shared/characters/review-candidates'
-import { withRemovedLooksUnselected, writeReviewedCharacters } from '@shared/characters/review-writes'
+
 import { updatedPropItem } from '@shared/props/editing'
-import { preparePropCandidates } from '@shared/props/review-candidates'
-import { planPropReviewWrites } from '@shared/props/review-writes'
 import { updatedSceneFamily, updatedSceneLocation } from '@shared/scenes/editing'
-import { mergeExtractedScenes, prepareExtractedScenes } from '@shared/scenes/review-candidates'
-import { mergeExtractedFamilies } from '@shared/scenes/review-families'
-import { writeReviewedScenes } from '@shared/scenes/review-writes'
 import { isSameValue } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { withDeletedUnselected } from '../deletions'
 import type { AssetExtractionType } from '../types'
 import type { AssetExtractionView } from '../view'
+import { mergeExtractedAppearances, mergeExtractedCharacters } from './character-candidates'
+import { withRemovedLooksUnselected, writeReviewedCharacters } from './character-writes'
 import type {
   AssetExtractionReview,
   CharacterExtractionReview,
   PropExtractionReview,
   SceneExtractionReview,
 } from './draft'
+import { preparePropCandidates } from './prop-candidates'
+import { planPropReviewWrites } from './prop-writes'
 import type { ReviewRow } from './rows'
+import { mergeExtractedScenes, prepareExtractedScenes } from './scene-candidates'
+import { mergeExtractedFamilies } from './scene-families'
+import { writeReviewedScenes } from './scene-writes'
 
 interface RowsOf {
   characters: Pick<CharacterExtractionReview, 'candidates' | 'appearances'>

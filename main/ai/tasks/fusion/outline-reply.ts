@@ -9,9 +9,9 @@ import type { FusionEpisodeOutline } from '@shared/fusion/types'
 import { withPlainLabels } from '@shared/markdown/lines'
 import { tableBlocks } from '@shared/markdown/tables'
 import { firstClause, lastSentence } from '@shared/text/clauses'
+import { extractUnitHeading } from '@shared/text/headings'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import { readUnitTitle } from '@shared/text/unit-titles'
-import { extractUnitHeading } from '@shared/transfer/headings'
 import {
   asList,
   asRecord,
