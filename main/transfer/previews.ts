@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
-import { unitWordsOf } from '@shared/projects/unit-words'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
+import { unitWordsOf } from '@shared/text/unit-words'
 import { BLANK_FILE_MESSAGE } from '@shared/transfer/imported-text'
 import { buildChapterTextImportPayload, buildOutlineTextImportPayload } from '@shared/transfer/payloads'
 import type { TextImportRequest } from '@shared/transfer/types'

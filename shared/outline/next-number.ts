@@ -1,5 +1,5 @@
-import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber } from '@shared/chapters/episode-titles'
 import type { ProjectKind } from '@shared/projects/types'
+import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
 import { isNamedUnit } from '@shared/text/unit-names'
 import { formatNumberLike } from '@shared/text/unit-numbers'
 import { findUnitRange, readUnitTitle } from '@shared/text/unit-titles'

@@ -1,7 +1,5 @@
 // Where the chapters of a reference novel begin, in its text as it stands.
 
-import { readUnitTitle } from '@shared/text/unit-titles'
-import { HEADING_READINGS, separateVolumesFromUnits, withNamesFromBelow } from '@shared/transfer/heading-lines'
 import {
   classifyVolumeHeading,
   extractUnitHeading,
@@ -9,7 +7,9 @@ import {
   isNamedUnitHeading,
   POSSIBLE_HEADINGS,
   withoutSeparators,
-} from '@shared/transfer/headings'
+} from '@shared/text/headings'
+import { readUnitTitle } from '@shared/text/unit-titles'
+import { HEADING_READINGS, separateVolumesFromUnits, withNamesFromBelow } from '@shared/transfer/heading-lines'
 
 export interface ChapterPlace {
   /** The line of its heading. */

@@ -1,9 +1,9 @@
 // Cuts the text of a reference work into the ranges of which plot nodes are made.
 
 import type { ProjectKind } from '@shared/projects/types'
+import { extractUnitHeading } from '@shared/text/headings'
 import { withoutWhitespace } from '@shared/text/plain-text'
 import { readUnitTitle } from '@shared/text/unit-titles'
-import { extractUnitHeading } from '@shared/transfer/headings'
 import { parseHeadedUnits } from '@shared/transfer/units'
 import { isOneOf } from '@shared/values'
 

@@ -1,9 +1,9 @@
 // A novel has the same chapters at every door, however its headings are written.
 import { buildAdaptationChapterIndex } from '@shared/adaptation/chapter-index'
 import { readManuscript as readAnswer } from '@shared/ai/manuscript'
-import { cleanEpisodeTitleBody } from '@shared/chapters/episode-titles'
 import { createUnitTitles } from '@shared/outline/next-number'
 import { splitReferenceTextForPlotGroups } from '@shared/reference-library/plot-text'
+import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
 import { expect, test } from 'vitest'
 import { parseOutlineUnits, parseTextUnits, readManuscript } from './units'
 

@@ -1,6 +1,6 @@
 import { withPlainLines } from '@shared/text/outside-text'
 import { withoutWhitespace } from '@shared/text/plain-text'
-import { withoutSeparators } from './headings'
+import { withoutSeparators } from '../text/headings'
 
 export const BLANK_FILE_MESSAGE = '导入的文件没有可用正文，请确认文件内容不是空白。'
 

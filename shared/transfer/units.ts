@@ -1,17 +1,8 @@
 // Cuts a manuscript into chapters or episodes, and an outline into its items.
 
-import { normalizeLookupKey } from '@shared/chapters/outline-sync'
 import type { ProjectKind } from '@shared/projects/types'
 import { collapseWhitespace } from '@shared/text/plain-text'
-import { readUnitTitle } from '@shared/text/unit-titles'
-import { findBareHeadings, nameNumberedChapters } from './bare-headings'
-import { readBookExportText } from './book-text'
-import {
-  HEADING_READINGS,
-  separateVolumesFromUnits,
-  withNumberedEpisodes,
-  withoutRepeatedHeadingPrefix,
-} from './heading-lines'
+import { normalizeLookupKey, readUnitTitle } from '@shared/text/unit-titles'
 import {
   classifyVolumeHeading,
   endsUnit,
@@ -27,7 +18,15 @@ import {
   stripImportedLinePrefix,
   type UnitHeading,
   withoutSeparators,
-} from './headings'
+} from '../text/headings'
+import { findBareHeadings, nameNumberedChapters } from './bare-headings'
+import { readBookExportText } from './book-text'
+import {
+  HEADING_READINGS,
+  separateVolumesFromUnits,
+  withNumberedEpisodes,
+  withoutRepeatedHeadingPrefix,
+} from './heading-lines'
 import { normalizeImportedUnitContent, normalizeNovelText } from './imported-text'
 import { nameListedPlots } from './outline-lists'
 import { spreadOutlineTables, spreadTabbedRows } from './outline-tables'

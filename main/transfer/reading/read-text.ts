@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { extname } from 'node:path'
 import type { ProjectKind } from '@shared/projects/types'
-import { extractUnitHeading } from '@shared/transfer/headings'
+import { extractUnitHeading } from '@shared/text/headings'
 import { normalizeNovelText } from '@shared/transfer/imported-text'
 import { isOneOf } from '@shared/values'
 import { assertFormat, readPlainText } from './decode-text'

@@ -6,12 +6,12 @@ import { readDocument } from '@shared/ai/manuscript'
 import { readInForm } from '@shared/ai/reply-form'
 import { unmarkedLine } from '@shared/ai/reply-values'
 import type { FusionEpisodeOutline } from '@shared/fusion/types'
-import { withPlainLabels } from '@shared/storyboard/markdown'
-import { tableBlocks } from '@shared/storyboard/units/tables'
+import { withPlainLabels } from '@shared/markdown/lines'
+import { tableBlocks } from '@shared/markdown/tables'
 import { firstClause, lastSentence } from '@shared/text/clauses'
+import { extractUnitHeading } from '@shared/text/headings'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import { readUnitTitle } from '@shared/text/unit-titles'
-import { extractUnitHeading } from '@shared/transfer/headings'
 import {
   asList,
   asRecord,

@@ -1,8 +1,8 @@
 // A job numbers the chapters by their places in the book, a run by their headings: a text may begin at 第101章.
 import type { AdaptationChapter } from '@shared/adaptation/chapter-index'
 import type { ChapterRange } from '@shared/adaptation/chapter-ranges'
+import { isNamedUnitHeading } from '@shared/text/headings'
 import { findUnitTitle, readUnitTitle } from '@shared/text/unit-titles'
-import { isNamedUnitHeading } from '@shared/transfer/headings'
 import { finiteNumber, isRecord, type UnknownRecord } from '@shared/values'
 
 interface SourceRange {

@@ -1,8 +1,8 @@
 // Which lines of a manuscript or an outline open a volume or a unit (a chapter or an episode).
 import type { ProjectKind } from '@shared/projects/types'
-import { PRELUDE_NAME, UNIT_NAME } from '@shared/text/unit-names'
-import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
-import { readUnitTitle } from '@shared/text/unit-titles'
+import { PRELUDE_NAME, UNIT_NAME } from './unit-names'
+import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from './unit-numbers'
+import { readUnitTitle } from './unit-titles'
 
 export interface UnitHeading {
   title: string
