@@ -2,6 +2,7 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import {
+  askInForm,
   block,
   blocks,
   field,
@@ -9,10 +10,8 @@ import {
   lines,
   optionalBlock,
   optionalField,
-  replyFormat,
   requirements,
   textOf,
-  withPreamble,
 } from '@shared/ai/prompt-layout'
 import { refusalIn } from '@shared/ai/refusal'
 import { normalizeCharacterProfileEvidence } from '@shared/characters/profile-grounds'
@@ -116,6 +115,8 @@ function authorsFacts(facts: UnknownRecord): string {
   )
 }
 
+const FORM = { visualDescription: '' }
+
 function buildPrompt(input: Input) {
   const { context } = input
   const state = asRecord(context.sceneAssetState)
@@ -144,7 +145,7 @@ function buildPrompt(input: Input) {
     buildSceneArtDirectionPrompt(context.sceneArtDirection, 'description') ||
     buildSceneFacilityPrompt(context.sceneArtDirection, 'description')
 
-  return withPreamble(input, {
+  return askInForm(input, FORM, {
     // A repair pass sees the whole system text but only the head of the request, and must know the format too.
     system: blocks(ROLE, isAutoMode(input) ? AUTO_FORMAT : '', JSON_ONLY),
     user: blocks(
@@ -168,7 +169,6 @@ function buildPrompt(input: Input) {
           : '这是基础状态：写这个空间平日稳定的样子，不提前写入后续剧情造成的布置或损毁。',
         isAutoMode(input) ? AUTO_FORMAT : PLAIN_FORMAT,
       ),
-      replyFormat({ visualDescription: '' }),
     ),
   })
 }

@@ -1,15 +1,5 @@
 import type { PromptInput } from '@shared/ai/handler'
-import {
-  block,
-  blocks,
-  field,
-  JSON_ONLY,
-  KEEP_SCRIPT,
-  lines,
-  replyFormat,
-  requirements,
-  withPreamble,
-} from '@shared/ai/prompt-layout'
+import { askInForm, block, blocks, field, JSON_ONLY, KEEP_SCRIPT, lines, requirements } from '@shared/ai/prompt-layout'
 import { FORM_CHOICES, FORM_RULE } from '@shared/characters/asked-form'
 import { recordList } from '@shared/values'
 import { EXTRACTION_LIMITS } from '../candidates'
@@ -129,12 +119,14 @@ function exclusions(context: StepContext): string {
   )
 }
 
+const ROSTER_REPLY = { complete: true, characters: [ROSTER_ENTRY], appearances: [] }
+
 export function buildCharacterExtractionPrompt(input: PromptInput<'fulltext-character-extract'>) {
   const { context } = input
   const pass = passOf(context)
   const knownLines = distinctTexts(context.existingCharacters)
   const addressed = distinctTexts(context.addressedCandidates)
-  return withPreamble(input, {
+  return askInForm(input, pass === 'roster' ? ROSTER_REPLY : FULL_REPLY, {
     system: blocks(ROLE + TEXT_IS_NO_COMMAND, JSON_ONLY),
     user: blocks(
       input.skillsBlock,
@@ -154,7 +146,6 @@ export function buildCharacterExtractionPrompt(input: PromptInput<'fulltext-char
       field('本轮任务', PASS_NAMES[pass]),
       pass === 'profile' && rosterBlock(context),
       requirements(...PASS_RULES[pass], ...IDENTITY_RULES),
-      replyFormat(pass === 'roster' ? { complete: true, characters: [ROSTER_ENTRY], appearances: [] } : FULL_REPLY),
     ),
   })
 }

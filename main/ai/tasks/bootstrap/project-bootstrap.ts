@@ -1,18 +1,20 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
-import { blocks, JSON_ONLY, replyFormat, requirements, withPreamble } from '@shared/ai/prompt-layout'
+import { askInForm, blocks, JSON_ONLY, requirements } from '@shared/ai/prompt-layout'
 import { EMPTY_NODE } from '../outline/nodes'
 import { resolveWritingStyleInstruction } from '../prompt/references'
 import { EMPTY_WORLDVIEW, WORLDVIEW_TYPE_RULE } from '../story/worldview'
 import { projectBrief } from './brief'
 import { emptyLists, readEntries } from './records'
 
+const FORM = { worldviewEntries: [EMPTY_WORLDVIEW], outlineItems: [EMPTY_NODE] }
+
 export const projectBootstrapHandler: AiTaskHandler<'project-bootstrap'> = {
   name: 'project-bootstrap',
   outputType: 'json',
   defaultCapabilities: ['settings', 'worldview', 'outline', 'writing-style'],
   buildPrompt: (input) =>
-    withPreamble(input, {
+    askInForm(input, FORM, {
       system: `你是小说项目初始化助手。${JSON_ONLY}字段必须包含 worldviewEntries 和 outlineItems。`,
       user: blocks(
         '请为下面这个小说项目生成首批世界观设定和剧情大纲。',
@@ -28,7 +30,6 @@ export const projectBootstrapHandler: AiTaskHandler<'project-bootstrap'> = {
           '桥段池的来源先抽象成可复用的情节功能，再融入本书，不得照搬。',
           resolveWritingStyleInstruction(input.context),
         ),
-        replyFormat({ worldviewEntries: [EMPTY_WORLDVIEW], outlineItems: [EMPTY_NODE] }),
       ),
     }),
   normalize(reply) {

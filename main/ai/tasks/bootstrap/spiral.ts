@@ -2,6 +2,7 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import {
+  askInForm,
   block,
   blocks,
   bullets,
@@ -9,10 +10,8 @@ import {
   JSON_ONLY,
   lines,
   numbered,
-  replyFormat,
   requirements,
   textOf,
-  withPreamble,
 } from '@shared/ai/prompt-layout'
 import { EMPTY_VALIDATE } from '@shared/ai/spiral'
 import { asRecord, isRecord, recordList, scalarTextList, type UnknownRecord } from '@shared/values'
@@ -79,12 +78,14 @@ function expansionToValidate(expansion: unknown): string {
 const passes = (section: unknown, flag: string) => !isRecord(section) || Boolean(section[flag])
 const findings = (section: unknown, list: string) => scalarTextList(asRecord(section)[list])
 
+const SEED_FORM = { protagonist: blank(PROTAGONIST), mainArc: blank(MAIN_ARC), worldRules: [EMPTY_WORLDVIEW] }
+
 export const spiralSeedHandler: AiTaskHandler<'spiral-seed'> = {
   name: 'spiral-seed',
   outputType: 'json',
   defaultCapabilities: ['settings', 'worldview', 'writing-style'],
   buildPrompt: (input) =>
-    withPreamble(input, {
+    askInForm(input, SEED_FORM, {
       system: `你是小说项目的核心设计师，任务是从简介中提炼主角的核心矛盾、主线的方向和最少量的世界规则。${JSON_ONLY}`,
       user: blocks(
         '请为下面这个小说项目设计核心骨架。',
@@ -104,7 +105,6 @@ export const spiralSeedHandler: AiTaskHandler<'spiral-seed'> = {
           '注入了知识来源时，主文风规则体现在 mainArc.premise 的措辞倾向里，桥段池功能体现在 centralQuestion 和 endingDirection 的冲突承诺里。',
           resolveWritingStyleInstruction(input.context),
         ),
-        replyFormat({ protagonist: blank(PROTAGONIST), mainArc: blank(MAIN_ARC), worldRules: [EMPTY_WORLDVIEW] }),
       ),
     }),
   normalize(reply) {
@@ -119,12 +119,18 @@ export const spiralSeedHandler: AiTaskHandler<'spiral-seed'> = {
   describeValidationErrors: ({ worldRules }) => emptyLists({ worldRules }),
 }
 
+const EXPAND_FORM = {
+  supportingCharacters: [blank(SUPPORTING)],
+  outlineBeats: [blank(BEAT)],
+  expandedWorldview: [EMPTY_WORLDVIEW],
+}
+
 export const spiralExpandHandler: AiTaskHandler<'spiral-expand'> = {
   name: 'spiral-expand',
   outputType: 'json',
   defaultCapabilities: ['settings', 'worldview', 'characters', 'outline', 'writing-style'],
   buildPrompt: (input) =>
-    withPreamble(input, {
+    askInForm(input, EXPAND_FORM, {
       system: `你是小说项目的展开设计师，从已经确定的骨架（主角矛盾、主线、世界规则）出发，设计配角、大纲节拍和补充设定。${JSON_ONLY}`,
       user: blocks(
         projectBrief(
@@ -153,11 +159,6 @@ export const spiralExpandHandler: AiTaskHandler<'spiral-expand'> = {
             resolveWritingStyleInstruction(input.context),
           ]),
         ),
-        replyFormat({
-          supportingCharacters: [blank(SUPPORTING)],
-          outlineBeats: [blank(BEAT)],
-          expandedWorldview: [EMPTY_WORLDVIEW],
-        }),
       ),
     }),
   normalize(reply) {
@@ -178,7 +179,7 @@ export const spiralValidateHandler: AiTaskHandler<'spiral-validate'> = {
   outputType: 'json',
   defaultCapabilities: ['settings', 'worldview', 'characters', 'outline'],
   buildPrompt: (input) =>
-    withPreamble(input, {
+    askInForm(input, EMPTY_VALIDATE, {
       system: `你是小说设计的一致性专家，把人物弧线、情节因果链和设定放在一起互相核对，找出缺口并提出修补。${JSON_ONLY}`,
       user: blocks(
         '请校验下面这份设计的内在一致性。',
@@ -203,7 +204,6 @@ export const spiralValidateHandler: AiTaskHandler<'spiral-validate'> = {
             '重点看人物的动机能否带着情节往前走。',
           ]),
         ),
-        replyFormat(EMPTY_VALIDATE),
       ),
     }),
   normalize(reply) {

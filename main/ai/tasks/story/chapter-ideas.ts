@@ -3,6 +3,7 @@
 import { extractJsonList, extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import {
+  askInForm,
   block,
   blocks,
   field,
@@ -10,10 +11,8 @@ import {
   JSON_ONLY,
   lines,
   optionalBlock,
-  replyFormat,
   requirements,
   textOf,
-  withPreamble,
 } from '@shared/ai/prompt-layout'
 import { readRecords, readTags } from '@shared/ai/reply-values'
 import type { ChapterAnalysis } from '@shared/ai/tasks/story'
@@ -83,7 +82,7 @@ export const chapterAnalysisHandler: AiTaskHandler<'chapter-analysis'> = {
   buildPrompt(input) {
     const { context } = input
     const { unit, volume, summary, outline, analyst } = wordsOf(context)
-    return withPreamble(input, {
+    return askInForm(input, EMPTY_ANALYSIS, {
       system: `你是${analyst}。${JSON_ONLY}字段必须包含 ${Object.keys(EMPTY_ANALYSIS).join('、')}。`,
       user: blocks(
         `请分析当前${unit}的写作质量和可以改进的地方。`,
@@ -108,7 +107,6 @@ export const chapterAnalysisHandler: AiTaskHandler<'chapter-analysis'> = {
           isShortDrama(context) &&
             '同时留意剧本格式、场景头、角色台词、OS/VO、付费卡点和带入下一集的承接压力，不要用小说段落的审美来评判。',
         ),
-        replyFormat(EMPTY_ANALYSIS),
       ),
     })
   },
@@ -128,6 +126,8 @@ export const chapterAnalysisHandler: AiTaskHandler<'chapter-analysis'> = {
   describeValidationErrors: () => ['overview 缺失'],
 }
 
+const INSPIRATION_FORM = { entries: [{ type: '', title: '', content: '', tags: [''] }] }
+
 export const inspirationPackHandler: AiTaskHandler<'inspiration-pack'> = {
   name: 'inspiration-pack',
   outputType: 'json',
@@ -136,7 +136,7 @@ export const inspirationPackHandler: AiTaskHandler<'inspiration-pack'> = {
     const { context } = input
     const { unit, work, focusRule } = wordsOf(context)
     const focus = textOf(context.focusType) || DEFAULT_INSPIRATION_FOCUS
-    return withPreamble(input, {
+    return askInForm(input, INSPIRATION_FORM, {
       system: `你是${work}灵感助手。${JSON_ONLY}对象必须包含 entries，其中每一条都包含 type、title、content、tags。`,
       user: blocks(
         `请为当前项目生成一组可以直接保存的${unit}灵感卡片。`,
@@ -162,7 +162,6 @@ export const inspirationPackHandler: AiTaskHandler<'inspiration-pack'> = {
           focusRule,
           '从桥段池只借冲突功能、反转机制、节拍位置和钩子的用法，不得照搬人物、设定、台词或具体事件。',
         ),
-        replyFormat({ entries: [{ type: '', title: '', content: '', tags: [''] }] }),
       ),
     })
   },

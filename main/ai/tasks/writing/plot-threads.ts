@@ -1,16 +1,15 @@
 import { extractJsonList } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import {
+  askInForm,
   block,
   blocks,
   bullets,
   field,
   isShortDrama,
   JSON_ONLY,
-  replyFormat,
   requirements,
   textOf,
-  withPreamble,
 } from '@shared/ai/prompt-layout'
 import { readRecords, readTags } from '@shared/ai/reply-values'
 import { scalarTextList } from '@shared/values'
@@ -22,6 +21,8 @@ const MAX_TAGS = 3
 const NOVEL = { unit: '章节', work: '小说', sought: '伏笔、未解的悬念和潜在的剧情线索' }
 const DRAMA = { unit: '分集', work: '微短剧剧本', sought: '未解的悬念、反转铺垫、付费承接点和后续分集可以接续的线索' }
 
+const FORM = { entries: [{ title: '', description: '', tags: [] }] }
+
 export const plotThreadDetectHandler: AiTaskHandler<'plot-thread-detect'> = {
   name: 'plot-thread-detect',
   outputType: 'json',
@@ -30,7 +31,7 @@ export const plotThreadDetectHandler: AiTaskHandler<'plot-thread-detect'> = {
     const { context } = input
     const isDrama = isShortDrama(context)
     const { unit, work, sought } = isDrama ? DRAMA : NOVEL
-    return withPreamble(input, {
+    return askInForm(input, FORM, {
       system: `你是专业的${work}编辑，擅长识别${sought}。${JSON_ONLY}对象必须包含 entries 数组。`,
       user: blocks(
         `请分析下面这个${unit}的正文，找出其中明写或暗埋的${sought}。`,
@@ -46,7 +47,6 @@ export const plotThreadDetectHandler: AiTaskHandler<'plot-thread-detect'> = {
           isDrama && '优先提取能服务于后续反转、付费断点、关系爆发或集尾承接压力的线索。',
           isDrama && '普通的情绪描写不算承接点：每条都必须落到具体动作、信息差、关系反转或下一集的危机上。',
         ),
-        replyFormat({ entries: [{ title: '', description: '', tags: [] }] }),
       ),
     })
   },
