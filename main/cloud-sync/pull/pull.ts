@@ -39,8 +39,8 @@ import { markBoundProjectPulled, markWorkspaceEntitiesSynced } from '../state/se
 import { applyWorkspaceEntityPatches } from './apply'
 import { readBlankTwins } from './episode-items'
 import { logLostTies } from './lost-ties'
-import { type Maker, readMaker } from './maker'
-import { type MergeConflict, mergeBoundCloudWorkspaceProject } from './merge'
+import { readMaker } from './maker'
+import { type MergeConflict, type MergeSources, mergeBoundCloudWorkspaceProject } from './merge'
 import { tellNews } from './news'
 import { keepOrphans, takeOrphans } from './orphans'
 import { createPagePatch } from './page-patch'
@@ -120,7 +120,7 @@ function takeIn(
   cloudProjectId: string,
   changes: CloudWorkspaceProjectChanges,
   { targetedEntities = [], completeSnapshot }: PullOptions,
-  { isFromTheBeginning, maker }: { isFromTheBeginning: boolean; maker: Maker | undefined },
+  { isFromTheBeginning, ...known }: { isFromTheBeginning: boolean } & Pick<MergeSources, 'maker' | 'workedChapterIds'>,
 ) {
   // It may have been deleted or bound to another cloud project while the cloud was read.
   const binding = findBoundProject(db, cloudProjectId)
@@ -144,7 +144,7 @@ function takeIn(
     remote: [...remote.filter(isReadable), ...orphans],
     revision,
     isAwaited: steps.isAwaited,
-    maker,
+    ...known,
   })
   recordCloudWorkspaceConflicts(
     db,
@@ -257,8 +257,10 @@ export async function pullCloudChangesForBoundProject(
     (await withTiesOfReturned(client, db, binding, await withUnread(client, db, binding, await fetch())))
   const isFromTheBeginning = lacksBaselines && !prefetchedProjects
   const maker = await readMaker(context, db, binding, changes)
+  const deletesChapter = changes.entities.some(({ entityType, deleted }) => deleted && entityType === 'chapter')
+  const workedChapterIds = deletesChapter ? await workspace.steps.readWorkedChapters(binding.localProjectId) : []
   const { result } = await workspace.writeRecords((current) =>
-    takeIn(current, workspace, cloudProjectId, changes, options, { isFromTheBeginning, maker }),
+    takeIn(current, workspace, cloudProjectId, changes, options, { isFromTheBeginning, maker, workedChapterIds }),
   )
   for (const { isOpen, projectId, entityId } of result.conflicts) {
     if (isOpen) emitCanonicalChapterSyncStatus(channels, db, projectId, entityId)
