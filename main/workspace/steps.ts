@@ -167,7 +167,13 @@ export function createWorkspaceSteps() {
       subjects.some(({ steps }) => steps.isAwaited?.(record)),
     async readWorkedChapters(projectId: string): Promise<string[]> {
       const chapters: string[] = []
-      for (const { steps } of subjects) chapters.push(...((await steps.readWorkedChapters?.(projectId)) ?? []))
+      for (const { name, steps } of subjects) {
+        try {
+          chapters.push(...((await steps.readWorkedChapters?.(projectId)) ?? []))
+        } catch (error) {
+          logError(`[${name}] readWorkedChapters failed:`, error)
+        }
+      }
       return chapters
     },
 
