@@ -20,11 +20,11 @@ import { uniqueEvidence } from '@shared/scenes/lists'
 import { toSimplified } from '@shared/text/script'
 import { groupBy, trimmedList, uniqueBy, uniqueTrimmedList } from '@shared/values'
 import { mergeCharacterAgeProfiles, normalizeCharacterAgeProfile } from './age-profile'
-import { aliasesInTags, tellingAliases } from './aliases'
+import { tellingAliases } from './aliases'
 import { withOneForm } from './asked-form'
 import { inferCharacterAssetKind, normalizeCharacterAssetKind, resolveCharacterAssetKind } from './asset-kind'
 import { fullerCharacterDescription } from './dossier'
-import { withoutNote } from './found-names'
+import { aliasesOfCast } from './former-names'
 import { type AppearanceOwner, buildCharacterAliasIndex, buildCharacterAppearanceLookup } from './name-index'
 import { areSetApart } from './set-apart'
 import type { CharacterRecord } from './types'
@@ -57,9 +57,12 @@ export function uniqueNames(texts: readonly string[], limit: number): string[] {
   return uniqueBy(trimmedList(texts), canonical).slice(0, limit)
 }
 
-/** An author's 林晚（女主） is 林晚 in the text. */
-export function asAppearanceOwner({ id, name, tags }: Pick<CharacterRecord, 'id' | 'name' | 'tags'>): AppearanceOwner {
-  return { id, name, aliases: [...aliasesInTags(tags), withoutNote(name)] }
+type Known = Pick<CharacterRecord, 'id' | 'name' | 'tags' | 'formerNames'>
+
+/** The cards, by all names that the text may have for them. */
+export function asAppearanceOwners(characters: readonly Known[]): AppearanceOwner[] {
+  const called = aliasesOfCast(characters)
+  return characters.map(({ id, name }, at) => ({ id, name, aliases: called[at] }))
 }
 
 /** A name that exactly one other lists as an alias is that one. In a ring of such names, the batch's first leads. */
@@ -160,9 +163,9 @@ const RANK_IN_SCHOOL = /^[大二三四五六七八九十小]师[兄弟姐妹叔�
 /** 大师兄 is likely the one card that has this name, but another school may have its own: the author decides. */
 function withProposedBearers(
   rows: readonly CharacterReviewCandidate[],
-  characters: readonly Pick<CharacterRecord, 'id' | 'name' | 'tags'>[],
+  characters: readonly Known[],
 ): CharacterReviewCandidate[] {
-  const bearerOf = buildCharacterAppearanceLookup(characters.map(asAppearanceOwner), [])
+  const bearerOf = buildCharacterAppearanceLookup(asAppearanceOwners(characters), [])
   const aimed = new Set(rows.map(({ mergeTargetId }) => mergeTargetId))
   return rows.map((row) => {
     const id =
@@ -173,11 +176,11 @@ function withProposedBearers(
 
 export function mergeExtractedCharacters(
   found: readonly FoundCharacter[],
-  characters: readonly Pick<CharacterRecord, 'id' | 'name' | 'tags'>[],
+  characters: readonly Known[],
 ): CharacterReviewCandidate[] {
   const keyOf = mergeKeyResolver(found)
   const existingId = buildCharacterAppearanceLookup(
-    characters.map(asAppearanceOwner).map((owner) => ({ ...owner, aliases: tellingAliases(owner.aliases) })),
+    asAppearanceOwners(characters).map((owner) => ({ ...owner, aliases: tellingAliases(owner.aliases) })),
     [],
   )
   const namesakeId = buildCharacterAppearanceLookup(

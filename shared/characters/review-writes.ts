@@ -25,7 +25,7 @@ import { buildCharacterAppearanceLookup } from './name-index'
 import { isReplacedBy } from './read-tags'
 import {
   type AppearanceReviewCandidate,
-  asAppearanceOwner,
+  asAppearanceOwners,
   type CharacterReviewCandidate,
   foundDescription,
   isReassigned,
@@ -248,7 +248,7 @@ export function lookOwners(
     name: '',
     longTextIdentityId,
   }))
-  const amongExisting = buildCharacterAppearanceLookup([...characters.map(asAppearanceOwner), ...identified], [])
+  const amongExisting = buildCharacterAppearanceLookup([...asAppearanceOwners(characters), ...identified], [])
   // The key is the name as it was found, by which the looks still call a candidate that the user has renamed.
   const written = candidates.filter(isChosen).flatMap((candidate) => {
     const id = idOf(candidate)

@@ -1,7 +1,7 @@
 // What the chosen candidates of a review make of the prop library.
 import { type WithRemovals, withoutRemoved } from '@shared/assets/removed-labels'
 import { buildCharacterAppearanceLookup, uniqueOwners } from '@shared/characters/name-index'
-import { asAppearanceOwner } from '@shared/characters/review-candidates'
+import { asAppearanceOwners } from '@shared/characters/review-candidates'
 import { higherImportance, isChosen } from '@shared/extraction/review/rows'
 import { sceneShouldRunAsDerivedState } from '@shared/scenes/asset-state'
 import { withFormerNames } from '@shared/scenes/former-names'
@@ -114,7 +114,7 @@ export function propLinkFinder({ sceneLocations, characters }: Linkable) {
   const bases = scenes.filter((scene) => !sceneShouldRunAsDerivedState(scene))
   // Of a place in several states, its base.
   const sceneIds = new Map([...uniqueOwners(bases, namesOf), ...uniqueOwners(scenes, namesOf)])
-  const holderOf = buildCharacterAppearanceLookup(characters.map(asAppearanceOwner), [])
+  const holderOf = buildCharacterAppearanceLookup(asAppearanceOwners(characters), [])
   return ({ sceneName = '', holderName = '' }: Pick<PropReviewCandidate, 'sceneName' | 'holderName'>) => ({
     sceneId: (sceneName.trim() && sceneIds.get(normalizePropName(sceneName))) || '',
     holderId: holderOf({ characterName: holderName }),
