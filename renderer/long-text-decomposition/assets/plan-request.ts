@@ -1,8 +1,8 @@
 // What the page asks of the planner, and the call of its worker.
 import { abortable, withTimeLimit } from '@shared/async/waits'
 import { aliasesOfCast } from '@shared/characters/former-names'
-import type { QuotedChapter } from '@shared/characters/review-writes'
 import type { AssetAutoPlan } from '@shared/extraction/auto-plan'
+import type { QuotedChapter } from '@shared/extraction/review/character-writes'
 import type { AssetExtractionType } from '@shared/extraction/types'
 import { withFormerNames } from '@shared/scenes/former-names'
 import { pickFields } from '@shared/values'
