@@ -21,6 +21,10 @@ export const conflictCopyOf = (document: ChapterParallelDocument): ChapterParall
 
 export const isConflictCopy = ({ title }: { title: string }) => title.includes(`（${MARK}）`)
 
+/** A chapter that the team has deleted can stay in the list as a copy. The book is told, counted and printed without it. */
+export const chaptersOfBook = <Chapter extends { title: string }>(chapters: readonly Chapter[]): Chapter[] =>
+  chapters.filter((chapter) => !isConflictCopy(chapter))
+
 /** Documents have no versions: one whose text another record has taken the place of lives on beside that. */
 export function copiesOfReplaced(
   held: readonly ChapterParallelDocument[],

@@ -33,7 +33,7 @@ function withDatabase<T>(studio: Machine, read: (db: SqliteDatabase) => T): T {
 }
 
 /** The rest of a team's work went with the first upload, and stays as each member keeps it. */
-const TEAM_TYPES = [...AUTOMATIC_TEAM_GRAPH_TYPES, 'chapter']
+const TEAM_TYPES = [...AUTOMATIC_TEAM_GRAPH_TYPES, 'visual_style_profile', 'chapter']
 
 export function readRecords(studio: Machine, { projectId, ownerType }: Work): Records {
   const wanted = ownerType === 'team' ? { types: TEAM_TYPES } : undefined

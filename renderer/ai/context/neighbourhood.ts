@@ -1,5 +1,6 @@
 // What a draft or the assistant must know of the chapters around it.
 import type { ChapterSummary, OutlineChapterSplit, RelatedChapter } from '@shared/ai/tasks/writing'
+import { isConflictCopy } from '@shared/chapters/conflict-copy'
 import { outlineAround } from '@shared/chapters/outline-place'
 import { findPlannedItem, plannedRange, resolveChapterPlot } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
@@ -25,7 +26,8 @@ function lastLine(text: string): string {
 }
 
 export async function readNeighbourhood(book: Book, chapter: ChapterRecord, readTexts: ReadTexts) {
-  const { chapters, outlineItems } = book
+  const { outlineItems } = book
+  const chapters = book.chapters.filter((each) => each.id === chapter.id || !isConflictCopy(each))
   const position = chapters.findIndex(({ id }) => id === chapter.id)
   const earlier = chapters.slice(0, position)
   const related = earlier.slice(-RELATED_CHAPTER_COUNT)
