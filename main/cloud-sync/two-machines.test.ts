@@ -134,7 +134,9 @@ it('an author hears nothing of what he has replaced and deleted himself at anoth
   })
   await publish(laptop)
   // What a teammate has published meanwhile makes him no maker of the rest.
-  await edit(b, (page) => page.workspaces.p1!.chapters.push(aChapter({ id: 'c3', title: '第3章', content: '<p>乙三</p>' })))
+  await edit(b, (page) =>
+    page.workspaces.p1!.chapters.push(aChapter({ id: 'c3', title: '第3章', content: '<p>乙三</p>' })),
+  )
   await publish(b)
   await retrySync(a)
   expect((await a.stored()).workspaces.p1!.chapters).toMatchObject([{ content: '<p>重写</p>' }, { id: 'c3' }])
