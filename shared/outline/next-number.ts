@@ -1,6 +1,6 @@
-import { isConflictCopy } from '@shared/chapters/conflict-copy'
 import type { ProjectKind } from '@shared/projects/types'
 import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
+import { isConflictCopy } from '@shared/text/title-marks'
 import { isNamedUnit } from '@shared/text/unit-names'
 import { formatNumberLike } from '@shared/text/unit-numbers'
 import { findUnitRange, readUnitTitle } from '@shared/text/unit-titles'

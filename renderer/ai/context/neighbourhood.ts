@@ -1,11 +1,11 @@
 // What a draft or the assistant must know of the chapters around it.
 import type { ChapterSummary, OutlineChapterSplit, RelatedChapter } from '@shared/ai/tasks/writing'
-import { isConflictCopy } from '@shared/chapters/conflict-copy'
 import { outlineAround } from '@shared/chapters/outline-place'
 import { findPlannedItem, plannedRange, resolveChapterPlot } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { unitNumberOf } from '@shared/outline/next-number'
 import { collapseWhitespace } from '@shared/text/plain-text'
+import { isConflictCopy } from '@shared/text/title-marks'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { roomOnLine } from './rooms'
 
