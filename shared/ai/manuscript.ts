@@ -23,6 +23,7 @@ import {
   TALK_OPENINGS,
   withoutMarks,
 } from './sayings'
+import { lastWriting } from './second-writing'
 import { findMarkedText, type MarkedText, withoutTextMarks } from './text-marks'
 
 interface ManuscriptOptions {
@@ -186,7 +187,7 @@ const withoutBlockquote = (lines: string[]) =>
 
 /** Longer, a remark would be a part of the story, and sooner so where it doesn't speak of a text. */
 const LONGEST_AROUND = { all: 300, ofStory: 100 }
-const SPOKEN_OR_SHOWN = /^(?:[“"「][^”"」]*[。！？!?…—][”"」]|△|\d+-\d+\s)/
+const SPOKEN_OR_SHOWN = /^(?:[“"「][^”"」]*[，。！？!?…—][”"」]|△|\d+-\d+\s)/
 
 /** Whether a model has marked only a part of what it wrote: a scene, or the paragraph that it has changed. */
 function goesOnBeyond({ texts, around }: MarkedText, own: string): boolean {
@@ -224,9 +225,11 @@ export const tellsText = (reply: string, options: ManuscriptOptions = {}): boole
   readMarkedText(reply, options) !== undefined
 
 export function readManuscript(reply: string, options: ManuscriptOptions = {}): string {
-  const { own = '', isAdvice } = options
+  const { own = '', isAdvice, isTalk } = options
   if (isAdvice) return readUnmarkedText(withoutTextMarks(reply), options)
-  return readMarkedText(reply, options) ?? readUnmarkedText(unmarked(reply, own), options)
+  const text = readMarkedText(reply, options) ?? readUnmarkedText(unmarked(reply, own), options)
+  // Who talks may want several versions.
+  return isTalk || lastWriting(own) !== own ? text : lastWriting(text)
 }
 
 function readUnmarkedText(

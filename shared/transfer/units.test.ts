@@ -268,6 +268,9 @@ test('an outline that is a table has a unit in each row', () => {
   const headless = '| 第1章 退婚 | 她走了。 |\n|---|---|\n| 第2章 反击 | 她回来了。 |'
   expect(parseOutlineUnits(headless, 'novel')).toMatchObject([{ content: '她走了。' }, { content: '她回来了。' }])
   expect(parseOutlineUnits('一\t'.repeat(150_000), 'novel')).toHaveLength(1)
+  // As an import gives the rows of a form.
+  const form = '书名\t《灯船》\n大纲\t第1章 退婚<br>她走了。<br>第2章 反击<br>她回来了。'
+  expect(parseOutlineUnits(form, 'novel')).toMatchObject([{ content: '她走了。' }, { content: '她回来了。' }])
   const other = '| 电话 | 人物 |\n|--|--|\n| 110 | 船娘 |'
   expect(parseOutlineUnits(other, 'novel')).toMatchObject([{ title: '第1章：导入大纲', content: other }])
 })

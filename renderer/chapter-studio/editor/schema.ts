@@ -45,9 +45,14 @@ const BREAK_IN_CHINESE =
 /** Pages of chats and notes show their line breaks as they are. */
 const KEPT_BREAKS = /<pre\b|\bwhite-space(?:-collapse)?:\s*(?:pre|break)/i
 
+/** Behind a line break, an indent opens a paragraph: what a word processor has once taken from a page. */
+const INDENTED_LINE = /(?:<br\b[^<>]*>\s*){1,9}(?=(?:<(?!br)[^<>]*>\s*){0,9}(?:\u3000{2}|(?:&nbsp;|\u00a0){4}))/gi
+
 /** Many a site ends the paragraphs of a novel with line breaks alone. Browsers add one to the end of all they copy. */
-function brokenIntoParagraphs(html: string): string {
-  if (/data-pm-slice=|<(?:p|pre|table|t[dhr])\b/i.test(html)) return html
+function brokenIntoParagraphs(source: string): string {
+  if (source.includes('data-pm-slice=')) return source
+  const html = source.replace(INDENTED_LINE, '<p>')
+  if (/<(?:p|pre|table|t[dhr])\b/i.test(source)) return html
   const textEnd = html.replace(/<[^<>]*>/g, (tag) => ' '.repeat(tag.length)).trimEnd().length
   return html.replace(/(?:<br\b[^<>]*>\s*)+/gi, (ends, position) => (position < textEnd ? '<p>' : ends))
 }
@@ -88,6 +93,8 @@ export function tamePastedHtml(source: string): string {
   const isPartOfTable = /^(?:\s*<meta [^>]*>)*\s*<t(?:[dhr]|body|head)\b/i.test(html)
   const { body } = parseForeignHtml(isPartOfTable ? `<table>${html}</table>` : html)
   for (const element of body.querySelectorAll(UNREAD)) element.remove()
+  // The marks of notes lead to places that were not copied.
+  for (const link of body.querySelectorAll('a[href^="#"]')) link.removeAttribute('href')
   return withoutUnseen(isExcessive(body) ? textAlone(body) : body.innerHTML)
 }
 

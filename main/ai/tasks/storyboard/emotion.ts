@@ -52,6 +52,7 @@ function buildPrompt({ context, capabilityPreamble }: PromptInput<typeof TASK>) 
   return {
     system: lines(capabilityPreamble.system, RULES),
     user: blocks(material, `返回：${JSON.stringify(REPLY_TEMPLATE)}`),
+    form: REPLY_TEMPLATE,
   }
 }
 
