@@ -59,7 +59,9 @@ test('an outline item leads to its chapter, and a dialog stays with its page', a
 
   await button(page, '返回工作台').click()
   await row(page, '来信').press('Enter')
-  await field(page, '核心冲突').fill('写到一半')
+  await page.evaluate(() => navigator.clipboard.writeText('写到\u200b一半'))
+  await field(page, '核心冲突').press('Control+a')
+  await page.keyboard.press('Control+v')
   await page.goBack()
   await page.getByRole('dialog').waitFor({ state: 'hidden' })
   await page.goForward()

@@ -7,13 +7,15 @@ async function* inPieces(bytes: Buffer, size: number) {
   for (let at = 0; at < bytes.length; at += size) yield bytes.subarray(at, at + size)
 }
 
+const LONG_NAME = `${'空'.repeat(200)}.txt`
+
 async function aForm() {
   const form = new FormData()
   // It holds all that parts a form, but for the boundary itself.
   const book = Buffer.concat([Buffer.from('\r\n--\r\n\r\n长夜'), Buffer.from([0, 255, 13]), Buffer.from('\r\n--')])
   form.set('payload', '{"projectId":"p1"}\r\n')
   form.append('files', new File([book], '../../长"夜".txt'))
-  form.append('files', new File([], '空.txt'))
+  form.append('files', new File([], LONG_NAME))
   const response = new Response(form)
   const type = response.headers.get('content-type') ?? ''
   return { book, type, bytes: Buffer.from(await response.arrayBuffer()) }
@@ -25,7 +27,7 @@ test.each([1, 7, 64, 100_000])('a form that arrives %i bytes at a time is read w
   expect(fields).toEqual({ payload: '{"projectId":"p1"}\r\n' })
   expect(files.map(({ field, name }) => [field, name])).toEqual([
     ['files', '../../长"夜".txt'],
-    ['files', '空.txt'],
+    ['files', LONG_NAME],
   ])
   expect(await Promise.all(files.map(({ path }) => readFile(path)))).toEqual([book, Buffer.alloc(0)])
   expect(files.every(({ path }) => dirname(dirname(path)) === folder)).toBe(true)

@@ -66,9 +66,10 @@ function parameterOf(head: string, parameter: string): string | undefined {
   return value?.replace(/%(?:22|0D|0A)/g, (code) => decodeURIComponent(code))
 }
 
-// Imports go by the ending and show the name, so the file keeps both; as a path the name must mean nothing.
+// Imports go by the ending and show the name, so the file keeps both; as a path the name must mean nothing. Disks take 255
+// bytes, of which a Chinese character needs three.
 // biome-ignore lint/suspicious/noControlCharactersInRegex: no file name holds them.
-const safeName = (name: string) => basename(name.replace(/[\\/:*?"<>|\u0000-\u001f]/g, '_')).slice(-120) || 'file'
+const safeName = (name: string) => basename(name.replace(/[\\/:*?"<>|\u0000-\u001f]/g, '_')).slice(-80) || 'file'
 
 /** Reads a browser's form while it arrives: texts into memory, files onto the disk. */
 export async function receiveForm(pieces: AsyncIterable<Buffer>, contentType: string): Promise<ReceivedForm> {

@@ -10,8 +10,8 @@ import { isImportIncomplete } from '@shared/feishu/types'
 import { normalizePropItems } from '@shared/props/normalize'
 import { updatedSceneLocation } from '@shared/scenes/editing'
 import { normalizeSceneLocations } from '@shared/scenes/normalize'
+import { NEW_CHARACTER_DESCRIPTION, UNSET_ROLE } from '@shared/stand-ins/texts'
 import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
-import { NEW_CHARACTER_DESCRIPTION, UNSET_ROLE } from '@shared/workspace/stand-ins'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { createFeishuBridge, FEISHU, FEISHU_FILES } from '@tests/harness/feishu-bridge'
 import { expect, test, vi } from 'vitest'
@@ -238,13 +238,13 @@ test('a match keeps the author’s words and pictures; a record of the import fo
     row('v1', '林岚-冬装', { rowRole: 'variant', parentSyncKey: 'v1' }),
   ]
   base.state.rows.scene = [row('s1', '客栈', { originalDescription: '临河的两层木楼' })]
-  base.state.rows.prop = [row('p1', '铜镜', { notes: '旧', episodes: '第1集 她说，别回头、第2集' }), 7]
+  base.state.rows.prop = [row('p1', '铜镜', { notes: '旧', episodes: '第1集 她说，别回头、第2集、尾声' }), 7]
   await importBase()
   const [own, first, second] = (await book()).characters[0]!.characterImages
   expect(await book()).toMatchObject({
     characters: [{ description: '作者写的简介', appearanceDescription: '青衣' }],
     sceneLocations: [{ description: '临河的两层木楼' }],
-    propItems: [{ name: '铜镜', chapterTitles: ['第1集 她说，别回头', '第2集'] }, { name: '未命名道具' }],
+    propItems: [{ name: '铜镜', chapterTitles: ['第1集 她说，别回头', '第2集', '尾声'] }, { name: '未命名道具' }],
   })
   expect((await book()).characters[0]?.appearanceVariants.at(-1)).toMatchObject({ name: '林岚-冬装', isBase: false })
 

@@ -6,8 +6,8 @@ import { lookNameOf } from '@shared/characters/appearance'
 import type { CharacterRecord } from '@shared/characters/types'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { createCurrentTitles } from '@shared/episodes/episode-titles'
+import { writtenText } from '@shared/stand-ins/texts'
 import { stableStringify, uniqueTrimmedList } from '@shared/values'
-import { writtenText } from '@shared/workspace/stand-ins'
 import { labelled } from './summary'
 
 const MB = 2 ** 20

@@ -1,5 +1,5 @@
 // The summary that a publish writes of a record: one line per value, under its label.
-import { writtenText } from '@shared/workspace/stand-ins'
+import { writtenText } from '@shared/stand-ins/texts'
 
 const LABELS = [
   '角色定位',

@@ -166,7 +166,7 @@ test.each([
 
 test('an outline arrives with its episodes; one that cannot be told apart leaves nothing behind', async () => {
   const { channels, dialogs, folder, library } = await open({ read: readReferenceSource })
-  async function importOutline(name: string, content: string) {
+  async function importOutline(name: string, content: string | Buffer) {
     const path = join(folder, name)
     writeFileSync(path, content)
     dialogs.answers.openFiles.push([path])
@@ -182,6 +182,13 @@ test('an outline arrives with its episodes; one that cannot be told apart leaves
     error: expect.stringContaining('没有识别到分集'),
   })
   expect(existsSync(library)).toBe(false)
+
+  const cellsOf = (...texts: string[]) => texts.map((text) => `<w:tc><w:p><w:t>${text}</w:t></w:p></w:tc>`).join('')
+  const rows = [cellsOf('集数', '剧情'), cellsOf('1', '她走了。'), cellsOf('2', '她回来了。')]
+  const table = `<w:body><w:tbl>${rows.map((cells) => `<w:tr>${cells}</w:tr>`).join('')}</w:tbl></w:body>`
+  expect(await importOutline('表.docx', await aZip({ 'word/document.xml': table }))).toMatchObject({
+    result: { episodes: [{ content: '第1集\n她走了。' }, { content: '第2集\n她回来了。' }] },
+  })
 
   for (const [name, title] of [
     ['霸总归来-分集集纲.txt', '霸总归来'],

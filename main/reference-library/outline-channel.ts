@@ -61,7 +61,7 @@ export function registerOutlineImportChannel({ channels, dialogs, workspace }: I
     })
     if (!filePath) return CANCELED
     const fileName = basename(filePath)
-    const { text } = await reader.read(filePath)
+    const { text } = await reader.read(filePath, true)
     const episodes = parseEpisodeOutlineDocument(text, fileName)
     if (episodes.length === 0) throw new Error(NO_EPISODE)
 

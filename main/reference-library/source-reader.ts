@@ -6,7 +6,7 @@ import type { TransferWorker } from '@main/transfer/types'
 
 export interface SourceReader {
   /** Reads and analyses a file in a worker that serves no other file meanwhile: a damaged book ends only its own. */
-  read(filePath: string): Promise<ReferenceSourceText>
+  read(filePath: string, isOutline?: boolean): Promise<ReferenceSourceText>
   /** Frees the memory of the workers that are not reading. They come back when they are needed. */
   rest(): Promise<void>
   /** Ends all reading for good. */
@@ -31,12 +31,12 @@ export function createSourceReader(newWorker: () => TransferWorker = newTransfer
   }
 
   return {
-    async read(filePath) {
+    async read(filePath, isOutline) {
       const { size } = await stat(filePath)
       if (isStopped) throw new Error('应用正在退出，导入已中止')
       const worker = takeWorker()
       try {
-        return await readInTime(worker, size, worker.call('readReferenceSource', filePath))
+        return await readInTime(worker, size, worker.call('readReferenceSource', filePath, isOutline))
       } finally {
         idle.push(worker)
       }

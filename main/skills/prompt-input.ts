@@ -1,12 +1,12 @@
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { FULL_REVIEW_SKILL_TASKS, isRangeReviewCacheTask } from '@shared/ai/task-kinds'
 import type { KnowledgeContext } from '@shared/ai/types'
+import { formatRetrievedKnowledge } from '@shared/knowledge/knowledge-block'
 import {
   buildCapabilityPreamble,
   resolveCapabilities,
   shouldDisableBeatPoolKnowledge,
 } from '@shared/skills/capabilities'
-import { formatRetrievedKnowledge } from '@shared/skills/knowledge-block'
 import { formatMountedSkills } from '@shared/skills/mounted-block'
 import type { PickedSkill, SkillTask } from '@shared/skills/types'
 import { isOneOf } from '@shared/values'

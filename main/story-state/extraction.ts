@@ -67,6 +67,6 @@ export async function extractStateDelta(
   const prompt = buildPrompt(chapter, before)
   const reply = await model.aiGenerateTextWithUsage(settings, prompt, MAX_DELTA_TOKENS, signal)
   chapter.onUsage?.(reply.usage)
-  const { data, salvaged } = extractJsonObjectWithMeta(replyInForm(reply.text, prompt))
+  const { data, salvaged } = extractJsonObjectWithMeta(replyInForm(reply.text, STATE_DELTA_SKELETON))
   return { delta: readStateDelta(data), isPartial: salvaged || reply.finishReason === 'length' }
 }

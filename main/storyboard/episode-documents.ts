@@ -3,9 +3,9 @@ import { parallelDocumentCodec } from '@main/workspace/rows/chapters'
 import { deleteRow, statement, upsertRow } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
 import type { WorkspaceStore } from '@main/workspace/store'
-import { normalizeChapterParallelDocument } from '@shared/chapters/parallel-documents'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
-import { serializeStoryboardMarkdown } from '@shared/markdown/storyboard-html'
+import { serializeStoryboardMarkdown } from '@shared/storyboard/editor-html'
+import { normalizeChapterParallelDocument } from '@shared/storyboard/parallel-documents'
 import {
   assertHasSegments,
   copyOfChanged,

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
-import { unitWordsOf } from '@shared/projects/unit-words'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
+import { unitWordsOf } from '@shared/text/unit-words'
 import { BLANK_FILE_MESSAGE } from '@shared/transfer/imported-text'
 import { buildChapterTextImportPayload, buildOutlineTextImportPayload } from '@shared/transfer/payloads'
 import type { TextImportRequest } from '@shared/transfer/types'
@@ -13,10 +13,12 @@ type Request = Required<TextImportRequest>
 const PREVIEW_TITLE_COUNT = 12
 
 async function readSource(filePath: string, { projectKind }: Request, isOutline = false) {
-  const { text, extraction, commentCount = 0 } = await readReferenceNovelTextFromFile(filePath, projectKind, isOutline)
+  const source = await readReferenceNovelTextFromFile(filePath, projectKind, isOutline)
+  const { text, extraction, commentCount = 0, hasHiddenText = false } = source
   const { size: fileSize } = await stat(filePath)
   const failedDocuments = extraction?.failedDocuments ?? []
-  return { text, file: { filePath, fileName: basename(filePath), fileSize, failedDocuments, commentCount } }
+  const fileName = basename(filePath)
+  return { text, file: { filePath, fileName, fileSize, failedDocuments, commentCount, hasHiddenText } }
 }
 
 function describeUnits(units: readonly TextUnit[], unitLabel: string) {

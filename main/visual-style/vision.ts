@@ -18,6 +18,7 @@ import { parseVisualStyleAnalysisResponse } from '@shared/visual-style/analysis'
 import {
   buildCustomVisualStyleAnalysisPrompt,
   CUSTOM_VISUAL_STYLE_ANALYSIS_SYSTEM_PROMPT,
+  VISUAL_BIBLE_FORM,
 } from '@shared/visual-style/analysis-prompts'
 import { SCENE_PALETTE_SYSTEM_PROMPT } from '@shared/visual-style/palette-prompts'
 import { MAX_STYLE_CONSTRAINT_LENGTH } from '@shared/visual-style/profile-changes'
@@ -96,7 +97,6 @@ export async function analyzeReferences(sources: VisionSources, request: Unknown
     }
     const settings: AiSettingsInput = { ...asRecord(request.settings) }
     const line = await sources.model.prepareGptVisualAnalysisModelSettings(settings)
-    const system = CUSTOM_VISUAL_STYLE_ANALYSIS_SYSTEM_PROMPT
     const text = buildCustomVisualStyleAnalysisPrompt({
       styleConstraint,
       referenceRoles: references.map(({ role }) => role),
@@ -104,14 +104,14 @@ export async function analyzeReferences(sources: VisionSources, request: Unknown
     const reply = await look(sources, {
       projectId,
       settings,
-      system,
+      system: CUSTOM_VISUAL_STYLE_ANALYSIS_SYSTEM_PROMPT,
       text,
       images: references.map(referenceImagePath),
       maxTokens: ANALYSIS_MAX_TOKENS,
     })
     // A reply that was cut is read as far as it goes. The palette plan is its longest text, and the last.
     const told = needsSalvage(reply) ? JSON.stringify(extractJsonObject(reply)) : reply
-    const analysis = parseVisualStyleAnalysisResponse(replyInForm(told, { system, user: text }), styleConstraint)
+    const analysis = parseVisualStyleAnalysisResponse(replyInForm(told, VISUAL_BIBLE_FORM), styleConstraint)
     return { analysis, referenceCount: references.length, model: line.model, modelLabel: line.label }
   } catch (error) {
     const advice = '该功能固定使用 GPT 多图视觉模型，请检查 GPT 线路是否可用，以及参考图是否已同步到本机。'

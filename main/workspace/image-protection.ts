@@ -1,7 +1,7 @@
 // The host adds and removes images by itself, so the lists of a page can be older than the stored ones.
 import type { CharacterRecord } from '@shared/characters/types'
+import { assetFolderOwner, isCopyOf } from '@shared/copies/remap'
 import { isManagedImagePath, normalizeWorkspaceImagePaths as normalizeImages } from '@shared/images/references'
-import { assetFolderOwner, isCopyOf } from '@shared/projects/copy-remap'
 import type { PropItemRecord } from '@shared/props/types'
 import type { SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
 import { trimmedText } from '@shared/values'

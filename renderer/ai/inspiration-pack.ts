@@ -1,9 +1,9 @@
 // A pack of inspiration cards, as the workbench and the chapter studio both ask for it.
 import type { AppStore } from '@renderer/store'
 import type { InspirationContext, InspirationDraft } from '@shared/ai/tasks/story'
+import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
 import { outlineAround } from '@shared/chapters/outline-place'
 import type { ProjectRecord } from '@shared/projects/types'
-import { buildProjectWritingStyleContext } from '@shared/projects/writing-styles'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { placeInBook } from './context/place'
 import { buildReferenceContext } from './context/references'

@@ -11,7 +11,7 @@ import {
 } from '@shared/archives/json-envelope'
 import { withoutMissingFiles } from '@shared/archives/missing-files'
 import type { ProjectRecord } from '@shared/projects/types'
-import { unitWordsOf } from '@shared/projects/unit-words'
+import { unitWordsOf } from '@shared/text/unit-words'
 import { toFileStem } from '@shared/transfer/file-names'
 import type { ImportMode } from '@shared/transfer/types'
 import { errorMessage, type UnknownRecord } from '@shared/values'

@@ -1,7 +1,7 @@
 // The tool calls of a reply in the author's words.
 import type { AssistantMessage, AssistantToolCall } from '@shared/assistant/types'
-import { unitWordsOf } from '@shared/projects/unit-words'
 import { collapseWhitespace } from '@shared/text/plain-text'
+import { unitWordsOf } from '@shared/text/unit-words'
 import { asList, asRecord, asText, cutText, isRecord, trimmedText, type UnknownRecord } from '@shared/values'
 
 const GROUP_LABELS = { search: '搜索线索', read: '读取资料', write: '产出动作' }

@@ -1,6 +1,6 @@
 import { platformApi } from '@renderer/platform/api'
 import type { ProjectRecord } from '@shared/projects/types'
-import { unitWordsOf } from '@shared/projects/unit-words'
+import { unitWordsOf } from '@shared/text/unit-words'
 
 const spaced = (part: string) => (/^\d/.test(part) ? ` ${part}` : part)
 

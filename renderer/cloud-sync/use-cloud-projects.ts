@@ -14,7 +14,7 @@ import { loadSharedCloudSession, sharedCloudSession } from '@renderer/store/clou
 import type { Envelope } from '@shared/channels'
 import type { WorkspaceCloudSyncProject } from '@shared/cloud/project-sync'
 import { JOIN_UNCONFIRMED } from '@shared/cloud-sync/binding'
-import { unitWordsOf } from '@shared/projects/unit-words'
+import { unitWordsOf } from '@shared/text/unit-words'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { shallowRef, watch } from 'vue'

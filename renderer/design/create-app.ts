@@ -1,4 +1,5 @@
 import { hasEndlessMarks } from '@shared/text/endless-marks'
+import { withPlainLines } from '@shared/text/outside-text'
 import { type App, type Component, createRenderer, nodeOps, patchProp } from 'vue'
 
 /** The properties by which a text comes into an element without a node of its own. */
@@ -8,6 +9,17 @@ function noteText(target: EventTarget | null, text: unknown): void {
   if (typeof text !== 'string' || !hasEndlessMarks(text)) return
   if (target instanceof Element) target.setAttribute('data-endless-marks', '')
 }
+
+/** A field takes what is pasted as it stands, also a name with marks that nobody sees. */
+function pasteWhatIsSeen(event: InputEvent): void {
+  const { data, inputType } = event
+  if (inputType !== 'insertFromPaste' || !data) return
+  const text = withPlainLines(data)
+  if (text === data.replace(/\r\n?/g, '\n')) return
+  event.preventDefault()
+  document.execCommand('insertText', false, text)
+}
+document.addEventListener('beforeinput', pasteWhatIsSeen, true)
 
 // What is pasted is laid out before the page hears of it.
 document.addEventListener('beforeinput', ({ target, data }) => noteText(target, data), true)

@@ -2,11 +2,15 @@
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { accountResets } from '@renderer/store/account-resets'
-import { type AdaptationChapter, hashAdaptationSource, withLineFeeds } from '@shared/adaptation/chapter-index'
+import {
+  type AdaptationChapter,
+  buildAdaptationChapterIndex,
+  hashAdaptationSource,
+  withLineFeeds,
+} from '@shared/adaptation/chapter-index'
 import type { AdaptationSourceEvidence } from '@shared/adaptation/source-evidence'
 import type { BoardChange } from '@shared/fusion/board'
 import { sourceRangesOfEpisode } from '@shared/fusion/episode-chapters'
-import { fallbackChapterIndex } from '@shared/fusion/fallback-chapters'
 import {
   episodeEvidenceOf,
   type FusionEpisodeEvidence,
@@ -93,7 +97,7 @@ export async function getEpisodeEvidence(
   const key = [book.hash, episodeNumber, ranges.map(rangeKey).join(',')].join(':')
   let evidence = foundEvidence.get(key)
   if (!evidence) {
-    const chapters = run?.chapters.length ? run.chapters : fallbackChapterIndex(book.text)
+    const chapters = run?.chapters.length ? run.chapters : buildAdaptationChapterIndex(book.text)
     evidence = readEpisodeEvidence(book.text, chapters, ranges)
     remember(key, evidence)
   }

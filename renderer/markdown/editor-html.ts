@@ -1,4 +1,4 @@
-import { serializeStoryboardMarkdown } from '@shared/markdown/storyboard-html'
+import { serializeStoryboardMarkdown } from '@shared/storyboard/editor-html'
 import { renderMarkdown } from './render'
 
 export const serializeStoryboardMarkdownToHtml = (markdown: string) =>

@@ -5,9 +5,13 @@ import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { ASSET_KINDS } from '@shared/assets/kinds'
 import { deferred } from '@shared/async/waits'
 import type { ExtractedScene } from '@shared/extraction/candidates'
-import { mergeExtractedScenes, NEW_SCENE_TARGET, prepareExtractedScenes } from '@shared/scenes/review-candidates'
-import { mergeExtractedFamilies } from '@shared/scenes/review-families'
-import { writeReviewedScenes } from '@shared/scenes/review-writes'
+import {
+  mergeExtractedScenes,
+  NEW_SCENE_TARGET,
+  prepareExtractedScenes,
+} from '@shared/extraction/review/scene-candidates'
+import { mergeExtractedFamilies } from '@shared/extraction/review/scene-families'
+import { writeReviewedScenes } from '@shared/extraction/review/scene-writes'
 import { aFoundScene } from '@shared/testing/extraction'
 import { NDialogProvider, NMessageProvider } from 'naive-ui'
 import { expect, it, onTestFinished } from 'vitest'

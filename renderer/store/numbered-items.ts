@@ -1,6 +1,6 @@
 // Outline items whose number is known, such as the episodes of an import. They come in any order and stand in theirs.
 import type { AppStore } from '@renderer/store'
-import { extractShortDramaEpisodeNumber } from '@shared/chapters/episode-titles'
+import { extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
 import { isClosingUnit } from '@shared/text/unit-names'
 import { cachedFor } from '@shared/values'
 import type { OutlineItemFields } from './story/outline'

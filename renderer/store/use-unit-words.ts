@@ -1,5 +1,5 @@
 import { useAppStore } from '@renderer/store'
-import { unitWordsOf } from '@shared/projects/unit-words'
+import { unitWordsOf } from '@shared/text/unit-words'
 import { computed } from 'vue'
 
 export function useUnitWords() {

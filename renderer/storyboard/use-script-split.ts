@@ -1,7 +1,7 @@
 import { useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
-import { MAX_STORYBOARD_USER_PROMPT_LENGTH } from '@shared/chapters/parallel-documents'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
+import { MAX_STORYBOARD_USER_PROMPT_LENGTH } from '@shared/storyboard/parallel-documents'
 import type { SplitSkill } from '@shared/storyboard/split-target'
 import { cutText, trimmedText } from '@shared/values'
 import { useMessage } from 'naive-ui'

@@ -1,6 +1,6 @@
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
-import { unitWordsOf } from '@shared/projects/unit-words'
+import { unitWordsOf } from '@shared/text/unit-words'
 import { hasHumanizedContent } from '@shared/transfer/book-text'
 import { toFileStem } from '@shared/transfer/file-names'
 import type { BookExportVersion } from '@shared/transfer/types'

@@ -1,13 +1,14 @@
 // Reads cast and episodes out of a short drama's confirmed stages. A model names the same thing in several ways.
+
+import { tagsWithForm } from '@shared/characters/asked-form'
+import type { OpeningCharacter, OpeningOutlineItem } from '@shared/opening/types'
+import { DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
+import { SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from '@shared/stand-ins/outline'
 import {
   cleanEpisodeTitleBody,
   extractShortDramaEpisodeNumber,
   normalizeShortDramaEpisodeTitle,
-} from '@shared/chapters/episode-titles'
-import { tagsWithForm } from '@shared/characters/asked-form'
-import type { OpeningCharacter, OpeningOutlineItem } from '@shared/opening/types'
-import { SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from '@shared/outline/placeholders'
-import { DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
+} from '@shared/text/episode-titles'
 import { UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import {
   asRecord,
@@ -35,6 +36,7 @@ const MAX_TAGS = 8
 const CONFLICT_LENGTH = 120
 const DEFAULT_ROLE = '短剧角色'
 const DEFAULT_CONFLICT = '本集主事件'
+/** A pattern, since a draft's episodes may stand in the rows of a table or the items of a list. */
 const EPISODE = `(?:第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*集|Episode\\s+\\d+)`
 const NAMED_EPISODE = `${EPISODE}[：:、.·\\-—｜|《「“（(\\s].+`
 const EPISODE_LINE = new RegExp(`(?:^|\\s)(${NAMED_EPISODE})`, 'i')

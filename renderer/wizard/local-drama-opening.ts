@@ -1,13 +1,13 @@
 // A short drama's opening, put together from its confirmed stages without asking the AI again.
 import type { WorkflowDocumentTexts } from '@shared/ai/workflow-document-texts'
+import type { OpeningOutlineItem, StoryOpeningResult } from '@shared/opening/types'
+import { SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from '@shared/stand-ins/outline'
 import {
   cleanEpisodeTitleBody,
   extractShortDramaEpisodeNumber,
   hasOwnName,
   normalizeShortDramaEpisodeTitle,
-} from '@shared/chapters/episode-titles'
-import type { OpeningOutlineItem, StoryOpeningResult } from '@shared/opening/types'
-import { SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from '@shared/outline/placeholders'
+} from '@shared/text/episode-titles'
 import { scalarText, uniqueBy } from '@shared/values'
 import {
   type ConfirmedStage,

@@ -1,5 +1,5 @@
 // A revision may list only what it has changed. What its draft still tells stays as it was settled before.
-import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber, hasOwnName } from '@shared/chapters/episode-titles'
+import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber, hasOwnName } from '@shared/text/episode-titles'
 import { isRecord, recordList, scalarText, type UnknownRecord } from '@shared/values'
 
 type Settled = UnknownRecord | unknown[]

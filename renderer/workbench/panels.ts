@@ -18,7 +18,7 @@ import {
 } from '@lucide/vue'
 import type { AppStore } from '@renderer/store'
 import { type ActivePanel, isWorkbenchPanel } from '@renderer/store/places'
-import type { UnitWords } from '@shared/projects/unit-words'
+import type { UnitWords } from '@shared/text/unit-words'
 import { type Component, defineAsyncComponent } from 'vue'
 
 const SIDEBAR_GROUPS = ['写作', '故事资料', '资产', '助手与工具', '设置'] as const

@@ -28,8 +28,12 @@ export function buildAdaptationChapterIndex(source: string): AdaptationChapter[]
   const text = withLineFeeds(source)
   const places = findChapterPlaces(text)
   if (places.length > 0) {
-    return places.map(({ title, number: named, gapStart }, index) => {
-      const number = named ?? index + 1
+    const lastNumbered = places.findLastIndex(({ number }) => number)
+    let count = 0
+    return places.map(({ title, number: own, gapStart }, index) => {
+      // 番外 counts on at the end of the book. Between 第50章 and 第51章 it has the number of the latter.
+      const number = own ?? count + 1
+      if (own || index > lastNumbered) count = number
       const end = places[index + 1]?.gapStart ?? text.length
       return { id: `chapter-${number}-${index + 1}`, number, title, ...stretch(index === 0 ? 0 : gapStart, end) }
     })

@@ -1,6 +1,7 @@
 // Reading the loosely written values of an adaptation draft.
 import { SAYS_NONE } from '../ai/reply-values'
 import { parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '../text/unit-numbers'
+import { findUnitTitle, readUnitTitle, type UnitTitle } from '../text/unit-titles'
 import { finiteNumber, recordList, scalarText, uniqueBy } from '../values'
 
 export interface AdaptationEvidenceRef {
@@ -14,8 +15,8 @@ const OUTER_QUOTES = /^['"“”]+|(?<!['"“”])['"“”]+$/g
 const LIST_MARKS = /^(?:(?:[-*•.、)）]|\d+[.、)）](?!\d))\s*)+/
 const LINE_BREAK = /\r?\n/
 const MARKS_ONLY = /^[-*•\d.、)）\s]*$/
-const NUMBER = `(${UNIT_NUMBER_TOKEN_PATTERN})`
-const CHAPTER_MARKS = [`第\\s*${NUMBER}\\s*章`, 'chapter-(\\d+)', `^${NUMBER}\\s*(?:章|(?=[:：|-]|$))`].map(
+/** Beside 第12章: the id of a chapter, and its number alone. */
+const CHAPTER_MARKS = ['chapter-(\\d+)', `^(${UNIT_NUMBER_TOKEN_PATTERN})\\s*(?:章|(?=[:：|-]|$))`].map(
   (mark) => new RegExp(`${mark}\\s*[:：|-]?\\s*(.*)`, 'i'),
 )
 
@@ -54,10 +55,17 @@ export function sentences(value: unknown): string[] {
   return itemsOf(clean(value), LINE_BREAK.test(String(value)) ? LINE_BREAK : /[；;]/)
 }
 
+/** Books also count in 回 or 节, and dramas in 集. 第一回交锋 is no chapter. */
+function readBookTitle(item: string): UnitTitle | undefined {
+  const title = readUnitTitle(item)
+  return title && title.unit !== '集' && (!title.name || title.rest !== title.name) ? title : undefined
+}
+
 function evidenceOf(item: string): AdaptationEvidenceRef {
+  const title = findUnitTitle(item, '章') ?? readBookTitle(item)
   const [, numeral = '', rest] = CHAPTER_MARKS.map((mark) => mark.exec(item)).find(Boolean) ?? []
-  const chapterNumber = parseUnitNumberToken(numeral)
-  const reason = clean(rest) || clean(item)
+  const chapterNumber = title ? title.number : parseUnitNumberToken(numeral)
+  const reason = clean(title ? title.name : rest) || clean(item)
   if (chapterNumber) return { chapterId: `chapter-${chapterNumber}`, chapterNumber, reason }
   return { chapterId: clean(item).slice(0, 40), reason }
 }

@@ -17,21 +17,26 @@ const LEAST_ALIKE = 0.5
 /** An author's last paragraph may go for good reasons, and so may a slow beginning. */
 const GREATEST_LOSS = { end: 0.1, start: 0.25 }
 
-const lettersOf = (text: string) => toSimplified(text).replace(/[^\p{L}\p{N}]+/gu, '')
+export const lettersOf = (text: string) => toSimplified(text).replace(/[^\p{L}\p{N}]+/gu, '')
 
 function pairsOf(text: string): Set<string> {
   return new Set(Array.from({ length: text.length - 1 }, (_, at) => text.slice(at, at + 2)))
 }
 
+/** How much of a piece stands in another one. */
+export function shareOfPairs(piece: string, other: string): number {
+  const [wanted, given] = [pairsOf(piece), pairsOf(other)]
+  return [...wanted].filter((pair) => given.has(pair)).length / wanted.size
+}
+
 /** Where the piece stands in the text, as the share of the text before it; nothing when it is new. */
 function placeOf(piece: string, text: string): { before: number; after: number } | undefined {
-  const wanted = pairsOf(piece)
   let most = LEAST_ALIKE
   let found: number | undefined
   const last = Math.max(0, text.length - piece.length)
   for (let start = last; start >= 0; start = start > 0 ? Math.max(0, start - STEP) : -1) {
-    const alike = [...pairsOf(text.slice(start, start + piece.length))].filter((pair) => wanted.has(pair)).length
-    if (alike / wanted.size > most) [most, found] = [alike / wanted.size, start]
+    const alike = shareOfPairs(piece, text.slice(start, start + piece.length))
+    if (alike > most) [most, found] = [alike, start]
   }
   return found === undefined ? undefined : { before: found / text.length, after: (last - found) / text.length }
 }

@@ -2,7 +2,7 @@ import type { PickedSkill, PromptCapabilityId } from '@shared/skills/types'
 import type { StructuredSchema } from './generation'
 import type { AiTaskKind } from './task-kinds'
 import type { AiResultOf } from './tasks/table'
-import type { AiTaskContext, KnowledgeContext, PromptPair } from './types'
+import type { AiTaskContext, KnowledgeContext, PromptPair, TaskPrompt } from './types'
 
 /** Built once per run, and handed to every operation of its handler. */
 export interface PromptInput<Kind extends AiTaskKind = AiTaskKind> {
@@ -32,7 +32,7 @@ export interface AiTaskHandler<Kind extends AiTaskKind = AiTaskKind, Result exte
   /** The repair pass asks for JSON, so a plain-text handler sets this false and never fails in `normalize`. */
   repairOnValidationFailure?: boolean
   resolveStructuredSchema?(input: PromptInput<Kind>): StructuredSchema | undefined
-  buildPrompt(input: PromptInput<Kind>): PromptPair
+  buildPrompt(input: PromptInput<Kind>): TaskPrompt
   resolveMaxTokens?(input: PromptInput<Kind>): number | undefined
   /** How many documents an agent has to save. With the last one its run ends, and no closing words are paid for. */
   documentCount?: number

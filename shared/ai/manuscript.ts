@@ -1,7 +1,7 @@
 // Prose is stored as it comes. What a model says around it, to the one who asked, is no part of it.
 import { parseEpisodeSpeaker } from '../episodes/speaker'
 import { toSimplified } from '../text/script'
-import { NO_OTHER_WORD, UNIT_NUMBER_TOKEN_PATTERN } from '../text/unit-numbers'
+import { readUnitTitle } from '../text/unit-titles'
 import { isRecord, scalarText } from '../values'
 import { findWholeRecord } from './extract-json'
 import {
@@ -23,6 +23,7 @@ import {
   TALK_OPENINGS,
   withoutMarks,
 } from './sayings'
+import { lastWriting } from './second-writing'
 import { findMarkedText, type MarkedText, withoutTextMarks } from './text-marks'
 
 interface ManuscriptOptions {
@@ -43,15 +44,19 @@ const SEPARATOR = /^(?:(?:[-—*_=][ \t]*){3,}|```[\w-]*|<\/?(?:content|chapter|
 const LONGEST_REMARKS = 5
 const GIVEN_TEXT = /^(?:原文|原稿|(?:修改|改写|润色)前)(?:[：:]|$)/
 
-const NUMBERED = new RegExp(`^第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*${NO_OTHER_WORD}[章回节集](?=[\\s：:·《]|$)`)
+/** What follows the number of a title. In prose, it follows directly: 第三章写的是他 */
+function behindNumber(line: string): string | undefined {
+  const rest = readUnitTitle(line)?.rest
+  return rest !== undefined && /^(?:[\s：:·《]|$)/.test(rest) ? rest : undefined
+}
 const keyOf = (line: string) => toSimplified(line).replace(/[\s#*：:《》【】]/g, '')
 
 /** With or without its number, however that is written. */
 function isTitle(line: string, title: string): boolean {
   const [bare, own] = [line, title].map(withoutMarks)
   if (!bare || !own) return false
-  if (keyOf(bare) === keyOf(own) || keyOf(bare) === keyOf(own.replace(NUMBERED, ''))) return true
-  return NUMBERED.test(bare) && bare.length <= 40 && !/[，。！？“”]/.test(bare)
+  if (keyOf(bare) === keyOf(own) || keyOf(bare) === keyOf(behindNumber(own) ?? own)) return true
+  return behindNumber(bare) !== undefined && bare.length <= 40 && !/[，。！？“”]/.test(bare)
 }
 
 /**
@@ -182,7 +187,7 @@ const withoutBlockquote = (lines: string[]) =>
 
 /** Longer, a remark would be a part of the story, and sooner so where it doesn't speak of a text. */
 const LONGEST_AROUND = { all: 300, ofStory: 100 }
-const SPOKEN_OR_SHOWN = /^(?:[“"「][^”"」]*[。！？!?…—][”"」]|△|\d+-\d+\s)/
+const SPOKEN_OR_SHOWN = /^(?:[“"「][^”"」]*[，。！？!?…—][”"」]|△|\d+-\d+\s)/
 
 /** Whether a model has marked only a part of what it wrote: a scene, or the paragraph that it has changed. */
 function goesOnBeyond({ texts, around }: MarkedText, own: string): boolean {
@@ -220,9 +225,11 @@ export const tellsText = (reply: string, options: ManuscriptOptions = {}): boole
   readMarkedText(reply, options) !== undefined
 
 export function readManuscript(reply: string, options: ManuscriptOptions = {}): string {
-  const { own = '', isAdvice } = options
+  const { own = '', isAdvice, isTalk } = options
   if (isAdvice) return readUnmarkedText(withoutTextMarks(reply), options)
-  return readMarkedText(reply, options) ?? readUnmarkedText(unmarked(reply, own), options)
+  const text = readMarkedText(reply, options) ?? readUnmarkedText(unmarked(reply, own), options)
+  // Who talks may want several versions.
+  return isTalk || lastWriting(own) !== own ? text : lastWriting(text)
 }
 
 function readUnmarkedText(

@@ -2,7 +2,7 @@
 
 import { scalarText } from '@shared/values'
 import type { PromptInput } from './handler'
-import type { AiTaskContext, PromptPair } from './types'
+import type { AiTaskContext, PromptPair, TaskPrompt } from './types'
 
 export type PromptPart = string | false | undefined
 
@@ -34,16 +34,21 @@ export function numbered(...items: PromptPart[]): string {
 
 export const requirements = (...items: PromptPart[]): string => block('要求', numbered(...items))
 
-export const replyFormat = (template: object): string => `返回格式：${JSON.stringify(template)}`
-
 export const JSON_ONLY = '只返回一个 JSON 对象，不要使用 Markdown，也不要附加任何解释。'
+
+export const replyFormat = (form: object): string => `返回格式：${JSON.stringify(form)}`
 
 /** Without it, names and cards of a traditional text come back in simplified characters. */
 export const KEEP_SCRIPT = '名称、引文和说明都用正文的字形：正文是繁体，就一律写繁体。'
 
-export function withPreamble({ capabilityPreamble }: PromptInput, { system, user }: PromptPair): PromptPair {
-  return { system: blocks(capabilityPreamble.system, system), user: blocks(capabilityPreamble.user, user) }
+export function withPreamble({ capabilityPreamble }: PromptInput, prompt: TaskPrompt): TaskPrompt {
+  const { system, user } = prompt
+  return { ...prompt, system: blocks(capabilityPreamble.system, system), user: blocks(capabilityPreamble.user, user) }
 }
+
+/** A request that ends with the form of its answer. */
+export const askInForm = (input: PromptInput, form: object, { system, user }: PromptPair): TaskPrompt =>
+  withPreamble(input, { system, user: blocks(user, replyFormat(form)), form })
 
 export const isShortDrama = (context: AiTaskContext): boolean => context.projectKind === 'short-drama'
 

@@ -54,8 +54,7 @@ it.each<[string, unknown, object, object]>([
   ['a text for a list, and none', { entries: '沈砚：账房', notes: '无' }, CAST, { entries: ['沈砚：账房'], notes: [] }],
   ['what the form has no place for', { name: '沈砚', mood: ['冷'] }, { name: '' }, { name: '沈砚', mood: ['冷'] }],
 ])('reads %s', (_, reply, form, read) => {
-  const prompt = { system: '先读：{"id":1}', user: `要求：一条。\n\n返回格式：${JSON.stringify(form)}` }
-  expect(JSON.parse(replyInForm(`好的：\n${JSON.stringify(reply)}`, prompt))).toMatchObject(read)
+  expect(JSON.parse(replyInForm(`好的：\n${JSON.stringify(reply)}`, form))).toMatchObject(read)
 })
 
 it.each<[string, unknown[], object, object]>([
@@ -88,8 +87,7 @@ it.each<[string, unknown[], object, object]>([
     { notes: ['冷'], entries: [{ name: '沈砚' }] },
   ],
 ])('reads %s', (_, replies, form, read) => {
-  const prompt = { system: '', user: `返回格式：${JSON.stringify(form)}` }
   const fenced = replies.map((reply) => `\`\`\`json\n${JSON.stringify(reply)}\n\`\`\``)
   for (const text of [fenced.join('\n再核对一遍：\n'), replies.map((reply) => JSON.stringify(reply)).join('\n')])
-    expect(JSON.parse(replyInForm(text, prompt))).toEqual(read)
+    expect(JSON.parse(replyInForm(text, form))).toEqual(read)
 })

@@ -1,13 +1,11 @@
-// Lays a model's reply into the form that its prompt has shown: members under other names, one entry for a list, a
+// Lays a model's reply into the form that it was asked for: members under other names, one entry for a list, a
 // record too many or too few around it. What the form lacks stays as it is.
 import { toSimplified } from '@shared/text/script'
 import { withDigits } from '@shared/text/unit-numbers'
 import { asRecord, isRecord, isSameValue, scalarText, type UnknownRecord } from '@shared/values'
-import { findWholeRecord, findWholeReplies } from './extract-json'
-import type { AiTaskHandler } from './handler'
+import { findWholeReplies } from './extract-json'
 import { readDocument } from './manuscript'
 import { readLines, SAYS_NONE } from './reply-values'
-import type { PromptPair } from './types'
 
 /** What hurried models call the members of a form. */
 const OTHER_NAMES: Record<string, readonly string[]> = {
@@ -218,15 +216,6 @@ function recordFor(reply: unknown, form: UnknownRecord): unknown {
   return more.length === 0 ? recordFor(inner, form) : undefined
 }
 
-/** What stands before a form in every prompt. */
-const FORM_LABEL = /(?:返回|输出必须完整包含|globalReview 结构|JSON结构)[^{}\n]{0,40}[：:]\s*(?=\{)/g
-
-/** The last form that a prompt shows. */
-function formShownIn({ system, user }: PromptPair): UnknownRecord | undefined {
-  const shown = `${system}\n${user}`.split(FORM_LABEL)
-  return shown.length > 1 ? findWholeRecord((shown.at(-1) ?? '').replace('true|false', 'true'))?.data : undefined
-}
-
 const isSameEntry = (one: unknown, other: unknown) => {
   const heading = HEADINGS.find((name) => scalarText(asRecord(one)[name]))
   return heading ? asRecord(one)[heading] === asRecord(other)[heading] : isSameValue(one, other)
@@ -264,14 +253,9 @@ function textAlone(text: string, form: UnknownRecord): UnknownRecord | undefined
   return alone.length < SHORTEST_TEXT ? undefined : { [name]: alone }
 }
 
-/** A reply as the prompt's form has it. One that was cut, or holds neither a record nor its only text, stays as it is. */
-export function replyInForm(text: string, prompt: PromptPair): string {
-  const form = formShownIn(prompt)
+/** A reply as the form has it. One that was cut, or holds neither a record nor its only text, stays as it is. */
+export function replyInForm(text: string, given: object | undefined): string {
+  const form = given && { ...given }
   const answer = form && (answerIn(text, form) ?? textAlone(text, form))
   return answer ? JSON.stringify(answer) : text
-}
-
-/** The same for a task whose reader expects a record. Others read the text as it is. */
-export function replyForReader({ handler, prompt }: { handler: AiTaskHandler; prompt: PromptPair }, text: string) {
-  return handler.outputType === 'json' ? replyInForm(text, prompt) : text
 }

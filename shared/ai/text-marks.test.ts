@@ -40,9 +40,34 @@ it('what stands beyond the marks is no remark where the story goes on, or where 
   const scene = `“谁？”\n${'他没有回头，只把灯举高了一点。\n'.repeat(3)}`
   expect(readManuscript(`${STORY}\n${marked(last)}\n${scene}`)).toBe(`${STORY}\n${last}\n${scene}`.trim())
   expect(readManuscript(`${marked(STORY)}\n${scene}`)).toBe(`${STORY}\n${scene}`.trim())
+  const spoken = '“沈砚，”她低声说，“上来。”'
+  expect(readManuscript(`${marked(STORY)}\n${spoken}`)).toBe(`${STORY}\n${spoken}`)
   expect(readManuscript(`灯灭了。\n${marked('他走了。')}\n天亮了。`, { own: '灯灭了。\n他走。\n天亮了。' })).toBe(
     '灯灭了。\n他走了。\n天亮了。',
   )
+})
+
+const DRAFT = `船到江心，灯灭了。
+“谁？”林晚按住船舷，手指一点点收紧，江风从袖口灌进来。
+没有人回答。水声里混着另一只桨，离得很近，又像隔着一层雾。
+她把灯笼翻过来，烛泪烫在手背上，一动也没动。
+“沈砚，”她低声说，“你要是来要账的，就上来。”`
+const REVISED = DRAFT.replace('一点点', '慢慢').replace('没有人回答', '没人答话')
+
+it.each([
+  ['marked', `${marked(DRAFT)}\n\n我再检查一遍，下面是最终版：\n\n${marked(REVISED)}`],
+  ['marked the second time', `${DRAFT}\n\n整理后如下：\n${marked(REVISED)}`],
+  ['unmarked', `${DRAFT}\n\n---\n\n修改后的正文：\n\n${REVISED}`],
+])('a draft that was written out twice, %s, is taken over once, as it was written last', (_case, reply) => {
+  expect(readManuscript(reply)).toBe(REVISED)
+})
+
+it('a second writing takes the place of no first one where it was cut, where the author wrote both, or in a conversation', () => {
+  const twice = `${DRAFT}\n\n${REVISED}`
+  const cut = `${DRAFT}\n\n${REVISED.slice(0, 80)}`
+  expect(readManuscript(cut)).toBe(cut)
+  expect(readManuscript(twice, { own: twice })).toBe(twice)
+  expect(readManuscript(`${marked(DRAFT)}\n${marked(REVISED)}`, { isTalk: true })).toBe(twice)
 })
 
 it('of a conversation gives every version, and no remark between them', () => {

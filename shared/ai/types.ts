@@ -71,6 +71,11 @@ export interface PromptPair {
   user: string
 }
 
+/** A handler's prompt. Where it shows a form, the answer is read by that same form. */
+export interface TaskPrompt extends PromptPair {
+  form?: object
+}
+
 /** For a page that builds the prompt and reads the reply by itself. */
 export interface PreparedPrompt extends Pick<AiTaskPayload, 'task' | 'settings' | 'clientTaskId'> {
   projectId: string

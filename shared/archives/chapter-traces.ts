@@ -1,5 +1,5 @@
 // Tells which chapters of two copies of a book are the same, though they have been renamed or renumbered since.
-import type { EntityIdMap } from '@shared/projects/copy-remap'
+import type { EntityIdMap } from '@shared/copies/remap'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 

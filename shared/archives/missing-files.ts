@@ -1,5 +1,5 @@
+import { assetFolderOwner } from '@shared/copies/remap'
 import { isManagedImagePath } from '@shared/images/references'
-import { assetFolderOwner } from '@shared/projects/copy-remap'
 import { isRecord } from '@shared/values'
 
 /** A JSON file brings no pictures: those of works that are not on this machine would only ever show as missing. */

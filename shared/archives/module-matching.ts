@@ -1,7 +1,8 @@
 // Which record of a project an imported one stands for.
-import { normalizeLookupKey } from '@shared/chapters/outline-sync'
-import type { CollectionWithIds, EntityIdMap } from '@shared/projects/copy-remap'
+
+import type { CollectionWithIds, EntityIdMap } from '@shared/copies/remap'
 import { fingerprintOf } from '@shared/text/digest'
+import { normalizeLookupKey } from '@shared/text/unit-titles'
 import { groupBy } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { JSON_MODULE_COLLECTIONS, MaterialModule } from './json-envelope'

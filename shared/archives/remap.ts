@@ -1,10 +1,6 @@
 // The records of an archive, rewritten for the project that receives them.
 
-import { isManagedImagePath } from '@shared/images/references'
-import { copyDocument } from '@shared/knowledge/copy-document'
-import { withoutSelectedWorks } from '@shared/knowledge/main-style-choices'
-import { isLibraryDocument } from '@shared/knowledge/reference-documents'
-import type { KnowledgeDocument } from '@shared/knowledge/types'
+import { copyDocument } from '@shared/copies/document'
 import {
   assetFolderOwner,
   assetPathMove,
@@ -13,13 +9,17 @@ import {
   remapCopiedProjectAssetPath,
   remapWorkspaceEntityIds,
   withContentMark,
-} from '@shared/projects/copy-remap'
+} from '@shared/copies/remap'
 import {
   borrowersOf,
   listAssetPaths,
   remapProjectAssetPathsInSummary,
   remapWorkspaceAssetPaths,
-} from '@shared/projects/copy-remap-paths'
+} from '@shared/copies/remap-paths'
+import { isManagedImagePath } from '@shared/images/references'
+import { withoutSelectedWorks } from '@shared/knowledge/main-style-choices'
+import { isLibraryDocument } from '@shared/knowledge/reference-documents'
+import type { KnowledgeDocument } from '@shared/knowledge/types'
 import { normalizeProjectRecord } from '@shared/projects/normalize'
 import { sha256Hex } from '@shared/text/sha256'
 import { nowIso, uniqueId } from '@shared/values'

@@ -1,6 +1,6 @@
-import { normalizeLookupKey } from '@shared/chapters/outline-sync'
 import { withoutWhitespace } from '@shared/text/plain-text'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
+import { normalizeLookupKey } from '@shared/text/unit-titles'
 import { asText } from '@shared/values'
 
 /** 【第9集】 and 《夜渡》第9集 are headed by their number. 回顾第9集 has another's. */

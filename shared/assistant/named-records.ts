@@ -3,7 +3,8 @@ import { isFormOfAddress } from '@shared/characters/aliases'
 import { withoutNote } from '@shared/characters/found-names'
 import { buildAssetNameIndex } from '@shared/episodes/name-index'
 import { toSimplified } from '@shared/text/script'
-import { extractNumberedUnit, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
+import { extractNumberedUnit } from '@shared/text/unit-numbers'
+import { readUnitTitle } from '@shared/text/unit-titles'
 import { extractEpisodeKey } from './episode-key'
 
 interface Titled {
@@ -41,15 +42,14 @@ export function findNamed<Entry extends Named>(entries: readonly Entry[], name: 
   return areNamesakes || (found.length === 1 && !isFormOfAddress(name)) ? found : []
 }
 
-const BARE_CHAPTER = new RegExp(`^第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*章$`)
-
 /** The first item of that title, or of that episode. A chapter's number names it where no other has the same. */
 export function findOutlineByTitle<Item extends Titled>(items: readonly Item[], title: string): Item | undefined {
   const keyOf = (text: string) => toSimplified(extractEpisodeKey(text))
   const key = keyOf(title)
   const titled =
     items.find((item) => item.title.trim() === title.trim()) ?? items.find((item) => keyOf(item.title) === key)
-  if (titled || !BARE_CHAPTER.test(title.trim())) return titled
+  const { unit, last, rest } = readUnitTitle(title) ?? {}
+  if (titled || unit !== '章' || last || rest?.trim()) return titled
   const [only, ...others] = items.filter(
     (item) => extractNumberedUnit(item.title, '章') === extractNumberedUnit(title, '章'),
   )

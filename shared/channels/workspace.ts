@@ -1,7 +1,7 @@
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
+import type { RenamedAssets } from '@shared/copies/remap'
 import type { LoggedBook } from '@shared/knowledge/ai-run-log'
 import type { WorkspaceMutation, WorkspaceMutationReceipt } from '@shared/mutations/types'
-import type { RenamedAssets } from '@shared/projects/copy-remap'
 import type { AbridgedPayload } from '@shared/workspace/abridged'
 import type { PagePatch } from '@shared/workspace/patch'
 import type { WorkspacePayload } from '@shared/workspace/types'

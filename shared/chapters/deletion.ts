@@ -1,5 +1,5 @@
 import type { OutlineItem } from '@shared/outline/types'
-import { isStandIn } from '@shared/workspace/stand-ins'
+import { isStandIn } from '@shared/stand-ins/texts'
 import type { PlotThread, ProjectWorkspace } from '@shared/workspace/types'
 import { resolveChapterOutlineItem } from './outline-summary'
 import { type ChapterContext, hasWrittenContent } from './outline-sync'

@@ -3,7 +3,7 @@ import { escapeHtml } from '@shared/text/editor-html'
 import { decodeEntities, isRichTextDocument, LAYOUT } from '@shared/text/plain-text'
 import { hasScenesOf, withoutSceneNumbers, withScenesOf } from '@shared/text/scene-numbers'
 import { readUnitTitle } from '@shared/text/unit-titles'
-import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber, hasOwnName } from './episode-titles'
+import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber, hasOwnName } from '../text/episode-titles'
 
 /** A first line without any marks in it. */
 const FIRST_LINE = /^((?:<(?:p|h[1-6])\b[^>]*>)?)([^<\n]*)(?=<\/|\n|$)/

@@ -1,7 +1,7 @@
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
-import { normalizeSummaryForProject, resolveFallbackChapterSummary } from '@shared/outline/placeholders'
 import { normalizeOutlineWordTarget } from '@shared/outline/word-targets'
 import type { ProjectKind } from '@shared/projects/types'
+import { normalizeSummaryForProject, resolveFallbackChapterSummary } from '@shared/stand-ins/outline'
 import { ensureEditorHtmlContent } from '@shared/text/editor-html'
 import { asRecord, asText, idText, nowIso, scalarText, storedId, withUnknownMembers } from '@shared/values'
 import { humanizedTitle } from './conflict-copy'

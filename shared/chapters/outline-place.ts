@@ -4,7 +4,7 @@ import { hasLowerNumber, insertByNumber, unitNumberOf, unitNumbers } from '@shar
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import { followNumber } from './episode-titles'
+import { followNumber } from '../text/episode-titles'
 import { findPlannedItem, plannedRange, resolveChapterOutlineItem, tellsNumber } from './outline-summary'
 import type { ChapterRecord } from './types'
 

@@ -2,9 +2,9 @@ import { inVolumeOrder } from '@shared/outline/items'
 import { unitNumbers } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
-import { getChapterCharacterCount, withoutWhitespace } from '@shared/text/plain-text'
+import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { extractNumberedUnit, formatNumberLike } from '@shared/text/unit-numbers'
-import { readUnitTitle } from '@shared/text/unit-titles'
+import { normalizeLookupKey, readUnitTitle } from '@shared/text/unit-titles'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { buildStarterChapter, normalizeChapterDraft } from './normalize'
 import { insertByOutline } from './outline-place'
@@ -15,13 +15,6 @@ export interface ChapterContext {
   projectKind: ProjectKind
   /** The character count that storage holds for a chapter. A body that is not loaded has an empty `content`. */
   storedCharacterCount: (chapterId: string) => number
-}
-
-/** Titles that differ only in width, case, white space or the way they are numbered have the same key. */
-export function normalizeLookupKey(title: string): string {
-  const text = withoutWhitespace(title.normalize('NFKC')).toLowerCase()
-  const { number, last, token, unit, name } = readUnitTitle(text) ?? {}
-  return unit ? `第${number || token}${last ? `-${last}` : ''}${unit}${name}` : text
 }
 
 export function hasWrittenContent(chapter: ChapterRecord, { storedCharacterCount }: ChapterContext): boolean {

@@ -1,12 +1,13 @@
 import { insertIntoVolumeSection } from '@shared/outline/items'
-import { isDefaultSummary } from '@shared/outline/placeholders'
 import type { ProjectKind } from '@shared/projects/types'
+import { isDefaultSummary } from '@shared/stand-ins/outline'
 import { getChapterCharacterCount, getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { normalizeLookupKey } from '@shared/text/unit-titles'
 import { uniqueBy } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber, hasOwnName } from './episode-titles'
+import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber, hasOwnName } from '../text/episode-titles'
 import { createChapterVersion, createHumanizedVersion } from './normalize'
-import { type ChapterContext, hasWrittenContent, normalizeLookupKey } from './outline-sync'
+import { type ChapterContext, hasWrittenContent } from './outline-sync'
 import type { ChapterParallelDocument, ChapterRecord } from './types'
 
 type ChapterArtifacts = Pick<ProjectWorkspace, 'chapterVersions' | 'chapterParallelDocuments'>

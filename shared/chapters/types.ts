@@ -1,5 +1,5 @@
 import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
-import type { SkillScope } from '@shared/projects/types'
+import type { SkillScope } from '@shared/skills/types'
 import type { StoryboardOptions, StoryboardSegmentPlan, StoryboardSoftCheckReport } from '@shared/storyboard/types'
 
 export const CHAPTER_STATUSES = ['draft', 'review', 'polish', 'final'] as const

@@ -1,5 +1,6 @@
+import { NON_HUMAN_CHARACTER_ASSET_SHEET_PROMPT } from '@shared/visual-style/character-prompts'
 import { expect, test } from 'vitest'
-import { buildCharacterAppearanceEditPrompt, NON_HUMAN_CHARACTER_ASSET_SHEET_PROMPT } from './appearance-prompts'
+import { buildCharacterAppearanceEditPrompt } from './appearance-prompts'
 import { tagsWithForm } from './asked-form'
 import { inferCharacterAssetKind } from './asset-kind'
 import { resolveCharacterAppearanceAttractivenessLevel } from './attractiveness'

@@ -1,15 +1,19 @@
 // The findings of a task as reviews know them. The same findings always give the same rows.
 import { normalizeAssetCandidateName } from '@shared/assets/candidate-name'
-import { type CharacterReviewCandidate, mergeExtractedCharacters } from '@shared/characters/review-candidates'
 import type { AssetExtractionPayload } from '@shared/extraction/candidates'
-import type { AssetExtractionType } from '@shared/extraction/types'
-import { NEW_PROP_TARGET, type PropReviewCandidate, preparePropCandidates } from '@shared/props/review-candidates'
+import { type CharacterReviewCandidate, mergeExtractedCharacters } from '@shared/extraction/review/character-candidates'
+import {
+  NEW_PROP_TARGET,
+  type PropReviewCandidate,
+  preparePropCandidates,
+} from '@shared/extraction/review/prop-candidates'
 import {
   mergeExtractedScenes,
   NEW_SCENE_TARGET,
   prepareExtractedScenes,
   type SceneExtractionCandidate,
-} from '@shared/scenes/review-candidates'
+} from '@shared/extraction/review/scene-candidates'
+import type { AssetExtractionType } from '@shared/extraction/types'
 import type { CoReadingCandidate, CoReadingTarget } from './types'
 
 export interface CoReadingRows {

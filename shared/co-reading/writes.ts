@@ -1,10 +1,11 @@
-import { writeReviewedCharacters } from '@shared/characters/review-writes'
 import type { AssetExtractionPayload } from '@shared/extraction/candidates'
+import { writeReviewedCharacters } from '@shared/extraction/review/character-writes'
 import { extractionAssetId } from '@shared/extraction/review/draft'
+import { planPropReviewWrites } from '@shared/extraction/review/prop-writes'
+import { writeReviewedScenes } from '@shared/extraction/review/scene-writes'
 import { mergeAssetExtractionRecords } from '@shared/extraction/state'
 import { type AssetExtractionRecord, type AssetExtractionType, assetExtractionTypes } from '@shared/extraction/types'
 import { newPropItem, updatedPropItem } from '@shared/props/editing'
-import { planPropReviewWrites } from '@shared/props/review-writes'
 import {
   newSceneFamily,
   newSceneLocation,
@@ -12,7 +13,6 @@ import {
   updatedSceneFamily,
   updatedSceneLocation,
 } from '@shared/scenes/editing'
-import { writeReviewedScenes } from '@shared/scenes/review-writes'
 import { uniqueId } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { type CoReadingRows, candidateIdOf, coReadingRows } from './rows'

@@ -3,11 +3,9 @@ import { inferCharacterAssetKind } from '../characters/asset-kind'
 import { normalizeCharacterDossier } from '../characters/dossier'
 import { inferCharacterEntityForm } from '../characters/form'
 import { stableId } from '../long-text-decomposition/stable-id'
+import { UNDESCRIBED_PROP, UNDESCRIBED_SCENE } from '../stand-ins/texts'
 import { asList, asRecord, asText, isOneOf, trimmedText, type UnknownRecord } from '../values'
 import type { AssetCard, AssetRegistryEntry, AssetTopic, CardEvidence } from './types'
-
-export const UNDESCRIBED_SCENE = '未填写场景设定'
-export const UNDESCRIBED_PROP = '所选范围未交代道具外观。'
 
 const MAX_EVIDENCE = 200
 const MAX_QUOTE_LENGTH = 4000

@@ -15,12 +15,6 @@ import type {
   SceneSourceRef,
 } from '@shared/scenes/types'
 
-// These defaults are also marks: in a merge they count as empty.
-export const UNCONFIRMED_ROLE = '待确认角色'
-export const DEFAULT_CHARACTER_DESCRIPTION = '从正文中提取的角色候选。'
-export const ROSTER_SCENE_DESCRIPTION = '正文证据支持的真实空间。'
-export const DEFAULT_SCENE_DESCRIPTION = '从正文中提取的场景节点。'
-
 /** The most entries that one answer keeps. An answer that reaches its limit may have left some out. */
 export const EXTRACTION_LIMITS = {
   rosterCharacters: 60,

@@ -1,6 +1,7 @@
 // What the author has deleted. The text goes on telling of it, so a later reading finds it again, and asks.
+
+import { isStandIn } from '@shared/stand-ins/texts'
 import { asRecord, nowIso, scalarText, trimmedList } from '@shared/values'
-import { isStandIn } from '@shared/workspace/stand-ins'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { assetFinder, type KnownAssets, knownAssetsOf, type NamedAsset } from './asset-finder'
 import type { ReviewRow } from './review/rows'

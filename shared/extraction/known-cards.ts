@@ -2,8 +2,8 @@
 import { aliasesInTags } from '@shared/characters/aliases'
 import type { CharacterImportance } from '@shared/characters/types'
 import type { AssetImportance } from '@shared/scenes/types'
+import { isStandIn } from '@shared/stand-ins/texts'
 import { cutText, uniqueTrimmedList } from '@shared/values'
-import { isStandIn } from '@shared/workspace/stand-ins'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { AssetExtractionType } from './types'
 

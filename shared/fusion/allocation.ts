@@ -1,5 +1,6 @@
 // Spreads the blocks of a group over its episodes, beat by beat.
 import { fnv1aHex } from '@shared/text/fingerprint'
+import { findUnitTitle } from '@shared/text/unit-titles'
 import { nowIso } from '@shared/values'
 import type { FusionAllocationPlan, FusionEpisodeGroup, FusionSourceSnapshot } from './types'
 
@@ -9,7 +10,6 @@ const MAX_BEATS = 8
 const NUMBERED_BEAT = /^[0-9]+[.、)）]\s*(.+)$/
 /** How a plot card tells what it is for, beside its beats. */
 export const LABELLED_LINE = /^(?:【|参与角色：)/
-const UNIT_RANGE = /第\s*\d+(?:\s*[-–—至到]\s*\d+)?\s*[集章]/
 const BRIDGE = '承接前集状态，并为下一素材节点补桥。'
 
 /** The numbered lines of a block, else its first line of prose, else its label. */
@@ -119,8 +119,9 @@ export function buildFusionGroupAllocationPlan(group: AllocatedGroup): FusionAll
 
 /** 第3-5集; an adaptation card says that it covers them. */
 export function sourceUnitLabel({ label, startUnit, endUnit, unitLabel, cardId }: FusionSourceSnapshot): string {
-  const named = UNIT_RANGE.exec(label)?.[0]
-  if (named) return named.replace(/\s/g, '')
+  const named = findUnitTitle(label)
+  // 第一回交锋 is what a card tells.
+  if (named && /[章集]/.test(named.unit)) return named.label.replace(/\s/g, '')
   const range = startUnit === endUnit ? startUnit : `${startUnit}-${endUnit}`
   return `${cardId ? '覆盖' : ''}第${range}${unitLabel}`
 }

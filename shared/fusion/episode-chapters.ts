@@ -7,7 +7,7 @@ import { findEpisode, resolveFusionGroup } from './board'
 import { allocationOfEpisode } from './source-material'
 import type { FusionSourceSnapshot, FusionWorkspaceState } from './types'
 
-/** 第3章, 第3-5章, 第三章至第五章, 第3、4章; 第12回： at the head of a beat, as the book itself may call them. */
+/** Anywhere in a sentence: 第3章, 第3-5章, 第三章至第五章, 第3、4章; 第12回： at the head of a beat, as the book itself may call them. */
 const NAMED_CHAPTERS = new RegExp(
   `第\\s*(${NUMBER})(?:\\s*(?:[章回]?\\s*[-–—~～至到]|[、,，和及])\\s*第?\\s*(${NUMBER}))?\\s*(?:章|回(?=\\s*[:：]))`,
   'g',

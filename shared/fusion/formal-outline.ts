@@ -1,6 +1,7 @@
 // A board writes its outlines into that of the project, where their author goes on writing.
-import { cleanEpisodeTitleBody } from '@shared/chapters/episode-titles'
-import { isBlank } from '@shared/opening/merge-records'
+
+import { isBlank } from '@shared/stand-ins/texts'
+import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
 import { trimmedText } from '@shared/values'
 import type { FusionEpisodeSlot, FusionOutlineText } from './types'
 

@@ -1,6 +1,7 @@
 // How the studio speaks of episodes and outlines, and its rules for generated texts.
-import { cleanEpisodeTitleBody, normalizeShortDramaEpisodeTitle } from '@shared/chapters/episode-titles'
+
 import { wordsIn } from '@shared/outline/word-targets'
+import { cleanEpisodeTitleBody, normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
 import { clamp } from '@shared/values'
 import type { FusionWorkspaceState } from './types'
 

@@ -1,4 +1,3 @@
-import { MAX_IDENTIFIER_LENGTH } from '@shared/mutations/checks'
 import {
   asRecord,
   EPOCH_ISO,
@@ -28,6 +27,7 @@ import {
  * or one bad entry would stop its chapter from ever being saved.
  */
 export const MAX_ASSOCIATION_ENTRIES = 500
+export const MAX_IDENTIFIER_LENGTH = 256
 export const MAX_PATH_LENGTH = 2048
 export const MAX_LABEL_LENGTH = 512
 

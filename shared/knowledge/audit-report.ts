@@ -1,5 +1,5 @@
 import type { ProjectRecord } from '@shared/projects/types'
-import { unitWordsOf } from '@shared/projects/unit-words'
+import { unitWordsOf } from '@shared/text/unit-words'
 import { nowIso, trimmedList, uniqueId } from '@shared/values'
 import type { KnowledgeDocument } from './types'
 

@@ -1,9 +1,8 @@
 // The documents in which the plot of a reference work is filed.
 
-import { normalizeLookupKey } from '@shared/chapters/outline-sync'
 import { formatPlotGranularityTitle } from '@shared/reference-library/plot-nodes'
 import type { PlotChapterGroup } from '@shared/reference-library/plot-text'
-import { readUnitTitle } from '@shared/text/unit-titles'
+import { normalizeLookupKey, readUnitTitle } from '@shared/text/unit-titles'
 import { asList, asText, nowIso, type UnknownRecord, uniqueId } from '@shared/values'
 import type { ReferenceAssetLibrary } from './asset-library'
 import type { KnowledgeDocument } from './types'

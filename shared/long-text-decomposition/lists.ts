@@ -16,19 +16,6 @@ export function indexBy<T>(entries: readonly T[], keyOf: (entry: T) => string): 
   return new Map(entries.map((entry) => [keyOf(entry), entry]))
 }
 
-/** An entry stands once under each of its keys. Keys come in the order first seen. */
-export function groupByEach<T>(entries: readonly T[], keysOf: (entry: T) => readonly string[]): Map<string, T[]> {
-  const groups = new Map<string, T[]>()
-  for (const entry of entries) {
-    for (const key of new Set(keysOf(entry))) {
-      const group = groups.get(key)
-      if (group) group.push(entry)
-      else groups.set(key, [entry])
-    }
-  }
-  return groups
-}
-
 /**
  * The largest count up to `total` that passes, or 0. A test may cost as much as its count, so the search works upwards
  * and never tries more than twice the answer.

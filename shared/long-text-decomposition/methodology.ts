@@ -1,4 +1,5 @@
-import { PROP_ERA_MATERIAL_PRIORITY_RULE, SCENE_BLUEPRINT_STRUCTURE_PRIORITY_RULE } from '../extraction/prompt-rules'
+import { SCENE_BLUEPRINT_STRUCTURE_PRIORITY_RULE } from '@shared/scenes/blueprint'
+import { PROP_ERA_MATERIAL_PRIORITY_RULE } from '@shared/visual-style/material-guards'
 import { SCENE_GRAPH_AUTO_SKILL_ID } from '../scenes/auto-description'
 import type { UnknownRecord } from '../values'
 import { buildCharacterProjectEraContext, CHARACTER_ERA_FACTUAL_RULE } from '../visual-style/era-guards'

@@ -1,6 +1,5 @@
+import { MAX_IDENTIFIER_LENGTH } from '@shared/images/associations'
 import { parseIsoTime, type UnknownRecord } from '@shared/values'
-
-export const MAX_IDENTIFIER_LENGTH = 256
 
 export function looseText(value: unknown): string {
   return String(value ?? '').trim()

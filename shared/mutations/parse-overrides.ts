@@ -1,4 +1,10 @@
-import { MAX_ASSOCIATION_ENTRIES, MAX_LABEL_LENGTH, MAX_PATH_LENGTH, SHA256 } from '@shared/images/associations'
+import {
+  MAX_ASSOCIATION_ENTRIES,
+  MAX_IDENTIFIER_LENGTH,
+  MAX_LABEL_LENGTH,
+  MAX_PATH_LENGTH,
+  SHA256,
+} from '@shared/images/associations'
 import { normalizeEpisodeImageOverrides } from '@shared/images/image-overrides'
 import {
   ASSET_ENTITY_TYPES,
@@ -9,15 +15,7 @@ import {
   type EpisodeTemporaryImage,
 } from '@shared/images/types'
 import { isOneOf, isRecord, type UnknownRecord, uniqueBy, uniqueTrimmedList } from '@shared/values'
-import {
-  dateTime,
-  firstUnknownKey,
-  isBoundedText,
-  looseText,
-  MAX_IDENTIFIER_LENGTH,
-  revisionNumber,
-  safeIdentifier,
-} from './checks'
+import { dateTime, firstUnknownKey, isBoundedText, looseText, revisionNumber, safeIdentifier } from './checks'
 
 const CHAPTER_ASSET_OVERRIDE_KEYS = [...CHAPTER_ASSET_ID_KEYS, 'temporaryImages', 'cloudAssetRefs', 'imageOverrides']
 const TEMPORARY_IMAGE_KEYS = ['id', 'name', 'path', 'createdAt']

@@ -2,10 +2,11 @@
 // changed, and also when he has deleted it.
 import { isNamedMaterial, namesOfMaterial } from '@shared/extraction/deletions'
 import type { AssetDeletions, DeletedAsset, StoryMaterialType } from '@shared/extraction/types'
+import { isBlank } from '@shared/stand-ins/texts'
 import { uniqueBy } from '@shared/values'
 import { normalizePlotThreads } from '@shared/workspace/story-records'
 import type { CharacterRelationship, ProjectWorkspace } from '@shared/workspace/types'
-import { byName, byTitle, type Find, isBlank, withKey } from './merge-records'
+import { byName, byTitle, type Find, withKey } from './merge-records'
 import { titleKey } from './references'
 
 type MaterialOf<Type extends StoryMaterialType> = ProjectWorkspace[Type][number]

@@ -8,11 +8,9 @@ import { deletionTest } from '@shared/extraction/deletions'
 import type { StoryMaterialType } from '@shared/extraction/types'
 import { tellsState, withStateAfter } from '@shared/outline/told-documents'
 import type { OutlineVolume, WorkflowDocument } from '@shared/outline/types'
-import {
-  addedSectionsAlone,
-  findWorkflowDocumentsInForce,
-  isPlaceholderWorkflowDocument,
-} from '@shared/outline/workflow-documents'
+import { addedSectionsAlone, findWorkflowDocumentsInForce } from '@shared/outline/workflow-documents'
+import { isBlank } from '@shared/stand-ins/texts'
+import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
 import { nowIso } from '@shared/values'
 import {
   normalizeCharacterRelationships,
@@ -22,7 +20,7 @@ import {
 import type { CharacterRelationship, ProjectWorkspace, WorldviewEntry } from '@shared/workspace/types'
 import { alsoRenamed, deletedMaterialTest, describeTie, isSameTie } from './known-material'
 import { mergeOutline } from './merge-outline'
-import { byName, byTitle, type Find, inOrder, isBlank, mergeRecords, withKey } from './merge-records'
+import { byName, byTitle, type Find, inOrder, mergeRecords, withKey } from './merge-records'
 import { bindRelationships, createPersonFinder, namesApart, type OpenEnds } from './references'
 import type { StoryOpeningResult } from './types'
 

@@ -1,34 +1,36 @@
 // The volumes, items and chapters of an opening, in a project that has some of them already.
-import {
-  cleanEpisodeTitleBody,
-  extractShortDramaEpisodeNumber,
-  hasOwnName,
-  normalizeShortDramaEpisodeTitle,
-} from '@shared/chapters/episode-titles'
+
 import { buildStarterChapter, normalizeChapterDraft } from '@shared/chapters/normalize'
 import {
   type ChapterContext,
   findBlankStarter,
   findWrittenChapterOfSameUnit,
   hasWrittenContent,
-  normalizeLookupKey,
   syncOutlineItemsToChapters,
 } from '@shared/chapters/outline-sync'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { findVolume } from '@shared/outline/find-volume'
 import { insertIntoVolumeSection, inVolumeOrder } from '@shared/outline/items'
 import { insertByNumber } from '@shared/outline/next-number'
-import { DEFAULT_VOLUME_TITLE, SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from '@shared/outline/placeholders'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { createOutlineVolume } from '@shared/outline/volumes'
 import { normalizeOutlineWordTarget, normalizeVolumeWordTarget } from '@shared/outline/word-targets'
 import type { ProjectKind } from '@shared/projects/types'
+import { DEFAULT_VOLUME_TITLE, SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from '@shared/stand-ins/outline'
+import { isBlank } from '@shared/stand-ins/texts'
+import {
+  cleanEpisodeTitleBody,
+  extractShortDramaEpisodeNumber,
+  hasOwnName,
+  normalizeShortDramaEpisodeTitle,
+} from '@shared/text/episode-titles'
+import { isBareUnitNumber, isNamedUnitHeading, isPreludeHeading, volumeNameOf } from '@shared/text/headings'
 import { isClosingUnit } from '@shared/text/unit-names'
-import { isBareUnitNumber, isNamedUnitHeading, isPreludeHeading, volumeNameOf } from '@shared/transfer/headings'
+import { normalizeLookupKey } from '@shared/text/unit-titles'
 import { uniqueId } from '@shared/values'
 import { normalizePlotThreads } from '@shared/workspace/story-records'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import { byTitle, type Find, isBlank, mergeRecords, withBlanksFilled } from './merge-records'
+import { byTitle, type Find, mergeRecords, withBlanksFilled } from './merge-records'
 import { findOpeningChapter, itemsOfChapters, lacksNumber, titleLookup } from './references'
 import type { StoryOpeningResult } from './types'
 

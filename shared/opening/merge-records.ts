@@ -1,12 +1,9 @@
 // Adds what a project lacks to one of its lists, and fills in what is blank there.
-import { normalizeLookupKey } from '@shared/chapters/outline-sync'
+
+import { isBlank } from '@shared/stand-ins/texts'
 import { toSimplified } from '@shared/text/script'
-import { isStandIn } from '@shared/workspace/stand-ins'
+import { normalizeLookupKey } from '@shared/text/unit-titles'
 
-/** Models also say so of what they leave out. */
-const LEFT_OUT = /^待补充[^，。\n]{0,8}。?$/
-
-export const isBlank = (text: string) => isStandIn(text) || LEFT_OUT.test(text.trim())
 export const byTitle = ({ title }: { title: string }) => normalizeLookupKey(toSimplified(title))
 export const byName = ({ name }: { name: string }) => byTitle({ title: name })
 

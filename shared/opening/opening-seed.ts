@@ -1,12 +1,12 @@
-import { normalizeShortDramaEpisodeTitle } from '@shared/chapters/episode-titles'
 import { readChapter } from '@shared/chapters/normalize'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { cloneCharacters } from '@shared/characters/normalize'
 import { findVolume } from '@shared/outline/find-volume'
-import { SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY } from '@shared/outline/placeholders'
 import type { OutlineItem, WorkflowDocument } from '@shared/outline/types'
 import { createDefaultWorkflowDocuments } from '@shared/outline/workflow-documents'
 import { normalizeProjectKind } from '@shared/projects/options'
+import { SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY } from '@shared/stand-ins/outline'
+import { normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
 import { nowIso, trimmedText, uniqueBy } from '@shared/values'
 import {
   normalizeCharacterRelationships,

@@ -1,9 +1,9 @@
 import { readRecords, readTags, readTexts } from '@shared/ai/reply-values'
 import { normalizeWorkflowDocumentTexts } from '@shared/ai/workflow-document-texts'
 import { tagsWithForm } from '@shared/characters/asked-form'
-import { DEFAULT_PLOT_SUMMARY, DEFAULT_VOLUME_TITLE } from '@shared/outline/placeholders'
+import { DEFAULT_PLOT_SUMMARY, DEFAULT_VOLUME_TITLE } from '@shared/stand-ins/outline'
+import { UNSET_ROLE } from '@shared/stand-ins/texts'
 import { asRecord, numberInRange, recordList, scalarText, type UnknownRecord, uniqueTrimmedList } from '@shared/values'
-import { UNSET_ROLE } from '@shared/workspace/stand-ins'
 import type { StoryOpeningResult } from './types'
 
 const DEFAULT_INTENSITY = 60

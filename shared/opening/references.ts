@@ -1,13 +1,12 @@
 // An opening refers to people, volumes and chapters by what they are called, and a model calls them by more than one name.
 import { findNamed, findOutlineByTitle } from '@shared/assistant/named-records'
-import { normalizeLookupKey } from '@shared/chapters/outline-sync'
 import { ALIAS_TAG_PREFIX, aliasesInTags, isFormOfAddress } from '@shared/characters/aliases'
 import { tellingFormerNames } from '@shared/characters/former-names'
 import { withoutNote } from '@shared/characters/found-names'
 import type { CharacterRecord } from '@shared/characters/types'
 import type { ProjectKind } from '@shared/projects/types'
-import { unitWordsOf } from '@shared/projects/unit-words'
-import { readUnitTitle } from '@shared/text/unit-titles'
+import { normalizeLookupKey, readUnitTitle } from '@shared/text/unit-titles'
+import { unitWordsOf } from '@shared/text/unit-words'
 import { trimmedText } from '@shared/values'
 import type { OpeningChapter, OpeningCharacter, OpeningRelationship } from './types'
 

@@ -1,16 +1,7 @@
 // The records that a blank project and one from an opening build alike.
-import { normalizeShortDramaEpisodeTitle } from '@shared/chapters/episode-titles'
+
 import { buildStarterChapter, readChapter } from '@shared/chapters/normalize'
 import type { ChapterRecord } from '@shared/chapters/types'
-import {
-  DEFAULT_PLOT_SUMMARY,
-  DEFAULT_VOLUME_TITLE,
-  FIRST_VOLUME_SUMMARIES,
-  normalizeShortDramaVolumeTitle,
-  resolveFallbackChapterSummary,
-  SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY,
-  SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY,
-} from '@shared/outline/placeholders'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { createOutlineVolume } from '@shared/outline/volumes'
 import {
@@ -20,6 +11,16 @@ import {
 import { DEFAULT_PROJECT_COVER, DEFAULT_WRITING_STYLE_PRESET_ID } from '@shared/projects/normalize'
 import { normalizeDramaMode, normalizeNovelLength, normalizeProjectKind } from '@shared/projects/options'
 import type { NovelLength } from '@shared/projects/types'
+import {
+  DEFAULT_PLOT_SUMMARY,
+  DEFAULT_VOLUME_TITLE,
+  FIRST_VOLUME_SUMMARIES,
+  normalizeShortDramaVolumeTitle,
+  resolveFallbackChapterSummary,
+  SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY,
+  SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY,
+} from '@shared/stand-ins/outline'
+import { normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
 import { trimmedText, uniqueId } from '@shared/values'
 import type { WorldviewEntry } from '@shared/workspace/types'
 import type {

@@ -1,6 +1,6 @@
-import { cleanEpisodeTitleBody } from '@shared/chapters/episode-titles'
+import { isStandIn, writtenText } from '@shared/stand-ins/texts'
+import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
 import { trimmedText } from '@shared/values'
-import { isStandIn, writtenText } from '@shared/workspace/stand-ins'
 
 export interface OutlineCollectionUnit {
   unitNumber: number

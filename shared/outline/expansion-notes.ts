@@ -1,10 +1,11 @@
 // What an expansion by the AI notes of its new items in the working files of their volume, and takes back with them.
-import { cleanEpisodeTitleBody } from '@shared/chapters/episode-titles'
+
+import { writtenText } from '@shared/stand-ins/texts'
+import { workflowDocumentDefinitions } from '@shared/stand-ins/workflow-documents'
+import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { nowIso } from '@shared/values'
-import { writtenText } from '@shared/workspace/stand-ins'
 import type { OutlineItem, OutlineVolume } from './types'
-import { workflowDocumentDefinitions } from './workflow-documents'
 
 type NotedItem = Pick<OutlineItem, 'title' | 'conflict'>
 

@@ -1,8 +1,8 @@
-import { normalizeLookupKey } from '@shared/chapters/outline-sync'
 import type { ProjectKind } from '@shared/projects/types'
+import { volumeNameOf } from '@shared/text/headings'
 import { toSimplified } from '@shared/text/script'
 import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER, parseUnitNumberToken } from '@shared/text/unit-numbers'
-import { volumeNameOf } from '@shared/transfer/headings'
+import { normalizeLookupKey } from '@shared/text/unit-titles'
 import type { OutlineVolume } from './types'
 import { formatVolumeLabel } from './volumes'
 

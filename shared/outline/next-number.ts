@@ -1,5 +1,5 @@
-import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber } from '@shared/chapters/episode-titles'
 import type { ProjectKind } from '@shared/projects/types'
+import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
 import { isNamedUnit } from '@shared/text/unit-names'
 import { formatNumberLike } from '@shared/text/unit-numbers'
 import { findUnitRange, readUnitTitle } from '@shared/text/unit-titles'
@@ -83,7 +83,11 @@ export function createUnitTitles(volumes: readonly NamedVolume[], volumeId: stri
   const last = units.findLast(({ title }) => (readSingle(title)?.unit ?? '集') !== '集')
   const { token = '1', unit = '章' } = readUnitTitle(last?.title ?? '') ?? {}
   let number = nextUnitNumber(volumes, volumeId, units, 'novel')
-  return (name: string) => (taken.has(number) ? name : `第${formatNumberLike(number++, token)}${unit}：${name}`)
+  return (name: string) => {
+    if (taken.has(number)) return name
+    const label = `第${formatNumberLike(number++, token)}${unit}`
+    return name ? `${label}：${name}` : label
+  }
 }
 
 /**
@@ -101,5 +105,5 @@ export function followingTitles(
   const own = items.filter((item) => item.volumeId === volumeId)
   if (unitNumbers(own.length > 0 ? own : units).length === 0) return [...titles]
   const titleOf = createUnitTitles(volumes, volumeId, units)
-  return titles.map((title) => (isNamedUnit(title) ? title : titleOf(cleanEpisodeTitleBody(title) || title)))
+  return titles.map((title) => (isNamedUnit(title) ? title : titleOf(cleanEpisodeTitleBody(title)) || title))
 }

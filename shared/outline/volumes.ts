@@ -6,7 +6,7 @@ import {
   DEFAULT_VOLUME_TITLE,
   SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY,
   SHORT_DRAMA_DEFAULT_VOLUME_TITLE,
-} from './placeholders'
+} from '../stand-ins/outline'
 import type { OutlineVolume } from './types'
 import { DEFAULT_VOLUME_WORD_TARGET } from './word-targets'
 import {

@@ -1,9 +1,9 @@
-import { UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
+import { readUnitTitle } from '@shared/text/unit-titles'
 import { asRecord, asText, recordList } from '@shared/values'
 import type { ProjectKind } from './types'
 
+/** Anywhere in a text, and with digits: 第三集 also stands in the prose of novels. */
 const SHORT_DRAMA_SIGNAL = /短剧|剧本|分集|集尾|付费卡点|红果|第\s*\d+\s*集/
-const CHAPTER_TITLE = new RegExp(`^\\s*第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*章`)
 
 /** The kind that an imported project names, else the one its titles and summaries suggest. Bodies are not read. */
 export function inferProjectKindFromImportPayload(value: unknown): ProjectKind {
@@ -12,7 +12,7 @@ export function inferProjectKindFromImportPayload(value: unknown): ProjectKind {
   if (project.projectKind === 'short-drama' || project.projectKind === 'novel') return project.projectKind
   const labels = [project.genre, project.targetPlatform]
   // A novel may well tell of a 剧本, or of somebody who writes 短剧.
-  const isInChapters = recordList(payload.chapters).some(({ title }) => CHAPTER_TITLE.test(asText(title)))
+  const isInChapters = recordList(payload.chapters).some(({ title }) => readUnitTitle(asText(title))?.unit === '章')
   const texts = [
     ...labels,
     ...recordList(payload.outlineVolumes).flatMap((volume) => [volume.title, volume.summary, volume.wordTarget]),

@@ -1,12 +1,7 @@
 import { NOVEL_WORKFLOW_STAGE_IDS } from '@shared/outline/types'
+import { SKILL_CATEGORIES, SKILL_SCOPES } from '@shared/skills/types'
 import { choice, dropUndefined, idText, numberInRange, recordList, trimmedText } from '@shared/values'
-import {
-  type ChapterAssistantTemplate,
-  type ProjectSkill,
-  SKILL_CATEGORIES,
-  SKILL_COMPATIBILITIES,
-  SKILL_SCOPES,
-} from './types'
+import { type ChapterAssistantTemplate, type ProjectSkill, SKILL_COMPATIBILITIES } from './types'
 
 export function normalizeProjectSkills(value: unknown): ProjectSkill[] {
   return recordList(value).map((skill) =>

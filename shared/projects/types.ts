@@ -1,4 +1,5 @@
 import type { NovelWorkflowStage, NovelWorkflowStageId } from '@shared/outline/types'
+import type { SkillCategory, SkillScope } from '@shared/skills/types'
 import type { StoryboardCreativeConfig } from '@shared/storyboard/types'
 
 export type ProjectKind = 'novel' | 'short-drama'
@@ -19,12 +20,6 @@ export interface CoverWorkbenchHistoryItem {
   authorName: string
   extraNotes: string
 }
-
-export const SKILL_SCOPES = ['builtin', 'cloud', 'project'] as const
-export type SkillScope = (typeof SKILL_SCOPES)[number]
-
-export const SKILL_CATEGORIES = ['market', 'analysis', 'writing', 'polish', 'cover', 'tool'] as const
-export type SkillCategory = (typeof SKILL_CATEGORIES)[number]
 
 export const SKILL_COMPATIBILITIES = ['native', 'partial', 'external-only'] as const
 export type SkillCompatibility = (typeof SKILL_COMPATIBILITIES)[number]

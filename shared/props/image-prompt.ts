@@ -3,11 +3,11 @@ import type { CharacterRecord } from '@shared/characters/types'
 import { sceneStructureAndMaterials } from '@shared/scenes/auto-description'
 import { truncatePromptSection } from '@shared/scenes/short-prompt'
 import type { SceneLocationRecord } from '@shared/scenes/types'
+import { isStandIn } from '@shared/stand-ins/texts'
 import { compilePropAssetPrompt } from '@shared/visual-style/asset-prompts/prop'
 import { buildPropEraMaterialGuard } from '@shared/visual-style/material-guards'
 import { joinLines, labelled, linesOf } from '@shared/visual-style/prompt-text'
 import type { VisualStyleProfile } from '@shared/visual-style/types'
-import { isStandIn } from '@shared/workspace/stand-ins'
 import type { PropItemRecord } from './types'
 
 const MAX_WORLDVIEW_ENTRIES = 8

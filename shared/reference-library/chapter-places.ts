@@ -1,13 +1,15 @@
 // Where the chapters of a reference novel begin, in its text as it stands.
 
-import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER, parseUnitNumberToken } from '@shared/text/unit-numbers'
-import { HEADING_READINGS, separateVolumesFromUnits, withNamesFromBelow } from '@shared/transfer/heading-lines'
 import {
   classifyVolumeHeading,
   extractUnitHeading,
+  isForewordHeading,
+  isNamedUnitHeading,
   POSSIBLE_HEADINGS,
   withoutSeparators,
-} from '@shared/transfer/headings'
+} from '@shared/text/headings'
+import { readUnitTitle } from '@shared/text/unit-titles'
+import { HEADING_READINGS, separateVolumesFromUnits, withNamesFromBelow } from '@shared/transfer/heading-lines'
 
 export interface ChapterPlace {
   /** The line of its heading. */
@@ -18,19 +20,18 @@ export interface ChapterPlace {
   gapStart: number
 }
 
-type Line = 'text' | 'blank' | 'volume' | { number: string; hasText: boolean }
-
-const UNIT_NUMBER = new RegExp(`^第(${NUMBER})`)
+type Line = 'text' | 'blank' | 'volume' | 'name' | { number: number | undefined; hasText: boolean }
 
 function readLine(line: string, isBeforeHeading: boolean): Line {
   if (!withoutSeparators(line).trim()) return 'blank'
+  if (isNamedUnitHeading(line)) return 'name'
   if (!line.match(POSSIBLE_HEADINGS)) return 'text'
   const [own = '', unit] = separateVolumesFromUnits(line, 'novel').split('\n')
   const volume = unit === undefined && classifyVolumeHeading(line, 'novel')
   if (volume === 'named' || (volume && isBeforeHeading)) return 'volume'
   const heading = extractUnitHeading(unit ?? own, 'novel')
   if (!heading) return 'text'
-  return { number: UNIT_NUMBER.exec(heading.title)?.[1] ?? '', hasText: !!heading.inlineContent }
+  return { number: readUnitTitle(heading.title)?.number || undefined, hasText: !!heading.inlineContent }
 }
 
 function readLines(text: string): Line[] {
@@ -46,7 +47,8 @@ function readLines(text: string): Line[] {
 
 /**
  * A heading with nothing under it opens no chapter: it stands in a table of contents, or is repeated on the next line.
- * Like that of a volume, it goes with the chapter that follows.
+ * Like that of a volume, it goes with the chapter that follows. So does 楔子 at the head of the book: plots and jobs count
+ * the chapters by their places, and 第1章 is the first.
  */
 function placesIn(text: string, lines: readonly Line[]): ChapterPlace[] {
   const titles = withNamesFromBelow(text).split('\n')
@@ -57,11 +59,20 @@ function placesIn(text: string, lines: readonly Line[]): ChapterPlace[] {
   let gapStart = 0
   for (const [at, line] of text.split('\n').entries()) {
     const read = lines[at] ?? 'text'
-    const isHeading = read === 'volume' || typeof read === 'object'
-    if (isHeading) opening ??= { start, gapStart }
-    if (typeof read === 'object')
-      heading = { title: titles[at]?.trim() || line.trim(), number: parseUnitNumberToken(read.number) }
-    if (opening && heading && (read === 'text' || (typeof read === 'object' && read.hasText))) {
+    const isNumbered = typeof read === 'object'
+    const isPrologue = read === 'name' && places.length === 0
+    const isNamed = read === 'name' && !isPrologue && (!isForewordHeading(line) || (opening && !heading))
+    // What stood above it was a table of contents.
+    if (isPrologue) heading = undefined
+    if (read === 'volume' || isNumbered || isNamed) opening ??= { start, gapStart }
+    if (isNumbered || isNamed) {
+      const number = isNumbered ? read.number : undefined
+      // Of two headings for one chapter, the lower one may be no more than its number.
+      const hasTitle = number && heading?.number === number && readUnitTitle(line)?.name === ''
+      heading = { title: (hasTitle && heading?.title) || titles[at]?.trim() || line.trim(), number }
+    }
+    const isText = isNumbered ? read.hasText : read === 'text' || (read === 'name' && !isNamed)
+    if (opening && heading && isText) {
       places.push({ ...heading, ...opening })
       opening = heading = undefined
     }

@@ -1,14 +1,12 @@
 // Which episode of a show a heading or a file name speaks of.
-import { NO_OTHER_WORD, parseChineseInteger, toAsciiDigits, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
+import { parseChineseInteger, toAsciiDigits } from '@shared/text/unit-numbers'
+import { findUnitTitle } from '@shared/text/unit-titles'
 
 const MAX_EPISODE_NUMBER = 9999
 
 const afterWord = (word: string) => new RegExp(`(?:^|[^a-z\\d])${word}[\\s._-]*(\\d+)`, 'i')
-/** 第3集, 第三集, Episode 3, EP03 or E03. */
-const MARKED_NUMBERS = [
-  new RegExp(`第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*${NO_OTHER_WORD}集`),
-  ...['episode', 'ep', 'e'].map(afterWord),
-]
+/** Episode 3, EP03 or E03. */
+const MARKED_NUMBERS = ['episode', 'ep', 'e'].map(afterWord)
 
 const inRange = (number = 0) => (number >= 1 && number <= MAX_EPISODE_NUMBER ? number : undefined)
 
@@ -28,7 +26,9 @@ export function bareFileName(fileName: string): string {
 
 /** The number that a bare file name marks as an episode's. */
 export function findMarkedEpisodeNumber(name: string): number | undefined {
-  return MARKED_NUMBERS.map((pattern) => parseEpisodeNumberToken(pattern.exec(name)?.[1] ?? '')).find(Boolean)
+  const numbers = MARKED_NUMBERS.map((pattern) => Number(pattern.exec(name)?.[1]))
+  const { number, last } = findUnitTitle(name, '集') ?? {}
+  return [last ? undefined : number, ...numbers].map(inRange).find(Boolean)
 }
 
 export function extractEpisodeNumberFromFileName(fileName: string): number | undefined {

@@ -23,7 +23,7 @@ interface EpisodeHeading {
 const EPISODE_OUTLINE_PARSER_VERSION = 'prefix-v2'
 
 const BLANK = '[^\\S\\n]'
-/** 第3集的伏笔 and 第3集团军 open a sentence, and no episode. */
+/** A pattern, since whole books are searched for such lines. 第3集的伏笔 and 第3集团军 open a sentence, and no episode. */
 const EPISODE_MARK = `^(?:${BLANK}|[#*【>•+-]|[0-9]{1,4}[.、)）]){0,200}(?:第${BLANK}*(${NUMBER})${BLANK}*集(?![的团])|(?:Episode|EP)(?:${BLANK}|[.-]){0,200}([0-9０-９]+))`
 const EPISODE_HEADING_PREFIX_RE = new RegExp(`${EPISODE_MARK}[\\s:：.．·、*】–—－-]*`, 'i')
 /** 第1集结尾：… and 第11集开始付费 run on behind the number. */

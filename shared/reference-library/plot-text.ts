@@ -1,8 +1,9 @@
 // Cuts the text of a reference work into the ranges of which plot nodes are made.
 
 import type { ProjectKind } from '@shared/projects/types'
+import { extractUnitHeading } from '@shared/text/headings'
 import { withoutWhitespace } from '@shared/text/plain-text'
-import { extractUnitHeading } from '@shared/transfer/headings'
+import { readUnitTitle } from '@shared/text/unit-titles'
 import { parseHeadedUnits } from '@shared/transfer/units'
 import { isOneOf } from '@shared/values'
 
@@ -109,7 +110,7 @@ export function splitReferenceTextForPlotGroups(text: string, form: ReferenceFor
       title: title.slice(0, MAX_TITLE_LENGTH),
       text: [index === 0 && preface, title, content].filter(Boolean).join('\n'),
     })),
-    unitLabel: /^第[^\s：]+集/.test(first.title) ? '集' : '章',
+    unitLabel: readUnitTitle(first.title)?.unit === '集' ? '集' : '章',
     hasBoundaries: true,
   }
 }

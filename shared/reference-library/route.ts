@@ -1,6 +1,6 @@
 // Decides what kind of work a reference text is, and so how it is taken apart.
 import { withoutWhitespace } from '@shared/text/plain-text'
-import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
+import { findUnitTitle } from '@shared/text/unit-titles'
 import { isOneOf } from '@shared/values'
 import {
   CONTRACT_VERSIONS,
@@ -31,6 +31,8 @@ export const SURELY_SHORT = 15_000
 export const LONGEST_SHORT = 20_000
 const MARKER_SAMPLE_LENGTH = 120_000
 
+const HEADING_ROOM = 24
+
 const BLANKS = '[ \\t　]*'
 
 /** Blanks may stand between the parts. */
@@ -56,7 +58,6 @@ const MARKERS: CountedMarkers = [
 const PLOT_TEXT_MARKERS: CountedMarkers = [...COMMON_MARKERS, [EPISODE_HEADINGS, 2]]
 /** Of a long script there is one on every page; the exception are plays, which have only their speakers. */
 const STAGE_MARKS = [EPISODE_HEADINGS, marker('m', '^', '△'), marker('m', '^', '\\d+', '-', '\\d+', '[日夜晨晚内外]')]
-const CHAPTER_HEADING = marker('m', '^.{0,12}?第', NUMBER, '[章回]')
 const SPEAKER_LINE = marker(
   'm',
   '^[\\p{Script=Han}A-Za-z\\d·_ \\-]{1,18}(?:（[^）\\r\\n]{1,24}）)?',
@@ -78,13 +79,19 @@ export function countScreenplayMarkers(text: string): number {
   return sumOf(MARKERS, text) + (speakerLines === 3 ? 2 : Math.min(speakerLines, 1))
 }
 
+/** Also behind a few words: 正文 第12章 */
+function headsChapter(line: string): boolean {
+  const { unit = '集' } = findUnitTitle(line.slice(0, HEADING_ROOM)) ?? {}
+  return unit !== '集'
+}
+
 /** A novel of a thousand pages has every mark somewhere: 他说：, 大人物：, a status panel or an episode that somebody watches. */
 function isScriptThroughout(text: string): boolean {
   const start = Math.max(0, Math.floor((text.length - MARKER_SAMPLE_LENGTH) / 2))
   const sample = text.slice(start, start + MARKER_SAMPLE_LENGTH)
   const count = (pattern: RegExp) => countUpTo(Number.POSITIVE_INFINITY, sample, pattern)
   const marks = STAGE_MARKS.reduce((sum, pattern) => sum + count(pattern), 0)
-  const chapters = count(CHAPTER_HEADING)
+  const chapters = sample.split('\n').filter(headsChapter).length
   return marks > Math.max(chapters, 2) || (chapters === 0 && count(SPEAKER_LINE) > count(/\S.*$/gm) / 3)
 }
 

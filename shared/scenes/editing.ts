@@ -1,8 +1,8 @@
 // What an edit makes of a scene family or a scene location. The stored form is that of the workspace's normalizers.
 import { givenFields } from '@shared/assets/given-fields'
 import { rememberingRemovals } from '@shared/assets/removed-labels'
+import { NEW_SCENE_DESCRIPTION } from '@shared/stand-ins/texts'
 import { nowIso, trimmedText, uniqueId } from '@shared/values'
-import { NEW_SCENE_DESCRIPTION } from '@shared/workspace/stand-ins'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { automaticSceneFamilyId } from './automatic-family'
 import { comparedSceneState } from './base-state'

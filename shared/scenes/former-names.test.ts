@@ -1,11 +1,11 @@
 import { resolveEpisodeAssetAssociations } from '@shared/episodes/resolve'
-import { propLinkFinder } from '@shared/props/review-writes'
+import { propLinkFinder } from '@shared/extraction/review/prop-writes'
 import { aFoundScene } from '@shared/testing/extraction'
 import { expect, it } from 'vitest'
+import { mergeExtractedScenes, NEW_SCENE_TARGET, type SceneLibrary } from '../extraction/review/scene-candidates'
+import { mergeExtractedFamilies } from '../extraction/review/scene-families'
 import { updatedSceneFamily, updatedSceneLocation, withNewScene } from './editing'
 import { withFormerNames } from './former-names'
-import { mergeExtractedScenes, NEW_SCENE_TARGET, type SceneLibrary } from './review-candidates'
-import { mergeExtractedFamilies } from './review-families'
 
 type Library = Parameters<typeof withNewScene>[0]
 

@@ -1,4 +1,4 @@
-import { DEFAULT_SCENE_DESCRIPTION } from '@shared/extraction/candidates'
+import { DEFAULT_SCENE_DESCRIPTION } from '@shared/stand-ins/texts'
 import {
   asRecord,
   finiteNumber,

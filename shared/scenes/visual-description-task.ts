@@ -2,6 +2,7 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import {
+  askInForm,
   block,
   blocks,
   field,
@@ -9,19 +10,17 @@ import {
   lines,
   optionalBlock,
   optionalField,
-  replyFormat,
   requirements,
   textOf,
-  withPreamble,
 } from '@shared/ai/prompt-layout'
 import { refusalIn } from '@shared/ai/refusal'
 import { normalizeCharacterProfileEvidence } from '@shared/characters/profile-grounds'
-import { SCENE_BLUEPRINT_STRUCTURE_PRIORITY_RULE } from '@shared/extraction/prompt-rules'
 import { asRecord, recordList, scalarTextList, trimmedText, type UnknownRecord } from '@shared/values'
 import { buildCharacterProjectEraContext } from '@shared/visual-style/era-guards'
 import { buildSceneEraMaterialGuard } from '@shared/visual-style/material-guards'
 import { buildSceneArtDirectionPrompt, buildSceneFacilityPrompt } from '@shared/visual-style/scene-art-prompts'
 import { hasSceneGraphAutoDescriptionFormat, SCENE_GRAPH_AUTO_SECTION_HEADERS } from './auto-description'
+import { SCENE_BLUEPRINT_STRUCTURE_PRIORITY_RULE } from './blueprint'
 import { interiorExteriorLabel } from './fact-text'
 
 type Input = PromptInput<'scene-visual-description'>
@@ -144,33 +143,36 @@ function buildPrompt(input: Input) {
     buildSceneArtDirectionPrompt(context.sceneArtDirection, 'description') ||
     buildSceneFacilityPrompt(context.sceneArtDirection, 'description')
 
-  return withPreamble(input, {
-    // A repair pass sees the whole system text but only the head of the request, and must know the format too.
-    system: blocks(ROLE, isAutoMode(input) ? AUTO_FORMAT : '', JSON_ONLY),
-    user: blocks(
-      input.skillsBlock,
-      facts,
-      optionalBlock('基础状态的视觉描述', textOf(context.sceneBaseVisualDescription)),
-      optionalBlock('现有视觉描述（与事实相符的布局沿用，其余可以重写）', textOf(context.currentVisualDescription)),
-      block('时代与材料', buildSceneEraMaterialGuard(facts)),
-      lines(
-        design,
-        optionalField('美术方向来源', context.sceneArtSource),
-        optionalField('选择依据', context.sceneArtReason),
+  return askInForm(
+    input,
+    { visualDescription: '' },
+    {
+      // A repair pass sees the whole system text but only the head of the request, and must know the format too.
+      system: blocks(ROLE, isAutoMode(input) ? AUTO_FORMAT : '', JSON_ONLY),
+      user: blocks(
+        input.skillsBlock,
+        facts,
+        optionalBlock('基础状态的视觉描述', textOf(context.sceneBaseVisualDescription)),
+        optionalBlock('现有视觉描述（与事实相符的布局沿用，其余可以重写）', textOf(context.currentVisualDescription)),
+        block('时代与材料', buildSceneEraMaterialGuard(facts)),
+        lines(
+          design,
+          optionalField('美术方向来源', context.sceneArtSource),
+          optionalField('选择依据', context.sceneArtReason),
+        ),
+        textOf(context.sceneVisualStyleContext),
+        optionalField('项目要避免的画面', context.sceneNegativePrompt),
+        optionalField('用户要求', context.userSceneVisualRequirement),
+        requirements(
+          ...COMMON_RULES,
+          state.isBaseState === false
+            ? '这是变化状态：完整沿用基础状态的结构、方位、陈设与材料，只改写本状态要求改变的部分；描述要能独立使用，不写“同上”。'
+            : '这是基础状态：写这个空间平日稳定的样子，不提前写入后续剧情造成的布置或损毁。',
+          isAutoMode(input) ? AUTO_FORMAT : PLAIN_FORMAT,
+        ),
       ),
-      textOf(context.sceneVisualStyleContext),
-      optionalField('项目要避免的画面', context.sceneNegativePrompt),
-      optionalField('用户要求', context.userSceneVisualRequirement),
-      requirements(
-        ...COMMON_RULES,
-        state.isBaseState === false
-          ? '这是变化状态：完整沿用基础状态的结构、方位、陈设与材料，只改写本状态要求改变的部分；描述要能独立使用，不写“同上”。'
-          : '这是基础状态：写这个空间平日稳定的样子，不提前写入后续剧情造成的布置或损毁。',
-        isAutoMode(input) ? AUTO_FORMAT : PLAIN_FORMAT,
-      ),
-      replyFormat({ visualDescription: '' }),
-    ),
-  })
+    },
+  )
 }
 
 /** 【左上角|平视全景】 */

@@ -1,12 +1,11 @@
 import { sceneOpenings } from '@shared/episodes/script-line'
 import { isScriptFieldLabel } from '@shared/episodes/speaker'
-import { UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
+import { readUnitTitle } from '@shared/text/unit-titles'
 import { classifyScriptLine, type ScriptLineKind } from './script-lines'
 
 /** The lines of an episode by their kind. Title, cast lists and captions are "heading". */
 export type EpisodeScript = Record<ScriptLineKind | 'heading', string[]>
 
-const TITLE_LINE = new RegExp(`^第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*集`)
 /** Captions, rules and notes such as （闪回） or —— 十年后 —— have the shape of no known line, and are right as they are. */
 const CAPTION_OR_RULE = /^(?:【[^】]*】|（[^（）]*）|[-—=]{3,}|[-—–]+[^-—–：]+[-—–]+)$/
 
@@ -43,7 +42,7 @@ export function readEpisodeScript(text: string): EpisodeScript {
     if (!line) continue
     const kind = classifyScriptLine(line)
     const isHeading =
-      kind === 'scene' || [TITLE_LINE, CAPTION_OR_RULE].some((form) => form.test(line)) || headsField(line)
+      kind === 'scene' || readUnitTitle(line)?.unit === '集' || CAPTION_OR_RULE.test(line) || headsField(line)
     if (openings.has(entry)) script.scene.push(line)
     else script[isHeading ? 'heading' : kind].push(line)
   }

@@ -1,9 +1,9 @@
 // What a skill is for: its manifest where that is valid, else a guess from its id and description.
 import type { AiTaskKind } from '@shared/ai/task-kinds'
-import { SKILL_CATEGORIES } from '@shared/projects/types'
 import { choice, finiteNumber, scalarText, trimmedList } from '@shared/values'
 import type { SkillFrontmatter } from './frontmatter'
 import type { SkillCategory, SkillLoadCondition, SkillManifest, SkillTask } from './types'
+import { SKILL_CATEGORIES } from './types'
 
 export interface InferredSkillMeta {
   category: SkillCategory

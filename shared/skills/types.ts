@@ -1,7 +1,9 @@
-import type { SKILL_CATEGORIES, SKILL_SCOPES } from '@shared/projects/types'
 import type { UnknownRecord } from '@shared/values'
 
+export const SKILL_SCOPES = ['builtin', 'cloud', 'project'] as const
 export type SkillScope = (typeof SKILL_SCOPES)[number]
+
+export const SKILL_CATEGORIES = ['market', 'analysis', 'writing', 'polish', 'cover', 'tool'] as const
 export type SkillCategory = (typeof SKILL_CATEGORIES)[number]
 export type SkillFamily = 'novel' | 'short-drama' | 'screenplay'
 export type SkillInvocationMode = 'auto' | 'explicit-only'

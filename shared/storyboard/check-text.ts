@@ -1,5 +1,5 @@
 import { textFingerprint } from '@shared/text/fingerprint'
-import { readMarkdownLines } from './markdown'
+import { readMarkdownLines } from '../markdown/lines'
 
 /** A storyboard without what an editor may change in passing: blank lines, trailing blanks, bullet characters. */
 export function normalizeStoryboardCheckText(text: string, marker = '-', separator = ' '): string {

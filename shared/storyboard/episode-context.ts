@@ -1,4 +1,6 @@
 // What a split tells the model about its episode, the same in every request of the run.
+
+import { projectBasics } from '@shared/ai/project-basics'
 import type { ScriptSplitTaskContext } from '@shared/ai/tasks/storyboard'
 import { ASSET_KIND_LIST } from '@shared/assets/kinds'
 import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
@@ -9,7 +11,6 @@ import { episodeAssetGroups } from '@shared/episodes/name-index'
 import { findNarrator, isDeclaredNarrator } from '@shared/episodes/narrator'
 import { resolveEpisodeAssetAssociations } from '@shared/episodes/resolve'
 import type { AssetKind } from '@shared/episodes/types'
-import { projectBasics } from '@shared/projects/basics'
 import type { ProjectRecord } from '@shared/projects/types'
 import type { SceneLocationRecord } from '@shared/scenes/types'
 import { hashNormalizedEditorContent } from '@shared/text/fingerprint'

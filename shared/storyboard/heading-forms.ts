@@ -1,6 +1,6 @@
 // Models head the segments of a storyboard in ways of their own. Every reader knows one: "## 视频编号 01｜雨夜".
 import { parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
-import { unfencedLines, withPlainLabels } from './markdown'
+import { unfencedLines, withPlainLabels } from '../markdown/lines'
 import { findSegmentHeadings, findStoryboardSelfCheckOffset, isVideoNumber, twoDigits } from './segments'
 import { withShotForms } from './shot-forms'
 

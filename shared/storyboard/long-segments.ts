@@ -1,5 +1,5 @@
 // The stricter layout of storyboards with 45-second segments.
-import { readMarkdownLines } from './markdown'
+import { readMarkdownLines } from '../markdown/lines'
 import { parseStoryboardPromptHeader } from './segment-header'
 import type { StoryboardShot } from './shots'
 import { parseStoryboardTimeline, storyboardDuration } from './timeline'

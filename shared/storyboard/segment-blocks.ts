@@ -1,6 +1,6 @@
 // One segment of a storyboard, taken out and put back so that every other character stays as it was.
 import { uniqueBy } from '@shared/values'
-import { unfencedLines } from './markdown'
+import { unfencedLines } from '../markdown/lines'
 import { findSegmentHeadings, findSelfCheckHeading, twoDigits } from './segments'
 import { parseStoryboardShotLayout } from './shots'
 import { STORYBOARD_CHECK_LIMIT } from './soft-check-report'

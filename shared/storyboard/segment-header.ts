@@ -1,4 +1,4 @@
-import { maskMarkdownFencedCode } from './markdown'
+import { maskMarkdownFencedCode } from '../markdown/lines'
 import { SHOT_HEADING_START } from './shots'
 
 export interface StoryboardPromptHeader {

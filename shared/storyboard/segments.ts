@@ -1,5 +1,5 @@
 import { trimmedText } from '@shared/values'
-import { unfencedLines } from './markdown'
+import { unfencedLines } from '../markdown/lines'
 
 export interface StoryboardVideoBlock {
   video: number

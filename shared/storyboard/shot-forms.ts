@@ -3,7 +3,7 @@
 //   ### 镜头01（0–3秒｜近景）
 //   - 0–3秒｜林晚推门。
 import { parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
-import { unfencedLines } from './markdown'
+import { unfencedLines } from '../markdown/lines'
 import { splitStoryboardVideoBlocks, twoDigits } from './segments'
 import { withTableShots, withTimedShots } from './shot-listings'
 import { parseStoryboardPlanAShots, parseStoryboardShotLayout } from './shots'

@@ -1,5 +1,5 @@
 // Segments whose shots stand in no form of their own: as the rows of some table, or as lines that begin with a time.
-import { extractGfmTables, type GfmTable, readMarkdownLines, unfencedLines } from './markdown'
+import { extractGfmTables, type GfmTable, readMarkdownLines, unfencedLines } from '../markdown/lines'
 import { twoDigits } from './segments'
 
 export interface ListedShot {

@@ -3,7 +3,7 @@
 //   ### 镜头01（0–3秒｜近景）
 //   - 0–1.5秒｜林晚推门。
 //   - 1.5–3秒｜她停住，对白：“你回来了？”
-import { extractGfmTables, maskMarkdownFencedCode } from './markdown'
+import { extractGfmTables, maskMarkdownFencedCode } from '../markdown/lines'
 
 export interface StoryboardShotNode {
   start: number

@@ -1,4 +1,5 @@
 // Reads the title of a chapter or an episode, wherever one stands: in a manuscript, an outline, an answer or a list.
+import { withoutWhitespace } from './plain-text'
 import { NO_OTHER_WORD, UNIT_NUMBER_TOKEN_PATTERN as NUMBER, parseUnitNumberToken } from './unit-numbers'
 
 /** Pattern source of what novels and dramas count in. */
@@ -45,6 +46,22 @@ export function readUnitTitle(title: string): UnitTitle | undefined {
   if (read) return { ...read, ...ends(range, parts.at(-1) ?? '') }
   const [, label, token = '', unit = '', rest = ''] = UNIT_TITLE.exec(title) ?? []
   return label ? { number: parseUnitNumberToken(token) ?? 0, token, unit, ...ends(label, rest) } : undefined
+}
+
+/** Titles that differ only in width, case, white space or the way they are numbered have the same key. */
+export function normalizeLookupKey(title: string): string {
+  const text = withoutWhitespace(title.normalize('NFKC')).toLowerCase()
+  const { number, last, token, unit, name } = readUnitTitle(text) ?? {}
+  return unit ? `第${number || token}${last ? `-${last}` : ''}${unit}${name}` : text
+}
+
+/** The first, or the first of a kind, that a text names anywhere: 第二卷 潮落 第6章 铜铃 */
+export function findUnitTitle(text: string, unit?: string): UnitTitle | undefined {
+  for (const { index } of text.matchAll(/第/g)) {
+    const read = readUnitTitle(text.slice(index))
+    if (read && (!unit || read.unit === unit)) return read
+  }
+  return undefined
 }
 
 /** The units that a text promises anywhere, as a volume's title does: 潮落（第11-20集）. */

@@ -1,9 +1,9 @@
 // The whole book as one text file, and the way back from such a file.
 import { leavingTitle, underHeadingOf } from '@shared/chapters/heading'
 import type { ProjectKind } from '@shared/projects/types'
-import { unitWordsOf } from '@shared/projects/unit-words'
 import { withoutIndents } from '@shared/text/editor-html'
 import { withoutOuterBlankLines } from '@shared/text/plain-text'
+import { unitWordsOf } from '@shared/text/unit-words'
 import { indentParagraphs, leavingText } from './leaving-text'
 import type { BookExportVersion } from './types'
 

@@ -1,8 +1,11 @@
 // A novel has the same chapters at every door, however its headings are written.
 import { buildAdaptationChapterIndex } from '@shared/adaptation/chapter-index'
+import { readManuscript as readAnswer } from '@shared/ai/manuscript'
+import { createUnitTitles } from '@shared/outline/next-number'
 import { splitReferenceTextForPlotGroups } from '@shared/reference-library/plot-text'
+import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
 import { expect, test } from 'vitest'
-import { parseTextUnits, readManuscript } from './units'
+import { parseOutlineUnits, parseTextUnits, readManuscript } from './units'
 
 const NAMES = ['夜航', '雾港', '账本', '归来']
 const STORY = '她推开门，又看见那盏灯。雨停了，船还没有来。\n“你来了。”他说。\n'.repeat(5)
@@ -12,25 +15,48 @@ const numeral = (number: number) => '一二三四'.charAt(number - 1)
 const named = (prefix: (number: number) => string, between = '：') =>
   NAMES.map((name, at) => prefix(at + 1) + between + name)
 
+const ofKind = { sourceForm: 'prose', workKind: 'novel-long' }
+const libraryTitles = (text: string) => splitReferenceTextForPlotGroups(text, ofKind).units.map(({ title }) => title)
+const titlesIn = (text: string) => parseTextUnits(text, 'novel').map(({ title }) => title)
+
+/** `#` stands for the number of a chapter, `%` for its numeral, and `@` for its name. */
+const written = (form: string) => (name: string, number: number) =>
+  form.replaceAll('#', `${number}`).replaceAll('%', numeral(number)).replace('@', name)
+
+test.each`
+  heading                | manuscript        | outline           | adaptation                | answer       | next
+  ${'第#章 @'}           | ${'第2章：雾港'}  | ${'第2章：雾港'}  | ${'第2章 雾港'}           | ${'雾港'}    | ${'第5章：灯'}
+  ${'第%章：@'}          | ${'第二章：雾港'} | ${'第二章：雾港'} | ${'第二章：雾港'}         | ${'雾港'}    | ${'第五章：灯'}
+  ${'第%話 @'}           | ${'第二話：雾港'} | ${'第二話：雾港'} | ${'第二話 雾港'}          | ${'雾港'}    | ${'第五話：灯'}
+  ${'【第#回】@'}        | ${'第2回：雾港'}  | ${'第2回：雾港'}  | ${'【第2回】雾港'}        | ${'雾港'}    | ${'第5回：灯'}
+  ${'**第#节 @**'}       | ${'第2节：雾港'}  | ${'第2节：雾港'}  | ${'**第2节 雾港**'}       | ${'雾港'}    | ${'第5节：灯'}
+  ${'第一卷 起 第#章 @'} | ${'第2章：雾港'}  | ${'第2章：雾港'}  | ${'第一卷 起 第2章 雾港'} | ${undefined} | ${'第5章：灯'}
+  ${'第#章 @\n第%章'}    | ${'第2章：雾港'}  | ${'第2章：雾港'}  | ${'第2章 雾港'}           | ${undefined} | ${'第5章：灯'}
+  ${'00# @'}             | ${'第2章：雾港'}  | ${'第2章：雾港'}  | ${'002 雾港'}             | ${undefined} | ${'第5章：灯'}
+  ${'#、@'}              | ${'第2章：雾港'}  | ${'第2章：雾港'}  | ${'2、雾港'}              | ${undefined} | ${'第5章：灯'}
+  ${'%、@'}              | ${'第二章：雾港'} | ${undefined}      | ${'二、雾港'}             | ${undefined} | ${'第五章：灯'}
+  ${'（%）'}             | ${'第二章'}       | ${undefined}      | ${'（二）'}               | ${undefined} | ${'第五章：灯'}
+  ${'Chapter #'}         | ${'第2章'}        | ${'第2章'}        | ${'Chapter 2'}            | ${undefined} | ${'第5章：灯'}
+`('$heading is one heading at every door', ({ heading, manuscript, outline, adaptation, answer, next }) => {
+  const headingOf = written(heading)
+  const text = bookOf(headingOf)
+  const titles = titlesIn(text)
+  expect(titles[1]).toBe(manuscript)
+  expect(libraryTitles(text)).toEqual(titles)
+  expect(buildAdaptationChapterIndex(text)).toMatchObject([{}, { number: 2, title: adaptation }, {}, {}])
+  // 一、 heads the parts of a plan.
+  const plan = NAMES.map((name, at) => `${headingOf(name, at + 1)}\n她查到账本缺了一页。`).join('\n')
+  expect(parseOutlineUnits(plan, 'novel')[1]?.title).toBe(outline)
+  const units = titles.map((title) => ({ title, volumeId: 'v' }))
+  expect(createUnitTitles([{ id: 'v', title: '' }], 'v', units)('灯')).toBe(next)
+  // A model writes 第; in other forms, the number may belong to the name.
+  if (!answer) return
+  expect(cleanEpisodeTitleBody(headingOf('雾港', 2))).toBe(answer)
+  expect(readAnswer(`${headingOf('雾港', 2)}\n\n她推开门。`, { title: manuscript })).toBe('她推开门。')
+})
+
 test.each<[string, string, string[]]>([
-  ['第1章 夜航', bookOf((name, number) => `第${number}章 ${name}`), named((number) => `第${number}章`)],
-  [
-    '第一話 夜航',
-    bookOf((name, number) => `第${numeral(number)}話 ${name}`),
-    named((number) => `第${numeral(number)}話`),
-  ],
-  ['【第1回】夜航', bookOf((name, number) => `【第${number}回】${name}`), named((number) => `第${number}回`)],
-  ['001 夜航', bookOf((name, number) => `00${number} ${name}`), named((number) => `第${number}章`)],
-  ['1、夜航', bookOf((name, number) => `${number}、${name}`), named((number) => `第${number}章`)],
-  ['一、夜航', bookOf((name, number) => `${numeral(number)}、${name}`), named((number) => `第${numeral(number)}章`)],
-  ['（一）', bookOf((_, number) => `（${numeral(number)}）`), ['第一章', '第二章', '第三章', '第四章']],
-  ['Chapter 1', bookOf((_, number) => `Chapter ${number}`), ['第1章', '第2章', '第3章', '第4章']],
   ['a name on the next line', bookOf((name, number) => `第${number}章\n\n${name}`), named((number) => `第${number}章`)],
-  [
-    'two headings for each chapter',
-    bookOf((name, number) => `第${number}章 ${name}\n第${numeral(number)}章`),
-    named((number) => `第${number}章`),
-  ],
   [
     'a chapter with two numbers',
     bookOf((name, number) => (number < 4 ? `第${number}章 ${name}` : `第4-5章 ${name}（二合一）`)),
@@ -62,10 +88,25 @@ test.each<[string, string, string[]]>([
     named((number) => `第${number}章`),
   ],
 ])('with %s', (_, text, expected) => {
-  expect(parseTextUnits(text, 'novel').map(({ title }) => title)).toEqual(expected)
-  const form = { sourceForm: 'prose', workKind: 'novel-long' }
-  expect(splitReferenceTextForPlotGroups(text, form).units.map(({ title }) => title)).toEqual(expected)
+  expect(titlesIn(text)).toEqual(expected)
+  expect(libraryTitles(text)).toEqual(expected)
   expect(buildAdaptationChapterIndex(text)).toHaveLength(expected.length)
+})
+
+test('chapters with a name in place of a number', () => {
+  const title = (name: string, number: number) => ['楔子', `第1章 ${name}`, '番外一 旧灯', `第2章 ${name}`][number - 1]!
+  const text = `${bookOf(title)}\n尾声\n${STORY}\n番外二\n${STORY}`
+  const numbered = ['第1章：雾港', '番外一 旧灯', '第2章：归来', '尾声', '番外二']
+  expect(titlesIn(text)).toEqual(['楔子', ...numbered])
+  // A reference work counts its chapters by their places, so 楔子 opens the first.
+  expect(libraryTitles(text)).toEqual(numbered)
+  expect(buildAdaptationChapterIndex(text).map(({ number, title }) => `${number} ${title}`)).toEqual([
+    '1 第1章 雾港',
+    '2 番外一 旧灯',
+    '2 第2章 归来',
+    '3 尾声',
+    '4 番外二',
+  ])
 })
 
 test.each([

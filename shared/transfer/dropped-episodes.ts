@@ -1,4 +1,4 @@
-import { extractShortDramaEpisodeNumber } from '@shared/chapters/episode-titles'
+import { extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
 
 interface Titled {
   id: string

@@ -2,8 +2,8 @@
 import type { ProjectKind } from '@shared/projects/types'
 import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
 import { readUnitTitle, UNIT_CHARACTERS } from '@shared/text/unit-titles'
+import { classifyVolumeHeading, extractUnitHeading, stripImportedLinePrefix } from '../text/headings'
 import { nameNumberedChapters } from './bare-headings'
-import { classifyVolumeHeading, extractUnitHeading, stripImportedLinePrefix } from './headings'
 
 const VOLUME_NEAR_START = /^.{0,23}[卷组].*$/gm
 const BEFORE_UNIT = new RegExp(`^([^，,。！？!?；;]{2,40}?)(第\\s*${NUMBER}\\s*${UNIT_CHARACTERS}.*)$`)

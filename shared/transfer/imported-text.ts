@@ -1,15 +1,11 @@
+import { withPlainLines } from '@shared/text/outside-text'
 import { withoutWhitespace } from '@shared/text/plain-text'
-import { withoutSeparators } from './headings'
+import { withoutSeparators } from '../text/headings'
 
 export const BLANK_FILE_MESSAGE = '导入的文件没有可用正文，请确认文件内容不是空白。'
 
-/** Line feeds as the only line breaks, no byte-order marks or NULs, nothing blank at either end. */
-export function normalizeNovelText(text: string): string {
-  return text
-    .replace(/\r\n?|[\u2028\u2029\f\v]/g, '\n')
-    .replace(/[\ufeff\0]/g, '')
-    .trim()
-}
+/** Also with nothing blank at either end. */
+export const normalizeNovelText = (text: string): string => withPlainLines(text).trim()
 
 /**
  * A unit's text as the editor wants it. It indents paragraphs and sets them apart by itself, so indentation goes,

@@ -1,10 +1,11 @@
 // Which chapter or outline item of a book an imported one stands for. Many novels count anew in each volume.
-import { normalizeLookupKey } from '@shared/chapters/outline-sync'
+
 import { matchStableChapterImportIds, uniqueIndex } from '@shared/chapters/reimport'
 import { findVolume } from '@shared/outline/find-volume'
 import type { ProjectKind } from '@shared/projects/types'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
-import { isBareUnitNumber, normalizeOutlineHeadingForImport, unitNameOf } from './headings'
+import { normalizeLookupKey } from '@shared/text/unit-titles'
+import { isBareUnitNumber, normalizeOutlineHeadingForImport, unitNameOf } from '../text/headings'
 import { isUnnamedOutlineVolume } from './units'
 
 interface Titled {

@@ -1,15 +1,8 @@
 // How the chapters of a text file join a project.
 
-import {
-  cleanEpisodeTitleBody,
-  extractShortDramaEpisodeNumber,
-  followNumber,
-  hasOwnName,
-  normalizeShortDramaUnitTitle,
-} from '@shared/chapters/episode-titles'
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
 import { findPlannedItem } from '@shared/chapters/outline-summary'
-import { type ChapterContext, normalizeLookupKey } from '@shared/chapters/outline-sync'
+import type { ChapterContext } from '@shared/chapters/outline-sync'
 import {
   type ChapterCollections,
   type ChapterOverwrite,
@@ -19,13 +12,20 @@ import {
 import type { ChapterRecord } from '@shared/chapters/types'
 import { inVolumeOrder } from '@shared/outline/items'
 import type { ProjectKind } from '@shared/projects/types'
+import { isStandIn } from '@shared/stand-ins/texts'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
+import {
+  cleanEpisodeTitleBody,
+  extractShortDramaEpisodeNumber,
+  followNumber,
+  hasOwnName,
+  normalizeShortDramaUnitTitle,
+} from '@shared/text/episode-titles'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { readUnitTitle } from '@shared/text/unit-titles'
+import { normalizeLookupKey, readUnitTitle } from '@shared/text/unit-titles'
 import { uniqueId } from '@shared/values'
-import { isStandIn } from '@shared/workspace/stand-ins'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import { isPreludeHeading } from './headings'
+import { isPreludeHeading } from '../text/headings'
 import { matchByTitle } from './match-titles'
 import { isStarterVolume, placeVolumes } from './merge-volumes'
 import { inFileOrder, placeAsInFile } from './place-as-in-file'

@@ -1,6 +1,5 @@
 // How the volumes and items of an outline file join a project.
 
-import { cleanEpisodeTitleBody, followNumber, normalizeShortDramaUnitTitle } from '@shared/chapters/episode-titles'
 import { fitToProjectKind } from '@shared/chapters/normalize'
 import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import { matchStableChapterImportIds } from '@shared/chapters/reimport'
@@ -8,6 +7,7 @@ import type { ChapterRecord } from '@shared/chapters/types'
 import type { OutlineItem } from '@shared/outline/types'
 import type { VolumeCollections } from '@shared/outline/volumes'
 import type { ProjectKind } from '@shared/projects/types'
+import { cleanEpisodeTitleBody, followNumber, normalizeShortDramaUnitTitle } from '@shared/text/episode-titles'
 import { uniqueId } from '@shared/values'
 import { matchPlan } from './match-titles'
 import { placeVolumes } from './merge-volumes'

@@ -1,16 +1,17 @@
 // How the volumes of a file join those of a project.
-import { normalizeLookupKey } from '@shared/chapters/outline-sync'
+
+import type { OutlineVolume } from '@shared/outline/types'
+import { createOutlineVolume } from '@shared/outline/volumes'
+import { normalizeVolumeWordTarget } from '@shared/outline/word-targets'
+import type { ProjectKind } from '@shared/projects/types'
 import {
   DEFAULT_VOLUME_TITLE,
   isPlaceholderVolumeSummary,
   normalizeShortDramaVolumeTitle,
   SHORT_DRAMA_DEFAULT_VOLUME_TITLE,
-} from '@shared/outline/placeholders'
-import type { OutlineVolume } from '@shared/outline/types'
-import { createOutlineVolume } from '@shared/outline/volumes'
-import { normalizeVolumeWordTarget } from '@shared/outline/word-targets'
-import type { ProjectKind } from '@shared/projects/types'
-import { volumeNameOf } from './headings'
+} from '@shared/stand-ins/outline'
+import { normalizeLookupKey } from '@shared/text/unit-titles'
+import { volumeNameOf } from '../text/headings'
 import type { ImportedVolume } from './types'
 
 const STARTER_TITLES = [DEFAULT_VOLUME_TITLE, SHORT_DRAMA_DEFAULT_VOLUME_TITLE]

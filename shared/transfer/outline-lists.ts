@@ -1,7 +1,7 @@
 // Notes often number their plots without a word for the unit: 1. 夜航——林晚回到渡口。
 import type { ProjectKind } from '@shared/projects/types'
 import { toAsciiDigits } from '@shared/text/unit-numbers'
-import { classifyVolumeHeading } from './headings'
+import { classifyVolumeHeading } from '../text/headings'
 
 /** 一、 heads the parts of a proposal: 一、故事梗概. */
 const LISTED_PLOT = /^[^\S\n]*(?:\*\*)?([\d０-９]{1,4})[.．、)）](?!\d)\s*(\S.*)$/

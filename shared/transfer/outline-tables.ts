@@ -1,7 +1,8 @@
 // Chat models like to tell an outline as a table with a row for each unit, where the importers look for headings. So do
 // authors, who copy theirs from a spreadsheet.
+
+import { tableBlocks } from '@shared/markdown/tables'
 import type { ProjectKind } from '@shared/projects/types'
-import { tableBlocks } from '@shared/storyboard/units/tables'
 import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
 import { readUnitTitle } from '@shared/text/unit-titles'
 
@@ -16,18 +17,21 @@ const NAME = /^[^。！？!?；;，,]{1,20}$/
 /** Lines in a row with a tab behind their first words. Only the first tab is looked for: a line may hold any number. */
 const TABBED_ROWS = /^[^\S\n]*\S[^\t\n]*\t.*(?:\n[^\S\n]*\S[^\t\n]*\t.*)+$/gm
 
+/** A cell may hold a whole outline, as in a form: 分集大纲 | 第1集 … 第2集 … */
+const ROW_OF_LINES = /^(?![^\S\n]*\|).*<br>.*$/gm
+
 const plainCell = (cell: string) =>
   cell
     .replaceAll('**', '')
     .replace(/<br\s*\/?>/gi, '\n')
     .trim()
 
-/** 第1集 of 第1集 and EP01, and of a 1 under 集数. */
+/** 第1集 of 第1集 and EP01, and of a 1 under 集数. Nothing for a cell that holds several units. */
 function unitOf(cell: string, column: string): string {
   const [, episode] = EPISODE_CELL.exec(cell) ?? []
   if (episode) return `第${Number(episode)}集`
   const unit = /[集章回]|(?<![电对])话/.exec(column)?.[0]
-  if (readUnitTitle(cell)) return cell
+  if (readUnitTitle(cell)) return cell.split('\n').filter((line) => readUnitTitle(line)).length > 1 ? '' : cell
   const isCounted = NUMBER_CELL.test(cell) || (unit !== '集' && RANGE_CELL.test(cell))
   return unit && isCounted ? `第${cell}${unit}` : ''
 }
@@ -107,8 +111,9 @@ function tellSmallTables(rows: readonly (readonly string[])[]): string | undefin
 /** The same for rows that are parted by tabs. Without a header, their first cells may be bare numbers. */
 export function spreadTabbedRows(text: string, kind: ProjectKind): string {
   const unit = kind === 'short-drama' ? '集' : '章'
-  return text.replace(TABBED_ROWS, (block) => {
+  const told = text.replace(TABBED_ROWS, (block) => {
     const rows = block.split('\n').map((line) => line.split('\t').map(plainCell))
     return tellRows(rows, unit) ?? tellSmallTables(rows) ?? block
   })
+  return told.replace(ROW_OF_LINES, (row) => row.replace(/\t|<br>/g, '\n'))
 }

@@ -65,6 +65,8 @@ export interface ImportPreview<Payload = unknown> {
   failedDocuments: string[]
   /** The remarks in the margin, which stay in the file. */
   commentCount: number
+  /** What the author has hidden in a DOCX stays there, too. */
+  hasHiddenText: boolean
   /** The volumes of a manuscript's chapters. */
   volumeTitles: string[]
   /** Some of the lines that were taken for headings, where these are numbers without 第. */

@@ -12,6 +12,12 @@ test.each<[string, ProjectKind, string, Record<string, string>]>([
     '第一卷 风起\n第 十二 章 少年\n甲\n**第13回：出山**\n乙',
     { '第十二章：少年': '甲', '第13回：出山': '乙' },
   ],
+  [
+    'marks that nobody sees',
+    'novel',
+    '\u200b第一章 夜\u00ad航\n\u200b甲\n第二章 归\u200b\n林\u200b晚\x1a',
+    { '第一章：夜航': '甲', '第二章：归': '林晚' },
+  ],
   ['a title page', 'novel', '《灯船》\n作者：林晚\n\n第一章 始\n甲', { '第一章：始': '甲' }],
   ['a title page with its title twice', 'novel', '灯船\n作者：林晚\n灯船\n第一章 始\n甲', { '第一章：始': '甲' }],
   [
@@ -262,6 +268,9 @@ test('an outline that is a table has a unit in each row', () => {
   const headless = '| 第1章 退婚 | 她走了。 |\n|---|---|\n| 第2章 反击 | 她回来了。 |'
   expect(parseOutlineUnits(headless, 'novel')).toMatchObject([{ content: '她走了。' }, { content: '她回来了。' }])
   expect(parseOutlineUnits('一\t'.repeat(150_000), 'novel')).toHaveLength(1)
+  // As an import gives the rows of a form.
+  const form = '书名\t《灯船》\n大纲\t第1章 退婚<br>她走了。<br>第2章 反击<br>她回来了。'
+  expect(parseOutlineUnits(form, 'novel')).toMatchObject([{ content: '她走了。' }, { content: '她回来了。' }])
   const other = '| 电话 | 人物 |\n|--|--|\n| 110 | 船娘 |'
   expect(parseOutlineUnits(other, 'novel')).toMatchObject([{ title: '第1章：导入大纲', content: other }])
 })

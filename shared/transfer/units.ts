@@ -1,23 +1,15 @@
 // Cuts a manuscript into chapters or episodes, and an outline into its items.
 
-import { normalizeLookupKey } from '@shared/chapters/outline-sync'
 import type { ProjectKind } from '@shared/projects/types'
 import { collapseWhitespace } from '@shared/text/plain-text'
-import { readUnitTitle } from '@shared/text/unit-titles'
-import { findBareHeadings, nameNumberedChapters } from './bare-headings'
-import { readBookExportText } from './book-text'
-import {
-  HEADING_READINGS,
-  separateVolumesFromUnits,
-  withNumberedEpisodes,
-  withoutRepeatedHeadingPrefix,
-} from './heading-lines'
+import { normalizeLookupKey, readUnitTitle } from '@shared/text/unit-titles'
 import {
   classifyVolumeHeading,
   endsUnit,
   extractUnitHeading,
   isBareUnitNumber,
   isContentsTitle,
+  isForewordHeading,
   isNamedUnitHeading,
   isPreludeHeading,
   normalizeOutlineHeadingForImport,
@@ -26,7 +18,15 @@ import {
   stripImportedLinePrefix,
   type UnitHeading,
   withoutSeparators,
-} from './headings'
+} from '../text/headings'
+import { findBareHeadings, nameNumberedChapters } from './bare-headings'
+import { readBookExportText } from './book-text'
+import {
+  HEADING_READINGS,
+  separateVolumesFromUnits,
+  withNumberedEpisodes,
+  withoutRepeatedHeadingPrefix,
+} from './heading-lines'
 import { normalizeImportedUnitContent, normalizeNovelText } from './imported-text'
 import { nameListedPlots } from './outline-lists'
 import { spreadOutlineTables, spreadTabbedRows } from './outline-tables'
@@ -162,6 +162,26 @@ function withGroups(sections: readonly Section[]): Section[] {
   })
 }
 
+/** Sites print 第1章 开学 and right below it 第一章. They are one heading, with the name of either. */
+function withoutDoubleHeadings(sections: readonly Section[]): Section[] {
+  const kept: Section[] = []
+  for (const section of sections) {
+    const before = kept.at(-1)
+    const [one, other] = [before?.title, section.title].map((title = '') => readUnitTitle(title))
+    const isSame = one && other && one.number === other.number && one.unit === other.unit && one.last === other.last
+    // The upper one may have more to say: 开学（求月票）
+    const isDouble =
+      before?.type === 'unit' &&
+      section.type === 'unit' &&
+      isSame &&
+      !withoutSeparators(before.text).trim() &&
+      (one.name.startsWith(other.name) || other.name.startsWith(one.name))
+    if (isDouble) kept.pop()
+    kept.push(isDouble && !other.name ? { ...section, title: before.title } : section)
+  }
+  return kept
+}
+
 function splitSections(rawText: string, kind: ProjectKind, headingOf: HeadingRule): Section[] {
   const text = separateVolumesFromUnits(rawText, kind)
   const lines = [...text.matchAll(POSSIBLE_HEADINGS)]
@@ -197,7 +217,9 @@ function splitSections(rawText: string, kind: ProjectKind, headingOf: HeadingRul
     if (isVolume || heading) end = index
     nextHeading = isVolume || (heading && !volume) ? index : -1
   }
-  return withGroups([{ type: 'start', title: '', text: text.slice(0, end) }, ...sections.reverse()])
+  return withGroups(
+    withoutDoubleHeadings([{ type: 'start', title: '', text: text.slice(0, end) }, ...sections.reverse()]),
+  )
 }
 
 /** What stands before the first chapter that has a name in place of a number, and these chapters. */
@@ -235,31 +257,8 @@ const headingKey = (title: string) => normalizeLookupKey(title.replace(/(?<![\s.
 const keysOf = ({ title }: TextUnit) => [headingKey(title), headingKey(title.split('：', 1)[0] ?? '')]
 const isWritten = ({ content }: TextUnit) => content !== ''
 
-/** Sites print 第1章 开学 and right below it 第一章. They are one heading, with the name of either. */
-function withoutDoubleHeadings(units: readonly TextUnit[]): TextUnit[] {
-  const kept: TextUnit[] = []
-  for (const unit of units) {
-    const before = kept.at(-1)
-    const [one, other] = [before?.title, unit.title].map((title = '') => readUnitTitle(title))
-    const isSame =
-      one &&
-      other &&
-      one.number === other.number &&
-      one.unit === other.unit &&
-      one.last === other.last &&
-      before?.volumeTitle === unit.volumeTitle
-    // The upper one may have more to say: 开学（求月票）
-    const isDouble =
-      before && !isWritten(before) && isSame && (one.name.startsWith(other.name) || other.name.startsWith(one.name))
-    if (isDouble) kept.pop()
-    kept.push(isDouble && !other?.name ? { ...unit, title: before.title } : unit)
-  }
-  return kept
-}
-
 /** A heading without a body goes only where it stands again, as in a table of contents. */
-function withoutRepeatedHeadings(all: readonly TextUnit[]): TextUnit[] {
-  const units = withoutDoubleHeadings(all)
+function withoutRepeatedHeadings(units: readonly TextUnit[]): TextUnit[] {
   const standing = new Set(units.filter(isWritten).flatMap(keysOf))
   return units
     .toReversed()
@@ -314,15 +313,13 @@ function withoutContents(cut: CutText, kind: ProjectKind): CutText {
   }
 }
 
-const FOREWORD = /^序(?![章幕])/
-
 /** Behind a chapter's text, 序 stands above a poem or a letter, unless it opens a volume. */
 function withoutInnerForewords(units: readonly TextUnit[]): TextUnit[] {
   const kept: TextUnit[] = []
   for (const unit of units) {
     const before = kept.at(-1)
     const isInside =
-      FOREWORD.test(unit.title) &&
+      isForewordHeading(unit.title) &&
       before?.volumeTitle === unit.volumeTitle &&
       kept.some((other) => isWritten(other) && !isNamedUnitHeading(other.title))
     if (before && isInside) before.content = joinTexts(before.content, unit.title, unit.content)
@@ -444,6 +441,12 @@ export function extractOutlineConflict(content: string, kind: ProjectKind): stri
 const ASIDE =
   /^(?:#+[^\S\n]*)?[【[]?(?:(?:主要|核心)(?:人物|角色)|(?:人物|角色)(?:小传|设定|介绍|简介|档案|关系|表)|世界观(?:设定)?|背景设定|伏笔(?:总?表|清单|汇总|一览)|时间线)[】\]]?[：:]?$/gm
 
+/** Chapter 3 and 003 归航 head plots. 一、 heads the parts of a proposal. */
+function nameNumberedPlots(text: string, kind: ProjectKind): string {
+  const isPlan = kind === 'novel' && findBareHeadings(text).every(({ line }) => /^[\s#]*(?:chapter|\d)/i.test(line))
+  return isPlan ? nameNumberedChapters(text) : text
+}
+
 /** No unit only for a blank text. */
 export function parseOutlineUnits(rawText: string, kind: ProjectKind): OutlineUnit[] {
   const text = spreadTabbedRows(normalizeNovelText(rawText), kind)
@@ -456,7 +459,13 @@ export function parseOutlineUnits(rawText: string, kind: ProjectKind): OutlineUn
 
   const sections = splitSections(text, kind, normalizeOutlineHeadingForImport)
   if (!sections.some(({ type }) => type === 'unit')) {
-    const others = [spreadOutlineTables, withNumberedEpisodes, withoutRepeatedHeadingPrefix, nameListedPlots]
+    const others = [
+      spreadOutlineTables,
+      withNumberedEpisodes,
+      withoutRepeatedHeadingPrefix,
+      nameListedPlots,
+      nameNumberedPlots,
+    ]
     for (const nameUnits of others) {
       const named = nameUnits(text, kind)
       if (named !== text) return parseOutlineUnits(named, kind)

@@ -118,6 +118,19 @@ export function groupBy<T, Key>(list: readonly T[], keyOf: (entry: T) => Key): M
   return groups
 }
 
+/** An entry stands once under each of its keys. Keys come in the order first seen. */
+export function groupByEach<T>(entries: readonly T[], keysOf: (entry: T) => readonly string[]): Map<string, T[]> {
+  const groups = new Map<string, T[]>()
+  for (const entry of entries) {
+    for (const key of new Set(keysOf(entry))) {
+      const group = groups.get(key)
+      if (group) group.push(entry)
+      else groups.set(key, [entry])
+    }
+  }
+  return groups
+}
+
 /** Evenly spread, with the first and the last. */
 export function spreadSample<T>(items: readonly T[], limit: number): T[] {
   if (items.length <= limit) return [...items]

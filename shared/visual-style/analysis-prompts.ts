@@ -3,7 +3,7 @@ import { PALETTE_PLAN_METHOD } from './palette-prompts'
 import { joinLines } from './prompt-text'
 import type { VisualStyleReferenceRole } from './types'
 
-const REPLY_CONTRACT = {
+export const VISUAL_BIBLE_FORM = {
   name: '简短风格名称',
   renderMode: 'stylized-3d或live-action',
   sharedPrompt: '共享视觉风格',
@@ -44,7 +44,7 @@ export const CUSTOM_VISUAL_STYLE_ANALYSIS_SYSTEM_PROMPT = joinLines([
   '6. negativePrompt 必须排除媒介漂移、廉价的完成度、常见的AI错误、对参考图身份的复制，以及字幕、水印、标志、播放按钮和界面元素。',
   '7. 只输出一个JSON对象，不要Markdown代码块、思考过程、注释或其他文字；所有文本字段使用中文。',
   'JSON结构必须严格为：',
-  JSON.stringify(REPLY_CONTRACT),
+  JSON.stringify(VISUAL_BIBLE_FORM),
   '不得省略任何字段，不得返回null、数组或第二套候选方案。',
 ])
 

@@ -1,10 +1,12 @@
 // Image models furnish every place and object with today's goods, and every poor one with dirt.
-import { PROP_ERA_MATERIAL_PRIORITY_RULE } from '@shared/extraction/prompt-rules'
 import { affirmativeVisualFacts } from './affirmative-facts'
 import { joinLines } from './prompt-text'
 import { storyTime, timesIn } from './story-time'
 
 const HUMBLE_SETTING = /荒年|饥荒|灾年|逃荒|农家|农户|佃户|贫寒|清贫|贫苦|贫穷|寒门|家徒四壁/
+
+export const PROP_ERA_MATERIAL_PRIORITY_RULE =
+  '道具的时代、材质、工艺与新旧程度以正文证据为先，其次依据世界观与持有者的处境；题材标签和画风不能当作时代证据。不得加入该时代、该阶层没有的材料与工艺，也不得把寻常旧物写成贵重珍品。'
 
 const HUMBLE_PROP_RULE =
   '当前道具处于古代、荒年、农家或贫寒语境时，只按正文证据选择符合时代生产水平的材料和手工工艺；没有材料证据时保持结构完整、表面洁净、轮廓清楚，不得自动套用低完成度乡土材质，也不能升级为现代、富贵、精包装或工业量产质感。'

@@ -1,4 +1,4 @@
-import { writtenText } from '@shared/workspace/stand-ins'
+import { writtenText } from '@shared/stand-ins/texts'
 
 /** A prompt block: one line per non-empty text. */
 export function joinLines(lines: readonly string[]): string {

@@ -1,18 +1,11 @@
 // The one place where a project workspace is brought into shape. A second pass changes nothing.
 import { cloneGlobalAssistantSessions } from '@shared/assistant/sessions'
-import { extractShortDramaEpisodeNumber, normalizeShortDramaUnitTitle } from '@shared/chapters/episode-titles'
 import { fitToProjectKind, readChapter, readChapterVersion } from '@shared/chapters/normalize'
-import { normalizeChapterParallelDocument } from '@shared/chapters/parallel-documents'
 import { cloneCharacters } from '@shared/characters/normalize'
 import { normalizeAssetExtractionState } from '@shared/extraction/state'
 import { normalizeFusionWorkspaceState } from '@shared/fusion/state'
 import { normalizeAiRuns } from '@shared/knowledge/ai-runs'
 import { normalizeOutlineItems } from '@shared/outline/items'
-import {
-  normalizeShortDramaVolumeTitle,
-  normalizeSummaryForProject,
-  normalizeVolumeSummaryForProject,
-} from '@shared/outline/placeholders'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { ensureVolumeCollections, readOutlineVolumes } from '@shared/outline/volumes'
 import { normalizeOutlineWordTarget, normalizeVolumeWordTarget } from '@shared/outline/word-targets'
@@ -21,6 +14,13 @@ import { normalizeProjectKind } from '@shared/projects/options'
 import type { ProjectKind } from '@shared/projects/types'
 import { normalizePropItems } from '@shared/props/normalize'
 import { normalizeSceneFamilies, normalizeSceneLocations } from '@shared/scenes/normalize'
+import {
+  normalizeShortDramaVolumeTitle,
+  normalizeSummaryForProject,
+  normalizeVolumeSummaryForProject,
+} from '@shared/stand-ins/outline'
+import { normalizeChapterParallelDocument } from '@shared/storyboard/parallel-documents'
+import { extractShortDramaEpisodeNumber, normalizeShortDramaUnitTitle } from '@shared/text/episode-titles'
 import { asRecord, asText, recordList, type UnknownRecord, withDistinctIds } from '@shared/values'
 import { normalizeVisualStyleProfile } from '@shared/visual-style/normalize-profile'
 import {

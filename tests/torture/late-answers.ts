@@ -3,7 +3,7 @@
 
 import type { RecordedRequest } from '@local-cloud/recorder'
 import { deferred, delay } from '@shared/async/waits'
-import { isStandIn } from '@shared/workspace/stand-ins'
+import { isStandIn } from '@shared/stand-ins/texts'
 import { button } from '../harness/home'
 import { save } from '../harness/workbench'
 import { PATIENCE_MS } from '../patience'

@@ -1,7 +1,7 @@
 import { resolveAssetExtractionPolicy } from '@shared/ai/call-policy'
 import type { AssetExtractionPolicy } from '@shared/ai/generation'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
-import type { AiTaskContext, PromptPair } from '@shared/ai/types'
+import type { AiTaskContext, TaskPrompt } from '@shared/ai/types'
 import { characterExtractionHandler } from '@shared/extraction/tasks/character-task'
 import { propExtractionHandler } from '@shared/extraction/tasks/prop-task'
 import { sceneExtractionHandler } from '@shared/extraction/tasks/scene-task'
@@ -25,7 +25,7 @@ export interface PreparedExtraction {
   handler: AiTaskHandler
   input: PromptInput
   policy?: AssetExtractionPolicy
-  prompt: PromptPair
+  prompt: TaskPrompt
   maxTokens: number
 }
 

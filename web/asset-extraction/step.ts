@@ -4,7 +4,7 @@ import type { LinePause } from '@shared/ai/line-pause'
 import { assertNotRefused } from '@shared/ai/refusal'
 import { buildRepairPrompt } from '@shared/ai/repair-prompt'
 import { describeResultErrors, isValidResult } from '@shared/ai/reply-checks'
-import { replyForReader } from '@shared/ai/reply-form'
+import { replyInForm } from '@shared/ai/reply-form'
 import type { AiSettingsInput, PromptPair } from '@shared/ai/types'
 import { delay } from '@shared/async/waits'
 import {
@@ -34,9 +34,9 @@ function generationOf(answer: unknown): AiGenerationResult {
 }
 
 export function normalizeWebAssetExtraction(prepared: PreparedExtraction, answer: unknown): object {
-  const { handler, input } = prepared
+  const { handler, input, prompt } = prepared
   const generation = generationOf(answer)
-  const text = replyForReader(prepared, generation.text)
+  const text = replyInForm(generation.text, prompt.form)
   return normalizeAssetExtractionResult(handler, { ...generation, text }, input)
 }
 

@@ -1,12 +1,12 @@
 // The reference works that a project has chosen: one guides the style, the others lend plot beats.
 import type { AiTaskContext, RetrievedKnowledgeItem } from '@shared/ai/types'
 import { documentsByWork } from '@shared/knowledge/document-owners'
+import { ORIGINAL_LABEL } from '@shared/knowledge/knowledge-block'
 import { withLatestStyle, withPlotAtPlace } from '@shared/knowledge/lent-documents'
 import { isFinalContract } from '@shared/knowledge/primary-style'
 import { isFingerprintDocument, ownerIdOf } from '@shared/knowledge/reference-documents'
 import { IMPORT_OVERVIEW } from '@shared/knowledge/reference-works'
 import type { KnowledgeDocument, KnowledgeLibrary, KnowledgeSourceType } from '@shared/knowledge/types'
-import { ORIGINAL_LABEL } from '@shared/skills/knowledge-block'
 import { asRecord, recordList, scalarText, scalarTextList, trimmedText, type UnknownRecord } from '@shared/values'
 import { buildKnowledgeSnippet } from './snippet'
 

@@ -5,7 +5,7 @@ import type { AiGenerationResult, StreamHandlers } from '@shared/ai/generation'
 import { assertNotRefused } from '@shared/ai/refusal'
 import { buildRepairPrompt } from '@shared/ai/repair-prompt'
 import { describeResultErrors, isValidResult } from '@shared/ai/reply-checks'
-import { replyForReader } from '@shared/ai/reply-form'
+import { replyInForm } from '@shared/ai/reply-form'
 import { ASSET_EXTRACTION_TASKS } from '@shared/ai/task-kinds'
 import { isOneOf } from '@shared/values'
 import { createTaskGenerator } from './generate'
@@ -21,8 +21,8 @@ const MAX_NAMED_ERRORS = 3
 type Reading = { result: object; isValid: boolean } | { result?: undefined; isValid?: undefined; error: unknown }
 
 export function normalizeReply(prepared: PreparedTask, text: string): object {
-  const { handler, input } = prepared
-  const result = handler.normalize(replyForReader(prepared, text), input)
+  const { handler, input, prompt } = prepared
+  const result = handler.normalize(replyInForm(text, prompt.form), input)
   return handler.finalizeWithInput?.(result, input) ?? result
 }
 
@@ -36,7 +36,7 @@ function readReply(run: TaskRun, prepared: PreparedTask, generation: AiGeneratio
     result = isExtraction
       ? normalizeAssetExtractionResult(
           handler,
-          { ...generation, text: replyForReader(prepared, generation.text) },
+          { ...generation, text: replyInForm(generation.text, prepared.prompt.form) },
           input,
         )
       : normalizeReply(prepared, generation.text)

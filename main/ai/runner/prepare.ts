@@ -2,7 +2,7 @@ import { constraintsOnLine } from '@shared/ai/constraint-lines'
 import type { AiTaskContext, KnowledgeContext } from '@shared/ai/types'
 import { abortable } from '@shared/async/waits'
 import { CONSTRAINTS_ID } from '@shared/knowledge/constraints'
-import { withoutStandIns } from '@shared/workspace/stand-ins'
+import { withoutStandIns } from '@shared/stand-ins/texts'
 import type { GetTaskHandler } from '../tasks/registry'
 import type { PreparedTask, RunnerPorts, TaskRun } from './task-run'
 

@@ -3,7 +3,7 @@ import type { ModelPort } from '@main/ports/model'
 import type { SkillsPort } from '@main/ports/skills'
 import type { StreamHandlers } from '@shared/ai/generation'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
-import type { AiTaskPayload, AiTaskResult, AiTaskSettings, KnowledgeContext, PromptPair } from '@shared/ai/types'
+import type { AiTaskPayload, AiTaskResult, AiTaskSettings, KnowledgeContext, TaskPrompt } from '@shared/ai/types'
 import { addAiRunUsage } from '@shared/ai/usage'
 import type { AiRunKnowledge, AiRunMeta, AiRunStage, AiRunUsage } from '@shared/knowledge/types'
 import { getErrorMessage } from '@shared/logging/error-message'
@@ -25,7 +25,7 @@ export interface PreparedTask {
   settings: AiTaskSettings
   skills: PickedSkill[]
   input: PromptInput
-  prompt: PromptPair
+  prompt: TaskPrompt
   maxTokens?: number
 }
 

@@ -1,10 +1,11 @@
 // Answers as good and as hurried models write them, a file per kind of task. All of each must arrive, at one request.
+// Where the answer `isManuscript`, what a model says around a text must not.
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { aTaskRequest, startTestAi } from '@main/ai/testing'
 import { findJsonObject } from '@shared/ai/extract-json'
 import { AI_TASK_KINDS, type AiTaskKind, ONE_SHOT_AGENT_TASKS, SCRIPT_SPLIT_TASKS } from '@shared/ai/task-kinds'
-import { asList, asRecord, isRecord, parseJson, scalarTextList } from '@shared/values'
+import { asRecord, isRecord, parseJson, scalarTextList } from '@shared/values'
 import { expect, test } from 'vitest'
 import { getTaskHandler } from './registry'
 
@@ -57,31 +58,38 @@ const remarked = (record: object) =>
     .replace(/^( *)"(\w+)":/gm, '$1$2:')
 
 /** A manuscript from a model that tells what it has done. */
-const withTalk = (text: string) => [
-  `**改写后：**\n\n${text}\n\n**改写说明：**\n- 短句更多。\n- 删去“仿佛”。`,
-  `改写版本：\n${text}\n\n---\n\n主要改动：\n把旁白写成了动作。\n\n您看这样可以吗？`,
-  `## 去AI味后的正文：\n\n${text.replace(/\p{L}{2}/u, '*$&*')}\n\n以上是改写后的内容，希望对您有帮助！`,
-]
+const withTalk = (text: string) => ({
+  'a title and notes': `**改写后：**\n\n${text}\n\n**改写说明：**\n- 短句更多。\n- 删去“仿佛”。`,
+  'changes and a question': `改写版本：\n${text}\n\n---\n\n主要改动：\n把旁白写成了动作。\n\n您看这样可以吗？`,
+  'a heading and wishes': `## 去AI味后的正文：\n\n${text.replace(/\p{L}{2}/u, '*$&*')}\n\n以上是改写后的内容，希望对您有帮助！`,
+})
+const TALK = ['以下是', '改写', '改动', '您', '*']
 
 test.each(readdirSync(FOLDER))('%s', async (name) => {
   const kind = AI_TASK_KINDS.find((one) => name === `${one}.txt`)!
-  const [head = '', ...answers] = readFileSync(join(FOLDER, name), 'utf8').trimEnd().split(DIVIDER)
-  const { context, keeps, drops } = asRecord(parseJson(head))
+  const [head = '', ...written] = readFileSync(join(FOLDER, name), 'utf8').trimEnd().split(DIVIDER)
+  const { context, keeps, drops, isManuscript } = asRecord(parseJson(head))
   const handler = await getTaskHandler(kind)
-  const record = handler.outputType === 'json' && findJsonObject(answers[0] ?? '')
-  if (record) answers.push(JSON.stringify({ data: respelled(record) }), inParts(record), remarked(record))
-  const isManuscript = asList(drops).includes('以下是')
-  if (isManuscript) answers.push(...withTalk(scalarTextList(keeps).join('\n')))
-  const unwanted = [...scalarTextList(drops), ...(isManuscript ? ['改写', '改动', '您', '*'] : [])]
-  for (const text of answers) {
+  const record = handler.outputType === 'json' && findJsonObject(written[0] ?? '')
+  const answers = {
+    ...Object.fromEntries(written.map((text, index) => [`answer ${index + 1}`, text])),
+    ...(record && {
+      respelled: JSON.stringify({ data: respelled(record) }),
+      'in parts': inParts(record),
+      remarked: remarked(record),
+    }),
+    ...(isManuscript === true && withTalk(scalarTextList(keeps).join('\n'))),
+  }
+  const unwanted = [...scalarTextList(drops), ...(isManuscript ? TALK : [])]
+  for (const [which, text] of Object.entries(answers)) {
     const ai = startTestAi([handler], [text])
     const answer = await ai.channels.invoke('generateAi', aTaskRequest(kind, { context: asRecord(context) }))
-    expect(answer).toMatchObject({ success: true })
-    expect(ai.requests).toHaveLength(1)
+    expect(answer, which).toMatchObject({ success: true })
+    expect(ai.requests, which).toHaveLength(1)
     const { result } = answer
-    expect(asRecord(result).truncated).not.toBe(true)
+    expect(asRecord(result).truncated, which).not.toBe(true)
     const told = textsIn(result).join('\n')
-    for (const kept of scalarTextList(keeps)) expect(told).toContain(kept)
-    for (const dropped of unwanted) expect(told).not.toContain(dropped)
+    for (const kept of scalarTextList(keeps)) expect(told, which).toContain(kept)
+    for (const dropped of unwanted) expect(told, which).not.toContain(dropped)
   }
 })

@@ -5,8 +5,8 @@ import { isTicked, withoutUnticked } from '@shared/assistant/context-modules'
 import { documentsByWork } from '@shared/knowledge/document-owners'
 import { isReferenceDocument } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
+import { withoutStandIns } from '@shared/stand-ins/texts'
 import { uniqueBy } from '@shared/values'
-import { withoutStandIns } from '@shared/workspace/stand-ins'
 
 /** All that a run in one project may read. */
 export interface ProjectMaterial extends ProjectSnapshot {

@@ -1,12 +1,12 @@
 // The project's material by module, each record in the one form that the index, the reads and the search all use.
 import { resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
+import { isNote } from '@shared/knowledge/binding'
 import { isProjectConstraint } from '@shared/knowledge/constraints'
 import { isReferenceDocument } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import { tellsState } from '@shared/outline/told-documents'
 import type { WorkflowDocument } from '@shared/outline/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { isNote } from '@shared/workspace/binding'
 import type { ProjectMaterial } from './material'
 
 export interface DataEntry {

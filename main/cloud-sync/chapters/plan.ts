@@ -1,7 +1,6 @@
 // What publishing a whole book to its team would do. The cloud's chapters that are no longer here go, the others become
 // what they are here.
 import { hashPayload } from '@main/support/payload-hash'
-import { extractShortDramaEpisodeNumber } from '@shared/chapters/episode-titles'
 import { canonicalChapterPlainText, verifyCanonicalChapterManifest } from '@shared/cloud-sync/canonical-chapters'
 import { payloadRecord, type WorkspaceCloudEntity, type WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import { inListOrder } from '@shared/cloud-sync/list-order'
@@ -11,6 +10,7 @@ import type {
   CanonicalChapterPublicationSummary,
 } from '@shared/cloud-sync/publication'
 import type { VolumeTitles } from '@shared/cloud-sync/wire'
+import { extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
 import { groupBy, isSameValue, nowIso, trimmedText } from '@shared/values'
 import { toDeletedEntity } from '../entities/model'
 

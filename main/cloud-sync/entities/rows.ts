@@ -16,7 +16,7 @@ import { changeTime, type WorkspaceEntityChange } from '@shared/cloud-sync/entit
 import { entityKey, STORY_STATE_TYPES } from '@shared/cloud-sync/entity-types'
 import { mergeAssetExtractionStatePayload } from '@shared/extraction/state'
 import { withoutSelectedWorks } from '@shared/knowledge/main-style-choices'
-import { workflowDocumentDefinitions } from '@shared/outline/workflow-documents'
+import { workflowDocumentDefinitions } from '@shared/stand-ins/workflow-documents'
 import { asRecord, asText, isOneOf, isRecord, parseJson, type UnknownRecord } from '@shared/values'
 import { filledPicturePrefixes } from '@shared/workspace/picture-prefixes'
 import { deleteCloudAssetRecordByEntityId, parseAssetEntity, upsertCloudAssetRecord } from '../files/records'

@@ -3,7 +3,7 @@ import { assetFilePathFromRelative } from '@main/asset-files/paths'
 import { referenceNovelPath } from '@main/asset-files/reference-texts'
 import { relativeManagedPath } from '@main/support/managed-path'
 import { assertAllowedCloudAssetLocalPath, workOfReferenceOriginal } from '@shared/cloud-sync/asset-paths'
-import { assetFolderOwner } from '@shared/projects/copy-remap'
+import { assetFolderOwner } from '@shared/copies/remap'
 
 /** Where the file of a cloud asset lies. Throws for a path that no asset may have. */
 export function dataFilePathFromRelative(dataDirectory: string, path: unknown): string {

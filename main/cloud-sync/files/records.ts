@@ -6,7 +6,7 @@ import { selectRow, statement, updateRow, upsertRow } from '@main/workspace/rows
 import { assertAllowedCloudAssetLocalPath } from '@shared/cloud-sync/asset-paths'
 import type { WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import type { AssetContent, WorkspaceAssetCandidate } from '@shared/cloud-sync/wire'
-import { assetFolderOwner } from '@shared/projects/copy-remap'
+import { assetFolderOwner } from '@shared/copies/remap'
 import { asRecord, asText, clampedNumber, nowIso, trimmedText } from '@shared/values'
 import { markWorkspaceAssetDeleted, upsertWorkspaceAsset, upsertWorkspaceAssetReference } from './ledger'
 import { mimeFromPath, normalizeWorkspaceAssetMime } from './mime'

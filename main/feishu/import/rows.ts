@@ -3,6 +3,8 @@ import { sha256Hex } from '@main/assets/image-sets'
 import { ASSET_KIND_LIST } from '@shared/assets/kinds'
 import { FEISHU_TAG_PREFIX } from '@shared/characters/read-tags'
 import type { AssetEntityType } from '@shared/images/types'
+import { isNamedUnit } from '@shared/text/unit-names'
+import { readUnitTitle } from '@shared/text/unit-titles'
 import { asList, asRecord, recordList, scalarText, trimmedText, uniqueTrimmedList } from '@shared/values'
 
 export interface FeishuAttachment {
@@ -46,15 +48,21 @@ function readAttachments(value: unknown): FeishuAttachment[] {
   }))
 }
 
-const SEPARATORS = /[、,，;；\r\n]/
-/** Titles hold commas of their own: 第三章 她说，别回头. */
-const BEFORE_NUMBERED = /[、,，;；\r\n](?=\s*第[^、,，;；\s]{1,9}[章集回话])/
+const SEPARATOR = /[、,，;；\r\n]/g
+
+const opensTitle = (text: string) => readUnitTitle(text) !== undefined || isNamedUnit(text)
+
+/** Titles hold commas of their own: 第三章 她说，别回头, and 第1、2、3集. */
+function splitTitles(text: string): string[] {
+  const marks = [...text.matchAll(SEPARATOR)].map(({ index }) => index)
+  const isTitle = readUnitTitle(text) || /^第\d+[、,，]\s*\d/.test(text)
+  const ends = isTitle ? marks.filter((at) => opensTitle(text.slice(at + 1))) : marks
+  return [...ends, text.length].map((end, at) => text.slice(at && (ends[at - 1] ?? 0) + 1, end))
+}
 
 function splitEpisodes(value: unknown): string[] {
   const texts = (Array.isArray(value) ? value : [value]).map((text) => scalarText(text))
-  return uniqueTrimmedList(
-    texts.flatMap((text) => text.split(/^第[^\s]{1,9}[章集回话]/.test(text) ? BEFORE_NUMBERED : SEPARATORS)),
-  )
+  return uniqueTrimmedList(texts.flatMap(splitTitles))
 }
 
 function readRow(value: unknown, libraryType: AssetEntityType, position: number): FeishuAssetRow {

@@ -16,6 +16,7 @@ const STOP_WORDS = new Set(
 )
 const GENERIC_KEYWORD_RE =
   /^(?:[说问笑答喊叫]道|[看说笑想望盯]着|[点摇抬低回转]+头|[心眼手脸身][中里上]|正文|本章|未完待续|作者)$/
+/** The segmenter may have cut 第十二 from its 章. */
 const CHAPTER_TOKEN_RE = new RegExp(`^(?:第${UNIT_NUMBER_TOKEN_PATTERN}[章回节集话卷]?|chapter|episode)$`, 'i')
 const REFUSED_FORMS = [
   GENERIC_KEYWORD_RE,

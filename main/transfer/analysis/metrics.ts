@@ -1,6 +1,6 @@
 import type { ReferenceStyleMetric } from '@shared/knowledge/types'
 import { classifyScriptLine } from '@shared/short-drama/script-lines'
-import { SENTENCE_MARK } from '@shared/transfer/headings'
+import { SENTENCE_MARK } from '@shared/text/headings'
 import { countTextCharacters } from '@shared/transfer/imported-text'
 import { splitParagraphs } from './sections'
 

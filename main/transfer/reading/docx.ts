@@ -1,8 +1,8 @@
 import { posix } from 'node:path'
 import { escapeHtml } from '@shared/text/editor-html'
+import { classifyVolumeHeading, isContentsTitle, isNamedUnitHeading } from '@shared/text/headings'
 import { elements, replaceSpans, type SpanKind, spansOf, withoutSpans } from '@shared/text/spans'
 import { readUnitTitle } from '@shared/text/unit-titles'
-import { classifyVolumeHeading, isContentsTitle, isNamedUnitHeading } from '@shared/transfer/headings'
 import { errorMessage } from '@shared/values'
 import { createLabeler } from './docx-numbering'
 import { decodeXmlReferences } from './html-text'
@@ -10,17 +10,24 @@ import { attributeOf, elementsOf, settingOf, tagsOf } from './xml'
 import { openZip, type ZipArchive } from './zip'
 
 /** Text that was deleted or moved away, earlier formatting, readings above characters, a text box's second copy. */
-const UNREAD = elements('del|moveFrom|pPrChange|rt|Fallback')
+const UNREAD = elements('del|moveFrom|[pr]PrChange|rt|Fallback')
+/** An emoji has its text only in the form for older programs, which may stand within either copy of a text box. */
+const OLDER_FORM = /<(?:\w+:)?Fallback>((?:[^<]|<(?!\/?(?:\w+:)?(?:Fallback|txbxContent)\b))*?)<\/(?:\w+:)?Fallback>/g
 const CDATA: SpanKind = { open: /<!\[CDATA\[/g, close: () => '\\]\\]>' }
 const PIECE =
-  /<(?:\w+:)?(?:t(?:\s[^<>]*)?(?<!\/)>(?<text>[^<]*)|pPr>(?<properties>(?:[^<]|<(?!(?:\w+:)?pPr>))*?)<\/(?:\w+:)?pPr>|(?<mark>tab|br|cr|noBreakHyphen|p|txbxContent(?!\/))(?:\s[^<>]*)?\/?>|(?<note>(?:foot|end)note)Reference\s[^<>]*>)|<(?<end>\/?)(?:\w+:)?(?<part>tc|tr)(?:\s[^<>]*)?>|<\/(?:\w+:)?(?:p|txbxContent)>/g
+  /<(?:\w+:)?(?:t(?:\s[^<>]*)?(?<!\/)>(?<text>[^<]*)|instrText(?:\s[^<>]*)?(?<!\/)>(?<instruction>[^<]*)|pPr>(?<properties>(?:[^<]|<(?!(?:\w+:)?pPr>))*?)<\/(?:\w+:)?pPr>|(?<mark>tab|br|cr|noBreakHyphen|p|r|vanish|fldChar|txbxContent(?!\/))(?:\s[^<>]*)?\/?>|(?<note>(?:foot|end)note)Reference\s[^<>]*>)|<(?<end>\/?)(?:\w+:)?(?<part>tc|tr)(?:\s[^<>]*)?>|<\/(?:\w+:)?(?:p|txbxContent)>/g
 /** Without its mark, a paragraph runs on into the next one, and so does a large initial letter. */
-const RUNS_ON = /<(?:\w+:)?(?:(?:del|moveFrom)\s|framePr\s[^<>]*\bdropCap=["'](?:drop|margin))[^<>]*>/
+const RUNS_ON = /<(?:\w+:)?(?:(?:del|moveFrom)\s|vanish\s*\/|framePr\s[^<>]*\bdropCap=["'](?:drop|margin))[^<>]*>/
+/** A line below a paragraph alone: what the word processor makes of a typed row of stars or dashes. */
+const RULE_BELOW = /<(?:\w+:)?pBdr>\s*<(?:\w+:)?bottom\s(?![^<>]*"(?:nil|none)")[^<>]*>\s*<\/(?:\w+:)?pBdr>/
+/** A character in a circle, or below its reading, can be a formula: eq \o\ac(○,囍) */
+const SET_OVER = /^\s*eq\s.*\\o\s*\\a\w\s*\(.*[,;]([^(),;]+)\)\s*$/is
+const TURNED_OFF = /val=["'](?:0|false|off)["']/
 /**
  * A generated table of contents repeats every heading, and its last entry would take the preface as its text. Its own
  * heading is based on that of the chapters, and would take a number from them.
  */
-const CONTENTS_STYLE = /^(?:toc|contents|目录) ?(?:(?<entry>\d)$|heading|标题)/i
+const CONTENTS_STYLE = /(?:^toc|^contents|目录) ?(?:(?<entry>\d)$|heading|标题)/i
 /** Styles build on each other a few times. */
 const MAX_STYLE_DEPTH = 20
 const LONGEST_NAME = 40
@@ -45,8 +52,10 @@ async function readParts(zip: ZipArchive) {
   return { document, notes, commentCount, styles, numbering }
 }
 
+const readable = (xml: string) => withoutSpans(xml.replace(OLDER_FORM, '$1'), UNREAD)
+
 function textOfNote(xml: string): string {
-  const texts = spansOf(withoutSpans(xml, UNREAD), elements('t'))
+  const texts = spansOf(readable(xml), elements('t'))
   return Array.from(texts, ({ inner }) => decodeXmlReferences(inner))
     .join('')
     .trim()
@@ -60,6 +69,9 @@ interface Story {
   /** The number that the word processor sets before it. */
   label: string
   runsOn: boolean
+  isRuled: boolean
+  /** A line below several paragraphs is drawn once, below the last. */
+  wasRuled: boolean
   /** Its style, when that belongs to a table of contents. */
   contents?: RegExpExecArray | null
   /** What follows it: its notes, and the text boxes beside it. */
@@ -74,6 +86,8 @@ const newStory = (isCell = false): Story => ({
   text: '',
   label: '',
   runsOn: false,
+  isRuled: false,
+  wasRuled: false,
   below: '',
   cells: [],
   isCell,
@@ -103,10 +117,12 @@ function endParagraph(story: Story): void {
   // Authors also set the heading of a foreword in the style of 目录.
   if (contents && (contents.groups?.entry || isContentsTitle(text))) story.text = ''
   else if (!story.runsOn) {
+    if (story.wasRuled && !story.isRuled) story.lines += '\n'
+    story.wasRuled = story.isRuled
     story.lines += `${withLabel(joinHeading(text), story.label)}\n${story.below}`
     story.text = story.label = story.below = ''
   }
-  story.runsOn = false
+  story.runsOn = story.isRuled = false
   story.contents = null
 }
 
@@ -133,7 +149,7 @@ function readStyles(xml: string) {
 export async function extractDocxText(
   bytes: Buffer,
   keepsRows = false,
-): Promise<{ text: string; commentCount: number }> {
+): Promise<{ text: string; commentCount: number; hasHiddenText: boolean }> {
   const parts = await openZip(bytes)
     .then(readParts)
     .catch((error) => {
@@ -143,6 +159,9 @@ export async function extractDocxText(
   const labelOf = createLabeler(parts.numbering)
   const outer: Story[] = []
   let story = newStory()
+  let formula = ''
+  let isHidden = false
+  let hasHiddenText = false
   function endTextBox() {
     const { lines, text, below } = story
     story = outer.pop() ?? story
@@ -166,14 +185,15 @@ export async function extractDocxText(
       story.cells = []
     }
   }
-  for (const { 0: tag, groups = {} } of withoutSpans(parts.document, UNREAD).matchAll(PIECE)) {
-    const { text, properties, mark, note, part, end } = groups
+  for (const { 0: tag, groups = {} } of readable(parts.document).matchAll(PIECE)) {
+    const { text, instruction, properties, mark, note, part, end } = groups
     if (part) {
       if (keepsRows) readTable(part, end === '/')
     } else if (properties !== undefined) {
       const style = styles.get(settingOf(properties, 'pStyle'))
       story.contents = CONTENTS_STYLE.exec(style?.name ?? '')
       story.runsOn = RUNS_ON.test(properties)
+      story.isRuled = RULE_BELOW.test(properties)
       // What the paragraph sets comes first, and so holds over its style.
       if (!story.runsOn && !story.contents) story.label = labelOf(properties + (style?.numbering ?? ''))
     } else if (mark === 'txbxContent') {
@@ -183,6 +203,14 @@ export async function extractDocxText(
       if (outer.length > 0) endTextBox()
     } else if (tag.startsWith('</') || (mark === 'p' && tag.endsWith('/>'))) {
       endParagraph(story)
+    } else if (mark === 'r') isHidden = false
+    else if (mark === 'vanish') isHidden = !TURNED_OFF.test(tag)
+    else if (isHidden) hasHiddenText ||= !!text?.trim()
+    else if (instruction !== undefined) formula += decodeXmlReferences(instruction)
+    else if (mark === 'fldChar') {
+      // Other fields have their text behind a mark in their middle.
+      if (attributeOf(tag, 'fldCharType') === 'end') story.text += SET_OVER.exec(formula)?.[1] ?? ''
+      formula = ''
     } else if (note) {
       const id = note + attributeOf(tag, 'id')
       const text = textOfNote(parts.notes.get(id) ?? '')
@@ -192,5 +220,5 @@ export async function extractDocxText(
     } else story.text += text === undefined ? (MARKS[mark ?? ''] ?? '') : decodeXmlReferences(text)
   }
   while (outer.length > 0) endTextBox()
-  return { text: story.lines + story.text + story.below, commentCount: parts.commentCount }
+  return { text: story.lines + story.text + story.below, commentCount: parts.commentCount, hasHiddenText }
 }

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { extname } from 'node:path'
 import type { ProjectKind } from '@shared/projects/types'
-import { extractUnitHeading } from '@shared/transfer/headings'
+import { extractUnitHeading } from '@shared/text/headings'
 import { normalizeNovelText } from '@shared/transfer/imported-text'
 import { isOneOf } from '@shared/values'
 import { assertFormat, readPlainText } from './decode-text'
@@ -15,6 +15,7 @@ export interface NovelText {
   extraction?: EpubExtraction
   /** The remarks in the margin of a DOCX, which are no part of its text. */
   commentCount?: number
+  hasHiddenText?: boolean
 }
 
 const FRONT_MATTER = /^---\n([\p{L}_][^\n:]{0,40}:[\s\S]*?\n)(?:---|\.\.\.)[ \t]*(?:\n|$)/u

@@ -158,10 +158,19 @@ const inList = (id: number, level = 0) =>
 const deletedMark = (kind: string) => `<w:pPr><w:rPr><w:${kind} w:id="1"/></w:rPr></w:pPr>`
 const note = '<w:r><w:footnoteReference w:id="2"/></w:r>'
 const textBox = (text: string) => `<w:r><w:pict><w:txbxContent><w:p>${run(text)}</w:p></w:txbxContent></w:pict></w:r>`
+const inTwoForms = (newer: string, older: string) =>
+  `<mc:AlternateContent><mc:Choice Requires="x">${newer}</mc:Choice><mc:Fallback>${older}</mc:Fallback></mc:AlternateContent>`
+const emoji = `<w:r><w:rPr>${inTwoForms('', '<w:rFonts w:ascii="a"/>')}</w:rPr>${inTwoForms('<x:symEx x:char="1F60A"/>', '<w:t>😊</w:t>')}</w:r>`
+const boxWithEmoji = textBox(`甲</w:t></w:r>${emoji}<w:r><w:t>乙`)
+const formula = (...parts: string[]) =>
+  `<w:fldChar w:fldCharType="begin"/>${parts.map((part) => `<w:r><w:instrText>${part}</w:instrText></w:r>`).join('')}<w:fldChar w:fldCharType="end"/>`
+const hidden = (text: string) => `<w:r><w:rPr><w:vanish/></w:rPr><w:t>${text}</w:t></w:r>`
+const ruled = '<w:pPr><w:pBdr><w:bottom w:val="single" w:sz="6"/></w:pBdr></w:pPr>'
 const initial = '<w:pPr><w:framePr w:dropCap="drop" w:lines="3"/></w:pPr>'
 const DOCX_PARTS = {
   'word/footnotes.xml': `<w:footnote w:id="2"><w:p><w:r><w:footnoteRef/></w:r>${run(' 船上的钟。')}</w:p></w:footnote>`,
   'word/styles.xml': `<w:style w:styleId="10"><w:name w:val="toc 1"/></w:style>
+    <w:style w:styleId="13"><w:name w:val="手动目录 1"/></w:style>
     <w:style w:styleId="1"><w:name w:val="heading 1"/><w:pPr>${inList(1)}</w:pPr></w:style>
     <w:style w:styleId="a5"><w:name w:val="章标题"/><w:basedOn w:val="1"/></w:style>
     <w:style w:styleId="TOC"><w:name w:val="TOC Heading"/><w:basedOn w:val="1"/></w:style>`,
@@ -192,7 +201,11 @@ test.each([
   ['readings', [`<w:ruby><w:rt>${run('yàn')}</w:rt><w:rubyBase>${run('砚')}</w:rubyBase></w:ruby>`], '砚\n'],
   ['fields and breaks', [`<w:fldSimple w:instr="x">${run('甲')}</w:fldSimple><w:cr/>${run('乙')}`], '甲\n乙\n'],
   ['a line break in a heading', [`${run('第三章')}<w:br/>${run('归航')}`], '第三章 归航\n'],
-  ['a table of contents', [styled('10') + run('第一章 少年 1'), run('前言')], '前言\n'],
+  [
+    'a table of contents',
+    [styled('10') + run('第一章 少年 1'), styled('13') + run('第一章 少年 1'), run('前言')],
+    '前言\n',
+  ],
   [
     'headings that it numbers by itself',
     [styled('1', inList(0)) + run('楔子'), styled('1') + run('少年'), styled('1') + run('出山')],
@@ -223,6 +236,24 @@ test.each([
     [run('他把灯') + textBox('题图') + run('放下。'), run('走了。')],
     '他把灯放下。\n题图\n走了。\n',
   ],
+  [
+    'an emoji, and one in either copy of a text box',
+    [run('他发来') + emoji, inTwoForms(boxWithEmoji, boxWithEmoji) + run('走了。')],
+    '他发来😊\n走了。\n甲😊乙\n',
+  ],
+  [
+    'a character below its reading, and one in a circle',
+    [
+      run('沈') + formula('EQ \\* jc2 \\o\\ad(\\s\\up 9(hè),翯)') + run('和'),
+      formula('eq \\o\\ac(', '○', ',', '囍)') + formula('PAGE'),
+    ],
+    '沈翯和\n囍\n',
+  ],
+  [
+    'a line that parts scenes, below the last paragraph that has it',
+    [ruled + run('天黑了。'), ruled + run('灯灭了。'), run('天亮了。')],
+    '天黑了。\n灯灭了。\n\n天亮了。\n',
+  ],
   ['a large initial letter', [initial + run('夜'), run('色沉沉。')], '夜色沉沉。\n'],
 ])('a DOCX with %s', async (_, paragraphs, text) => {
   const body = `<w:body>${paragraphs.map((xml) => `<w:p>${xml}</w:p>`).join('')}</w:body>`
@@ -249,13 +280,13 @@ test('a bad byte in the styles of a DOCX spoils neither its text nor the other s
   expect((await extractDocxText(bytes)).text).toBe('第十章 少年\n')
 })
 
-test('remarks in the margin of a DOCX are counted, and stay out of its text', async () => {
+test('remarks in the margin of a DOCX and what is hidden in it stay out of its text, and are told', async () => {
   const remark = `<w:comment w:id="1"><w:p>${run('太平')}</w:p></w:comment>`
   const files = {
-    'word/document.xml': `<w:body><w:p>${run('甲')}</w:p></w:body>`,
+    'word/document.xml': `<w:body><w:p><w:pPr><w:rPr><w:vanish/></w:rPr></w:pPr>${hidden('凶手')}</w:p><w:p>${run('甲')}</w:p></w:body>`,
     'word/comments.xml': remark.repeat(2),
   }
-  expect(await extractDocxText(await aZip(files))).toEqual({ text: '甲\n', commentCount: 2 })
+  expect(await extractDocxText(await aZip(files))).toEqual({ text: '甲\n', commentCount: 2, hasHiddenText: true })
 })
 
 // Read again for every opening, each of these would outlast the test's time limit many times over.

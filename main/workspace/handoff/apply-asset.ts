@@ -7,6 +7,7 @@ import { isFormTag } from '@shared/characters/form'
 import { characterTagLabels, normalizeCharacterTags } from '@shared/characters/tags'
 import type { CharacterTag } from '@shared/characters/types'
 import type { AssetMutation, AssetMutationPayload } from '@shared/mutations/types'
+import { isStandIn } from '@shared/stand-ins/texts'
 import {
   asList,
   asRecord,
@@ -18,7 +19,6 @@ import {
   uniqueBy,
   uniqueTrimmedList,
 } from '@shared/values'
-import { isStandIn } from '@shared/workspace/stand-ins'
 import { cellText, type Row } from '../rows/codec'
 import { insertRow, selectRow, statement, updateRow, upsertRow } from '../rows/statements'
 import { linkSceneFamily } from './family-link'

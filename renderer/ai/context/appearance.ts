@@ -1,9 +1,9 @@
 // What the request for a character's look is told. Every panel that asks for one has the same.
 import type { AppStore } from '@renderer/store'
+import { projectBasics } from '@shared/ai/project-basics'
 import type { CharacterSubject } from '@shared/characters/image-prompt'
 import { characterTagLabels } from '@shared/characters/tags'
 import type { CharacterRecord } from '@shared/characters/types'
-import { projectBasics } from '@shared/projects/basics'
 import { buildCharacterProjectEraContext } from '@shared/visual-style/era-guards'
 import { buildCharacterVisualStyleContext } from '@shared/visual-style/style-prompts'
 

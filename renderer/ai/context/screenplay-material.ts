@@ -1,11 +1,11 @@
 // What a screenplay task is told of the book. It has no tools to look anything up, so what it lacks it would make up.
 import type { AppStore } from '@renderer/store'
 import { noteWithin } from '@shared/ai/context-budget'
+import { splitWritingStyle } from '@shared/ai/writing-styles'
 import { findPlannedItem } from '@shared/chapters/outline-summary'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { toldDocuments } from '@shared/outline/told-documents'
-import { splitWritingStyle } from '@shared/projects/writing-styles'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import { pickFields } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'

@@ -1,6 +1,6 @@
 import { BookOpen, List, PenLine, Search } from '@lucide/vue'
 import type { AssistantToolCall } from '@shared/assistant/types'
-import type { UnitWords } from '@shared/projects/unit-words'
+import type { UnitWords } from '@shared/text/unit-words'
 import { trimmedText } from '@shared/values'
 import type { Component } from 'vue'
 

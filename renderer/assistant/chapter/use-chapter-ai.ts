@@ -8,7 +8,7 @@ import type { ChapterAssistantMessage as Message } from '@shared/assistant/chapt
 import { ALL_CONTEXT_MODULES } from '@shared/assistant/context-modules'
 import { withBrokenOffCalls, withReplyProgress } from '@shared/assistant/reply'
 import { createTimer } from '@shared/async/timer'
-import { unitWordsOf } from '@shared/projects/unit-words'
+import { unitWordsOf } from '@shared/text/unit-words'
 import { errorMessage } from '@shared/values'
 import { defineStore } from 'pinia'
 import { computed, ref, watch } from 'vue'

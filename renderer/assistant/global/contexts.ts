@@ -6,11 +6,11 @@ import { enabledProjectSkills } from '@renderer/ai/context/project-skills'
 import type { AppStore } from '@renderer/store'
 import { highestFirst } from '@shared/ai/context-budget'
 import type { GlobalAssistantContext } from '@shared/ai/tasks/global-assistant'
+import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
+import { isNote } from '@shared/knowledge/binding'
 import { isProjectConstraint } from '@shared/knowledge/constraints'
 import { toldDocuments } from '@shared/outline/told-documents'
 import type { ProjectRecord } from '@shared/projects/types'
-import { buildProjectWritingStyleContext } from '@shared/projects/writing-styles'
-import { isNote } from '@shared/workspace/binding'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
 /** No prompt shows more of a document, and one may be a whole book. */

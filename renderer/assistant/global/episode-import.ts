@@ -13,6 +13,7 @@ type Titled = { title: string }
 
 const MAX_TITLE_PART_LENGTH = 28
 const LIST_MARK = String.raw`(?:#{1,6}\s*)?(?:[-*•]\s*)?(?:[0-9０-９]+[.、]\s*)?(?:\*\*|【)?`
+/** Patterns, since a pasted outline may begin within a line: 导入 第1集：… */
 const CHINESE = String.raw`第\s*(${UNIT_NUMBER_TOKEN_PATTERN})\s*${NO_OTHER_WORD}集`
 const ENGLISH = String.raw`Episode\s+(\d+)`
 const NUMBERED = `${LIST_MARK}(?:${CHINESE}|${ENGLISH})`

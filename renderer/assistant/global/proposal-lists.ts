@@ -11,16 +11,16 @@ import {
   type SettingProposalDraft,
   withoutEmptyFields,
 } from '@shared/assistant/proposals'
-import { extractShortDramaEpisodeNumber } from '@shared/chapters/episode-titles'
 import { aliasesInTags } from '@shared/characters/aliases'
 import { isPlaceholderDescription } from '@shared/extraction/review/rows'
 import { findVolume } from '@shared/outline/find-volume'
 import type { OutlineVolume } from '@shared/outline/types'
 import { formatVolumeLabel } from '@shared/outline/volumes'
 import { DEFAULT_CHAPTER_WORD_TARGET, DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
+import { extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
+import { isPreludeHeading } from '@shared/text/headings'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { isBareUnitName } from '@shared/text/unit-names'
-import { isPreludeHeading } from '@shared/transfer/headings'
 import {
   asRecord,
   cutText,

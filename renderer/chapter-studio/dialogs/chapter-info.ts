@@ -10,8 +10,8 @@ import type { ChapterRecord } from '@shared/chapters/types'
 import type { OutlineItem } from '@shared/outline/types'
 import { normalizeOutlineWordTarget } from '@shared/outline/word-targets'
 import type { ProjectRecord } from '@shared/projects/types'
-import { unitWordsOf } from '@shared/projects/unit-words'
-import { isStandIn } from '@shared/workspace/stand-ins'
+import { isStandIn } from '@shared/stand-ins/texts'
+import { unitWordsOf } from '@shared/text/unit-words'
 import { carryEditToItem, itemBehindEpisode } from '../episode-item'
 
 export interface ChapterInfoForm

@@ -301,7 +301,7 @@ it('copies paragraphs as lines, and pastes lines as paragraphs with the breaks b
   editor.commands.selectAll()
   const { text } = editor.view.serializeForClipboard(editor.state.selection.content())
   expect(text).toBe('甲\n乙\n\n丙')
-  for (const pasted of [text, '丁\r\n\r\n戊\r\n', '\u3000\u3000'])
+  for (const pasted of [text, '丁\r\n\r\n\u200b戊\v', '\u3000\u3000'])
     editor.view.pasteText(pasted, new Event('paste') as ClipboardEvent)
   expect(html()).toBe('<p>甲</p><p>乙</p><p></p><p>丙丁</p><p>戊</p><p>\u3000\u3000</p>')
 })
@@ -349,6 +349,12 @@ it.each([
   ['<div>\u3000\u3000甲<br/>\n<br>&nbsp;&nbsp;&nbsp;&nbsp;乙</div>', '<p>甲</p><p>乙</p>'],
   ['<span>甲</span><br style="x"><span><b>乙</b></span><br>', '<p>甲</p><p><strong>乙</strong></p>'],
   ['<p>甲<br>乙</p>', '<p>甲<br>乙</p>'],
+  ['<p><span>\u3000\u3000甲<br>\r\n\u3000\u3000乙<a href="#_ftn1">[1]</a></span></p>', '<p>甲</p><p>乙[1]</p>'],
+  [
+    '<p>他<del cite="mailto:a" datetime="2026-01-01T12:00">慢慢</del><ins cite="mailto:a">飞快</ins>走了<span class=MsoCommentReference><a href="#_msocom_1">[作1]</a></span>。<span style="display:none">凶手</span></p><div><p class=MsoCommentText>太平</p></div>',
+    '<p>他飞快走了。</p>',
+  ],
+  ['<p>沈<ruby>翯<rt>hè</rt></ruby>，林&ZeroWidthSpace;晚</p>', '<p>沈翯，林晚</p>'],
 ])('pastes %s in paragraphs', (pasted, expected) => {
   const { editor, html } = openEditor('')
   editor.view.pasteHTML(pasted, new Event('paste') as ClipboardEvent)

@@ -1,5 +1,6 @@
 import { ensureEditorHtmlContent, escapeHtml, withoutIndents, withoutParagraphGaps } from '@shared/text/editor-html'
 import { ENDLESS_MARKS } from '@shared/text/endless-marks'
+import { withoutUnseen, withPlainLines } from '@shared/text/outside-text'
 import { getHTMLFromFragment } from '@tiptap/core'
 import { TableKit } from '@tiptap/extension-table'
 import { DOMParser as DocumentParser, Fragment, type Mark, type Node, type Schema, Slice } from '@tiptap/pm/model'
@@ -35,15 +36,23 @@ function parseForeignHtml(html: string): Document {
   return parsed
 }
 
+/** What an editor has deleted or remarked in a word processor, what its author has hidden, readings above characters. */
+const UNREAD = 'del[cite],del[datetime],[class^="msocom" i],[style*="display:none" i],[style*="display: none" i],rt,rp'
+
 /** Word processors break the lines of their source within Chinese sentences too, where each would leave a blank. */
 const BREAK_IN_CHINESE =
   /(?<=[\p{Script=Han}\u3001-\u301f\uff01-\uff5e][“”‘’…—]{0,4})[ \t\r]*\n[ \t]*(?=[“”‘’…—]{0,4}[\p{Script=Han}\u3001-\u301f\uff01-\uff5e])/gu
 /** Pages of chats and notes show their line breaks as they are. */
 const KEPT_BREAKS = /<pre\b|\bwhite-space(?:-collapse)?:\s*(?:pre|break)/i
 
+/** Behind a line break, an indent opens a paragraph: what a word processor has once taken from a page. */
+const INDENTED_LINE = /(?:<br\b[^<>]*>\s*){1,9}(?=(?:<(?!br)[^<>]*>\s*){0,9}(?:\u3000{2}|(?:&nbsp;|\u00a0){4}))/gi
+
 /** Many a site ends the paragraphs of a novel with line breaks alone. Browsers add one to the end of all they copy. */
-function brokenIntoParagraphs(html: string): string {
-  if (/data-pm-slice=|<(?:p|pre|table|t[dhr])\b/i.test(html)) return html
+function brokenIntoParagraphs(source: string): string {
+  if (source.includes('data-pm-slice=')) return source
+  const html = source.replace(INDENTED_LINE, '<p>')
+  if (/<(?:p|pre|table|t[dhr])\b/i.test(source)) return html
   const textEnd = html.replace(/<[^<>]*>/g, (tag) => ' '.repeat(tag.length)).trimEnd().length
   return html.replace(/(?:<br\b[^<>]*>\s*)+/gi, (ends, position) => (position < textEnd ? '<p>' : ends))
 }
@@ -83,7 +92,10 @@ export function tamePastedHtml(source: string): string {
   // Cells that were copied without their table would be parsed as bare text.
   const isPartOfTable = /^(?:\s*<meta [^>]*>)*\s*<t(?:[dhr]|body|head)\b/i.test(html)
   const { body } = parseForeignHtml(isPartOfTable ? `<table>${html}</table>` : html)
-  return isExcessive(body) ? textAlone(body) : body.innerHTML
+  for (const element of body.querySelectorAll(UNREAD)) element.remove()
+  // The marks of notes lead to places that were not copied.
+  for (const link of body.querySelectorAll('a[href^="#"]')) link.removeAttribute('href')
+  return withoutUnseen(isExcessive(body) ? textAlone(body) : body.innerHTML)
 }
 
 const LONGEST_PARAGRAPH = 20_000
@@ -170,7 +182,7 @@ export function sliceOfLines(schema: Schema, text: string, marks: readonly Mark[
 
 /** The same for a text from elsewhere, with its own indents and gaps. */
 export function sliceOfText(schema: Schema, given: string, marks?: readonly Mark[]): Slice {
-  const text = given.replace(/\r\n?/g, '\n').replace(/(?<=\n)[^\S\n]+(?=\n)/g, '')
+  const text = withPlainLines(given).replace(/(?<=\n)[^\S\n]+(?=\n)/g, '')
   return sliceOfLines(schema, withoutParagraphGaps(withoutIndents(text)), marks)
 }
 

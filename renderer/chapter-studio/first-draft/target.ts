@@ -1,4 +1,4 @@
-import { unitWordsOf } from '@shared/projects/unit-words'
+import { unitWordsOf } from '@shared/text/unit-words'
 
 /** Fixed when a run starts: the author may open another chapter or project while it goes on. */
 export interface DraftTarget {

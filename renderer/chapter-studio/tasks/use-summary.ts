@@ -3,8 +3,8 @@ import { type Question, useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import { doubtAbout } from '@shared/ai/doubtful-text'
 import { tellsChapterAlone } from '@shared/chapters/outline-summary'
+import { isStandIn } from '@shared/stand-ins/texts'
 import { cutText, errorMessage, isSameValue } from '@shared/values'
-import { isStandIn } from '@shared/workspace/stand-ins'
 import { type TaskSubject, useChapterTask } from './chapter-task'
 
 const LEAST_TIME_LIMIT_MS = 180_000

@@ -2,13 +2,13 @@ import { useReview } from '@renderer/extraction/review/use-review'
 import type { AssetExtractionHandle } from '@renderer/extraction/types'
 import { useAppStore } from '@renderer/store'
 import { withQuotedTexts } from '@renderer/store/quoted-chapters'
+import { withDeletedUnselected, withLaterDeletedUnselected } from '@shared/extraction/deletions'
 import {
   mergeExtractedAppearances,
   mergeExtractedCharacters,
   restoreCharacterCandidate,
-} from '@shared/characters/review-candidates'
-import { withRemovedLooksUnselected, writeReviewedCharacters } from '@shared/characters/review-writes'
-import { withDeletedUnselected, withLaterDeletedUnselected } from '@shared/extraction/deletions'
+} from '@shared/extraction/review/character-candidates'
+import { withRemovedLooksUnselected, writeReviewedCharacters } from '@shared/extraction/review/character-writes'
 import type { CharacterExtractionReview } from '@shared/extraction/review/draft'
 import { withPresentTargets } from '@shared/extraction/review/rows'
 

@@ -1,8 +1,8 @@
 import type { AppStore } from '@renderer/store'
 import { isDefaultFusionTitle } from '@renderer/store/projects/fusion'
+import { splitWritingStyle } from '@shared/ai/writing-styles'
 import { renamedPeople } from '@shared/fusion/present-names'
 import type { FusionWorkspaceState } from '@shared/fusion/types'
-import { splitWritingStyle } from '@shared/projects/writing-styles'
 import { pickFields } from '@shared/values'
 
 /** What the author has settled for the whole project, beside what stands on the board. */

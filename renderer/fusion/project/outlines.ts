@@ -25,9 +25,9 @@ import { fusionWords, normalizeGeneratedTitle } from '@shared/fusion/words'
 import { buildOutlineCollection } from '@shared/outline/collection'
 import { unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
+import { isStandIn } from '@shared/stand-ins/texts'
 import { textFingerprint } from '@shared/text/fingerprint'
 import { nowIso } from '@shared/values'
-import { isStandIn } from '@shared/workspace/stand-ins'
 
 interface Applying {
   /** Told what was left out. */

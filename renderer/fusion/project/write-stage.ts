@@ -8,7 +8,7 @@ import type { FusionReverseStageId } from '@shared/fusion/types'
 import { isSameTie, type Tie } from '@shared/opening/known-material'
 import { bindRelationships, createPersonFinder } from '@shared/opening/references'
 import type { WorkflowDocumentKey } from '@shared/outline/types'
-import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
+import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
 import { finiteNumber, recordList, scalarText, scalarTextList, type UnknownRecord } from '@shared/values'
 import { REVERSE_STAGE_LABELS } from './reverse-stages'
 

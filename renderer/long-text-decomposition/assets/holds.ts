@@ -1,9 +1,9 @@
 // Which candidates an import may not place by itself. They are never guessed at: they wait for the review.
 import { normalizeAssetCandidateName } from '@shared/assets/candidate-name'
 import { isFormOfAddress } from '@shared/characters/aliases'
-import { asAppearanceOwner } from '@shared/characters/review-candidates'
 import type { CharacterTag } from '@shared/characters/types'
 import { deletionTest } from '@shared/extraction/deletions'
+import { asAppearanceOwner } from '@shared/extraction/review/character-candidates'
 import type { PayloadGroup } from '@shared/long-text-decomposition/assets/types'
 import { normalizePropName } from '@shared/props/labels'
 import { normalizeSceneIdentityText } from '@shared/scenes/identity'

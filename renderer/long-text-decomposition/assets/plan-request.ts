@@ -1,7 +1,7 @@
 // What the page asks of the planner, and the call of its worker.
 import { abortable, withTimeLimit } from '@shared/async/waits'
-import type { QuotedChapter } from '@shared/characters/review-writes'
 import type { AssetAutoPlan } from '@shared/extraction/auto-plan'
+import type { QuotedChapter } from '@shared/extraction/review/character-writes'
 import type { AssetExtractionType } from '@shared/extraction/types'
 import { withFormerNames } from '@shared/scenes/former-names'
 import { pickFields } from '@shared/values'

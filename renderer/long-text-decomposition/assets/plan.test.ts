@@ -1,6 +1,6 @@
-import { mergeExtractedCharacters } from '@shared/characters/review-candidates'
 import { applyAssetAutoPlanToWorkspace } from '@shared/extraction/auto-plan'
 import { rememberingDeletions } from '@shared/extraction/deletions'
+import { mergeExtractedCharacters } from '@shared/extraction/review/character-candidates'
 import { createEmptyAssetExtractionState } from '@shared/extraction/state'
 import type { AssetExtractionType } from '@shared/extraction/types'
 import { aCharacter, aWorkspace } from '@shared/testing/builders'

@@ -1,21 +1,25 @@
 // The new assets of one result. They are written by the rules of the reviews, and get the ids that a review would give.
 
 import { normalizeAssetCandidateName } from '@shared/assets/candidate-name'
-import { mergeExtractedAppearances, mergeExtractedCharacters } from '@shared/characters/review-candidates'
-import { writeReviewedCharacters } from '@shared/characters/review-writes'
 import type { AssetAutoPlan } from '@shared/extraction/auto-plan'
+import { mergeExtractedAppearances, mergeExtractedCharacters } from '@shared/extraction/review/character-candidates'
+import { writeReviewedCharacters } from '@shared/extraction/review/character-writes'
 import { extractionAssetId } from '@shared/extraction/review/draft'
+import { preparePropCandidates } from '@shared/extraction/review/prop-candidates'
+import { planPropReviewWrites } from '@shared/extraction/review/prop-writes'
 import { entityKey, type ReviewRow } from '@shared/extraction/review/rows'
+import {
+  type FoundScene,
+  mergeExtractedScenes,
+  prepareExtractedScenes,
+} from '@shared/extraction/review/scene-candidates'
+import { mergeExtractedFamilies } from '@shared/extraction/review/scene-families'
+import { writeReviewedScenes } from '@shared/extraction/review/scene-writes'
 import type { AssetAutoReceipt } from '@shared/extraction/types'
 import { normalizePropItem } from '@shared/props/normalize'
-import { preparePropCandidates } from '@shared/props/review-candidates'
-import { planPropReviewWrites } from '@shared/props/review-writes'
 import { sceneShouldRunAsDerivedState } from '@shared/scenes/asset-state'
 import { newSceneFamily, newSceneLocation, sceneIdentityKeyIn } from '@shared/scenes/editing'
 import { normalizeSceneName } from '@shared/scenes/lists'
-import { type FoundScene, mergeExtractedScenes, prepareExtractedScenes } from '@shared/scenes/review-candidates'
-import { mergeExtractedFamilies } from '@shared/scenes/review-families'
-import { writeReviewedScenes } from '@shared/scenes/review-writes'
 import type { SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
 import { groupBy, uniqueBy, uniqueTrimmedList } from '@shared/values'
 import { type Candidate, HOLD_REASONS, hold, indexByLabel, isFree, link, readCandidates, spreadHolds } from './holds'

@@ -3,9 +3,9 @@ import type { AssetExtractionHandle } from '@renderer/extraction/types'
 import { useAppStore } from '@renderer/store'
 import { withDeletedUnselected, withLaterDeletedUnselected } from '@shared/extraction/deletions'
 import type { PropExtractionReview } from '@shared/extraction/review/draft'
+import { NEW_PROP_TARGET, preparePropCandidates, REVIEW_PROP_TARGET } from '@shared/extraction/review/prop-candidates'
+import { planPropReviewWrites } from '@shared/extraction/review/prop-writes'
 import { isChosen, withPresentTargets } from '@shared/extraction/review/rows'
-import { NEW_PROP_TARGET, preparePropCandidates, REVIEW_PROP_TARGET } from '@shared/props/review-candidates'
-import { planPropReviewWrites } from '@shared/props/review-writes'
 
 export type PropReview = ReturnType<typeof usePropReview>
 

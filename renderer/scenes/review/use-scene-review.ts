@@ -4,9 +4,13 @@ import { useAppStore } from '@renderer/store'
 import { withDeletedUnselected, withLaterDeletedUnselected } from '@shared/extraction/deletions'
 import type { SceneExtractionReview } from '@shared/extraction/review/draft'
 import { withPresentTargets } from '@shared/extraction/review/rows'
-import { mergeExtractedScenes, prepareExtractedScenes } from '@shared/scenes/review-candidates'
-import { familyKeyOfName, mergeExtractedFamilies, renamedFamilyCandidate } from '@shared/scenes/review-families'
-import { writeReviewedScenes } from '@shared/scenes/review-writes'
+import { mergeExtractedScenes, prepareExtractedScenes } from '@shared/extraction/review/scene-candidates'
+import {
+  familyKeyOfName,
+  mergeExtractedFamilies,
+  renamedFamilyCandidate,
+} from '@shared/extraction/review/scene-families'
+import { writeReviewedScenes } from '@shared/extraction/review/scene-writes'
 
 export type SceneReview = ReturnType<typeof useSceneReview>
 

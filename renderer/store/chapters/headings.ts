@@ -1,7 +1,7 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
-import { extractShortDramaEpisodeNumber } from '@shared/chapters/episode-titles'
 import { carryHeading } from '@shared/chapters/heading'
 import { withRetitledText } from '@shared/extraction/state'
+import { extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
 import { hashNormalizedEditorContent } from '@shared/text/fingerprint'
 import { hasScenesOf } from '@shared/text/scene-numbers'
 import type { StoreCore } from '../core'

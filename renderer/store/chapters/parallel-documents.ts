@@ -1,5 +1,5 @@
-import { normalizeChapterParallelDocument } from '@shared/chapters/parallel-documents'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { normalizeChapterParallelDocument } from '@shared/storyboard/parallel-documents'
 import { splitTitle } from '@shared/storyboard/split-notices'
 import { nowIso } from '@shared/values'
 import type { StoreCore } from '../core'

@@ -1,5 +1,5 @@
-import { assetFolderOwner, type MovePath } from '@shared/projects/copy-remap'
-import { listAssetPaths, remapWorkspaceAssetPaths } from '@shared/projects/copy-remap-paths'
+import { assetFolderOwner, type MovePath } from '@shared/copies/remap'
+import { listAssetPaths, remapWorkspaceAssetPaths } from '@shared/copies/remap-paths'
 import type { ProjectRecord } from '@shared/projects/types'
 import { normalizeProjectWorkspaceData } from '@shared/workspace/normalize'
 import type { ProjectWorkspace } from '@shared/workspace/types'

@@ -2,15 +2,10 @@ import { platformApi } from '@renderer/platform/api'
 import type { RequestOf } from '@shared/channels'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import type { ChapterRecord } from '@shared/chapters/types'
-import { copyDocument } from '@shared/knowledge/copy-document'
+import { copyDocument } from '@shared/copies/document'
+import { assetPathMove, createWorkspaceEntityIdMap, type MovePath, remapWorkspaceEntityIds } from '@shared/copies/remap'
+import { borrowersOf, remapProjectAssetPathsInSummary } from '@shared/copies/remap-paths'
 import { isLibraryDocument } from '@shared/knowledge/reference-documents'
-import {
-  assetPathMove,
-  createWorkspaceEntityIdMap,
-  type MovePath,
-  remapWorkspaceEntityIds,
-} from '@shared/projects/copy-remap'
-import { borrowersOf, remapProjectAssetPathsInSummary } from '@shared/projects/copy-remap-paths'
 import { nowIso, uniqueId } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { withWholeTexts } from '../chapters/whole-texts'

@@ -1,5 +1,5 @@
 import { JSON_MODULE_COLLECTIONS } from '@shared/archives/json-envelope'
-import { createWorkspaceEntityIdMap, remapWorkspaceEntityIds } from '@shared/projects/copy-remap'
+import { createWorkspaceEntityIdMap, remapWorkspaceEntityIds } from '@shared/copies/remap'
 import { inferProjectKindFromImportPayload } from '@shared/projects/infer-kind'
 import { normalizeProjectSummary } from '@shared/projects/normalize'
 import { asRecord, trimmedText, uniqueId } from '@shared/values'

@@ -1,7 +1,7 @@
 import { installReviewWorker } from '@renderer/testing/review-worker'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { PropExtractionReview } from '@shared/extraction/review/draft'
-import { preparePropCandidates } from '@shared/props/review-candidates'
+import { preparePropCandidates } from '@shared/extraction/review/prop-candidates'
 import { aFoundProp } from '@shared/testing/extraction'
 import { IDBFactory } from 'fake-indexeddb'
 import { expect, it, vi } from 'vitest'

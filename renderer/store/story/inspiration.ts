@@ -1,5 +1,5 @@
+import { NEW_INSPIRATION_CONTENT } from '@shared/stand-ins/texts'
 import { toIsoTimestamp, trimmedList, uniqueId } from '@shared/values'
-import { NEW_INSPIRATION_CONTENT } from '@shared/workspace/stand-ins'
 import { MAX_INSPIRATION_TAGS } from '@shared/workspace/story-records'
 import type { InspirationEntry } from '@shared/workspace/types'
 import type { StoreCore } from '../core'

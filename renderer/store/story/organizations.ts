@@ -1,7 +1,7 @@
 import { rememberingDeletions } from '@shared/extraction/deletions'
 import { rememberingFormerName } from '@shared/opening/known-material'
+import { NEW_MEMBERSHIP_NOTES, NEW_MOTTO, NEW_ORGANIZATION_DESCRIPTION } from '@shared/stand-ins/texts'
 import { toIsoTimestamp, uniqueId } from '@shared/values'
-import { NEW_MEMBERSHIP_NOTES, NEW_MOTTO, NEW_ORGANIZATION_DESCRIPTION } from '@shared/workspace/stand-ins'
 import type { OrganizationMembership, OrganizationRecord, ProjectWorkspace } from '@shared/workspace/types'
 import type { StoreCore } from '../core'
 import { removeById, renumbered, updateById } from '../core/lists'

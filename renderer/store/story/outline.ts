@@ -1,22 +1,22 @@
 import { chaptersWithoutVolume, episodesWithoutItem } from '@shared/chapters/deletion'
-import { extractShortDramaEpisodeNumber, withEpisodeNumber } from '@shared/chapters/episode-titles'
 import { followItems } from '@shared/chapters/outline-place'
 import { type ChapterContext, withValuesOfItems } from '@shared/chapters/outline-sync'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { followItem } from '@shared/outline/expansion-notes'
 import { insertIntoVolumeSection } from '@shared/outline/items'
 import { createUnitTitles, insertByNumber, nextUnitNumber } from '@shared/outline/next-number'
-import {
-  normalizeVolumeSummaryForProject,
-  resolveFallbackChapterSummary,
-  SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY,
-} from '@shared/outline/placeholders'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { createOutlineVolume as buildVolume } from '@shared/outline/volumes'
 import { normalizeOutlineWordTarget, normalizeVolumeWordTarget } from '@shared/outline/word-targets'
 import type { ProjectKind } from '@shared/projects/types'
+import {
+  normalizeVolumeSummaryForProject,
+  resolveFallbackChapterSummary,
+  SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY,
+} from '@shared/stand-ins/outline'
+import { NEW_ITEM_CONFLICT, NEW_ITEM_SUMMARY } from '@shared/stand-ins/texts'
+import { extractShortDramaEpisodeNumber, withEpisodeNumber } from '@shared/text/episode-titles'
 import { uniqueId } from '@shared/values'
-import { NEW_ITEM_CONFLICT, NEW_ITEM_SUMMARY } from '@shared/workspace/stand-ins'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { ChapterHeadings } from '../chapters/headings'
 import type { ChapterList } from '../chapters/list'

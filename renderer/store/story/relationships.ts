@@ -1,7 +1,7 @@
 import { rememberingDeletions } from '@shared/extraction/deletions'
 import { rememberingFormerName } from '@shared/opening/known-material'
+import { NEW_RELATIONSHIP_DESCRIPTION, NEW_RELATIONSHIP_TYPE } from '@shared/stand-ins/texts'
 import { clamp, toIsoTimestamp, uniqueId } from '@shared/values'
-import { NEW_RELATIONSHIP_DESCRIPTION, NEW_RELATIONSHIP_TYPE } from '@shared/workspace/stand-ins'
 import { DEFAULT_RELATIONSHIP_INTENSITY } from '@shared/workspace/story-records'
 import type { CharacterRelationship, ProjectWorkspace } from '@shared/workspace/types'
 import type { StoreCore } from '../core'

@@ -1,6 +1,6 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { noteExpansion } from '@shared/outline/expansion-notes'
-import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
+import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
 import { expect, it } from 'vitest'
 import { settle, useFakeClock } from '../testing'
 

@@ -1,5 +1,6 @@
 import type { WorkflowDocument, WorkflowDocumentKey } from '@shared/outline/types'
-import { isPlaceholderWorkflowDocument, normalizeWorkflowDocuments } from '@shared/outline/workflow-documents'
+import { normalizeWorkflowDocuments } from '@shared/outline/workflow-documents'
+import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
 import { nowIso } from '@shared/values'
 import type { StoreCore } from '../core'
 import { resolveVolumeId, updateById } from '../core/lists'

@@ -1,12 +1,12 @@
-import { extractShortDramaEpisodeNumber as unitNumberOf } from '@shared/chapters/episode-titles'
 import { findPlannedItem, plannedRange } from '@shared/chapters/outline-summary'
 import { knownChapterStatus } from '@shared/chapters/status'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { buildOutlineCollection } from '@shared/outline/collection'
 import { titledRange, unitNumbers } from '@shared/outline/next-number'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
-import type { UnitWords } from '@shared/projects/unit-words'
-import { isStandIn } from '@shared/workspace/stand-ins'
+import { isStandIn } from '@shared/stand-ins/texts'
+import { extractShortDramaEpisodeNumber as unitNumberOf } from '@shared/text/episode-titles'
+import type { UnitWords } from '@shared/text/unit-words'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
 const CHAPTER_STATE_WORDS = { draft: '写作中', review: '审阅中', polish: '待润色', final: '已定稿' }

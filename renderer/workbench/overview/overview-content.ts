@@ -1,8 +1,8 @@
 import type { ActivePanel } from '@renderer/store/places'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { ProjectRecord } from '@shared/projects/types'
-import { type UnitWords, unitWordsOf } from '@shared/projects/unit-words'
 import { excerptAround, matchesQuery } from '@shared/text/search'
+import { type UnitWords, unitWordsOf } from '@shared/text/unit-words'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
 const MAX_QUICK_ENTRIES = 6

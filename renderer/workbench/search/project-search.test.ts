@@ -1,7 +1,7 @@
-import { unitWordsOf } from '@shared/projects/unit-words'
 import { normalizePropItems } from '@shared/props/normalize'
 import { aChapter, aCharacter, aWorkspace } from '@shared/testing/builders'
 import { normalizeQuery } from '@shared/text/search'
+import { unitWordsOf } from '@shared/text/unit-words'
 import { expect, test } from 'vitest'
 import { createProjectSearch, splitAtHits } from './project-search'
 

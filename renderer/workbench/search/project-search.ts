@@ -1,8 +1,8 @@
 import type { ActivePanel } from '@renderer/store/places'
 import type { ChapterRecord } from '@shared/chapters/types'
-import type { UnitWords } from '@shared/projects/unit-words'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { excerptAround, searchForm } from '@shared/text/search'
+import type { UnitWords } from '@shared/text/unit-words'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
 const SUMMARY_LENGTH = 140

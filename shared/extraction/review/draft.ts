@@ -1,12 +1,13 @@
 // A draft holds the candidates of one run, with the user's choices and edits, until the review is completed.
-import type { AppearanceReviewCandidate, CharacterReviewCandidate } from '@shared/characters/review-candidates'
-import type { PropReviewCandidate } from '@shared/props/review-candidates'
-import type { SceneExtractionCandidate } from '@shared/scenes/review-candidates'
-import type { SceneFamilyExtractionCandidate } from '@shared/scenes/review-families'
+
 import { sha256Hex } from '@shared/text/sha256'
 import { asList, asRecord, asText, isRecord, numberInRange, type UnknownRecord } from '@shared/values'
 import type { AssetExtractionRecord, AssetExtractionType } from '../types'
+import type { AppearanceReviewCandidate, CharacterReviewCandidate } from './character-candidates'
+import type { PropReviewCandidate } from './prop-candidates'
 import type { ReviewRow } from './rows'
+import type { SceneExtractionCandidate } from './scene-candidates'
+import type { SceneFamilyExtractionCandidate } from './scene-families'
 
 export interface AssetExtractionReview<Candidate extends ReviewRow = ReviewRow> {
   /** When the draft was first shown. Its updates keep it. */

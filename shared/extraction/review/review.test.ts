@@ -6,35 +6,31 @@ import {
   hasCompleteCharacterDossier,
 } from '@shared/characters/dossier'
 import { updatedCharacter } from '@shared/characters/editing'
-import { mergeExtractedAppearances, mergeExtractedCharacters, reassignedTo } from '@shared/characters/review-candidates'
-import {
-  mergeCharacterDescription,
-  withRemovedLooksUnselected,
-  writeReviewedCharacters,
-} from '@shared/characters/review-writes'
 import type { CharacterRecord } from '@shared/characters/types'
 import { normalizeCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { updatedPropItem } from '@shared/props/editing'
 import { normalizePropItem, normalizePropItems } from '@shared/props/normalize'
+import { newSceneFamily } from '@shared/scenes/editing'
+import { normalizeSceneLocation } from '@shared/scenes/normalize'
+import { aCharacter, aWorkspace } from '@shared/testing/builders'
+import { aFoundAppearance, aFoundCharacter, aFoundProp, aFoundScene } from '@shared/testing/extraction'
+import { FORTY_CHAPTERS, PEOPLE_OF_FORTY_CHAPTERS, peopleFound } from '@shared/testing/forty-chapters'
+import { describe, expect, it } from 'vitest'
+import { mergeScenePasses } from '../run/merges'
+import { mergeExtractedAppearances, mergeExtractedCharacters, reassignedTo } from './character-candidates'
+import { mergeCharacterDescription, withRemovedLooksUnselected, writeReviewedCharacters } from './character-writes'
 import {
   describePropCandidateDestination,
   NEW_PROP_TARGET,
   PROP_CANDIDATE_TARGET_PREFIX,
   preparePropCandidates,
   summarizePropReviewWrites,
-} from '@shared/props/review-candidates'
-import { planPropReviewWrites, propLinkFinder } from '@shared/props/review-writes'
-import { newSceneFamily } from '@shared/scenes/editing'
-import { normalizeSceneLocation } from '@shared/scenes/normalize'
-import { mergeExtractedScenes, NEW_SCENE_TARGET } from '@shared/scenes/review-candidates'
-import { mergeExtractedFamilies } from '@shared/scenes/review-families'
-import { mergeSceneDescription } from '@shared/scenes/review-writes'
-import { aCharacter, aWorkspace } from '@shared/testing/builders'
-import { aFoundAppearance, aFoundCharacter, aFoundProp, aFoundScene } from '@shared/testing/extraction'
-import { FORTY_CHAPTERS, PEOPLE_OF_FORTY_CHAPTERS, peopleFound } from '@shared/testing/forty-chapters'
-import { describe, expect, it } from 'vitest'
-import { mergeScenePasses } from '../run/merges'
+} from './prop-candidates'
+import { planPropReviewWrites, propLinkFinder } from './prop-writes'
 import { preserveExtractionEdits } from './rows'
+import { mergeExtractedScenes, NEW_SCENE_TARGET } from './scene-candidates'
+import { mergeExtractedFamilies } from './scene-families'
+import { mergeSceneDescription } from './scene-writes'
 
 describe('edits across publications', () => {
   const row = (members = {}) => ({

@@ -1,5 +1,5 @@
+import { isStandIn } from '@shared/stand-ins/texts'
 import { groupBy, isSameValue } from '@shared/values'
-import { isStandIn } from '@shared/workspace/stand-ins'
 
 /** What every candidate of a review has, whatever its kind. */
 export interface ReviewRow {

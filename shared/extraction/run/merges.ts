@@ -3,15 +3,9 @@ import { withOneForm } from '@shared/characters/asked-form'
 import { CHARACTER_IMPORTANCES } from '@shared/characters/types'
 import { isSamePlace } from '@shared/scenes/identity'
 import { ASSET_IMPORTANCES, type EvidenceSnippet } from '@shared/scenes/types'
+import { DEFAULT_CHARACTER_DESCRIPTION, DEFAULT_SCENE_DESCRIPTION, UNCONFIRMED_ROLE } from '@shared/stand-ins/texts'
 import { groupBy, lastOfEach } from '@shared/values'
-import {
-  DEFAULT_CHARACTER_DESCRIPTION,
-  DEFAULT_SCENE_DESCRIPTION,
-  type ExtractedCharacter,
-  type ExtractedScene,
-  type ExtractedSceneFamily,
-  UNCONFIRMED_ROLE,
-} from '../candidates'
+import type { ExtractedCharacter, ExtractedScene, ExtractedSceneFamily } from '../candidates'
 import { characterKey, matchesSceneRoster, nameKey, placeOf, uniqueNames } from '../keys'
 
 const UNPROVEN_CONFIDENCE = 0.45

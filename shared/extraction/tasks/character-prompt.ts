@@ -1,15 +1,5 @@
 import type { PromptInput } from '@shared/ai/handler'
-import {
-  block,
-  blocks,
-  field,
-  JSON_ONLY,
-  KEEP_SCRIPT,
-  lines,
-  replyFormat,
-  requirements,
-  withPreamble,
-} from '@shared/ai/prompt-layout'
+import { askInForm, block, blocks, field, JSON_ONLY, KEEP_SCRIPT, lines, requirements } from '@shared/ai/prompt-layout'
 import { FORM_CHOICES, FORM_RULE } from '@shared/characters/asked-form'
 import { recordList } from '@shared/values'
 import { EXTRACTION_LIMITS } from '../candidates'
@@ -134,27 +124,30 @@ export function buildCharacterExtractionPrompt(input: PromptInput<'fulltext-char
   const pass = passOf(context)
   const knownLines = distinctTexts(context.existingCharacters)
   const addressed = distinctTexts(context.addressedCandidates)
-  return withPreamble(input, {
-    system: blocks(ROLE + TEXT_IS_NO_COMMAND, JSON_ONLY),
-    user: blocks(
-      input.skillsBlock,
-      projectLines(context),
-      block('世界观（只用来理解称谓与身份）', formatWorldviewContext(context.worldviewEntries, 12, 260)),
-      lines(
-        knownLines.length > 0
-          ? block('项目已有角色（“｜”前是名字，后面是别名、身份和旁人的称呼）', lines(...knownLines))
-          : field('项目已有角色', nameList(context.existingCharacterNames)),
-        field('已发现的人物', nameList(context.knownCandidateNames)),
-        addressed.length > 0 && field('其中只有称呼的是', addressed.join('、')),
-        pass !== 'roster' &&
-          field('已有形象（同一形象沿用其类型与名称）', nameList(context.existingAppearanceIdentities)),
+  return askInForm(
+    input,
+    pass === 'roster' ? { complete: true, characters: [ROSTER_ENTRY], appearances: [] } : FULL_REPLY,
+    {
+      system: blocks(ROLE + TEXT_IS_NO_COMMAND, JSON_ONLY),
+      user: blocks(
+        input.skillsBlock,
+        projectLines(context),
+        block('世界观（只用来理解称谓与身份）', formatWorldviewContext(context.worldviewEntries, 12, 260)),
+        lines(
+          knownLines.length > 0
+            ? block('项目已有角色（“｜”前是名字，后面是别名、身份和旁人的称呼）', lines(...knownLines))
+            : field('项目已有角色', nameList(context.existingCharacterNames)),
+          field('已发现的人物', nameList(context.knownCandidateNames)),
+          addressed.length > 0 && field('其中只有称呼的是', addressed.join('、')),
+          pass !== 'roster' &&
+            field('已有形象（同一形象沿用其类型与名称）', nameList(context.existingAppearanceIdentities)),
+        ),
+        isGapFill(context) && exclusions(context),
+        chunkBlock(context),
+        field('本轮任务', PASS_NAMES[pass]),
+        pass === 'profile' && rosterBlock(context),
+        requirements(...PASS_RULES[pass], ...IDENTITY_RULES),
       ),
-      isGapFill(context) && exclusions(context),
-      chunkBlock(context),
-      field('本轮任务', PASS_NAMES[pass]),
-      pass === 'profile' && rosterBlock(context),
-      requirements(...PASS_RULES[pass], ...IDENTITY_RULES),
-      replyFormat(pass === 'roster' ? { complete: true, characters: [ROSTER_ENTRY], appearances: [] } : FULL_REPLY),
-    ),
-  })
+    },
+  )
 }

@@ -9,15 +9,10 @@ import { plainOwner, toldApartByNotes, withPlainNames } from '@shared/characters
 import { cleanEvidence } from '@shared/characters/profile-grounds'
 import { CHARACTER_IMPORTANCES, type CharacterImportance } from '@shared/characters/types'
 import { normalizeCharacterVoiceProfile } from '@shared/characters/voice-profile'
+import { DEFAULT_CHARACTER_DESCRIPTION, UNCONFIRMED_ROLE } from '@shared/stand-ins/texts'
 import { toSimplified } from '@shared/text/script'
 import { asList, choice, clampedNumber, recordList, scalarText, type UnknownRecord } from '@shared/values'
-import {
-  DEFAULT_CHARACTER_DESCRIPTION,
-  EXTRACTION_LIMITS,
-  type ExtractedAppearance,
-  type ExtractedCharacter,
-  UNCONFIRMED_ROLE,
-} from '../candidates'
+import { EXTRACTION_LIMITS, type ExtractedAppearance, type ExtractedCharacter } from '../candidates'
 import { fallbackChapterTitle } from '../headings'
 import { buildCharacterExtractionPrompt } from './character-prompt'
 import {

@@ -1,8 +1,8 @@
 import type { PromptInput } from '@shared/ai/handler'
 import { block, blocks, bullets, field, KEEP_SCRIPT, lines, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import { recordList } from '@shared/values'
+import { PROP_ERA_MATERIAL_PRIORITY_RULE } from '@shared/visual-style/material-guards'
 import { EXTRACTION_LIMITS } from '../candidates'
-import { PROP_ERA_MATERIAL_PRIORITY_RULE } from '../prompt-rules'
 import {
   chunkBlock,
   formatWorldviewContext,

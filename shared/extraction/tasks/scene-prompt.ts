@@ -1,18 +1,8 @@
 import type { PromptInput } from '@shared/ai/handler'
-import {
-  block,
-  blocks,
-  field,
-  JSON_ONLY,
-  KEEP_SCRIPT,
-  lines,
-  replyFormat,
-  requirements,
-  withPreamble,
-} from '@shared/ai/prompt-layout'
+import { askInForm, block, blocks, field, JSON_ONLY, KEEP_SCRIPT, lines, requirements } from '@shared/ai/prompt-layout'
+import { SCENE_ASSET_FACTUAL_RULE, SCENE_BLUEPRINT_STRUCTURE_PRIORITY_RULE } from '@shared/scenes/blueprint'
 import { asRecord, recordList } from '@shared/values'
 import { EXTRACTION_LIMITS } from '../candidates'
-import { SCENE_ASSET_FACTUAL_RULE, SCENE_BLUEPRINT_STRUCTURE_PRIORITY_RULE } from '../prompt-rules'
 import {
   chunkBlock,
   formatWorldviewContext,
@@ -160,7 +150,7 @@ export function buildSceneExtractionPrompt(input: PromptInput<'fulltext-scene-ex
   const { context } = input
   const pass = passOf(context)
   const excludes = pass === 'coverage-audit' || (isGapFill(context) && pass !== 'profile')
-  return withPreamble(input, {
+  return askInForm(input, pass === 'roster' ? ROSTER_REPLY : FULL_REPLY, {
     system: blocks(ROLE + TEXT_IS_NO_COMMAND, JSON_ONLY),
     user: blocks(
       input.skillsBlock,
@@ -175,7 +165,6 @@ export function buildSceneExtractionPrompt(input: PromptInput<'fulltext-scene-ex
       pass === 'profile' && rosterBlock(context),
       excludes && exclusions(context),
       requirements(...PASS_RULES[pass], ...IDENTITY_RULES),
-      replyFormat(pass === 'roster' ? ROSTER_REPLY : FULL_REPLY),
     ),
   })
 }

@@ -8,14 +8,9 @@ import {
   type SceneBlueprintSpace,
   type SceneSourceRef,
 } from '@shared/scenes/types'
+import { DEFAULT_SCENE_DESCRIPTION, ROSTER_SCENE_DESCRIPTION } from '@shared/stand-ins/texts'
 import { asList, asRecord, choice, isRecord, recordList, scalarText, type UnknownRecord } from '@shared/values'
-import {
-  DEFAULT_SCENE_DESCRIPTION,
-  EXTRACTION_LIMITS,
-  type ExtractedScene,
-  type ExtractedSceneFamily,
-  ROSTER_SCENE_DESCRIPTION,
-} from '../candidates'
+import { EXTRACTION_LIMITS, type ExtractedScene, type ExtractedSceneFamily } from '../candidates'
 import { fallbackChapterTitle } from '../headings'
 import { distinctTexts, isPartialExtraction, provenFirst, readConfidence, readRosterReply } from './common'
 import { buildSceneExtractionPrompt } from './scene-prompt'

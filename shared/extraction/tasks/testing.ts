@@ -1,6 +1,6 @@
 import { normalizeAssetExtractionResult } from '@shared/ai/extraction-result'
 import type { AiTaskHandler } from '@shared/ai/handler'
-import { replyForReader } from '@shared/ai/reply-form'
+import { replyInForm } from '@shared/ai/reply-form'
 import type { AiTaskContext } from '@shared/ai/types'
 import type { AssetExtractionResult } from '../run/types'
 import { characterExtractionHandler } from './character-task'
@@ -20,6 +20,6 @@ export function readReply(task: string, context: AiTaskContext, reply: unknown, 
   }
   const handler = HANDLERS.find(({ name }) => name === task)!
   const written = typeof reply === 'string' ? reply : JSON.stringify(reply)
-  const text = replyForReader({ handler, prompt: handler.buildPrompt(input) }, written)
+  const text = replyInForm(written, handler.buildPrompt(input).form)
   return normalizeAssetExtractionResult(handler, { text, finishReason: isCut ? 'length' : 'stop' }, input)
 }

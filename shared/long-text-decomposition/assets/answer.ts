@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { text, texts } from '../../ai/schemas/fields'
+import { text, texts } from '../../ai/schema-fields'
 import { LIFE_STAGES } from '../../characters/types'
 import { inSpellingOf } from '../../text/flexible-range'
 import { parseLongTextModelJson } from '../model-json'

@@ -1,9 +1,9 @@
 // The mentions of one topic, numbered a1, a2 and on. A number means the same in every batch of the topic.
-import { cachedFor } from '@shared/values'
+import { cachedFor, groupByEach } from '@shared/values'
 import type { AssetExtractionType } from '../../extraction/types'
 import { groupBy, uniqueBy } from '../../values'
 import { ContentValidationError } from '../content-errors'
-import { distinct, groupByEach } from '../lists'
+import { distinct } from '../lists'
 import type { ReadingCard, ReadingEvidence } from '../reading/card'
 import { ownersByMention, type Sighting, sightingOf } from '../registry/lookup'
 import { type EntityRegistry, labelsOf, type RegistryEntity, type RegistryMention } from '../registry/types'

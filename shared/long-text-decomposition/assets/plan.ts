@@ -1,8 +1,8 @@
 // Cuts a topic into units that fit the model: reads of observations, merges of their rows, and one unit that collects.
-import { slicesOf } from '@shared/values'
+import { groupByEach, slicesOf } from '@shared/values'
 import type { AssetExtractionType } from '../../extraction/types'
 import { asRecord, asText, groupBy, recordList } from '../../values'
-import { createUnionFind, distinct, fittingRuns, groupByEach } from '../lists'
+import { createUnionFind, distinct, fittingRuns } from '../lists'
 import type { LongTextModelSnapshot } from '../model-snapshot'
 import { decompositionCallOutputTokens, tansyCapacity } from '../output-budget'
 import type { PromptFits } from '../prompt-budget'

@@ -1,9 +1,10 @@
 // A checked asset topic in the form that the import and the reviews read.
-import { characterExtractionSchema, propExtractionSchema, sceneExtractionSchema } from '../../ai/schemas/extraction'
+
 import { normalizeCharacterAgeProfile } from '../../characters/age-profile'
 import { inferCharacterAssetKind } from '../../characters/asset-kind'
 import { normalizeCharacterVoiceProfile } from '../../characters/voice-profile'
 import type { AssetExtractionPayload } from '../../extraction/candidates'
+import { characterExtractionSchema, propExtractionSchema, sceneExtractionSchema } from '../../extraction/schemas'
 import type { AssetExtractionType } from '../../extraction/types'
 import { normalizeSceneAssetState } from '../../scenes/normalize'
 import { groupBy } from '../../values'

@@ -1,9 +1,11 @@
 // Who is who in a book's readings. The registry of a long book is unjudged, and its readers name one person in many ways.
+
+import { groupByEach } from '@shared/values'
 import { normalizeAssetCandidateName } from '../../assets/candidate-name'
 import { isFormOfAddress, tellingAliases } from '../../characters/aliases'
 import { areSetApart } from '../../characters/set-apart'
 import { groupBy } from '../../values'
-import { createUnionFind, distinct, groupByEach } from '../lists'
+import { createUnionFind, distinct } from '../lists'
 import type { ReadingCard } from '../reading/card'
 import { mentionsById, ownersByMention } from '../registry/lookup'
 import type { EntityRegistry, RegistryEntity, RegistryMention } from '../registry/types'

@@ -7,7 +7,8 @@ import {
   plotCardsSchema,
   referenceStyleAnalysisSchema,
   stageMapSchema,
-} from '../../ai/schemas/adaptation'
+} from '../../adaptation/schemas'
+import { text, textFields } from '../../ai/schema-fields'
 import {
   characterExtractionSchema,
   extractionSchemasWith,
@@ -15,8 +16,7 @@ import {
   propExtractionSchema,
   SOURCE_REF_FIELDS,
   sceneExtractionSchema,
-} from '../../ai/schemas/extraction'
-import { text, textFields } from '../../ai/schemas/fields'
+} from '../../extraction/schemas'
 import { type AssetExtractionType, assetExtractionTypes } from '../../extraction/types'
 import { KNOWLEDGE_DOCUMENT_SOURCE_TYPES } from '../../knowledge/types'
 import { isOneOf, type UnknownRecord } from '../../values'

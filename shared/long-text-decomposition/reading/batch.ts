@@ -1,6 +1,6 @@
 // Several chunks read at once, for their assets only. Each compact card is filled up to an ordinary reading card.
 import { z } from 'zod'
-import { text, textFields } from '../../ai/schemas/fields'
+import { text, textFields } from '../../ai/schema-fields'
 import { groupBy, isOneOf, isRecord } from '../../values'
 import { ContentValidationError, type ModelPrompt } from '../content-errors'
 import { distinct } from '../lists'

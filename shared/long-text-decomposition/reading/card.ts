@@ -1,6 +1,6 @@
 // The reading card in its three forms: as the model writes it, with its quotes filled in, and as it is stored.
 import { z } from 'zod'
-import { text, textFields, texts } from '../../ai/schemas/fields'
+import { text, textFields, texts } from '../../ai/schema-fields'
 import { APPEARANCE_KINDS, CHARACTER_IMPORTANCES, LIFE_STAGES } from '../../characters/types'
 import { ASSET_IMPORTANCES } from '../../scenes/types'
 import type { LongTextChunk } from '../records'

@@ -1,5 +1,5 @@
+import { groupByEach } from '@shared/values'
 import { normalizeAssetCandidateName } from '../../assets/candidate-name'
-import { groupByEach } from '../lists'
 import { type ReadingCard, type ReadingScope, scopeOf } from '../reading/card'
 import { assertScope, inReadingOrder } from '../reading/coverage'
 import { stableId } from '../stable-id'

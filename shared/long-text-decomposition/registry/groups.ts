@@ -1,10 +1,12 @@
 // What the groups of a registrar say. It may copy what it was shown, so they overlap, and a bad entry costs only itself.
+
+import { groupByEach } from '@shared/values'
 import { isFormOfAddress } from '../../characters/aliases'
 import { withoutNote } from '../../characters/found-names'
 import { spellingOf } from '../../text/flexible-range'
 import { groupBy } from '../../values'
 import { ContentValidationError } from '../content-errors'
-import { createUnionFind, distinct, groupByEach } from '../lists'
+import { createUnionFind, distinct } from '../lists'
 import { type CharacterTier, commonLabels, highestTier, labelsOf, type RegistryEntity } from './types'
 
 interface AnsweredGroup {

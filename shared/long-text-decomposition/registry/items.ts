@@ -1,10 +1,10 @@
 // The compact index that a registrar sees in place of all facts, and its cut into parts.
-import { slicesOf } from '@shared/values'
+import { groupByEach, slicesOf } from '@shared/values'
 import { normalizeAssetCandidateName } from '../../assets/candidate-name'
 import { tellingAliases } from '../../characters/aliases'
 import { wholePlaceName } from '../../scenes/place-names'
 import { groupBy } from '../../values'
-import { createUnionFind, distinct, groupByEach } from '../lists'
+import { createUnionFind, distinct } from '../lists'
 import { decompositionEvidenceBudget, decompositionRegistryPartNames, type ModelCapacity } from '../output-budget'
 import type { ReadingCard } from '../reading/card'
 import { mentionsOf, type Sighting, sightingOf } from './lookup'

@@ -1,9 +1,11 @@
 // Each registrar sees one part, so one object may come back from two. Likely pairs are asked about once more.
+
+import { groupByEach } from '@shared/values'
 import { normalizeAssetCandidateName } from '../../assets/candidate-name'
 import { isFormOfAddress } from '../../characters/aliases'
 import type { KnownCards } from '../../extraction/known-cards'
 import { asRecord, groupBy, uniqueBy } from '../../values'
-import { distinct, groupByEach, haveSameMembers } from '../lists'
+import { distinct, haveSameMembers } from '../lists'
 import type { PromptFits } from '../prompt-budget'
 import type { ReadingCard } from '../reading/card'
 import type { LongTextResultRecord, LongTextUnitSpec } from '../records'

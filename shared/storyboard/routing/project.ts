@@ -1,6 +1,6 @@
 // A reference holds rules for every phase and examples for a reader who learns. What the call at hand has no use for
 // is left out of it.
-import { readMarkdownLines, unfencedLines } from '../markdown'
+import { readMarkdownLines, unfencedLines } from '../../markdown/lines'
 
 export interface StoryboardProjection {
   content: string

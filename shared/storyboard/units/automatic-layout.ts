@@ -1,5 +1,5 @@
 // A segment of an automatic storyboard is not submitted as written: its prompt is rebuilt in five fixed sections.
-import { maskMarkdownFencedCode } from '../markdown'
+import { maskMarkdownFencedCode } from '../../markdown/lines'
 import { parseStoryboardPromptHeader, type StoryboardPromptHeader } from '../segment-header'
 import { splitStoryboardVideoBlocks, twoDigits } from '../segments'
 import { parseStoryboardPlanAShots } from '../shots'

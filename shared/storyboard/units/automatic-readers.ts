@@ -1,9 +1,9 @@
 // Readers of an automatic storyboard for its unit prompts. Fenced code is never searched.
-import { maskMarkdownFencedCode, unfencedLines } from '../markdown'
+import { maskMarkdownFencedCode, unfencedLines } from '../../markdown/lines'
+import { tableBlocks } from '../../markdown/tables'
 import { STORYBOARD_SHOT_TABLE_HEADERS } from '../shots'
 import { storyboardDuration } from '../timeline'
 import { comparableAssetName } from './mentions'
-import { tableBlocks } from './tables'
 
 export interface StoryboardTransitionAnchors {
   leadIn: string

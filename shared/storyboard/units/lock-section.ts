@@ -1,8 +1,9 @@
 // What a storyboard's lock section says to all its segments.
+
+import { parseMarkdownTable } from '../../markdown/tables'
 import type { StoryboardPromptHeader } from '../segment-header'
 import { markdownFieldLines, markdownSection, storyboardContinuityLocks } from './automatic-readers'
 import { readRoleCodes, roleCodeOf, tokenizeTypedNames } from './mentions'
-import { parseMarkdownTable } from './tables'
 
 const LOCK_SECTION = '视觉与连续性锁定'
 /** The fields that go into every prompt. */

@@ -1,9 +1,9 @@
 // The layouts with one unit per shot.
 import { withoutWhitespace } from '@shared/text/plain-text'
+import { tableCells } from '../../markdown/tables'
 import { BOLD, linePattern } from '../batch-reading'
 import { judged, type LayoutCompiler, makeUnit } from './make-unit'
 import { parseDurationHint, splitTextBlocks } from './readers'
-import { tableCells } from './tables'
 
 export const VIDEO_TABLE_FIELDS = ['镜头', '时长', '景别', '标题', '画面与动作', '运镜', '对白', '音效'] as const
 

@@ -1,7 +1,7 @@
 import { fnv1aHex } from '@shared/text/fingerprint'
 import { isRichTextDocument } from '@shared/text/plain-text'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
-import { replaceBrTagsInGfmTableBlocks } from './tables'
+import { replaceBrTagsInGfmTableBlocks } from '../../markdown/tables'
 
 const MARKUP_REFERENCES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' }
 

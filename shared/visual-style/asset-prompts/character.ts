@@ -1,6 +1,5 @@
 // A character's picture takes its style from the canvas style and the references, never from the profile's texts.
-import { NON_HUMAN_CHARACTER_ASSET_SHEET_PROMPT } from '@shared/characters/appearance-prompts'
-import { CHARACTER_ASSET_SHEET_PROMPT } from '../character-prompts'
+import { CHARACTER_ASSET_SHEET_PROMPT, NON_HUMAN_CHARACTER_ASSET_SHEET_PROMPT } from '../character-prompts'
 import { linesOf, type PromptText } from '../prompt-text'
 import type { AssetPromptInput } from './assembly'
 import { CROWD_LAYOUTS, CROWD_SCALE_INSTRUCTIONS } from './crowd-layouts'

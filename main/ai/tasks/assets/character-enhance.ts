@@ -103,6 +103,7 @@ function buildPrompt(input: PromptInput<'character-enhance'>) {
       ),
       `返回格式（所有值必须填充实质内容）：${JSON.stringify(TEMPLATE)}`,
     ),
+    form: TEMPLATE,
   })
 }
 

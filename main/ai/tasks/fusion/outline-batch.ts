@@ -63,7 +63,7 @@ const ANCHOR_RULE =
 
 const TONE_RULE = `整批保持同一种气质、情绪底色、冲突温度、台词方式和节奏，有“全书基调约束”时以它为准；${KEEP_FUNCTION}`
 
-function template(context: Input['context']): string {
+function replyTemplate(context: Input['context']) {
   const episode = {
     episodeNumber: 1,
     title: '',
@@ -74,7 +74,7 @@ function template(context: Input['context']): string {
     sourceEvidenceRefs: [],
     dialogueAnchors: [],
   }
-  return `返回：${JSON.stringify({ episodes: [episode], continuityLedger: '' })}`
+  return { episodes: [episode], continuityLedger: '' }
 }
 
 function buildPrompt(input: Input) {
@@ -88,6 +88,7 @@ function buildPrompt(input: Input) {
     `关系账本=${listText(context.adaptationRelationshipLedger)}`,
   ].join('；')
   const rules = isNovel(context) ? NOVEL_RULES : dramaRules(isOverseasMode(context.dramaMode))
+  const form = replyTemplate(context)
 
   return withPreamble(input, {
     system: blocks(isFaithful(context) ? FAITHFUL_ROLE : fusionRole, continuityRule(context, CONTINUITY_DEMAND)),
@@ -115,8 +116,9 @@ function buildPrompt(input: Input) {
       ),
       block('要求', numbered(...rules)),
       lines(evidenceRule(context), ANCHOR_RULE, TONE_RULE),
-      template(context),
+      `返回：${JSON.stringify(form)}`,
     ),
+    form,
   })
 }
 

@@ -6,10 +6,12 @@ import { readDocument } from '@shared/ai/manuscript'
 import { readInForm } from '@shared/ai/reply-form'
 import { unmarkedLine } from '@shared/ai/reply-values'
 import type { FusionEpisodeOutline } from '@shared/fusion/types'
-import { withPlainLabels } from '@shared/storyboard/markdown'
-import { tableBlocks } from '@shared/storyboard/units/tables'
+import { withPlainLabels } from '@shared/markdown/lines'
+import { tableBlocks } from '@shared/markdown/tables'
 import { firstClause, lastSentence } from '@shared/text/clauses'
-import { extractNumberedUnit, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
+import { extractUnitHeading } from '@shared/text/headings'
+import { extractNumberedUnit } from '@shared/text/unit-numbers'
+import { readUnitTitle } from '@shared/text/unit-titles'
 import {
   asList,
   asRecord,
@@ -56,13 +58,9 @@ const LABELLED_ROW = /^\s*\|([^|]{1,20})\|([^|]*)\|?\s*$/
 const LABELLED_LINE = /^\s*([^:：]{1,20})[:：](.*)$/
 /** Of a heading the marks are gone by then. */
 const LABEL_ALONE = /^\s*(\S{2,12})\s*()$/
-/** 第31集至第40集 heads a table of them. */
-const EPISODE_HEADING = /^(?:第\s*\d+\s*[集章](?!\s*[-–—~～至到]\s*第?\s*\d+\s*[集章])|(?:episode|chapter)\s*\d+)/i
-/** 第31集, 第三十一集：酸汤, episode_31, EP31, 31 */
-const EPISODE_NAME = new RegExp(
-  `^(?:第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*[集章]|(?:ep(?:isode)?|chapter)?[\\s_-]*\\d+$)`,
-  'i',
-)
+const ENGLISH_HEADING = /^(?:episode|chapter)\s*\d+/i
+/** episode_31, EP31, 31 */
+const BARE_NAME = /^(?:ep(?:isode)?|chapter)?[\s_-]*\d+$/i
 const LIST_MARK = /^\s*(?:[-*•]|\d+[.、)）]|[一二三四五六七八九十]+、)\s*/
 const LIST_ITEM = /^\s*(?:[-*•]\s|\d+[.、)）])/
 /** 林晚：走, 林晚｜走 or 原文｜林晚：走 */
@@ -71,6 +69,17 @@ const ORIGINAL = /^(?:原文|original)$/i
 const MAX_ANCHORS = 6
 /** What the labels ask for, for who answers in JSON all the same. */
 const FORM = { title: '', conflict: '', summary: '', endingHook: '', continuityLedger: '', dialogueAnchors: [] }
+
+/** 第31集至第40集 heads a table of them. */
+function namesOneEpisode(text: string): boolean {
+  const { unit = '', last } = readUnitTitle(text) ?? {}
+  return !last && ['集', '章'].includes(unit)
+}
+
+const isEpisodeHeading = (line: string) =>
+  ENGLISH_HEADING.test(line) || (namesOneEpisode(line) && extractUnitHeading(line, 'short-drama') !== undefined)
+
+const isEpisodeName = (name: string) => BARE_NAME.test(name) || namesOneEpisode(name)
 
 export interface LooseOutline {
   episode: UnknownRecord
@@ -132,7 +141,7 @@ function linesOfFirst(lines: readonly string[]): readonly string[] {
   const [first, last] = [opened.findIndex(isSummary), opened.findLastIndex(isSummary)]
   const next = lines.findIndex((line, at) => {
     const title = opened[at]?.section === 'title' ? opened[at].rest : line
-    return at > first && at < last && EPISODE_HEADING.test(title.trim())
+    return at > first && at < last && isEpisodeHeading(title.trim())
   })
   return next < 0 ? lines : lines.slice(0, next)
 }
@@ -166,7 +175,7 @@ export function parseSectionedEpisode(given: string): LooseOutline {
 
   const start = replyLines.findIndex((line) => line.trim())
   const firstLine = replyLines[start]?.trim() ?? ''
-  const heading = EPISODE_HEADING.test(firstLine) ? firstLine : ''
+  const heading = isEpisodeHeading(firstLine) ? firstLine : ''
   const isHeaded = heading !== '' && !/[，。！？]/.test(heading)
   const summary =
     textIn('summary') ||
@@ -191,7 +200,7 @@ export function parseSectionedEpisode(given: string): LooseOutline {
 /** Outlines that stand below a heading each. */
 export function parseHeadedEpisodes(given: string): { episodes: UnknownRecord[]; continuityLedger: string } {
   const lines = readDocument(given).split(/\r?\n/).map(unmarkedLine)
-  const starts = lines.flatMap((line, at) => (EPISODE_HEADING.test(line.trim()) ? at : []))
+  const starts = lines.flatMap((line, at) => (isEpisodeHeading(line.trim()) ? at : []))
   const parts = starts.map((start, at) => ({
     title: lines[start]?.trim(),
     ...parseSectionedEpisode(lines.slice(start + 1, starts[at + 1]).join('\n')),
@@ -210,7 +219,7 @@ const ENTRY_FORM = { episodeNumber: 0, ...FORM, wordTarget: '' }
 /** `name` stands before the outline, and may be all that tells its number or title. */
 function namedOutline(name: string, value: UnknownRecord): UnknownRecord {
   const entry = readInForm(value, ENTRY_FORM)
-  if (!EPISODE_NAME.test(name)) return entry
+  if (!isEpisodeName(name)) return entry
   const [number] = /\d+$/.exec(name) ?? [name]
   return { episodeNumber: number, ...entry, title: scalarText(entry.title) || (number === name ? name : '') }
 }
@@ -239,7 +248,7 @@ export function parseEpisodeRows(given: string): { episodes: UnknownRecord[]; co
 /** Outlines under the names of their episodes: {"第31集": {…}, "第32集": {…}} */
 function keyedEpisodes(record: UnknownRecord): UnknownRecord[] {
   const episodes = Object.entries(record)
-    .filter(([key]) => EPISODE_NAME.test(key))
+    .filter(([key]) => isEpisodeName(key))
     .map(([key, value]) => namedOutline(key, isRecord(value) ? value : { summary: value }))
     .filter(hasSummary)
   const [inner, ...others] = Object.values(record).filter(isRecord)

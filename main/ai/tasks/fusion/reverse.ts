@@ -78,6 +78,7 @@ function buildPrompt(input: Input) {
   const { context } = input
   const stage = stageOf(input)
   const work = isNovel(context) ? '书' : '剧'
+  const form = { stage, payload: REVERSE_FORMS[knownStageOf(input)] }
   return withPreamble(input, {
     system: lines(ROLE, isNovel(context) && NOVEL_ROLE),
     user: blocks(
@@ -92,8 +93,9 @@ function buildPrompt(input: Input) {
         field('用户要求', context.userPrompt),
         skillsLine(input),
       ),
-      lines(requirementOf(input), replyFormat({ stage, payload: REVERSE_FORMS[knownStageOf(input)] })),
+      lines(requirementOf(input), replyFormat(form)),
     ),
+    form,
   })
 }
 

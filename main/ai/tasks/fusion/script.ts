@@ -57,6 +57,8 @@ const OUTPUT_RULES = numbered(
   'screenplay 以外的字段都可以省略，省略不算失败。',
 )
 
+const FORM = { script: { screenplay: '本集剧本正文' } }
+
 const listText = (value: unknown): string => stableStringify(asList(value))
 const recordText = (value: unknown): string => stableStringify(value ?? null)
 
@@ -104,9 +106,10 @@ function buildPrompt(input: Input) {
         rewriteBlock(context),
         '输出要求：',
         OUTPUT_RULES,
-        `返回最小结构：${JSON.stringify({ script: { screenplay: '本集剧本正文' } })}`,
+        `返回最小结构：${JSON.stringify(FORM)}`,
       ),
     ),
+    form: FORM,
   })
   logPromptSize('script', context.episodeNumber, {
     contextChars: JSON.stringify(context).length,

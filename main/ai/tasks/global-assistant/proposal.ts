@@ -4,16 +4,15 @@ import { formatProjectConstraints } from '@shared/ai/constraint-lines'
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import {
+  askInForm,
   block,
   blocks,
   field,
   isShortDrama,
   JSON_ONLY,
   lines,
-  replyFormat,
   requirements,
   textOf,
-  withPreamble,
 } from '@shared/ai/prompt-layout'
 import { readTags, readTexts } from '@shared/ai/reply-values'
 import { CUT_MARK } from '@shared/assistant/cut-mark'
@@ -197,7 +196,7 @@ export const globalAssistantProposalHandler: AiTaskHandler<'global-assistant-pro
   buildPrompt(input) {
     const { context } = input
     const isDrama = isShortDrama(context)
-    return withPreamble(input, {
+    return askInForm(input, TEMPLATE, {
       system: blocks(
         '你是这部作品的设定管理员。请把作者与助理刚才谈定的内容整理成写回提案，作者会逐条对照差异后再写入项目。你只做记录，不做创作：宁可少提一条，也不要替作者决定他没有说过的事。',
         isDrama && SHORT_DRAMA_RULE,
@@ -227,7 +226,6 @@ export const globalAssistantProposalHandler: AiTaskHandler<'global-assistant-pro
           `约束至多 ${MAX_CONSTRAINTS} 条，世界观、角色、组织的每个列表至多 ${MAX_ITEMS} 条，放不下的只把标题或名称逐个写进 omitted。没有内容的列表返回 []；完全无可写回时，在 notes 里说明原因。`,
           'summary 用一句话概括本次提案。',
         ),
-        replyFormat(TEMPLATE),
       ),
     })
   },

@@ -2,12 +2,16 @@
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { block, blocks, field, JSON_ONLY, lines, requirements, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import { recordList, type UnknownRecord } from '@shared/values'
-import { bookLines, readAnswer, replyTemplate, replyText, replyTexts } from './wording'
+import { bookLines, formBlock, readAnswer, replyText, replyTexts } from './wording'
 
 const ROLE =
   '你是资深网文拆书编辑，拆过上百本榜单前列的书。你拆的是手艺，不是故事：每一处都要说清作者在这里对读者做了什么，让另一位作者换一个题材也能照着做。'
 
-const EMPTY_NODE = { event: '', purpose: '', emotion: '', hook: '' }
+const FORM = {
+  summary: '',
+  nodes: [{ event: '', purpose: '', emotion: '', hook: '' }],
+  reusableTechniques: [''],
+}
 
 /** Some models only say what happens, in a sentence per node. */
 function nodeList(nodes: unknown): UnknownRecord[] {
@@ -38,8 +42,9 @@ export const marketChapterHandler: AiTaskHandler<'market-chapter-deconstruct'> =
           'summary 用两三句话说明这一章在全书里的功能：它让读者相信了什么、欠下了什么、把什么推到了下一章。不要复述剧情。',
           'reusableTechniques 写 2 到 5 条可以借走的技法。每条先说做法，再说为什么有效，并去掉人名、地名和本书的设定，例如“先让旁人替主角算一笔必输的账，再让主角只用其中一个被忽略的条件翻盘：读者跟着算过，所以信服”。“节奏紧凑”“代入感强”这类放在哪一章都对的话，不要写。',
         ),
-        replyTemplate({ summary: '', nodes: [EMPTY_NODE], reusableTechniques: [''] }),
+        formBlock(FORM),
       ),
+      form: FORM,
     })
   },
   normalize(reply) {

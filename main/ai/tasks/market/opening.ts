@@ -2,10 +2,20 @@
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { block, blocks, field, JSON_ONLY, lines, requirements, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import { asList } from '@shared/values'
-import { bookLines, readAnswer, replyTemplate, replyText, replyTexts } from './wording'
+import { bookLines, formBlock, readAnswer, replyText, replyTexts } from './wording'
 
 const ROLE =
   '你是网文市场分析师，也是拆书编辑：既看得出一本书为什么能上榜，也说得清另一位作者能从中借走什么、借不走什么。'
+
+const FORM = {
+  genre: '',
+  openingHook: '',
+  coreSellingPoint: '',
+  pacingStructure: '',
+  targetReaders: [''],
+  reusablePatterns: [''],
+  risks: [''],
+}
 
 export const marketNovelHandler: AiTaskHandler<'market-novel-deconstruct'> = {
   name: 'market-novel-deconstruct',
@@ -33,16 +43,9 @@ export const marketNovelHandler: AiTaskHandler<'market-novel-deconstruct'> = {
           'risks：2 到 5 条风险。写照搬会在哪里失灵：同类书已经写滥的地方、要靠作者功力才撑得住的地方、往后容易塌的地方。',
         ),
         '只依据上面的简介和细纲下结论。细纲里看不出来的，不凭对这本书的印象补写；不要复述剧情。',
-        replyTemplate({
-          genre: '',
-          openingHook: '',
-          coreSellingPoint: '',
-          pacingStructure: '',
-          targetReaders: [''],
-          reusablePatterns: [''],
-          risks: [''],
-        }),
+        formBlock(FORM),
       ),
+      form: FORM,
     })
   },
   normalize(reply) {

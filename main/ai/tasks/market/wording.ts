@@ -23,7 +23,7 @@ export function readAnswer(reply: string): UnknownRecord {
   return wrapped ?? answer
 }
 
-export const replyTemplate = (template: object) => block('返回 JSON 格式', JSON.stringify(template, null, 2))
+export const formBlock = (form: object) => block('返回 JSON 格式', JSON.stringify(form, null, 2))
 
 /** A text of the reply. What is asked for chapter by chapter often comes as a list, or with a key for each chapter. */
 export function replyText(value: unknown): string {

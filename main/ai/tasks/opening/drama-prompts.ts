@@ -11,7 +11,7 @@ import {
   textOf,
   withPreamble,
 } from '@shared/ai/prompt-layout'
-import type { AiTaskContext, PromptPair } from '@shared/ai/types'
+import type { AiTaskContext, TaskPrompt } from '@shared/ai/types'
 import { FORM_RULE } from '@shared/characters/asked-form'
 import { OPENING_FLOWS, stageLabel } from '@shared/opening/flows'
 import { resolveGenreQualityProfile } from '@shared/short-drama/genre-recognition'
@@ -27,13 +27,15 @@ import {
   materialBlock,
   missingSkillNotice,
   qualityGate,
-  RESULT_TEMPLATE,
+  RESULT_FORM,
+  RESULT_FORM_BLOCK,
   referenceBlocks,
   referenceRule,
   STAGE_FIELD_RULES,
   STORY_LISTS,
+  stageForm,
+  stageFormBlock,
   stageHistoryBlocks,
-  stageTemplate,
 } from './prompt-blocks'
 
 const EDITOR = '你是做过多部上线作品的微短剧总编剧，清楚观众在哪一秒划走、为哪一集付费，也清楚剧组拍得起什么。'
@@ -116,7 +118,7 @@ function groundwork(input: PromptInput): string {
   )
 }
 
-export function buildDramaOpeningPrompt(input: PromptInput): PromptPair {
+export function buildDramaOpeningPrompt(input: PromptInput): TaskPrompt {
   const { context } = input
   const requirements = numbered(
     '先根据题材、平台、受众、集数、单集时长和制作约束，选定首集开场引擎、核心阻力、情绪回报颗粒和集数策略，再依次写创作方案、角色与阻力档案、前期分集集纲。',
@@ -138,13 +140,14 @@ export function buildDramaOpeningPrompt(input: PromptInput): PromptPair {
       workflowDocumentBlocks('当前项目流程文件', context.workflowDocuments),
       materialBlock(context, STORY_LISTS),
       block('执行要求', requirements),
-      RESULT_TEMPLATE,
+      RESULT_FORM_BLOCK,
       qualityGate('项目已有的资料要续建、合并，沿用原名，不得再造一个同名的实体。'),
     ),
+    form: RESULT_FORM,
   })
 }
 
-export function buildDramaStagePrompt(input: PromptInput): PromptPair {
+export function buildDramaStagePrompt(input: PromptInput): TaskPrompt {
   const { context } = input
   const stageId = textOf(context.stageId)
   const rules = numbered(
@@ -158,6 +161,7 @@ export function buildDramaStagePrompt(input: PromptInput): PromptPair {
     LOCKED_STAGES_RULE,
     'structuredPatch 会原样写入项目，之后不再经过整理：只用下面给出的键，每个值都写成脱离草案也读得懂的完整中文；不要重复其他阶段的角色、关系或集纲；关系里的人名与角色的 name 逐字一致。',
   )
+  const form = stageForm(stageId, { ...STAGE_PATCHES[stageId], referenceUsage: REFERENCE_USAGE })
   return withPreamble(input, {
     system: `${EDITOR}现在和作者协同开书，一次只完成一个阶段：优先遵循所挂载的短剧 skill，拿出具体的方案，把决定权留给作者。${JSON_REPLY}`,
     user: blocks(
@@ -170,13 +174,14 @@ export function buildDramaStagePrompt(input: PromptInput): PromptPair {
       groundwork(input),
       stageHistoryBlocks(context),
       block('执行规则', rules),
-      stageTemplate(stageId, { ...STAGE_PATCHES[stageId], referenceUsage: REFERENCE_USAGE }),
+      stageFormBlock(form),
       STAGE_FIELD_RULES,
     ),
+    form,
   })
 }
 
-export function buildDramaFinalizePrompt(input: PromptInput): PromptPair {
+export function buildDramaFinalizePrompt(input: PromptInput): TaskPrompt {
   const { context } = input
   const requirements = numbered(
     '把已锁定的阶段转换成可以入库的结构，不得推翻用户确认过的内容。',
@@ -194,8 +199,9 @@ export function buildDramaFinalizePrompt(input: PromptInput): PromptPair {
       groundwork(input),
       jsonBlock('已锁定协同阶段', context.lockedStages ?? []),
       block('执行要求', requirements),
-      RESULT_TEMPLATE,
+      RESULT_FORM_BLOCK,
       qualityGate('忠实合并已锁定的阶段，用户确认过的每一处修改都不得遗漏。'),
     ),
+    form: RESULT_FORM,
   })
 }

@@ -1,12 +1,11 @@
 // Turns an opening that was read with a novel's placeholders into a short drama's.
-import {
-  extractShortDramaEpisodeNumber,
-  hasOwnName,
-  normalizeShortDramaEpisodeTitle,
-} from '@shared/chapters/episode-titles'
-import { normalizeLookupKey } from '@shared/chapters/outline-sync'
+
 import { cleanShortDramaOpeningFallback } from '@shared/opening/opening-seed'
 import type { OpeningVolume, StoryOpeningResult } from '@shared/opening/types'
+import {
+  DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET,
+  DEFAULT_SHORT_DRAMA_VOLUME_WORD_TARGET,
+} from '@shared/outline/word-targets'
 import {
   DEFAULT_VOLUME_TITLE,
   isDefaultSummary,
@@ -14,11 +13,13 @@ import {
   SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY,
   SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY,
   SHORT_DRAMA_DEFAULT_VOLUME_TITLE,
-} from '@shared/outline/placeholders'
+} from '@shared/stand-ins/outline'
 import {
-  DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET,
-  DEFAULT_SHORT_DRAMA_VOLUME_WORD_TARGET,
-} from '@shared/outline/word-targets'
+  extractShortDramaEpisodeNumber,
+  hasOwnName,
+  normalizeShortDramaEpisodeTitle,
+} from '@shared/text/episode-titles'
+import { normalizeLookupKey } from '@shared/text/unit-titles'
 
 const DRAMA_SETTING = '短剧设定'
 const PENDING_OUTLINE = `${SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY}。`

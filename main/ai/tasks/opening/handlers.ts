@@ -9,7 +9,7 @@ import {
   readOpeningStageDraft,
 } from '@shared/opening/stage-draft'
 import type { StoryOpeningResult } from '@shared/opening/types'
-import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
+import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
 import { asText, recordList } from '@shared/values'
 import { buildDramaFinalizePrompt, buildDramaOpeningPrompt, buildDramaStagePrompt } from './drama-prompts'
 import { normalizeShortDramaOpeningResult } from './drama-result'

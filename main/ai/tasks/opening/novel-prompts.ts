@@ -2,7 +2,7 @@
 
 import type { PromptInput } from '@shared/ai/handler'
 import { block, blocks, field, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
-import type { AiTaskContext, PromptPair } from '@shared/ai/types'
+import type { AiTaskContext, TaskPrompt } from '@shared/ai/types'
 import { OPENING_FLOWS, stageLabel } from '@shared/opening/flows'
 import type { NovelLength } from '@shared/projects/types'
 import { writingRules } from '../prompt/references'
@@ -15,13 +15,15 @@ import {
   materialBlock,
   missingSkillNotice,
   qualityGate,
-  RESULT_TEMPLATE,
+  RESULT_FORM,
+  RESULT_FORM_BLOCK,
   referenceBlocks,
   referenceRule,
   STAGE_FIELD_RULES,
   STORY_LISTS,
+  stageForm,
+  stageFormBlock,
   stageHistoryBlocks,
-  stageTemplate,
 } from './prompt-blocks'
 
 const LENGTH_LABELS: Record<NovelLength, string> = { long: '长篇', short: '短篇' }
@@ -104,7 +106,7 @@ function skillBlock(label: string, { skillsBlock }: PromptInput, length: NovelLe
   return block(label, skillsBlock, missingSkillNotice(OPENING_FLOWS[length].skillId, LENGTH_LABELS[length]))
 }
 
-export function buildNovelOpeningPrompt(input: PromptInput): PromptPair {
+export function buildNovelOpeningPrompt(input: PromptInput): TaskPrompt {
   const { context } = input
   const length = lengthOf(context.projectNovelLength)
   return withPreamble(input, {
@@ -123,16 +125,18 @@ export function buildNovelOpeningPrompt(input: PromptInput): PromptPair {
       materialBlock(context, STORY_LISTS),
       skillBlock('当前强制挂载的开书 skill', input, length),
       block('执行要求', QUICK_REQUIREMENTS[length]),
-      RESULT_TEMPLATE,
+      RESULT_FORM_BLOCK,
       qualityGate('项目已有的资料要续建、合并，沿用原名，不得再造一个同名的实体。'),
     ),
+    form: RESULT_FORM,
   })
 }
 
-export function buildNovelStagePrompt(input: PromptInput): PromptPair {
+export function buildNovelStagePrompt(input: PromptInput): TaskPrompt {
   const { context } = input
   const length = lengthOf(context.flowType)
   const stageId = textOf(context.stageId)
+  const form = stageForm(stageId)
   return withPreamble(input, {
     system: `你是协同开书的单阶段执行器，像一位坐在作者对面的网文主编：一次只谈一件事，拿出具体的方案，把决定权留给作者。必须优先遵循所挂载的开书 skill。${JSON_REPLY}`,
     user: blocks(
@@ -147,13 +151,14 @@ export function buildNovelStagePrompt(input: PromptInput): PromptPair {
       stageHistoryBlocks(context),
       skillBlock('强制挂载的开书 skill', input, length),
       block('执行规则', STAGE_RULES[length]),
-      stageTemplate(stageId),
+      stageFormBlock(form),
       STAGE_FIELD_RULES,
     ),
+    form,
   })
 }
 
-export function buildNovelFinalizePrompt(input: PromptInput): PromptPair {
+export function buildNovelFinalizePrompt(input: PromptInput): TaskPrompt {
   const { context } = input
   const length = lengthOf(context.flowType)
   return withPreamble(input, {
@@ -164,8 +169,9 @@ export function buildNovelFinalizePrompt(input: PromptInput): PromptPair {
       jsonBlock('已锁定协同阶段', context.lockedStages ?? []),
       skillBlock('强制挂载的开书 skill', input, length),
       block('执行要求', FINALIZE_REQUIREMENTS[length]),
-      RESULT_TEMPLATE,
+      RESULT_FORM_BLOCK,
       qualityGate('忠实合并已锁定的阶段，用户确认过的每一处修改都不得遗漏。'),
     ),
+    form: RESULT_FORM,
   })
 }

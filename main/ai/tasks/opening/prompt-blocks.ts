@@ -63,14 +63,14 @@ export function stageHistoryBlocks({ lockedStages, currentDraft, feedbackHistory
 export const LOCKED_STAGES_RULE =
   '承接已锁定的阶段，沿用其中的人名和设定，不得推翻已锁定的内容；实在无法避免的冲突，写进 nextRequiredActions 说明。'
 
-function templateBlock(label: string, template: UnknownRecord): string {
-  const members = Object.entries(template).map(([key, value]) => `  "${key}": ${JSON.stringify(value)}`)
+export function formBlock(label: string, form: object): string {
+  const members = Object.entries(form).map(([key, value]) => `  "${key}": ${JSON.stringify(value)}`)
   return block(label, `{\n${members.join(',\n')}\n}`)
 }
 
 export const CHARACTER_TEMPLATE = { name: '', role: '', description: '', tags: [''], form: FORM_CHOICES }
 
-export const RESULT_TEMPLATE = templateBlock('输出必须完整包含以下字段', {
+export const RESULT_FORM = {
   workflowDocuments: normalizeWorkflowDocumentTexts(),
   worldviewEntries: [{ type: '', title: '', content: '' }],
   characters: [CHARACTER_TEMPLATE],
@@ -81,7 +81,9 @@ export const RESULT_TEMPLATE = templateBlock('输出必须完整包含以下字�
   chapters: [{ outlineTitle: '', title: '', summary: '', wordTarget: '' }],
   plotThreads: [{ title: '', description: '', openedInChapterTitle: '', tags: [''] }],
   notes: [''],
-})
+}
+
+export const RESULT_FORM_BLOCK = formBlock('输出必须完整包含以下字段', RESULT_FORM)
 
 /** `continuity` says how the result relates to what is already there. */
 export function qualityGate(continuity: string): string {
@@ -97,17 +99,17 @@ export function qualityGate(continuity: string): string {
   )
 }
 
-export function stageTemplate(stageId: string, structuredPatch: UnknownRecord = {}): string {
-  return templateBlock('输出必须完整包含', {
-    stageId,
-    title: '',
-    draftMarkdown: '',
-    structuredPatch,
-    confirmationQuestion: '',
-    revisionFocus: [''],
-    nextRequiredActions: [''],
-  })
-}
+export const stageForm = (stageId: string, structuredPatch: UnknownRecord = {}) => ({
+  stageId,
+  title: '',
+  draftMarkdown: '',
+  structuredPatch,
+  confirmationQuestion: '',
+  revisionFocus: [''],
+  nextRequiredActions: [''],
+})
+
+export const stageFormBlock = (form: object) => formBlock('输出必须完整包含', form)
 
 export const STAGE_FIELD_RULES = block(
   '字段要求',

@@ -3,6 +3,7 @@
 import { nearestWithin } from '@shared/ai/context-budget'
 import type { PromptInput } from '@shared/ai/handler'
 import {
+  askInForm,
   block,
   blocks,
   field,
@@ -10,11 +11,9 @@ import {
   lines,
   optionalBlock,
   type PromptPart,
-  replyFormat,
   requirements,
-  withPreamble,
 } from '@shared/ai/prompt-layout'
-import type { AiTaskContext, PromptPair } from '@shared/ai/types'
+import type { AiTaskContext, TaskPrompt } from '@shared/ai/types'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { asList, isRecord, recordList } from '@shared/values'
 import { formatTags } from '../prompt/cast'
@@ -71,10 +70,10 @@ const charactersToRefer = ({ characters }: AiTaskContext) =>
     age: characterAgeProfileLabel(character) || undefined,
   }))
 
-export function buildOutlinePrompt(input: PromptInput, request: OutlineRequest): PromptPair {
+export function buildOutlinePrompt(input: PromptInput, request: OutlineRequest): TaskPrompt {
   const { context } = input
   const { isDrama, volume, languageRule } = outlineWordingOf(context)
-  return withPreamble(input, {
+  return askInForm(input, request.template, {
     system: `你是${request.role}。${JSON_ONLY}${request.keys}。${languageRule}`,
     user: blocks(
       request.task,
@@ -94,7 +93,6 @@ export function buildOutlinePrompt(input: PromptInput, request: OutlineRequest):
       field('补充要求', context.userPrompt),
       isDrama && block('短剧集纲节奏理解规则', SHORT_DRAMA_OUTLINE_PACING_RULES),
       requirements(...request.rules, KEY_DIALOGUE_RULE, resolveWritingStyleInstruction(context)),
-      replyFormat(request.template),
     ),
   })
 }

@@ -1,6 +1,6 @@
 import { constraintsOnLine, formatProjectConstraints } from '@shared/ai/constraint-lines'
 import { noteWithin } from '@shared/ai/context-budget'
-import { withoutStandIns } from '@shared/workspace/stand-ins'
+import { withoutStandIns } from '@shared/stand-ins/texts'
 import { expect, test } from 'vitest'
 import {
   formatCharacterRelationships,

@@ -3,9 +3,9 @@
 import { notesWithin } from '@shared/ai/context-budget'
 import { block, blocks, bullets, field, lines, optionalBlock, optionalField, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
-import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
+import { stateHint } from '@shared/knowledge/binding'
+import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
 import { asRecord, finiteNumber, groupBy, isRecord, recordList, scalarTextList } from '@shared/values'
-import { stateHint } from '@shared/workspace/binding'
 import { formatTags } from './cast'
 
 export function formatInspirationEntries(entries: unknown): string {

@@ -38,6 +38,8 @@ function readNodeText(reply: string): unknown {
   return record.nodeText ?? Object.values(record).find(isProse)
 }
 
+const FORM = { nodeText: '' }
+
 export const plotNodeHandler: AiTaskHandler<typeof TASK> = {
   name: TASK,
   outputType: 'json',
@@ -68,8 +70,9 @@ export const plotNodeHandler: AiTaskHandler<typeof TASK> = {
           ),
         ),
         block('小说/剧本片段', textOf(context.sourceText), '（未提供正文。）'),
-        `返回 JSON 格式：${JSON.stringify({ nodeText: '' })}`,
+        `返回 JSON 格式：${JSON.stringify(FORM)}`,
       ),
+      form: FORM,
     })
   },
   normalize(reply) {

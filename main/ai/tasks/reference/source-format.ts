@@ -1,5 +1,6 @@
 // Tells by counting whether a text is written as a screenplay, so that the model need not guess.
 import { bullets, lines } from '@shared/ai/prompt-layout'
+import { readUnitTitle } from '@shared/text/unit-titles'
 
 export interface SourceFormatDetection {
   format: 'screenplay' | 'prose'
@@ -11,7 +12,6 @@ export interface SourceFormatDetection {
   evidence: string[]
 }
 
-const EPISODE_LINE = /^第[\d零一二三四五六七八九十百千万两]+集(?:$|[：:\s])/
 const SCENE_LINE = /^\d{1,3}[-－—]\d{1,3}\s+\S/
 const CAST_LINE = /^人物[：:]/
 const ACTION_LINE = /^△/
@@ -24,6 +24,11 @@ const SUBTITLE_CARD = /^【字幕[^【】]*】/gm
 const OLD_LABEL = /^【(?:本集钩子|下集预告)】/gm
 
 const EVIDENCE_LENGTH = 80
+
+function isEpisodeLine(line: string): boolean {
+  const { unit, rest = '' } = readUnitTitle(line) ?? {}
+  return unit === '集' && /^(?:$|[：:\s])/.test(rest)
+}
 
 const oneDecimal = (value: number) => Math.round(value * 10) / 10
 const share = (part: number, whole: number) => `${whole ? ((part / whole) * 100).toFixed(1) : 0}%`
@@ -40,7 +45,7 @@ export function detectSourceFormat(text: string): SourceFormatDetection {
     .filter(Boolean)
   const like = (pattern: RegExp) => all.filter((line) => pattern.test(line))
   const count = (pattern: RegExp) => text.match(pattern)?.length ?? 0
-  const episodes = like(EPISODE_LINE)
+  const episodes = all.filter(isEpisodeLine)
   const scenes = like(SCENE_LINE)
   const casts = like(CAST_LINE)
   const actions = like(ACTION_LINE)

@@ -1,16 +1,7 @@
 // The style of a reference work: first chunk by chunk, then what holds across all chunks.
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
-import {
-  block,
-  blocks,
-  field,
-  JSON_ONLY,
-  lines,
-  replyFormat,
-  requirements,
-  withPreamble,
-} from '@shared/ai/prompt-layout'
+import { askInForm, block, blocks, field, JSON_ONLY, lines, requirements } from '@shared/ai/prompt-layout'
 import type { ReferenceChunkAnalysis, ReferenceWorkAnalysis } from '@shared/ai/tasks/reference'
 import { isScriptKind } from '@shared/reference-library/contract'
 import { inferReferenceRoute } from '@shared/reference-library/route'
@@ -136,7 +127,7 @@ export const referenceStyleChunkHandler: AiTaskHandler<'reference-style-chunk'> 
     const { context } = input
     const chunkText = asText(context.chunkText)
     const wording = wordingFor(input, chunkText)
-    return withPreamble(input, {
+    return askInForm(input, EMPTY_CHUNK, {
       system: blocks(
         roleSentence(`${wording.analyst}分块分析`, EMPTY_CHUNK),
         methodSection(input, wording.method, '分析这个分块'),
@@ -163,7 +154,6 @@ export const referenceStyleChunkHandler: AiTaskHandler<'reference-style-chunk'> 
           '参考作品受版权保护：不摘录连续的原文，人名、地名和专有设定换成“主角”“对手”“信物”这样的功能称呼。',
           '项目的参考 skills 是观察维度的主要来源，但输出的是融合之后的结论，不是某个 skill 的摘抄。',
         ),
-        replyFormat(EMPTY_CHUNK),
       ),
     })
   },
@@ -179,7 +169,7 @@ export const referenceStyleAnalysisHandler: AiTaskHandler<'reference-style-analy
     const sample = asText(context.analysisSample)
     const summaries = asText(context.chunkSummaries)
     const wording = wordingFor(input, lines(excerpt, sample, summaries))
-    return withPreamble(input, {
+    return askInForm(input, EMPTY_WORK, {
       system: blocks(
         roleSentence(`${wording.analyst}分析`, EMPTY_WORK),
         methodSection(input, wording.method, '归纳全局规则'),
@@ -206,7 +196,6 @@ export const referenceStyleAnalysisHandler: AiTaskHandler<'reference-style-analy
           '项目的参考 skills 是归纳维度的主要来源，几份要融合成一套说法，不逐份罗列。',
           '全部使用简体中文；不引用原文句子，不出现原作的人名、地名和专有名词。',
         ),
-        replyFormat(EMPTY_WORK),
       ),
     })
   },

@@ -1,5 +1,6 @@
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import {
+  askInForm,
   block,
   blocks,
   bullets,
@@ -7,10 +8,8 @@ import {
   JSON_ONLY,
   lines,
   numbered,
-  replyFormat,
   requirements,
   textOf,
-  withPreamble,
 } from '@shared/ai/prompt-layout'
 import { REVIEW_DIMENSIONS } from '@shared/review/vocabulary'
 import { resolveContextGenreProfile } from '@shared/short-drama/genre-recognition'
@@ -114,9 +113,8 @@ function buildPrompt(input: PromptInput) {
     CHECKLIST,
     SEVERITIES,
     REQUIREMENTS,
-    replyFormat(replyTemplate(profile)),
   )
-  return withPreamble(input, { system: ROLE, user })
+  return askInForm(input, replyTemplate(profile), { system: ROLE, user })
 }
 
 export const shortDramaAuditHandler: AiTaskHandler<'short-drama-audit'> = {

@@ -3,6 +3,7 @@
 import { extractJsonList, extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import {
+  askInForm,
   block,
   blocks,
   field,
@@ -10,10 +11,8 @@ import {
   JSON_ONLY,
   lines,
   optionalBlock,
-  replyFormat,
   requirements,
   textOf,
-  withPreamble,
 } from '@shared/ai/prompt-layout'
 import { readRecords, readTags } from '@shared/ai/reply-values'
 import type { ChapterAnalysis } from '@shared/ai/tasks/story'
@@ -83,7 +82,7 @@ export const chapterAnalysisHandler: AiTaskHandler<'chapter-analysis'> = {
   buildPrompt(input) {
     const { context } = input
     const { unit, volume, summary, outline, analyst } = wordsOf(context)
-    return withPreamble(input, {
+    return askInForm(input, EMPTY_ANALYSIS, {
       system: `你是${analyst}。${JSON_ONLY}字段必须包含 ${Object.keys(EMPTY_ANALYSIS).join('、')}。`,
       user: blocks(
         `请分析当前${unit}的写作质量和可以改进的地方。`,
@@ -108,7 +107,6 @@ export const chapterAnalysisHandler: AiTaskHandler<'chapter-analysis'> = {
           isShortDrama(context) &&
             '同时留意剧本格式、场景头、角色台词、OS/VO、付费卡点和带入下一集的承接压力，不要用小说段落的审美来评判。',
         ),
-        replyFormat(EMPTY_ANALYSIS),
       ),
     })
   },
@@ -136,35 +134,38 @@ export const inspirationPackHandler: AiTaskHandler<'inspiration-pack'> = {
     const { context } = input
     const { unit, work, focusRule } = wordsOf(context)
     const focus = textOf(context.focusType) || DEFAULT_INSPIRATION_FOCUS
-    return withPreamble(input, {
-      system: `你是${work}灵感助手。${JSON_ONLY}对象必须包含 entries，其中每一条都包含 type、title、content、tags。`,
-      user: blocks(
-        `请为当前项目生成一组可以直接保存的${unit}灵感卡片。`,
-        lines(
-          titleAndGenre(context),
-          field(`当前${unit}标题`, context.chapterTitle),
-          field(`当前${unit}摘要`, context.chapterSummary),
-          block(`当前${unit}正文`, textOf(context.chapterContent)),
+    return askInForm(
+      input,
+      { entries: [{ type: '', title: '', content: '', tags: [''] }] },
+      {
+        system: `你是${work}灵感助手。${JSON_ONLY}对象必须包含 entries，其中每一条都包含 type、title、content、tags。`,
+        user: blocks(
+          `请为当前项目生成一组可以直接保存的${unit}灵感卡片。`,
+          lines(
+            titleAndGenre(context),
+            field(`当前${unit}标题`, context.chapterTitle),
+            field(`当前${unit}摘要`, context.chapterSummary),
+            block(`当前${unit}正文`, textOf(context.chapterContent)),
+          ),
+          lines(field('灵感焦点', focus), jsonListField('已有灵感标题', context.existingInspirationTitles)),
+          materialBlocks(context, '大纲'),
+          constraintsBlock(context),
+          optionalBlock('主文风参考', textOf(context.referenceStyleContext)),
+          optionalBlock('桥段池参考（只借结构功能，用于新情节设计）', textOf(context.referenceBeatPoolContext)),
+          optionalBlock('实际注入的知识来源', input.knowledgeBlock),
+          optionalBlock('当前挂载 skills', input.skillsBlock),
+          requirements(
+            'entries 包含 4 张卡片，是四条不同的路，而不是同一个点子的四种说法；至少一张出人意料，都不与已有灵感重复。',
+            `type 只能是 ${INSPIRATION_FOCUSES.join(' / ')} 之一，本次围绕“${focus}”。`,
+            `content 60 到 140 字，直接写点子本身，不写“可以考虑”之类的建议：${FOCUS_CRAFT[focus] ?? '写清谁做了什么、带来什么后果'}。`,
+            'tags 是 2 到 4 个简短标签。',
+            resolveWritingStyleInstruction(context),
+            focusRule,
+            '从桥段池只借冲突功能、反转机制、节拍位置和钩子的用法，不得照搬人物、设定、台词或具体事件。',
+          ),
         ),
-        lines(field('灵感焦点', focus), jsonListField('已有灵感标题', context.existingInspirationTitles)),
-        materialBlocks(context, '大纲'),
-        constraintsBlock(context),
-        optionalBlock('主文风参考', textOf(context.referenceStyleContext)),
-        optionalBlock('桥段池参考（只借结构功能，用于新情节设计）', textOf(context.referenceBeatPoolContext)),
-        optionalBlock('实际注入的知识来源', input.knowledgeBlock),
-        optionalBlock('当前挂载 skills', input.skillsBlock),
-        requirements(
-          'entries 包含 4 张卡片，是四条不同的路，而不是同一个点子的四种说法；至少一张出人意料，都不与已有灵感重复。',
-          `type 只能是 ${INSPIRATION_FOCUSES.join(' / ')} 之一，本次围绕“${focus}”。`,
-          `content 60 到 140 字，直接写点子本身，不写“可以考虑”之类的建议：${FOCUS_CRAFT[focus] ?? '写清谁做了什么、带来什么后果'}。`,
-          'tags 是 2 到 4 个简短标签。',
-          resolveWritingStyleInstruction(context),
-          focusRule,
-          '从桥段池只借冲突功能、反转机制、节拍位置和钩子的用法，不得照搬人物、设定、台词或具体事件。',
-        ),
-        replyFormat({ entries: [{ type: '', title: '', content: '', tags: [''] }] }),
-      ),
-    })
+      },
+    )
   },
   normalize(reply) {
     const entries = extractJsonList(reply, 'entries')

@@ -46,6 +46,7 @@ export const characterCardHandler: AiTaskHandler<'character-card'> = {
         ),
         `返回格式（所有值必须填入实质内容，不得为空或占位）：${JSON.stringify(TEMPLATE)}`,
       ),
+      form: TEMPLATE,
     })
   },
   normalize(reply) {

@@ -1,17 +1,7 @@
 // Organizations, relationships and memberships: a new one from an empty form, or suggestions for a filled one.
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
-import {
-  block,
-  blocks,
-  field,
-  JSON_ONLY,
-  lines,
-  replyFormat,
-  requirements,
-  textOf,
-  withPreamble,
-} from '@shared/ai/prompt-layout'
+import { askInForm, block, blocks, field, JSON_ONLY, lines, requirements, textOf } from '@shared/ai/prompt-layout'
 import type { RelationDraft, RelationMode } from '@shared/ai/tasks/story'
 import type { AiTaskContext } from '@shared/ai/types'
 import { asRecord, choice, clamp, type UnknownRecord } from '@shared/values'
@@ -130,7 +120,7 @@ export const relationEnhanceHandler: AiTaskHandler<'relation-enhance'> = {
     const { context } = input
     const { task, labels, subject, rules, template } = modeOf(context)
     const form = asRecord(context.currentForm)
-    return withPreamble(input, {
+    return askInForm(input, template, {
       system: `你是小说人物关系与势力的设定助手，写下的每一条都要能变成一场戏。${JSON_ONLY}键名使用返回格式里的英文字段名。`,
       user: blocks(
         task,
@@ -149,7 +139,6 @@ export const relationEnhanceHandler: AiTaskHandler<'relation-enhance'> = {
           resolveWritingStyleInstruction(context),
           '这是供日后查阅的设定，不是正文：用陈述句写清事实和利害，不写成正在发生的场景；写作风格只影响用词。',
         ),
-        replyFormat(template),
       ),
     })
   },

@@ -1,6 +1,6 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
-import { blocks, JSON_ONLY, lines, replyFormat, requirements, withPreamble } from '@shared/ai/prompt-layout'
+import { askInForm, blocks, JSON_ONLY, lines, requirements } from '@shared/ai/prompt-layout'
 import type { WorldviewDraft } from '@shared/ai/tasks/story'
 import { asRecord } from '@shared/values'
 import { WORLDVIEW_TYPES } from '@shared/workspace/story-kinds'
@@ -24,7 +24,7 @@ export const worldviewEntryHandler: AiTaskHandler<'worldview-entry'> = {
   name: 'worldview-entry',
   buildPrompt(input) {
     const { context } = input
-    return withPreamble(input, {
+    return askInForm(input, EMPTY_WORLDVIEW, {
       system: `你是小说世界观设定助手，写出的每条设定都要能生出情节。${JSON_ONLY}字段必须包含 type、title、content。`,
       user: blocks(
         '请根据以下上下文，为当前小说项目新增一条世界观词条。',
@@ -38,7 +38,6 @@ export const worldviewEntryHandler: AiTaskHandler<'worldview-entry'> = {
           `content 使用中文，80 到 180 字：${CONTENT_CRAFT}。`,
           resolveWritingStyleInstruction(context),
         ),
-        replyFormat(EMPTY_WORLDVIEW),
       ),
     })
   },
@@ -52,7 +51,7 @@ export const worldviewEnhanceHandler: AiTaskHandler<'worldview-enhance'> = {
   buildPrompt(input) {
     const { context } = input
     const { type, title, content } = asRecord(context.currentForm)
-    return withPreamble(input, {
+    return askInForm(input, EMPTY_WORLDVIEW, {
       system: `你是小说世界观设定补充助手。作者正在编辑一条世界观词条：空着的字段由你补全，已填写的字段在保留作者原意的前提下扩写。${JSON_ONLY}`,
       user: blocks(
         formBlock([
@@ -70,7 +69,6 @@ export const worldviewEnhanceHandler: AiTaskHandler<'worldview-enhance'> = {
           '不要重复已有的词条。',
           resolveWritingStyleInstruction(context),
         ),
-        replyFormat(EMPTY_WORLDVIEW),
       ),
     })
   },

@@ -2,10 +2,10 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { blocks, JSON_ONLY, lines, numbered } from '@shared/ai/prompt-layout'
-import { getStructuredTaskSchema } from '@shared/ai/schemas/task-schemas'
 import { isStoryboardEmotionBatch, validateStoryboardEmotionAnalysis } from '@shared/storyboard/emotions/analysis'
 import { STORYBOARD_EMOTION_CATALOG, STORYBOARD_EMOTION_CATALOG_VERSION } from '@shared/storyboard/emotions/catalog'
 import { asList, asRecord, nowIso, pickFields, scalarText, scalarTextList } from '@shared/values'
+import { getStructuredTaskSchema } from '../task-schemas'
 
 const TASK = 'short-drama-storyboard-emotion'
 
@@ -52,6 +52,7 @@ function buildPrompt({ context, capabilityPreamble }: PromptInput<typeof TASK>) 
   return {
     system: lines(capabilityPreamble.system, RULES),
     user: blocks(material, `返回：${JSON.stringify(REPLY_TEMPLATE)}`),
+    form: REPLY_TEMPLATE,
   }
 }
 

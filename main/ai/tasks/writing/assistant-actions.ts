@@ -2,6 +2,7 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import {
+  askInForm,
   block,
   blocks,
   field,
@@ -9,9 +10,7 @@ import {
   lines,
   numbered,
   optionalBlock,
-  replyFormat,
   textOf,
-  withPreamble,
 } from '@shared/ai/prompt-layout'
 import { ASSISTANT_COMMANDS, type AssistantActionProposal } from '@shared/ai/tasks/writing'
 import type { AiTaskContext } from '@shared/ai/types'
@@ -64,24 +63,27 @@ export const assistantIntentHandler: AiTaskHandler<'assistant-intent'> = {
   outputType: 'json',
   defaultCapabilities: ['chapters'],
   buildPrompt: (input) =>
-    withPreamble(input, {
-      system: `你是小说写作助手的意图路由器。${JSON_ONLY}对象必须包含 intent 和 reason。`,
-      user: blocks(
-        '请判断用户的请求更适合：（1）普通的对话回答（chat），还是（2）一条可执行的写作动作提案（proposal）。',
-        chapterLines(input.context),
-        requestBlocks(input.context),
-        block(
-          '判断规则',
-          numbered(
-            '提问、讨论、想要建议或分析，选 chat。',
-            '明确要求改写、替换、设为标题或摘要、新建大纲节点、更新工作流文件或写入知识库，选 proposal。',
-            'intent 只能是这两个值之一。',
-            'reason 用一句 20 到 60 字的中文说明依据。',
+    askInForm(
+      input,
+      { intent: 'chat', reason: '' },
+      {
+        system: `你是小说写作助手的意图路由器。${JSON_ONLY}对象必须包含 intent 和 reason。`,
+        user: blocks(
+          '请判断用户的请求更适合：（1）普通的对话回答（chat），还是（2）一条可执行的写作动作提案（proposal）。',
+          chapterLines(input.context),
+          requestBlocks(input.context),
+          block(
+            '判断规则',
+            numbered(
+              '提问、讨论、想要建议或分析，选 chat。',
+              '明确要求改写、替换、设为标题或摘要、新建大纲节点、更新工作流文件或写入知识库，选 proposal。',
+              'intent 只能是这两个值之一。',
+              'reason 用一句 20 到 60 字的中文说明依据。',
+            ),
           ),
         ),
-        replyFormat({ intent: 'chat', reason: '' }),
-      ),
-    }),
+      },
+    ),
   normalize(reply) {
     const { intent, reason } = extractJsonObject(reply)
     return { intent: textOf(intent).toLowerCase() === 'proposal' ? 'proposal' : 'chat', reason: textOf(reason) }
@@ -95,7 +97,7 @@ export const assistantActionProposalHandler: AiTaskHandler<'assistant-action-pro
   outputType: 'json',
   defaultCapabilities: ['chapters', 'outline'],
   buildPrompt: (input) =>
-    withPreamble(input, {
+    askInForm(input, EMPTY_PROPOSAL, {
       system: `你是小说写作助手的动作提案生成器。${JSON_ONLY}只能从受控白名单里选一个动作；对象必须包含 ${Object.keys(EMPTY_PROPOSAL).join('、')}。`,
       user: blocks(
         '请把用户的请求转成一条单步的、可由用户确认的写作动作。',
@@ -116,7 +118,6 @@ export const assistantActionProposalHandler: AiTaskHandler<'assistant-action-pro
             '所有文字使用简体中文。',
           ),
         ),
-        replyFormat(EMPTY_PROPOSAL),
       ),
     }),
   normalize(reply) {

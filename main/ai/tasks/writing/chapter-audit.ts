@@ -9,6 +9,7 @@ import {
   JSON_ONLY,
   lines,
   numbered,
+  replyFormat,
   textOf,
   withPreamble,
 } from '@shared/ai/prompt-layout'
@@ -17,6 +18,8 @@ import { finiteNumber, isRecord } from '@shared/values'
 import { authorWishesBlock } from '../prompt/references'
 import { memoList } from './chapter-blocks'
 import { WORN_WORDS } from './prose-craft'
+
+const FORM = { audit: { pass: true, wordCount: 0, issues: [{ severity: '', category: '', ref: '', hint: '' }] } }
 
 const AUDIT_SYSTEM = blocks(
   `你是小说章节审计员。请检查写手刚写完的初稿，是否在正文里真正履行了写作备忘的硬契约。只报告能在正文或备忘里找到依据的问题，不凭个人口味挑剔。${JSON_ONLY}`,
@@ -45,7 +48,7 @@ const AUDIT_SYSTEM = blocks(
       'hint：用一句话说明怎样改。',
     ]),
   ),
-  '返回格式：{"audit":{"pass":true|false,"wordCount":0,"issues":[{"severity":"","category":"","ref":"","hint":""}]}}',
+  replyFormat(FORM).replace('true', 'true|false'),
   '通过标准：没有 critical 问题，并且 warning 不超过 2 条时，pass 为 true。',
 )
 
@@ -98,6 +101,7 @@ export const chapterAuditHandler: AiTaskHandler<'chapter-audit'> = {
         draft,
         '返回审计 JSON。',
       ),
+      form: FORM,
     })
   },
   normalize(reply) {

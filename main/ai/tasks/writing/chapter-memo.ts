@@ -3,6 +3,7 @@ import { chapterWithin } from '@shared/ai/context-budget'
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import {
+  askInForm,
   block,
   blocks,
   bullets,
@@ -11,10 +12,8 @@ import {
   lines,
   numbered,
   optionalBlock,
-  replyFormat,
   targetWordCountOf,
   textOf,
-  withPreamble,
 } from '@shared/ai/prompt-layout'
 import { readLines, readTexts } from '@shared/ai/reply-values'
 import type { AiTaskContext } from '@shared/ai/types'
@@ -131,7 +130,6 @@ function memoRequest(context: AiTaskContext): string {
       '作者对本章的要求（备忘不得与之冲突，其中的禁令写进 holds 或 doNotDo）',
       textOf(context.authorWishes),
     ),
-    replyFormat({ memo: normalizeMemo({}) }),
   )
 }
 
@@ -139,7 +137,8 @@ export const chapterMemoHandler: AiTaskHandler<'chapter-memo'> = {
   name: 'chapter-memo',
   outputType: 'json',
   defaultCapabilities: ['chapters', 'outline', 'characters'],
-  buildPrompt: (input) => withPreamble(input, { system: MEMO_SYSTEM, user: memoRequest(input.context) }),
+  buildPrompt: (input) =>
+    askInForm(input, { memo: normalizeMemo({}) }, { system: MEMO_SYSTEM, user: memoRequest(input.context) }),
   normalize(reply) {
     const data = extractJsonObject(reply)
     return { memo: normalizeMemo(isRecord(data.memo) ? data.memo : data) }

@@ -18,6 +18,7 @@ const QUOTED_STRETCH = /“[^“”\r\n]*”|「[^「」\r\n]*」|『[^『』\r\
 const DIALOGUE_LINE = /^\s*([^：:]{1,18}?)(?:（[^）]{1,24}）)?(?:OS|VO)?[：:]\s*(\S.*)$/
 const FIELD_LABEL =
   /(?:标题|冲突|人物|角色|场景|地点|时间|摘要|集纲|大纲|梗概|概要|简介|剧情|情节|事件|目标|钩子|悬念|伏笔|反转|转折|爽点|看点|卡点|付费点|预告|开场|开头|结尾|承接|节奏|情绪|关系|变化|增量|字数|备注|说明|道具|字幕|主题|背景|边界|预估|结果)\d*$/
+/** Scenes and acts are no speakers either. */
 const NUMBERED_UNIT = /^第.{1,6}[集章场幕]|^\d+(?:\s*[-—–]\s*\d+|$)|^△/
 
 export function stripOuterDialogueQuotes(text: string): string {

@@ -1,16 +1,15 @@
 import { extractJsonList } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import {
+  askInForm,
   block,
   blocks,
   bullets,
   field,
   isShortDrama,
   JSON_ONLY,
-  replyFormat,
   requirements,
   textOf,
-  withPreamble,
 } from '@shared/ai/prompt-layout'
 import { readRecords, readTags } from '@shared/ai/reply-values'
 import { scalarTextList } from '@shared/values'
@@ -30,25 +29,28 @@ export const plotThreadDetectHandler: AiTaskHandler<'plot-thread-detect'> = {
     const { context } = input
     const isDrama = isShortDrama(context)
     const { unit, work, sought } = isDrama ? DRAMA : NOVEL
-    return withPreamble(input, {
-      system: `你是专业的${work}编辑，擅长识别${sought}。${JSON_ONLY}对象必须包含 entries 数组。`,
-      user: blocks(
-        `请分析下面这个${unit}的正文，找出其中明写或暗埋的${sought}。`,
-        field(`${unit}标题`, context.chapterTitle),
-        block('正文内容', textOf(context.chapterContent), ''),
-        block('已有线索（请勿重复）', bullets(scalarTextList(context.existingThreads)), '（暂无）'),
-        dramaSkillBlock(input),
-        requirements(
-          '只提取正文里确实存在、还没有了结的线索，不要编造设定；一条也没有时返回空的 entries。',
-          '每条包含简洁的 title（不超过 20 字）、具体的 description（不超过 80 字）和 1 到 3 个相关的 tags。',
-          `最多 ${MAX_THREADS} 条。`,
-          '按重要程度从高到低排列。',
-          isDrama && '优先提取能服务于后续反转、付费断点、关系爆发或集尾承接压力的线索。',
-          isDrama && '普通的情绪描写不算承接点：每条都必须落到具体动作、信息差、关系反转或下一集的危机上。',
+    return askInForm(
+      input,
+      { entries: [{ title: '', description: '', tags: [] }] },
+      {
+        system: `你是专业的${work}编辑，擅长识别${sought}。${JSON_ONLY}对象必须包含 entries 数组。`,
+        user: blocks(
+          `请分析下面这个${unit}的正文，找出其中明写或暗埋的${sought}。`,
+          field(`${unit}标题`, context.chapterTitle),
+          block('正文内容', textOf(context.chapterContent), ''),
+          block('已有线索（请勿重复）', bullets(scalarTextList(context.existingThreads)), '（暂无）'),
+          dramaSkillBlock(input),
+          requirements(
+            '只提取正文里确实存在、还没有了结的线索，不要编造设定；一条也没有时返回空的 entries。',
+            '每条包含简洁的 title（不超过 20 字）、具体的 description（不超过 80 字）和 1 到 3 个相关的 tags。',
+            `最多 ${MAX_THREADS} 条。`,
+            '按重要程度从高到低排列。',
+            isDrama && '优先提取能服务于后续反转、付费断点、关系爆发或集尾承接压力的线索。',
+            isDrama && '普通的情绪描写不算承接点：每条都必须落到具体动作、信息差、关系反转或下一集的危机上。',
+          ),
         ),
-        replyFormat({ entries: [{ title: '', description: '', tags: [] }] }),
-      ),
-    })
+      },
+    )
   },
   normalize(reply) {
     const entries = extractJsonList(reply, 'entries')

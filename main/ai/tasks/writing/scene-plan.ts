@@ -1,15 +1,14 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import {
+  askInForm,
   blocks,
   field,
   isShortDrama,
   JSON_ONLY,
   lines,
-  replyFormat,
   requirements,
   textOf,
-  withPreamble,
 } from '@shared/ai/prompt-layout'
 import { asList, finiteNumber, isRecord } from '@shared/values'
 
@@ -47,25 +46,29 @@ export const chapterScenePlanHandler: AiTaskHandler<'chapter-scene-plan'> = {
     const { role, unit, summary, volume, planned, focusRule } = isShortDrama(context) ? DRAMA : NOVEL
     const target = finiteNumber(context.targetWordCount) ?? 0
     const count = sceneCountFor(target)
-    return withPreamble(input, {
-      system: `你是${role}。${JSON_ONLY}对象必须包含 scenes 数组。`,
-      user: blocks(
-        `请把下面的${unit}规划成 ${count} 个连续的${planned}，每个用一句 20 到 40 字的话写明写作重点。`,
-        lines(
-          field(`${unit}标题`, context.chapterTitle),
-          field(summary, context.chapterSummary),
-          field(volume, context.chapterVolumeSummary),
-          `目标字数：${target} 字（每段约 ${Math.round(target / count)} 字）`,
+    return askInForm(
+      input,
+      { scenes: [{ focus: '' }] },
+      {
+        system: `你是${role}。${JSON_ONLY}对象必须包含 scenes 数组。`,
+        user: blocks(
+          `请把下面的${unit}规划成 ${count} 个连续的${planned}，每个用一句 20 到 40 字的话写明写作重点。`,
+          lines(
+            field(`${unit}标题`, context.chapterTitle),
+            field(summary, context.chapterSummary),
+            field(volume, context.chapterVolumeSummary),
+            `目标字数：${target} 字（每段约 ${Math.round(target / count)} 字）`,
+          ),
+          requirements(
+            focusRule,
+            '前后两段之间要有明确的递进，前一段的结果引出后一段。',
+            `恰好返回 ${count} 条。`,
+            isShortDrama(context) &&
+              '规划的是剧本场景，要服务于场景头、角色台词和带进下一集的压力，不要规划成小说段落。',
+          ),
         ),
-        requirements(
-          focusRule,
-          '前后两段之间要有明确的递进，前一段的结果引出后一段。',
-          `恰好返回 ${count} 条。`,
-          isShortDrama(context) && '规划的是剧本场景，要服务于场景头、角色台词和带进下一集的压力，不要规划成小说段落。',
-        ),
-        replyFormat({ scenes: [{ focus: '' }] }),
-      ),
-    })
+      },
+    )
   },
   normalize(reply) {
     const focuses = asList(extractJsonObject(reply).scenes).map((scene) =>

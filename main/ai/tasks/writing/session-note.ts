@@ -12,6 +12,8 @@ const SYSTEM = lines(
   ]),
 )
 
+const FORM = { sessionNote: { craftDecisions: '', effectiveReferences: '', nextChapterAdvice: '' } }
+
 export const chapterSessionNoteHandler: AiTaskHandler<'chapter-session-note'> = {
   name: 'chapter-session-note',
   outputType: 'json',
@@ -28,8 +30,9 @@ export const chapterSessionNoteHandler: AiTaskHandler<'chapter-session-note'> = 
         field('章节结尾片段', context.endingSnippet),
         field('审计结果', context.auditSummary, '未审计'),
       ),
-      replyFormat({ sessionNote: { craftDecisions: '', effectiveReferences: '', nextChapterAdvice: '' } }),
+      replyFormat(FORM),
     ),
+    form: FORM,
   }),
   normalize(reply) {
     const note = asRecord(extractJsonObject(reply).sessionNote)

@@ -1,6 +1,7 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import {
+  askInForm,
   block,
   blocks,
   bullets,
@@ -9,13 +10,11 @@ import {
   JSON_ONLY,
   lines,
   optionalField,
-  replyFormat,
   requirements,
-  withPreamble,
 } from '@shared/ai/prompt-layout'
 import { normalizeWorkflowDocumentTexts } from '@shared/ai/workflow-document-texts'
 import type { WorkflowDocumentKey } from '@shared/outline/types'
-import { workflowDocumentDefinitions } from '@shared/outline/workflow-documents'
+import { workflowDocumentDefinitions } from '@shared/stand-ins/workflow-documents'
 import { enabledSkillsBlock, retrievedKnowledgeBlock } from '../prompt/references'
 import {
   formatOpenPlotThreads,
@@ -45,7 +44,7 @@ export const workflowDocumentsHandler: AiTaskHandler<'workflow-documents'> = {
   buildPrompt(input) {
     const { context } = input
     const documents = workflowDocumentDefinitions.map(({ key, title }) => `${key}（${title}）：${PURPOSES[key]}`)
-    return withPreamble(input, {
+    return askInForm(input, normalizeWorkflowDocumentTexts(), {
       system: `你是${isShortDrama(context) ? '微短剧' : '小说'}项目的责任编辑，负责整理作者每次动笔前都要翻看的流程文档。${JSON_ONLY}八个字段的值都是简体中文的 Markdown 文本。`,
       user: blocks(
         '请根据以下资料，整理这个项目的八份流程文档。',
@@ -69,7 +68,6 @@ export const workflowDocumentsHandler: AiTaskHandler<'workflow-documents'> = {
           '延续现有文档的口径，写出具体的人名、事件和数目；资料里没有的事不要写成定论。',
           '同一件事只记在最合适的那份文档里。',
         ),
-        replyFormat(normalizeWorkflowDocumentTexts()),
       ),
     })
   },

@@ -1,6 +1,6 @@
 import type { CharacterLooks, StoryboardCharacter, StoryboardReference, StoryboardScene } from './readers'
 
-const SCENES_FORM = JSON.stringify({
+export const SCENES_FORM = {
   styleAnchor: '全部分镜共用的画风、质感与色调',
   characterDNA: { 角色: '固定不变的年龄、脸型、发型、服装与随身物' },
   scenes: [
@@ -13,7 +13,7 @@ const SCENES_FORM = JSON.stringify({
       mood: '情绪',
     },
   ],
-})
+}
 
 /** The pictures go along in the same order. Their addresses would tell a model nothing, and may be signed. */
 const referenceLines = (references: readonly StoryboardReference[]) =>
@@ -69,7 +69,7 @@ export function buildTidewrenScriptsPrompt(
     `生成恰好 ${sceneCount} 个连续分镜，形成开端、发展、高潮和结尾。`,
     '每个分镜必须包含 sceneNumber、description、cameraAngle、cameraMovement、lighting、mood。',
     '已命名角色在 description 中使用 @角色名；动作、环境、光线和情绪必须可被画面直接表现。',
-    `只返回 JSON：${SCENES_FORM}。`,
+    `只返回 JSON：${JSON.stringify(SCENES_FORM)}。`,
   ].join('\n')
 }
 

@@ -23,6 +23,7 @@ import {
   buildTidewrenCompositePrompt,
   buildTidewrenOptimizePrompt,
   buildTidewrenScriptsPrompt,
+  SCENES_FORM,
 } from './prompts'
 import {
   MAX_SCENES,
@@ -85,7 +86,7 @@ const writeScenes: Step = async (exchange, input) => {
   }
   const prompt = buildTidewrenScriptsPrompt(story, readCharacters(input.characters), references, count)
   const { text } = await ask(exchange, prompt, references)
-  const reply = extractJsonObject(replyInForm(text, { system: '', user: prompt }))
+  const reply = extractJsonObject(replyInForm(text, SCENES_FORM))
   const { styleAnchor, characterDNA } = asRecord(reply)
   return {
     styleAnchor: trimmedText(styleAnchor),

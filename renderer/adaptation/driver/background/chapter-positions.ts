@@ -1,8 +1,8 @@
 // A job numbers the chapters by their places in the book, a run by their headings: a text may begin at 第101章.
 import type { AdaptationChapter } from '@shared/adaptation/chapter-index'
 import type { ChapterRange } from '@shared/adaptation/chapter-ranges'
-import { parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
-import { UNIT_CHARACTERS } from '@shared/text/unit-titles'
+import { isNamedUnitHeading } from '@shared/text/headings'
+import { findUnitTitle, readUnitTitle } from '@shared/text/unit-titles'
 import { finiteNumber, isRecord, type UnknownRecord } from '@shared/values'
 
 interface SourceRange {
@@ -11,20 +11,17 @@ interface SourceRange {
 }
 
 const VOLUME_HEADING = /^\s*(?:#{1,6}\s*)?第[^章节回]{1,12}[卷部]/
-/** Behind a volume's name, too. */
-const CHAPTER_HEADING = new RegExp(`第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*${UNIT_CHARACTERS}`)
-/** What an event begins with: 第3章, 原书第3-5章 */
-const CHAPTER_MENTION = /^(?:原书)?第\s*\d+(?:\s*章?\s*[-–—~～至到]\s*第?\s*\d+)?\s*章/
 const SINGLE_NUMBERS = ['chapterNumber', 'firstAppearanceChapter', 'lastAppearanceChapter']
 
 /** 第二卷 第一章 heads a chapter. */
-const isVolume = (title: string) => VOLUME_HEADING.test(title) && !CHAPTER_HEADING.test(title)
+const isVolume = (title: string) => VOLUME_HEADING.test(title) && !findUnitTitle(title)
 
 /** A new run finds chapters by their numbers, so a book that counts anew in each volume is counted through. */
 export function numberChaptersForRun(index: readonly AdaptationChapter[]): AdaptationChapter[] {
   const chapters = index.map((entry) => {
-    const [, numeral = ''] = (!isVolume(entry.title) && CHAPTER_HEADING.exec(entry.title)) || []
-    return { ...entry, number: parseUnitNumberToken(numeral) || entry.number }
+    // Behind a volume's name, too, but not that of 番外：第3章之后.
+    const own = isNamedUnitHeading(entry.title) ? undefined : findUnitTitle(entry.title)
+    return { ...entry, number: own?.number || entry.number }
   })
   const numbers = chapters.filter(({ title }) => !isVolume(title)).map(({ number }) => number)
   if (numbers.every((number, at) => number >= (numbers[at - 1] ?? 0))) return chapters
@@ -59,13 +56,20 @@ export function chapterPositions(chapters: readonly AdaptationChapter[]) {
     return { ...record, sourceChapterStart: range.start, sourceChapterEnd: range.end }
   }
 
+  /** An event begins with its chapters: 第3章, 原书第3-5章 */
+  function withMentionedNumbers(event: string): string {
+    const { unit, label = '' } = readUnitTitle(event.replace(/^原书/, '')) ?? {}
+    if (unit !== '章') return event
+    return event.replace(
+      label,
+      label.replace(/\d+/g, (position) => `${numberAt(Number(position))}`),
+    )
+  }
+
   /** What a job answered, at any depth. */
   function toNumbers(value: unknown): unknown {
     if (Array.isArray(value)) return value.map(toNumbers)
-    if (typeof value === 'string')
-      return value.replace(CHAPTER_MENTION, (mention) =>
-        mention.replace(/\d+/g, (position) => `${numberAt(Number(position))}`),
-      )
+    if (typeof value === 'string') return withMentionedNumbers(value)
     if (!isRecord(value)) return value
     const members = Object.entries(value).map(([key, member]) => {
       const position = SINGLE_NUMBERS.includes(key) ? finiteNumber(member) : undefined

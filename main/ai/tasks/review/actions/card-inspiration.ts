@@ -11,6 +11,8 @@ type Input = PromptInput<'short-drama-review-card-inspiration'>
 const ROLE =
   '你是中文短剧的快速改写搭档。当前任务只是给一张卡片抽取一个新写法，不做完整审阅，不展开长篇分析。只返回 JSON，不要 markdown。'
 
+const FORM = { suggestion: { title: '', explanation: '', replacementText: '' } }
+
 function buildPrompt({ context }: Input) {
   const passage = trimmedText(context.sourceText, 1200)
   const user = blocks(
@@ -26,9 +28,9 @@ function buildPrompt({ context }: Input) {
       '不会自动修改正文，是否采用由作者稍后决定。',
       'explanation 只用一句短话说明这一版的方向。',
     ),
-    block('只返回', JSON.stringify({ suggestion: { title: '', explanation: '', replacementText: '' } })),
+    block('只返回', JSON.stringify(FORM)),
   )
-  return { system: ROLE, user }
+  return { system: ROLE, user, form: FORM }
 }
 
 function normalize(reply: string, { context }: Input) {

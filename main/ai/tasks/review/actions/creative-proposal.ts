@@ -18,7 +18,7 @@ const MAX_TEXT_LENGTH = 600
 const ROLE =
   '你是 short-drama-main /review 的跨集创意补设规划器。你只提出供主创批准的事实变更方案，不生成正文改稿，不自动写回，不把建议伪装成既有事实。只返回 JSON。'
 
-const CONTRACT = JSON.stringify({
+const FORM = {
   proposal: {
     objective: '',
     rationale: '',
@@ -27,7 +27,7 @@ const CONTRACT = JSON.stringify({
     risks: [''],
     plannedEdits: [{ chapterId: '', purpose: '' }],
   },
-})
+}
 
 const RULES = numbered(
   '只使用输入里存在的 chapterId。',
@@ -47,11 +47,11 @@ function buildPrompt(input: Input) {
     jsonBlock('跨集问题', context.diagnostic),
     jsonBlock('相关正式正文', scopeChaptersOf(context)),
     field('用户对方案的补充要求', context.userInstruction, '无'),
-    block('必须返回', CONTRACT),
+    block('必须返回', JSON.stringify(FORM)),
     block('规则', RULES),
     '只返回 proposal JSON。',
   )
-  return withPreamble(input, { system: ROLE, user })
+  return withPreamble(input, { system: ROLE, user, form: FORM })
 }
 
 function normalizeProposal(value: unknown, { context }: Input): CreativeProposalContent {

@@ -10,7 +10,7 @@ import { includedBasis, MATERIAL_IS_DATA } from '../basis'
 import { cardTask } from '../episode/channel'
 import { asOrdinaryCard, finalizeCrossChapterMetadata } from '../episode/duties'
 import { withFindings, withinBudget } from '../episode/reply'
-import { CARD_VOICE_RULE, candidateContract, jsonBlock, QUOTE_RULE, REWRITE_RULE, SCORE_RULE } from '../episode/wording'
+import { CARD_VOICE_RULE, candidateForm, jsonBlock, QUOTE_RULE, REWRITE_RULE, SCORE_RULE } from '../episode/wording'
 
 type Input = PromptInput<'short-drama-review-diagnostic-conversion'>
 
@@ -37,7 +37,7 @@ const RULES = bullets([
 
 function buildPrompt(input: Input) {
   const { context } = input
-  const contract = candidateContract({ category: 'continuity', qualityStatus: 'needs-revision', severity: 'warning' })
+  const form = candidateForm({ category: 'continuity', qualityStatus: 'needs-revision', severity: 'warning' })
   const user = blocks(
     jsonBlock('已确认的全局诊断', context.diagnostic),
     field('用户选择的当前责任集', context.chapterTitle, '未命名分集'),
@@ -54,9 +54,9 @@ function buildPrompt(input: Input) {
     jsonBlock('项目审阅依据', includedBasis(context.reviewContextSnapshot)),
     block('当前分集正式正文', textOf(context.draftText)),
     block('返回紧凑候选 IR。要求', RULES),
-    lines(block('只返回', contract), '状态、位置和来源由客户端自己补齐。'),
+    lines(block('只返回', JSON.stringify(form)), '状态、位置和来源由客户端自己补齐。'),
   )
-  return withPreamble(input, { system: ROLE, user })
+  return withPreamble(input, { system: ROLE, user, form })
 }
 
 function finalize(read: ShortDramaReviewResult, { context }: Input): ShortDramaReviewResult {

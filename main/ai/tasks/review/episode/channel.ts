@@ -1,9 +1,9 @@
 // What the tasks that answer with an episode's cards have in common.
 import type { PromptInput } from '@shared/ai/handler'
 import { textOf } from '@shared/ai/prompt-layout'
-import { getCompactShortDramaReviewSchema } from '@shared/ai/schemas/review'
 import type { AiTaskContext } from '@shared/ai/types'
 import type { ShortDramaReviewResult } from '@shared/review/results'
+import { getCompactShortDramaReviewSchema } from '@shared/review/schemas'
 import type { ShortDramaReviewAuditEvent, ShortDramaReviewFinding } from '@shared/review/types'
 import { REVIEW_DIMENSIONS } from '@shared/review/vocabulary'
 import { asList, asRecord, isRecord } from '@shared/values'

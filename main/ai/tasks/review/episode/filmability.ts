@@ -50,10 +50,11 @@ const LIGHT_RULES = [
 function buildPrompt(input: ChannelInput) {
   const { context } = input
   const isDeep = isDeepReview(context)
+  const form = say.candidateForm({ category: 'filmable' })
   const user = blocks(
     basisBlock('用户确认的项目依据', context.reviewContextSnapshot),
     block('可信可拍性标准', input.skillsBlock, 'short-drama-main /review filmability'),
-    block('必须返回紧凑候选 IR；不要返回 checks', say.candidateContract({ category: 'filmable' })),
+    block('必须返回紧凑候选 IR；不要返回 checks', JSON.stringify(form)),
     'ID、状态、位置、来源和正文哈希由客户端自己补齐。',
     block('专项检查顺序', numbered(...FILMABILITY_CHECK_ORDER)),
     block('输出规则', bullets([...OUTPUT_RULES, ...(isDeep ? [] : LIGHT_RULES)])),
@@ -64,7 +65,7 @@ function buildPrompt(input: ChannelInput) {
     say.episodeTextBlock(context),
     say.ONLY_REVIEW_JSON,
   )
-  return withPreamble(input, { system: role(isDeep), user })
+  return withPreamble(input, { system: role(isDeep), user, form })
 }
 
 function finalizeFilmabilityResult(read: ShortDramaReviewResult, { context }: ChannelInput): ShortDramaReviewResult {

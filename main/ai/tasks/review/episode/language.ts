@@ -54,10 +54,11 @@ const LIGHT_RULES = [
 function buildPrompt(input: ChannelInput) {
   const { context } = input
   const isDeep = isDeepReview(context)
+  const form = say.candidateForm({ category: 'dialogue', carriesRepairs: isDeep })
   const user = blocks(
     basisBlock('用户确认的项目审阅依据', context.reviewContextSnapshot),
     block('可信审阅技能与台词标准', input.skillsBlock, 'short-drama-main'),
-    block('必须返回紧凑候选 IR', say.candidateContract({ category: 'dialogue', carriesRepairs: isDeep })),
+    block('必须返回紧凑候选 IR', JSON.stringify(form)),
     '问题 ID、状态、位置和来源由客户端自己补齐；不要返回 checks，也不要宣布检查完成。',
     block('语言检查顺序', numbered(...LANGUAGE_CHECK_ORDER)),
     block('输出规则', bullets([...CARD_RULES, ...(isDeep ? DEEP_RULES : LIGHT_RULES)])),
@@ -71,7 +72,7 @@ function buildPrompt(input: ChannelInput) {
     say.episodeTextBlock(context),
     say.ONLY_REVIEW_JSON,
   )
-  return withPreamble(input, { system: ROLE, user })
+  return withPreamble(input, { system: ROLE, user, form })
 }
 
 function finalizeLanguageResult(read: ShortDramaReviewResult, { context }: ChannelInput): ShortDramaReviewResult {

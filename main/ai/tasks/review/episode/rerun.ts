@@ -47,8 +47,29 @@ const BOUNDARIES = numbered(
   '原文唯一时 prefixText 和 suffixText 为 null，否则给出前后各至多 80 字；不输出 DOM、HTML、文件路径或数字偏移。',
 )
 
-const CONTRACT =
-  '{"review":{"qualityStatus":"needs-revision","dimensionScores":[],"findings":[{"severity":"critical|warning|hint","category":"dialogue","kind":"replace","title":"","explanation":"","sourceText":"","replacementText":"","deleteSuggestion":false,"prefixText":null,"suffixText":null,"locationHint":"","crossChapter":null}],"truncated":false}}'
+const FORM = {
+  review: {
+    qualityStatus: 'needs-revision',
+    dimensionScores: [],
+    findings: [
+      {
+        severity: 'critical|warning|hint',
+        category: 'dialogue',
+        kind: 'replace',
+        title: '',
+        explanation: '',
+        sourceText: '',
+        replacementText: '',
+        deleteSuggestion: false,
+        prefixText: null,
+        suffixText: null,
+        locationHint: '',
+        crossChapter: null,
+      },
+    ],
+    truncated: false,
+  },
+}
 
 export function resolveSingleFindingRerun({ context }: ReviewInput): Rerun | undefined {
   const request = context.singleFindingRerun
@@ -73,7 +94,7 @@ export function buildSingleFindingRerunPrompt(input: ReviewInput, { finding, ins
     '请只重跑下面这一张审阅卡，给出一版用户可以逐卡采纳的新的局部改稿。',
     field('用户补充要求', instruction, '没有额外要求；请保持原问题目标，给出更准确、自然、可拍的改稿。'),
     block('硬边界', BOUNDARIES),
-    block('必须只返回这个 JSON 结构', CONTRACT),
+    block('必须只返回这个 JSON 结构', JSON.stringify(FORM)),
     block('旧卡片', JSON.stringify(finding, null, 2)),
     lines(
       episodeTitleField(context),
@@ -87,7 +108,7 @@ export function buildSingleFindingRerunPrompt(input: ReviewInput, { finding, ins
       '再次确认：只返回 1 张卡片的 review JSON；replacementText 不得复读旧建议；不要 markdown，不要额外解释。',
     ),
   )
-  return withPreamble(input, { system: ROLE, user })
+  return withPreamble(input, { system: ROLE, user, form: FORM })
 }
 
 function hasValidDialogueStructure({ category, replacementText }: ShortDramaReviewFinding): boolean {

@@ -87,10 +87,11 @@ export function dutyBlocks(context: ChannelContext): string {
 
 function buildPrompt(input: ChannelInput) {
   const { context } = input
+  const form = say.candidateForm({ category: 'continuity', carriesRepairs: true })
   const user = blocks(
     basisBlock('用户确认的项目审阅依据', context.reviewContextSnapshot),
     block('可信审阅技能与剧情标准', input.skillsBlock, 'short-drama-main'),
-    block('必须返回紧凑候选 IR', say.candidateContract({ category: 'continuity', carriesRepairs: true })),
+    block('必须返回紧凑候选 IR', JSON.stringify(form)),
     '问题 ID、状态、位置、来源和跨集元数据由客户端自己补齐。',
     block('职责边界', BOUNDARIES),
     `${say.SCORE_RULE}前四维任何一项不高于 4 分，都必须至少有一张属于该维度的 critical 或 warning 卡。`,
@@ -108,7 +109,7 @@ function buildPrompt(input: ChannelInput) {
     say.episodeTextBlock(context),
     say.ONLY_REVIEW_JSON,
   )
-  return withPreamble(input, { system: ROLE, user })
+  return withPreamble(input, { system: ROLE, user, form })
 }
 
 function isUnexplainedLowScore({ dimension, score }: DimensionScore, cards: ShortDramaReviewFinding[]): boolean {

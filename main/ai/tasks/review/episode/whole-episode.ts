@@ -42,10 +42,11 @@ const RULES = bullets([
 function buildWholeEpisodePrompt(input: ReviewInput) {
   const { context } = input
   const { qualityStatus, issues } = resolveReviewDeterministicReport(context)
+  const form = say.candidateForm({ category: 'continuity', carriesRepairs: true })
   const user = blocks(
     basisBlock('用户确认的项目审阅依据', context.reviewContextSnapshot),
     block('可信审阅技能与标准', input.skillsBlock, 'short-drama-main'),
-    block('必须返回紧凑候选 IR', say.candidateContract({ category: 'continuity', carriesRepairs: true })),
+    block('必须返回紧凑候选 IR', JSON.stringify(form)),
     block('第一遍，剧情', numbered(...STORY_CHECK_ORDER)),
     block('第二遍，语言', numbered(...LANGUAGE_CHECK_ORDER)),
     block('第三遍，可拍性', numbered(...FILMABILITY_CHECK_ORDER)),
@@ -59,7 +60,7 @@ function buildWholeEpisodePrompt(input: ReviewInput) {
     say.episodeTextBlock(context),
     say.ONLY_REVIEW_JSON,
   )
-  return withPreamble(input, { system: ROLE, user })
+  return withPreamble(input, { system: ROLE, user, form })
 }
 
 function finalize(read: ShortDramaReviewResult, input: ReviewInput): ShortDramaReviewResult {

@@ -28,14 +28,14 @@ export const LINE_LENGTH_RULE =
 export const DIALOGUE_FORM_RULE =
   'dialogue 卡里除“△”动作行以外的每一行，都写成“角色名（可表演状态）：台词”或“角色名（可表演状态）OS/VO：台词”，拆出的每一行都重写角色名和状态。'
 
-interface ContractOptions {
+interface FormOptions {
   category: ReviewCategory
   carriesRepairs?: boolean
   qualityStatus?: string
   severity?: string
 }
 
-export function candidateContract(options: ContractOptions): string {
+export function candidateForm(options: FormOptions) {
   const { category, qualityStatus = 'pass|needs-revision|fail', severity = 'critical|warning|hint' } = options
   const candidate = {
     severity,
@@ -50,7 +50,7 @@ export function candidateContract(options: ContractOptions): string {
     ...(options.carriesRepairs && { crossChapter: { globalFindingId: '', role: REVIEW_REPAIR_ROLES.join('|') } }),
   }
   const dimensionScores = REVIEW_DIMENSIONS.map((dimension) => ({ dimension, score: 0, comment: '' }))
-  return JSON.stringify({ review: { qualityStatus, dimensionScores, candidates: [candidate], truncated: false } })
+  return { review: { qualityStatus, dimensionScores, candidates: [candidate], truncated: false } }
 }
 
 export const jsonBlock = (label: string, value: unknown, fallback = 'null'): string =>

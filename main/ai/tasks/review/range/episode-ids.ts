@@ -16,6 +16,7 @@ function createIdReader(chapters: readonly ScopeChapter[]) {
   }
 }
 
+/** Also without its unit: 1-3 */
 const RANGE = /^第?\s*(\d+)\s*集?\s*[-–—~～至到]\s*第?\s*(\d+)\s*集?$/
 
 /** 第1-3集 names three episodes. */

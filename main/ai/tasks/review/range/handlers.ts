@@ -2,9 +2,9 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { lines } from '@shared/ai/prompt-layout'
-import { getCompactShortDramaReviewSchema, globalReviewSchema } from '@shared/ai/schemas/review'
 import { RANGE_SPECIALTIES, type RangeSpecialty } from '@shared/review/checks'
 import type { RangeReviewResult } from '@shared/review/results'
+import { getCompactShortDramaReviewSchema, globalReviewSchema } from '@shared/review/schemas'
 import { asRecord, trimmedText, type UnknownRecord } from '@shared/values'
 import { REVIEW_TASK } from '../basis'
 import { auditEvent } from '../episode/reply'
@@ -12,12 +12,14 @@ import { withEpisodeIds } from './episode-ids'
 import { buildRangePrompt, CAUSAL_RULE_CODE, type RangeInput } from './prompt'
 import { normalizeRangeReview, parseRangeReply } from './reply'
 import { SPECIALTY_RULES } from './specialty-rules'
-import { isEmotionSpecialty, specialtySection } from './specialty-section'
+import { isEmotionSpecialty, specialtyForm, specialtySection } from './specialty-section'
 import { sanitizeGlobalReviewWithInput, scopeChaptersOf } from './verify'
+
+const WARMUP_FORM = { ready: true }
 
 const WARMUP_SECTION = lines(
   '【缓存预热，不执行审阅】',
-  '忽略前文要求的完整审阅输出。本次只确认已接收冻结数据，返回 {"ready":true}',
+  `忽略前文要求的完整审阅输出。本次只确认已接收冻结数据，返回 ${JSON.stringify(WARMUP_FORM)}`,
   '不要分析、解释或输出问题。',
 )
 
@@ -93,7 +95,8 @@ function createSpecialtyHandler(specialty: RangeSpecialty): AiTaskHandler<RangeS
     resolveStructuredSchema: (input) =>
       wantsSchema(input) ? getCompactShortDramaReviewSchema(true, isEmotionSpecialty(specialty)) : undefined,
     resolveLocalReviewPacket: () => ({ kind: 'semantic', isPresent: isWholeRangeReview }),
-    buildPrompt: (input) => buildRangePrompt(input, specialtySection(specialty, input.context)),
+    buildPrompt: (input) =>
+      buildRangePrompt(input, specialtySection(specialty, input.context), specialtyForm(specialty)),
     normalize: (reply, input) => readEvidencePacket(readReply(reply, input), specialty),
     finalizeWithInput: (result, input) => resultWithSpecialty(sanitizeGlobalReviewWithInput(result, input), specialty),
   }
@@ -112,7 +115,7 @@ const cacheWarmupHandler: AiTaskHandler<'short-drama-review-cache-warmup'> = {
   ...REVIEW_TASK,
   name: 'short-drama-review-cache-warmup',
   repairOnValidationFailure: false,
-  buildPrompt: (input) => buildRangePrompt(input, WARMUP_SECTION),
+  buildPrompt: (input) => buildRangePrompt(input, WARMUP_SECTION, WARMUP_FORM),
   resolveMaxTokens: () => 64,
   normalize: (reply) => ({ ready: isReady(reply) }),
   validate: ({ ready }) => ready,

@@ -101,7 +101,7 @@ export const LEDGERS_CONTRACT = {
   setupAndPayoffLedger: [''],
 }
 
-const CONTRACT = JSON.stringify({
+const RANGE_FORM = {
   globalReview: {
     qualityStatus: 'pass|needs-revision|fail',
     summary: '',
@@ -110,7 +110,7 @@ const CONTRACT = JSON.stringify({
     findings: [findingContract([...STORY_REVIEW_CATEGORIES, 'filmable'])],
     dimensionScores: GLOBAL_DIMENSIONS.map((dimension) => ({ dimension, score: 0, comment: '' })),
   },
-})
+}
 
 const REPORT_RULE =
   'summary 用三五句话说这一段最大的长处、最该先修的问题；storyContract 用一句话说这部剧许诺观众看什么。dimensionScores 按上面的名称和顺序写满五项，各给 0 到 10 的整数和一句评语。没有修复计划时 causalRepair 为 null。'
@@ -120,7 +120,8 @@ function formatEpisode({ content, ...head }: ScopeChapter): string {
   return lines(`【分集】${stableStringify(head)}`, content, '【分集结束】')
 }
 
-export function buildRangePrompt(input: RangeInput, appendix: string) {
+/** `form` is that of the task's own answer: each request shows the whole review's, and its appendix may ask for less. */
+export function buildRangePrompt(input: RangeInput, appendix: string, form: object = RANGE_FORM) {
   const { context } = input
   const user = blocks(
     basisBlock('用户确认的项目审阅依据', context.reviewContextSnapshot),
@@ -129,9 +130,9 @@ export function buildRangePrompt(input: RangeInput, appendix: string) {
     block('规则编号', RULE_CODES),
     block('每条问题的写法', FINDING_RULES),
     block('跨集修复计划 causalRepair 的写法', REPAIR_RULES),
-    block('通用 globalReview 结构', lines(CONTRACT, REPORT_RULE)),
+    block('通用 globalReview 结构', lines(JSON.stringify(RANGE_FORM), REPORT_RULE)),
     block('本次范围的正式正文（按播出顺序）', blocks(...scopeChaptersOf(context).map(formatEpisode)), '无'),
     appendix,
   )
-  return withPreamble(input, { system: ROLE, user })
+  return withPreamble(input, { system: ROLE, user, form })
 }

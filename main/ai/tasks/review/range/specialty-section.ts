@@ -56,6 +56,12 @@ function synthesisInstructions({ chunkReviews }: RangeContext): string | false {
   return reviews.length > 0 && lines('【分段结果汇总】', rules, block('各段的结果', stableStringify(reviews)))
 }
 
+/** What a specialty answers with. */
+export const specialtyForm = ({ id }: RangeSpecialty) => ({
+  findings: [findingContract(SPECIALTY_RULES[id].allowedCategories)],
+  ...LEDGERS_CONTRACT,
+})
+
 export function specialtySection(specialty: RangeSpecialty, context: RangeContext): string {
   const { rules, allowedCategories } = SPECIALTY_RULES[specialty.id]
   const isEmotion = isEmotionSpecialty(specialty)
@@ -77,7 +83,7 @@ export function specialtySection(specialty: RangeSpecialty, context: RangeContex
     lines(
       '【本专项实际输出协议（覆盖上文通用 globalReview 展示字段）】',
       '你只返回语义证据包，不返回最终的报告结构、客户端元数据或评分汇总：',
-      JSON.stringify({ findings: [findingContract(allowedCategories)], ...LEDGERS_CONTRACT }),
+      JSON.stringify(specialtyForm(specialty)),
       'findings 可以为空，但这个字段必须有，也绝不为凑数编造。分集 ID、证据、事件原文和锚点都必须来自本次的正式正文。',
       '结论、摘要、故事契约、评分、问题 ID、状态、来源和分集标题都可以省略。',
       isEmotion && '本专项还应返回 emotionBaseline 和 emotionRhythmLedger；台账是证据，不等于问题清单。',

@@ -1,6 +1,6 @@
 import type { AiTaskHandler } from '@shared/ai/handler'
+import { withPlainLabels } from '@shared/markdown/lines'
 import { inStoryboardForm } from '@shared/storyboard/heading-forms'
-import { withPlainLabels } from '@shared/storyboard/markdown'
 import { resolveStoryboardSoftCheckPhase } from '@shared/storyboard/soft-check-report'
 import { SCRIPT_SPLIT_TASK } from '@shared/storyboard/split-profiles'
 import { withoutSplitBlockTags } from '@shared/storyboard/split-prompt'

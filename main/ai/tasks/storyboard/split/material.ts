@@ -1,6 +1,7 @@
 // What a split is told of the episode, its people and its places. All of it comes from a page and is read anew.
-import { normalizeStoryboardContinuityInput } from '@shared/chapters/parallel-documents'
+
 import type { AssetKind } from '@shared/episodes/types'
+import { normalizeStoryboardContinuityInput } from '@shared/storyboard/parallel-documents'
 import { buildScreenplayStoryboardPlan, buildScreenplayStoryboardRules } from '@shared/storyboard/screenplay-plan'
 import type { StoryboardCharacter, StoryboardCharacterContext } from '@shared/storyboard/source-context'
 import type { EpisodeAssetEntry, ScriptSplitProjectScene } from '@shared/storyboard/split-context'

@@ -2,7 +2,7 @@
 // runner also makes the schema of the reply.
 import { blocks, bullets, JSON_ONLY, lines } from '@shared/ai/prompt-layout'
 import type { PromptPair } from '@shared/ai/types'
-import { MAX_STORYBOARD_USER_PROMPT_LENGTH } from '@shared/chapters/parallel-documents'
+import { MAX_STORYBOARD_USER_PROMPT_LENGTH } from '@shared/storyboard/parallel-documents'
 import { storyboardShotQuotes } from '@shared/storyboard/soft-check-quotes'
 import type { StoryboardSoftCheckPhase } from '@shared/storyboard/types'
 import { asRecord, asText, recordList, scalarTextList, trimmedText } from '@shared/values'

@@ -7,8 +7,8 @@ import {
   createWorkspaceEntityIdMap,
   remapCopiedProjectAssetPath,
   remapWorkspaceEntityIds,
-} from './copy-remap'
-import { remapWorkspaceAssetPaths } from './copy-remap-paths'
+} from './remap'
+import { remapWorkspaceAssetPaths } from './remap-paths'
 
 const file = (path: string) => `assets/projects/OLD-project/${path}`
 const portrait = file('characters/OLD-lin/a.png')

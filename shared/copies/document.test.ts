@@ -1,6 +1,6 @@
 import { aKnowledgeDocument } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
-import { copyDocument } from './copy-document'
+import { copyDocument } from './document'
 
 test.each([
   ['agent::p1::w1::审计', 'p2', 'agent::p2::w1::审计'],

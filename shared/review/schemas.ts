@@ -1,12 +1,7 @@
 import { AUDIT_SEVERITIES, QUALITY_STATUSES } from '@shared/ai/audit'
-import {
-  EMOTION_PHASES,
-  MAX_EMOTION_LEDGER_ENTRIES,
-  REVIEW_REPAIR_ROLES,
-  REWARD_STRENGTHS,
-} from '@shared/review/vocabulary'
+import { text, textFields, texts } from '@shared/ai/schema-fields'
 import { z } from 'zod'
-import { text, textFields, texts } from './fields'
+import { EMOTION_PHASES, MAX_EMOTION_LEDGER_ENTRIES, REVIEW_REPAIR_ROLES, REWARD_STRENGTHS } from './vocabulary'
 
 const severity = z.enum(AUDIT_SEVERITIES)
 const dimensionScores = z.array(z.object({ dimension: text, score: z.number(), comment: text }))

@@ -1,5 +1,5 @@
+import { text, textFields, texts } from '@shared/ai/schema-fields'
 import { z } from 'zod'
-import { text, textFields, texts } from './fields'
 
 const analysis = z.object({
   ...textFields('unitId', 'primaryEmotionId', 'primaryEmotionLabel'),

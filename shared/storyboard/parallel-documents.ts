@@ -1,8 +1,10 @@
-import { SKILL_SCOPES } from '@shared/projects/types'
-import { isStoryboardDuration } from '@shared/storyboard/catalog'
-import { parseStoryboardOptionsSnapshot } from '@shared/storyboard/options'
-import { normalizeStoryboardSegmentPlans } from '@shared/storyboard/segment-plans'
-import { normalizeStoryboardSoftCheckReport } from '@shared/storyboard/soft-check-report'
+import type {
+  ChapterParallelDocument,
+  StoryboardContinuityInput,
+  StoryboardContinuitySource,
+  StoryboardDocumentContext,
+} from '@shared/chapters/types'
+import { SKILL_SCOPES } from '@shared/skills/types'
 import {
   asRecord,
   asText,
@@ -15,12 +17,10 @@ import {
   storedId,
   trimmedText,
 } from '@shared/values'
-import type {
-  ChapterParallelDocument,
-  StoryboardContinuityInput,
-  StoryboardContinuitySource,
-  StoryboardDocumentContext,
-} from './types'
+import { isStoryboardDuration } from './catalog'
+import { parseStoryboardOptionsSnapshot } from './options'
+import { normalizeStoryboardSegmentPlans } from './segment-plans'
+import { normalizeStoryboardSoftCheckReport } from './soft-check-report'
 
 export const MAX_STORYBOARD_USER_PROMPT_LENGTH = 4000
 const UNNAMED_SKILL = '未命名 Skill'

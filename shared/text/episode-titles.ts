@@ -1,12 +1,12 @@
+import { trimmedText } from '@shared/values'
 import {
   extractEnglishEpisodeNumber,
   NO_OTHER_UNIT,
   NO_OTHER_WORD,
   parseUnitNumberToken,
   UNIT_NUMBER_TOKEN_PATTERN,
-} from '@shared/text/unit-numbers'
-import { readUnitTitle } from '@shared/text/unit-titles'
-import { trimmedText } from '@shared/values'
+} from './unit-numbers'
+import { readUnitTitle } from './unit-titles'
 
 /** Not only at the head, which `readUnitTitle` reads: 《夜渡》第9集. There 回 and 话 are mostly other words. */
 const ANY_UNIT = new RegExp(`第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*${NO_OTHER_WORD}[章节集]${NO_OTHER_UNIT}`)
@@ -50,7 +50,7 @@ const BRACKETED_TITLE = /^[【《]([^【】《》]*)[】》]/
 const undecorated = (title: string) =>
   title
     .replace(/\*\*(.+?)\*\*/g, '$1')
-    .replace(BRACKETED_TITLE, (whole, inner: string) => (readUnitTitle(inner) ? inner : whole))
+    .replace(BRACKETED_TITLE, (whole, inner: string) => (readUnitTitle(inner) ? `${inner} ` : whole))
 
 /** The title without its unit prefix. That of a range stays. */
 export function cleanEpisodeTitleBody(title: unknown): string {

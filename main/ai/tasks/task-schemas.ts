@@ -1,14 +1,14 @@
-import type { StructuredSchema } from '../generation'
 import {
   characterBibleSchema,
   leadIdentifySchema,
   plotCardsSchema,
   referenceStyleAnalysisSchema,
   stageMapSchema,
-} from './adaptation'
-import { characterExtractionSchema, propExtractionSchema, sceneExtractionSchema } from './extraction'
-import { globalEmotionReviewSchema, globalReviewSchema } from './review'
-import { storyboardEmotionSchema } from './storyboard-emotion'
+} from '@shared/adaptation/schemas'
+import type { StructuredSchema } from '@shared/ai/generation'
+import { characterExtractionSchema, propExtractionSchema, sceneExtractionSchema } from '@shared/extraction/schemas'
+import { globalEmotionReviewSchema, globalReviewSchema } from '@shared/review/schemas'
+import { storyboardEmotionSchema } from '@shared/storyboard/emotions/schema'
 
 const taskObjectSchemas = new Map<string, StructuredSchema>([
   ['short-drama-storyboard-emotion', storyboardEmotionSchema],

@@ -1,4 +1,4 @@
-import type { ProjectKind } from './types'
+import type { ProjectKind } from '@shared/projects/types'
 
 /** What a kind of project calls its parts. */
 export interface UnitWords {

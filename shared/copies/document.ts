@@ -1,5 +1,5 @@
-import { type EntityIdMap, remapWorkspaceEntityIds } from '@shared/projects/copy-remap'
-import type { KnowledgeDocument } from './types'
+import type { KnowledgeDocument } from '@shared/knowledge/types'
+import { type EntityIdMap, remapWorkspaceEntityIds } from './remap'
 
 /**
  * A project's own document for its copy. Its key is new too: whatever is saved under a key takes the place of all

@@ -1,14 +1,8 @@
 // What the studio writes into a record until somebody writes something there.
-import { UNDESCRIBED_PROP, UNDESCRIBED_SCENE } from '@shared/decomposition/cards'
-import {
-  DEFAULT_CHARACTER_DESCRIPTION,
-  DEFAULT_SCENE_DESCRIPTION,
-  ROSTER_SCENE_DESCRIPTION,
-  UNCONFIRMED_ROLE,
-} from '@shared/extraction/candidates'
-import { isDefaultSummary, isPlaceholderVolumeSummary } from '@shared/outline/placeholders'
-import { workflowDocumentDefinitions } from '@shared/outline/workflow-documents'
+
 import { trimmedText } from '@shared/values'
+import { isDefaultSummary, isPlaceholderVolumeSummary } from './outline'
+import { workflowDocumentDefinitions } from './workflow-documents'
 
 export const NEW_CHARACTER_DESCRIPTION = '这是一名新加入项目的角色草稿。你可以继续补充身份、背景、动机与冲突。'
 export const UNSET_ROLE = '待设定'
@@ -24,6 +18,14 @@ export const NEW_SETTING_CONTENT = '这里是新的世界观设定草稿。你�
 export const NEW_INSPIRATION_CONTENT = '这里记录一个可以继续扩写的灵感片段，你可以补充场景、冲突、情绪或关键台词。'
 export const NEW_ITEM_CONFLICT = '新的冲突正在酝酿。'
 export const NEW_ITEM_SUMMARY = '这里是新的剧情大纲节点草稿，可以继续补充剧情推进、角色目标和关键转折。'
+
+// What a reading of the text puts where it found nothing.
+export const UNCONFIRMED_ROLE = '待确认角色'
+export const DEFAULT_CHARACTER_DESCRIPTION = '从正文中提取的角色候选。'
+export const ROSTER_SCENE_DESCRIPTION = '正文证据支持的真实空间。'
+export const DEFAULT_SCENE_DESCRIPTION = '从正文中提取的场景节点。'
+export const UNDESCRIBED_SCENE = '未填写场景设定'
+export const UNDESCRIBED_PROP = '所选范围未交代道具外观。'
 
 const STAND_INS = new Set([
   NEW_CHARACTER_DESCRIPTION,
@@ -69,6 +71,11 @@ export function isStandIn(value: unknown): boolean {
   if (STAND_INS.has(text) || isDefaultSummary(text) || isPlaceholderVolumeSummary(text)) return true
   return [UNSAID, IMPORT_NOTE, AWAITED_COLLECTION].some((form) => form.test(text))
 }
+
+/** Models also say so of what they leave out. */
+const LEFT_OUT = /^待补充[^，。\n]{0,8}。?$/
+
+export const isBlank = (text: string) => isStandIn(text) || LEFT_OUT.test(text.trim())
 
 /** What an adaptation has left open in a plot card. */
 const OPEN_LINES = /^【(?:主角(?:目标|行动|阻力|结果|状态变化)|下一步钩子|冲突|结果|情绪效果)】待补充(?:\n|$)/gm

@@ -1,9 +1,9 @@
 // Whose word a stored text is. Only the author binds a request: with his texts, his cards, outline, world and opening as
 // they are now, also where an AI wrote them and he let them stand. All else is told as what it is, or not at all.
-import { isMadeByAgent } from '@shared/knowledge/agent-documents'
-import { isAuditReport } from '@shared/knowledge/audit-report'
-import { isReferenceDocument } from '@shared/knowledge/reference-documents'
-import type { KnowledgeDocument } from '@shared/knowledge/types'
+import { isMadeByAgent } from './agent-documents'
+import { isAuditReport } from './audit-report'
+import { isReferenceDocument } from './reference-documents'
+import type { KnowledgeDocument } from './types'
 
 /** An audit's report, or what an assistant has filed: unasked or on the author's word, which nothing tells apart. */
 export const isNote = (document: KnowledgeDocument): boolean =>

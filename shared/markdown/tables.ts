@@ -1,5 +1,5 @@
 // The lenient table reader of the compiler: unlike `extractGfmTables` it reads on past a faulty row.
-import { extractGfmTables, type MarkdownLine, readMarkdownLines } from '../markdown'
+import { extractGfmTables, type MarkdownLine, readMarkdownLines } from './lines'
 
 export interface TableBlock {
   start: number

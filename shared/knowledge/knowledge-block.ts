@@ -1,7 +1,7 @@
 // The retrieved knowledge of a task as its prompt shows it.
 import type { RetrievedKnowledgeItem } from '@shared/ai/types'
-import { resolveKnowledgeSourceTypeLabel } from '@shared/knowledge/labels'
-import { NOTES_HINT } from '@shared/workspace/binding'
+import { NOTES_HINT } from './binding'
+import { resolveKnowledgeSourceTypeLabel } from './labels'
 
 const MAX_SHOWN_ITEMS = 5
 

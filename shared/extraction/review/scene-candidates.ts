@@ -1,7 +1,25 @@
 // Scenes are found chunk by chunk. For the review, all findings of one place in one state become one candidate.
 import { type WithRemovals, withoutRemoved } from '@shared/assets/removed-labels'
-import { DEFAULT_SCENE_DESCRIPTION, type ExtractedScene } from '@shared/extraction/candidates'
-import { formerPlacesOf, placeOf, sceneKey } from '@shared/extraction/keys'
+import {
+  defaultAssetState,
+  normalizeAssetStateDependency,
+  sceneShouldRunAsDerivedState,
+} from '@shared/scenes/asset-state'
+import { comparedSceneState, normalizeExtractedSceneAssetIdentity } from '@shared/scenes/base-state'
+import { isSamePlace, placeWithoutHouse, sceneAssetStateHasMajorSpatialChange } from '@shared/scenes/identity'
+import { normalizeSceneName, uniqueEvidence, uniqueStrings } from '@shared/scenes/lists'
+import type {
+  AssetImportance,
+  EvidenceSnippet,
+  ExtractedSceneAssetState,
+  SceneFamilyRecord,
+  SceneLocationRecord,
+  SceneSourceRef,
+} from '@shared/scenes/types'
+import { DEFAULT_SCENE_DESCRIPTION, isStandIn } from '@shared/stand-ins/texts'
+import { uniqueBy } from '@shared/values'
+import type { ExtractedScene } from '../candidates'
+import { formerPlacesOf, placeOf, sceneKey } from '../keys'
 import {
   compareByWeight,
   entityKey,
@@ -11,21 +29,7 @@ import {
   shownConfidence,
   withKnownSelected,
   withoutSharedTargets,
-} from '@shared/extraction/review/rows'
-import { uniqueBy } from '@shared/values'
-import { isStandIn } from '@shared/workspace/stand-ins'
-import { defaultAssetState, normalizeAssetStateDependency, sceneShouldRunAsDerivedState } from './asset-state'
-import { comparedSceneState, normalizeExtractedSceneAssetIdentity } from './base-state'
-import { isSamePlace, placeWithoutHouse, sceneAssetStateHasMajorSpatialChange } from './identity'
-import { normalizeSceneName, uniqueEvidence, uniqueStrings } from './lists'
-import type {
-  AssetImportance,
-  EvidenceSnippet,
-  ExtractedSceneAssetState,
-  SceneFamilyRecord,
-  SceneLocationRecord,
-  SceneSourceRef,
-} from './types'
+} from './rows'
 
 // No id holds a colon.
 export const NEW_SCENE_TARGET = 'target:new'

@@ -1,4 +1,4 @@
-import type { ProjectRecord } from './types'
+import type { ProjectRecord } from '@shared/projects/types'
 import { buildProjectWritingStyleContext } from './writing-styles'
 
 /** What every request for story material says of its project. */

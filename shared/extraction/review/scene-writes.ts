@@ -1,33 +1,28 @@
 // What the chosen candidates of a review make of the scene library. Writing the same review again adds nothing.
-import { DEFAULT_SCENE_DESCRIPTION } from '@shared/extraction/candidates'
-import type { SceneExtractionReview } from '@shared/extraction/review/draft'
-import {
-  hasSupplement,
-  isChosen,
-  isPlaceholderDescription,
-  vanishedTargetError,
-  withFoundDescription,
-} from '@shared/extraction/review/rows'
-import { sceneShouldRunAsDerivedState } from './asset-state'
-import { comparedSceneState } from './base-state'
-import { sceneAssetStateHasMajorSpatialChange } from './identity'
-import { normalizeSceneName } from './lists'
-import { normalizeSceneAssetState } from './normalize'
+
+import { sceneShouldRunAsDerivedState } from '@shared/scenes/asset-state'
+import { comparedSceneState } from '@shared/scenes/base-state'
+import { sceneAssetStateHasMajorSpatialChange } from '@shared/scenes/identity'
+import { normalizeSceneName } from '@shared/scenes/lists'
+import { normalizeSceneAssetState } from '@shared/scenes/normalize'
+import type { SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
+import { DEFAULT_SCENE_DESCRIPTION } from '@shared/stand-ins/texts'
+import type { SceneExtractionReview } from './draft'
+import { hasSupplement, isChosen, isPlaceholderDescription, vanishedTargetError, withFoundDescription } from './rows'
 import {
   joinSceneFindings,
   NEW_SCENE_TARGET,
   normalizeSourceRefs,
   type SceneExtractionCandidate,
   type SceneLibrary,
-} from './review-candidates'
+} from './scene-candidates'
 import {
   inferMergedSceneFamilyId,
   mergeExtractedTextIntoExisting,
   mergeSceneFamilySpatialBlueprint,
   resolveExistingFamilyId,
   type SceneFamilyExtractionCandidate,
-} from './review-families'
-import type { SceneFamilyRecord, SceneLocationRecord } from './types'
+} from './scene-families'
 
 /** The prompts of pictures read the description. One that already draws the place is not made longer. */
 const DRAWN_LENGTH = 24

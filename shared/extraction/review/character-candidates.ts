@@ -1,11 +1,28 @@
 // Characters are found chunk by chunk. For the review, all findings of one person become one candidate.
 import { normalizeAssetCandidateName as canonical } from '@shared/assets/candidate-name'
+import { mergeCharacterAgeProfiles, normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
+import { aliasesInTags, tellingAliases } from '@shared/characters/aliases'
+import { withOneForm } from '@shared/characters/asked-form'
 import {
-  DEFAULT_CHARACTER_DESCRIPTION,
-  type ExtractedAppearance,
-  type ExtractedCharacter,
-  UNCONFIRMED_ROLE,
-} from '@shared/extraction/candidates'
+  inferCharacterAssetKind,
+  normalizeCharacterAssetKind,
+  resolveCharacterAssetKind,
+} from '@shared/characters/asset-kind'
+import { fullerCharacterDescription } from '@shared/characters/dossier'
+import { withoutNote } from '@shared/characters/found-names'
+import {
+  type AppearanceOwner,
+  buildCharacterAliasIndex,
+  buildCharacterAppearanceLookup,
+} from '@shared/characters/name-index'
+import { areSetApart } from '@shared/characters/set-apart'
+import type { CharacterRecord } from '@shared/characters/types'
+import { mergeCharacterVoiceProfiles, normalizeCharacterVoiceProfile } from '@shared/characters/voice-profile'
+import { uniqueEvidence } from '@shared/scenes/lists'
+import { DEFAULT_CHARACTER_DESCRIPTION, UNCONFIRMED_ROLE } from '@shared/stand-ins/texts'
+import { toSimplified } from '@shared/text/script'
+import { groupBy, trimmedList, uniqueBy, uniqueTrimmedList } from '@shared/values'
+import type { ExtractedAppearance, ExtractedCharacter } from '../candidates'
 import {
   compareByWeight,
   entityKey,
@@ -15,20 +32,7 @@ import {
   shownConfidence,
   withKnownSelected,
   withoutSharedTargets,
-} from '@shared/extraction/review/rows'
-import { uniqueEvidence } from '@shared/scenes/lists'
-import { toSimplified } from '@shared/text/script'
-import { groupBy, trimmedList, uniqueBy, uniqueTrimmedList } from '@shared/values'
-import { mergeCharacterAgeProfiles, normalizeCharacterAgeProfile } from './age-profile'
-import { aliasesInTags, tellingAliases } from './aliases'
-import { withOneForm } from './asked-form'
-import { inferCharacterAssetKind, normalizeCharacterAssetKind, resolveCharacterAssetKind } from './asset-kind'
-import { fullerCharacterDescription } from './dossier'
-import { withoutNote } from './found-names'
-import { type AppearanceOwner, buildCharacterAliasIndex, buildCharacterAppearanceLookup } from './name-index'
-import { areSetApart } from './set-apart'
-import type { CharacterRecord } from './types'
-import { mergeCharacterVoiceProfiles, normalizeCharacterVoiceProfile } from './voice-profile'
+} from './rows'
 
 export const CANDIDATE_LIMITS = { aliases: 10, tags: 12, evidence: 40, appearanceEvidence: 10 }
 const MIN_SELECTED_CONFIDENCE = 0.55

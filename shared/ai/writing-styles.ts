@@ -1,4 +1,4 @@
-import type { ProjectRecord } from './types'
+import type { ProjectRecord } from '@shared/projects/types'
 
 export interface WritingStylePreset {
   id: string

@@ -1,4 +1,9 @@
 // Extracted props as the user reviews them, and where each of them is to go.
+
+import { findPropIdentityMatches } from '@shared/props/identity'
+import { isSpecificPropName, normalizePropName, propLabels, uniquePropStrings } from '@shared/props/labels'
+import type { ExtractedProp, PropItemRecord } from '@shared/props/types'
+import { cachedFor } from '@shared/values'
 import {
   compareByWeight,
   isChosen,
@@ -6,11 +11,7 @@ import {
   type ReviewRow,
   vanishedTargetError,
   withoutSharedTargets,
-} from '@shared/extraction/review/rows'
-import { cachedFor } from '@shared/values'
-import { findPropIdentityMatches } from './identity'
-import { isSpecificPropName, normalizePropName, propLabels, uniquePropStrings } from './labels'
-import type { ExtractedProp, PropItemRecord } from './types'
+} from './rows'
 
 // No id holds a colon.
 export const AUTO_PROP_TARGET = 'target:auto'

@@ -1,17 +1,17 @@
 // What the chosen candidates of a review make of the prop library.
 import { type WithRemovals, withoutRemoved } from '@shared/assets/removed-labels'
 import { buildCharacterAppearanceLookup, uniqueOwners } from '@shared/characters/name-index'
-import { asAppearanceOwner } from '@shared/characters/review-candidates'
-import { higherImportance, isChosen } from '@shared/extraction/review/rows'
+import { normalizePropName, uniquePropStrings } from '@shared/props/labels'
+import { aliasesBeside, mergePropStates } from '@shared/props/merge'
+import type { ExtractedProp, PropItemRecord } from '@shared/props/types'
 import { sceneShouldRunAsDerivedState } from '@shared/scenes/asset-state'
 import { withFormerNames } from '@shared/scenes/former-names'
 import { uniqueEvidence } from '@shared/scenes/lists'
 import { groupBy, uniqueTrimmedList } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import { normalizePropName, uniquePropStrings } from './labels'
-import { aliasesBeside, mergePropStates } from './merge'
-import { type KnownProp, type PropReviewCandidate, resolvePropReviewTarget, rootOf } from './review-candidates'
-import type { ExtractedProp, PropItemRecord } from './types'
+import { asAppearanceOwner } from './character-candidates'
+import { type KnownProp, type PropReviewCandidate, resolvePropReviewTarget, rootOf } from './prop-candidates'
+import { higherImportance, isChosen } from './rows'
 
 export interface PropWrite {
   /** Empty for a new prop. */

@@ -1,7 +1,7 @@
-import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
+import { markdown } from '@shared/markdown/parser'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
-import { markdown } from './parser'
+import { hashStoryboardCheckText } from './check-text'
 
 export type RenderMarkdown = (text: string) => string
 

@@ -1,7 +1,7 @@
+import { text, textFields, texts } from '@shared/ai/schema-fields'
 import { APPEARANCE_KINDS, CHARACTER_FORMS, CHARACTER_IMPORTANCES, LIFE_STAGES } from '@shared/characters/types'
 import { ASSET_IMPORTANCES } from '@shared/scenes/types'
 import { z } from 'zod'
-import { text, textFields, texts } from './fields'
 
 const confidence = z.number()
 const basis = z.enum(['explicit', 'inferred', 'unspecified'])

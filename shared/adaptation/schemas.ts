@@ -1,6 +1,6 @@
+import { text, textFields, texts } from '@shared/ai/schema-fields'
 import { z } from 'zod'
-import { ADAPTATION_CARD_FUNCTIONS } from '../../adaptation/run-types'
-import { text, textFields, texts } from './fields'
+import { ADAPTATION_CARD_FUNCTIONS } from './run-types'
 
 const number = z.number()
 const evidenceRefs = z.array(z.object({ chapterId: text, chapterNumber: number, reason: text }))

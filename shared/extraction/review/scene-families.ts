@@ -1,13 +1,19 @@
 // The families of a scene review: those that were found, and one for every further place that a scene names.
-import type { ExtractedSceneFamily } from '@shared/extraction/candidates'
-import { entityKey, isChosen, type LongTextIdentity, type ReviewRow } from '@shared/extraction/review/rows'
+
+import { isLastingSceneState } from '@shared/scenes/base-state'
+import { normalizeSceneFamilySpatialBlueprint } from '@shared/scenes/blueprint'
+import { normalizeSceneAssetFacts } from '@shared/scenes/fact-text'
+import { normalizeSceneName, uniqueStrings } from '@shared/scenes/lists'
+import type {
+  SceneBlueprintSpace,
+  SceneFamilyRecord,
+  SceneFamilySpatialBlueprint,
+  SceneLocationRecord,
+} from '@shared/scenes/types'
 import { cachedFor, groupBy, uniqueBy } from '@shared/values'
-import { isLastingSceneState } from './base-state'
-import { normalizeSceneFamilySpatialBlueprint } from './blueprint'
-import { normalizeSceneAssetFacts } from './fact-text'
-import { normalizeSceneName, uniqueStrings } from './lists'
-import { NEW_SCENE_TARGET, normalizeSourceRefs, type SceneExtractionCandidate } from './review-candidates'
-import type { SceneBlueprintSpace, SceneFamilyRecord, SceneFamilySpatialBlueprint, SceneLocationRecord } from './types'
+import type { ExtractedSceneFamily } from '../candidates'
+import { entityKey, isChosen, type LongTextIdentity, type ReviewRow } from './rows'
+import { NEW_SCENE_TARGET, normalizeSourceRefs, type SceneExtractionCandidate } from './scene-candidates'
 
 type FoundFamily = ExtractedSceneFamily & LongTextIdentity
 

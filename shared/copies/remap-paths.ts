@@ -1,13 +1,13 @@
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { CharacterRecord, CharacterVoiceReference } from '@shared/characters/types'
 import { slashedPath } from '@shared/images/references'
+import { normalizeProjectSummary } from '@shared/projects/normalize'
+import type { ProjectRecord } from '@shared/projects/types'
 import type { PropItemRecord } from '@shared/props/types'
 import type { SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
 import type { VisualStyleProfile } from '@shared/visual-style/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import { type EntityIdMap, isFolderName, type MovePath } from './copy-remap'
-import { normalizeProjectSummary } from './normalize'
-import type { ProjectRecord } from './types'
+import { type EntityIdMap, isFolderName, type MovePath } from './remap'
 
 const ENTITY_FILE = /^assets\/projects\/([^/]+)\/([^/]+)\/([^/]+)\//
 

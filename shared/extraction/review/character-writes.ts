@@ -1,28 +1,21 @@
 // What the chosen candidates of a review make of the cast. Writing the same review again changes nothing more.
 import { normalizeAssetCandidateName as canonical } from '@shared/assets/candidate-name'
 import { lookLabel, withoutRemoved } from '@shared/assets/removed-labels'
-import { UNCONFIRMED_ROLE } from '@shared/extraction/candidates'
-import { type CharacterExtractionReview, extractionAssetId } from '@shared/extraction/review/draft'
-import {
-  hasSupplement,
-  isChosen,
-  isPlaceholderDescription,
-  vanishedTargetError,
-  withFoundDescription,
-} from '@shared/extraction/review/rows'
+import { hasMeaningfulCharacterAgeProfile, laterCharacterAge } from '@shared/characters/age-profile'
+import { ALIAS_TAG_PREFIX, aliasesInTags } from '@shared/characters/aliases'
+import { buildLegacyBaseAppearance, normalizeCharacterAppearanceState } from '@shared/characters/appearance'
+import { completedDossier, hasCompleteCharacterDossier, withoutDossierHeadings } from '@shared/characters/dossier'
+import { type CharacterFields, newCharacter, prependCharacters, updatedCharacter } from '@shared/characters/editing'
+import { isFormTag } from '@shared/characters/form'
+import { buildCharacterAppearanceLookup } from '@shared/characters/name-index'
+import { isReplacedBy } from '@shared/characters/read-tags'
+import { IMPORTANCE_TAGS } from '@shared/characters/tags'
+import type { CharacterAppearanceEvidence, CharacterAppearanceVariant, CharacterRecord } from '@shared/characters/types'
 import { uniqueEvidence } from '@shared/scenes/lists'
 import type { EvidenceSnippet } from '@shared/scenes/types'
+import { UNCONFIRMED_ROLE, UNSET_ROLE } from '@shared/stand-ins/texts'
 import { withoutWhitespace } from '@shared/text/plain-text'
 import { groupBy, nowIso, uniqueBy, uniqueTrimmedList } from '@shared/values'
-import { UNSET_ROLE } from '@shared/workspace/stand-ins'
-import { hasMeaningfulCharacterAgeProfile, laterCharacterAge } from './age-profile'
-import { ALIAS_TAG_PREFIX, aliasesInTags } from './aliases'
-import { buildLegacyBaseAppearance, normalizeCharacterAppearanceState } from './appearance'
-import { completedDossier, hasCompleteCharacterDossier, withoutDossierHeadings } from './dossier'
-import { type CharacterFields, newCharacter, prependCharacters, updatedCharacter } from './editing'
-import { isFormTag } from './form'
-import { buildCharacterAppearanceLookup } from './name-index'
-import { isReplacedBy } from './read-tags'
 import {
   type AppearanceReviewCandidate,
   asAppearanceOwner,
@@ -30,9 +23,9 @@ import {
   foundDescription,
   isReassigned,
   uniqueNames,
-} from './review-candidates'
-import { IMPORTANCE_TAGS } from './tags'
-import type { CharacterAppearanceEvidence, CharacterAppearanceVariant, CharacterRecord } from './types'
+} from './character-candidates'
+import { type CharacterExtractionReview, extractionAssetId } from './draft'
+import { hasSupplement, isChosen, isPlaceholderDescription, vanishedTargetError, withFoundDescription } from './rows'
 
 const MAX_MERGED_TAGS = 8
 

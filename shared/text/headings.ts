@@ -1,8 +1,8 @@
 // Which lines of a manuscript or an outline open a volume or a unit (a chapter or an episode).
 import type { ProjectKind } from '@shared/projects/types'
-import { PRELUDE_NAME, UNIT_NAME } from '@shared/text/unit-names'
-import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
-import { readUnitTitle } from '@shared/text/unit-titles'
+import { PRELUDE_NAME, UNIT_NAME } from './unit-names'
+import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from './unit-numbers'
+import { readUnitTitle } from './unit-titles'
 
 export interface UnitHeading {
   title: string
@@ -57,6 +57,9 @@ const LAST_INLINE_MARK_POSITION = 36
 /** Whether the line opens a chapter of a novel that has a name in place of a number, such as 序章 or 番外一：旧灯. */
 export const isNamedUnitHeading = (line: string): boolean =>
   line.length <= MAX_VOLUME_HEADING_LENGTH && NAMED_HEADING.test(line)
+
+/** Behind a chapter's text, 序 stands above a poem or a letter, unless it opens a volume. */
+export const isForewordHeading = (line: string): boolean => /^[\s#*]*序(?![章幕])/.test(line)
 
 export const withoutSeparators = (text: string): string => text.replace(SEPARATORS, '')
 
