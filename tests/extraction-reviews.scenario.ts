@@ -8,7 +8,7 @@ import { openStudio, type Studio } from './harness'
 import { answerQuestion } from './harness/assets'
 import { button, field, shown } from './harness/home'
 import { APP_STORE } from './harness/interface'
-import { chaptersOf, closeTask, openExtraction, taskPanel } from './harness/long-text-pages'
+import { chaptersOf, closeTask, openExtraction, taskPanel, taskShows } from './harness/long-text-pages'
 import { closeReview, detachReviewFromRun, publishView, reviewDialog, storedDrafts } from './harness/reviews'
 import { card, choosePanel, openPanel, pressOnCard } from './harness/workbench'
 
@@ -69,8 +69,8 @@ test('each panel extracts the sample, has it reviewed beside its namesake, and l
   await studio.page.evaluate(`${APP_STORE}.ensureChapterBodyLoaded('c1')`)
   await studio.page.evaluate(`${APP_STORE}.updateChapter('c1', { content: '<p>鲸骨短笛浮了上来。</p>' })`)
   await button(studio.page, '开始提取').click()
-  await review('示例道具')
-  await shown(studio.page, '已处理 1 个道具候选；完成 1 个正文检查')
+  // By now its card has all that the sample says of it.
+  await taskShows(studio.page, '认出已有的 1 个：示例道具')
   expect(studio.pageErrors).toEqual([])
 })
 

@@ -150,6 +150,10 @@ describe('a job over a reference work', () => {
     expect((await stages.atRest()).status).toBe('awaiting_review')
     expect(requests(READING)).toHaveLength(4)
     expect(requests(REGISTRY)).toHaveLength(1)
+    // Nor does another kind of job judge again who is who.
+    const whole = await start({ referenceWorkId: 'work', goals: ['full-book', 'characters', 'scenes', 'props'] })
+    expect((await whole.atRest()).status).toBe('awaiting_review')
+    expect(requests(REGISTRY)).toHaveLength(1)
 
     // A run that was begun when the chapters were found otherwise keeps its own.
     const [first, ...others] = legacySource!.chapters

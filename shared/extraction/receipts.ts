@@ -32,7 +32,8 @@ export function validAssetAutoReceipt(value: unknown): value is AssetAutoReceipt
     value.targets.length <= MAX_TARGETS &&
     value.targets.every((target) => isRecord(target) && isFilledText(target.entityId) && isAssetId(target.assetId)) &&
     isListOfFilledTexts(value.pendingPaths) &&
-    isListOfFilledTexts(value.reasons)
+    isListOfFilledTexts(value.reasons) &&
+    (value.knownIds === undefined || isListOfFilledTexts(value.knownIds))
   )
 }
 
@@ -43,6 +44,7 @@ export function copyAssetAutoReceipt(receipt: AssetAutoReceipt): AssetAutoReceip
     targets: receipt.targets.map(({ entityId, assetId }) => ({ entityId, assetId })),
     pendingPaths: [...receipt.pendingPaths],
     reasons: [...receipt.reasons],
+    ...(receipt.knownIds && { knownIds: [...receipt.knownIds] }),
   }
 }
 

@@ -21,6 +21,8 @@ export interface AssetAutoReceipt {
   /** Candidates held back for the user's review, such as `characters.3`. */
   pendingPaths: string[]
   reasons: string[]
+  /** The cards that the text tells of without anything new. Older receipts don't say. */
+  knownIds?: string[]
 }
 
 export type AssetAutoReceiptsByType = Partial<Record<AssetExtractionType, AssetAutoReceipt>>

@@ -84,3 +84,11 @@ export interface AssetExtractionView extends AssetExtractionKey {
   autoDescriptionMode?: boolean
   units?: AssetExtractionUnit[]
 }
+
+const NAMED_CARDS = 5
+/** Of many, the first. */
+export const nameSome = (names: readonly string[]) =>
+  names.slice(0, NAMED_CARDS).join('、') + (names.length > NAMED_CARDS ? '等' : '')
+
+export const describeKnownCards = (names: readonly string[], label: string) =>
+  names.length > 0 ? `认出 ${names.length} 个已有${label}：${nameSome(names)}，没有新内容` : `没有找到新的${label}`

@@ -54,6 +54,8 @@ describe('volumes', () => {
     expect(formatVolumeLabel({ title: '第一卷：初遇' }, 0, 'compact')).toBe('卷一：初遇')
     expect(formatVolumeLabel({ title: '第2卷' }, 1)).toBe('第二卷')
     expect(formatVolumeLabel({ title: '卷二 风起' }, 1)).toBe('第二卷：风起')
+    expect(formatVolumeLabel({ title: '第1卷风起' }, 0)).toBe('第一卷：风起')
+    expect(formatVolumeLabel({ title: '第一组织' }, 0, 'formal', 'short-drama')).toBe('第一组：第一组织')
     expect(formatVolumeLabel({ title: ' ' }, 0, 'formal', 'short-drama')).toBe('第一组：未命名分组')
   })
 
@@ -129,6 +131,11 @@ it.each([
   expect(nextUnitNumber(volumes, 'v3', chapters, 'novel')).toBe(next)
 })
 
+it('gives the number of a chapter that the team has deleted to the next one', () => {
+  const chapters = ['第1章：雨', '第2章：雪（冲突副本）'].map((title) => ({ title, volumeId: 'v1' }))
+  expect(nextUnitNumber([aVolume({ id: 'v1' })], 'v1', chapters, 'novel')).toBe(2)
+})
+
 it.each([
   ['第一百二十章 雨', '第一百二十一章：新章节'],
   ['第一一九章 雨', '第一二〇章：新章节'],
@@ -168,7 +175,12 @@ it.each([
     ['第11章：夺船', '尾声', '第12章：对质'],
   ],
   ['beside names', ['序', '尾聲：归航', '终章前夜'], ['第9章 新官'], ['序', '尾聲：归航', '第10章：终章前夜']],
-  ['in a book that counts in 回', ['第三十一回：守灯人'], ['第三十回 空宅'], ['第三十一回：守灯人']],
+  [
+    'in a book that counts in 回',
+    ['第三十一回：守灯人', '【第32回】船契', '第三十三回《归航》', '第三十四回'],
+    ['第三十回 空宅'],
+    ['第三十一回：守灯人', '第三十二回：船契', '第三十三回：《归航》', '第三十四回'],
+  ],
   ['in a book that counts in words', ['夺船'], ['第九章 新官'], ['第十章：夺船']],
   ['in a book that does not count', ['夺船'], ['新官'], ['夺船']],
 ])('plots go on from the last one %s', (_, titles, before, expected) => {

@@ -86,7 +86,9 @@ export function formatVolumeLabel(
   if (!title) return `${prefix}：未命名分${unit}`
   // A title that already opens with the label would show it twice.
   const number = `(?:${numeral}|${position + 1})`
-  const ownLabel = new RegExp(`^(?:第${number}${unit}|${unit}${number})(?:[：:\\s]+|$)`)
+  // 第一组织 is a name.
+  const isSetOff = kind === 'short-drama' ? '(?![\\p{L}\\p{N}])' : '(?![宗零〇一二三四五六七八九十百千\\d])'
+  const ownLabel = new RegExp(`^(?:第${number}${unit}|${unit}${number})${isSetOff}[：:·、\\s]*`, 'u')
   const name = title.replace(ownLabel, '')
   return name ? `${prefix}：${name}` : prefix
 }

@@ -22,7 +22,7 @@ const UNNAMED = new Set(['', '开篇', '新分集', ...PLACEHOLDER_TITLES])
 /** How a title is numbered. 第二回相见 may be a name: 回 and 话 count only where they are set off from what follows. */
 function readCounted(text: string) {
   const read = readUnitTitle(text)
-  const isCounted = read && (/[章节節集]/.test(read.unit) || !read.name || read.rest.trimEnd() !== read.name)
+  const isCounted = read && (/[章节節集]/.test(read.unit) || !/^[\p{L}\p{N}]/u.test(read.rest))
   return isCounted ? read : undefined
 }
 

@@ -441,10 +441,10 @@ export function extractOutlineConflict(content: string, kind: ProjectKind): stri
 const ASIDE =
   /^(?:#+[^\S\n]*)?[【[]?(?:(?:主要|核心)(?:人物|角色)|(?:人物|角色)(?:小传|设定|介绍|简介|档案|关系|表)|世界观(?:设定)?|背景设定|伏笔(?:总?表|清单|汇总|一览)|时间线)[】\]]?[：:]?$/gm
 
-/** Chapter 3 and 003 归航 head plots. 一、 heads the parts of a proposal. */
+/** Chapter 3 and 003 归航 head plots. 一、 and 1 head the parts of a proposal. */
 function nameNumberedPlots(text: string, kind: ProjectKind): string {
-  const isPlan = kind === 'novel' && findBareHeadings(text).every(({ line }) => /^[\s#]*(?:chapter|\d)/i.test(line))
-  return isPlan ? nameNumberedChapters(text) : text
+  const [first] = kind === 'novel' ? findBareHeadings(text) : []
+  return first && /^[\s#]*(?:chapter|0)/i.test(first.line) ? nameNumberedChapters(text) : text
 }
 
 /** No unit only for a blank text. */

@@ -210,13 +210,15 @@ export function reuseReadingResults(store: Store, job: JobRow): void {
   }
 }
 
+/** Of a job over the same text, or one whose readings this job has taken over. Its ids may be others. */
 export function getLentRegistry(store: Store, input: LongTextStoreInput<'getLentRegistry'>): unknown {
   const job = findJob(store, input)
   if (store.configuration(job).reuseReadingResults === false) return null
   const sql = `SELECT r.id, j.scope_json FROM ltd_jobs j, ltd_sources s, ltd_sources own, ltd_results r
-    WHERE j.project_id = ? AND j.id != ? AND (? OR j.models_json = ?) AND j.goals_json = ?
-      AND s.id = j.source_id AND own.id = ? AND s.hash = own.hash AND r.job_id = j.id AND r.kind = 'registry'
-    ORDER BY r.rowid DESC`
+    WHERE j.project_id = ? AND j.id != ? AND (? OR j.models_json = ?)
+      AND s.id = j.source_id AND own.id = ? AND r.job_id = j.id AND r.kind = 'registry'
+      AND (s.hash = own.hash OR j.id IN (SELECT source_job_id FROM ltd_reuse_receipts WHERE job_id = ?))
+    ORDER BY j.goals_json = ? DESC, r.rowid DESC`
   const found = store
     .all<Pick<ResultRow, 'id'> & Pick<JobRow, 'scope_json'>>(
       sql,
@@ -224,8 +226,9 @@ export function getLentRegistry(store: Store, input: LongTextStoreInput<'getLent
       job.id,
       Number(isLaterStep(store, job)),
       job.models_json,
-      job.goals_json,
       job.source_id,
+      job.id,
+      job.goals_json,
     )
     .find(({ scope_json }) => isSameAccount(scope_json, job.scope_json))
   return found ? JSON.parse(store.only<ResultRow>('SELECT * FROM ltd_results WHERE id = ?', found.id).data_json) : null

@@ -5,11 +5,11 @@ import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
 import { batchTaskKeyPrefix, createBatchTaskKey } from '@shared/assets/task-keys'
 import { runConcurrent } from '@shared/async/run-concurrent'
 import { errorMessage } from '@shared/values'
-import { computed, proxyRefs, ref } from 'vue'
+import { computed, proxyRefs, ref, watch } from 'vue'
 import type { AssetKit } from '../kit'
 import { publicationsOf } from '../library/publication'
 import { type AiTaskCancellation, createAiTaskCancellation } from './cancellation'
-import { earlierImagesOf, offerNewCovers } from './new-covers'
+import { earlierImagesOf, offerNewCovers, resumeCoverOffer } from './new-covers'
 
 export const BATCH_CONCURRENCIES = [1, 2, 3, 4, 5]
 const NAMED_FAILURES = 3
@@ -161,6 +161,12 @@ export function useAssetBatch(kit: AssetKit) {
     end(key, plan, batchRun, failures)
     if (!plan.makesNoCovers) offerNewCovers(kit, projectId, earlier)
   }
+
+  watch(
+    () => store.selectedProjectId,
+    (projectId) => resumeCoverOffer(kit, projectId),
+    { immediate: true },
+  )
 
   return proxyRefs({ kit, visible, mode, concurrency, running, open, run })
 }

@@ -82,8 +82,16 @@ test('what was drawn anew takes the place of the old pictures in one step, also 
   await vi.advanceTimersByTimeAsync(5000)
   await batch
   expect(store.characters[0]?.characterImages).toEqual([OLD, NEW])
-  const button = [...document.querySelectorAll('button')].find(({ textContent }) => textContent === '全部设为封面')
-  button?.click()
+  const offers = () =>
+    [...document.querySelectorAll('button')].filter(({ textContent }) => textContent === '全部设为封面')
+  expect(offers()).toHaveLength(1)
+  // As another page would find it.
+  vi.resetModules()
+  const { resumeCoverOffer } = await import('@renderer/assets/tasks/new-covers')
+  resumeCoverOffer(kit, 'p1')
+  await vi.advanceTimersByTimeAsync(100)
+  expect(offers()).toHaveLength(2)
+  offers()[1]?.click()
   await vi.advanceTimersByTimeAsync(1000)
   expect(store.characters[0]).toMatchObject({
     characterImages: [NEW, OLD],

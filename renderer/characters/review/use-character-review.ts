@@ -2,14 +2,11 @@ import { useReview } from '@renderer/extraction/review/use-review'
 import type { AssetExtractionHandle } from '@renderer/extraction/types'
 import { useAppStore } from '@renderer/store'
 import { withQuotedTexts } from '@renderer/store/quoted-chapters'
-import { withDeletedUnselected, withLaterDeletedUnselected } from '@shared/extraction/deletions'
-import {
-  mergeExtractedAppearances,
-  mergeExtractedCharacters,
-  restoreCharacterCandidate,
-} from '@shared/extraction/review/character-candidates'
-import { withRemovedLooksUnselected, writeReviewedCharacters } from '@shared/extraction/review/character-writes'
+import { withLaterDeletedUnselected } from '@shared/extraction/deletions'
+import { mergeExtractedCharacters, restoreCharacterCandidate } from '@shared/extraction/review/character-candidates'
+import { writeReviewedCharacters } from '@shared/extraction/review/character-writes'
 import type { CharacterExtractionReview } from '@shared/extraction/review/draft'
+import { onlyKnownCards, REVIEW_ROWS } from '@shared/extraction/review/known-cards'
 import { withPresentTargets } from '@shared/extraction/review/rows'
 
 export type CharacterReview = ReturnType<typeof useCharacterReview>
@@ -37,17 +34,12 @@ export function useCharacterReview(job: AssetExtractionHandle) {
     stored: () => store.fulltextCharacterExtractionReview,
     save: store.updateFulltextCharacterExtractionReview,
     clear: store.clearFulltextCharacterExtractionReview,
-    generate(view, frame) {
-      const { characters, appearances } = view.payload
-      const candidates = mergeExtractedCharacters(characters, store.characters)
-      return {
-        ...frame,
-        candidates: withDeletedUnselected(view, candidates, store.getProjectWorkspace(view.projectId)),
-        appearances: withRemovedLooksUnselected(mergeExtractedAppearances(appearances), candidates, store.characters),
-        rawCharacterCount: characters.length,
-        rawAppearanceCount: appearances.length,
-      }
-    },
+    generate: (view, frame) => ({
+      ...frame,
+      ...REVIEW_ROWS.characters(view, store.getProjectWorkspace(view.projectId)),
+      rawCharacterCount: view.payload.characters.length,
+      rawAppearanceCount: view.payload.appearances.length,
+    }),
     restore: (draft) => ({ ...draft, candidates: draft.candidates.map(restoreCharacterCandidate) }),
     retarget(draft) {
       const { projectId, startedAt } = draft
@@ -60,6 +52,7 @@ export function useCharacterReview(job: AssetExtractionHandle) {
       const workspace = store.getProjectWorkspace(projectId)
       return { ...draft, candidates: withLaterDeletedUnselected('characters', rows, workspace, startedAt) }
     },
+    known: (draft) => onlyKnownCards('characters', draft, store.getProjectWorkspace(draft.projectId)),
     write: applyExtractedCharacters,
   })
 }

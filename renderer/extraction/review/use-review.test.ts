@@ -198,3 +198,43 @@ it('makes a second card where the author has asked for one', async () => {
   await review.complete()
   expect(store.propItems).toHaveLength(2)
 })
+
+it.each<[(job: AssetExtractionHandle) => Review, (tags: string[], snippet: string) => AssetExtractionView, string]>([
+  [
+    useCharacterReview,
+    (tags, snippet) => {
+      const evidence = [{ chapterTitle: '第2章', snippet }]
+      const appearances = [aFoundAppearance('苏晴', '夜行衣', { evidence })]
+      return aReviewableView('characters', { characters: [aFoundCharacter('苏晴', { tags, evidence })], appearances })
+    },
+    '认出 1 个已有角色：苏晴，没有新内容；完成 1 个正文检查',
+  ],
+  [
+    useSceneReview,
+    (tags, snippet) => {
+      const found = { tags, evidence: [{ chapterTitle: '第2章', snippet }] }
+      return aReviewableView('scenes', { scenes: [{ ...aFoundScene('张家院子', '张家'), ...found }] })
+    },
+    '认出 1 个已有场景：张家院子，没有新内容；完成 1 个正文检查',
+  ],
+  [
+    usePropReview,
+    (tags, snippet) =>
+      aReviewableView('props', {
+        props: [aFoundProp('青霜剑', { tags, evidence: [{ chapterTitle: '第2章', snippet }] })],
+      }),
+    '认出 1 个已有道具：青霜剑，没有新内容；完成 1 个正文检查',
+  ],
+])('asks only where a card is new or gains something: %#', async (useKind, found, known) => {
+  const { review } = await start(useKind)
+  const publish = async (id: string, tags: string[], snippet: string) => {
+    await review.publish({ ...found(tags, snippet), id })
+    await settle()
+    return review.visible.value
+  }
+  expect(await publish('run-1', ['旧识'], '初见。')).toBe(true)
+  await review.complete()
+  expect(await publish('run-2', ['旧识'], '又见。')).toBe(false)
+  expect([told.at(-1), review.draft.value]).toEqual([known, undefined])
+  expect(await publish('run-3', ['重要'], '三见。')).toBe(true)
+})

@@ -3,9 +3,10 @@ import { useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import { persistResults } from '@renderer/store/persist-results'
 import { type AssetExtractionReview, isEmptyReview } from '@shared/extraction/review/draft'
+import type { KnownCards } from '@shared/extraction/review/known-cards'
 import { preserveExtractionEdits, type ReviewRow } from '@shared/extraction/review/rows'
 import type { AssetExtractionType } from '@shared/extraction/types'
-import { ASSET_EXTRACTION_LABELS, type AssetExtractionView } from '@shared/extraction/view'
+import { ASSET_EXTRACTION_LABELS, type AssetExtractionView, describeKnownCards } from '@shared/extraction/view'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed, ref, watch } from 'vue'
@@ -24,6 +25,8 @@ export interface ReviewKind<Draft> extends DraftAccess<Draft> {
   generate(view: AssetExtractionView, frame: DraftFrame): Draft
   /** The draft with its targets among the cards as they are now. */
   retarget(draft: Draft): Draft
+  /** Set where all candidates are cards that gain nothing. */
+  known(draft: Draft): KnownCards | undefined
   /** Writes the chosen rows, and says what it wrote, if anything. Throws a sentence before it has changed a thing. */
   write(draft: Draft): string | Promise<string>
 }
@@ -148,12 +151,36 @@ export function useReview<Draft extends AssetExtractionReview>(job: AssetExtract
     }
   }
 
+  /** Where nothing is to be decided, nobody is asked. */
+  async function completeKnown({ library, names }: KnownCards, reviewed: Draft): Promise<void> {
+    const { projectId, processedChapters } = reviewed
+    isCompleting.value = true
+    try {
+      store.updateProjectWorkspace(projectId, (held) => ({ ...held, ...library }))
+      await finish(reviewed)
+      message.success(`${describeKnownCards(names, label)}；完成 ${processedChapters.length} 个正文检查`)
+    } catch (error) {
+      console.error('[asset-extraction] completing the review failed:', error)
+      visible.value = due() !== ''
+    } finally {
+      isCompleting.value = false
+    }
+  }
+
+  function show(): void {
+    const waiting = due() ? draft.value : undefined
+    const isWhole = !waiting?.error && !job.resumable.value
+    const known = waiting && isWhole && !isCompleting.value ? kind.known(kind.retarget(waiting)) : undefined
+    if (waiting && known) void completeKnown(known, waiting)
+    else visible.value = waiting !== undefined
+  }
+
   // A draft shows itself once: when the panel finds it, and each time its run comes to rest.
   const due = () => (isWaiting.value && !job.busy.value ? `${draft.value?.projectId}:${draft.value?.requestId}` : '')
   const isRunKnown = ref(false)
   const noteRun = () => (isRunKnown.value = true)
   job.refresh().then(noteRun, noteRun)
-  watch([due, isRunKnown], ([name]) => (visible.value = isRunKnown.value && name !== ''))
+  watch([due, isRunKnown], () => isRunKnown.value && show())
   watch(visible, (isShown) => {
     flush()
     if (isShown && draft.value) edit(kind.retarget(draft.value))

@@ -66,6 +66,16 @@ it('plans anew after an edit of an asset, but not after typing', async () => {
   expect(store.propItems.map(({ name }) => name)).toEqual(['油灯', '铜钥匙'])
 })
 
+it('takes a result that tells of known cards only without a review, and remembers which', async () => {
+  const { store, acknowledge, finishJob } = await startImport()
+  const { description, ...found } = aFoundProp('铜钥匙')
+  const id = store.createPropItem({ ...found, description: `${description}\n\n它还能开灯塔的门。` })
+  finishJob()
+  await waitUntil(() => acknowledge.mock.calls.length)
+  expect(store.propItems).toMatchObject([{ id }])
+  expect(store.assetAutoReceipt('props')).toMatchObject({ pendingPaths: [], knownIds: [id] })
+})
+
 it('confirms nothing that is not saved, and goes on with the save when asked', async () => {
   const { host, plan, acknowledge, finishJob } = await startImport()
   const save = host.api.saveWorkspace.getMockImplementation()!

@@ -2,13 +2,14 @@
 import { platformApi } from '@renderer/platform/api'
 import type { AppStore } from '@renderer/store'
 import { withQuotedTexts } from '@renderer/store/quoted-chapters'
+import { knownAmong } from '@shared/extraction/review/known-cards'
 import type { AssetAutoReceipt, AssetExtractionType } from '@shared/extraction/types'
 import type { LongTextJobSummary } from '@shared/long-text-decomposition/records'
 import { acceptLongTextJob, longTextCommand, longTextJobs, refreshLongTextJob } from '../client'
 import { accessOf, acknowledgedResultId } from '../jobs'
 import { assetAutoImportRevision, readyReceipts, receiptKey } from './import-state'
 import { requestAssetAutoPlan, snapshotAssets } from './plan-request'
-import { selectPendingAssetProjection } from './projection'
+import { createLongTextExtractionView, selectPendingAssetProjection } from './projection'
 import { boundedAssetOperation, readFinalAssetReview, readWritableAssetResult } from './results'
 
 export interface TypeImport {
@@ -49,11 +50,17 @@ async function applyResult(work: TypeImport): Promise<AssetAutoReceipt | undefin
 
   const isOwn = (receipt?: AssetAutoReceipt) => receipt?.jobId === jobId && receipt.resultId === resultId
   if (!isOwn(plan.receipt)) throw new Error('自动入库计划与任务或成果不匹配')
-  selectPendingAssetProjection(projection, plan.receipt.pendingPaths)
+  const pending = selectPendingAssetProjection(projection, plan.receipt.pendingPaths)
+  const view = createLongTextExtractionView(job, assetType, { ...final, projection: pending })
+  const known =
+    plan.receipt.pendingPaths.length > 0 ? knownAmong(view, store.getProjectWorkspace(projectId)) : undefined
+  const knownReceipt = known && { ...plan.receipt, pendingPaths: [], reasons: [], knownIds: known.ids }
   // A chapter that was deleted while the job ran must not keep the assets out for good.
   const chapterIds = new Set(store.chapters.map(({ id }) => id))
   const records = processedChapters.filter(({ chapterId }) => chapterIds.has(chapterId))
-  store.applyAssetAutoPlan(projectId, assetType, plan, records, taken.ids)
+  const applied = knownReceipt ? { ...plan, receipt: knownReceipt } : plan
+  if (known) store.updateProjectWorkspace(projectId, (held) => ({ ...held, ...known.library }))
+  store.applyAssetAutoPlan(projectId, assetType, applied, records, taken.ids)
   const receipt = store.assetAutoReceipt(assetType)
   if (!isOwn(receipt)) throw new Error('自动入库回执未写入项目')
   return receipt

@@ -1,8 +1,9 @@
 import { useReview } from '@renderer/extraction/review/use-review'
 import type { AssetExtractionHandle } from '@renderer/extraction/types'
 import { useAppStore } from '@renderer/store'
-import { withDeletedUnselected, withLaterDeletedUnselected } from '@shared/extraction/deletions'
+import { withLaterDeletedUnselected } from '@shared/extraction/deletions'
 import type { PropExtractionReview } from '@shared/extraction/review/draft'
+import { onlyKnownCards, REVIEW_ROWS } from '@shared/extraction/review/known-cards'
 import { NEW_PROP_TARGET, preparePropCandidates, REVIEW_PROP_TARGET } from '@shared/extraction/review/prop-candidates'
 import { planPropReviewWrites } from '@shared/extraction/review/prop-writes'
 import { isChosen, withPresentTargets } from '@shared/extraction/review/rows'
@@ -27,15 +28,11 @@ export function usePropReview(job: AssetExtractionHandle) {
     stored: () => store.fulltextPropExtractionReview,
     save: store.updateFulltextPropExtractionReview,
     clear: store.clearFulltextPropExtractionReview,
-    generate(view, frame) {
-      const { payload, rawPropCount } = view
-      const candidates = preparePropCandidates(payload.props, store.propItems)
-      return {
-        ...frame,
-        candidates: withDeletedUnselected(view, candidates, store.getProjectWorkspace(view.projectId)),
-        rawPropCount: rawPropCount || payload.props.length,
-      }
-    },
+    generate: (view, frame) => ({
+      ...frame,
+      ...REVIEW_ROWS.props(view, store.getProjectWorkspace(view.projectId)),
+      rawPropCount: view.rawPropCount || view.payload.props.length,
+    }),
     restore: (draft) => ({
       ...draft,
       candidates: draft.candidates.map((row) =>
@@ -50,6 +47,7 @@ export function usePropReview(job: AssetExtractionHandle) {
       const workspace = store.getProjectWorkspace(projectId)
       return { ...draft, candidates: withLaterDeletedUnselected('props', rows, workspace, startedAt) }
     },
+    known: (draft) => onlyKnownCards('props', draft, store.getProjectWorkspace(draft.projectId)),
     write: applyExtractedProps,
   })
 }

@@ -1,15 +1,12 @@
 import { useReview } from '@renderer/extraction/review/use-review'
 import type { AssetExtractionHandle } from '@renderer/extraction/types'
 import { useAppStore } from '@renderer/store'
-import { withDeletedUnselected, withLaterDeletedUnselected } from '@shared/extraction/deletions'
+import { withLaterDeletedUnselected } from '@shared/extraction/deletions'
 import type { SceneExtractionReview } from '@shared/extraction/review/draft'
+import { onlyKnownCards, REVIEW_ROWS } from '@shared/extraction/review/known-cards'
 import { withPresentTargets } from '@shared/extraction/review/rows'
-import { mergeExtractedScenes, prepareExtractedScenes } from '@shared/extraction/review/scene-candidates'
-import {
-  familyKeyOfName,
-  mergeExtractedFamilies,
-  renamedFamilyCandidate,
-} from '@shared/extraction/review/scene-families'
+import { mergeExtractedScenes } from '@shared/extraction/review/scene-candidates'
+import { familyKeyOfName, renamedFamilyCandidate } from '@shared/extraction/review/scene-families'
 import { writeReviewedScenes } from '@shared/extraction/review/scene-writes'
 
 export type SceneReview = ReturnType<typeof useSceneReview>
@@ -34,19 +31,12 @@ export function useSceneReview(job: AssetExtractionHandle) {
     stored: () => store.fulltextSceneExtractionReview,
     save: store.updateFulltextSceneExtractionReview,
     clear: store.clearFulltextSceneExtractionReview,
-    generate(view, frame) {
-      const { payload, mode, autoDescriptionMode = false } = view
-      const found = mergeExtractedScenes(prepareExtractedScenes(payload.scenes), store)
-      const candidates = withDeletedUnselected(view, found, store.getProjectWorkspace(view.projectId))
-      const families = mergeExtractedFamilies(payload.sceneFamilies, candidates, store.sceneFamilies)
-      return {
-        ...frame,
-        autoDescriptionMode,
-        candidates,
-        familyCandidates: families.filter(({ familyId }) => mode !== 'gap-fill' || !familyId),
-        rawSceneCount: payload.scenes.length,
-      }
-    },
+    generate: (view, frame) => ({
+      ...frame,
+      ...REVIEW_ROWS.scenes(view, store.getProjectWorkspace(view.projectId)),
+      autoDescriptionMode: view.autoDescriptionMode ?? false,
+      rawSceneCount: view.payload.scenes.length,
+    }),
     retarget(draft) {
       const { projectId, startedAt } = draft
       const rows = withPresentTargets(draft.candidates, store.sceneLocations, (rows) =>
@@ -55,6 +45,7 @@ export function useSceneReview(job: AssetExtractionHandle) {
       const workspace = store.getProjectWorkspace(projectId)
       return { ...draft, candidates: withLaterDeletedUnselected('scenes', rows, workspace, startedAt) }
     },
+    known: (draft) => onlyKnownCards('scenes', draft, store.getProjectWorkspace(draft.projectId)),
     write: applyExtractedScenes,
   })
 

@@ -126,7 +126,10 @@ export const styleFingerprintHandler: AiTaskHandler<typeof TASK> = {
       system: blocks(
         `你是专门拆解成名网文和爆款短剧的资深编辑，这一次只做一件事：从样本里提取${writer}的“风格指纹”，让别的故事也能写出同样的手感。`,
         TRANSFERABLE(writer),
-        lines('## 要保存的文档（共两份，写完一份就保存一份）', ...documents.map((each) => documentGuide(each, title))),
+        lines(
+          '## 要保存的文档（共两份，在同一次回复里各保存一次）',
+          ...documents.map((each) => documentGuide(each, title)),
+        ),
         DOCUMENT_FIELDS,
         NOT_TO_COPY,
         lines(
@@ -144,7 +147,7 @@ export const styleFingerprintHandler: AiTaskHandler<typeof TASK> = {
         formatDetectionBlock(detectSourceFormat(sourceText)),
         '这些数字只看每行怎样开头：小说里引号中的对白没有算进去，以“某某说：”起行的对白多了又会像剧本。体裁以上面写明的为准。',
         block('作品样本', sourceText, '（未提供原文。请直接说明缺少原文，不要保存任何文档。）'),
-        '现在开始提取，并逐份保存。',
+        '现在开始提取，并在同一次回复里保存两份。',
       ),
     })
   },

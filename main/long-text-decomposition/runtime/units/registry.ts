@@ -1,6 +1,7 @@
 import { assetExtractionTypes } from '@shared/extraction/types'
-import { type ReadingCard, scopeOf } from '@shared/long-text-decomposition/reading/card'
+import type { ReadingCard } from '@shared/long-text-decomposition/reading/card'
 import { buildEntityRegistry } from '@shared/long-text-decomposition/registry/build'
+import { withLentJudgement } from '@shared/long-text-decomposition/registry/lent'
 import {
   collectTansyRegistry,
   finishTansyRegistry,
@@ -15,7 +16,7 @@ import {
 import { judgeRegistry } from '@shared/long-text-decomposition/registry/rounds'
 import { type EntityRegistry, registryDecisionsSchema } from '@shared/long-text-decomposition/registry/types'
 import { isTansyWorkflow } from '@shared/long-text-decomposition/vocabulary'
-import { isOneOf, isRecord, trimmedList } from '@shared/values'
+import { isOneOf, trimmedList } from '@shared/values'
 import type { Attempt } from '../attempt'
 import { plainPromptFits } from '../budget'
 import { REGISTRY_UNIT_ID, readingCards, readingScopeOf, readUnitResults } from '../saved'
@@ -23,16 +24,15 @@ import { REGISTRY_UNIT_ID, readingCards, readingScopeOf, readUnitResults } from 
 async function judgeInRounds(attempt: Attempt, registry: EntityRegistry, cards: ReadingCard[]): Promise<void> {
   const { access, fence, unit } = attempt
   const { store } = attempt.context
-  const lent = await store('getLentRegistry', access)
-  if (isRecord(lent) && JSON.stringify(lent.mentions) === JSON.stringify(registry.mentions)) {
-    return attempt.save({ ...lent, ...scopeOf(registry) })
-  }
+  const hasAssetGoals = attempt.job.goals.some((goal) => isOneOf(goal, assetExtractionTypes))
+  const lent = withLentJudgement(registry, await store('getLentRegistry', access), hasAssetGoals)
+  if (lent) return attempt.save(lent)
   const [saved] = await store('getReadingParts', { ...access, checkpointId: unit.id })
   const judged = await judgeRegistry({
     registry,
     cards,
     saved,
-    hasAssetGoals: attempt.job.goals.some((goal) => isOneOf(goal, assetExtractionTypes)),
+    hasAssetGoals,
     // Without this attempt's feedback: the rounds must come out the same in every attempt.
     fits: (prompt) => plainPromptFits(attempt.model, prompt, registryDecisionsSchema),
     ask: (prompt) => attempt.ask(prompt, registryDecisionsSchema),
