@@ -1,7 +1,6 @@
 // What the fields of the records mean to somebody who merges them.
 import type { AdaptationRun } from '@shared/adaptation/run-types'
 import type { ChapterRecord } from '@shared/chapters/types'
-import { isBorneByMany } from '@shared/characters/found-names'
 import type {
   CharacterAppearanceVariant,
   CharacterAssetComplianceEntry,
@@ -169,7 +168,7 @@ export function withYieldedName(record: UnknownRecord, base: UnknownRecord, side
       ? []
       : names.filter((name) => name !== asText(record[field]).trim())
   })
-  const telling = yielded.filter((name) => name.length > 1 && !formerNames.includes(name) && !isBorneByMany(name))
+  const telling = yielded.filter((name) => name.length > 1 && !formerNames.includes(name))
   return telling.length > 0 ? { ...record, formerNames: [...formerNames, ...telling] } : record
 }
 
