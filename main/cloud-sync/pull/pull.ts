@@ -39,7 +39,7 @@ import { markBoundProjectPulled, markWorkspaceEntitiesSynced } from '../state/se
 import { applyWorkspaceEntityPatches } from './apply'
 import { readBlankTwins } from './episode-items'
 import { logLostTies } from './lost-ties'
-import { readMaker } from './maker'
+import { readMakers } from './maker'
 import { type MergeConflict, type MergeSources, mergeBoundCloudWorkspaceProject } from './merge'
 import { tellNews } from './news'
 import { keepOrphans, takeOrphans } from './orphans'
@@ -120,7 +120,10 @@ function takeIn(
   cloudProjectId: string,
   changes: CloudWorkspaceProjectChanges,
   { targetedEntities = [], completeSnapshot }: PullOptions,
-  { isFromTheBeginning, ...known }: { isFromTheBeginning: boolean } & Pick<MergeSources, 'maker' | 'workedChapterIds'>,
+  {
+    isFromTheBeginning,
+    ...known
+  }: { isFromTheBeginning: boolean } & Pick<MergeSources, 'makerOf' | 'workedChapterIds'>,
 ) {
   // It may have been deleted or bound to another cloud project while the cloud was read.
   const binding = findBoundProject(db, cloudProjectId)
@@ -256,11 +259,11 @@ export async function pullCloudChangesForBoundProject(
     prefetchedProjects ??
     (await withTiesOfReturned(client, db, binding, await withUnread(client, db, binding, await fetch())))
   const isFromTheBeginning = lacksBaselines && !prefetchedProjects
-  const maker = await readMaker(context, db, binding, changes)
+  const makerOf = await readMakers(context, db, binding, changes)
   const deletesChapter = changes.entities.some(({ entityType, deleted }) => deleted && entityType === 'chapter')
   const workedChapterIds = deletesChapter ? await workspace.steps.readWorkedChapters(binding.localProjectId) : []
   const { result } = await workspace.writeRecords((current) =>
-    takeIn(current, workspace, cloudProjectId, changes, options, { isFromTheBeginning, maker, workedChapterIds }),
+    takeIn(current, workspace, cloudProjectId, changes, options, { isFromTheBeginning, makerOf, workedChapterIds }),
   )
   for (const { isOpen, projectId, entityId } of result.conflicts) {
     if (isOpen) emitCanonicalChapterSyncStatus(channels, db, projectId, entityId)
