@@ -33,10 +33,7 @@ export interface DataModule {
 function documentEntry(document: KnowledgeDocument): DataEntry {
   const { id, title, sourceType, sourceLabel, content, summary } = document
   const common = { id, title, text: content, summary }
-  if (isNote(document)) {
-    const standing = 'note of an AI, not a settled fact of the story'
-    return { ...common, standing, facts: { source_type: standing } }
-  }
+  if (isNote(document)) return { ...common, standing: 'note of an AI, not a settled fact of the story' }
   const facts = { source_type: sourceType, source_label: sourceLabel }
   return { ...common, facts, ...(isReferenceDocument(document) && { standing: 'of another work, not of this story' }) }
 }
