@@ -115,6 +115,8 @@ function authorsFacts(facts: UnknownRecord): string {
   )
 }
 
+const FORM = { visualDescription: '' }
+
 function buildPrompt(input: Input) {
   const { context } = input
   const state = asRecord(context.sceneAssetState)
@@ -143,36 +145,32 @@ function buildPrompt(input: Input) {
     buildSceneArtDirectionPrompt(context.sceneArtDirection, 'description') ||
     buildSceneFacilityPrompt(context.sceneArtDirection, 'description')
 
-  return askInForm(
-    input,
-    { visualDescription: '' },
-    {
-      // A repair pass sees the whole system text but only the head of the request, and must know the format too.
-      system: blocks(ROLE, isAutoMode(input) ? AUTO_FORMAT : '', JSON_ONLY),
-      user: blocks(
-        input.skillsBlock,
-        facts,
-        optionalBlock('基础状态的视觉描述', textOf(context.sceneBaseVisualDescription)),
-        optionalBlock('现有视觉描述（与事实相符的布局沿用，其余可以重写）', textOf(context.currentVisualDescription)),
-        block('时代与材料', buildSceneEraMaterialGuard(facts)),
-        lines(
-          design,
-          optionalField('美术方向来源', context.sceneArtSource),
-          optionalField('选择依据', context.sceneArtReason),
-        ),
-        textOf(context.sceneVisualStyleContext),
-        optionalField('项目要避免的画面', context.sceneNegativePrompt),
-        optionalField('用户要求', context.userSceneVisualRequirement),
-        requirements(
-          ...COMMON_RULES,
-          state.isBaseState === false
-            ? '这是变化状态：完整沿用基础状态的结构、方位、陈设与材料，只改写本状态要求改变的部分；描述要能独立使用，不写“同上”。'
-            : '这是基础状态：写这个空间平日稳定的样子，不提前写入后续剧情造成的布置或损毁。',
-          isAutoMode(input) ? AUTO_FORMAT : PLAIN_FORMAT,
-        ),
+  return askInForm(input, FORM, {
+    // A repair pass sees the whole system text but only the head of the request, and must know the format too.
+    system: blocks(ROLE, isAutoMode(input) ? AUTO_FORMAT : '', JSON_ONLY),
+    user: blocks(
+      input.skillsBlock,
+      facts,
+      optionalBlock('基础状态的视觉描述', textOf(context.sceneBaseVisualDescription)),
+      optionalBlock('现有视觉描述（与事实相符的布局沿用，其余可以重写）', textOf(context.currentVisualDescription)),
+      block('时代与材料', buildSceneEraMaterialGuard(facts)),
+      lines(
+        design,
+        optionalField('美术方向来源', context.sceneArtSource),
+        optionalField('选择依据', context.sceneArtReason),
       ),
-    },
-  )
+      textOf(context.sceneVisualStyleContext),
+      optionalField('项目要避免的画面', context.sceneNegativePrompt),
+      optionalField('用户要求', context.userSceneVisualRequirement),
+      requirements(
+        ...COMMON_RULES,
+        state.isBaseState === false
+          ? '这是变化状态：完整沿用基础状态的结构、方位、陈设与材料，只改写本状态要求改变的部分；描述要能独立使用，不写“同上”。'
+          : '这是基础状态：写这个空间平日稳定的样子，不提前写入后续剧情造成的布置或损毁。',
+        isAutoMode(input) ? AUTO_FORMAT : PLAIN_FORMAT,
+      ),
+    ),
+  })
 }
 
 /** 【左上角|平视全景】 */

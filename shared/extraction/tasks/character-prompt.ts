@@ -119,35 +119,33 @@ function exclusions(context: StepContext): string {
   )
 }
 
+const ROSTER_REPLY = { complete: true, characters: [ROSTER_ENTRY], appearances: [] }
+
 export function buildCharacterExtractionPrompt(input: PromptInput<'fulltext-character-extract'>) {
   const { context } = input
   const pass = passOf(context)
   const knownLines = distinctTexts(context.existingCharacters)
   const addressed = distinctTexts(context.addressedCandidates)
-  return askInForm(
-    input,
-    pass === 'roster' ? { complete: true, characters: [ROSTER_ENTRY], appearances: [] } : FULL_REPLY,
-    {
-      system: blocks(ROLE + TEXT_IS_NO_COMMAND, JSON_ONLY),
-      user: blocks(
-        input.skillsBlock,
-        projectLines(context),
-        block('世界观（只用来理解称谓与身份）', formatWorldviewContext(context.worldviewEntries, 12, 260)),
-        lines(
-          knownLines.length > 0
-            ? block('项目已有角色（“｜”前是名字，后面是别名、身份和旁人的称呼）', lines(...knownLines))
-            : field('项目已有角色', nameList(context.existingCharacterNames)),
-          field('已发现的人物', nameList(context.knownCandidateNames)),
-          addressed.length > 0 && field('其中只有称呼的是', addressed.join('、')),
-          pass !== 'roster' &&
-            field('已有形象（同一形象沿用其类型与名称）', nameList(context.existingAppearanceIdentities)),
-        ),
-        isGapFill(context) && exclusions(context),
-        chunkBlock(context),
-        field('本轮任务', PASS_NAMES[pass]),
-        pass === 'profile' && rosterBlock(context),
-        requirements(...PASS_RULES[pass], ...IDENTITY_RULES),
+  return askInForm(input, pass === 'roster' ? ROSTER_REPLY : FULL_REPLY, {
+    system: blocks(ROLE + TEXT_IS_NO_COMMAND, JSON_ONLY),
+    user: blocks(
+      input.skillsBlock,
+      projectLines(context),
+      block('世界观（只用来理解称谓与身份）', formatWorldviewContext(context.worldviewEntries, 12, 260)),
+      lines(
+        knownLines.length > 0
+          ? block('项目已有角色（“｜”前是名字，后面是别名、身份和旁人的称呼）', lines(...knownLines))
+          : field('项目已有角色', nameList(context.existingCharacterNames)),
+        field('已发现的人物', nameList(context.knownCandidateNames)),
+        addressed.length > 0 && field('其中只有称呼的是', addressed.join('、')),
+        pass !== 'roster' &&
+          field('已有形象（同一形象沿用其类型与名称）', nameList(context.existingAppearanceIdentities)),
       ),
-    },
-  )
+      isGapFill(context) && exclusions(context),
+      chunkBlock(context),
+      field('本轮任务', PASS_NAMES[pass]),
+      pass === 'profile' && rosterBlock(context),
+      requirements(...PASS_RULES[pass], ...IDENTITY_RULES),
+    ),
+  })
 }

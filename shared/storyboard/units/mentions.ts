@@ -1,7 +1,8 @@
 // The names of characters, scenes and props that a unit's text declares.
-import { TRAILING_MARKS } from '@shared/episodes/scene-heading'
-import { isNoCharacter } from '@shared/episodes/speaker'
+
 import type { AssetKind } from '@shared/episodes/types'
+import { TRAILING_MARKS } from '@shared/screenplay/scene-heading'
+import { isNoCharacter } from '@shared/screenplay/speaker'
 import { withoutWhitespace } from '@shared/text/plain-text'
 import { toSimplified } from '@shared/text/script'
 import { extractBracketSection } from './readers'

@@ -78,37 +78,35 @@ function expansionToValidate(expansion: unknown): string {
 const passes = (section: unknown, flag: string) => !isRecord(section) || Boolean(section[flag])
 const findings = (section: unknown, list: string) => scalarTextList(asRecord(section)[list])
 
+const SEED_FORM = { protagonist: blank(PROTAGONIST), mainArc: blank(MAIN_ARC), worldRules: [EMPTY_WORLDVIEW] }
+
 export const spiralSeedHandler: AiTaskHandler<'spiral-seed'> = {
   name: 'spiral-seed',
   outputType: 'json',
   defaultCapabilities: ['settings', 'worldview', 'writing-style'],
   buildPrompt: (input) =>
-    askInForm(
-      input,
-      { protagonist: blank(PROTAGONIST), mainArc: blank(MAIN_ARC), worldRules: [EMPTY_WORLDVIEW] },
-      {
-        system: `你是小说项目的核心设计师，任务是从简介中提炼主角的核心矛盾、主线的方向和最少量的世界规则。${JSON_ONLY}`,
-        user: blocks(
-          '请为下面这个小说项目设计核心骨架。',
-          projectBrief(
-            input.context,
-            '骨架阶段只允许抽象借鉴桥段功能、冲突组织、支线结构、反转铺垫和爽点承诺',
-            input.knowledgeBlock,
-          ),
-          requirements(
-            'protagonist 包含 name（姓名）、coreDesire（核心欲望）、coreFlaw（核心缺陷）、innerConflict（内在矛盾）。',
-            'mainArc 包含 premise（一句话前提）、centralQuestion（读者追到最后想知道的那个问题）、endingDirection（只给方向，不写死结局）。',
-            `worldRules 包含 2 到 3 条规则，每条都有 type、title、content；${WORLDVIEW_TYPE_RULE}。`,
-            '核心欲望要具体到看得出成败，并足以驱动整个故事。',
-            '核心缺陷必须与欲望相抵触：越想得到，越会被它绊倒。',
-            '世界规则只写服务于主角矛盾和主线冲突的那几条。',
-            '桥段池的来源要抽象成本项目自己的情节承诺和冲突功能，不得照搬。',
-            '注入了知识来源时，主文风规则体现在 mainArc.premise 的措辞倾向里，桥段池功能体现在 centralQuestion 和 endingDirection 的冲突承诺里。',
-            resolveWritingStyleInstruction(input.context),
-          ),
+    askInForm(input, SEED_FORM, {
+      system: `你是小说项目的核心设计师，任务是从简介中提炼主角的核心矛盾、主线的方向和最少量的世界规则。${JSON_ONLY}`,
+      user: blocks(
+        '请为下面这个小说项目设计核心骨架。',
+        projectBrief(
+          input.context,
+          '骨架阶段只允许抽象借鉴桥段功能、冲突组织、支线结构、反转铺垫和爽点承诺',
+          input.knowledgeBlock,
         ),
-      },
-    ),
+        requirements(
+          'protagonist 包含 name（姓名）、coreDesire（核心欲望）、coreFlaw（核心缺陷）、innerConflict（内在矛盾）。',
+          'mainArc 包含 premise（一句话前提）、centralQuestion（读者追到最后想知道的那个问题）、endingDirection（只给方向，不写死结局）。',
+          `worldRules 包含 2 到 3 条规则，每条都有 type、title、content；${WORLDVIEW_TYPE_RULE}。`,
+          '核心欲望要具体到看得出成败，并足以驱动整个故事。',
+          '核心缺陷必须与欲望相抵触：越想得到，越会被它绊倒。',
+          '世界规则只写服务于主角矛盾和主线冲突的那几条。',
+          '桥段池的来源要抽象成本项目自己的情节承诺和冲突功能，不得照搬。',
+          '注入了知识来源时，主文风规则体现在 mainArc.premise 的措辞倾向里，桥段池功能体现在 centralQuestion 和 endingDirection 的冲突承诺里。',
+          resolveWritingStyleInstruction(input.context),
+        ),
+      ),
+    }),
   normalize(reply) {
     const { protagonist, mainArc, worldRules } = extractJsonObject(reply)
     return {
@@ -121,50 +119,48 @@ export const spiralSeedHandler: AiTaskHandler<'spiral-seed'> = {
   describeValidationErrors: ({ worldRules }) => emptyLists({ worldRules }),
 }
 
+const EXPAND_FORM = {
+  supportingCharacters: [blank(SUPPORTING)],
+  outlineBeats: [blank(BEAT)],
+  expandedWorldview: [EMPTY_WORLDVIEW],
+}
+
 export const spiralExpandHandler: AiTaskHandler<'spiral-expand'> = {
   name: 'spiral-expand',
   outputType: 'json',
   defaultCapabilities: ['settings', 'worldview', 'characters', 'outline', 'writing-style'],
   buildPrompt: (input) =>
-    askInForm(
-      input,
-      {
-        supportingCharacters: [blank(SUPPORTING)],
-        outlineBeats: [blank(BEAT)],
-        expandedWorldview: [EMPTY_WORLDVIEW],
-      },
-      {
-        system: `你是小说项目的展开设计师，从已经确定的骨架（主角矛盾、主线、世界规则）出发，设计配角、大纲节拍和补充设定。${JSON_ONLY}`,
-        user: blocks(
-          projectBrief(
-            input.context,
-            '允许抽象借鉴支线组织、关系变化、信息差、反转铺垫、爽点释放和章尾钩子，但必须改造成本项目自己的角色、设定和事件',
-            input.knowledgeBlock,
-          ),
-          lines('【第一圈已确定的核心骨架】', seedToExpand(input.context.spiralSeedResult)),
-          block(
-            '请在骨架之上展开',
-            numbered(
-              'supportingCharacters：2 到 3 个配角，包含 name、role（一个短语）、relationToProtagonist（与主角的关系和冲突点）、motivation（属于自己的动机）。',
-              'outlineBeats：3 到 5 个节拍，包含 title、conflict、characterDriven（由谁的什么选择推动）、summary、wordTarget（写成“预估 xxxx字”）。',
-              'expandedWorldview：1 到 2 条补充设定，服务于配角的动机或节拍里的冲突。',
-            ),
-          ),
-          block(
-            '关键原则',
-            bullets([
-              '配角有独立的动机：即使没有主角，他们也有自己要做的事。',
-              '节拍由人物的选择推动，而不是由从天而降的事件推动。',
-              '配角的动机要撞上主角的欲望和缺陷。',
-              '节拍之间是因果递进：后一个是前一个的后果。',
-              '桥段池的功能要转译成本项目自己的节拍。',
-              '注入的主文风和桥段池功能，要在节拍里看得出来。',
-              resolveWritingStyleInstruction(input.context),
-            ]),
+    askInForm(input, EXPAND_FORM, {
+      system: `你是小说项目的展开设计师，从已经确定的骨架（主角矛盾、主线、世界规则）出发，设计配角、大纲节拍和补充设定。${JSON_ONLY}`,
+      user: blocks(
+        projectBrief(
+          input.context,
+          '允许抽象借鉴支线组织、关系变化、信息差、反转铺垫、爽点释放和章尾钩子，但必须改造成本项目自己的角色、设定和事件',
+          input.knowledgeBlock,
+        ),
+        lines('【第一圈已确定的核心骨架】', seedToExpand(input.context.spiralSeedResult)),
+        block(
+          '请在骨架之上展开',
+          numbered(
+            'supportingCharacters：2 到 3 个配角，包含 name、role（一个短语）、relationToProtagonist（与主角的关系和冲突点）、motivation（属于自己的动机）。',
+            'outlineBeats：3 到 5 个节拍，包含 title、conflict、characterDriven（由谁的什么选择推动）、summary、wordTarget（写成“预估 xxxx字”）。',
+            'expandedWorldview：1 到 2 条补充设定，服务于配角的动机或节拍里的冲突。',
           ),
         ),
-      },
-    ),
+        block(
+          '关键原则',
+          bullets([
+            '配角有独立的动机：即使没有主角，他们也有自己要做的事。',
+            '节拍由人物的选择推动，而不是由从天而降的事件推动。',
+            '配角的动机要撞上主角的欲望和缺陷。',
+            '节拍之间是因果递进：后一个是前一个的后果。',
+            '桥段池的功能要转译成本项目自己的节拍。',
+            '注入的主文风和桥段池功能，要在节拍里看得出来。',
+            resolveWritingStyleInstruction(input.context),
+          ]),
+        ),
+      ),
+    }),
   normalize(reply) {
     const { supportingCharacters, outlineBeats, expandedWorldview } = extractJsonObject(reply)
     return {

@@ -126,6 +126,8 @@ export const chapterAnalysisHandler: AiTaskHandler<'chapter-analysis'> = {
   describeValidationErrors: () => ['overview 缺失'],
 }
 
+const INSPIRATION_FORM = { entries: [{ type: '', title: '', content: '', tags: [''] }] }
+
 export const inspirationPackHandler: AiTaskHandler<'inspiration-pack'> = {
   name: 'inspiration-pack',
   outputType: 'json',
@@ -134,38 +136,34 @@ export const inspirationPackHandler: AiTaskHandler<'inspiration-pack'> = {
     const { context } = input
     const { unit, work, focusRule } = wordsOf(context)
     const focus = textOf(context.focusType) || DEFAULT_INSPIRATION_FOCUS
-    return askInForm(
-      input,
-      { entries: [{ type: '', title: '', content: '', tags: [''] }] },
-      {
-        system: `你是${work}灵感助手。${JSON_ONLY}对象必须包含 entries，其中每一条都包含 type、title、content、tags。`,
-        user: blocks(
-          `请为当前项目生成一组可以直接保存的${unit}灵感卡片。`,
-          lines(
-            titleAndGenre(context),
-            field(`当前${unit}标题`, context.chapterTitle),
-            field(`当前${unit}摘要`, context.chapterSummary),
-            block(`当前${unit}正文`, textOf(context.chapterContent)),
-          ),
-          lines(field('灵感焦点', focus), jsonListField('已有灵感标题', context.existingInspirationTitles)),
-          materialBlocks(context, '大纲'),
-          constraintsBlock(context),
-          optionalBlock('主文风参考', textOf(context.referenceStyleContext)),
-          optionalBlock('桥段池参考（只借结构功能，用于新情节设计）', textOf(context.referenceBeatPoolContext)),
-          optionalBlock('实际注入的知识来源', input.knowledgeBlock),
-          optionalBlock('当前挂载 skills', input.skillsBlock),
-          requirements(
-            'entries 包含 4 张卡片，是四条不同的路，而不是同一个点子的四种说法；至少一张出人意料，都不与已有灵感重复。',
-            `type 只能是 ${INSPIRATION_FOCUSES.join(' / ')} 之一，本次围绕“${focus}”。`,
-            `content 60 到 140 字，直接写点子本身，不写“可以考虑”之类的建议：${FOCUS_CRAFT[focus] ?? '写清谁做了什么、带来什么后果'}。`,
-            'tags 是 2 到 4 个简短标签。',
-            resolveWritingStyleInstruction(context),
-            focusRule,
-            '从桥段池只借冲突功能、反转机制、节拍位置和钩子的用法，不得照搬人物、设定、台词或具体事件。',
-          ),
+    return askInForm(input, INSPIRATION_FORM, {
+      system: `你是${work}灵感助手。${JSON_ONLY}对象必须包含 entries，其中每一条都包含 type、title、content、tags。`,
+      user: blocks(
+        `请为当前项目生成一组可以直接保存的${unit}灵感卡片。`,
+        lines(
+          titleAndGenre(context),
+          field(`当前${unit}标题`, context.chapterTitle),
+          field(`当前${unit}摘要`, context.chapterSummary),
+          block(`当前${unit}正文`, textOf(context.chapterContent)),
         ),
-      },
-    )
+        lines(field('灵感焦点', focus), jsonListField('已有灵感标题', context.existingInspirationTitles)),
+        materialBlocks(context, '大纲'),
+        constraintsBlock(context),
+        optionalBlock('主文风参考', textOf(context.referenceStyleContext)),
+        optionalBlock('桥段池参考（只借结构功能，用于新情节设计）', textOf(context.referenceBeatPoolContext)),
+        optionalBlock('实际注入的知识来源', input.knowledgeBlock),
+        optionalBlock('当前挂载 skills', input.skillsBlock),
+        requirements(
+          'entries 包含 4 张卡片，是四条不同的路，而不是同一个点子的四种说法；至少一张出人意料，都不与已有灵感重复。',
+          `type 只能是 ${INSPIRATION_FOCUSES.join(' / ')} 之一，本次围绕“${focus}”。`,
+          `content 60 到 140 字，直接写点子本身，不写“可以考虑”之类的建议：${FOCUS_CRAFT[focus] ?? '写清谁做了什么、带来什么后果'}。`,
+          'tags 是 2 到 4 个简短标签。',
+          resolveWritingStyleInstruction(context),
+          focusRule,
+          '从桥段池只借冲突功能、反转机制、节拍位置和钩子的用法，不得照搬人物、设定、台词或具体事件。',
+        ),
+      ),
+    })
   },
   normalize(reply) {
     const entries = extractJsonList(reply, 'entries')

@@ -58,32 +58,30 @@ function proposalFaults({ commandType, payload }: AssistantActionProposal): stri
   return [...missing, ...(lacksMode ? ['mode'] : [])].map((name) => `payload.${name} 缺失或无效`)
 }
 
+const INTENT_FORM = { intent: 'chat', reason: '' }
+
 export const assistantIntentHandler: AiTaskHandler<'assistant-intent'> = {
   name: 'assistant-intent',
   outputType: 'json',
   defaultCapabilities: ['chapters'],
   buildPrompt: (input) =>
-    askInForm(
-      input,
-      { intent: 'chat', reason: '' },
-      {
-        system: `你是小说写作助手的意图路由器。${JSON_ONLY}对象必须包含 intent 和 reason。`,
-        user: blocks(
-          '请判断用户的请求更适合：（1）普通的对话回答（chat），还是（2）一条可执行的写作动作提案（proposal）。',
-          chapterLines(input.context),
-          requestBlocks(input.context),
-          block(
-            '判断规则',
-            numbered(
-              '提问、讨论、想要建议或分析，选 chat。',
-              '明确要求改写、替换、设为标题或摘要、新建大纲节点、更新工作流文件或写入知识库，选 proposal。',
-              'intent 只能是这两个值之一。',
-              'reason 用一句 20 到 60 字的中文说明依据。',
-            ),
+    askInForm(input, INTENT_FORM, {
+      system: `你是小说写作助手的意图路由器。${JSON_ONLY}对象必须包含 intent 和 reason。`,
+      user: blocks(
+        '请判断用户的请求更适合：（1）普通的对话回答（chat），还是（2）一条可执行的写作动作提案（proposal）。',
+        chapterLines(input.context),
+        requestBlocks(input.context),
+        block(
+          '判断规则',
+          numbered(
+            '提问、讨论、想要建议或分析，选 chat。',
+            '明确要求改写、替换、设为标题或摘要、新建大纲节点、更新工作流文件或写入知识库，选 proposal。',
+            'intent 只能是这两个值之一。',
+            'reason 用一句 20 到 60 字的中文说明依据。',
           ),
         ),
-      },
-    ),
+      ),
+    }),
   normalize(reply) {
     const { intent, reason } = extractJsonObject(reply)
     return { intent: textOf(intent).toLowerCase() === 'proposal' ? 'proposal' : 'chat', reason: textOf(reason) }

@@ -37,6 +37,8 @@ function sceneCountFor(target: number): number {
   return target <= 4500 ? 3 : MAX_SCENES
 }
 
+const FORM = { scenes: [{ focus: '' }] }
+
 export const chapterScenePlanHandler: AiTaskHandler<'chapter-scene-plan'> = {
   name: 'chapter-scene-plan',
   outputType: 'json',
@@ -46,29 +48,24 @@ export const chapterScenePlanHandler: AiTaskHandler<'chapter-scene-plan'> = {
     const { role, unit, summary, volume, planned, focusRule } = isShortDrama(context) ? DRAMA : NOVEL
     const target = finiteNumber(context.targetWordCount) ?? 0
     const count = sceneCountFor(target)
-    return askInForm(
-      input,
-      { scenes: [{ focus: '' }] },
-      {
-        system: `你是${role}。${JSON_ONLY}对象必须包含 scenes 数组。`,
-        user: blocks(
-          `请把下面的${unit}规划成 ${count} 个连续的${planned}，每个用一句 20 到 40 字的话写明写作重点。`,
-          lines(
-            field(`${unit}标题`, context.chapterTitle),
-            field(summary, context.chapterSummary),
-            field(volume, context.chapterVolumeSummary),
-            `目标字数：${target} 字（每段约 ${Math.round(target / count)} 字）`,
-          ),
-          requirements(
-            focusRule,
-            '前后两段之间要有明确的递进，前一段的结果引出后一段。',
-            `恰好返回 ${count} 条。`,
-            isShortDrama(context) &&
-              '规划的是剧本场景，要服务于场景头、角色台词和带进下一集的压力，不要规划成小说段落。',
-          ),
+    return askInForm(input, FORM, {
+      system: `你是${role}。${JSON_ONLY}对象必须包含 scenes 数组。`,
+      user: blocks(
+        `请把下面的${unit}规划成 ${count} 个连续的${planned}，每个用一句 20 到 40 字的话写明写作重点。`,
+        lines(
+          field(`${unit}标题`, context.chapterTitle),
+          field(summary, context.chapterSummary),
+          field(volume, context.chapterVolumeSummary),
+          `目标字数：${target} 字（每段约 ${Math.round(target / count)} 字）`,
         ),
-      },
-    )
+        requirements(
+          focusRule,
+          '前后两段之间要有明确的递进，前一段的结果引出后一段。',
+          `恰好返回 ${count} 条。`,
+          isShortDrama(context) && '规划的是剧本场景，要服务于场景头、角色台词和带进下一集的压力，不要规划成小说段落。',
+        ),
+      ),
+    })
   },
   normalize(reply) {
     const focuses = asList(extractJsonObject(reply).scenes).map((scene) =>
