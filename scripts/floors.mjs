@@ -1,9 +1,27 @@
-// The order of the folders of main/ and renderer/. A folder imports only from floors below its own. What one in main/
-// needs from beside or above is handed to it in main/services.ts; a page loads it with import(), or finds its state in
-// the store. Run as a program, this names every import that points the wrong way.
+// The order of the folders of shared/, main/ and renderer/. A folder imports only from floors below its own. What one in
+// shared/ needs from beside or above belongs further down, or is handed in; one in main/ gets it in main/services.ts; a
+// page loads it with import(), or finds its state in the store. Run as a program, this names every import that points the
+// wrong way.
 import { readdirSync, readFileSync } from 'node:fs'
 import { posix } from 'node:path'
 import { ROOT } from './project.mjs'
+
+const SHARED = [
+  ['async', 'markdown', 'values'],
+  ['design', 'diagnostics', 'logging', 'media', 'settings', 'stand-ins', 'storage', 'text', 'updates'],
+  ['assets', 'cloud', 'images', 'outline', 'screenplay'],
+  ['ai', 'changes', 'chapters', 'cloud-sync'],
+  ['mutations', 'short-drama', 'story-state', 'transfer', 'visual-style'],
+  ['characters', 'reference-library'],
+  ['adaptation', 'knowledge', 'scenes', 'skills'],
+  ['episodes', 'props', 'video-analysis'],
+  ['assistant', 'extraction', 'storyboard'],
+  ['co-reading', 'long-text-decomposition', 'projects', 'review', 'storyboard-tasks'],
+  ['canvas', 'decomposition', 'external-jobs', 'feishu', 'fusion', 'humanize', 'ip-monitor', 'jimeng', 'market'],
+  ['copies', 'workspace'],
+  ['archives', 'channels', 'opening'],
+  ['web-edition'],
+]
 
 const MAIN = [
   ['support'],
@@ -69,7 +87,11 @@ function faultsIn(tree, floors, imports) {
     .flatMap(faultsOf)
 }
 
+/** Records hold one another, and so do their types. They are gone when the program runs, and bind no rule to another. */
+const VALUES = /^(?:import|export) (?!type )(?:\{[^}]*\}|\* as \w+|\*|\w+) from '([^']+)'/gm
+
 const faults = [
+  ...faultsIn('shared', SHARED, VALUES),
   ...faultsIn('main', MAIN, /(?:from |import\()'([^']+)'/g),
   ...faultsIn('renderer', RENDERER, /(?:from |^import )'([^']+)'/gm),
 ]

@@ -49,6 +49,9 @@ test('a new character gets a face, and its states are made from it while another
   await button(page, '新增角色').click()
   await field(page, '角色名称').fill('林晚')
   await field(page, '角色简介').fill('雾港邮局的年轻女信使')
+  // A title that no chapter has, left without Enter.
+  await page.getByRole('group', { name: '出现章节' }).locator('.n-base-selection').click()
+  await page.keyboard.type('前传')
   await button(page, '生成基础候选').dblclick()
   await shown(page, '已先创建角色草稿，图片生成完成后会直接写回这里')
   await shown(page, '首次出场三视图候选已生成；选定封面后请显式确认为基础形象')
@@ -66,8 +69,13 @@ test('a new character gets a face, and its states are made from it while another
   const {
     characterImages: [base = ''],
     assetCode,
+    chapterTitles,
   } = await stored(studio, '林晚')
-  expect([base, assetCode]).toEqual([expect.stringMatching(/\/character-task-.+\.png$/), 'CHAR-02'])
+  expect([base, assetCode, chapterTitles]).toEqual([
+    expect.stringMatching(/\/character-task-.+\.png$/),
+    'CHAR-02',
+    ['前传'],
+  ])
   await openCharacters(studio)
   await openRecord(page, '林晚')
   await imageTiles(page, CHARACTER).getByText('当前封面候选').waitFor()

@@ -8,7 +8,7 @@ import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import { storedFile, storedImages, writePicture } from './harness/assets'
 import { clickChapter, openChapter } from './harness/chapter-studio'
-import { button, shown } from './harness/home'
+import { button, field, shown } from './harness/home'
 import { aDrama, anEpisode } from './harness/review'
 
 const [GREY, BLUE] = ['grey', 'blue'].map((name) => `assets/projects/p1/characters/lin/${name}.png`) as [string, string]
@@ -73,7 +73,7 @@ test('an episode shows what it needs, what is missing, and which picture stands 
   await openSegment('渡口仓库')
   await linShows('1 / 2')
 
-  // An arrow is in the new picture at the place where it was drawn.
+  // An arrow is in the new picture at the place where it was drawn, and a label that nobody has confirmed too.
   await button(linCard, '预览林晚角色图').click()
   await button(page, '箭头').click()
   const box = (await page.locator('canvas').boundingBox())!
@@ -81,6 +81,9 @@ test('an episode shows what it needs, what is missing, and which picture stands 
   await page.mouse.down()
   await page.mouse.move(box.x + 0.75 * box.width, box.y + 0.5 * box.height)
   await page.mouse.up()
+  await button(page, '文字').click()
+  await page.mouse.click(box.x + 0.1 * box.width, box.y + 0.9 * box.height)
+  await field(page, '标注文字').fill('改这里')
   await button(page, '保存为新图片').click()
   await shown(page, '标注图片已保存并切换到新的备用图')
   await page.keyboard.press('Escape')
@@ -99,6 +102,8 @@ test('an episode shows what it needs, what is missing, and which picture stands 
     false,
     false,
   ])
+  const isRed = (_: number, at: number) => colorAt(0.1 + at / 1000, 0.88)[0]! > 200
+  expect(Array.from({ length: 100 }, isRed)).toContain(true)
 
   // Pictures of the episode's own: what is no picture or too large stays out.
   const files = ['参考.png', '动图.gif', '大图.jpg'].map((name) => join(studio.filesDir, name))

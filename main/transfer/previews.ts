@@ -14,11 +14,12 @@ const PREVIEW_TITLE_COUNT = 12
 
 async function readSource(filePath: string, { projectKind }: Request, isOutline = false) {
   const source = await readReferenceNovelTextFromFile(filePath, projectKind, isOutline)
-  const { text, extraction, commentCount = 0, hasHiddenText = false } = source
+  const { text, extraction, commentCount = 0, hasHiddenText = false, hasDeletedText = false } = source
   const { size: fileSize } = await stat(filePath)
   const failedDocuments = extraction?.failedDocuments ?? []
   const fileName = basename(filePath)
-  return { text, file: { filePath, fileName, fileSize, failedDocuments, commentCount, hasHiddenText } }
+  const leftOut = { failedDocuments, commentCount, hasHiddenText, hasDeletedText }
+  return { text, file: { filePath, fileName, fileSize, ...leftOut } }
 }
 
 function describeUnits(units: readonly TextUnit[], unitLabel: string) {

@@ -26,3 +26,25 @@ test('endless marks are found in whatever way a text comes to the page', async (
   await nextTick()
   expect(found()).toEqual([true, true, true, true, true, false])
 })
+
+test('a field that is rendered anew keeps the letters of an input method, and takes another text', async () => {
+  const text = ref('左臂')
+  const others = ref(0)
+  const container = document.createElement('main')
+  createApp(() => h('textarea', { value: text.value, rows: others.value })).mount(container)
+  const field = container.querySelector('textarea')!
+  document.body.append(container)
+  field.dispatchEvent(new CompositionEvent('compositionstart', { bubbles: true }))
+  field.value = '左臂chan'
+  others.value++
+  await nextTick()
+  expect(field.value).toBe('左臂chan')
+  text.value = '右臂'
+  await nextTick()
+  expect(field.value).toBe('右臂')
+  field.dispatchEvent(new CompositionEvent('compositionend', { bubbles: true }))
+  field.value = '右臂缠'
+  others.value++
+  await nextTick()
+  expect(field.value).toBe('右臂')
+})

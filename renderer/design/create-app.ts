@@ -24,6 +24,15 @@ document.addEventListener('beforeinput', pasteWhatIsSeen, true)
 // What is pasted is laid out before the page hears of it.
 document.addEventListener('beforeinput', ({ target, data }) => noteText(target, data), true)
 
+/** The field in which an input method is at work. */
+let composedIn: EventTarget | null = null
+document.addEventListener('compositionstart', ({ target }) => (composedIn = target), true)
+document.addEventListener('compositionend', () => (composedIn = null), true)
+
+/** The kit hears of a composed word when it is done. Until then each rendering would put back the text without it. */
+const isOnlyRendered = (element: Element, previous: unknown, next: unknown) =>
+  element === composedIn && previous === next
+
 const renderer = createRenderer<Node, Element>({
   ...nodeOps,
   insert(child, parent, anchor) {
@@ -39,6 +48,7 @@ const renderer = createRenderer<Node, Element>({
     nodeOps.setElementText(element, text)
   },
   patchProp(element, key, previous, next, ...rest) {
+    if (key === 'value' && isOnlyRendered(element, previous, next)) return
     if (TEXTS.has(key)) noteText(element, next)
     patchProp(element, key, previous, next, ...rest)
   },

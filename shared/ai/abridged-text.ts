@@ -1,5 +1,5 @@
 // A model that is to write a text out again may send only the part that it has changed, and the whole would be replaced.
-import { sceneOpenings } from '../episodes/script-line'
+import { sceneOpenings } from '../screenplay/script-line'
 import { toSimplified } from '../text/script'
 
 /** （后文保持不变） */

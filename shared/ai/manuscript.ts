@@ -1,5 +1,5 @@
 // Prose is stored as it comes. What a model says around it, to the one who asked, is no part of it.
-import { parseEpisodeSpeaker } from '../episodes/speaker'
+import { parseEpisodeSpeaker } from '../screenplay/speaker'
 import { toSimplified } from '../text/script'
 import { readUnitTitle } from '../text/unit-titles'
 import { isRecord, scalarText } from '../values'

@@ -5,7 +5,13 @@ import { tagsWithForm } from './asked-form'
 import { inferCharacterAssetKind } from './asset-kind'
 import { resolveCharacterAppearanceAttractivenessLevel } from './attractiveness'
 import { formatCharacterDossier, hasCompleteCharacterDossier } from './dossier'
-import { inferCharacterEntityForm, inferCharacterVisualForm } from './form'
+import {
+  inferCharacterEntityForm,
+  inferCharacterVisualForm,
+  kindInClause,
+  OF_SOMEBODY_ELSE,
+  SIGNS_OF_A_PERSON,
+} from './form'
 import { traitsMissingInLook } from './stated-traits'
 
 test.each([
@@ -76,9 +82,26 @@ test.each([
   [{ name: '姜宁', role: '同事', description: '一只单身狗，二十八岁的程序员' }, 'human', 'human'],
   [{ name: '沈放', role: '男主', description: '一头倔驴，谁劝都没用' }, 'human', 'human'],
   [{ name: '阿宁', description: '一头银发，养着一只猫', appearanceDescription: '一条腿短一截' }, 'human', 'human'],
+  [{ name: '豆豆', description: '豆豆是一只胆小的小刺猬' }, 'non-human', 'animal'],
+  [{ name: '团子', description: '【身份】林晚养的橘猫\n\n【性格】贪吃' }, 'non-human', 'animal'],
+  [{ name: '阮平', description: '一条好汉，住在水边，一条小船代步' }, 'human', 'unknown'],
+  [{ name: '阿烬', appearanceDescription: '四足着地，背生黑鳞' }, 'non-human', 'nonhuman'],
+  [{ name: '阿烬', appearanceDescription: '猎豹体型，金色斑纹' }, 'non-human', 'animal'],
+  [{ name: '黑豹', role: '杀手组织二号' }, 'human', 'human'],
+  [{ name: '噬魂兽' }, 'non-human', 'nonhuman'],
+  [{ name: '旺财' }, 'non-human', 'nonhuman'],
 ])('%j is drawn as %s and registered as %s', (input, visual, entity) => {
   expect(inferCharacterVisualForm(input)).toBe(visual)
   expect(inferCharacterEntityForm(input)).toBe(entity)
+})
+
+test.each(OF_SOMEBODY_ELSE)('“$says” makes nobody a creature, by one form alone', (sign) => {
+  expect(OF_SOMEBODY_ELSE.filter((one) => !kindInClause(sign.says, [one]))).toEqual([sign])
+})
+
+test.each(SIGNS_OF_A_PERSON)('“$says” shows a person, by one form alone', (sign) => {
+  expect(SIGNS_OF_A_PERSON.filter(({ form }) => form.test(sign.says))).toEqual([sign])
+  expect(inferCharacterVisualForm({ name: '白狐', description: sign.says })).toBe('human')
 })
 
 test.each([

@@ -35,13 +35,30 @@ const PEOPLE = [
 
 const COUNTED = '[一二两三四五六七八九十几数\\d]+[只头条匹尾个群]'
 const ONE_CHARACTER = `(?<=的[小大老]?|${COUNTED})(?:[猫狗犬狐狼虎豹熊蛇马驴牛羊兔鹰龟鸟猴鼠鱼]|金毛)`
-/** What is drawn, worn, kept, hunted, feared or compared with; 收养的猫 is the cat itself. */
-const DEALT_WITH =
-  '(?:[绣印纹刺画绘雕刻镶织抱牵骑跨乘勒养喂宰杀斩屠捕捉驯救怕像如似犹扮化变]|战(?!斗)|喜[欢爱]|讨厌|收服|击败|对抗|操控|召唤|不是|并非)(?!.{0,2}的(?!是))'
-const BESIDE_SOMEBODY = `[着有了过](?:${COUNTED}(?![尾腿]).*)?$|[臂背胸肩袖襟领怀旁边侧座]下?(?:${COUNTED})?$|(?:守护|供奉|侍奉|封印|镇压|追随)$|其中`
-const ITS_OWNER = '[兽宠骑]物?[是为：:]'
-const NICKNAME = '[绰外代]号|人称|号称|名[叫为]|化名|生肖|属相'
-const IS_NOT_WHAT_FOLLOWS = new RegExp(`${DEALT_WITH}|${BESIDE_SOMEBODY}|${ITS_OWNER}|${NICKNAME}`)
+
+/** Each form carries the words that it is there for, and no other form may know them: else one of them is needless. */
+export interface Sign {
+  says: string
+  form: RegExp
+}
+
+const dealtWith = (words: string) => new RegExp(`(?:${words})(?!.{0,2}的(?!是))`)
+/** Before a creature that belongs to somebody, or is none; 收养的猫 is the cat itself. */
+export const OF_SOMEBODY_ELSE: readonly Sign[] = [
+  { says: '胸前绣仙鹤', form: dealtWith('[绣印纹刺画绘雕刻镶织]') },
+  { says: '出门必骑战马', form: dealtWith('[抱牵骑跨乘勒]') },
+  { says: '家里养野兔', form: dealtWith('[养喂]') },
+  { says: '曾杀巨蟒', form: dealtWith('[宰杀斩屠捕捉驯救]|战(?!斗)|收服|击败|对抗|操控|召唤') },
+  { says: '从小怕老鼠', form: dealtWith('怕|喜[欢爱]|讨厌') },
+  { says: '壮得像黑熊', form: dealtWith('[像如似犹]') },
+  { says: '会变白狐', form: dealtWith('[扮化变]') },
+  { says: '并非妖怪', form: dealtWith('不是|并非') },
+  { says: '身后跟着一只白狐', form: new RegExp(`[着有了过](?:${COUNTED}(?![尾腿]).*)?$`) },
+  { says: '肩侧一只乌鸦', form: new RegExp(`[臂背胸肩袖襟领怀旁边侧座]下?(?:${COUNTED})?$`) },
+  { says: '世代守护神龙', form: /(?:守护|供奉|侍奉|封印|镇压|追随)$/ },
+  { says: '宠物是白猫', form: /[兽宠骑]物?[是为：:]/ },
+  { says: '外号黑熊', form: /[绰外代]号|人称|号称|名[叫为]|生肖|属相/ },
+]
 
 const BODY = '体[型态长]|身[形躯长]|[通本]体|[全浑]身|形态|外形|毛色'
 const KINDS: readonly (readonly [Kind, RegExp])[] = (
@@ -58,7 +75,7 @@ const COUNTED_AS_NO_PERSON = [
   ['animal', new RegExp(`^一[只匹头尾](?!.{0,5}(?:${WORN_OR_GROWN}|雾水))(.+)$`)],
   ['nonhuman', new RegExp(`^一[条台架辆列艘棵株团滴](?!.{0,5}(?:${WORN_OR_GROWN}|命|心|汉|气|光棍))(.+)$`)],
 ] as const
-const BEASTLY_BODY = /非人形|四足着地|兽[形身态]$/
+const BEASTLY_BODY = /非人形|四足着地/
 
 const CLAUSE_ENDS = /[，；,;()（）/|\s]+/
 const QUOTATION_MARKS = /[“”"‘’「」『』]/g
@@ -67,8 +84,14 @@ const PET_NAME = /(?:[^禽]兽|[^鹰]犬|[^馋夜懒]猫)$|^(?:旺财|来福|咪
 /** 机器人小七 and 橘猫团子 are named after what they are; 老虎张三, 麒麟阁主 and 宠物店长 are people. */
 const NAMED_AFTER_SPECIES =
   /^([橘花狸]猫|[警军猎]犬|[土黄]狗|宠物[猫狗]|.{0,4}机器人|机械兽|[灵神妖凶魔]兽|灵宠|战马|鹦鹉|仓鼠)[^宗门阁堂]+(?<![主长师员客士人众徒男女哥姐爷叔])$/
-const SHOWS_A_PERSON =
-  /[绰外代]号|人称|\d岁|[一二三四五六七八九十]岁|[衣袍衫裙裤靴鞋]|西装|外套|[短长黑白银卷]发|[男女](?![主二配])/
+/** Of somebody with the name of a creature. */
+export const SIGNS_OF_A_PERSON: readonly Sign[] = [
+  { says: '绰号镇关西', form: /[绰外代]号|人称/ },
+  { says: '年约十九岁', form: /[\d一二三四五六七八九十]岁/ },
+  { says: '黑色皮衣', form: /[衣袍衫裙裤靴鞋]|西装|外套/ },
+  { says: '一头短发', form: /[短长黑白银卷]发/ },
+  { says: '男，沉默寡言', form: /[男女](?![主二配])/ },
+]
 const PERSON = new RegExp(PEOPLE)
 
 const FORM_TAG = /^角色形态[:：](human|animal|nonhuman)$/
@@ -105,11 +128,12 @@ interface Finding {
 const SPECIES_LAST = /[猫狗犬狐狼虎豹熊蛇蟒马驴牛羊兔鹰龟鸟鹏猴鼠鱼龙]$/
 const BEFORE_SPECIES = /^(?:.*[的是]|一[只头条匹个]|身为)*/
 
-function kindInClause(clause: string): Finding | undefined {
+export function kindInClause(clause: string, signs = OF_SOMEBODY_ELSE): Finding | undefined {
   for (const [kind, pattern] of KINDS) {
     const found = pattern.exec(clause)
-    if (!found || IS_NOT_WHAT_FOLLOWS.test(clause.slice(0, found.index))) continue
-    return { kind, words: clause.slice(0, found.index + found[0].length).replace(BEFORE_SPECIES, '') }
+    const before = clause.slice(0, found?.index)
+    if (!found || signs.some(({ form }) => form.test(before))) continue
+    return { kind, words: (before + found[0]).replace(BEFORE_SPECIES, '') }
   }
   return BEASTLY_BODY.test(clause) ? { kind: 'nonhuman', words: '' } : undefined
 }
@@ -127,7 +151,7 @@ function countedKind(clause: string, name: string, index: number): Finding | und
 /** 橘猫 in 橘猫团子, the text of the card 团子. */
 function kindBeforeName(clause: string, name: string): Finding | undefined {
   const end = name ? clause.indexOf(name) : -1
-  const found = end > 0 && !/^[的和与跟]/.test(clause.slice(end + name.length)) && kindInClause(clause.slice(0, end))
+  const found = end > 0 && kindInClause(clause.slice(0, end))
   if (!found) return undefined
   // 妖兽 alone has no shape: 吞天蟒 says that it is a snake.
   return { ...found, words: found.words + (SPECIES_LAST.test(name) ? name : '') }
@@ -169,8 +193,9 @@ function kindFromTexts(input: CharacterFormInput): Finding | undefined {
     if (found) return found
   }
   const said = kindInText(name) ?? kindInText(NAMED_AFTER_SPECIES.exec(name)?.[1] ?? '')
-  if (said?.kind === 'human' || PERSON.test(readable(role)) || texts.some((text) => SHOWS_A_PERSON.test(text)))
-    return { kind: 'human', words: '' }
+  const isPerson =
+    PERSON.test(readable(role)) || SIGNS_OF_A_PERSON.some(({ form }) => texts.some((text) => form.test(text)))
+  if (isPerson) return { kind: 'human', words: '' }
   return said ?? (PET_NAME.test(name) ? { kind: 'nonhuman', words: name } : undefined)
 }
 

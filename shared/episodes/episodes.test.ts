@@ -1,8 +1,8 @@
 import { describe, expect, it } from 'vitest'
+import { readScriptLine } from '../screenplay/script-line'
 import { titleMatchesEpisode } from './episode-titles'
 import { buildAssetNameIndex } from './name-index'
 import { createEpisodeAssetResolver, resolveEpisodeAssetAssociations } from './resolve'
-import { readScriptLine } from './script-line'
 
 const named = (...names: string[]) => names.map((name) => ({ id: name, name }))
 const ids = (items: { id: string }[]) => items.map(({ id }) => id)

@@ -1,9 +1,9 @@
 import { normalizeChapterAssetAssociationOverrides, uniqueIds } from '@shared/images/associations'
 import { toSimplified } from '@shared/text/script'
 import { uniqueBy } from '@shared/values'
+import { isNonPresent, readScriptLine } from '../screenplay/script-line'
 import { episodeTitleKey, presentTitleKey, recordedTitleReader } from './episode-titles'
 import { type AssetNameIndex, buildAssetNameIndex, type EpisodeAssetGroups, episodeAssetGroups } from './name-index'
-import { isNonPresent, readScriptLine } from './script-line'
 import type {
   AssetKind,
   EffectiveAssetItem,

@@ -1,6 +1,6 @@
 import type { AssetEntityType } from '@shared/images/types'
 import type { SceneAssetState } from '@shared/scenes/types'
-import type { SceneHeading } from './scene-heading'
+import type { SceneHeading } from '../screenplay/scene-heading'
 
 export type AssetKind = AssetEntityType
 

@@ -1,5 +1,5 @@
 // The spoken lines of an episode that repeat a line of their scene or are too long. The model decides which matter.
-import { readScriptLine } from '@shared/episodes/script-line'
+import { readScriptLine } from '@shared/screenplay/script-line'
 import {
   dialogueColonIndex,
   extractShortDramaDialogueTurns,

@@ -1,6 +1,6 @@
 // What stands at the head of a script's line: △ before an action, a name before what somebody says.
-import { readScriptLine } from '@shared/episodes/script-line'
-import { isNoCharacter, isScriptFieldLabel, parseEpisodeSpeaker } from '@shared/episodes/speaker'
+import { readScriptLine } from '@shared/screenplay/script-line'
+import { isNoCharacter, isScriptFieldLabel, parseEpisodeSpeaker } from '@shared/screenplay/speaker'
 
 const ACTION = /^\s*[△▲]\s*/
 const LABEL = /^\s*[^:：\n]{1,65}[:：]\s*/

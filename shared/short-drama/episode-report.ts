@@ -7,7 +7,7 @@ import {
   resolveQualityStatus,
   type ShortDramaDeterministicReport,
 } from '@shared/ai/audit'
-import { readScriptLine } from '@shared/episodes/script-line'
+import { readScriptLine } from '@shared/screenplay/script-line'
 import { withoutWhitespace } from '@shared/text/plain-text'
 import { toSimplified } from '@shared/text/script'
 import { cutText, scalarText, type UnknownRecord } from '@shared/values'

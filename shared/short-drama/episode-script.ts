@@ -1,5 +1,5 @@
-import { sceneOpenings } from '@shared/episodes/script-line'
-import { isScriptFieldLabel } from '@shared/episodes/speaker'
+import { sceneOpenings } from '@shared/screenplay/script-line'
+import { isScriptFieldLabel } from '@shared/screenplay/speaker'
 import { readUnitTitle } from '@shared/text/unit-titles'
 import { classifyScriptLine, type ScriptLineKind } from './script-lines'
 

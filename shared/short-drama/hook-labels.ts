@@ -1,5 +1,5 @@
 // Models like to label an episode's hook, to append a preview and to add notes. None of it belongs in a script.
-import { readScriptLine } from '@shared/episodes/script-line'
+import { readScriptLine } from '@shared/screenplay/script-line'
 import { toSimplified } from '@shared/text/script'
 
 /** At the start of a line: in brackets, before a colon or alone, so that a line such as "Next door …" is no label. */

@@ -1,5 +1,5 @@
 // The line shapes of the domestic script format. Each pattern describes one whole, trimmed line.
-import { readScriptLine } from '@shared/episodes/script-line'
+import { readScriptLine } from '@shared/screenplay/script-line'
 import { toSimplified } from '@shared/text/script'
 
 /** 镜12．近景 推门 */

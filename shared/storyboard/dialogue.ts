@@ -1,4 +1,4 @@
-import { isScriptFieldLabel } from '@shared/episodes/speaker'
+import { isScriptFieldLabel } from '@shared/screenplay/speaker'
 
 export const SHORT_DRAMA_DIALOGUE_RECOMMENDED_MAX = 25
 export const SHORT_DRAMA_DIALOGUE_RISK_MIN = 31

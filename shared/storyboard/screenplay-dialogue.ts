@@ -1,6 +1,6 @@
 // The spoken lines of a screenplay, numbered D01, D02 … Prompt and plan check both number them here.
-import { readScriptLine } from '@shared/episodes/script-line'
-import { parseEpisodeSpeaker } from '@shared/episodes/speaker'
+import { readScriptLine } from '@shared/screenplay/script-line'
+import { parseEpisodeSpeaker } from '@shared/screenplay/speaker'
 import { toSimplified } from '@shared/text/script'
 import { UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import {

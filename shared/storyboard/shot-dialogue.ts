@@ -1,4 +1,4 @@
-import { isScriptFieldLabel } from '@shared/episodes/speaker'
+import { isScriptFieldLabel } from '@shared/screenplay/speaker'
 
 const CLOSERS = new Map(['“”', '「」', '『』', '""'].map((pair) => [pair.charAt(0), pair.charAt(1)]))
 

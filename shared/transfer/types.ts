@@ -67,6 +67,8 @@ export interface ImportPreview<Payload = unknown> {
   commentCount: number
   /** What the author has hidden in a DOCX stays there, too. */
   hasHiddenText: boolean
+  /** So does what was deleted while changes were tracked, also when nobody has accepted that yet. */
+  hasDeletedText: boolean
   /** The volumes of a manuscript's chapters. */
   volumeTitles: string[]
   /** Some of the lines that were taken for headings, where these are numbers without 第. */

@@ -1,6 +1,6 @@
 // Finds the scene, shot or line of a script that a model names.
-import { sceneOpenings } from '@shared/episodes/script-line'
-import { CAST_LABEL } from '@shared/episodes/speaker'
+import { sceneOpenings } from '@shared/screenplay/script-line'
+import { CAST_LABEL } from '@shared/screenplay/speaker'
 import { findFlexibleTextRange } from '@shared/text/flexible-range'
 import { toSimplified } from '@shared/text/script'
 import { escapeRegExp } from '@shared/text/search'

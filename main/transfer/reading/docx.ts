@@ -41,6 +41,9 @@ async function readParts(zip: ZipArchive) {
   const path = relation ? attributeOf(relation, 'Target').replace(/^\//, '') : 'word/document.xml'
   const document = replaceSpans(await read(path), CDATA, (_, text) => escapeHtml(text))
   if (!/<(?:\w+:)?body[\s/>]/.test(document)) throw new Error('找不到正文')
+  // Web tools make such files. A word processor takes the page over when it saves them.
+  if (/<(?:\w+:)?altChunk\s/.test(document))
+    throw new Error('正文是嵌在里面的网页，请用文字处理软件打开，另存为 DOCX 后再导入')
   const beside = (name: string, evenDamaged = false) => read(posix.join(posix.dirname(path), name), evenDamaged)
   const notes = new Map<string, string>()
   for (const kind of ['footnote', 'endnote']) {
@@ -149,7 +152,7 @@ function readStyles(xml: string) {
 export async function extractDocxText(
   bytes: Buffer,
   keepsRows = false,
-): Promise<{ text: string; commentCount: number; hasHiddenText: boolean }> {
+): Promise<{ text: string; commentCount: number; hasHiddenText: boolean; hasDeletedText: boolean }> {
   const parts = await openZip(bytes)
     .then(readParts)
     .catch((error) => {
@@ -220,5 +223,7 @@ export async function extractDocxText(
     } else story.text += text === undefined ? (MARKS[mark ?? ''] ?? '') : decodeXmlReferences(text)
   }
   while (outer.length > 0) endTextBox()
-  return { text: story.lines + story.text + story.below, commentCount: parts.commentCount, hasHiddenText }
+  const hasDeletedText = /<(?:\w+:)?delText[\s>]/.test(parts.document)
+  const { commentCount } = parts
+  return { text: story.lines + story.text + story.below, commentCount, hasHiddenText, hasDeletedText }
 }

@@ -16,6 +16,7 @@ export interface NovelText {
   /** The remarks in the margin of a DOCX, which are no part of its text. */
   commentCount?: number
   hasHiddenText?: boolean
+  hasDeletedText?: boolean
 }
 
 const FRONT_MATTER = /^---\n([\p{L}_][^\n:]{0,40}:[\s\S]*?\n)(?:---|\.\.\.)[ \t]*(?:\n|$)/u

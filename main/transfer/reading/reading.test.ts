@@ -280,13 +280,18 @@ test('a bad byte in the styles of a DOCX spoils neither its text nor the other s
   expect((await extractDocxText(bytes)).text).toBe('第十章 少年\n')
 })
 
-test('remarks in the margin of a DOCX and what is hidden in it stay out of its text, and are told', async () => {
+test('remarks in the margin of a DOCX, and what is hidden or deleted in it, stay out of its text and are told', async () => {
   const remark = `<w:comment w:id="1"><w:p>${run('太平')}</w:p></w:comment>`
   const files = {
-    'word/document.xml': `<w:body><w:p><w:pPr><w:rPr><w:vanish/></w:rPr></w:pPr>${hidden('凶手')}</w:p><w:p>${run('甲')}</w:p></w:body>`,
+    'word/document.xml': `<w:body><w:p><w:pPr><w:rPr><w:vanish/></w:rPr></w:pPr>${hidden('凶手')}</w:p><w:p>${run('甲')}<w:del w:id="1"><w:r><w:delText>乙</w:delText></w:r></w:del></w:p></w:body>`,
     'word/comments.xml': remark.repeat(2),
   }
-  expect(await extractDocxText(await aZip(files))).toEqual({ text: '甲\n', commentCount: 2, hasHiddenText: true })
+  expect(await extractDocxText(await aZip(files))).toEqual({
+    text: '甲\n',
+    commentCount: 2,
+    hasHiddenText: true,
+    hasDeletedText: true,
+  })
 })
 
 // Read again for every opening, each of these would outlast the test's time limit many times over.
@@ -297,6 +302,11 @@ test.each(['<w:del>', '<w:pPr>', '<![CDATA[', '<w:t ', '<w:txbxContent>'])(
     expect((await extractDocxText(await aZip({ 'word/document.xml': body }))).text).toBe('甲\n')
   },
 )
+
+test('a DOCX whose text is a page within it is refused, and its author told what to do', async () => {
+  const file = aZip({ 'word/document.xml': '<w:body><w:altChunk r:id="a"/></w:body>' })
+  await expect(extractDocxText(await file)).rejects.toThrow('另存为 DOCX')
+})
 
 test('a file that would unpack to gigabytes is refused before it is unpacked', async () => {
   const bytes = await aZip({ 'word/document.xml': '<w:body/>' })

@@ -396,3 +396,14 @@ it('copies the text of all selected cells, and a table among paragraphs row by r
   editor.commands.selectAll()
   expect(copied()).toMatch(/^\u3000\u3000表\n甲\t乙\n丙\t丁/)
 })
+
+it.each([
+  ['Backspace', '后', '前甲乙字后'],
+  ['Delete', '前', '前字甲乙后'],
+])('%s at the edge of a table leads into it, and the next key empties none of it', (key, beside, expected) => {
+  const { editor, type } = openEditor('<p>前</p><table><tr><td>甲</td><td>乙</td></tr></table><p>后</p>')
+  editor.commands.setTextSelection(beside === '前' ? 2 : editor.state.doc.content.size - 2)
+  editor.view.someProp('handleKeyDown', (handle) => handle(editor.view, new KeyboardEvent('keydown', { key })))
+  type('字')
+  expect(editor.state.doc.textContent).toBe(expected)
+})

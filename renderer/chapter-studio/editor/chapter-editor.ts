@@ -34,6 +34,7 @@ import {
   withCaretAlone,
   withoutSelection,
 } from './selection'
+import { TableEdgesExtension } from './table-edges'
 import { UndoStepsExtension } from './undo-steps'
 
 export interface EditorDocument {
@@ -152,6 +153,7 @@ export function createChapterEditor(events: ChapterEditorEvents) {
       LongTextExtension,
       ManuscriptKeysExtension,
       UnusedKeysExtension,
+      TableEdgesExtension,
       UndoStepsExtension,
       SegmentHeadingsExtension.configure({ isActive: () => shown !== undefined && isBeside(shown) }),
     ],

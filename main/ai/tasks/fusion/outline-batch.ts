@@ -4,6 +4,7 @@ import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { block, blocks, field, isOverseasMode, lines, numbered, withPreamble } from '@shared/ai/prompt-layout'
 import type { FusionEpisodeOutline } from '@shared/fusion/types'
 import { asList, finiteNumber, recordList, scalarText } from '@shared/values'
+import { mergedSelfNote } from '../prompt/story'
 import { episodesIn, parseEpisodeRows, parseHeadedEpisodes, readDialogueAnchor, readOutline } from './outline-reply'
 import {
   continuityRule,
@@ -109,6 +110,7 @@ function buildPrompt(input: Input) {
         field('本批可用原书台词', listText(context.sourceDialogueQuotes)),
         field('角色合并账本', listText(context.characterMergeLedger)),
         field('禁止重新出现的角色', listText(context.forbiddenCharacters)),
+        mergedSelfNote(context),
         field('连续性账本', context.continuityLedger, '暂无。第一批需要建立原创主角、核心阻力和主线承诺。'),
         field('全书基调约束', recordText(context.adaptationToneProfile)),
         field('项目全局要求', context.globalInstruction),

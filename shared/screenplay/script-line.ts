@@ -1,10 +1,11 @@
 // Lines are NFKC-normalized and simplified first, so the patterns below only need the ASCII forms of colons, commas and
 // parentheses, and one form of each character.
+
+import type { AssetKind, ScriptAssetReference, ScriptLineReading } from '@shared/episodes/types'
 import { spellingOf } from '@shared/text/flexible-range'
 import { toSimplified } from '@shared/text/script'
 import { readSceneHeading, TRAILING_MARKS } from './scene-heading'
 import { CAST_LABEL, PLACE_LABEL, parseEpisodeSpeaker } from './speaker'
-import type { AssetKind, ScriptAssetReference, ScriptLineReading } from './types'
 
 const MARKDOWN_MARK = /^(?:#{1,6}\s*|[-*•]\s+)/
 const ACTION_MARK = /^[△▲]/
