@@ -44,6 +44,11 @@ test('a second batch takes what the first has not reached', async () => {
   await batch.start(config)
   expect(store.chapters.map(({ humanizedContent }) => humanizedContent)).toEqual(['旧版', '新版', '新版'])
   expect(await batch.start(config)).toMatchObject({ reason: '所选范围都已有去 AI 版本' })
+
+  // The author may have corrected what is replaced.
+  await batch.start({ ...config, targetMode: 'current', skipsMade: false })
+  expect(store.chapters[0]?.humanizedContent).toBe('新版')
+  expect(store.chapterVersions).toMatchObject([{ chapterId: 'c0', content: '<p>旧版</p>' }])
 })
 
 test('a question in place of a de-AI version is kept for the author, and not written', async () => {

@@ -67,6 +67,8 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     const doubt = doubtAbout(text, { given: source }) ?? (isAbridged(text, source) && 'AI 没有写完全文')
     if (doubt) throw new Error(`${doubt}，没有写入去 AI 版`)
     const humanizedContent = await store.readHumanizedText(chapterId, projectId)
+    // The author may have corrected it.
+    await store.retireHumanizedText(chapterId, projectId)
     const error = await storeHumanizedText(store, projectId, chapterId, text)
     if (!error) return
     store.updateChapter(chapterId, { humanizedContent }, { projectId })
