@@ -3,6 +3,7 @@ import type { AiRequest } from '@renderer/ai/client'
 import { CHAPTER_CHAT_TASK_KEY } from '@renderer/ai/context/assistant-vocabulary'
 import { buildChapterAssistantContext } from '@renderer/ai/context/chapter-context'
 import { readNeighbourhood } from '@renderer/ai/context/neighbourhood'
+import { buildSkillSwitches } from '@renderer/ai/context/project-skills'
 import { buildReferenceContext } from '@renderer/ai/context/references'
 import type { AppStore } from '@renderer/store'
 import type { ChapterTextSelection } from '@renderer/store/places'
@@ -102,6 +103,7 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
       : store.appSettings,
     context: {
       ...withoutUnticked(context, turn.enabledContextModules),
+      projectSkills: buildSkillSwitches(project, 'draft'),
       chapterId: chapter.id,
       chapterIndex,
       chapterSortOrder: chapterIndex,
