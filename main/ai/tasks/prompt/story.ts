@@ -3,7 +3,7 @@
 import { notesWithin } from '@shared/ai/context-budget'
 import { block, blocks, bullets, field, lines, optionalBlock, optionalField, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
-import { stateHint } from '@shared/knowledge/binding'
+import { stateHint, TALK_HINT } from '@shared/knowledge/binding'
 import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
 import { asRecord, finiteNumber, groupBy, isRecord, recordList, scalarTextList } from '@shared/values'
 import { formatTags } from './cast'
@@ -18,11 +18,18 @@ export function formatInspirationEntries(entries: unknown): string {
     .join('\n')
 }
 
+/** Authors merge the 黑衣人 into the one who wears the mask, and the story must not tell who that is from its beginning. */
+export const mergedSelfNote = ({ forbiddenCharacters }: AiTaskContext) =>
+  scalarTextList(forbiddenCharacters).some((text) => text.includes('（已合并至')) &&
+  '已合并的两人若在原书里本是同一个人（化名、伪装、幼年），他仍按剧情以那个身份出现，该瞒着的真名照样瞒着。'
+
 /** What an adaptation has settled for all its episodes. */
-export function formatAdaptation({ adaptationToneProfile, forbiddenCharacters }: AiTaskContext): string {
+export function formatAdaptation(context: AiTaskContext): string {
+  const { adaptationToneProfile, forbiddenCharacters } = context
   return lines(
     isRecord(adaptationToneProfile) && field('全书基调', JSON.stringify(adaptationToneProfile)),
     optionalField('禁止重新出现的角色', scalarTextList(forbiddenCharacters).join('、')),
+    mergedSelfNote(context),
   )
 }
 
@@ -160,6 +167,14 @@ export function formatAuditIssues(issues: unknown): string {
     .join('\n')
 }
 
+const SAID_ELSEWHERE = '注明了章节的话是在那里说的，其中的“本章”“这一集”“这段”也都指那里。'
+
 export function formatRecentMessages(messages: unknown): string {
-  return lines(...recordList(messages).map(({ role, content }) => field(role === 'user' ? '作者' : '助理', content)))
+  const said = recordList(messages)
+  const told = said.map(({ role, content, saidIn }) => {
+    const place = textOf(saidIn) && `（在《${textOf(saidIn)}》里）`
+    return field((role === 'user' ? '作者' : '助理') + place, content)
+  })
+  const hint = TALK_HINT + (said.some(({ saidIn }) => textOf(saidIn)) ? SAID_ELSEWHERE : '')
+  return lines(told.length > 0 && hint, ...told)
 }
