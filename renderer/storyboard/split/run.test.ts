@@ -1,3 +1,4 @@
+import { asDirectorScriptRun, directorScriptTaskKey } from '@renderer/store/director-script-runs'
 import { activeScriptSplitRuns } from '@renderer/store/split-runs'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { ScriptSplitTaskContext } from '@shared/ai/tasks/storyboard'
@@ -84,6 +85,12 @@ test('a refusal is no storyboard and replaces none, and what its author has made
   expect(drama.messages.at(-1)).toMatch(/^AI 的回答里没有分镜，原来的拆分稿保持不变；/)
   const kept = [expect.stringContaining('我补写的镜头'), text, expect.stringContaining(refusal)]
   expect(drama.texts()).toEqual(kept)
+})
+
+test('no storyboard is ordered from a text that is just giving way to its director script', async () => {
+  const drama = await startDrama()
+  expect(await asDirectorScriptRun(directorScriptTaskKey('p1', 'p1-c1'), () => drama.split(AUTO))).toBeNull()
+  expect([drama.messages, drama.requests]).toEqual([['本集正在转化为导演剧本，请等它完成后再拆分。'], []])
 })
 
 test('the checks of storyboards that were finished while another project was open follow when theirs is opened', async () => {
