@@ -17,7 +17,7 @@ import type {
   SceneLocationRecord,
   SceneSourceRef,
 } from '@shared/scenes/types'
-import { asRecord, isRecord, isSameValue, type UnknownRecord } from '@shared/values'
+import { asRecord, asText, isRecord, isSameValue, type UnknownRecord } from '@shared/values'
 import type { SceneArtDirection, VisualStyleProfile } from '@shared/visual-style/types'
 import type { PlotThread, Works } from '@shared/workspace/types'
 
@@ -160,6 +160,7 @@ const sets = new Set<string>([
   'chapterTitles',
   'removedLabels',
   'ownTexts',
+  'formerNames',
   ...pictures,
   ...CHAPTER_ASSET_ID_KEYS,
 ])
@@ -217,6 +218,20 @@ export function isEdited(before: unknown, after: unknown): boolean {
   return Object.keys({ ...before, ...after }).some(
     (field) => !isFollowing(field) && !pictures.has(field) && isEdited(before[field], after[field]),
   )
+}
+
+/** Two have renamed one record at once. Texts say both names by then, so the one that yields is a former name. */
+export function withYieldedName(record: UnknownRecord, base: UnknownRecord, sides: readonly UnknownRecord[]) {
+  const { formerNames } = record
+  if (!Array.isArray(formerNames)) return record
+  const yielded = (['name', 'title'] as const).flatMap((field) => {
+    const names = sides.map((side) => asText(side[field]).trim())
+    return names.includes(asText(base[field]).trim())
+      ? []
+      : names.filter((name) => name !== asText(record[field]).trim())
+  })
+  const telling = yielded.filter((name) => name.length > 1 && !formerNames.includes(name))
+  return telling.length > 0 ? { ...record, formerNames: [...formerNames, ...telling] } : record
 }
 
 /** The flags of the looks follow the id that names the base. */
