@@ -1,4 +1,5 @@
 import { deferred } from '@shared/async/waits'
+import { recordList } from '@shared/values'
 import type { RecordedRequest } from './recorder'
 
 /** The ways in which an answer can go wrong on demand. */
@@ -25,6 +26,8 @@ export interface Fault extends Delivery {
   path?: string
   /** Hits only writing requests of this task type. */
   taskType?: string
+  /** Hits only what brings records of this type, as an older cloud refuses them. */
+  entityType?: string
   /** How many requests it hits; one by default, `Infinity` for all. */
   times?: number
 }
@@ -49,9 +52,11 @@ export function createFaults() {
     }
   }
 
-  function take({ path, taskType }: RecordedRequest): Delivery {
+  function take({ path, taskType, body }: RecordedRequest): Delivery {
+    const brings = (type: string) => recordList(body.changes).some(({ entityType }) => entityType === type)
     for (const fault of pending) {
       if (!path.startsWith(fault.path ?? '') || (fault.taskType && fault.taskType !== taskType)) continue
+      if (fault.entityType && !brings(fault.entityType)) continue
       if (--fault.times <= 0) pending.delete(fault)
       return fault
     }

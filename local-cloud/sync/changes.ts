@@ -394,7 +394,8 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
           AND former.entity_type = 'chapter' AND former.entity_id = changes.entity_id
           AND former.revision < changes.revision AND former.deleted = 0 ORDER BY former.revision DESC LIMIT 1)) END`
       const sql = `SELECT revision, max(created_at) AS created_at, max(user_id) AS user_id, count(*) AS count,
-          json_group_array(${title}) AS titles
+          json_group_array(${title}) AS titles,
+          json_group_array(CASE WHEN entity_type = 'chapter' THEN entity_id END) AS ids
         FROM changes WHERE work_id = ? AND (revision > ? OR revision IN (SELECT value FROM json_each(?)))
         GROUP BY revision ORDER BY revision DESC`
       const earlier = JSON.stringify(beforeDeletions(work))
@@ -405,6 +406,7 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
         userId: cellText(row.user_id),
         entityCount: Number(row.count),
         chapterTitles: trimmedList(parseJson(row.titles)),
+        chapterIds: trimmedList(parseJson(row.ids)),
       }))
     },
 

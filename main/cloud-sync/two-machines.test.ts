@@ -125,7 +125,7 @@ it('a chapter that was kept as a copy has its title again once the team has it b
 })
 
 it('an author hears nothing of what he has replaced and deleted himself at another machine', async () => {
-  const { a, addMachine, cloudProjectId } = await openOnTwoMachines('team', aDrama())
+  const { a, b, addMachine, cloudProjectId } = await openOnTwoMachines('team', aDrama())
   const laptop = await addMachine('甲')
   await laptop.channels.invoke('pullWorkspaceCloudProject', { cloudProjectId, ownerType: 'team' })
   await edit(laptop, (page) => {
@@ -133,8 +133,13 @@ it('an author hears nothing of what he has replaced and deleted himself at anoth
     page.workspaces.p1!.chapters.pop()
   })
   await publish(laptop)
+  // What a teammate has published meanwhile makes him no maker of the rest.
+  await edit(b, (page) =>
+    page.workspaces.p1!.chapters.push(aChapter({ id: 'c3', title: '第3章', content: '<p>乙三</p>' })),
+  )
+  await publish(b)
   await retrySync(a)
-  expect((await a.stored()).workspaces.p1!.chapters).toMatchObject([{ content: '<p>重写</p>' }])
+  expect((await a.stored()).workspaces.p1!.chapters).toMatchObject([{ content: '<p>重写</p>' }, { id: 'c3' }])
   expect(notices(a)).toEqual(['“第2章”已从团队云删除，可以从“云端历史版本”找回'])
 })
 

@@ -12,11 +12,15 @@ export const hasActiveTeam = () => Boolean(sharedCloudSession.value?.activeTeamI
 export const isCloudOverviewWritable = (entry: WorkspaceCloudSyncProject) =>
   entry.ownerType !== 'team' || sharedCloudSession.value?.activeTeamId === entry.ownerId
 
-/** Its text waits to be published, and teammates get its characters, scenes and props only. */
+/** Its text waits to be published, and teammates get its characters, scenes and props with their style only. */
 export function isTeamsWork(projectId: string): boolean {
   const entry = findSyncOverview(projectId)
   return entry?.formalChapterSyncMode === 'explicit-team-version' && !isOfLeftTeam(entry, sharedCloudSession.value)
 }
+
+/** The team's cloud does not take the style. */
+export const keepsTeamsStyle = (projectId: string): boolean =>
+  isTeamsWork(projectId) && findSyncOverview(projectId)?.keepsStyle === true
 
 /** Whether the local side of the project's differences can be kept. */
 export function canResolveCloudConflictsLocally(projectId: string): boolean {

@@ -44,6 +44,7 @@ const boundProject = (members: Partial<WorkspaceCloudSyncProject>): WorkspaceClo
   status: 'synced',
   backgroundSyncState: 'synced',
   formalChapterSyncMode: 'explicit-team-version',
+  keepsStyle: false,
   cloudRevision: 1,
   pendingEntities: 0,
   pendingAutomaticEntities: 0,

@@ -1,8 +1,8 @@
 import { findActiveScriptSplitRun } from '@renderer/store/split-runs'
-import { isConflictCopy } from '@shared/chapters/conflict-copy'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import type { WaitingDocument } from '@shared/cloud-sync/document-status'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
+import { isConflictCopy } from '@shared/text/title-marks'
 
 /** Where a split document stands on its way to the cloud, if it `waits` there. An unfinished one is not sent. */
 export function resolveScriptSplitPublicationState(

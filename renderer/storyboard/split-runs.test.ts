@@ -1,7 +1,7 @@
 import { scriptSplitTaskKey } from '@renderer/store/split-runs'
-import { conflictCopyTitle } from '@shared/chapters/conflict-copy'
 import { resolveSplitTarget, scriptSplitDocumentId } from '@shared/storyboard/split-target'
 import { aParallelDocument } from '@shared/testing/builders'
+import { conflictCopyTitle } from '@shared/text/title-marks'
 import { expect, test } from 'vitest'
 import { chosenImagePositions } from './chosen-images'
 

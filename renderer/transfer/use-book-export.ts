@@ -1,5 +1,6 @@
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { unitWordsOf } from '@shared/text/unit-words'
 import { hasHumanizedContent } from '@shared/transfer/book-text'
 import { toFileStem } from '@shared/transfer/file-names'
@@ -50,14 +51,17 @@ export function useBookExport() {
     }
   }
 
+  const chapters = computed(() => chaptersOfBook(store.chapters))
+
   onDeactivated(() => (modalVisible.value = false))
 
   return {
     modalVisible,
     isExporting,
     unitLabel: computed(() => unitWordsOf(store.currentProject?.projectKind).unit),
-    humanizedCount: computed(() => store.chapters.filter(hasHumanizedContent).length),
-    totalCount: computed(() => store.chapters.length),
+    humanizedCount: computed(() => chapters.value.filter(hasHumanizedContent).length),
+    totalCount: computed(() => chapters.value.length),
+    copyCount: computed(() => store.chapters.length - chapters.value.length),
     open,
     exportVersion,
   }

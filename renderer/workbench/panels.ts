@@ -38,6 +38,8 @@ interface Panel {
   showsFocus?: boolean
   /** What a team's work says of what reaches nobody else after the first upload. */
   staysHere?: string
+  /** That is the style of its pictures, which most clouds take along. */
+  staysWithStyle?: true
 }
 
 /** The fusion board stands in the sidebar of a project that has one. */
@@ -136,6 +138,7 @@ const PANELS: Record<SidebarId, Panel> = {
     icon: UsersRound,
     component: defineAsyncComponent(() => import('../characters/CharactersPanel.vue')),
     staysHere: STYLE_STAYS_HERE,
+    staysWithStyle: true,
     showsFocus: true,
   },
   scenes: {
@@ -145,6 +148,7 @@ const PANELS: Record<SidebarId, Panel> = {
     icon: MapPin,
     component: defineAsyncComponent(() => import('../scenes/SceneGraphPanel.vue')),
     staysHere: STYLE_STAYS_HERE,
+    staysWithStyle: true,
     showsFocus: true,
   },
   props: {
@@ -154,6 +158,7 @@ const PANELS: Record<SidebarId, Panel> = {
     icon: Box,
     component: defineAsyncComponent(() => import('../props/PropGraphPanel.vue')),
     staysHere: STYLE_STAYS_HERE,
+    staysWithStyle: true,
     showsFocus: true,
   },
   'global-assistant': {

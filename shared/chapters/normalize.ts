@@ -3,8 +3,8 @@ import { normalizeOutlineWordTarget } from '@shared/outline/word-targets'
 import type { ProjectKind } from '@shared/projects/types'
 import { normalizeSummaryForProject, resolveFallbackChapterSummary } from '@shared/stand-ins/outline'
 import { ensureEditorHtmlContent } from '@shared/text/editor-html'
+import { humanizedTitle } from '@shared/text/title-marks'
 import { asRecord, asText, idText, nowIso, scalarText, storedId, withUnknownMembers } from '@shared/values'
-import { humanizedTitle } from './conflict-copy'
 import type { ChapterRecord, ChapterVersionRecord } from './types'
 
 /** A stored chapter in its shape, before the rules of a project kind. Unknown members pass. */

@@ -51,9 +51,18 @@ export const isAutomaticTeamGraphParentEntityType = (type: string): boolean =>
 
 export const isAutomaticTeamGraphEntityType = (type: string): boolean => AUTOMATIC_TEAM_GRAPH_TYPES.includes(type)
 
+/**
+ * What travels beside a team's graph, each in patches of its own: a cloud that does not take them yet refuses the whole
+ * patch.
+ */
+export const TYPES_BESIDE_TEAM_GRAPH: readonly string[] = [
+  'chapter_asset_association',
+  'visual_style_profile',
+] satisfies SyncedEntityType[]
+
 /** What a patch of scope "graph-assets" may hold. */
 export const isTeamGraphEntityType = (type: string): boolean =>
-  isAutomaticTeamGraphEntityType(type) || type === 'chapter_asset_association'
+  isAutomaticTeamGraphEntityType(type) || TYPES_BESIDE_TEAM_GRAPH.includes(type)
 
 /** What a patch of scope "canonical-chapter" may hold. */
 export const isTeamCanonicalChapterEntityType = (type: string): boolean => type === 'chapter'

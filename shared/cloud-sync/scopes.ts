@@ -2,7 +2,7 @@ import { trimmedText } from '@shared/values'
 import type { WorkspaceEntityChange } from './entities'
 import { isTeamCanonicalChapterEntityType, isTeamGraphEntityType } from './entity-types'
 
-/** What a patch of a team project writes: characters, scenes, props and their files, or the team's chapters. */
+/** What a patch of a team project writes: characters, scenes, props, their files and their style, or the team's chapters. */
 export type TeamWorkspaceWriteScope = 'graph-assets' | 'canonical-chapter'
 
 function isWithin(scope: string, type: string): boolean {

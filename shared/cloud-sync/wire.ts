@@ -133,6 +133,7 @@ export interface CloudProjectHistory {
   entityCount: number
   /** Of the chapters among them. An older cloud does not tell. */
   chapterTitles?: string[]
+  chapterIds?: string[]
 }
 
 export interface HistoriesAnswer {

@@ -22,6 +22,8 @@ export interface WorkspaceCloudSyncProject extends Required<CloudProjectBinding>
   status: BackgroundSyncState
   backgroundSyncState: BackgroundSyncState
   formalChapterSyncMode: 'explicit-team-version' | 'automatic'
+  /** The team's cloud does not take the visual style, which stays on this machine. */
+  keepsStyle: boolean
   cloudRevision: number
   /** The same as `pendingAutomaticEntities`. */
   pendingEntities: number

@@ -1,5 +1,6 @@
 import type { ProjectKind } from '@shared/projects/types'
 import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
+import { isConflictCopy } from '@shared/text/title-marks'
 import { isNamedUnit } from '@shared/text/unit-names'
 import { formatNumberLike } from '@shared/text/unit-numbers'
 import { findUnitRange, readUnitTitle } from '@shared/text/unit-titles'
@@ -20,9 +21,11 @@ function readSingle(title: string) {
   return read?.last ? undefined : read
 }
 
-/** Many novels count in 回. */
+/** Many novels count in 回. What was kept of a deleted chapter is counted no more. */
 export const unitNumberOf = (title: string): number | undefined =>
-  extractShortDramaEpisodeNumber(title) ?? (readSingle(title)?.number || undefined)
+  isConflictCopy({ title })
+    ? undefined
+    : (extractShortDramaEpisodeNumber(title) ?? (readSingle(title)?.number || undefined))
 
 /** What two have added side by side stands in the order of its numbers. */
 export function hasLowerNumber(title: string, other: string, numberOf = unitNumberOf): boolean {

@@ -131,6 +131,11 @@ it.each([
   expect(nextUnitNumber(volumes, 'v3', chapters, 'novel')).toBe(next)
 })
 
+it('gives the number of a chapter that the team has deleted to the next one', () => {
+  const chapters = ['第1章：雨', '第2章：雪（冲突副本）'].map((title) => ({ title, volumeId: 'v1' }))
+  expect(nextUnitNumber([aVolume({ id: 'v1' })], 'v1', chapters, 'novel')).toBe(2)
+})
+
 it.each([
   ['第一百二十章 雨', '第一百二十一章：新章节'],
   ['第一一九章 雨', '第一二〇章：新章节'],

@@ -1,9 +1,10 @@
 // What the documents of a split say of their making.
 import { readDocument } from '@shared/ai/manuscript'
-import { conflictCopyOf, isConflictCopy } from '@shared/chapters/conflict-copy'
+import { conflictCopyOf } from '@shared/chapters/conflict-copy'
 import type { ChapterParallelDocument, StoryboardContinuityInput } from '@shared/chapters/types'
 import type { AiRunRecord } from '@shared/knowledge/types'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
+import { isConflictCopy } from '@shared/text/title-marks'
 import { choice } from '@shared/values'
 import type { EpisodeText } from './episode-context'
 import { extractFenweiSegmentNumbers } from './fenwei-batches'

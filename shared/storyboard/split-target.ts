@@ -1,5 +1,5 @@
 // Which document a split writes.
-import { isConflictCopy } from '@shared/chapters/conflict-copy'
+
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import type { SkillDefinition } from '@shared/skills/types'
 import { latestAutomaticStoryboardDocument, latestSplitDocument } from '@shared/storyboard/source-context'
@@ -7,6 +7,7 @@ import { isRecoveryCopy } from '@shared/storyboard/split-notices'
 import type { StoryboardDuration } from '@shared/storyboard/types'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
 import { fnv1aBase36 } from '@shared/text/fingerprint'
+import { isConflictCopy } from '@shared/text/title-marks'
 import { uniqueId } from '@shared/values'
 
 export type SplitSkill = Pick<SkillDefinition, 'id' | 'name' | 'version' | 'scope'>

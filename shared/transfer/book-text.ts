@@ -1,4 +1,5 @@
 // The whole book as one text file, and the way back from such a file.
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { leavingTitle, underHeadingOf } from '@shared/chapters/heading'
 import type { ProjectKind } from '@shared/projects/types'
 import { withoutIndents } from '@shared/text/editor-html'
@@ -50,7 +51,7 @@ export function buildBookExportText({ projectTitle, projectKind, version, volume
   const volumeTitles = new Map(volumes.map(({ id, title }) => [id, title.trim()]))
   const lines = [`# ${projectTitle.trim() || '砚舟写作导出'}`, `版本：${BOOK_VERSION_LABELS[version]}`, '']
   let lastVolumeId = ''
-  for (const [index, chapter] of chapters.entries()) {
+  for (const [index, chapter] of chaptersOfBook(chapters).entries()) {
     if (chapter.volumeId && chapter.volumeId !== lastVolumeId) {
       lines.push(`## ${volumeTitles.get(chapter.volumeId) || `未命名${words.volume}`}`, '')
       lastVolumeId = chapter.volumeId

@@ -233,7 +233,8 @@ test('an exported book is read back as it was, whatever its titles and first wor
     projectKind: 'novel',
     version: 'original',
     volumes: [],
-    chapters: stored,
+    // What the team has deleted is no part of the book.
+    chapters: [...stored, { title: '第4章（冲突副本）', content: '<p>删掉的</p>', volumeId: 'v1' }],
   })
   expect(parseTextUnits(`${text}\n第4章 后补\n甲`, 'novel')).toMatchObject([
     ...chapters,

@@ -1,4 +1,5 @@
 // What authors do at their desks.
+import { BUILT_IN_VISUAL_STYLE_PRESETS, createBuiltInVisualStyleProfile } from '@shared/visual-style/built-in-presets'
 import { APP_STORE } from '../harness/interface'
 import type { Random } from '../torture/random'
 import { type Entry, KINDS, type Kind, type Ledger } from './ledger'
@@ -127,15 +128,24 @@ async function reorder(desk: Desk): Promise<void> {
   )
 }
 
+/** One of the built-in styles, or none. */
+async function chooseStyle(desk: Desk): Promise<void> {
+  const preset = desk.random.pick([undefined, ...BUILT_IN_VISUAL_STYLE_PRESETS])
+  const profile = preset ? createBuiltInVisualStyleProfile(preset.id) : null
+  await inStore(desk, `store.updateVisualStyleProfile(${JSON.stringify(profile)})`)
+}
+
 /** Answers what was done. */
 export async function editSomething(desk: Desk): Promise<string> {
   const { random, ledger, work } = desk
   const kind = random.pick(['character', 'prop', 'chapter', 'chapter'] as const)
   const known = ledger.entries.filter((entry) => entry.kind === kind && entry.projectId === work.projectId)
-  const act = random.pick(['add', 'change', 'change', 'change', 'change', 'delete', 'reorder'] as const)
+  const act = random.pick(['add', 'change', 'change', 'change', 'change', 'delete', 'reorder', 'style'] as const)
   if (act === 'reorder') await reorder(desk)
+  else if (act === 'style') await chooseStyle(desk)
   else if (act === 'add' || known.length === 0) await add(desk, kind)
   else await change(desk, random.pick(known), act === 'delete')
+  if (act === 'style') return 'choose a style'
   return act === 'reorder' ? 'reorder the chapters' : `${act} a ${kind}`
 }
 

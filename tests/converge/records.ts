@@ -4,9 +4,9 @@ import { buildWorkspaceCloudEntities } from '@main/cloud-sync/entities/build'
 import { readListOrder } from '@main/cloud-sync/entities/list-order'
 import { semanticHashOf } from '@main/cloud-sync/entities/model'
 import { openDatabase, type SqliteDatabase } from '@main/support/sqlite'
-import { isConflictCopy } from '@shared/chapters/conflict-copy'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { AUTOMATIC_TEAM_GRAPH_TYPES } from '@shared/cloud-sync/entity-types'
+import { isConflictCopy } from '@shared/text/title-marks'
 import { asRecord, asText } from '@shared/values'
 import type { Machine } from './machines'
 
@@ -33,7 +33,7 @@ function withDatabase<T>(studio: Machine, read: (db: SqliteDatabase) => T): T {
 }
 
 /** The rest of a team's work went with the first upload, and stays as each member keeps it. */
-const TEAM_TYPES = [...AUTOMATIC_TEAM_GRAPH_TYPES, 'chapter']
+const TEAM_TYPES = [...AUTOMATIC_TEAM_GRAPH_TYPES, 'visual_style_profile', 'chapter']
 
 export function readRecords(studio: Machine, { projectId, ownerType }: Work): Records {
   const wanted = ownerType === 'team' ? { types: TEAM_TYPES } : undefined

@@ -4,7 +4,6 @@ import { failureText } from '@main/channels/envelope'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { cellText } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
-import { isConflictCopy } from '@shared/chapters/conflict-copy'
 import {
   assertSyncActive,
   requiresExplicitCanonicalChapterSync,
@@ -16,6 +15,7 @@ import { payloadRecord, type WorkspaceCloudEntity, type WorkspaceEntityChange } 
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import type { CanonicalChapterPublicationResult } from '@shared/cloud-sync/publication'
 import type { CloudWorkspaceProjectChanges, PatchRequest } from '@shared/cloud-sync/wire'
+import { isConflictCopy } from '@shared/text/title-marks'
 import { asText, finiteNumber, nowIso } from '@shared/values'
 import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'
 import type { CloudSyncContext } from '../context'

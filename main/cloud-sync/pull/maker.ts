@@ -4,7 +4,7 @@ import type { SqliteDatabase } from '@main/support/sqlite'
 import type { WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import type { CloudWorkspaceProjectChanges } from '@shared/cloud-sync/wire'
-import { asList, asRecord, trimmedText } from '@shared/values'
+import { asList, asRecord, trimmedList, trimmedText } from '@shared/values'
 import type { CloudSyncContext } from '../context'
 import { readSyncRow } from '../state/dirty'
 import { readPublishersChapters } from '../state/own-texts'
@@ -15,13 +15,16 @@ export interface Maker {
   name: string
 }
 
-/** The cloud names the makers of its revisions, not of records: nobody when there were several. */
-export async function readMaker(
+/** Who made the newest revision of a chapter. Nobody where the cloud does not tell. */
+export type MakerOfChapter = (chapterId: string) => Maker | undefined
+
+/** An older cloud names the makers of its revisions, but not their chapters: then nobody is known when there were several. */
+export async function readMakers(
   { client, cloud }: Pick<CloudSyncContext, 'client' | 'cloud'>,
   db: SqliteDatabase,
   { cloudProjectId, cloudRevision, localProjectId, ownerType }: WorkspaceCloudProjectBinding,
   { entities }: CloudWorkspaceProjectChanges,
-): Promise<Maker | undefined> {
+): Promise<MakerOfChapter | undefined> {
   if (ownerType !== 'team') return undefined
   const own = readPublishersChapters(db, localProjectId)
   const isNews = (entity: WorkspaceCloudEntity) =>
@@ -31,12 +34,18 @@ export async function readMaker(
   if (!entities.some(isNews)) return undefined
   try {
     const { histories } = await client.fetchCloudWorkspaceProjectHistories({ cloudProjectId, ownerType })
-    const made = asList(histories).map(asRecord)
-    const names = made.filter(({ revision }) => Number(revision) > cloudRevision).map((each) => each.createdByName)
-    const [name, ...others] = new Set(names.map((each) => trimmedText(each)))
-    if (!name || others.length > 0) return undefined
+    const made = asList(histories)
+      .map(asRecord)
+      .filter(({ revision }) => Number(revision) > cloudRevision)
+      .toSorted((a, b) => Number(b.revision) - Number(a.revision))
     const { user } = (await cloud.getDuskmerePublicSession()) ?? {}
-    return { name, isAuthor: [user?.displayName, user?.name].some((own) => trimmedText(own) === name) }
+    return (chapterId) => {
+      const newest = made.find(({ chapterIds }) => trimmedList(chapterIds).includes(chapterId))
+      const names = (newest ? [newest] : made).map(({ createdByName }) => trimmedText(createdByName))
+      const [name, ...others] = new Set(names)
+      if (!name || others.length > 0) return undefined
+      return { name, isAuthor: [user?.displayName, user?.name].some((own) => trimmedText(own) === name) }
+    }
   } catch (error) {
     logWarning('[workspace-sync] who has changed the work is unknown:', error)
     return undefined

@@ -6,7 +6,6 @@ import type { SqliteDatabase } from '@main/support/sqlite'
 import type { WorkspaceStepList } from '@main/workspace/steps'
 import { applyChange } from '@shared/changes/apply-change'
 import { isEdited } from '@shared/changes/fields'
-import { conflictCopyTitle } from '@shared/chapters/conflict-copy'
 import type { WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey, isTeamExplicitFormalTextEntityType, leavesSyncMark } from '@shared/cloud-sync/entity-types'
@@ -14,6 +13,7 @@ import type { CloudReportedConflict } from '@shared/cloud-sync/wire'
 import type { WorkspaceImageOperation } from '@shared/images/list-operations'
 import { withWaitingImageOperation, workspaceEntityImagePaths } from '@shared/images/payload-images'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
+import { conflictCopyTitle } from '@shared/text/title-marks'
 import { asRecord, asText, type UnknownRecord } from '@shared/values'
 import { buildWorkspaceCloudEntities } from '../entities/build'
 import { readChapterBelongings } from '../entities/chapter-belongings'
@@ -26,7 +26,7 @@ import { isUnchangedSinceSync, readSyncRow, type SyncRow } from '../state/dirty'
 import { readActiveCloudWorkspaceOutboxOperation } from '../state/outbox'
 import { isOwnTextReplaced } from '../state/own-texts'
 import { readSent } from '../state/sent'
-import type { Maker } from './maker'
+import type { MakerOfChapter } from './maker'
 import type { PullNews } from './news'
 import type { ReplacedRecord } from './replaced-record'
 import { withoutDeletedVoices, withUnsentVoices } from './unsent-voices'
@@ -72,8 +72,8 @@ export interface MergeSources {
   /** Up to here the answer tells of the cloud. */
   revision: number
   isAwaited: WorkspaceStepList['isAwaited']
-  /** Who has changed the team's work, where it is known. */
-  maker?: Maker | undefined
+  /** Who has changed the team's chapters, where it is known. */
+  makerOf?: MakerOfChapter | undefined
 }
 
 function withImageOperation(entity: WorkspaceCloudEntity, imageOperation: WorkspaceImageOperation) {
@@ -84,7 +84,7 @@ function withImageOperation(entity: WorkspaceCloudEntity, imageOperation: Worksp
 const gone = (entity: WorkspaceCloudEntity | undefined) => !entity || entity.deleted
 
 export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: MergeSources): BoundCloudPullMerge {
-  const { binding, remote, revision, isAwaited, maker } = sources
+  const { binding, remote, revision, isAwaited, makerOf } = sources
   const { localProjectId: projectId, ownerType } = binding
   const built = buildWorkspaceCloudEntities(db, projectId, { records: remote })
   const localRecords = new Map(built.map((entity) => [entityKey(entity), entity]))
@@ -254,6 +254,7 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     if (local ? isUnchanged(local, row) : !(wasDeletedHere && row?.dirty)) {
       if (local && entityType === 'chapter' && ownerType === 'team') {
         const texts = { held: asRecord(local.payload).content, next: asRecord(entity.payload).content }
+        const maker = makerOf?.(entity.entityId)
         const by = maker?.name
         const isOwn = !maker?.isAuthor && isOwnTextReplaced(db, projectId, entity.entityId, texts)
         if (deleted && isOwn) {

@@ -39,7 +39,7 @@ import { markBoundProjectPulled, markWorkspaceEntitiesSynced } from '../state/se
 import { applyWorkspaceEntityPatches } from './apply'
 import { readBlankTwins } from './episode-items'
 import { logLostTies } from './lost-ties'
-import { type Maker, readMaker } from './maker'
+import { type MakerOfChapter, readMakers } from './maker'
 import { type MergeConflict, mergeBoundCloudWorkspaceProject } from './merge'
 import { tellNews } from './news'
 import { keepOrphans, takeOrphans } from './orphans'
@@ -120,7 +120,7 @@ function takeIn(
   cloudProjectId: string,
   changes: CloudWorkspaceProjectChanges,
   { targetedEntities = [], completeSnapshot }: PullOptions,
-  { isFromTheBeginning, maker }: { isFromTheBeginning: boolean; maker: Maker | undefined },
+  { isFromTheBeginning, makerOf }: { isFromTheBeginning: boolean; makerOf: MakerOfChapter | undefined },
 ) {
   // It may have been deleted or bound to another cloud project while the cloud was read.
   const binding = findBoundProject(db, cloudProjectId)
@@ -144,7 +144,7 @@ function takeIn(
     remote: [...remote.filter(isReadable), ...orphans],
     revision,
     isAwaited: steps.isAwaited,
-    maker,
+    makerOf,
   })
   recordCloudWorkspaceConflicts(
     db,
@@ -256,9 +256,9 @@ export async function pullCloudChangesForBoundProject(
     prefetchedProjects ??
     (await withTiesOfReturned(client, db, binding, await withUnread(client, db, binding, await fetch())))
   const isFromTheBeginning = lacksBaselines && !prefetchedProjects
-  const maker = await readMaker(context, db, binding, changes)
+  const makerOf = await readMakers(context, db, binding, changes)
   const { result } = await workspace.writeRecords((current) =>
-    takeIn(current, workspace, cloudProjectId, changes, options, { isFromTheBeginning, maker }),
+    takeIn(current, workspace, cloudProjectId, changes, options, { isFromTheBeginning, makerOf }),
   )
   for (const { isOpen, projectId, entityId } of result.conflicts) {
     if (isOpen) emitCanonicalChapterSyncStatus(channels, db, projectId, entityId)

@@ -8,6 +8,7 @@ import {
   entityKey,
   isAutomaticWorkspacePatchBlockedByTeamChapterDependency,
   isTeamExplicitFormalTextEntityType,
+  TYPES_BESIDE_TEAM_GRAPH,
 } from '@shared/cloud-sync/entity-types'
 import type { WorkspaceCloudAssetIntegrityIssue } from '@shared/cloud-sync/outcomes'
 import { workspaceEntityImagePaths } from '@shared/images/payload-images'
@@ -56,7 +57,7 @@ export function retireSupersededAssetTombstones(db: SqliteDatabase, projectId: s
 function automaticChanges(
   db: SqliteDatabase,
   binding: WorkspaceCloudProjectBinding,
-  canSendAssociations: boolean,
+  { canSendAssociations, canSendStyle = true }: OutgoingOptions,
 ): WorkspaceEntityChange[] {
   const projectId = binding.localProjectId
   const isTeamText = requiresExplicitCanonicalChapterSync(binding)
@@ -76,6 +77,7 @@ function automaticChanges(
   const entities = settleDirtyEntities(db, projectId, (row) => {
     if (undecided.has(entityKey(row))) return false
     if (row.entityType === 'chapter_asset_association' && !canSendAssociations) return false
+    if (row.entityType === 'visual_style_profile' && !canSendStyle) return false
     if (isTeamText && isTeamExplicitFormalTextEntityType(row.entityType)) return false
     return !isAutomaticWorkspacePatchBlockedByTeamChapterDependency(row, options)
   })
@@ -93,6 +95,8 @@ function automaticChanges(
 export interface OutgoingOptions {
   /** An older cloud cannot store the pictures of chapters; these changes stay here then. */
   canSendAssociations: boolean
+  /** False where the cloud has refused a team's visual style, which stays here then. */
+  canSendStyle?: boolean
   localFileExists(localPath: string): boolean
   /** Sends records without the files that are neither here nor in the cloud, instead of holding them back. */
   dropsMissingFiles?: boolean
@@ -126,8 +130,9 @@ function withoutMissingFiles(
 export function readOutgoingPatches(
   db: SqliteDatabase,
   binding: WorkspaceCloudProjectBinding,
-  { canSendAssociations, localFileExists, dropsMissingFiles, isRefused = () => false }: OutgoingOptions,
+  options: OutgoingOptions,
 ): OutgoingPatches {
+  const { localFileExists, dropsMissingFiles, isRefused = () => false } = options
   const { localProjectId: projectId, cloudProjectId, cloudRevision, ownerType } = binding
   const isTeam = ownerType === 'team'
   const patchOf = (changes: WorkspaceEntityChange[]): OutboxInput => ({
@@ -139,7 +144,7 @@ export function readOutgoingPatches(
   })
 
   retireSupersededAssetTombstones(db, projectId)
-  const marked = automaticChanges(db, binding, canSendAssociations)
+  const marked = automaticChanges(db, binding, options)
   const all = marked.length > 0 ? collectWorkspaceCloudAssetIntegrityIssues(db, projectId, { localFileExists }) : []
   const lost = dropsMissingFiles ? all.filter(({ reason }) => reason === 'source-missing') : []
   const issues = all.filter((issue) => !lost.includes(issue))
@@ -147,13 +152,12 @@ export function readOutgoingPatches(
   const complete = filterAutomaticWorkspacePatchesByAssetIntegrity(changes, issues)
   const heldBack = readHeldBackRecords(changes, issues)
   markMissingPictures(db, projectId, heldBack)
-  // In a patch of their own, so that a refusal stops nothing else.
-  const isAssociation = ({ entityType }: WorkspaceEntityChange) => isTeam && entityType === 'chapter_asset_association'
+  const besideGraph = isTeam ? TYPES_BESIDE_TEAM_GRAPH : []
   const { primary, deferredAssetDeletes } = partitionWorkspacePatchesForReferenceSafePush(
-    complete.filter((change) => !isAssociation(change)),
+    complete.filter(({ entityType }) => !besideGraph.includes(entityType)),
   )
   const inPatches = (...groups: WorkspaceEntityChange[][]) => groups.flatMap(inWorkspacePatchBatches).map(patchOf)
-  const sendable = [primary, complete.filter(isAssociation)]
+  const sendable = [primary, ...besideGraph.map((type) => complete.filter(({ entityType }) => entityType === type))]
   const patches = inPatches(...sendable.map((changes) => changes.filter((change) => !isRefused(change))))
   const listOrder = isTeam ? undefined : readListOrderToSend(db, projectId)
   // Last, when the cloud has every record that it names.

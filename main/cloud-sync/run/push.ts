@@ -25,10 +25,11 @@ import {
   readActiveCloudWorkspaceOutboxOperation,
   retireBlockedCloudWorkspaceOutboxOperations,
 } from '../state/outbox'
+import { markStyleRefused } from '../state/project-marks'
 import { markProjectPushed } from '../state/settled'
 import { acceptedEntities, reportedConflicts } from './answers'
 import { readOutgoingPatches } from './outgoing'
-import { createRefusedChanges, partsOf } from './refused'
+import { createRefusedChanges, isTeamStyle, isTypeRefusal, partsOf } from './refused'
 import type { RetryTimers } from './retry-timers'
 
 export interface ProjectPushResult extends Omit<CloudPushOutcome, 'error'> {
@@ -57,6 +58,8 @@ export interface PushSteps {
 export function createProjectPush(context: CloudSyncContext, retries: RetryTimers, steps: PushSteps) {
   const { client, workspace } = context
   const refused = createRefusedChanges()
+  /** The projects whose cloud has refused their team's style. It is asked again after a start, or when the user asks. */
+  const keepingStyle = new Set<string>()
 
   function noteAnswer(db: SqliteDatabase, operation: CloudWorkspaceOutboxOperation, answer: Partial<PatchAnswer>) {
     const { operationId, projectId, changes, listOrder } = operation
@@ -70,6 +73,7 @@ export function createProjectPush(context: CloudSyncContext, retries: RetryTimer
       if (listOrder) noteListOrderOfCloud(db, projectId, listOrder)
       recordCloudWorkspaceConflicts(db, conflicts)
       markCloudWorkspaceOutboxSucceeded(db, operationId, conflicts.length > 0 ? 'conflict' : 'done')
+      if (isTeamStyle(operation)) markStyleRefused(db, projectId, false)
     })
     return { pushed: accepted.length, conflicts, push: { cloudProjectId, revision } }
   }
@@ -92,6 +96,12 @@ export function createProjectPush(context: CloudSyncContext, retries: RetryTimer
     try {
       return noteAnswer(db, operation, await client.pushCloudWorkspaceProjectPatch(cloudProjectId, request))
     } catch (error) {
+      if (isTeamStyle(operation) && isTypeRefusal(error)) {
+        keepingStyle.add(projectId)
+        markStyleRefused(db, projectId, true)
+        markCloudWorkspaceOutboxSucceeded(db, operationId)
+        return { pushed: 0, conflicts: [] }
+      }
       const message = failureText(error, PUSH_FAILED)
       if (isPermanentCloudWorkspaceOutboxError(error)) markCloudWorkspaceOutboxBlocked(db, operationId, message)
       else {
@@ -122,7 +132,7 @@ export function createProjectPush(context: CloudSyncContext, retries: RetryTimer
         refused.noteAccepted(patch)
         result.pushed += sent.pushed
         result.conflicts.push(...sent.conflicts)
-        result.push = sent.push
+        if (sent.push) result.push = sent.push
       } catch (error) {
         const isRefusal = isAboutThisPatch(error)
         const mayPart = isRefusal && ++refusals < MAX_REFUSALS_IN_A_ROW && !patch.changes.every(refused.has)
@@ -144,7 +154,10 @@ export function createProjectPush(context: CloudSyncContext, retries: RetryTimer
     projectId: string,
     { dropsMissingFiles = false, forgetsRefusals = false } = {},
   ): Promise<ProjectPushResult> {
-    if (forgetsRefusals) refused.forget(projectId)
+    if (forgetsRefusals) {
+      refused.forget(projectId)
+      keepingStyle.delete(projectId)
+    }
     // A file that does not get there only holds back the records that show it.
     const missingFile = await steps.uploadFilesOfProject(projectId).then(
       () => undefined,
@@ -160,6 +173,7 @@ export function createProjectPush(context: CloudSyncContext, retries: RetryTimer
       retireBlockedCloudWorkspaceOutboxOperations(db, projectId)
       return readOutgoingPatches(db, binding, {
         canSendAssociations,
+        canSendStyle: !keepingStyle.has(projectId),
         localFileExists,
         dropsMissingFiles,
         isRefused: refused.has,

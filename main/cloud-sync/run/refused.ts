@@ -1,6 +1,19 @@
 import type { WorkspaceEntityChange } from '@shared/cloud-sync/entities'
-import { entityKey } from '@shared/cloud-sync/entity-types'
+import { entityKey, type SyncedEntityType } from '@shared/cloud-sync/entity-types'
+import { CloudWorkspaceHttpError, isCloudWorkspaceProjectArchivedError } from '../answers'
 import type { OutboxInput } from '../state/outbox'
+
+const STYLE: SyncedEntityType = 'visual_style_profile'
+
+/** A team's style travels alone: see `TYPES_BESIDE_TEAM_GRAPH`. */
+export const isTeamStyle = ({ writeScope, changes }: OutboxInput): boolean =>
+  writeScope !== undefined && changes.length > 0 && changes.every(({ entityType }) => entityType === STYLE)
+
+/** How a cloud answers a kind of record that it does not take from a team. */
+export const isTypeRefusal = (error: unknown): boolean =>
+  error instanceof CloudWorkspaceHttpError &&
+  [400, 403, 413, 415, 422].includes(error.status) &&
+  !isCloudWorkspaceProjectArchivedError(error)
 
 /** A refused patch in two, so that what the cloud does not object to gets there. Empty when there is nothing to part. */
 export function partsOf({ listOrder, ...patch }: OutboxInput): OutboxInput[] {

@@ -3,6 +3,8 @@ import type { CloudOwnerType } from '@shared/cloud/project-sync'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
 import { asRecord } from '@shared/values'
+import { BUILT_IN_VISUAL_STYLE_PRESETS } from '@shared/visual-style/built-in-presets'
+import { applyVisualStylePreset } from '@shared/visual-style/profile-changes'
 import { waitUntil } from '@tests/waits'
 import { expect, it, vi } from 'vitest'
 import { CloudWorkspaceHttpError } from '../answers'
@@ -142,6 +144,51 @@ it('what was edited without a connection goes by itself when it is back', async 
   expect(await retrySync(a)).toMatchObject({ state: { status: 'error', pendingAutomaticEntities: 1 } })
   fault.release()
   await waitUntil(async () => (await retrySync(b)) && (await nameAt(b)) === '林夜')
+})
+
+const chooseStyle = (machine: Machine, presetId: string) =>
+  edit(machine, ({ workspaces: { p1 } }) => {
+    p1!.visualStyleProfile = applyVisualStylePreset(p1!.visualStyleProfile, presetId)
+  })
+const styleAt = async ({ stored }: Machine) => (await stored()).workspaces.p1!.visualStyleProfile?.presetId
+const [FIRST, SECOND, THIRD] = BUILT_IN_VISUAL_STYLE_PRESETS.map(({ id }) => id) as [string, string, string]
+
+it('a team draws its cards in one style, and nobody’s own choice goes without a word', async () => {
+  const { a, b } = await openDrama('team')
+  await chooseStyle(a, FIRST)
+  for (const machine of [a, b])
+    expect(await retrySync(machine)).toMatchObject({ errors: [], state: { status: 'synced' } })
+  expect(await styleAt(b)).toBe(FIRST)
+  await b.channels.invoke('pauseWorkspaceCloudSync', { projectId: 'p1' })
+  await chooseStyle(b, SECOND)
+  await chooseStyle(a, THIRD)
+  await retrySync(a)
+  await b.channels.invoke('resumeWorkspaceCloudSync', { projectId: 'p1' })
+  for (const machine of [b, a, b]) await retrySync(machine)
+  for (const machine of [a, b]) expect(await styleAt(machine)).toBe(THIRD)
+  const notices = b.channels.events('onWorkspacePatch').flatMap(({ notice }) => notice ?? [])
+  expect(notices).toEqual([expect.stringContaining('的同一处内容在别处也改过')])
+})
+
+it('a cloud that takes no style from a team is asked once, and takes the cards', async () => {
+  const { cloud, a, b, patchPath, operations } = await openDrama('team')
+  const refusal = { path: patchPath, entityType: 'visual_style_profile', status: 403 }
+  const fault = cloud.fault({ ...refusal, times: Number.POSITIVE_INFINITY })
+  await chooseStyle(a, FIRST)
+  await rename(a, '林夜')
+  await a.flush('p1')
+  const asked = operations().length
+  await chooseStyle(a, SECOND)
+  await a.flush('p1')
+  expect(operations()).toHaveLength(asked)
+  await retrySync(b)
+  expect(await nameAt(b)).toBe('林夜')
+  expect(await styleAt(b)).toBeUndefined()
+  expect(await retrySync(a)).toMatchObject({ errors: [], state: { status: 'synced', keepsStyle: true } })
+  fault.release()
+  expect(await retrySync(a)).toMatchObject({ errors: [], state: { status: 'synced', keepsStyle: false } })
+  await retrySync(b)
+  expect(await styleAt(b)).toBe(SECOND)
 })
 
 it('what one machine ties to a character goes with it when another has deleted that', async () => {

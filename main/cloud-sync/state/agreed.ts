@@ -49,10 +49,10 @@ export function noteAgreedPayloads(
   }
 }
 
-/**
- * For a project that was synchronized before these notes were kept: its records that are in step with the cloud. An edited
- * volume of a team leaves no mark, and so does not show whether it is.
- */
+/** Of a team they may have been edited without a mark, and so do not show whether they are in step with the cloud. */
+const UNMARKED_IN_TEAMS = ['outline_volume', 'visual_style_profile']
+
+/** For a project that was synchronized before these notes were kept: its records that are in step with the cloud. */
 export function noteAgreedOfOlderProject(db: SqliteDatabase, projectId: string): void {
   if (statement(db, 'SELECT 1 FROM cloud_sync_agreed WHERE project_id = ? LIMIT 1').get(projectId)) return
   const sql = `SELECT entity_type, entity_id FROM cloud_sync_entities
@@ -61,7 +61,7 @@ export function noteAgreedOfOlderProject(db: SqliteDatabase, projectId: string):
   const isTeam = holdsTeamText(db, projectId)
   const records = rows
     .map((row) => ({ entityType: cellText(row.entity_type), entityId: cellText(row.entity_id) }))
-    .filter(({ entityType }) => !isTeam || entityType !== 'outline_volume')
+    .filter(({ entityType }) => !isTeam || !UNMARKED_IN_TEAMS.includes(entityType))
   if (records.length > 0) noteAgreedPayloads(db, projectId, buildWorkspaceCloudEntities(db, projectId, { records }))
 }
 

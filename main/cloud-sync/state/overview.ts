@@ -32,7 +32,11 @@ function readLostFile(db: SqliteDatabase, projectId: string): string {
 }
 
 /** What the automatic sync will send. The text of a team waits for its publication. */
-function countPendingEntities(db: SqliteDatabase, projectId: string, isTeamText: boolean): number {
+function countPendingEntities(
+  db: SqliteDatabase,
+  projectId: string,
+  { isTeamText, keepsStyle }: { isTeamText: boolean; keepsStyle: boolean },
+): number {
   const sql = 'SELECT entity_type, entity_id FROM cloud_sync_entities WHERE project_id = ? AND dirty = 1'
   const dirty = statement(db, sql).all(projectId)
   if (!isTeamText || dirty.length === 0) return dirty.length
@@ -40,6 +44,7 @@ function countPendingEntities(db: SqliteDatabase, projectId: string, isTeamText:
   return dirty.filter((row) => {
     const entity = { entityType: cellText(row.entity_type), entityId: cellText(row.entity_id) }
     if (isTeamExplicitFormalTextEntityType(entity.entityType)) return false
+    if (keepsStyle && entity.entityType === 'visual_style_profile') return false
     return !isAutomaticWorkspacePatchBlockedByTeamChapterDependency(entity, options)
   }).length
 }
@@ -73,7 +78,8 @@ export function readWorkspaceCloudSyncProject(
   const cloudProjectId = row.sync_status === UNKNOWN_TO_CLOUD ? '' : cellText(row.cloud_project_id)
   const isTeamText =
     syncMode === 'active' && requiresExplicitCanonicalChapterSync({ ownerType: row.owner_type, cloudProjectId })
-  const pending = known ? countPendingEntities(db, id, isTeamText) : 0
+  const keepsStyle = isTeamText && row.refuses_style === 1
+  const pending = known ? countPendingEntities(db, id, { isTeamText, keepsStyle }) : 0
   const conflictCount = known ? Number(statement(db, openConflicts).get(id)?.count) : 0
   const failure = cellText(operation?.last_error) || cellText(row.last_error)
   const lastError = failure || (pending > 0 ? readLostFile(db, id) : '')
@@ -88,6 +94,7 @@ export function readWorkspaceCloudSyncProject(
     status: state,
     backgroundSyncState: state,
     formalChapterSyncMode: isTeamText ? 'explicit-team-version' : 'automatic',
+    keepsStyle,
     cloudRevision: Number(row.cloud_revision ?? 0),
     pendingEntities: pending,
     pendingAutomaticEntities: pending,

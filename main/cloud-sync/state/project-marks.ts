@@ -69,6 +69,12 @@ export function markProjectCloudRestored(db: SqliteDatabase, cloudProjectId: str
   return rows.map(({ local_project_id }) => cellText(local_project_id))
 }
 
+/** Until the cloud takes it, the style of a team's work stays here, and is nothing that waits to be sent. */
+export function markStyleRefused(db: SqliteDatabase, localProjectId: string, isRefused: boolean): void {
+  const sql = 'UPDATE cloud_sync_projects SET refuses_style = ? WHERE local_project_id = ?'
+  statement(db, sql).run(Number(isRefused), localProjectId)
+}
+
 /** The project then counts as failed until a mark clears the error. */
 export function markProjectSyncError(db: SqliteDatabase, localProjectId: string, message: string): void {
   const sql = `UPDATE cloud_sync_projects SET sync_status = 'pending', last_error = ?, updated_at = ?

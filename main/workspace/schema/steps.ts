@@ -56,6 +56,7 @@ import { ensureOverrideIndex } from './53-chapter-overrides'
 import { ensureReadTags } from './54-read-tags'
 import { bringBackVolumes } from './55-volume-places'
 import { ensureOwnTextSchema } from './56-own-texts'
+import { ensureStyleRefusalColumn } from './57-style-of-teams'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -126,6 +127,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureReadTags,
   bringBackVolumes,
   ensureOwnTextSchema,
+  ensureStyleRefusalColumn,
   // Always the last: it watches the columns of the other steps.
   ensureSyncMarks,
 ]

@@ -5,6 +5,7 @@ import { findPlannedItem, plannedRange, resolveChapterPlot } from '@shared/chapt
 import type { ChapterRecord } from '@shared/chapters/types'
 import { unitNumberOf } from '@shared/outline/next-number'
 import { collapseWhitespace } from '@shared/text/plain-text'
+import { isConflictCopy } from '@shared/text/title-marks'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { roomOnLine } from './rooms'
 
@@ -25,7 +26,8 @@ function lastLine(text: string): string {
 }
 
 export async function readNeighbourhood(book: Book, chapter: ChapterRecord, readTexts: ReadTexts) {
-  const { chapters, outlineItems } = book
+  const { outlineItems } = book
+  const chapters = book.chapters.filter((each) => each.id === chapter.id || !isConflictCopy(each))
   const position = chapters.findIndex(({ id }) => id === chapter.id)
   const earlier = chapters.slice(0, position)
   const related = earlier.slice(-RELATED_CHAPTER_COUNT)

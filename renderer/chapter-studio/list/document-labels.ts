@@ -1,11 +1,11 @@
 import { writingLineLabel } from '@renderer/ai/strip/use-model-lines'
 import type { ScriptSplitRun } from '@renderer/store/split-runs'
 import { resolveScriptSplitPublicationState } from '@renderer/storyboard/publication-state'
-import { isConflictCopy } from '@shared/chapters/conflict-copy'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import type { WaitingDocument } from '@shared/cloud-sync/document-status'
 import { resolveAutomaticStoryboardDuration } from '@shared/storyboard/source-context'
 import { isAutomaticStoryboardSkillId, knownSplitSkill } from '@shared/storyboard/split-profiles'
+import { isConflictCopy } from '@shared/text/title-marks'
 
 const AUTOMATIC_LABEL = '自动分镜'
 const UNKNOWN_DURATION_HINT = '这是旧版分镜稿，生成时没有记录分镜时长。新生成的分镜稿会保存对应时长。'

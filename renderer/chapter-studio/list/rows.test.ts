@@ -1,6 +1,6 @@
 import type { ScriptSplitRun } from '@renderer/store/split-runs'
-import { conflictCopyTitle } from '@shared/chapters/conflict-copy'
 import { aChapter, aParallelDocument, aVolume } from '@shared/testing/builders'
+import { conflictCopyTitle } from '@shared/text/title-marks'
 import { expect, it } from 'vitest'
 import { parallelDocumentTags, pendingScriptSplitLabel } from './document-labels'
 import { buildRows, filterGroups, headingsOf } from './rows'

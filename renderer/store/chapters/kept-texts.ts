@@ -1,8 +1,8 @@
-import { titleBeforeMark } from '@shared/chapters/conflict-copy'
 import { createChapterVersion } from '@shared/chapters/normalize'
 import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { isSameText } from '@shared/text/digest'
+import { titleBeforeMark } from '@shared/text/title-marks'
 import type { StoreCore } from '../core'
 
 export function addVersion(core: StoreCore, projectId: string, version: ChapterVersionRecord): void {

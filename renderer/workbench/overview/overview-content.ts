@@ -1,4 +1,5 @@
 import type { ActivePanel } from '@renderer/store/places'
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import { excerptAround, matchesQuery } from '@shared/text/search'
@@ -40,7 +41,7 @@ export function buildCounters(project: ProjectRecord, workspace: ProjectWorkspac
     { label: words.outlineItem, value: `${workspace.outlineItems.length} 条`, hint: '剧情推进', panel: 'outline' },
     {
       label: project.projectKind === 'short-drama' ? '分集剧本' : '章节草稿',
-      value: `${workspace.chapters.length} ${words.counter}`,
+      value: `${chaptersOfBook(workspace.chapters).length} ${words.counter}`,
       hint: '创作进度',
       panel: 'chapters',
     },
