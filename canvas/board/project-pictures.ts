@@ -4,7 +4,7 @@ import type { CanvasStoryboardContext } from '@shared/canvas/page-hooks'
 import { isSameValue, uniqueBy } from '@shared/values'
 import type { BoardContent, CanvasCard, CardReference } from './card'
 import { referenceTo } from './new-card'
-import { holds, showsSame, withReferences } from './reference-marks'
+import { findSameShown, holds, showsSame, withReferences } from './reference-marks'
 import { findSegments, hasNumberOf, hasTextOf, segmentsOf } from './storyboard-segments'
 
 type Assets = readonly CanvasAssetReference[]
@@ -24,7 +24,7 @@ export function withPictures(card: CanvasCard, brought: CardReference[], assets:
   const kept = references.flatMap((reference) => {
     if (!holds(before, reference)) return reference
     const same = brought.find(({ url }) => url === reference.url)
-    return same ?? fresh.find((other) => showsSame(reference, other, assets)) ?? []
+    return same ?? findSameShown(reference, fresh, assets) ?? []
   })
   const others = fresh.filter((reference) => !holds(kept, reference))
   // The author has put another picture in its place, or has taken it off.

@@ -28,13 +28,16 @@ export function showsSame(one: CardReference, other: CardReference, assets: Asse
   return name !== undefined && name === otherName
 }
 
+/** Among several of one person, the one in the same look. */
+export function findSameShown(reference: CardReference, others: References, assets: Assets): CardReference | undefined {
+  const same = others.filter((other) => showsSame(reference, other, assets))
+  return same.find(({ label }) => label === reference.label) ?? same[0]
+}
+
 /** What stands for a reference in another list: itself, or the one that has come in its stead. */
 function successorOf(reference: CardReference, from: References, to: References, assets: Assets) {
-  const isNew = (other: CardReference) => other.kind === reference.kind && !holds(from, other)
-  return (
-    to.find(({ url }) => url === reference.url) ??
-    to.find((other) => isNew(other) && showsSame(reference, other, assets))
-  )
+  const fresh = to.filter((other) => other.kind === reference.kind && !holds(from, other))
+  return to.find(({ url }) => url === reference.url) ?? findSameShown(reference, fresh, assets)
 }
 
 /** The text that spoke of one list speaks of another. Who is not in it is called by name. */

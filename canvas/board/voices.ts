@@ -1,4 +1,5 @@
 import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
+import { uniqueBy } from '@shared/values'
 import type { CanvasCard } from './card'
 import { type CardChoices, modesOf } from './choices'
 
@@ -11,7 +12,8 @@ export interface CharacterVoice {
 
 /**
  * The voices of the characters whose pictures a video is made from, as many as the mode takes beside the sounds that
- * the author chose. Each picture brings one. Where the model takes no sound beside a video, the author's video counts.
+ * the author chose. Of several pictures of somebody, the first brings it: another may be the child that he was. Where the
+ * model takes no sound beside a video, the author's video counts.
  */
 export function voicesOf(
   { kind, references }: CanvasCard,
@@ -31,5 +33,5 @@ export function voicesOf(
     }
     return []
   })
-  return voices.slice(0, room)
+  return uniqueBy(voices, ({ audioUrl }) => audioUrl).slice(0, room)
 }

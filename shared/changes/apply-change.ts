@@ -1,7 +1,7 @@
 // The rule for everybody who writes after waiting: a form, an answer, a job, an import, another window or machine. Only
 // what the writer has changed is written, and what others wrote meanwhile stays.
 import { asRecord, isRecord, isSameValue, type UnknownRecord } from '@shared/values'
-import { fieldsTogether, isEdited, isFollowing, namedEntries, withBaseFlags } from './fields'
+import { fieldsTogether, isEdited, isFollowing, namedEntries, withBaseFlags, withYieldedName } from './fields'
 import { joinedOrder } from './joined-order'
 import type { Change, ContestedField, LateWriter } from './types'
 
@@ -39,7 +39,8 @@ function mergeFields(merge: Merge, { base, own, now }: Sides, path: Path): Unkno
     const sides = { base: before[field], own: mine[field], now: theirs[field] }
     return [field, (fromOneSide.has(field) ? settle : mergeValue)(merge, sides, [...path, field])] as const
   })
-  return withBaseFlags(Object.fromEntries(merged.filter(([, value]) => value !== undefined)))
+  const record = Object.fromEntries(merged.filter(([, value]) => value !== undefined))
+  return withYieldedName(withBaseFlags(record), before, [mine, theirs])
 }
 
 function mergeEntry(merge: Merge, sides: Sides, path: Path): unknown {

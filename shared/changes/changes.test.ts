@@ -46,6 +46,17 @@ const CASES: Case[] = [
     contested: ['text'],
   },
   {
+    what: 'two new names, each of which somebody has written with by then',
+    base: { name: '林晚', formerNames: ['小满'] },
+    own: { name: '林晚晴', formerNames: ['小满', '林晚'] },
+    now: { name: '苏晚', formerNames: ['小满', '林晚'] },
+    value: {
+      stands: { name: '林晚晴', formerNames: ['小满', '林晚', '苏晚'] },
+      yields: { name: '苏晚', formerNames: ['小满', '林晚', '林晚晴'] },
+    },
+    contested: ['name'],
+  },
+  {
     what: 'one field, alike',
     base: { text: '旧' },
     own: { text: '新' },

@@ -10,7 +10,7 @@ import type {
 import { CHAPTER_ASSET_ID_KEYS, type ChapterCloudAssetRef, type EpisodeImageOverride } from '@shared/images/types'
 import type { PropItemRecord } from '@shared/props/types'
 import type { SceneAssetState, SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
-import { asRecord, isRecord, isSameValue, type UnknownRecord } from '@shared/values'
+import { asRecord, asText, isRecord, isSameValue, type UnknownRecord } from '@shared/values'
 import type { SceneArtDirection, VisualStyleProfile } from '@shared/visual-style/types'
 import type { PlotThread, Works } from '@shared/workspace/types'
 
@@ -109,7 +109,14 @@ const PICTURES: FieldsOf<{
 }
 const pictures = new Set<string>(Object.values(PICTURES).flat())
 /** Lists of texts from which each writer adds and removes single ones. */
-const sets = new Set<string>(['tags', 'removedLabels', 'ownTexts', ...pictures, ...CHAPTER_ASSET_ID_KEYS])
+const sets = new Set<string>([
+  'tags',
+  'removedLabels',
+  'ownTexts',
+  'formerNames',
+  ...pictures,
+  ...CHAPTER_ASSET_ID_KEYS,
+])
 
 /** Lists whose entries have no id: what an entry speaks of is its name. */
 const NAMED_BY: FieldsOf<{ imageOverrides: EpisodeImageOverride; cloudAssetRefs: ChapterCloudAssetRef }> = {
@@ -149,6 +156,20 @@ export function isEdited(before: unknown, after: unknown): boolean {
   return Object.keys({ ...before, ...after }).some(
     (field) => !isFollowing(field) && !pictures.has(field) && isEdited(before[field], after[field]),
   )
+}
+
+/** Two have renamed one record at once. Texts say both names by then, so the one that yields is a former name. */
+export function withYieldedName(record: UnknownRecord, base: UnknownRecord, sides: readonly UnknownRecord[]) {
+  const { formerNames } = record
+  if (!Array.isArray(formerNames)) return record
+  const yielded = (['name', 'title'] as const).flatMap((field) => {
+    const names = sides.map((side) => asText(side[field]).trim())
+    return names.includes(asText(base[field]).trim())
+      ? []
+      : names.filter((name) => name !== asText(record[field]).trim())
+  })
+  const telling = yielded.filter((name) => name.length > 1 && !formerNames.includes(name))
+  return telling.length > 0 ? { ...record, formerNames: [...formerNames, ...telling] } : record
 }
 
 /** The flags of the looks follow the id that names the base. */

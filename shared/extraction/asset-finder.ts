@@ -1,6 +1,6 @@
 // Which of the known cards a reading means. It has nothing but names, so only one that tells a single asset counts.
-import { aliasesInTags, tellingAliases } from '@shared/characters/aliases'
-import { withoutNote } from '@shared/characters/found-names'
+import { tellingAliases } from '@shared/characters/aliases'
+import { aliasesOfCast } from '@shared/characters/former-names'
 import { buildCharacterAppearanceLookup } from '@shared/characters/name-index'
 import type { CharacterRecord } from '@shared/characters/types'
 import { isSpecificPropName, normalizePropName } from '@shared/props/labels'
@@ -22,7 +22,7 @@ export interface NamedAsset {
 }
 
 interface Library {
-  characters: readonly Pick<CharacterRecord, 'id' | 'name' | 'tags'>[]
+  characters: readonly Pick<CharacterRecord, 'id' | 'name' | 'tags' | 'formerNames'>[]
   sceneFamilies: readonly Pick<SceneFamilyRecord, 'id' | 'name' | 'formerNames'>[]
   sceneLocations: readonly Pick<SceneLocationRecord, 'id' | 'name' | 'formerNames' | 'familyId'>[]
   propItems: readonly Pick<PropItemRecord, 'id' | 'name' | 'aliases' | 'type'>[]
@@ -33,12 +33,9 @@ export type KnownAssets = Record<AssetExtractionType, (NamedAsset & { id: string
 /** The cards of a project, with all names that the text may have for them. */
 export function knownAssetsOf({ characters, sceneFamilies, sceneLocations, propItems }: Library): KnownAssets {
   const families = new Map(sceneFamilies.map(({ id, name, formerNames = [] }) => [id, [name, ...formerNames]]))
+  const called = aliasesOfCast(characters)
   return {
-    characters: characters.map(({ id, name, tags }) => ({
-      id,
-      name,
-      aliases: [...new Set([...aliasesInTags(tags), withoutNote(name)])].filter((alias) => alias !== name),
-    })),
+    characters: characters.map(({ id, name }, at) => ({ id, name, aliases: called[at] })),
     scenes: sceneLocations.map(({ id, name, formerNames: aliases, familyId }) => ({
       id,
       name,

@@ -29,12 +29,8 @@ function deletedCards(type: AssetExtractionType, before: ProjectWorkspace, after
   const staying = new Set(after[list].map(({ id }) => id))
   const gone = before[list].filter(({ id }) => !staying.has(id))
   if (gone.length === 0) return []
-  const formerNames = new Map(before.characters.map((character) => [character.id, character.formerNames ?? []]))
   const { sceneFamilies } = before
-  return knownAssetsOf({ ...NO_CARDS, sceneFamilies, [list]: gone })[type].map(({ id, aliases = [], ...names }) => ({
-    ...names,
-    aliases: [...aliases, ...(formerNames.get(id) ?? [])],
-  }))
+  return knownAssetsOf({ ...NO_CARDS, sceneFamilies, [list]: gone })[type].map(({ id, ...names }) => names)
 }
 
 type NamesOf<Type extends StoryMaterialType> = (record: ProjectWorkspace[Type][number]) => Deleted

@@ -1,5 +1,6 @@
 // What a job is told of the cards that the author has: one short line for each, by which it knows whom the text means.
 import { aliasesInTags } from '@shared/characters/aliases'
+import { tellingFormerNames } from '@shared/characters/former-names'
 import type { CharacterImportance } from '@shared/characters/types'
 import type { AssetImportance } from '@shared/scenes/types'
 import { isStandIn } from '@shared/stand-ins/texts'
@@ -33,12 +34,14 @@ interface Known {
 }
 
 const KNOWN: Record<AssetExtractionType, (workspace: ProjectWorkspace) => Known[]> = {
-  characters: ({ characters }) =>
-    characters.map(({ name, importance, role, tags, description }) => ({
-      name,
-      importance,
-      details: [...aliasesInTags(tags), isStandIn(role) ? '' : role, ...howCalled(description)],
-    })),
+  characters({ characters }) {
+    const formerNamesOf = tellingFormerNames(characters)
+    return characters.map((character) => {
+      const { name, importance, role, tags, description } = character
+      const called = [...aliasesInTags(tags), ...formerNamesOf(character)]
+      return { name, importance, details: [...called, isStandIn(role) ? '' : role, ...howCalled(description)] }
+    })
+  },
   scenes: ({ sceneLocations, sceneFamilies }) =>
     sceneLocations.map(({ name, importance, formerNames = [], familyId }) => ({
       name,

@@ -1,5 +1,6 @@
 // Who was renamed in the project is told to a model by the new name. Texts that are written keep the old one.
 import { aliasesInTags, isFormOfAddress } from '@shared/characters/aliases'
+import { withoutNote } from '@shared/characters/found-names'
 import type { CharacterRecord } from '@shared/characters/types'
 import { recordList, trimmedText, uniqueBy } from '@shared/values'
 import type { FusionCharacter, FusionWorkspaceState } from './types'
@@ -30,18 +31,27 @@ export function renamedPeople(
   )
 }
 
+/**
+ * For requests. Whom the adaptation has left out or merged into another, and the author has given a card since, is no
+ * longer forbidden.
+ */
 export function withPresentNames(board: FusionWorkspaceState, cards: readonly Card[]): FusionWorkspaceState {
   const cast = board.adaptationCharacterLedger.map((character) => {
     const name = presentName(character, cards)
     return name === character.name ? character : { ...character, name, aliases: [character.name, ...character.aliases] }
   })
   const names = new Map(cast.map(({ id, name }) => [id, name]))
+  const isBack = (name: string) =>
+    cards.some((card) => [card.name.trim(), withoutNote(card.name.trim())].includes(name.trim()))
   return {
     ...board,
     adaptationCharacterLedger: cast,
-    adaptationCharacterMergeLedger: board.adaptationCharacterMergeLedger?.map((merge) => ({
-      ...merge,
-      targetCharacterName: names.get(merge.targetCharacterId) ?? merge.targetCharacterName,
-    })),
+    adaptationOmittedCharacters: board.adaptationOmittedCharacters?.filter((name) => !isBack(name)),
+    adaptationCharacterMergeLedger: board.adaptationCharacterMergeLedger
+      ?.filter(({ sourceCharacterName }) => !isBack(sourceCharacterName))
+      .map((merge) => ({
+        ...merge,
+        targetCharacterName: names.get(merge.targetCharacterId) ?? merge.targetCharacterName,
+      })),
   }
 }

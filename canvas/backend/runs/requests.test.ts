@@ -27,12 +27,17 @@ const assetOf = (id: string, more: Partial<CanvasAssetReference>): CanvasAssetRe
   referenceUrl: `/api/vq/assets/${id}`,
   ...more,
 })
-const ASSETS = ['lin', 'xu'].flatMap((id) => [
+const pictureOf = (id: string, characterId = id) =>
   assetOf(id, {
-    characterAppearances: [{ characterId: id, characterName: id, appearanceName: '', role: 'unassigned' }],
-  }),
-  assetOf(`${id}-voice`, { kind: 'audio', graphEntityIds: [id] }),
-])
+    characterAppearances: [{ characterId, characterName: characterId, appearanceName: '', role: 'unassigned' }],
+  })
+const ASSETS = [
+  ...['lin', 'xu', 'zhou'].flatMap((id) => [
+    pictureOf(id),
+    assetOf(`${id}-voice`, { kind: 'audio', graphEntityIds: [id] }),
+  ]),
+  pictureOf('lin2', 'lin'),
+]
 
 function requestFor(catalog: ProjectedCatalog, given: Partial<CanvasCard>) {
   const card = newCard('video', given)
@@ -144,6 +149,13 @@ test('characters bring their voices, as many as the model takes', () => {
     ],
   })
   expect(requestFor(FRAMES, { references }).body).toMatchObject({ audios: [], characterVoiceBindings: [] })
+
+  // Two pictures of one person leave room for the other's voice.
+  const duo = catalogWith(modeOf('multimodal', 9, 2))
+  const pictures = ['lin', 'lin2', 'zhou'].map(picture)
+  expect(requestFor(duo, { references: pictures }).body.audios).toEqual(
+    ['lin', 'zhou'].map((id) => `tidewren-asset:${id}-voice`),
+  )
 
   // A model that takes no sound beside a video would refuse both.
   const [model] = EVERYTHING.modelsByType.video

@@ -1,6 +1,6 @@
 import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
 import { excludedAssetIds } from '@shared/episodes/inventory'
-import { resolveEpisodeAssetAssociations } from '@shared/episodes/resolve'
+import { resolveEpisodeAssetIds } from '@shared/storyboard/episode-context'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { pickFields, trimmedList } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -16,34 +16,17 @@ export function managedAssetsForChapter(
 ): CanvasAssetReference[] {
   const chapter = workspace.chapters.find(({ id }) => id === chapterId)
   if (!chapter) return []
-  const outline = workspace.outlineItems.find(({ id }) => id === chapter.outlineItemId)
   const overrides = chapter.assetAssociationOverrides
-  const associations = resolveEpisodeAssetAssociations({
-    chapterTitle: chapter.title,
-    chapterSummary: chapter.summary,
-    chapterPlainText: getPlainTextFromEditorContent(content),
-    outlineTitle: outline?.title,
-    outlineConflict: outline?.conflict,
-    outlineSummary: outline?.summary,
-    characters: pickFields(workspace.characters, 'id', 'name', 'tags'),
-    scenes: workspace.sceneLocations,
-    props: workspace.propItems,
-    episodeTitles: workspace.chapters.map(({ title }) => title),
-    overrides,
-  })
+  const inEpisode = resolveEpisodeAssetIds(workspace, { chapter, text: getPlainTextFromEditorContent(content) })
 
-  function selection(
-    items: readonly { id: string }[],
-    records: readonly { id: string; name: string; aliases?: string[] }[],
-  ) {
-    const ids = new Set(items.map(({ id }) => id))
+  function selection(ids: ReadonlySet<string>, records: readonly { id: string; name: string; aliases?: string[] }[]) {
     const selected = records.filter(({ id }) => ids.has(id))
     return { ids, names: trimmedList(selected.flatMap(({ name, aliases = [] }) => [name, ...aliases])) }
   }
   const selected = {
-    character: selection(associations.characters, pickFields(workspace.characters, 'id', 'name')),
-    scene: selection(associations.scenes, pickFields(workspace.sceneLocations, 'id', 'name')),
-    prop: selection(associations.props, workspace.propItems),
+    character: selection(inEpisode.character, pickFields(workspace.characters, 'id', 'name')),
+    scene: selection(inEpisode.scene, pickFields(workspace.sceneLocations, 'id', 'name')),
+    prop: selection(inEpisode.prop, workspace.propItems),
     other: { ids: new Set(overrides.temporaryImages.map(({ id }) => id)), names: [] },
   }
 

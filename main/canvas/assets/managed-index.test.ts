@@ -86,7 +86,13 @@ it('picks the media of an episode by entity, by name and by what was added to it
     characters: [
       { id: 'lin', name: '林', characterImages: [image('lin')] },
       { id: 'twin', name: '林 · 少年', characterImages: [image('young')] },
-      { id: 'zhao', name: '赵九', tags: [{ label: '别名：九爷' }], characterImages: [image('zhao')] },
+      {
+        id: 'zhao',
+        name: '赵九',
+        tags: [{ label: '别名：九爷' }],
+        formerNames: ['小九'],
+        characterImages: [image('zhao')],
+      },
     ],
     propItems: props,
     sceneLocations: ['own', 'other'].map((id) => ({ id, name: '卧室', sceneImages: [image(id)] })),
@@ -107,7 +113,7 @@ it('picks the media of an episode by entity, by name and by what was added to it
   expect(labelsOf('c1', '夜深了。')).toEqual(['角色 · 林', '角色 · 林 · 少年', 'own'])
   // The picture names 128 of its props, and this is the last one.
   expect(labelsOf('c2', '赵九拿起杂物129号。')).toEqual(['角色 · 赵九', '道具 · 杂物0号'])
-  expect(labelsOf('c2', '九爷不说话。')).toEqual(['角色 · 赵九'])
+  for (const text of ['九爷不说话。', '小九不说话。']) expect(labelsOf('c2', text)).toEqual(['角色 · 赵九'])
   expect(labelsOf('c3', '卧室里没有灯。')).toEqual(['场景 · 卧室'])
   expect(labelsOf('gone', '')).toEqual([])
 })

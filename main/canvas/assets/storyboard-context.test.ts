@@ -177,6 +177,25 @@ it('orders people by the short forms of foreign names, by former names, and in t
   expect(orderAll(workspace).orders).toEqual([['amy', 'ken'], ['gu', 'doctor'], ['shen']])
 })
 
+it('orders somebody who meets herself in both looks, and in the one that a field names whatever else calls her', () => {
+  const look = (id: string, name: string) => ({ id, name, images: [image(id)] })
+  const lin = {
+    ...{ id: 'lin', name: '林晚', characterImages: ['lin', 'bride', 'child'].map(image) },
+    appearanceVariants: [look('lin', '日常'), look('bride', '婚纱'), look('child', '八岁')],
+  }
+  const workspace = aWorkspace({
+    characters: cloneCharacters([lin]),
+    chapterParallelDocuments: [
+      storyboardOf(
+        '## 视频编号 01｜镜中\n- 人物：林晚（八岁）、林晚\n\n林晚看见八岁的自己。',
+        '## 视频编号 02｜窗前\n- 人物：林晚（婚纱）\n\n@林晚 看向窗外。\n人物：林晚',
+        '## 视频编号 03｜回忆\n- 人物：林晚（婚纱）\n\n- 人物：林晚（八岁）',
+      ),
+    ] as never,
+  })
+  expect(orderAll(workspace).orders).toEqual([['lin', 'child'], ['bride'], ['bride', 'child']])
+})
+
 it('sends nobody for an ordinary word, nor those who have left or are still to come', () => {
   const person = (id: string, name: string) => ({ id, name, characterImages: [image(id)] })
   const workspace = aWorkspace({

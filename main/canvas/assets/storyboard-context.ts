@@ -14,7 +14,7 @@ import type { ProjectKind } from '@shared/projects/types'
 import { withSegments } from '@shared/storyboard/heading-forms'
 import { parseStoryboardSegmentHeading } from '@shared/storyboard/segment-blocks'
 import { AUTO_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
-import { createAssetBindingSuggester } from '@shared/storyboard/units/bindings'
+import { createAssetBindingSuggester, type ScriptSplitAssetBinding } from '@shared/storyboard/units/bindings'
 import { compileScriptSplitProductionDocument } from '@shared/storyboard/units/compile'
 import { productionInput } from '@shared/storyboard/units/document-input'
 import { comparableAssetName } from '@shared/storyboard/units/mentions'
@@ -47,12 +47,15 @@ interface NamedInSegment {
   name: string
 }
 
-/** Whom and what a segment names, one for each name and kind. A name of two tells nothing. */
+/**
+ * Whom and what a segment names, one for each name and kind. A name of two tells nothing. `otherSelves` are people whom it
+ * shows in a second look as well.
+ */
 function createSegmentReader(inventory: readonly EpisodeAssetInventoryItem[]) {
   const byId = new Map(inventory.map((asset) => [asset.id, asset]))
   const suggestBindings = createAssetBindingSuggester(inventory.map(bindableAsset))
   return (unit: ScriptSplitProductionUnit) => {
-    const { suggestedAssetBindings, unresolvedAssetMentions } = suggestBindings(unit)
+    const { suggestedAssetBindings, otherSelves, unresolvedAssetMentions } = suggestBindings(unit)
     const unclear = new Set<string>()
     const left = unresolvedAssetMentions.flatMap(({ mentionName, candidateAssetIds }) => {
       const candidates = candidateAssetIds.flatMap((id) => byId.get(id) ?? [])
@@ -63,11 +66,15 @@ function createSegmentReader(inventory: readonly EpisodeAssetInventoryItem[]) {
         return pictured.length === 1 ? pictured.map((asset) => ({ asset, name: mentionName })) : []
       })
     })
-    const bound = suggestedAssetBindings.flatMap(({ assetId, mentionName: name }): NamedInSegment[] => {
+    const named = ({ assetId, mentionName: name }: ScriptSplitAssetBinding): NamedInSegment[] => {
       const asset = byId.get(assetId)
       return asset ? [{ asset, name }] : []
-    })
-    return { named: uniqueBy([...bound, ...left], ({ asset }) => asset.id), unclear: [...unclear] }
+    }
+    return {
+      named: uniqueBy([...suggestedAssetBindings.flatMap(named), ...left], ({ asset }) => asset.id),
+      otherSelves: otherSelves.flatMap(named),
+      unclear: [...unclear],
+    }
   }
 }
 
@@ -114,15 +121,23 @@ export function storyboardContext(
   const lookOf = ({ asset, name }: NamedInSegment) =>
     looks.get((asset.kind === 'character' && people.meant('character', name).look?.id) || '')
 
+  const sourcesOf = ({ asset }: NamedInSegment) => byEntity.get(asset.id) ?? new Map<string, ManagedAsset>()
+  const sourceOfLook = (shown: NamedInSegment) =>
+    lookOf(shown)
+      ?.images.find((image) => sourcesOf(shown).has(image.trim()))
+      ?.trim()
+
   /** The one that the author has chosen for the segment or the episode, else that of the look, else the first. */
-  function pictureOf(shown: NamedInSegment, segmentText: string): CanvasAssetReference[] {
+  function sourceOf(shown: NamedInSegment, segmentText: string): string {
+    const { kind, id } = shown.asset
+    const images = [...sourcesOf(shown).keys()]
+    const query = { assetKey: `${kind}:${id}`, images, segmentText, documentId, episodeSegments }
+    return resolveEpisodeImageOverride(overrides, query) ?? sourceOfLook(shown) ?? images[0] ?? ''
+  }
+
+  function pictureOf(shown: NamedInSegment, source: string, segmentText: string): CanvasAssetReference[] {
     const { asset, name } = shown
-    const { kind, id } = asset
-    const bySource = byEntity.get(id) ?? new Map<string, ManagedAsset>()
-    const query = { assetKey: `${kind}:${id}`, images: [...bySource.keys()], segmentText, documentId, episodeSegments }
-    const ofLook = lookOf(shown)?.images.find((image) => bySource.has(image.trim()))
-    const source = resolveEpisodeImageOverride(overrides, query) ?? ofLook?.trim() ?? ''
-    const chosen = bySource.get(source) ?? [...bySource.values()][0]
+    const chosen = sourcesOf(shown).get(source)
     if (!chosen) return []
     // The order says of a picture whom it shows, which must be somebody of whom the segment speaks.
     const isCalledSo = segmentText.includes(asset.name)
@@ -131,17 +146,19 @@ export function storyboardContext(
   }
 
   const segments = numberedUnits(units).map(({ video, unit }): CanvasStoryboardSegment => {
-    const { named, unclear } = read(unit)
-    const shown = named.filter(({ asset: { kind, id } }) => !excluded[kind].includes(id))
+    const { named, otherSelves, unclear } = read(unit)
+    const isIn = ({ asset: { kind, id } }: NamedInSegment) => !excluded[kind].includes(id)
+    const [shown, others] = [named.filter(isIn), otherSelves.filter(isIn)]
     const namedIds = new Set(names.scan(unit.rawBlock).flatMap(({ ids }) => [...ids]))
     const pictures = [
-      ...shown.flatMap((named) => pictureOf(named, unit.rawBlock)),
+      ...shown.flatMap((one) => pictureOf(one, sourceOf(one, unit.rawBlock), unit.rawBlock)),
+      ...others.flatMap((one) => pictureOf(one, sourceOfLook(one) ?? '', unit.rawBlock)),
       ...added
         .filter(({ id }) => namedIds.has(id))
         .flatMap(({ id }) => [...(byEntity.get(id)?.values() ?? [])].map(({ reference }) => reference)),
     ]
     const cast = shown.filter(({ asset }) => asset.kind === 'character').map(({ asset }) => asset.id)
-    const unpictured = shown.filter((named) => named.asset.hasImage && lookOf(named)?.images.length === 0)
+    const unpictured = [...shown, ...others].filter((one) => one.asset.hasImage && lookOf(one)?.images.length === 0)
     const all = uniqueBy(pictures, ({ assetId }) => assetId)
     const taken = all.slice(0, MAX_PICTURES).toSorted((a, b) => placeOf(a) - placeOf(b))
     return {

@@ -145,11 +145,20 @@ test('of a long book a draft is told what its chapter is about', () => {
 test('whoever writes in an adaptation is told its tone, and whom no episode may show', () => {
   const fusionWorkspace = {
     adaptationToneProfile: { coreTone: '冷峻的智斗' },
-    adaptationOmittedCharacters: ['赵四'],
-    adaptationCharacterMergeLedger: [{ sourceCharacterName: '甲', targetCharacterName: '乙' }],
+    adaptationOmittedCharacters: ['赵四', '老六'],
+    adaptationCharacterMergeLedger: ['甲', '丙'].map((name) => ({
+      sourceCharacterName: name,
+      targetCharacterName: '乙',
+    })),
   }
+  // Their author wants them back.
+  const characters = [aCharacter({ name: '老六（账房）' }), aCharacter({ id: 'bing', name: '丙' })]
   const written = { chapterContent: '', relatedChapters: [], earlierChapterSummaries: [], userPrompt: '' }
-  const draft = buildChapterFirstDraftContext({ ...aWorkspace({ fusionWorkspace }), ...written, targetWordCount: 1000 })
+  const draft = buildChapterFirstDraftContext({
+    ...aWorkspace({ fusionWorkspace, characters }),
+    ...written,
+    targetWordCount: 1000,
+  })
   expect(draft).toMatchObject({
     adaptationToneProfile: { coreTone: '冷峻的智斗' },
     forbiddenCharacters: ['赵四（改编中不使用）', '甲（已合并至乙）'],

@@ -1,9 +1,9 @@
 // Which candidates an import may not place by itself. They are never guessed at: they wait for the review.
 import { normalizeAssetCandidateName } from '@shared/assets/candidate-name'
-import { isFormOfAddress } from '@shared/characters/aliases'
+import { aliasesInTags, isFormOfAddress } from '@shared/characters/aliases'
+import { withoutNote } from '@shared/characters/found-names'
 import type { CharacterTag } from '@shared/characters/types'
 import { deletionTest } from '@shared/extraction/deletions'
-import { asAppearanceOwner } from '@shared/extraction/review/character-candidates'
 import type { PayloadGroup } from '@shared/long-text-decomposition/assets/types'
 import { normalizePropName } from '@shared/props/labels'
 import { normalizeSceneIdentityText } from '@shared/scenes/identity'
@@ -43,7 +43,7 @@ export function labelsFor(group: PayloadGroup, { name, aliases = [], tags = [] }
   if (group === 'characters') {
     const labels = tags.map((tag) => (typeof tag === 'string' ? { label: tag } : tag))
     names.push(...names.flatMap((text) => text.split(/[/／]/)))
-    names.push(...(asAppearanceOwner({ id: '', name, tags: labels }).aliases ?? []))
+    names.push(...aliasesInTags(labels), withoutNote(name))
   }
   const labels = names.map((text) => (group === 'props' ? normalizePropName : normalizeAssetCandidateName)(text))
   if (group === 'scenes') labels.push(normalizeSceneIdentityText(name))

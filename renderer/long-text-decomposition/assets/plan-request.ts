@@ -1,5 +1,6 @@
 // What the page asks of the planner, and the call of its worker.
 import { abortable, withTimeLimit } from '@shared/async/waits'
+import { aliasesOfCast } from '@shared/characters/former-names'
 import type { AssetAutoPlan } from '@shared/extraction/auto-plan'
 import type { QuotedChapter } from '@shared/extraction/review/character-writes'
 import type { AssetExtractionType } from '@shared/extraction/types'
@@ -10,15 +11,16 @@ import type { FinalAssetReview } from './results'
 
 const PLAN_LIMIT_MS = 60_000
 
-/** Names and order only: no picture travels to the worker. */
+/** Names and order only: no picture travels to the worker. Former names come as aliases. */
 export function snapshotAssets(
   assets: Pick<
     ProjectWorkspace,
     'characters' | 'sceneFamilies' | 'sceneLocations' | 'propItems' | 'assetExtractionState'
   >,
 ) {
+  const called = aliasesOfCast(assets.characters)
   return {
-    characters: pickFields(assets.characters, 'id', 'name', 'sortOrder', 'tags'),
+    characters: assets.characters.map(({ id, name, sortOrder }, at) => ({ id, name, sortOrder, aliases: called[at] })),
     sceneFamilies: withFormerNames(pickFields(assets.sceneFamilies, 'id', 'name', 'formerNames', 'sortOrder')),
     sceneLocations: withFormerNames(pickFields(assets.sceneLocations, 'id', 'name', 'formerNames', 'sortOrder')),
     propItems: pickFields(assets.propItems, 'id', 'name', 'sortOrder', 'aliases'),

@@ -1,7 +1,7 @@
 // Characters are found chunk by chunk. For the review, all findings of one person become one candidate.
 import { normalizeAssetCandidateName as canonical } from '@shared/assets/candidate-name'
 import { mergeCharacterAgeProfiles, normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
-import { aliasesInTags, tellingAliases } from '@shared/characters/aliases'
+import { tellingAliases } from '@shared/characters/aliases'
 import { withOneForm } from '@shared/characters/asked-form'
 import {
   inferCharacterAssetKind,
@@ -9,7 +9,7 @@ import {
   resolveCharacterAssetKind,
 } from '@shared/characters/asset-kind'
 import { fullerCharacterDescription } from '@shared/characters/dossier'
-import { withoutNote } from '@shared/characters/found-names'
+import { aliasesOfCast } from '@shared/characters/former-names'
 import {
   type AppearanceOwner,
   buildCharacterAliasIndex,
@@ -61,9 +61,12 @@ export function uniqueNames(texts: readonly string[], limit: number): string[] {
   return uniqueBy(trimmedList(texts), canonical).slice(0, limit)
 }
 
-/** An author's 林晚（女主） is 林晚 in the text. */
-export function asAppearanceOwner({ id, name, tags }: Pick<CharacterRecord, 'id' | 'name' | 'tags'>): AppearanceOwner {
-  return { id, name, aliases: [...aliasesInTags(tags), withoutNote(name)] }
+type Known = Pick<CharacterRecord, 'id' | 'name' | 'tags' | 'formerNames'>
+
+/** The cards, by all names that the text may have for them. */
+export function asAppearanceOwners(characters: readonly Known[]): AppearanceOwner[] {
+  const called = aliasesOfCast(characters)
+  return characters.map(({ id, name }, at) => ({ id, name, aliases: called[at] }))
 }
 
 /** A name that exactly one other lists as an alias is that one. In a ring of such names, the batch's first leads. */
@@ -164,9 +167,9 @@ const RANK_IN_SCHOOL = /^[大二三四五六七八九十小]师[兄弟姐妹叔�
 /** 大师兄 is likely the one card that has this name, but another school may have its own: the author decides. */
 function withProposedBearers(
   rows: readonly CharacterReviewCandidate[],
-  characters: readonly Pick<CharacterRecord, 'id' | 'name' | 'tags'>[],
+  characters: readonly Known[],
 ): CharacterReviewCandidate[] {
-  const bearerOf = buildCharacterAppearanceLookup(characters.map(asAppearanceOwner), [])
+  const bearerOf = buildCharacterAppearanceLookup(asAppearanceOwners(characters), [])
   const aimed = new Set(rows.map(({ mergeTargetId }) => mergeTargetId))
   return rows.map((row) => {
     const id =
@@ -177,11 +180,11 @@ function withProposedBearers(
 
 export function mergeExtractedCharacters(
   found: readonly FoundCharacter[],
-  characters: readonly Pick<CharacterRecord, 'id' | 'name' | 'tags'>[],
+  characters: readonly Known[],
 ): CharacterReviewCandidate[] {
   const keyOf = mergeKeyResolver(found)
   const existingId = buildCharacterAppearanceLookup(
-    characters.map(asAppearanceOwner).map((owner) => ({ ...owner, aliases: tellingAliases(owner.aliases) })),
+    asAppearanceOwners(characters).map((owner) => ({ ...owner, aliases: tellingAliases(owner.aliases) })),
     [],
   )
   const namesakeId = buildCharacterAppearanceLookup(

@@ -18,7 +18,7 @@ import { withoutWhitespace } from '@shared/text/plain-text'
 import { groupBy, nowIso, uniqueBy, uniqueTrimmedList } from '@shared/values'
 import {
   type AppearanceReviewCandidate,
-  asAppearanceOwner,
+  asAppearanceOwners,
   type CharacterReviewCandidate,
   foundDescription,
   isReassigned,
@@ -241,7 +241,7 @@ export function lookOwners(
     name: '',
     longTextIdentityId,
   }))
-  const amongExisting = buildCharacterAppearanceLookup([...characters.map(asAppearanceOwner), ...identified], [])
+  const amongExisting = buildCharacterAppearanceLookup([...asAppearanceOwners(characters), ...identified], [])
   // The key is the name as it was found, by which the looks still call a candidate that the user has renamed.
   const written = candidates.filter(isChosen).flatMap((candidate) => {
     const id = idOf(candidate)

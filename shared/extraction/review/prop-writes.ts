@@ -9,7 +9,7 @@ import { withFormerNames } from '@shared/scenes/former-names'
 import { uniqueEvidence } from '@shared/scenes/lists'
 import { groupBy, uniqueTrimmedList } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import { asAppearanceOwner } from './character-candidates'
+import { asAppearanceOwners } from './character-candidates'
 import { type KnownProp, type PropReviewCandidate, resolvePropReviewTarget, rootOf } from './prop-candidates'
 import { higherImportance, isChosen } from './rows'
 
@@ -114,7 +114,7 @@ export function propLinkFinder({ sceneLocations, characters }: Linkable) {
   const bases = scenes.filter((scene) => !sceneShouldRunAsDerivedState(scene))
   // Of a place in several states, its base.
   const sceneIds = new Map([...uniqueOwners(bases, namesOf), ...uniqueOwners(scenes, namesOf)])
-  const holderOf = buildCharacterAppearanceLookup(characters.map(asAppearanceOwner), [])
+  const holderOf = buildCharacterAppearanceLookup(asAppearanceOwners(characters), [])
   return ({ sceneName = '', holderName = '' }: Pick<PropReviewCandidate, 'sceneName' | 'holderName'>) => ({
     sceneId: (sceneName.trim() && sceneIds.get(normalizePropName(sceneName))) || '',
     holderId: holderOf({ characterName: holderName }),

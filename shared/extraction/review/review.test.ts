@@ -110,8 +110,9 @@ describe('what a job has identified', () => {
   })
 })
 
-it('knows somebody by an alias, unless the text has both names for two', () => {
+it('knows somebody by an alias and by a former name, unless the text has both names for two', () => {
   const characters = [
+    aCharacter({ id: 'su', name: '苏晚晴', formerNames: ['苏棠', '周伯'] }),
     aCharacter({ id: 'zhou', name: '老周', tags: [{ label: '别名：周伯' }] }),
     aCharacter({ id: 'lin', name: '林晚（女主）' }),
   ]
@@ -120,7 +121,7 @@ it('knows somebody by an alias, unless the text has both names for two', () => {
     return Object.fromEntries(mergeExtractedCharacters(found, characters).map((row) => [row.name, row.mergeTargetId]))
   }
   expect([targetsOf('周伯'), targetsOf('周伯', '老周')]).toEqual([{ 周伯: 'zhou' }, { 周伯: '', 老周: 'zhou' }])
-  expect(targetsOf('林晚')).toEqual({ 林晚: 'lin' })
+  expect(targetsOf('林晚', '苏棠')).toEqual({ 林晚: 'lin', 苏棠: 'su' })
 })
 
 it('knows somebody who has got a new name by the one in the book, unless that may be another', () => {

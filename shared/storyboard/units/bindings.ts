@@ -2,8 +2,8 @@
 import { assetKinds, buildAssetNameIndex, episodeAssetNames, normalizeSearchValue } from '@shared/episodes/name-index'
 import { isLikeWord, type ScanOptions } from '@shared/episodes/name-scan'
 import type { AssetKind, NamedAsset, NamedLook } from '@shared/episodes/types'
-import { uniqueBy } from '@shared/values'
-import { explicitNames, mentionKey, mentionOf, readRoleCodes, roleCodeOf } from './mentions'
+import { groupBy, uniqueBy } from '@shared/values'
+import { castLists, explicitNames, mentionKey, mentionOf, readRoleCodes, roleCodeOf } from './mentions'
 import { bracketLines } from './readers'
 import { speakersIn, withoutSpeech } from './speech'
 import type { ScriptSplitAssetMention, ScriptSplitProductionUnit } from './types'
@@ -40,6 +40,8 @@ export interface ScriptSplitUnresolvedAssetMention extends Pick<ScriptSplitAsset
 
 export interface AssetBindingSuggestions {
   suggestedAssetBindings: ScriptSplitAssetBinding[]
+  /** Each asset is bound once. Where 林晚 meets 林晚（八岁）, the girl stands here. */
+  otherSelves: ScriptSplitAssetBinding[]
   unresolvedAssetMentions: ScriptSplitUnresolvedAssetMention[]
 }
 
@@ -175,6 +177,29 @@ function allMentions(unit: BindableUnit, names: AssetNames): ScriptSplitAssetMen
   return uniqueBy([...mentions, ...speakers, ...exact], mentionKey)
 }
 
+interface NamedSelf {
+  binding: ScriptSplitAssetBinding
+  look: NamedLook | undefined
+}
+
+/**
+ * In which looks one asset is shown, the usual one first. 林晚 behind 林晚（婚纱） wears that, too, unless one list has
+ * the two side by side.
+ */
+function shownSelves(named: readonly NamedSelf[], lists: readonly (readonly string[])[]): ScriptSplitAssetBinding[] {
+  const written = named.filter(({ binding }) => binding.evidence !== 'exact-name')
+  const inLists = lists.flatMap((list) => {
+    const selves = written.filter(({ binding }) => list.includes(binding.mentionName))
+    return selves.map((self) => ({ self, isBesideAnother: selves.length > 1 }))
+  })
+  const listed = inLists.filter(({ self, isBesideAnother }, at) => at === 0 || self.look || isBesideAnother)
+  const dressed = written.filter(({ look }) => look)
+  const selves = dressed.length > 0 ? [...listed.map(({ self }) => self), ...dressed] : named.slice(0, 1)
+  return uniqueBy(selves, ({ look }) => look?.id)
+    .toSorted((a, b) => Number(a.look !== undefined) - Number(b.look !== undefined))
+    .map(({ binding }) => binding)
+}
+
 /** Indexes the assets once, for any number of units. */
 export function createAssetBindingSuggester(
   assets: readonly BindableAsset[],
@@ -185,7 +210,7 @@ export function createAssetBindingSuggester(
 
   return (unit) => {
     const roleCodes = readRoleCodes(unit.rawBlock)
-    const bindings: ScriptSplitAssetBinding[] = []
+    const found: NamedSelf[] = []
     const unresolvedAssetMentions: ScriptSplitUnresolvedAssetMention[] = []
     const assetMentions = withStatesBehindCommas(unit.assetMentions, names)
     for (const { rawName: mentionName, kind, evidence, confidence } of allMentions({ ...unit, assetMentions }, names)) {
@@ -197,7 +222,8 @@ export function createAssetBindingSuggester(
       const candidate = match && !rival ? assetCandidate(match, look) : undefined
       if (candidate?.imageUrl) {
         const bindingId = `${unit.id}:${candidate.assetId}:${candidate.appearanceId || '__asset__'}`
-        bindings.push({ ...candidate, bindingId, mentionName, evidence, confidence, status: 'suggested' })
+        const binding = { ...candidate, bindingId, mentionName, evidence, confidence, status: 'suggested' } as const
+        found.push({ binding, look })
         continue
       }
       const unmatched = matches.length ? 'ambiguous' : 'not-found'
@@ -209,6 +235,12 @@ export function createAssetBindingSuggester(
         candidateAssetIds: matches.map(({ id }) => id),
       })
     }
-    return { suggestedAssetBindings: uniqueBy(bindings, ({ assetId }) => assetId), unresolvedAssetMentions }
+    const lists = castLists(unit.rawBlock)
+    const selves = [...groupBy(found, ({ binding }) => binding.assetId).values()].map((one) => shownSelves(one, lists))
+    return {
+      suggestedAssetBindings: selves.flatMap(([first]) => first ?? []),
+      otherSelves: selves.flatMap(([, ...others]) => others),
+      unresolvedAssetMentions,
+    }
   }
 }

@@ -82,8 +82,14 @@ const ROW_OF_TWO = new RegExp(
 const withoutTimeAndSide = (place: string) =>
   place.replace(TRAILING_MARKS, (marks) => (/^[\s(]/.test(marks) ? '' : marks))
 
+const withRowsAsFields = (text: string) => text.replace(ROW_OF_TWO, '$1：$2')
+
+/** Whom each field lists side by side. */
+export const castLists = (text: string): string[][] =>
+  [...withRowsAsFields(text).matchAll(TYPED_FIELDS[0]![1])].map(([, value = '']) => tokenizeTypedNames(value))
+
 function typedMentions(text: string): ScriptSplitAssetMention[] {
-  const fields = text.replace(ROW_OF_TWO, '$1：$2')
+  const fields = withRowsAsFields(text)
   return TYPED_FIELDS.flatMap(([kind, field]) =>
     [...fields.matchAll(field)]
       .flatMap(([, value = '']) =>

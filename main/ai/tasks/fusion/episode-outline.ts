@@ -4,6 +4,7 @@ import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { block, blocks, field, isOverseasMode, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import { firstClause, lastSentence } from '@shared/text/clauses'
 import { finiteNumber, isRecord } from '@shared/values'
+import { mergedSelfNote } from '../prompt/story'
 import { parseDialogueAnchors, parseLooseFusionEpisode, readOutline } from './outline-reply'
 import {
   continuityRule,
@@ -99,6 +100,7 @@ function buildPrompt(input: Input) {
         field('人物关系账本', listText(context.adaptationRelationshipLedger)),
         field('角色合并账本', listText(context.characterMergeLedger)),
         field('禁止重新出现的角色', listText(context.forbiddenCharacters)),
+        mergedSelfNote(context),
         field(`相邻${unit}状态/素材`, listText(context.neighborEpisodes)),
         field('已形成的连续性账本', context.continuityLedger, `暂无，由本${unit}建立主线。`),
         field('全书基调约束', recordText(context.adaptationToneProfile)),

@@ -4,6 +4,7 @@ import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { block, blocks, field, isOverseasMode, lines, numbered, withPreamble } from '@shared/ai/prompt-layout'
 import type { FusionEpisodeOutline } from '@shared/fusion/types'
 import { asList, finiteNumber, recordList, scalarText } from '@shared/values'
+import { mergedSelfNote } from '../prompt/story'
 import { episodesIn, parseEpisodeRows, parseHeadedEpisodes, readDialogueAnchor, readOutline } from './outline-reply'
 import {
   continuityRule,
@@ -58,8 +59,10 @@ function dramaRules(isOverseas: boolean): string[] {
   ]
 }
 
+const FAITHFUL_LINES = '台词优先选用原书原句，新写的标 "adapted"。'
+
 const ANCHOR_RULE =
-  '台词优先选用原书原句，新写的标 "adapted"。dialogueAnchors 每条写成 {"speaker":"","text":"","mode":"original 或 adapted","sourceChapterId":""}；mode 为 original 的必须逐字出自给定证据，并写明出处的 chapterId。'
+  'dialogueAnchors 每条写成 {"speaker":"","text":"","mode":"original 或 adapted","sourceChapterId":""}；mode 为 original 的必须逐字出自给定证据，并写明出处的 chapterId。'
 
 const TONE_RULE = `整批保持同一种气质、情绪底色、冲突温度、台词方式和节奏，有“全书基调约束”时以它为准；${KEEP_FUNCTION}`
 
@@ -107,6 +110,7 @@ function buildPrompt(input: Input) {
         field('本批可用原书台词', listText(context.sourceDialogueQuotes)),
         field('角色合并账本', listText(context.characterMergeLedger)),
         field('禁止重新出现的角色', listText(context.forbiddenCharacters)),
+        mergedSelfNote(context),
         field('连续性账本', context.continuityLedger, '暂无。第一批需要建立原创主角、核心阻力和主线承诺。'),
         field('全书基调约束', recordText(context.adaptationToneProfile)),
         field('项目全局要求', context.globalInstruction),
@@ -115,7 +119,7 @@ function buildPrompt(input: Input) {
         skillsLine(input),
       ),
       block('要求', numbered(...rules)),
-      lines(evidenceRule(context), ANCHOR_RULE, TONE_RULE),
+      lines(evidenceRule(context), isFaithful(context) && FAITHFUL_LINES, ANCHOR_RULE, TONE_RULE),
       `返回：${JSON.stringify(form)}`,
     ),
     form,

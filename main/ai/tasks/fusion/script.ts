@@ -14,6 +14,7 @@ import {
   stableStringify,
   type UnknownRecord,
 } from '@shared/values'
+import { mergedSelfNote } from '../prompt/story'
 import { readScript } from '../text-reply'
 import { readDialogueAnchor } from './outline-reply'
 import { CHAPTER_NOTE, isFaithful, logPromptSize, projectRules, SPEAKER_RULE, skillsLine } from './wording'
@@ -84,6 +85,7 @@ function buildPrompt(input: Input) {
         field('人物关系', listText(context.adaptationRelationshipLedger)),
         field('角色合并账本', listText(context.characterMergeLedger)),
         field('禁止重新出现的角色', listText(context.forbiddenCharacters)),
+        mergedSelfNote(context),
         field('全书基调', recordText(context.adaptationToneProfile)),
         field('用户全局要求', context.userPrompt, '按原书和剧情卡继续改编，并保留自然承接。'),
         projectRules(context),

@@ -18,11 +18,18 @@ export function formatInspirationEntries(entries: unknown): string {
     .join('\n')
 }
 
+/** Authors merge the 黑衣人 into the one who wears the mask, and the story must not tell who that is from its beginning. */
+export const mergedSelfNote = ({ forbiddenCharacters }: AiTaskContext) =>
+  scalarTextList(forbiddenCharacters).some((text) => text.includes('（已合并至')) &&
+  '已合并的两人若在原书里本是同一个人（化名、伪装、幼年），他仍按剧情以那个身份出现，该瞒着的真名照样瞒着。'
+
 /** What an adaptation has settled for all its episodes. */
-export function formatAdaptation({ adaptationToneProfile, forbiddenCharacters }: AiTaskContext): string {
+export function formatAdaptation(context: AiTaskContext): string {
+  const { adaptationToneProfile, forbiddenCharacters } = context
   return lines(
     isRecord(adaptationToneProfile) && field('全书基调', JSON.stringify(adaptationToneProfile)),
     optionalField('禁止重新出现的角色', scalarTextList(forbiddenCharacters).join('、')),
+    mergedSelfNote(context),
   )
 }
 
