@@ -218,6 +218,9 @@ test('repairs take the picture of a segment along, and leave what the author wro
   await check({ repairSegmentVideo: 2 })
   expect(drama.texts()).toEqual([expect.stringContaining('（快）'), expect.stringContaining('（扶着门框）')])
   expect(choices()).toContainEqual({ ...choice, segmentText: secondSegment() })
+  // What he wrote lives on with its picture.
+  const copied = { ...choice, documentId: store.chapterParallelDocuments[1]!.id }
+  expect(choices()).toContainEqual({ ...copied, segmentText: expect.stringContaining('（更慢）') })
 })
 
 const units = (from: number, to: number) =>
