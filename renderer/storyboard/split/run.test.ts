@@ -15,7 +15,7 @@ import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { aCheckedStoryboard, aSegment } from '@tests/harness/storyboard'
 import { waitFor } from '@tests/waits'
 import { expect, test } from 'vitest'
-import { runScriptSplitBatch } from '../batch'
+import { runScriptSplitBatch, type ScriptSplitBatchChoices } from '../batch'
 import { setChosenImages } from '../chosen-images'
 import type { ScriptSplitRunOptions } from '../run-options'
 import { isRetryableScriptSplitPhaseError } from './retry-rules'
@@ -151,6 +151,26 @@ test('a batch passes over an episode that was made by itself meanwhile, unless i
   expect(await runBatch()).toMatchObject({ success: 2, skipped: 0 })
 })
 
+test('a second batch pays only for the episodes whose script, settings or wish are others now', async () => {
+  const storyboard = '## 视频编号 01｜雨夜\n\n总时长：30秒\n\n林晚上船。'
+  const drama = await startDrama(...Array(9).fill(storyboard))
+  const { store } = drama
+  const message = { success() {}, warning() {}, error() {} } as never
+  const skill = { id: AUTO, name: '分镜', version: '1.16.0', scope: 'cloud' } as const
+  const runBatch = async (choices: ScriptSplitBatchChoices = {}) => {
+    const order = { storyboardAutoSoftCheckEnabled: false, skipsMade: true, ...choices }
+    const batch = runScriptSplitBatch(store, message, { ...order, chapters: store.chapters, skill, modelKey: MODEL })
+    return (await batch).success
+  }
+  expect([await runBatch(), await runBatch()]).toEqual([2, 0])
+  store.updateChapter('p1-c2', { content: '<p>新剧本</p>' })
+  expect(await runBatch()).toBe(1)
+  expect(await runBatch({ userPrompt: '结尾停在电话上' })).toBe(2)
+  const storyboardOptions = normalizeStoryboardOptions({ scriptSplitStoryboardSegmentCount: 6 })
+  expect(await runBatch({ userPrompt: '结尾停在电话上', storyboardOptions })).toBe(2)
+  expect(await runBatch({ userPrompt: '结尾停在电话上', storyboardOptions, skipsMade: false })).toBe(2)
+})
+
 test('a batch that ends while another work is open says of which work it was', async () => {
   const drama = await startDrama(() => {
     drama.store.selectedProjectId = ''
@@ -225,6 +245,9 @@ test('repairs take the picture of a segment along, and leave what the author wro
   await check({ repairSegmentVideo: 2 })
   expect(drama.texts()).toEqual([expect.stringContaining('（快）'), expect.stringContaining('（扶着门框）')])
   expect(choices()).toContainEqual({ ...choice, segmentText: secondSegment() })
+  // What he wrote lives on with its picture.
+  const copied = { ...choice, documentId: store.chapterParallelDocuments[1]!.id }
+  expect(choices()).toContainEqual({ ...copied, segmentText: expect.stringContaining('（更慢）') })
 })
 
 const units = (from: number, to: number) =>
@@ -259,7 +282,7 @@ test('a fine storyboard is asked for batch by batch, and a fragment never replac
   })
 
   const [finished] = drama.store.chapterParallelDocuments
-  await drama.split('fine-storyboard-v1', { userPrompt: '不写梦境' })
+  await drama.split('fine-storyboard-v1', { userPrompt: '不写梦境'.padEnd(4000, '。') })
   const kept = '已收到的 62 字已保存到“拆分稿 · 分镜 · 未完成”，本次不自动重新计费生成。'
   expect(drama.messages.at(-1)).toBe(`精细分镜续批应从 B05 开始，实际从 B06 开始；${kept}`)
   const [held, checkpoint, copy] = drama.store.chapterParallelDocuments
@@ -270,7 +293,7 @@ test('a fine storyboard is asked for batch by batch, and a fragment never replac
   await drama.split('fine-storyboard-v1', { resumeFineStoryboardDocument: checkpoint, userContinuationPrompt })
   expect(drama.requests.at(-1)?.context).toMatchObject({
     scriptSplitFineStoryboardNextUnit: 5,
-    scriptSplitUserPrompt: '不写梦境\n\n继续精细分镜',
+    scriptSplitUserPrompt: expect.stringMatching(/^不写梦境。+\n\n继续精细分镜$/),
   })
   expect(drama.messages.at(-1)).toBe('精细分镜稿已更新（自动完成 2 批）')
   expect(drama.store.chapterParallelDocuments.map(({ id }) => id)).toEqual([finished?.id])
