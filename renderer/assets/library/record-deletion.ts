@@ -1,5 +1,5 @@
 import { batchTaskKeyPrefix } from '@shared/assets/task-keys'
-import type { AssetKit } from '../kit'
+import { type AssetKit, allImagesOf } from '../kit'
 import { recordNames } from '../record-names'
 import { describeOpenOrders } from './open-orders'
 
@@ -26,10 +26,15 @@ export function useRecordDeletion(kit: AssetKit, rules: DeletionRules, onDone: (
     }
   }
 
+  function imagesOf(ids: readonly string[]): string {
+    const images = new Set(kit.records().flatMap((record) => (ids.includes(record.id) ? allImagesOf(record) : [])))
+    return images.size > 0 ? `${images.size} 张图片会一起删除。` : ''
+  }
+
   function caveats(asked: readonly string[]): string {
     const { ids, names } = existing(asked)
     const records = ids.map((id, at) => ({ id, name: names[at] ?? '' }))
-    return describeOpenOrders(kit.store, records) + (rules.lossesWith?.(asked) ?? '')
+    return describeOpenOrders(kit.store, records) + imagesOf(ids) + (rules.lossesWith?.(asked) ?? '')
   }
 
   async function confirmDelete(id: string): Promise<void> {
