@@ -220,8 +220,9 @@ test('new pictures of the project take the places of the old ones, also on an op
   expect([ids(imported.content), cardOf(imported.content).prompt]).toEqual([['blue', 'dock', 'zhou'], prompt])
 
   const own = [winter, dock].flatMap((asset) => referenceTo(asset) ?? [])
-  const kept = withStoryboardPictures(edited({ references: own }), 'd1', storyboard, assets)
-  expect(ids(kept)).toEqual(['winter', 'dock', 'zhou'])
+  const clip = { kind: 'video' as const, url: 'clip', label: '视频 1 · 周屿' }
+  const kept = withStoryboardPictures(edited({ references: [...own, clip] }), 'd1', storyboard, assets)
+  expect(ids(kept)).toEqual(['winter', 'dock', 'clip', 'zhou'])
   expect(newerPictures(cardOf(kept), assets).map(({ label }) => label)).toEqual(['角色 · 林晚'])
   const without = withStoryboardPictures(edited({ references: own.slice(1) }), 'd1', storyboard, assets)
   expect([ids(without), newerPictures(cardOf(without), assets)]).toEqual([['dock', 'zhou'], []])

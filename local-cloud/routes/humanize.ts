@@ -1,4 +1,5 @@
 import { blocks, numbered } from '@shared/ai/prompt-layout'
+import { ASK_FOR_MARKED_TEXT } from '@shared/ai/text-marks'
 import {
   exceedsHumanizeLimit,
   HUMANIZE_TYPES,
@@ -45,7 +46,7 @@ function buildHumanizePrompt(type: HumanizeType, level: number): string {
       '段尾的升华、点题和替读者下的结论。',
       '把前因后果解释得太周全的对白。',
     )}`,
-    '只输出改好的稿件，不加标题、说明、引号或 Markdown。',
+    `只输出改好的稿件，不加标题、说明、引号或 Markdown：${ASK_FOR_MARKED_TEXT}`,
   )
 }
 

@@ -68,7 +68,8 @@ it('hangs up on the cloud once nobody waits for the text', async () => {
 
 it('rewrites through a connected model, and never answers half a text', async () => {
   const endings = ['stop', 'length']
-  const { url, bodies } = await startModelServer(() => ({ deltas: ['改好', '了'], finishReason: endings.shift() }))
+  const deltas = ['好的：\n<正文>\n改好', '了\n</正文>\n我动了两处。']
+  const { url, bodies } = await startModelServer(() => ({ deltas, finishReason: endings.shift() }))
   const { rewrite } = await open(() => startSignedIn({ upstream: { url, model: 'own' } }))
   expect(await rewrite('原文', 5)).toMatchObject({ result: { text: '改好了' } })
   expect(bodies[0]?.messages).toMatchObject([{ content: expect.stringContaining('（5/5）') }, { content: '原文' }])

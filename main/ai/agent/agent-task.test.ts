@@ -69,9 +69,16 @@ it.each<[AiTaskKind, Partial<AiTaskPayload>, number, string, string]>([
   expect(await stream(task, more)).toMatchObject({ agent: { maxSteps }, tools, blocks })
 })
 
+it.each([
+  ['chapter-assistant', { chapterId: 'c1' }, true],
+  ['global-assistant', {}, false],
+] as const)('tells %s of edits only where a chapter is open', async (task, context, isTold) => {
+  expect((await stream(task, { context })).agent?.systemPrompt.includes('edit_chapter')).toBe(isTold)
+})
+
 it('lays required skills into the prompt while no tool could load them', async () => {
   const run = await stream('chapter-assistant', required, [])
-  expect(run).toMatchObject({ blocks: '[authority] | Agent 行为规则', agent: { disableTools: true } })
+  expect(run).toMatchObject({ blocks: '[authority] | Agent 行为规则 | 本次没有工具', agent: { disableTools: true } })
   expect(run.skills.assertRequiredSkillsLoaded).not.toHaveBeenCalled()
 })
 

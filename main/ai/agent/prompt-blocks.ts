@@ -3,23 +3,28 @@ import { trimmedList } from '@shared/values'
 
 const section = (heading: string, ...lines: string[]) => ['', `## ${heading}`, '', ...lines].join('\n')
 
-export function buildChapterToolsBlock(isShortDrama: boolean): string {
+/** Without an open chapter nothing can be edited, and no edit is spoken of. */
+export function buildChapterToolsBlock(isShortDrama: boolean, canEdit: boolean): string {
   const unit = isShortDrama ? '分集' : '章节'
   const tools = section(
     '可用工具',
     `以下工具作用于当前项目的${unit}和资料：`,
     '- `read_project_data`：按模块读取项目设定与资料。先取索引，再用 `entity_id` / `summary_only` / `limit` / `doc_key` 定点读取。',
     `- \`read_chapter\`：读取${unit}的正文和元信息。`,
-    `- \`edit_chapter\`：在${unit}正文中替换、插入或追加内容。`,
+    ...(canEdit ? [`- \`edit_chapter\`：在${unit}正文中替换、插入或追加内容。`] : []),
     '- `search_project`：搜索项目资料，返回可继续读取的 `entity_type` / `entity_id`。',
     `- \`list_chapters\`：列出全部${unit}。`,
   )
   const rules = section(
     '工具使用规则',
     '- 上下文里已有的内容不要再读；缺什么读什么，先看索引和摘要，再读全文。',
-    `- 修改前先读${unit}的当前正文，要替换的原文必须逐字照抄，改动范围越小越好。`,
-    '- 只有作者明确要求改稿时才调用 `edit_chapter`；讨论、点评和建议直接回答。',
-    '- 修改会先交给作者审阅。作者确认之前，不要说正文已经改好。',
+    ...(canEdit
+      ? [
+          `- 修改前先读${unit}的当前正文，要替换的原文必须逐字照抄，改动范围越小越好。`,
+          '- 只有作者明确要求改稿时才调用 `edit_chapter`；讨论、点评和建议直接回答。',
+          '- 修改会先交给作者审阅。作者确认之前，不要说正文已经改好。',
+        ]
+      : []),
   )
   return `${tools}\n${rules}`
 }
@@ -94,6 +99,13 @@ export function buildSoftCheckDeliveryBlock(phase: string): string {
     '台词字数、语速、配音时长和台词容量估算不在审阅范围内。',
   )
 }
+
+/** A conversation's own rules tell the model to look things up. */
+export const CONVERSATION_WITHOUT_TOOLS = section(
+  '本次没有工具',
+  '- 上下文提到的工具这一次都不能调用，也不要把工具调用写成文字。只依据已经给出的资料作答，资料里没有的就说明没有看到。',
+  '- 作者要求改稿时，把改好的文字写在回复里；要求录入设定时，把条目逐条写清楚。',
+)
 
 export const TOOL_BOUNDARY_BLOCK = section(
   '工具调用边界',

@@ -1,5 +1,5 @@
 import type { SkillsPort } from '@main/ports/skills'
-import { ONE_SHOT_AGENT_TASKS } from '@shared/ai/task-kinds'
+import { CONVERSATION_TASKS, ONE_SHOT_AGENT_TASKS } from '@shared/ai/task-kinds'
 import { composeFocusedStoryboardSystemPrompt } from '@shared/storyboard/focused-prompt'
 import { storyboardContextKnowledge } from '@shared/storyboard/routing/context-knowledge'
 import { isOneOf } from '@shared/values'
@@ -12,6 +12,7 @@ import {
   buildContextModulesBlock,
   buildDraftRules,
   buildSoftCheckDeliveryBlock,
+  CONVERSATION_WITHOUT_TOOLS,
   GLOBAL_ASSISTANT_RULES,
   SAVE_DOCUMENTS_RULES,
   SETTING_PROPOSAL_RULES,
@@ -33,7 +34,7 @@ async function buildHostRules(skills: SkillsPort, run: TaskRun, prepared: Prepar
 
   return joinBlocks([
     isDraft && skills.buildDraftSkillPreloadBlock(prepared.skills, { requiredSkillIds }).block,
-    !isDraft && offers('chapter') && buildChapterToolsBlock(isShortDrama),
+    !isDraft && offers('chapter') && buildChapterToolsBlock(isShortDrama, run.chapterId !== ''),
     !isScriptSplit && buildContextModulesBlock(request.context.enabledContextModules),
     !preloadsSkills && skills.buildSkillIndex(projectId, optionalSkillIds),
     !isScriptSplit && buildAgentBehaviorRules(),
@@ -43,6 +44,7 @@ async function buildHostRules(skills: SkillsPort, run: TaskRun, prepared: Prepar
     request.task === 'global-assistant' && GLOBAL_ASSISTANT_RULES,
     !preloadsSkills && skills.buildRequiredSkillRules(request),
     offers('setting-proposal') && SETTING_PROPOSAL_RULES,
+    isOneOf(request.task, CONVERSATION_TASKS) && plan.toolGroups.length === 0 && CONVERSATION_WITHOUT_TOOLS,
     isDraft && buildDraftRules(isShortDrama),
     // The task goes on as well without the hint.
     hintsAtSkills && (await skills.buildSkillUsageHint(projectId).catch(() => '')),

@@ -154,6 +154,15 @@ describe.each([
     expect(agent.sentBodies().at(-1)?.tools).toBeUndefined()
   })
 
+  it('tells a model that its call was cut, and takes the text where it writes as long again', async () => {
+    const cut: Reply = { ...calls(['edit_chapter', '{"content":"她笑了笑，把账']), cutOff: true }
+    const edit = aTool('edit_chapter', async () => ({ content: '已修改' }))
+    const agent = await startAgent(line, [cut, cut, { text: '她笑了笑，把账本推回去。' }])
+    expect((await agent.run({ tools: [edit], maxSteps: 20 })).finalText).toBe('她笑了笑，把账本推回去。')
+    expect(agent.prompts()[1]).toContain('在输出上限处断开')
+    expect(agent.prompts()).toHaveLength(3)
+  })
+
   it('runs again with stubs when the model calls a tool that it was not offered', async () => {
     const agent = await startAgent(line, [
       { text: '我先读文件。', ...calls(['shell']) },

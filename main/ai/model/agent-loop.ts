@@ -1,6 +1,6 @@
 import type { AgentRunParams, AgentRunResult } from '@shared/ai/tools'
 import { addAiRunUsage } from '@shared/ai/usage'
-import { stepCountIs } from 'ai'
+import { type StopCondition, stepCountIs, type ToolSet } from 'ai'
 import {
   continueTruncatedAnswer,
   DEFAULT_MAX_STEPS,
@@ -13,11 +13,23 @@ import { createStepTracker, createToolRunner, longestStringLeaf, type StepRecord
 import { continuedText, MAX_CONTINUATIONS, unlessRefused } from './continued-text'
 import { isToolUseNotSupportedError } from './line-rules'
 import type { CreateModel } from './providers'
-import { type StreamedReply, streamCall } from './stream-call'
+import { type StreamedReply, type StreamRequest, streamCall } from './stream-call'
 import { createToolRoom } from './tool-room'
 
 /** An argument shorter than this is a path or a command, not the text that was asked for. */
 const MIN_DELIVERED_TEXT_LENGTH = 200
+
+/** Otherwise the model reads only that its JSON is broken, and writes it as long again. */
+const tellOfCut: StreamRequest['experimental_repairToolCall'] = async ({ toolCall, tools }) => {
+  if (!(toolCall.toolName in tools) || /\}\s*$/.test(toolCall.input)) return null
+  throw new Error('参数太长，在输出上限处断开了，这次调用没有执行。请分成几次较短的调用，例如一次只改一两段。')
+}
+
+const CUTS_IN_A_ROW = 2
+
+/** A model that doesn't heed it would try, and bill, up to the last step. It then writes its answer as text. */
+const isCutAgain: StopCondition<ToolSet> = ({ steps }) =>
+  steps.length >= CUTS_IN_A_ROW && steps.slice(-CUTS_IN_A_ROW).every(({ finishReason }) => finishReason === 'length')
 
 interface Steps extends StepRecord {
   /** As the line has taken them. */
@@ -56,8 +68,8 @@ async function runSteps(createModel: CreateModel, params: AgentRunParams): Promi
   const { toolSet, outputs } = createToolRunner(tools, params.ctx, createToolRoom(params, tools))
   const { state, onPart } = createStepTracker(tools, handlers, maxSteps)
   const call = describeAgentCall(createModel, params, { effort: params.reasoningEffort })
-  const stopWhen = [stepCountIs(maxSteps), () => params.isDone?.() ?? false]
-  const request = offeredTools ? { ...call, tools: toolSet, stopWhen } : call
+  const stopWhen = [stepCountIs(maxSteps), isCutAgain, () => params.isDone?.() ?? false]
+  const request = offeredTools ? { ...call, tools: toolSet, stopWhen, experimental_repairToolCall: tellOfCut } : call
   try {
     const reply = await streamCall(request, { ...handlers, onPart, onUsage: params.onUsage })
     return { ...state, params, reply, outputs, offeredTools }

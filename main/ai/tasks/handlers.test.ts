@@ -31,6 +31,22 @@ describe('prompts', () => {
     expect(getTaskHandler(task).buildPrompt(input).user).toContain('不得出现枪械')
   })
 
+  test.each<AiTaskKind>([
+    ...(['chapter-first-draft', 'chapter-repair', 'short-drama-episode-draft', 'short-drama-repair'] as const),
+    'short-drama-director-script',
+  ])('of %s, whose answer takes the place of a text, ask for it between marks', (task) => {
+    expect(getTaskHandler(task).buildPrompt(inputOf(task)).user).toMatch(/<正文>.*<\/正文>/)
+  })
+
+  const STYLE = { writingStylePrompt: '第一人称，读者只知道她知道的' }
+
+  test.each<AiTaskKind>([
+    ...(['outline-item', 'outline-batch', 'outline-enhance', 'worldview-entry', 'worldview-enhance'] as const),
+    ...(['character-card', 'character-enhance', 'relation-enhance', 'project-bootstrap', 'spiral-seed'] as const),
+  ])('of %s keep the point of view of the manuscript out of the notes', (task) => {
+    expect(getTaskHandler(task).buildPrompt(inputOf(task, STYLE)).user).toMatch(/只知道她知道的\n.*不是正文/)
+  })
+
   const MEMO = { currentTask: '', payoffs: ['夺回账本'], holds: [] }
   const ISSUE = { severity: 'high', category: '节奏', ref: '第三段', hint: '' }
 
@@ -156,8 +172,20 @@ describe('prompts', () => {
     ],
     [
       'chapter-repair',
-      { chapterMemo: MEMO, auditIssues: [ISSUE], projectConstraints: '不得出现枪械' },
-      ['针对性修复', '[high] 节奏：第三段\n\n== 本章写作备忘（修复时参考） ==', '不得出现枪械'],
+      {
+        chapterMemo: { ...MEMO, holds: ['父亲还活着'] },
+        chapterContent: '她 走了。',
+        targetWordCount: 2500,
+        auditIssues: [ISSUE],
+        projectConstraints: '不得出现枪械',
+      },
+      [
+        '针对性修复',
+        '[high] 节奏：第三段\n\n== 本章写作备忘（修复时参考） ==',
+        '父亲还活着',
+        '2500（程序统计的现有字数是 4）',
+        '不得出现枪械',
+      ],
       ['用户反馈'],
     ],
     ['chapter-summarize', {}, ['80 到 150', '“核心事件：”'], ['[skills]']],

@@ -73,6 +73,9 @@ it('shows only the documents of the project and of the works that it has selecte
     const { content } = await call(tool, args)
     expect(new Set(content.match(/doc-[\w-]+/g))).toEqual(new Set(['doc-own', 'doc-by-id', 'doc-by-title']))
   }
+  expect((await call('search_project', { query: '剑' })).content).toContain(
+    '[Knowledge: of another work, not of this story] doc-by-id',
+  )
   const asked = await call('read_project_data', { entity_type: 'knowledge', entity_id: 'doc-foreign' })
   expect(asked.content).toBe('No knowledge found for doc-foreign.')
   expect(await call('read_chapter', { chapter_id: 'other' })).toEqual({

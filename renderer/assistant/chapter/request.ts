@@ -15,6 +15,7 @@ import { toldDocuments } from '@shared/outline/told-documents'
 import type { ChapterAssistantTemplate } from '@shared/projects/types'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import type { ProjectWorkspace } from '@shared/workspace/types'
 import { saidBefore } from '../said-before'
 import { splitKnowledgeNotice } from './replies'
 
@@ -55,6 +56,15 @@ function textAround(selection: ChapterTextSelection | null) {
   return prefixText === undefined || suffixText === undefined ? undefined : { prefixText, suffixText }
 }
 
+/** Each with the chapter that it is about, where another one was open. A question was asked where its reply says. */
+function withPlaces(history: Turn['history'], { chapters }: ProjectWorkspace, openId: string) {
+  return history.map((message, at) => {
+    const { chapterId = openId } = message.role === 'user' ? (history[at + 1] ?? message) : message
+    const chapter = chapters.find(({ id }) => id === chapterId)
+    return { ...message, saidIn: chapterId === openId ? undefined : (chapter?.title ?? '已删除的章节') }
+  })
+}
+
 export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: Turn): AiRequest<'chapter-assistant'> {
   const { project, workspace, document, around } = material
   const { chapter, chapterIndex, relatedChapters, novelOpenerSummary: opener } = around
@@ -77,10 +87,10 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
     knowledgeDocuments: store.getProjectConstraints(project.id),
     workflowDocuments: toldDocuments(workspace, chapter.volumeId, chapter.id),
     chapterContent: chapterWithin(getPlainTextFromEditorContent(chapter.content), CHAPTER_TEXT_LIMIT),
-    recentMessages: saidBefore(turn.history, turn.prompt)
+    recentMessages: saidBefore(withPlaces(turn.history, workspace, chapter.id), turn.prompt)
       .filter(({ isGeneratedContext }) => !isGeneratedContext)
       .slice(-RECENT_MESSAGE_COUNT)
-      .map(({ role, content }) => ({ role, content: splitKnowledgeNotice(content).text })),
+      .map(({ role, content, saidIn }) => ({ role, content: splitKnowledgeNotice(content).text, saidIn })),
     selectedText: selection?.text ?? '',
     textAroundSelection: textAround(selection),
     userPrompt: template?.prompt || turn.prompt,

@@ -39,17 +39,24 @@ test.each([
   ],
 ])('the stored preferences %s open the dialog', (text, chosen) => {
   localStorage.setItem(KEY, text)
-  expect(initialSetup(readScriptSplitPreferences())).toMatchObject({ ...DEFAULT_SETUP, ...chosen })
+  expect(initialSetup(readScriptSplitPreferences('p1'))).toMatchObject({ ...DEFAULT_SETUP, ...chosen })
 })
 
 test('remembering one choice keeps the others, also those of another version', () => {
   localStorage.setItem(KEY, '{"storyboardDuration":"45","later":1}')
-  rememberScriptSplitPreferences({ wuxiEnabled: true })
+  rememberScriptSplitPreferences('p1', { wuxiEnabled: true })
   expect(JSON.parse(localStorage.getItem(KEY) ?? '')).toMatchObject({
     storyboardDuration: '45',
     storyboardWuxiEnabled: true,
     later: 1,
   })
+})
+
+test('a project opens with its own medium after work on another one, and a new one with the last choice', () => {
+  rememberScriptSplitPreferences('comic', { productionMedium: 'comic-2d' })
+  rememberScriptSplitPreferences('live', { productionMedium: 'live-action' })
+  const media = ['comic', 'live', 'new'].map((id) => readScriptSplitPreferences(id).productionMedium)
+  expect(media).toEqual(['comic-2d', 'live-action', 'live-action'])
 })
 
 test('a document opens as it was made, whatever is preferred', () => {

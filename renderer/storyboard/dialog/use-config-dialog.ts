@@ -39,7 +39,7 @@ export function useConfigDialog(opening: ConfigOpening, emit: (payload: SplitCon
   const message = useMessage()
   const project = store.currentProject
   const projectId = project?.id ?? ''
-  const preferences = document ? {} : readScriptSplitPreferences()
+  const preferences = document ? {} : readScriptSplitPreferences(projectId)
 
   const mode = ref(openingMode(opening))
   const isAutomatic = computed(() => mode.value === 'automatic-storyboard')
@@ -70,7 +70,7 @@ export function useConfigDialog(opening: ConfigOpening, emit: (payload: SplitCon
   })
 
   function remember(changes: ScriptSplitPreferences): void {
-    if (!document) rememberScriptSplitPreferences(changes)
+    if (!document) rememberScriptSplitPreferences(projectId, changes)
   }
 
   /** A switch is remembered at once, all else when the dialog closes. */

@@ -14,7 +14,7 @@ import {
 import { FORM_CHOICES, FORM_RULE } from '@shared/characters/asked-form'
 import { normalizeCharacterProfileEvidence } from '@shared/characters/profile-grounds'
 import { asList, asRecord } from '@shared/values'
-import { resolveWritingStyleInstruction } from '../prompt/references'
+import { writingStyleForNotes } from '../prompt/references'
 import { characterCardHandler } from '../story/character-card'
 import { castTieBlocks, constraintsBlock, jsonListField, titleAndGenre } from '../story/material'
 
@@ -99,7 +99,7 @@ function buildPrompt(input: PromptInput<'character-enhance'>) {
         'tags：2 到 4 个简短标签组成的数组。',
         FORM_RULE,
         mode.relations,
-        resolveWritingStyleInstruction(context),
+        writingStyleForNotes(context),
       ),
       `返回格式（所有值必须填充实质内容）：${JSON.stringify(TEMPLATE)}`,
     ),

@@ -2,7 +2,7 @@ import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { askInForm, blocks, JSON_ONLY, requirements } from '@shared/ai/prompt-layout'
 import { EMPTY_NODE } from '../outline/nodes'
-import { resolveWritingStyleInstruction } from '../prompt/references'
+import { writingStyleForNotes } from '../prompt/references'
 import { EMPTY_WORLDVIEW, WORLDVIEW_TYPE_RULE } from '../story/worldview'
 import { projectBrief } from './brief'
 import { emptyLists, readEntries } from './records'
@@ -28,7 +28,7 @@ export const projectBootstrapHandler: AiTaskHandler<'project-bootstrap'> = {
           '三条设定互相支撑，三条大纲连续推进，后一条由前一条的结果引出。',
           '简介里已经点明的目标、关系或异常事件，优先写进去。',
           '桥段池的来源先抽象成可复用的情节功能，再融入本书，不得照搬。',
-          resolveWritingStyleInstruction(input.context),
+          writingStyleForNotes(input.context),
         ),
       ),
     }),

@@ -15,7 +15,7 @@ import {
 } from '@shared/ai/prompt-layout'
 import { EMPTY_VALIDATE } from '@shared/ai/spiral'
 import { asRecord, isRecord, recordList, scalarTextList, type UnknownRecord } from '@shared/values'
-import { resolveWritingStyleInstruction } from '../prompt/references'
+import { writingStyleForNotes } from '../prompt/references'
 import { formatWorldviewEntries } from '../prompt/story'
 import { EMPTY_WORLDVIEW, WORLDVIEW_TYPE_RULE } from '../story/worldview'
 import { projectBrief } from './brief'
@@ -103,7 +103,7 @@ export const spiralSeedHandler: AiTaskHandler<'spiral-seed'> = {
           '世界规则只写服务于主角矛盾和主线冲突的那几条。',
           '桥段池的来源要抽象成本项目自己的情节承诺和冲突功能，不得照搬。',
           '注入了知识来源时，主文风规则体现在 mainArc.premise 的措辞倾向里，桥段池功能体现在 centralQuestion 和 endingDirection 的冲突承诺里。',
-          resolveWritingStyleInstruction(input.context),
+          writingStyleForNotes(input.context),
         ),
       ),
     }),
@@ -156,7 +156,7 @@ export const spiralExpandHandler: AiTaskHandler<'spiral-expand'> = {
             '节拍之间是因果递进：后一个是前一个的后果。',
             '桥段池的功能要转译成本项目自己的节拍。',
             '注入的主文风和桥段池功能，要在节拍里看得出来。',
-            resolveWritingStyleInstruction(input.context),
+            writingStyleForNotes(input.context),
           ]),
         ),
       ),

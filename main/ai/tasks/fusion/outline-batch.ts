@@ -59,8 +59,10 @@ function dramaRules(isOverseas: boolean): string[] {
   ]
 }
 
+const FAITHFUL_LINES = '台词优先选用原书原句，新写的标 "adapted"。'
+
 const ANCHOR_RULE =
-  '台词优先选用原书原句，新写的标 "adapted"。dialogueAnchors 每条写成 {"speaker":"","text":"","mode":"original 或 adapted","sourceChapterId":""}；mode 为 original 的必须逐字出自给定证据，并写明出处的 chapterId。'
+  'dialogueAnchors 每条写成 {"speaker":"","text":"","mode":"original 或 adapted","sourceChapterId":""}；mode 为 original 的必须逐字出自给定证据，并写明出处的 chapterId。'
 
 const TONE_RULE = `整批保持同一种气质、情绪底色、冲突温度、台词方式和节奏，有“全书基调约束”时以它为准；${KEEP_FUNCTION}`
 
@@ -117,7 +119,7 @@ function buildPrompt(input: Input) {
         skillsLine(input),
       ),
       block('要求', numbered(...rules)),
-      lines(evidenceRule(context), ANCHOR_RULE, TONE_RULE),
+      lines(evidenceRule(context), isFaithful(context) && FAITHFUL_LINES, ANCHOR_RULE, TONE_RULE),
       `返回：${JSON.stringify(form)}`,
     ),
     form,

@@ -50,10 +50,10 @@ export const evidenceRule = (context: AiTaskContext): string =>
     '原书证据是本次事实的最高依据：谁在场、谁先动手、谁知道什么，都以摘录为准；素材卡与摘录不一致时，信摘录。',
     SPEAKER_RULE,
     CHAPTER_NOTE,
-    '证据里没有、又必须补上的关键事件，在句末注明“（改编桥接）”，不要写成原书事实。',
-    // Without this, an original story is told both to keep and to avoid the book's own lines.
-    !isFaithful(context) &&
-      '本项目是原创融合：证据只用来看清这段戏怎样成立，写出来的人名、事件和台词都要是新的，台词都算改编。',
+    // An original story is told neither to keep the book's own lines nor to mark whatever the book lacks.
+    isFaithful(context)
+      ? '证据里没有、又必须补上的关键事件，在句末注明“（改编桥接）”，不要写成原书事实。'
+      : '本项目是原创融合：证据只用来看清这段戏怎样成立，写出来的人名、事件和台词都要是新的，台词都算改编。',
   )
 
 export const KEEP_FUNCTION = '偏离的地方改写法，不改已经确认的主线功能。'

@@ -17,7 +17,7 @@ import type { AiTaskContext, TaskPrompt } from '@shared/ai/types'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { asList, isRecord, recordList } from '@shared/values'
 import { formatTags } from '../prompt/cast'
-import { enabledSkillsBlock, referenceWorksRule, resolveWritingStyleInstruction } from '../prompt/references'
+import { enabledSkillsBlock, referenceWorksRule, writingStyleForNotes } from '../prompt/references'
 import { constraintsBlock, jsonListField, settingBlocks } from '../story/material'
 import { buildShortDramaOutlineDialogueContext, SHORT_DRAMA_OUTLINE_PACING_RULES } from './drama-rules'
 import { outlineWordingOf } from './wording'
@@ -92,7 +92,7 @@ export function buildOutlinePrompt(input: PromptInput, request: OutlineRequest):
       enabledSkillsBlock(input),
       field('补充要求', context.userPrompt),
       isDrama && block('短剧集纲节奏理解规则', SHORT_DRAMA_OUTLINE_PACING_RULES),
-      requirements(...request.rules, KEY_DIALOGUE_RULE, resolveWritingStyleInstruction(context)),
+      requirements(...request.rules, KEY_DIALOGUE_RULE, writingStyleForNotes(context)),
     ),
   })
 }

@@ -13,6 +13,13 @@ export function resolveWritingStyleInstruction(context: AiTaskContext): string {
   return prompt ? `输出必须遵循以下风格要求：${prompt}` : '使用最贴合作品题材的自然表达。'
 }
 
+/** For what is filed away: a manuscript's style may narrate as 我, or hide what its reader is not to know yet. */
+export const writingStyleForNotes = (context: AiTaskContext): string =>
+  lines(
+    resolveWritingStyleInstruction(context),
+    '这里写的是供日后查阅的资料，不是正文：人物写名字，已定的事实和因果都直说，不为悬念隐去。风格里的人称、视角和留白只用于正文，在这里只影响用词。',
+  )
+
 /** For work under rules of its own: the author's wishes bind it, the preset only where `above` says nothing else. */
 export const writingRules = ({ writingWishes, writingStylePrompt }: AiTaskContext, above: string): string =>
   lines(

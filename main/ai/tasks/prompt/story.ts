@@ -3,7 +3,7 @@
 import { notesWithin } from '@shared/ai/context-budget'
 import { block, blocks, bullets, field, lines, optionalBlock, optionalField, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
-import { stateHint } from '@shared/knowledge/binding'
+import { stateHint, TALK_HINT } from '@shared/knowledge/binding'
 import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
 import { asRecord, finiteNumber, groupBy, isRecord, recordList, scalarTextList } from '@shared/values'
 import { formatTags } from './cast'
@@ -182,6 +182,14 @@ export function formatAuditIssues(issues: unknown): string {
     .join('\n')
 }
 
+const SAID_ELSEWHERE = '注明了章节的话是在那里说的，其中的“本章”“这一集”“这段”也都指那里。'
+
 export function formatRecentMessages(messages: unknown): string {
-  return lines(...recordList(messages).map(({ role, content }) => field(role === 'user' ? '作者' : '助理', content)))
+  const said = recordList(messages)
+  const told = said.map(({ role, content, saidIn }) => {
+    const place = textOf(saidIn) && `（在《${textOf(saidIn)}》里）`
+    return field((role === 'user' ? '作者' : '助理') + place, content)
+  })
+  const hint = TALK_HINT + (said.some(({ saidIn }) => textOf(saidIn)) ? SAID_ELSEWHERE : '')
+  return lines(told.length > 0 && hint, ...told)
 }

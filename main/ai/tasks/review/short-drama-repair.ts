@@ -2,6 +2,7 @@
 
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { block, blocks, field, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
+import { ASK_FOR_MARKED_TEXT } from '@shared/ai/text-marks'
 import type { AiTaskContext } from '@shared/ai/types'
 import { resolveContextGenreProfile } from '@shared/short-drama/genre-recognition'
 import type { GenreQualityProfile } from '@shared/short-drama/genre-types'
@@ -96,7 +97,7 @@ function buildPrompt(input: PromptInput) {
     retrievedKnowledgeBlock(input),
     enabledSkillsBlock(input),
     block('待修复剧本正文', textOf(context.chapterContent)),
-    '现在直接输出修复后的完整单集剧本正文。',
+    lines(`剧本的起止要标出来：${ASK_FOR_MARKED_TEXT}`, '现在直接输出修复后的完整单集剧本正文。'),
   )
   return withPreamble(input, { system: ROLE, user })
 }

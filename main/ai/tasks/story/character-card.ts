@@ -3,7 +3,7 @@ import type { AiTaskHandler } from '@shared/ai/handler'
 import { blocks, bullets, JSON_ONLY, lines, requirements, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import { readTags } from '@shared/ai/reply-values'
 import { FORM_CHOICES, FORM_RULE, tagsWithForm } from '@shared/characters/asked-form'
-import { resolveWritingStyleInstruction } from '../prompt/references'
+import { writingStyleForNotes } from '../prompt/references'
 import { castTieBlocks, constraintsBlock, jsonListField, titleAndGenre } from './material'
 
 const MAX_TAGS = 4
@@ -42,7 +42,7 @@ export const characterCardHandler: AiTaskHandler<'character-card'> = {
           'description 使用中文，80 到 160 字，按“核心定位 + 反差细节 + 动机逻辑”组织。',
           `tags 是 2 到 ${MAX_TAGS} 个简短标签。`,
           FORM_RULE,
-          resolveWritingStyleInstruction(context),
+          writingStyleForNotes(context),
         ),
         `返回格式（所有值必须填入实质内容，不得为空或占位）：${JSON.stringify(TEMPLATE)}`,
       ),

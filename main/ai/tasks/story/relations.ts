@@ -6,7 +6,7 @@ import type { RelationDraft, RelationMode } from '@shared/ai/tasks/story'
 import type { AiTaskContext } from '@shared/ai/types'
 import { asRecord, choice, clamp, type UnknownRecord } from '@shared/values'
 import { formatCharacters } from '../prompt/cast'
-import { resolveWritingStyleInstruction } from '../prompt/references'
+import { writingStyleForNotes } from '../prompt/references'
 import { castTieBlocks, constraintsBlock, formBlock, jsonListField, titleAndGenre } from './material'
 
 type Context = AiTaskContext<'relation-enhance'>
@@ -136,8 +136,8 @@ export const relationEnhanceHandler: AiTaskHandler<'relation-enhance'> = {
         requirements(
           '表单里已有的内容是作者的意图：名称和事实不改，只把含糊的地方写具体；待生成的字段填入实质内容，资料少就依据题材创作，不写“待补充”。',
           ...rules,
-          resolveWritingStyleInstruction(context),
-          '这是供日后查阅的设定，不是正文：用陈述句写清事实和利害，不写成正在发生的场景；写作风格只影响用词。',
+          writingStyleForNotes(context),
+          '用陈述句写清事实和利害，不写成正在发生的场景。',
         ),
       ),
     })

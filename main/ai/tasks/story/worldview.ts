@@ -4,7 +4,7 @@ import { askInForm, blocks, JSON_ONLY, lines, requirements } from '@shared/ai/pr
 import type { WorldviewDraft } from '@shared/ai/tasks/story'
 import { asRecord } from '@shared/values'
 import { WORLDVIEW_TYPES } from '@shared/workspace/story-kinds'
-import { resolveWritingStyleInstruction } from '../prompt/references'
+import { writingStyleForNotes } from '../prompt/references'
 import { constraintsBlock, formBlock, givenTexts, jsonListField, settingBlocks, titleAndGenre } from './material'
 
 export const EMPTY_WORLDVIEW: WorldviewDraft = { type: '', title: '', content: '' }
@@ -36,7 +36,7 @@ export const worldviewEntryHandler: AiTaskHandler<'worldview-entry'> = {
           `${WORLDVIEW_TYPE_RULE}。`,
           'title 简短，像故事里的人会叫出口的名字，不超过 12 字。',
           `content 使用中文，80 到 180 字：${CONTENT_CRAFT}。`,
-          resolveWritingStyleInstruction(context),
+          writingStyleForNotes(context),
         ),
       ),
     })
@@ -67,7 +67,7 @@ export const worldviewEnhanceHandler: AiTaskHandler<'worldview-enhance'> = {
           'title 简短明确；表单已有标题时至多稍作润色。',
           `content 80 到 180 字，写清这条设定的核心规则和它在故事里的作用：${CONTENT_CRAFT}。已有内容时在原文上扩写，作者写下的名字、数目和规则一个都不改。`,
           '不要重复已有的词条。',
-          resolveWritingStyleInstruction(context),
+          writingStyleForNotes(context),
         ),
       ),
     })

@@ -2,6 +2,7 @@
 
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { block, blocks, lines, optionalBlock, textOf } from '@shared/ai/prompt-layout'
+import { ASK_FOR_MARKED_TEXT } from '@shared/ai/text-marks'
 import { asText, trimmedText } from '@shared/values'
 import { formatCharacters } from '../prompt/cast'
 import { DOCUMENT_REPLY, readScript } from '../text-reply'
@@ -55,7 +56,7 @@ function buildPrompt(input: PromptInput<'short-drama-director-script'>) {
         '用户本次任务要求（优先满足，不改变 Skill 输出格式）',
         trimmedText(context.userPrompt, MAX_REQUEST_LENGTH),
       ),
-      '请只输出转化后的完整导演剧本正文。',
+      lines(`剧本的起止要标出来：${ASK_FOR_MARKED_TEXT}`, '请只输出转化后的完整导演剧本正文。'),
     ),
   }
 }

@@ -96,7 +96,7 @@ describe('the director script', () => {
       userPrompt: '快'.repeat(5000),
     }
     expect(promptOf(context).user).toMatch(
-      /依据） ==\n灯亮了。\n先确认.+约束） ==\n林晚：负伤\n\n.+ ==\n快{4000}\n\n请只输出/s,
+      /依据） ==\n灯亮了。\n先确认.+约束） ==\n林晚：负伤\n\n.+ ==\n快{4000}\n\n.+\n请只输出/s,
     )
   })
 

@@ -14,6 +14,7 @@ import {
   withPreamble,
 } from '@shared/ai/prompt-layout'
 import { readRecords } from '@shared/ai/reply-values'
+import { countTextCharacters } from '@shared/transfer/imported-text'
 import { finiteNumber, isRecord } from '@shared/values'
 import { authorWishesBlock } from '../prompt/references'
 import { memoList } from './chapter-blocks'
@@ -90,7 +91,7 @@ export const chapterAuditHandler: AiTaskHandler<'chapter-audit'> = {
       system: AUDIT_SYSTEM,
       user: blocks(
         // A model cannot count, and would have a chapter of the right length padded or cut.
-        `请审计下面这一章的初稿。程序统计的实际字数是 ${draft.replace(/\s/g, '').length} 字，字数检查和 wordCount 以此为准。`,
+        `请审计下面这一章的初稿。程序统计的实际字数是 ${countTextCharacters(draft)} 字，字数检查和 wordCount 以此为准。`,
         authorWishesBlock(context),
         formatMemoForAudit(context.chapterMemo),
         field('目标字数', context.targetWordCount),

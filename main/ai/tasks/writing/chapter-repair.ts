@@ -2,9 +2,12 @@ import type { AiTaskHandler } from '@shared/ai/handler'
 import { block, blocks, field, lines, numbered, optionalBlock, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import { ASK_FOR_MARKED_TEXT } from '@shared/ai/text-marks'
 import type { AiTaskContext } from '@shared/ai/types'
+import { countTextCharacters } from '@shared/transfer/imported-text'
+import { asRecord, scalarTextList } from '@shared/values'
 import { authorWishesBlock, enabledSkillsBlock, retrievedKnowledgeBlock } from '../prompt/references'
 import { formatAuditIssues } from '../prompt/story'
 import { CHAPTER_REPLY } from '../text-reply'
+import { memoList } from './chapter-blocks'
 import { ENDING_RULES, NATURAL_PROSE_RULES } from './prose-craft'
 
 const WHOLE_TEXT_ONLY = lines(
@@ -47,10 +50,19 @@ export const CHAPTER_REPAIR_SYSTEM = blocks(
   WHOLE_TEXT_ONLY,
 )
 
+function lengthLine({ targetWordCount, chapterContent }: AiTaskContext): string {
+  const target = textOf(targetWordCount)
+  return target && `目标字数：${target}（程序统计的现有字数是 ${countTextCharacters(textOf(chapterContent))}）`
+}
+
+/** The repaired text is audited no more, so nothing may come out in it that the chapter was to keep back. */
 function auditBlocks(context: AiTaskContext, issues: string): string {
+  const holds = scalarTextList(asRecord(context.chapterMemo).holds)
   return blocks(
     lines('== 质量审计发现的问题（必须全部修复） ==', issues),
     Boolean(context.chapterMemo) && lines('== 本章写作备忘（修复时参考） ==', textOf(context.chapterMemoText)),
+    holds.length > 0 && memoList('暂不掀的底牌（改动后的文字也不得说破）', holds),
+    lengthLine(context),
     optionalBlock('项目约束（修复时不得违背）', textOf(context.projectConstraints)),
     authorWishesBlock(context),
   )
