@@ -65,12 +65,13 @@ export function withMarksOf(text: string, from: References, to: References, asse
 export function withReferences(card: CanvasCard, references: CardReference[], assets: Assets = []): CanvasCard {
   const from = presentReferences(card, assets)
   const marked = (text: string) => withMarksOf(text, from, references, assets)
-  const { prompt, promptBefore, promptImproved, promptSent, frames } = card
+  const { prompt, promptBefore, promptAside, promptImproved, promptSent, frames } = card
   return {
     ...card,
     references,
     prompt: marked(prompt),
     ...(promptBefore !== undefined && { promptBefore: marked(promptBefore) }),
+    ...(promptAside !== undefined && { promptAside: marked(promptAside) }),
     ...(promptImproved !== undefined && { promptImproved: marked(promptImproved) }),
     ...(promptSent !== undefined && { promptSent: marked(promptSent) }),
     ...(frames && {

@@ -359,6 +359,17 @@ it('a chapter that one deletes while another writes on in it comes back with its
     })
 })
 
+it('an episode for which clips were made here is not taken away by a teammate’s deletion', async () => {
+  const drama = aDrama()
+  drama.workspaces.p1!.chapters.push(aChapter({ id: 'c3', title: '第3章', content: '<p>三</p>' }))
+  const { a, b } = await openOnTwoMachines('team', drama)
+  b.store.steps.add('canvas', { readWorkedChapters: async () => ['c2'] })
+  await edit(a, (page) => void page.workspaces.p1!.chapters.splice(1))
+  await publish(a)
+  expect(await retrySync(b)).toMatchObject({ state: { conflictCount: 1 } })
+  expect((await b.stored()).workspaces.p1!.chapters).toMatchObject([{ id: 'c1' }, { id: 'c2' }])
+})
+
 it('a card that names a file outside the work holds back nothing but itself', async () => {
   const { a, b } = await openOnTwoMachines('team', aDrama())
   await edit(a, (page) => {

@@ -1,5 +1,5 @@
 import { batchTaskKeyPrefix } from '@shared/assets/task-keys'
-import type { AssetKit } from '../kit'
+import { type AssetKit, allImagesOf } from '../kit'
 import { recordNames } from '../record-names'
 
 export interface DeletionRules {
@@ -32,7 +32,12 @@ export function useRecordDeletion(kit: AssetKit, rules: DeletionRules, onDone: (
     return names.length > 0 ? `${names.join('、')}还有内容正在生成，删除后就收不到了，费用不退。` : ''
   }
 
-  const caveats = (ids: readonly string[]) => openOrdersOf(ids) + (rules.lossesWith?.(ids) ?? '')
+  function imagesOf(ids: readonly string[]): string {
+    const images = new Set(kit.records().flatMap((record) => (ids.includes(record.id) ? allImagesOf(record) : [])))
+    return images.size > 0 ? `${images.size} 张图片会一起删除。` : ''
+  }
+
+  const caveats = (ids: readonly string[]) => openOrdersOf(ids) + imagesOf(ids) + (rules.lossesWith?.(ids) ?? '')
 
   async function confirmDelete(id: string): Promise<void> {
     const [name] = existing([id]).names

@@ -218,6 +218,9 @@ test('repairs take the picture of a segment along, and leave what the author wro
   await check({ repairSegmentVideo: 2 })
   expect(drama.texts()).toEqual([expect.stringContaining('（快）'), expect.stringContaining('（扶着门框）')])
   expect(choices()).toContainEqual({ ...choice, segmentText: secondSegment() })
+  // What he wrote lives on with its picture.
+  const copied = { ...choice, documentId: store.chapterParallelDocuments[1]!.id }
+  expect(choices()).toContainEqual({ ...copied, segmentText: expect.stringContaining('（更慢）') })
 })
 
 const units = (from: number, to: number) =>
@@ -252,7 +255,7 @@ test('a fine storyboard is asked for batch by batch, and a fragment never replac
   })
 
   const [finished] = drama.store.chapterParallelDocuments
-  await drama.split('fine-storyboard-v1', { userPrompt: '不写梦境' })
+  await drama.split('fine-storyboard-v1', { userPrompt: '不写梦境'.padEnd(4000, '。') })
   const kept = '已收到的 62 字已保存到“拆分稿 · 分镜 · 未完成”，本次不自动重新计费生成。'
   expect(drama.messages.at(-1)).toBe(`精细分镜续批应从 B05 开始，实际从 B06 开始；${kept}`)
   const [held, checkpoint, copy] = drama.store.chapterParallelDocuments
@@ -263,7 +266,7 @@ test('a fine storyboard is asked for batch by batch, and a fragment never replac
   await drama.split('fine-storyboard-v1', { resumeFineStoryboardDocument: checkpoint, userContinuationPrompt })
   expect(drama.requests.at(-1)?.context).toMatchObject({
     scriptSplitFineStoryboardNextUnit: 5,
-    scriptSplitUserPrompt: '不写梦境\n\n继续精细分镜',
+    scriptSplitUserPrompt: expect.stringMatching(/^不写梦境。+\n\n继续精细分镜$/),
   })
   expect(drama.messages.at(-1)).toBe('精细分镜稿已更新（自动完成 2 批）')
   expect(drama.store.chapterParallelDocuments.map(({ id }) => id)).toEqual([finished?.id])

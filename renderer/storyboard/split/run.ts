@@ -52,10 +52,12 @@ function resolveOptions(skill: SplitSkill, given: ScriptSplitRunOptions): Storyb
   return given.storyboardOptions ?? given.softCheckDocument?.storyboardOptions ?? normalizeStoryboardOptions({})
 }
 
-/** A continued run still follows what its author had asked of the first one. */
+/** A continued run still follows what its author had asked of the first one, as far as his latest words leave room. */
 function wishesOf({ userPrompt, userContinuationPrompt, resumeFineStoryboardDocument: resumed }: Split): string {
   const [first = '', words = ''] = [resumed?.storyboardUserPrompt, userPrompt || userContinuationPrompt]
-  return trimmedText(first.includes(words) ? first : joinSections(first, words), MAX_STORYBOARD_USER_PROMPT_LENGTH)
+  if (first.includes(words)) return first
+  const room = MAX_STORYBOARD_USER_PROMPT_LENGTH - joinSections('', words).length - '\n\n'.length
+  return joinSections(trimmedText(first, Math.max(0, room)), words)
 }
 
 /** What every request says, and what a check of the finished storyboard starts with. */
