@@ -4,6 +4,7 @@ import { CHAPTER_CHAT_TASK_KEY } from '@renderer/ai/context/assistant-vocabulary
 import { buildChapterAssistantContext } from '@renderer/ai/context/chapter-context'
 import { readNeighbourhood } from '@renderer/ai/context/neighbourhood'
 import { placeInPlan } from '@renderer/ai/context/place'
+import { buildSkillSwitches } from '@renderer/ai/context/project-skills'
 import { buildReferenceContext } from '@renderer/ai/context/references'
 import type { AppStore } from '@renderer/store'
 import type { ChapterTextSelection } from '@renderer/store/places'
@@ -113,6 +114,7 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
       : store.appSettings,
     context: {
       ...withoutUnticked(context, turn.enabledContextModules),
+      projectSkills: buildSkillSwitches(project, 'draft'),
       chapterId: chapter.id,
       chapterIndex,
       chapterSortOrder: chapterIndex,

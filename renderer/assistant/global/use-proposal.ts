@@ -1,3 +1,4 @@
+import { describeOpenOrders } from '@renderer/assets/library/open-orders'
 import { useConfirm } from '@renderer/design/confirm'
 import { accountResets } from '@renderer/store/account-resets'
 import type { AssistantMessage } from '@shared/assistant/types'
@@ -54,13 +55,17 @@ export function useProposal() {
   }
 
   /** One question for all that somebody would lose. */
-  function mayLose(losses: readonly Loss[]): Promise<boolean> {
+  function mayLose(losses: readonly Loss[], written: readonly ProposalDiffFile[]): Promise<boolean> {
     const namesIn = (some: readonly Loss[]) => some.map(({ name }) => `“${name}”`)
     const namesOf = (some: readonly Loss[]) => namesIn(some).join('、')
     const deleted = losses.filter(({ isDeletion }) => isDeletion)
     const rewritten = deleted.filter(({ texts }) => texts.length > 0)
     const replaced = losses.filter(({ isDeletion }) => !isDeletion)
+    const going = written.flatMap(({ action, target }) =>
+      action === 'delete' && target ? { id: target.id, name: target.title } : [],
+    )
     const sentences = [
+      describeOpenOrders(store, going),
       // Pictures and voices go with a character, and the review does not show them.
       deleted.length > 0 && `这次写回会删除${namesOf(deleted)}，连同图片、声音和关系。删除后无法恢复。`,
       rewritten.length > 0 && `${namesOf(rewritten)}在提案之后改写过。`,
@@ -91,7 +96,7 @@ export function useProposal() {
         const losses = findLosses(written, edits)
         const asked = stableStringify(losses)
         if (losses.length === 0 || asked === agreed) return write(written, edits)
-        if (!(await mayLose(losses))) return
+        if (!(await mayLose(losses, written))) return
         // Somebody may have written there while the question was open.
         agreed = asked
       }
