@@ -1,4 +1,5 @@
 // What a draft or the assistant must know of the chapters around it.
+import { chapterWithin } from '@shared/ai/context-budget'
 import type { ChapterSummary, OutlineChapterSplit, RelatedChapter } from '@shared/ai/tasks/writing'
 import { outlineAround } from '@shared/chapters/outline-place'
 import { findPlannedItem, plannedRange, resolveChapterPlot } from '@shared/chapters/outline-summary'
@@ -51,7 +52,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   })
   const preview = (each: ChapterRecord): RelatedChapter => ({
     ...summarize(each),
-    preview: collapseWhitespace(textOf(each)).slice(0, roomOnLine(PREVIEW_LENGTH)),
+    preview: chapterWithin(collapseWhitespace(textOf(each)), roomOnLine(PREVIEW_LENGTH)),
   })
   // One that was only created says nothing, and the chapter goes on from the one before it.
   const told = related.filter((each) => textOf(each) || summarize(each).summary)

@@ -100,7 +100,7 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
       activeDocumentType: 'parallel',
       activeDocumentId: document.id,
       activeDocumentTitle: document.title,
-      activeDocumentContent: getPlainTextFromEditorContent(document.content).slice(0, DOCUMENT_TEXT_LIMIT),
+      activeDocumentContent: chapterWithin(getPlainTextFromEditorContent(document.content), DOCUMENT_TEXT_LIMIT),
     }),
   })
   return {

@@ -96,6 +96,20 @@ test('a draft knows the endings of chapters that are not in memory, and finds it
   expect(await book.store.getChapterVersions('c7', 'p1')).toMatchObject([{ content: chapters[5]?.content }])
 })
 
+test('a draft knows how the chapters before it end, and how its own old text does, however long they are', async () => {
+  const long = (end: string) => ({ content: `<p>${'雨'.repeat(20_000)}</p><p>${end}</p>` })
+  const book = await openBook(
+    'novel',
+    [long('灯灭了。'), long('刀沉了。'), long('她上了船。')],
+    [MEMO, done('新的一段')],
+  )
+  await book.start('c3')
+  expect(book.requests[1]?.context).toMatchObject({
+    relatedChapters: ['灯灭了。', '刀沉了。'].map((end) => ({ preview: expect.stringMatching(`${end}$`) })),
+    chapterContent: expect.stringMatching(/她上了船。$/),
+  })
+})
+
 test('a draft gets the documents in force in its volume, the people of its plan first, and the skill switches', async () => {
   const volume = (id: string, ...keys: string[]) =>
     aVolume({ id, workflowDocuments: normalizeWorkflowDocuments(keys.map((key) => ({ key, content: id }))) })

@@ -5,6 +5,7 @@ import { buildSkillSwitches, loadEnabledProjectSkillsContext } from '@renderer/a
 import { buildReferenceContext, buildReferenceUsageLabel } from '@renderer/ai/context/references'
 import type { AppStore } from '@renderer/store'
 import { formatProjectConstraints } from '@shared/ai/constraint-lines'
+import { chapterWithin } from '@shared/ai/context-budget'
 import type { DraftContext } from '@shared/ai/tasks/writing'
 import { toldDocuments } from '@shared/outline/told-documents'
 import { resolveProjectDramaMode } from '@shared/short-drama/drama-mode'
@@ -58,7 +59,7 @@ export async function gatherDraftMaterial(store: AppStore, target: DraftTarget, 
       project,
       knowledgeDocuments: constraints,
       workflowDocuments: toldDocuments(workspace, chapter.volumeId, chapterId),
-      chapterContent: chapterText.slice(0, EXISTING_TEXT_LIMIT),
+      chapterContent: chapterWithin(chapterText, EXISTING_TEXT_LIMIT),
       targetWordCount: config.targetWordCount,
       userPrompt: buildUserPrompt(config, isShortDrama),
       previousChapterHandoff: previous && { ...previous, isOfEarlierVolume: around.isVolumesFirst },
