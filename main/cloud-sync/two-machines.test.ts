@@ -2,6 +2,7 @@
 import { aMutation, editChapter } from '@main/workspace/testing'
 import { syncOutlineItemsToChapters } from '@shared/chapters/outline-sync'
 import type { CloudOwnerType } from '@shared/cloud/project-sync'
+import { normalizePropItems } from '@shared/props/normalize'
 import { newSceneLocation } from '@shared/scenes/editing'
 import {
   aChapter,
@@ -491,4 +492,25 @@ it('a picture prefix that was emptied on one machine does not come back from ano
   for (const machine of [b, a]) await retrySync(machine)
   const { projects, workspaces } = await a.stored()
   expect([projects[0]!.title, workspaces.p1!.characterUnifiedPrefix.trim()]).toEqual(['改名', ''])
+})
+
+it('two readings of a book at the same time keep what each has found of the same card', async () => {
+  const { a, b } = await openOnTwoMachines(
+    'team',
+    aPayload({ propItems: normalizePropItems([{ id: 'jade', name: '玉佩' }]) }),
+  )
+  const found = (title: string, alias: string) => (page: WorkspacePayload) =>
+    Object.assign(page.workspaces.p1!.propItems[0]!, {
+      ...{ aliases: [alias], chapterTitles: [title] },
+      evidence: [{ chapterTitle: title, snippet: alias }],
+    })
+  await edit(a, found('第1章', '白玉'))
+  await edit(b, found('第2章', '信物'))
+  for (const machine of [a, b, a]) await retrySync(machine)
+  for (const machine of [a, b]) {
+    expect((await machine.stored()).workspaces.p1!.propItems).toMatchObject([
+      { aliases: ['白玉', '信物'], chapterTitles: ['第1章', '第2章'], evidence: [{}, {}] },
+    ])
+    expect(logOf(machine)).toEqual([])
+  }
 })

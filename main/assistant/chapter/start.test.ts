@@ -29,13 +29,14 @@ async function open(
   scope: Partial<AgentToolScope> = {},
   context: AiTaskContext = {},
   assertTeamTextWritable = async () => {},
+  content = BODY,
 ) {
   const workspace = await openSeededWorkspace(
     aPayload(undefined, {
       projects: [aProject({ selectedReferenceWorkIds: ['w1'] }), aProject({ id: 'p2' })],
       workspaces: {
         p1: aWorkspace({
-          chapters: [aChapter({ content: BODY })],
+          chapters: [aChapter({ content })],
           characters: [aCharacter({ id: 'r1', role: '主角', description: '青霜剑的主人' })],
         }),
         p2: aWorkspace({ chapters: [aChapter({ id: 'other', content: '<p>青霜剑</p>' })] }),
@@ -96,6 +97,18 @@ it('reads nothing that the author has not ticked', async () => {
     'entity_id: r1',
   ])
   expect((await call('read_chapter')).isError).toBe(true)
+})
+
+it('reads a chapter of any length to its end', async () => {
+  const text = `${'雨'.repeat(32_000)}刀沉进了江底。`
+  const { call } = await open({}, {}, undefined, `<p>${text}</p>`)
+  let read = ''
+  for (let start: string | undefined = '0'; start; ) {
+    const { content } = await call('read_chapter', { start: Number(start) })
+    read += /Content:\n(.*)/.exec(content)?.[1]
+    start = /start (\d+)\.$/.exec(content)?.[1]
+  }
+  expect(read).toBe(text)
 })
 
 it('finds records and chapters, and lists chapters with their length', async () => {

@@ -188,7 +188,10 @@ test('before a batch begins, its author reads how many storyboards it makes anew
   ] as const) {
     store.upsertChapterParallelDocument('p1', aParallelDocument({ ...made, id: chapterId, chapterId, modelKey }))
   }
-  expect(note()).toMatchObject({ text: expect.stringMatching(/其中 1 集已有稿件，会被新稿取代。$/), replaces: true })
+  const told = (which: string) => expect.stringMatching(new RegExp(`其中 1 集已有稿件，${which}会被新稿取代。$`))
+  expect(note()).toMatchObject({ text: told('剧本或设置变了的'), replaces: true })
+  dialog.range.skipsMade.value = false
+  expect(note()).toMatchObject({ text: told(''), replaces: true })
 })
 
 type Account = Awaited<ReturnType<typeof openDialog>>['account']

@@ -131,6 +131,7 @@ export function useConfigDialog(opening: ConfigOpening, emit: (payload: SplitCon
       ...{ mode: mode.value, skill, modelKey, chapterIds },
       concurrency: range.effectiveConcurrency(),
       targetMode: range.targetMode.value,
+      skipsMade: range.skipsMade.value,
       userPrompt: trimmedText(userPrompt.value, MAX_STORYBOARD_USER_PROMPT_LENGTH),
     }
     if (!setup) return payload
