@@ -5,7 +5,7 @@ import { htmlTablesToMarkdown, plainTextOfTag, replaceTags } from '@shared/text/
 import { escapeRegExp } from '@shared/text/search'
 import { choice } from '@shared/values'
 import { findWords, replaceWithinBlocks } from './novel'
-import { type ParsedBody, parseBody, renderParagraphs, sourceOf } from './parsed-body'
+import { parseBody, renderParagraphs, sourceOf } from './parsed-body'
 import { ambiguousQuote, type ChapterEditRequest, type EditedBody, linesOf, quoted, type TextRange } from './request'
 import { findSceneHead, findScreenplayRanges, TARGET_TYPES, type TargetType } from './screenplay-ranges'
 import { withoutOverlaps } from './selected-place'
