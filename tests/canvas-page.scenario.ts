@@ -186,6 +186,8 @@ test('each chapter has its own board, to which an edit and a late answer go even
   await page.locator('[data-card] .open').click()
   await page.getByRole('button', { name: '换回原文' }).click()
   expect(await prompt.inputValue()).toBe('夜里的码头，下雨')
+  await page.getByRole('button', { name: '换回优化稿' }).click()
+  expect(await prompt.inputValue()).toBe('更好的提示词')
 
   // The host has everything saved before it opens a board in another mode.
   expect(await save()).toEqual({ saved: true })

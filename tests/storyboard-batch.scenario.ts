@@ -24,9 +24,15 @@ async function openDrama(): Promise<Studio> {
   return openStudio({ workspace: aPayload({ chapters }, { projects: [aDrama()] }) })
 }
 
-async function configure({ page }: Studio, dialog: '拆分剧本' | '导演剧本', count: number): Promise<void> {
+async function configure(
+  { page }: Studio,
+  dialog: '拆分剧本' | '导演剧本',
+  count: number,
+  switched = '',
+): Promise<void> {
   await button(page, dialog).click()
   await field(page, '连续集数').fill(String(count))
+  if (switched) await page.getByText(switched).click()
   await button(page, dialog === '导演剧本' ? '开始转化' : '开始拆分').click()
 }
 
@@ -55,9 +61,12 @@ test('a run of episodes is split in order; nothing of it can be deleted meanwhil
 
   // Each storyboard is checked once in the background.
   await expect.poll(() => requests(studio, SPLIT).length).toBe(6)
+  await configure(studio, '拆分剧本', 3)
+  await shown(page, '批量拆分完成：成功 0 集，跳过 3 集。')
+  expect(requests(studio, SPLIT)).toHaveLength(6)
   const before = storyboards(studio)
   const second = cloud.fault({ taskType: SPLIT, stall: 'body', afterChunks: 2 })
-  await configure(studio, '拆分剧本', 3)
+  await configure(studio, '拆分剧本', 3, '跳过剧本和设置没变的已有稿')
   await page.getByTitle('正在重新生成').waitFor()
   await expect.poll(() => requests(studio, SPLIT).length).toBe(7)
   await chooseInMenu(studio, page.getByRole('treeitem', { name: /自动分镜/ }).first(), '重命名')

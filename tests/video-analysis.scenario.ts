@@ -4,6 +4,7 @@ import { writeTestVideo } from '@local-cloud/videos/testing'
 import { startModelServer } from '@local-cloud/writing/testing'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
+import { answerQuestion } from './harness/assets'
 import { button, field, signInAtGate } from './harness/home'
 
 const UPLOAD = '/api/desktop/video-analysis/direct-upload'
@@ -52,6 +53,12 @@ test('videos of episodes become plot material, once for each episode', async () 
   for (const name of ['第１２集.mp4', 'S01E05.mp4', '1080.mp4']) {
     await jobRow(studio, name).getByText('【示例】').waitFor()
   }
+
+  await pick(studio, paths)
+  await button(page, '上传并分析').click()
+  await page.getByText(/里已有 第１２集\.mp4、S01E05\.mp4、1080\.mp4的分析结果/).waitFor()
+  await answerQuestion(page, '取消')
+  expect(cloud.requestsTo(JOBS).filter(({ body }) => body.files)).toHaveLength(1)
 
   async function organize(): Promise<void> {
     await button(studio.page, '整理到拆书库').click()

@@ -68,7 +68,7 @@ test('a storyboard whose start got no answer is made once, one that a crash cut 
   await openTasks(page)
 
   replies.push(deferred<ServerReply>().promise)
-  await page.getByText(/^完成后更新“.*”；在那之前原稿不动。$/).waitFor()
+  await page.getByText(/^完成后更新“.*”；在那之前原稿不动。没有改过的原稿不另存。$/).waitFor()
   await button(page, '生成分镜').click()
   await expect.poll(() => model.bodies.length).toBe(2)
   const storyboard = page.getByRole('treeitem', { name: '自动分镜' })

@@ -54,6 +54,7 @@ const writing = {
   listAiRuns: '/workspace',
   listAssetIds: '/workspace',
   listChapterVersions: '/workspace',
+  listOutdatedHumanized: '/workspace',
   readChapterVersionFromDb: 'own',
   readChapterAssetAssociations: 'absent',
   onWorkspaceMutation: 'event',

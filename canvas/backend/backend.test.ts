@@ -528,16 +528,20 @@ test.skipIf(process.platform === 'win32')(
   },
 )
 
-test('the assistant reads the text of the episode, and not the marks of the editor', async () => {
+test('the assistant reads the text of the episode without the marks of the editor, and which shots are outdated', async () => {
   const { requests, start } = await startTestHost({
     '/api/v2/vq/agent/llm': () => ({ bytes: Buffer.from('data: [DONE]\n\n'), type: 'text/event-stream' }),
   })
   const text = '<p>林舟推门。</p><p>“谁？”</p>'
-  const { request } = await start({ scriptSnapshot: { text, sha256: createHash('sha256').update(text).digest('hex') } })
+  const sha256 = createHash('sha256').update(text).digest('hex')
+  const { request, send } = await start({ scriptSnapshot: { text, sha256 } })
+  const segment = { documentId: 'd1', video: 3, isReplaced: true }
+  const cards = [newCard('video', { title: '视频 3 · 推门', segment })]
+  await send(`/api/vq/boards/${SCOPE.chapterId}`, { ...EMPTY_BOARD, cards }, 'PUT')
   const body = JSON.stringify({ model: 'writer', messages: [{ role: 'user', content: '这一集讲什么？' }] })
   expect(await (await request('/api/vq/chat', { method: 'POST', body })).text()).toContain('[DONE]')
   const [asked] = submissions(requests, '/api/v2/vq/agent/llm')
-  expect(JSON.stringify(asked?.body)).toMatch(/林舟推门。(?:\\n)+“谁？”/)
+  expect(JSON.stringify(asked?.body)).toMatch(/林舟推门。(?:\\n)+“谁？”.*视频 3 · 推门｜原分镜，已改动或删去/)
 })
 
 test('a damaged board comes back as it was when it was last opened, and a damaged database is put aside', async () => {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type CanvasCard, withImprovedPrompt } from './card'
+import { type CanvasCard, withImprovedPrompt, withOtherPrompt } from './card'
 import { fileNameOf, newCard } from './new-card'
 import { shownResult } from './outputs'
 
@@ -9,6 +9,9 @@ test('an author comes back to the last prompt that he wrote himself, however oft
   expect(withImprovedPrompt({ ...twice, prompt: '雨夜的灯塔' }, '灯塔，雨夜')).toMatchObject({
     promptBefore: '雨夜的灯塔',
   })
+  const own = withOtherPrompt({ ...twice, prompt: '雨夜的灯塔' })
+  expect(own.prompt).toBe('码头')
+  expect(withOtherPrompt({ ...own, prompt: '旧码头' })).toMatchObject({ prompt: '雨夜的灯塔', promptBefore: '旧码头' })
 })
 
 test('an earlier result that the author prefers stands for the card until there is a newer one', () => {

@@ -31,6 +31,8 @@ const canvasCardSchema = z.object({
   ...importedSettings,
   /** The author's own prompt, where the assistant has put another in its place. */
   promptBefore: z.string().optional().catch(undefined),
+  /** The assistant's prompt, where the author has gone back to his own. */
+  promptAside: z.string().optional().catch(undefined),
   /** The assistant's prompt as it came. Earlier versions did not note it. */
   promptImproved: z.string().optional().catch(undefined),
   /** The prompt that the assistant is improving, until its answer has come to the card. */
@@ -102,5 +104,14 @@ export type BoardContent = z.infer<typeof boardContentSchema>
 /** The assistant's prompt stands on the card. The author comes back to the last one that he wrote himself. */
 export function withImprovedPrompt(card: CanvasCard, prompt: string): CanvasCard {
   const isOwn = card.promptBefore === undefined || card.prompt !== card.promptImproved
-  return { ...card, prompt, promptImproved: prompt, promptBefore: isOwn ? card.prompt : card.promptBefore }
+  const promptBefore = isOwn ? card.prompt : card.promptBefore
+  return { ...card, prompt, promptImproved: prompt, promptBefore, promptAside: undefined }
+}
+
+/** From the assistant's prompt to the author's own, or from there back. Either may have been worked on since. */
+export function withOtherPrompt(card: CanvasCard): CanvasCard {
+  const { prompt, promptBefore, promptAside = prompt } = card
+  return promptBefore === undefined
+    ? { ...card, prompt: promptAside, promptAside: undefined, promptBefore: prompt }
+    : { ...card, prompt: promptBefore, promptAside: prompt, promptBefore: undefined }
 }

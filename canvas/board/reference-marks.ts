@@ -18,8 +18,12 @@ const nameOf = ({ label }: CardReference) => label.split(' · ').slice(1).join('
 export const holds = (references: References, { url }: CardReference) =>
   references.some((reference) => reference.url === url)
 
-/** Whether both show the same person, place or thing: two portraits, or one in another look. */
+/**
+ * Whether both show the same person, place or thing: two portraits, or one in another look. A voice or an earlier clip
+ * stands in for no picture.
+ */
 export function showsSame(one: CardReference, other: CardReference, assets: Assets): boolean {
+  if (one.kind !== other.kind) return false
   const [ids, otherIds] = [one, other].map(
     ({ url }) => assets.find(({ referenceUrl }) => referenceUrl === url)?.graphEntityIds,
   )
@@ -61,12 +65,13 @@ export function withMarksOf(text: string, from: References, to: References, asse
 export function withReferences(card: CanvasCard, references: CardReference[], assets: Assets = []): CanvasCard {
   const from = presentReferences(card, assets)
   const marked = (text: string) => withMarksOf(text, from, references, assets)
-  const { prompt, promptBefore, promptImproved, promptSent, frames } = card
+  const { prompt, promptBefore, promptAside, promptImproved, promptSent, frames } = card
   return {
     ...card,
     references,
     prompt: marked(prompt),
     ...(promptBefore !== undefined && { promptBefore: marked(promptBefore) }),
+    ...(promptAside !== undefined && { promptAside: marked(promptAside) }),
     ...(promptImproved !== undefined && { promptImproved: marked(promptImproved) }),
     ...(promptSent !== undefined && { promptSent: marked(promptSent) }),
     ...(frames && {

@@ -162,9 +162,10 @@ test('a card stays with its segment, whatever the author has made of it and wher
 })
 
 test('a card that the author has removed stays away while its segment is the same', () => {
+  let outputs: BoardOutputs = {}
   const bring = (content: BoardContent, ...lines: string[]) => {
     const text = lines.map((line, at) => `## 视频编号 ${at + 1}\n\n${line}`).join('\n\n')
-    return importStoryboard(content, {}, { ...IMPORT, videos: parseStoryboardVideos(text).videos })
+    return importStoryboard(content, outputs, { ...IMPORT, videos: parseStoryboardVideos(text).videos })
   }
   const lines = ['林晚下石阶。', '周屿点灯。', '空镜：海。'] as const
   const { content } = bring(EMPTY_BOARD, ...lines)
@@ -175,7 +176,13 @@ test('a card that the author has removed stays away while its segment is the sam
   const moved = bring(board, '船靠岸。', ...lines).content.cards
   expect(moved.map(({ segment }) => segment?.video)).toEqual([1, 2, 4])
   expect(bring(board, lines[0], '船靠岸。', lines[2]).content.cards).toHaveLength(3)
-  expect(bring({ ...content, cards: [], removed: content.cards }, ...lines).content.cards).toHaveLength(3)
+
+  // Whoever has cleared the board gets all back, with what is paid for.
+  outputs = { [lamp.id]: { results: [VIDEO] } }
+  const cleared = { ...content, cards: [], removed: content.cards.map((card) => ({ ...card, removedAt: '2031' })) }
+  const back = bring(cleared, ...lines).content
+  expect([back.cards.map(({ segment }) => segment?.video), back.cards[1]]).toEqual([[1, 2, 3], lamp])
+  expect(back.removed.map(({ id }) => id)).toEqual([first.id, sea.id])
 })
 
 test('a changed head of the film reaches the prompts that nobody has changed, and sets no card aside', () => {
@@ -220,8 +227,9 @@ test('new pictures of the project take the places of the old ones, also on an op
   expect([ids(imported.content), cardOf(imported.content).prompt]).toEqual([['blue', 'dock', 'zhou'], prompt])
 
   const own = [winter, dock].flatMap((asset) => referenceTo(asset) ?? [])
-  const kept = withStoryboardPictures(edited({ references: own }), 'd1', storyboard, assets)
-  expect(ids(kept)).toEqual(['winter', 'dock', 'zhou'])
+  const clip = { kind: 'video' as const, url: 'clip', label: '视频 1 · 周屿' }
+  const kept = withStoryboardPictures(edited({ references: [...own, clip] }), 'd1', storyboard, assets)
+  expect(ids(kept)).toEqual(['winter', 'dock', 'clip', 'zhou'])
   expect(newerPictures(cardOf(kept), assets).map(({ label }) => label)).toEqual(['角色 · 林晚'])
   const without = withStoryboardPictures(edited({ references: own.slice(1) }), 'd1', storyboard, assets)
   expect([ids(without), newerPictures(cardOf(without), assets)]).toEqual([['dock', 'zhou'], []])

@@ -81,12 +81,17 @@ export function importStoryboard(
     [others, hasNumberOf],
   ])
   const wasRemoved = (segment: StoryboardSegment) => content.removed.some((card) => hasTextOf(card, segment))
-  // Whoever has cleared the board wants the storyboard back.
-  const unwanted = found.size > 0 ? open.filter(wasRemoved) : []
-  const fresh = open.filter((segment) => !unwanted.includes(segment)).map(({ card }) => card)
+  const isCleared = found.size === 0
+  const unwanted = isCleared ? [] : open.filter(wasRemoved)
+  // Whoever has cleared the board wants the storyboard back, with what he has paid for.
+  const paid = isCleared ? content.removed.filter((card) => !isUnmade(card)) : []
+  const back = findSegments(open, [[paid, hasTextOf]])
+  const isBack = ({ id }: CanvasCard) => back.found.has(id)
+  const returned = content.removed.filter(isBack).map(({ removedAt: _, ...card }) => card)
+  const fresh = back.open.filter((segment) => !unwanted.includes(segment)).map(({ card }) => card)
   const contested: (number | undefined)[] = []
-  const kept = content.cards.flatMap((card) => {
-    const next = found.get(card.id)
+  const kept = [...content.cards, ...returned].flatMap((card) => {
+    const next = found.get(card.id) ?? back.found.get(card.id)
     if (!next) return others.includes(card) ? [] : [asReplaced(card)]
     // What failed with other settings says nothing of these, so that is another card.
     if (others.includes(card) && !isSameValue(settingsOf(card), settingsOf(next))) return [next]
@@ -118,6 +123,7 @@ export function importStoryboard(
     content: {
       ...content,
       cards: inFilmOrder(kept, fresh),
+      removed: content.removed.filter((card) => !isBack(card)),
       episodeAssetIds: episodeAssets.map(({ assetId }) => assetId),
     },
     result: { count: segments.length - unwanted.length, assetCount: episodeAssets.length, warnings },

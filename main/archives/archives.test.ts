@@ -359,6 +359,29 @@ test('an overwrite names what it removes and asks, and tells afterwards which ch
   expect(afterOverwrite).toHaveBeenCalledExactlyOnceWith('p1', ['new', 'blank'])
 })
 
+test('what is made while an overwrite asks and unpacks stays beside what it restores', async () => {
+  const { dialogs, exportBook, importBook, edit } = await openLibrary()
+  await exportBook()
+  await edit((held) => ({ characters: [...held.characters, aCharacter({ id: 'guest', name: '顾舟' })] }))
+  const picture = PORTRAIT.replace('1', '2')
+  dialogs.message.mockImplementationOnce(async () => {
+    await edit((held) => ({
+      chapters: [...held.chapters, aChapter({ id: 'new', title: '新的一章', content: '<p>新</p>' })],
+      characters: [
+        { ...held.characters[0]!, characterImages: [PORTRAIT, picture] },
+        ...held.characters.slice(1),
+        aCharacter({ id: 'found', name: '苏眉' }),
+      ],
+    }))
+    return 1
+  })
+  const { workspace } = await importBook({ mode: 'overwrite-project', targetProjectId: 'p1' })
+  expect(workspace.chapters.at(-1)).toMatchObject({ id: 'new', content: '<p>新</p>' })
+  expect(workspace.characters[0]?.characterImages).toEqual([PORTRAIT, picture])
+  expect(workspace.characters.map(({ id }) => id)).toEqual(expect.arrayContaining(['found']))
+  expect(workspace.characters.map(({ id }) => id)).not.toContain('guest')
+})
+
 test('an overwrite of everything takes no conversation, run, version or storyboard of a chapter that stays', async () => {
   const { exportBook, importBook, edit } = await openLibrary()
   await exportBook()

@@ -11,6 +11,7 @@ import { describeRemoved } from '@shared/archives/removed-records'
 import type { ArchiveImportMode, ArchiveRecords } from '@shared/archives/types'
 import { assetFolderOwner } from '@shared/copies/remap'
 import { asRecord, trimmedText, uniqueBy, uniqueId } from '@shared/values'
+import type { WorkspacePayload } from '@shared/workspace/types'
 import { isOwnAppName } from './app-names'
 import { type ArchiveFile, withArchiveFile } from './archive-file'
 import { type Delivery, importFiles } from './staging'
@@ -114,16 +115,18 @@ export async function importProjectArchive(
     if (held && removed.length > 0 && !(await acceptRemovals(held.project.title, removed))) return undefined
     const deliveries = planDeliveries(workspace, archive, content, selected)
     const place = { dataDirectory, newProjectId: held ? undefined : projectId }
+    let kept = new Set<string>()
     await importFiles(place, { archive, deliveries, signal }, async (onWritten) => {
       // Only now, so that the backup holds what was saved during the unpacking.
       if (held) await backUp()
-      await workspace.rewriteWorkspace((library) => withArchive(library, content, mode, selected), {
-        bodiesOf: [projectId],
-        onWritten,
-      })
+      const write = (library: WorkspacePayload) => {
+        const next = withArchive(library, content, mode, selected, held?.workspace)
+        kept = new Set(next.workspaces[projectId]?.chapters.map(({ id }) => id))
+        return next
+      }
+      await workspace.rewriteWorkspace(write, { bodiesOf: [projectId], onWritten })
     })
     if (held && selected.has('chapters')) {
-      const kept = new Set(content.workspace.chapters.map(({ id }) => id))
       const goneIds = held.workspace.chapters.map(({ id }) => id).filter((id) => !kept.has(id))
       await workspace.steps.afterOverwrite(projectId, goneIds)
     }

@@ -1,3 +1,4 @@
+import { listOutdatedHumanized } from '@main/workspace/chapters'
 import { openSeededWorkspace } from '@main/workspace/testing'
 import { vqCanvasOpenRequestSchema } from '@shared/canvas/requests'
 import { aChapter, aPayload } from '@shared/testing/builders'
@@ -25,6 +26,7 @@ it('hands the canvas the newest text of the author, and a de-AI version only of 
     return buildCanvasOpenRequest({ projectId: 'p1', chapterId: 'c1' }, library).scriptSnapshot?.text
   }
   const texts = []
+  const outdated = []
   for (const fields of [
     { content: '<p>初稿，改了一句</p>' },
     { content: '<p>初稿，又改了一句</p>' },
@@ -34,6 +36,7 @@ it('hands the canvas the newest text of the author, and a de-AI version only of 
   ]) {
     await store.writeChapter('p1', 'c1', fields)
     texts.push(handed())
+    outdated.push(listOutdatedHumanized(db, 'p1').length)
   }
   expect(texts).toEqual([
     '<p>初稿，改了一句</p>',
@@ -42,6 +45,7 @@ it('hands the canvas the newest text of the author, and a de-AI version only of 
     '<p>二稿</p>',
     '<p>二稿的定稿</p>',
   ])
+  expect(outdated).toEqual([1, 1, 0, 1, 0])
 })
 
 it('tells the canvas of the chapter as it is stored, in its de-AI version where there is one', async () => {

@@ -33,13 +33,22 @@ function ordersOf({ id: chapterId, content, outputs }: BoardRow): CanvasOrder[] 
   })
 }
 
-/** What the cards of a project are still making, whether its canvas is open or not. */
-export async function readCanvasOrders(dataRoot: string, projectId: string): Promise<CanvasOrder[]> {
+function hasMade({ outputs }: BoardRow): boolean {
+  const made = Object.values(asRecord(parseJson(outputs))).map(asRecord)
+  return made.some(({ run, results }) => isRecord(run) || recordList(results).length > 0)
+}
+
+/** Reads the boards of a project, whether its canvas is open or not. */
+async function readBoards<Found>(
+  dataRoot: string,
+  projectId: string,
+  find: (board: BoardRow) => Found[],
+): Promise<Found[]> {
   const file = await findProjectDatabase(dataRoot, projectId)
   if (!existsSync(file)) return []
   const db = openDatabase(file, { readonly: true })
   try {
-    return db.prepare<[], BoardRow>('SELECT id, content, outputs FROM workflows').all().flatMap(ordersOf)
+    return db.prepare<[], BoardRow>('SELECT id, content, outputs FROM workflows').all().flatMap(find)
   } catch {
     // Another canvas keeps its boards in a form of its own.
     return []
@@ -47,3 +56,11 @@ export async function readCanvasOrders(dataRoot: string, projectId: string): Pro
     db.close()
   }
 }
+
+/** What the cards of a project are still making. */
+export const readCanvasOrders = (dataRoot: string, projectId: string): Promise<CanvasOrder[]> =>
+  readBoards(dataRoot, projectId, ordersOf)
+
+/** The chapters whose cards have made something, or are about to. */
+export const readFilmedChapters = (dataRoot: string, projectId: string): Promise<string[]> =>
+  readBoards(dataRoot, projectId, (board) => (hasMade(board) ? [board.id] : []))

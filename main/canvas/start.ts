@@ -68,6 +68,10 @@ export function startCanvas(options: CanvasOptions): LifecycleSteps {
       // An import into another book writes many times.
       if (projectId && projectIds.includes(projectId)) await tellCanvas()
     },
+    async readWorkedChapters(projectId) {
+      const { readFilmedChapters } = await import('./orders')
+      return readFilmedChapters(options.paths.data, projectId)
+    },
     async refuseDeletion({ projectId, deletedOnly }) {
       if (deletedOnly) return
       const { readCanvasOrders } = await import('./orders')

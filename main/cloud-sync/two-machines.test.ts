@@ -2,6 +2,7 @@
 import { aMutation, editChapter } from '@main/workspace/testing'
 import { syncOutlineItemsToChapters } from '@shared/chapters/outline-sync'
 import type { CloudOwnerType } from '@shared/cloud/project-sync'
+import { normalizePropItems } from '@shared/props/normalize'
 import { newSceneLocation } from '@shared/scenes/editing'
 import {
   aChapter,
@@ -359,6 +360,17 @@ it('a chapter that one deletes while another writes on in it comes back with its
     })
 })
 
+it('an episode for which clips were made here is not taken away by a teammate’s deletion', async () => {
+  const drama = aDrama()
+  drama.workspaces.p1!.chapters.push(aChapter({ id: 'c3', title: '第3章', content: '<p>三</p>' }))
+  const { a, b } = await openOnTwoMachines('team', drama)
+  b.store.steps.add('canvas', { readWorkedChapters: async () => ['c2'] })
+  await edit(a, (page) => void page.workspaces.p1!.chapters.splice(1))
+  await publish(a)
+  expect(await retrySync(b)).toMatchObject({ state: { conflictCount: 1 } })
+  expect((await b.stored()).workspaces.p1!.chapters).toMatchObject([{ id: 'c1' }, { id: 'c2' }])
+})
+
 it('a card that names a file outside the work holds back nothing but itself', async () => {
   const { a, b } = await openOnTwoMachines('team', aDrama())
   await edit(a, (page) => {
@@ -480,4 +492,25 @@ it('a picture prefix that was emptied on one machine does not come back from ano
   for (const machine of [b, a]) await retrySync(machine)
   const { projects, workspaces } = await a.stored()
   expect([projects[0]!.title, workspaces.p1!.characterUnifiedPrefix.trim()]).toEqual(['改名', ''])
+})
+
+it('two readings of a book at the same time keep what each has found of the same card', async () => {
+  const { a, b } = await openOnTwoMachines(
+    'team',
+    aPayload({ propItems: normalizePropItems([{ id: 'jade', name: '玉佩' }]) }),
+  )
+  const found = (title: string, alias: string) => (page: WorkspacePayload) =>
+    Object.assign(page.workspaces.p1!.propItems[0]!, {
+      ...{ aliases: [alias], chapterTitles: [title] },
+      evidence: [{ chapterTitle: title, snippet: alias }],
+    })
+  await edit(a, found('第1章', '白玉'))
+  await edit(b, found('第2章', '信物'))
+  for (const machine of [a, b, a]) await retrySync(machine)
+  for (const machine of [a, b]) {
+    expect((await machine.stored()).workspaces.p1!.propItems).toMatchObject([
+      { aliases: ['白玉', '信物'], chapterTitles: ['第1章', '第2章'], evidence: [{}, {}] },
+    ])
+    expect(logOf(machine)).toEqual([])
+  }
 })

@@ -394,6 +394,35 @@ test('what the author does during an import stays done', async () => {
   })
 })
 
+test('a card that an extraction makes during an import is not made a second time', async () => {
+  const { base, importBase, book, store } = await start()
+  const portrait = base.attach('a.png', await aPicture('blue'))
+  base.state.rows.character = [
+    row('c1', '林岚', { images: [portrait], originalDescription: '船家的女儿' }),
+    row('v1', '冬装', { rowRole: 'variant', parentSyncKey: 'c1' }),
+  ]
+  base.state.rows.scene = [row('f1', '客栈'), row('s1', '大堂', { parentSyncKey: 'f1' })]
+  const download = base.hold(portrait)
+  const importing = importBase()
+  await download.asked
+  await store.rewriteProject('p1', ({ workspace, ...stored }) => ({
+    ...stored,
+    workspace: {
+      ...workspace,
+      characters: [aCharacter({ id: 'lin', name: '林岚', description: '' })],
+      sceneLocations: normalizeSceneLocations([{ id: 'hall', name: '大堂' }]),
+    },
+  }))
+  download.release()
+  expect((await importing).tables.character).toMatchObject({ created: 1, updated: 1 })
+  const { characters, sceneLocations } = await book()
+  expect(sceneLocations.map(({ id }) => id)).toEqual(['hall'])
+  expect(characters).toMatchObject([
+    { id: 'lin', description: '船家的女儿', characterImages: [expect.stringContaining('/feishu-')] },
+  ])
+  expect(characters[0]?.appearanceVariants.at(-1)?.name).toBe('冬装')
+})
+
 test('a file that fails costs only itself', async () => {
   const { base, importBase, book, downloads } = await start()
   const picture = await aPicture('red')

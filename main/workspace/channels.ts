@@ -11,7 +11,7 @@ import { withBooks } from '@shared/workspace/books'
 import { DEFAULT_THEME, readCloudSyncGeneration } from '@shared/workspace/envelope'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { readAssetIds, readRunLogs } from './across-books'
-import { readChapterAssociations, readStoredChapter, readStoredChapterVersion } from './chapters'
+import { listOutdatedHumanized, readChapterAssociations, readStoredChapter, readStoredChapterVersion } from './chapters'
 import type { WorkspaceCore, WorkspaceStoreOptions } from './core'
 import { protectWorkspaceImagesFromStaleSnapshot } from './image-protection'
 import {
@@ -175,6 +175,11 @@ function registerChapterChannels(core: WorkspaceCore, { channels, env = process.
     const ids = Array.isArray(chapterIds) ? trimmedList(chapterIds) : undefined
     const versions = await core.readInTurn((db) => listChapterVersions(db, trimmedText(projectId), ids))
     return { success: true, versions }
+  })
+
+  channels.handle('listOutdatedHumanized', async (request) => {
+    const projectId = trimmedText(asRecord(request).projectId)
+    return { success: true, chapterIds: await core.readInTurn((db) => listOutdatedHumanized(db, projectId)) }
   })
 
   channels.handle('readChapterVersionFromDb', async (request) => {

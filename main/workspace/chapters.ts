@@ -28,13 +28,24 @@ export function readStoredChapterBody(db: SqliteDatabase, projectId: string, cha
 
 const plainText = (body: unknown) => getPlainTextFromEditorContent(cellText(body))
 
+/** Whether the de-AI version, if there is one, says what the author has written. */
+const isHumanizedOfToday = ({ humanized_from: from, content }: Row) =>
+  !from || from === content || isSameStory(plainText(from), plainText(content))
+
+export function listOutdatedHumanized(db: SqliteDatabase, projectId: string): string[] {
+  const edited = db.prepare<[string], Row>(
+    `SELECT id, content, humanized_from FROM chapters
+      WHERE project_id = ? AND humanized_content <> '' AND humanized_from <> ''`,
+  )
+  return edited.all(projectId).flatMap((row) => (isHumanizedOfToday(row) ? [] : cellText(row.id)))
+}
+
 /** The de-AI version as long as it says what the author has written, and else the author's own text. */
 export function readNewestText(db: SqliteDatabase, projectId: string, chapterId: string): string | undefined {
   const row = selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })
   if (!row) return undefined
   const { content, humanizedContent } = chapterCodec.fromRow(row)
-  const isOfToday = !row.humanized_from || isSameStory(plainText(row.humanized_from), plainText(content))
-  return isOfToday && humanizedContent ? underHeadingOf(content, humanizedContent) : content
+  return humanizedContent && isHumanizedOfToday(row) ? underHeadingOf(content, humanizedContent) : content
 }
 
 export function readStoredDocumentBody(db: SqliteDatabase, projectId: string, documentId: string): string | undefined {

@@ -25,6 +25,7 @@ import {
   type PageState,
   replacedBodies,
   statesOf,
+  unheardPatches,
   unheardTexts,
   withReplacedBody,
 } from './page-state'
@@ -220,6 +221,7 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
       base,
       explicitDeletes: readExplicitCloudDeletes(received),
       overwritten: [...readOverwrittenTexts(received), ...unheardTexts(page, received, payload)],
+      isBehind: unheardPatches(page, received).length > 0,
     })
     page.base = baseOf(payload, base)
     dropTakenPatches(page, received)

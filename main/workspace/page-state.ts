@@ -59,9 +59,8 @@ const chapterKeysOf = ({ workspaces }: WorkspacePayload) =>
   )
 
 /** The page's payload with what it has not taken in yet. Of a chapter that comes with it, only storage has the text. */
-export function withMissingPatches({ patches = [] }: PageState, payload: WorkspacePayload): WorkspacePayload {
-  const isTaken = isTakenInto(payload)
-  const missing = patches.filter((patch) => !isTaken(patch))
+export function withMissingPatches(page: PageState, payload: WorkspacePayload): WorkspacePayload {
+  const missing = unheardPatches(page, payload)
   if (missing.length === 0) return payload
   const current = missing.reduce(withPagePatch, payload)
   const known = new Set(chapterKeysOf(payload))
@@ -90,13 +89,18 @@ export function baseOfPayload({ base, patches = [] }: PageState, received: unkno
   return { ...base, payload }
 }
 
+/** What others have written and the page has not taken in. */
+export function unheardPatches({ patches = [] }: PageState, received: unknown): NumberedPatch[] {
+  const isTaken = isTakenInto(received)
+  return patches.filter((patch) => !isTaken(patch))
+}
+
 /**
  * What others have written where the page writes otherwise before it has heard of that. It may never hear of it: its window
  * closes, or its browser was away and reads everything anew after this save.
  */
 export function unheardTexts(page: PageState, received: unknown, payload: WorkspacePayload): OverwrittenText[] {
-  const isTaken = isTakenInto(received)
-  const unheard = page.patches?.filter((patch) => !isTaken(patch)) ?? []
+  const unheard = unheardPatches(page, received)
   const base = baseOfPayload(page, received)?.payload
   if (!base || unheard.length === 0) return []
   // Of a book that the page deletes nothing is wanted.
@@ -114,8 +118,7 @@ export function unheardTexts(page: PageState, received: unknown, payload: Worksp
 
 /** The page goes on from this payload. */
 export function dropTakenPatches(page: PageState, received: unknown): void {
-  const isTaken = isTakenInto(received)
-  page.patches = page.patches?.filter((patch) => !isTaken(patch))
+  page.patches &&= unheardPatches(page, received)
 }
 
 /** Oldest first. */

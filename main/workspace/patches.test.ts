@@ -1,5 +1,6 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { chapterKey } from '@shared/chapters/chapter-key'
+import { normalizeFusionWorkspaceState } from '@shared/fusion/state'
 import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
 import { textFingerprint } from '@shared/text/fingerprint'
 import { withPagePatch } from '@shared/workspace/patch'
@@ -116,6 +117,22 @@ it('what one page saves reaches the others record by record, and their saves lea
     { name: '林夜', role: '反派' },
     { name: '新人', role: expect.any(String) },
   ])
+})
+
+it('two pages that write on one board or card at the same moment keep what both have made', async () => {
+  const board = normalizeFusionWorkspaceState({ projectKind: 'short-drama', targetEpisodeCount: 12 })
+  const payload = aPayload({ fusionWorkspace: board, characters: [aCharacter({ id: 'hero' })] })
+  const { load, save, stored } = await openSeededWorkspace(payload)
+  const pages = [await load('here'), await load('there')]
+  for (const [at, page] of pages.entries()) {
+    const { characters, fusionWorkspace } = page.workspaces.p1!
+    fusionWorkspace!.episodes[at * 11]!.appliedAt = `${at}`
+    characters[0]!.tags = [{ label: `${at}` }]
+    await save(page, ['here', 'there'][at])
+  }
+  const { characters, fusionWorkspace } = (await stored()).workspaces.p1!
+  expect(fusionWorkspace?.episodes.map(({ appliedAt }) => appliedAt).join()).toBe('0,,,,,,,,,,,1')
+  expect(characters[0]?.tags).toEqual([{ label: '0' }, { label: '1' }])
 })
 
 it('counts a patch as taken in only once the page lists its project', async () => {

@@ -82,6 +82,8 @@ export interface FileSteps {
 export interface RecordSteps {
   /** Whether work on a record is under way, such as a picture that is being drawn. No deletion elsewhere takes it away. */
   isAwaited?(record: { projectId: string; entityType: string; entityId: string }): boolean
+  /** The chapters for which the subject keeps work in a place of its own. No deletion elsewhere takes them away unasked. */
+  readWorkedChapters?(projectId: string): Promise<string[]>
 }
 
 export type WorkspaceSteps = LoadSteps & SaveSteps & DeletionSteps & FileSteps & RecordSteps
@@ -163,6 +165,17 @@ export function createWorkspaceSteps() {
 
     isAwaited: (record: Parameters<NonNullable<RecordSteps['isAwaited']>>[0]) =>
       subjects.some(({ steps }) => steps.isAwaited?.(record)),
+    async readWorkedChapters(projectId: string): Promise<string[]> {
+      const chapters: string[] = []
+      for (const { name, steps } of subjects) {
+        try {
+          chapters.push(...((await steps.readWorkedChapters?.(projectId)) ?? []))
+        } catch (error) {
+          logError(`[${name}] readWorkedChapters failed:`, error)
+        }
+      }
+      return chapters
+    },
 
     lockForDeletion<T>(projectId: string, deletion: () => Promise<T>): Promise<T> {
       const locked = subjects.reduceRight(

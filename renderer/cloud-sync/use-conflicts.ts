@@ -44,7 +44,7 @@ function reportAllKept(report: Report, count: number, drafts: number, push?: Clo
   else report.success(`已保留本机版本${push?.pushed ? '，并上传到云端' : ''}（${count} 项）`)
 }
 
-/** A chapter that the team has deleted goes with its versions, so nothing of what was written here would be left. */
+/** A chapter that the team has deleted goes with all that was made for it here, and so does the way to its canvas. */
 const losesText = ({ entityType, localDeleted, remoteDeleted }: CloudWorkspaceConflict) =>
   entityType === 'chapter' && remoteDeleted && !localDeleted
 
@@ -68,7 +68,7 @@ export function useConflicts(show: Readonly<Ref<boolean>>, projectId: () => stri
     const names = titles.join('、') + (lost.length > NAMED_TITLES ? `等 ${lost.length} 章` : '')
     return confirm({
       title: '连同本机正文一起删除？',
-      content: `队友删除了${names}，而你在本机改过。使用云端会把本机的正文和历史版本一起删除。要留下你写的，请取消后对它选“另存为副本”。`,
+      content: `队友删除了${names}，而你在本机改过，或为它做过分镜、画布。使用云端会把本机的正文、历史版本和分镜稿一起删除，画布也不能再打开。要留下你做的，请取消后对它选“另存为副本”。`,
       positiveText: '删除并使用云端',
       danger: true,
     })

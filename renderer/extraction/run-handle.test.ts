@@ -101,3 +101,10 @@ it('lets the draft of a run that was replaced elsewhere be finished, and then sh
   await pass(0)
   expect([publish.mock.calls.map(([{ revision }]) => revision), host.sent]).toEqual([[4], []])
 })
+
+it('a start does not take the place of a run that another page has begun since', async () => {
+  const { host, job } = await openHandle()
+  host.view = { ...FIRST, id: 'elsewhere', status: 'running' }
+  await expect(job.start({ mode: 'full', chapters: [] })).rejects.toThrow('该项目的同类提取正在运行')
+  expect([host.sent, job.run.value?.id]).toEqual([[], 'elsewhere'])
+})

@@ -111,6 +111,13 @@ export function useRunExtraction(
 
   const chapters = () => readLongTextProjectChapters(store, store.selectedProjectId)
 
+  /** Another page may have begun a run since this one has looked, and a new one would take its place. */
+  async function assertFree(): Promise<void> {
+    await refresh()
+    if (run.value?.status === 'running') throw new Error('该项目的同类提取正在运行')
+    if (waitingRun()) throw new Error('请先审核已保存的候选；未完成任务可点击继续任务')
+  }
+
   async function start({ targetedAsset, ...input }: ExtractionStartInput, goals = [assetType]): Promise<void> {
     if (goals.some((goal) => goal !== assetType) || targetedAsset) throw new Error('统一资产提取任务不可用')
     if (starting.value) return
@@ -118,6 +125,8 @@ export function useRunExtraction(
     starting.value = true
     draftError.value = ''
     try {
+      await assertFree()
+      if (!isCurrent(key)) throw new Error('项目已切换，请重新开始提取')
       const context = buildExtractionContext(store, assetType)
       await track(key, { operation: 'start', input: { ...input, ...key, context } })
     } finally {

@@ -9,8 +9,10 @@ export interface HumanizeBatchConfig {
   rangeStart: number | null
   rangeEnd: number | null
   concurrency: number
-  /** Of several chapters, leaves out those that have a de-AI version. */
+  /** Of several chapters, leaves out those that have a de-AI version of their present text. */
   skipsMade?: boolean
+  /** The ids of those whose text was changed since. */
+  outdated?: readonly string[]
 }
 
 type Candidate = Pick<BookExportChapter, 'humanizedContent'> & { id: string }
@@ -38,6 +40,9 @@ function chaptersInRange<Chapter extends Candidate>(
   return start > end ? none('起始集数不能大于结束集数') : { targets: chapters.slice(start - 1, end) }
 }
 
+export const hasCurrentVersion = (chapter: Candidate, { outdated }: HumanizeBatchConfig) =>
+  hasHumanizedContent(chapter) && !outdated?.includes(chapter.id)
+
 export function resolveHumanizeBatchTargets<Chapter extends Candidate>(
   chapters: readonly Chapter[],
   currentChapterId: string,
@@ -45,7 +50,7 @@ export function resolveHumanizeBatchTargets<Chapter extends Candidate>(
 ): Targets<Chapter> {
   const found = chaptersInRange(chapters, currentChapterId, config)
   if (found.error || !config.skipsMade || config.targetMode === 'current') return found
-  const targets = found.targets.filter((chapter) => !hasHumanizedContent(chapter))
+  const targets = found.targets.filter((chapter) => !hasCurrentVersion(chapter, config))
   return targets.length > 0 ? { targets } : none('所选范围都已有去 AI 版本')
 }
 

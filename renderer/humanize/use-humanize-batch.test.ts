@@ -32,6 +32,19 @@ test('the batch goes on in its own work while another one is open', async () => 
   expect(versions).toEqual(['改写的正文1', '改写的正文2', '改写的正文3'])
 })
 
+test('a second batch also takes what the author has changed since, and the version before stays readable', async () => {
+  const chapters = ['c1', 'c2'].map((id) => aChapter({ id, content: '<p>旧句</p>', humanizedContent: '旧版' }))
+  const { store } = await startStore(aPayload({ chapters }), {
+    listOutdatedHumanized: async () => ({ success: true, chapterIds: ['c2'] }),
+    humanizeTextCloud: async () => ({ success: true, result: { text: '新版', provider: '' } }),
+  })
+  const batch = useChapterHumanizeBatch()
+  const config = { targetMode: 'all', rangeStart: 1, rangeEnd: 2, concurrency: 1, skipsMade: true } as const
+  await batch.start({ ...config, outdated: await batch.findOutdated() })
+  expect(store.chapters.map(({ humanizedContent }) => humanizedContent)).toEqual(['旧版', '新版'])
+  expect(await store.getChapterVersions('c2')).toMatchObject([{ content: '<p>旧版</p>' }])
+})
+
 test('a second batch takes what the first has not reached', async () => {
   const chapters = ['旧版', '', ''].map((humanizedContent, at) =>
     aChapter({ id: `c${at}`, content: '<p>旧句</p>', humanizedContent }),

@@ -1,4 +1,5 @@
 import { isFreeToRepeat } from '@renderer/ai/free-repeat'
+import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { isAbridged } from '@shared/ai/abridged-text'
 import { doubtAbout } from '@shared/ai/doubtful-text'
@@ -58,6 +59,16 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     return `${state} ${completed}/${total} ${counter.value}（成功 ${succeeded}，失败 ${failed}，跳过 ${skipped}）`
   })
 
+  /** Where that cannot be told, every version counts as up to date: nobody pays for a guess. */
+  async function findOutdated(): Promise<readonly string[]> {
+    store.flushEditorContent()
+    await store.flushChapterMutations()
+    const answer = await platformApi
+      .listOutdatedHumanized({ projectId: store.selectedProjectId })
+      .catch(() => undefined)
+    return answer?.success ? answer.chapterIds : []
+  }
+
   async function saveChapterResult(projectId: string, chapterId: string, source: string, text: string): Promise<void> {
     store.flushEditorContent()
     const chapter = await store.readChapterWithBody(chapterId, projectId)
@@ -68,7 +79,11 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     if (doubt) throw new Error(`${doubt}，没有写入去 AI 版`)
     const humanizedContent = await store.readHumanizedText(chapterId, projectId)
     const error = await storeHumanizedText(store, projectId, chapterId, text)
-    if (!error) return
+    if (!error) {
+      // It may hold corrections of the author's.
+      if (humanizedContent.trim()) store.keepHumanizedText(chapterId, humanizedContent, projectId)
+      return
+    }
     store.updateChapter(chapterId, { humanizedContent }, { projectId })
     await store.flushChapterMutations()
     throw new Error(`本地自动保存失败：${error}`)
@@ -200,6 +215,7 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     failures,
     progress,
     statusText,
+    findOutdated,
     start,
     stop,
     dismissStatus,

@@ -1,13 +1,14 @@
 // Splits several episodes with one skill and one model.
 import type { AppStore } from '@renderer/store'
 import { activeScriptSplitRunList, activeScriptSplitRuns, scriptSplitTaskKey } from '@renderer/store/split-runs'
-import { normalizeStoryboardOptions } from '@shared/storyboard/options'
+import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { normalizeStoryboardOptions, parseStoryboardOptionsSnapshot } from '@shared/storyboard/options'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
 import { resolveSplitTarget, type SplitSkill } from '@shared/storyboard/split-target'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
 import { collapsedTextFingerprint } from '@shared/text/fingerprint'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { uniqueBy, uniqueId } from '@shared/values'
+import { isSameValue, uniqueBy, uniqueId } from '@shared/values'
 import type { MessageApi } from 'naive-ui'
 import {
   type BatchEpisode,
@@ -27,11 +28,12 @@ const SCRIPT_SPLIT_BATCH_TASK_PREFIX = 'short-drama-script-split-batch:'
 /** Ends only the entry in the dock, should a batch ever hang. */
 const ENTRY_EXPIRES_AFTER_MS = 24 * 3_600_000
 
-/** What the dialog offers for a batch and the run of each episode takes over. */
-export type ScriptSplitBatchChoices = Pick<
-  ScriptSplitRunOptions,
-  'userPrompt' | 'storyboardOptions' | 'storyboardAutoSoftCheckEnabled'
->
+/** What the dialog offers for a batch, and mostly the run of each episode takes over. */
+export interface ScriptSplitBatchChoices
+  extends Pick<ScriptSplitRunOptions, 'userPrompt' | 'storyboardOptions' | 'storyboardAutoSoftCheckEnabled'> {
+  /** Leaves out the episodes whose document an equal order has made of the text as it is. */
+  skipsMade?: boolean
+}
 
 export interface ScriptSplitBatchOrder extends ScriptSplitBatchChoices {
   chapters: readonly BatchEpisode[]
@@ -54,7 +56,14 @@ async function readText(store: AppStore, projectId: string, chapterId: string): 
 export async function runScriptSplitBatch(
   store: AppStore,
   message: Pick<MessageApi, 'success' | 'warning' | 'error'>,
-  { chapters, skill, modelKey, concurrency = MAX_EPISODE_BATCH_CONCURRENCY, ...choices }: ScriptSplitBatchOrder,
+  {
+    chapters,
+    skill,
+    modelKey,
+    concurrency = MAX_EPISODE_BATCH_CONCURRENCY,
+    skipsMade,
+    ...choices
+  }: ScriptSplitBatchOrder,
 ): Promise<EpisodeBatchSummary> {
   const project = store.currentProject
   const episodes = uniqueBy(chapters, ({ id }) => id)
@@ -84,25 +93,39 @@ export async function runScriptSplitBatch(
   store.flushEditorContent()
   const orderedDocuments = store.chapterParallelDocuments
 
-  /** By itself or in another batch, while this one was still at other episodes. The author pays for it once. */
-  function isMadeSince(chapterId: string, text: string): boolean {
+  /** The whole document that this batch would make anew, of the very text that the episode has. */
+  function findMade(chapterId: string, text: string): ChapterParallelDocument | undefined {
     const documents = store.getProjectWorkspace(projectId).chapterParallelDocuments
     const { replaced: made } = resolveSplitTarget(documents, {
       ...{ chapterId, skill, modelKey },
       duration: storyboardOptions?.duration,
     })
-    return (
-      !!made &&
-      !isIncompleteScriptSplitDocument(made.content) &&
-      made.sourceChapterContentHash === collapsedTextFingerprint(text) &&
-      orderedDocuments.every(({ id, generatedAt }) => id !== made.id || generatedAt < made.generatedAt)
-    )
+    const isOfText = made?.sourceChapterContentHash === collapsedTextFingerprint(text)
+    return isOfText && !isIncompleteScriptSplitDocument(made.content) ? made : undefined
+  }
+
+  /** By itself or in another batch, while this one was still at other episodes. The author pays for it once. */
+  const isMadeSince = (made: ChapterParallelDocument) =>
+    orderedDocuments.every(({ id, generatedAt }) => id !== made.id || generatedAt < made.generatedAt)
+
+  const orderOf = (made: Partial<ChapterParallelDocument>) => [
+    ...[made.skillId, made.skillVersion || '', made.modelKey, made.storyboardUserPrompt || ''],
+    parseStoryboardOptionsSnapshot(made.storyboardOptions),
+  ]
+  const order = orderOf({
+    ...{ skillId: skill.id, skillVersion: skill.version, modelKey },
+    ...{ storyboardUserPrompt: choices.userPrompt, storyboardOptions },
+  })
+
+  function isMade(chapterId: string, text: string): boolean {
+    const made = findMade(chapterId, text)
+    return !!made && (isMadeSince(made) || (skipsMade === true && isSameValue(orderOf(made), order)))
   }
 
   async function splitEpisode(episode: BatchEpisode, signal: AbortSignal): Promise<boolean> {
     const { id } = episode
     const text = await readText(store, projectId, id)
-    if (!text || signal.aborted || isBeingSplit(episode) || isMadeSince(id, text)) return false
+    if (!text || signal.aborted || isBeingSplit(episode) || isMade(id, text)) return false
     let failure: unknown = new Error('拆分未完成')
     const document = await runScriptSplit({ id }, skill, modelKey, {
       ...choices,

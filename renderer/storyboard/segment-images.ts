@@ -35,3 +35,20 @@ export function carrySegmentImages(
   const assetAssociationOverrides = { ...chapter.assetAssociationOverrides, imageOverrides }
   store.updateChapter(chapterId, { assetAssociationOverrides }, { projectId })
 }
+
+/** What the author has made of a document lives on beside the text that takes its place, with the pictures chosen for it. */
+export function keepCopy(
+  store: AppStore,
+  projectId: string,
+  copied: ChapterParallelDocument,
+  copy: ChapterParallelDocument,
+) {
+  store.upsertChapterParallelDocument(projectId, copy)
+  const chapter = store.projectWorkspaces[projectId]?.chapters.find(({ id }) => id === copied.chapterId)
+  const choices = chapter?.assetAssociationOverrides.imageOverrides ?? []
+  const own = choices.filter(({ documentId }) => documentId === copied.id)
+  if (!chapter || own.length === 0) return
+  const imageOverrides = [...choices, ...own.map((choice) => ({ ...choice, documentId: copy.id }))]
+  const assetAssociationOverrides = { ...chapter.assetAssociationOverrides, imageOverrides }
+  store.updateChapter(chapter.id, { assetAssociationOverrides }, { projectId })
+}

@@ -10,7 +10,7 @@ import { withHeldSections } from '@shared/storyboard/editor-html'
 import { copyOfRepaired } from '@shared/storyboard/split-document'
 import type { StoryboardSoftCheckReport } from '@shared/storyboard/types'
 import { nowIso } from '@shared/values'
-import { carrySegmentImages } from './segment-images'
+import { carrySegmentImages, keepCopy } from './segment-images'
 import { createSoftCheckGuard, findParallelDocument, storyboardTextOf } from './soft-check-guard'
 import { buildSoftCheckRequest, type CheckableDocument, type StoryboardCheckStart } from './soft-check-request'
 import type { SoftCheckAnswer, SoftCheckQuestion } from './soft-check-runner'
@@ -89,7 +89,7 @@ export function createSoftCheckLink(
       return store.upsertChapterParallelDocument(projectId, { ...held, storyboardSoftCheck, updatedAt })
     }
     const copy = copyOfRepaired(held)
-    if (copy) store.upsertChapterParallelDocument(projectId, copy)
+    if (copy) keepCopy(store, projectId, held, copy)
     const content = withHeldSections(serializeStoryboardMarkdownToHtml(text), held.content)
     const outputHash = hashStoryboardCheckText(storyboardTextOf({ content }))
     const storyboardSoftCheck = { ...report, outputHash, repairedHash: outputHash }

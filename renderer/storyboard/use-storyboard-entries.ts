@@ -52,7 +52,10 @@ export function useStoryboardEntries() {
       )
     } else if (config.targetMode === 'current')
       void runScriptSplitForChapter(first, skill, modelKey, { ...choices, askToContinue })
-    else void runScriptSplitBatch(chapters, skill, modelKey, config.concurrency, choices)
+    else {
+      const { concurrency, skipsMade } = config
+      void runScriptSplitBatch(chapters, skill, modelKey, concurrency, { ...choices, skipsMade })
+    }
   }
 
   function handleDirectorConfigConfirm(config: SplitConfigConfirmPayload): void {

@@ -9,9 +9,13 @@ import type { PickedVideoFile, VideoAnalysisJob } from '@shared/video-analysis/t
 import { defineStore } from 'pinia'
 import { ref, shallowRef } from 'vue'
 import { keepPrompt, readKeptPrompt } from './prompt'
+import { type Confirm, withoutRepeated } from './repeated-videos'
 import type { PageMessages } from './requests'
 import { useVideoArchives } from './use-video-archives'
 import { normalizeVideoModelId, normalizeVideoModels } from './video-models'
+
+/** As many as the cloud lists at once. */
+const MOST_JOBS = 500
 
 /** Names the step in which a request could not even be made. */
 const namedAs = (step: string) => (error: unknown) => {
@@ -71,7 +75,7 @@ export const useVideoSubmission = defineStore('video-submission', () => {
   }
 
   async function listJobs(archiveId: string): Promise<VideoAnalysisJob[]> {
-    const request = platformApi.listVideoAnalysisJobs(toJsonText({ archiveId }))
+    const request = platformApi.listVideoAnalysisJobs(toJsonText({ archiveId, limit: MOST_JOBS }))
     return (await resultOf(request, '读取任务失败')).jobs ?? []
   }
 
@@ -112,15 +116,19 @@ export const useVideoSubmission = defineStore('video-submission', () => {
     }
   }
 
-  async function submitJobs(messages: PageMessages): Promise<void> {
+  async function submitJobs(messages: PageMessages, confirm: Confirm): Promise<void> {
     if (isSubmitting.value) return
     const archive = library.selectedArchive
-    const files = pickedFiles.value
     if (!archive || archive.isSystem) return void messages.warning('请先创建并进入一个视频分析档案')
-    if (files.length === 0) return void messages.warning('请先选择视频文件')
+    if (pickedFiles.value.length === 0) return void messages.warning('请先选择视频文件')
     if (!prompt.value.trim()) return void messages.warning('请输入提示词')
     isSubmitting.value = true
     try {
+      // One whose answer was lost is looked for by itself.
+      const earlier = unanswered.has(archive.archiveId) ? [] : await listJobs(archive.archiveId)
+      const files = await withoutRepeated(archive, pickedFiles.value, earlier, confirm)
+      if (files.length === 0) return
+      pickedFiles.value = files
       const jobs = await send(archive.archiveId, files)
       library.addJobs(archive.archiveId, jobs)
       pickedFiles.value = pickedFiles.value.filter((file) => !files.includes(file))

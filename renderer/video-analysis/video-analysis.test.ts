@@ -48,6 +48,8 @@ const file = (fileName: string): PickedVideoFile => ({
   mimeType: 'video/mp4',
 })
 
+const agree = async () => true
+
 const listing = (jobs: VideoAnalysisJob[]) => ({ success: true, result: { jobs } }) as const
 
 /** The archives "a" and "b", and what the author was told. */
@@ -139,7 +141,7 @@ test('videos stay picked until their jobs are made', async () => {
   })
   const submission = useVideoSubmission()
   const names = () => submission.pickedFiles.map(({ fileName }) => fileName)
-  const submit = () => submission.submitJobs(messages)
+  const submit = () => submission.submitJobs(messages, agree)
 
   await submit()
   void library.openArchive('a', messages)
@@ -198,12 +200,43 @@ test('a submission whose answer was lost is found among the jobs, and not made a
   const submission = useVideoSubmission()
   await library.openArchive('a', messages)
   await submission.pickFiles(messages)
-  await submission.submitJobs(messages)
-  await submission.submitJobs(messages)
+  await submission.submitJobs(messages, agree)
+  await submission.submitJobs(messages, agree)
   isOnline = true
-  await submission.submitJobs(messages)
+  await submission.submitJobs(messages, agree)
   expect(toasts).toEqual(['连接中断', '没有网络', '已提交 1 个视频分析任务，结果会在右侧接收区自动出现'])
   expect([made.length, submission.pickedFiles]).toEqual([2, []])
+})
+
+test('of a folder that is picked again, only the episodes that are new are paid for, unless the author wants all', async () => {
+  const names = ['01.mp4', '02.mp4', '03.mp4', '04.mp4']
+  const sent: string[][] = []
+  const jobs = [
+    job('1', 'succeeded', '01.mp4'),
+    job('2', 'running', '02.mp4'),
+    job('3', 'failed', '03.mp4'),
+    { ...job('4', 'succeeded', '04.mp4'), resultText: '抱歉，我无法观看这个视频。' },
+  ]
+  const { library, messages } = await open({
+    pickVideoFiles: async () => ({ success: true, files: names.map(file) }),
+    listVideoAnalysisJobs: async () => listing(jobs),
+    createVideoAnalysisUploads: async (text) => ({ success: true, result: JSON.parse(text).files }),
+    async submitVideoAnalysisJobs(text) {
+      sent.push(JSON.parse(text).files.map(({ fileName }: PickedVideoFile) => fileName))
+      return listing([])
+    },
+  })
+  const submission = useVideoSubmission()
+  const submit = async (confirm: (question: Question) => Promise<boolean>) => {
+    await submission.pickFiles(messages)
+    await submission.submitJobs(messages, confirm)
+  }
+  await library.openArchive('a', messages)
+  await submit(async ({ content }) => content.includes('01.mp4、02.mp4的'))
+  await submit(async ({ acceptOther }) => acceptOther?.() ?? false)
+  await submit(async () => false)
+  expect(sent).toEqual([['03.mp4', '04.mp4'], names])
+  expect(submission.pickedFiles).toHaveLength(names.length)
 })
 
 test('a model is offered once, and one that the account does not list is not chosen', async () => {

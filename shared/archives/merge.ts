@@ -1,5 +1,6 @@
 // How the rewritten records of an archive join the library.
 import type { GlobalAssistantSession } from '@shared/assistant/types'
+import { applyChange } from '@shared/changes/apply-change'
 import { copiesOfReplaced } from '@shared/chapters/conflict-copy'
 import { versionsOfLostTexts, withoutEmptying } from '@shared/chapters/reimport'
 import type { ChapterVersionRecord } from '@shared/chapters/types'
@@ -71,9 +72,28 @@ function withWholeHistory(current: ProjectWorkspace, merged: ProjectWorkspace): 
   }
 }
 
+/**
+ * The author was asked about `told`, and the files took their time. What a job, a teammate or he himself has made since
+ * then he has not given up.
+ */
+function restored(
+  current: ProjectWorkspace,
+  incoming: ProjectWorkspace,
+  selected: ModuleSelection,
+  told = current,
+): ProjectWorkspace {
+  const change = { base: told, own: withSelectedFields(told, incoming, selected) }
+  return applyChange(current, change, { late: 'stands' }).value
+}
+
 /** `current` comes with its chapter bodies: a text that is replaced stays as a version. */
-function mergeWorkspace(current: ProjectWorkspace, incoming: ProjectWorkspace, selected: ModuleSelection) {
-  const merged = withWholeHistory(current, withSelectedFields(current, incoming, selected))
+function mergeWorkspace(
+  current: ProjectWorkspace,
+  incoming: ProjectWorkspace,
+  selected: ModuleSelection,
+  told?: ProjectWorkspace,
+) {
+  const merged = withWholeHistory(current, restored(current, incoming, selected, told))
   const held = new Map(current.chapters.map((chapter) => [chapter.id, chapter]))
   const items = new Set(merged.outlineItems.map(({ id }) => id))
   const usedVolumes = new Set(merged.chapters.map(({ volumeId }) => volumeId))
@@ -120,11 +140,13 @@ function mergeDocuments(library: WorkspacePayload, incoming: ArchiveRecords): Kn
   )
 }
 
+/** `told` is the target as its author was asked about it. */
 export function withArchive(
   library: WorkspacePayload,
   incoming: ArchiveRecords,
   mode: ArchiveImportMode,
   selected: ModuleSelection,
+  told?: ProjectWorkspace,
 ): WorkspacePayload {
   const { id } = incoming.project
   const current = library.workspaces[id]
@@ -132,7 +154,7 @@ export function withArchive(
   const projects = current
     ? library.projects.map((held) => (held.id === id ? mergeProject(held, incoming.project, selected) : held))
     : [...library.projects, incoming.project]
-  const workspace = current ? mergeWorkspace(current, incoming.workspace, selected) : incoming.workspace
+  const workspace = current ? mergeWorkspace(current, incoming.workspace, selected, told) : incoming.workspace
   return {
     ...library,
     selectedProjectId: id,

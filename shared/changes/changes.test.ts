@@ -22,6 +22,12 @@ const looks = (base: string, ...ids: string[]) => ({
   appearanceVariants: ids.map((id) => ({ id, isBase: id === base })),
 })
 
+const quote = (chapterTitle: string) => ({ chapterTitle, snippet: `${chapterTitle}里的话` })
+const planned = (episodeNumber: number, generatedAt?: string, summary = generatedAt) => ({
+  episodeNumber,
+  draft: generatedAt ? { generatedAt, summary, title: '渡口', endingHook: summary, inputFingerprint: '' } : null,
+})
+
 const CASES: Case[] = [
   {
     what: 'different fields, at any depth',
@@ -134,12 +140,34 @@ const CASES: Case[] = [
     value: { imageOverrides: [shows('c', '4'), shows('b', '2'), shows('a', '3', 'segment')] },
   },
   {
+    what: 'what two readings of other chapters have found of one card',
+    base: { aliases: ['甲'], chapterTitles: ['第1章'], evidence: [quote('第1章')] },
+    own: { aliases: ['甲', '乙'], chapterTitles: ['第1章', '第9章'], evidence: [quote('第1章'), quote('第9章')] },
+    now: { aliases: ['甲', '丙'], chapterTitles: ['第1章', '第5章'], evidence: [quote('第1章'), quote('第5章')] },
+    value: {
+      aliases: ['甲', '丙', '乙'],
+      chapterTitles: ['第1章', '第5章', '第9章'],
+      evidence: ['第1章', '第5章', '第9章'].map(quote),
+    },
+  },
+  {
+    what: 'the episodes of a board, each with one of its new drafts',
+    base: { episodes: [planned(1), planned(2), planned(3, '旧')] },
+    own: { episodes: [planned(1, '迟'), planned(2, '迟'), planned(3, '旧', '改')] },
+    now: { episodes: [planned(1, '先', '早'), planned(2), planned(3, '旧')] },
+    value: {
+      stands: { episodes: [planned(1, '迟'), planned(2, '迟'), planned(3, '旧', '改')] },
+      yields: { episodes: [planned(1, '先', '早'), planned(2, '迟'), planned(3, '旧', '改')] },
+    },
+    contested: ['generatedAt', 'summary', 'endingHook'].map((field) => `episodes.[1].draft.${field}`),
+  },
+  {
     what: 'any other list, as one field',
-    base: { aliases: ['甲'] },
-    own: { aliases: ['甲', '乙'] },
-    now: { aliases: ['甲', '丙'] },
-    value: { stands: { aliases: ['甲', '乙'] }, yields: { aliases: ['甲', '丙'] } },
-    contested: ['aliases'],
+    base: { steps: ['甲'] },
+    own: { steps: ['甲', '乙'] },
+    now: { steps: ['甲', '丙'] },
+    value: { stands: { steps: ['甲', '乙'] }, yields: { steps: ['甲', '丙'] } },
+    contested: ['steps'],
   },
   {
     what: 'the order, beside a new entry',

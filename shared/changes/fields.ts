@@ -7,9 +7,16 @@ import type {
   CharacterProfileGrounds,
   CharacterRecord,
 } from '@shared/characters/types'
+import type { FusionEpisodeDraft, FusionEpisodeSlot, FusionScriptDraft } from '@shared/fusion/types'
 import { CHAPTER_ASSET_ID_KEYS, type ChapterCloudAssetRef, type EpisodeImageOverride } from '@shared/images/types'
-import type { PropItemRecord } from '@shared/props/types'
-import type { SceneAssetState, SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
+import type { PropAppearance, PropItemRecord } from '@shared/props/types'
+import type {
+  EvidenceSnippet,
+  SceneAssetState,
+  SceneFamilyRecord,
+  SceneLocationRecord,
+  SceneSourceRef,
+} from '@shared/scenes/types'
 import { asRecord, asText, isRecord, isSameValue, type UnknownRecord } from '@shared/values'
 import type { SceneArtDirection, VisualStyleProfile } from '@shared/visual-style/types'
 import type { PlotThread, Works } from '@shared/workspace/types'
@@ -72,6 +79,44 @@ const TOGETHER: readonly Rule[] = [
   ),
   ruleOf<SceneAssetState>()(['isBaseState'], ['isBaseState', 'baseSceneId']),
   ruleOf<PropItemRecord>()(['characterIds', 'characterId'], ['characterIds', 'characterId']),
+  // Two drafts of one episode are never mixed. What was changed in one by hand is merged by itself.
+  ruleOf<FusionEpisodeDraft>()(
+    ['endingHook', 'inputFingerprint'],
+    [
+      'generatedAt',
+      'inputFingerprint',
+      'instruction',
+      'title',
+      'wordTarget',
+      'conflict',
+      'summary',
+      'endingHook',
+      'sourceEvidenceRefs',
+      'sourceEvidence',
+      'dialogueAnchors',
+      'status',
+      'isEdited',
+      'seen',
+    ],
+  ),
+  ruleOf<FusionScriptDraft>()(
+    ['screenplay'],
+    [
+      'generatedAt',
+      'inputFingerprint',
+      'instruction',
+      'title',
+      'screenplay',
+      'durationSeconds',
+      'sceneCount',
+      'continuityLedger',
+      'sourceEvidenceRefs',
+      'dialogueAnchors',
+      'validationWarnings',
+      'status',
+      'error',
+    ],
+  ),
   ruleOf<AdaptationRun>()(
     ['longTextJobId'],
     [
@@ -111,6 +156,8 @@ const pictures = new Set<string>(Object.values(PICTURES).flat())
 /** Lists of texts from which each writer adds and removes single ones. */
 const sets = new Set<string>([
   'tags',
+  'aliases',
+  'chapterTitles',
   'removedLabels',
   'ownTexts',
   'formerNames',
@@ -119,11 +166,25 @@ const sets = new Set<string>([
 ])
 
 /** Lists whose entries have no id: what an entry speaks of is its name. */
-const NAMED_BY: FieldsOf<{ imageOverrides: EpisodeImageOverride; cloudAssetRefs: ChapterCloudAssetRef }> = {
+const NAMED_BY: FieldsOf<{
+  imageOverrides: EpisodeImageOverride
+  cloudAssetRefs: ChapterCloudAssetRef
+  episodes: FusionEpisodeSlot
+  evidence: EvidenceSnippet
+  sourceEvidence: EvidenceSnippet
+  sourceRefs: SceneSourceRef
+  appearances: PropAppearance
+}> = {
   imageOverrides: ['assetKey', 'documentId', 'segmentText'],
   cloudAssetRefs: ['cloudProjectId', 'cloudMediaId'],
+  episodes: ['episodeNumber'],
+  // Whoever reads other chapters at the same time finds other places of the same card.
+  evidence: ['snippet', 'chapterTitle'],
+  sourceEvidence: ['snippet', 'chapterTitle'],
+  sourceRefs: ['snippet', 'chapterTitle'],
+  appearances: ['snippet', 'chapterTitle', 'sceneName'],
 }
-const namingFields = new Map<string | undefined, readonly string[]>(Object.entries(NAMED_BY))
+const namingFields = new Map<string | undefined, readonly [string, ...string[]]>(Object.entries(NAMED_BY))
 
 /** They follow from what else was done: no author's work, and nothing to argue about. */
 const FOLLOWING = new Set(['createdAt', 'updatedAt', 'lastEdited', 'sortOrder', 'wordCount', 'isBase'])
@@ -131,7 +192,8 @@ export const isFollowing = (field: string | undefined) => field !== undefined &&
 
 function nameOf(field: string | undefined, entry: unknown): unknown {
   const naming = isRecord(entry) && namingFields.get(field)
-  if (naming) return JSON.stringify(naming.map((name) => entry[name]))
+  // Records of other kinds have lists of the same name.
+  if (naming && entry[naming[0]] !== undefined) return JSON.stringify(naming.map((name) => entry[name]))
   if (isRecord(entry)) return entry.id ?? entry.key ?? (field === 'tags' ? entry.label : undefined)
   return field && sets.has(field) ? entry : undefined
 }

@@ -94,6 +94,11 @@ export const workspaceRequests = {
     'plotvane:chapter-version-list',
     '历史版本读取失败',
   ),
+  /** The chapters whose text the author has changed since their de-AI version was made. */
+  listOutdatedHumanized: request<{ projectId: string }, { chapterIds: string[] }>(
+    'plotvane:outdated-humanized-list',
+    '读取去 AI 版本失败',
+  ),
   /** The run logs of the books that the page does not hold. */
   listAiRuns: request<{ heldProjectIds: string[] }, { books: Record<string, LoggedBook> }>(
     'plotvane:ai-run-list',

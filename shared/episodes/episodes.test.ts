@@ -1,4 +1,6 @@
 import { describe, expect, it } from 'vitest'
+import { normalizePropItems } from '../props/normalize'
+import { normalizeSceneLocations } from '../scenes/normalize'
 import { readScriptLine } from '../screenplay/script-line'
 import { titleMatchesEpisode } from './episode-titles'
 import { buildAssetNameIndex } from './name-index'
@@ -170,6 +172,14 @@ describe('the assets of an episode', () => {
       ['第3集：重逢', '第4集：旧名'],
       [],
     ])
+  })
+
+  it('finds a place and a thing of the whole book in its last episode too', () => {
+    const episodeTitles = Array.from({ length: 80 }, (_, index) => `第${index + 1}集`)
+    const seen = { id: 's', name: '林家客厅', chapterTitles: episodeTitles }
+    const assets = { characters: [], scenes: normalizeSceneLocations([seen]), props: normalizePropItems([seen]) }
+    const last = createEpisodeAssetResolver({ ...assets, episodeTitles })({ chapterTitle: '第80集' })
+    expect([last.scenes, last.props].map(ids)).toEqual([['s'], ['s']])
   })
 
   it('keeps what is ambiguous, remembered or only in titles off screen', () => {

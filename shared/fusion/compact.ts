@@ -1,4 +1,5 @@
 // What every prompt of the fusion studio uses to keep its material short, however long the project is.
+import { noteWithin } from '@shared/ai/context-budget'
 import { asList, scalarText } from '@shared/values'
 
 /** The start of a text, on one line. */
@@ -18,13 +19,16 @@ export function compactTexts(value: unknown, max: number, maxItems: number): str
     .slice(0, maxItems)
 }
 
-/** Source text keeps its lines, as they tell who speaks. */
+/** For what is said of the part that is left out. */
+const NOTE_LENGTH = 24
+
+/** Source text keeps its lines, as they tell who speaks, and its end, where it comes to its point. */
 export function compactExcerpt(text: string, max: number): string {
-  return text
+  const lines = text
     .replace(/[^\S\n]+/g, ' ')
     .replace(/\s*\n\s*/g, '\n')
     .trim()
-    .slice(0, max)
+  return lines.length > max ? noteWithin(lines, max - NOTE_LENGTH) : lines
 }
 
 /** The named members, each cut to its limit. */

@@ -81,13 +81,31 @@ test('what the author has written of a stage and of the tone is told whole', () 
   })
 })
 
+test('a script knows how its outline ends, and how the chapters and the card behind it do', () => {
+  const end = '她推开门，灯灭了。'
+  const summary = `${'雨'.repeat(3000)}\n${end}`
+  const board = changeEpisode(aBoard(), 2, (slot) => ({
+    ...slot,
+    draft: aDraft({ summary }),
+    sourceBlocks: [aBlock('卡', { content: summary })],
+  }))
+  const evidence = episodeEvidenceOf(board, [], [chapter(3, `${'雨'.repeat(9000)}\n${end}`)])
+  const context = buildCompactFusionScriptContext({ projectId: 'p', current: board, episodeNumber: 2, evidence })
+  expect(context).toMatchObject({
+    episodeOutline: { summary },
+    episodeSources: [{ content: expect.stringMatching(`${end}$`) }],
+    sourceEvidence: [{ excerpt: expect.stringMatching(`${end}$`) }],
+  })
+})
+
 test('the chapters that are told reach from the first to the last, and a line is quoted once', () => {
   const evidence = [1, 2, 3, 4].map((number) => chapter(number, '字'.repeat(2000), '你敢？'))
   const { sourceEvidence, sourceDialogueQuotes } = compactFusionEvidenceForPrompt(
     [chapter(9, ' ', '走'), ...evidence],
     2000,
   )
-  expect(sourceEvidence.map(({ chapterId, excerpt }) => chapterId + excerpt.length)).toEqual(['c11000', 'c41000'])
+  expect(sourceEvidence.map(({ chapterId }) => chapterId)).toEqual(['c1', 'c4'])
+  expect(sourceEvidence.every(({ excerpt }) => excerpt.length > 900 && excerpt.length <= 1000)).toBe(true)
   expect(sourceDialogueQuotes.map(({ chapterId, text }) => chapterId + text)).toEqual(['c9走', 'c1你敢？'])
 })
 

@@ -10,7 +10,7 @@ import type { FusionScriptContext } from '@shared/ai/tasks/fusion'
 import { createPeopleReader } from '@shared/episodes/people-in'
 import { asList, asRecord, finiteNumber, scalarText } from '@shared/values'
 import { findEpisode } from './board'
-import { compactFields, compactTail, compactText, compactTexts } from './compact'
+import { compactExcerpt, compactFields, compactTail, compactText, compactTexts } from './compact'
 import { boardBefore } from './continuity'
 import type { FusionContinuitySnapshot } from './continuity-types'
 import { compactFusionEvidenceForPrompt, compactFusionOutlineStages } from './prompt-material'
@@ -36,15 +36,23 @@ export function compactSource(source: FusionSourceSnapshot, maxContent = 1000) {
     endUnit,
     stageId,
     cardId,
-    content: compactText(source.content, maxContent),
+    content: compactExcerpt(scalarText(source.content), maxContent),
     sourceChapterStart,
     sourceChapterEnd,
   }
 }
 
+/** With room for what an author writes himself, who goes into more detail than a model is asked for. */
 export function compactEpisodeOutline(slot: FusionEpisodeSlot | undefined) {
-  const limits = { title: 120, wordTarget: 40, conflict: 320, summary: 1200, endingHook: 240, instruction: 400 }
-  return slot?.draft ? compactFields(slot.draft, limits) : null
+  if (!slot?.draft) return null
+  const { conflict, summary, endingHook, instruction } = slot.draft
+  return {
+    ...compactFields(slot.draft, { title: 120, wordTarget: 40 }),
+    conflict: compactExcerpt(conflict, 1000),
+    summary: compactExcerpt(summary, 4000),
+    endingHook: compactExcerpt(endingHook, 600),
+    instruction: compactExcerpt(instruction, 1000),
+  }
 }
 
 /** An episode may have no entry in its group's plan, or one that was stored damaged. */

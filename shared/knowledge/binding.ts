@@ -2,7 +2,7 @@
 // they are now, also where an AI wrote them and he let them stand. All else is told as what it is, or not at all.
 import { isMadeByAgent } from './agent-documents'
 import { isAuditReport } from './audit-report'
-import { isReferenceDocument } from './reference-documents'
+import { isReferenceDocument, ownerIdOf } from './reference-documents'
 import type { KnowledgeDocument } from './types'
 
 /** An audit's report, or what an assistant has filed: unasked or on the author's word, which nothing tells apart. */
@@ -16,3 +16,13 @@ export const NOTES_HINT =
 /** Stands above what was so at some time, as in 第12章 or 2026-03-01. */
 export const stateHint = (when: string): string =>
   `以下是${when}时的情况。此后写成的章节已经把故事往前推进，两者不一致时以章节为准。`
+
+/** Stands above an earlier conversation. */
+export const TALK_HINT = '助理说过的改动、提案和建议不等于作者已经采纳，以现在的正文和资料为准。'
+
+/** Where a document comes from, as a request says it. `originalId` is the work that the project retells. */
+export function toldSourceOf(document: KnowledgeDocument, originalId?: string): string {
+  if (isNote(document)) return 'AI 笔记，不是已定的设定'
+  if (!isReferenceDocument(document)) return document.sourceLabel
+  return originalId && ownerIdOf(document) === originalId ? '本书改编的原作' : '参考作品，不是本书的内容'
+}

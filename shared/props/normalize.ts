@@ -35,7 +35,7 @@ export function normalizePropItem(
     storyFunction: scalarText(stored.storyFunction),
     currentState: scalarText(stored.currentState),
     firstSeenTitle: scalarText(stored.firstSeenTitle),
-    chapterTitles: scalarTextList(stored.chapterTitles, 40),
+    chapterTitles: scalarTextList(stored.chapterTitles),
     sceneLocationId: scalarText(stored.sceneLocationId),
     ...normalizePropCharacterLinks(stored, characterIds),
     tags: scalarTextList(stored.tags, 10),

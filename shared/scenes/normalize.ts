@@ -92,7 +92,7 @@ export function normalizeSceneLocation(stored: UnknownRecord, sortOrder: number)
     colorPalettePrompt: scalarText(stored.colorPalettePrompt),
     colorPaletteMode: normalizeColorPaletteMode(stored.colorPaletteMode),
     firstSeenTitle: scalarText(stored.firstSeenTitle),
-    chapterTitles: scalarTextList(stored.chapterTitles, 30),
+    chapterTitles: scalarTextList(stored.chapterTitles),
     tags: scalarTextList(stored.tags, 8),
     familyId: scalarText(stored.familyId) || automaticSceneFamilyId(id),
     familyRole: scalarText(stored.familyRole) || name,

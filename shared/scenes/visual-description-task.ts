@@ -60,6 +60,9 @@ const AUTO_FORMAT = lines(
   `${NEGATIVE}不少于 100 字，每项以“禁止”开头，用逗号分隔。`,
 )
 
+/** Where a place appears says little of its looks, and some appear in every chapter. */
+const MAX_CHAPTERS = 30
+
 const isAutoMode = ({ context }: Input) => context.sceneGraphAutoMode === true
 const listField = (label: string, value: unknown) => optionalField(label, scalarTextList(value).join('、'))
 
@@ -134,7 +137,7 @@ function buildPrompt(input: Input) {
       optionalField('场景说明', context.sceneDescription),
       optionalField('在族组中的位置', context.sceneFamilyRole),
       listField('标签', context.sceneTags),
-      listField('出现章节', context.chapterTitles),
+      listField('出现章节', scalarTextList(context.chapterTitles, MAX_CHAPTERS)),
     ),
     optionalBlock('已定的画面要素（必须保留）', authorsFacts(asRecord(context.sceneFacts))),
     optionalBlock('场景状态', stateFacts(state)),

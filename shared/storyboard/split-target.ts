@@ -36,7 +36,7 @@ export interface SplitPlace {
 
 /** What the author reads before a run that makes a document anew. */
 export const replacementNote = ({ title, isEdited }: Pick<ChapterParallelDocument, 'title' | 'isEdited'>) =>
-  `完成后更新“${title}”；在那之前原稿不动。${isEdited ? '你改过的原稿会另存为副本。' : ''}`
+  `完成后更新“${title}”；在那之前原稿不动。${isEdited ? '你改过的原稿会另存为副本。' : '没有改过的原稿不另存。'}`
 
 export function scriptSplitDocumentId(chapterId: string, skillId: string, runToken = ''): string {
   return `parallel-${chapterId}-${fnv1aBase36([chapterId, skillId, runToken].join('\0'))}`

@@ -122,6 +122,9 @@ export function getChapterCharacterCount(content: unknown): number {
   return getPlainTextFromEditorContent(content).length
 }
 
+/** A text may have been cut within an emoji or a rare character, of which half is no text to most programs. */
+export const withWholeCharacters = (text: string): string => text.replace(/\p{Surrogate}/gu, '\ufffd')
+
 export function collapseWhitespace(text: string): string {
   return text.replace(/\s+/g, ' ').trim()
 }

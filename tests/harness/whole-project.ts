@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { aFullBook, BOOK_FILES, PORTRAIT } from '@main/archives/testing'
 import { anOpenDiagnostic, aReport } from '@main/review/testing'
 import { writeFiles } from '@main/skills/testing'
+import { aMutation } from '@main/workspace/testing'
 import { createAdaptationRun } from '@shared/adaptation/run'
 import type { RequestMember, RequestOf } from '@shared/channels'
 import { aBoard } from '@shared/fusion/testing'
@@ -24,7 +25,7 @@ const TIMES = { createdAt: '2031-01-01T00:00:00.000Z', updatedAt: '2031-01-01T00
 
 function library() {
   const full = aFullBook(2)
-  const chapters = [anEpisode(1, `△${SECRET}。`), anEpisode(2)]
+  const chapters = [anEpisode(1, `△${SECRET}。`), { ...anEpisode(2), humanizedContent: SECRET }]
   const aiRuns = [normalizeAiRun({ id: 'run', task: 'chapter-memo', projectId: 'p1', responsePreview: SECRET })]
   const novel = { outlineVolumes: [aVolume({ id: 'v2' })], chapters: [aChapter({ id: 'c3', volumeId: 'v2' })] }
   return {
@@ -121,6 +122,8 @@ export async function openWholeProject(): Promise<Studio> {
       writeFiles(root, { 'project-skills/p1/tone/SKILL.md': `---\nname: tone\ndescription: 语气\n---\n${SECRET}` })
     },
   })
+  const { content } = anEpisode(2, '△天亮了。')
+  await save(studio, 'mutateWorkspaceBatch', { mutations: [aMutation('c2', { content })] })
   await saveFindings(studio)
   await runJobs(studio)
   await drawOnCanvas(studio)

@@ -32,7 +32,10 @@ function systemPrompt({ boards, session }: Backend): string {
   const { opened } = session
   if (!opened) throw new HttpError(409, '画布还没有打开剧集')
   const { cards } = boards.read(opened.scope.chapterId).content
-  const listed = cards.map(({ kind, title, prompt }) => `【${CARD_KIND_NAMES[kind]}｜${title || '未命名'}】\n${prompt}`)
+  const listed = cards.map(({ kind, title, prompt, segment }) => {
+    const standing = segment?.isReplaced ? '｜原分镜，已改动或删去' : ''
+    return `【${CARD_KIND_NAMES[kind]}｜${title || '未命名'}${standing}】\n${prompt}`
+  })
   const script = getPlainTextFromEditorContent(opened.scriptSnapshot?.text).slice(0, MAX_SCRIPT_LENGTH)
   return [
     '你是砚舟画布的创作助手，熟悉短剧的分镜、画面提示词和配音，陪作者把一集剧本做成图片、视频和语音。',

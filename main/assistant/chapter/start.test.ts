@@ -29,13 +29,14 @@ async function open(
   scope: Partial<AgentToolScope> = {},
   context: AiTaskContext = {},
   assertTeamTextWritable = async () => {},
+  content = BODY,
 ) {
   const workspace = await openSeededWorkspace(
     aPayload(undefined, {
       projects: [aProject({ selectedReferenceWorkIds: ['w1'] }), aProject({ id: 'p2' })],
       workspaces: {
         p1: aWorkspace({
-          chapters: [aChapter({ content: BODY })],
+          chapters: [aChapter({ content })],
           characters: [aCharacter({ id: 'r1', role: '主角', description: '青霜剑的主人' })],
         }),
         p2: aWorkspace({ chapters: [aChapter({ id: 'other', content: '<p>青霜剑</p>' })] }),
@@ -73,6 +74,9 @@ it('shows only the documents of the project and of the works that it has selecte
     const { content } = await call(tool, args)
     expect(new Set(content.match(/doc-[\w-]+/g))).toEqual(new Set(['doc-own', 'doc-by-id', 'doc-by-title']))
   }
+  expect((await call('search_project', { query: '剑' })).content).toContain(
+    '[Knowledge: of another work, not of this story] doc-by-id',
+  )
   const asked = await call('read_project_data', { entity_type: 'knowledge', entity_id: 'doc-foreign' })
   expect(asked.content).toBe('No knowledge found for doc-foreign.')
   expect(await call('read_chapter', { chapter_id: 'other' })).toEqual({
@@ -93,6 +97,18 @@ it('reads nothing that the author has not ticked', async () => {
     'entity_id: r1',
   ])
   expect((await call('read_chapter')).isError).toBe(true)
+})
+
+it('reads a chapter of any length to its end', async () => {
+  const text = `${'雨'.repeat(32_000)}刀沉进了江底。`
+  const { call } = await open({}, {}, undefined, `<p>${text}</p>`)
+  let read = ''
+  for (let start: string | undefined = '0'; start; ) {
+    const { content } = await call('read_chapter', { start: Number(start) })
+    read += /Content:\n(.*)/.exec(content)?.[1]
+    start = /start (\d+)\.$/.exec(content)?.[1]
+  }
+  expect(read).toBe(text)
 })
 
 it('finds records and chapters, and lists chapters with their length', async () => {

@@ -6,7 +6,7 @@ import type { AgentTool, AgentToolContext } from '@shared/ai/tools'
 import { resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
 import { findFlexibleTextRange } from '@shared/text/flexible-range'
 import { unitWordsOf } from '@shared/text/unit-words'
-import { asText, cutText, errorMessage, trimmedText, type UnknownRecord } from '@shared/values'
+import { asText, clampedNumber, errorMessage, trimmedText, type UnknownRecord } from '@shared/values'
 import type { ChapterEditRequest } from '../edit/request'
 import { TARGET_TYPES } from '../edit/screenplay-ranges'
 import { placeInText, selectedPlaceOf } from '../edit/selected-place'
@@ -17,7 +17,7 @@ import { defineTool } from '../tool'
 import type { ChapterBodies } from './bodies'
 
 const MAX_READ_LENGTH = 15_000
-const CUT_NOTE_LENGTH = 50
+const CUT_NOTE_LENGTH = 100
 
 type Scope = Pick<AgentToolScope, 'request' | 'chapterId' | 'projectKind' | 'onEditProposed' | 'onEditApplied'>
 
@@ -104,7 +104,10 @@ export function createChapterTools(
     const body = held?.body ?? (await bodies.read(projectId, id))
     const text = (await loadEngine()).getChapterPlainText(body, projectKind)
     const limit = Math.max(0, Math.min(MAX_READ_LENGTH, room - head.length - CUT_NOTE_LENGTH))
-    return text ? `${head}\n\nContent:\n${cutText(text, limit, '\n...(truncated)')}` : head
+    const start = clampedNumber(args.start, 0, text.length, 0)
+    const left = text.length - start - limit
+    const note = left > 0 ? `\n...(truncated)\n${left} more characters: read on with start ${start + limit}.` : ''
+    return text ? `${head}\n\nContent:\n${text.slice(start, start + limit)}${note}` : head
   }
 
   /** What is quoted from the document with the selection is changed there, all else in the chapter. */
@@ -178,6 +181,7 @@ export function createChapterTools(
       properties: {
         chapter_id: { type: 'string', description: `Optional ${unit} ID. Omit to read the current ${unit}.` },
         include_content: { type: 'boolean', description: 'Whether to include full chapter content. Defaults to true.' },
+        start: { type: 'integer', description: 'Optional. Where to read on in content that was truncated.' },
       },
       run: readChapter,
     }),

@@ -18,6 +18,8 @@ export interface DataEntry {
   facts?: Record<string, string | undefined>
   text: string
   summary?: string
+  /** What it is, where it could pass for the author's own word. */
+  standing?: string
 }
 
 export interface DataModule {
@@ -30,10 +32,10 @@ export interface DataModule {
 
 function documentEntry(document: KnowledgeDocument): DataEntry {
   const { id, title, sourceType, sourceLabel, content, summary } = document
-  const source = isNote(document)
-    ? { source_type: 'note of an AI, not a settled fact of the story' }
-    : { source_type: sourceType, source_label: sourceLabel }
-  return { id, title, facts: source, text: content, summary }
+  const common = { id, title, text: content, summary }
+  if (isNote(document)) return { ...common, standing: 'note of an AI, not a settled fact of the story' }
+  const facts = { source_type: sourceType, source_label: sourceLabel }
+  return { ...common, facts, ...(isReferenceDocument(document) && { standing: 'of another work, not of this story' }) }
 }
 
 const nameIn = (records: { id: string; name: string }[], id: string) => records.find((one) => one.id === id)?.name

@@ -16,7 +16,8 @@ const TEXT_SHARE = 0.7
 const HEADING_LENGTH = 120
 const MODULES = new Map<string, DataModule>(Object.entries(DATA_MODULES))
 
-const headLine = ({ id, title, kind }: DataEntry) => `[${id}] ${title}${kind ? ` (${kind})` : ''}`
+const headLine = ({ id, title, kind, standing = kind }: DataEntry) =>
+  `[${id}] ${title}${standing ? ` (${standing})` : ''}`
 
 /** Where the author is in a long outline: at the open chapter, or else at the last. All other lists begin at the top. */
 function placeIn(entries: DataEntry[], { workspace }: ProjectMaterial, chapterId: string): number {

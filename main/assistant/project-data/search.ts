@@ -131,7 +131,7 @@ export function createSearchTool(readMaterial: ProjectMaterialReader, unit: stri
       const [first, last] = [chapters[0], chapters.at(-1)]
       const rows = listedHits(hits, chapters, most).map(
         ({ type, heading, entry, snippet }, index) =>
-          `${index + 1}. [${heading}] ${entry.title}\nentity_type: ${type}\nentity_id: ${entry.id}\nsnippet: ${snippet}`,
+          `${index + 1}. [${[heading, entry.standing].filter(Boolean).join(': ')}] ${entry.title}\nentity_type: ${type}\nentity_id: ${entry.id}\nsnippet: ${snippet}`,
       )
       const head = [
         `Found ${hits.length} result(s).`,

@@ -72,6 +72,8 @@ export interface MergeSources {
   /** Up to here the answer tells of the cloud. */
   revision: number
   isAwaited: WorkspaceStepList['isAwaited']
+  /** Chapters with work on this machine that lies outside of their records. */
+  workedChapterIds: readonly string[]
   /** Who has changed the team's chapters, where it is known. */
   makerOf?: MakerOfChapter | undefined
 }
@@ -84,7 +86,7 @@ function withImageOperation(entity: WorkspaceCloudEntity, imageOperation: Worksp
 const gone = (entity: WorkspaceCloudEntity | undefined) => !entity || entity.deleted
 
 export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: MergeSources): BoundCloudPullMerge {
-  const { binding, remote, revision, isAwaited, makerOf } = sources
+  const { binding, remote, revision, isAwaited, workedChapterIds, makerOf } = sources
   const { localProjectId: projectId, ownerType } = binding
   const built = buildWorkspaceCloudEntities(db, projectId, { records: remote })
   const localRecords = new Map(built.map((entity) => [entityKey(entity), entity]))
@@ -119,9 +121,9 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
   const isUnchanged = (entity: WorkspaceCloudEntity, row = readSyncRow(db, projectId, entity)) =>
     isUnchangedSinceSync(row, semanticHashOf(entity))
 
-  /** A deleted chapter takes its documents with it. */
-  function hasUnsentText(chapter: WorkspaceCloudEntity): boolean {
-    if (!isUnchanged(chapter)) return true
+  /** A deleted chapter takes its documents with it, and the way to its board on the canvas. */
+  function wouldTakeWork(chapter: WorkspaceCloudEntity): boolean {
+    if (!isUnchanged(chapter) || workedChapterIds.includes(chapter.entityId)) return true
     const belongings = readChapterBelongings(db, projectId, chapter.entityId)
     const records = belongings.filter(({ entityType }) => entityType === 'chapter_parallel_document')
     return buildWorkspaceCloudEntities(db, projectId, { records }).some((document) => !isUnchanged(document))
@@ -230,7 +232,7 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
       merge.standing.push({ ...(local ?? entity), remotePayloadHash })
       return
     }
-    if (deleted && local && entityType === 'chapter' && hasUnsentText(local)) {
+    if (deleted && local && entityType === 'chapter' && wouldTakeWork(local)) {
       keepDraft(entity)
       noteConflict(entity, local, true)
       for (const belonging of readChapterBelongings(db, projectId, local.entityId)) staying.add(entityKey(belonging))

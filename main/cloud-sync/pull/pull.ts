@@ -39,8 +39,8 @@ import { markBoundProjectPulled, markWorkspaceEntitiesSynced } from '../state/se
 import { applyWorkspaceEntityPatches } from './apply'
 import { readBlankTwins } from './episode-items'
 import { logLostTies } from './lost-ties'
-import { type MakerOfChapter, readMakers } from './maker'
-import { type MergeConflict, mergeBoundCloudWorkspaceProject } from './merge'
+import { readMakers } from './maker'
+import { type MergeConflict, type MergeSources, mergeBoundCloudWorkspaceProject } from './merge'
 import { tellNews } from './news'
 import { keepOrphans, takeOrphans } from './orphans'
 import { createPagePatch } from './page-patch'
@@ -120,7 +120,10 @@ function takeIn(
   cloudProjectId: string,
   changes: CloudWorkspaceProjectChanges,
   { targetedEntities = [], completeSnapshot }: PullOptions,
-  { isFromTheBeginning, makerOf }: { isFromTheBeginning: boolean; makerOf: MakerOfChapter | undefined },
+  {
+    isFromTheBeginning,
+    ...known
+  }: { isFromTheBeginning: boolean } & Pick<MergeSources, 'makerOf' | 'workedChapterIds'>,
 ) {
   // It may have been deleted or bound to another cloud project while the cloud was read.
   const binding = findBoundProject(db, cloudProjectId)
@@ -144,7 +147,7 @@ function takeIn(
     remote: [...remote.filter(isReadable), ...orphans],
     revision,
     isAwaited: steps.isAwaited,
-    makerOf,
+    ...known,
   })
   recordCloudWorkspaceConflicts(
     db,
@@ -257,8 +260,10 @@ export async function pullCloudChangesForBoundProject(
     (await withTiesOfReturned(client, db, binding, await withUnread(client, db, binding, await fetch())))
   const isFromTheBeginning = lacksBaselines && !prefetchedProjects
   const makerOf = await readMakers(context, db, binding, changes)
+  const deletesChapter = changes.entities.some(({ entityType, deleted }) => deleted && entityType === 'chapter')
+  const workedChapterIds = deletesChapter ? await workspace.steps.readWorkedChapters(binding.localProjectId) : []
   const { result } = await workspace.writeRecords((current) =>
-    takeIn(current, workspace, cloudProjectId, changes, options, { isFromTheBeginning, makerOf }),
+    takeIn(current, workspace, cloudProjectId, changes, options, { isFromTheBeginning, makerOf, workedChapterIds }),
   )
   for (const { isOpen, projectId, entityId } of result.conflicts) {
     if (isOpen) emitCanonicalChapterSyncStatus(channels, db, projectId, entityId)

@@ -48,6 +48,14 @@ test('a model request is wrapped, billed to its project and summarized', async (
   expect(log['cloud-response-envelope']).toMatchObject({ finishReasons: 'stop', visibleTextChars: 2 })
 })
 
+test('half an emoji, where a text was cut, does not reach the model', async () => {
+  const { cloud, gateway } = await startGateway()
+  const messages = [{ role: 'user', content: '灯亮了😀😀'.slice(0, -1) }]
+  await gateway({}, '', { body: JSON.stringify({ ...CHAT, messages }) })
+  const { body } = await cloud.waitForRequest(WRITING)
+  expect(body).toMatchObject({ requestBody: { messages: [{ content: '灯亮了😀\ufffd' }] } })
+})
+
 test('whoever has work done hears that the model is still at it', async () => {
   const { cloud, gateway } = await startGateway()
   cloud.queueReply('*', { reasoning: '想一想', text: '正文' })

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { DUSKMERE_FALLBACK_WRITING_MODEL } from '@shared/cloud/model-choice'
 import type { CloudScope } from '@shared/cloud/types'
 import { AI_TIMEOUT_SECONDS_RANGE, DEFAULT_AI_TIMEOUT_SECONDS } from '@shared/settings/normalize'
+import { withWholeCharacters } from '@shared/text/plain-text'
 import {
   asRecord,
   asText,
@@ -59,6 +60,9 @@ function buildEnvelope(settings: WritingGatewaySettings, request: UnknownRecord,
   }
 }
 
+/** Model servers refuse a whole request for half a character in it. */
+const wholeText = (_name: string, value: unknown) => (typeof value === 'string' ? withWholeCharacters(value) : value)
+
 /** The cloud answers in JSON. A proxy that finds no cloud behind it does not. */
 async function isCloudAway(response: Response): Promise<boolean> {
   return response.status === 502 && !isRecord(parseJson(await response.text().catch(() => '')))
@@ -95,7 +99,7 @@ export function createWritingGateway(cloudFetch: CloudFetch, logLifecycle: LogLi
     }
     const response = await cloudFetch(
       '/api/desktop/writing/llm',
-      { method: 'POST', headers, body: JSON.stringify(envelope), signal: init.signal },
+      { method: 'POST', headers, body: JSON.stringify(envelope, wholeText), signal: init.signal },
       { longWritingTransport: true, expectedScope, billingProjectId: projectId },
     )
     logLifecycle('cloud-response-headers', {

@@ -15,7 +15,7 @@ import { keepLastCells, namesOfKeptTexts, readLastCells } from './last-cells'
 import { type MatchedRow, type MatchedTable, matchFeishuTables, type RowTarget } from './match'
 import { type ImportProgress, imagesToFetch } from './progress'
 import type { FetchedRow } from './records'
-import { readFeishuTables } from './rows'
+import { type FeishuAssetTable, readFeishuTables } from './rows'
 import { importFeishuCharacterVoice } from './voice'
 
 export interface ImportRun {
@@ -24,7 +24,7 @@ export interface ImportRun {
   /** As it was at the start; only matched against. */
   copy: ProjectWorkspace
   bridge: FeishuBridge
-  workspace: Pick<WorkspaceStore, 'assets' | 'ensureWorkspaceDb' | 'rewriteProject' | 'writeRecords'>
+  workspace: Pick<WorkspaceStore, 'assets' | 'ensureWorkspaceDb' | 'readProject' | 'rewriteProject' | 'writeRecords'>
   lists: Pick<ImageLists, 'persistWorkspaceImageEntityOperation'>
   progress: ImportProgress
   signal: AbortSignal
@@ -124,6 +124,35 @@ async function fetchFiles(run: ImportRun, tables: MatchedTable[], now: string) {
   return { rows, galleries, knownIds, lastCells, counts, warnings }
 }
 
+/**
+ * The files take minutes. Whoever has made a card meanwhile that a row was to become, be it an extraction or a teammate,
+ * gets what the row says. What was matched before is not matched anew: the author may have deleted it.
+ */
+async function meetNewCards(
+  { projectId, workspace }: ImportRun,
+  tables: FeishuAssetTable[],
+  { rows, galleries, knownIds, counts }: Awaited<ReturnType<typeof fetchFiles>>,
+): Promise<FetchedRow[]> {
+  const stored = await workspace.readProject(projectId)
+  if (!stored || !rows.some(({ target }) => target.isNew)) return rows
+  const matched = matchFeishuTables(projectId, tables, stored.workspace).flatMap((table) => table.rows)
+  const targets = new Map(matched.map(({ row, target }) => [row, target]))
+  return rows.map((fetched) => {
+    const target = fetched.target.isNew && targets.get(fetched.row)
+    if (!target) return fetched
+    const [ownerId, gallery] = [galleryOwnerOf(target), galleries.get(galleryOwnerOf(fetched.target))]
+    if (gallery && ownerId !== galleryOwnerOf(fetched.target)) {
+      galleries.set(ownerId, gallery)
+      knownIds.add(ownerId)
+    }
+    if (gallery && !target.isNew) {
+      counts[gallery.kind.kind].created--
+      counts[gallery.kind.kind].updated++
+    }
+    return { ...fetched, target }
+  })
+}
+
 /** The pictures of a stored record enter and leave only by these operations: a rewrite would be corrected. */
 async function updateGalleries(
   { projectId, lists }: ImportRun,
@@ -153,7 +182,8 @@ export async function importFeishuAssetsToWorkspace(run: ImportRun) {
   progress.report({ phase: 'reading', message: '正在读取飞书资产表…' })
   const source = await bridge.runDesktopFeishuAssetSync(config)
 
-  const tables = matchFeishuTables(projectId, readFeishuTables(source), run.copy)
+  const found = readFeishuTables(source)
+  const tables = matchFeishuTables(projectId, found, run.copy)
   const unmatchedIn = ({ tableName, rows }: MatchedTable) =>
     rows.flatMap(({ row, target, isDeleted }) =>
       target || isDeleted ? [] : { table: tableName, name: row.displayName || '未命名资产' },
@@ -168,9 +198,11 @@ export async function importFeishuAssetsToWorkspace(run: ImportRun) {
   )
 
   const now = nowIso()
-  const { rows, galleries, knownIds, lastCells, counts, warnings } = await fetchFiles(run, tables, now)
+  const fetched = await fetchFiles(run, tables, now)
+  const { galleries, knownIds, lastCells, counts, warnings } = fetched
 
   run.signal.throwIfAborted()
+  const rows = await meetNewCards(run, found, fetched)
   await updateGalleries(run, galleries, knownIds)
   let summary: FeishuAssetImportSummary | undefined
   await run.workspace.rewriteProject(projectId, (stored) => {

@@ -11,6 +11,8 @@ import { touchedProjects, type WorkspaceBase } from './base'
 export interface ChangedRow {
   table: Table
   row: Row
+  /** As it is in the base. */
+  before?: Row | undefined
   /** The columns that differ from the base: all of them when it lacks the row. */
   columns: string[]
 }
@@ -47,8 +49,9 @@ function compareRows(
     const before = new Map(base?.get(table)?.map((row) => [rowKey(table, row), row]))
     for (const row of rows) {
       const key = rowKey(table, row)
-      const columns = columnsOf(table, key, row, before.get(key))
-      if (columns.length > 0) into.changed.push({ table, row, columns })
+      const known = before.get(key)
+      const columns = columnsOf(table, key, row, known)
+      if (columns.length > 0) into.changed.push({ table, row, before: known, columns })
       before.delete(key)
     }
     for (const row of before.values()) into.removed.push({ table, row })

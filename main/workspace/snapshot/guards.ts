@@ -27,6 +27,7 @@ export interface GuardContext {
   removedImages: RemovedImages
   /** The writer has seen every stored image. */
   isCurrent?: boolean
+  isBehind?: boolean
 }
 
 /** `patch` holds the columns that the writer changed; a guard alters it. `row` is the writer's whole row. */

@@ -1,7 +1,8 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { applyChange } from '@shared/changes/apply-change'
 import { isDigest } from '@shared/text/digest'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
-import { nowIso } from '@shared/values'
+import { nowIso, parseJson } from '@shared/values'
 import { pendingAssetKey, pendingAssetKeys } from '../handoff/pending'
 import { cellText, type Row } from '../rows/codec'
 import { statement } from '../rows/statements'
@@ -36,12 +37,23 @@ function planInsertion(table: Table, row: Row): RowWrite[] {
   return [{ kind: 'insert', table, row: withDerivedColumns(table, whole, true) }]
 }
 
-function planChange({ table, row, columns }: ChangedRow, context: GuardContext): RowWrite[] {
+/** A cell may hold a whole list or board. What others have put there meanwhile stays, as it does in the pages. */
+function joinedCell(column: string, own: Row, before: Row, stored: Row): Row[string] {
+  const [field = '', isRecord] = column.split(/_json$/)
+  if (isRecord === undefined || stored[column] === before[column]) return own[column]
+  const name = field.replace(/_(.)/g, (_, letter: string) => letter.toUpperCase())
+  const cellOf = (row: Row) => ({ [name]: parseJson(row[column]) })
+  const { value } = applyChange(cellOf(stored), { base: cellOf(before), own: cellOf(own) }, { late: 'stands' })
+  return JSON.stringify(value[name]) ?? own[column]
+}
+
+function planChange({ table, row, before, columns }: ChangedRow, context: GuardContext): RowWrite[] {
   const stored = readStoredRow(context.db, table, row)
   if (!stored) return planInsertion(table, row)
   // It tells how a chapter once was. A page that was not given it may bring it again.
   if (table === TABLES.chapterVersions) return []
   const patch = pick(row, columns)
+  if (context.isBehind && before) for (const column of columns) patch[column] = joinedCell(column, row, before, stored)
   for (const guard of GUARDS.get(table) ?? []) guard({ patch, row, stored }, context)
   const differing = Object.keys(patch).filter((column) => column !== 'id' && patch[column] !== stored[column])
   if (differing.length === 0) return []
@@ -67,7 +79,7 @@ function planDeletion(db: SqliteDatabase, table: Table, row: Row): RowWrite[] {
 export function planWrites(
   db: SqliteDatabase,
   difference: Difference,
-  writer: Pick<GuardContext, 'removedImages' | 'isCurrent'>,
+  writer: Pick<GuardContext, 'removedImages' | 'isCurrent' | 'isBehind'>,
 ): RowWrite[] {
   const pendingAssets = pendingAssetKeys(db)
   const deletions = difference.removed

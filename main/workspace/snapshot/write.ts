@@ -29,6 +29,8 @@ export interface SnapshotWrite {
   replacedBodies?: ReadonlyMap<string, unknown>
   /** The writer read its base in this very turn, so no stored image needs protection from it. */
   isCurrent?: boolean
+  /** Others have written what the writer has not heard of yet. */
+  isBehind?: boolean
 }
 
 /** The statements that would write a snapshot, with every guard applied. Reads only. */
@@ -38,6 +40,7 @@ export function planSnapshot(db: SqliteDatabase, write: SnapshotWrite, steps: Wo
   return planWrites(db, differenceOf(payload, write.base, write.explicitDeletes), {
     removedImages,
     isCurrent: write.isCurrent,
+    isBehind: write.isBehind,
   })
 }
 

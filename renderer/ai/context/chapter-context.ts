@@ -8,6 +8,7 @@ import type {
   DraftContext,
   OutlineChapterSplit,
   RelatedChapter,
+  SaidMessage,
 } from '@shared/ai/tasks/writing'
 import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
 import type { ChapterRecord } from '@shared/chapters/types'
@@ -55,7 +56,7 @@ interface ChapterContextInput
 }
 
 export interface ChapterAssistantInput extends ChapterContextInput {
-  recentMessages: { role: string; content: string }[]
+  recentMessages: SaidMessage[]
   selectedText: string
   textAroundSelection?: ChapterAssistantContext['textAroundSelection']
   responseMode: string

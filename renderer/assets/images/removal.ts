@@ -11,9 +11,12 @@ const RETRY_PAUSES_MS = [400, 1200, 3600]
 
 const isPersonal = (projectId: string) => !findSyncOverview(projectId)?.cloudProjectId
 
+const TEAM_CONSEQUENCE =
+  '删除后将从团队项目移除，30天内可恢复。恢复要由项目经理或组长在团队云详情的“云端历史版本”里退回整部作品。'
+
 /** Only the team cloud keeps what was deleted. */
 export const consequenceFor = (projectId: string) =>
-  isPersonal(projectId) ? '这部作品没有加入团队云，删除后不能恢复。' : '删除后将从团队项目移除，30天内可恢复。'
+  isPersonal(projectId) ? '这部作品没有加入团队云，删除后不能恢复。' : TEAM_CONSEQUENCE
 
 /** The images whose removal is under way, whichever panel began it. */
 const pending = new Set<string>()

@@ -4,6 +4,7 @@ import { whileReadOnly } from '@renderer/store/accepted-edits'
 import { sharedCloudSession } from '@renderer/store/cloud-session'
 import { createKeptList } from '@renderer/store/kept-list'
 import { findActiveScriptSplitRun } from '@renderer/store/split-runs'
+import { keepCopy } from '@renderer/storyboard/segment-images'
 import type { ProposedEdit } from '@shared/ai/edits'
 import { mergedBody } from '@shared/changes/merged-body'
 import { conflictCopyOf } from '@shared/chapters/conflict-copy'
@@ -117,7 +118,7 @@ export function createProposals(store: AppStore) {
     const { proposalId, projectId, documentId, oldContent, newContent, isContested } = proposal
     const document = documentOf(documentId)
     if (document?.content !== oldContent) throw new Error('文档已在提案生成后发生变化，请重新审阅后再采纳。')
-    if (isContested) store.upsertChapterParallelDocument(projectId, conflictCopyOf(document))
+    if (isContested) keepCopy(store, projectId, document, conflictCopyOf(document))
     store.updateChapterParallelDocument(documentId, { content: newContent })
     dismissEditProposal(proposalId)
   }

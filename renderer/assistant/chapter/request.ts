@@ -3,6 +3,8 @@ import type { AiRequest } from '@renderer/ai/client'
 import { CHAPTER_CHAT_TASK_KEY } from '@renderer/ai/context/assistant-vocabulary'
 import { buildChapterAssistantContext } from '@renderer/ai/context/chapter-context'
 import { readNeighbourhood } from '@renderer/ai/context/neighbourhood'
+import { placeInPlan } from '@renderer/ai/context/place'
+import { buildSkillSwitches } from '@renderer/ai/context/project-skills'
 import { buildReferenceContext } from '@renderer/ai/context/references'
 import type { AppStore } from '@renderer/store'
 import type { ChapterTextSelection } from '@renderer/store/places'
@@ -14,6 +16,7 @@ import { toldDocuments } from '@shared/outline/told-documents'
 import type { ChapterAssistantTemplate } from '@shared/projects/types'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import type { ProjectWorkspace } from '@shared/workspace/types'
 import { saidBefore } from '../said-before'
 import { splitKnowledgeNotice } from './replies'
 
@@ -54,6 +57,15 @@ function textAround(selection: ChapterTextSelection | null) {
   return prefixText === undefined || suffixText === undefined ? undefined : { prefixText, suffixText }
 }
 
+/** Each with the chapter that it is about, where another one was open. A question was asked where its reply says. */
+function withPlaces(history: Turn['history'], { chapters }: ProjectWorkspace, openId: string) {
+  return history.map((message, at) => {
+    const { chapterId = openId } = message.role === 'user' ? (history[at + 1] ?? message) : message
+    const chapter = chapters.find(({ id }) => id === chapterId)
+    return { ...message, saidIn: chapterId === openId ? undefined : (chapter?.title ?? '已删除的章节') }
+  })
+}
+
 export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: Turn): AiRequest<'chapter-assistant'> {
   const { project, workspace, document, around } = material
   const { chapter, chapterIndex, relatedChapters, novelOpenerSummary: opener } = around
@@ -67,7 +79,7 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
       workIds,
       store.referenceWorks,
       store.getProjectKnowledgeDocuments(project.id, workIds),
-      { chapter: chapterIndex, planned: workspace.outlineItems.length },
+      placeInPlan(project, workspace, chapterIndex),
       workspace.fusionWorkspace,
     ),
     project,
@@ -76,10 +88,10 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
     knowledgeDocuments: store.getProjectConstraints(project.id),
     workflowDocuments: toldDocuments(workspace, chapter.volumeId, chapter.id),
     chapterContent: chapterWithin(getPlainTextFromEditorContent(chapter.content), CHAPTER_TEXT_LIMIT),
-    recentMessages: saidBefore(turn.history, turn.prompt)
+    recentMessages: saidBefore(withPlaces(turn.history, workspace, chapter.id), turn.prompt)
       .filter(({ isGeneratedContext }) => !isGeneratedContext)
       .slice(-RECENT_MESSAGE_COUNT)
-      .map(({ role, content }) => ({ role, content: splitKnowledgeNotice(content).text })),
+      .map(({ role, content, saidIn }) => ({ role, content: splitKnowledgeNotice(content).text, saidIn })),
     selectedText: selection?.text ?? '',
     textAroundSelection: textAround(selection),
     userPrompt: template?.prompt || turn.prompt,
@@ -90,7 +102,7 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
       activeDocumentType: 'parallel',
       activeDocumentId: document.id,
       activeDocumentTitle: document.title,
-      activeDocumentContent: getPlainTextFromEditorContent(document.content).slice(0, DOCUMENT_TEXT_LIMIT),
+      activeDocumentContent: chapterWithin(getPlainTextFromEditorContent(document.content), DOCUMENT_TEXT_LIMIT),
     }),
   })
   return {
@@ -102,6 +114,7 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
       : store.appSettings,
     context: {
       ...withoutUnticked(context, turn.enabledContextModules),
+      projectSkills: buildSkillSwitches(project, 'draft'),
       chapterId: chapter.id,
       chapterIndex,
       chapterSortOrder: chapterIndex,

@@ -1,5 +1,13 @@
 import { startStore } from '@renderer/testing/store-fixture'
-import { aChapter, aCharacter, anOutlineItem, aPayload, aVolume } from '@shared/testing/builders'
+import {
+  aChapter,
+  aCharacter,
+  aKnowledgeDocument,
+  anOutlineItem,
+  aPayload,
+  aProject,
+  aVolume,
+} from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import { nextTick } from 'vue'
 import { projectMaterial } from './contexts'
@@ -44,4 +52,22 @@ it('knows of a long book what was asked about, and where the author is', async (
   expect(material.outlineItems.map(({ id }) => id)).toEqual(expect.arrayContaining(['o010', 'o249', 'o251']))
   expect(material.outlineItems.filter(({ isCurrent }) => isCurrent)).toMatchObject([{ id: 'o250' }])
   expect(material.plotThreads[0]).toMatchObject({ title: '线299' })
+})
+
+it('takes no reference work for the story, however many episodes of it there are', async () => {
+  const metadata = { referenceWorkId: 'drama' }
+  const episodes = Array.from({ length: 40 }, (_, at) =>
+    aKnowledgeDocument({ id: `e${at}`, projectId: '', sourceType: 'reference-beat-unit', metadata }),
+  )
+  const library = {
+    projects: [aProject({ selectedReferenceWorkIds: ['own', 'drama'] })],
+    referenceWorks: [{ id: 'drama', title: '闪婚' }],
+    knowledgeDocuments: [...episodes, aKnowledgeDocument({ sourceLabel: '设定' })],
+  }
+  const { store } = await startStore(aPayload({}, library))
+  const { knowledgeDocuments } = projectMaterial(store, store.projects[0]!, '')
+  expect(knowledgeDocuments.slice(0, 2).map(({ sourceLabel }) => sourceLabel)).toEqual([
+    '设定',
+    '参考作品，不是本书的内容',
+  ])
 })

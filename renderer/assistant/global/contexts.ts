@@ -7,8 +7,10 @@ import type { AppStore } from '@renderer/store'
 import { highestFirst } from '@shared/ai/context-budget'
 import type { GlobalAssistantContext } from '@shared/ai/tasks/global-assistant'
 import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
-import { isNote } from '@shared/knowledge/binding'
+import { adaptedWorkId } from '@shared/fusion/board'
+import { toldSourceOf } from '@shared/knowledge/binding'
 import { isProjectConstraint } from '@shared/knowledge/constraints'
+import { isReferenceDocument } from '@shared/knowledge/reference-documents'
 import { toldDocuments } from '@shared/outline/told-documents'
 import type { ProjectRecord } from '@shared/projects/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -46,10 +48,12 @@ export function projectMaterial(store: AppStore, project: ProjectRecord, request
   const characters = cast.characters.slice(0, 40)
   const listed = new Set(characters.map(({ id }) => id))
   const openThreads = workspace.plotThreads.filter(({ status }) => status === 'open')
-  // The constraints have a place of their own.
+  const originalId = adaptedWorkId(workspace.fusionWorkspace)
+  // The constraints have a place of their own. A reference work may have hundreds of documents.
   const documents = store
     .getProjectKnowledgeDocuments(project.id)
     .filter((document) => !isProjectConstraint(document))
+    .sort((a, b) => Number(isReferenceDocument(a)) - Number(isReferenceDocument(b)))
     .slice(0, 30)
   return {
     ...projectFacts(project),
@@ -70,7 +74,7 @@ export function projectMaterial(store: AppStore, project: ProjectRecord, request
     knowledgeDocuments: documents.map((document) => ({
       id: document.id,
       title: document.title,
-      sourceLabel: isNote(document) ? 'AI 笔记，不是已定的设定' : document.sourceLabel,
+      sourceLabel: toldSourceOf(document, originalId),
       summary: document.summary,
       content: document.content.slice(0, DOCUMENT_EXCERPT_LENGTH),
     })),

@@ -1,10 +1,12 @@
 // Everything that the stages of one run tell the model, gathered once at its start.
 import { buildChapterFirstDraftContext } from '@renderer/ai/context/chapter-context'
 import { readNeighbourhood } from '@renderer/ai/context/neighbourhood'
+import { placeInPlan } from '@renderer/ai/context/place'
 import { buildSkillSwitches, loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
 import { buildReferenceContext, buildReferenceUsageLabel } from '@renderer/ai/context/references'
 import type { AppStore } from '@renderer/store'
 import { formatProjectConstraints } from '@shared/ai/constraint-lines'
+import { chapterWithin } from '@shared/ai/context-budget'
 import type { DraftContext } from '@shared/ai/tasks/writing'
 import { toldDocuments } from '@shared/outline/told-documents'
 import { resolveProjectDramaMode } from '@shared/short-drama/drama-mode'
@@ -52,13 +54,13 @@ export async function gatherDraftMaterial(store: AppStore, target: DraftTarget, 
         workIds,
         store.referenceWorks,
         store.getProjectKnowledgeDocuments(projectId, workIds),
-        { chapter: chapterIndex, planned: workspace.outlineItems.length },
+        placeInPlan(project, workspace, chapterIndex),
         workspace.fusionWorkspace,
       ),
       project,
       knowledgeDocuments: constraints,
       workflowDocuments: toldDocuments(workspace, chapter.volumeId, chapterId),
-      chapterContent: chapterText.slice(0, EXISTING_TEXT_LIMIT),
+      chapterContent: chapterWithin(chapterText, EXISTING_TEXT_LIMIT),
       targetWordCount: config.targetWordCount,
       userPrompt: buildUserPrompt(config, isShortDrama),
       previousChapterHandoff: previous && { ...previous, isOfEarlierVolume: around.isVolumesFirst },

@@ -101,6 +101,16 @@ it('lets go of an asset put in by hand, which stays while the text names it', as
   expect(names()).toEqual(['林晚 automatic', '陈默 automatic'])
   assets.removeCard(card('林晚'))
   expect(names()).toEqual(['陈默 automatic'])
+
+  // Nothing could put this one back.
+  await store.addTemporaryImages('p1', 'p1-c1', [{ id: 'map', name: '站位图', path: 'map.png', createdAt: '' }])
+  const removing = assets.removeCard(card('站位图'))
+  await pass(0)
+  expect(names()).toHaveLength(2)
+  const buttons = [...document.querySelectorAll<HTMLElement>('[role="dialog"] button')]
+  buttons.find(({ textContent }) => textContent === '移除')?.click()
+  await removing
+  expect(names()).toEqual(['陈默 automatic'])
 })
 
 it('tells the namesakes apart among whom the author chooses', async () => {

@@ -164,9 +164,17 @@ export function useEpisodeAssets(
     store.updateChapterAssetAssociationOverrides(store.selectedChapterId, next)
   }
 
-  function removeCard(card: EpisodeAssetCard): void {
-    if (isReadonly.value) return
+  /** An asset of the book can be put back; nothing else lists what belongs to this episode alone. */
+  const mayRemove = ({ name }: EpisodeAssetCard) =>
+    kits.character.confirm({
+      title: '移除临时素材',
+      content: `“${name}”只属于本集，移除后不能恢复。`,
+      positiveText: '移除',
+    })
+
+  async function removeCard(card: EpisodeAssetCard): Promise<void> {
     const { key, kind, id, source } = card
+    if (isReadonly.value || (kind === 'temporary' && !(await mayRemove(card)))) return
     const held = overrides.value
     select(card, [])
     if (kind !== 'temporary') change(withAsset(held, kind, id, false, source === 'automatic'))

@@ -33,8 +33,9 @@ async function makeScenePalette(kit: AssetKit, from: PreviewSource): Promise<voi
   try {
     await runImageTask(kit, entry, async (task) => {
       const colorPalettePrompt = await extractPalettePlan(kit, owner, { sceneId, imagePaths })
-      store.updateSceneLocationInProject(projectId, sceneId, { colorPalettePrompt })
+      // Without its card, the plan would colour the scene against the card in use.
       const path = await addPaletteCard(kit, task, owner, colorPalettePrompt)
+      store.updateSceneLocationInProject(projectId, sceneId, { colorPalettePrompt })
       store.markWorkspaceImageUnread(projectId, owner.entityType, sceneId, [path])
       const saved = await store.persistWorkspace()
       if (!saved.success) throw new Error(saved.error || '色卡已生成，但本机工作区保存失败')

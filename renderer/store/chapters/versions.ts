@@ -41,12 +41,18 @@ export function createChapterVersions(
     return ledger.cold.has(chapterKey(projectId, chapterId)) ? copy : workspaces.findChapter(projectId, chapterId)
   }
 
+  /** What the de-AI version said before it was replaced or left. */
+  function keepHumanizedText(chapterId: string, humanizedContent: string, projectId = selectedProjectId.value): void {
+    const chapter = workspaces.findChapter(projectId, chapterId)
+    if (chapter) addVersion(core, projectId, createHumanizedVersion({ ...chapter, humanizedContent }))
+  }
+
   /** After a whole new text. The canvas and an export would prefer the de-AI text of the old one, so that leaves, too. */
   async function retireHumanizedText(chapterId: string, projectId = selectedProjectId.value): Promise<void> {
     const chapter = workspaces.findChapter(projectId, chapterId)
     if (!chapter || !hasHumanizedContent(chapter)) return
     const humanizedContent = await readHumanizedText(chapterId, projectId)
-    addVersion(core, projectId, createHumanizedVersion({ ...chapter, humanizedContent }))
+    keepHumanizedText(chapterId, humanizedContent, projectId)
     const saved = await persistence.persistWorkspace()
     const left = workspaces.findChapter(projectId, chapterId)?.humanizedContent ?? ''
     if (!saved.success || !isSameText(left, humanizedContent)) return
@@ -121,6 +127,7 @@ export function createChapterVersions(
     getChapterVersions,
     readChapterVersion,
     saveChapterVersion,
+    keepHumanizedText,
     retireHumanizedText,
     withdrawUndoneText: (chapterId: string) => withdrawState(selectedProjectId.value, chapterId, '已撤销'),
     saveCurrentChapterVersion: () => saveChapterVersion(state.selectedChapterId.value),

@@ -3,6 +3,7 @@ import { LINE_DOWN } from '@shared/ai/line-pause'
 import { characterMediaValidationKey } from '@shared/assets/task-keys'
 import type { PlatformApi } from '@shared/channels'
 import { normalizePropItems } from '@shared/props/normalize'
+import { aPayload } from '@shared/testing/builders'
 import { waitFor } from '@tests/waits'
 import { expect, it, vi } from 'vitest'
 import { pass, useFakeClock } from '../testing'
@@ -31,6 +32,22 @@ it('follows a task of the host, and never takes in again what was deleted', asyn
   bridge.emit('onCharacterImageTaskEvent', { ...prop, taskId: 't', status: 'success', addedImages })
   expect([store.propItems[0]?.propImages, store.runningAiTasks]).toEqual([[FILE], []])
   expect(store.hasWorkspaceImageUnread('p1', 'prop_item', prop.entityId)).toBe(true)
+})
+
+it('colours no scene by the plan of a palette that the author has deleted', async () => {
+  const scene = {
+    id: 's1',
+    name: '渡口',
+    colorPaletteImages: ['new.png', 'old.png'],
+    colorPalettePrompt: '主色 #112233',
+  }
+  const { store } = await startStore(aPayload({ sceneLocations: [scene] }))
+  const owner = { projectId: 'p1', entityType: 'scene_location' as const, entityId: 's1' }
+  const planWithout = (image: string) => {
+    store.updateWorkspaceImageLists(owner, (held) => held.filter((one) => one !== image))
+    return store.sceneLocations[0]?.colorPalettePrompt
+  }
+  expect([planWithout('old.png'), planWithout('new.png')]).toEqual(['主色 #112233', ''])
 })
 
 it('takes pictures in that come while their book is being opened, and brings none that nobody has opened', async () => {

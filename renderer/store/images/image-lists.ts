@@ -1,5 +1,6 @@
 // The image lists of one entity, read and replaced without touching anything else of its record.
 import type { ImageEntityType } from '@shared/images/types'
+import type { SceneFamilyRecord } from '@shared/scenes/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { updateById } from '../core/lists'
 
@@ -14,6 +15,15 @@ export const MAIN_LIST = 'main'
 
 /** `list` is `MAIN_LIST`, or names a scene's palettes or one variant of a character. */
 export type ImageListUpdate = (images: string[], list: string) => string[]
+
+/** The plan of the colours tells of the newest card, and goes with it: the card behind it was drawn from another one. */
+function withPalettes(
+  { colorPaletteImages: [newest = ''] }: Pick<SceneFamilyRecord, 'colorPaletteImages'>,
+  colorPaletteImages: string[],
+) {
+  const isGone = newest !== '' && !colorPaletteImages.includes(newest)
+  return { colorPaletteImages, ...(isGone && { colorPalettePrompt: '' }) }
+}
 
 export function withImageLists(
   held: ProjectWorkspace,
@@ -39,7 +49,7 @@ export function withImageLists(
         sceneLocations: updateById(held.sceneLocations, entityId, (scene) => ({
           ...scene,
           sceneImages: update(scene.sceneImages, MAIN_LIST),
-          colorPaletteImages: update(scene.colorPaletteImages, 'palettes'),
+          ...withPalettes(scene, update(scene.colorPaletteImages, 'palettes')),
         })),
       }
     case 'scene_family':
@@ -47,7 +57,7 @@ export function withImageLists(
         ...held,
         sceneFamilies: updateById(held.sceneFamilies, entityId, (family) => ({
           ...family,
-          colorPaletteImages: update(family.colorPaletteImages, MAIN_LIST),
+          ...withPalettes(family, update(family.colorPaletteImages, MAIN_LIST)),
         })),
       }
     case 'prop_item':

@@ -14,6 +14,8 @@ export interface SplitConfigConfirmPayload {
   chapterIds: string[]
   concurrency: number
   targetMode: 'current' | 'batch'
+  /** Of a batch. */
+  skipsMade: boolean
   userPrompt: string
   /** Only of an automatic storyboard. */
   storyboardOptions?: StoryboardOptions

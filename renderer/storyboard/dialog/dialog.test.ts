@@ -39,17 +39,24 @@ test.each([
   ],
 ])('the stored preferences %s open the dialog', (text, chosen) => {
   localStorage.setItem(KEY, text)
-  expect(initialSetup(readScriptSplitPreferences())).toMatchObject({ ...DEFAULT_SETUP, ...chosen })
+  expect(initialSetup(readScriptSplitPreferences('p1'))).toMatchObject({ ...DEFAULT_SETUP, ...chosen })
 })
 
 test('remembering one choice keeps the others, also those of another version', () => {
   localStorage.setItem(KEY, '{"storyboardDuration":"45","later":1}')
-  rememberScriptSplitPreferences({ wuxiEnabled: true })
+  rememberScriptSplitPreferences('p1', { wuxiEnabled: true })
   expect(JSON.parse(localStorage.getItem(KEY) ?? '')).toMatchObject({
     storyboardDuration: '45',
     storyboardWuxiEnabled: true,
     later: 1,
   })
+})
+
+test('a project opens with its own medium after work on another one, and a new one with the last choice', () => {
+  rememberScriptSplitPreferences('comic', { productionMedium: 'comic-2d' })
+  rememberScriptSplitPreferences('live', { productionMedium: 'live-action' })
+  const media = ['comic', 'live', 'new'].map((id) => readScriptSplitPreferences(id).productionMedium)
+  expect(media).toEqual(['comic-2d', 'live-action', 'live-action'])
 })
 
 test('a document opens as it was made, whatever is preferred', () => {
@@ -181,7 +188,10 @@ test('before a batch begins, its author reads how many storyboards it makes anew
   ] as const) {
     store.upsertChapterParallelDocument('p1', aParallelDocument({ ...made, id: chapterId, chapterId, modelKey }))
   }
-  expect(note()).toMatchObject({ text: expect.stringMatching(/其中 1 集已有稿件，会被新稿取代。$/), replaces: true })
+  const told = (which: string) => expect.stringMatching(new RegExp(`其中 1 集已有稿件，${which}会被新稿取代。$`))
+  expect(note()).toMatchObject({ text: told('剧本或设置变了的'), replaces: true })
+  dialog.range.skipsMade.value = false
+  expect(note()).toMatchObject({ text: told(''), replaces: true })
 })
 
 type Account = Awaited<ReturnType<typeof openDialog>>['account']

@@ -7,6 +7,7 @@ import { asRecord, parseJson, trimmedText } from '@shared/values'
 import type { StoryboardSetup } from './setup'
 
 const SCRIPT_SPLIT_PREFERENCES_KEY = 'vane-script-split-preferences'
+const projectKey = (projectId: string) => `${SCRIPT_SPLIT_PREFERENCES_KEY}:${projectId}`
 const creativeDraftKey = (projectId: string) => `vane-storyboard-draft:${projectId}`
 
 export interface ScriptSplitPreferences extends Partial<StoryboardSetup> {
@@ -44,18 +45,20 @@ function attempt<T>(access: () => T): T | undefined {
   }
 }
 
-const readStored = () => asRecord(attempt(() => parseJson(localStorage.getItem(SCRIPT_SPLIT_PREFERENCES_KEY))))
+const readStored = (key: string) => asRecord(attempt(() => parseJson(localStorage.getItem(key))))
 
-export function readScriptSplitPreferences(): ScriptSplitPreferences {
-  const stored = readStored()
+/** Those of the project, which has a medium and a framing of its own. A new one opens with what was chosen last. */
+export function readScriptSplitPreferences(projectId: string): ScriptSplitPreferences {
+  const stored = { ...readStored(SCRIPT_SPLIT_PREFERENCES_KEY), ...readStored(projectKey(projectId)) }
   const fields = [...READERS].filter(([field, isAllowed]) => isAllowed(stored[storedName(field)]))
   return Object.fromEntries(fields.map(([field]) => [field, stored[storedName(field)]]))
 }
 
 /** What is not given stays as it was. */
-export function rememberScriptSplitPreferences(preferences: ScriptSplitPreferences): void {
+export function rememberScriptSplitPreferences(projectId: string, preferences: ScriptSplitPreferences): void {
   const changes = Object.entries(preferences).map(([field, value]) => [storedName(field), value])
-  attempt(() => keepRecord(SCRIPT_SPLIT_PREFERENCES_KEY, { ...readStored(), ...Object.fromEntries(changes) }))
+  for (const key of [SCRIPT_SPLIT_PREFERENCES_KEY, projectKey(projectId)])
+    attempt(() => keepRecord(key, { ...readStored(key), ...Object.fromEntries(changes) }))
 }
 
 export function readCreativeDraft(projectId: string): StoryboardCreativeConfig | undefined {

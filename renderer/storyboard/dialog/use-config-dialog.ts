@@ -39,7 +39,7 @@ export function useConfigDialog(opening: ConfigOpening, emit: (payload: SplitCon
   const message = useMessage()
   const project = store.currentProject
   const projectId = project?.id ?? ''
-  const preferences = document ? {} : readScriptSplitPreferences()
+  const preferences = document ? {} : readScriptSplitPreferences(projectId)
 
   const mode = ref(openingMode(opening))
   const isAutomatic = computed(() => mode.value === 'automatic-storyboard')
@@ -70,7 +70,7 @@ export function useConfigDialog(opening: ConfigOpening, emit: (payload: SplitCon
   })
 
   function remember(changes: ScriptSplitPreferences): void {
-    if (!document) rememberScriptSplitPreferences(changes)
+    if (!document) rememberScriptSplitPreferences(projectId, changes)
   }
 
   /** A switch is remembered at once, all else when the dialog closes. */
@@ -131,6 +131,7 @@ export function useConfigDialog(opening: ConfigOpening, emit: (payload: SplitCon
       ...{ mode: mode.value, skill, modelKey, chapterIds },
       concurrency: range.effectiveConcurrency(),
       targetMode: range.targetMode.value,
+      skipsMade: range.skipsMade.value,
       userPrompt: trimmedText(userPrompt.value, MAX_STORYBOARD_USER_PROMPT_LENGTH),
     }
     if (!setup) return payload

@@ -58,13 +58,22 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices }: Confi
     }).replaced
   }
 
+  /** How many episodes of a batch have a document that it could make anew. */
+  const heldCount = computed(() =>
+    mode.value !== 'director' && range.targetMode.value === 'batch'
+      ? range.episodes.value.filter(({ id }) => findReplaced(id)).length
+      : 0,
+  )
+
   /** Where the result goes. */
   const outcome = computed((): { text: string; replaces?: boolean } => {
     if (mode.value === 'director') return { text: '新稿会覆盖所选分集的正文，原稿存入历史版本。', replaces: true }
     if (range.targetMode.value === 'batch') {
       const text = '逐集生成，同模型同一时长的已有稿更新，其他模型稿件保留；空正文跳过，技术失败按规则重试一次。'
-      const count = range.episodes.value.filter(({ id }) => findReplaced(id)).length
-      return count > 0 ? { text: `${text}其中 ${count} 集已有稿件，会被新稿取代。`, replaces: true } : { text }
+      const which = range.skipsMade.value ? '剧本或设置变了的' : ''
+      return heldCount.value > 0
+        ? { text: `${text}其中 ${heldCount.value} 集已有稿件，${which}会被新稿取代。`, replaces: true }
+        : { text }
     }
     const unfinished =
       engine.selectedSkillId.value === FINE_STORYBOARD_SKILL_ID &&
@@ -79,5 +88,5 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices }: Confi
       : { text: '新的拆分稿列在本集下方，正文不动。' }
   })
 
-  return { episode, dialogue, images, outcome }
+  return { episode, dialogue, images, heldCount, outcome }
 }

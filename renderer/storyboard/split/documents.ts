@@ -22,6 +22,7 @@ import type { SplitTarget } from '@shared/storyboard/split-target'
 import type { StoryboardSegmentPlan, StoryboardSoftCheckReport } from '@shared/storyboard/types'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { errorMessage, nowIso, uniqueId } from '@shared/values'
+import { keepCopy } from '../segment-images'
 
 export interface SplitAnswer extends SplitAuthor {
   output: string
@@ -73,7 +74,7 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
   function keepChanged(id: string): void {
     const held = documentsNow().find((document) => document.id === id)
     const copy = copyOfChanged(held, seen)
-    if (copy) store.upsertChapterParallelDocument(projectId, copy)
+    if (held && copy) keepCopy(store, projectId, held, copy)
   }
 
   function write(

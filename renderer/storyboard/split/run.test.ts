@@ -1,3 +1,4 @@
+import { asDirectorScriptRun, directorScriptTaskKey } from '@renderer/store/director-script-runs'
 import { activeScriptSplitRuns } from '@renderer/store/split-runs'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { ScriptSplitTaskContext } from '@shared/ai/tasks/storyboard'
@@ -14,7 +15,7 @@ import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { aCheckedStoryboard, aSegment } from '@tests/harness/storyboard'
 import { waitFor } from '@tests/waits'
 import { expect, test } from 'vitest'
-import { runScriptSplitBatch } from '../batch'
+import { runScriptSplitBatch, type ScriptSplitBatchChoices } from '../batch'
 import { setChosenImages } from '../chosen-images'
 import type { ScriptSplitRunOptions } from '../run-options'
 import { isRetryableScriptSplitPhaseError } from './retry-rules'
@@ -86,6 +87,12 @@ test('a refusal is no storyboard and replaces none, and what its author has made
   expect(drama.texts()).toEqual(kept)
 })
 
+test('no storyboard is ordered from a text that is just giving way to its director script', async () => {
+  const drama = await startDrama()
+  expect(await asDirectorScriptRun(directorScriptTaskKey('p1', 'p1-c1'), () => drama.split(AUTO))).toBeNull()
+  expect([drama.messages, drama.requests]).toEqual([['本集正在转化为导演剧本，请等它完成后再拆分。'], []])
+})
+
 test('the checks of storyboards that were finished while another project was open follow when theirs is opened', async () => {
   const storyboard = '## 视频编号 01｜雨夜\n\n总时长：30秒\n\n林晚上船。'
   const review = JSON.stringify({ checks: [], issues: [] })
@@ -142,6 +149,26 @@ test('a batch passes over an episode that was made by itself meanwhile, unless i
     runScriptSplitBatch(store, message, { ...choices, chapters: store.chapters, skill, modelKey: MODEL })
   expect(await runBatch()).toMatchObject({ success: 1, skipped: 1 })
   expect(await runBatch()).toMatchObject({ success: 2, skipped: 0 })
+})
+
+test('a second batch pays only for the episodes whose script, settings or wish are others now', async () => {
+  const storyboard = '## 视频编号 01｜雨夜\n\n总时长：30秒\n\n林晚上船。'
+  const drama = await startDrama(...Array(9).fill(storyboard))
+  const { store } = drama
+  const message = { success() {}, warning() {}, error() {} } as never
+  const skill = { id: AUTO, name: '分镜', version: '1.16.0', scope: 'cloud' } as const
+  const runBatch = async (choices: ScriptSplitBatchChoices = {}) => {
+    const order = { storyboardAutoSoftCheckEnabled: false, skipsMade: true, ...choices }
+    const batch = runScriptSplitBatch(store, message, { ...order, chapters: store.chapters, skill, modelKey: MODEL })
+    return (await batch).success
+  }
+  expect([await runBatch(), await runBatch()]).toEqual([2, 0])
+  store.updateChapter('p1-c2', { content: '<p>新剧本</p>' })
+  expect(await runBatch()).toBe(1)
+  expect(await runBatch({ userPrompt: '结尾停在电话上' })).toBe(2)
+  const storyboardOptions = normalizeStoryboardOptions({ scriptSplitStoryboardSegmentCount: 6 })
+  expect(await runBatch({ userPrompt: '结尾停在电话上', storyboardOptions })).toBe(2)
+  expect(await runBatch({ userPrompt: '结尾停在电话上', storyboardOptions, skipsMade: false })).toBe(2)
 })
 
 test('a batch that ends while another work is open says of which work it was', async () => {
@@ -218,6 +245,9 @@ test('repairs take the picture of a segment along, and leave what the author wro
   await check({ repairSegmentVideo: 2 })
   expect(drama.texts()).toEqual([expect.stringContaining('（快）'), expect.stringContaining('（扶着门框）')])
   expect(choices()).toContainEqual({ ...choice, segmentText: secondSegment() })
+  // What he wrote lives on with its picture.
+  const copied = { ...choice, documentId: store.chapterParallelDocuments[1]!.id }
+  expect(choices()).toContainEqual({ ...copied, segmentText: expect.stringContaining('（更慢）') })
 })
 
 const units = (from: number, to: number) =>
@@ -252,7 +282,7 @@ test('a fine storyboard is asked for batch by batch, and a fragment never replac
   })
 
   const [finished] = drama.store.chapterParallelDocuments
-  await drama.split('fine-storyboard-v1', { userPrompt: '不写梦境' })
+  await drama.split('fine-storyboard-v1', { userPrompt: '不写梦境'.padEnd(4000, '。') })
   const kept = '已收到的 62 字已保存到“拆分稿 · 分镜 · 未完成”，本次不自动重新计费生成。'
   expect(drama.messages.at(-1)).toBe(`精细分镜续批应从 B05 开始，实际从 B06 开始；${kept}`)
   const [held, checkpoint, copy] = drama.store.chapterParallelDocuments
@@ -263,7 +293,7 @@ test('a fine storyboard is asked for batch by batch, and a fragment never replac
   await drama.split('fine-storyboard-v1', { resumeFineStoryboardDocument: checkpoint, userContinuationPrompt })
   expect(drama.requests.at(-1)?.context).toMatchObject({
     scriptSplitFineStoryboardNextUnit: 5,
-    scriptSplitUserPrompt: '不写梦境\n\n继续精细分镜',
+    scriptSplitUserPrompt: expect.stringMatching(/^不写梦境。+\n\n继续精细分镜$/),
   })
   expect(drama.messages.at(-1)).toBe('精细分镜稿已更新（自动完成 2 批）')
   expect(drama.store.chapterParallelDocuments.map(({ id }) => id)).toEqual([finished?.id])

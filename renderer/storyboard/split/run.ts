@@ -1,6 +1,7 @@
 // One split of one episode, from the checks at its start to the finished document.
 import { trackAi } from '@renderer/ai/tracked'
 import { useAppStore } from '@renderer/store'
+import { isBecomingDirectorScript } from '@renderer/store/director-script-runs'
 import {
   activeScriptSplitRuns,
   findActiveScriptSplitRun,
@@ -45,6 +46,8 @@ interface Split extends SplitRunRequest {
 /** The author was asked and has left it at that. */
 class SplitDeclined extends Error {}
 
+/** It would be paid for, and show a text that is gone by then. */
+const TEXT_GIVES_WAY = '本集正在转化为导演剧本，请等它完成后再拆分。'
 const ALREADY_UNDER_WAY = '这份拆分稿正在准备或生成，请等待完成后再启动。'
 
 function resolveOptions(skill: SplitSkill, given: ScriptSplitRunOptions): StoryboardOptions | undefined {
@@ -52,10 +55,12 @@ function resolveOptions(skill: SplitSkill, given: ScriptSplitRunOptions): Storyb
   return given.storyboardOptions ?? given.softCheckDocument?.storyboardOptions ?? normalizeStoryboardOptions({})
 }
 
-/** A continued run still follows what its author had asked of the first one. */
+/** A continued run still follows what its author had asked of the first one, as far as his latest words leave room. */
 function wishesOf({ userPrompt, userContinuationPrompt, resumeFineStoryboardDocument: resumed }: Split): string {
   const [first = '', words = ''] = [resumed?.storyboardUserPrompt, userPrompt || userContinuationPrompt]
-  return trimmedText(first.includes(words) ? first : joinSections(first, words), MAX_STORYBOARD_USER_PROMPT_LENGTH)
+  if (first.includes(words)) return first
+  const room = MAX_STORYBOARD_USER_PROMPT_LENGTH - joinSections('', words).length - '\n\n'.length
+  return joinSections(trimmedText(first, Math.max(0, room)), words)
 }
 
 /** What every request says, and what a check of the finished storyboard starts with. */
@@ -190,6 +195,8 @@ async function perform(split: Split): Promise<ChapterParallelDocument> {
     return document
   }
   if (split.signal?.aborted) throw new Error(SPLIT_CANCELED)
+  if (!split.sourceTextOverride && isBecomingDirectorScript(project.id, split.chapterId))
+    throw new Error(TEXT_GIVES_WAY)
   const saved = await generate(split, project, material)
   // A check keeps away from a document that a run still holds.
   if (saved.storyboardSoftCheck?.status === 'running') {

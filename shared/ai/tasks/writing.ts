@@ -30,6 +30,8 @@ export interface ChapterEnding {
   endingText: string
   /** The chapter that goes on from it begins another volume, which may tell a story of its own. */
   isOfEarlierVolume?: boolean
+  /** By the numbers, the chapters between the two that nobody has written yet. */
+  missing?: { first: number; last: number }
 }
 
 export interface ChapterContext extends ProjectContext, StoryContext, ChapterFields {
@@ -65,6 +67,13 @@ export interface DraftContext extends ChapterContext {
   genreQualityProfileId?: string
 }
 
+export interface SaidMessage {
+  role: string
+  content: string
+  /** The chapter that it is about, unless that is the open one. */
+  saidIn?: string
+}
+
 export interface ChapterAssistantContext extends ChapterContext {
   assistantSessionId?: string
   chapterSortOrder?: number
@@ -74,7 +83,7 @@ export interface ChapterAssistantContext extends ChapterContext {
   activeDocumentId?: string
   activeDocumentTitle?: string
   activeDocumentContent?: string
-  recentMessages?: readonly { role: string; content: string }[]
+  recentMessages?: readonly SaidMessage[]
   selectedText?: string
   /** Tells the selection from the same words elsewhere. */
   textAroundSelection?: { prefixText: string; suffixText: string }

@@ -178,7 +178,7 @@ function newCandidate(scene: FoundScene, key: string, lookUp: ReturnType<typeof 
     assetState,
     sourceRefs: normalizeSourceRefs(scene.sourceRefs ?? scene.evidence),
     firstSeenTitle: scene.firstSeenTitle?.trim() || (scene.evidence[0]?.chapterTitle ?? ''),
-    chapterTitles: uniqueStrings(scene.chapterTitles, 30),
+    chapterTitles: uniqueStrings(scene.chapterTitles, Infinity),
     tags: uniqueStrings(scene.tags, 8),
     evidence: uniqueEvidence(scene.evidence, 8),
     importance,
@@ -200,7 +200,7 @@ type Findings = Pick<
 export function joinSceneFindings(held: Findings & WithRemovals, found: Findings): Findings {
   return {
     tags: uniqueStrings([...held.tags, ...withoutRemoved(held, found.tags)], 8),
-    chapterTitles: uniqueStrings([...held.chapterTitles, ...found.chapterTitles], 30),
+    chapterTitles: uniqueStrings([...held.chapterTitles, ...found.chapterTitles], Infinity),
     visualDescription: held.visualDescription.trim() ? held.visualDescription : found.visualDescription.trim(),
     evidence: uniqueEvidence([...held.evidence, ...found.evidence], 8),
     sourceRefs: normalizeSourceRefs([...held.sourceRefs, ...(found.sourceRefs ?? [])]),

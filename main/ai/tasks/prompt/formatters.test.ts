@@ -14,6 +14,7 @@ import {
   formatOutlineChapterSplit,
   formatOutlineItems,
   formatPreviousChapterHandoff,
+  formatRecentMessages,
   workflowDocumentBlocks,
 } from './story'
 
@@ -132,4 +133,11 @@ test.each([
     { title: '结局', content: '团圆' },
   ]
   expect(formatProjectConstraints(constraints, variant)).toBe(text)
+})
+
+test('a conversation binds nobody, and what was said of another chapter names it', () => {
+  const said = { role: 'user', content: '本章不写林晚' }
+  expect(formatRecentMessages([])).toBe('')
+  expect(formatRecentMessages([said])).toMatch(/^助理说过的.*为准。\n作者：本章不写林晚$/)
+  expect(formatRecentMessages([{ ...said, saidIn: '雨夜' }])).toMatch(/都指那里。\n作者（在《雨夜》里）：本章不写林晚$/)
 })

@@ -3,7 +3,7 @@
 import { notesWithin } from '@shared/ai/context-budget'
 import { block, blocks, bullets, field, lines, optionalBlock, optionalField, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
-import { stateHint } from '@shared/knowledge/binding'
+import { stateHint, TALK_HINT } from '@shared/knowledge/binding'
 import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
 import { asRecord, finiteNumber, groupBy, isRecord, recordList, scalarTextList } from '@shared/values'
 import { formatTags } from './cast'
@@ -121,9 +121,24 @@ export function formatOutlineChapterSplit(split: unknown, unit = '段'): string 
   )
 }
 
+/** Whoever writes ahead has planned what happens until then. Where nothing is planned, a number may only be skipped. */
+export function formatMissingChapters(missing: unknown, unit: '章' | '集'): string {
+  if (!isRecord(missing)) return ''
+  const { first, last } = missing
+  const between = `第${first === last ? first : `${first}-${last}`}${unit}`
+  return `这与本${unit}之间的${between}还没有写：大纲里${between}的事都已经发生，本${unit}从那以后的处境写起；大纲没有写到它们时，才从这段结尾接起。`
+}
+
 export function formatPreviousChapterHandoff(handoff: unknown): string {
-  const { title, endingText, isOfEarlierVolume } = asRecord(handoff)
+  const { title, endingText, isOfEarlierVolume, missing } = asRecord(handoff)
   if (!textOf(endingText)) return ''
+  if (missing)
+    return lines(
+      '== 前文已经写到的地方 ==',
+      `《${textOf(title)}》结尾原文：`,
+      textOf(endingText),
+      formatMissingChapters(missing, '章'),
+    )
   const exception = isOfEarlierVolume ? '；本章是新一卷的开头，只有本卷另讲一个故事时例外' : ''
   return blocks(
     lines(
@@ -167,6 +182,14 @@ export function formatAuditIssues(issues: unknown): string {
     .join('\n')
 }
 
+const SAID_ELSEWHERE = '注明了章节的话是在那里说的，其中的“本章”“这一集”“这段”也都指那里。'
+
 export function formatRecentMessages(messages: unknown): string {
-  return lines(...recordList(messages).map(({ role, content }) => field(role === 'user' ? '作者' : '助理', content)))
+  const said = recordList(messages)
+  const told = said.map(({ role, content, saidIn }) => {
+    const place = textOf(saidIn) && `（在《${textOf(saidIn)}》里）`
+    return field((role === 'user' ? '作者' : '助理') + place, content)
+  })
+  const hint = TALK_HINT + (said.some(({ saidIn }) => textOf(saidIn)) ? SAID_ELSEWHERE : '')
+  return lines(told.length > 0 && hint, ...told)
 }

@@ -1,0 +1,40 @@
+import { buildInspirationContext } from '@renderer/ai/inspiration-pack'
+import { startStore } from '@renderer/testing/store-fixture'
+import { aChapter, aPayload, aProject } from '@shared/testing/builders'
+import { expect, it } from 'vitest'
+import { newMessage } from './replies'
+import { buildTurnRequest, readTurnMaterial } from './request'
+
+it('says of which chapter the conversation was when it goes on in another one', async () => {
+  const chapters = ['雨夜', '归来'].map((title, at) => aChapter({ id: `c${at}`, title, content: '<p>船开了。</p>' }))
+  const { store } = await startStore(aPayload({ chapters }))
+  store.selectChapter('c1')
+  const history = ['c0', 'gone', 'c1'].flatMap((chapterId) => [
+    newMessage('user', '本章不要让林晚出场'),
+    newMessage('assistant', '好的', { chapterId }),
+  ])
+  const turn = { prompt: '续写', selection: null, history, enabledContextModules: [] }
+  const { context } = buildTurnRequest(store, (await readTurnMaterial(store))!, turn)
+  expect(context.recentMessages?.map(({ saidIn }) => saidIn)).toEqual([
+    ...['雨夜', '雨夜'],
+    ...['已删除的章节', '已删除的章节'],
+    ...[undefined, undefined],
+  ])
+})
+
+it('a short novel is written by its own craft, whoever is asked', async () => {
+  const { store } = await startStore(
+    aPayload({ chapters: [aChapter()] }, { projects: [aProject({ novelLength: 'short' })] }),
+  )
+  const material = await readTurnMaterial(store)
+  const turn = { prompt: '续写', selection: null, history: [], enabledContextModules: [] }
+  const contexts = [
+    buildTurnRequest(store, material!, turn).context,
+    buildInspirationContext(store, store.currentProject!, '反转'),
+  ]
+  const craft = [
+    { id: 'story-short-write', enabled: true },
+    { id: 'story-long-write', enabled: false },
+  ]
+  expect(contexts.map(({ projectSkills }) => projectSkills)).toEqual([craft, craft])
+})
