@@ -89,7 +89,7 @@ function faultsIn(tree, floors, imports) {
 }
 
 /** Records hold one another, and so do their types. They are gone when the program runs, and bind no rule to another. */
-const VALUES = /^(?:import|export) (?!type )(?:\{[^}]*\}|\* as \w+|\*|\w+) from '([^']+)'/gm
+const VALUES = /(?:^(?:import|export) (?!type )(?:(?:\w+, )?(?:\{[^}]*\}|\* as \w+|\*|\w+) from )?|import\()'([^']+)'/gm
 
 const faults = [
   ...faultsIn('shared', SHARED, VALUES),

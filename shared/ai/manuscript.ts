@@ -224,12 +224,25 @@ function unmarked(reply: string, own: string): string {
 export const tellsText = (reply: string, options: ManuscriptOptions = {}): boolean =>
   readMarkedText(reply, options) !== undefined
 
+/** A verse, a letter or a day may come again in a story, but no whole chapter. */
+const LONGEST_REFRAIN = 500
+
+/** Whether a mark or a word on the text stands above it. */
+function isHandedOver(text: string, reply: string): boolean {
+  const [opening = ''] = text.split('\n')
+  const above = reply.slice(0, Math.max(0, reply.lastIndexOf(opening))).trimEnd()
+  const line = above.slice(above.lastIndexOf('\n') + 1).trim()
+  return withoutTextMarks(line) !== line || LABEL.test(bareForm(line)) || isAboutText(line)
+}
+
 export function readManuscript(reply: string, options: ManuscriptOptions = {}): string {
-  const { own = '', isAdvice, isTalk } = options
+  const { own = '', isAdvice, isTalk, isPrompt } = options
   if (isAdvice) return readUnmarkedText(withoutTextMarks(reply), options)
   const text = readMarkedText(reply, options) ?? readUnmarkedText(unmarked(reply, own), options)
-  // Who talks may want several versions.
-  return isTalk || lastWriting(own) !== own ? text : lastWriting(text)
+  // Who talks may want several versions, and two shots are told in much the same words.
+  if (isTalk || isPrompt || lastWriting(own) !== own) return text
+  const last = lastWriting(text)
+  return last.length > LONGEST_REFRAIN || isHandedOver(last, reply) ? last : text
 }
 
 function readUnmarkedText(

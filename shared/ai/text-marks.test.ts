@@ -70,6 +70,15 @@ it('a second writing takes the place of no first one where it was cut, where the
   expect(readManuscript(`${marked(DRAFT)}\n${marked(REVISED)}`, { isTalk: true })).toBe(twice)
 })
 
+it.each([
+  ['a letter that is read twice', '她把信折好，又打开，从头再念了一遍：', {}],
+  ['a day that comes again', '闹钟响了。', {}],
+  ['the second shot of a prompt', '修改后的正文：', { isPrompt: true }],
+])('%s is no second writing', (_case, between, options) => {
+  const story = `${DRAFT}\n${between}\n${REVISED}`
+  expect(readManuscript(story, options)).toBe(story)
+})
+
 it('of a conversation gives every version, and no remark between them', () => {
   const reply = `版本一：\n${marked('灯灭了。')}\n${REMARK}\n${marked('灯又亮了。')}`
   expect(readManuscript(reply, { isTalk: true })).toBe('灯灭了。\n\n灯又亮了。')
