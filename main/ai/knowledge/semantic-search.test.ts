@@ -47,6 +47,7 @@ async function start() {
         chapterIndex,
         text,
         context: {},
+        onUsage: () => {},
         signal,
       }
       await knowledge.runSemanticIndexPipeline({ ...draft, ...more }, '本集')
