@@ -82,7 +82,6 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
       .map((each) => ({ chapterTitle: each.title, endingLine: lastLine(textOf(each)) }))
       .filter(({ endingLine }) => endingLine),
     previous: previous ? { ...summarize(previous), endingText: textOf(previous).slice(-ENDING_LENGTH) } : null,
-    isVolumesFirst: previous !== undefined && previous.volumeId !== chapter.volumeId,
     next: next ? summarize(next) : null,
   }
 }

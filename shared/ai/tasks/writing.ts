@@ -28,8 +28,6 @@ export interface OutlineChapterSplit {
 export interface ChapterEnding {
   title: string
   endingText: string
-  /** The chapter that goes on from it begins another volume, which may tell a story of its own. */
-  isOfEarlierVolume?: boolean
 }
 
 export interface ChapterContext extends ProjectContext, StoryContext, ChapterFields {
