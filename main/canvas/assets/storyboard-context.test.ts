@@ -120,6 +120,7 @@ it('orders looks and states as the segment names them, and nothing whose name is
       },
       { id: 'chu', name: '楚云深', characterImages: [image('chu')] },
       { id: 'rain', name: '小雨', characterImages: [image('rain')] },
+      { id: 'turtle', name: '慢慢', characterImages: [image('turtle')] },
     ]),
     sceneLocations: [
       named('day', '客厅', { sceneImages: [image('day')] }),
@@ -131,8 +132,8 @@ it('orders looks and states as the segment names them, and nothing whose name is
     ],
     chapterParallelDocuments: [
       storyboardOf(
-        '## 视频编号 01｜婚礼\n- 人物：林晚（婚纱）\n- 场景：客厅（雨夜）\n\n窗外下着小雨，林晚不敢相信，走过客厅。',
-        '## 视频编号 02｜剑\n- 人物：云深、林晚-八岁\n- 场景：客厅\n- 道具：剑\n\n楚云深剑眉微皱。\n小雨：你来了。',
+        '## 视频编号 01｜婚礼\n- 人物：林晚（婚纱）\n- 场景：客厅（雨夜）\n\n窗外下着小雨，林晚不敢相信，她慢慢走过客厅。',
+        '## 视频编号 02｜剑\n- 人物：云深、林晚-八岁\n- 场景：客厅\n- 道具：剑\n\n楚云深慢慢抬头，剑眉微皱。\n小雨：你来了。',
         '## 视频编号 03｜敬酒\n- 出场人物：林晚【婚纱】',
         '## 视频编号 04｜回门\n- 人物：林晚：婚纱\n- 场景：客厅，雨夜',
         '## 视频编号 05｜梦\n| 人物 | 林晚（婚纱） |\n| --- | --- |\n| 场景 | 客厅（雨夜）、码头 |',

@@ -3,6 +3,7 @@ import type { AiRequest } from '@renderer/ai/client'
 import { CHAPTER_CHAT_TASK_KEY } from '@renderer/ai/context/assistant-vocabulary'
 import { buildChapterAssistantContext } from '@renderer/ai/context/chapter-context'
 import { readNeighbourhood } from '@renderer/ai/context/neighbourhood'
+import { placeInPlan } from '@renderer/ai/context/place'
 import { buildSkillSwitches } from '@renderer/ai/context/project-skills'
 import { buildReferenceContext } from '@renderer/ai/context/references'
 import type { AppStore } from '@renderer/store'
@@ -78,7 +79,7 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
       workIds,
       store.referenceWorks,
       store.getProjectKnowledgeDocuments(project.id, workIds),
-      { chapter: chapterIndex, planned: workspace.outlineItems.length },
+      placeInPlan(project, workspace, chapterIndex),
       workspace.fusionWorkspace,
     ),
     project,

@@ -8,6 +8,7 @@ import { computed, ref, shallowReactive } from 'vue'
 import { handsOverText } from '../reply-text'
 import { isProposalCall } from '../tool-calls'
 import { assistantClaimsPreparedDiff } from './claims'
+import { cutRepliesBefore } from './cut-replies'
 import { generateProposal, type ProposalOptions } from './generate-proposal'
 import { type Category, describeNothingWritten } from './proposal-lists'
 import { keepReplaced } from './replaced-texts'
@@ -24,7 +25,7 @@ import {
 } from './review-files'
 import { useGlobalAssistant } from './use-global-assistant'
 
-type Reply = Pick<AssistantMessage, 'id' | 'content'>
+type Reply = Pick<AssistantMessage, 'id' | 'content' | 'isTruncated'>
 
 const SHOWN_NAMES = 5
 
@@ -148,17 +149,22 @@ export function useProposal() {
     return true
   }
 
-  /** What the author asked for when this reply came. Reports come without a question. */
-  function promptOf({ id, content }: Reply): string {
-    const noted = content === lastAssistantReply() && store.activeGlobalAssistantSession?.lastProposalPrompt
-    const before = store.messages[store.messages.findIndex((message) => message.id === id) - 1]
-    const question = before?.role === 'user' && before.content
-    return noted || question || '请根据这份报告生成修正提案。'
+  /** What the author asked for when these replies came. Reports come without a question. */
+  function promptOf(replies: readonly Reply[]): string {
+    const noted =
+      replies.at(-1)?.content === lastAssistantReply() && store.activeGlobalAssistantSession?.lastProposalPrompt
+    const questions = replies.flatMap(({ id }) => {
+      const before = store.messages[store.messages.findIndex((message) => message.id === id) - 1]
+      return before?.role === 'user' ? before.content : []
+    })
+    return noted || questions.join('\n') || '请根据这份报告生成修正提案。'
   }
 
   async function generate(reply: Reply | undefined, options?: ProposalOptions): Promise<void> {
     const scope = takeScope()
-    if (scope && reply) await generateProposal(scope, promptOf(reply), reply, options)
+    if (!scope || !reply) return
+    const earlier = cutRepliesBefore(store.messages, reply.id, isProposed)
+    await generateProposal(scope, promptOf([...earlier, reply]), reply, { ...options, earlier })
   }
 
   const lastAssistantReply = () => store.activeGlobalAssistantSession?.lastAssistantReply ?? ''

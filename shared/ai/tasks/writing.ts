@@ -28,6 +28,8 @@ export interface OutlineChapterSplit {
 export interface ChapterEnding {
   title: string
   endingText: string
+  /** By the numbers, the chapters between the two that nobody has written yet. */
+  missing?: { first: number; last: number }
 }
 
 export interface ChapterContext extends ProjectContext, StoryContext, ChapterFields {
