@@ -38,3 +38,13 @@ export function splitForEmbedding(text: string, maxLength: number): string[] {
   }
   return [...new Set([...segments, segment])].filter(({ length }) => length >= MIN_SEGMENT_LENGTH)
 }
+
+const wordsOf = (text: string) => text.replace(/[\s\p{P}\p{S}]/gu, '')
+
+/** Of a segment, the sentences that still stand in the text, whatever their punctuation. Empty when there are none. */
+export function standingSentences(segment: string, text: string): string {
+  const present = wordsOf(text)
+  const sentences = segment.split(AFTER_SENTENCE).filter(wordsOf)
+  const standing = sentences.map((sentence) => (present.includes(wordsOf(sentence)) ? sentence : '…'))
+  return wordsOf(standing.join('')) && standing.join('').replace(/…{2,}/g, '…')
+}
