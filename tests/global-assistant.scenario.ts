@@ -212,8 +212,27 @@ test('a pasted episode outline is imported word for word', async () => {
   ]).toEqual([true, false, []])
 })
 
+test('a reply that broke off says so, and is proposed together with the one that goes on from it', async () => {
+  const studio = await openStudio({ workspace: aPayload() })
+  const { page, cloud } = studio
+  const parts = ['雾港入夜停航；', '渡口只有一条船；', '灯塔不亮；', '旧宅空着；盐路'].map((text) => ({
+    text,
+    cutOff: true,
+  }))
+  cloud.queueReply(CHAT, ...parts, '盐路通到海边。')
+  cloud.queueReply(PROPOSAL, { json: { worldviewCreates: [{ type: '地理', title: '雾港', content: '入夜停航' }] } })
+  await openAssistant(studio)
+  await ask(page, '列出所有地点')
+  await thread(page).getByText('回复写到了长度上限，结尾可能不完整。').waitFor()
+  await ask(page, '接着写')
+  await shows(page, '盐路通到海边。')
+  await button(page, '生成写回提案').click()
+  await review(page).getByRole('listitem', { name: '雾港' }).waitFor()
+  expect(requests(studio, PROPOSAL)[0]?.prompt).toMatch(/列出所有地点\n接着写.*灯塔不亮.*盐路通到海边/s)
+})
+
 test('the audit files its report, and a saved document can be opened', async () => {
-  const chapters = ['c1', 'c2', 'c3'].map((id) => aChapter({ id }))
+  const chapters = ['c1', 'c2', 'c3', 'c4'].map((id) => aChapter({ id, content: id === 'c4' ? '' : '<p>灯亮了。</p>' }))
   const studio = await openStudio({ workspace: aPayload({ chapters }) })
   const { page, cloud } = studio
   cloud.queueReply('story-deep-audit', '林晚的年龄前后不一。', '第二次审计没有新问题。')

@@ -145,6 +145,8 @@ test('a project that has used every subject is whole in a folder that was moved,
   const works = await worksOf(studio)
   expect(works.silent).toEqual(SILENT)
 
+  const presets = { name: 'vane-director-presets', text: '[{"label":"雨夜追车"}]' }
+  await studio.call('writeKeptList', presets)
   const release = cloud.videoTasks.hold()
   await orderVideo(studio)
   await studio.killHost()
@@ -174,6 +176,9 @@ test('a project that has used every subject is whole in a folder that was moved,
     expect(rows).toEqual(works.rows)
     expect(files).toMatchObject(works.files)
   }
+
+  const keptPresets = await restored.page.evaluate<string>(`localStorage.getItem('${presets.name}')`)
+  expect(keptPresets).toBe(presets.text)
 
   release()
   for (const place of [moved, restored]) {

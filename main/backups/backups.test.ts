@@ -69,6 +69,7 @@ test('every database is taken with its unmerged log; keys, caches and fleeting f
     'auth/cloud-session.json',
     'data/assets/Thumbs.db',
     'data/reference-novels/w1.txt',
+    'kept-lists.json',
     'project-skills/p1/SKILL.md',
   ]
   const left = ['credential.key', 'browser-profile/Cookies', 'data/a.1.tmp', 'data/asset-thumbnails-v1/a.png']

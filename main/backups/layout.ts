@@ -20,7 +20,7 @@ export const WORKSPACE_DATABASE_KEY = `data/${SQLITE_FILE_NAME}`
 export const IMAGE_INVENTORY_KEY = 'data/workspace-image-inventory.json'
 
 /** The key of the session files stays out: a backup that is carried away opens no account. */
-export const BACKUP_ENTRY_NAMES = ['data', 'project-skills', 'jimeng-local', 'auth']
+export const BACKUP_ENTRY_NAMES = ['data', 'project-skills', 'jimeng-local', 'auth', 'kept-lists.json']
 
 const GENERATED_NAME = String.raw`^\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d-\d{3}Z-(?:${BACKUP_REASONS.join('|')})`
 export const GENERATED_BACKUP_DIR_PATTERN = new RegExp(`${GENERATED_NAME}$`)

@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, rmdirSync, rmSync, statSync } from 'node:fs'
+import { mkdirSync, rmdirSync, rmSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { openDatabase } from '@main/support/sqlite'
 import { temporaryDirectory } from '@main/support/testing'
@@ -260,24 +260,24 @@ it.skipIf(process.platform === 'win32')('closes the addresses of the results to 
   expect(statSync(folder).mode & 0o777).toBe(0o700)
 })
 
-it('fetches a paid video to where the data folder lies now', async () => {
-  const { session, sidecar, taskDatabasePath, manager } = signedInStudio()
-  const before = dirname(dirname(taskDatabasePath))
-  const inCanvas = (place: string) => join(place, 'data/tidewren-canvas/outputs/p1/c1')
-  const place = { canvasOutputRoot: inCanvas(before), outputDir: join(inCanvas(before), 'task') }
+it.each([
+  ['of this system', '/home/lin/plotvane', '/'],
+  ['of another one', 'C:\\Users\\林\\plotvane', '\\'],
+])('fetches a paid video to where the data folder lies now, after a path %s', async (_, before, separator) => {
+  const { sidecar, taskDatabasePath, manager, reopen } = signedInStudio()
+  const canvasOutputRoot = [before, 'data', 'tidewren-canvas', 'outputs', 'p1', 'c1'].join(separator)
+  const place = { canvasOutputRoot, outputDir: `${canvasOutputRoot + separator}task` }
   const { submitId } = manager.submitVideo(params('video', place))
   await settle(500)
   sidecar.tell(submitId, { status: 'generating', upstreamHistoryId: 'h1' })
   manager.stopSync()
 
-  const after = join(temporaryDirectory(), 'moved')
-  cpSync(before, after, { recursive: true })
-  const moved = join(after, 'jimeng-local/tasks.sqlite')
-  const next = createJimengManager({ session, taskDatabasePath: moved, startProcess: sidecar.startProcess })
+  const next = reopen()
   await next.resumePersistedTasks()
   await settle(500)
-  expect(sidecar.received.at(-1)).toMatchObject({ type: 'resume-video', outputDir: join(inCanvas(after), 'task') })
-  expect(next.queryTask(submitId)?.params.canvasOutputRoot).toBe(inCanvas(after))
+  const root = join(dirname(dirname(taskDatabasePath)), 'data/tidewren-canvas/outputs/p1/c1')
+  expect(sidecar.received.at(-1)).toMatchObject({ type: 'resume-video', outputDir: join(root, 'task') })
+  expect(next.queryTask(submitId)?.params.canvasOutputRoot).toBe(root)
 })
 
 it('waits for pictures and for the records of paid videos before it gives the session up', async () => {

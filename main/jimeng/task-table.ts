@@ -1,4 +1,4 @@
-import { sep } from 'node:path'
+import { join, sep } from 'node:path'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import {
   ACTIVE_TASK_STATUSES,
@@ -74,30 +74,6 @@ export function ensureJimengLocalSchema(db: SqliteDatabase): void {
   for (const column of REQUIRED_COLUMNS) {
     if (present.some(({ name }) => name === column)) continue
     db.exec(`ALTER TABLE jimeng_local_tasks ADD COLUMN ${column} TEXT`)
-  }
-}
-
-const OUTPUT_FOLDER = /^(.+?)[/\\](?:data[/\\]tidewren-canvas|jimeng-local)[/\\]outputs[/\\]/
-
-/** The rows name their folders in full. After the data folder was moved, these are in the new place. */
-export function followDataFolder(db: SqliteDatabase, userDataDir: string): void {
-  const folders = db.prepare<[], string>("SELECT DISTINCT output_dir FROM jimeng_local_tasks WHERE output_dir != ''")
-  const formerPlaces = new Set(
-    folders
-      .pluck()
-      .all()
-      .flatMap((folder) => OUTPUT_FOLDER.exec(folder)?.[1] ?? []),
-  )
-  formerPlaces.delete(userDataDir)
-  const inJson = (path: string) => JSON.stringify(path).slice(1, -1)
-  for (const place of formerPlaces) {
-    const [from, to] = [place + sep, userDataDir + sep]
-    db.prepare(
-      `UPDATE jimeng_local_tasks SET output_dir = replace(output_dir, @from, @to),
-         canvas_output_root = replace(canvas_output_root, @from, @to),
-         output_paths = replace(output_paths, @fromJson, @toJson), outputs_json = replace(outputs_json, @fromJson, @toJson)
-       WHERE substr(output_dir, 1, length(@from)) = @from`,
-    ).run({ from, to, fromJson: inJson(from), toJson: inJson(to) })
   }
 }
 
@@ -188,6 +164,31 @@ const select = <Parameters extends unknown[]>(db: SqliteDatabase, rest: string, 
     .prepare<Parameters, Row>(`SELECT * FROM jimeng_local_tasks ${rest}`)
     .all(...parameters)
     .map(rowToRecord)
+
+/** The folder of the user's data, its separator, and what lies in it. */
+const OUTPUT_PATH = /^(.+?)([/\\])((?:data\2tidewren-canvas|jimeng-local)\2outputs(?:\2.*)?)$/s
+
+function pathIn(userDataDir: string, path: string): string {
+  const [, , separator = '', inside = ''] = OUTPUT_PATH.exec(path) ?? []
+  return inside ? join(userDataDir, ...inside.split(separator)) : path
+}
+
+/** The rows name their folders in full. After the data folder was moved, also to another system, these are in the new place. */
+export function followDataFolder(db: SqliteDatabase, userDataDir: string): void {
+  const place = userDataDir + sep
+  const follow = (path?: string) => path && pathIn(userDataDir, path)
+  const moved = select(db, "WHERE output_dir != '' AND substr(output_dir, 1, length(?)) != ?", place, place).filter(
+    ({ outputDir }) => outputDir !== follow(outputDir),
+  )
+  const move = db.transaction(() => {
+    for (const task of moved) {
+      const outputs = task.outputs.map((output) => ({ ...output, localPath: follow(output.localPath) }))
+      const canvasOutputRoot = follow(task.canvasOutputRoot)
+      insertTask(db, { ...task, outputs, outputDir: follow(task.outputDir), canvasOutputRoot })
+    }
+  })
+  move()
+}
 
 /** Failed videos of which the service has a record: some of them only broke off while they were fetched. */
 export const listInterruptedVideoTasks = (db: SqliteDatabase, createdAfter: string) =>

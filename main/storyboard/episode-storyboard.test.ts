@@ -1,4 +1,5 @@
 import { openSeededWorkspace } from '@main/workspace/testing'
+import { normalizeStoryboardCreativeConfig } from '@shared/storyboard/creative-config'
 import { SCRIPT_SPLIT_TASK } from '@shared/storyboard/split-profiles'
 import { aChapter, aPayload, aProject } from '@shared/testing/builders'
 import { expect, it, vi } from 'vitest'
@@ -12,12 +13,13 @@ const REQUEST = {
 } as const
 
 it('keeps text of a broken run until a whole storyboard takes its place, and tells the open pages', async () => {
+  const storyboardCreative = normalizeStoryboardCreativeConfig({ projectTone: '冷，少说话' })
   const chapters = [
     aChapter({ id: 'c1', content: '<p>雨停了。</p>' }),
     aChapter({ id: 'c2', content: '<p>林晚上船。</p>' }),
   ]
   const workspace = await openSeededWorkspace(
-    aPayload({ chapters }, { projects: [aProject({ projectKind: 'short-drama' })] }),
+    aPayload({ chapters }, { projects: [aProject({ projectKind: 'short-drama', storyboardCreative })] }),
   )
   const { store, channels } = workspace
   const run = vi.fn()
@@ -50,7 +52,11 @@ it('keeps text of a broken run until a whole storyboard takes its place, and tel
   expect(onProgress.mock.lastCall).toEqual([1])
   expect(run.mock.lastCall?.[0]).toMatchObject({
     task: SCRIPT_SPLIT_TASK,
-    context: { chapterContentSnapshot: '林晚上船。', scriptSplitStoryboardContinuity: { chapterId: 'c1' } },
+    context: {
+      chapterContentSnapshot: '林晚上船。',
+      scriptSplitStoryboardContinuity: { chapterId: 'c1' },
+      scriptSplitStoryboardCreative: { projectTone: '冷，少说话' },
+    },
   })
   const changes = channels.events('onWorkspacePatch').flatMap((patch) => patch.changes)
   const ofDocuments = changes.filter(({ entityType }) => entityType === 'chapter_parallel_document')

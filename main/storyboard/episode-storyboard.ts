@@ -6,8 +6,10 @@ import { logError } from '@main/support/log-error'
 import type { WorkspaceStore } from '@main/workspace/store'
 import type { AiTaskPayload } from '@shared/ai/types'
 import type { EpisodeStoryboard, EpisodeStoryboardRequest } from '@shared/channels/storyboard'
+import type { ProjectRecord } from '@shared/projects/types'
 import { CLOUD_PROVIDER } from '@shared/settings/cloud-lines'
 import { buildEpisodeContext, describePreviousEpisode } from '@shared/storyboard/episode-context'
+import { filterGenreRecipeModulesForSkill } from '@shared/storyboard/module-versions'
 import type { SplitAuthor } from '@shared/storyboard/split-document'
 import { SCRIPT_SPLIT_TASK } from '@shared/storyboard/split-profiles'
 import { splitOptionsOf } from '@shared/storyboard-tasks/options'
@@ -56,13 +58,20 @@ async function readEpisode(workspace: EpisodeStoryboardPorts['workspace'], proje
   return { ...stored, source, previousEpisode: describePreviousEpisode(chapters[at - 1]) }
 }
 
+/** The project's own configuration, as far as the skill can follow it. */
+function creativeFor({ version }: EpisodeStoryboardRequest['skill'], { storyboardCreative: saved }: ProjectRecord) {
+  if (!saved) return undefined
+  const { modules } = filterGenreRecipeModulesForSkill(saved.modules, version, saved.legacyModuleAliases)
+  return { ...saved, modules }
+}
+
 export async function makeEpisodeStoryboard(
   { workspace, ai, knowledge }: EpisodeStoryboardPorts,
   { projectId, chapterId, model, skill, options: chosen }: EpisodeStoryboardRequest,
   { signal, onProgress }: RunControl,
 ): Promise<EpisodeStoryboard> {
-  const options = splitOptionsOf(chosen)
   const { project, workspace: held, source, previousEpisode } = await readEpisode(workspace, projectId, chapterId)
+  const options = splitOptionsOf(chosen, creativeFor(skill, project))
   const facts = { skill, source, options, previousEpisode }
   const documents = createEpisodeDocuments(workspace, projectId, facts, held.chapterParallelDocuments)
   const request: AiTaskPayload = {

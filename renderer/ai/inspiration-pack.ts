@@ -6,6 +6,7 @@ import { outlineAround } from '@shared/chapters/outline-place'
 import type { ProjectRecord } from '@shared/projects/types'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { placeInBook } from './context/place'
+import { buildSkillSwitches } from './context/project-skills'
 import { buildReferenceContext } from './context/references'
 import { storyMaterialAround } from './context/story-material'
 
@@ -32,6 +33,7 @@ export function buildInspirationContext(
     projectTitle: project.title,
     projectGenre: project.genre,
     projectKind: project.projectKind,
+    projectSkills: buildSkillSwitches(project, 'draft'),
     writingStyleLabel: style.label,
     writingStylePrompt: style.prompt,
     forcedSkillIds: project.projectKind === 'short-drama' ? [SHORT_DRAMA_SKILL_ID] : undefined,

@@ -20,6 +20,10 @@ it.each([
   ],
   ['# 提示词\n```text\n* 甲\n\n\n乙\n```', '<pre>'],
   ['# 保留\n\n|镜号|\n|:-:|\n|1|多出的|\n\n_甲_ \\* &amp; [链](https://a.test)', '<h1>保留</h1><p>|镜号|</p>'],
+  [
+    '## 第1段\n_甲_\n　　\n### 镜头01\n- 推门',
+    '<h2>第1段</h2><p>_甲_</p><p>　　</p><h3>镜头01</h3><ul><li>推门</li></ul>',
+  ],
   ['<img src=x onerror=alert(1)>\n```\n没有结束\n\n\n完', '<p>&lt;img'],
   ['# 保留\n\n**粗 `码` 体**\n\n*斜**粗**斜*\n\n- # 题\n\n- - 套', '<h1>保留</h1><p>**粗'],
 ])('reads storyboard %# back unchanged, also after the editor has saved it', (markdown, shown) => {

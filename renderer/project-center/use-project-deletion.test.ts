@@ -1,8 +1,11 @@
+import { useStorage } from '@renderer/storage/use-storage'
 import { sharedCloudSyncOverview } from '@renderer/store/cloud-projects'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { PlatformApi } from '@shared/channels'
 import type { WorkspaceCloudSyncProject } from '@shared/cloud/project-sync'
 import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
+import type { ProjectRecord } from '@shared/projects/types'
+import type { StorageProjectUsage } from '@shared/storage/types'
 import { waitFor } from '@tests/waits'
 import { NDialogProvider, NMessageProvider } from 'naive-ui'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -12,14 +15,19 @@ import { useProjectDeletion } from './use-project-deletion'
 const shows = (text: string) => waitFor(() => expect(document.body.textContent).toContain(text))
 const confirmButton = () => [...document.querySelectorAll('button')].find((button) => button.textContent === '确认删除')
 
+type Ask = (project: ProjectRecord) => Promise<unknown>
+
+const inCenter = (project: ProjectRecord) => useProjectDeletion()(project)
+const inStorage = ({ id, title }: ProjectRecord) => useStorage().removeProject({ id, title } as StorageProjectUsage)
+
 /** Asks for the deletion of the first work. */
-async function requestDeletion(host: Partial<PlatformApi>, library = libraryOf(1, 1)) {
+async function requestDeletion(host: Partial<PlatformApi>, library = libraryOf(1, 1), ask: Ask = inCenter) {
   const referenceWorks = normalizeReferenceWorks([{ id: 'w4', title: '夜渡' }])
   const { store, pinia } = await startStore({ ...library, referenceWorks }, host)
-  let answer: Promise<boolean> | undefined
+  let answer: ReturnType<Ask> | undefined
   const Page = {
     setup() {
-      answer = useProjectDeletion()(store.projects[0]!)
+      answer = ask(store.projects[0]!)
       return () => null
     },
   }
@@ -53,12 +61,19 @@ test('of two works with one title, the question tells which is meant', async () 
   await shows('确定要删除“雾港来信”（最近编辑：')
 })
 
-test('whoever removes the copy of a team’s work learns what the team has not got', async () => {
+test.each([
+  ['the project centre', inCenter],
+  ['the storage', inStorage],
+])('whoever removes the copy of a team’s work in %s learns what the team has not got', async (_, ask) => {
   const project = { localProjectId: 'p1', cloudProjectId: 'cloud-1', ownerType: 'team' } as WorkspaceCloudSyncProject
   sharedCloudSyncOverview.value = { schemaVersion: 1, projects: [project] }
   onTestFinished(() => void (sharedCloudSyncOverview.value = null))
   const unshared = { chapters: 2, others: 3, copies: 1, replacedTexts: 0, settings: ['目标平台'] }
-  await requestDeletion({ readUnsharedWork: async () => ({ success: true, result: unshared }) })
+  const host = {
+    readUnsharedWork: async () => ({ success: true, result: unshared }),
+    onStorageProgress: () => () => {},
+  }
+  await requestDeletion(host as Partial<PlatformApi>, libraryOf(1, 1), ask)
   await shows('团队云里没有本机最新的 2 章正文、3 项资料、1 份冲突副本和目标平台，删除后无法找回。')
 })
 

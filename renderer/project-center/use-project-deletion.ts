@@ -1,11 +1,8 @@
-import { describeAwaited } from '@renderer/ai/awaited'
-import { describeUnshared } from '@renderer/cloud-sync/unshared'
 import { useConfirm } from '@renderer/design/confirm'
-import { describeReferenceJobs } from '@renderer/long-text-decomposition/reference-jobs'
 import { platformApi } from '@renderer/platform/api'
+import { describeLosses, isTeamCopy } from '@renderer/storage/project-losses'
 import { useAppStore } from '@renderer/store'
-import { findSyncOverview, loadWorkspaceCloudProjectPreviews } from '@renderer/store/cloud-projects'
-import { isAnyEpisodeInCloudWork } from '@renderer/storyboard/cloud/unfinished-tasks'
+import { loadWorkspaceCloudProjectPreviews } from '@renderer/store/cloud-projects'
 import { noteOfNamesake } from '@shared/projects/display'
 import type { ProjectRecord } from '@shared/projects/types'
 import { storageErrorMessage } from '@shared/workspace/storage-error'
@@ -15,31 +12,11 @@ const LONG_NOTICE = { duration: 4000 }
 const GOES_WITH_IT = '本机项目资料、任务记录、审核草稿、受管图片/音视频、项目专属 Skill，以及当前和历史画布与缓存'
 const AND_BACKUPS = '并清理仅包含已删除项目的自动备份'
 
-/** What the team has not got, and nobody could bring back. */
-async function warnOfUnshared(project: ProjectRecord): Promise<string> {
-  const unshared = await describeUnshared(project)
-  return unshared && `\n\n团队云里没有本机最新的${unshared}，删除后无法找回。`
-}
-
 /** Asks, then deletes. The question stays open when the deletion fails. */
 export function useProjectDeletion() {
   const store = useAppStore()
   const message = useMessage()
   const confirm = useConfirm()
-
-  async function isInCloudWork(projectId: string): Promise<boolean> {
-    // A work that cannot be read can still be deleted.
-    if (!(await store.ensureProjectWorkspace(projectId))) return false
-    const chapterIds = store.getProjectWorkspace(projectId).chapters.map(({ id }) => id)
-    return isAnyEpisodeInCloudWork(projectId, chapterIds)
-  }
-
-  /** What is under way for it, and comes to nobody once it is gone. */
-  async function warnOfAwaited({ id, projectKind }: ProjectRecord): Promise<string> {
-    const isInCloud = projectKind === 'short-drama' && (await isInCloudWork(id).catch(() => false))
-    const ofBooks = await describeReferenceJobs(id).catch(() => undefined)
-    return (describeAwaited(id) ?? '') + (isInCloud ? '云端正在生成分镜，删除后就收不到了。' : '') + (ofBooks ?? '')
-  }
 
   /** A copy that was imported has the title of its original. */
   function nameOf(project: ProjectRecord): string {
@@ -73,10 +50,10 @@ export function useProjectDeletion() {
   /** A team's copy outlives the local one, unless it is put away as well. */
   async function requestDeleteTeamProject(project: ProjectRecord): Promise<boolean> {
     const { id } = project
-    const [awaited, warning] = await Promise.all([warnOfAwaited(project), warnOfUnshared(project)])
+    const { orders, unshared } = await describeLosses(store, project)
     const isDeleted = await confirm({
       title: '删除团队云作品',
-      content: `${awaited}${nameOf(project)}已绑定团队云。两种操作都会永久删除${GOES_WITH_IT}，${AND_BACKUPS}；包含未删除项目的共用备份保留。可选择仅移除本机副本，或将团队云作品移到回收站，那样队友也看不到它了，直到有人从回收站恢复。${warning}`,
+      content: `${orders}${nameOf(project)}已绑定团队云。两种操作都会永久删除${GOES_WITH_IT}，${AND_BACKUPS}；包含未删除项目的共用备份保留。可选择仅移除本机副本，或将团队云作品移到回收站，那样队友也看不到它了，直到有人从回收站恢复。${unshared}`,
       positiveText: '移到团队回收站',
       negativeText: '仅从本机移除',
       danger: true,
@@ -88,11 +65,11 @@ export function useProjectDeletion() {
   }
 
   return async (project: ProjectRecord): Promise<boolean> => {
-    const sync = findSyncOverview(project.id)
-    if (sync?.ownerType === 'team' && sync.cloudProjectId) return requestDeleteTeamProject(project)
+    if (isTeamCopy(project.id)) return requestDeleteTeamProject(project)
+    const { orders } = await describeLosses(store, project)
     return confirm({
       title: '确认删除项目',
-      content: `${await warnOfAwaited(project)}确定要删除${nameOf(project)}吗？${GOES_WITH_IT}将永久删除，${AND_BACKUPS}，无法撤销；包含未删除项目的共用备份保留。`,
+      content: `${orders}确定要删除${nameOf(project)}吗？${GOES_WITH_IT}将永久删除，${AND_BACKUPS}，无法撤销；包含未删除项目的共用备份保留。`,
       positiveText: '确认删除',
       danger: true,
       accept: () => deleteLocally(project.id, '已删除项目并清理本机资产'),

@@ -121,14 +121,15 @@ export const WHAT_STAYED: Record<StorageCleanupRequest['kind'], string> = {
 
 export const SESSIONS_PENDING = '少量会话文件将在下次启动时自动清理，无需重复操作。'
 
-export function removalQuestion({ title, reclaimableBytes }: StorageProjectUsage) {
+export function removalQuestion({ title, reclaimableBytes }: StorageProjectUsage, orders = '', unshared = '') {
   return {
     title: `移除“${title}”的本机项目`,
     content:
-      `预计释放约 ${formatSize(reclaimableBytes)}。` +
+      `${orders}预计释放约 ${formatSize(reclaimableBytes)}。` +
       '将永久删除本机正文、项目资料、图片、音视频、画布、任务记录、审核草稿及项目专属 Skill，' +
       '并清理仅包含已删除项目的自动备份，无法撤销。团队云副本及包含未删除项目的共用备份保留。' +
-      '建议先在项目设置中导出 .pvan 归档到其他磁盘。共享数据库的空闲页会复用，不计入预计释放量。',
+      '建议先在项目设置中导出 .pvan 归档到其他磁盘。共享数据库的空闲页会复用，不计入预计释放量。' +
+      unshared,
     positiveText: '永久移除本机项目',
   }
 }

@@ -7,6 +7,7 @@ import { errorMessage } from '@shared/values'
 import { storageErrorMessage } from '@shared/workspace/storage-error'
 import { useMessage } from 'naive-ui'
 import { computed, onScopeDispose, reactive, ref, shallowRef } from 'vue'
+import { describeLosses } from './project-losses'
 import { type CleanupOffer, formatSize, removalQuestion, SESSIONS_PENDING, WHAT_STAYED } from './texts'
 
 export type Storage = ReturnType<typeof useStorage>
@@ -108,6 +109,19 @@ export function useStorage() {
     else message.success('已移除本机项目并清理文件')
   }
 
+  let isAsking = false
+
+  /** The host is asked first, and meanwhile the button takes a second click. */
+  async function removeProject(usage: StorageProjectUsage): Promise<void> {
+    if (isAsking) return
+    isAsking = true
+    const project = store.projects.find(({ id }) => id === usage.id)
+    const { orders, unshared } = (project && (await describeLosses(store, project))) ?? {}
+    isAsking = false
+    const accept = () => operate(() => remove(usage))
+    await confirm({ ...removalQuestion(usage, orders, unshared), danger: true, accept })
+  }
+
   return reactive({
     ...scan,
     busy,
@@ -125,8 +139,7 @@ export function useStorage() {
         : accept()
     },
     cleanProjectCache: (projectId: string) => operate(() => clean({ kind: 'project-cache', projectId })),
-    removeProject: (project: StorageProjectUsage) =>
-      confirm({ ...removalQuestion(project), danger: true, accept: () => operate(() => remove(project)) }),
+    removeProject,
     async openFolder(folder: StorageFolder): Promise<void> {
       const answer = await platformApi.openStorageFolder(folder)
       if (!answer.success) message.error(answer.error || '打开文件夹失败')

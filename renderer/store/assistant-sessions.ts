@@ -113,7 +113,7 @@ export function createAssistantSessions({ state, workspaces, persistence }: Stor
   /** `content` makes the final text of what was streamed. */
   function finalizeAssistantStreamingMessage(
     messageId: string,
-    { content = (streamed: string) => streamed, isError = false, isCanceled = false } = {},
+    { content = (streamed: string) => streamed, isError = false, isCanceled = false, isTruncated = false } = {},
     at: SessionAddress = {},
   ): void {
     const close = (reply: AssistantMessage) => ({
@@ -121,6 +121,7 @@ export function createAssistantSessions({ state, workspaces, persistence }: Stor
       content: content(reply.content),
       isError,
       isCanceled,
+      ...(isTruncated && { isTruncated }),
     })
     if (rewrite(messageId, close, at)) saveSoon()
   }

@@ -9,31 +9,54 @@ function readStored(text: unknown) {
   return { serial: finiteNumber(serial) ?? 0, entries: recordList(entries) }
 }
 
+const warnOf = (key: string) => (error: unknown) => console.warn(`[${key}] not kept:`, errorMessage(error))
+
+function tellHost(name: string, text: string): void {
+  platformApi.writeKeptList({ name, text }).catch(warnOf(name))
+}
+
 /**
- * Puts a record into page storage, and on the desktop also with the host, which writes it at once. The browser takes its
- * time, and what the author typed last would not outlast a quit on a busy machine. False when the storage is full.
+ * Page storage that the host has as well, on the desktop. The browser takes its time to write, and what the author typed
+ * last would not outlast a quit on a busy machine; and no backup has what lies in the browser's profile alone.
  */
-export function keepRecord(key: string, record: UnknownRecord): boolean {
-  const warn = (error: unknown) => console.warn(`[${key}] not kept:`, errorMessage(error))
-  const text = JSON.stringify({ ...record, serial: readStored(localStorage.getItem(key)).serial + 1 })
-  if (hasDesktopBridge()) platformApi.writeKeptList({ name: key, text }).catch(warn)
-  try {
+export const keptStorage = {
+  getItem: (key: string) => localStorage.getItem(key),
+  setItem(key: string, text: string): void {
+    if (hasDesktopBridge()) tellHost(key, text)
     localStorage.setItem(key, text)
+  },
+  removeItem(key: string): void {
+    if (hasDesktopBridge() && localStorage.getItem(key) !== null) tellHost(key, '')
+    localStorage.removeItem(key)
+  },
+}
+
+/** False when the storage is full. */
+export function keepRecord(key: string, record: UnknownRecord): boolean {
+  try {
+    keptStorage.setItem(key, JSON.stringify({ ...record, serial: readStored(localStorage.getItem(key)).serial + 1 }))
     return true
   } catch (error) {
-    warn(error)
+    warnOf(key)(error)
     return false
   }
 }
 
-/** Before any list is read: page storage is behind when the browser has died, and the host when that has. */
+/**
+ * Before any list is read: page storage is behind when the browser has died, and the host when that has. A data folder that
+ * came back from a backup has no page storage at all. What stands only there goes to the host, for the next backup.
+ */
 export async function restoreKeptLists(): Promise<void> {
   try {
     const answer = await platformApi.readKeptLists()
-    for (const [name, text] of Object.entries((answer.success && answer.lists) || {})) {
-      const isBehind = readStored(localStorage.getItem(name)).serial < readStored(text).serial
-      if (isBehind) localStorage.setItem(name, text)
+    if (!answer.success) return
+    const { lists } = answer
+    for (const [name, text] of Object.entries(lists)) {
+      const stored = localStorage.getItem(name)
+      const isBehind = stored === null || readStored(stored).serial < readStored(text).serial
+      if (text && isBehind) localStorage.setItem(name, text)
     }
+    for (const [name, text] of Object.entries({ ...localStorage })) if (text !== lists[name]) tellHost(name, text)
   } catch (error) {
     console.warn('[kept-lists] not restored:', errorMessage(error))
   }

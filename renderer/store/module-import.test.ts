@@ -56,14 +56,17 @@ test('an overwriting import backs up what is written, the last words included, a
   expect(backUp).toHaveBeenCalledTimes(2)
 })
 
-test('a chapter that comes back as it was keeps its bold words, and gets no version', async () => {
-  const content = '<p>他说：<strong>别走</strong>。</p><p></p><p>雨停了。</p>'
-  const { store } = await startStore(aPayload({ chapters: [aChapter({ content })] }))
-  await store.importModuleData('chapters', chaptersOf('第1章 开篇\n　　他说：别走。\n雨停了。', 'novel'), 'overwrite')
-  expect([store.chapters[0]?.content, store.currentWorkspace.chapterVersions]).toEqual([content, []])
-  await store.importModuleData('chapters', chaptersOf('第1章 开篇\n他说：别走。雨停了。', 'novel'), 'overwrite')
-  expect(store.chapters[0]?.content).toBe('<p>他说：别走。雨停了。</p>')
-})
+test.each(['', '<p>第1章：开篇</p>'])(
+  'a chapter that comes back as it was keeps its bold words, and gets no version: %s',
+  async (heading) => {
+    const content = `${heading}<p>他说：<strong>别走</strong>。</p><p></p><p>雨停了。</p>`
+    const { store } = await startStore(aPayload({ chapters: [aChapter({ content })] }))
+    await store.importModuleData('chapters', chaptersOf('第1章 开篇\n　　他说：别走。\n雨停了。', 'novel'), 'overwrite')
+    expect([store.chapters[0]?.content, store.currentWorkspace.chapterVersions]).toEqual([content, []])
+    await store.importModuleData('chapters', chaptersOf('第1章 开篇\n他说：别走。雨停了。', 'novel'), 'overwrite')
+    expect(store.chapters[0]?.content).toBe('<p>他说：别走。雨停了。</p>')
+  },
+)
 
 test('a long de-AI text of words that an import replaces becomes a version', async () => {
   const humanizedContent = sampleChapterBody(600)

@@ -61,6 +61,10 @@ export function useBookExport() {
     unitLabel: computed(() => unitWordsOf(store.currentProject?.projectKind).unit),
     humanizedCount: computed(() => chapters.value.filter(hasHumanizedContent).length),
     totalCount: computed(() => chapters.value.length),
+    blankCount: computed(() => {
+      const wordCounts = store.getChapterWordCounts()
+      return chapters.value.filter(({ id }) => !wordCounts.get(id)).length
+    }),
     copyCount: computed(() => store.chapters.length - chapters.value.length),
     open,
     exportVersion,

@@ -1,3 +1,5 @@
+import { keptStorage } from '@renderer/store/kept-list'
+
 /** What a new author is offered. The answers are what the plot blocks are made from later. */
 const FIRST_PROMPT = `请完整看完这一集短剧，整理成可供拆书使用的单集剧情记录。只写画面、字幕和对白里确实出现的内容；没有看清的写“未看清”，不要猜测或补编。
 
@@ -16,7 +18,7 @@ export const readKeptPrompt = () => localStorage.getItem(STORAGE_KEY) || FIRST_P
 
 export function keepPrompt(prompt: string): void {
   try {
-    localStorage.setItem(STORAGE_KEY, prompt)
+    keptStorage.setItem(STORAGE_KEY, prompt)
   } catch {
     // A full storage only costs the memory of it.
   }

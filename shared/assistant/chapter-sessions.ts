@@ -14,8 +14,6 @@ export interface ChapterAssistantMessage extends AssistantMessage {
   modelKey?: string
   /** The quick action that the author's message stands for. */
   templateId?: string
-  /** The reply ended at the model's output limit. */
-  isTruncated?: boolean
   /** Says where a document beside a chapter came from. The model never sees it. */
   isGeneratedContext?: boolean
   /** The studio's own word, and no text for a chapter. */

@@ -33,6 +33,8 @@ export interface AssistantMessage {
   turns?: AssistantTurn[]
   isError?: boolean
   isCanceled?: boolean
+  /** The reply ended at the model's output limit. */
+  isTruncated?: boolean
 }
 
 export const CONSTRAINT_WEIGHTS = ['core', 'important', 'supporting'] as const

@@ -9,7 +9,7 @@ type Documents = readonly KnowledgeDocument[]
 export interface PlaceInPlan {
   /** From 1. */
   chapter: number
-  /** How many chapters the outline has. */
+  /** How many chapters the whole book is to have, not only those of its outline so far; 0 where nobody has said. */
   planned: number
 }
 
@@ -41,8 +41,8 @@ export function toldChapters({ metadata }: KnowledgeDocument): Range | undefined
 }
 
 /**
- * Of the plot only what lies as far into its book as the request into the plan, or has its number where no more is
- * planned. What has no place, such as 情绪模块, always serves.
+ * Of the plot only what lies as far into its book as the request into its own, or has its number where nobody knows how
+ * far that is. What has no place, such as 情绪模块, always serves.
  */
 export function withPlotAtPlace(documents: Documents, place: PlaceInPlan | undefined): KnowledgeDocument[] {
   const ranges = documents.flatMap((document) => toldChapters(document) ?? [])

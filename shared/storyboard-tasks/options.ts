@@ -24,8 +24,14 @@ export interface StoryboardTaskOptions {
   aspect: NonNullable<StoryboardOptions['aspectRatio']>
 }
 
-/** As a split takes them. Throws a message for the user at a value that is not allowed. */
-export function splitOptionsOf(options: StoryboardTaskOptions): StoryboardOptions {
+/**
+ * As a split takes them, with what the author has settled for the whole project. Throws a message for the user at a value
+ * that is not allowed.
+ */
+export function splitOptionsOf(
+  options: StoryboardTaskOptions,
+  creative?: StoryboardOptions['creative'],
+): StoryboardOptions {
   const { duration, segments, source, performance, aspect } = options
   return normalizeStoryboardOptions({
     ...SOURCE_MODES[source],
@@ -33,5 +39,6 @@ export function splitOptionsOf(options: StoryboardTaskOptions): StoryboardOption
     scriptSplitStoryboardDuration: String(duration),
     scriptSplitStoryboardSegmentCount: segments,
     scriptSplitStoryboardAspectRatio: aspect,
+    scriptSplitStoryboardCreative: creative,
   })
 }

@@ -1,5 +1,5 @@
 import { markdown } from '@shared/markdown/parser'
-import { serializePlainTextToHtml } from '@shared/text/editor-html'
+import { escapeHtml, serializePlainTextToHtml } from '@shared/text/editor-html'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { hashStoryboardCheckText } from './check-text'
 
@@ -11,6 +11,21 @@ const RESHAPED_BY_EDITOR = /<(strong|em|s)>[^<]*<(?!\/\1>)|<li><(?:h\d|ul|ol|pre
 
 /** Models write "←衔接至" right behind the last shot, where Markdown takes it for a part of that list item. */
 const BEHIND_LIST = /^([ \t]*(?:[-+*]|\d+[.)])[ \t].*|[ \t]+\S.*)\n(?=\S)(?!(?:[-+*]|\d+[.)])[ \t])/gm
+
+/** What formatting would alter changes nothing of the headings around it, nor does a gap that was typed with wide blanks. */
+const blocksOf = (text: string): string[] =>
+  text
+    .replace(BEHIND_LIST, '$1\n\n')
+    .replace(/^#{1,6}[ \t].*$/gm, '\n$&\n')
+    .replace(/^[^\S\n]+$/gm, (blanks) => (/[^ \t]/.test(blanks) ? `\n${blanks}\n` : ''))
+    .split(/\n{2,}/)
+    .filter(Boolean)
+
+const asWritten = (block: string): string =>
+  block
+    .split('\n')
+    .map((line) => `<p>${escapeHtml(line)}</p>`)
+    .join('')
 
 /** Without the line breaks between tags, which plain text would count. The editor has no boxes to tick. */
 function renderEditorBlocks(text: string, render: RenderMarkdown): string {
@@ -33,12 +48,12 @@ export function serializeStoryboardMarkdown(
   render: RenderMarkdown = (text) => markdown.render(text),
 ): string {
   const text = storyboard.replace(/\r\n?/g, '\n').trim()
-  const blocks = CODE_FENCE.test(text) ? [text] : text.replace(BEHIND_LIST, '$1\n\n').split(/\n\s*\n/)
+  const blocks = CODE_FENCE.test(text) ? [text] : blocksOf(text)
   const html = blocks
     .map((block) => {
       const formatted = renderEditorBlocks(block, render)
       const lasts = formatted && !RESHAPED_BY_EDITOR.test(formatted) && readsBackAs(formatted, block)
-      return lasts ? formatted : serializePlainTextToHtml(block)
+      return lasts ? formatted : asWritten(block)
     })
     .join('')
   return readsBackAs(html, text) ? html : serializePlainTextToHtml(text)

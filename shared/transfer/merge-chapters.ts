@@ -1,5 +1,6 @@
 // How the chapters of a text file join a project.
 
+import { leavingTitle, withoutTitleLine } from '@shared/chapters/heading'
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
 import { findPlannedItem } from '@shared/chapters/outline-summary'
 import type { ChapterContext } from '@shared/chapters/outline-sync'
@@ -117,6 +118,10 @@ const linesOf = (body: string) =>
     .split(/(?<!\s)\s*\n\s*/)
     .join('\n')
 
+/** An exported text has its title above it, and no longer as its first line. */
+const isTextOf = (imported: string, held: ChapterRecord) =>
+  [held.content, withoutTitleLine(held.content, leavingTitle(held))].some((body) => linesOf(body) === linesOf(imported))
+
 /** The title that a chapter gets: a file may give it a number alone, or the importer a name of its own. */
 function titleInFile({ title }: ChapterRecord, replaced: ChapterRecord): string {
   if (cleanEpisodeTitleBody(title) === NAMELESS_EPISODE || title.endsWith(NAMELESS_PRELUDE)) return replaced.title
@@ -135,7 +140,7 @@ function keepingOwnWords(imported: ChapterRecord, replaced: ChapterRecord | unde
     ...imported,
     title: titleInFile(imported, replaced),
     summary: hasOwnSummary ? replaced.summary : imported.summary,
-    content: linesOf(imported.content) === linesOf(replaced.content) ? replaced.content : imported.content,
+    content: isTextOf(imported.content, replaced) ? replaced.content : imported.content,
   }
 }
 

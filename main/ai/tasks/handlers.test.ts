@@ -82,6 +82,12 @@ describe('prompts', () => {
       ['《夜渡》结尾原文', '灯亮了。', '只向前推进一步'],
       [],
     ],
+    [
+      'chapter-first-draft',
+      { previousChapterHandoff: { title: '夜渡', endingText: '灯亮了。', missing: { first: 4, last: 7 } } },
+      ['《夜渡》结尾原文', '灯亮了。', '第4-7章还没有写'],
+      ['必须从这里自然接续'],
+    ],
     ['chapter-memo', { chapterContent: '她没有走。' }, ['以现有正文为界（它将被整章重写）：\n她没有走。'], []],
     [
       'chapter-memo',

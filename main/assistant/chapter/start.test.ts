@@ -100,7 +100,7 @@ it('reads nothing that the author has not ticked', async () => {
 })
 
 it('reads a chapter of any length to its end', async () => {
-  const text = '雨'.repeat(32_000) + '刀沉进了江底。'
+  const text = `${'雨'.repeat(32_000)}刀沉进了江底。`
   const { call } = await open({}, {}, undefined, `<p>${text}</p>`)
   let read = ''
   for (let start: string | undefined = '0'; start; ) {

@@ -177,6 +177,30 @@ describe('an edit of a script', () => {
     expect(computeChapterEdit(scenes('王虎'), scene, 'short-drama').newContent).toContain('1-1 日 外 渡口')
   })
 
+  const table = '<table><tbody><tr><td><p>林晚</p></td><td>伞</td></tr></tbody></table>'
+  const between = `<p></p>${table}<hr><p>甲<br>乙　</p><p></p><p>丙</p>`
+  it.each<[string, Partial<ChapterEditRequest>, string]>([
+    [
+      'words at all places',
+      { target: '林晚', isEverywhere: true, content: '林霜' },
+      `<p>　　林霜：走。</p>${between.replace('林晚', '林霜')}<p><strong>林霜</strong>：好。</p>`,
+    ],
+    [
+      'several lines',
+      { target: '好。', content: '好。\n△ 灯灭。' },
+      `<p>　　林晚：走。</p>${between}<p><strong>林晚</strong>：好。</p><p>△ 灯灭。</p>`,
+    ],
+    [
+      'several lines at all places',
+      { target: '林晚：', isEverywhere: true, content: '△ 灯灭。\n林晚：' },
+      `<p>△ 灯灭。</p><p>　　林晚：走。</p>${between}<p>△ 灯灭。</p><p><strong>林晚</strong>：好。</p>`,
+    ],
+  ])('leaves gaps, tables and line breaks beside it: %s', (_name, edit, expected) => {
+    const text = `<p>　　林晚：走。</p>${between}<p><strong>林晚</strong>：好。</p>`
+    const request = { operation: 'replace', content: '', ...edit }
+    expect(computeChapterEdit(text, request, 'short-drama').newContent).toBe(expected)
+  })
+
   it('names what it could not find', () => {
     expect(() => edited({ target: '码头', targetType: 'scene' })).toThrow(
       '短剧剧本定位失败（target_type=scene）："码头..."。请改用准确场景头',

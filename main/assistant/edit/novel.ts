@@ -40,23 +40,28 @@ export function getNovelEditText(body: string): string {
   return plainTextOf(textBlocksOf(parseBody(body)))
 }
 
-/**
- * A prompt shows the body line by line, so a model quotes it with line breaks that the edit text lacks.
- * Answers offsets into the edit text.
- */
-function findAcrossLines(blocks: TextBlock[], wanted: string): TextRange[] {
+/** Offsets into the edit text of all that the text matches line by line. */
+function matchLines(blocks: TextBlock[], pattern: RegExp): TextRange[] {
   const lined = blocks
     .map(({ runs }) => runs.map(({ text, atom }) => (atom?.startsWith('<br') ? LINE_END : text)).join(''))
     .join(LINE_END)
     .replaceAll('\u00a0', ' ')
-  // A list item is shown behind a dash.
-  const lines = linesOf(wanted).map((line) => escapeRegExp(line.trim()).replace(/^- /, '(?:- )?'))
-  const matches = lined.matchAll(new RegExp(lines.join(`[^\\S${LINE_END}]*${LINE_END}\\s*`), 'g'))
   const offsetOf = (index: number) => lined.slice(0, index).replaceAll(LINE_END, '').length
-  return [...matches].flatMap(({ 0: found, index }) =>
+  return [...lined.matchAll(pattern)].flatMap(({ 0: found, index }) =>
     found ? { start: offsetOf(index), end: offsetOf(index + found.length) } : [],
   )
 }
+
+/** A prompt shows the body line by line, so a model quotes it with line breaks that the edit text lacks. */
+function findAcrossLines(blocks: TextBlock[], wanted: string): TextRange[] {
+  // A list item is shown behind a dash.
+  const lines = linesOf(wanted).map((line) => escapeRegExp(line.trim()).replace(/^- /, '(?:- )?'))
+  return matchLines(blocks, new RegExp(lines.join(`[^\\S${LINE_END}]*${LINE_END}\\s*`), 'g'))
+}
+
+/** In the order of the document. They may stand several times in a line, but not across lines. */
+export const findWords = (body: ParsedBody, words: string): TextRange[] =>
+  matchLines(textBlocksOf(body), new RegExp(escapeRegExp(words.replaceAll('\u00a0', ' ')), 'g'))
 
 function cutAt(blocks: TextBlock[], character: number, side: 'before' | 'after'): Cut {
   let passed = 0
@@ -112,6 +117,26 @@ function replaceAt(body: ParsedBody, { start, end }: TextRange, lines: string[])
   return replaceBetween(body, cutAt(blocks, start, 'before'), cutAt(blocks, end - 1, 'after'), lines)
 }
 
+/** Other words at all of these places. Nothing where one of them is more than a part of a paragraph. */
+export function replaceWithinBlocks(body: ParsedBody, places: TextRange[], text: string): string | undefined {
+  let passed = 0
+  let count = 0
+  const splices = textBlocksOf(body).flatMap((block): Splice[] => {
+    const start = passed
+    passed += textOf(block.runs).length
+    const own = places.filter((place) => place.start >= start && place.end <= passed)
+    if (own.length === 0) return []
+    count += own.length
+    const runs = own.reduceRight((held, place) => {
+      const from = cutAt([{ ...block, runs: held }], place.start - start, 'before')
+      const to = cutAt([{ ...block, runs: held }], place.end - 1 - start, 'after')
+      return [...from.before, { text, marks: sharedMarks(from.marks, to.marks) }, ...to.after]
+    }, block.runs)
+    return [{ start: block.start, end: block.end, html: renderBlock(runs, block.element) }]
+  })
+  return count === places.length ? spliced(body, splices) : undefined
+}
+
 function insertAt(body: ParsedBody, { block, before, after, marks }: Cut, lines: string[]): string {
   const { start, end, element } = block
   const paragraphs = renderParagraphs(lines)
@@ -163,8 +188,10 @@ export function computeNovelEdit(stored: string, edit: ChapterEditRequest, selec
   const wanted = search?.trim()
   if (!wanted) throw new Error('replace requires search')
   const places = find(wanted, 'target')
-  // From the last to the first, as what stands before a place keeps its offsets.
-  const newContent = places.reduceRight((html, place) => replaceAt(parseBody(html), place, lines), body.html)
+  const newContent =
+    (lines.length === 1 ? replaceWithinBlocks(body, places, lines.join('')) : undefined) ??
+    // From the last to the first, as what stands before a place keeps its offsets.
+    places.reduceRight((html, place) => replaceAt(parseBody(html), place, lines), body.html)
   const count = edit.isEverywhere ? ` at ${places.length} places` : ''
   return { newContent, preview: `Replaced ${quoted(wanted, 30)} -> ${quoted(content, 30)}${count}` }
 }

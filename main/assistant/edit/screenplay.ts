@@ -1,10 +1,14 @@
-// Edits of a script are made in its plain text, which then becomes a body again.
+// Edits of a script are looked up in its plain text. Words within a line are changed where they stand; after all other
+// edits, the new text becomes a body again.
 import { ensureEditorHtmlContent } from '@shared/text/editor-html'
 import { htmlTablesToMarkdown, plainTextOfTag, replaceTags } from '@shared/text/plain-text'
+import { escapeRegExp } from '@shared/text/search'
 import { choice } from '@shared/values'
+import { findWords, replaceWithinBlocks } from './novel'
 import { parseBody, renderParagraphs, sourceOf } from './parsed-body'
 import { ambiguousQuote, type ChapterEditRequest, type EditedBody, linesOf, quoted, type TextRange } from './request'
 import { findSceneHead, findScreenplayRanges, TARGET_TYPES, type TargetType } from './screenplay-ranges'
+import { withoutOverlaps } from './selected-place'
 
 const BLOCK_END_TAG = /^<\/(?:p|div|h[1-6]|blockquote)>$/i
 const NAMED_REFERENCES = new Map(Object.entries({ nbsp: ' ', amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }))
@@ -21,7 +25,7 @@ function decodeHtmlEntities(text: string): string {
 function textOfMarkup(html: string): string {
   const marked = htmlTablesToMarkdown(html.replace(/\r\n?/g, '\n'))
   return decodeHtmlEntities(replaceTags(marked, (tag) => (BLOCK_END_TAG.test(tag) ? '\n\n' : plainTextOfTag(tag))))
-    .replace(/(?<![ \t])[ \t]+\n/g, '\n')
+    .replace(/(?<![^\S\n])[^\S\n]+\n/g, '\n')
     .replace(/\n{3,}/g, '\n\n')
     .trim()
 }
@@ -59,6 +63,27 @@ function renderScreenplay(text: string, oldBody: string): string {
   return [...htmlOf(old.slice(0, first)), ...written, ...htmlOf(old.slice(end))].join('')
 }
 
+/**
+ * Other words at places of the text that each lie within a line. The marks around them stay, and so do tables. Nothing where
+ * the text has more than the body, as between the cells of a table.
+ */
+function replaceWords(oldBody: string, text: string, ranges: TextRange[], newWords: string): string | undefined {
+  const body = parseBody(oldBody)
+  const known = new Map<string, Map<number, TextRange | undefined>>()
+  function placesOf(words: string) {
+    const places = findWords(body, words)
+    const offsets = [...text.matchAll(new RegExp(escapeRegExp(words), 'g'))].map(({ index }) => index)
+    return new Map(places.length === offsets.length ? offsets.map((offset, at) => [offset, places[at]]) : [])
+  }
+  const found = ranges.flatMap(({ start, end }) => {
+    const words = text.slice(start, end)
+    if (!words.trim() || words.includes('\n')) return []
+    if (!known.has(words)) known.set(words, placesOf(words))
+    return known.get(words)?.get(start) ?? []
+  })
+  return found.length === ranges.length ? replaceWithinBlocks(body, found, newWords) : undefined
+}
+
 function formatScreenplayMatchError(target: string, type: TargetType): string {
   const hint =
     target.length > LONG_TARGET
@@ -83,7 +108,7 @@ export function computeShortDramaContentEdit(body: string, edit: ChapterEditRequ
     const places = findScreenplayRanges(text, wanted, type, isEverywhere ? undefined : selected)
     if (places.length === 0) throw new Error(formatScreenplayMatchError(wanted, type))
     if (places.length > 1 && !isEverywhere) throw ambiguousQuote(wanted, places.length, edit)
-    return places
+    return withoutOverlaps(places)
   }
 
   const headOf = (scene: TextRange) => (type === 'scene' ? findSceneHead(text, scene, content) : undefined)
@@ -104,12 +129,16 @@ export function computeShortDramaContentEdit(body: string, edit: ChapterEditRequ
   if (operation !== 'replace') throw new Error(`Unsupported operation: ${operation}`)
   if (!target) throw new Error('replace requires search or target')
   const places = find(target).map((range) => headOf(range) ?? range)
-  // From the last to the first, as what stands before a place keeps its offsets.
-  const newText = places.reduceRight(
-    (whole, { start, end }) =>
-      start === end ? insertedAt(whole, end) : whole.slice(0, start) + content + whole.slice(end),
-    text,
-  )
+  const lines = linesOf(content)
+  const newContent =
+    (lines.length === 1 ? replaceWords(body, text, places, content) : undefined) ??
+    // From the last to the first, as what stands before a place keeps its offsets.
+    places.reduceRight((html, { start, end }) => {
+      const whole = getScreenplayEditText(html)
+      const newText = start === end ? insertedAt(whole, end) : whole.slice(0, start) + content + whole.slice(end)
+      return renderScreenplay(newText.trim(), html)
+    }, body)
   const count = edit.isEverywhere ? ` at ${places.length} places` : ''
-  return edited(newText, `Replaced screenplay ${type} ${quoted(target, 30)} -> ${quoted(content, 30)}${count}`)
+  const preview = `Replaced screenplay ${type} ${quoted(target, 30)} -> ${quoted(content, 30)}${count}`
+  return { newContent, preview }
 }

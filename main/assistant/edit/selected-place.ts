@@ -51,15 +51,20 @@ export function rangeAtSelection(ranges: TextRange[], selected: TextRange | unde
   return most > 0 ? ranges.find((range) => shared(range) === most) : undefined
 }
 
+/** From the first to the last. What begins within an earlier one is dropped. */
+export function withoutOverlaps(ranges: TextRange[]): TextRange[] {
+  const apart: TextRange[] = []
+  for (const range of ranges.toSorted((a, b) => a.start - b.start)) {
+    if (range.start >= (apart.at(-1)?.end ?? 0)) apart.push(range)
+  }
+  return apart
+}
+
 /** All that a quotation may mean: those that have it letter for letter, if there are any. None overlaps another. */
 export function placesOfQuote(text: string, quote: string): TextRange[] {
   const ranges = findFlexibleTextRanges(text, quote)
   const exact = ranges.filter(({ start, end }) => text.slice(start, end) === quote)
-  const places: TextRange[] = []
-  for (const range of (exact.length > 0 ? exact : ranges).toSorted((a, b) => a.start - b.start)) {
-    if (range.start >= (places.at(-1)?.end ?? 0)) places.push(range)
-  }
-  return places
+  return withoutOverlaps(exact.length > 0 ? exact : ranges)
 }
 
 export function findAtSelection(text: string, quote: string, selected: TextRange | undefined): TextRange | undefined {

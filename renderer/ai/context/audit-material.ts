@@ -14,6 +14,8 @@ const TEXT_LIMIT = 500
 export function auditMaterial(store: AppStore, projectId: string) {
   const workspace = store.getProjectWorkspace(projectId)
   const { chapters, outlineItems, characters } = workspace
+  const counts = store.getChapterWordCounts(projectId)
+  const isWritten = ({ id }: { id: string }) => (counts.get(id) ?? 0) > 0
   const cut = (text: string) => cutText(text, TEXT_LIMIT, '…（后略）')
   const outline = outlineItems.map(({ title, conflict, summary }) => ({ title, conflict, summary: cut(summary) }))
   const { currentOutlineItem, work } = placeInBook(workspace, store.authorChapterId(projectId))
@@ -22,10 +24,11 @@ export function auditMaterial(store: AppStore, projectId: string) {
   const cast = castBriefFor(characters).map((one) => ({ ...one, description: cut(one.description) }))
   return {
     knowledgeDocuments: store.getProjectConstraints(projectId),
-    currentChapterIndex: chapters.length,
+    // The chapters of a plan are there before they are written.
+    currentChapterIndex: chapters.findLastIndex(isWritten) + 1,
     worldviewEntries,
     plotThreads,
-    chapterTitles: chapters.map(({ title }) => title),
+    chapterTitles: chapters.map((chapter) => (isWritten(chapter) ? chapter.title : `${chapter.title}（还没有写）`)),
     outlineItems: nearestWithin(outline, place, roomOnLine(ROOM.outlineItems)),
     characters: highestWithin(cast, (_, index) => -index, roomOnLine(ROOM.characters)),
   }

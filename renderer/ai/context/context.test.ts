@@ -7,12 +7,23 @@ import type { FusionWorkspaceState } from '@shared/fusion/types'
 import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import { normalizeProjectSkills } from '@shared/projects/skills'
-import { aChapter, aCharacter, aKnowledgeDocument, anOutlineItem, aProject, aWorkspace } from '@shared/testing/builders'
+import type { ProjectRecord } from '@shared/projects/types'
+import {
+  aChapter,
+  aCharacter,
+  aKnowledgeDocument,
+  anOutlineItem,
+  aProject,
+  aVolume,
+  aWorkspace,
+} from '@shared/testing/builders'
+import type { ProjectWorkspace } from '@shared/workspace/types'
 import { expect, test, vi } from 'vitest'
 import { FINE_STORYBOARD_CONTINUATION_INTENT_RE, SHORT_DRAMA_HUMANIZE_INTENT_RE } from './assistant-vocabulary'
 import { castAround } from './cast'
 import { buildChapterFirstDraftContext } from './chapter-context'
 import { type ChapterView, pickRelevantInspirationEntries } from './inspiration'
+import { placeInPlan } from './place'
 import { loadEnabledProjectSkillsContext } from './project-skills'
 import { buildReferenceContext, buildReferenceUsageLabel, buildSelectedReferenceWorksPayload } from './references'
 import { storyMaterialAround } from './story-material'
@@ -264,6 +275,19 @@ test('the newest style counts, and of each plot what lies at the place of the ch
   expect(told(25, 120)).toEqual(['11-11', '11-20', '42-42', '41-50'])
   expect(told(110, 120)).toEqual(['46-46', '41-50', '184-184', '181-190'])
   expect(told(12, 12)).toEqual(['12-12', '11-20', '12-12', '11-20'])
+})
+
+test('the outline so far is the whole plan of a short work alone', () => {
+  const outlineItems = Array.from({ length: 10 }, (_, at) => anOutlineItem({ id: `i${at}` }))
+  const outlineVolumes = ['24集', '36集'].map((wordTarget, at) => aVolume({ id: `v${at}`, wordTarget }))
+  const plannedOf = (project: Partial<ProjectRecord>, more: Partial<ProjectWorkspace> = {}) =>
+    placeInPlan(aProject(project), aWorkspace({ outlineItems, outlineVolumes, ...more }), 9).planned
+  expect([
+    plannedOf({ projectKind: 'novel', novelLength: 'long' }),
+    plannedOf({ projectKind: 'novel', novelLength: 'short' }),
+    plannedOf({ projectKind: 'short-drama' }),
+    plannedOf({ projectKind: 'novel' }, { fusionWorkspace: { ...aBoard(), targetEpisodeCount: 80 } }),
+  ]).toEqual([0, 10, 60, 80])
 })
 
 test('the books of the pool share its room', () => {

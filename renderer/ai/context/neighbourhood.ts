@@ -1,6 +1,6 @@
 // What a draft or the assistant must know of the chapters around it.
 import { chapterWithin } from '@shared/ai/context-budget'
-import type { ChapterSummary, OutlineChapterSplit, RelatedChapter } from '@shared/ai/tasks/writing'
+import type { ChapterEnding, ChapterSummary, OutlineChapterSplit, RelatedChapter } from '@shared/ai/tasks/writing'
 import { outlineAround } from '@shared/chapters/outline-place'
 import { findPlannedItem, plannedRange, resolveChapterPlot } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
@@ -24,6 +24,12 @@ export type ReadTexts = (chapterIds: string[]) => Promise<Map<string, string>>
 
 function lastLine(text: string): string {
   return text.slice(text.lastIndexOf('\n') + 1).slice(-ENDING_LINE_LENGTH)
+}
+
+/** Somebody may write the eighth chapter before the fourth, which tells what has happened by then. */
+function missingBetween(previous: ChapterRecord, chapter: ChapterRecord): ChapterEnding['missing'] {
+  const [before, number] = [plannedRange(previous)?.last ?? unitNumberOf(previous.title), unitNumberOf(chapter.title)]
+  return before && number && number > before + 1 ? { first: before + 1, last: number - 1 } : undefined
 }
 
 export async function readNeighbourhood(book: Book, chapter: ChapterRecord, readTexts: ReadTexts) {
@@ -81,7 +87,13 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
       .slice(0, -1)
       .map((each) => ({ chapterTitle: each.title, endingLine: lastLine(textOf(each)) }))
       .filter(({ endingLine }) => endingLine),
-    previous: previous ? { ...summarize(previous), endingText: textOf(previous).slice(-ENDING_LENGTH) } : null,
+    previous: previous
+      ? {
+          ...summarize(previous),
+          endingText: textOf(previous).slice(-ENDING_LENGTH),
+          missing: missingBetween(previous, chapter),
+        }
+      : null,
     isVolumesFirst: previous !== undefined && previous.volumeId !== chapter.volumeId,
     next: next ? summarize(next) : null,
   }

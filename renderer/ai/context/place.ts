@@ -1,5 +1,8 @@
 import { findNearestItem } from '@shared/chapters/outline-place'
 import { resolveChapterPlot } from '@shared/chapters/outline-summary'
+import type { PlaceInPlan } from '@shared/knowledge/lent-documents'
+import { normalizeVolumeWordTarget } from '@shared/outline/word-targets'
+import type { ProjectRecord } from '@shared/projects/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { WorkTexts } from './nearness'
 
@@ -19,3 +22,22 @@ export function placeInBook(
   const currentOutlineItem = findNearestItem(recent.at(-1), outlineItems, chapters) ?? lastBegun
   return { chapter: recent.at(-1), work, currentOutlineItem, volumeId: (recent.at(-1) ?? currentOutlineItem)?.volumeId }
 }
+
+/**
+ * How long the whole work is to be; 0 where nobody has said. The outline of a long novel never tells: it is written ten
+ * chapters ahead, and the tenth of them is no ending.
+ */
+function plannedLength(
+  { projectKind, novelLength }: ProjectRecord,
+  { fusionWorkspace, outlineVolumes, outlineItems }: ProjectWorkspace,
+): number {
+  if (fusionWorkspace) return fusionWorkspace.targetEpisodeCount
+  if (projectKind === 'novel') return novelLength === 'short' ? outlineItems.length : 0
+  const episodes = outlineVolumes.map(({ wordTarget }) => normalizeVolumeWordTarget(wordTarget, projectKind))
+  return episodes.reduce((sum, count) => sum + Number.parseInt(count, 10), 0)
+}
+
+export const placeInPlan = (project: ProjectRecord, workspace: ProjectWorkspace, chapter: number): PlaceInPlan => ({
+  chapter,
+  planned: plannedLength(project, workspace),
+})

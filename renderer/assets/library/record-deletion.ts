@@ -1,6 +1,7 @@
 import { batchTaskKeyPrefix } from '@shared/assets/task-keys'
 import { type AssetKit, allImagesOf } from '../kit'
 import { recordNames } from '../record-names'
+import { describeOpenOrders } from './open-orders'
 
 export interface DeletionRules {
   remove(ids: string[]): unknown
@@ -25,19 +26,16 @@ export function useRecordDeletion(kit: AssetKit, rules: DeletionRules, onDone: (
     }
   }
 
-  /** What is paid for and will find its record gone. */
-  function openOrdersOf(ids: readonly string[]): string {
-    const isMade = (id: string) => kit.store.runningAiTasks.some(({ key }) => key.split(':').includes(id))
-    const names = existing(ids.filter(isMade)).names.map((name) => `“${name}”`)
-    return names.length > 0 ? `${names.join('、')}还有内容正在生成，删除后就收不到了，费用不退。` : ''
-  }
-
   function imagesOf(ids: readonly string[]): string {
     const images = new Set(kit.records().flatMap((record) => (ids.includes(record.id) ? allImagesOf(record) : [])))
     return images.size > 0 ? `${images.size} 张图片会一起删除。` : ''
   }
 
-  const caveats = (ids: readonly string[]) => openOrdersOf(ids) + imagesOf(ids) + (rules.lossesWith?.(ids) ?? '')
+  function caveats(asked: readonly string[]): string {
+    const { ids, names } = existing(asked)
+    const records = ids.map((id, at) => ({ id, name: names[at] ?? '' }))
+    return describeOpenOrders(kit.store, records) + imagesOf(ids) + (rules.lossesWith?.(asked) ?? '')
+  }
 
   async function confirmDelete(id: string): Promise<void> {
     const [name] = existing([id]).names

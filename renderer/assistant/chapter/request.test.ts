@@ -1,5 +1,6 @@
+import { buildInspirationContext } from '@renderer/ai/inspiration-pack'
 import { startStore } from '@renderer/testing/store-fixture'
-import { aChapter, aPayload } from '@shared/testing/builders'
+import { aChapter, aPayload, aProject } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import { newMessage } from './replies'
 import { buildTurnRequest, readTurnMaterial } from './request'
@@ -19,4 +20,21 @@ it('says of which chapter the conversation was when it goes on in another one', 
     ...['已删除的章节', '已删除的章节'],
     ...[undefined, undefined],
   ])
+})
+
+it('a short novel is written by its own craft, whoever is asked', async () => {
+  const { store } = await startStore(
+    aPayload({ chapters: [aChapter()] }, { projects: [aProject({ novelLength: 'short' })] }),
+  )
+  const material = await readTurnMaterial(store)
+  const turn = { prompt: '续写', selection: null, history: [], enabledContextModules: [] }
+  const contexts = [
+    buildTurnRequest(store, material!, turn).context,
+    buildInspirationContext(store, store.currentProject!, '反转'),
+  ]
+  const craft = [
+    { id: 'story-short-write', enabled: true },
+    { id: 'story-long-write', enabled: false },
+  ]
+  expect(contexts.map(({ projectSkills }) => projectSkills)).toEqual([craft, craft])
 })

@@ -3,6 +3,8 @@ import type { AiRequest } from '@renderer/ai/client'
 import { CHAPTER_CHAT_TASK_KEY } from '@renderer/ai/context/assistant-vocabulary'
 import { buildChapterAssistantContext } from '@renderer/ai/context/chapter-context'
 import { readNeighbourhood } from '@renderer/ai/context/neighbourhood'
+import { placeInPlan } from '@renderer/ai/context/place'
+import { buildSkillSwitches } from '@renderer/ai/context/project-skills'
 import { buildReferenceContext } from '@renderer/ai/context/references'
 import type { AppStore } from '@renderer/store'
 import type { ChapterTextSelection } from '@renderer/store/places'
@@ -77,7 +79,7 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
       workIds,
       store.referenceWorks,
       store.getProjectKnowledgeDocuments(project.id, workIds),
-      { chapter: chapterIndex, planned: workspace.outlineItems.length },
+      placeInPlan(project, workspace, chapterIndex),
       workspace.fusionWorkspace,
     ),
     project,
@@ -112,6 +114,7 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
       : store.appSettings,
     context: {
       ...withoutUnticked(context, turn.enabledContextModules),
+      projectSkills: buildSkillSwitches(project, 'draft'),
       chapterId: chapter.id,
       chapterIndex,
       chapterSortOrder: chapterIndex,

@@ -11,6 +11,7 @@ import {
 import type { AssistantMessage, GlobalAssistantProposal } from '@shared/assistant/types'
 import { errorMessage } from '@shared/values'
 import { projectMaterial } from './contexts'
+import { replyToPropose } from './cut-replies'
 import { buildRawEpisodeOutlineProposal, pastedEpisodes, withPastedSummary } from './episode-import'
 import { PROPOSAL_TASK_KEY, type RunScope, runKey, settingsForSession, taskOf } from './runs'
 
@@ -42,6 +43,8 @@ export interface ProposalOptions {
   isRepeated?: boolean
   /** Only these are asked for: they didn't fit into the proposal of the same reply. */
   omitted?: readonly string[]
+  /** What the reply goes on from. */
+  earlier?: readonly AssistantMessage[]
 }
 
 /**
@@ -51,8 +54,8 @@ export interface ProposalOptions {
 export async function generateProposal(
   scope: RunScope,
   prompt: string,
-  reply: Pick<AssistantMessage, 'id' | 'content'>,
-  { isRepeated = false, omitted }: ProposalOptions = {},
+  reply: Pick<AssistantMessage, 'id' | 'content' | 'isTruncated'>,
+  { isRepeated = false, omitted, earlier = [] }: ProposalOptions = {},
 ): Promise<boolean> {
   const { store, toast, project, at } = scope
   const userPrompt = prompt.trim()
@@ -63,9 +66,10 @@ export async function generateProposal(
   const workspace = store.getProjectWorkspace(project.id)
 
   async function request(): Promise<GlobalAssistantProposal | null> {
-    if (!omitted) return requestProposal(scope, userPrompt, reply.content)
+    const told = replyToPropose(earlier, reply)
+    if (!omitted) return requestProposal(scope, userPrompt, told)
     const only = `其他条目已经提过，这次只为下面这些生成提案：${omitted.join('、')}`
-    return requestProposal(scope, `${userPrompt}\n\n${only}`, reply.content)
+    return requestProposal(scope, `${userPrompt}\n\n${only}`, told)
   }
 
   function joined(made: GlobalAssistantProposal): GlobalAssistantProposal | null {

@@ -95,7 +95,7 @@ export async function runTurn(scope: RunScope, prompt: string): Promise<void> {
   try {
     const { text, truncated } = await trackAi(task, answer)
     reply = text
-    store.finalizeAssistantStreamingMessage(replyId, { content: () => text }, at)
+    store.finalizeAssistantStreamingMessage(replyId, { content: () => text, isTruncated: truncated }, at)
     announce('助手已回复')
     if (truncated) toast.warning('回复没有写完；可以让助手接着写。')
   } catch (error) {

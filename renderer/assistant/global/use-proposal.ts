@@ -1,3 +1,4 @@
+import { describeOpenOrders } from '@renderer/assets/library/open-orders'
 import { useConfirm } from '@renderer/design/confirm'
 import { accountResets } from '@renderer/store/account-resets'
 import type { AssistantMessage } from '@shared/assistant/types'
@@ -7,6 +8,7 @@ import { computed, ref, shallowReactive } from 'vue'
 import { handsOverText } from '../reply-text'
 import { isProposalCall } from '../tool-calls'
 import { assistantClaimsPreparedDiff } from './claims'
+import { cutRepliesBefore } from './cut-replies'
 import { generateProposal, type ProposalOptions } from './generate-proposal'
 import { type Category, describeNothingWritten } from './proposal-lists'
 import { keepReplaced } from './replaced-texts'
@@ -23,7 +25,7 @@ import {
 } from './review-files'
 import { useGlobalAssistant } from './use-global-assistant'
 
-type Reply = Pick<AssistantMessage, 'id' | 'content'>
+type Reply = Pick<AssistantMessage, 'id' | 'content' | 'isTruncated'>
 
 const SHOWN_NAMES = 5
 
@@ -53,13 +55,17 @@ export function useProposal() {
   }
 
   /** One question for all that somebody would lose. */
-  function mayLose(losses: readonly Loss[]): Promise<boolean> {
+  function mayLose(losses: readonly Loss[], written: readonly ProposalDiffFile[]): Promise<boolean> {
     const namesIn = (some: readonly Loss[]) => some.map(({ name }) => `“${name}”`)
     const namesOf = (some: readonly Loss[]) => namesIn(some).join('、')
     const deleted = losses.filter(({ isDeletion }) => isDeletion)
     const rewritten = deleted.filter(({ texts }) => texts.length > 0)
     const replaced = losses.filter(({ isDeletion }) => !isDeletion)
+    const going = written.flatMap(({ action, target }) =>
+      action === 'delete' && target ? { id: target.id, name: target.title } : [],
+    )
     const sentences = [
+      describeOpenOrders(store, going),
       // Pictures and voices go with a character, and the review does not show them.
       deleted.length > 0 && `这次写回会删除${namesOf(deleted)}，连同图片、声音和关系。删除后无法恢复。`,
       rewritten.length > 0 && `${namesOf(rewritten)}在提案之后改写过。`,
@@ -90,7 +96,7 @@ export function useProposal() {
         const losses = findLosses(written, edits)
         const asked = stableStringify(losses)
         if (losses.length === 0 || asked === agreed) return write(written, edits)
-        if (!(await mayLose(losses))) return
+        if (!(await mayLose(losses, written))) return
         // Somebody may have written there while the question was open.
         agreed = asked
       }
@@ -143,17 +149,22 @@ export function useProposal() {
     return true
   }
 
-  /** What the author asked for when this reply came. Reports come without a question. */
-  function promptOf({ id, content }: Reply): string {
-    const noted = content === lastAssistantReply() && store.activeGlobalAssistantSession?.lastProposalPrompt
-    const before = store.messages[store.messages.findIndex((message) => message.id === id) - 1]
-    const question = before?.role === 'user' && before.content
-    return noted || question || '请根据这份报告生成修正提案。'
+  /** What the author asked for when these replies came. Reports come without a question. */
+  function promptOf(replies: readonly Reply[]): string {
+    const noted =
+      replies.at(-1)?.content === lastAssistantReply() && store.activeGlobalAssistantSession?.lastProposalPrompt
+    const questions = replies.flatMap(({ id }) => {
+      const before = store.messages[store.messages.findIndex((message) => message.id === id) - 1]
+      return before?.role === 'user' ? before.content : []
+    })
+    return noted || questions.join('\n') || '请根据这份报告生成修正提案。'
   }
 
   async function generate(reply: Reply | undefined, options?: ProposalOptions): Promise<void> {
     const scope = takeScope()
-    if (scope && reply) await generateProposal(scope, promptOf(reply), reply, options)
+    if (!scope || !reply) return
+    const earlier = cutRepliesBefore(store.messages, reply.id, isProposed)
+    await generateProposal(scope, promptOf([...earlier, reply]), reply, { ...options, earlier })
   }
 
   const lastAssistantReply = () => store.activeGlobalAssistantSession?.lastAssistantReply ?? ''

@@ -17,7 +17,7 @@ export interface BatchWork {
   signal: AbortSignal
 }
 
-export function createDraftBatch(total: number): DraftBatch {
+export function createDraftBatch(total: number, unplannedNames = ''): DraftBatch {
   const notice = `准备批量生成 ${total} 集...`
   return {
     total,
@@ -26,6 +26,7 @@ export function createDraftBatch(total: number): DraftBatch {
     currentTitle: '',
     outcome: 'running',
     notice,
+    unplannedNames,
     cutOffTitles: {},
     flawedTitles: [],
     overtakenTitles: [],

@@ -15,21 +15,21 @@ function numberEpisodes(chapters: readonly ChapterRecord[]) {
   })
 }
 
-/** The episodes of the range that have an outline and no text yet, in the order of their numbers. */
+/** The blank episodes of the range in the order of their numbers, and those among them that have no outline to go by. */
 export function buildEpisodeRangeQueue(store: AppStore, projectId: string, config: DraftConfig) {
   const [start, end] = [episodeNumber(config.rangeStartEpisode), episodeNumber(config.rangeEndEpisode)]
   if (start <= 0 || start > end) throw new Error('请填写有效的起止集数。')
 
   const { chapters = [], outlineItems = [] } = store.projectWorkspaces[projectId] ?? {}
   const wordCounts = store.getChapterWordCounts(projectId)
-  const queue = numberEpisodes(chapters)
+  const blank = numberEpisodes(chapters)
     .filter(({ number }) => number >= start && number <= end)
-    .filter(
-      ({ chapter }) => !isPlaceholderSummary(resolveChapterOutlineSummaryFromItems(chapter, outlineItems, chapters)),
-    )
     .filter(({ chapter }) => wordCounts.get(chapter.id) === 0)
     .sort((a, b) => a.number - b.number)
     .map(({ chapter }) => chapter)
+  const isPlanned = (chapter: ChapterRecord) =>
+    !isPlaceholderSummary(resolveChapterOutlineSummaryFromItems(chapter, outlineItems, chapters))
+  const queue = blank.filter(isPlanned)
   if (queue.length === 0) throw new Error('这个集数范围内没有“有集纲且无正文”的分集。')
-  return queue
+  return { queue, unplanned: blank.filter((chapter) => !queue.includes(chapter)) }
 }

@@ -96,6 +96,19 @@ test('a draft knows the endings of chapters that are not in memory, and finds it
   expect(await book.store.getChapterVersions('c7', 'p1')).toMatchObject([{ content: chapters[5]?.content }])
 })
 
+test('a chapter that is written ahead knows which are missing before it', async () => {
+  const titles = ['第3章：夜渡', '第8章：决战']
+  const book = await openBook(
+    'novel',
+    titles.map((title) => ({ title, content: '<p>灯亮了。</p>' })),
+    [MEMO],
+  )
+  await book.start('c2').catch(() => undefined)
+  expect(book.requests[0]?.context).toMatchObject({
+    previousChapterHandoff: { title: titles[0], missing: { first: 4, last: 7 } },
+  })
+})
+
 test('a draft knows how the chapters before it end, and how its own old text does, however long they are', async () => {
   const long = (end: string) => ({ content: `<p>${'雨'.repeat(20_000)}</p><p>${end}</p>` })
   const book = await openBook(
@@ -401,11 +414,17 @@ test('an episode whose repair broke off is repaired after the audit that is paid
   expect(book.draft.run).toMatchObject({ isRepaired: true, outcome: 'done' })
 })
 
-test('a batch names the episodes that failed their check', async () => {
+test('a batch names the episodes that failed their check, and those that it leaves out', async () => {
   const replies = [done(SOUND), FAILED_AUDIT, done('抱歉'), done(SOUND), PASSED_AUDIT]
-  const book = await openBook('short-drama', [{ title: '第1集：夜渡' }, { title: '第2集：天亮' }], replies)
+  const unplanned = [3, 4, 5, 6].map((n) => ({ title: `第${n}集：灯`, summary: '' }))
+  const episodes = [{ title: '第1集：夜渡' }, { title: '第2集：天亮' }, ...unplanned]
+  const book = await openBook('short-drama', episodes, replies)
   await book.start('c1', { ...RANGE, enableQualityCheck: true, targetWordCount: SOUND.length })
-  expect(book.draft.batch).toMatchObject({ completed: 2, flawedTitles: ['第1集：夜渡'] })
+  expect(book.draft.batch).toMatchObject({
+    completed: 2,
+    flawedTitles: ['第1集：夜渡'],
+    unplannedNames: '“第3集：灯”至“第5集：灯”',
+  })
 })
 
 test('a batch opens each episode in the studio, and does not get in the way of an author who does other work', async () => {

@@ -1,6 +1,7 @@
 // Everything that the stages of one run tell the model, gathered once at its start.
 import { buildChapterFirstDraftContext } from '@renderer/ai/context/chapter-context'
 import { readNeighbourhood } from '@renderer/ai/context/neighbourhood'
+import { placeInPlan } from '@renderer/ai/context/place'
 import { buildSkillSwitches, loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
 import { buildReferenceContext, buildReferenceUsageLabel } from '@renderer/ai/context/references'
 import type { AppStore } from '@renderer/store'
@@ -53,7 +54,7 @@ export async function gatherDraftMaterial(store: AppStore, target: DraftTarget, 
         workIds,
         store.referenceWorks,
         store.getProjectKnowledgeDocuments(projectId, workIds),
-        { chapter: chapterIndex, planned: workspace.outlineItems.length },
+        placeInPlan(project, workspace, chapterIndex),
         workspace.fusionWorkspace,
       ),
       project,

@@ -40,6 +40,8 @@ export interface DraftBatch {
   outcome: DraftOutcome
   /** Stands in place of the episode's progress: before the first one, during a pause, and at the end. */
   notice: string
+  /** The names of the episodes that stay blank, since they have no outline. */
+  unplannedNames: string
   /** The episodes whose endings the author must check, by what has cut them. */
   cutOffTitles: Record<string, string[]>
   /** The episodes that failed their check and were not repaired. */

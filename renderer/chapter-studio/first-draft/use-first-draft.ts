@@ -2,6 +2,7 @@ import { CHAPTER_DRAFT_BATCH_TASK_PREFIX, CHAPTER_DRAFT_TASK_KEY } from '@render
 import { trackAi } from '@renderer/ai/tracked'
 import { useAppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
+import { nameEpisodes } from '@renderer/storyboard/episode-batch'
 import { errorMessage, uniqueId } from '@shared/values'
 import { defineStore } from 'pinia'
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef } from 'vue'
@@ -70,7 +71,8 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
   }
 
   async function startBatch(projectId: string, config: DraftConfig): Promise<void> {
-    const queue = buildEpisodeRangeQueue(store, projectId, config)
+    const { queue, unplanned } = buildEpisodeRangeQueue(store, projectId, config)
+    const unplannedNames = nameEpisodes(store.chapters, new Set(unplanned.map(({ id }) => id)))
     const task = {
       key: CHAPTER_DRAFT_BATCH_TASK_PREFIX + uniqueId('batch'),
       label: 'AI 批量生成短剧剧本',
@@ -78,7 +80,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
       isBatch: true,
     }
     await track(task, projectId, (signal) => {
-      const begun = shallowReactive(createDraftBatch(queue.length))
+      const begun = shallowReactive(createDraftBatch(queue.length, unplannedNames))
       batch.value = begun
       run.value = null
       return runBatch(begun, queue, {

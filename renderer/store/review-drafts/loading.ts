@@ -7,6 +7,7 @@ import {
   normalizeAssetExtractionReview,
 } from '@shared/extraction/review/draft'
 import { asRecord, parseJson } from '@shared/values'
+import { keptStorage } from '../kept-list'
 import type { ReviewAnswer, ReviewRequest } from './messages'
 
 /** Where an earlier version kept the drafts of characters. */
@@ -30,7 +31,7 @@ export async function readStoredReviews(request: (request: ReviewRequest) => Pro
     await request({ operation: 'put', assetType: 'characters', projectId, engine, review })
     listed[projectId] = allocateExtractionReviewIds('characters', review)
   }
-  localStorage.removeItem(CHARACTER_EXTRACTION_REVIEW_STORAGE_KEY)
+  keptStorage.removeItem(CHARACTER_EXTRACTION_REVIEW_STORAGE_KEY)
   return { legacy, shared }
 }
 

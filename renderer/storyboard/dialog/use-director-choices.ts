@@ -1,3 +1,4 @@
+import { keptStorage } from '@renderer/store/kept-list'
 import { STORYBOARD_GENRES, type StoryboardGenreId, type StoryboardModuleId } from '@shared/storyboard/catalog'
 import { normalizeStoryboardCreativeConfig } from '@shared/storyboard/creative-config'
 import { DIRECTOR_PRESETS } from '@shared/storyboard/presets/built-in'
@@ -34,7 +35,7 @@ export function useDirectorChoices(
   const creative = shallowRef(initial.creative)
   const recipeStatus = ref('')
   const pacingHint = ref('')
-  const customPresets = shallowRef(readCustomDirectorPresets(localStorage))
+  const customPresets = shallowRef(readCustomDirectorPresets(keptStorage))
   const preferredPresetId = ref('')
   let isPacingChosen = false
   /** What the last genre recipe put in. */
@@ -140,7 +141,7 @@ export function useDirectorChoices(
     }
     const id = uniqueId('custom')
     try {
-      customPresets.value = saveCustomDirectorPreset({ ...currentDirectorPreset(), id, label }, localStorage)
+      customPresets.value = saveCustomDirectorPreset({ ...currentDirectorPreset(), id, label }, keptStorage)
     } catch (error) {
       message.error(errorMessage(error, '预设保存失败'))
       return false
@@ -152,7 +153,7 @@ export function useDirectorChoices(
 
   function removeDirectorPreset(id: string): void {
     try {
-      customPresets.value = removeCustomDirectorPreset(id, localStorage)
+      customPresets.value = removeCustomDirectorPreset(id, keptStorage)
     } catch (error) {
       message.error(errorMessage(error, '预设删除失败'))
     }

@@ -121,9 +121,24 @@ export function formatOutlineChapterSplit(split: unknown, unit = '段'): string 
   )
 }
 
+/** Whoever writes ahead has planned what happens until then. Where nothing is planned, a number may only be skipped. */
+export function formatMissingChapters(missing: unknown, unit: '章' | '集'): string {
+  if (!isRecord(missing)) return ''
+  const { first, last } = missing
+  const between = `第${first === last ? first : `${first}-${last}`}${unit}`
+  return `这与本${unit}之间的${between}还没有写：大纲里${between}的事都已经发生，本${unit}从那以后的处境写起；大纲没有写到它们时，才从这段结尾接起。`
+}
+
 export function formatPreviousChapterHandoff(handoff: unknown): string {
-  const { title, endingText, isOfEarlierVolume } = asRecord(handoff)
+  const { title, endingText, isOfEarlierVolume, missing } = asRecord(handoff)
   if (!textOf(endingText)) return ''
+  if (missing)
+    return lines(
+      '== 前文已经写到的地方 ==',
+      `《${textOf(title)}》结尾原文：`,
+      textOf(endingText),
+      formatMissingChapters(missing, '章'),
+    )
   const exception = isOfEarlierVolume ? '；本章是新一卷的开头，只有本卷另讲一个故事时例外' : ''
   return blocks(
     lines(

@@ -123,7 +123,7 @@ export const storyDeepAuditHandler: AiTaskHandler<'story-deep-audit'> = {
         titles.length > 0 &&
           lines(
             `## 各${unit}的序号与标题`,
-            `状态库里的“第几${unit}”是这里的序号，与标题里的编号可能不同；报告里只写标题。`,
+            `状态库里的“第几${unit}”是这里的序号，与标题里的编号可能不同；报告里只写标题。标着“还没有写”的只有大纲，其中的伏笔和人物不算拖延或缺席。`,
             numbered(...titles),
           ),
         constraintsBlock(context),

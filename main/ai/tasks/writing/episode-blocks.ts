@@ -3,12 +3,13 @@
 import { block, bullets, lines, optionalBlock, optionalField, textOf } from '@shared/ai/prompt-layout'
 import { stripShortDramaNextEpisodePreview } from '@shared/short-drama/hook-labels'
 import { asRecord } from '@shared/values'
+import { formatMissingChapters } from '../prompt/story'
 
 const STYLE_HEADING = '【风格指纹：软约束】'
 const KNOB_WORD = /台词|对白|句|节奏|密度|OS|VO|动作|镜头|粗粝|口语|禁|避免|标点|停顿|状态|情绪|声线/
 
 export function formatEpisodeHandoff(handoff: unknown): string {
-  const { title, summary, endingText } = asRecord(handoff)
+  const { title, summary, endingText, missing } = asRecord(handoff)
   const ending = stripShortDramaNextEpisodePreview(textOf(endingText)).trim()
   if (!ending && !textOf(summary)) return ''
   return lines(
@@ -16,6 +17,7 @@ export function formatEpisodeHandoff(handoff: unknown): string {
     optionalField('上一集', title),
     optionalField('上一集集纲', summary),
     optionalBlock('上一集正文结尾', ending),
+    formatMissingChapters(missing, '集'),
     '使用边界：上一集正文只用来保证衔接；与当前分集集纲冲突时以当前集纲为准，不要沿着上一集写偏的结尾继续写。',
   ).replace(/\n\s*\n/g, '\n')
 }
