@@ -212,6 +212,24 @@ it('sends nobody for an ordinary word, nor those who have left or are still to c
   expect(orderAll(workspace).orders).toEqual([['wuchen'], ['sword', 'wind'], ['wuchen', 'wind', 'plum']])
 })
 
+it('counts people without a card among those who have no picture, but no crowd, no voice and nobody whom the author left out', () => {
+  const added = [{ id: 't0', name: '沈叔.png', path: 'assets/projects/p1/episodes/c1/t0.png', createdAt: '' }]
+  const overrides = { excludedCharacterIds: ['zhou'], temporaryImages: added }
+  const workspace = aWorkspace({
+    characters: [{ id: 'zhou', name: '周屿' }],
+    chapters: [aChapter({ assetAssociationOverrides: overrides as never })],
+    chapterParallelDocuments: [
+      storyboardOf(
+        '## 视频编号 01｜渡口\n- 人物：林晚、老周（雨衣）、周屿、沈叔、旁白、围观群众\n\n老周拦住林晚。\n指代：C1=林晚\n- 人物：C1、老周',
+        '## 视频编号 02｜渡口\n- 人物：无\n\n江面。',
+      ),
+    ] as never,
+  })
+  const { cards, assets } = orderAll(workspace)
+  const lines = cards.map((card) => describeOrder(card, chooseFor(card, MULTIMODAL), assets))
+  expect(lines).toEqual(['9:16 · 15 秒 · 2 人缺图', '9:16 · 15 秒'])
+})
+
 it('takes a picture that was added to the episode where its name stands, and not for a part of another', () => {
   const added = ['1.png', '林晚.png', '铜铃.png', '封条-标注.png'].map((name, at) => ({
     ...{ id: `t${at}`, name, path: `assets/projects/p1/episodes/c1/t${at}.png`, createdAt: '' },
