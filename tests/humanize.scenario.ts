@@ -73,6 +73,7 @@ test('a selection becomes a de-AI version beside the text, which is reopened and
   await page.getByRole('toolbar').getByText('去 AI').click()
   await page.getByRole('dialog').getByRole('button', { name: '停止' }).click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await shown(page, '已停止等待。云端已经在写的这一段写完后，放在“AI 调用记录”里')
   stall.release()
   await waitFor(() => expect(textsOf(studio)).toEqual([sample, '别处改写的', sample]))
 

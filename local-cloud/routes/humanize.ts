@@ -50,6 +50,8 @@ function buildHumanizePrompt(type: HumanizeType, level: number): string {
   )
 }
 
+const BEGIN_LIMIT_MS = 180_000
+
 class HumanizeRefusal extends Refusal {
   constructor(
     status: number,
@@ -74,7 +76,7 @@ export function humanizeRoutes(upstream?: Upstream): Route[] {
       { role: 'user', content: text },
     ]
     const request = { model: WRITING_LINES.chat, messages, stream: true }
-    const answer = await collect(await upstream.complete(request, signal))
+    const answer = await collect(await upstream.complete(request, signal, BEGIN_LIMIT_MS))
     // Half a chapter would be stored as the whole of its version.
     if (answer.finishReason !== 'stop')
       throw new HumanizeRefusal(502, 'OUTPUT_INCOMPLETE', '模型没有写完，请缩小范围后重试')

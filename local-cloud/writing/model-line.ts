@@ -11,6 +11,12 @@ const INVALID_REQUEST = [400, 422]
 /** More are made only between servers behind one address that want opposite things. */
 const MAX_CONCESSIONS = 12
 
+/**
+ * A model on the author's own machine may think for longer than any usual limit. A server that says nothing for so long
+ * never will, and would hold up a batch for good.
+ */
+const LONGEST_SILENCE_MS = 3_600_000
+
 /** Not read at the start: the books open with a wrong address, too, and only who needs the model hears of it. */
 function chatCompletionsUrl({ url, trustsHomeNetwork }: UpstreamOptions, setting: string): string {
   const base = modelServiceUrl(url, `模型服务（${setting}）`, trustsHomeNetwork)
@@ -23,8 +29,7 @@ function chatCompletionsUrl({ url, trustsHomeNetwork }: UpstreamOptions, setting
 export function createModelLine(options: UpstreamOptions) {
   const { key, settings = WRITING_SETTINGS } = options
   const headers = { 'Content-Type': 'application/json', ...(key && { Authorization: `Bearer ${key}` }) }
-  // A model on the author's own machine may think for longer than any default limit.
-  const pool = createConnectionPool({ headersTimeout: 0, bodyTimeout: 0 })
+  const pool = createConnectionPool({ headersTimeout: LONGEST_SILENCE_MS, bodyTimeout: LONGEST_SILENCE_MS })
   const concessions = createConcessions()
   const { refusalOf, toRefusal } = createFailureWords(options, 'text')
 

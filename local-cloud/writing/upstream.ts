@@ -40,11 +40,12 @@ export function upstreamFromEnvironment(env: NodeJS.ProcessEnv): UpstreamOptions
 /** For so long a failure can still be told with its status. Then whoever waits learns that the model is thinking. */
 const QUIET_MS = 15_000
 
-/** Resolves once the answer has begun or, where nobody reads along, once it is whole. */
-async function begin(pieces: AsyncGenerator<Piece>, isReadAlong: boolean): Promise<Pieces> {
+/** Resolves once the answer has begun or, where nobody reads along, once it is whole. `hear` is told of each piece. */
+async function begin(pieces: AsyncGenerator<Piece>, isReadAlong: boolean, hear: () => void): Promise<Pieces> {
   const askedAt = performance.now()
   const first: Piece[] = []
   for (let next = await pieces.next(); !next.done; next = await pieces.next()) {
+    if (!isReadAlong) hear()
     const isQuiet = !isReadAlong || performance.now() - askedAt < QUIET_MS
     if (next.value.kind === 'pulse' && isQuiet) continue
     first.push(next.value)
@@ -95,15 +96,18 @@ export function createUpstream(options: UpstreamOptions) {
   }
 
   return {
-    /** `limitMs` bounds the wait for the answer to begin. The signal ends the request at the model as well. */
+    /**
+     * `limitMs` bounds the wait for the answer to begin, and each pause of one that is read whole. The signal ends the
+     * request at the model as well.
+     */
     complete(request: UnknownRecord, signal: AbortSignal, limitMs = 0): Promise<Pieces> {
       const chat = toChatRequest(request, model || asText(request.model).replace(/^.*::/, ''))
-      const begun = async (asked: UnknownRecord, limited: AbortSignal) => {
+      const begun = async (asked: UnknownRecord, limited: AbortSignal, hear: () => void) => {
         const whole = thoughts.putBack(asked)
-        return begin(read(await line.send(whole, limited), whole), request.stream === true)
+        return begin(read(await line.send(whole, limited), whole), request.stream === true, hear)
       }
       return askWithRoom(chat, (asked) =>
-        withTimeoutSignal(limitMs, TOO_SLOW, (limited) => begun(asked, limited), signal).catch((error) => {
+        withTimeoutSignal(limitMs, TOO_SLOW, (...limit) => begun(asked, ...limit), signal).catch((error) => {
           throw line.toRefusal(error)
         }),
       )

@@ -106,6 +106,7 @@ export function createDecompositionService(
         return core('repairAssets', command.projectId).finally(() => assetsWritten(command.projectId))
       case 'control':
         payers.delete(command.jobId)
+        if (command.action === 'resume') await core('followModels', command.jobId, await listModels().catch(() => []))
         return engine.control(command.jobId, command)
       case 'save-registry':
         return core('saveRegistry', command.jobId, command.registry)

@@ -18,7 +18,8 @@ import {
 import { getErrorMessage } from '@shared/logging/error-message'
 import { asRecord, asText, choice, isRecord, parseJson, trimmedText, type UnknownRecord } from '@shared/values'
 
-const TIME_LIMIT_MS = 180_000
+/** The cloud ends a model that does not begin. One that writes is paid for, and needs many minutes for a long chapter. */
+const TIME_LIMIT_MS = 30 * 60_000
 
 class CloudHumanizeError extends Error {
   constructor(
@@ -42,12 +43,8 @@ async function post(cloudFetch: CloudFetch, request: object, limitMs: number, st
   const signal = stopped ? AbortSignal.any([stopped, limit]) : limit
   try {
     const headers = { 'Content-Type': 'application/json' }
-    const response = await cloudFetch('/api/desktop/humanize', {
-      method: 'POST',
-      headers,
-      body: JSON.stringify(request),
-      signal,
-    })
+    const init = { method: 'POST', headers, body: JSON.stringify(request), signal }
+    const response = await cloudFetch('/api/desktop/humanize', init, { longWritingTransport: true })
     return { response, body: await response.text() }
   } catch (error) {
     throw limit.aborted

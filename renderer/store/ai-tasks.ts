@@ -1,6 +1,7 @@
 import { platformApi } from '@renderer/platform/api'
 import { whenAuthorIsThere } from '@renderer/platform/presence'
 import { SLOW_MODEL_ADVICE } from '@shared/ai/remedy'
+import { deferred, startLimit } from '@shared/async/waits'
 import { PAYER_CHANGED } from '@shared/cloud/scope'
 import { errorMessage, uniqueId } from '@shared/values'
 import { computed, onScopeDispose, shallowRef } from 'vue'
@@ -107,16 +108,6 @@ function createRegister() {
   return { runs, arm, disarm, put, remove, clear, running }
 }
 
-/** Like `withTimeLimit`, for a limit that is put off while the work goes on. */
-function withinTime<Result>(work: Promise<Result>, msLeft: () => number, timeoutError: () => Error): Promise<Result> {
-  return new Promise((resolve, reject) => {
-    let timer: ReturnType<typeof setTimeout>
-    const wait = () => (timer = setTimeout(() => (msLeft() > 0 ? wait() : reject(timeoutError())), msLeft()))
-    wait()
-    work.then(resolve, reject).finally(() => clearTimeout(timer))
-  })
-}
-
 /** The AI work that the interface is doing or has just done. It lives in memory only. */
 export function createAiTasks({ state, resets, notices }: StoreCore) {
   const register = createRegister()
@@ -171,26 +162,30 @@ export function createAiTasks({ state, resets, notices }: StoreCore) {
   ): Promise<Result> {
     if (register.running(input.key)) throw new Error(`AI 任务「${input.label}」正在进行中，请稍候。`)
     const clientTaskId = uniqueId('task')
-    const { timeoutMs, startedAt } = begin(input)
-    let lastSignAt = startedAt
+    const { timeoutMs } = begin(input)
+    const givenUp = deferred<never>()
 
-    function giveUp(): Error {
+    function giveUp(): void {
+      // First: work that is canceled fails too, and with less to say.
+      givenUp.reject(new Error(`AI 任务超时（${seconds(timeoutMs)}s），已自动取消。${SLOW_MODEL_ADVICE}`))
       void callCancelHandler(input, 'timeout cancel handler failed:')
       platformApi.cancelAiTask(clientTaskId).catch(() => undefined)
-      return new Error(`AI 任务超时（${seconds(timeoutMs)}s），已自动取消。${SLOW_MODEL_ADVICE}`)
     }
-    /** A model that answers is paid for, however long it thinks. */
-    const msLeft = () => Math.min(lastSignAt + timeoutMs, startedAt + Math.max(timeoutMs, LONGEST_MS)) - Date.now()
+    // A model that answers is paid for, however long it thinks.
+    const silence = timeoutMs > 0 ? startLimit(timeoutMs, giveUp) : undefined
+    const whole = timeoutMs > 0 ? startLimit(Math.max(timeoutMs, LONGEST_MS), giveUp) : undefined
 
     try {
-      const noteSign = () => void (lastSignAt = Date.now())
-      const outcome = work({ clientTaskId, noteSign })
-      const result = await (timeoutMs > 0 ? withinTime(outcome, msLeft, giveUp) : outcome)
+      const outcome = work({ clientTaskId, noteSign: () => silence?.restart() })
+      const result = await Promise.race([outcome, givenUp.promise])
       finalizeAiTask(input.key, 'done')
       return result
     } catch (error) {
       finalizeAiTask(input.key, 'error', errorMessage(error))
       throw error
+    } finally {
+      silence?.end()
+      whole?.end()
     }
   }
 

@@ -9,9 +9,10 @@ import type {
 } from '@shared/storyboard/types'
 import { errorMessage, nowIso } from '@shared/values'
 
-export const STORYBOARD_SOFT_CHECK_REQUEST_TIMEOUT_MS = 180_000
+/** A model that thinks needs minutes for a whole episode, and what is cut off has been paid for. */
+export const STORYBOARD_SOFT_CHECK_REQUEST_TIMEOUT_MS = 600_000
 /** Of one run, all its requests together. */
-export const STORYBOARD_SOFT_CHECK_TOTAL_TIMEOUT_MS = 300_000
+export const STORYBOARD_SOFT_CHECK_TOTAL_TIMEOUT_MS = 900_000
 
 export interface SoftCheckQuestion {
   phase: StoryboardSoftCheckPhase

@@ -53,19 +53,19 @@ test('a review that never answers is stopped at its limit, and the report says w
   onTestFinished(() => void vi.useRealTimers())
   const { input, saved } = link(() => new Promise(() => {}))
   const outcome = runStoryboardSoftCheck(input).catch((error: Error) => error.message)
-  await vi.advanceTimersByTimeAsync(180_000)
-  const reason = '软校验单次请求超过 180 秒，已停止请求并保留分镜；复核未完成。'
+  await vi.advanceTimersByTimeAsync(600_000)
+  const reason = '软校验单次请求超过 600 秒，已停止请求并保留分镜；复核未完成。'
   expect(await outcome).toBe(reason)
   expect(input.abort).toHaveBeenCalledWith(new Error(reason))
-  expect(saved).toMatchObject([{ status: 'running' }, { status: 'incomplete', error: reason, elapsedMs: 180_000 }])
+  expect(saved).toMatchObject([{ status: 'running' }, { status: 'incomplete', error: reason, elapsedMs: 600_000 }])
 })
 
 test('the last request of a run gets only what is left of its time', () => {
-  expect(resolveSoftCheckTimeLimit(120_001)).toMatchObject({
-    timeLimitMs: 179_999,
+  expect(resolveSoftCheckTimeLimit(300_001)).toMatchObject({
+    timeLimitMs: 599_999,
     timeoutText: expect.stringContaining('整轮等待上限'),
   })
-  expect(() => resolveSoftCheckTimeLimit(300_000)).toThrow('未继续请求')
+  expect(() => resolveSoftCheckTimeLimit(900_000)).toThrow('未继续请求')
 })
 
 test('a stopped review is told apart from a failed one, and a text over capacity is never sent', async () => {

@@ -1,8 +1,8 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { createGate } from './gate'
 import { retry } from './retry'
 import { createKeyedSerialQueue } from './serial-queue'
-import { abortable, deferred, delay } from './waits'
+import { abortable, deferred, delay, startLimit } from './waits'
 
 test('a queue keeps the order of one key through a failure and lets other keys pass', async () => {
   const queue = createKeyedSerialQueue()
@@ -53,4 +53,22 @@ test('only passing failures are tried again, as often as there are pauses, and n
   const stopped = retry(fail, { pauses: [1e9], signal: stop.signal })
   stop.abort('stopped')
   await expect(stopped).rejects.toBe('stopped')
+})
+
+test('a limit passes over the hours in which the machine slept, and starts anew only while it lasts', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const expire = vi.fn()
+  const limit = startLimit(300_000, expire)
+  await vi.advanceTimersByTimeAsync(60_000)
+  vi.setSystemTime(Date.now() + 3_600_000)
+  await vi.advanceTimersByTimeAsync(120_000)
+  expect(expire).not.toHaveBeenCalled()
+  limit.restart()
+  await vi.advanceTimersByTimeAsync(299_999)
+  expect(expire).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(1)
+  limit.restart()
+  await vi.advanceTimersByTimeAsync(600_000)
+  expect(expire).toHaveBeenCalledTimes(1)
 })

@@ -25,11 +25,59 @@ export function abortable<T>(work: Promise<T>, signal?: AbortSignal): Promise<T>
   })
 }
 
+const LOOK_MS = 30_000
+/** A hidden page hears of its timers once a minute. What passes beyond that, the machine was asleep. */
+const LONGEST_STEP_MS = 90_000
+
+export interface TimeLimit {
+  /** All of the time is left again, unless it is over. */
+  restart(): void
+  end(): void
+}
+
+/** Calls `expire` after `ms`, of which a machine that sleeps uses up none: at its waking the answer may be there at once. */
+export function startLimit(ms: number, expire: () => void): TimeLimit {
+  let leftMs = ms
+  let since = Date.now()
+  let timer: ReturnType<typeof setTimeout>
+  let isOver = false
+
+  function end(): void {
+    clearTimeout(timer)
+    isOver = true
+  }
+  function look(): void {
+    const now = Date.now()
+    leftMs -= Math.min(Math.max(now - since, 0), LONGEST_STEP_MS)
+    since = now
+    if (leftMs > 0) wait()
+    else {
+      end()
+      expire()
+    }
+  }
+  function wait(): void {
+    timer = setTimeout(look, Math.min(leftMs, LOOK_MS))
+  }
+
+  wait()
+  return {
+    restart() {
+      if (isOver) return
+      clearTimeout(timer)
+      leftMs = ms
+      since = Date.now()
+      wait()
+    },
+    end,
+  }
+}
+
 /** Stops waiting for `work` after `ms`, with the error that `timeoutError` makes. The work itself goes on. */
 export function withTimeLimit<T>(work: Promise<T>, ms: number, timeoutError: () => Error): Promise<T> {
   return new Promise((resolve, reject) => {
-    const timer = setTimeout(() => reject(timeoutError()), ms)
-    work.then(resolve, reject).finally(() => clearTimeout(timer))
+    const limit = startLimit(ms, () => reject(timeoutError()))
+    work.then(resolve, reject).finally(limit.end)
   })
 }
 

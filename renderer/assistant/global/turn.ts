@@ -11,8 +11,8 @@ import { generateProposal } from './generate-proposal'
 import { AI_TASK_KEY, type RunScope, settingsForSession, taskOf } from './runs'
 import { resolveSkillCommandActivation } from './skill-commands'
 
-/** Of one turn, unless the author grants his model more. */
-const LEAST_TIME_LIMIT_SECONDS = 150
+/** For which the model may say nothing, unless the author grants it more. */
+const LEAST_TIME_LIMIT_MS = 150_000
 const RECENT_MESSAGES = 12
 /** What "him" and "there" in a request refer to. */
 const LAST_EXCHANGE = 2
@@ -61,26 +61,22 @@ function endingOf(error: unknown) {
 export async function runTurn(scope: RunScope, prompt: string): Promise<void> {
   const { store, toast, at } = scope
   const { command, request } = buildTurnRequest(scope, prompt)
-  const task = { ...taskOf(AI_TASK_KEY, at, '全局助手'), timeoutMs: 0 }
+  const task = {
+    ...taskOf(AI_TASK_KEY, at, '全局助手'),
+    leastTimeoutMs: LEAST_TIME_LIMIT_MS,
+    // A whole screenplay takes longer than a reply, and its request has a time limit of its own.
+    timeoutMs: command?.screenplayTask ? 0 : undefined,
+  }
   store.pushUserMessage(prompt, at)
   const replyId = store.pushStreamingAssistantMessage(at)
   const marked = { ...request, context: { ...request.context, assistantReplyId: replyId } }
   streamingMessageIds.add(replyId)
 
   let reply = ''
-  let hasTimedOut = false
   let wasStopped = false
-  const limitSeconds = Math.max(LEAST_TIME_LIMIT_SECONDS, store.appSettings.aiTimeoutSeconds)
-  const limit = setTimeout(() => {
-    hasTimedOut = true
-    toast.warning(`全局助手超过 ${limitSeconds} 秒未完成，已停止`)
-    store.cancelAiTask(task.key)
-  }, limitSeconds * 1000)
 
   async function answer(run: TrackedRun) {
     if (command?.screenplayTask) {
-      // A whole screenplay takes longer than a reply, and its request has a time limit of its own.
-      clearTimeout(limit)
       return (await import('./screenplay-command')).runScreenplayCommand(scope, command, run)
     }
     const { text, result, meta } = await streamAi(marked, {
@@ -99,11 +95,10 @@ export async function runTurn(scope: RunScope, prompt: string): Promise<void> {
     announce('助手已回复')
     if (truncated) toast.warning('回复没有写完；可以让助手接着写。')
   } catch (error) {
-    wasStopped = isAiCanceled(error) && !hasTimedOut
+    wasStopped = isAiCanceled(error)
     store.finalizeAssistantStreamingMessage(replyId, endingOf(error), at)
     announce('助手没能答完')
   } finally {
-    clearTimeout(limit)
     streamingMessageIds.delete(replyId)
   }
   // The import needs nothing of the model, so it does not fail with it.
