@@ -43,8 +43,6 @@ const LATIN_NAME = /^[a-z0-9][a-z0-9 _.-]*$/
 const ASCII_WORD = /\w/
 /** How a text speaks of somebody whose name is a word, such as 平安 or 清风. */
 const PERSON_BEFORE = /[与跟对向让]$/
-const DOUBLED = /^(.)\1$/
-const PRONOUN_BEFORE = /[你我他她它]们?$/
 const MOVES =
   '[道说笑问答听看走站坐叫喊哭与跟把被对向让:跪蹲躺跑端捧拎抱扶握抓拿提追]|递[给过上来]|[推关敲锁]上?[开了着]?[门窗]|接过'
 const GESTURES =
@@ -75,24 +73,12 @@ function buildTree(names: readonly ScannedName[]): NameNode {
   return root
 }
 
-/** In 果果慢慢走来 and 她静静站着 the word tells how somebody moves, and means no turtle called 慢慢. 宝玉黛玉 are two. */
-function isWordBehindPerson({ entry, start }: Hit, text: string, hits: readonly Hit[]): boolean {
-  const isOther = ({ end, entry: { kind, ids } }: Hit) =>
-    end === start && kind === 'character' && ![...ids].some((id) => entry.ids.has(id))
-  return (
-    DOUBLED.test(entry.name) && isWord(entry.name) && (PRONOUN_BEFORE.test(text.slice(0, start)) || hits.some(isOther))
-  )
-}
-
-function isMeant(hit: Hit, text: string, withoutWords: boolean, hits: readonly Hit[]): boolean {
-  const { entry, start, end } = hit
+function isMeant({ entry, start, end }: Hit, text: string, withoutWords: boolean): boolean {
   const { kind, name, isShort, mayBeWord } = entry
   // A Latin name only counts as a whole word.
   if (LATIN_NAME.test(name) && ASCII_WORD.test(text.charAt(start - 1) + text.charAt(end))) return false
   const speaksOfPerson = () => PERSON_BEFORE.test(text.slice(0, start)) || PERSON_BEHIND.test(text.slice(end))
-  if (withoutWords && kind === 'character' && isLikeWord(name)) {
-    if (!speaksOfPerson() || isWordBehindPerson(hit, text, hits)) return false
-  }
+  if (withoutWords && kind === 'character' && isLikeWord(name) && !speaksOfPerson()) return false
   if (!isShort) return true
   return !isInsideWord(text, start) && (!mayBeWord || !isWord(name) || speaksOfPerson())
 }
@@ -134,8 +120,9 @@ export function createNameScanner(names: readonly ScannedName[]) {
     text: string,
     { longestAmong, withShortNames = false, withoutWords = false }: ScanOptions = {},
   ): ScannedName[] => {
-    const named = hitsIn(text, root).filter(({ entry }) => withShortNames || !entry.isShort)
-    const hits = named.filter((hit) => isMeant(hit, text, withoutWords, named))
+    const hits = hitsIn(text, root).filter(
+      (hit) => (withShortNames || !hit.entry.isShort) && isMeant(hit, text, withoutWords),
+    )
     const groupOf = ({ entry }: Hit) => (longestAmong === 'all kinds' ? '' : entry.kind)
     return longestOf(hits, text, groupOf).map(({ entry }) => entry)
   }

@@ -120,7 +120,6 @@ it('orders looks and states as the segment names them, and nothing whose name is
       },
       { id: 'chu', name: '楚云深', characterImages: [image('chu')] },
       { id: 'rain', name: '小雨', characterImages: [image('rain')] },
-      { id: 'turtle', name: '慢慢', characterImages: [image('turtle')] },
     ]),
     sceneLocations: [
       named('day', '客厅', { sceneImages: [image('day')] }),
