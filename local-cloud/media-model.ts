@@ -71,6 +71,8 @@ export function createMediaLine(upstream: UpstreamOptions, kind: ServiceKind, he
         throw words.toRefusal(error)
       }
     },
+    /** For an answer that `read` was given, and what it says. */
+    refusalOf: (response: Response, said: string) => words.refusalOf(response, response.url, { said }),
     read: (path: string, signal: AbortSignal) => pool.fetch(endpoint(path), { headers: authorization, signal }),
     /** For what went wrong once the model had taken the order on. It may be paid for, so no status says that it is free. */
     lostResult(error: unknown): Refusal {

@@ -300,7 +300,10 @@ export function wireServices(host: Host): WiredServices {
     appVersion: APP_VERSION,
   })
   startAdaptation({ ...host, ensureWorkspaceDb: workspace.ensureWorkspaceDb, deconstructionCloud })
-  host.lifecycle.add('decomposition', startDecomposition({ channels: host.channels, workspace, cloud, log: aiLog }))
+  host.lifecycle.add(
+    'decomposition',
+    startDecomposition({ ...ai, channels: host.channels, workspace, cloud, log: aiLog }),
+  )
   const jimeng = startJimeng({
     ...host,
     credentials: host.desktop.credentials,

@@ -258,6 +258,13 @@ test('a batch writes what is missing in the chosen style; the AI and the templat
   await expect.poll(async () => (await stored(studio, '周叔')).appearanceDescription).toContain('示例')
   expect((await stored(studio, '周叔')).tags).not.toEqual([])
 
+  await openRecord(page, '周叔')
+  await page.getByText('制作资料').click()
+  await page.getByRole('group', { name: '画面形态' }).locator('.n-base-selection').click()
+  await page.locator('.n-base-select-option').getByText('动物', { exact: true }).click()
+  await save(page)
+  await expect.poll(async () => (await stored(studio, '周叔')).tags).toContainEqual({ label: '角色形态:animal' })
+
   await button(page, '导出图片与声音').click()
   await studio.choosePath(studio.filesDir)
   await shows(page, '已导出 5 张角色图片和 0 个角色声音到：')

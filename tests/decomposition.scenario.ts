@@ -88,6 +88,8 @@ test('a test job writes nothing, and a real one writes its cards beside what the
   await studio.quit()
 
   expect(new Set(modelRequests(studio).map(({ body }) => body.projectId))).toEqual(new Set(['p1']))
+  const logged = studio.query("SELECT task, usage_json ->> 'totalTokens' > 0 AS costs FROM ai_runs")
+  expect(logged).toEqual([{ task: 'asset-decomposition', costs: 1 }])
   expect(studio.query('SELECT description, appearance_description, tags_json FROM characters')).toEqual([
     {
       description: '原稿',

@@ -124,8 +124,10 @@ test('a chapter goes through memo, draft, audit and repair, with the chapters lo
   expect(studio.pageErrors).toEqual([])
 
   await studio.restart()
-  const logged = await studio.page.evaluate(`${APP_STORE}.projectWorkspaces.p1.aiRuns.map((run) => run.task).sort()`)
-  expect(logged).toEqual(NOVEL_TASKS.toSorted())
+  const tasks = `${APP_STORE}.projectWorkspaces.p1.aiRuns.map((run) => run.task).sort()`
+  const logged = await studio.page.evaluate<string[]>(tasks)
+  // Whoever quits at once also ends the reading that follows a draft.
+  expect(logged.filter((task) => task !== 'state-backfill')).toEqual(NOVEL_TASKS.toSorted())
 })
 
 test('an empty reply changes nothing, a draft keeps the old text as a version, and its findings reach the next', async () => {

@@ -39,7 +39,10 @@ export function withPictures(card: CanvasCard, brought: CardReference[], assets:
   return { ...followed, segment: { ...segment, brought: now, newer: unseen.length ? unseen : undefined } }
 }
 
-/** The board with what the project shows by now for the segments of a storyboard. Texts come with an import only. */
+/**
+ * The board with what the project shows by now for the segments of a storyboard, and who of them has a card. Texts come
+ * with an import only.
+ */
 export function withStoryboardPictures(
   content: BoardContent,
   documentId: string,
@@ -55,7 +58,9 @@ export function withStoryboardPictures(
   ])
   const cards = content.cards.map((card) => {
     const next = found.get(card.id)
-    return next ? withPictures(card, next.references, assets) : card
+    if (!next) return card
+    const followed = withPictures(card, next.references, assets)
+    return { ...followed, segment: followed.segment && { ...followed.segment, people: next.segment?.people } }
   })
   return isSameValue(cards, content.cards) ? content : { ...content, cards }
 }

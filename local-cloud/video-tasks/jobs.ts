@@ -4,7 +4,7 @@ import { errorMessage, nowIso } from '@shared/values'
 import type { CanvasMedia } from '../canvas/media'
 import type { StateStore } from '../state'
 import type { TaskEvents } from '../task-events'
-import { type Filmer, isUnfinished, type VideoOrder, type VideoTask } from './task'
+import { AwaitsSettings, type Filmer, isUnfinished, type KeepJob, type VideoOrder, type VideoTask } from './task'
 
 /** Per account. The studio keeps every video that it has collected, so old ones need not stay here. */
 const KEPT_TASKS = 200
@@ -72,13 +72,13 @@ export function createVideoTasks(store: StateStore, filmer: Filmer, media: Canva
 
   async function run(task: VideoTask): Promise<void> {
     const { signal } = stopping
-    await update(task, { status: 'processing' })
+    await update(task, { status: 'processing', errorMessage: undefined })
     await abortable(held, signal)
     const { error, cancelled, outputs = 1, video } = outcomes.shift() ?? {}
     if (error) throw new Error(error)
     if (cancelled) return update(task, { status: 'cancelled' })
-    const keepModelJob = (modelJobId: string | undefined) => {
-      Object.assign(task, { modelJobId })
+    const keepModelJob: KeepJob = (job) => {
+      Object.assign(task, job)
       return store.save()
     }
     const make = () => (task.operation ? readSource(task) : filmer.film(task, keepModelJob, signal))
@@ -88,12 +88,16 @@ export function createVideoTasks(store: StateStore, filmer: Filmer, media: Canva
     await update(task, { status: 'completed', outputs })
   }
 
+  /** What a stop has cut off, or awaits other settings, goes on at the next start. */
+  async function end(task: VideoTask, error: unknown): Promise<void> {
+    const isWaiting = error instanceof AwaitsSettings
+    const failure = { errorMessage: errorMessage(error), ...(!isWaiting && { status: 'failed' as const }) }
+    if (!stopping.signal.aborted) await update(task, failure)
+  }
+
   function start(task: VideoTask): void {
     const work = run(task)
-      // What a stop has cut off goes on at the next start.
-      .catch((error) =>
-        stopping.signal.aborted ? undefined : update(task, { status: 'failed', errorMessage: errorMessage(error) }),
-      )
+      .catch((error) => end(task, error))
       .finally(() => running.delete(task.id))
     running.set(task.id, work)
   }
@@ -114,7 +118,7 @@ export function createVideoTasks(store: StateStore, filmer: Filmer, media: Canva
     /** As the studio sees it. */
     describe(task: VideoTask | undefined) {
       if (!task) return undefined
-      const { accountId, references, modelJobId, outputs, ...visible } = task
+      const { accountId, references, modelJobId, modelOrigin, outputs, ...visible } = task
       const signedVideoUrls = Array.from({ length: outputs }, (_, index) =>
         media.addressOf(fileOf(task, index), 'video/mp4'),
       )

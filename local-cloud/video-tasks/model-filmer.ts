@@ -2,19 +2,23 @@ import { readErrorText, readJson } from '@main/cloud/answers'
 import { isTaskStatus } from '@main/cloud/tasks/status'
 import { readLimitedBody } from '@main/support/download'
 import { sniffImageMime } from '@main/support/media-types'
-import { REMEDY } from '@shared/ai/remedy'
 import { delay } from '@shared/async/waits'
 import { asRecord, errorMessage, trimmedText, type UnknownRecord } from '@shared/values'
 import { createMediaLine } from '../media-model'
 import type { UpstreamOptions } from '../writing/upstream-options'
 import { frameSize } from './frame-size'
-import type { Filmer, KeepJob, ReadReference, VideoTask } from './task'
+import { AwaitsSettings, type Filmer, type KeepJob, type ReadReference, type VideoTask } from './task'
 
 const HEADERS_TIMEOUT_MS = 300_000
 const POLL_INTERVAL_MS = 5000
 const MAX_VIDEO_BYTES = 1024 ** 3
 /** So long the service may be out of reach before a video that it has begun is given up. Sleep does not count. */
 const PATIENCE_MS = 3_600_000
+
+/** The key or the account is at fault, and not the video. */
+const isAboutSettings = (status: number) => status === 402 || status === 403
+
+export const originOf = ({ url }: UpstreamOptions) => (URL.canParse(url) ? new URL(url).origin : url)
 
 /** Passes orders on to an OpenAI-compatible videos endpoint. */
 export function createModelFilmer(
@@ -41,7 +45,7 @@ export function createModelFilmer(
       body.append('input_reference', new Blob([new Uint8Array(bytes)], { type: sniffImageMime(bytes) }), 'image')
 
     // While the order waits for a busy service, a restart may place it anew.
-    const note = (isOnItsWay: boolean) => keepJob(isOnItsWay ? '' : undefined)
+    const note = (isOnItsWay: boolean) => keepJob({ modelJobId: isOnItsWay ? '' : undefined })
     const response = await line.order('videos', { body, note }, signal)
     const id = trimmedText(asRecord(await readJson(response)).id)
     if (!id) throw new Error('回答中没有任务编号')
@@ -57,7 +61,9 @@ export function createModelFilmer(
         const response = await line.read(`videos/${path}`, signal)
         if (response.ok) return await read(response)
         isRefused = response.status < 500 && ![408, 425, 429].includes(response.status)
-        throw new Error(`HTTP ${response.status} ${await readErrorText(response)}`)
+        const said = await readErrorText(response)
+        const { status, message } = await line.refusalOf(response, said)
+        throw isAboutSettings(status) ? new AwaitsSettings(message) : new Error(`HTTP ${response.status} ${said}`)
       } catch (error) {
         if (isRefused || signal.aborted || performance.now() > deadline) throw error
       }
@@ -82,13 +88,12 @@ export function createModelFilmer(
     name: model || '自备模型',
     async film(task, keepJob, signal) {
       try {
-        if (task.modelJobId === '')
-          throw new Error(`提交时本地云已停止，不确定是否已接单${REMEDY}请先到该服务核对，再重新生成`)
-        if (!task.modelJobId) await keepJob(await order(task, keepJob, signal))
+        if (!task.modelJobId)
+          await keepJob({ modelJobId: await order(task, keepJob, signal), modelOrigin: originOf(upstream) })
         return await fetchVideo(task.modelJobId ?? '', signal)
       } catch (error) {
         signal.throwIfAborted()
-        throw line.lostResult(error)
+        throw error instanceof AwaitsSettings ? error : line.lostResult(error)
       }
     },
     close: line.close,

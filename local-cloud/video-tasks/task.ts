@@ -26,21 +26,26 @@ export interface VideoTask extends VideoOrder {
   errorMessage?: string
   /** The order at the author's model; empty while it is on its way there. */
   modelJobId?: string
+  /** The service that has it. No other knows of it. */
+  modelOrigin?: string
 }
+
+/** What was paid for can't be had with the settings as they are: the task waits for the start after they were mended. */
+export class AwaitsSettings extends Error {}
 
 export const isUnfinished = ({ status }: VideoTask) => status === 'queued' || status === 'processing'
 
 /** Reads a reference by the address that the order names. */
 export type ReadReference = (address: string) => Promise<Buffer | undefined>
 
-/** The empty text stands for an order on its way, nothing for none. */
-export type KeepJob = (id: string | undefined) => Promise<void>
+/** The empty id stands for an order on its way, none for no order. */
+export type KeepJob = (job: Pick<VideoTask, 'modelJobId' | 'modelOrigin'>) => Promise<void>
 
 export interface Filmer {
   /** Who makes the videos, as the catalog tells it. */
   name: string
   /**
-   * Answers an MP4 file. `keepJob` is told the id of the order at a model before anything else happens to it, so that a
+   * Answers an MP4 file. `keepJob` is told of the order at a model before anything else happens to it, so that a
    * task which is filmed again after a restart asks for that order and places no second one.
    */
   film(task: VideoTask, keepJob: KeepJob, signal: AbortSignal): Promise<Buffer>

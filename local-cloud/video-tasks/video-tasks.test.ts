@@ -174,6 +174,38 @@ test('an order that waits for a busy model when the cloud stops is placed by the
   expect(await finished(id)).toMatchObject({ status: 'completed' })
 })
 
+test('a video that is paid for outlives another key, another service and none, and comes once its own is set again', async () => {
+  const provider = await startLocalCloud()
+  onTestFinished(provider.stop)
+  const dataDir = temporaryDirectory()
+  const filmUpstream = { url: provider.url, key: 'plum', model: 'lens' }
+  const { cloud, order, read, finished } = await startStudio({ dataDir, filmUpstream })
+  provider.fault({ path: '/v1/videos', status: 200, body: { id: 'job-1' } })
+  provider.fault({ path: '/v1/videos/job-1', stall: 'headers' })
+  const { id } = await order()
+  await provider.waitForRequest('/v1/videos/job-1')
+  await cloud.stop()
+
+  provider.fault({ path: '/v1/videos/job-1', status: 401, body: { error: 'invalid api key' } })
+  for (const [changed, told] of [
+    [{ ...filmUpstream, key: 'pear' }, '不接受密钥'],
+    [{ ...filmUpstream, url: 'http://127.0.0.1:2' }, `在 ${provider.url} 下单`],
+    [undefined, `在 ${provider.url} 下单`],
+  ] as const) {
+    const restarted = await startLocalCloud({ dataDir, filmUpstream: changed })
+    await expect.poll(async () => (await read(id)).errorMessage).toContain(told)
+    expect(await read(id)).toMatchObject({ status: 'processing' })
+    await restarted.stop()
+  }
+
+  provider.fault({ path: '/v1/videos/job-1', status: 200, body: { status: 'completed' } })
+  provider.fault({ path: '/v1/videos/job-1/content', status: 200, body: NO_VIDEO })
+  const restarted = await startLocalCloud({ dataDir, filmUpstream })
+  onTestFinished(restarted.stop)
+  expect(await finished(id)).toMatchObject({ status: 'completed' })
+  expect(provider.requestsTo(({ method }) => method === 'POST')).toHaveLength(1)
+})
+
 test('a video that was asked for when the computer fell asleep is fetched after the night', async () => {
   const provider = await startLocalCloud()
   onTestFinished(provider.stop)

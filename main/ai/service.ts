@@ -11,7 +11,7 @@ import { createRunningWork } from './runner/running-work'
 import { createTaskRunner, type TaskRunnerOptions } from './runner/task-runner'
 
 export interface AiServiceOptions
-  extends Omit<TaskRunnerOptions, 'work'>,
+  extends Omit<TaskRunnerOptions, 'work' | 'relay'>,
     Pick<RunRelayOptions, 'storeAiRun' | 'archiveRunOutput'>,
     ScreenplayArtifactStore {
   channels: HostChannels
@@ -23,7 +23,7 @@ export type AiService = ReturnType<typeof createAiService>
 export function createAiService(options: AiServiceOptions) {
   const work = createRunningWork()
   const relay = createRunRelay(options)
-  const runner = createTaskRunner({ ...options, work })
+  const runner = createTaskRunner({ ...options, work, relay })
   const shared = { ...options, work, relay, runner, log: options.model.log }
 
   registerTaskChannels(shared)

@@ -31,6 +31,7 @@ it('hands the canvas the newest text of the author, and a de-AI version only of 
     { content: '<p>初稿，改了一句</p>' },
     { content: '<p>初稿，又改了一句</p>' },
     { content: '<p><strong>初稿</strong></p>' },
+    { content: '<p>初，稿。</p>' },
     { content: '<p>二稿</p>' },
     { humanizedContent: '<p>二稿的定稿</p>' },
   ]) {
@@ -42,10 +43,11 @@ it('hands the canvas the newest text of the author, and a de-AI version only of 
     '<p>初稿，改了一句</p>',
     '<p>初稿，又改了一句</p>',
     '<p>定稿</p>',
+    '<p>定稿</p>',
     '<p>二稿</p>',
     '<p>二稿的定稿</p>',
   ])
-  expect(outdated).toEqual([1, 1, 0, 1, 0])
+  expect(outdated).toEqual([1, 1, 0, 0, 1, 0])
 })
 
 it('tells the canvas of the chapter as it is stored, in its de-AI version where there is one', async () => {

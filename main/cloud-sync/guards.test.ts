@@ -7,6 +7,7 @@ import { createTeamCloudGuards } from './guards'
 async function openBoundProject({
   role = 'leader',
   activeTeamId = 'team',
+  memberOf = 'team',
   ownerType = 'team',
   status = 'synced',
   works = [] as Partial<CloudProjectRecord>[],
@@ -16,7 +17,7 @@ async function openBoundProject({
     `INSERT INTO cloud_sync_projects (local_project_id, cloud_project_id, owner_type, owner_id, sync_status, created_at,
       updated_at) VALUES ('p', 'cloud', ?, 'team', ?, '', '')`,
   ).run(ownerType, status)
-  const memberships = [{ organizationId: 'o', teamId: 'team', teamName: '雾港组' }]
+  const memberships = [{ organizationId: 'o', teamId: memberOf, teamName: '雾港组' }]
   const session = { user: { id: 'me' }, activeTeamId, memberships } as unknown as PublicSession
   const fetchBoard = vi.fn(async () => ({ ownerId: 'team', currentUser: { id: 'me', projectRole: role } }))
   const guards = createTeamCloudGuards({
@@ -58,6 +59,17 @@ it.each<[Parameters<typeof openBoundProject>[0], string | undefined]>([
   const { db, assertCanUseBoundWorkspaceCloudProject } = await openBoundProject(setup)
   const check = assertCanUseBoundWorkspaceCloudProject(db, 'p', '发布图片候选')
   await (refusal ? expect(check).rejects.toThrow(refusal) : check)
+})
+
+it('whoever has left the team goes on with his copy, and publishes nothing more', async () => {
+  const { db, ...guards } = await openBoundProject({ activeTeamId: 'other', memberOf: 'other' })
+  await guards.assertTeamTextWritable(db, 'p')
+  await guards.assertProjectInScope(db, 'p', { teamId: 'other' })
+  await expect(guards.assertCanWriteCanonicalChapter(db, 'p')).rejects.toThrow('不属于当前激活团队')
+
+  const member = await openBoundProject({ activeTeamId: 'other' })
+  await expect(member.assertTeamTextWritable(member.db, 'p')).rejects.toThrow('请先在顶部切换到该团队')
+  await expect(member.assertProjectInScope(member.db, 'p', { teamId: 'other' })).rejects.toThrow('请切换到该作品')
 })
 
 it('a project that a teammate has taken out of the recycle bin can be used at once', async () => {

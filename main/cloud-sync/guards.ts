@@ -4,6 +4,7 @@ import { failureText } from '@main/channels/envelope'
 import type { CloudClient } from '@main/cloud/client'
 import { duskmereLoginRequiredError } from '@main/cloud/errors'
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { isOfLeftTeam } from '@shared/cloud/project-sync'
 import { normalizeScopeId } from '@shared/cloud/scope'
 import type { PublicSession } from '@shared/cloud/types'
 import { requiresExplicitCanonicalChapterSync, type WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
@@ -93,6 +94,18 @@ export function createTeamCloudGuards(deps: TeamCloudGuardDeps) {
     throw new Error('当前为团队正式正文，仅项目经理或组长可编辑')
   }
 
+  /** Whoever has left the team can't switch to it any more, and goes on with the work as with one of his own. */
+  async function readTeamBinding(db: SqliteDatabase, localProjectId: string) {
+    const binding = readWorkspaceCloudProjectBinding(db, localProjectId)
+    if (binding?.ownerType !== 'team') return undefined
+    return isOfLeftTeam(binding, await cloud.getDuskmerePublicSession()) ? undefined : binding
+  }
+
+  /** Before text of the project is written on the author's behalf. */
+  async function assertTeamTextWritable(db: SqliteDatabase, localProjectId: string): Promise<void> {
+    if (await readTeamBinding(db, localProjectId)) await assertCanWriteCanonicalChapter(db, localProjectId)
+  }
+
   /** Nobody tells this machine that a teammate has taken a work out of the recycle bin. */
   async function isStillArchived(
     db: SqliteDatabase,
@@ -124,16 +137,18 @@ export function createTeamCloudGuards(deps: TeamCloudGuardDeps) {
     localProjectId: string,
     scope: { teamId?: string | null },
   ): Promise<void> {
-    const binding = readWorkspaceCloudProjectBinding(db, localProjectId)
-    if (binding?.ownerType !== 'team') return
+    const binding = await readTeamBinding(db, localProjectId)
+    if (!binding) return
     if (binding.ownerId === scope.teamId && !(await isStillArchived(db, binding))) return
     throw new Error('请切换到该作品所属团队，或先恢复已归档项目')
   }
 
   return {
+    readTeamBinding,
     assertProjectInScope,
     readCachedTeamProjectRole,
     cacheTeamProjectAuthority,
+    assertTeamTextWritable,
     assertCanWriteCanonicalChapter,
     assertCanUseBoundWorkspaceCloudProject,
     assertCanUseLocalResolutionForCloudProject: (db: SqliteDatabase, localProjectId: string) =>

@@ -112,6 +112,6 @@ export function startCloudSync(deps: CloudSyncDeps) {
     assertProjectInScope: async (projectId: string, scope: { teamId?: string | null }) =>
       guards.assertProjectInScope(await workspace.ensureWorkspaceDb(), projectId, scope),
     assertTeamTextWritable: async (projectId: string) =>
-      guards.assertCanWriteCanonicalChapter(await workspace.ensureWorkspaceDb(), projectId),
+      guards.assertTeamTextWritable(await workspace.ensureWorkspaceDb(), projectId),
   }
 }

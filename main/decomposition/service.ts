@@ -1,8 +1,10 @@
+import { describeJobRun } from '@main/ai/runner/job-run'
 import type { HostChannels } from '@main/channels/types'
 import type { CloudClient } from '@main/cloud/client'
 import { createWritingGateway } from '@main/cloud/writing/gateway'
 import type { AiLog } from '@main/ports/model'
 import { createWorkerClient, startWorker, WorkerExitError } from '@main/support/workers'
+import type { AiRunEvent } from '@shared/ai/types'
 import { cloudScopeOf } from '@shared/cloud/scope'
 import type { CloudScope } from '@shared/cloud/types'
 import { DecompositionCommandSchema, describeIssues } from '@shared/decomposition/schemas'
@@ -17,6 +19,7 @@ export interface DecompositionSources {
   channels: HostChannels
   cloud: Pick<CloudClient, 'duskmereCloudFetch' | 'ensureDuskmereSession' | 'fetchDuskmereWritingModels'>
   log: Pick<AiLog, 'logAiStreamLifecycle'>
+  emitAiRunEvent(event: AiRunEvent): void
   /** Cards were written into the project's library. */
   assetsWritten(projectId: string): Promise<void>
 }
@@ -24,7 +27,7 @@ export interface DecompositionSources {
 export type DecompositionService = ReturnType<typeof createDecompositionService>
 
 export function createDecompositionService(
-  { channels, cloud, log, assetsWritten }: DecompositionSources,
+  { channels, cloud, log, emitAiRunEvent, assetsWritten }: DecompositionSources,
   workerData: { dbPath: string; workspaceDbPath: string },
 ) {
   const worker = createWorkerClient<DecompositionCore>(() => startWorker('decomposition/core-worker', { workerData }))
@@ -58,10 +61,23 @@ export function createDecompositionService(
       .filter(({ contextWindow }) => contextWindow >= DECOMPOSITION_MIN_CONTEXT_WINDOW)
   }
 
+  async function logCost(jobId: string): Promise<void> {
+    const { projectId, projectTitle, models, usage, lastError, createdAt, updatedAt, faux } = await core('head', jobId)
+    if (!usage || faux) return
+    const meta = describeJobRun({
+      ...{ id: `decomposition:${jobId}`, task: 'asset-decomposition', projectId, usage, error: lastError },
+      ...{ title: projectTitle, model: models.reading.modelId, startedAt: createdAt, finishedAt: updatedAt },
+    })
+    emitAiRunEvent({ projectId, meta })
+  }
+
   async function run(jobId: string) {
     const { projectId } = await core('head', jobId)
-    // A step that breaks off may have written some cards.
-    const step = await engine.runNextPackage(jobId).finally(() => assetsWritten(projectId))
+    // A step that breaks off has cost something, too, and may have written some cards.
+    const step = await engine.runNextPackage(jobId).finally(async () => {
+      await assetsWritten(projectId)
+      await logCost(jobId).catch(() => {})
+    })
     const job = await core('get', jobId)
     channels.broadcast('onDecompositionProgress', job)
     if (isFinished(job)) {
@@ -90,6 +106,7 @@ export function createDecompositionService(
         return core('repairAssets', command.projectId).finally(() => assetsWritten(command.projectId))
       case 'control':
         payers.delete(command.jobId)
+        if (command.action === 'resume') await core('followModels', command.jobId, await listModels().catch(() => []))
         return engine.control(command.jobId, command)
       case 'save-registry':
         return core('saveRegistry', command.jobId, command.registry)

@@ -17,7 +17,7 @@ async function open(start: typeof startCloudAndClient = startSignedIn) {
     client,
     work,
     rewrite: (text: string, level?: number) =>
-      channels.invoke('humanizeTextCloud', { text, level, clientTaskId: 'task' }),
+      channels.invoke('humanizeTextCloud', { text, level, clientTaskId: 'task', projectId: 'p1' }),
   }
 }
 
@@ -28,7 +28,9 @@ it('refuses before any request, and counts code points of the trimmed text', asy
   expect(await rewrite('字', 2.5)).toMatchObject({ code: 'HUMANIZE_LEVEL_INVALID' })
   const text = '𠮷'.repeat(10_000)
   expect(await rewrite(` ${text}\n`)).toMatchObject({ result: { text: `【示例】${text}` } })
-  expect(cloud.requestsTo(path).map(({ body }) => body)).toEqual([{ text, type: 'novel', version: 'v3', level: 3 }])
+  expect(cloud.requestsTo(path)).toMatchObject([
+    { body: { text, type: 'novel', version: 'v3', level: 3 }, headers: { 'x-vq-billing-project-id': 'p1' } },
+  ])
 })
 
 it('tells each failure of the cloud by its code', async () => {

@@ -1,6 +1,7 @@
 import type { AiService } from '@main/ai/service'
 import type { HostChannels } from '@main/channels/types'
 import type { CloudFetch } from '@main/cloud/fetch'
+import { withBillingProject } from '@main/cloud/headers'
 import { readManuscript } from '@shared/ai/manuscript'
 import { refusalIn, refusedBy } from '@shared/ai/refusal'
 import type { AnswerOf } from '@shared/channels'
@@ -99,6 +100,8 @@ export function registerHumanizeChannel(
 
   channels.handle('humanizeTextCloud', (payload) => {
     const request = asRecord(payload)
-    return withCancellableAiTask(asText(request.clientTaskId), (signal) => humanize(request, signal))
+    return withCancellableAiTask(asText(request.clientTaskId), (signal) =>
+      withBillingProject(asText(request.projectId), () => humanize(request, signal)),
+    )
   })
 }

@@ -70,11 +70,12 @@ describe('an asset job through the channel', () => {
       expect(await request.ended).toEqual({ closedByClient: true })
       if (round < 4) await resume()
     }
-    const sent = cloud.requests.length
+    const toModels = () => cloud.requests.filter(({ taskType }) => taskType)
+    const sent = toModels().length
     expect(await job.resume()).toMatchObject({ status: 'blocked', counts: { unknown: 1 } })
     const changed = chaptersOf('雨停了。', TWO[1]!.text)
     await expect(resume(changed)).rejects.toThrow('来源正文已变化，旧成果保留')
-    expect(cloud.requests).toHaveLength(sent)
+    expect(toModels()).toHaveLength(sent)
 
     await resume(changed, true)
     expect((await job.atRest()).status).toBe('awaiting_review')
@@ -213,6 +214,17 @@ describe('an asset job through the channel', () => {
     Object.assign(cloud.models.llm[0]!.writing!, { contextWindow: 40_000, maxTokens: 32_000 })
     await expect(start({ chapters: TWO })).rejects.toThrow('模型窗口不足以容纳业务提示词、工具回执及完整输出')
     expect((await ask({ operation: 'list', projectId: 'p1' })).items).toEqual([])
+  })
+
+  it('goes on with the smaller model that answers on its line by now', async () => {
+    const { start, cloud, requests } = await startTestLongText()
+    cloud.fault({ taskType: READING, stall: 'body' })
+    const job = await start({ chapters: TWO })
+    await cloud.waitForRequest(isReading)
+    await job.pause()
+    Object.assign(cloud.models.llm[0]!.writing!, { contextWindow: 64_000, maxTokens: 8000 })
+    expect((await job.resume(true)).status).toBe('awaiting_review')
+    expect(requests(READING).map(({ text }) => /tokens":(\d+)/.exec(text)?.[1])).toEqual(['48000', '8000'])
   })
 
   it('pauses at a change of team and is hidden from the other team', async () => {

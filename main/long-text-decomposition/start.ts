@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { describeJobRun } from '@main/ai/runner/job-run'
 import type { LifecycleSteps } from '@main/app/lifecycle'
 import type { HostChannels } from '@main/channels/types'
 import { readProjectTitle } from '@main/workspace/project-title'
@@ -9,7 +10,6 @@ import type { LongTextJobSummary, LongTextScope } from '@shared/long-text-decomp
 import { LONG_TEXT_DATABASE_NAME } from '@shared/long-text-decomposition/vocabulary'
 import { asRecord, asText } from '@shared/values'
 import { createAccountScope } from './host/account-scope'
-import { describeJobRun } from './host/job-run'
 import type { LongTextService, LongTextSources } from './host/service'
 import { protectPendingLongTextPublications, withPendingLongTextPublications } from './publication/protect'
 import { isUnderWay } from './runtime/context'
@@ -40,8 +40,13 @@ export function startLongText(sources: Sources) {
     for (const windowId of subscribers.get(job.projectId) ?? []) {
       channels.send(windowId, 'onLongTextDecompositionProgress', job)
     }
-    if (!isUnderWay(job) && job.usage.outputTokens !== undefined)
-      sources.emitAiRunEvent({ projectId: job.projectId, meta: describeJobRun(job) })
+    if (isUnderWay(job) || job.usage.outputTokens === undefined) return
+    const { projectId, title, usage, error, createdAt, updatedAt } = job
+    const meta = describeJobRun({
+      ...{ id: `long-text:${job.id}`, task: 'long-text-decomposition', projectId, title, usage, error },
+      ...{ model: job.models.reading.model, startedAt: createdAt, finishedAt: updatedAt },
+    })
+    sources.emitAiRunEvent({ projectId, meta })
   }
 
   function service(): Promise<LongTextService> {

@@ -19,6 +19,8 @@ export interface FinishedDraft {
   chapterIndex: number
   text: string
   context: AiTaskContext
+  /** After it was read for the state. */
+  onUsage(usage: AiRunUsage | undefined): void
   /** Aborts when the studio quits. */
   signal: AbortSignal
 }

@@ -5,7 +5,7 @@ import { isSameStory, underHeadingOf } from '@shared/chapters/heading'
 import type { ChapterVersionRecord } from '@shared/chapters/types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
-import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { getPlainTextFromEditorContent, LAYOUT_AND_PUNCTUATION } from '@shared/text/plain-text'
 import { nowIso, parseJson } from '@shared/values'
 import { chapterCodec, chapterVersionCodec, parallelDocumentCodec } from './rows/chapters'
 import { cellText, type Row } from './rows/codec'
@@ -28,9 +28,9 @@ export function readStoredChapterBody(db: SqliteDatabase, projectId: string, cha
 
 const plainText = (body: unknown) => getPlainTextFromEditorContent(cellText(body))
 
-/** Whether the de-AI version, if there is one, says what the author has written. */
+/** Whether the de-AI version, if there is one, says what the author has written. It has a punctuation of its own. */
 const isHumanizedOfToday = ({ humanized_from: from, content }: Row) =>
-  !from || from === content || isSameStory(plainText(from), plainText(content))
+  !from || from === content || isSameStory(plainText(from), plainText(content), LAYOUT_AND_PUNCTUATION)
 
 export function listOutdatedHumanized(db: SqliteDatabase, projectId: string): string[] {
   const edited = db.prepare<[string], Row>(

@@ -49,13 +49,17 @@ export const useFusionBoard = defineStore('fusion-board', () => {
   }
   watch(() => store.selectedProjectId, forget, { flush: 'sync' })
 
-  /** A change without history also runs on the steps back: it reads what it needs from the board that it is given. */
+  /**
+   * A change without history also runs on the steps back: it reads what it needs from the board that it is given. Answers
+   * whether it has changed the present one.
+   */
   function updateState(
     change: BoardChange,
     { history = true, persist = true, projectId = store.selectedProjectId }: BoardUpdate = {},
-  ): void {
+  ): boolean {
     const present = store.getProjectWorkspace(projectId).fusionWorkspace
-    if (!present) return
+    const changed = present && change(present)
+    if (!changed || (history && changed === present)) return false
     if (projectId === store.selectedProjectId) {
       if (history) {
         past.value = [...past.value, present].slice(-MAX_STEPS)
@@ -65,7 +69,8 @@ export const useFusionBoard = defineStore('fusion-board', () => {
         future.value = future.value.map(change)
       }
     }
-    store.updateFusionWorkspace(change(present), { persist, projectId })
+    store.updateFusionWorkspace(changed, { persist, projectId })
+    return changed !== present
   }
 
   function undo(): void {

@@ -31,7 +31,7 @@ export async function rewriteInCloud(text: string, context: RewriteContext, fall
   const type = context.projectKind === 'short-drama' ? 'script' : 'novel'
   const answer = await whileAwaited(
     { task: 'chapter-humanize', context },
-    platformApi.humanizeTextCloud({ text, type, level: DEFAULT_HUMANIZE_LEVEL }),
+    platformApi.humanizeTextCloud({ text, type, level: DEFAULT_HUMANIZE_LEVEL, projectId: context.projectId }),
   )
   if (!answer.success) {
     const { status, error = '' } = answer

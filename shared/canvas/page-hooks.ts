@@ -3,7 +3,7 @@ import type { CanvasAssetReference } from './asset-reference'
 /** Whom and what one segment of a storyboard shows. */
 export interface CanvasStoryboardSegment {
   video: number
-  /** The ids of the characters, those without a picture too. */
+  /** The ids of the characters, those without a picture too, and the names of people who have no card. */
   people: string[]
   /** One for each character, scene and prop. */
   pictures: CanvasAssetReference[]

@@ -150,7 +150,7 @@ export const characterAppearanceHandler: AiTaskHandler<'character-appearance'> =
         detailRules(context),
         outputRules(context),
         requirements(
-          '写首次出场时的常态：后来的换装、受伤或变身不属于基础外型。',
+          '写首次出场时的常态：后来的换装、受伤或变身不属于基础外型，到后面才揭晓的身份（真凶、卧底）也不从外貌上透露。',
           '原文写明的年龄、体型、衣料和颜色一项都不改，补丁、粗布这样的事实不得美化掉；原文没有写的，依据身份和时代补足。',
           '服装、发式和材质必须属于项目的时代背景。',
           '落实用户的要求；已有外型描述中与以上各项不冲突的特征予以保留。',

@@ -113,7 +113,7 @@ export interface CharacterFormInput {
 const readable = (text?: string) => toSimplified(trimmedText(text))
 
 /** Form tags that contradict each other say nothing. */
-function taggedForm(input: CharacterFormInput): CharacterEntityForm | undefined {
+export function taggedForm(input: Pick<CharacterFormInput, 'characterTags'>) {
   const named = new Set(characterTagLabels(input.characterTags).map((label) => FORM_TAG.exec(toSimplified(label))?.[1]))
   const forms = CHARACTER_FORMS.filter((form) => named.has(form))
   return forms.length === 1 ? forms[0] : undefined

@@ -1,7 +1,20 @@
 import { normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
-import type { CharacterAppearanceKind, CharacterAssetKind, CharacterLifeStage } from '@shared/characters/types'
+import type {
+  CharacterAppearanceKind,
+  CharacterAssetKind,
+  CharacterEntityForm,
+  CharacterLifeStage,
+} from '@shared/characters/types'
 
 export const ASSET_KIND_LABELS: Record<CharacterAssetKind, string> = { individual: '单个角色', crowd: '人群群像' }
+
+/** What the pictures show. Unless the author says it, the texts of the card are asked. */
+export const FORM_LABELS: Record<CharacterEntityForm, string> = {
+  unknown: '按资料判断',
+  human: '人',
+  animal: '动物',
+  nonhuman: '其他（精怪、机器、物件）',
+}
 
 export const LIFE_STAGE_LABELS: Record<CharacterLifeStage, string> = {
   unknown: '未确定',

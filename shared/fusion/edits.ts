@@ -1,5 +1,5 @@
-// What the author writes into blocks and outlines.
-import { nowIso } from '@shared/values'
+// What the author writes into blocks and outlines. Saved as it was, it changes nothing: what was made from it is still good.
+import { isSameValue, nowIso } from '@shared/values'
 import {
   changeEpisode,
   changeGroup,
@@ -37,18 +37,19 @@ export function editSource(
 ): FusionWorkspaceState {
   const edited = (sources: FusionSourceSnapshot[]) =>
     sources.map((source) => (source.id === target.blockId ? { ...source, label, content } : source))
-  const isHeld = (sources: FusionSourceSnapshot[] = []) => sources.some(({ id }) => id === target.blockId)
+  const isOther = (sources: FusionSourceSnapshot[] = []) =>
+    sources.some((source) => source.id === target.blockId && (source.label !== label || source.content !== content))
 
   if ('staged' in target) return { ...board, stagedSources: edited(board.stagedSources) }
   if ('groupId' in target) {
-    if (!isHeld(board.groups.find(({ id }) => id === target.groupId)?.macroSources)) return board
+    if (!isOther(board.groups.find(({ id }) => id === target.groupId)?.macroSources)) return board
     const changed = changeGroup(board, target.groupId, (group) => ({
       ...group,
       macroSources: edited(group.macroSources),
     }))
     return invalidateEpisodes(changed, episodeNumbersOfGroup(board, target.groupId))
   }
-  if (!isHeld(findEpisode(board, target.episodeNumber)?.sourceBlocks)) return board
+  if (!isOther(findEpisode(board, target.episodeNumber)?.sourceBlocks)) return board
   const changed = changeEpisode(board, target.episodeNumber, (episode) => ({
     ...episode,
     sourceBlocks: edited(episode.sourceBlocks),
@@ -70,6 +71,7 @@ export function editAdaptationCard(
     ...clampAdaptationRange(start, end, board.targetEpisodeCount),
     granularity: 'ten',
   }
+  if (isSameValue(updated, present)) return board
   if (placedCards(board, cardId).length > 0) return placeAdaptationCard(board, updated)
   const stagedSources = board.stagedSources.map((source) => (source.cardId === cardId ? updated : source))
   return { ...board, stagedSources }
@@ -82,8 +84,10 @@ export function editOutline(
   { title, conflict, summary }: FusionOutlineText,
   seen?: FusionOutlineText,
 ): FusionWorkspaceState {
-  const draft = findEpisode(board, episodeNumber)?.draft
-  if (!draft) return board
+  const { draft, dirty } = findEpisode(board, episodeNumber) ?? {}
+  const shown = seen ?? draft
+  const isSame = shown?.title === title && shown.conflict === conflict && shown.summary === summary
+  if (!draft || (isSame && !dirty)) return board
   const now = nowIso()
   const changed = changeEpisode(board, episodeNumber, (episode) => ({
     ...episode,

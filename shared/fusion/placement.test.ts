@@ -129,6 +129,18 @@ test('a changed group block makes the results of the whole group old, a staged o
   expect(dirty(removeMacroSource(board, 'fusion-group-1-10', 'a'))).toBe(2)
 })
 
+test('what is saved as it was makes nothing old', () => {
+  const card = aBlock('card', { cardId: 'card', granularity: 'ten', startUnit: 2, endUnit: 3 })
+  const placed = placeAdaptationCard(dropOnGroup(aBoard(), 'fusion-group-1-10', { block: aBlock('a') }), card)
+  const board = withOutlines(placed, 1, 2)
+  const { title = '', conflict = '', summary = '' } = findEpisode(board, 2)?.draft ?? {}
+  const { label, content, startUnit: start, endUnit: end } = card
+  expect(editOutline(board, 2, { title, conflict, summary })).toBe(board)
+  expect(editAdaptationCard(board, 'card', { label, content, start, end })).toBe(board)
+  const { label: name, content: plot } = aBlock('a')
+  expect(editSource(board, { groupId: 'fusion-group-1-10', blockId: 'a' }, { label: name, content: plot })).toBe(board)
+})
+
 test('a group is ready once its last outline is written', () => {
   const edited = { title: '第三集 远行', conflict: '走', summary: '她走了' }
   const board = withOutlines(aBoard(3), 1, 3)

@@ -14,6 +14,8 @@ export interface HumanizeRequest {
   level?: number
   /** By which `cancelAiTask` ends it. */
   clientTaskId?: string
+  /** The work that is billed. */
+  projectId?: string
 }
 
 export interface HumanizeResult {

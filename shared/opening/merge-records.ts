@@ -1,10 +1,9 @@
 // Adds what a project lacks to one of its lists, and fills in what is blank there.
 
 import { isBlank } from '@shared/stand-ins/texts'
-import { toSimplified } from '@shared/text/script'
 import { normalizeLookupKey } from '@shared/text/unit-titles'
 
-export const byTitle = ({ title }: { title: string }) => normalizeLookupKey(toSimplified(title))
+export const byTitle = ({ title }: { title: string }) => normalizeLookupKey(title)
 export const byName = ({ name }: { name: string }) => byTitle({ title: name })
 
 /** The position of the record that the project has for an offered one, or -1. */

@@ -1,11 +1,15 @@
+import { toSimplified } from '@shared/text/script'
 import { scalarText, uniqueBy } from '@shared/values'
 import type { EvidenceSnippet } from './types'
 
-/** Unlike an identity key this keeps punctuation: it also tells chapter titles and image paths apart. */
-export const normalizeSceneName = (name: string) => name.normalize('NFKC').toLowerCase().replace(/\s/g, '')
+/** It also tells chapter titles and image paths apart. */
+const textKey = (text: string) => text.normalize('NFKC').toLowerCase().replace(/\s/g, '')
+
+/** Unlike an identity key this keeps punctuation. */
+export const normalizeSceneName = (name: string) => toSimplified(textKey(name))
 
 export function uniqueStrings(values: readonly unknown[], limit = 12): string[] {
-  return uniqueBy(values.map((value) => scalarText(value)).filter(Boolean), normalizeSceneName).slice(0, limit)
+  return uniqueBy(values.map((value) => scalarText(value)).filter(Boolean), textKey).slice(0, limit)
 }
 
 /** Whole passages only, each once. They keep their further fields. */

@@ -1,4 +1,4 @@
-import { isScriptFieldLabel } from '@shared/screenplay/speaker'
+import { isNoCharacter, isScriptFieldLabel } from '@shared/screenplay/speaker'
 
 export const SHORT_DRAMA_DIALOGUE_RECOMMENDED_MAX = 25
 export const SHORT_DRAMA_DIALOGUE_RISK_MIN = 31
@@ -32,6 +32,8 @@ const MAX_PREFIX_LENGTH = 42
 const PARENTHETICAL = /（[^）]{0,300}）|\([^)]{0,300}\)/g
 // Only a prefix made of nothing else is a scene heading: 外婆, 夜华 and 内侍 do speak.
 const SCENE_MARKS = /^(?:[内外日夜]景?|[\s/／、·-])+$/
+/** （合唱）：啦啦啦 */
+const WHOLLY_IN_BRACKETS = /^[（(]([^（）()]+)[）)]$/
 const SPEAKER_SEPARATOR = /[、，,/／&＆+＋]/
 const SPEAKER_NAME = /^[\p{L}\p{N}·・\-—_]{1,20}$/u
 
@@ -71,8 +73,10 @@ export function isNonSpeechLabel(label: string): boolean {
 
 /** Who speaks, by the text before a colon; nobody when it is no speaker's label. */
 export function speakersOf(value: string): string[] {
-  const prefix = stripMarkdownEmphasis(value)
+  const prefix = stripMarkdownEmphasis(value).replace(WHOLLY_IN_BRACKETS, '$1')
   if (!prefix || prefix.startsWith('△') || prefix.length > MAX_PREFIX_LENGTH) return []
+  // Commercials have a VO that belongs to nobody.
+  if (isNoCharacter(prefix)) return [prefix]
   const label = prefix
     .replace(/(?:OS|VO)$/i, '')
     .replace(PARENTHETICAL, '')

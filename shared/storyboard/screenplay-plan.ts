@@ -143,7 +143,7 @@ export function buildScreenplayStoryboardRules(
       ? `- 【${mode}·演技长镜】每段严格 ${duration} 秒，镜数与单镜时长都须落在宿主给定的长镜范围内；每镜先扣除动作与停顿，得到净表演秒数 netSeconds，台词不得超过 floor(netSeconds×4.2) 字。`
       : `- 【${mode}】每段严格 ${duration} 秒、${shots} 镜；具体做法遵循本轮已加载的剧本模式参考。`,
     isVerbatim
-      ? '- screenplay_dialogue_lock 是从本集正式原文逐行提取的声音清单：每条都保留原词与发声身份，不改字，不换人。'
+      ? '- screenplay_dialogue_lock 是从本集正式原文逐行提取的声音清单：每条都保留原词与发声身份，不改字，不换人。清单是程序按“名称：内容”的写法摘出的，其中并不出声的（时间段、画面说明、字幕、产品信息）照它在原文里的用途处理，不让人念出来。'
       : '- screenplay_dialogue_reference 是供参考的声音来源：哪些原句必须保留、台词如何删改，以所选的删改模式参考为准。',
   ]
 }

@@ -15,6 +15,7 @@ const CELL_SPACE_TAG = /^<(?:br\s*(?:\/\s*)?|\/p|\/div)>$/i
 
 /** Blanks, and the marks of lists and tables, which only the text of a whole body has. */
 export const LAYOUT = /[\s|\\-]/g
+export const LAYOUT_AND_PUNCTUATION = /[\s\p{P}\p{S}]/gu
 
 /** Whether a stored body is editor HTML. Never ask this of a text that is known to be plain. */
 export function isRichTextDocument(text: string): boolean {

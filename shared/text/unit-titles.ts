@@ -1,5 +1,6 @@
 // Reads the title of a chapter or an episode, wherever one stands: in a manuscript, an outline, an answer or a list.
 import { withoutWhitespace } from './plain-text'
+import { toSimplified } from './script'
 import { NO_OTHER_WORD, UNIT_NUMBER_TOKEN_PATTERN as NUMBER, parseUnitNumberToken } from './unit-numbers'
 
 /** Pattern source of what novels and dramas count in. */
@@ -48,9 +49,9 @@ export function readUnitTitle(title: string): UnitTitle | undefined {
   return label ? { number: parseUnitNumberToken(token) ?? 0, token, unit, ...ends(label, rest) } : undefined
 }
 
-/** Titles that differ only in width, case, white space or the way they are numbered have the same key. */
+/** Titles that differ only in script, width, case, white space or the way they are numbered have the same key. */
 export function normalizeLookupKey(title: string): string {
-  const text = withoutWhitespace(title.normalize('NFKC')).toLowerCase()
+  const text = toSimplified(withoutWhitespace(title.normalize('NFKC')).toLowerCase())
   const { number, last, token, unit, name } = readUnitTitle(text) ?? {}
   return unit ? `第${number || token}${last ? `-${last}` : ''}${unit}${name}` : text
 }

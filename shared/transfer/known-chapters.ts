@@ -1,7 +1,14 @@
 // Which chapters of a file the book holds already, whatever they are called there.
+import { toSimplified } from '@shared/text/script'
 import type { ImportedChapter } from './types'
 
-const linesOf = (text: string) => text.split('\n').flatMap((line) => line.trim() || [])
+/** A book may come back in the other script, which has quotation marks of its own. */
+export const inOneScript = (text: string) => toSimplified(text).replace(/[“”‘’「」『』]/g, '')
+
+const linesOf = (text: string) =>
+  inOneScript(text)
+    .split('\n')
+    .flatMap((line) => line.trim() || [])
 
 /** The ids of the imported chapters of which most words stand in the texts of the book. */
 export function findKnownChapters(bookTexts: readonly string[], imported: readonly ImportedChapter[]): Set<string> {

@@ -53,17 +53,19 @@ export function buildOutlineTextImportPayload(
   const isDrama = projectKind === 'short-drama'
   const volumeTitles = [...new Set(units.map(({ volumeTitle }) => volumeTitle))]
   const volumeIdOf = (title: string) => `import-volume-${volumeTitles.indexOf(title) + 1}`
-  const introductionOf = (title: string) =>
-    units.flatMap(({ volumeTitle, introduction }) => (volumeTitle === title && introduction) || []).join('\n')
   return {
     project: projectOf(projectTitle.trim() || '导入集纲', projectKind),
-    outlineVolumes: volumeTitles.map((title, sortOrder) => ({
-      id: volumeIdOf(title),
-      title,
-      wordTarget: isDrama ? `${units.length}集` : `约 ${units.length} 章`,
-      summary: introductionOf(title) || `从《${fileName}》导入的大纲分组。`,
-      sortOrder,
-    })),
+    outlineVolumes: volumeTitles.map((title, sortOrder) => {
+      const own = units.filter(({ volumeTitle }) => volumeTitle === title)
+      const introduction = own.flatMap(({ introduction }) => introduction || []).join('\n')
+      return {
+        id: volumeIdOf(title),
+        title,
+        wordTarget: isDrama ? `${own.length}集` : `约 ${own.length} 章`,
+        summary: introduction || `从《${fileName}》导入的大纲分组。`,
+        sortOrder,
+      }
+    }),
     outlineItems: units.map(({ title, content, conflict, volumeTitle }, sortOrder) => ({
       id: `import-outline-${sortOrder + 1}`,
       volumeId: volumeIdOf(volumeTitle),

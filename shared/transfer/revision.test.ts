@@ -1,5 +1,7 @@
+import { matchStableChapterImportIds } from '@shared/chapters/reimport'
 import { aChapter } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
+import { findKnownChapters } from './known-chapters'
 import { describeRevision, matchRevision } from './revision'
 
 const chapters = (titles: Record<string, string>) =>
@@ -34,6 +36,19 @@ test('a revision is known by texts, names and numbers, and tells what only one s
   expect(describeRevision(book, inserted, matchRevision(book, inserted)!)).toBe(
     '文件是书里正文的修订稿，认出了 3 章。“第2章：管家”在书里没有对应的章节，会按文件里的位置加入。文件里没有“第3章：重逢”，仍保留在原处。',
   )
+})
+
+test('a book that comes back in traditional characters replaces its chapters, whatever they are called', () => {
+  const spoken = chapters({ '第1章：雾港': '雾很大。“谁？”她问。', '第2章：龙门': '门开了。“是我。”' })
+  const file = chapters({ '第1章：霧港': '霧很大。「誰？」她問。', '第2章：龍門': '門開了。「是我。」' })
+  const matches = [
+    ['第1章：霧港', '第1章：雾港'],
+    ['第2章：龍門', '第2章：龙门'],
+  ]
+  expect([...matchRevision(spoken, file)!].sort()).toEqual(matches)
+  expect([...matchStableChapterImportIds(spoken, file, 'novel')]).toEqual(matches)
+  const texts = spoken.map(({ content }) => content)
+  expect([...findKnownChapters(texts, file)]).toEqual(file.map(({ id }) => id))
 })
 
 test.each([

@@ -1,6 +1,7 @@
 // A novel comes back from its author's word processor with chapters inserted, dropped, renamed and rewritten.
 import { ownNameOf, uniqueIndex } from '@shared/chapters/reimport'
 import { unitNumberOf } from '@shared/outline/next-number'
+import { inOneScript } from './known-chapters'
 
 interface Titled {
   id: string
@@ -14,7 +15,10 @@ export interface TextChapter extends Titled {
   isHeadless?: true
 }
 
-const sentencesOf = (text: string) => text.split(/[\s。！？!?；;…]+/).filter((sentence) => sentence.length > 1)
+const sentencesOf = (text: string) =>
+  inOneScript(text)
+    .split(/[\s。！？!?；;…]+/)
+    .filter((sentence) => sentence.length > 1)
 const lengthOf = (sentences: readonly string[]) => sentences.reduce((sum, { length }) => sum + length, 0)
 
 /** Imported id → held id, for the chapters that have most of their words in common. */

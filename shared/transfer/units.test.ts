@@ -335,8 +335,8 @@ test('an outline becomes volumes and items with a conflict each', () => {
   )
   const payload = buildOutlineTextImportPayload({ projectKind: 'short-drama', projectTitle: ' ' }, '纲.txt', units)
   expect(payload.outlineVolumes).toMatchObject([
-    { id: 'import-volume-1', title: '导入分集集纲', wordTarget: '3集', summary: '前言' },
-    { id: 'import-volume-2', title: '第二组 反击', wordTarget: '3集' },
+    { id: 'import-volume-1', title: '导入分集集纲', wordTarget: '1集', summary: '前言' },
+    { id: 'import-volume-2', title: '第二组 反击', wordTarget: '2集' },
   ])
   expect(payload.outlineItems).toMatchObject([
     { volumeId: 'import-volume-1', title: '第1集：初入京城', summary: '第1集：初入京城' },

@@ -60,6 +60,7 @@ export async function generateVideo(task: GenerationTask): Promise<GenerationRes
   return follow(task, async () => {
     const answer = await gateway.getJson(query('/api/v2/dreamina/query_result', { submitId }), asOwner(task.run))
     if (answer.status === 'failed') throw new GatewayError(asText(answer.message), 400, asText(answer.code))
+    if (answer.status !== 'success' && answer.message) throw new GatewayError(asText(answer.message), 503, '')
     if (answer.status !== 'success') return undefined
     return { results: recordList(answer.outputs).map((output) => resultOf(output, task.run)) }
   })

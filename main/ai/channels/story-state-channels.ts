@@ -2,14 +2,12 @@ import type { HostChannels } from '@main/channels/types'
 import type { KnowledgePort } from '@main/ports/knowledge'
 import type { ModelPort } from '@main/ports/model'
 import type { AiSettingsInput } from '@shared/ai/types'
-import { addAiRunUsage } from '@shared/ai/usage'
-import type { AiRunUsage } from '@shared/knowledge/types'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { BACKFILL_RUNNING, type StateBackfillProgress, stateBackfillTaskId } from '@shared/story-state/types'
-import { asRecord, nowIso, trimmedText } from '@shared/values'
-import { buildRunMeta } from '../runner/run-meta'
+import { asRecord, trimmedText } from '@shared/values'
 import type { RunRelay } from '../runner/run-relay'
 import type { RunningWork } from '../runner/running-work'
+import { createStateReading } from '../runner/state-reading'
 import type { TaskRunnerOptions } from '../runner/task-runner'
 import { answer, requireSettings } from './answer'
 
@@ -53,25 +51,16 @@ export function registerStoryStateChannels(options: StoryStateChannelOptions): v
     backfills.delete(projectId)
   }
 
-  /** One line of the run log, whichever way it ends. */
   async function backfill(projectId: string, given: AiSettingsInput, isAnew: boolean, signal: AbortSignal) {
     const settings = await prepareSettings(given)
-    const startedAt = nowIso()
-    let usage: AiRunUsage | undefined
-    function onUsage(ofReading?: AiRunUsage): void {
-      usage = addAiRunUsage(usage, ofReading)
-    }
-    function record(ending: { status: 'success' | 'error'; error?: string }): void {
-      if (usage)
-        relay.recordRun(buildRunMeta({ task: 'state-backfill', projectId, settings, startedAt, usage, ...ending }))
-    }
+    const reading = createStateReading(relay, { projectId, settings })
     try {
-      const run = { onProgress: tell, onUsage, signal, isAnew }
+      const run = { onProgress: tell, onUsage: reading.onUsage, signal, isAnew }
       const result = await knowledge.backfillProjectStateFromChapters(settings, projectId, run)
-      record({ status: 'success' })
+      reading.end({ status: 'success' })
       return result
     } catch (error) {
-      record({ status: 'error', error: getErrorMessage(signal.aborted ? signal.reason : error) })
+      reading.end({ status: 'error', error: getErrorMessage(signal.aborted ? signal.reason : error) })
       throw error
     }
   }

@@ -1,3 +1,5 @@
+import { LAYOUT_AND_PUNCTUATION } from '@shared/text/plain-text'
+
 const MIN_SEGMENT_LENGTH = 30
 const PARAGRAPH_BREAK = '\n\n'
 const AFTER_SENTENCE = /(?<=[。！？!?；;])/
@@ -37,4 +39,14 @@ export function splitForEmbedding(text: string, maxLength: number): string[] {
     segment = segment ? segment + PARAGRAPH_BREAK + unit : unit
   }
   return [...new Set([...segments, segment])].filter(({ length }) => length >= MIN_SEGMENT_LENGTH)
+}
+
+const wordsOf = (text: string) => text.replace(LAYOUT_AND_PUNCTUATION, '')
+
+/** Of a segment, the sentences that still stand in the text, whatever their punctuation. Empty when there are none. */
+export function standingSentences(segment: string, text: string): string {
+  const present = wordsOf(text)
+  const sentences = segment.split(AFTER_SENTENCE).filter(wordsOf)
+  const standing = sentences.map((sentence) => (present.includes(wordsOf(sentence)) ? sentence : '…'))
+  return wordsOf(standing.join('')) && standing.join('').replace(/…{2,}/g, '…')
 }

@@ -79,12 +79,17 @@ function rerankSemanticCandidates(pool: RankedSegment[]): RankedSegment[] {
   return selected
 }
 
-/** The few segments that are close to the task and unlike each other, best first. */
+/**
+ * The few segments that are close to the task and unlike each other, best first. `readPresent` tells what is left of the
+ * text of one; those of which nothing is left take no other's place.
+ */
 export function selectSegments(
   segments: IndexedSegment[],
   plan: SemanticQueryPlan,
   queries: Float32Array[],
+  readPresent = ({ text }: IndexedSegment) => text,
 ): RankedSegment[] {
   const candidates = segments.map((segment) => scoreSegment(segment, plan, queries)).sort((a, b) => b.score - a.score)
-  return rerankSemanticCandidates(filterSemanticCandidates(candidates))
+  const pool = filterSemanticCandidates(candidates).map((candidate) => ({ ...candidate, text: readPresent(candidate) }))
+  return rerankSemanticCandidates(pool.filter(({ text }) => text))
 }

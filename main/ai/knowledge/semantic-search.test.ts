@@ -35,6 +35,7 @@ async function start() {
   const log = { logPrompt() {}, logSelection() {}, logResponse() {}, logError() {}, logAiStreamLifecycle() {} }
   const knowledge = createKnowledge({ workspace: store, channels, model: { log, aiGenerateTextWithUsage: vi.fn() } })
   return {
+    db,
     knowledge,
     provider,
     indexed: () => db.prepare<[], string>('SELECT text_content FROM story_embeddings').pluck().all(),
@@ -47,6 +48,7 @@ async function start() {
         chapterIndex,
         text,
         context: {},
+        onUsage: () => {},
         signal,
       }
       await knowledge.runSemanticIndexPipeline({ ...draft, ...more }, '本集')
@@ -159,6 +161,20 @@ describe('the search', () => {
       `- [chapter_segment / 第2集 / 检索分 1.09] ${about('剑', 320)}`,
       expect.stringMatching(/^- \[chapter_segment \/ 第1集 \/ 检索分 1.06\] 乙\n\n剑/),
       `- [reference_novel / 检索分 1.00] ${about('剑', 100)}`,
+    ])
+  })
+
+  it('tells nothing that the author has rewritten since', async () => {
+    const { db, index, enriched } = await start()
+    const draft = `林晚拔剑，刺中了周远。周远倒在血里，再也没有醒来。${about('剑', 30)}。`
+    await index(1, draft)
+    await index(2, `${about('剑', 60)}。`)
+    const rewrite = db.prepare('UPDATE chapters SET content = ? WHERE id = ?')
+    rewrite.run(`<p>林晚拔剑刺中了周远。</p><p>周远倒在血里，三天后才醒来。${about('剑', 30)}。</p>`, 'c1')
+    rewrite.run('<p>她把剑扔进了湖里。</p>', 'c2')
+    expect(String((await enriched(context)).semanticSegmentsBlock).split('\n')).toEqual([
+      '### 语义检索相关片段',
+      expect.stringMatching(new RegExp(`第1集.*\\] 林晚拔剑，刺中了周远。…${about('剑', 30)}。$`)),
     ])
   })
 

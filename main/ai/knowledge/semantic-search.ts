@@ -1,9 +1,12 @@
 // Finds passages of other chapters and of reference novels that are close in meaning to a task.
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { readStoredChapterBody } from '@main/workspace/chapters'
 import type { AiTaskContext, AiTaskSettings } from '@shared/ai/types'
 import { isTicked } from '@shared/assistant/context-modules'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { type EmbedTexts, providerSupportsEmbedding } from './embeddings'
 import type { SegmentSourceType } from './segment-index'
+import { standingSentences } from './segments'
 import { buildSemanticQueryPlan, type SemanticQueryPlan } from './semantic-query'
 import { type IndexedSegment, type RankedSegment, selectSegments } from './semantic-ranking'
 import { blobToVector } from './vectors'
@@ -58,6 +61,18 @@ function readSegments(
   }))
 }
 
+/** The author may have rewritten a chapter since its draft was indexed, and what he has taken back must not return. */
+const presentTextIn = (db: SqliteDatabase, projectId: string) => {
+  const bodies = new Map<string, string>()
+  return ({ text, sourceType, sourceId }: IndexedSegment): string => {
+    if (sourceType === 'reference_novel') return text
+    const body = bodies.get(sourceId) ?? getPlainTextFromEditorContent(readStoredChapterBody(db, projectId, sourceId))
+    bodies.set(sourceId, body)
+    // The page may not have stored a fresh draft yet.
+    return body ? standingSentences(text, body) : text
+  }
+}
+
 export async function retrieveSemanticSegments(
   db: SqliteDatabase,
   embedTexts: EmbedTexts,
@@ -69,7 +84,8 @@ export async function retrieveSemanticSegments(
     isTicked(context.enabledContextModules, sourceType === 'reference_novel' ? 'deconstructionLibrary' : 'chapter')
   const segments = plan.queries.length ? readSegments(db, projectId, plan).filter(isWanted) : []
   if (segments.length === 0) return []
-  return selectSegments(segments, plan, await embedTexts(settings, plan.queries, signal))
+  const vectors = await embedTexts(settings, plan.queries, signal)
+  return selectSegments(segments, plan, vectors, presentTextIn(db, projectId))
 }
 
 export function formatSemanticSegmentsForPrompt(segments: SemanticSegment[], unitLabel: string): string {

@@ -113,8 +113,12 @@ it("shows a task its project's memory and reference works, and nothing of anothe
 
 describe('after a draft', () => {
   it('the next one knows of the sword, once, even when its chapter was drafted twice', async () => {
-    const { draft, requests } = await start()
+    const { channels, draft, requests } = await start()
     const first = await draft(1, FOUND_SWORD)
+    const usage = { totalTokens: expect.any(Number) }
+    const reading = { task: 'state-backfill', chapterId: 'c1', usage }
+    await waitUntil(() => channels.events('onAiRunEvent').length > 1)
+    expect(channels.events('onAiRunEvent')).toMatchObject([{ meta: { usage } }, { meta: reading }])
     expect(first.report).toMatchObject({ projectId: 'p1', chapterId: 'c1', chapterIndex: 1, issues: [] })
     expect(first.prompt).not.toContain('### 角色当前状态')
     // Shown the sword of the discarded draft, a model would not report it as found.

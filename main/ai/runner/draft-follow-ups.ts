@@ -6,28 +6,32 @@ import { isDraftTask } from '@shared/ai/task-kinds'
 import type { AiTaskResult } from '@shared/ai/types'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { asList, asRecord, asText, finiteNumber, isOneOf } from '@shared/values'
+import type { RunRelay } from './run-relay'
 import type { RunningWork } from './running-work'
+import { createStateReading } from './state-reading'
 import type { PreparedTask, TaskRun } from './task-run'
 
 interface Dependencies {
   knowledge: Pick<KnowledgePort, 'runPostGenerationPipeline' | 'runSemanticIndexPipeline'>
   work: Pick<RunningWork, 'run'>
+  relay: Pick<RunRelay, 'recordRun'>
 }
 
 const CHECKS = ['chapter-audit', 'chapter-repair'] as const
 
 /** A draft that is audited next waits for the verdict: a repaired text is read in its place, and no reading is paid for twice. */
-export function createDraftFollowUps({ knowledge, work }: Dependencies) {
+export function createDraftFollowUps({ knowledge, work, relay }: Dependencies) {
   const waiting = new Map<string, () => void>()
 
   function read({ request, projectId, chapterId }: TaskRun, { settings }: PreparedTask, text: string): void {
     const { context } = request
     const chapterIndex = finiteNumber(context.chapterIndex) ?? finiteNumber(context.chapterSortOrder) ?? 1
-    const followUp = (signal: AbortSignal) => {
-      const draft = { settings, projectId, chapterId, chapterIndex, text, context, signal }
-      return request.task === 'short-drama-episode-draft'
-        ? knowledge.runSemanticIndexPipeline(draft, '本集')
-        : knowledge.runPostGenerationPipeline(draft)
+    async function followUp(signal: AbortSignal): Promise<void> {
+      const { onUsage, end } = createStateReading(relay, { projectId, chapterId, settings })
+      const draft = { settings, projectId, chapterId, chapterIndex, text, context, onUsage, signal }
+      if (request.task === 'short-drama-episode-draft') return knowledge.runSemanticIndexPipeline(draft, '本集')
+      await knowledge.runPostGenerationPipeline(draft)
+      end({ status: 'success' })
     }
     work.run(followUp).catch((error) => logError('[ai] post-generation work failed:', error))
   }

@@ -11,12 +11,14 @@ import { createDraftFollowUps } from './draft-follow-ups'
 import { runHandlerTask } from './handler-task'
 import { recoverAdaptationPartialResult } from './partial-result'
 import { prepareTask } from './prepare'
+import type { RunRelay } from './run-relay'
 import type { RunningWork } from './running-work'
 import { type AiTaskOutcome, type PreparedTask, TaskRun } from './task-run'
 
 export interface TaskRunnerOptions extends AgentPorts {
   getTaskHandler: GetTaskHandler
   work: Pick<RunningWork, 'run'>
+  relay: Pick<RunRelay, 'recordRun'>
   /** Bills every cloud request made inside `action` to the project. */
   withBillingProject<T>(projectId: string, action: () => Promise<T>): Promise<T>
 }

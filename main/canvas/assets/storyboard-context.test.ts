@@ -131,8 +131,8 @@ it('orders looks and states as the segment names them, and nothing whose name is
     ],
     chapterParallelDocuments: [
       storyboardOf(
-        '## 视频编号 01｜婚礼\n- 人物：林晚（婚纱）\n- 场景：客厅（雨夜）\n\n窗外下着小雨，林晚不敢相信，走过客厅。',
-        '## 视频编号 02｜剑\n- 人物：云深、林晚-八岁\n- 场景：客厅\n- 道具：剑\n\n楚云深剑眉微皱。\n小雨：你来了。',
+        '## 视频编号 01｜婚礼\n- 人物：林晚（婚纱）\n- 场景：客厅（雨夜）\n\n窗外下着小雨，林晚不敢相信，她慢慢走过客厅。',
+        '## 视频编号 02｜剑\n- 人物：云深、林晚-八岁\n- 场景：客厅\n- 道具：剑\n\n楚云深慢慢抬头，剑眉微皱。\n小雨：你来了。',
         '## 视频编号 03｜敬酒\n- 出场人物：林晚【婚纱】',
         '## 视频编号 04｜回门\n- 人物：林晚：婚纱\n- 场景：客厅，雨夜',
         '## 视频编号 05｜梦\n| 人物 | 林晚（婚纱） |\n| --- | --- |\n| 场景 | 客厅（雨夜）、码头 |',
@@ -209,6 +209,24 @@ it('sends nobody for an ordinary word, nor those who have left or are still to c
     ],
   } as never)
   expect(orderAll(workspace).orders).toEqual([['wuchen'], ['sword', 'wind'], ['wuchen', 'wind', 'plum']])
+})
+
+it('counts people without a card among those who have no picture, but no crowd, no voice and nobody whom the author left out', () => {
+  const added = [{ id: 't0', name: '沈叔.png', path: 'assets/projects/p1/episodes/c1/t0.png', createdAt: '' }]
+  const overrides = { excludedCharacterIds: ['zhou'], temporaryImages: added }
+  const workspace = aWorkspace({
+    characters: [{ id: 'zhou', name: '周屿' }],
+    chapters: [aChapter({ assetAssociationOverrides: overrides as never })],
+    chapterParallelDocuments: [
+      storyboardOf(
+        '## 视频编号 01｜渡口\n- 人物：林晚、老周（雨衣）、周屿、沈叔、旁白、围观群众\n\n老周拦住林晚。\n指代：C1=林晚\n- 人物：C1、老周',
+        '## 视频编号 02｜渡口\n- 人物：无\n\n江面。',
+      ),
+    ] as never,
+  })
+  const { cards, assets } = orderAll(workspace)
+  const lines = cards.map((card) => describeOrder(card, chooseFor(card, MULTIMODAL), assets))
+  expect(lines).toEqual(['9:16 · 15 秒 · 2 人缺图', '9:16 · 15 秒'])
 })
 
 it('takes a picture that was added to the episode where its name stands, and not for a part of another', () => {

@@ -1,6 +1,7 @@
 import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
 import type { CanvasStoryboardContext, CanvasStoryboardSegment } from '@shared/canvas/page-hooks'
 import { parseStoryboardVideos } from '@shared/canvas/storyboard-videos'
+import { isUnnamedExtras } from '@shared/characters/asset-kind'
 import {
   assetInventory,
   bindableAsset,
@@ -11,13 +12,14 @@ import {
 import { buildAssetNameIndex } from '@shared/episodes/name-index'
 import { resolveEpisodeImageOverride } from '@shared/images/image-overrides'
 import type { ProjectKind } from '@shared/projects/types'
+import { isNoCharacter } from '@shared/screenplay/speaker'
 import { withSegments } from '@shared/storyboard/heading-forms'
 import { parseStoryboardSegmentHeading } from '@shared/storyboard/segment-blocks'
 import { AUTO_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
 import { createAssetBindingSuggester, type ScriptSplitAssetBinding } from '@shared/storyboard/units/bindings'
 import { compileScriptSplitProductionDocument } from '@shared/storyboard/units/compile'
 import { productionInput } from '@shared/storyboard/units/document-input'
-import { comparableAssetName } from '@shared/storyboard/units/mentions'
+import { comparableAssetName, readRoleCodes, roleCodeOf } from '@shared/storyboard/units/mentions'
 import { normalizeScriptSplitProductionText } from '@shared/storyboard/units/source-text'
 import type { ScriptSplitProductionUnit } from '@shared/storyboard/units/types'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
@@ -49,7 +51,7 @@ interface NamedInSegment {
 
 /**
  * Whom and what a segment names, one for each name and kind. A name of two tells nothing. `otherSelves` are people whom it
- * shows in a second look as well.
+ * shows in a second look as well, `unfiled` those who have no card.
  */
 function createSegmentReader(inventory: readonly EpisodeAssetInventoryItem[]) {
   const byId = new Map(inventory.map((asset) => [asset.id, asset]))
@@ -70,9 +72,16 @@ function createSegmentReader(inventory: readonly EpisodeAssetInventoryItem[]) {
       const asset = byId.get(assetId)
       return asset ? [{ asset, name }] : []
     }
+    const codes = readRoleCodes(unit.rawBlock)
+    // C1 and 林晚（婚纱） are 林晚. Nobody draws a crowd or a voice.
+    const unfiled = unresolvedAssetMentions
+      .filter(({ kind, evidence, reason }) => `${kind} ${evidence} ${reason}` === 'character typed-field not-found')
+      .map(({ mentionName: name }) => (codes.get(roleCodeOf(name)) ?? name).replace(/(?<=.)[（(].*$/, '').trim())
+      .filter((name) => !isNoCharacter(name) && !isUnnamedExtras(name, false))
     return {
       named: uniqueBy([...suggestedAssetBindings.flatMap(named), ...left], ({ asset }) => asset.id),
       otherSelves: otherSelves.flatMap(named),
+      unfiled: [...new Set(unfiled)],
       unclear: [...unclear],
     }
   }
@@ -146,7 +155,7 @@ export function storyboardContext(
   }
 
   const segments = numberedUnits(units).map(({ video, unit }): CanvasStoryboardSegment => {
-    const { named, otherSelves, unclear } = read(unit)
+    const { named, otherSelves, unfiled, unclear } = read(unit)
     const isIn = ({ asset: { kind, id } }: NamedInSegment) => !excluded[kind].includes(id)
     const [shown, others] = [named.filter(isIn), otherSelves.filter(isIn)]
     const namedIds = new Set(names.scan(unit.rawBlock).flatMap(({ ids }) => [...ids]))
@@ -158,11 +167,18 @@ export function storyboardContext(
         .flatMap(({ id }) => [...(byEntity.get(id)?.values() ?? [])].map(({ reference }) => reference)),
     ]
     const cast = shown.filter(({ asset }) => asset.kind === 'character').map(({ asset }) => asset.id)
+    const strangers = unfiled.filter((name) => !added.some((picture) => picture.name === name))
     const unpictured = [...shown, ...others].filter((one) => one.asset.hasImage && lookOf(one)?.images.length === 0)
     const all = uniqueBy(pictures, ({ assetId }) => assetId)
     const taken = all.slice(0, MAX_PICTURES).toSorted((a, b) => placeOf(a) - placeOf(b))
     return {
-      ...{ video, people: cast, unclear, pictures: taken, usualLooks: unpictured.map(({ name }) => name) },
+      ...{
+        video,
+        people: [...cast, ...strangers],
+        unclear,
+        pictures: taken,
+        usualLooks: unpictured.map(({ name }) => name),
+      },
       ...(all.length > taken.length && { isCut: true }),
     }
   })

@@ -2,11 +2,10 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { readProjectTitle } from '@main/workspace/project-title'
 import type { TeamProductionEvent } from '@shared/channels/team-production'
-import { requiresExplicitCanonicalChapterSync, type WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
+import type { WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
 import type { TeamProductionActor } from '@shared/cloud-sync/production'
 import { scalarText } from '@shared/values'
 import type { CloudSyncContext } from '../context'
-import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import { currentTeamProductionActor } from './actor'
 import { cacheCloudTeamProductionLease } from './leases'
 import { createManagedLeases, type ManagedLeases } from './managed-leases'
@@ -22,7 +21,7 @@ export interface ProductionDesk extends CloudSyncContext {
 }
 
 export function createProductionDesk(context: CloudSyncContext): ProductionDesk {
-  const { channels, workspace, cloud, production } = context
+  const { channels, workspace, cloud, guards, production } = context
   const emitTeamProductionEvent: ProductionDesk['emitTeamProductionEvent'] = (projectId, type, payload) =>
     channels.broadcast('onTeamProductionEvent', { projectId, type, payload })
   return {
@@ -40,8 +39,7 @@ export function createProductionDesk(context: CloudSyncContext): ProductionDesk 
     async openProject(localProjectId) {
       const db = await workspace.ensureWorkspaceDb()
       if (readProjectTitle(db, localProjectId) === undefined) throw new Error('团队制作作品不存在')
-      const binding = readWorkspaceCloudProjectBinding(db, localProjectId)
-      return { db, binding: binding && requiresExplicitCanonicalChapterSync(binding) ? binding : undefined }
+      return { db, binding: await guards.readTeamBinding(db, localProjectId) }
     },
   }
 }

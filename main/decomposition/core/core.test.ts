@@ -77,6 +77,14 @@ async function start(assets: Parameters<typeof aPayload>[0] = {}, input: Partial
 const batch = (...cards: unknown[]) => ({ kind: 'reading-batch', data: { chunkId: 'chunk:1', cards } })
 
 describe('reading', () => {
+  it('goes on with what the model of its line can take by now', async () => {
+    const { core, id } = await start()
+    core.followModels(id, [{ ...MODEL, contextWindow: 32_000, maxOutputTokens: 8000 }])
+    expect(core.head(id).models.reading).toMatchObject({ contextWindow: 32_000, maxOutputTokens: 8000 })
+    core.followModels(id, [])
+    expect(core.head(id).models.integration).toMatchObject({ contextWindow: 32_000 })
+  })
+
   it('keeps saved chapters over a crash, fences the old attempt and fails after three', async () => {
     const { core, id, claim } = await start()
     const first = claim('chunk:1')

@@ -8,6 +8,7 @@ import type {
   AssetRegistry,
   AssetRepairResult,
   DecompositionJob,
+  DecompositionModel,
   JobChapter,
   JobControl,
   JobHead,
@@ -209,6 +210,15 @@ export function createDecompositionCore(store: DecompositionStore, writer: Asset
         recover(store, jobId)
         if (!wasStopped) store.updateJob(jobId, { status: 'running' })
       }),
+    /** Another model may answer on the job's lines by now, and refuse what the former one took. */
+    followModels(jobId: string, present: readonly DecompositionModel[]): void {
+      const { reading, integration } = store.head(jobId).models
+      const asNow = ({ thinkingLevel, ...model }: DecompositionModel) => ({
+        ...(present.find(({ modelId }) => modelId === model.modelId) ?? model),
+        thinkingLevel,
+      })
+      store.updateJob(jobId, { models: { reading: asNow(reading), integration: asNow(integration) } })
+    },
     beginUnit(jobId: string, unitId: string): void {
       const unit = store.findUnit(jobId, unitId)
       if (unit) store.writeUnit(jobId, unit, { startedAt: nowIso(), finishedAt: undefined })

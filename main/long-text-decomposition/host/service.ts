@@ -9,6 +9,7 @@ import { resourcePath } from '@main/support/installation'
 import { getWorkspaceDbPath } from '@main/workspace/paths'
 import type { WorkspaceStore } from '@main/workspace/store'
 import type { AnyLongTextAnswer, LongTextCommand } from '@shared/long-text-decomposition/commands'
+import { requestOutputLimit } from '@shared/long-text-decomposition/output-budget'
 import type { LongTextJobSummary, LongTextScope } from '@shared/long-text-decomposition/records'
 import { asList, asRecord, asText } from '@shared/values'
 import type { ReferenceFile } from '../protocol'
@@ -96,12 +97,21 @@ export function createLongTextService(options: ServiceOptions) {
     return { ...page, items }
   }
 
+  /** Another model may answer on the job's line by now, and refuse what the former one took. */
+  async function followModel(job: Summary): Promise<void> {
+    const { llm } = await cloud.fetchDuskmereUserModels().catch(() => ({ llm: [] }))
+    const { contextWindow, maxTokens } = llm.find(({ value }) => value === job.models.reading.model)?.writing ?? {}
+    const maxOutputTokens = requestOutputLimit(maxTokens)
+    if (contextWindow) await store('lowerModelLimits', { ...accessOf(job), contextWindow, maxOutputTokens })
+  }
+
   async function goOn(command: LongTextCommand<'resume' | 'retry'>, job: Summary, scope: LongTextScope) {
     assertCurrentMethod(job.models)
     const { chapters } = command
     const consents = { retryUnknown: command.retryUnknown === true, keepsSource: command.keepsSource === true }
     const referenceFile = await referenceFileOf(job.configuration.referenceWorkId)
     if (!referenceFile && !chapters) throw new Error('恢复前需要当前章节，以确认原文没有变化')
+    if (!isUnderWay(job)) await followModel(job)
     const request = { ...accessOf(job), scope, ...consents, chapters, referenceFile }
     return command.operation === 'retry'
       ? utility.call('retry', { ...request, unitId: asText(command.unitId), skips: command.skips === true })

@@ -1,5 +1,6 @@
 // The operations of the job database. Each takes one record, and each that writes is one transaction.
 import type { AssetExtractionType } from '@shared/extraction/types'
+import type { LongTextModelSnapshot } from '@shared/long-text-decomposition/model-snapshot'
 import type {
   LongTextAccess,
   LongTextAttemptDiagnostic,
@@ -109,6 +110,8 @@ export interface LongTextStoreApi {
   }): TargetedAssetLocation
   expandTargetedReading(input: Access & { aliases: readonly string[] }): Summary
 
+  /** For what is sent from now on. Neither limit is raised. */
+  lowerModelLimits(input: Access & Required<Pick<LongTextModelSnapshot, 'contextWindow' | 'maxOutputTokens'>>): null
   resume(input: Scoped & { retryUnknown?: boolean }): Summary
   addUnits(input: Access & { units: readonly LongTextUnitSpec[]; phase?: LongTextPhase }): Summary
   /** `skips`: the chapters that a reading block lacks are read one by one, and a single one is left out. */

@@ -1,4 +1,5 @@
 // Starting and stopping a whole job. Every stop raises its generation, which revokes all attempts in flight.
+import { json } from '@shared/long-text-decomposition/encoding'
 import { type LongTextJobStatus, OUTPUT_BUDGET_EXHAUSTED } from '@shared/long-text-decomposition/vocabulary'
 import { isOneOf, nowIso } from '@shared/values'
 import type { LongTextStoreInput } from './api'
@@ -19,6 +20,7 @@ import {
   isReadThrough,
   lastFailureCode,
   lookUpAttempt,
+  modelsOf,
   SELECT_UNITS,
 } from './rows'
 import type { JobRow, ResultRow, UnitRow } from './schema'
@@ -62,6 +64,21 @@ function requeueStoppedUnits(store: Store, job: JobRow, retryUnknown: boolean): 
   for (const unit of stopped.filter(({ kind }) => kind === 'coordinator')) {
     if (unit.status === 'interrupted' || canCoordinatorGoOn(store, unit)) releaseUnit(store, unit, 'pending')
   }
+}
+
+export function lowerModelLimits(store: Store, input: LongTextStoreInput<'lowerModelLimits'>): null {
+  const job = findJob(store, input)
+  const lowered = Object.entries(modelsOf(job)).map(([role, model]) => {
+    const { contextWindow = input.contextWindow, maxOutputTokens = input.maxOutputTokens } = model
+    const limits = {
+      contextWindow: Math.min(contextWindow, input.contextWindow),
+      maxOutputTokens: Math.min(maxOutputTokens, input.maxOutputTokens),
+    }
+    return [role, { ...model, ...limits }]
+  })
+  const models = json(Object.fromEntries(lowered))
+  if (models !== job.models_json) store.run('UPDATE ltd_jobs SET models_json = ? WHERE id = ?', models, job.id)
+  return null
 }
 
 export function resume(store: Store, input: LongTextStoreInput<'resume'>) {

@@ -81,6 +81,7 @@ export function openLongTextStore(dbPath: string): LongTextDecompositionStore {
     stageReadingPart: atomic(stageReadingPart),
     saveReadingCheckpoint: atomic(saveReadingCheckpoint),
     keepProgress: atomic(keepProgress),
+    lowerModelLimits: atomic(control.lowerModelLimits),
     resume: atomic(control.resume),
     pause: atomic(control.pause),
     finishPause: atomic(control.finishPause),

@@ -94,7 +94,6 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
           missing: missingBetween(previous, chapter),
         }
       : null,
-    isVolumesFirst: previous !== undefined && previous.volumeId !== chapter.volumeId,
     next: next ? summarize(next) : null,
   }
 }

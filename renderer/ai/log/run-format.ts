@@ -1,3 +1,4 @@
+import { MAX_AI_RUNS_PER_PROJECT } from '@shared/knowledge/ai-runs'
 import type { AiRunRecord, AiRunUsage } from '@shared/knowledge/types'
 import { formatUsedKnowledge } from '@shared/knowledge/used-knowledge'
 import { trimmedText } from '@shared/values'
@@ -69,6 +70,13 @@ export function diagnosticLabel({ diagnostic }: AiRunRecord): string {
   return parts.filter((part) => part !== '').join(' · ')
 }
 
+/** A long book has cost more than its last runs tell. */
+function isAnyLogFull(runs: readonly AiRunRecord[]): boolean {
+  const counts = new Map<string, number>()
+  for (const { projectId } of runs) counts.set(projectId, (counts.get(projectId) ?? 0) + 1)
+  return [...counts.values()].some((count) => count >= MAX_AI_RUNS_PER_PROJECT)
+}
+
 export function summarizeRuns(runs: readonly AiRunRecord[]): string {
   const failed = runs.filter(({ status }) => status === 'error').length
   const tokens = runs.reduce((sum, { usage }) => sum + (usage?.totalTokens ?? 0), 0)
@@ -76,6 +84,7 @@ export function summarizeRuns(runs: readonly AiRunRecord[]): string {
     `共 ${runs.length} 条`,
     failed && `${failed} 条失败`,
     tokens && `${tokens.toLocaleString('zh-CN')} tokens`,
+    isAnyLogFull(runs) && `每部作品只留最近 ${MAX_AI_RUNS_PER_PROJECT} 条`,
   ]
   return parts.filter(Boolean).join(' · ')
 }

@@ -93,6 +93,7 @@ const OTHER_LABELS: Record<string, string> = {
   'palette-analysis': '色卡分析',
   'state-backfill': '状态补录',
   'long-text-decomposition': '全文提取与拆书',
+  'asset-decomposition': '资产拆解',
 }
 
 export function taskLabel(task: string): string {

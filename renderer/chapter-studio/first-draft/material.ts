@@ -63,7 +63,7 @@ export async function gatherDraftMaterial(store: AppStore, target: DraftTarget, 
       chapterContent: chapterWithin(chapterText, EXISTING_TEXT_LIMIT),
       targetWordCount: config.targetWordCount,
       userPrompt: buildUserPrompt(config, isShortDrama),
-      previousChapterHandoff: previous && { ...previous, isOfEarlierVolume: around.isVolumesFirst },
+      previousChapterHandoff: previous,
     }),
     projectSkills: [
       ...buildSkillSwitches(project, 'draft'),

@@ -1,9 +1,16 @@
 import { normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
 import { normalizeCharacterAppearanceState } from '@shared/characters/appearance'
+import { tagsWithForm } from '@shared/characters/asked-form'
 import { normalizeCharacterAssetKind } from '@shared/characters/asset-kind'
+import { isFormTag, taggedForm } from '@shared/characters/form'
 import { normalizeCharacterProfileEvidence } from '@shared/characters/profile-grounds'
 import { characterTagLabels } from '@shared/characters/tags'
-import type { CharacterAgeProfile, CharacterAppearanceVariant, CharacterRecord } from '@shared/characters/types'
+import type {
+  CharacterAgeProfile,
+  CharacterAppearanceVariant,
+  CharacterEntityForm,
+  CharacterRecord,
+} from '@shared/characters/types'
 import { normalizeCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { uniqueTrimmedList } from '@shared/values'
 import { introductionLine, ownSampleLine, storedVoiceDescription, storedVoiceSample } from '../voices/voice-sample'
@@ -13,6 +20,16 @@ export type CharacterPayload = ReturnType<typeof buildCharacterFormPayload>
 export type VariantForm = Omit<CharacterAppearanceVariant, 'images'>
 
 const MAX_EVIDENCE = 40
+
+/** No word list knows every hedgehog and toothbrush, so the author can say what the pictures show. It stands in the tags. */
+export const shownFormOf = (tags: readonly string[]): CharacterEntityForm =>
+  taggedForm({ characterTags: tags }) ?? 'unknown'
+
+export const tagsShowing = (tags: readonly string[], form: CharacterEntityForm): string[] =>
+  tagsWithForm(
+    tags.filter((tag) => !isFormTag(tag)),
+    form,
+  )
 
 export const variantFormOf = ({ images: _, ...variant }: CharacterAppearanceVariant): VariantForm => variant
 

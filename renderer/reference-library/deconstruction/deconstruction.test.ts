@@ -135,16 +135,26 @@ test('a run that is stopped asks for nothing more, and goes on later', async () 
 })
 
 test.each([
-  ['一'.repeat(60_001), '没有识别到“第1章”这样的标题，只拆了全文的前 60,000 字。请在原文里加上标题后重新导入。'],
-  [`第1章\n${'一'.repeat(60_001)}`, '2 个情节块的原文过长，只依据各自的前 60,000 字生成。'],
-])('what a run leaves out is told (%#)', async (content, notice) => {
-  const { toasts, messages, confirm, asset } = await open({
-    readReferenceNovelText: async () => ({ success: true, content }),
-    generateAi: async () => ({ success: true, result: { nodeText: '情节' }, meta: meta() }),
-  })
-  await handlePlotDeconstruct(asset(), messages, confirm)
-  expect(toasts).toEqual([expect.stringContaining('已完成《官船》拆情节'), notice])
-})
+  ['一'.repeat(60_001), '没有识别到“第1章”这样的标题，只拆了全文的前 60,000 字。请在原文里加上标题后重新导入。', 1],
+  [`第1章\n${'一'.repeat(60_001)}`, '2 个情节块的原文过长，只依据各自的前 60,000 字生成。', 0],
+])(
+  'what a run leaves out is told, and asked about where that is most of the book (%#)',
+  async (content, notice, asks) => {
+    let orders = 0
+    const { toasts, messages, confirm, questions, asset } = await open({
+      readReferenceNovelText: async () => ({ success: true, content }),
+      async generateAi() {
+        orders++
+        return { success: true, result: { nodeText: '情节' }, meta: meta() }
+      },
+    })
+    // The first question is answered with no.
+    if (asks) await handlePlotDeconstruct(asset(), messages, confirm)
+    expect([orders, questions.length]).toEqual([0, asks])
+    await handlePlotDeconstruct(asset(), messages, confirm)
+    expect(toasts).toEqual([expect.stringContaining('已完成《官船》拆情节'), notice])
+  },
+)
 
 test('a text that only the cloud has is fetched first', async () => {
   let isFetched = false

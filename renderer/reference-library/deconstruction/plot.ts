@@ -73,6 +73,15 @@ function noticeOfCuts(groups: readonly PlotChapterGroup[], hasBoundaries: boolea
 
 type Confirm = (question: Question) => Promise<boolean>
 
+/** Without headings the book is one long chapter, of which most would not be read. */
+function mayReadBeginning({ title }: ReferenceAssetLibrary, cap: number, confirm: Confirm): Promise<boolean> {
+  return confirm({
+    title: '没有识别到章节',
+    content: `《${title}》里没有“第1章”这样的标题，只能把全文的前 ${cap.toLocaleString('zh-CN')} 字拆成一个情节。在原文里加上标题后重新导入，就能逐章拆解。`,
+    positiveText: '只拆开头',
+  })
+}
+
 /** One click must not pay for a whole book again. */
 function mayRepeat({ title }: ReferenceAssetLibrary, total: number, confirm: Confirm): Promise<boolean> {
   return confirm({
@@ -108,7 +117,10 @@ async function deconstruct(
   const { knowledgeDocuments } = useAppStore()
   const isRepetition =
     nodes.size === 0 && groups.some((group) => findPlotNodeDocument(knowledgeDocuments, asset, group))
+  const notice = noticeOfCuts(groups, plot.hasBoundaries, cap)
+  const isBeginning = !plot.hasBoundaries && notice !== ''
   if (isRepetition && !(await mayRepeat(asset, total, confirm))) return
+  if (isBeginning && !isRepetition && nodes.size === 0 && !(await mayReadBeginning(asset, cap, confirm))) return
   const kept = nodes.size > 0 ? `其中 ${nodes.size} 个沿用上次已生成的，` : ''
   const operation = startReferenceOperationProgress({
     kind: 'plot',
@@ -177,7 +189,6 @@ async function deconstruct(
       throw new Error(refused)
     }
     updateReferenceWorkMetadata(asset.id, { importedOnly: false, plotDeconstructedAt: nowIso() })
-    const notice = noticeOfCuts(groups, plot.hasBoundaries, cap)
     const done = `已完成拆情节，生成/更新 ${total + 2} 个情节文档。`
     finishReferenceOperationProgress(operation, 'success', done + notice)
     messages.success(`已完成《${asset.title}》拆情节，生成/更新 ${counts}。`)

@@ -3,6 +3,9 @@ import { chapterKey } from '@shared/chapters/chapter-key'
 import { buildStarterChapter } from '@shared/chapters/normalize'
 import { findPlannedItem } from '@shared/chapters/outline-summary'
 import { buildAssetExtractionRecord } from '@shared/extraction/state'
+import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
+import { normalizeStoryboardOptions } from '@shared/storyboard/options'
+import { createFinalStaticReport } from '@shared/storyboard/static-report'
 import { aChapter, anOutlineItem, aParallelDocument, aPayload, aProject, aVersion } from '@shared/testing/builders'
 import { sampleChapterBody } from '@shared/testing/large-workspace'
 import { digestOf } from '@shared/text/digest'
@@ -193,7 +196,14 @@ describe('editing', () => {
   ])('renames an episode together with the heading of its text, which begins with %s', async (_, content, renamed) => {
     const episode = aChapter({ id: 'c3', title: '第3集：夜渡 & 灯', content })
     const text = getPlainTextFromEditorContent(content)
-    const document = aParallelDocument({ chapterId: 'c3', sourceChapterContentHash: hashNormalizedEditorContent(text) })
+    const document = aParallelDocument({
+      chapterId: 'c3',
+      sourceChapterContentHash: hashNormalizedEditorContent(text),
+      storyboardSoftCheck: createFinalStaticReport({
+        ...{ source: text, output: '', modelKey: '' },
+        options: normalizeStoryboardOptions({}),
+      }),
+    })
     const books = { chapters: [aChapter(), episode], chapterParallelDocuments: [document] }
     const { store, host } = await startStore(aPayload(books, { projects: [aProject({ projectKind: 'short-drama' })] }))
     store.markAssetExtractionChapters('scenes', [buildAssetExtractionRecord({ ...episode, text })])
@@ -206,7 +216,10 @@ describe('editing', () => {
     // Nobody pays for reading or splitting the same story again.
     const now = getPlainTextFromEditorContent(stored?.content)
     expect(store.getPendingAssetExtractionChapters('scenes', [{ id: 'c3', text: now }])).toEqual([])
-    expect(store.chapterParallelDocuments[0]?.sourceChapterContentHash).toBe(hashNormalizedEditorContent(now))
+    expect(store.chapterParallelDocuments[0]).toMatchObject({
+      sourceChapterContentHash: hashNormalizedEditorContent(now),
+      storyboardSoftCheck: { sourceHash: hashStoryboardCheckText(now) },
+    })
   })
 
   it.each<[string, (store: AppStore) => void]>([

@@ -194,6 +194,18 @@ test('before a batch begins, its author reads how many storyboards it makes anew
   expect(note()).toMatchObject({ text: told(''), replaces: true })
 })
 
+test('a number of segments that nobody has chosen is held against the dialogue', async () => {
+  const { store, dialog } = await openDialog()
+  const note = (lines: number) => {
+    store.updateChapterContent('<p>林晚：船票我一直替你留着。</p>'.repeat(lines))
+    return useRunFacts(dialog).dialogue.value
+  }
+  expect(note(100)).toMatch(/估算约 10 段，现在定为 5 段，可能放不下全部台词。可以改片段数量$/)
+  expect(note(12)).toMatch(/估算约 2 段，现在定为 5 段$/)
+  dialog.choices.change({ segmentCount: 'unlimited' })
+  expect(note(100)).toMatch(/估算约 10 段$/)
+})
+
 type Account = Awaited<ReturnType<typeof openDialog>>['account']
 
 test.each<[Partial<StoryboardSetup>, Partial<Account>, string]>([

@@ -28,11 +28,18 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices }: Confi
         .totalCharacters,
   )
   const dialogue = computed(() => {
-    const count = dialogueCharacters.value
-    const size = `本集台词 ${count.toLocaleString()} 字`
-    if (!isAutomatic.value || count === 0) return size
-    const segments = estimateStoryboardSegmentCount(count, { ...choices.setup.value, creative: choices.creative.value })
-    return `${size}，按当前时长估算约 ${segments} 段`
+    const characters = dialogueCharacters.value
+    const size = `本集台词 ${characters.toLocaleString()} 字`
+    if (!isAutomatic.value || characters === 0) return size
+    const segments = estimateStoryboardSegmentCount(characters, {
+      ...choices.setup.value,
+      creative: choices.creative.value,
+    })
+    const estimate = `${size}，按当前时长估算约 ${segments} 段`
+    const { segmentCount: count } = choices.setup.value
+    if (count === 'unlimited' || count === segments) return estimate
+    // The estimate knows nothing of fights and silences, which may need more.
+    return `${estimate}，现在定为 ${count} 段${count < segments ? '，可能放不下全部台词。可以改片段数量' : ''}`
   })
 
   const images = computed(() => {

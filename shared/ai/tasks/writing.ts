@@ -28,8 +28,6 @@ export interface OutlineChapterSplit {
 export interface ChapterEnding {
   title: string
   endingText: string
-  /** The chapter that goes on from it begins another volume, which may tell a story of its own. */
-  isOfEarlierVolume?: boolean
   /** By the numbers, the chapters between the two that nobody has written yet. */
   missing?: { first: number; last: number }
 }

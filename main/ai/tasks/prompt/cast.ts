@@ -6,6 +6,10 @@ import { datedCharacterAge } from '@shared/characters/labels'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { asList, isRecord, recordList, type UnknownRecord } from '@shared/values'
 
+/** A card tells who the murderer is, whichever chapter is written from it. */
+export const UNTOLD_TRUTHS_RULE =
+  '角色资料写的是作者知道的全部：正文还没有揭示的身份和真相（谁是凶手、谁在卧底），不到大纲安排揭示的那一刻不得说破，也不在内心独白和神态里漏底；在那以前，他照别人眼中的样子说话行事。'
+
 /** Each word counts only as a statement of its own: neither 怕冷 nor 被继母压迫长大 makes anybody threaten. */
 const VOICE_HINTS: readonly [RegExp, string][] = [
   [/^(?:反派|阻碍|压迫|掌控|强势|傲慢|狠|冷)$/, '句子短、压迫感强，少解释，多命令和威胁'],

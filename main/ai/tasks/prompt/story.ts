@@ -130,7 +130,7 @@ export function formatMissingChapters(missing: unknown, unit: '章' | '集'): st
 }
 
 export function formatPreviousChapterHandoff(handoff: unknown): string {
-  const { title, endingText, isOfEarlierVolume, missing } = asRecord(handoff)
+  const { title, endingText, missing } = asRecord(handoff)
   if (!textOf(endingText)) return ''
   if (missing)
     return lines(
@@ -139,10 +139,9 @@ export function formatPreviousChapterHandoff(handoff: unknown): string {
       textOf(endingText),
       formatMissingChapters(missing, '章'),
     )
-  const exception = isOfEarlierVolume ? '；本章是新一卷的开头，只有本卷另讲一个故事时例外' : ''
   return blocks(
     lines(
-      `== 上一章结尾（本章必须从这里自然接续${exception}） ==`,
+      '== 上一章结尾（本章必须从这里自然接续；按大纲另讲一个故事、换线或换视角的章节除外） ==',
       `上一章《${textOf(title)}》结尾原文：`,
       textOf(endingText),
     ),
@@ -152,6 +151,7 @@ export function formatPreviousChapterHandoff(handoff: unknown): string {
         '本章开头在时间、地点、在场人物和情绪上自然接住这段结尾。',
         '如果切换场景、时间或地点，必须在正文里交代清楚；没有铺垫的人和事不能凭空出现。',
         '结尾悬着的动作、对话或紧张局面，要在开头得到回应或推进。',
+        '本章按大纲另讲一个故事，或换到另一条线、另一个视角时，不接这一幕：开头写明是谁、何时、何地，悬着的事留给它自己的那条线。',
       ]),
     ),
   )

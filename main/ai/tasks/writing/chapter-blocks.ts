@@ -105,6 +105,10 @@ export function storySoFarBlocks(context: AiTaskContext, unit: '章节' | '分�
     optionalBlock('未收伏笔 / 活跃剧情线', formatOpenPlotThreads(context.plotThreads)),
     optionalBlock('可用灵感（合用才用）', formatInspirationEntries(context.inspirationEntries)),
     optionalBlock('当前世界状态（不得与之矛盾）', textOf(context.storyStateBlock)),
-    textOf(context.semanticSegmentsBlock),
+    textOf(context.semanticSegmentsBlock) &&
+      lines(
+        textOf(context.semanticSegmentsBlock),
+        `（其中排在当前${unit}之后的片段只用来对齐：那里的事还没有发生，那里揭晓的真相现在谁也不能说破。）`,
+      ),
   )
 }

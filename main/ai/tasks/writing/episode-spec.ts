@@ -3,7 +3,7 @@ import { formatProjectConstraints } from '@shared/ai/constraint-lines'
 import { block, blocks, field, lines, optionalBlock, targetWordCountOf, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import { DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
-import { formatCharacterRelationships, formatCharacters } from '../prompt/cast'
+import { formatCharacterRelationships, formatCharacters, UNTOLD_TRUTHS_RULE } from '../prompt/cast'
 import { formatAdaptation, formatCurrentOutlineItem } from '../prompt/story'
 import { formatEpisodeHandoff, formatNextEpisodeBoundary, formatStyleKnobs } from './episode-blocks'
 import { collectLockedOutlineDialogues, formatLockedOutlineDialogues } from './locked-dialogues'
@@ -44,6 +44,7 @@ function compileOutputContract(context: AiTaskContext, options: WritingSpecOptio
     '场面描写只写镜头看得见、话筒收得到的内容。',
     '心理、判断和背景交代要改成带状态的 OS/VO 或可拍的动作，不得混在普通动作行里。',
     '不要写小说式的引号对白；不要出现“【本集钩子】”“【下集预告】”“End Hook”“Next”这些标签。',
+    '作者为本集明说的篇幅、场数和旁白方式照他的来；他要求一字不改的词句（广告语、歌词、口号）照抄，不拆、不改写。',
   )
 }
 
@@ -91,6 +92,7 @@ function compileVoiceContract({ characters, characterRelationships }: AiTaskCont
     '角色声线高于风格指纹：每句台词都要符合人设、此刻在关系里的强弱、眼下的利害和情绪外露的程度。',
     '集纲锁定台词可以调整措辞、配上动作，但它的信息、情绪、攻击性、关系动作和转折作用必须保留；其中只是名称或引用的词语，不必硬写成台词。',
     '一句话如果换个角色也能说，就改成只有这个人才会用的说法。',
+    UNTOLD_TRUTHS_RULE,
     block('相关角色', formatCharacters(characters)),
     block('角色关系', formatCharacterRelationships(characterRelationships, characters)),
   )

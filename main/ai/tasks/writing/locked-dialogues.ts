@@ -2,6 +2,7 @@
 
 import { numbered, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
+import { isScriptFieldLabel } from '@shared/screenplay/speaker'
 import { asRecord, recordList, uniqueBy } from '@shared/values'
 
 export interface LockedOutlineDialogue {
@@ -32,7 +33,7 @@ const normalizeForCompare = (text: string) => text.replace(/[^\p{L}\p{N}]/gu, ''
 /** A field of the outline, or the start of a narrating sentence, rather than a speaker. */
 function looksLikeNonDialogueLabel(label: string): boolean {
   const name = label.replace(/^[\s#*【-]+|[\s*】]+$/g, '')
-  return FIELD_LABEL.test(name) || NUMBERED_UNIT.test(name) || /[，。；！？]/.test(name)
+  return FIELD_LABEL.test(name) || isScriptFieldLabel(name) || NUMBERED_UNIT.test(name) || /[，。；！？]/.test(name)
 }
 
 function spokenTextOf(line: string): string {

@@ -1,5 +1,6 @@
 // The house rules of novel prose, shared by assistant, first draft and repair.
 import { bullets, lines, numbered } from '@shared/ai/prompt-layout'
+import { UNTOLD_TRUTHS_RULE } from '../prompt/cast'
 
 const section = (title: string, rules: string[]) => lines(`【${title}】`, bullets(rules))
 
@@ -7,6 +8,8 @@ export const CONTINUITY_RULES = section('连贯性铁律', [
   '新写的内容必须与前文严丝合缝：不自相矛盾，时间线不断裂，利益链不断档。',
   '前文埋下的资源、人脉、交易和恩怨，要按因果得到兑现。',
   '禁止机械降神：每一个解决办法，都要能在已经写出的内容里找到来处。',
+  UNTOLD_TRUTHS_RULE,
+  '短篇集和单元故事只与同一个故事的前文相接，别的故事里的人即使同名也是另一个人；几个人对同一件事各有说法，是作者有意为之，不算矛盾。',
 ])
 
 export const CRAFT_PRINCIPLES = section('创作原则', [

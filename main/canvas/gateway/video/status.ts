@@ -102,7 +102,9 @@ function describeTask(
   }
   const queueStatus = cloudStatus || 'processing'
   const place = { queue_idx: 0, queueIndex: 0, queue_length: 1, queueLength: 1 }
-  return answer('pending', { queue_status: queueStatus, queueStatus, ...place })
+  // Why it takes longer.
+  const message = trimmedText(task.errorMessage) || undefined
+  return answer('pending', { queue_status: queueStatus, queueStatus, ...place, message })
 }
 
 async function queryVideo({ gateway, response }: GatewayExchange, asked: VideoTaskIdentity): Promise<void> {
