@@ -292,3 +292,22 @@ test('a batch writes what is missing in the chosen style; the AI and the templat
   await card(page, '码头脚夫').waitFor()
   expect(studio.pageErrors).toEqual([])
 })
+
+test('what was drawn anew becomes the cover by one click, also after a reload', async () => {
+  const old = 'assets/projects/p1/characters/lin/old.png'
+  const lin = aCharacter({ id: 'lin', name: '林晚', appearanceDescription: APPEARANCE, characterImages: [old] })
+  const studio = await openStudio({
+    workspace: aPayload({ characters: [lin] }, IMAGE_LINE_ON),
+    prepare: (folder) => writePicture(storedFile(folder, old), '#789'),
+  })
+  const { page } = studio
+  await openCharacters(studio)
+  await button(page, '批量生成').click()
+  await page.getByText('为全部角色各生成一张').click()
+  await button(page, '开始生成').click()
+  await button(page, '全部设为封面').waitFor()
+  await page.reload()
+  await button(page, '全部设为封面').click()
+  await shown(page, '新图片已全部设为封面，旧图保留在后面')
+  expect((await stored(studio, '林晚')).characterImages).toEqual([expect.any(String), old])
+})

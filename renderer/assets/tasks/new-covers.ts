@@ -6,7 +6,7 @@ import { createKeptList } from '@renderer/store/kept-list'
 import { inItsWork } from '@renderer/store/other-work'
 import { assetImagesOf } from '@shared/assets/kinds'
 import { asText, errorMessage, recordList } from '@shared/values'
-import { type MessageReactive, NButton } from 'naive-ui'
+import type { MessageReactive } from 'naive-ui'
 import { h } from 'vue'
 import { makeCover } from '../images/storing'
 import type { AssetKit } from '../kit'
@@ -104,11 +104,11 @@ function showOffer(kit: AssetKit, projectId: string): void {
   if (length === 0) return
   const id = offerId(kit, projectId)
   shownOffers.get(kit.panel)?.message.destroy()
-  const told = `${length} 个${kit.label}的新图片排在旧图后面，卡片、画布和视频仍在使用旧图。`
+  const told = `${length} 个${kit.label}有新图片，封面仍是旧图。`
   const message = kit.message.info(
     () => [
       inItsWork(kit.store, projectId, told),
-      h(NButton, { text: true, type: 'primary', onClick: accept }, () => '全部设为封面'),
+      h('button', { type: 'button', class: 'message-answer', onClick: accept }, '全部设为封面'),
     ],
     { duration: 0, closable: true, onClose: decline },
   )
