@@ -20,7 +20,7 @@ import {
   saveAll,
   typeInto,
 } from './desk'
-import { FORM_TEXTS, type FormText, formTextPlace } from './inspection'
+import { FORM_TEXTS, type FormText, formTextPlace, PRESENT, versionPlace } from './inspection'
 import { placeOf } from './ledger'
 
 type Answered = Extract<FormText, '基础外型描述' | '视觉描述' | '章节摘要' | '去 AI 版正文'>
@@ -202,6 +202,10 @@ export async function releaseAnswer(desk: Desk): Promise<void> {
     const asks = label === '章节摘要' && !!record && !isStandIn(record.now)
     const isTaken = !asks && record?.now === before && !(kind && before)
     if (place && isTaken) ledger.begin([place, text])
+    const isReplaced = record && isTaken && label === '去 AI 版正文' && before
+    const version = isReplaced && versionPlace(placeOf(record.book, record.name), before)
+    const isNewVersion = version && !ledger.valueAt(version)
+    if (isNewVersion) ledger.begin([version, PRESENT])
     // Where the question about the outline can be seen.
     if (record && label === '章节摘要') await openChapter(desk, { book: record.book, title: record.name })
     release()
@@ -209,6 +213,7 @@ export async function releaseAnswer(desk: Desk): Promise<void> {
     // No chapter takes a rewrite of what it said before. The run log has it.
     const isOutdated = label === '去 AI 版正文' && (await findRecord(desk, answer))?.now !== text
     if (place && isTaken && isOutdated) ledger.begin([place, before || undefined])
+    if (isNewVersion && isOutdated) ledger.begin([version, undefined])
   }
   await saveAll(desk)
   const isKept = (await findRecord(desk, answer))?.now === text
