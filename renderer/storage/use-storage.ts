@@ -115,11 +115,14 @@ export function useStorage() {
   async function removeProject(usage: StorageProjectUsage): Promise<void> {
     if (isAsking) return
     isAsking = true
-    const project = store.projects.find(({ id }) => id === usage.id)
-    const { orders, unshared } = (project && (await describeLosses(store, project))) ?? {}
-    isAsking = false
-    const accept = () => operate(() => remove(usage))
-    await confirm({ ...removalQuestion(usage, orders, unshared), danger: true, accept })
+    try {
+      const project = store.projects.find(({ id }) => id === usage.id)
+      const { orders, unshared } = (project && (await describeLosses(store, project))) ?? {}
+      const accept = () => operate(() => remove(usage))
+      await confirm({ ...removalQuestion(usage, orders, unshared), danger: true, accept })
+    } finally {
+      isAsking = false
+    }
   }
 
   return reactive({

@@ -9,7 +9,7 @@ import { asRecord, isRecord, trimmedText, type UnknownRecord } from '@shared/val
 import { includedBasis } from '../basis'
 import { episodeText, repairName } from './duties'
 import { normalizeCategory, normalizeCrossChapter } from './findings'
-import { DIALOGUE_FORM_RULE, episodeTitleField, LINE_LENGTH_RULE } from './wording'
+import { DIALOGUE_FORM_RULE, episodeTitleField, LINE_LENGTH_RULE, REWORDING_FORM } from './wording'
 
 export type ReviewInput = PromptInput<'short-drama-review'>
 
@@ -56,13 +56,7 @@ const FORM = {
         severity: 'critical|warning|hint',
         category: 'dialogue',
         kind: 'replace',
-        title: '',
-        explanation: '',
-        sourceText: '',
-        replacementText: '',
-        deleteSuggestion: false,
-        prefixText: null,
-        suffixText: null,
+        ...REWORDING_FORM,
         locationHint: '',
         crossChapter: null,
       },

@@ -28,6 +28,17 @@ export const LINE_LENGTH_RULE =
 export const DIALOGUE_FORM_RULE =
   'dialogue 卡里除“△”动作行以外的每一行，都写成“角色名（可表演状态）：台词”或“角色名（可表演状态）OS/VO：台词”，拆出的每一行都重写角色名和状态。'
 
+/** A passage and its new wording, as every card asks for them. */
+export const REWORDING_FORM = {
+  title: '',
+  explanation: '',
+  sourceText: '',
+  replacementText: '',
+  deleteSuggestion: false,
+  prefixText: null,
+  suffixText: null,
+}
+
 interface FormOptions {
   category: ReviewCategory
   carriesRepairs?: boolean
@@ -40,13 +51,7 @@ export function candidateForm(options: FormOptions) {
   const candidate = {
     severity,
     category,
-    title: '',
-    explanation: '',
-    sourceText: '',
-    replacementText: '',
-    deleteSuggestion: false,
-    prefixText: null,
-    suffixText: null,
+    ...REWORDING_FORM,
     ...(options.carriesRepairs && { crossChapter: { globalFindingId: '', role: REVIEW_REPAIR_ROLES.join('|') } }),
   }
   const dimensionScores = REVIEW_DIMENSIONS.map((dimension) => ({ dimension, score: 0, comment: '' }))
