@@ -11,7 +11,7 @@ export function buildChapterToolsBlock(isShortDrama: boolean, canEdit: boolean):
     `以下工具作用于当前项目的${unit}和资料：`,
     '- `read_project_data`：按模块读取项目设定与资料。先取索引，再用 `entity_id` / `summary_only` / `limit` / `doc_key` 定点读取。',
     `- \`read_chapter\`：读取${unit}的正文和元信息。`,
-    ...(canEdit ? [`- \`edit_chapter\`：在${unit}正文中替换、插入或追加内容。`] : []),
+    ...(canEdit ? [`- \`edit_chapter\`：在当前打开的${unit}正文中替换、插入或追加内容；别的${unit}改不了。`] : []),
     '- `search_project`：搜索项目资料，返回可继续读取的 `entity_type` / `entity_id`。',
     `- \`list_chapters\`：列出全部${unit}。`,
   )

@@ -197,6 +197,15 @@ it('proposes nothing to those who may not accept it', async () => {
   expect(onEditProposed).not.toHaveBeenCalled()
 })
 
+it('edits the open chapter only, also for a model that has just read another one', async () => {
+  const onEditProposed = vi.fn()
+  const { call } = await open({ onEditProposed })
+  const edit = { operation: 'append', content: '完' }
+  expect(await call('edit_chapter', { ...edit, chapter_id: 'c2' })).toMatchObject({ isError: true })
+  expect(onEditProposed).not.toHaveBeenCalled()
+  expect((await call('edit_chapter', { ...edit, chapter_id: 'c1' })).isError).toBeUndefined()
+})
+
 it.each(['novel', 'short-drama'] as const)('the edits of a %s follow the selection', async (projectKind) => {
   const body = (...lines: string[]) => lines.map((line) => `<p>${line}</p>`).join('')
   const proposals: ProposedEdit[] = []

@@ -132,6 +132,13 @@ export function createChapterTools(
 
   async function editChapter(args: UnknownRecord, projectId: string): Promise<string> {
     if (!chapterId) throw new Error(`No active ${unit} is selected, so edit_chapter cannot run.`)
+    // A model that has read another chapter by its id edits it likewise.
+    const named = trimmedText(args.chapter_id)
+    if (named && named !== chapterId) {
+      throw new Error(
+        `edit_chapter edits the active ${unit} only, which is ${chapterId}, not ${named}. Put the text for another one into your reply, and ask the user to open it.`,
+      )
+    }
     const edit = readEditRequest(args)
     const { computeChapterEdit, getChapterPlainText } = await loadEngine()
     const told = { chapterId, editType: edit.operation, preview: '' }
