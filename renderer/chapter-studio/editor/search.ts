@@ -1,7 +1,7 @@
 import { escapeRegExp, foldCase, normalizeQuery, searchForm } from '@shared/text/search'
 import { clamp } from '@shared/values'
 import { type Command, Extension } from '@tiptap/core'
-import { closeHistory } from '@tiptap/pm/history'
+import { closeHistory, isHistoryTransaction } from '@tiptap/pm/history'
 import type { Node } from '@tiptap/pm/model'
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
@@ -84,10 +84,11 @@ function nextSearchState(transaction: Transaction, held: SearchState): SearchSta
   const { term, caseSensitive } = { ...held, ...message }
   if (!term) return NO_SEARCH
   const matches = findMatches(doc, term, caseSensitive)
-  // Others may have come or gone before the current one.
+  // Others may have come or gone before the current one. An undo brings back the one that was replaced.
   const { from: heldAt = 0 } = held.matches[held.currentIndex] ?? {}
   const { resumeAt = mapping.map(heldAt) } = message ?? {}
-  const index = message?.currentIndex ?? matches.findIndex(({ from }) => from >= resumeAt)
+  const wanted = message?.currentIndex ?? (isHistoryTransaction(transaction) ? held.currentIndex : undefined)
+  const index = wanted ?? matches.findIndex(({ from }) => from >= resumeAt)
   const currentIndex = clamp(index, 0, Math.max(0, matches.length - 1))
   return { term, caseSensitive, matches, currentIndex, decorations: highlight(doc, matches, currentIndex) }
 }
