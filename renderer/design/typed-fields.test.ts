@@ -47,9 +47,8 @@ test('a column of names that is pasted becomes one tag each', () => {
   const page = document.body.appendChild(document.createElement('main'))
   app.mount(page)
   onTestFinished(() => app.unmount())
-  const clipboardData = new DataTransfer()
-  clipboardData.setData('text', '阿晚\r\n林\u200b姑娘\r\n')
-  page.querySelector('input')?.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+  const clipboardData = { getData: () => '阿晚\r\n林\u200b姑娘\r\n' }
+  page.querySelector('input')?.dispatchEvent(Object.assign(new Event('paste', { bubbles: true }), { clipboardData }))
   expect(aliases.value).toEqual(['晚儿', '阿晚', '林姑娘'])
 })
 
