@@ -130,6 +130,6 @@ test('of a renewal in which some failed, the author reads which and why, and can
   expect(await draw('all')).toEqual(NAMES)
   expect(document.body.textContent).toContain('2 个道具失败。乙、丁：画面未通过审核')
   refused.pop()
-  expect(await draw('unrenewed')).toEqual(['乙', '丁'])
-  expect(await draw('unrenewed')).toEqual(['乙'])
+  expect(await draw('undrawn')).toEqual(['乙', '丁'])
+  expect(await draw('undrawn')).toEqual(['乙'])
 })

@@ -41,7 +41,7 @@ export function usePropGeneration(kit: AssetKit, editor: AssetEditor) {
   const batch = useAssetBatch(kit)
   const batchTargets = computed(() =>
     store.propItems.filter(({ id, propImages }) =>
-      batch.mode === 'unrenewed' ? batch.unrenewed.includes(id) : batch.mode === 'all' || propImages.length === 0,
+      batch.mode === 'undrawn' ? batch.undrawn.includes(id) : batch.mode === 'all' || propImages.length === 0,
     ),
   )
 

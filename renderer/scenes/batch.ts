@@ -98,7 +98,7 @@ export function useSceneBatch(kit: AssetKit, families: SceneFamilies, descriptio
     checkedFamilyIds: checkedFamilyIds.value,
   }))
   const plans = computed(() => {
-    const isMeant = ({ id }: SceneLocationRecord) => dialog.mode !== 'unrenewed' || dialog.unrenewed.includes(id)
+    const isMeant = ({ id }: SceneLocationRecord) => dialog.mode !== 'undrawn' || dialog.undrawn.includes(id)
     return buildSceneBatchFamilyPlans(store, choice.value).map(({ family, bases, derived }) => ({
       family,
       bases: bases.filter(isMeant),

@@ -11,7 +11,7 @@ import type { AssetKit } from '../kit'
 import { publicationsOf } from '../library/publication'
 import { type AiTaskCancellation, createAiTaskCancellation } from './cancellation'
 import { earlierImagesOf, offerNewCovers, resumeCoverOffer } from './new-covers'
-import { findUnrenewed, forgetRenewal, noteRenewal } from './unrenewed'
+import { findUndrawn, forgetRenewal, noteRenewal } from './renewals'
 
 export const BATCH_CONCURRENCIES = [1, 2, 3, 4, 5]
 
@@ -60,8 +60,8 @@ export function useAssetBatch(kit: AssetKit) {
   const visible = ref(false)
   const mode = ref('missing')
   const concurrency = ref(2)
-  /** What the last renewal has not drawn, for the mode "unrenewed". */
-  const unrenewed = shallowRef<readonly string[]>([])
+  /** What the last renewal has not drawn, for the mode "undrawn". */
+  const undrawn = shallowRef<readonly string[]>([])
   const running = computed(() =>
     store.runningAiTasks.filter(
       ({ key, projectId }) => key.startsWith(batchTaskKeyPrefix(kind)) && projectId === store.selectedProjectId,
@@ -80,7 +80,7 @@ export function useAssetBatch(kit: AssetKit) {
     if (kit.records().length === 0) return void message.warning(`当前没有可生成的${kit.label}`)
     // The costly choice is never there by default.
     mode.value = 'missing'
-    unrenewed.value = findUnrenewed(kit, store.selectedProjectId)
+    undrawn.value = findUndrawn(kit, store.selectedProjectId)
     visible.value = true
   }
 
@@ -175,5 +175,5 @@ export function useAssetBatch(kit: AssetKit) {
     { immediate: true },
   )
 
-  return proxyRefs({ kit, visible, mode, concurrency, unrenewed, running, open, run })
+  return proxyRefs({ kit, visible, mode, concurrency, undrawn, running, open, run })
 }

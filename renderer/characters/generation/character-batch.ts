@@ -22,8 +22,8 @@ export function useCharacterBatch(
   { appearance, candidates }: Steps,
 ) {
   const batchTargets = computed(() => {
-    const isUnrenewed = batch.mode === 'unrenewed'
-    const ids = new Set(isUnrenewed ? batch.unrenewed : resolveCharacterBatchTargetIds(shown(), batch.mode))
+    const isRest = batch.mode === 'undrawn'
+    const ids = new Set(isRest ? batch.undrawn : resolveCharacterBatchTargetIds(shown(), batch.mode))
     return shown().filter(({ id }) => ids.has(id))
   })
 

@@ -29,7 +29,7 @@ export function noteRenewal(kit: AssetKit, projectId: string, earlier: EarlierIm
 }
 
 /** The ids of those that have got no picture since, also none that came late. */
-export function findUnrenewed(kit: AssetKit, projectId: string): string[] {
+export function findUndrawn(kit: AssetKit, projectId: string): string[] {
   const renewal = keptRenewals.list().find(({ id }) => id === renewalId(kit, projectId))
   return (renewal?.ordered ?? [])
     .filter(({ id, images }) => {
