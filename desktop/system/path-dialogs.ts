@@ -47,8 +47,8 @@ export function createPathDialogs(
 /** What stands behind the dot of 定稿 v1.2 is no ending: without its own, no dialog that opens files would show it. */
 function withEnding(path: string, filters: FileFilter[] = []): string {
   const endings = filters.flatMap(({ extensions }) => extensions)
-  const isWhole = endings.length === 0 || ['*', extname(path).slice(1).toLowerCase()].some((one) => endings.includes(one))
-  return isWhole ? path : `${path}.${endings[0]}`
+  const [usual = '*'] = endings
+  return usual === '*' || endings.includes(extname(path).slice(1).toLowerCase()) ? path : `${path}.${usual}`
 }
 
 async function mayWrite(ask: Ask, path: string): Promise<boolean> {
