@@ -90,6 +90,9 @@ export function withLengthInDigits(text: string): string {
   return withDigits(named.replace(shortened, (amount, unit: string) => amount + NEXT_UNIT[unit]))
 }
 
+/** Without them, 3,000 would be read as 3 or 000. */
+export const THOUSANDS = /(?<=\d)[,，](?=\d{3}(?!\d))/g
+
 const NUMERAL = '[零〇○一二两兩三四五六七八九十百千万萬]'
 const NUMERALS_ALONE = new RegExp(String.raw`(?<!\d)${NUMERAL}+`, 'g')
 const TYPED_AMOUNT = new RegExp(String.raw`-?\d+(?:\.\d+)?|${NUMERAL}`, 'g')
@@ -99,7 +102,7 @@ export function readTypedNumber(text: string): number | undefined {
   const plain = text
     .normalize('NFKC')
     .replaceAll('−', '-')
-    .replace(/(?<=\d),(?=\d{3}(?!\d))/g, '')
+    .replace(THOUSANDS, '')
     .replace(NUMERALS_ALONE, (token) => (/[百千万萬]/.test(token) ? token : `${parseUnitNumberToken(token) ?? token}`))
   const [amount, ...others] = withLengthInDigits(plain).match(TYPED_AMOUNT) ?? []
   const number = Number(amount)
