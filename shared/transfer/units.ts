@@ -29,7 +29,7 @@ import {
 } from './heading-lines'
 import { normalizeImportedUnitContent, normalizeNovelText } from './imported-text'
 import { nameListedPlots } from './outline-lists'
-import { spreadOutlineTables, spreadTabbedRows } from './outline-tables'
+import { spreadManuscriptTables, spreadOutlineTables, spreadTabbedRows } from './outline-tables'
 import { isTitlePage } from './title-page'
 
 export interface TextUnit {
@@ -368,7 +368,8 @@ const EPISODE_READINGS: typeof HEADING_READINGS = [
   (text) => withoutRepeatedHeadingPrefix(withNumberedEpisodes(text, 'short-drama'), 'short-drama'),
 ]
 
-function cutManuscript(text: string, kind: ProjectKind): CutText {
+function cutManuscript(rawText: string, kind: ProjectKind): CutText {
+  const text = spreadManuscriptTables(rawText)
   let cut: CutText = { prelude: '', units: [] }
   for (const read of kind === 'novel' ? HEADING_READINGS : EPISODE_READINGS) {
     cut = cutAtHeadings(read(text), kind)
