@@ -170,7 +170,11 @@ export async function extractDocxText(
     const rows = story.rows.filter((cells) => cells.length > 0)
     story.rows = []
     if (keepsRows) {
-      const oneLine = (cell: string) => cell.trim().replaceAll('\t', ' ').replace(/\s*\n\s*/g, '<br>')
+      const oneLine = (cell: string) =>
+        cell
+          .trim()
+          .replaceAll('\t', ' ')
+          .replace(/\s*\n\s*/g, '<br>')
       story.lines += rows.map((cells) => `${cells.map(oneLine).join('\t')}\n`).join('')
       return
     }
