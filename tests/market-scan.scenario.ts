@@ -100,7 +100,7 @@ test('an author scans a list, takes a book apart, and gets back what a crash cut
   await openPanel(studio, '雾港来信', '市场扫榜')
   await row('盐路').getByText('未下载完').waitFor()
   const interrupted = "SELECT error FROM market_scan_runs WHERE status = 'error'"
-  expect(studio.query(interrupted)).toEqual([{ error: '任务被中断，请重试' }])
+  expect(studio.query(interrupted)).toEqual([{ error: '任务已停止' }, { error: '任务被中断，请重试' }])
   await row('盐路').getByRole('button', { name: '重试' }).click()
   await shows(studio.page, '重试拆书完成')
   expect(chapterReads()).toHaveLength(2)
