@@ -129,18 +129,20 @@ export function spreadTabbedRows(text: string, kind: ProjectKind): string {
 
 /**
  * The table of a manuscript whose header names a column of units: a heading for each, however many rows it has, and a
- * line for each other cell. The header is no text. Nothing for any other table: bare numbers may count the plots of a
- * plan above the script.
+ * line for each other cell. The header is no text. Nothing for any other table: only where the text has no other heading
+ * is it sure that bare numbers count its units, and not the plots of a plan above them.
  */
-export function tellManuscriptRows(rows: Rows): string | undefined {
+export function tellManuscriptRows(rows: Rows, hasNoOther = false): string | undefined {
   const [columns = [], ...others] = withUnitsFirst(rows)
   const [counted = ''] = columns
   const isHeader = columns.length > 1 && counted.length <= LONGEST_COLUMN && unitOfColumn(counted)
-  if (!isHeader || readUnitTitle(counted) || !unitOf(others[0]?.[0] ?? '')) return undefined
+  const [first = ''] = others[0] ?? []
+  const isCounted = hasNoOther && UNIT_COLUMN.test(counted) && NUMBER_CELL.test(first)
+  if (!isHeader || readUnitTitle(counted) || !(isCounted || unitOf(first))) return undefined
   const titleAt = columns.findIndex((column) => TITLE_COLUMN.test(column))
   let above = { unit: '', title: '' }
   const lines = others.flatMap(([first = '', ...cells]) => {
-    const unit = unitOf(first)
+    const unit = unitOf(first, counted)
     const title = cells[titleAt - 1] ?? ''
     const goesOn = !unit || unit === above.unit
     const texts = cells.filter((cell, at) => cell && (at !== titleAt - 1 || (goesOn && cell !== above.title)))
@@ -153,7 +155,8 @@ export function tellManuscriptRows(rows: Rows): string | undefined {
   return lines.join('\n')
 }
 
-export function spreadManuscriptTables(text: string): string {
-  const told = text.replace(TABBED_ROWS, (block) => tellManuscriptRows(rowsOf(block)) ?? block)
-  return /^[ \t]*\|/m.test(told) ? replaceTables(told, tellManuscriptRows) : told
+export function spreadManuscriptTables(text: string, hasNoOther = false): string {
+  const tell = (rows: Rows) => tellManuscriptRows(rows, hasNoOther)
+  const told = text.replace(TABBED_ROWS, (block) => tell(rowsOf(block)) ?? block)
+  return /^[ \t]*\|/m.test(told) ? replaceTables(told, tell) : told
 }

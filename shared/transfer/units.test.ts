@@ -208,6 +208,18 @@ test.each<[string, ProjectKind, string, Record<string, string>]>([
     { '第1集：导入前置正文': '人物\t介绍\n林晚\t船娘\n\n集数\t剧情\n1\t她走了。', 第1集: '林晚：走。' },
   ],
   [
+    'a table that counts its episodes',
+    'short-drama',
+    '集数\t台词\n1\t林晚：走。\n2\t沈砚：好。',
+    { 第1集: '林晚：走。', 第2集: '沈砚：好。' },
+  ],
+  [
+    'a table that counts something else',
+    'novel',
+    '回合\t伤害\n1\t十点\n2\t二十点',
+    { '第1章：导入正文': '回合\t伤害\n1\t十点\n2\t二十点' },
+  ],
+  [
     'contents in a table',
     'novel',
     '章节\t标题\t页码\n第1章\t起\t1\n第2章\t承\t12\n\n第1章 起\n甲\n第2章 承\n乙',

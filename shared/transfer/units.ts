@@ -370,14 +370,13 @@ const EPISODE_READINGS: typeof HEADING_READINGS = [
 
 function cutManuscript(rawText: string, kind: ProjectKind): CutText {
   const text = spreadManuscriptTables(rawText)
-  let cut: CutText = { prelude: '', units: [] }
   for (const read of kind === 'novel' ? HEADING_READINGS : EPISODE_READINGS) {
-    cut = cutAtHeadings(read(text), kind)
+    const cut = cutAtHeadings(read(text), kind)
     if (cut.units.length === 0) continue
     if (read === nameNumberedChapters) cut.bareHeadings = findBareHeadings(text).map(({ line }) => line.trim())
-    break
+    return cut
   }
-  return cut
+  return cutAtHeadings(spreadManuscriptTables(text, true), kind)
 }
 
 /** A chapter that was saved alone may have its title only there: 第12章 考试.txt */
