@@ -26,6 +26,8 @@ export interface AssetNameIndex {
    */
   meant(kind: AssetKind, name: string): MeantAssets
   find(kind: AssetKind, name: string): ReadonlySet<string>
+  /** Whether somebody is called just so, with all signs in his name. */
+  isPerson(name: string): boolean
   /** Who stands in running text, in order and as often as named. A single character never counts. */
   scan(text: string, options?: ScanOptions): ScannedName[]
 }
@@ -35,6 +37,9 @@ type IdsByName = Map<string, Set<string>>
 /** 林晚-婚纱 and 林晚：婚纱, but also 艾米·约翰逊. */
 const STATE_BEHIND_MARK = /^(.+?)\s*[·•・—–：:-]+\s*(.+)$/
 const NUMBER_AT_END = /[\d〇零一二三四五六七八九十百]$/
+
+/** Scripts set 林　晚 apart to align it, and a # before #9527 passes for that of a heading. */
+const atHeadOfLine = (name: string) => normalizeSearchValue(name).replace(/^#+|\s/g, '')
 
 /** 客厅（雨夜）, 客厅·雨夜 and 客厅-雨夜 are one name. Somebody may be called ？？？. */
 function withoutMarks(name: string): string {
@@ -137,6 +142,7 @@ export function buildAssetNameIndex(groups: EpisodeAssetGroups): AssetNameIndex 
     prop: finderOf('prop', groups.prop),
   }
   const meant = (kind: AssetKind, name: string) => finders[kind](name)
+  const called = new Set(groups.character.flatMap(episodeAssetNames).map(atHeadOfLine).filter(Boolean))
 
   let scan: ReturnType<typeof createNameScanner> | undefined
   function createScan() {
@@ -157,6 +163,7 @@ export function buildAssetNameIndex(groups: EpisodeAssetGroups): AssetNameIndex 
   return {
     meant,
     find: (kind, name) => meant(kind, name).ids,
+    isPerson: (name) => called.has(atHeadOfLine(name)),
     scan: (text, options) => (scan ??= createScan())(normalizeSearchValue(text), options),
   }
 }
