@@ -11,7 +11,7 @@ export function buildChapterToolsBlock(isShortDrama: boolean, canEdit: boolean):
     `以下工具作用于当前项目的${unit}和资料：`,
     '- `read_project_data`：按模块读取项目设定与资料。先取索引，再用 `entity_id` / `summary_only` / `limit` / `doc_key` 定点读取。',
     `- \`read_chapter\`：读取${unit}的正文和元信息。`,
-    ...(canEdit ? [`- \`edit_chapter\`：在${unit}正文中替换、插入或追加内容。`] : []),
+    ...(canEdit ? [`- \`edit_chapter\`：在作者打开的${unit}正文中替换、插入或追加内容，改不了别的${unit}。`] : []),
     '- `search_project`：搜索项目资料，返回可继续读取的 `entity_type` / `entity_id`。',
     `- \`list_chapters\`：列出全部${unit}。`,
   )
@@ -22,6 +22,7 @@ export function buildChapterToolsBlock(isShortDrama: boolean, canEdit: boolean):
       ? [
           `- 修改前先读${unit}的当前正文，要替换的原文必须逐字照抄，改动范围越小越好。`,
           '- 只有作者明确要求改稿时才调用 `edit_chapter`；讨论、点评和建议直接回答。',
+          `- 别的${unit}和还没有建立的${unit}，正文写在回复里，请作者打开或新建后放进去，不要加进当前${unit}。`,
           '- 修改会先交给作者审阅。作者确认之前，不要说正文已经改好。',
         ]
       : []),

@@ -7,6 +7,7 @@ import {
   aCharacter,
   aKnowledgeDocument,
   anOutlineItem,
+  aParallelDocument,
   aPayload,
   aProject,
   aWorkspace,
@@ -37,6 +38,7 @@ async function open(
       workspaces: {
         p1: aWorkspace({
           chapters: [aChapter({ content })],
+          chapterParallelDocuments: [aParallelDocument({ id: 'd1', content: '<p>镜头1：雨停了。</p>' })],
           characters: [aCharacter({ id: 'r1', role: '主角', description: '青霜剑的主人' })],
         }),
         p2: aWorkspace({ chapters: [aChapter({ id: 'other', content: '<p>青霜剑</p>' })] }),
@@ -195,6 +197,27 @@ it('proposes nothing to those who may not accept it', async () => {
   const answer = await call('edit_chapter', { operation: 'append', content: '完' })
   expect(answer).toEqual({ isError: true, content: expect.stringMatching(/仅项目经理.*your reply/s) })
   expect(onEditProposed).not.toHaveBeenCalled()
+})
+
+it('changes only the text that an edit is meant for', async () => {
+  const proposals: ProposedEdit[] = []
+  const context = { activeDocumentId: 'd1' }
+  const { call, store } = await open({ onEditProposed: (edit) => proposals.push(edit) }, context)
+  const { project, workspace, ...material } = (await store.readProject('p1'))!
+  const chapters = [...workspace.chapters, aChapter({ id: 'c3', title: '第3章：渡口' })]
+  vi.spyOn(store, 'readProject').mockResolvedValue({ project, workspace: { ...workspace, chapters }, ...material })
+
+  const append = { operation: 'append', content: '她睁开了眼。' }
+  for (const chapter_id of ['c3', '第三章']) {
+    const answer = await call('edit_chapter', { ...append, chapter_id })
+    expect(answer).toEqual({ isError: true, content: expect.stringContaining('《第3章：渡口》没有打开') })
+  }
+  expect(proposals).toEqual([])
+
+  const replace = { operation: 'replace', search: '雨停了。', content: '雨没有停。' }
+  for (const edit of [append, { ...append, in_document: true }, replace, { ...replace, in_document: false }])
+    await call('edit_chapter', { ...edit, chapter_id: '第1章' })
+  expect(proposals.map(({ documentId }) => documentId)).toEqual(['', 'd1', 'd1', ''])
 })
 
 it.each(['novel', 'short-drama'] as const)('the edits of a %s follow the selection', async (projectKind) => {
