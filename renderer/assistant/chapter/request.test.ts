@@ -29,7 +29,12 @@ it('tells what the last edit has proposed, as the author speaks of it', async ()
     const call = { toolUseId: content, toolName: 'edit_chapter', args, status: 'done' as const }
     return newMessage('assistant', '已改好', { turns: [{ text: '', toolCalls: [call], editEvents: [] }] })
   }
-  const history = [edited('船没有靠岸。'), edited('船沉了。'), newMessage('user', '为什么？'), newMessage('assistant', '因为')]
+  const history = [
+    edited('船没有靠岸。'),
+    edited('船沉了。'),
+    newMessage('user', '为什么？'),
+    newMessage('assistant', '因为'),
+  ]
   const turn = { prompt: '再短一点', selection: null, history, enabledContextModules: [] }
   const { context } = buildTurnRequest(store, (await readTurnMaterial(store))!, turn)
   const edits = [{ old: '船靠岸了。', text: '船沉了。' }]
