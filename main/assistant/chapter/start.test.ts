@@ -242,6 +242,18 @@ it.each(['novel', 'short-drama'] as const)('the edits of a %s follow the selecti
   expect(proposals.at(-1)?.newContent).toBe(body(...pair, '雨停了。', '风吹灭了船头的灯。', '船夫叹气。', ...pair))
 })
 
+it.each(['novel', 'short-drama'] as const)('renames nobody else in a %s', async (projectKind) => {
+  const onEditProposed = vi.fn()
+  const body = '<p>林晚看着林晚晴。</p><p>“林晚！”</p>'
+  const { call, store } = await open({ projectKind, onEditProposed }, {}, undefined, body)
+  const held = (await store.readProject('p1'))!
+  const characters = [...held.workspace.characters, aCharacter({ name: '林晚晴' })]
+  vi.spyOn(store, 'readProject').mockResolvedValue({ ...held, workspace: { ...held.workspace, characters } })
+  const edit = { operation: 'replace', search: '林晚', content: '苏晚', replace_all: true }
+  expect((await call('edit_chapter', edit)).content).toMatch(/at 2 places.*林晚晴$/)
+  expect(onEditProposed.mock.lastCall?.[0].newContent).toBe('<p>苏晚看着林晚晴。</p><p>“苏晚！”</p>')
+})
+
 it('writes at once, with a version, when nobody reviews', async () => {
   const onEditApplied = vi.fn()
   const { call, stored } = await open({ onEditApplied })

@@ -5,6 +5,7 @@ import { manuscriptSoFar } from '@shared/ai/text-marks'
 import type { AgentTool, AgentToolContext } from '@shared/ai/tools'
 import { findOutlineByTitle } from '@shared/assistant/named-records'
 import { resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
+import { aliasesInTags } from '@shared/characters/aliases'
 import { findFlexibleTextRange } from '@shared/text/flexible-range'
 import { unitWordsOf } from '@shared/text/unit-words'
 import { asText, clampedNumber, errorMessage, trimmedText, type UnknownRecord } from '@shared/values'
@@ -139,6 +140,12 @@ export function createChapterTools(
     )
   }
 
+  async function namesAround(quote: string, projectId: string): Promise<string[]> {
+    const { characters } = (await readMaterial(projectId)).workspace
+    const names = characters.flatMap(({ name, tags }) => [name.trim(), ...aliasesInTags(tags)])
+    return [...new Set(names)].filter((name) => name !== quote && name.includes(quote))
+  }
+
   /** Where the model doesn't say it, what is quoted from the open document is changed there, and all else in the chapter. */
   async function readTextFor({ target, search }: ChapterEditRequest, inDocument: string, projectId: string) {
     const quote = target ?? search
@@ -165,6 +172,8 @@ export function createChapterTools(
     const edit = readEditRequest(args)
     await assertOpen(trimmedText(args.chapter_id), projectId)
     const { computeChapterEdit, getChapterPlainText } = await loadEngine()
+    const quote = (edit.target ?? edit.search ?? '').trim()
+    const longerNames = edit.isEverywhere && quote ? await namesAround(quote, projectId) : []
     const told = { chapterId, editType: edit.operation, preview: '' }
     function editedBody(body: string, documentId = ''): string {
       const text = getChapterPlainText(body, projectKind)
@@ -172,8 +181,12 @@ export function createChapterTools(
       if (selected && isSelectedIn) selected = placeInText(selected, text)
       const place = isSelectedIn ? selected : undefined
       const content = withoutMarkdown(edit.content, text)
-      const { newContent, preview } = computeChapterEdit(body, { ...edit, content }, projectKind, place)
-      told.preview = preview
+      const { newContent, preview } = computeChapterEdit(body, { ...edit, content, longerNames }, projectKind, place)
+      const left = longerNames.filter((name) => text.includes(name))
+      told.preview =
+        left.length > 0
+          ? `${preview}. Left as they are, since they are names of their own: ${left.join('、')}`
+          : preview
       return newContent
     }
 
