@@ -27,6 +27,8 @@ export interface AssetNameIndex {
    */
   meant(kind: AssetKind, name: string): MeantAssets
   find(kind: AssetKind, name: string): ReadonlySet<string>
+  /** Whether somebody is called just so, with all signs in his name. */
+  isPerson(name: string): boolean
   /** Who stands in running text, in order and as often as named. A single character never counts. */
   scan(text: string, options?: ScanOptions): ScannedName[]
 }
@@ -41,6 +43,9 @@ const NUMBER_AT_END = /[\d〇零一二三四五六七八九十百]$/
 export function normalizeSearchValue(text: string): string {
   return toSimplified(collapseWhitespace(text.normalize('NFKC')).replace(NAME_DOTS, '·').toLowerCase())
 }
+
+/** Scripts set 林　晚 apart to align it, and a # before #9527 passes for that of a heading. */
+const atHeadOfLine = (name: string) => normalizeSearchValue(name).replace(/^#+|\s/g, '')
 
 /** 客厅（雨夜）, 客厅·雨夜 and 客厅-雨夜 are one name. Somebody may be called ？？？. */
 function withoutMarks(name: string): string {
@@ -143,6 +148,7 @@ export function buildAssetNameIndex(groups: EpisodeAssetGroups): AssetNameIndex 
     prop: finderOf('prop', groups.prop),
   }
   const meant = (kind: AssetKind, name: string) => finders[kind](name)
+  const called = new Set(groups.character.flatMap(episodeAssetNames).map(atHeadOfLine).filter(Boolean))
 
   let scan: ReturnType<typeof createNameScanner> | undefined
   function createScan() {
@@ -163,6 +169,7 @@ export function buildAssetNameIndex(groups: EpisodeAssetGroups): AssetNameIndex 
   return {
     meant,
     find: (kind, name) => meant(kind, name).ids,
+    isPerson: (name) => called.has(atHeadOfLine(name)),
     scan: (text, options) => (scan ??= createScan())(normalizeSearchValue(text), options),
   }
 }
