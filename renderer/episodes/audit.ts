@@ -27,7 +27,7 @@ type NameLists = Record<'characters' | 'scenes' | 'props', readonly NamedAsset[]
 
 function auditEpisodeAssetReferences(episode: EpisodeAssetAuditEpisode & NameLists): EpisodeAssetReferenceIssue[] {
   const index = buildAssetNameIndex(episodeAssetGroups(episode))
-  const readings = (episode.chapterPlainText ?? '').split(/\r?\n/).map(readScriptLine)
+  const readings = (episode.chapterPlainText ?? '').split(/\r?\n/).map((line) => readScriptLine(line, index.isPerson))
   const references = readings.flatMap((reading) => reading.references).filter(({ inferred }) => !inferred)
   const speeches = readings.filter(({ role, body }) => role === 'mentioned' && body)
   const speakers = new Set(speeches.flatMap((speech) => speech.references.map(({ name }) => name)))

@@ -140,6 +140,13 @@ describe('the assets of an episode', () => {
     expect(ids(result.visualReferences.characters)).toEqual(['老何', '林晚（女主）', '苏然'])
   })
 
+  it('knows who speaks, whatever signs his name has', () => {
+    const characters = named('9527', 'O’Brien', '#7', '林晚', '王、五', '👻', '苏然')
+    const lines = characters.slice(0, 5).map(({ name }) => `${name === '林晚' ? '林　晚' : name}：走。`)
+    const chapterPlainText = [...lines, '👻、苏然（齐声）：走。'].join('\n')
+    expect(resolveEpisodeAssetAssociations({ ...episode, characters, chapterPlainText }).characters).toHaveLength(7)
+  })
+
   it('applies a choice made by hand to both lists', () => {
     const overrides = { excludedPropItemIds: ['手机'], includedCharacterIds: ['路人', 'gone'] }
     const result = resolveEpisodeAssetAssociations({ ...episode, overrides })

@@ -56,8 +56,19 @@ export function isScriptFieldLabel(label: string): boolean {
 /** Speaks, but is no one: 旁白, 广播, 电话里. */
 export const isNoCharacter = (speaker: string): boolean => NO_CHARACTER.test(toSimplified(speaker))
 
-/** Reads 林晚, @苏然 or 林晚（冷笑）OS; nothing when the label names no character. */
-export function parseEpisodeSpeaker(label: string): EpisodeSpeaker | undefined {
+const isPlainName = (name: string) => NAME.test(name) || isNumberedPlayer(name)
+
+/**
+ * ？？？, 007, 「影子」 and O’Brien speak, and 林晚、沈舟 do so together. A sentence names nobody, nor does what goes on behind
+ * the colon, as in 《灯船：归来》.
+ */
+const ANY_NAME = /^(?!.*[\p{L}\p{N}][,。;!?])(?!.*[“「『《【[{<][^”」』》】\]}>]*$)[^\s()"]{1,20}$/u
+
+/** For a line of which is known that it is speech if it has a speaker. */
+export const mayBeName = (name: string): boolean => isPlainName(name) || ANY_NAME.test(name)
+
+/** Reads 林晚, @苏然 or 林晚（冷笑）OS; nothing when the label names no character. Who knows the cast can say who is one. */
+export function parseEpisodeSpeaker(label: string, isName = isPlainName): EpisodeSpeaker | undefined {
   const raw = label.normalize('NFKC').trim().replace(/^@/, '')
   const annotation = voiceExtension.exec(raw)?.[0] ?? ''
   const before = raw.slice(0, raw.length - annotation.length)
@@ -66,6 +77,6 @@ export function parseEpisodeSpeaker(label: string): EpisodeSpeaker | undefined {
   if (written.length > MAX_NAME_LENGTH) return undefined
   const spoken = written.replace(MANNER, '')
   const name = isNoCharacter(spoken) ? spoken : spoken.replace(VOICE_WORDS, '')
-  if (!(NAME.test(name) || isNumberedPlayer(name)) || isScriptFieldLabel(name) || isNoCharacter(name)) return undefined
+  if (!isName(name) || isScriptFieldLabel(name) || isNoCharacter(name)) return undefined
   return { name, voice: name !== spoken || (isAnnotated && voiceMarker.test(toSimplified(annotation))) }
 }
