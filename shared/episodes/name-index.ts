@@ -28,7 +28,7 @@ export interface AssetNameIndex {
   find(kind: AssetKind, name: string): ReadonlySet<string>
   /** Whether somebody is called just so, with all signs in his name. */
   isPerson(name: string): boolean
-  /** Who stands in running text, in order and as often as named. A single character never counts. */
+  /** Who stands in running text, in order and as often as named. A single character hardly ever counts. */
   scan(text: string, options?: ScanOptions): ScannedName[]
 }
 
@@ -154,7 +154,9 @@ export function buildAssetNameIndex(groups: EpisodeAssetGroups): AssetNameIndex 
         // In running text such a name means the person.
         const isShadowed = (name: string) => kind === 'scene' && people.has(name)
         const entries = (names: ReadonlyMap<string, ReadonlySet<string>>, isShort: boolean): ScannedName[] =>
-          [...names].map(([name, ids]) => ({ kind, ids, name, isShort, mayBeWord: isShort && given.has(name) }))
+          [...names].map(([name, ids]) => {
+            return { kind, ids, name, isShort: isShort || name.length === 1, mayBeWord: isShort && given.has(name) }
+          })
         return [...entries(known, false), ...entries(short, true)].filter(({ name }) => !isShadowed(name))
       }),
     )
