@@ -297,7 +297,7 @@ test('the story state of a copy comes with its first save, and stands with its o
     relationships_delta: [{ relationship_id: '旧债', participants: ['沈砚', '老周'] }],
     foreshadowing_delta: { planted: [{ id: '刻字', type: '物件', description: '剑上的刻字', method: '细节' }] },
   })
-  const isOfFormerText = { textLength: 99 }
+  const isOfFormerText = { text: '另一稿' }
   applyStateDelta(db, GONE, 1, told)
   applyStateDelta(db, GONE, 2, readStateDelta({ timeline: { events: ['进城'] } }), isOfFormerText)
   db.exec(`INSERT INTO story_embeddings

@@ -1,7 +1,9 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { cellText, type Row } from '@main/workspace/rows/codec'
+import { statement } from '@main/workspace/rows/statements'
 import type { ForeshadowingDelta, StoryStateDelta } from '@shared/story-state/delta'
 import { findPrintedName } from '@shared/story-state/wordings'
+import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { groupBy, isOneOf } from '@shared/values'
 import { redraftCharacters } from './characters'
 import { followChapters, nameChapters } from './follow-chapters'
@@ -65,9 +67,16 @@ function applyForeshadowing(rows: Rows, chapter: number, { planted, advanced, re
   }
 }
 
+/** What was read is kept only beside another text: the author has edited it meanwhile, or the draft is not saved yet. */
+function dropStandingText(db: SqliteDatabase, projectId: string, chapterIndex: number): void {
+  const sql = `UPDATE ${TIMELINE.name} AS told SET read_text = '' WHERE project_id = ? AND chapter_index = ?
+    AND read_text = (SELECT content FROM chapters WHERE project_id = told.project_id AND id = told.chapter_id)`
+  statement(db, sql).run(projectId, chapterIndex)
+}
+
 interface ReadText {
-  /** 0: not known. */
-  textLength?: number
+  /** The body. */
+  text?: string
   /** The answer broke off. Its beginning never takes the place of a whole reading, and the chapter stays due. */
   isPartial?: boolean
   /** Whom a reading may still call 我. */
@@ -81,7 +90,7 @@ export function applyStateDelta(
   /** None for a chapter that is gone by now. */
   chapterIndex: number | undefined,
   delta: StoryStateDelta,
-  { textLength = 0, isPartial = false, narrator = '我' }: ReadText = {},
+  { text = '', isPartial = false, narrator = '我' }: ReadText = {},
 ): void {
   if (chapterIndex === undefined) return
   inTransaction(db, () => {
@@ -107,9 +116,11 @@ export function applyStateDelta(
       story_date: delta.timeline.current_story_date,
       events_json: JSON.stringify(delta.timeline.events),
       world_state_changes_json: JSON.stringify(delta.timeline.world_state_changes),
-      text_length: textLength,
+      text_length: getChapterCharacterCount(text),
+      read_text: text,
       due: isPartial ? PARTLY_READ : '',
     })
     nameChapters(db, projectId)
+    dropStandingText(db, projectId, chapterIndex)
   })
 }

@@ -61,7 +61,8 @@ export function createStateBackfill({
         report('extracting')
         const db = await openDatabase()
         // In a long book this goes on for hours, in which the author may delete and add chapters.
-        const text = getPlainTextFromEditorContent(readStoredChapterBody(db, projectId, id))
+        const body = readStoredChapterBody(db, projectId, id)
+        const text = getPlainTextFromEditorContent(body)
         if (!text) continue
         const present = findPlace(db, projectId, id)
         const narrator = narratorNear(db, projectId, present, text)
@@ -73,9 +74,7 @@ export function createStateBackfill({
         label = 'POST_GENERATION_APPLY_STATE'
         report('applying')
         await saveLateResult(openDatabase, projectId, (open) =>
-          applyStateDelta(open, projectId, findPlace(open, projectId, id), delta, {
-            ...{ textLength: text.length, isPartial, narrator },
-          }),
+          applyStateDelta(open, projectId, findPlace(open, projectId, id), delta, { text: body, isPartial, narrator }),
         )
         if (isPartial) throw new Error('模型的回答不完整，只记录了其中完整的部分。')
         processedChapters++

@@ -1,9 +1,10 @@
 // The state is kept by the places of the chapters in the book. They change whenever a chapter is added, moved or deleted.
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
+import { hasSameWords } from '@main/workspace/chapters'
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
 import type { UntoldChapter } from '@shared/story-state/types'
-import { asRecord, finiteNumber, isOneOf, isSameValue } from '@shared/values'
+import { asRecord, finiteNumber, isSameValue } from '@shared/values'
 import { redraftCharacters, retellCharacters } from './characters'
 import { relationshipAfter, relationshipSteps } from './relationships'
 import { CHARACTERS, projectRows, RELATIONSHIPS, type Rows, storedList, THREADS, TIMELINE, WANTED_ANEW } from './rows'
@@ -30,17 +31,28 @@ export function findPlace(db: SqliteDatabase, projectId: string, chapterId: stri
   return finiteNumber(row?.place)
 }
 
+/** Of readings from before their texts were kept, the length alone is known. */
+function reasonToRead({ id, due, read_text, content, has_other_length }: Row): UntoldChapter['reason'] | undefined {
+  if (!id) return 'unread'
+  if (read_text ? !hasSameWords(read_text, content) : has_other_length) return 'rewritten'
+  return due ? 'due' : undefined
+}
+
 export function findUntoldChapters(db: SqliteDatabase, projectId: string): UntoldChapter[] {
-  const sql = `SELECT chapter.place, iif(told.id IS NULL, 'unread', iif(text_length IN (0, word_count), 'due', 'rewritten')) AS reason
+  const sql = `SELECT chapter.place, told.id, due, read_text, iif(read_text <> '', content, '') AS content,
+      text_length NOT IN (0, word_count) AS has_other_length
     FROM chapters JOIN (${PLACES}) AS chapter USING (id)
       LEFT JOIN ${TIMELINE.name} AS told ON told.project_id = :projectId AND told.chapter_id = chapters.id
     WHERE chapters.project_id = :projectId
-      AND iif(told.id IS NULL, word_count >= ${MIN_BODY_LENGTH}, text_length NOT IN (0, word_count) OR due <> '')
+      AND iif(told.id IS NULL, word_count >= ${MIN_BODY_LENGTH}, has_other_length OR read_text <> '' OR due <> '')
     ORDER BY chapter.place`
-  const reasonOf = ({ reason }: Row) => (isOneOf(reason, ['unread', 'rewritten']) ? reason : 'due')
-  return statement(db, sql)
-    .all({ projectId })
-    .map((row) => ({ place: Number(row.place), reason: reasonOf(row) }))
+  const untold: UntoldChapter[] = []
+  // One by one: together, the texts can be larger than the memory.
+  for (const row of statement(db, sql).iterate({ projectId })) {
+    const reason = reasonToRead(row)
+    if (reason) untold.push({ place: Number(row.place), reason })
+  }
+  return untold
 }
 
 export function wantAllAnew(db: SqliteDatabase, projectId: string): void {

@@ -9,7 +9,6 @@ import { extractCharacterIds } from '@shared/story-state/characters'
 import { runLightCheck } from '@shared/story-state/light-check'
 import type { PostGenerationIssue, StateViolation } from '@shared/story-state/types'
 import { manuscriptToHtml } from '@shared/text/editor-html'
-import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { nowIso } from '@shared/values'
 import { applyStateDelta } from './apply-delta'
 import { type ExtractingModel, extractStateDelta } from './extraction'
@@ -113,14 +112,14 @@ export function createPostGenerationPipelines(dependencies: Dependencies) {
         const { delta, isPartial } = extracted
         if (isPartial) report.fail(EXTRACT, new Error('模型的回答不完整，只记录了其中完整的部分。'))
         report.warn(runLightCheck(draft.text, before, delta))
-        const textLength = getChapterCharacterCount(manuscriptToHtml(draft.text))
+        const text = manuscriptToHtml(draft.text)
         function placeNow(db: SqliteDatabase): number | undefined {
           if (!chapterId) return chapterIndex
           return inReading.get(key) === draft ? findPlace(db, projectId, chapterId) : undefined
         }
         await report.attempt(APPLY, () =>
           saveLateResult(openDatabase, projectId, (db) =>
-            applyStateDelta(db, projectId, placeNow(db), delta, { textLength, isPartial, narrator }),
+            applyStateDelta(db, projectId, placeNow(db), delta, { text, isPartial, narrator }),
           ),
         )
       }

@@ -4,9 +4,11 @@ import { ensureStoryStateChapters } from '@main/workspace/schema/40-story-state-
 import { ensureRelationshipSteps } from '@main/workspace/schema/43-relationship-steps'
 import { ensureStoryStateTexts } from '@main/workspace/schema/44-story-state-texts'
 import { ensureStoryStateReadings } from '@main/workspace/schema/51-story-state-readings'
+import { ensureReadTextsOfStates } from '@main/workspace/schema/58-read-texts-of-states'
 import { readStateDelta, STATE_DELTA_SKELETON } from '@shared/story-state/delta'
 import { runLightCheck } from '@shared/story-state/light-check'
 import { formatStoryStateForPrompt } from '@shared/story-state/prompt-text'
+import { getChapterCharacterCount } from '@shared/text/plain-text'
 import type { UnknownRecord } from '@shared/values'
 import { describe, expect, it, onTestFinished } from 'vitest'
 import { applyStateDelta } from './apply-delta'
@@ -21,8 +23,9 @@ function openState() {
   ensureStoryStateTexts(db)
   ensureStoryStateReadings(db)
   db.exec(
-    'CREATE TABLE chapters (id TEXT, project_id TEXT, sort_order INTEGER, word_count INTEGER DEFAULT 0, title TEXT)',
+    "CREATE TABLE chapters (id TEXT, project_id TEXT, sort_order INTEGER, word_count INTEGER DEFAULT 0, title TEXT, content TEXT DEFAULT '')",
   )
+  ensureReadTextsOfStates(db)
   db.exec(
     "CREATE TABLE characters (id TEXT PRIMARY KEY, project_id TEXT, name TEXT, tags_json TEXT, character_profile_json TEXT DEFAULT '{}')",
   )
@@ -43,7 +46,7 @@ function openState() {
     arrange(...ids: string[]) {
       db.exec('DELETE FROM chapters')
       for (const [place, id] of ids.entries())
-        db.prepare("INSERT INTO chapters VALUES (?, 'p1', ?, 0, ?)").run(id, place, id)
+        db.prepare("INSERT INTO chapters (id, project_id, sort_order, title) VALUES (?, 'p1', ?, ?)").run(id, place, id)
     },
     apply: (chapter: number, answer: UnknownRecord, projectId = 'p1') =>
       applyStateDelta(db, projectId, chapter, readStateDelta(answer)),
@@ -626,15 +629,75 @@ describe('the story state', () => {
   it('keeps what came of an answer that broke off, unless the chapter was read whole before', () => {
     const { db, arrange, read } = openState()
     arrange('一')
-    db.exec('UPDATE chapters SET word_count = 2000')
+    db.exec("UPDATE chapters SET content = '雪停了。', word_count = 4")
     const read1 = (to: string, isPartial: boolean) =>
-      applyStateDelta(db, 'p1', 1, readStateDelta(change({ location: { to } })), { textLength: 2000, isPartial })
+      applyStateDelta(db, 'p1', 1, readStateDelta(change({ location: { to } })), { text: '雪停了。', isPartial })
     read1('桥洞', true)
     expect(read()).toMatchObject({ characterStates: [{ location: '桥洞' }], untoldChapters: [{ reason: 'due' }] })
     expect(formatStoryStateForPrompt(read())).not.toContain('改写过')
     read1('渡口', false)
     read1('城门', true)
     expect(read()).toMatchObject({ characterStates: [{ location: '渡口' }], untoldChapters: [] })
+  })
+
+  describe('a chapter that was read', () => {
+    const READ = '<p>林晚推开门，看见沈砚。</p><p>她死了。</p>'
+    function readChapter(text = READ, stored = text) {
+      const { db, arrange, read } = openState()
+      const length = getChapterCharacterCount
+      const write = (content: string) =>
+        db.prepare('UPDATE chapters SET content = ?, word_count = ?').run(content, length(content))
+      arrange('一')
+      write(stored)
+      const tell = () => applyStateDelta(db, 'p1', 1, readStateDelta({}), { text })
+      tell()
+      return { db, write, tell, untold: () => read().untoldChapters.map(({ reason }) => reason) }
+    }
+
+    it.each([
+      ['another fate', READ.replace('死', '逃'), ['rewritten']],
+      ['another name', READ.replace('林晚', '苏晚'), ['rewritten']],
+      ['a further sentence', `${READ}<p>雨停了。</p>`, ['rewritten']],
+      ['one more comma', READ.replace('推开门', '，推开门'), []],
+      ['other paragraphs', READ.replace('</p><p>', ''), []],
+    ])('and then got %s', (_edit, edited, reasons) => {
+      const { write, tell, untold } = readChapter()
+      write(edited)
+      expect(untold()).toEqual(reasons)
+      write(edited.replace('门', '窗'))
+      expect(untold()).toEqual(['rewritten'])
+      write(READ)
+      expect(untold()).toEqual([])
+      write(edited)
+      expect(untold()).toEqual(reasons)
+      tell()
+      expect(untold()).toEqual(reasons)
+    })
+
+    it('before it was saved is known by what was read, as is one that was edited meanwhile', () => {
+      const { write, untold } = readChapter(READ, '<p>旧稿</p>')
+      expect(untold()).toEqual(['rewritten'])
+      write(READ)
+      expect(untold()).toEqual([])
+      write(READ.replace('死', '逃'))
+      expect(untold()).toEqual(['rewritten'])
+      expect(readChapter(READ, READ.replace('死', '逃')).untold()).toEqual(['rewritten'])
+    })
+
+    it('by a release that kept its length alone is known by its text from the next edit on', () => {
+      const { db, write, untold } = readChapter()
+      const forget = () => db.exec("UPDATE story_timeline SET read_text = ''")
+      write(READ.replace('死', '逃'))
+      forget()
+      expect(untold()).toEqual([])
+      write(READ.replace('死', '哭'))
+      expect(untold()).toEqual(['rewritten'])
+      write(`${READ}<p>雨停了。</p>`)
+      forget()
+      expect(untold()).toEqual(['rewritten'])
+      write(`${READ}<p>雪停了。</p>`)
+      expect(untold()).toEqual(['rewritten'])
+    })
   })
 
   it('takes a new thread that has the number of a resolved one, which the model was not shown', () => {

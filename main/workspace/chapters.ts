@@ -5,6 +5,7 @@ import { isSameStory, underHeadingOf } from '@shared/chapters/heading'
 import type { ChapterVersionRecord } from '@shared/chapters/types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
+import { textFingerprint } from '@shared/text/fingerprint'
 import { getPlainTextFromEditorContent, LAYOUT_AND_PUNCTUATION } from '@shared/text/plain-text'
 import { nowIso, parseJson } from '@shared/values'
 import { chapterCodec, chapterVersionCodec, parallelDocumentCodec } from './rows/chapters'
@@ -28,9 +29,22 @@ export function readStoredChapterBody(db: SqliteDatabase, projectId: string, cha
 
 const plainText = (body: unknown) => getPlainTextFromEditorContent(cellText(body))
 
-/** Whether the de-AI version, if there is one, says what the author has written. It has a punctuation of its own. */
-const isHumanizedOfToday = ({ humanized_from: from, content }: Row) =>
-  !from || from === content || isSameStory(plainText(from), plainText(content), LAYOUT_AND_PUNCTUATION)
+/** By the fingerprint of a former body, the last one that it was compared with: a book is asked for again and again. */
+const compared = new Map<string, { with: string; isSame: boolean }>()
+
+/** Whether an edit has left a stored body its words: what was made of it, or read in it, still holds. */
+export function hasSameWords(before: unknown, body: unknown): boolean {
+  if (before === body) return true
+  const [former, present] = [textFingerprint(cellText(before)), textFingerprint(cellText(body))]
+  const last = compared.get(former)
+  if (last?.with === present) return last.isSame
+  const isSame = isSameStory(plainText(before), plainText(body), LAYOUT_AND_PUNCTUATION)
+  compared.set(former, { with: present, isSame })
+  return isSame
+}
+
+/** Whether the de-AI version, if there is one, says what the author has written. */
+const isHumanizedOfToday = ({ humanized_from: from, content }: Row) => !from || hasSameWords(from, content)
 
 export function listOutdatedHumanized(db: SqliteDatabase, projectId: string): string[] {
   const edited = db.prepare<[string], Row>(

@@ -338,7 +338,7 @@ describe('the back-fill', () => {
     expect((await draft(3, FOUND_SWORD)).prompt).not.toContain('改写过')
 
     const db = await workspace.ensureWorkspaceDb()
-    db.exec("UPDATE chapters SET content = '<p>剑断了。</p>' || content, word_count = word_count + 5 WHERE id = 'c2'")
+    db.exec("UPDATE chapters SET content = replace(content, '捡到', '丢下') WHERE id = 'c2'")
     expect(await readState()).toMatchObject(untold([2, 'rewritten'], [4, 'unread']))
     expect((await draft(4)).prompt).toContain('（《题2》的正文在记录之后改写过，与记录不一致时以正文为准。）')
     await channels.invoke('backfillProjectState', { projectId: 'p1', settings })

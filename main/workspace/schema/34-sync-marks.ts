@@ -80,7 +80,7 @@ const SOURCES: readonly Source[] = [
   { table: 'story_character_state', type: 'story_character_state', except: ['chapter_id'] },
   { table: 'story_foreshadowing', type: 'story_foreshadowing' },
   { table: 'story_relationships', type: 'story_relationship' },
-  { table: 'story_timeline', type: 'story_timeline', except: ['chapter_id', 'text_length', 'due'] },
+  { table: 'story_timeline', type: 'story_timeline', except: ['chapter_id', 'text_length', 'due', 'read_text'] },
   { table: 'story_world_rules', type: 'story_world_rule' },
   { table: 'story_countdown_clocks', type: 'story_countdown_clock' },
 ]

@@ -57,6 +57,7 @@ import { ensureReadTags } from './54-read-tags'
 import { bringBackVolumes } from './55-volume-places'
 import { ensureOwnTextSchema } from './56-own-texts'
 import { ensureStyleRefusalColumn } from './57-style-of-teams'
+import { ensureReadTextsOfStates } from './58-read-texts-of-states'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -128,6 +129,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   bringBackVolumes,
   ensureOwnTextSchema,
   ensureStyleRefusalColumn,
+  ensureReadTextsOfStates,
   // Always the last: it watches the columns of the other steps.
   ensureSyncMarks,
 ]

@@ -1,10 +1,10 @@
 // What the assistant's requests tell of the project.
 import { castAround } from '@renderer/ai/context/cast'
-import { nearnessIn } from '@renderer/ai/context/nearness'
 import { placeInBook } from '@renderer/ai/context/place'
 import { enabledProjectSkills } from '@renderer/ai/context/project-skills'
 import type { AppStore } from '@renderer/store'
 import { highestFirst } from '@shared/ai/context-budget'
+import { nearestEntries, nearnessIn } from '@shared/ai/nearness'
 import type { GlobalAssistantContext } from '@shared/ai/tasks/global-assistant'
 import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
 import { adaptedWorkId } from '@shared/fusion/board'
@@ -38,10 +38,10 @@ function outlineAround({ outlineItems }: ProjectWorkspace, place: string | undef
     return asked.some(({ number, last = number, ...other }) => other.unit === unit && first <= last && number <= end)
   }
   const at = outlineItems.findIndex(({ id }) => id === place)
-  const nearest = highestFirst(
-    outlineItems,
-    ({ title }, index) => nearness(title) || (isAsked(title) ? 1 : -Math.abs(index - at)),
-  )
+  const nearest = highestFirst(outlineItems, ({ title }, index) => {
+    const distance = Math.abs(index - at)
+    return nearness(title) || (isAsked(title) ? 1 / (1 + distance) : -distance)
+  })
   const kept = new Set(nearest.slice(0, 80))
   return outlineItems.filter((item) => kept.has(item)).map((item) => ({ ...item, isCurrent: item.id === place }))
 }
@@ -70,7 +70,7 @@ export function projectMaterial(store: AppStore, project: ProjectRecord, request
     dramaLanguage: project.dramaLanguage,
     writingStyleLabel: style.label,
     writingStylePrompt: style.prompt,
-    worldviewEntries: highestFirst(workspace.worldviewEntries, ({ title }) => nearness(title)).slice(0, 40),
+    worldviewEntries: nearestEntries(workspace.worldviewEntries, work, 40),
     characters,
     organizations: cast.organizations.slice(0, 24),
     characterRelationships: cast.characterRelationships
