@@ -79,7 +79,10 @@ it('names the looks that a voice speaks for, where the card has one of a child',
     for (const asset of assets) vqCanvasAssetReferenceSchema.parse(asset)
     return assets.find((asset) => asset.kind === 'audio')
   }
-  expect(voiceWith('age', '八岁')?.characterAppearances?.map(({ appearanceId }) => appearanceId)).toEqual(['base', 'bride'])
+  expect(voiceWith('age', '八岁')?.characterAppearances?.map(({ appearanceId }) => appearanceId)).toEqual([
+    'base',
+    'bride',
+  ])
   expect(voiceWith('age', '八岁')?.searchAliases).not.toContain('hunsha')
   expect(voiceWith('age', '幼年')?.characterAppearances).toHaveLength(2)
   expect(voiceWith('age', '三年后')?.characterAppearances).toBeUndefined()
