@@ -192,7 +192,7 @@ test('a crashed page gets its box in a window of its own, and comes back with it
 
 test('dialogs answer real paths, and ask before a file is replaced', async () => {
   const { desktop, page, folder } = await openPage()
-  const existing = join(folder, '第一章 初稿.txt')
+  const existing = join(folder, '第一章 v1.2.txt')
   await writeFile(existing, '')
 
   const opening = chooseFiles(page, [existing], () => desktop.dialogs.openFiles({ title: '打开' }))
@@ -207,7 +207,7 @@ test('dialogs answer real paths, and ask before a file is replaced', async () =>
   const saving = desktop.dialogs.saveFile({ title: '导出', defaultPath: '全书.txt', filters })
   await enter(join(folder, 'missing', 'a.txt'))
   await box.getByText('不存在').waitFor()
-  await enter(join(folder, '第一章 初稿'))
+  await enter(join(folder, '第一章 v1.2'))
   await box.getByRole('button', { name: '替换' }).click()
   expect(await saving).toBe(existing)
 

@@ -91,8 +91,10 @@ export function createCorpusMembers(context: WebContext): Members {
         const files = paths.map((path) => stagedFiles.getStagedBrowserFile(path, scope))
         if (!files.every((file) => file !== undefined)) throw new Error('选中的文件已经失效，请清空后重新选择。')
         const answer = await upload('importBatch', 'files', files, payload, fence)
-        for (const path of paths) stagedFiles.releaseStagedBrowserFile(path)
         const results = asList(asRecord(answer).results ?? answer)
+        // One that brought no book may be sent again.
+        for (const [at, path] of paths.entries())
+          if (asRecord(results[at]).success === true) stagedFiles.releaseStagedBrowserFile(path)
         return { success: true, canceled: false, results } as AnswerOf<'importReferenceNovelBatch'>
       } catch (error) {
         return refuse(error)

@@ -44,9 +44,11 @@ export function createPathDialogs(
   }
 }
 
+/** What stands behind the dot of 定稿 v1.2 is no ending: without its own, no dialog that opens files would show it. */
 function withEnding(path: string, filters: FileFilter[] = []): string {
-  const ending = filters[0]?.extensions[0]
-  return extname(path) || !ending || ending === '*' ? path : `${path}.${ending}`
+  const endings = filters.flatMap(({ extensions }) => extensions)
+  const [usual = '*'] = endings
+  return usual === '*' || endings.includes(extname(path).slice(1).toLowerCase()) ? path : `${path}.${usual}`
 }
 
 async function mayWrite(ask: Ask, path: string): Promise<boolean> {

@@ -29,11 +29,12 @@ export function registerVideoAnalysisChannels({ channels, dialogs, cloud }: Vide
   channels.handle('pickVideoFiles', async () => {
     const paths = await dialogs.openFiles(PICK_OPTIONS)
     if (paths.length === 0) return { success: false, canceled: true, files: [] }
-    try {
-      return { success: true, canceled: false, files: await Promise.all(paths.map(statPickedVideoFile)) }
-    } catch (error) {
-      return { success: false, canceled: false, error: errorMessage(error), files: [] }
-    }
+    const checked = await Promise.allSettled(paths.map(statPickedVideoFile))
+    const files = checked.flatMap((one) => (one.status === 'fulfilled' ? one.value : []))
+    if (files.length === paths.length) return { success: true, canceled: false, files }
+    // All at once: the author would pick a whole season anew for each of them.
+    const faults = checked.flatMap((one) => (one.status === 'rejected' ? errorMessage(one.reason) : []))
+    return { success: false, canceled: false, error: faults.join('\n'), files: [] }
   })
 
   channels.handle('createVideoAnalysisUploads', withRequest(client.createAndUploadVideoAnalysisFiles))

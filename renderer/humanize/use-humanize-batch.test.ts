@@ -117,3 +117,24 @@ test('the dialog goes with the chapter for which it was opened', async () => {
   await nextTick()
   expect(batch.configVisible).toBe(false)
 })
+
+test('what could not be made anew is not skipped by the next batch, and what could is not paid for again', async () => {
+  const chapters = ['c1', 'c2', 'c3'].map((id) => aChapter({ id, content: `<p>${id}</p>`, humanizedContent: '旧版' }))
+  const asked: string[] = []
+  const { store } = await startStore(aPayload({ chapters }), {
+    listOutdatedHumanized: async () => ({ success: true, chapterIds: [] }),
+    async humanizeTextCloud({ text }) {
+      asked.push(text)
+      if (text === 'c2' && asked.length < 4) return { success: false, error: '没有写完', status: 422 }
+      return { success: true, result: { text: `新版${asked.length}`, provider: '' } }
+    },
+  })
+  const batch = useChapterHumanizeBatch()
+  const config = { targetMode: 'all', rangeStart: 1, rangeEnd: 3, concurrency: 1 } as const
+  await batch.start(config)
+  const again = async () => batch.start({ ...config, skipsMade: true, outdated: await batch.findOutdated() })
+  await again()
+  expect(asked).toEqual(['c1', 'c2', 'c3', 'c2'])
+  expect(store.chapters[1]?.humanizedContent).toBe('新版4')
+  expect(await again()).toMatchObject({ ok: false })
+})

@@ -1,14 +1,16 @@
 import { isFreeToRepeat } from '@renderer/ai/free-repeat'
+import { findUnrenewed, noteUnrenewed } from '@renderer/ai/unrenewed'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { isAbridged } from '@shared/ai/abridged-text'
 import { doubtAbout } from '@shared/ai/doubtful-text'
 import { createLinePause, ITEM_PATIENCE_MS, LINE_DOWN, type LinePause } from '@shared/ai/line-pause'
 import { createGate } from '@shared/async/gate'
+import { chapterKey } from '@shared/chapters/chapter-key'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { exceedsHumanizeLimit, MAX_HUMANIZE_CHARACTERS } from '@shared/humanize/request'
 import type { ProjectRecord } from '@shared/projects/types'
-import { isSameText } from '@shared/text/digest'
+import { fingerprintOf, isSameText } from '@shared/text/digest'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { unitWordsOf } from '@shared/text/unit-words'
 import { errorMessage } from '@shared/values'
@@ -23,6 +25,8 @@ interface Target {
   chapterId: string
   title: string
 }
+
+const unrenewedId = (projectId: string, chapterId: string) => `humanized:${chapterKey(projectId, chapterId)}`
 
 const KEPT_VERSION = '去 AI 版在处理期间被修改过，已保留修改后的文本'
 
@@ -59,14 +63,20 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     return `${state} ${completed}/${total} ${counter.value}（成功 ${succeeded}，失败 ${failed}，跳过 ${skipped}）`
   })
 
-  /** Where that cannot be told, every version counts as up to date: nobody pays for a guess. */
+  /**
+   * Also what an earlier batch has failed to make anew. Where it cannot be told, every version counts as up to date: nobody
+   * pays for a guess.
+   */
   async function findOutdated(): Promise<readonly string[]> {
     store.flushEditorContent()
     await store.flushChapterMutations()
-    const answer = await platformApi
-      .listOutdatedHumanized({ projectId: store.selectedProjectId })
-      .catch(() => undefined)
-    return answer?.success ? answer.chapterIds : []
+    const projectId = store.selectedProjectId
+    const answer = await platformApi.listOutdatedHumanized({ projectId }).catch(() => undefined)
+    const isUnrenewed = findUnrenewed()
+    const unrenewed = store.chapters.filter(({ id, humanizedContent }) =>
+      isUnrenewed(unrenewedId(projectId, id), fingerprintOf(humanizedContent)),
+    )
+    return [...(answer?.success ? answer.chapterIds : []), ...unrenewed.map(({ id }) => id)]
   }
 
   async function saveChapterResult(projectId: string, chapterId: string, source: string, text: string): Promise<void> {
@@ -130,6 +140,8 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     } catch (error) {
       line.noteFailure(error)
       note('failed', errorMessage(error, '去 AI 失败'))
+      const replaced = versions.get(target.chapterId)
+      if (replaced) noteUnrenewed(project.id, unrenewedId(project.id, target.chapterId), fingerprintOf(replaced))
     }
     progress.value.completed++
     active.value = active.value.filter(({ chapterId }) => chapterId !== target.chapterId)

@@ -106,3 +106,30 @@ test.each([
   await Promise.all([first, batch])
   expect(pictures()).toContain(expected === 1 ? 'a.png' : 'b.png')
 })
+
+test('of a renewal in which some failed, the author reads which and why, and can order just these', async () => {
+  const refused = ['乙', '丁']
+  const orders: string[] = []
+  const { store, panel } = await openPanel(NAMES, {
+    async generatePropAssetImage({ propId = '' }: GenerateAssetImageRequest) {
+      orders.push(propId)
+      if (refused.includes(propId)) return { success: false, error: '画面未通过审核' }
+      const images = [`${propId}.png`, `${propId}-${orders.length}.png`]
+      return { success: true, images, addedImages: images.slice(1) }
+    },
+  })
+  for (const name of NAMES) store.updatePropItem(name, { propImages: [`${name}.png`] })
+  async function draw(mode: string) {
+    panel.batch.open()
+    panel.batch.mode = mode
+    const batch = panel.startBatchGenerateProps()
+    await vi.advanceTimersByTimeAsync(1000)
+    await batch
+    return orders.splice(0)
+  }
+  expect(await draw('all')).toEqual(NAMES)
+  expect(document.body.textContent).toContain('2 个道具失败。乙、丁：画面未通过审核')
+  refused.pop()
+  expect(await draw('undrawn')).toEqual(['乙', '丁'])
+  expect(await draw('undrawn')).toEqual(['乙'])
+})

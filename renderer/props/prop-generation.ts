@@ -40,7 +40,9 @@ export function usePropGeneration(kit: AssetKit, editor: AssetEditor) {
   const { store, message } = kit
   const batch = useAssetBatch(kit)
   const batchTargets = computed(() =>
-    store.propItems.filter(({ propImages }) => batch.mode === 'all' || propImages.length === 0),
+    store.propItems.filter(({ id, propImages }) =>
+      batch.mode === 'undrawn' ? batch.undrawn.includes(id) : batch.mode === 'all' || propImages.length === 0,
+    ),
   )
 
   /** The form is saved first, so the picture shows what the author sees. */
@@ -62,7 +64,7 @@ export function usePropGeneration(kit: AssetKit, editor: AssetEditor) {
   }
 
   async function startBatchGenerateProps(): Promise<void> {
-    const [targets, isAll] = [batchTargets.value, batch.mode === 'all']
+    const [targets, isAll] = [batchTargets.value, batch.mode !== 'missing']
     /** Read when its turn comes: it may have been edited, and whatever has got a picture is not paid for again. */
     async function generateOne(id: string, { projectId, token }: BatchRun): Promise<void> {
       if (!isAll) await untilDrawn(kit, kit.ownerOf(id, projectId), token)
@@ -77,7 +79,8 @@ export function usePropGeneration(kit: AssetKit, editor: AssetEditor) {
         entityIds: targets.map(({ id }) => id),
         nothing: isAll ? '当前没有可生成的道具' : '所有道具都已有道具图片',
         success: isAll ? '全部道具图片已批量生成完成' : '道具图片已批量补齐',
-        failed: ({ length }) => ({ entry: `${length} 个道具生成失败`, warning: `批量生成完成，${length} 个道具失败` }),
+        isRenewal: isAll,
+        failed: (count) => ({ entry: `${count} 个道具生成失败`, warning: `批量生成完成，${count} 个道具失败` }),
       },
       (run) => run.forEach(targets, ({ id }) => generateOne(id, run)),
     )

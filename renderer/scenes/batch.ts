@@ -1,5 +1,5 @@
 import type { AssetKit } from '@renderer/assets/kit'
-import { type BatchRun, nameFailures, useAssetBatch } from '@renderer/assets/tasks/batch'
+import { type BatchRun, useAssetBatch } from '@renderer/assets/tasks/batch'
 import { untilDrawn } from '@renderer/assets/tasks/image-task'
 import { createGate } from '@shared/async/gate'
 import { sceneArtGenerationContext } from '@shared/scenes/art-context'
@@ -97,7 +97,14 @@ export function useSceneBatch(kit: AssetKit, families: SceneFamilies, descriptio
     scopeFamilyId: scopeFamilyId.value,
     checkedFamilyIds: checkedFamilyIds.value,
   }))
-  const plans = computed(() => buildSceneBatchFamilyPlans(store, choice.value))
+  const plans = computed(() => {
+    const isMeant = ({ id }: SceneLocationRecord) => dialog.mode !== 'undrawn' || dialog.undrawn.includes(id)
+    return buildSceneBatchFamilyPlans(store, choice.value).map(({ family, bases, derived }) => ({
+      family,
+      bases: bases.filter(isMeant),
+      derived: derived.filter(isMeant),
+    }))
+  })
   const targets = computed(() => plans.value.flatMap(({ bases, derived }) => [...bases, ...derived]))
   /** Only then is there anything to choose. */
   const hasDescriptions = computed(() =>
@@ -132,7 +139,7 @@ export function useSceneBatch(kit: AssetKit, families: SceneFamilies, descriptio
 
     const runJob = (job: Job, kind: string, baseImagePath?: string) =>
       gate.run(() =>
-        run.step(job.scene.name, async () => {
+        run.step(job.scene, async () => {
           phase.value = `${kind}：${job.scene.name}`
           pictures.set(job.scene.id, await runSceneBatchJob(kit, descriptions, run, job, baseImagePath))
         }),
@@ -146,7 +153,7 @@ export function useSceneBatch(kit: AssetKit, families: SceneFamilies, descriptio
     function runDerived(job: Job): Promise<boolean> {
       const baseId = resolveExplicitSceneBaseId(job.scene)
       if (!failedBases.has(baseId)) return runJob(job, '变化状态', pictures.get(baseId))
-      return run.step(job.scene.name, () => Promise.reject(new Error('依赖的基础图生成失败，变化状态已跳过')))
+      return run.step(job.scene, () => Promise.reject(new Error('依赖的基础图生成失败，变化状态已跳过')))
     }
 
     const work = plans.value.map(({ bases, derived }) => ({ bases: bases.map(jobOf), derived: derived.map(jobOf) }))
@@ -171,12 +178,13 @@ export function useSceneBatch(kit: AssetKit, families: SceneFamilies, descriptio
         description: `正在按依赖顺序和 ${dialog.concurrency} 个全局并发${what}`,
         entityIds: targets.value.map(({ id }) => id),
         subject: scope,
+        isRenewal: !isFilling,
         makesNoCovers: imageMode.value !== 'single',
         nothing: scope + (isFilling ? '都已有视觉描述和场景图片' : '没有可生成的图鉴资产'),
         success: `${scope}视觉和图片已批量生成完成`,
-        failed: (failures) => ({
-          entry: `${failures.length} 个任务生成失败或被跳过`,
-          warning: `${scope}批量生成完成，${failures.length} 个任务失败或被跳过。${nameFailures(failures)}`,
+        failed: (count) => ({
+          entry: `${count} 个任务生成失败或被跳过`,
+          warning: `${scope}批量生成完成，${count} 个任务失败或被跳过`,
         }),
       },
       runPlans,

@@ -1,4 +1,5 @@
 // Splits several episodes with one skill and one model.
+import { findUnrenewed, noteUnrenewed } from '@renderer/ai/unrenewed'
 import type { AppStore } from '@renderer/store'
 import { activeScriptSplitRunList, activeScriptSplitRuns, scriptSplitTaskKey } from '@renderer/store/split-runs'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
@@ -117,15 +118,19 @@ export async function runScriptSplitBatch(
     ...{ storyboardUserPrompt: choices.userPrompt, storyboardOptions },
   })
 
-  function isMade(chapterId: string, text: string): boolean {
-    const made = findMade(chapterId, text)
-    return !!made && (isMadeSince(made) || (skipsMade === true && isSameValue(orderOf(made), order)))
+  const isUnrenewed = findUnrenewed()
+
+  function isWanted(made: ChapterParallelDocument | undefined): boolean {
+    if (!made) return true
+    const isKept = skipsMade && !isUnrenewed(made.id, made.updatedAt) && isSameValue(orderOf(made), order)
+    return !isMadeSince(made) && !isKept
   }
 
   async function splitEpisode(episode: BatchEpisode, signal: AbortSignal): Promise<boolean> {
     const { id } = episode
     const text = await readText(store, projectId, id)
-    if (!text || signal.aborted || isBeingSplit(episode) || isMade(id, text)) return false
+    const made = findMade(id, text)
+    if (!text || signal.aborted || isBeingSplit(episode) || !isWanted(made)) return false
     let failure: unknown = new Error('拆分未完成')
     const document = await runScriptSplit({ id }, skill, modelKey, {
       ...choices,
@@ -136,6 +141,7 @@ export async function runScriptSplitBatch(
       signal,
       onError: (error) => (failure = error),
     })
+    if (!document && made && !signal.aborted) noteUnrenewed(projectId, made.id, made.updatedAt)
     if (!document) throw failure
     return true
   }

@@ -110,7 +110,7 @@ it.each<[string, AdaptationTaskName, string, object]>([
     'adaptation-plot-cards',
     card(
       ...['- FUNCTION: 局势反转（他识破了）', '- PROTAGONIST_RELATION: 可删支线（因果弱）', '- SYNOPSIS: 退婚'],
-      ...['- CHARACTERS: 甲（账房，二十岁），乙', '- MERGE_CANDIDATES: 无', '- STORY_BEATS:'],
+      ...['- CHARACTERS: 甲（账房，二十岁），乙、007', '- MERGE_CANDIDATES: 无', '- STORY_BEATS:'],
       ...['  1. 他摔了账本：满堂安静', '  2. 乙捡起账本'],
     ),
     {
@@ -118,7 +118,7 @@ it.each<[string, AdaptationTaskName, string, object]>([
       cards: [
         {
           ...{ function: 'reversal', protagonistRelation: 'side-branch', synopsis: '退婚', mergeCandidates: [] },
-          participatingCharacterIds: ['甲（账房，二十岁）', '乙'],
+          participatingCharacterIds: ['甲（账房，二十岁）', '乙', '007'],
           storyBeats: ['他摔了账本：满堂安静', '乙捡起账本'],
         },
       ],

@@ -14,7 +14,8 @@ const OUTER_QUOTES = /^['"“”]+|(?<!['"“”])['"“”]+$/g
 // Digits are a list mark only with a mark behind them: 3年后 and 1.5倍 keep theirs.
 const LIST_MARKS = /^(?:(?:[-*•.、)）]|\d+[.、)）](?!\d))\s*)+/
 const LINE_BREAK = /\r?\n/
-const MARKS_ONLY = /^[-*•\d.、)）\s]*$/
+/** What is left of "1、林晚". 007 and 9527 are names. */
+const MARKS_ONLY = /^(?:[-*•.、)）\s]|(?<!\d)\d{1,2}(?!\d))*$/
 /** Beside 第12章: the id of a chapter, and its number alone. */
 const CHAPTER_MARKS = ['chapter-(\\d+)', `^(${UNIT_NUMBER_TOKEN_PATTERN})\\s*(?:章|(?=[:：|-]|$))`].map(
   (mark) => new RegExp(`${mark}\\s*[:：|-]?\\s*(.*)`, 'i'),

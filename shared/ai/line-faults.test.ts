@@ -20,6 +20,7 @@ test.each([
   ['写作流超过 90 秒未收到数据', true],
   // What is wrong with the work itself, or lasts.
   ['砚舟写作写作模型请求失败（402）：余额不足', false],
+  ['模型账户余额不足。处理办法：请到模型服务商处充值（模型服务返回 429：insufficient_quota）', false],
   ['正文只有 523 字', false],
   ['模型只返回 523 字，目标 800', false],
   ['分镜生成失败：503 号房间没有出现在正文里', false],

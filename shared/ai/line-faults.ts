@@ -1,4 +1,5 @@
 // What a failure says of the line, read from its words: little else of it reaches a page.
+import { tellsOfBalance } from '../cloud/balance'
 import { asRecord, isOneOf } from '../values'
 
 /** Codes of a request that reached nobody: nothing was ordered, and nothing can have been paid. */
@@ -50,8 +51,13 @@ export function statusInWords(message: string): number | undefined {
   return status === undefined ? undefined : Number(status)
 }
 
-/** The line is down or busy, for whatever is asked. */
+/** The line is down or busy, for whatever is asked. An account that is used up often says so with 429. */
 export function isLineFault(message: string): boolean {
+  if (tellsOfBalance(message)) return false
   const status = statusInWords(message) ?? 0
   return status >= 500 || isOneOf(status, [408, 429]) || LINE_FAULTS.some((fault) => fault.test(message))
 }
+
+/** Whatever is asked next gets the same answer, until the author has seen to his account or its key. */
+export const needsAuthor = (message: string): boolean =>
+  tellsOfBalance(message) || isOneOf(statusInWords(message), [401, 402])

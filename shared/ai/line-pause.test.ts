@@ -26,3 +26,20 @@ it.each([
   expect(await outcome).toBe(isDone)
   expect(vi.getTimerCount()).toBe(0)
 })
+
+it('asks an account that is used up three times, not for each of forty, and goes on where only one was refused', async () => {
+  const asked: number[] = []
+  const line = createLinePause(() => {})
+  const repeating = { isFree: () => false, isStopped: () => false }
+  const failures: string[] = []
+  for (let item = 0; item < 40; item++) {
+    const work = async () => {
+      asked.push(item)
+      if (item === 1 || item > 9) throw new Error('模型账户余额不足（模型服务返回 402）')
+      line.noteSuccess()
+    }
+    await line.repeat(work, repeating).catch((error) => failures.push(error.message))
+  }
+  expect(asked).toEqual([...Array(13).keys()])
+  expect([failures.length, new Set(failures).size]).toEqual([31, 1])
+})

@@ -1,7 +1,7 @@
 // A batch waits while the line is down. Without it, an outage of a minute would fail all that is left of a night.
 import { delay } from '../async/waits'
 import { cutText, errorMessage } from '../values'
-import { isLineFault } from './line-faults'
+import { isLineFault, needsAuthor } from './line-faults'
 
 /** After the first, the second and each further failure of the line in a row. */
 const PAUSES_MS = [15_000, 60_000, 240_000]
@@ -12,6 +12,9 @@ const LONGEST_STEP_MS = 90_000
 
 /** What fails for so long may have a fault of its own, and would hold up the rest of the batch. */
 export const ITEM_PATIENCE_MS = 3_600_000
+
+/** In a row. Each may still be about one item, such as a long one that the rest of the money does not cover. */
+const MOST_REFUSALS = 3
 
 export const LINE_DOWN = '线路暂时不通，稍后自动接着做'
 const LONGEST_REASON = 160
@@ -46,6 +49,8 @@ export function createLinePause(tell: (notice?: string) => void) {
   let reason = ''
   let pauseCount = 0
   let pause: Promise<void> | undefined
+  let refusals = 0
+  let refusal = ''
 
   async function wait(isStopped: () => boolean): Promise<void> {
     const goesOnAt = Date.now() + (PAUSES_MS[Math.min(pauseCount++, PAUSES_MS.length - 1)] ?? 0)
@@ -61,6 +66,7 @@ export function createLinePause(tell: (notice?: string) => void) {
     isDown: () => isDown,
     noteSuccess(): void {
       pauseCount = 0
+      refusals = 0
       isDown = false
     },
     noteFailure(error: unknown): void {
@@ -74,9 +80,13 @@ export function createLinePause(tell: (notice?: string) => void) {
       pause ??= wait(isStopped)
       await pause
     },
-    /** Does the work, and once more after each pause, as long as it fails for nothing but the line and costs nothing. */
+    /**
+     * Does the work, and once more after each pause, as long as it fails for nothing but the line and costs nothing. What
+     * an empty account has refused several times fails unasked from then on.
+     */
     async repeat<Result>(work: () => Promise<Result>, repeating: Repeating): Promise<Result> {
       const { isStopped, isFree, patienceMs = Number.POSITIVE_INFINITY } = repeating
+      if (refusals >= MOST_REFUSALS) throw new Error(refusal)
       const clock = startWakingClock()
       try {
         for (;;) {
@@ -84,6 +94,8 @@ export function createLinePause(tell: (notice?: string) => void) {
             return await work()
           } catch (error) {
             line.noteFailure(error)
+            refusal = errorMessage(error)
+            refusals = needsAuthor(refusal) ? refusals + 1 : 0
             if (!isFree(error)) throw error
             isDown = true
             if (clock.read() >= patienceMs) throw error

@@ -64,6 +64,10 @@ it.each([
   ['林晚 苦笑着说（回头）：走', ['visible 林晚']],
   ['人物：林晚 李道 问道子', ['visible 林晚', 'visible 李道', 'visible 问道子']],
   ['**人物：** 林晚、沈舟', ['visible 林晚', 'visible 沈舟']],
+  ['人　物：林晚、沈舟', ['visible 林晚', 'visible 沈舟']],
+  ['地　点：旧码头', ['present 旧码头']],
+  ['时　间：三年后', []],
+  ['林　晚（冷笑）：走', ['visible 林晚']],
   ['**林晚**、沈舟（齐声、后退）：好！', ['visible 林晚', 'visible 沈舟']],
   ['芮小丹收起证件、转身：走吧。', []],
   ['场景：酒店大堂（夜）', ['present 酒店大堂']],
@@ -138,6 +142,13 @@ describe('the assets of an episode', () => {
     const chapterPlainText = '人物：鉴定师何伯、林晚、苏然'
     const result = resolveEpisodeAssetAssociations({ ...episode, characters, chapterPlainText })
     expect(ids(result.visualReferences.characters)).toEqual(['老何', '林晚（女主）', '苏然'])
+  })
+
+  it('knows who speaks, whatever signs his name has', () => {
+    const characters = named('9527', 'O’Brien', '#7', '林晚', '王、五', '👻', '苏然')
+    const lines = characters.slice(0, 5).map(({ name }) => `${name === '林晚' ? '林　晚' : name}：走。`)
+    const chapterPlainText = [...lines, '👻、苏然（齐声）：走。'].join('\n')
+    expect(resolveEpisodeAssetAssociations({ ...episode, characters, chapterPlainText }).characters).toHaveLength(7)
   })
 
   it('applies a choice made by hand to both lists', () => {

@@ -46,7 +46,7 @@ function scanSightings(index: AssetNameIndex, text: string, role: ObservationRol
 }
 
 function lineSightings(index: AssetNameIndex, line: string): Sighting[] {
-  const { references, body, role } = readScriptLine(line)
+  const { references, body, role } = readScriptLine(line, index.isPerson)
   const explicit = references.flatMap(({ kind, name, role }) => sightings(kind, index.find(kind, name), role))
   if (role !== 'visible') return [...explicit, ...scanSightings(index, body, role)]
 

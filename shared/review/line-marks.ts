@@ -1,14 +1,15 @@
 // What stands at the head of a script's line: △ before an action, a name before what somebody says.
 import { readScriptLine } from '@shared/screenplay/script-line'
-import { isNoCharacter, isScriptFieldLabel, parseEpisodeSpeaker } from '@shared/screenplay/speaker'
+import { isNoCharacter, isScriptFieldLabel, mayBeName, parseEpisodeSpeaker } from '@shared/screenplay/speaker'
 
 const ACTION = /^\s*[△▲]\s*/
 const LABEL = /^\s*[^:：\n]{1,65}[:：]\s*/
+const TIME_OR_SCORE = /^\s*\d{1,2}[:：]\d/
 const STATE = /[（(][^（()）]*[)）]/
 
 const nameIn = (label: string): string => {
   const bare = label.trim().replace(/[:：]$/, '')
-  return parseEpisodeSpeaker(bare)?.name ?? (isNoCharacter(bare) ? bare : '')
+  return parseEpisodeSpeaker(bare, mayBeName)?.name ?? (isNoCharacter(bare) ? bare : '')
 }
 
 export interface LineMarks {
@@ -27,7 +28,7 @@ export function isOtherLine(line: string): boolean {
 
 export function createLineMarks(script: string): LineMarks {
   function markOf(line: string): string {
-    const [mark = ''] = ACTION.exec(line) ?? LABEL.exec(line) ?? []
+    const [mark = ''] = ACTION.exec(line) ?? (TIME_OR_SCORE.test(line) ? null : LABEL.exec(line)) ?? []
     return ACTION.test(line) || (nameIn(mark) && !isOtherLine(line)) ? mark : ''
   }
   let speakers: Set<string> | undefined

@@ -41,6 +41,24 @@ it.each([
   ).toBe(expected)
 })
 
+it.each(['007', '？？？', '「影子」', 'O’Brien', '林晚、沈砚'])('knows %s for a speaker', (name) => {
+  const script = `${SCRIPT}\n${name}：别动！`
+  const told = (quote: string, wording: string) => {
+    const { sourceText, replacementText, start } = compileRewording(script, quote, wording)
+    const at = script.indexOf(quote) + start
+    return script.slice(0, at) + replacementText + script.slice(at + sourceText.length)
+  }
+  const expected = `${SCRIPT}\n${name}：站住！`
+  expect([told(`${name}：别动！`, '站住！'), told('别动！', `${name}：站住！`)]).toEqual([expected, expected])
+})
+
+it.each([
+  ['08:30，船来了。', '09:00，船来了。'],
+  ['《灯船：归来》上映了。', '那部片子上映了。'],
+])('takes no part of %s for a speaker', (line, wording) => {
+  expect(compileRewording(line, line, wording).replacementText).toBe(wording)
+})
+
 it('takes （删除） for a deletion', () => {
   expect(compileRewording(SCRIPT, '林晚（平静）：走。', '（删除）')).toMatchObject({
     isDeletion: true,

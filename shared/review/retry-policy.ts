@@ -1,5 +1,6 @@
 // Which failures of an AI request are worth another attempt, judged by their message alone.
 import { statusInWords } from '@shared/ai/line-faults'
+import { tellsOfBalance } from '@shared/cloud/balance'
 import { clamp, isOneOf } from '@shared/values'
 
 function anyOf(...markers: RegExp[]): RegExp {
@@ -51,7 +52,8 @@ export function describeChapterReviewRetryCause(message: string): string {
 }
 
 export function isRetryableChapterReviewError(message: string): boolean {
-  return !STABLE_VALIDATION_FAILURE.test(message) && (namesOverload(message) || TRANSIENT_FAILURE.test(message))
+  if (STABLE_VALIDATION_FAILURE.test(message) || tellsOfBalance(message)) return false
+  return namesOverload(message) || TRANSIENT_FAILURE.test(message)
 }
 
 /** `failureCount` starts at 1. An empty answer says nothing about load, so it is asked again sooner. */

@@ -5,7 +5,7 @@ import type { AssetKind, ScriptAssetReference, ScriptLineReading } from '@shared
 import { spellingOf } from '@shared/text/flexible-range'
 import { toSimplified } from '@shared/text/script'
 import { readSceneHeading, TRAILING_MARKS } from './scene-heading'
-import { CAST_LABEL, PLACE_LABEL, parseEpisodeSpeaker } from './speaker'
+import { CAST_LABEL, PLACE_LABEL, parseEpisodeSpeaker, withoutAlignment } from './speaker'
 
 const MARKDOWN_MARK = /^(?:#{1,6}\s*|[-*•]\s+)/
 const ACTION_MARK = /^[△▲]/
@@ -31,31 +31,33 @@ export function isNonPresent(text: string): boolean {
   return NON_PRESENT.test(toSimplified(text))
 }
 
-function speakerReferences(label: string, evidence: string): ScriptAssetReference[] {
-  return label.split(BETWEEN_NAMES).flatMap((name) => {
-    const speaker = parseEpisodeSpeaker(name)
-    return speaker ? { kind: 'character', name: speaker.name, role: speaker.voice ? 'voice' : 'visible', evidence } : []
-  })
+/** Whether somebody of the cast is called so. His name may hold any signs, also those that part others. */
+type IsPerson = (name: string) => boolean
+
+function speakerReferences(label: string, evidence: string, isPerson: IsPerson): ScriptAssetReference[] {
+  const known = parseEpisodeSpeaker(label, isPerson)
+  const speakers = known ? [known] : label.split(BETWEEN_NAMES).flatMap((name) => parseEpisodeSpeaker(name) ?? [])
+  return speakers.map(({ name, voice }) => ({ kind: 'character', name, role: voice ? 'voice' : 'visible', evidence }))
 }
 
-function listedReferences(kind: AssetKind, list: string, evidence: string): ScriptAssetReference[] {
+function listedReferences(kind: AssetKind, list: string, evidence: string, isPerson: IsPerson): ScriptAssetReference[] {
   return list
     .split(LIST_SEPARATOR)
     .map((entry) => entry.trim().replace(/^@/, ''))
     .filter((name) => !NO_ENTRY.test(name))
     .flatMap((name) =>
-      kind === 'character' ? speakerReferences(name, evidence) : { kind, name, role: 'present', evidence },
+      kind === 'character' ? speakerReferences(name, evidence, isPerson) : { kind, name, role: 'present', evidence },
     )
 }
 
-function readOtherLine(text: string, line: string): ScriptLineReading {
+function readOtherLine(text: string, line: string, isPerson: IsPerson): ScriptLineReading {
   const field = FIELD_LINE.exec(text)
   if (field) {
     const [, characterLabel, sceneLabel, list = ''] = field
     const otherKind = sceneLabel ? 'scene' : 'prop'
     const named = sceneLabel ? list.replace(TRAILING_MARKS, '') : list
     return {
-      references: listedReferences(characterLabel ? 'character' : otherKind, named, line),
+      references: listedReferences(characterLabel ? 'character' : otherKind, named, line, isPerson),
       body: '',
       role: 'uncertain',
     }
@@ -64,26 +66,27 @@ function readOtherLine(text: string, line: string): ScriptLineReading {
   const isAction = ACTION_MARK.test(text)
   const [, label, speech = ''] = (!isAction && DIALOGUE_LINE.exec(text)) || []
   if (label) {
-    const names = label.split(BETWEEN_SPEAKERS).flatMap((name) => name.split(BETWEEN_NAMES))
+    const speakers = parseEpisodeSpeaker(label, isPerson) ? [label] : label.split(BETWEEN_SPEAKERS)
+    const names = speakers.flatMap((name) => name.split(BETWEEN_NAMES))
     const areNames = names.length === 1 || !names.some((name) => MORE_THAN_A_NAME.test(name))
-    const references = areNames ? names.flatMap((name) => speakerReferences(name, line)) : []
+    const references = areNames ? speakers.flatMap((name) => speakerReferences(name, line, isPerson)) : []
     return { references, body: speech, role: 'mentioned' }
   }
 
-  const heard = speakerReferences(REMOTE_VOICE.exec(text)?.[1] ?? '', line)
+  const heard = speakerReferences(REMOTE_VOICE.exec(text)?.[1] ?? '', line, isPerson)
   const references = heard.map((reference): ScriptAssetReference => ({ ...reference, role: 'voice', inferred: true }))
   if (isAction) return { references, body: text, role: 'visible' }
   return { references, body: text, role: references.length || isNonPresent(text) ? 'mentioned' : 'uncertain' }
 }
 
-function readSimplifiedLine(simplified: string, line: string): ScriptLineReading {
+function readSimplifiedLine(simplified: string, line: string, isPerson: IsPerson): ScriptLineReading {
   const text = simplified.trim().replace(MARKDOWN_MARK, '').replaceAll('**', '').trim()
   const heading = readSceneHeading(text)
   if (heading?.place) {
     const place: ScriptAssetReference = { kind: 'scene', name: heading.place, role: 'present', evidence: line }
     return { heading, references: [place], body: '', role: 'uncertain' }
   }
-  const reading = readOtherLine(text, line)
+  const reading = readOtherLine(text, line, isPerson)
   // Nobody is called 场一.
   return heading
     ? { ...reading, heading, references: reading.references.filter(({ kind }) => kind === 'scene') }
@@ -91,10 +94,10 @@ function readSimplifiedLine(simplified: string, line: string): ScriptLineReading
 }
 
 /** The explicit references of one line of a short-drama script, and what is left of it to scan for names. */
-export function readScriptLine(line: string): ScriptLineReading {
-  const written = line.normalize('NFKC')
+export function readScriptLine(line: string, isPerson: IsPerson = () => false): ScriptLineReading {
+  const written = withoutAlignment(line.trim()).normalize('NFKC')
   const simplified = toSimplified(written)
-  const reading = readSimplifiedLine(simplified, line)
+  const reading = readSimplifiedLine(simplified, line, isPerson)
   if (simplified === written) return reading
   const spell = spellingOf(written)
   const references = reading.references.map((reference) => ({ ...reference, name: spell(reference.name) }))
@@ -105,8 +108,8 @@ export function readScriptLine(line: string): ScriptLineReading {
 const OPENINGS: readonly ((line: string) => boolean)[] = [
   (line) => readScriptLine(line).heading?.number !== undefined,
   (line) => readScriptLine(line).heading !== undefined,
-  (line) => /^[#*【\s]*[场場]景\s*[:：]/.test(line),
-  (line) => /^[#*【\s]*地[点點]\s*[:：]/.test(line),
+  (line) => /^[#*【\s]*[场場]\s*景\s*[:：]/.test(line),
+  (line) => /^[#*【\s]*地\s*[点點]\s*[:：]/.test(line),
 ]
 
 /** The lines that open the scenes of a script, in the form that it has: below a heading, 场景：客厅 only names its place. */

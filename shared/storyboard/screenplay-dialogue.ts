@@ -1,6 +1,6 @@
 // The spoken lines of a screenplay, numbered D01, D02 … Prompt and plan check both number them here.
 import { readScriptLine } from '@shared/screenplay/script-line'
-import { parseEpisodeSpeaker } from '@shared/screenplay/speaker'
+import { mayBeName, parseEpisodeSpeaker } from '@shared/screenplay/speaker'
 import { toSimplified } from '@shared/text/script'
 import { UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import {
@@ -95,7 +95,7 @@ export function extractScreenplayDialogue(source: string): ScreenplayDialogueTur
     const colon = dialogueColonIndex(text)
     const prefix = text.slice(0, Math.max(0, colon))
     const isSilent = !text || isNonSpeechLine(text)
-    if (isDialoguePrefix(prefix) || (!isSilent && parseEpisodeSpeaker(stripMarkdownEmphasis(prefix)))) {
+    if (isDialoguePrefix(prefix) || (!isSilent && parseEpisodeSpeaker(stripMarkdownEmphasis(prefix), mayBeName))) {
       // In "**林晚：** 你来了" the bold marks close after the colon.
       const speech = text.slice(colon + 1).replace(/^(?:\*\*(?=\s))?\s*/, '')
       open = { speaker: speakerKey(prefix), text: speech, line: index + 1 }

@@ -48,7 +48,7 @@ describe('screenplay dialogue', () => {
 
   it('reads a numbered line and the manner of speaking', () => {
     const turns = extractScreenplayDialogue(
-      '1. 周叔：等等！\n2、林晚 怒道：走。\n3. 时间：三年后\n标牌：禁止入内\n付费点：门开\n【系统】：叮\nVO：一刷就亮。\n（合唱）：啦啦啦',
+      '1. 周叔：等等！\n2、林晚 怒道：走。\n3. 时间：三年后\n标牌：禁止入内\n付费点：门开\n【系统】：叮\nVO：一刷就亮。\n（合唱）：啦啦啦\n？？？：谁？\nO’Brien：我。',
     )
     expect(turns.map(({ speaker, text }) => [speaker, text])).toEqual([
       ['周叔', '等等！'],
@@ -56,6 +56,8 @@ describe('screenplay dialogue', () => {
       ['系统', '叮'],
       ['VO', '一刷就亮。'],
       ['（合唱）', '啦啦啦'],
+      ['？？？', '谁？'],
+      ['O’Brien', '我。'],
     ])
   })
 

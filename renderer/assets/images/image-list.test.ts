@@ -122,7 +122,9 @@ it('tells after a batch how many pictures wait for the team', async () => {
   const plan = { label: '', description: '', nothing: '', success: '完成', entityIds: ['c'] }
   await useAssetBatch(kit).run({ ...plan, failed: () => ({ warning: '' }) }, ({ step }) => {
     const entry = { owner: kit.ownerOf('c'), label: '', description: '', failure: '' }
-    return step('林晚', () => runImageTask(kit, entry, (task) => generateImage(kit, task, { prompt: '林晚' })))
+    return step({ id: 'c', name: '林晚' }, () =>
+      runImageTask(kit, entry, (task) => generateImage(kit, task, { prompt: '林晚' })),
+    )
   })
   await pass(0)
   expect(pageText()).toContain('角色图片已生成，1 个等待团队同步')

@@ -1,15 +1,15 @@
 import { imageFilesOf, readImageFileAsDataUrl } from '@renderer/images/read-image-file'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
-import { errorMessage, groupBy } from '@shared/values'
+import { errorMessage } from '@shared/values'
 import { computed, shallowRef } from 'vue'
 import type { AssetEditor } from '../editor'
+import { type Failure, failuresByReason } from '../failures'
 import { type AssetKit, isSameOwner } from '../kit'
 import { storeImage } from './storing'
 
 export const STORABLE_IMAGES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif']
 const OTHER_FORMAT = '只能保存 PNG、JPEG、WebP 和静态 GIF 图片'
-const NAMED_FILES = 3
 /** The host's answers that are no words for an author. */
 const REASONS = new Map([
   ['GENERATED_IMAGE_FORMAT_INVALID', OTHER_FORMAT],
@@ -19,15 +19,6 @@ const REASONS = new Map([
 ])
 const isFromDecoder = (reason: string) => /^(?:Input |vips)/i.test(reason)
 const reasonOf = (reason: string) => REASONS.get(reason) ?? (isFromDecoder(reason) ? '图片已损坏，无法读取' : reason)
-
-/** Which files the author has to choose again, under what is wrong with them. */
-function describeFailures(failures: readonly { name: string; reason: string }[]): string {
-  const lines = [...groupBy(failures, ({ reason }) => reason)].map(([reason, files]) => {
-    const names = files.slice(0, NAMED_FILES).map(({ name }) => name)
-    return `${names.join('、')}${files.length > NAMED_FILES ? ` 等 ${files.length} 张` : ''}（${reason}）`
-  })
-  return lines.join('；')
-}
 
 export interface Upload {
   key: symbol
@@ -56,24 +47,28 @@ export function useImageUploads(kit: AssetKit, editor: AssetEditor) {
   /** In the order chosen, since the first may become the cover. */
   async function storeSet(set: readonly Upload[]): Promise<void> {
     await kit.ensureSaved()
-    const failures: { name: string; reason: string }[] = []
+    const failures: Failure[] = []
     let warning: string | undefined
     for (const upload of set) {
       try {
         warning = (await storeFile(upload)).warning ?? warning
       } catch (error) {
         const reason = errorMessage(error)
-        failures.push({ name: upload.file.name, reason: reasonOf(reason) })
+        failures.push({ name: upload.file.name, error: reasonOf(reason) })
         console.warn(`[workspace-image-upload] ${kit.kind.kind} image failed:`, reason)
       }
       forget([upload])
     }
     const failed = failures.length
     if (failed > 0) {
-      const again = describeFailures(failures)
-      message.warning(`${set.length - failed} 张${label}图片已保存，${failed} 张上传失败，请重新选择：${again}`, {
-        duration: 8000,
-      })
+      const again = failuresByReason(failures).map(({ names, reason }) => `${names}（${reason}）`)
+      message.warning(
+        `${set.length - failed} 张${label}图片已保存，${failed} 张上传失败，请重新选择：${again.join('；')}`,
+        {
+          duration: 0,
+          closable: true,
+        },
+      )
     }
     if (warning) message.warning(warning)
     else if (failed === 0) message.success(`已上传 ${set.length} 张${label}图片`)

@@ -5,14 +5,15 @@ import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
 import { batchTaskKeyPrefix, createBatchTaskKey } from '@shared/assets/task-keys'
 import { runConcurrent } from '@shared/async/run-concurrent'
 import { errorMessage } from '@shared/values'
-import { computed, proxyRefs, ref, watch } from 'vue'
+import { computed, proxyRefs, ref, shallowRef, watch } from 'vue'
+import { type Failure, tellFailures } from '../failures'
 import type { AssetKit } from '../kit'
 import { publicationsOf } from '../library/publication'
 import { type AiTaskCancellation, createAiTaskCancellation } from './cancellation'
 import { earlierImagesOf, offerNewCovers, resumeCoverOffer } from './new-covers'
+import { findUndrawn, forgetRenewal, noteRenewal } from './renewals'
 
 export const BATCH_CONCURRENCIES = [1, 2, 3, 4, 5]
-const NAMED_FAILURES = 3
 
 export interface BatchPlan {
   label: string
@@ -22,32 +23,33 @@ export interface BatchPlan {
   /** The word when there is no step. */
   nothing: string
   success: string
-  /** The error of the task's entry, which without one ends as done, and the closing warning. A failure reads "<name>：<reason>". */
-  failed(failures: readonly string[]): { entry?: string; warning: string }
+  /** The error of the task's entry, which without one ends as done, and how the closing warning begins. */
+  failed(count: number): { entry?: string; warning: string }
   /** In place of the usual word after a stop. */
   stopped?: string
   /** In place of the usual warning that images wait for the team; nothing when none does. */
   waiting?(): string | undefined
+  /** What has pictures is drawn anew as well. */
+  isRenewal?: boolean
   /** Its pictures are boards, which stand for no entity. */
   makesNoCovers?: boolean
   /** Opens "…图片已生成，<n> 个等待团队同步"; by default the kind's label. */
   subject?: string
 }
 
-/** The first failures of a batch, for its closing message. */
-export const nameFailures = (failures: readonly string[]) => failures.slice(0, NAMED_FAILURES).join('；')
+interface BatchItem {
+  id: string
+  name: string
+}
 
 export interface BatchRun {
   projectId: string
   /** The parent of every task of the run. */
   token: AiTaskCancellation
   /** One step of the progress. Its failure is noted, unless the run was stopped; answers whether it succeeded. */
-  step(name: string, work: () => Promise<unknown>): Promise<boolean>
+  step(item: BatchItem, work: () => Promise<unknown>): Promise<boolean>
   /** One step per item, as many at a time as the author chose. */
-  forEach<Item extends { id: string; name: string }>(
-    items: readonly Item[],
-    work: (item: Item) => Promise<unknown>,
-  ): Promise<void>
+  forEach<Item extends BatchItem>(items: readonly Item[], work: (item: Item) => Promise<unknown>): Promise<void>
 }
 
 export type AssetBatch = ReturnType<typeof useAssetBatch>
@@ -58,6 +60,8 @@ export function useAssetBatch(kit: AssetKit) {
   const visible = ref(false)
   const mode = ref('missing')
   const concurrency = ref(2)
+  /** What the last renewal has not drawn, for the mode "undrawn". */
+  const undrawn = shallowRef<readonly string[]>([])
   const running = computed(() =>
     store.runningAiTasks.filter(
       ({ key, projectId }) => key.startsWith(batchTaskKeyPrefix(kind)) && projectId === store.selectedProjectId,
@@ -76,6 +80,7 @@ export function useAssetBatch(kit: AssetKit) {
     if (kit.records().length === 0) return void message.warning(`当前没有可生成的${kit.label}`)
     // The costly choice is never there by default.
     mode.value = 'missing'
+    undrawn.value = findUndrawn(kit, store.selectedProjectId)
     visible.value = true
   }
 
@@ -84,17 +89,17 @@ export function useAssetBatch(kit: AssetKit) {
     return length > 0 ? `${subject}图片已生成，${length} 个等待团队同步` : undefined
   }
 
-  function end(key: string, plan: BatchPlan, { projectId, token }: BatchRun, failures: readonly string[]): void {
+  function end(key: string, plan: BatchPlan, { projectId, token }: BatchRun, failures: readonly Failure[]): void {
     const told = (text: string) => inItsWork(store, projectId, text)
     if (token.canceled) {
       store.updateAiTaskDescription(key, '任务已停止，已完成的图片已保留')
       store.finalizeManualTask(key, 'canceled')
       message.info(told(plan.stopped ?? '批量生成已停止，已完成的图片已保留'))
     } else if (failures.length > 0) {
-      const { entry, warning } = plan.failed(failures)
+      const { entry, warning } = plan.failed(failures.length)
       console.warn(`[${panel}] batch media generation failed:`, failures)
       store.finalizeManualTask(key, entry ? 'error' : 'done', entry)
-      message.warning(told(warning), { duration: 8000 })
+      tellFailures(message, told(warning), failures)
     } else {
       const waiting = plan.waiting ? plan.waiting() : waitingForTeam(plan, projectId)
       store.finalizeManualTask(key, 'done')
@@ -112,11 +117,11 @@ export function useAssetBatch(kit: AssetKit) {
     const [key, projectId, limit] = [createBatchTaskKey(kind), store.selectedProjectId, concurrency.value]
     const token = createAiTaskCancellation(platformApi.cancelAiTask)
     const progress = { completed: 0, total: plan.entityIds.length }
-    const failures: string[] = []
+    const failures: Failure[] = []
     const line = createLinePause((notice = description) => store.updateAiTaskDescription(key, notice))
     const repeating = { isFree: isFreeToRepeat, isStopped: () => token.canceled, patienceMs: ITEM_PATIENCE_MS }
 
-    async function step(name: string, stepWork: () => Promise<unknown>): Promise<boolean> {
+    async function step({ id, name }: BatchItem, stepWork: () => Promise<unknown>): Promise<boolean> {
       try {
         await line.untilUp(repeating.isStopped)
         token.throwIfCanceled()
@@ -124,7 +129,7 @@ export function useAssetBatch(kit: AssetKit) {
         line.noteSuccess()
         return true
       } catch (error) {
-        if (!token.canceled) failures.push(`${name}：${errorMessage(error, '批量生成失败')}`)
+        if (!token.canceled) failures.push({ name: name || id, error: errorMessage(error, '批量生成失败') })
         return false
       } finally {
         progress.completed++
@@ -140,7 +145,7 @@ export function useAssetBatch(kit: AssetKit) {
         runConcurrent(
           items,
           limit,
-          (item) => step(item.name || item.id, () => itemWork(item)),
+          (item) => step(item, () => itemWork(item)),
           () => token.canceled,
         ),
     }
@@ -157,7 +162,9 @@ export function useAssetBatch(kit: AssetKit) {
       onCancel: token.cancel,
     })
     const earlier = earlierImagesOf(kit, projectId, plan.entityIds)
-    await work(batchRun).catch((error) => failures.push(errorMessage(error, '批量生成失败')))
+    if (plan.isRenewal) noteRenewal(kit, projectId, earlier)
+    await work(batchRun).catch((error) => failures.push({ name: label, error: errorMessage(error, '批量生成失败') }))
+    if (plan.isRenewal && !token.canceled && failures.length === 0) forgetRenewal(kit, projectId)
     end(key, plan, batchRun, failures)
     if (!plan.makesNoCovers) offerNewCovers(kit, projectId, earlier)
   }
@@ -168,5 +175,5 @@ export function useAssetBatch(kit: AssetKit) {
     { immediate: true },
   )
 
-  return proxyRefs({ kit, visible, mode, concurrency, running, open, run })
+  return proxyRefs({ kit, visible, mode, concurrency, undrawn, running, open, run })
 }

@@ -1,5 +1,5 @@
 import type { AssetKit } from '@renderer/assets/kit'
-import { type AssetBatch, type BatchRun, nameFailures } from '@renderer/assets/tasks/batch'
+import type { AssetBatch, BatchRun } from '@renderer/assets/tasks/batch'
 import { withCharacterBatchRetry } from '@renderer/assets/tasks/batch-retry'
 import { untilDrawn } from '@renderer/assets/tasks/image-task'
 import { hasCompleteAppearance, resolveCharacterBatchTargetIds } from '@shared/characters/appearance-review'
@@ -22,7 +22,8 @@ export function useCharacterBatch(
   { appearance, candidates }: Steps,
 ) {
   const batchTargets = computed(() => {
-    const ids = new Set(resolveCharacterBatchTargetIds(shown(), batch.mode))
+    const isRest = batch.mode === 'undrawn'
+    const ids = new Set(isRest ? batch.undrawn : resolveCharacterBatchTargetIds(shown(), batch.mode))
     return shown().filter(({ id }) => ids.has(id))
   })
 
@@ -48,19 +49,18 @@ export function useCharacterBatch(
   }
 
   async function startBatchGenerateCharacters(): Promise<void> {
-    const [targets, mode] = [batchTargets.value, batch.mode]
-    const isAll = mode === 'all'
+    const targets = batchTargets.value
+    const isAll = batch.mode !== 'missing'
+    const mode = isAll ? 'all' : 'missing'
     await batch.run(
       {
         label: '批量生成角色图',
         description: `正在按 ${batch.concurrency} 个并发${isAll ? '生成全部' : '补齐'}角色图片`,
         entityIds: targets.map(({ id }) => id),
         nothing: shown().length === 0 ? '当前没有可生成的角色' : '这些角色都已有外型描述和图片',
+        isRenewal: isAll,
         success: isAll ? '全部角色图片已批量生成完成' : '角色外型与图片已批量补齐',
-        failed: (failures) => ({
-          entry: `${failures.length} 个角色生成失败`,
-          warning: `批量生成完成，${failures.length} 个角色失败。${nameFailures(failures)}`,
-        }),
+        failed: (count) => ({ entry: `${count} 个角色生成失败`, warning: `批量生成完成，${count} 个角色失败` }),
       },
       (run) => run.forEach(targets, ({ id }) => generateOne(id, run, mode)),
     )

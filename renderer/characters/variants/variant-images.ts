@@ -1,6 +1,6 @@
 // A variant's picture is the confirmed base picture, edited, so that every state keeps the same face.
 import type { AssetKit } from '@renderer/assets/kit'
-import { type AssetBatch, type BatchPlan, nameFailures } from '@renderer/assets/tasks/batch'
+import type { AssetBatch, BatchPlan } from '@renderer/assets/tasks/batch'
 import type { AiTaskCancellation } from '@renderer/assets/tasks/cancellation'
 import { redrawImage } from '@renderer/assets/tasks/image-requests'
 import { AlreadyOrdered, type ImageTask, isStopped, runImageTask } from '@renderer/assets/tasks/image-task'
@@ -60,9 +60,9 @@ function batchPlan(
     stopped: '状态批量生成已停止，已完成的图片已保留',
     waiting: () =>
       counts.waiting ? `已生成全部 ${total} 个状态，其中 ${counts.waiting} 个等待团队云端同步` : undefined,
-    failed: (failures) => ({
+    failed: (count) => ({
       entry: counts.failed.size > 0 ? `${counts.failed.size} 个状态生成失败` : undefined,
-      warning: `状态批量生成完成：成功 ${total - failures.length} 个，失败或跳过 ${failures.length} 个。${nameFailures(failures)}`,
+      warning: `状态批量生成完成：成功 ${total - count} 个，失败或跳过 ${count} 个`,
     }),
   }
 }
@@ -158,8 +158,7 @@ export function useVariantImages(kit: AssetKit, editor: CharacterEditor, batch: 
       counts,
     )
     await batch.run(plan, async ({ token, step }) => {
-      for (const { id, name } of targets)
-        if (!token.canceled) await step(name, () => generateAndCount(owner, id, token))
+      for (const look of targets) if (!token.canceled) await step(look, () => generateAndCount(owner, look.id, token))
     })
     isBatchRunning.value = false
   }

@@ -18,6 +18,7 @@ async function open(members: Partial<PlatformApi> = {}) {
   const answers = [deferred<Answer>(), deferred<Answer>()]
   const cancelReferenceNovelBook = vi.fn<PlatformApi['cancelReferenceNovelBook']>(async () => ({ success: true }))
   let calls = 0
+  let filePaths: unknown
   const { store, bridge } = await startStore(undefined, {
     pickReferenceNovelFiles: async () => ({
       success: true,
@@ -27,7 +28,10 @@ async function open(members: Partial<PlatformApi> = {}) {
         size: 512 * 1024,
       })),
     }),
-    importReferenceNovelBatch: () => answers[calls++]!.promise,
+    importReferenceNovelBatch(request) {
+      filePaths = request.filePaths
+      return answers[calls++]!.promise
+    },
     cancelReferenceNovelBook,
     ...members,
   })
@@ -41,7 +45,17 @@ async function open(members: Partial<PlatformApi> = {}) {
   const tell = (bookId: string, progress: Partial<ReferenceImportProgress>) =>
     bridge.emit('onReferenceImportProgress', { ...EVENT, bookId, ...progress })
   const statuses = () => batch.bookList.map(({ status }) => status)
-  return { store, batch, messages, toasts, tell, statuses, answers, cancelReferenceNovelBook }
+  return {
+    store,
+    batch,
+    messages,
+    toasts,
+    tell,
+    statuses,
+    answers,
+    cancelReferenceNovelBook,
+    filePaths: () => filePaths,
+  }
 }
 
 function imported(bookId: string, failedDocuments?: string[]): ReferenceBookResult {
@@ -59,7 +73,7 @@ const worksOf = ({ store }: Awaited<ReturnType<typeof open>>) => store.reference
 
 test('a batch goes on when its dialog is closed, and its works arrive', async () => {
   const opened = await open()
-  const { batch, messages, toasts, tell, statuses, answers } = opened
+  const { batch, messages, toasts, tell, statuses, answers, filePaths } = opened
   expect(batch.pickedFiles.map(({ fileName }) => fileName)).toEqual(['甲.txt', '乙.txt', '丙.txt'])
   expect(batch.totalSizeLabel).toBe('1.50 MB')
   const run = batch.startBatch(messages)
@@ -84,6 +98,13 @@ test('a batch goes on when its dialog is closed, and its works arrive', async ()
   expect(statuses()).toEqual(['success', 'success', 'error'])
   expect([batch.stage, batch.overallPercent, toasts]).toEqual(['done', 100, ['error: 1 本未完成']])
   expect(worksOf(opened)).toEqual(['work-b'])
+
+  expect(batch.unfinishedFiles.map(({ fileName }) => fileName)).toEqual(['丙.txt'])
+  const again = batch.startUnfinished(messages)
+  expect(filePaths()).toEqual(['/丙.txt'])
+  answers[1]!.resolve({ success: true, results: [imported('c')] })
+  await again
+  expect(batch.unfinishedFiles).toEqual([])
 })
 
 test('a page that was loaded anew files the books that are still on their way', async () => {

@@ -40,6 +40,8 @@ export const useBatchImport = defineStore('reference-batch-import', () => {
   const showModal = ref(false)
   const stage = ref<'picker' | 'running' | 'done'>('picker')
   const pickedFiles = shallowRef<readonly PickedReferenceFile[]>([])
+  /** Of the last batch, those that brought no book. The others would come a second time. */
+  const unfinishedFiles = shallowRef<readonly PickedReferenceFile[]>([])
   const concurrency = ref(3)
   const books = shallowRef<BatchBooks>(new Map())
 
@@ -161,6 +163,7 @@ export const useBatchImport = defineStore('reference-batch-import', () => {
     const files = pickedFiles.value
     if (files.length === 0 || isRunning.value) return
     forgetBooks()
+    unfinishedFiles.value = []
     stage.value = 'running'
     const generation = ++batchGeneration
     const isClosed = () => generation !== batchGeneration
@@ -181,6 +184,7 @@ export const useBatchImport = defineStore('reference-batch-import', () => {
       if (answer.canceled) return showPicker()
       if (!answer.success) throw new Error(answer.error)
       flushPendingBookUpdates()
+      unfinishedFiles.value = files.filter((_, at) => !answer.results[at]?.success)
       storeWorks(answer.results)
       // Whoever reads that the books are there may leave the page at once.
       await store.persistWorkspace()
@@ -188,6 +192,7 @@ export const useBatchImport = defineStore('reference-batch-import', () => {
     } catch (error) {
       if (isClosed()) return
       const cause = errorMessage(error, '导入失败')
+      unfinishedFiles.value = files
       const text = MISSING_CHANNEL.test(cause) ? '导入入口已更新，请重启应用后再导入。' : cause
       forgetBooks()
       books.value = new Map(
@@ -200,6 +205,11 @@ export const useBatchImport = defineStore('reference-batch-import', () => {
         if (isRunning.value) stage.value = 'done'
       }
     }
+  }
+
+  function startUnfinished(messages: ImportMessages): Promise<void> {
+    pickedFiles.value = unfinishedFiles.value
+    return startBatch(messages)
   }
 
   function cancelBooks(isMeant: (book: BatchImportBook) => boolean): void {
@@ -224,6 +234,7 @@ export const useBatchImport = defineStore('reference-batch-import', () => {
     showModal,
     stage,
     pickedFiles,
+    unfinishedFiles,
     concurrency,
     books,
     bookList,
@@ -240,6 +251,7 @@ export const useBatchImport = defineStore('reference-batch-import', () => {
     removeFile,
     clearFiles: () => (pickedFiles.value = []),
     startBatch,
+    startUnfinished,
     handleCancelBook,
     handleCancelAll,
   }

@@ -153,7 +153,7 @@ test('a batch passes over an episode that was made by itself meanwhile, unless i
 
 test('a second batch pays only for the episodes whose script, settings or wish are others now', async () => {
   const storyboard = '## 视频编号 01｜雨夜\n\n总时长：30秒\n\n林晚上船。'
-  const drama = await startDrama(...Array(9).fill(storyboard))
+  const drama = await startDrama(...Array(8).fill(storyboard), '抱歉，我只能写到这里。', storyboard)
   const { store } = drama
   const message = { success() {}, warning() {}, error() {} } as never
   const skill = { id: AUTO, name: '分镜', version: '1.16.0', scope: 'cloud' } as const
@@ -168,7 +168,10 @@ test('a second batch pays only for the episodes whose script, settings or wish a
   expect(await runBatch({ userPrompt: '结尾停在电话上' })).toBe(2)
   const storyboardOptions = normalizeStoryboardOptions({ scriptSplitStoryboardSegmentCount: 6 })
   expect(await runBatch({ userPrompt: '结尾停在电话上', storyboardOptions })).toBe(2)
-  expect(await runBatch({ userPrompt: '结尾停在电话上', storyboardOptions, skipsMade: false })).toBe(2)
+  // One of them is refused, and its old storyboard is not what the author wants.
+  expect(await runBatch({ userPrompt: '结尾停在电话上', storyboardOptions, skipsMade: false })).toBe(1)
+  expect(await runBatch({ userPrompt: '结尾停在电话上', storyboardOptions })).toBe(1)
+  expect(await runBatch({ userPrompt: '结尾停在电话上', storyboardOptions })).toBe(0)
 })
 
 test('a batch that ends while another work is open says of which work it was', async () => {

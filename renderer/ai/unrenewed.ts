@@ -1,0 +1,20 @@
+// What a batch was to make anew, and failed at: the old one still stands there, and would pass for finished.
+import { useAppStore } from '@renderer/store'
+import { createKeptList } from '@renderer/store/kept-list'
+import { asText } from '@shared/values'
+
+const kept = createKeptList('plotvane:unrenewed', ({ id, projectId, mark }) =>
+  useAppStore().projects.some((project) => project.id === projectId)
+    ? { id: asText(id), projectId: asText(projectId), mark: asText(mark) }
+    : undefined,
+)
+
+/** `mark` tells the old one from any other that takes its place, also from its corrected self. */
+export const noteUnrenewed = (projectId: string, id: string, mark: string): void =>
+  void kept.keep({ id, projectId, mark })
+
+/** Answers for many at once. */
+export function findUnrenewed(): (id: string, mark: string) => boolean {
+  const marks = new Map(kept.list().map(({ id, mark }) => [id, mark]))
+  return (id, mark) => marks.get(id) === mark
+}
