@@ -190,9 +190,11 @@ test('a pasted episode outline is imported word for word', async () => {
   ]
   await openAssistant(studio)
   await ask(page, `请导入：${episodes.slice(0, 2).join('\n')}`)
+  await button(page, '原样导入').click()
   await review(page).getByText('已按用户原文保留 2 条分集集纲。其中更新已有分集 1 条，新增分集 1 条。').waitFor()
   await closeReview(page)
   await ask(page, `接着录入：\n${episodes[2]}`)
+  await button(page, '原样导入').click()
   await shows(page, '已按用户原文保留 3 条分集集纲。其中更新已有分集 1 条，新增分集 2 条。')
   await button(page, '审阅差异').click()
   await button(page, '全部确认').click()
@@ -204,12 +206,14 @@ test('a pasted episode outline is imported word for word', async () => {
       { title: '第2集：反转', summary: episodes[1] },
       { title: '第3集：灯灭', summary: episodes[2] },
     ])
-  const [request] = requests(studio, CHAT)
-  expect([
-    request?.text.includes('skill_glob'),
-    request?.text.includes('propose_outline'),
-    requests(studio, PROPOSAL),
-  ]).toEqual([true, false, []])
+  await closeReview(page)
+  // Remarks on episodes look like outlines.
+  await ask(page, '第1集：节奏太慢\n第2集：反转太早\n怎么改？')
+  await button(page, '交给助手').click()
+  const hasTool = (name: string) => requests(studio, CHAT).map(({ text }) => text.includes(name))
+  await expect.poll(() => hasTool('propose_outline').slice(0, 3)).toEqual([false, false, true])
+  expect(hasTool('skill_glob')[0]).toBe(true)
+  expect(requests(studio, PROPOSAL)).toEqual([])
 })
 
 test('a reply that broke off says so, and is proposed together with the one that goes on from it', async () => {

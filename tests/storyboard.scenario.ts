@@ -210,6 +210,7 @@ test('a fine storyboard that a crash cut off goes on from its checkpoint', async
   cloud.queueReply(TASK, ...laterBatches)
   await field(studio.page, '给创作助理的消息').fill('继续精细分镜')
   await studio.page.keyboard.press('Enter')
+  await button(studio.page, '接着生成').click()
   await studio.page.getByText(/^已从精细分镜检查点继续，B05 及后续段落/).waitFor()
   await waitFor(() => expect(stored(studio).filter(isUnfinished)).toEqual([]))
   expect(requests(studio).at(-2)?.prompt).toContain('从 B05 开始')

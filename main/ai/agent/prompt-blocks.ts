@@ -11,7 +11,7 @@ export function buildChapterToolsBlock(isShortDrama: boolean, canEdit: boolean):
     `以下工具作用于当前项目的${unit}和资料：`,
     '- `read_project_data`：按模块读取项目设定与资料。先取索引，再用 `entity_id` / `summary_only` / `limit` / `doc_key` 定点读取。',
     `- \`read_chapter\`：读取${unit}的正文和元信息。`,
-    ...(canEdit ? [`- \`edit_chapter\`：在${unit}正文中替换、插入或追加内容。`] : []),
+    ...(canEdit ? [`- \`edit_chapter\`：在作者打开的${unit}正文中替换、插入或追加内容，改不了别的${unit}。`] : []),
     '- `search_project`：搜索项目资料，返回可继续读取的 `entity_type` / `entity_id`。',
     `- \`list_chapters\`：列出全部${unit}。`,
   )
@@ -22,6 +22,7 @@ export function buildChapterToolsBlock(isShortDrama: boolean, canEdit: boolean):
       ? [
           `- 修改前先读${unit}的当前正文，要替换的原文必须逐字照抄，改动范围越小越好。`,
           '- 只有作者明确要求改稿时才调用 `edit_chapter`；讨论、点评和建议直接回答。',
+          `- 别的${unit}和还没有建立的${unit}，正文写在回复里，请作者打开或新建后放进去，不要加进当前${unit}。`,
           '- 修改会先交给作者审阅。作者确认之前，不要说正文已经改好。',
         ]
       : []),
@@ -73,6 +74,8 @@ export const SETTING_PROPOSAL_RULES = section(
   '- 有多条时，在同一轮里一起调用，不要一轮只提一条：轮数有限，用完就不能再提。没提完的，在回复里告诉作者还差哪些，请他说“继续”。',
   '- 已有的条目提交修改，名称须与项目中完全一致；确认不存在的才提交新增。',
   '- 每条提案只写作者给出或认可的内容，并注明理由；提交后简要告知作者有哪些提案待确认。',
+  '- 能提议删除的只有角色。要删世界观、组织或大纲节点时，请作者到那一页自己删，不要把内容改成“已删除”。',
+  '- 提交过的提案你撤不回来：要改，用同一个名称再提一次；作者不要了，请他在提案里清除；已经写回的，请他在提案下方的“换下来的内容”里换回。',
 )
 
 export const SAVE_DOCUMENTS_RULES = section(

@@ -7,6 +7,7 @@ import {
   aCharacter,
   aKnowledgeDocument,
   anOutlineItem,
+  aParallelDocument,
   aPayload,
   aProject,
   aWorkspace,
@@ -37,6 +38,7 @@ async function open(
       workspaces: {
         p1: aWorkspace({
           chapters: [aChapter({ content })],
+          chapterParallelDocuments: [aParallelDocument({ id: 'd1', content: '<p>镜头1：雨停了。</p>' })],
           characters: [aCharacter({ id: 'r1', role: '主角', description: '青霜剑的主人' })],
         }),
         p2: aWorkspace({ chapters: [aChapter({ id: 'other', content: '<p>青霜剑</p>' })] }),
@@ -197,6 +199,27 @@ it('proposes nothing to those who may not accept it', async () => {
   expect(onEditProposed).not.toHaveBeenCalled()
 })
 
+it('changes only the text that an edit is meant for', async () => {
+  const proposals: ProposedEdit[] = []
+  const context = { activeDocumentId: 'd1' }
+  const { call, store } = await open({ onEditProposed: (edit) => proposals.push(edit) }, context)
+  const { project, workspace, ...material } = (await store.readProject('p1'))!
+  const chapters = [...workspace.chapters, aChapter({ id: 'c3', title: '第3章：渡口' })]
+  vi.spyOn(store, 'readProject').mockResolvedValue({ project, workspace: { ...workspace, chapters }, ...material })
+
+  const append = { operation: 'append', content: '她睁开了眼。' }
+  for (const chapter_id of ['c3', '第三章']) {
+    const answer = await call('edit_chapter', { ...append, chapter_id })
+    expect(answer).toEqual({ isError: true, content: expect.stringContaining('《第3章：渡口》没有打开') })
+  }
+  expect(proposals).toEqual([])
+
+  const replace = { operation: 'replace', search: '雨停了。', content: '雨没有停。' }
+  for (const edit of [append, { ...append, in_document: true }, replace, { ...replace, in_document: false }])
+    await call('edit_chapter', { ...edit, chapter_id: '第1章' })
+  expect(proposals.map(({ documentId }) => documentId)).toEqual(['', 'd1', 'd1', ''])
+})
+
 it.each(['novel', 'short-drama'] as const)('the edits of a %s follow the selection', async (projectKind) => {
   const body = (...lines: string[]) => lines.map((line) => `<p>${line}</p>`).join('')
   const proposals: ProposedEdit[] = []
@@ -217,6 +240,18 @@ it.each(['novel', 'short-drama'] as const)('the edits of a %s follow the selecti
   ])
     await call('edit_chapter', { operation: 'replace', search, content })
   expect(proposals.at(-1)?.newContent).toBe(body(...pair, '雨停了。', '风吹灭了船头的灯。', '船夫叹气。', ...pair))
+})
+
+it.each(['novel', 'short-drama'] as const)('renames nobody else in a %s', async (projectKind) => {
+  const onEditProposed = vi.fn()
+  const body = '<p>林晚看着林晚晴。</p><p>“林晚！”</p>'
+  const { call, store } = await open({ projectKind, onEditProposed }, {}, undefined, body)
+  const held = (await store.readProject('p1'))!
+  const characters = [...held.workspace.characters, aCharacter({ name: '林晚晴' })]
+  vi.spyOn(store, 'readProject').mockResolvedValue({ ...held, workspace: { ...held.workspace, characters } })
+  const edit = { operation: 'replace', search: '林晚', content: '苏晚', replace_all: true }
+  expect((await call('edit_chapter', edit)).content).toMatch(/at 2 places.*林晚晴$/)
+  expect(onEditProposed.mock.lastCall?.[0].newContent).toBe('<p>苏晚看着林晚晴。</p><p>“苏晚！”</p>')
 })
 
 it('writes at once, with a version, when nobody reviews', async () => {

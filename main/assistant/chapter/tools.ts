@@ -3,7 +3,9 @@ import type { AgentToolScope } from '@main/ai/agent/tool-groups'
 import { withoutMarkdown } from '@shared/ai/manuscript'
 import { manuscriptSoFar } from '@shared/ai/text-marks'
 import type { AgentTool, AgentToolContext } from '@shared/ai/tools'
+import { findOutlineByTitle } from '@shared/assistant/named-records'
 import { resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
+import { aliasesInTags } from '@shared/characters/aliases'
 import { findFlexibleTextRange } from '@shared/text/flexible-range'
 import { unitWordsOf } from '@shared/text/unit-words'
 import { asText, clampedNumber, errorMessage, trimmedText, type UnknownRecord } from '@shared/values'
@@ -25,6 +27,10 @@ type Scope = Pick<AgentToolScope, 'request' | 'chapterId' | 'projectKind' | 'onE
 const loadEngine = () => import('../edit/engine')
 
 const EDIT_PARAMETERS = {
+  chapter_id: {
+    type: 'string',
+    description: 'ID of the text that the edit is meant for. Omit for the open one, which alone can be edited.',
+  },
   operation: { type: 'string', enum: ['replace', 'insert', 'append'], description: 'Edit operation.' },
   search: {
     type: 'string',
@@ -50,6 +56,18 @@ const EDIT_PARAMETERS = {
   position: { type: 'string', enum: ['before', 'after', 'start', 'end'], description: 'Insert position.' },
 }
 
+/** For a run beside an open document. */
+const IN_DOCUMENT = {
+  in_document: {
+    type: 'boolean',
+    description: 'Whether the edit is meant for the document that is open beside the text, not for the text itself.',
+  },
+}
+
+/** A call whose content has got lost must not delete anything. */
+const NO_CONTENT =
+  'content cannot be empty. To delete words, quote them together with their neighbours, and give the neighbours as content.'
+
 function readEditRequest(args: UnknownRecord): ChapterEditRequest {
   const given = (name: keyof typeof EDIT_PARAMETERS) => asText(args[name]) || undefined
   const edit = {
@@ -61,7 +79,7 @@ function readEditRequest(args: UnknownRecord): ChapterEditRequest {
     position: given('position'),
     isEverywhere: args.replace_all === true || args.replace_all === 'true',
   }
-  if (!edit.content.trim()) throw new Error('content cannot be empty.')
+  if (!edit.content.trim()) throw new Error(NO_CONTENT)
   if (edit.operation === 'replace' && !edit.search && !edit.target) {
     throw new Error('replace requires search or target.')
   }
@@ -79,9 +97,9 @@ export function createChapterTools(
   const words = unitWordsOf(projectKind)
   /** Each text before the run's first proposal, and with all of them; the open chapter's own under an empty id. */
   const proposed = new Map<string, { base: string; body: string }>()
+  /** The document that the author has open beside the chapter. A selection lies in it. */
+  const openDocumentId = asText(request.context.activeDocumentId)
   let selected = selectedPlaceOf(request.context)
-  /** The document beside the chapter in which the author has selected text. */
-  const selectedIn = selected ? asText(request.context.activeDocumentId) : ''
 
   async function readChapter(
     args: UnknownRecord,
@@ -110,14 +128,33 @@ export function createChapterTools(
     return text ? `${head}\n\nContent:\n${text.slice(start, start + limit)}${note}` : head
   }
 
-  /** What is quoted from the document with the selection is changed there, all else in the chapter. */
-  async function readTextFor({ target, search }: ChapterEditRequest, projectId: string) {
+  /** What is meant for another chapter must not land in the open one. */
+  async function assertOpen(named: string, projectId: string): Promise<void> {
+    if (!named || named === chapterId) return
+    const { chapters } = (await readMaterial(projectId)).workspace
+    const open = chapters.find(({ id }) => id === chapterId)
+    const meant = chapters.find(({ id }) => id === named) ?? findOutlineByTitle(open ? [open, ...chapters] : [], named)
+    if (!open || !meant || meant === open) return
+    throw new Error(
+      `《${meant.title}》没有打开，本次没有修改：edit_chapter 只能改《${open.title}》。请把改好的文字写在回复里，并请作者打开《${meant.title}》再放进去。`,
+    )
+  }
+
+  async function namesAround(quote: string, projectId: string): Promise<string[]> {
+    const { characters } = (await readMaterial(projectId)).workspace
+    const names = characters.flatMap(({ name, tags }) => [name.trim(), ...aliasesInTags(tags)])
+    return [...new Set(names)].filter((name) => name !== quote && name.includes(quote))
+  }
+
+  /** Where the model doesn't say it, what is quoted from the open document is changed there, and all else in the chapter. */
+  async function readTextFor({ target, search }: ChapterEditRequest, inDocument: string, projectId: string) {
     const quote = target ?? search
-    if (selectedIn && quote) {
+    const isSaid = inDocument === 'true'
+    if (openDocumentId && inDocument !== 'false' && (isSaid || quote)) {
       const { getChapterPlainText } = await loadEngine()
-      const stored = await bodies.readDocument(projectId, selectedIn)
-      const text = getChapterPlainText(proposed.get(selectedIn)?.body ?? stored, projectKind)
-      if (findFlexibleTextRange(text, quote)) return { documentId: selectedIn, stored }
+      const stored = await bodies.readDocument(projectId, openDocumentId)
+      const text = getChapterPlainText(proposed.get(openDocumentId)?.body ?? stored, projectKind)
+      if (isSaid || (quote && findFlexibleTextRange(text, quote))) return { documentId: openDocumentId, stored }
     }
     return { documentId: '', stored: await bodies.read(projectId, chapterId) }
   }
@@ -133,16 +170,23 @@ export function createChapterTools(
   async function editChapter(args: UnknownRecord, projectId: string): Promise<string> {
     if (!chapterId) throw new Error(`No active ${unit} is selected, so edit_chapter cannot run.`)
     const edit = readEditRequest(args)
+    await assertOpen(trimmedText(args.chapter_id), projectId)
     const { computeChapterEdit, getChapterPlainText } = await loadEngine()
+    const quote = (edit.target ?? edit.search ?? '').trim()
+    const longerNames = edit.isEverywhere && quote ? await namesAround(quote, projectId) : []
     const told = { chapterId, editType: edit.operation, preview: '' }
     function editedBody(body: string, documentId = ''): string {
       const text = getChapterPlainText(body, projectKind)
-      const isSelectedIn = documentId === selectedIn
+      const isSelectedIn = documentId === openDocumentId
       if (selected && isSelectedIn) selected = placeInText(selected, text)
       const place = isSelectedIn ? selected : undefined
       const content = withoutMarkdown(edit.content, text)
-      const { newContent, preview } = computeChapterEdit(body, { ...edit, content }, projectKind, place)
-      told.preview = preview
+      const { newContent, preview } = computeChapterEdit(body, { ...edit, content, longerNames }, projectKind, place)
+      const left = longerNames.filter((name) => text.includes(name))
+      told.preview =
+        left.length > 0
+          ? `${preview}. Left as they are, since they are names of their own: ${left.join('、')}`
+          : preview
       return newContent
     }
 
@@ -151,7 +195,7 @@ export function createChapterTools(
       onEditApplied?.({ ...told, versionId })
       return `Edit applied: ${told.preview}. Snapshot version saved: ${versionId}`
     }
-    const { documentId, stored } = await readTextFor(edit, projectId)
+    const { documentId, stored } = await readTextFor(edit, String(args.in_document), projectId)
     if (!documentId) await assertAcceptable(projectId)
     const { base, body } = proposed.get(documentId) ?? { base: stored, body: stored }
     const newContent = editedBody(body, documentId)
@@ -188,7 +232,7 @@ export function createChapterTools(
     defineTool({
       name: 'edit_chapter',
       description: `Edit the current ${unit} content. In short-drama projects this edits the active episode script. Supports replace, insert, and append.`,
-      properties: EDIT_PARAMETERS,
+      properties: openDocumentId ? { ...EDIT_PARAMETERS, ...IN_DOCUMENT } : EDIT_PARAMETERS,
       required: ['operation', 'content'],
       run: (args, { projectId }) => editChapter(args, projectId),
     }),

@@ -14,7 +14,7 @@ import {
   textBlocksOf,
 } from './parsed-body'
 import { ambiguousQuote, type ChapterEditRequest, type EditedBody, linesOf, quoted, type TextRange } from './request'
-import { findAtSelection, placesOfQuote } from './selected-place'
+import { findAtSelection, outsideNames, placesOfQuote } from './selected-place'
 
 /** A paragraph cut in two, with the marks of the character by which the place was found. */
 interface Cut {
@@ -165,7 +165,8 @@ export function computeNovelEdit(stored: string, edit: ChapterEditRequest, selec
     const atSelection = isEverywhere ? undefined : findAtSelection(text, sought, selected)
     if (atSelection) return [atSelection]
     const acrossLines = text.includes(sought) ? [] : findAcrossLines(blocks, sought)
-    const places = acrossLines.length > 0 ? acrossLines : placesOfQuote(text, sought)
+    const found = acrossLines.length > 0 ? acrossLines : placesOfQuote(text, sought)
+    const places = isEverywhere ? outsideNames(text, found, edit.longerNames) : found
     if (places.length === 0) throw new Error(`Could not find ${role} text: ${quoted(wanted, 50)}`)
     if (places.length > 1 && !isEverywhere) throw ambiguousQuote(wanted, places.length, edit)
     return places

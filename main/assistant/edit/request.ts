@@ -9,6 +9,8 @@ export interface ChapterEditRequest {
   position?: string
   /** A replacement is made at all places that have the quotation, not at a single one. */
   isEverywhere?: boolean
+  /** Names that have the quotation as a part. They stay: 林晚 changes, and 林晚晴 is somebody else. */
+  longerNames?: readonly string[]
 }
 
 export interface EditedBody {

@@ -8,7 +8,7 @@ import { findWords, replaceWithinBlocks } from './novel'
 import { parseBody, renderParagraphs, sourceOf } from './parsed-body'
 import { ambiguousQuote, type ChapterEditRequest, type EditedBody, linesOf, quoted, type TextRange } from './request'
 import { findSceneHead, findScreenplayRanges, TARGET_TYPES, type TargetType } from './screenplay-ranges'
-import { withoutOverlaps } from './selected-place'
+import { outsideNames, withoutOverlaps } from './selected-place'
 
 const BLOCK_END_TAG = /^<\/(?:p|div|h[1-6]|blockquote)>$/i
 const NAMED_REFERENCES = new Map(Object.entries({ nbsp: ' ', amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }))
@@ -105,7 +105,8 @@ export function computeShortDramaContentEdit(body: string, edit: ChapterEditRequ
   /** One place, unless all are asked for. */
   function find(wanted: string): TextRange[] {
     const isEverywhere = operation === 'replace' && edit.isEverywhere
-    const places = findScreenplayRanges(text, wanted, type, isEverywhere ? undefined : selected)
+    const found = findScreenplayRanges(text, wanted, type, isEverywhere ? undefined : selected)
+    const places = isEverywhere ? outsideNames(text, found, edit.longerNames) : found
     if (places.length === 0) throw new Error(formatScreenplayMatchError(wanted, type))
     if (places.length > 1 && !isEverywhere) throw ambiguousQuote(wanted, places.length, edit)
     return withoutOverlaps(places)

@@ -1,6 +1,7 @@
 // Where the author's selection stands, so that an edit of words that recur changes the ones that were meant.
 import { findFlexibleTextRanges } from '@shared/text/flexible-range'
 import { LAYOUT } from '@shared/text/plain-text'
+import { escapeRegExp } from '@shared/text/search'
 import { asRecord, asText } from '@shared/values'
 import type { TextRange } from './request'
 
@@ -58,6 +59,17 @@ export function withoutOverlaps(ranges: TextRange[]): TextRange[] {
     if (range.start >= (apart.at(-1)?.end ?? 0)) apart.push(range)
   }
   return apart
+}
+
+/** Those that are no part of one of these names. */
+export function outsideNames(text: string, places: TextRange[], names: readonly string[] = []): TextRange[] {
+  const held = names.flatMap((name) =>
+    [...text.matchAll(new RegExp(escapeRegExp(name), 'g'))].map(({ index }) => ({
+      start: index,
+      end: index + name.length,
+    })),
+  )
+  return places.filter(({ start, end }) => !held.some((name) => name.start <= start && name.end >= end))
 }
 
 /** All that a quotation may mean: those that have it letter for letter, if there are any. None overlaps another. */

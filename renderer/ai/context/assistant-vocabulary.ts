@@ -9,8 +9,11 @@ export const NOVEL_SLASH_COMMAND_ALIASES: ReadonlyMap<string, string> = new Map(
   ['/去ai味', '/降低ai感', '/降ai', '/去味', '/humanize-ai'].map((command) => [command, 'humanize-ai']),
 )
 
-/** In place of a quick action's id: the message quotes a selection, whose words must not be taken for a command. */
-export const SELECTION_ACTION_ID = 'selection'
+/**
+ * In place of a quick action's id: the words must not be taken for a command, as they quote a selection, or their author has
+ * said so.
+ */
+export const NO_COMMAND_ID = 'selection'
 
 // Both intents start other paid work, so a message must plainly ask for it: between its words stand only such as belong to
 // a request. 让林舟说他要去AI公司 and 继续写他们在B2车库的对峙 have people and places there, and ask for a scene.

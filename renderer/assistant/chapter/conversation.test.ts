@@ -1,4 +1,4 @@
-import { SELECTION_ACTION_ID } from '@renderer/ai/context/assistant-vocabulary'
+import { NO_COMMAND_ID } from '@renderer/ai/context/assistant-vocabulary'
 import { renderReplyWithCode } from '@renderer/markdown/code-blocks'
 import type { AiStreamEventBody } from '@shared/ai/types'
 import { withBrokenOffCalls, withReplyProgress } from '@shared/assistant/reply'
@@ -68,7 +68,7 @@ it.each([
 })
 
 it('takes no words of a quoted script for a command', () => {
-  const quoted = { prompt: '[润色] 林晚：继续往B2走。', templateId: SELECTION_ACTION_ID, hasSelection: true }
+  const quoted = { prompt: '[润色] 林晚：继续往B2走。', templateId: NO_COMMAND_ID, hasSelection: true }
   expect(routeMessage(quoted, aProject({ projectKind: 'short-drama' }), {})).toEqual({ kind: 'model' })
 })
 

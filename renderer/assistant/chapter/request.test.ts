@@ -22,6 +22,25 @@ it('says of which chapter the conversation was when it goes on in another one', 
   ])
 })
 
+it('tells what the last edit has proposed, as the author speaks of it', async () => {
+  const { store } = await startStore(aPayload({ chapters: [aChapter()] }))
+  const edited = (content: string) => {
+    const args = { operation: 'replace', search: '船靠岸了。', content }
+    const call = { toolUseId: content, toolName: 'edit_chapter', args, status: 'done' as const }
+    return newMessage('assistant', '已改好', { turns: [{ text: '', toolCalls: [call], editEvents: [] }] })
+  }
+  const history = [
+    edited('船没有靠岸。'),
+    edited('船沉了。'),
+    newMessage('user', '为什么？'),
+    newMessage('assistant', '因为'),
+  ]
+  const turn = { prompt: '再短一点', selection: null, history, enabledContextModules: [] }
+  const { context } = buildTurnRequest(store, (await readTurnMaterial(store))!, turn)
+  const edits = [{ old: '船靠岸了。', text: '船沉了。' }]
+  expect(context.recentMessages?.map((message) => message.edits)).toEqual([undefined, edits, undefined, undefined])
+})
+
 it('a short novel is written by its own craft, whoever is asked', async () => {
   const { store } = await startStore(
     aPayload({ chapters: [aChapter()] }, { projects: [aProject({ novelLength: 'short' })] }),

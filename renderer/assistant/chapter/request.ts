@@ -9,6 +9,7 @@ import { buildReferenceContext } from '@renderer/ai/context/references'
 import type { AppStore } from '@renderer/store'
 import type { ChapterTextSelection } from '@renderer/store/places'
 import { chapterWithin } from '@shared/ai/context-budget'
+import type { SaidEdit } from '@shared/ai/tasks/writing'
 import type { ChapterAssistantMessage } from '@shared/assistant/chapter-sessions'
 import { withoutUnticked } from '@shared/assistant/context-modules'
 import { createChapterAssistantSettingsSnapshot } from '@shared/assistant/models'
@@ -16,6 +17,7 @@ import { toldDocuments } from '@shared/outline/told-documents'
 import type { ChapterAssistantTemplate } from '@shared/projects/types'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { asText } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { saidBefore } from '../said-before'
 import { splitKnowledgeNotice } from './replies'
@@ -66,11 +68,24 @@ function withPlaces(history: Turn['history'], { chapters }: ProjectWorkspace, op
   })
 }
 
+/** “再短一点” and “撤回刚才的” speak of words that stand in no reply. */
+function editsOf({ turns = [] }: ChapterAssistantMessage): SaidEdit[] {
+  const calls = turns.flatMap(({ toolCalls }) => toolCalls)
+  return calls
+    .filter(({ toolName, status }) => toolName === 'edit_chapter' && status === 'done')
+    .map(({ args }) => {
+      const { operation, target, search, target_type: type = 'text', content } = args
+      const isWholeQuote = operation === 'replace' && type === 'text'
+      return { old: isWholeQuote ? asText(target) || asText(search) : '', text: asText(content) }
+    })
+}
+
 export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: Turn): AiRequest<'chapter-assistant'> {
   const { project, workspace, document, around } = material
   const { chapter, chapterIndex, relatedChapters, novelOpenerSummary: opener } = around
   const { template, selection } = turn
   const workIds = project.selectedReferenceWorkIds
+  const lastEdit = turn.history.findLast((message) => editsOf(message).length > 0)
   const isUntold = ({ title }: { title: string }) => !relatedChapters.some((related) => related.title === title)
   const context = buildChapterAssistantContext({
     ...workspace,
@@ -91,7 +106,12 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
     recentMessages: saidBefore(withPlaces(turn.history, workspace, chapter.id), turn.prompt)
       .filter(({ isGeneratedContext }) => !isGeneratedContext)
       .slice(-RECENT_MESSAGE_COUNT)
-      .map(({ role, content, saidIn }) => ({ role, content: splitKnowledgeNotice(content).text, saidIn })),
+      .map(({ id, role, content, saidIn }) => ({
+        role,
+        content: splitKnowledgeNotice(content).text,
+        saidIn,
+        edits: lastEdit?.id === id ? editsOf(lastEdit) : undefined,
+      })),
     selectedText: selection?.text ?? '',
     textAroundSelection: textAround(selection),
     userPrompt: template?.prompt || turn.prompt,

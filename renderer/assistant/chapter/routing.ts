@@ -43,19 +43,45 @@ function humanizeRoute(hasSelection: boolean, { runShortDramaHumanize }: Diversi
   }
 }
 
+const aliasOf = (prompt: string) =>
+  NOVEL_SLASH_COMMAND_ALIASES.get(withoutWhitespace(prompt.normalize('NFKC')).toLowerCase())
+
+/** The paid work that a message about a script may ask for. A question about it has the same words. */
+export function findOtherWork(prompt: string, { projectKind }: Pick<ProjectRecord, 'projectKind'>) {
+  if (projectKind !== 'short-drama' || aliasOf(prompt)) return undefined
+  const request = withoutQuotations(prompt)
+  if (SHORT_DRAMA_HUMANIZE_INTENT_RE.test(request)) return 'humanize'
+  return FINE_STORYBOARD_CONTINUATION_INTENT_RE.test(request) ? 'storyboard' : undefined
+}
+
+export const OTHER_WORK_QUESTIONS = {
+  humanize: {
+    title: '降低 AI 感？',
+    content: '要把选中的剧本交给云端改写，还是让创作助理回答这句话？',
+    positiveText: '云端改写',
+    negativeText: '问创作助理',
+  },
+  storyboard: {
+    title: '接着生成精细分镜？',
+    content: '要从断开的地方接着生成，还是让创作助理回答这句话？',
+    positiveText: '接着生成',
+    negativeText: '问创作助理',
+  },
+}
+
 export function routeMessage(
   { prompt, templateId, hasSelection }: Sent,
   project: ProjectRecord,
   diversions: Diversions,
 ): Route {
-  const alias = NOVEL_SLASH_COMMAND_ALIASES.get(withoutWhitespace(prompt.normalize('NFKC')).toLowerCase())
+  const alias = aliasOf(prompt)
   if (project.projectKind === 'short-drama' && !templateId) {
     if (alias === HUMANIZE_TEMPLATE_ID) {
       return refusal('短剧降低 AI 感不再支持斜杠命令，请选中剧本文本后点击“降低AI感”；该操作只调用云端雾刃接口。')
     }
-    const request = withoutQuotations(prompt)
-    if (SHORT_DRAMA_HUMANIZE_INTENT_RE.test(request)) return humanizeRoute(hasSelection, diversions)
-    if (FINE_STORYBOARD_CONTINUATION_INTENT_RE.test(request)) {
+    const other = findOtherWork(prompt, project)
+    if (other === 'humanize') return humanizeRoute(hasSelection, diversions)
+    if (other) {
       const run = async () =>
         (await diversions.continueFineStoryboard?.(prompt))?.message ??
         '当前分集没有可用的精细分镜续接入口，请先生成精细分镜稿。'

@@ -84,14 +84,14 @@ export function isEpisodeOutlineIngestPrompt(input: string, { projectKind, drama
   return projectKind === 'short-drama' && /导入|录入|写入|保存|整理/.test(input) && namesEpisodes.test(input)
 }
 
-/** None for a question that merely begins with 第3集. */
+/** None for a question that merely begins with 第3集. Remarks on several episodes look the same, so the author is asked. */
 export function pastedEpisodes(input: string, project: Project): OutlineCreate[] {
   const items = project.projectKind === 'short-drama' ? parseRawEpisodeOutlineCreates(input) : []
   return items.length >= 2 || isEpisodeOutlineIngestPrompt(input, project) ? items : []
 }
 
 export function buildRawEpisodeOutlineProposal(
-  pasted: OutlineCreate[],
+  pasted: readonly OutlineCreate[],
   existing: readonly Titled[],
 ): GlobalAssistantProposal {
   const lists = createEmptySettingProposalDraft()

@@ -8,11 +8,11 @@ import {
   takeInProposal,
   withoutRequest,
 } from '@shared/assistant/proposals'
-import type { AssistantMessage, GlobalAssistantProposal } from '@shared/assistant/types'
+import type { AssistantMessage, GlobalAssistantProposal, OutlineCreate } from '@shared/assistant/types'
 import { errorMessage } from '@shared/values'
 import { projectMaterial } from './contexts'
 import { replyToPropose } from './cut-replies'
-import { buildRawEpisodeOutlineProposal, pastedEpisodes, withPastedSummary } from './episode-import'
+import { buildRawEpisodeOutlineProposal, withPastedSummary } from './episode-import'
 import { PROPOSAL_TASK_KEY, type RunScope, runKey, settingsForSession, taskOf } from './runs'
 
 const FAILURE_TEXT = '写回提案生成失败'
@@ -43,6 +43,8 @@ export interface ProposalOptions {
   isRepeated?: boolean
   /** Only these are asked for: they didn't fit into the proposal of the same reply. */
   omitted?: readonly string[]
+  /** The author's own outlines, which are taken over as they are. */
+  pasted?: readonly OutlineCreate[]
   /** What the reply goes on from. */
   earlier?: readonly AssistantMessage[]
 }
@@ -55,14 +57,13 @@ export async function generateProposal(
   scope: RunScope,
   prompt: string,
   reply: Pick<AssistantMessage, 'id' | 'content' | 'isTruncated'>,
-  { isRepeated = false, omitted, earlier = [] }: ProposalOptions = {},
+  { isRepeated = false, omitted, pasted = [], earlier = [] }: ProposalOptions = {},
 ): Promise<boolean> {
   const { store, toast, project, at } = scope
   const userPrompt = prompt.trim()
   if (!userPrompt || store.isAiTaskRunning(runKey(PROPOSAL_TASK_KEY, at))) return false
   const asked = omitted ? {} : { lastProposalPrompt: userPrompt, lastAssistantReply: reply.content }
   if (!store.updateAssistantSessionProposal(asked, at)) return false
-  const pasted = omitted ? [] : pastedEpisodes(userPrompt, project)
   const workspace = store.getProjectWorkspace(project.id)
 
   async function request(): Promise<GlobalAssistantProposal | null> {

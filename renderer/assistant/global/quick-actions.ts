@@ -6,6 +6,12 @@ export interface QuickAction {
   text: string
 }
 
+/** Says by itself that what follows is an outline. */
+export const IMPORT_OUTLINES = {
+  label: '导入分集集纲',
+  text: '请导入下面的分集集纲，保留原文（每集另起一行，以集数开头）：\n',
+}
+
 type ActionsByMode = Record<GlobalAssistantMode, QuickAction[]>
 
 const SETTINGS = {
@@ -58,11 +64,7 @@ const NOVEL: ActionsByMode = {
 }
 
 const SHORT_DRAMA: ActionsByMode = {
-  ingest: [
-    { label: '导入分集集纲', text: '请导入下面的分集集纲，保留原文（每集另起一行，以集数开头）：\n' },
-    SETTINGS,
-    RULES,
-  ],
+  ingest: [IMPORT_OUTLINES, SETTINGS, RULES],
   correct: [
     CHARACTER,
     WORLD,

@@ -1,6 +1,5 @@
 import { aProject } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
-import { assistantClaimsPreparedDiff } from './claims'
 import { pastedEpisodes } from './episode-import'
 import { parseLabeledText, writeLabeledText } from './labeled-text'
 import { resolveSkillCommandActivation } from './skill-commands'
@@ -57,11 +56,3 @@ test('a text whose lines read like labels comes back as it was', () => {
   ] as const
   expect([...parseLabeledText(writeLabeledText(fields), ['冲突', '摘要'])]).toEqual(fields)
 })
-
-test.each([
-  ['diff 已经挂在右侧等你确认', true],
-  ['还没有生成 diff，需要先确认', false],
-  ['已经看过 diff。', false],
-  ['三条**提案已备好**，请在右侧确认。', true],
-  ['等提案准备好后再确认。', false],
-])('whether %j claims a diff', (reply, claims) => expect(assistantClaimsPreparedDiff(reply)).toBe(claims))

@@ -2,6 +2,8 @@
 import { isAiCanceled, streamAi } from '@renderer/ai/client'
 import { type TrackedRun, trackAi } from '@renderer/ai/tracked'
 import { announce } from '@renderer/design/announcements'
+import type { OutlineCreate } from '@shared/assistant/types'
+import type { ProjectRecord } from '@shared/projects/types'
 import { errorMessage, pickFields } from '@shared/values'
 import { shallowReactive } from 'vue'
 import { saidBefore } from '../said-before'
@@ -21,7 +23,11 @@ const FAILURE_TEXT = '全局助手生成失败'
 /** The replies that are being written, in all sessions. */
 export const streamingMessageIds = shallowReactive(new Set<string>())
 
-function buildTurnRequest(scope: RunScope, prompt: string) {
+/** What the message would bring if it were meant to be imported. */
+export const outlinesIn = (prompt: string, project: ProjectRecord): OutlineCreate[] =>
+  resolveSkillCommandActivation(prompt) ? [] : pastedEpisodes(prompt, project)
+
+function buildTurnRequest(scope: RunScope, prompt: string, isImport: boolean) {
   const { store, project, at, mode } = scope
   const command = resolveSkillCommandActivation(prompt)
   const earlier = saidBefore(store.getGlobalAssistantSession(at.projectId, at.sessionId)?.messages ?? [], prompt)
@@ -38,7 +44,7 @@ function buildTurnRequest(scope: RunScope, prompt: string) {
     recentMessages: pickFields(earlier.filter(({ content }) => content).slice(-RECENT_MESSAGES), 'role', 'content'),
     userPrompt: command?.agentPrompt ?? prompt,
     forcedSkillIds: command?.forcedSkillIds,
-    episodeOutlineImport: !command && pastedEpisodes(prompt, project).length > 0,
+    episodeOutlineImport: isImport,
   }
   const request = {
     task: 'global-assistant' as const,
@@ -58,9 +64,10 @@ function endingOf(error: unknown) {
   return { isError: true, content: (text: string) => (text.trim() ? `${text.trim()}\n\n> ${failure}` : failure) }
 }
 
-export async function runTurn(scope: RunScope, prompt: string): Promise<void> {
+/** `pasted` are the outlines that the author wants imported. */
+export async function runTurn(scope: RunScope, prompt: string, pasted: readonly OutlineCreate[] = []): Promise<void> {
   const { store, toast, at } = scope
-  const { command, request } = buildTurnRequest(scope, prompt)
+  const { command, request } = buildTurnRequest(scope, prompt, pasted.length > 0)
   const task = {
     ...taskOf(AI_TASK_KEY, at, '全局助手'),
     leastTimeoutMs: LEAST_TIME_LIMIT_MS,
@@ -102,7 +109,7 @@ export async function runTurn(scope: RunScope, prompt: string): Promise<void> {
     streamingMessageIds.delete(replyId)
   }
   // The import needs nothing of the model, so it does not fail with it.
-  if (request.context.episodeOutlineImport && !wasStopped) {
-    await generateProposal(scope, prompt, { id: replyId, content: reply })
+  if (pasted.length > 0 && !wasStopped) {
+    await generateProposal(scope, prompt, { id: replyId, content: reply }, { pasted })
   }
 }

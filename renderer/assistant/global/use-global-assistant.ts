@@ -1,3 +1,4 @@
+import { choose, useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import { accountResets } from '@renderer/store/account-resets'
 import { GLOBAL_ASSISTANT_MODE_OPTIONS, type GlobalAssistantMode } from '@shared/assistant/modes'
@@ -5,8 +6,9 @@ import { useMessage } from 'naive-ui'
 import { computed, effectScope, ref, shallowReactive } from 'vue'
 import { useUnsentMessages } from '../unsent'
 import { runAudit } from './audit'
+import { IMPORT_OUTLINES } from './quick-actions'
 import { AI_TASK_KEY, AUDIT_TASK_KEY, PROPOSAL_TASK_KEY, RUN_KINDS, type RunScope, runKey } from './runs'
-import { runTurn } from './turn'
+import { outlinesIn, runTurn } from './turn'
 
 // Page and dock share these, so that a question begun in one is finished in the other.
 const activeMode = ref<GlobalAssistantMode>('ingest')
@@ -18,6 +20,7 @@ effectScope(true).run(() => useUnsentMessages('给全局助手的消息', () => 
 export function useGlobalAssistant() {
   const store = useAppStore()
   const toast = useMessage()
+  const confirm = useConfirm()
   const activeSessionId = computed(() => store.activeGlobalAssistantSession?.id ?? '')
   const at = computed(() => ({ projectId: store.selectedProjectId, sessionId: activeSessionId.value }))
   const isRunning = (kind: (typeof RUN_KINDS)[number]) => computed(() => store.isAiTaskRunning(runKey(kind, at.value)))
@@ -34,12 +37,24 @@ export function useGlobalAssistant() {
     return project && { store, toast, project, at: at.value, mode: activeMode.value, workspace }
   }
 
+  const importQuestion = (count: number, prompt: string) => ({
+    title: '导入分集集纲？',
+    content: `消息里写到 ${count} 集。要把文字原样导入为集纲，还是把这些话交给助手？`,
+    positiveText: '原样导入',
+    negativeText: '交给助手',
+    holds: () => composerValue.value.trim() === prompt,
+  })
+
   async function sendPrompt(): Promise<void> {
     const scope = takeScope()
     const prompt = composerValue.value.trim()
     if (!scope || !prompt || isSending.value) return
+    const outlines = outlinesIn(prompt, scope.project)
+    const isInDoubt = outlines.length > 0 && !prompt.startsWith(IMPORT_OUTLINES.text.trim())
+    const answer = isInDoubt ? await choose(confirm, importQuestion(outlines.length, prompt)) : 'positive'
+    if (!answer) return
     composerValue.value = ''
-    await runTurn(scope, prompt)
+    await runTurn(scope, prompt, answer === 'positive' ? outlines : [])
   }
 
   async function runAuditFromAssistant(): Promise<void> {

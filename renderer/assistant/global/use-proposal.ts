@@ -1,5 +1,5 @@
 import { describeOpenOrders } from '@renderer/assets/library/open-orders'
-import { useConfirm } from '@renderer/design/confirm'
+import { choose, useConfirm } from '@renderer/design/confirm'
 import { accountResets } from '@renderer/store/account-resets'
 import type { AssistantMessage } from '@shared/assistant/types'
 import { asRecord, errorMessage, groupBy, stableStringify } from '@shared/values'
@@ -7,8 +7,8 @@ import { useMessage } from 'naive-ui'
 import { computed, ref, shallowReactive } from 'vue'
 import { handsOverText } from '../reply-text'
 import { isProposalCall } from '../tool-calls'
-import { assistantClaimsPreparedDiff } from './claims'
 import { cutRepliesBefore } from './cut-replies'
+import { pastedEpisodes } from './episode-import'
 import { generateProposal, type ProposalOptions } from './generate-proposal'
 import { type Category, describeNothingWritten } from './proposal-lists'
 import { keepReplaced } from './replaced-texts'
@@ -37,6 +37,8 @@ function firstNames(names: readonly string[]): string {
 /** The targets that the author chose, by session. They are not saved. */
 const bindings = shallowReactive(new Map<string, TextsByFile>())
 accountResets.add(() => bindings.clear())
+/** The items that were turned down in a review. They are not saved. */
+const ignoredIds = new Set<string>()
 /** The reply whose proposal was cleared last, and the one whose suggestion was turned down last. */
 const ignoredReplyId = ref('')
 const dismissedReplyId = ref('')
@@ -123,9 +125,24 @@ export function useProposal() {
     if (isOfLastReply) dismissProposalSuggestion()
   }
 
+  /** All of these at once. What was turned down in a review may be meant, or not. */
+  async function applyTogether(chosen: readonly ProposalDiffFile[]): Promise<void> {
+    const ignored = chosen.filter(({ id }) => ignoredIds.has(id))
+    const others = chosen.filter((file) => !ignored.includes(file))
+    const question = {
+      title: '写回忽略过的条目？',
+      content: `${firstNames(ignored.map(({ title }) => `“${title}”`))}在审阅时忽略过。`,
+    }
+    if (ignored.length === 0) return applyFiles(chosen)
+    if (others.length === 0) return void ((await confirm({ ...question, positiveText: '写回' })) && applyFiles(chosen))
+    const buttons = { positiveText: '只写回其余的', negativeText: '全部写回' }
+    const answer = await choose(confirm, { ...question, ...buttons })
+    if (answer) await applyFiles(answer === 'positive' ? others : chosen)
+  }
+
   function applyCategory(category: Category): void {
     const chosen = files.value.filter(({ list, canApply }) => list.category === category && canApply)
-    if (chosen.length > 0) void applyFiles(chosen)
+    if (chosen.length > 0) void applyTogether(chosen)
     else toast.warning(describeNothingWritten(category))
   }
 
@@ -164,19 +181,23 @@ export function useProposal() {
     const scope = takeScope()
     if (!scope || !reply) return
     const earlier = cutRepliesBefore(store.messages, reply.id, isProposed)
-    await generateProposal(scope, promptOf([...earlier, reply]), reply, { ...options, earlier })
+    const prompt = promptOf([...earlier, reply])
+    const isImport = !options?.omitted && waitingOf(reply).some(({ isPasted }) => isPasted)
+    const pasted = isImport ? pastedEpisodes(prompt, scope.project) : []
+    await generateProposal(scope, prompt, reply, { ...options, pasted, earlier })
   }
 
   const lastAssistantReply = () => store.activeGlobalAssistantSession?.lastAssistantReply ?? ''
 
+  const waitingOf = ({ id }: Reply) =>
+    Object.values(proposal.value ?? {})
+      .flat()
+      .map(asRecord)
+      .filter(({ requestId }) => requestId === id)
+
   /** Whether something of this reply waits, if only notes. */
-  function isProposed({ id, content }: Reply): boolean {
-    const items: unknown[] = Object.values(proposal.value ?? {}).flat()
-    return (
-      items.some((item) => asRecord(item).requestId === id) ||
-      (!!proposal.value && !!content && content === lastAssistantReply())
-    )
-  }
+  const isProposed = (reply: Reply): boolean =>
+    waitingOf(reply).length > 0 || (!!proposal.value && !!reply.content && reply.content === lastAssistantReply())
 
   function proposedReply(): Reply | undefined {
     const content = lastAssistantReply()
@@ -210,10 +231,13 @@ export function useProposal() {
     files,
     hasActionableProposal: computed(() => files.value.some(({ canApply }) => canApply)),
     canSuggestProposal: computed(() => unproposedReply.value !== undefined),
-    proposalClaimMismatch: computed(() => assistantClaimsPreparedDiff(unproposedReply.value?.content ?? '')),
     bindTarget,
     applyFiles,
     applyCategory,
+    applyAll: () => applyTogether(files.value.filter(({ canApply }) => canApply)),
+    noteIgnored(ignored: readonly ProposalDiffFile[]): void {
+      for (const { id } of ignored) ignoredIds.add(id)
+    },
     clearProposal,
     regenerateProposal,
     generateOmitted: () => generate(proposedReply(), { omitted: proposal.value?.omitted }),

@@ -1,4 +1,4 @@
-import { SELECTION_ACTION_ID } from '@renderer/ai/context/assistant-vocabulary'
+import { NO_COMMAND_ID } from '@renderer/ai/context/assistant-vocabulary'
 import { useHumanizeEntry } from '@renderer/humanize/use-humanize-entry'
 import { useAppStore } from '@renderer/store'
 import { ASSISTANT_TAB, useRightRail } from '@renderer/store/right-rail'
@@ -25,7 +25,7 @@ export function useSelectionActions() {
     const ai = (await import('@renderer/assistant/chapter/use-chapter-ai')).useChapterAi()
     if (ai.isSending) return void message.info('创作助理正在回复，请稍候')
     await ai
-      .send(`[${action}] ${cutText(selected, SNIPPET_LENGTH, '...')}`, SELECTION_ACTION_ID)
+      .send(`[${action}] ${cutText(selected, SNIPPET_LENGTH, '...')}`, NO_COMMAND_ID)
       .catch((error) => message.error(errorMessage(error)))
   }
 }

@@ -70,6 +70,14 @@ export interface SaidMessage {
   content: string
   /** The chapter that it is about, unless that is the open one. */
   saidIn?: string
+  /** What it has proposed for the text, which its words do not repeat. */
+  edits?: readonly SaidEdit[]
+}
+
+export interface SaidEdit {
+  /** Empty where nothing was replaced, or more than what the model has quoted. */
+  old: string
+  text: string
 }
 
 export interface ChapterAssistantContext extends ChapterContext {

@@ -184,11 +184,18 @@ export function formatAuditIssues(issues: unknown): string {
 
 const SAID_ELSEWHERE = '注明了章节的话是在那里说的，其中的“本章”“这一集”“这段”也都指那里。'
 
+function formatSaidEdits(edits: unknown): string {
+  const told = recordList(edits).map(({ old, text }) =>
+    textOf(old) ? `把“${textOf(old)}”改成“${textOf(text)}”` : `写入“${textOf(text)}”`,
+  )
+  return told.length > 0 ? `（这次提交的修改：${told.join('；')}。采纳了才在正文里。）` : ''
+}
+
 export function formatRecentMessages(messages: unknown): string {
   const said = recordList(messages)
-  const told = said.map(({ role, content, saidIn }) => {
+  const told = said.map(({ role, content, saidIn, edits }) => {
     const place = textOf(saidIn) && `（在《${textOf(saidIn)}》里）`
-    return field((role === 'user' ? '作者' : '助理') + place, content)
+    return field((role === 'user' ? '作者' : '助理') + place, lines(textOf(content), formatSaidEdits(edits)))
   })
   const hint = TALK_HINT + (said.some(({ saidIn }) => textOf(saidIn)) ? SAID_ELSEWHERE : '')
   return lines(told.length > 0 && hint, ...told)
