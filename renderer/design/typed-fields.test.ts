@@ -29,7 +29,14 @@ test('a number is taken as people write it by the click that leaves its field, a
 
   expect(['１２', '十三', '第14集', '2.5'].map(typeAndLeave)).toEqual([12, 13, 14, 2.5])
   expect(document.body.textContent).not.toContain('这里不能填')
+  const start = page.appendChild(document.createElement('button'))
+  const started: unknown[] = []
+  start.onclick = () => started.push(episodes.value)
   expect(typeAndLeave('3-5')).toBe(2.5)
+  start.click()
+  expect(started).toEqual([])
+  start.click()
+  expect(started).toEqual([2.5])
   await waitUntil(() => document.body.textContent.includes('这里不能填“3-5”，现在是 2.5'))
   expect(typeAndLeave('八十')).toBe(60)
   await waitUntil(() => document.body.textContent.includes('这里不能填“八十”，现在是 60'))

@@ -4,6 +4,7 @@ import {
   type CanvasCharacterAppearance,
   MAX_ASSET_LABEL_LENGTH,
 } from '@shared/canvas/asset-reference'
+import { isChildsLook } from '@shared/characters/age-profile'
 import type { CharacterAppearanceVariant, CharacterRecord } from '@shared/characters/types'
 import { isAssetRelativePath, isCloudAssetMediaReference, isImageDataUrl, slashedPath } from '@shared/images/references'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -56,7 +57,8 @@ function* candidatesOfCharacter(character: CharacterRecord): Generator<AssetCand
     } as const
     yield sample
     // The child that somebody was does not speak so: then the sample names the looks that do.
-    const isOther = ({ id, kind }: CharacterAppearanceVariant) => kind === 'age' && id !== baseAppearanceId
+    const isOther = ({ id, kind, name: look }: CharacterAppearanceVariant) =>
+      kind === 'age' && id !== baseAppearanceId && isChildsLook(look)
     if (appearanceVariants.some(isOther)) {
       yield { ...sample, appearance: baseAppearance }
       for (const variant of appearanceVariants.filter((variant) => !isOther(variant)))
