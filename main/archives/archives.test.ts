@@ -105,6 +105,20 @@ test('another machine gets the same project, with every file', async () => {
   expect(files[copy.workspace.characters[0]!.voiceReference!.audioPath]).toBe('voice')
 })
 
+test('what was deleted stays here, unless something still shows it', async () => {
+  const lie = (name: string) => `assets/projects/p1/characters/${name}.png`
+  const files = ['hero/deleted', 'hero/deleted-but-shown', 'gone/of-a-deleted-card', 'gone/taken-over'].map(lie)
+  const book = aFullBook(1)
+  book.workspaces.p1!.chapterParallelDocuments[0]!.content = `<img src="${files[1]}"><img src="${files[3]}">`
+  const source = await openLibrary(book, Object.fromEntries(files.map((path) => [path, path])))
+  const remove = source.db.prepare("INSERT INTO removed_images (project_id, path) VALUES ('p1', ?)")
+  for (const path of files.slice(0, 2)) remove.run(path)
+  await source.exportBook()
+  const target = await openLibrary(aPayload({}, { projects: [], workspaces: {} }), {})
+  await target.importBook({ filePath: source.file })
+  expect(Object.values(target.files()).sort()).toEqual([files[3], files[1]])
+})
+
 test('works that the project has not chosen go along with their documents that are filed there', async () => {
   const book = aFullBook(1)
   const source = await openLibrary({

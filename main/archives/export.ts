@@ -16,6 +16,7 @@ import { isPlainFileName } from '@shared/transfer/file-names'
 import { normalizeWorkspace } from '@shared/workspace/normalize'
 import { ZipFile } from 'yazl'
 import { MAX_JSON_BYTES } from './archive-file'
+import { createDeletedFileCheck } from './deleted-files'
 import { readArchiveRecords } from './stored-records'
 
 interface ArchivedFile {
@@ -40,7 +41,11 @@ async function* walk(dataDirectory: string, folder: string): AsyncGenerator<stri
   }
 }
 
-async function listFiles(dataDirectory: string, records: ArchiveRecords): Promise<ArchivedFile[]> {
+async function listFiles(
+  dataDirectory: string,
+  records: ArchiveRecords,
+  isDeleted: (path: string, file: string) => boolean,
+): Promise<ArchivedFile[]> {
   const { project, workspace, referenceWorks } = records
   const paths = new Map<string, string>()
   for (const { id } of referenceWorks) {
@@ -50,7 +55,9 @@ async function listFiles(dataDirectory: string, records: ArchiveRecords): Promis
   // Stored records of older versions may lack some of the lists.
   const chapters = workspace.chapters.map((chapter) => ({ ...chapter, content: '', humanizedContent: '' }))
   collectAppAssetPaths(project, normalizeWorkspace({ ...workspace, chapters, chapterVersions: [] })).forEach(add)
-  for await (const name of walk(dataDirectory, `assets/projects/${project.id}`)) add(name)
+  for await (const name of walk(dataDirectory, `assets/projects/${project.id}`)) {
+    if (!isDeleted(name, join(dataDirectory, name))) add(name)
+  }
 
   const files: ArchivedFile[] = []
   for (const [name, path] of paths) {
@@ -107,8 +114,11 @@ export async function exportProjectArchive(
   await workspace.flushWorkspace()
   const missing = await workspace.steps.beforeProjectFilesRead(projectId, signal)
   if (missing.length > 0) await acceptMissing(missing)
-  const records = readArchiveRecords(await workspace.ensureWorkspaceDb(), projectId)
-  const files = await listFiles(workspace.dataDirectory, records)
+  const db = await workspace.ensureWorkspaceDb()
+  const records = readArchiveRecords(db, projectId)
+  const entries = entriesOf(records)
+  const isDeleted = createDeletedFileCheck(db, records, entries.values())
+  const files = await listFiles(workspace.dataDirectory, records, isDeleted)
   const manifest = buildManifest(records, files.length, APP_VERSION)
-  await writeZip(filePath, files, new Map([[MANIFEST_ENTRY, manifest], ...entriesOf(records)]), signal)
+  await writeZip(filePath, files, new Map([[MANIFEST_ENTRY, manifest], ...entries]), signal)
 }

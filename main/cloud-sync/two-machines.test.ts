@@ -114,6 +114,21 @@ it('a published text takes the place of another one only where a version of that
   expect((await b.stored()).workspaces.p1!.chapters).toHaveLength(1)
 })
 
+it('a team reads the reference works that came with the project, and none that its author chooses later', async () => {
+  const [known, later] = ['known', 'later'].map((id) => ({ id, title: id }))
+  const projects = [aProject({ selectedReferenceWorkIds: ['known'] })]
+  const { a, b } = await openOnTwoMachines('team', aPayload({}, { projects, referenceWorks: [known!] }))
+  await edit(a, (page) => {
+    page.referenceWorks.push({ ...page.referenceWorks[0]!, ...later! })
+    page.projects[0]!.selectedReferenceWorkIds.push('later')
+  })
+  for (const id of ['known', 'later']) await a.store.referenceTexts.write(id, id)
+  await retrySync(a)
+  await retrySync(b)
+  expect(await b.store.referenceTexts.read('known')).toBe('known')
+  await expect(b.store.referenceTexts.read('later')).rejects.toThrow('ENOENT')
+})
+
 it('a chapter that was kept as a copy has its title again once the team has it back', async () => {
   const { a, b } = await openOnTwoMachines('team', aDrama())
   await edit(b, (page) => void page.workspaces.p1!.chapters.pop())

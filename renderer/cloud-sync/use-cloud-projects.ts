@@ -69,7 +69,7 @@ export function useCloudProjects(openSettings: () => void) {
   const confirmJoinTeamCloud = (title: string) =>
     confirm({
       title: '加入团队云',
-      content: `“${title}”将加入“${activeTeamName()}”。团队成员可以按权限查看和制作；本机副本会继续保留；角色、场景、道具和图片之后自动同步，大纲、世界观、分镜、历史版本和全局助手的对话等资料只在这次上传，团队正式正文由项目经理明确更新。`,
+      content: `“${title}”将加入“${activeTeamName()}”。团队成员可以按权限查看和制作；本机副本会继续保留；角色、场景、道具和图片之后自动同步，大纲、世界观、分镜、历史版本、全局助手的对话和所选参考作品的原文等资料只在这次上传，团队正式正文由项目经理明确更新。`,
       positiveText: '加入并开始同步',
     })
 

@@ -55,6 +55,13 @@ it.each(STANDING_IN)('%s', (text, sure, likely = '') => {
   expect(idsIn(true).toSorted()).toEqual([...words(sure), ...words(likely)].toSorted())
 })
 
+it('knows people by one character only where a false hit costs nothing', () => {
+  const { scan } = buildAssetNameIndex({ character: named('K 零 夜'), scene: [], prop: named('剑') })
+  const idsIn = (withShortNames: boolean) =>
+    scan('今夜有剑。零道：“OK，K来了。”', { withShortNames }).flatMap(({ ids }) => [...ids])
+  expect([idsIn(false), idsIn(true)]).toEqual([[], ['零', 'K']])
+})
+
 describe('names that are words of an old novel', () => {
   it.each([
     ['陈平安 楚云深 李相公', '寨 信 杖', '且说施恩和武松两个离了平安寨。你们众人不信时，提俺禅杖看。乌云深锁。'],

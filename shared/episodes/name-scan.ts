@@ -12,7 +12,7 @@ export interface AssetNameEntry {
 export interface ScanOptions {
   /** Of names that overlap the longest is meant: within each kind, or among all, where 林晚的玉佩 doesn't show 林晚. */
   longestAmong?: 'each kind' | 'all kinds'
-  /** Counts 云深 for 楚云深, which may now and then be a word of the text: only where a false hit costs nothing. */
+  /** Counts 云深 for 楚云深, and K, which may now and then be a word of the text: only where a false hit costs nothing. */
   withShortNames?: boolean
   /** Of people whose names may be words, only those of whom the text speaks as of people: no 清风 in 一阵清风吹过. */
   withoutWords?: boolean
@@ -21,7 +21,7 @@ export interface ScanOptions {
 export interface ScannedName extends AssetNameEntry {
   /** As the text has it once it is normalized. */
   name: string
-  /** 云深 for 楚云深, and 艾米 for 艾米·约翰逊. */
+  /** 云深 for 楚云深, and 艾米 for 艾米·约翰逊, but also the whole name of K and 零. */
   isShort: boolean
   /** 平安 and 云深 can be a part of a text like any other words, 艾米 and 佐藤 can't. */
   mayBeWord: boolean
@@ -38,7 +38,6 @@ interface Hit {
   end: number
 }
 
-const MIN_SCANNED_NAME_LENGTH = 2
 const LATIN_NAME = /^[a-z0-9][a-z0-9 _.-]*$/
 const ASCII_WORD = /\w/
 /** How a text speaks of somebody whose name is a word, such as 平安 or 清风. */
@@ -61,7 +60,8 @@ export const isLikeWord = (name: string): boolean =>
 function buildTree(names: readonly ScannedName[]): NameNode {
   const root: NameNode = { next: new Map(), entries: [] }
   for (const entry of names) {
-    if (entry.name.length < MIN_SCANNED_NAME_LENGTH) continue
+    // The things and places that one character names stand in any text.
+    if (entry.name.length < 2 && entry.kind !== 'character') continue
     let node = root
     for (const unit of entry.name.split('')) {
       const child = node.next.get(unit) ?? { next: new Map(), entries: [] }
@@ -80,7 +80,11 @@ function isMeant({ entry, start, end }: Hit, text: string, withoutWords: boolean
   const speaksOfPerson = () => PERSON_BEFORE.test(text.slice(0, start)) || PERSON_BEHIND.test(text.slice(end))
   if (withoutWords && kind === 'character' && isLikeWord(name) && !speaksOfPerson()) return false
   if (!isShort) return true
-  return !isInsideWord(text, start) && (!mayBeWord || !isWord(name) || speaksOfPerson())
+  const isPerson =
+    name.length > 1
+      ? !mayBeWord || !isWord(name) || speaksOfPerson()
+      : LATIN_NAME.test(name) || PERSON_BEHIND.test(text.slice(end))
+  return isPerson && !isInsideWord(text, start)
 }
 
 function hitsIn(text: string, root: NameNode): Hit[] {

@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { posix } from 'node:path'
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { statement } from '@main/workspace/rows/statements'
 import { referenceOriginalPath, type WorkspaceAssetCandidateKind } from '@shared/cloud-sync/asset-paths'
 import type { WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
@@ -12,6 +13,7 @@ import { slashedPath } from '@shared/images/references'
 import type { ImageEntityType } from '@shared/images/types'
 import { asList, asRecord, asText, recordList, type UnknownRecord, uniqueBy } from '@shared/values'
 import { readStoredRecords, type StoredRecord } from '../entities/stored-records'
+import { holdsTeamText } from '../state/binding'
 import { dataFilePathFromRelative } from './paths'
 import { isCompleteCloudAssetRecord, readCloudAssetRecord } from './records'
 
@@ -117,13 +119,29 @@ export const leavesAssets = (record: StoredRecord): boolean =>
     ({ kind, localPath }) => kind !== 'reference-original' && !posix.normalize(localPath).startsWith('assets/'),
   )
 
+/**
+ * A team gets the texts of the reference works that came with the project. One that is chosen later may be a book that its
+ * author shows to nobody.
+ */
+function createKeptTextCheck(db: SqliteDatabase, projectId: string) {
+  const isTeams = holdsTeamText(db, projectId)
+  const known = statement(
+    db,
+    `SELECT 1 FROM cloud_sync_entities WHERE project_id = ? AND entity_type = 'reference_work' AND entity_id = ?
+      AND last_remote_hash <> ''`,
+  )
+  return ({ kind, entityId }: ListedAsset) =>
+    isTeams && kind === 'reference-original' && !known.get(projectId, entityId)
+}
+
 function listAssets(db: SqliteDatabase, projectId: string, entity?: ImageEntityRef): ListedAsset[] {
   const wanted = entity
     ? new Map([[entity.entityType as string, [entity.entityId]]])
     : new Map(Object.keys(LISTINGS).map((type) => [type, undefined]))
   const listed = readStoredRecords(db, projectId, wanted).flatMap((record) => assetsOf(projectId, record))
-  const assets = entity ? listed.filter(({ kind }) => kind !== 'character-audio') : listed
-  return uniqueBy(assets, ({ id }) => id)
+  if (entity) return uniqueBy(listed, ({ id }) => id).filter(({ kind }) => kind !== 'character-audio')
+  const staysHere = createKeptTextCheck(db, projectId)
+  return uniqueBy(listed, ({ id }) => id).filter((asset) => !staysHere(asset))
 }
 
 const withoutWaiting = ({ awaitedBy, ...candidate }: ListedAsset): WorkspaceAssetCandidate => candidate

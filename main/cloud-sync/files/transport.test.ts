@@ -33,7 +33,8 @@ async function openOnTwo(ownerType: CloudOwnerType, fault?: Fault) {
   const cut = fault && cloud.fault(fault)
   const hero = aCharacter({ id: 'hero', avatar: path('face'), characterImages: [path('face'), path('back')] })
   const projects = [aProject({ selectedReferenceWorkIds: ['book'] })]
-  const a = await addMachine('甲', aPayload({ characters: [hero] }, { projects }))
+  const referenceWorks = [{ id: 'book', title: '雨夜' }]
+  const a = await addMachine('甲', aPayload({ characters: [hero] }, { projects, referenceWorks }))
   write(a, path('face'), picture('正面'))
   write(a, path('back'), picture('背面'))
   await a.store.referenceTexts.write('book', '第一章 夜雨')
@@ -130,7 +131,7 @@ it('whoever reads all files of a project hears which of them could not be had', 
   const { cloud, b } = await openOnTwo('team')
   const fault = cloud.fault({ path: '/api/desktop/workspace-sync/assets', status: 503, times: Infinity })
   const missing = await b.store.steps.beforeProjectFilesRead('p1')
-  expect(missing.toSorted()).toEqual(['book.txt', '林晚：back.png', '林晚：face.png'])
+  expect(missing.toSorted()).toEqual(['林晚：back.png', '林晚：face.png', '雨夜：book.txt'])
   fault.release()
   expect(await b.store.steps.beforeProjectFilesRead('p1')).toEqual([])
 })

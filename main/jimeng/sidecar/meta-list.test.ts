@@ -21,6 +21,7 @@ it.each([
   ['看@视频3', withClip, [], '#0|#1|#2|看@视频3|音色：|#3'],
   ['[0-3秒] @图2。[3秒] 雨停，[00:05] 天亮', withClip, [], '[0-3秒] |#1|。[3秒] 雨停，[00:05] 天亮|音色：|#3'],
   ['@图1 里，[3个黑衣人]冲进来', cast, [], '#0|里，[3个黑衣人]冲进来|音色：|#2'],
+  ['@图1 里，@007和@9527、@2号对视，@图9 下雨', pictures, [], '#0|里，@007和@9527、@2号对视，|下雨'],
   ['@图2 下雨', cast, [asLater, ming, { ...ming, imageUrl: '无.png' }], '#1|下雨|大明：|#0|，小明的音色：|#2'],
 ])('reads %s', (prompt, materials, bindings, expected) => {
   const list = buildMetaListFromPrompt(prompt, materials, bindings)

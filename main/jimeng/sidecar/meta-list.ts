@@ -41,9 +41,12 @@ function resolveCharacterVoiceBindings(
 }
 
 const TYPED = String.raw`(?:[@{[]|<<<)\s*(图片?|image|视频|video|音频|audio)\s*[_-]?\s*(\d+)\s*(?:[}\]]|>>>)?`
-const COUNTED = String.raw`@\s*(\d+)(?!\d|\s*(?:秒|s\b|[-~]\s*\d)|[:.]\d)\s*(?:[}\]]|>>>)?`
-const ENCLOSED = String.raw`(?:[{[]|<<<)\s*(\d+)\s*(?:[}\]]|>>>)`
-/** Such as "@图1", "[视频2]", "@2" or "<<<3>>>", but neither the time in "[0-3秒]" nor the crowd in "[3个黑衣人]". */
+const COUNTED = String.raw`@\s*([1-9]\d*)(?!\d|\s*(?:秒|s\b|[-~]\s*\d)|号|[:.]\d)\s*(?:[}\]]|>>>)?`
+const ENCLOSED = String.raw`(?:[{[]|<<<)\s*([1-9]\d*)\s*(?:[}\]]|>>>)`
+/**
+ * Such as "@图1", "[视频2]", "@2" or "<<<3>>>", but neither the time in "[0-3秒]" nor the crowd in "[3个黑衣人]", nor people
+ * called @007 and @3号.
+ */
 const MARKER = new RegExp([TYPED, COUNTED, ENCLOSED].join('|'), 'gi')
 
 const MARKER_TYPES: Record<string, MaterialType> = {
@@ -64,12 +67,13 @@ interface Marker {
 }
 
 function markersIn(prompt: string, materials: readonly OmniReferenceMaterial[]): Marker[] {
-  return Array.from(
-    prompt.matchAll(MARKER),
+  return [...prompt.matchAll(MARKER)].flatMap(
     ({ index: start, 0: text, 1: word, 2: ofType, 3: counted, 4: enclosed }) => {
       const type = word && MARKER_TYPES[word.toLowerCase()]
       const candidates = [...materials.keys()].filter((index) => !type || materials[index]!.type === type)
-      return { start, end: start + text.length, index: candidates[Number(ofType ?? counted ?? enclosed) - 1] }
+      const index = candidates[Number(ofType ?? counted ?? enclosed) - 1]
+      // Beyond the list, @9527 is a name.
+      return type || index !== undefined ? { start, end: start + text.length, index } : []
     },
   )
 }

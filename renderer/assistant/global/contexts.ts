@@ -1,10 +1,10 @@
 // What the assistant's requests tell of the project.
 import { castAround } from '@renderer/ai/context/cast'
-import { nearnessIn } from '@renderer/ai/context/nearness'
 import { placeInBook } from '@renderer/ai/context/place'
 import { enabledProjectSkills } from '@renderer/ai/context/project-skills'
 import type { AppStore } from '@renderer/store'
 import { highestFirst } from '@shared/ai/context-budget'
+import { nearestEntries, nearnessIn } from '@shared/ai/nearness'
 import type { GlobalAssistantContext } from '@shared/ai/tasks/global-assistant'
 import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
 import { adaptedWorkId } from '@shared/fusion/board'
@@ -61,7 +61,7 @@ export function projectMaterial(store: AppStore, project: ProjectRecord, request
     dramaLanguage: project.dramaLanguage,
     writingStyleLabel: style.label,
     writingStylePrompt: style.prompt,
-    worldviewEntries: highestFirst(workspace.worldviewEntries, ({ title }) => nearness(title)).slice(0, 40),
+    worldviewEntries: nearestEntries(workspace.worldviewEntries, work, 40),
     characters,
     organizations: cast.organizations.slice(0, 24),
     characterRelationships: cast.characterRelationships
