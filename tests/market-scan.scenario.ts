@@ -70,6 +70,19 @@ test('an author scans a list, takes a book apart, and gets back what a crash cut
   await shows(studio.page, '《夜渡》已经拆完')
   await press('取消')
 
+  await press('返回书目')
+  sites.books['23'] = { title: '潮信', chapters: chaptersOf(3) }
+  cloud.queueReply(CHAPTER, { text: '{"summary":"灯在水上","nodes":[]}' }, { text: '{"summary":"', stall: 'body' })
+  const before = paid()
+  await address().fill(sites.bookUrl('fanqie', '23'))
+  await address().press('Enter')
+  await waitFor(() => expect(paid()).toBe(before + 2))
+  await studio.page.getByRole('button', { name: '停止 拆书' }).first().click()
+  await shows(studio.page, '拆书已停止。拆好的章节都在，再拆这本书会接着做。')
+  await press('重试')
+  await shows(studio.page, '重试拆书完成')
+  expect(paid()).toBe(before + 4)
+
   sites.books['22'] = { title: '盐路', chapters: chaptersOf(3) }
   sites.faults = { '/reader/22000002': 'hang' }
   await press('返回书目')
@@ -85,9 +98,9 @@ test('an author scans a list, takes a book apart, and gets back what a crash cut
   sites.requests.length = 0
   await studio.start()
   await openPanel(studio, '雾港来信', '市场扫榜')
-  await row('盐路').getByText('下载失败').waitFor()
+  await row('盐路').getByText('未下载完').waitFor()
   const interrupted = "SELECT error FROM market_scan_runs WHERE status = 'error'"
-  expect(studio.query(interrupted)).toEqual([{ error: '任务被中断，请重试' }])
+  expect(studio.query(interrupted)).toEqual([{ error: '任务已停止' }, { error: '任务被中断，请重试' }])
   await row('盐路').getByRole('button', { name: '重试' }).click()
   await shows(studio.page, '重试拆书完成')
   expect(chapterReads()).toHaveLength(2)

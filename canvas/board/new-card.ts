@@ -20,9 +20,9 @@ export function fileNameOf({ title, segment }: CanvasCard, chapterTitle = ''): s
 }
 
 /** Looks of one person share a label, so each gets its own name. */
-function labelOf({ label, characterAppearances = [] }: CanvasAssetReference): string {
+function labelOf({ kind, label, characterAppearances = [] }: CanvasAssetReference): string {
   const { role, appearanceName } = characterAppearances[0] ?? {}
-  const isNamed = role !== 'appearance' || !appearanceName || label.includes(appearanceName)
+  const isNamed = kind !== 'image' || role !== 'appearance' || !appearanceName || label.includes(appearanceName)
   return isNamed ? label : `${label} · ${appearanceName}`
 }
 

@@ -1,4 +1,4 @@
-import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
+import type { CanvasAssetReference, CanvasCharacterAppearance } from '@shared/canvas/asset-reference'
 import { uniqueBy } from '@shared/values'
 import type { CanvasCard } from './card'
 import { type CardChoices, modesOf } from './choices'
@@ -10,10 +10,20 @@ export interface CharacterVoice {
   audioUrl: string
 }
 
+/** A sample that names looks fits no other one of its character. */
+function speaksWith(
+  { graphEntityIds = [], characterAppearances = [] }: CanvasAssetReference,
+  { characterId, appearanceId }: CanvasCharacterAppearance,
+): boolean {
+  const looks = characterAppearances.filter((look) => look.characterId === characterId)
+  const fits = !appearanceId || looks.length === 0 || looks.some((look) => look.appearanceId === appearanceId)
+  return fits && graphEntityIds.includes(characterId)
+}
+
 /**
  * The voices of the characters whose pictures a video is made from, as many as the mode takes beside the sounds that
- * the author chose. Of several pictures of somebody, the first brings it: another may be the child that he was. Where the
- * model takes no sound beside a video, the author's video counts.
+ * the author chose. Of several pictures of somebody, the first brings it that shows him at the age of his voice. Where
+ * the model takes no sound beside a video, the author's video counts.
  */
 export function voicesOf(
   { kind, references }: CanvasCard,
@@ -26,9 +36,11 @@ export function voicesOf(
   if (kind !== 'video' || room <= 0 || isMute) return []
   const samples = assets.filter((asset) => asset.kind === 'audio' && asset.category === 'character')
   const voices = references.flatMap(({ url }) => {
-    const { characterAppearances = [] } = assets.find(({ referenceUrl }) => referenceUrl === url) ?? {}
-    for (const { characterId, characterName } of characterAppearances) {
-      const audioUrl = samples.find(({ graphEntityIds = [] }) => graphEntityIds.includes(characterId))?.referenceUrl
+    const { characterAppearances: shown = [] } = assets.find(({ referenceUrl }) => referenceUrl === url) ?? {}
+    const looks = shown.filter(({ role }) => role !== 'avatar')
+    for (const look of looks.length > 0 ? looks : shown) {
+      const { characterId, characterName } = look
+      const audioUrl = samples.find((sample) => speaksWith(sample, look))?.referenceUrl
       if (audioUrl) return [{ characterId, characterName, imageUrl: url, audioUrl }]
     }
     return []

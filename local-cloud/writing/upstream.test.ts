@@ -1,8 +1,8 @@
 import type { UnknownRecord } from '@shared/values'
-import { describe, expect, it, onTestFinished } from 'vitest'
+import { describe, expect, it, onTestFinished, test } from 'vitest'
 import { collect } from './completion'
 import { refusal, type ServerReply, startModelServer } from './testing'
-import { createUpstream } from './upstream'
+import { createUpstream, upstreamFromEnvironment } from './upstream'
 
 const MESSAGES = [
   { role: 'system', content: '规则' },
@@ -152,4 +152,15 @@ describe('a refused request', () => {
     })
     expect(bodies).toHaveLength(tries)
   })
+})
+
+test.each([
+  ['32k', 32_000],
+  ['32,000', 32_000],
+  ['1M', 1_000_000],
+  ['65536', 65_536],
+  ['很大', undefined],
+])('a window that the settings give as %s has room for %s tokens', (written, tokens) => {
+  const settings = { PLOTVANE_MODEL_URL: 'https://model.test', PLOTVANE_MODEL_CONTEXT: written }
+  expect(upstreamFromEnvironment(settings)?.contextWindow).toBe(tokens)
 })

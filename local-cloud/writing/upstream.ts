@@ -22,7 +22,13 @@ const TOO_SLOW = `等待回答超时${REMEDY}${SLOW_MODEL_ADVICE}`
 
 const SAID_NOTHING = `模型没有返回正文${REMEDY}请重试；如果总是这样，请检查 .env 中的 PLOTVANE_MODEL 是不是对话模型`
 
-const tokenCount = (text = '') => (/^[1-9]\d*$/.test(text.trim()) ? Number(text) : undefined)
+const UNITS: Record<string, number> = { k: 1000, m: 1_000_000 }
+
+/** As model pages write it, too: 32k, 32,000 and 1M. */
+function tokenCount(text = ''): number | undefined {
+  const [, amount, unit = ''] = /^(\d+(?:\.\d+)?)([km]?)$/.exec(text.toLowerCase().replace(/[\s,]/g, '')) ?? []
+  return Math.round(Number(amount) * (UNITS[unit] ?? 1)) || undefined
+}
 
 export function upstreamFromEnvironment(env: NodeJS.ProcessEnv): UpstreamOptions | undefined {
   const url = trimmedText(env.PLOTVANE_MODEL_URL)

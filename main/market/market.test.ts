@@ -1,4 +1,5 @@
 // Scans and analyses over made-up sites, on a real database.
+import { createRunningWork } from '@main/ai/runner/running-work'
 import { AiTaskError } from '@main/ai/runner/task-run'
 import { deleteProjectLocalRecords } from '@main/projects/purge-records'
 import { accepted, openSeededWorkspace, openTestWorkspace } from '@main/workspace/testing'
@@ -31,6 +32,7 @@ async function open(workspace?: ReturnType<typeof openTestWorkspace>) {
   const recorded: unknown[] = []
   const model = { answer: async (_request: AiTaskPayload): Promise<object> => CHAPTER }
   const account = { id: 'u1', activeTeamId: 't1' }
+  const work = createRunningWork()
   const lifecycle = startMarket({
     channels,
     cloud: {
@@ -47,6 +49,7 @@ async function open(workspace?: ReturnType<typeof openTestWorkspace>) {
       },
     },
     ai: {
+      withCancellableAiTask: work.withCancellableAiTask,
       async runAiTask(request, _knowledge, signal) {
         asked.push(structuredClone(request))
         const stopped = new Promise<never>((_, reject) =>
@@ -73,6 +76,7 @@ async function open(workspace?: ReturnType<typeof openTestWorkspace>) {
   }
   return {
     ...channels,
+    work,
     account,
     holdModel,
     store,
@@ -301,6 +305,25 @@ test('a book is taken apart once at a time, whoever asks again', async () => {
   })
   await studio.lifecycle.finish?.()
   await answer
+})
+
+test('an author stops an analysis, and the next one goes on from what was read', async () => {
+  const { invoke, model, asked, work, db } = await open()
+  const held = deferred<void>()
+  model.answer = async ({ context }) => {
+    if (context.chapterIndex !== 2) return CHAPTER
+    held.resolve()
+    return new Promise(() => {})
+  }
+  const request = { projectId, novelUrl: sites.bookUrl('qidian', '11'), clientTaskId: 'task-1' }
+  const answer = invoke('analyzeMarketNovel', request)
+  await held.promise
+  expect(work.cancel('task-1')).toBe(true)
+  expect(await answer).toEqual({ success: false, error: '任务已停止' })
+  expect(db.prepare('SELECT error FROM market_scan_runs').pluck().all()).toEqual(['任务已停止'])
+  model.answer = async () => CHAPTER
+  accepted(await invoke('analyzeMarketNovel', request))
+  expect(asked.map(({ context }) => context.chapterIndex)).toEqual([1, 2, 2, 3, undefined])
 })
 
 test('a run that the end of the studio cut off is told as such, at a quit and after a crash', async () => {

@@ -83,40 +83,52 @@ export function createMarketPipeline({ sites, runs, withDb, askWith }: MarketPip
 
     async runMarketSingleNovelAnalysis(
       request: Partial<RequestOf<'analyzeMarketNovel'>>,
+      signal?: AbortSignal,
     ): Promise<{ runId: number; novel: MarketNovelDetail }> {
       const projectId = normalizeProjectId(request.projectId)
       const sourceUrl = readNovelUrl(sites, request.novelUrl)
       const platform = sites.resolveMarketPlatform(request.platform, sourceUrl)
       const chapterLimit = clampChapterLimit(request.chapterLimit)
       const plan = { ...SINGLE, projectId, platform, sourceUrl, chapterLimit, failure: '单本拆书失败' }
-      const { runId, found } = await runs.run(plan, async (run) => {
-        const metadata = { phase: 'metadata' as const, total: 1 }
-        run.report({ ...metadata, status: 'running', message: '正在读取书籍信息', current: 0 })
-        const book = await run.fetcher.fetchMetadata(sourceUrl)
-        const novelId = await withDb((db) => upsertMarketNovel(db, projectId, book))
-        const subject = { novelId, title: book.title }
-        run.report({ ...metadata, status: 'success', message: `已入库《${book.title}》`, current: 1, ...subject })
-        const { latestAnalysisStatus } = await withDb((db) => getMarketNovelDetail(db, novelId))
-        const goesOn = latestAnalysisStatus === 'error'
-        const gaps = await analyse(run, novelId, book, { chapterLimit, goesOn, settings: request.settings })
-        return { found: novelId, ending: { message: `单本拆书完成${gaps}`, ...subject } }
-      })
+      const { runId, found } = await runs.run(
+        plan,
+        async (run) => {
+          const metadata = { phase: 'metadata' as const, total: 1 }
+          run.report({ ...metadata, status: 'running', message: '正在读取书籍信息', current: 0 })
+          const book = await run.fetcher.fetchMetadata(sourceUrl)
+          const novelId = await withDb((db) => upsertMarketNovel(db, projectId, book))
+          const subject = { novelId, title: book.title }
+          run.report({ ...metadata, status: 'success', message: `已入库《${book.title}》`, current: 1, ...subject })
+          const { latestAnalysisStatus } = await withDb((db) => getMarketNovelDetail(db, novelId))
+          const goesOn = latestAnalysisStatus === 'error'
+          const gaps = await analyse(run, novelId, book, { chapterLimit, goesOn, settings: request.settings })
+          return { found: novelId, ending: { message: `单本拆书完成${gaps}`, ...subject } }
+        },
+        signal,
+      )
       return { runId, novel: await withDb((db) => getMarketNovelDetail(db, found)) }
     },
 
     /** Reads neither the book's page again nor a chapter that is stored, and pays for no outline that is there. */
-    async retryMarketNovelAnalysis(request: Partial<RequestOf<'retryMarketAnalysis'>>): Promise<MarketNovelDetail> {
+    async retryMarketNovelAnalysis(
+      request: Partial<RequestOf<'retryMarketAnalysis'>>,
+      signal?: AbortSignal,
+    ): Promise<MarketNovelDetail> {
       const novel = await withDb((db) => getMarketNovelDetail(db, request.novelId))
       const { id, projectId, platform, title } = novel
       const sourceUrl = sites.canonicalNovelUrl(platform, novel.bookId, novel.sourceUrl)
       const chapterLimit = clampChapterLimit(request.chapterLimit)
       const subject = { novelId: id, title }
       const plan = { ...SINGLE, projectId, platform, sourceUrl, chapterLimit, failure: '重试拆书失败', subject }
-      await runs.run(plan, async (run) => {
-        const analysis = { chapterLimit, goesOn: true, settings: request.settings }
-        const gaps = await analyse(run, id, { ...novel, url: sourceUrl }, analysis)
-        return { found: id, ending: { message: `重试拆书完成${gaps}`, ...subject } }
-      })
+      await runs.run(
+        plan,
+        async (run) => {
+          const analysis = { chapterLimit, goesOn: true, settings: request.settings }
+          const gaps = await analyse(run, id, { ...novel, url: sourceUrl }, analysis)
+          return { found: id, ending: { message: `重试拆书完成${gaps}`, ...subject } }
+        },
+        signal,
+      )
       return withDb((db) => getMarketNovelDetail(db, id))
     },
   }

@@ -1,8 +1,9 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { isStoppedByAuthor } from '@main/support/stop-reasons'
 import type { MarketPipelineProgress, MarketPlatform } from '@shared/market/types'
 import { errorMessage } from '@shared/values'
 import type { MarketSiteFetcher } from './fetcher'
-import { createMarketScanRun, finishMarketScanRun, type MarketScanRun } from './store'
+import { createMarketScanRun, finishMarketScanRun, INTERRUPTED, type MarketScanRun } from './store'
 
 /** One statement or a few that belong together, once more when the database is busy. */
 export type WithDb = <T>(work: (db: SqliteDatabase) => T) => Promise<T>
@@ -65,10 +66,14 @@ export function createMarketRuns({ withDb, fetcherOf, emit }: MarketRunPorts) {
   }
 
   return {
-    async run<T>(plan: RunPlan, work: Work<T>): Promise<{ runId: number; found: T }> {
+    /** `signal` aborts when the author stops the run, or at a quit. */
+    async run<T>(plan: RunPlan, work: Work<T>, signal?: AbortSignal): Promise<{ runId: number; found: T }> {
       const { projectId } = plan
       if (beingDeleted.has(projectId)) throw new Error('项目正在删除，无法扫榜')
       const stop = new AbortController()
+      const end = () => stop.abort(isStoppedByAuthor(signal) ? signal?.reason : new Error(INTERRUPTED))
+      signal?.addEventListener('abort', end, { once: true })
+      if (signal?.aborted) end()
       const ended = perform(plan, stop.signal, work)
       const entry = { projectId, stop, ended }
       underWay.add(entry)

@@ -7,6 +7,7 @@ import { aChapter, aPayload, aVolume } from '@shared/testing/builders'
 import { expect, onTestFinished, test } from 'vitest'
 import { extractDocxText } from './reading/docx'
 import { startTransfer } from './start'
+import { aZip } from './testing'
 
 async function start() {
   const chapters = [
@@ -49,6 +50,20 @@ test('what cannot be exported is told, before the dialog where that is known', a
     success: false,
     canceled: false,
     error: expect.stringContaining('文件无法写入'),
+  })
+})
+
+test('the episodes of a script may be the numbered rows of a table', async () => {
+  const { channels, dialogs, folder } = await start()
+  const rows = ['集数 台词', '1 林晚：走。', '2 沈砚：好。'].map((row) => {
+    const cells = row.split(' ').map((text) => `<w:tc><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`)
+    return `<w:tr>${cells.join('')}</w:tr>`
+  })
+  const file = join(folder, 'a.docx')
+  writeFileSync(file, await aZip({ 'word/document.xml': `<w:body><w:tbl>${rows.join('')}</w:tbl></w:body>` }))
+  dialogs.answers.openFiles.push([file])
+  expect(await channels.invoke('importChapterText', { projectKind: 'short-drama' })).toMatchObject({
+    result: { previewTitles: ['第1集', '第2集'], payload: { chapters: [{ content: '林晚：走。' }, {}] } },
   })
 })
 

@@ -33,7 +33,11 @@ function describeUnits(units: readonly TextUnit[], unitLabel: string) {
 
 export async function previewChapterText(filePath: string, request: Request) {
   const { text, file } = await readSource(filePath, request)
-  const { units, bareHeadings = [] } = readManuscript(text, request.projectKind, file.fileName)
+  const read = (source: string) => readManuscript(source, request.projectKind, file.fileName)
+  const whole = read(text)
+  // The episodes of a script may be the numbered rows of a DOCX's table.
+  const inRows = whole.units[0]?.isHeadless && read((await readSource(filePath, request, true)).text)
+  const { units, bareHeadings = [] } = inRows && !inRows.units[0]?.isHeadless ? inRows : whole
   if (units.length === 0) throw new Error(BLANK_FILE_MESSAGE)
   const payload = buildChapterTextImportPayload(request, file.fileName, units)
   const volumeTitles = payload.outlineVolumes.map(({ title }) => title)

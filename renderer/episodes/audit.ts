@@ -1,13 +1,14 @@
 // Do the assets that an episode and its split document name exist, and which image would each unit use?
 import { isUnnamedExtras } from '@shared/characters/asset-kind'
 import { bindableAsset, type EpisodeAssetInventoryItem } from '@shared/episodes/inventory'
-import { buildAssetNameIndex, episodeAssetGroups, normalizeSearchValue } from '@shared/episodes/name-index'
+import { buildAssetNameIndex, episodeAssetGroups } from '@shared/episodes/name-index'
 import type { AssetKind, NamedAsset } from '@shared/episodes/types'
 import { readScriptLine } from '@shared/screenplay/script-line'
 import { isNumberedPlayer } from '@shared/screenplay/speaker'
 import { createAssetBindingSuggester } from '@shared/storyboard/units/bindings'
 import { compileScriptSplitProductionDocument } from '@shared/storyboard/units/compile'
 import type { ScriptSplitProductionUnit as Unit } from '@shared/storyboard/units/types'
+import { normalizeSearchValue } from '@shared/text/search'
 import { groupBy, uniqueBy } from '@shared/values'
 import type {
   EpisodeAssetAuditEpisode,

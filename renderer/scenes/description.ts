@@ -80,8 +80,9 @@ export function useSceneDescriptions(kit: AssetKit, editor: SceneEditor) {
     const scene = owner && findScene(kit, owner)
     if (!scene) return
     const requirement = editor.form.visualGenerationRequirement
-    const input = captureSceneGenerationInput(kit, scene)
-    const art = sceneArtGenerationContext({ ...scene, description: `${scene.description}\n${requirement}` }, input)
+    const asked = { ...scene, description: `${scene.description}\n${requirement}` }
+    const input = captureSceneGenerationInput(kit, asked)
+    const art = sceneArtGenerationContext(asked, input)
     await writeForEditor(orderOf(kit, scene, art, input, requirement))
   }
 

@@ -1,6 +1,7 @@
 import type { AssetKit } from '@renderer/assets/kit'
 import { activeStyleReferencePaths } from '@renderer/assets/tasks/image-requests'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
+import { nearestEntries } from '@shared/ai/nearness'
 import { getImageProviderPreset } from '@shared/images/provider-presets'
 import { resolveEffectiveScenePalette } from '@shared/scenes/palettes'
 import type { SceneLocationRecord } from '@shared/scenes/types'
@@ -27,6 +28,12 @@ export function captureSceneGenerationInput(
   const { visualStyleProfile: profile, sceneLocations: scenes, worldviewEntries } = workspace
   const family = workspace.sceneFamilies.find(({ id }) => id === scene.familyId)
   const palette = resolveEffectiveScenePalette(scene, family, profile)
+  const quotations = [...scene.evidence, ...scene.sourceRefs].map(({ snippet }) => snippet)
+  const work = [
+    [scene.name, scene.description, ...scene.tags].join('\n'),
+    quotations.join('\n'),
+    family && `${family.name}\n${family.description}`,
+  ]
   const references = [...activeStyleReferencePaths(kit, projectId), palette.imagePath]
   return {
     projectId,
@@ -44,6 +51,11 @@ export function captureSceneGenerationInput(
     settings: { ...settings },
     autoMode: workspace.sceneGraphAutoModeEnabled,
     worldviewTitles: worldviewEntries.map(({ title }) => title),
-    worldviewEntries: pickFields(worldviewEntries.slice(0, MAX_WORLDVIEW_ENTRIES), 'type', 'title', 'content'),
+    worldviewEntries: pickFields(
+      nearestEntries(worldviewEntries, work, MAX_WORLDVIEW_ENTRIES),
+      'type',
+      'title',
+      'content',
+    ),
   }
 }

@@ -13,6 +13,13 @@ export interface MarketListRequest {
   sortBy?: string
 }
 
+interface MarketAnalysisRequest {
+  chapterLimit?: number
+  settings?: AiSettingsInput
+  /** By which `cancelAiTask` ends it. What was read so far stays, and the next analysis goes on from it. */
+  clientTaskId?: string
+}
+
 /** Scans and analyses are answered when they have ended; until then `onMarketPipelineProgress` tells of them. */
 export const marketRequests = {
   scanMarketRank: request<
@@ -20,14 +27,14 @@ export const marketRequests = {
     { result: { runId: number; novels: MarketNovelRecord[] } }
   >('plotvane:market-scan-rank', FAILED),
   analyzeMarketNovel: request<
-    { projectId: string; novelUrl: string; platform?: string; chapterLimit?: number; settings?: AiSettingsInput },
+    MarketAnalysisRequest & { projectId: string; novelUrl: string; platform?: string },
     { result: { runId: number; novel: MarketNovelDetail } }
   >('plotvane:market-analyze-novel', FAILED),
   /** Downloads only the chapters that are missing. */
-  retryMarketAnalysis: request<
-    { novelId: number; chapterLimit?: number; settings?: AiSettingsInput },
-    { result: MarketNovelDetail }
-  >('plotvane:market-retry-analysis', FAILED),
+  retryMarketAnalysis: request<MarketAnalysisRequest & { novelId: number }, { result: MarketNovelDetail }>(
+    'plotvane:market-retry-analysis',
+    FAILED,
+  ),
   listMarketNovels: request<MarketListRequest, { result: MarketNovelRecord[] }>('plotvane:market-list-novels', FAILED),
   getMarketNovelDetail: request<{ novelId: number }, { result: MarketNovelDetail }>(
     'plotvane:market-novel-detail',

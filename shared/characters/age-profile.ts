@@ -8,7 +8,7 @@ export const MAX_AGE_DESCRIPTION_LENGTH = 160
 
 // The first match wins: 未成年少年 is a teen, not an adult.
 const LIFE_STAGE_WORDS: readonly [RegExp, CharacterLifeStage][] = [
-  [/幼儿|儿童|孩童|小孩/, 'child'],
+  [/幼[儿年时]|儿童|孩童|小孩|童年|小时候/, 'child'],
   [/少年|中学生|未成年/, 'teen'],
   [/青年|年轻人|大学生/, 'young-adult'],
   [/中年/, 'middle-aged'],
@@ -68,6 +68,14 @@ export function laterCharacterAge(earlier: CharacterAgeProfile, later: Character
   const wasChild = isOneOf(earlier.lifeStage, ['child', 'teen']) || yearsIn(earlier) < 18
   if (hasAged < 0 || (isGuess && !(hasAged > 0 && wasChild))) return earlier
   return earlier.hasGrownUp || (wasChild && hasAged > 0) ? { ...later, hasGrownUp: true } : later
+}
+
+const LAST_YEAR_OF_CHILDS_VOICE = 12
+
+/** Such as 八岁 or 童年. 三年后 and 老年 don't tell of another voice. */
+export function isChildsLook(name: string): boolean {
+  const age = normalizeCharacterAgeProfile({ lifeStage: name, ageDescription: name })
+  return Number.isNaN(yearsIn(age)) ? age.lifeStage === 'child' : yearsIn(age) <= LAST_YEAR_OF_CHILDS_VOICE
 }
 
 /** What is found of somebody, the earlier first. Of one age, the better grounded profile wins; the other fills its gaps. */

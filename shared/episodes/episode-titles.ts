@@ -1,8 +1,8 @@
 import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber, hasOwnName } from '@shared/text/episode-titles'
+import { normalizeSearchValue } from '@shared/text/search'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import { readUnitTitle } from '@shared/text/unit-titles'
 import { groupBy, uniqueTrimmedList } from '@shared/values'
-import { normalizeSearchValue } from './name-index'
 
 /**
  * Equal for two titles of one episode: its number when the title has one, else the bare title. Empty for no title.

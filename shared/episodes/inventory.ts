@@ -6,7 +6,8 @@ import type { PropItemRecord } from '@shared/props/types'
 import { withNamesInTexts } from '@shared/scenes/former-names'
 import type { SceneLocationRecord } from '@shared/scenes/types'
 import type { BindableAsset } from '@shared/storyboard/units/bindings'
-import { episodeAssetNames, normalizeSearchValue } from './name-index'
+import { normalizeSearchValue } from '@shared/text/search'
+import { episodeAssetNames } from './name-index'
 import type { AssetKind, NamedAsset } from './types'
 
 export interface EpisodeAssetInventoryAppearance {

@@ -4,8 +4,7 @@ import { withoutNote } from '@shared/characters/found-names'
 import { givenNameOf, shortNamesOf } from '@shared/characters/short-names'
 import { ASSET_ENTITY_TYPES } from '@shared/images/types'
 import { withNamesInTexts } from '@shared/scenes/former-names'
-import { collapseWhitespace } from '@shared/text/plain-text'
-import { toSimplified } from '@shared/text/script'
+import { normalizeSearchValue } from '@shared/text/search'
 import { createNameScanner, type ScannedName, type ScanOptions } from './name-scan'
 import type { AssetKind, EpisodeAssets, NamedAsset, NamedLook } from './types'
 
@@ -37,12 +36,7 @@ type IdsByName = Map<string, Set<string>>
 
 /** 林晚-婚纱 and 林晚：婚纱, but also 艾米·约翰逊. */
 const STATE_BEHIND_MARK = /^(.+?)\s*[·•・—–：:-]+\s*(.+)$/
-const NAME_DOTS = /[•・‧∙⋅]/g
 const NUMBER_AT_END = /[\d〇零一二三四五六七八九十百]$/
-
-export function normalizeSearchValue(text: string): string {
-  return toSimplified(collapseWhitespace(text.normalize('NFKC')).replace(NAME_DOTS, '·').toLowerCase())
-}
 
 /** Scripts set 林　晚 apart to align it, and a # before #9527 passes for that of a heading. */
 const atHeadOfLine = (name: string) => normalizeSearchValue(name).replace(/^#+|\s/g, '')

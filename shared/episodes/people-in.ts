@@ -1,6 +1,7 @@
 // Who is named in a text, for what a prompt tells and a search shows: somebody too many costs nothing there.
 import { shortNamesOf } from '@shared/characters/short-names'
-import { buildAssetNameIndex, episodeAssetGroups, episodeAssetNames, normalizeSearchValue } from './name-index'
+import { normalizeSearchValue } from '@shared/text/search'
+import { buildAssetNameIndex, episodeAssetGroups, episodeAssetNames } from './name-index'
 import type { EpisodeAssets } from './types'
 
 type Cast = EpisodeAssets['characters']

@@ -26,7 +26,7 @@ describe('word targets', () => {
     ['20集', '3000', '1000'],
     ['1,200', '1200', '1200'],
     [500, '500', '600'],
-    ['１２００', '3000', '1000'],
+    ['１２００字', '1200', '1200'],
     [undefined, '3000', '1000'],
   ])('reads the chapter target %j', (target, novel, drama) => {
     expect(normalizeOutlineWordTarget(target)).toBe(novel)
@@ -38,13 +38,14 @@ describe('word targets', () => {
       '80 集',
       '500集',
       '0集',
+      '３６集',
       '10万字',
       '5万',
       '1-20集',
       '24集（每集约800字）',
       '每集800字，共二十四集',
     ].map((target) => normalizeVolumeWordTarget(target, 'short-drama'))
-    expect(targets).toEqual(['80集', '300集', '60集', '60集', '60集', '1集', '24集', '24集'])
+    expect(targets).toEqual(['80集', '300集', '60集', '36集', '60集', '60集', '1集', '24集', '24集'])
   })
 })
 

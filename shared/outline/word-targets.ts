@@ -1,5 +1,5 @@
 import type { ProjectKind } from '@shared/projects/types'
-import { withDigits, withLengthInDigits } from '@shared/text/unit-numbers'
+import { THOUSANDS, toAsciiDigits, withDigits, withLengthInDigits } from '@shared/text/unit-numbers'
 import { clamp, scalarText } from '@shared/values'
 
 export const DEFAULT_CHAPTER_WORD_TARGET = '3000'
@@ -11,8 +11,7 @@ const PLAIN_TARGET = /^\d{3,6}$/
 
 /** The amount of a target such as 约两千五百字. Of 3,000-5,000字 the lower end counts. */
 export function wordsIn(target: unknown): string | undefined {
-  // Without its thousands separator, or 3,000 would be read as 000.
-  const text = withLengthInDigits(scalarText(target).replace(/(?<=\d)[,，](?=\d{3}(?!\d))/g, ''))
+  const text = withLengthInDigits(toAsciiDigits(scalarText(target)).replace(THOUSANDS, ''))
   return /\d{3,6}/.exec(text)?.[0]
 }
 
@@ -22,7 +21,7 @@ export function normalizeChapterWordTarget(target: unknown): string {
 }
 
 function normalizeEpisodeWordTarget(target: unknown): string {
-  const text = withLengthInDigits(scalarText(target).replaceAll(',', ''))
+  const text = withLengthInDigits(toAsciiDigits(scalarText(target)).replace(THOUSANDS, ''))
   const words = Number(/\d{1,6}/.exec(text)?.[0])
   const countsEpisodes = text.includes('集') && !text.includes('字')
   // 3000 is the novel default that older episodes were created with.
@@ -42,7 +41,7 @@ export function resolveFallbackChapterWordTarget(kind: ProjectKind): string {
 /** Free text for a novel, a number of episodes for a short drama. */
 export function normalizeVolumeWordTarget(target: unknown, kind: ProjectKind = 'novel'): string {
   if (kind !== 'short-drama') return scalarText(target) || DEFAULT_VOLUME_WORD_TARGET
-  const text = scalarText(target).replace(/[,\s]/g, '')
+  const text = toAsciiDigits(scalarText(target)).replace(/[,\s]/g, '')
   const digits = withDigits(text)
   // In 24集（每集约800字） the episodes are told beside the words.
   const counted = /(\d{1,4})(?:[-–—~～至到]\d+)?集/.exec(digits)?.[1]

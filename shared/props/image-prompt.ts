@@ -1,3 +1,4 @@
+import { nearestEntries } from '@shared/ai/nearness'
 import { looksIn } from '@shared/characters/dossier'
 import type { CharacterRecord } from '@shared/characters/types'
 import { sceneStructureAndMaterials } from '@shared/scenes/auto-description'
@@ -61,8 +62,6 @@ export function buildPropImagePromptFromProp(prop: PromptedProp, context: PropPr
   const written = context.worldviewEntries.filter(({ content }) => !isStandIn(content))
   const entryLine = ({ type, title, content }: PropPromptContext['worldviewEntries'][number]) =>
     `${type}：${title}。${content}`
-  const worldview = joinLines(written.slice(0, MAX_WORLDVIEW_ENTRIES).map(entryLine))
-  const setting = linesOf(project?.title, project?.genre, project?.projectKind, legacyPrefix, worldview)
   const own = linesOf(
     prop.name,
     prop.type,
@@ -72,6 +71,8 @@ export function buildPropImagePromptFromProp(prop: PromptedProp, context: PropPr
     prop.currentState,
     prop.tags,
   )
+  const worldview = nearestEntries(written, [joinLines(own)], MAX_WORLDVIEW_ENTRIES).map(entryLine)
+  const setting = linesOf(project?.title, project?.genre, project?.projectKind, legacyPrefix, worldview)
 
   // A toy needs to know the time that it is from, and not every faction's history.
   const concerns = ({ type, title }: PropPromptContext['worldviewEntries'][number]) =>

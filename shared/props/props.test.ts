@@ -185,4 +185,11 @@ it('orders a toy with tells the time it is from, and no history of the factions'
   const context = { ...workspace, worldviewEntries, profile: null, propUnifiedPrefix: '', referenceCount: 0 }
   const prompt = buildPropImagePromptFromProp(workspace.propItems[0]!, context)
   expect(prompt.match(/^设定：.*$/gm)?.map((line) => [line.slice(3, 5), line.length < 130])).toEqual([['时代', true]])
+  // Of a long list, whatever the toy's own text names is heard.
+  const village = { type: '地理', title: '槐村', content: '连年饥荒的农家村子。' }
+  const entries = [...worldviewEntries, ...worldviewEntries, ...worldviewEntries, village]
+  const promptOf = (description: string) =>
+    buildPropImagePromptFromProp({ ...workspace.propItems[0]!, description }, { ...context, worldviewEntries: entries })
+  const isHumble = (description: string) => promptOf(description).includes('当前道具处于古代、荒年、农家或贫寒语境')
+  expect([isHumble('竹片削成。'), isHumble('槐村的孩子削的。')]).toEqual([false, true])
 })

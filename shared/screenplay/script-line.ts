@@ -5,7 +5,7 @@ import type { AssetKind, ScriptAssetReference, ScriptLineReading } from '@shared
 import { spellingOf } from '@shared/text/flexible-range'
 import { toSimplified } from '@shared/text/script'
 import { readSceneHeading, TRAILING_MARKS } from './scene-heading'
-import { CAST_LABEL, PLACE_LABEL, parseEpisodeSpeaker } from './speaker'
+import { CAST_LABEL, PLACE_LABEL, parseEpisodeSpeaker, withoutAlignment } from './speaker'
 
 const MARKDOWN_MARK = /^(?:#{1,6}\s*|[-*•]\s+)/
 const ACTION_MARK = /^[△▲]/
@@ -95,7 +95,7 @@ function readSimplifiedLine(simplified: string, line: string, isPerson: IsPerson
 
 /** The explicit references of one line of a short-drama script, and what is left of it to scan for names. */
 export function readScriptLine(line: string, isPerson: IsPerson = () => false): ScriptLineReading {
-  const written = line.normalize('NFKC')
+  const written = withoutAlignment(line.trim()).normalize('NFKC')
   const simplified = toSimplified(written)
   const reading = readSimplifiedLine(simplified, line, isPerson)
   if (simplified === written) return reading
@@ -108,8 +108,8 @@ export function readScriptLine(line: string, isPerson: IsPerson = () => false): 
 const OPENINGS: readonly ((line: string) => boolean)[] = [
   (line) => readScriptLine(line).heading?.number !== undefined,
   (line) => readScriptLine(line).heading !== undefined,
-  (line) => /^[#*【\s]*[场場]景\s*[:：]/.test(line),
-  (line) => /^[#*【\s]*地[点點]\s*[:：]/.test(line),
+  (line) => /^[#*【\s]*[场場]\s*景\s*[:：]/.test(line),
+  (line) => /^[#*【\s]*地\s*[点點]\s*[:：]/.test(line),
 ]
 
 /** The lines that open the scenes of a script, in the form that it has: below a heading, 场景：客厅 only names its place. */

@@ -47,9 +47,14 @@ const VOICE_WORDS = /(?<=.)的?(?:内心(?:独白|旁白|活动)?|画外音?|心
 const NUMBERED_PLAYER = /^\d{1,3}号(?:玩家|选手|嘉宾)?$/
 export const isNumberedPlayer = (name: string): boolean => NUMBERED_PLAYER.test(toSimplified(name))
 
+const SET_APART = /^(\p{Script=Han})(?:\u3000+|[ \u00a0]{2,})(\p{Script=Han})(?=\s*(?:[:：(（]|$))/u
+
+/** A line, or what stands before its colon. Scripts set 人　物 and 林　晚 apart, to align them with longer ones. */
+export const withoutAlignment = (line: string): string => line.replace(SET_APART, '$1$2')
+
 /** Words before a colon that head a field or a numbered unit of a script, and never name a speaker. */
 export function isScriptFieldLabel(label: string): boolean {
-  const simplified = toSimplified(label)
+  const simplified = toSimplified(withoutAlignment(label))
   return [FIELD_LABEL, CAMERA_LABEL, WRITING_LABEL, NUMBERED_UNIT].some((form) => form.test(simplified))
 }
 
@@ -69,7 +74,7 @@ export const mayBeName = (name: string): boolean => isPlainName(name) || ANY_NAM
 
 /** Reads 林晚, @苏然 or 林晚（冷笑）OS; nothing when the label names no character. Who knows the cast can say who is one. */
 export function parseEpisodeSpeaker(label: string, isName = isPlainName): EpisodeSpeaker | undefined {
-  const raw = label.normalize('NFKC').trim().replace(/^@/, '')
+  const raw = withoutAlignment(label.trim()).normalize('NFKC').replace(/^@/, '')
   const annotation = voiceExtension.exec(raw)?.[0] ?? ''
   const before = raw.slice(0, raw.length - annotation.length)
   const isAnnotated = /[\s()]/.test(annotation) || /\p{Script=Han}/u.test(before)

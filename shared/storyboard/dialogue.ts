@@ -1,4 +1,4 @@
-import { isNoCharacter, isScriptFieldLabel } from '@shared/screenplay/speaker'
+import { isNoCharacter, isScriptFieldLabel, withoutAlignment } from '@shared/screenplay/speaker'
 
 export const SHORT_DRAMA_DIALOGUE_RECOMMENDED_MAX = 25
 export const SHORT_DRAMA_DIALOGUE_RISK_MIN = 31
@@ -73,7 +73,7 @@ export function isNonSpeechLabel(label: string): boolean {
 
 /** Who speaks, by the text before a colon; nobody when it is no speaker's label. */
 export function speakersOf(value: string): string[] {
-  const prefix = stripMarkdownEmphasis(value).replace(WHOLLY_IN_BRACKETS, '$1')
+  const prefix = withoutAlignment(stripMarkdownEmphasis(value)).replace(WHOLLY_IN_BRACKETS, '$1')
   if (!prefix || prefix.startsWith('△') || prefix.length > MAX_PREFIX_LENGTH) return []
   // Commercials have a VO that belongs to nobody.
   if (isNoCharacter(prefix)) return [prefix]

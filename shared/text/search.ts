@@ -9,6 +9,13 @@ export function foldCase(text: string): string {
   })
 }
 
+const NAME_DOTS = /[•・‧∙⋅]/g
+
+/** As names are compared, in lists and in running text. */
+export function normalizeSearchValue(text: string): string {
+  return toSimplified(collapseWhitespace(text.normalize('NFKC')).replace(NAME_DOTS, '·').toLowerCase())
+}
+
 const WIDE_OR_QUOTE = /[\uFF01-\uFF5E\u3000“”„‟「」『』‘’‚‛]/g
 
 /**

@@ -11,6 +11,7 @@ import {
   formatChineseNumber,
   normalizeNumberedUnitTitle,
   parseUnitNumberToken,
+  readTypedNumber,
 } from './unit-numbers'
 
 describe('plain text', () => {
@@ -120,5 +121,18 @@ describe('unit numbers', () => {
     expect([10, 11, 20, 21].map(formatChineseNumber)).toEqual(['十', '十一', '二十', '二十一'])
     expect(normalizeNumberedUnitTitle('第 十二 集 重逢', '集')).toBe('第12集 重逢')
     expect(normalizeNumberedUnitTitle('回顾第十二集', '集')).toBe('回顾第十二集')
+  })
+
+  it.each([
+    [['１２', '十二', '第12集', '第十二章', ' 12 集'], 12],
+    [['2万', '两万字', '20,000', '２０，０００'], 20_000],
+    [['十', '第十集'], 10],
+    [['一〇五', '一百零五'], 105],
+    [['两千五', '2.5千'], 2500],
+    [['０．８', '0.8。'], 0.8],
+    [['−3', '－３'], -3],
+    [['3-5', '3～5', '1,3,5', '1.2.3', '-', '全部'], undefined],
+  ])('takes %j for one number', (typed, number) => {
+    expect(typed.map(readTypedNumber)).toEqual(typed.map(() => number))
   })
 })

@@ -90,6 +90,25 @@ export function withLengthInDigits(text: string): string {
   return withDigits(named.replace(shortened, (amount, unit: string) => amount + NEXT_UNIT[unit]))
 }
 
+/** Without them, 3,000 would be read as 3 or 000. */
+export const THOUSANDS = /(?<=\d)[,，](?=\d{3}(?!\d))/g
+
+const NUMERAL = '[零〇○一二两兩三四五六七八九十百千万萬]'
+const NUMERALS_ALONE = new RegExp(String.raw`(?<!\d)${NUMERAL}+`, 'g')
+const TYPED_AMOUNT = new RegExp(String.raw`-?\d+(?:\.\d+)?|${NUMERAL}`, 'g')
+
+/** The number in what somebody typed for one: １２, 十二, 第12集, 1,500 and 2万字. Nothing where there are several: 3-5. */
+export function readTypedNumber(text: string): number | undefined {
+  const plain = text
+    .normalize('NFKC')
+    .replaceAll('−', '-')
+    .replace(THOUSANDS, '')
+    .replace(NUMERALS_ALONE, (token) => (/[百千万萬]/.test(token) ? token : `${parseUnitNumberToken(token) ?? token}`))
+  const [amount, ...others] = withLengthInDigits(plain).match(TYPED_AMOUNT) ?? []
+  const number = Number(amount)
+  return others.length === 0 && Number.isFinite(number) ? number : undefined
+}
+
 /** A positive whole number in ASCII or full-width digits or Chinese numerals, which may stand for digits: 一〇五 is 105. */
 export function parseUnitNumberToken(token: string): number | undefined {
   const text = toAsciiDigits(token.trim())

@@ -29,7 +29,7 @@ import {
 } from './heading-lines'
 import { normalizeImportedUnitContent, normalizeNovelText } from './imported-text'
 import { nameListedPlots } from './outline-lists'
-import { spreadOutlineTables, spreadTabbedRows } from './outline-tables'
+import { spreadManuscriptTables, spreadOutlineTables, spreadTabbedRows } from './outline-tables'
 import { isTitlePage } from './title-page'
 
 export interface TextUnit {
@@ -368,15 +368,15 @@ const EPISODE_READINGS: typeof HEADING_READINGS = [
   (text) => withoutRepeatedHeadingPrefix(withNumberedEpisodes(text, 'short-drama'), 'short-drama'),
 ]
 
-function cutManuscript(text: string, kind: ProjectKind): CutText {
-  let cut: CutText = { prelude: '', units: [] }
+function cutManuscript(rawText: string, kind: ProjectKind): CutText {
+  const text = spreadManuscriptTables(rawText)
   for (const read of kind === 'novel' ? HEADING_READINGS : EPISODE_READINGS) {
-    cut = cutAtHeadings(read(text), kind)
+    const cut = cutAtHeadings(read(text), kind)
     if (cut.units.length === 0) continue
     if (read === nameNumberedChapters) cut.bareHeadings = findBareHeadings(text).map(({ line }) => line.trim())
-    break
+    return cut
   }
-  return cut
+  return cutAtHeadings(spreadManuscriptTables(text, true), kind)
 }
 
 /** A chapter that was saved alone may have its title only there: 第12章 考试.txt */

@@ -157,6 +157,24 @@ test('characters bring their voices, as many as the model takes', () => {
     ['lin', 'zhou'].map((id) => `tidewren-asset:${id}-voice`),
   )
 
+  // The child that somebody was has another voice.
+  const look = (appearanceId: string) => ({
+    ...{ characterId: 'lin', characterName: '林晚', appearanceId, appearanceName: appearanceId },
+    role: 'appearance' as const,
+  })
+  const avatar = { characterId: 'lin', characterName: '林晚', appearanceName: '头像', role: 'avatar' as const }
+  const looks = [
+    assetOf('child', { characterAppearances: [avatar, look('child')] }),
+    assetOf('bride', { characterAppearances: [look('bride')] }),
+    assetOf('voice', { kind: 'audio', graphEntityIds: ['lin'], characterAppearances: [look('base'), look('bride')] }),
+  ]
+  const voicesWith = (...ids: string[]) => {
+    const card = newCard('video', { references: ids.map(picture) })
+    return videoRequest(card, chooseFor(card, EVERYTHING), 'request', looks).body.characterVoiceBindings
+  }
+  expect(voicesWith('child')).toEqual([])
+  expect(voicesWith('child', 'bride')).toMatchObject([{ imageUrl: 'tidewren-asset:bride' }])
+
   // A model that takes no sound beside a video would refuse both.
   const [model] = EVERYTHING.modelsByType.video
   const videoModes = [{ value: 'multimodal', allowedInputs: { image: 9, video: 1, audio: 1 } }]

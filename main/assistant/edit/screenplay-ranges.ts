@@ -1,6 +1,6 @@
 // Finds the scene, shot or line of a script that a model names.
 import { sceneOpenings } from '@shared/screenplay/script-line'
-import { CAST_LABEL } from '@shared/screenplay/speaker'
+import { CAST_LABEL, withoutAlignment } from '@shared/screenplay/speaker'
 import { findFlexibleTextRange } from '@shared/text/flexible-range'
 import { toSimplified } from '@shared/text/script'
 import { escapeRegExp } from '@shared/text/search'
@@ -73,7 +73,7 @@ export function findScreenplayRanges(
 }
 
 /** The label of a line that belongs to the scene's heading. */
-const fieldOf = ({ text }: Line) => HEAD_FIELD.exec(toSimplified(bare(text)))?.[1]
+const fieldOf = ({ text }: Line) => HEAD_FIELD.exec(toSimplified(withoutAlignment(bare(text))))?.[1]
 
 /**
  * A new heading or cast list is no new scene: it takes the place of the lines at the scene's head that say the same. An

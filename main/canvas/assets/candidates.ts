@@ -4,7 +4,8 @@ import {
   type CanvasCharacterAppearance,
   MAX_ASSET_LABEL_LENGTH,
 } from '@shared/canvas/asset-reference'
-import type { CharacterRecord } from '@shared/characters/types'
+import { isChildsLook } from '@shared/characters/age-profile'
+import type { CharacterAppearanceVariant, CharacterRecord } from '@shared/characters/types'
 import { isAssetRelativePath, isCloudAssetMediaReference, isImageDataUrl, slashedPath } from '@shared/images/references'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
@@ -48,7 +49,21 @@ function* candidatesOfCharacter(character: CharacterRecord): Generator<AssetCand
     yield { ...candidate, label: `角色头像 · ${name}`, source: avatar, appearance: appearanceOf('avatar', '头像') }
   }
   if (voiceReference) {
-    yield { ...candidate, kind: 'audio', label: `角色声音 · ${name}`, source: voiceReference.audioPath }
+    const sample = {
+      ...candidate,
+      kind: 'audio',
+      label: `角色声音 · ${name}`,
+      source: voiceReference.audioPath,
+    } as const
+    yield sample
+    // The child that somebody was does not speak so: then the sample names the looks that do.
+    const isOther = ({ id, kind, name: look }: CharacterAppearanceVariant) =>
+      kind === 'age' && id !== baseAppearanceId && isChildsLook(look)
+    if (appearanceVariants.some(isOther)) {
+      yield { ...sample, appearance: baseAppearance }
+      for (const variant of appearanceVariants.filter((variant) => !isOther(variant)))
+        yield { ...sample, appearance: appearanceOf('appearance', variant.name, variant.id) }
+    }
   }
 }
 

@@ -65,6 +65,30 @@ it('lists every file of a project once, with all that it shows', () => {
   expect(byId.get(assets[2]!.assetId)?.source).toBe(image('young'))
 })
 
+it('names the looks that a voice speaks for, where the card has one of a child', () => {
+  const voiceReference = { audioPath: 'assets/projects/p1/characters/hero/voices/v.wav' }
+  const voiceWith = (kind: string, name: string) => {
+    const appearanceVariants = [
+      { id: 'base', name: '基础形象', kind: 'base', isBase: true },
+      { id: 'bride', name: '婚纱', kind: 'costume', images: [image('bride')] },
+      { id: 'other', name, kind, images: [image('other')] },
+    ]
+    const { assets } = indexOf(
+      aWorkspace({ characters: [{ id: 'hero', name: '林晚', appearanceVariants, voiceReference }] }),
+    )
+    for (const asset of assets) vqCanvasAssetReferenceSchema.parse(asset)
+    return assets.find((asset) => asset.kind === 'audio')
+  }
+  expect(voiceWith('age', '八岁')?.characterAppearances?.map(({ appearanceId }) => appearanceId)).toEqual([
+    'base',
+    'bride',
+  ])
+  expect(voiceWith('age', '八岁')?.searchAliases).not.toContain('hunsha')
+  expect(voiceWith('age', '幼年')?.characterAppearances).toHaveLength(2)
+  expect(voiceWith('age', '三年后')?.characterAppearances).toBeUndefined()
+  expect(voiceWith('form', '八岁')?.characterAppearances).toBeUndefined()
+})
+
 it('is built anew only when a medium has changed, and keeps the ids', () => {
   const read = createManagedAssetIndexes()
   const workspace = aWorkspace({ propItems: [{ id: 'bell', name: '铜铃', propImages: [image('bell')] }] })

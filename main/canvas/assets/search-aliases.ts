@@ -31,7 +31,7 @@ const kindOf = (label: string): string => label.split(LABEL_SEPARATOR, 1)[0]!
 /** What stands behind the kind in "场景 · 雾港码头". */
 export const labelTail = (label: string): string => label.slice(kindOf(label).length + LABEL_SEPARATOR.length)
 
-export function searchAliasesFor({ label, category, characterAppearances = [] }: CanvasAssetReference): string[] {
+export function searchAliasesFor({ kind, label, category, characterAppearances = [] }: CanvasAssetReference): string[] {
   const aliases = new Set<string>()
   function add(text: string, ...parts: Spoken[]): void {
     const [full, initials] = [parts.map((part) => part.full).join(''), parts.map((part) => part.initials).join('')]
@@ -44,7 +44,8 @@ export function searchAliasesFor({ label, category, characterAppearances = [] }:
   const name = spoken(tail, category === 'character')
   add(label, spoken(kindOf(label), false), name)
   add(tail, name)
-  for (const { characterName, appearanceName } of characterAppearances) {
+  // Who looks for a dress wants no voice.
+  for (const { characterName, appearanceName } of kind === 'image' ? characterAppearances : []) {
     add(characterName, spoken(characterName, true))
     add(appearanceName, spoken(appearanceName, false))
   }

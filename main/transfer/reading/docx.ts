@@ -3,6 +3,7 @@ import { escapeHtml } from '@shared/text/editor-html'
 import { classifyVolumeHeading, isContentsTitle, isNamedUnitHeading } from '@shared/text/headings'
 import { elements, replaceSpans, type SpanKind, spansOf, withoutSpans } from '@shared/text/spans'
 import { readUnitTitle } from '@shared/text/unit-titles'
+import { tellManuscriptRows } from '@shared/transfer/outline-tables'
 import { errorMessage } from '@shared/values'
 import { createLabeler } from './docx-numbering'
 import { decodeXmlReferences } from './html-text'
@@ -15,7 +16,7 @@ const UNREAD = elements('del|moveFrom|[pr]PrChange|rt|Fallback')
 const OLDER_FORM = /<(?:\w+:)?Fallback>((?:[^<]|<(?!\/?(?:\w+:)?(?:Fallback|txbxContent)\b))*?)<\/(?:\w+:)?Fallback>/g
 const CDATA: SpanKind = { open: /<!\[CDATA\[/g, close: () => '\\]\\]>' }
 const PIECE =
-  /<(?:\w+:)?(?:t(?:\s[^<>]*)?(?<!\/)>(?<text>[^<]*)|instrText(?:\s[^<>]*)?(?<!\/)>(?<instruction>[^<]*)|pPr>(?<properties>(?:[^<]|<(?!(?:\w+:)?pPr>))*?)<\/(?:\w+:)?pPr>|(?<mark>tab|br|cr|noBreakHyphen|p|r|vanish|fldChar|txbxContent(?!\/))(?:\s[^<>]*)?\/?>|(?<note>(?:foot|end)note)Reference\s[^<>]*>)|<(?<end>\/?)(?:\w+:)?(?<part>tc|tr)(?:\s[^<>]*)?>|<\/(?:\w+:)?(?:p|txbxContent)>/g
+  /<(?:\w+:)?(?:t(?:\s[^<>]*)?(?<!\/)>(?<text>[^<]*)|instrText(?:\s[^<>]*)?(?<!\/)>(?<instruction>[^<]*)|pPr>(?<properties>(?:[^<]|<(?!(?:\w+:)?pPr>))*?)<\/(?:\w+:)?pPr>|(?<mark>tab|br|cr|noBreakHyphen|p|r|vanish|fldChar|txbxContent(?!\/))(?:\s[^<>]*)?\/?>|(?<note>(?:foot|end)note)Reference\s[^<>]*>)|<(?<end>\/?)(?:\w+:)?(?<part>tc|tr|tbl)(?:\s[^<>]*)?>|<\/(?:\w+:)?(?:p|txbxContent)>/g
 /** Without its mark, a paragraph runs on into the next one, and so does a large initial letter. */
 const RUNS_ON = /<(?:\w+:)?(?:(?:del|moveFrom)\s|vanish\s*\/|framePr\s[^<>]*\bdropCap=["'](?:drop|margin))[^<>]*>/
 /** A line below a paragraph alone: what the word processor makes of a typed row of stars or dashes. */
@@ -79,8 +80,8 @@ interface Story {
   contents?: RegExpExecArray | null
   /** What follows it: its notes, and the text boxes beside it. */
   below: string
-  /** The cells of the row that is being read. */
-  cells: string[]
+  /** The cells of the table that is being read. */
+  rows: string[][]
   isCell: boolean
 }
 
@@ -92,7 +93,7 @@ const newStory = (isCell = false): Story => ({
   isRuled: false,
   wasRuled: false,
   below: '',
-  cells: [],
+  rows: [],
   isCell,
 })
 
@@ -165,33 +166,46 @@ export async function extractDocxText(
   let formula = ''
   let isHidden = false
   let hasHiddenText = false
-  function endTextBox() {
+  function endTable() {
+    const rows = story.rows.filter((cells) => cells.length > 0)
+    story.rows = []
+    if (keepsRows) {
+      const oneLine = (cell: string) =>
+        cell
+          .trim()
+          .replaceAll('\t', ' ')
+          .replace(/\s*\n\s*/g, '<br>')
+      story.lines += rows.map((cells) => `${cells.map(oneLine).join('\t')}\n`).join('')
+      return
+    }
+    const told = tellManuscriptRows(rows.map((cells) => cells.map((cell) => cell.trim())))
+    story.lines += told === undefined ? rows.flat().join('') : `${told}\n`
+  }
+  function endStory(): string {
+    endTable()
     const { lines, text, below } = story
-    story = outer.pop() ?? story
-    story.below += lines + text + below
+    story = outer.pop() ?? newStory()
+    return lines + (text && `${text}\n`) + below
+  }
+  function endTextBox() {
+    const told = endStory()
+    story.below += told
   }
   function readTable(part: string, isEnd: boolean) {
-    if (part === 'tc' && !isEnd) {
+    if (part === 'tbl' && isEnd) endTable()
+    else if (part === 'tr' && !isEnd) story.rows.push([])
+    else if (part === 'tc' && !isEnd) {
       outer.push(story)
       story = newStory(true)
     } else if (part === 'tc' && story.isCell) {
-      const { lines, text, below } = story
-      story = outer.pop() ?? story
-      story.cells.push(
-        (lines + text + below)
-          .trim()
-          .replaceAll('\t', ' ')
-          .replace(/\s*\n\s*/g, '<br>'),
-      )
-    } else if (part === 'tr' && isEnd && story.cells.length > 0) {
-      story.lines += `${story.cells.join('\t')}\n`
-      story.cells = []
+      const cell = endStory()
+      story.rows.at(-1)?.push(cell)
     }
   }
   for (const { 0: tag, groups = {} } of readable(parts.document).matchAll(PIECE)) {
     const { text, instruction, properties, mark, note, part, end } = groups
     if (part) {
-      if (keepsRows) readTable(part, end === '/')
+      readTable(part, end === '/')
     } else if (properties !== undefined) {
       const style = styles.get(settingOf(properties, 'pStyle'))
       story.contents = CONTENTS_STYLE.exec(style?.name ?? '')
@@ -225,5 +239,5 @@ export async function extractDocxText(
   while (outer.length > 0) endTextBox()
   const hasDeletedText = /<(?:\w+:)?delText[\s>]/.test(parts.document)
   const { commentCount } = parts
-  return { text: story.lines + story.text + story.below, commentCount, hasHiddenText, hasDeletedText }
+  return { text: endStory(), commentCount, hasHiddenText, hasDeletedText }
 }

@@ -1,10 +1,11 @@
 import { highestFirst } from '@shared/ai/context-budget'
+import { nearnessIn, type WorkTexts } from '@shared/ai/nearness'
 import { tellingFormerNames } from '@shared/characters/former-names'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
 import type { CharacterRecord } from '@shared/characters/types'
 import { pickFields } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import { nearnessIn, nearnessOfPeople, type WorkTexts } from './nearness'
+import { nearnessOfPeople } from './nearness'
 
 type Cast = Pick<
   ProjectWorkspace,

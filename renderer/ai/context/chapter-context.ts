@@ -1,5 +1,6 @@
 // The context records of the tasks that write in a chapter. Only the fields named here leave the page.
 import { notesWithin } from '@shared/ai/context-budget'
+import type { WorkTexts } from '@shared/ai/nearness'
 import type {
   ChapterAssistantContext,
   ChapterContext,
@@ -24,7 +25,6 @@ import { isStandIn } from '@shared/stand-ins/texts'
 import { pickFields } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { pickRelevantInspirationEntries } from './inspiration'
-import type { WorkTexts } from './nearness'
 import type { ReferenceContext } from './references'
 import { roomOnLine } from './rooms'
 import { type StoryMaterial, storyMaterialAround } from './story-material'

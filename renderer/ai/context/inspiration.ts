@@ -1,6 +1,6 @@
-import { normalizeSearchValue } from '@shared/episodes/name-index'
 import { createPeopleReader } from '@shared/episodes/people-in'
 import type { EpisodeAssets } from '@shared/episodes/types'
+import { normalizeSearchValue } from '@shared/text/search'
 import { unknownNamesIn, wordsOf } from '@shared/text/words'
 import type { InspirationEntry } from '@shared/workspace/types'
 

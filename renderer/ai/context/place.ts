@@ -1,10 +1,10 @@
+import type { WorkTexts } from '@shared/ai/nearness'
 import { findNearestItem } from '@shared/chapters/outline-place'
 import { resolveChapterPlot } from '@shared/chapters/outline-summary'
 import type { PlaceInPlan } from '@shared/knowledge/lent-documents'
 import { normalizeVolumeWordTarget } from '@shared/outline/word-targets'
 import type { ProjectRecord } from '@shared/projects/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import type { WorkTexts } from './nearness'
 
 const RECENT_CHAPTERS = 12
 

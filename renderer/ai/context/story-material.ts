@@ -1,9 +1,9 @@
 // What prompts are told of a story's setting, cast and threads: all of a short book, of a long one what is at hand.
 import { highestWithin } from '@shared/ai/context-budget'
+import { nearnessIn, type WorkTexts } from '@shared/ai/nearness'
 import { cutText } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { castAround } from './cast'
-import { nearnessIn, type WorkTexts } from './nearness'
 import { roomOnLine } from './rooms'
 
 export type StoryMaterial = Pick<

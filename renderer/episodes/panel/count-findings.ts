@@ -1,4 +1,4 @@
-import { normalizeSearchValue } from '@shared/episodes/name-index'
+import { normalizeSearchValue } from '@shared/text/search'
 import type { EpisodeAssetAuditResult } from '../audit-types'
 
 /** Somebody who is missing counts once, however many lines, segments and names speak of them. */

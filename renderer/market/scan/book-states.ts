@@ -13,8 +13,9 @@ export function bookState(book: MarketNovelRecord) {
   const { status, latestAnalysisStatus } = book
   if (status === 'fetching') return { fill: 'busy', tone: 'primary', label: '正在下载' } as const
   if (latestAnalysisStatus === 'running') return { fill: 'busy', tone: 'primary', label: 'AI 拆解中' } as const
-  if (status === 'download_error') return { fill: 'failed', tone: 'danger', label: '下载失败' } as const
-  if (hasAnalysisFailed(book)) return { fill: 'failed', tone: 'danger', label: '拆解失败' } as const
+  // The record doesn't tell a failure from a stop, of which the book's page has the reason.
+  if (status === 'download_error') return { fill: 'half', tone: 'warning', label: '未下载完' } as const
+  if (hasAnalysisFailed(book)) return { fill: 'half', tone: 'warning', label: '未拆完' } as const
   if (status === 'analyzed') return { fill: 'full', tone: 'neutral', label: '已拆解' } as const
   return { fill: 'open', tone: 'neutral', label: '未拆解' } as const
 }

@@ -1,9 +1,11 @@
 // What the author does with the market, per project. Runs go on while the panel is closed, so no component owns this.
 import { whileAwaited } from '@renderer/ai/awaited'
+import { trackAi } from '@renderer/ai/tracked'
 import type { Question } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { accountResets } from '@renderer/store/account-resets'
+import { TASK_STOPPED } from '@shared/ai/task-stopped'
 import type { AiSettingsInput } from '@shared/ai/types'
 import type { Envelope } from '@shared/channels'
 import { MARKET_BOOK_LIMIT, MARKET_CHAPTER_LIMIT } from '@shared/market/limits'
@@ -14,6 +16,7 @@ import { reactive } from 'vue'
 import { bookState } from './book-states'
 
 const FAILED = '市场扫榜操作失败'
+const STOPPED = '拆书已停止。拆好的章节都在，再拆这本书会接着做。'
 
 export const BOOK_ORDERS = { rank: '榜单名次', updated: '最近更新', scan_count: '上榜次数' }
 
@@ -36,14 +39,20 @@ export interface MarketDesk {
   /** The runs under way, by id. */
   runs: Record<number, MarketRunLine>
   /** How the last run ended, until the next one starts. */
-  ending?: { failed: boolean; message: string }
+  ending?: RunEnding
   /** Rises whenever the stored books may have changed. */
   version: number
+}
+
+interface RunEnding {
+  outcome: 'done' | 'stopped' | 'failed'
+  message: string
 }
 
 interface AnalysisOrder {
   chapterLimit: number
   settings: AiSettingsInput
+  clientTaskId: string
 }
 
 const desks = reactive(new Map<string, MarketDesk>())
@@ -51,13 +60,16 @@ let isListening = false
 
 accountResets.add(() => desks.clear())
 
+const failureOf = (message: string): RunEnding =>
+  message === TASK_STOPPED ? { outcome: 'stopped', message: STOPPED } : { outcome: 'failed', message }
+
 function follow(progress: MarketPipelineProgress): void {
   const desk = marketDesk(progress.projectId)
   const { runId, phase, status, message, novelId } = progress
   desk.version++
   if (phase === 'done') {
     delete desk.runs[runId]
-    desk.ending = { failed: status === 'error', message }
+    desk.ending = status === 'error' ? failureOf(message) : { outcome: 'done', message }
     return
   }
   if (phase === 'metadata' && novelId && desk.awaitsBook) {
@@ -103,7 +115,7 @@ async function ask(desk: MarketDesk, subject: string | number, send: () => Promi
   } catch (error) {
     // Another book must not be opened in its place.
     desk.awaitsBook = false
-    desk.ending = { failed: true, message: errorMessage(error, FAILED) }
+    desk.ending = failureOf(errorMessage(error, FAILED))
   } finally {
     desk.asked = desk.asked.filter((other) => other !== subject)
     desk.version++
@@ -123,10 +135,15 @@ function analyse(desk: MarketDesk, subject: string | number, send: (order: Analy
     projectId,
     timeoutMs: 0,
   }
-  const order = { chapterLimit, settings: { ...store.appSettings } }
   // The host ends it with the window.
   const request = { task: 'market-novel-deconstruct', context: { projectId } }
-  return ask(desk, subject, () => store.runTrackedAiTask(task, () => whileAwaited(request, settled(send(order)))))
+  return ask(desk, subject, () =>
+    trackAi(task, ({ clientTaskId, signal }) => {
+      signal.addEventListener('abort', () => platformApi.cancelAiTask(clientTaskId).catch(() => undefined))
+      const order = { chapterLimit, settings: { ...store.appSettings }, clientTaskId }
+      return whileAwaited(request, settled(send(order)))
+    }),
+  )
 }
 
 type Confirm = (question: Question) => Promise<boolean>

@@ -10,7 +10,7 @@ import { saveDiagnosticStatus } from '../stored'
 
 export type DiagnosticDecision = Omit<DiagnosticUpdate, 'projectId' | 'batchId'>
 
-const MAX_INSTRUCTION_LENGTH = 2000
+export const MAX_INSTRUCTION_LENGTH = 2000
 const NO_CARDS = '没有生成可安全定位的分集修改卡'
 
 const byId = <Entry extends { id: string }>(entries: readonly Entry[] | undefined, id: string | undefined) =>

@@ -131,7 +131,7 @@ export function buildCharacterExtractionPrompt(input: PromptInput<'fulltext-char
     user: blocks(
       input.skillsBlock,
       projectLines(context),
-      block('世界观（只用来理解称谓与身份）', formatWorldviewContext(context.worldviewEntries, 12, 260)),
+      block('世界观（只用来理解称谓与身份）', formatWorldviewContext(context, 12, 260)),
       lines(
         knownLines.length > 0
           ? block('项目已有角色（“｜”前是名字，后面是别名、身份和旁人的称呼）', lines(...knownLines))

@@ -1,5 +1,6 @@
 // What the prompts and the readers of the three extraction tasks share.
 import { extractJsonObjectWithMeta } from '@shared/ai/extract-json'
+import { nearestEntries } from '@shared/ai/nearness'
 import { field, isShortDrama, lines, textOf } from '@shared/ai/prompt-layout'
 import type { AssetExtractionPass, ExtractionTasks } from '@shared/ai/tasks/extraction'
 import type { AiTaskContext } from '@shared/ai/types'
@@ -38,14 +39,14 @@ export const distinctTexts = (value: unknown, limit?: number) => [...new Set(sca
 
 export const nameList = (value: unknown) => distinctTexts(value).join('、') || '无'
 
-export function formatWorldviewContext(entries: unknown, maxLines: number, maxLength: number): string {
-  const listed = recordList(entries)
-    .filter(({ title, content }) => textOf(title) || textOf(content))
-    .slice(0, maxLines)
-    .map(({ type, title, content }) => {
-      const text = textOf(content).slice(0, maxLength) || '暂无说明'
-      return `- [${textOf(type) || '设定'}] ${textOf(title) || '未命名'}：${text}`
-    })
+export function formatWorldviewContext(context: StepContext, maxLines: number, maxLength: number): string {
+  const entries = recordList(context.worldviewEntries)
+    .map(({ type, title, content }) => ({ type: textOf(type), title: textOf(title), content: textOf(content) }))
+    .filter(({ title, content }) => title || content)
+  const listed = nearestEntries(entries, [asText(context.chunkText)], maxLines).map(
+    ({ type, title, content }) =>
+      `- [${type || '设定'}] ${title || '未命名'}：${content.slice(0, maxLength) || '暂无说明'}`,
+  )
   return lines(...listed) || '暂无'
 }
 

@@ -58,7 +58,7 @@ export function buildPropExtractionPrompt(input: PromptInput<'fulltext-prop-extr
       lines(
         field('项目', context.projectTitle),
         field('题材（不作为时代证据）', context.projectGenre),
-        block('世界观及时代约束', formatWorldviewContext(context.worldviewEntries, 12, 260)),
+        block('世界观及时代约束', formatWorldviewContext(context, 12, 260)),
         PROP_ERA_MATERIAL_PRIORITY_RULE,
       ),
       lines(

@@ -155,7 +155,7 @@ export function buildSceneExtractionPrompt(input: PromptInput<'fulltext-scene-ex
     user: blocks(
       input.skillsBlock,
       projectLines(context),
-      block('世界观及时代约束', formatWorldviewContext(context.worldviewEntries, 40, 360)),
+      block('世界观及时代约束', formatWorldviewContext(context, 40, 360)),
       lines(
         field('已有族组', nameList(context.knownSceneFamilyNames)),
         field('已有场景（族组 / 场景 / 状态）', nameList(context.knownSceneAssets)),

@@ -1,10 +1,17 @@
 import { describe, expect, it } from 'vitest'
+import { formatWorldviewContext } from './common'
 import { readReply } from './testing'
 
 const ONE_CHAPTER = '【章节】渡口\n林晚把铜钥匙藏进木匣。那只木匣用来藏信。'
 const TWO_CHAPTERS = `${ONE_CHAPTER}\n\n【章节】空宅\n她用铜 钥匙开了门。`
 const evidence = [{ snippet: '林晚把铜钥匙藏进木匣。' }]
 const many = (count: number) => Array.from({ length: count }, (_, at) => ({ name: `名${at}`, evidence }))
+
+it('tells of the worldview what the chunk names, then what the author has listed first', () => {
+  const worldviewEntries = ['灯塔', '盐道', '木匣', '渡口'].map((title) => ({ type: '地理', title, content: '旧事' }))
+  const told = formatWorldviewContext({ chunkText: ONE_CHAPTER, worldviewEntries }, 3, 260)
+  expect(told).toBe('- [地理] 木匣：旧事\n- [地理] 渡口：旧事\n- [地理] 灯塔：旧事')
+})
 
 describe('characters', () => {
   const read = (reply: unknown, pass = 'primary', chunkText = ONE_CHAPTER, isCut = false) =>

@@ -1,7 +1,8 @@
 // Which asset image a production unit should be generated with.
-import { assetKinds, buildAssetNameIndex, episodeAssetNames, normalizeSearchValue } from '@shared/episodes/name-index'
+import { assetKinds, buildAssetNameIndex, episodeAssetNames } from '@shared/episodes/name-index'
 import { isLikeWord, type ScanOptions } from '@shared/episodes/name-scan'
 import type { AssetKind, NamedAsset, NamedLook } from '@shared/episodes/types'
+import { normalizeSearchValue } from '@shared/text/search'
 import { groupBy, uniqueBy } from '@shared/values'
 import { castLists, explicitNames, mentionKey, mentionOf, readRoleCodes, roleCodeOf } from './mentions'
 import { bracketLines } from './readers'
