@@ -248,7 +248,7 @@ it.each(['novel', 'short-drama'] as const)('renames nobody else in a %s', async 
   const { call, store } = await open({ projectKind, onEditProposed }, {}, undefined, body)
   const held = (await store.readProject('p1'))!
   const characters = ['林晚', '林晚晴', '林晚母亲'].map((name) => aCharacter({ id: name, name }))
-  characters[0]!.tags = [{ label: '别名：小林晚', tone: 'neutral' }]
+  characters[0]!.tags = [{ label: '别名：小林晚' }]
   vi.spyOn(store, 'readProject').mockResolvedValue({ ...held, workspace: { ...held.workspace, characters } })
   const edit = { operation: 'replace', search: '林晚', content: '苏晚', replace_all: true }
   expect((await call('edit_chapter', edit)).content).toMatch(/at 3 places.*: 林晚晴$/)
