@@ -9,7 +9,7 @@ import { type BackupReason, getBackupRootPath, WORKSPACE_DATABASE_KEY } from './
 import type { UserDataBackupResult } from './user-data-backup'
 
 const QUITTING = '应用正在退出，备份已取消'
-const UNFINISHED = '启动时的自动备份没有完成：'
+const UNFINISHED = '自动备份没有完成：'
 const TOO_LARGE = `数据已超过 20 GB。从现在起只备份文字、画布、任务记录和技能，图片和视频不再进入自动备份，请自行保存副本。${CLEAN_UP_ADVICE}`
 
 export interface Backups {
@@ -18,7 +18,7 @@ export interface Backups {
   createWorkspaceDatabaseSafetyBackup(reason: BackupReason): Promise<string>
   /** For whatever must run beside no backup of either kind. */
   withUserDataBackupLock<T>(operation: () => Promise<T>): Promise<T>
-  /** Never fails; answers what the author has to know when the backup does not hold everything. */
+  /** Never fails; answers what the author has to know when the backup does not hold everything. Skipped soon after another. */
   createStartupBackup(): Promise<string | undefined>
   /** Cancels the running backup, which removes what it has written, and refuses further ones. */
   stop(): Promise<void>

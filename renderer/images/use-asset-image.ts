@@ -54,6 +54,9 @@ export function useAssetImage(reference: () => string, variant: AssetImageVarian
 
   /** For the `error` event of the element that shows it. */
   function markFailed(): void {
+    const shown = source.value
+    // An address that was read yesterday may have lapsed.
+    if (shown && !shown.startsWith('data:') && shown !== getCachedAssetImage(reference(), { variant })) return retry()
     markAssetImageLoadFailed(reference(), { variant })
     show('')
   }
