@@ -61,13 +61,8 @@ export function createRealtimeMembers(context: WebContext, works: WorksListener)
   const seal = readSealMeta()
   let retryTimer: ReturnType<typeof setTimeout> | undefined
 
-  function forgetRetry(): void {
-    clearTimeout(retryTimer)
-    retryTimer = undefined
-  }
-
   function detach(): void {
-    forgetRetry()
+    clearTimeout(retryTimer)
     told.end()
     stream?.listening.abort()
     stream?.source.close()
@@ -83,7 +78,6 @@ export function createRealtimeMembers(context: WebContext, works: WorksListener)
     if (retries >= MAX_RETRIES) return
     retryTimer = setTimeout(
       () => {
-        retryTimer = undefined
         if (streamProject === projectId && isFenceValid(fence)) open(projectId, fence)
       },
       FIRST_RETRY_MS * 2 ** retries++,
@@ -174,11 +168,6 @@ export function createRealtimeMembers(context: WebContext, works: WorksListener)
   onSessionReset(stop)
   context.onAnswer((headers) => {
     ticket = headers.get(TICKET_HEADER) ?? ticket
-    // The backend is there. It was away for longer than the retries, or has refused the ticket of the day before.
-    if (!stream && streamProject && !retryTimer) {
-      retries = 0
-      retryLater(streamProject, captureFence())
-    }
     const changesBefore = Number(headers.get(CHANGES_BEFORE))
     // An open stream tells it as well, with what has changed.
     if (stream?.source.readyState !== OPEN) works.catchUp(Number(headers.get(WORKSPACE_CHANGES)), changesBefore)
@@ -192,7 +181,7 @@ export function createRealtimeMembers(context: WebContext, works: WorksListener)
       const projectId = trimmedText(asRecord(request).projectId)
       if (!projectId) return required('projectId')
       retries = 0
-      forgetRetry()
+      clearTimeout(retryTimer)
       const isKept = stream && streamProject === projectId && stream.source.readyState !== CLOSED
       if (isKept) return { success: true }
       detach()

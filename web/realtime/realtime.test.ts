@@ -74,20 +74,6 @@ test('a broken stream is opened again three times; a good one starts the count a
   expect(breakAfter(500)).toBe(1)
 })
 
-test('a stream that was given up is opened again once the backend answers', async () => {
-  const { api, streams, start } = openAdapter()
-  await api.getDuskmereSession?.()
-  await start('a')
-  for (let count = 0; count < 4; count++) {
-    streams.at(-1)?.break()
-    vi.advanceTimersByTime(60_000)
-  }
-  expect(streams).toHaveLength(4)
-  await api.recoverWorkspaceImageTasks?.(undefined)
-  vi.advanceTimersByTime(60_000)
-  expect(streams.map(({ readyState }) => readyState)).toEqual([2, 2, 2, 2, 1])
-})
-
 test('whoever loses a project hears so once, and is not connected again', async () => {
   const { streams, start } = openAdapter()
   const reasons: string[] = []
