@@ -31,6 +31,8 @@ export function createBackups({ userDataDir, appVersion }: { userDataDir: string
   const queue = createKeyedSerialQueue()
   const running = new Set<BackupWorker>()
   let isStopped = false
+  /** It comes once. The backup of the next day must not take it back unread. */
+  let partialNotice: string | undefined
 
   /** An import waits for a copy of the database, and must not wait for the pictures of a whole backup. */
   type Kind = 'whole' | 'database'
@@ -66,10 +68,10 @@ export function createBackups({ userDataDir, appVersion }: { userDataDir: string
     async createStartupBackup() {
       try {
         const { failedEntries, isNowPartial } = await createUserDataBackup('startup')
-        if (isNowPartial) return TOO_LARGE
+        if (isNowPartial) partialNotice = TOO_LARGE
         return failedEntries.length > 0
           ? `${UNFINISHED}磁盘可用空间不足。文字已单独备份，图片和其他文件没有。${CLEAN_UP_ADVICE}`
-          : undefined
+          : partialNotice
       } catch (error) {
         if (isStopped) return undefined
         const reason = sanitizeLog(errorMessage(error))

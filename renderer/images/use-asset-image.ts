@@ -56,9 +56,11 @@ export function useAssetImage(reference: () => string, variant: AssetImageVarian
   function markFailed(): void {
     const shown = source.value
     // An address that was read yesterday may have lapsed.
-    if (shown && !shown.startsWith('data:') && shown !== getCachedAssetImage(reference(), { variant })) return retry()
-    markAssetImageLoadFailed(reference(), { variant })
-    show('')
+    if (shown && !shown.startsWith('data:') && shown !== getCachedAssetImage(reference(), { variant })) retry()
+    else {
+      markAssetImageLoadFailed(reference(), { variant })
+      show('')
+    }
   }
 
   const retryFailed = () => {
