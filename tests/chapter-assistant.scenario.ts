@@ -98,6 +98,10 @@ test('edits wait for the author, are stored with a version, and never go over ne
   await typeAtEnd(studio, 'x')
   await button(studio.page, '采纳').click()
   await expect.poll(() => storedBody(studio, 'c1')).toMatch(/【示例】.*<p>船夫抬起了头。灯亮x<\/p>$/)
+
+  studio.cloud.queueReply(TASK, { toolCalls: [replace('没有的话', '新')] }, '已经改好了。')
+  await ask(studio, '改掉它')
+  await shown(studio.page, '修改没有提交成功，正文没有变。')
   expect(studio.pageErrors).toEqual([])
 })
 

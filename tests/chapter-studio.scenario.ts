@@ -47,6 +47,11 @@ test('finding, replacing, the context menu and versions', async () => {
   await page.getByText('1/3').waitFor()
   await term.press('Escape')
   await expect.poll(() => manuscript(studio).innerHTML()).toBe(body)
+  // What is selected is found where it stands.
+  for (const key of ['Control+End', 'Home', 'Shift+ArrowRight', 'Shift+ArrowRight', 'Control+f'])
+    await page.keyboard.press(key)
+  await page.getByText('3/3').waitFor()
+  await term.press('Escape')
 
   await typeAtEnd(studio, '完')
   await press(studio, '历史版本')

@@ -223,7 +223,7 @@ test('a reply that broke off says so, and is proposed together with the one that
     text,
     cutOff: true,
   }))
-  cloud.queueReply(CHAT, ...parts, '盐路通到海边。')
+  cloud.queueReply(CHAT, ...parts, '盐路通到海边。', '好的。')
   cloud.queueReply(PROPOSAL, { json: { worldviewCreates: [{ type: '地理', title: '雾港', content: '入夜停航' }] } })
   await openAssistant(studio)
   await ask(page, '列出所有地点')
@@ -233,6 +233,13 @@ test('a reply that broke off says so, and is proposed together with the one that
   await button(page, '生成写回提案').click()
   await review(page).getByRole('listitem', { name: '雾港' }).waitFor()
   expect(requests(studio, PROPOSAL)[0]?.prompt).toMatch(/列出所有地点\n接着写.*灯塔不亮.*盐路通到海边/s)
+
+  await closeReview(page)
+  // The reply need not repeat what the author has chosen.
+  await ask(page, '最后一条好，用它')
+  await shows(page, '好的。')
+  await button(page, '生成写回提案').click()
+  await expect.poll(() => requests(studio, PROPOSAL)[1]?.prompt).toContain('盐路通到海边。')
 })
 
 test('the audit files its report, and a saved document can be opened', async () => {

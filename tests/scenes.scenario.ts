@@ -210,7 +210,7 @@ test('a batch draws the bases first, skips what depends on a failed one, and can
   await page.getByText('重新生成全部', { exact: true }).click()
   await page.getByRole('group', { name: '并发数' }).getByText('1').click()
   await save(page, '开始生成')
-  await shows(page, '全部场景批量生成完成，3 个任务失败或被跳过。客栈：')
+  await page.getByText(/^全部场景批量生成完成，3 个任务失败或被跳过。.*客栈：/s).waitFor()
   expect(
     orders(studio)
       .slice(before)

@@ -30,6 +30,24 @@ it('stays with the characters and chapters of the book when these are renamed an
   })
 })
 
+it('forgets what a chapter has told that stays only as the copy of a deleted one, and does not ask for it', async () => {
+  const content = `<p>${'船到江心，灯灭了。'.repeat(9)}</p>`
+  const chapters = ['c1', 'c2', 'c3'].map((id, at) => aChapter({ id, title: `第${at + 1}章`, content }))
+  const { store, load, save } = await openSeededWorkspace(aPayload({ chapters }))
+  const db = await store.ensureWorkspaceDb()
+  const moved = (to: string) =>
+    readStateDelta({ characters_updated: [{ character_id: '阿汐', changes: { location: { to } } }] })
+  applyStateDelta(db, 'p1', 1, moved('码头'))
+  applyStateDelta(db, 'p1', 2, moved('墓地'))
+  const page = await load()
+  page.workspaces.p1!.chapters[1]!.title += '（冲突副本）'
+  await save(page)
+  expect(buildStoryStateContext(db, 'p1', ['阿汐'])).toMatchObject({
+    characterStates: [{ location: '码头' }],
+    untoldChapters: [{ place: 3 }],
+  })
+})
+
 it('tells of a character under the name on her card, and also of who has no card', async () => {
   const { store } = await openSeededWorkspace(
     aPayload({

@@ -1,6 +1,6 @@
 // The state is kept by the places of the chapters in the book. They change whenever a chapter is added, moved or deleted.
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
-import { hasSameWords } from '@main/workspace/chapters'
+import { hasSameWords, IS_OF_BOOK } from '@main/workspace/chapters'
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
 import type { UntoldChapter } from '@shared/story-state/types'
@@ -10,7 +10,10 @@ import { relationshipAfter, relationshipSteps } from './relationships'
 import { CHARACTERS, projectRows, RELATIONSHIPS, type Rows, storedList, THREADS, TIMELINE, WANTED_ANEW } from './rows'
 import { withdrawEvents } from './withdraw-events'
 
-const PLACES = `SELECT id, row_number() OVER (ORDER BY sort_order, rowid) AS place FROM chapters WHERE project_id = :projectId`
+/** What was kept of a chapter that the team has deleted has a place in the list, but tells nothing of the story any more. */
+const PLACES = `SELECT id, place FROM (
+    SELECT id, title, row_number() OVER (ORDER BY sort_order, rowid) AS place FROM chapters WHERE project_id = :projectId)
+  WHERE ${IS_OF_BOOK}`
 
 /** Shorter texts tell nothing. */
 export const MIN_BODY_LENGTH = 50

@@ -7,6 +7,7 @@ import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associ
 import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
 import { textFingerprint } from '@shared/text/fingerprint'
 import { getPlainTextFromEditorContent, LAYOUT_AND_PUNCTUATION } from '@shared/text/plain-text'
+import { conflictCopyTitle } from '@shared/text/title-marks'
 import { nowIso, parseJson } from '@shared/values'
 import { chapterCodec, chapterVersionCodec, parallelDocumentCodec } from './rows/chapters'
 import { cellText, type Row } from './rows/codec'
@@ -15,6 +16,9 @@ import { TABLES } from './rows/tables'
 
 /** The second copy of a chapter's asset overrides, which readers take first. */
 export const CHAPTER_ASSOCIATIONS = { name: 'chapter_asset_associations', key: ['project_id', 'chapter_id'] }
+
+/** In SQL, whether a chapter is one of `chaptersOfBook`. */
+export const IS_OF_BOOK = `instr(title, '${conflictCopyTitle('')}') = 0`
 
 export function readStoredChapter(db: SqliteDatabase, projectId: string, chapterId: string): StoredChapter | undefined {
   const row = selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })

@@ -1,5 +1,4 @@
 import { groupBy } from '@shared/values'
-import type { MessageApi } from 'naive-ui'
 
 export interface Failure {
   name: string
@@ -8,20 +7,20 @@ export interface Failure {
 
 const MOST_NAMED = 30
 
-/** Which of many have failed, under what is wrong with them: the author has to find each of them again. */
-export function failuresByReason(failures: readonly Failure[]): { names: string; reason: string }[] {
-  return [...groupBy(failures, ({ error }) => error)].map(([reason, alike]) => {
+/** Which of many have failed: the author has to find each of them again. What is wrong with most of them comes first. */
+export function failuresByReason(failures: readonly Failure[]) {
+  const groups = [...groupBy(failures, ({ error }) => error)].map(([reason, alike]) => {
     const names = alike.slice(0, MOST_NAMED).map(({ name }) => name)
-    return { reason, names: names.join('、') + (alike.length > MOST_NAMED ? ` 等 ${alike.length} 个` : '') }
+    const rest = alike.length > MOST_NAMED ? ` 等 ${alike.length} 个` : ''
+    return { reason, count: alike.length, names: names.join('、') + rest }
   })
+  return groups.sort((a, b) => b.count - a.count)
 }
 
-/** It stays until it was read: many things take long, and may end while their author is away. */
-export function tellFailures(
-  message: Pick<MessageApi, 'warning'>,
-  outcome: string,
-  failures: readonly Failure[] = [],
-): void {
-  const lines = failuresByReason(failures).map(({ names, reason }) => `${names}：${reason}`)
-  message.warning([outcome, lines.join('\n')].filter(Boolean).join('。'), { duration: 0, closable: true })
+/** How many things have ended, and what is wrong with the others. A notice may show no more than its beginning. */
+export function withFailures(outcome: string, failures: readonly Failure[] = []): string {
+  const lines = failuresByReason(failures).map(({ names, reason, count }) =>
+    count > 1 ? `${reason}\n${names}` : `${names}：${reason}`,
+  )
+  return [outcome, lines.join('\n')].filter(Boolean).join('。')
 }

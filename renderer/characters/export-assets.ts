@@ -1,4 +1,4 @@
-import { tellFailures } from '@renderer/assets/failures'
+import { withFailures } from '@renderer/assets/failures'
 import { type AssetKit, allImagesOf } from '@renderer/assets/kit'
 import { platformApi } from '@renderer/platform/api'
 import type { CharacterRecord } from '@shared/characters/types'
@@ -20,7 +20,10 @@ export function useCharacterExport({ store, message }: AssetKit) {
       if (!answer.success) throw new Error(answer.error)
       const [images, voices] = [`${answer.exportedImageCount} 张角色图片`, `${answer.exportedVoiceCount} 个角色声音`]
       if (answer.failedCount > 0)
-        tellFailures(message, `已导出 ${images}、${voices}，${answer.failedCount} 个文件失败`, answer.failures)
+        message.warning(
+          withFailures(`已导出 ${images}、${voices}，${answer.failedCount} 个文件失败`, answer.failures),
+          { duration: 8000 },
+        )
       else message.success(`已导出 ${images}和 ${voices}到：${answer.directoryPath}`)
     } catch (error) {
       message.error(errorMessage(error, '角色资产导出失败'))

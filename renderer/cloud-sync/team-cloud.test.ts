@@ -226,26 +226,27 @@ it('the details tell what of a team’s work is on this machine only', async () 
   await shows('最新的 1 章正文和 3 项资料只在本机')
 })
 
+const conflictOf = (id: string, remoteDeleted = false): CloudWorkspaceConflict => ({
+  id,
+  projectId: 'p1',
+  entityType: 'chapter',
+  entityId: id,
+  baseRevision: 1,
+  localDeleted: false,
+  remoteDeleted,
+  localPayload: { title: id },
+  remotePayload: remoteDeleted ? null : { title: id },
+  createdAt: '',
+})
+
 it('a text that the team has deleted goes from this machine only after a question', async () => {
-  const conflictOf = (id: string, remoteDeleted: boolean): CloudWorkspaceConflict => ({
-    id,
-    projectId: 'p1',
-    entityType: 'chapter',
-    entityId: id,
-    baseRevision: 1,
-    localDeleted: false,
-    remoteDeleted,
-    localPayload: { title: id },
-    remotePayload: remoteDeleted ? null : { title: id },
-    createdAt: '',
-  })
   const answer = { success: false as const, error: '' }
   const resolveWorkspaceCloudProjectConflicts = vi.fn(async () => answer)
   const resolveWorkspaceCloudConflict = vi.fn(async () => answer)
   const { pinia } = await startStore(libraryOf(1), {
     getWorkspaceCloudConflicts: async () => ({
       success: true,
-      result: [conflictOf('第1章', false), conflictOf('第2章', true)],
+      result: [conflictOf('第1章'), conflictOf('第2章', true)],
     }),
     resolveWorkspaceCloudProjectConflicts,
     resolveWorkspaceCloudConflict,
@@ -263,6 +264,25 @@ it('a text that the team has deleted goes from this machine only after a questio
   press('全部使用云端')
   await shows('队友删除了“第2章”')
   press('删除并使用云端')
+  await waitFor(() => expect(resolveWorkspaceCloudProjectConflicts).toHaveBeenCalledOnce())
+})
+
+it('all conflicts are those that the author has seen', async () => {
+  const conflicts = [conflictOf('第1章'), conflictOf('第2章')]
+  const resolveWorkspaceCloudProjectConflicts = vi.fn(async () => ({ success: false as const, error: '' }))
+  const { pinia } = await startStore(libraryOf(1), {
+    getWorkspaceCloudConflicts: async () => ({ success: true, result: [...conflicts] }),
+    resolveWorkspaceCloudProjectConflicts,
+  })
+  mount(() => h(ConflictsDialog, { show: true, projectId: 'p1', title: 'p1' }), pinia)
+  await shows('全部 2 项')
+  for (const [all, id] of Object.entries({ 全部使用本机: '第3章', 全部使用云端: '第4章' })) {
+    conflicts.push(conflictOf(id))
+    press(all)
+    await shows(`全部 ${conflicts.length} 项`)
+  }
+  expect(resolveWorkspaceCloudProjectConflicts).not.toHaveBeenCalled()
+  press('全部使用本机')
   await waitFor(() => expect(resolveWorkspaceCloudProjectConflicts).toHaveBeenCalledOnce())
 })
 

@@ -58,10 +58,16 @@ export function useConflicts(show: Readonly<Ref<boolean>>, projectId: () => stri
   const canKeepLocal = computed(() => canResolveCloudConflictsLocally(projectId()))
   const list = useOpenedList(show, projectId, { read: readConflicts, failure: '读取内容差异失败' })
 
-  async function mayUseCloud(target: string): Promise<boolean> {
-    // Another one may have come since the list was read.
+  /** Reads the list anew. Nobody decides about all of it while there is one that he has not seen. */
+  async function hasSeen(target: string): Promise<boolean> {
+    const seen = new Set(list.items.value.map(({ id }) => id))
     await list.reload()
-    if (list.error.value) return false
+    const isKnown = target !== 'all' || list.items.value.every(({ id }) => seen.has(id))
+    if (!isKnown) message.warning('刚刚又有新的内容差异，请看过列表再处理')
+    return isKnown && !list.error.value
+  }
+
+  async function mayUseCloud(target: string): Promise<boolean> {
     const lost = list.items.value.filter(({ id }) => target === 'all' || target === id).filter(losesText)
     if (lost.length === 0) return true
     const titles = lost.slice(0, NAMED_TITLES).map((conflict) => `“${cloudConflictTitle(conflict)}”`)
@@ -83,7 +89,7 @@ export function useConflicts(show: Readonly<Ref<boolean>>, projectId: () => stri
     resolving.value = target
     let waiting: ReturnType<typeof message.loading> | undefined
     try {
-      if (resolution === 'remote' && !(await mayUseCloud(target))) return
+      if (!(await hasSeen(target)) || (resolution === 'remote' && !(await mayUseCloud(target)))) return
       waiting = message.loading(progress, { duration: 0 })
       await saveFirst(store, '处理前保存当前项目失败')
       await work()

@@ -3,7 +3,7 @@ import { effectScope, ref } from 'vue'
 import { openSigned, useTurn } from './unasked'
 
 const text = document.createElement('textarea')
-const scope = effectScope()
+let scope = effectScope()
 const press = (key: string) => text.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
 
 function aDialog(title: string) {
@@ -19,12 +19,25 @@ function aDialog(title: string) {
 
 beforeEach(() => {
   vi.useFakeTimers()
+  scope = effectScope()
   document.body.append(text)
   text.focus()
 })
 afterEach(() => {
   scope.stop()
   vi.useRealTimers()
+})
+
+test('a question about a message comes at once where Enter sends it', () => {
+  const [late, sent] = ['伏笔', '降低 AI 感？'].map(aDialog)
+  press('Enter')
+  late!.open()
+  expect(late!.turn.isShown).toBe(false)
+  text.enterKeyHint = 'send'
+  press('Enter')
+  sent!.open()
+  expect(sent!.turn).toMatchObject({ isShown: true, isBeside: false })
+  text.enterKeyHint = ''
 })
 
 test('keys belong to the dialog on top, and a step back is asked about at once', async () => {

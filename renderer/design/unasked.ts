@@ -37,11 +37,13 @@ const isText = (target: EventTarget | null): target is HTMLElement =>
 export const isInText = (): boolean => isText(document.activeElement)
 
 /** Keys that send a form or leave it. All others belong to the writing. */
-function isCommand({ target, key, isComposing, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+function isCommand({ target, key, isComposing, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
   if (!isText(target)) return true
   if (isComposing || key === 'Process') return false
   const isWithControl = ctrlKey || metaKey || altKey
-  if (key === 'Enter') return isWithControl || target instanceof HTMLInputElement
+  // A message's field says that Enter sends it.
+  const isSending = target instanceof HTMLInputElement || (target.enterKeyHint === 'send' && !shiftKey)
+  if (key === 'Enter') return isWithControl || isSending
   return key === 'Escape' || /^F\d/.test(key) || (isWithControl && /^[^acvxyz]$/i.test(key))
 }
 

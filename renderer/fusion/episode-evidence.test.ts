@@ -71,6 +71,21 @@ test('a book that was deleted and imported anew is known by its text', async () 
   expect((await read(3)).sourceEvidence).toHaveLength(2)
 })
 
+test('a board that has come without its run finds the chapters of a book that counts anew in each volume', async () => {
+  const volume = (name: string) => `${name}\n${[1, 2, 3].map((number) => `第${number}章 ${name}\n夜渡。\n`).join('')}`
+  const { read, note } = await open('left behind', {
+    getAdaptationRun: async () => ({ success: false, error: '没有' }),
+    readReferenceNovelText: async () => ({ success: true, content: volume('第一卷 江') + volume('第二卷 海') }),
+  })
+  const own = { ...card, sourceChapterStart: 5, sourceChapterEnd: 5 }
+  note((board) => ({
+    ...addSingleSource(aBoard(), 3, own),
+    selectedReferenceWorkIds: ['w1'],
+    adaptationRunId: board.adaptationRunId,
+  }))
+  expect((await read(3)).sourceEvidence.map(({ chapterTitle }) => chapterTitle)).toEqual(['第2章 第二卷 海'])
+})
+
 test('without a text the evidence is empty, and nothing is out of date', async () => {
   const { read, board } = await open('other', {
     readReferenceNovelText: async () => ({ success: false, error: '没有' }),

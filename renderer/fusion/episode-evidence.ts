@@ -6,6 +6,7 @@ import {
   type AdaptationChapter,
   buildAdaptationChapterIndex,
   hashAdaptationSource,
+  numberChaptersForRun,
   withLineFeeds,
 } from '@shared/adaptation/chapter-index'
 import type { AdaptationSourceEvidence } from '@shared/adaptation/source-evidence'
@@ -97,7 +98,8 @@ export async function getEpisodeEvidence(
   const key = [book.hash, episodeNumber, ranges.map(rangeKey).join(',')].join(':')
   let evidence = foundEvidence.get(key)
   if (!evidence) {
-    const chapters = run?.chapters.length ? run.chapters : buildAdaptationChapterIndex(book.text)
+    // A run stays on the machine that made it; its cards name the chapters by its numbers.
+    const chapters = run?.chapters.length ? run.chapters : numberChaptersForRun(buildAdaptationChapterIndex(book.text))
     evidence = readEpisodeEvidence(book.text, chapters, ranges)
     remember(key, evidence)
   }

@@ -1,3 +1,4 @@
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { type BookExportChapter, hasHumanizedContent } from '@shared/transfer/book-text'
 import { clamp } from '@shared/values'
 
@@ -15,7 +16,7 @@ export interface HumanizeBatchConfig {
   outdated?: readonly string[]
 }
 
-type Candidate = Pick<BookExportChapter, 'humanizedContent'> & { id: string }
+type Candidate = Pick<BookExportChapter, 'title' | 'humanizedContent'> & { id: string }
 
 interface Targets<Chapter> {
   targets: readonly Chapter[]
@@ -30,7 +31,7 @@ function chaptersInRange<Chapter extends Candidate>(
   { targetMode, rangeStart: start, rangeEnd: end }: HumanizeBatchConfig,
 ): Targets<Chapter> {
   if (chapters.length === 0) return none('当前项目还没有可处理的章节')
-  if (targetMode === 'all') return { targets: chapters }
+  if (targetMode === 'all') return { targets: chaptersOfBook(chapters) }
   if (targetMode === 'current') {
     const current = chapters.find(({ id }) => id === currentChapterId)
     return current ? { targets: [current] } : none('请先选择一个章节')

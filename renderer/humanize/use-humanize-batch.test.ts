@@ -1,6 +1,9 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { aChapter, aPayload } from '@shared/testing/builders'
+import { NDialogProvider, NMessageProvider } from 'naive-ui'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { createApp, h, nextTick } from 'vue'
+import ChapterHumanizeBatchDialog from './ChapterHumanizeBatchDialog.vue'
 import { useChapterHumanizeBatch } from './use-humanize-batch'
 
 test('a text that was changed while it was rewritten gets no de-AI version of its old words', async () => {
@@ -101,6 +104,18 @@ test('a line that is down for a minute costs no chapter, and a stop ends the wai
   await vi.advanceTimersByTimeAsync(1000)
   await second
   expect(batch.progress).toMatchObject({ completed: 1, stopped: true })
+})
+
+test('the dialog goes with the chapter for which it was opened', async () => {
+  const { store, pinia } = await startStore(libraryOf(2))
+  const batch = useChapterHumanizeBatch()
+  batch.configVisible = true
+  const app = createApp(() => h(NMessageProvider, () => h(NDialogProvider, () => h(ChapterHumanizeBatchDialog))))
+  app.use(pinia).mount(document.createElement('div'))
+  onTestFinished(() => app.unmount())
+  store.selectChapter('p1-c2')
+  await nextTick()
+  expect(batch.configVisible).toBe(false)
 })
 
 test('what could not be made anew is not skipped by the next batch, and what could is not paid for again', async () => {

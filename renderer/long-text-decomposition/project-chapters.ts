@@ -1,4 +1,5 @@
 import type { AppStore } from '@renderer/store'
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { LongTextJobSummary } from '@shared/long-text-decomposition/records'
 import type { LongTextSourceChapter } from '@shared/long-text-decomposition/source-chapter'
@@ -25,7 +26,7 @@ async function readWithBodies(store: AppStore, projectId: string, ids: readonly 
   return read
 }
 
-/** The saved chapters of the open project that have text: all, or those that are named. */
+/** The saved chapters of the open project that have text: the whole book, or those that are named. */
 export async function readLongTextProjectChapters(
   store: AppStore,
   projectId: string,
@@ -39,8 +40,8 @@ export async function readLongTextProjectChapters(
 
   // By the place in the project, so that an untitled chapter has one name however few are read.
   const places = new Map(store.chapters.map(({ id }, index) => [id, index + 1]))
-  const wanted = chapterIds && new Set(chapterIds)
-  const ids = [...places.keys()].filter((id) => wanted?.has(id) ?? true)
+  const wanted = new Set(chapterIds ?? chaptersOfBook(store.chapters).map(({ id }) => id))
+  const ids = [...places.keys()].filter((id) => wanted.has(id))
   const loaded = await readWithBodies(store, projectId, ids)
   if (!isOpen()) throw new Error('项目已切换，请重新开始提取')
 

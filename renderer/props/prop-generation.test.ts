@@ -128,7 +128,7 @@ test('of a renewal in which some failed, the author reads which and why, and can
     return orders.splice(0)
   }
   expect(await draw('all')).toEqual(NAMES)
-  expect(document.body.textContent).toContain('2 个道具失败。乙、丁：画面未通过审核')
+  expect(document.body.textContent).toContain('2 个道具失败。画面未通过审核\n乙、丁')
   refused.pop()
   expect(await draw('undrawn')).toEqual(['乙', '丁'])
   expect(await draw('undrawn')).toEqual(['乙'])

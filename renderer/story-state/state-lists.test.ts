@@ -22,11 +22,9 @@ test('a thread is listed with its chapters, whatever a model stored as its statu
     worldRules: [],
     activeClocks: [],
     untoldChapters: [],
-    chapterTitles: [],
+    chapterTitles: ['序章', '第1集：夜航'],
   }
-  expect(
-    buildStateLists(state, { counter: '集', characters: [], chapters: [{ title: '序章' }, { title: '第1集：夜航' }] }),
-  ).toMatchObject([
+  expect(buildStateLists(state, { counter: '集', characters: [] })).toMatchObject([
     {
       items: [
         {

@@ -31,13 +31,6 @@ const FORESHADOWING_STATUS = new Map<string, StateTag>([
 interface StateNames {
   counter: string
   characters: readonly { id: string; name: string }[]
-  chapters: readonly { title: string }[]
-}
-
-/** By its title: in a book with a prologue, the 33rd chapter is 第32章. */
-function chapterAt(index: number | null | undefined, { counter, chapters }: StateNames): string {
-  if (index === null || index === undefined || index < 0) return '—'
-  return index === 0 ? '起始' : chapters[index - 1]?.title || `第 ${index} ${counter}`
 }
 
 const line = (label: string, value: string) => (value ? [`${label}${value}`] : [])
@@ -46,7 +39,11 @@ const tagsOf = (texts: string[], tone: StateTag['tone'], label = '') =>
 
 /** The lists that have something to show. */
 export function buildStateLists(state: StoryStateContext, names: StateNames): StateList[] {
-  const at = (index?: number | null) => chapterAt(index, names)
+  /** By its title: in a book with a prologue, the 33rd chapter is 第32章. The page's chapters may have moved since. */
+  function at(index?: number | null): string {
+    if (index === null || index === undefined || index < 0) return '—'
+    return index === 0 ? '起始' : state.chapterTitles[index - 1] || `第 ${index} ${names.counter}`
+  }
   const chapterTag = (index: number | null): StateTag => ({ text: at(index), tone: 'info' })
   const nameOf = (key: string) => names.characters.find(({ id }) => id === key)?.name || key || '未知角色'
 

@@ -8,6 +8,7 @@ import { useAppStore } from '@renderer/store'
 import { inItsWork } from '@renderer/store/other-work'
 import { useProject } from '@renderer/store/use-project'
 import { TASK_STOPPED } from '@shared/ai/task-stopped'
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { buildAuditReportDocument } from '@shared/knowledge/audit-report'
 import { BACKFILL_RUNNING, type ProjectStoryState } from '@shared/story-state/types'
 import { errorMessage } from '@shared/values'
@@ -74,16 +75,17 @@ export function useStateBackfill(storyState: Readonly<Ref<ProjectStoryState | un
   const confirm = useConfirm()
   const isBackfillingState = computed(() => runningBackfills.has(store.selectedProjectId))
   const backfillProgress = computed(() => runningBackfills.get(store.selectedProjectId))
+  const chapters = computed(() => chaptersOfBook(store.chapters))
   const chaptersFrom = (leastCharacters: number) => {
     const counts = store.getChapterWordCounts()
-    return store.chapters.filter(({ id }) => (counts.get(id) ?? 0) >= leastCharacters)
+    return chapters.value.filter(({ id }) => (counts.get(id) ?? 0) >= leastCharacters)
   }
   const validChapters = computed(() => chaptersFrom(MIN_BACKFILL_CHARACTERS))
   const materialText = computed(() => {
     const written = chaptersFrom(1).length
     const short = written - validChapters.value.length
     const left = short > 0 ? `，${short} 个不足 ${MIN_BACKFILL_CHARACTERS} 字，不补录` : ''
-    return `共 ${store.chapters.length} 个${words.value.unit}，${written} 个有正文${left}`
+    return `共 ${chapters.value.length} 个${words.value.unit}，${written} 个有正文${left}`
   })
   const backfillButtonLabel = computed(() => {
     const progress = backfillProgress.value

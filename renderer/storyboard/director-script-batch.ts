@@ -13,6 +13,7 @@ import {
   startSummary,
   tellFailures,
 } from './episode-batch'
+import { forgetDirectorScript } from './made-director-scripts'
 
 const DIRECTOR_SCRIPT_BATCH_TASK_PREFIX = 'short-drama-director-script-batch:'
 
@@ -61,7 +62,12 @@ export async function runDirectorScriptBatch(
     async work({ id: chapterId }, signal) {
       const { chapters = [] } = store.projectWorkspaces[project.id] ?? {}
       if (!chapters.some(({ id }) => id === chapterId)) return false
-      const { refusal } = await convertToDirectorScript(store, { projectId: project.id, chapterId, ...choices }, signal)
+      const address = { projectId: project.id, chapterId }
+      const { refusal } = await convertToDirectorScript(store, { ...address, ...choices }, signal).catch((error) => {
+        // The script that it has from before was to be made anew.
+        if (!signal.aborted) forgetDirectorScript(address)
+        throw error
+      })
       return !refusal
     },
   })

@@ -138,12 +138,15 @@ const message = { success: vi.fn(), warning: vi.fn() }
 const toLines = ({ requests }: { requests: AiTaskPayload[] }) =>
   requests.map(({ context }) => `${context.chapterId}<${context.previousEpisodeEnding}`)
 
-test('an episode counts as converted until its old text is back', async () => {
-  const { store, convert } = await openDrama(['旧稿一', '旧稿二', '旧稿三'], [done('新稿一'), done('新稿二'), FAILURE])
+test('an episode counts as converted until its old text is back, or it was to be converted anew', async () => {
+  const answers = [done('新稿一'), done('新稿二'), FAILURE, FAILURE]
+  const { store, convert } = await openDrama(['旧稿一', '旧稿二', '旧稿三'], answers)
   for (const id of ['c1', 'c2', 'c3']) await convert(id).catch(() => undefined)
   store.updateChapter('c1', { content: '<p>旧稿一</p>' })
   store.updateChapter('c2', { content: '<p>新稿二，改过。</p>' })
   expect([...(await findDirectorScripts(store, 'p1'))]).toEqual(['c2'])
+  await untilDone(runDirectorScriptBatch(store, message, { ...ORDER, chapters: [{ id: 'c2', title: '' }] }))
+  expect([...(await findDirectorScripts(store, 'p1'))]).toEqual([])
 })
 
 test('a batch converts neighbours one after the other, goes on after a failure, and tells the counts', async () => {

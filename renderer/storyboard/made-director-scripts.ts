@@ -17,6 +17,9 @@ export function rememberDirectorScript({ projectId, chapterId }: ChapterAddress,
   made.keep({ id: chapterKey(projectId, chapterId), projectId, chapterId, source: collapsedTextFingerprint(converted) })
 }
 
+export const forgetDirectorScript = ({ projectId, chapterId }: ChapterAddress): void =>
+  made.forget(chapterKey(projectId, chapterId))
+
 /** Without those whose old text has been restored. */
 export async function findDirectorScripts(store: AppStore, projectId: string): Promise<Set<string>> {
   const entries = made.list().filter((entry) => entry.projectId === projectId)

@@ -7,7 +7,7 @@ import { CLOUD_VIDEO_MODEL, CLOUD_VIDEO_PROVIDER } from '@shared/settings/cloud-
 import { errorMessage, uniqueBy } from '@shared/values'
 import type { PickedVideoFile, VideoAnalysisJob } from '@shared/video-analysis/types'
 import { defineStore } from 'pinia'
-import { ref, shallowRef } from 'vue'
+import { computed, ref, shallowReactive, shallowRef } from 'vue'
 import { keepPrompt, readKeptPrompt } from './prompt'
 import { type Confirm, withoutRepeated } from './repeated-videos'
 import type { PageMessages } from './requests'
@@ -25,7 +25,12 @@ const namedAs = (step: string) => (error: unknown) => {
 export const useVideoSubmission = defineStore('video-submission', () => {
   const store = useAppStore()
   const library = useVideoArchives()
-  const pickedFiles = shallowRef<readonly PickedVideoFile[]>([])
+  /** By archive: the episodes of one work must not be paid for in another. */
+  const picks = shallowReactive(new Map<string, readonly PickedVideoFile[]>())
+  const picksOf = (archiveId: string) => picks.get(archiveId) ?? []
+  const changePicks = (archiveId: string, change: (files: readonly PickedVideoFile[]) => readonly PickedVideoFile[]) =>
+    void picks.set(archiveId, change(picksOf(archiveId)))
+  const pickedFiles = computed(() => picksOf(library.selectedArchiveId))
   const prompt = ref(readKeptPrompt())
   const videoModels = shallowRef(normalizeVideoModels())
   const selectedVideoModel = ref(store.appSettings.videoModel)
@@ -57,12 +62,13 @@ export const useVideoSubmission = defineStore('video-submission', () => {
 
   async function pickFiles(messages: PageMessages): Promise<void> {
     if (isPicking.value) return
+    const archiveId = library.selectedArchiveId
     isPicking.value = true
     try {
       const answer = await platformApi.pickVideoFiles()
       if (answer.canceled) return
       if (!answer.success) throw new Error(answer.error)
-      pickedFiles.value = uniqueBy([...pickedFiles.value, ...answer.files], ({ filePath }) => filePath)
+      changePicks(archiveId, (files) => uniqueBy([...files, ...answer.files], ({ filePath }) => filePath))
     } catch (error) {
       messages.error(errorMessage(error, '选择视频失败'))
     } finally {
@@ -70,9 +76,8 @@ export const useVideoSubmission = defineStore('video-submission', () => {
     }
   }
 
-  function removeFile(filePath: string): void {
-    pickedFiles.value = pickedFiles.value.filter((file) => file.filePath !== filePath)
-  }
+  const removeFile = (filePath: string) =>
+    changePicks(library.selectedArchiveId, (files) => files.filter((file) => file.filePath !== filePath))
 
   async function listJobs(archiveId: string): Promise<VideoAnalysisJob[]> {
     const request = platformApi.listVideoAnalysisJobs(toJsonText({ archiveId, limit: MOST_JOBS }))
@@ -122,16 +127,17 @@ export const useVideoSubmission = defineStore('video-submission', () => {
     if (!archive || archive.isSystem) return void messages.warning('请先创建并进入一个视频分析档案')
     if (pickedFiles.value.length === 0) return void messages.warning('请先选择视频文件')
     if (!prompt.value.trim()) return void messages.warning('请输入提示词')
+    const { archiveId } = archive
     isSubmitting.value = true
     try {
       // One whose answer was lost is looked for by itself.
-      const earlier = unanswered.has(archive.archiveId) ? [] : await listJobs(archive.archiveId)
-      const files = await withoutRepeated(archive, pickedFiles.value, earlier, confirm)
+      const earlier = unanswered.has(archiveId) ? [] : await listJobs(archiveId)
+      const files = await withoutRepeated(archive, picksOf(archiveId), earlier, confirm)
       if (files.length === 0) return
-      pickedFiles.value = files
-      const jobs = await send(archive.archiveId, files)
-      library.addJobs(archive.archiveId, jobs)
-      pickedFiles.value = pickedFiles.value.filter((file) => !files.includes(file))
+      changePicks(archiveId, () => files)
+      const jobs = await send(archiveId, files)
+      library.addJobs(archiveId, jobs)
+      changePicks(archiveId, (picked) => picked.filter((file) => !files.includes(file)))
       keepPrompt(prompt.value)
       rememberModel()
       messages.success(`已提交 ${jobs.length} 个视频分析任务，结果会在右侧接收区自动出现`)

@@ -182,6 +182,11 @@ test('videos stay picked until their jobs are made', async () => {
     files: [{ objectKey: '01.mp4' }, { objectKey: '02.mp4' }],
   })
   expect(store.appSettings).toMatchObject({ videoProvider: 'duskmere-cloud-video', videoModel: 'other' })
+
+  void library.openArchive('b', messages)
+  expect(names()).toEqual([])
+  void library.openArchive('a', messages)
+  expect(names()).toEqual(['03.mp4'])
 })
 
 test('a submission whose answer was lost is found among the jobs, and not made again', async () => {

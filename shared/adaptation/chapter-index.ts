@@ -1,7 +1,9 @@
 // The chapter coordinates of an adaptation. Only a new one asks for them: a run goes on with those that it has stored.
 import { findChapterPlaces } from '../reference-library/chapter-places'
 import { fnv1aHex } from '../text/fingerprint'
+import { isNamedUnitHeading } from '../text/headings'
 import { parseUnitNumberToken } from '../text/unit-numbers'
+import { findUnitTitle } from '../text/unit-titles'
 
 export interface AdaptationChapter {
   id: string
@@ -16,6 +18,7 @@ const PIECE_LENGTH = 6000
 // A match begins with the first blank line above its heading. Tried from each, thousands of them would take minutes.
 const HEADING =
   /(?<!^[^\S\r\n]*[\r\n])^\s*(?:#{1,6}\s*)?第\s*([\d０-９零〇一二两兩三四五六七八九十百千万萬]+)\s*[章节回卷部].{0,80}$/gm
+const VOLUME_HEADING = /^\s*(?:#{1,6}\s*)?第[^章节回]{1,12}[卷部]/
 
 function stretch(startOffset: number, endOffset: number) {
   return { characterCount: endOffset - startOffset, startOffset, endOffset }
@@ -56,6 +59,22 @@ export function buildAdaptationChapterIndex(source: string): AdaptationChapter[]
       ...stretch(index === 0 ? 0 : heading.index, headings[index + 1]?.index ?? text.length),
     }
   })
+}
+
+/** 第二卷 第一章 heads a chapter. */
+export const isVolume = (title: string) => VOLUME_HEADING.test(title) && !findUnitTitle(title)
+
+/** A new run finds chapters by their numbers, so a book that counts anew in each volume is counted through. */
+export function numberChaptersForRun(index: readonly AdaptationChapter[]): AdaptationChapter[] {
+  const chapters = index.map((entry) => {
+    // Behind a volume's name, too, but not that of 番外：第3章之后.
+    const own = isNamedUnitHeading(entry.title) ? undefined : findUnitTitle(entry.title)
+    return { ...entry, number: own?.number || entry.number }
+  })
+  const numbers = chapters.filter(({ title }) => !isVolume(title)).map(({ number }) => number)
+  if (numbers.every((number, at) => number >= (numbers[at - 1] ?? 0))) return chapters
+  let count = 0
+  return chapters.map((entry) => ({ ...entry, number: isVolume(entry.title) ? count + 1 : ++count }))
 }
 
 export function hashAdaptationSource(text: string): string {

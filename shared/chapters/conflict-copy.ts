@@ -8,9 +8,14 @@ export const conflictCopyOf = (document: ChapterParallelDocument): ChapterParall
   title: conflictCopyTitle(document.title),
 })
 
-/** A chapter that the team has deleted can stay in the list as a copy. The book is told, counted and printed without it. */
-export const chaptersOfBook = <Chapter extends { title: string }>(chapters: readonly Chapter[]): Chapter[] =>
-  chapters.filter((chapter) => !isConflictCopy(chapter))
+/**
+ * A chapter that the team has deleted can stay in the list as a copy. The book is told, counted, printed and worked on
+ * without it, unless it is the one that its author has opened.
+ */
+export const chaptersOfBook = <Chapter extends { id?: string; title: string }>(
+  chapters: readonly Chapter[],
+  openId?: string,
+): Chapter[] => chapters.filter((chapter) => !isConflictCopy(chapter) || (openId && chapter.id === openId))
 
 /** Documents have no versions: one whose text another record has taken the place of lives on beside that. */
 export function copiesOfReplaced(

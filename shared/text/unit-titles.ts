@@ -65,6 +65,10 @@ export function findUnitTitle(text: string, unit?: string): UnitTitle | undefine
   return undefined
 }
 
+/** All that a text names anywhere. */
+export const findUnitTitles = (text: string): UnitTitle[] =>
+  [...text.matchAll(/第/g)].flatMap(({ index }) => readUnitTitle(text.slice(index)) ?? [])
+
 /** The units that a text promises anywhere, as a volume's title does: 潮落（第11-20集）. */
 export function findUnitRange(text: string): { start: number; end: number } | undefined {
   const range = readRange(ANY_RANGE.exec(text)?.slice(1) ?? [])

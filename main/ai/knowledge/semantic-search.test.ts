@@ -150,7 +150,7 @@ describe('the search', () => {
   }
 
   it('finds close passages, but none of this chapter, another project or what was deleted', async () => {
-    const { knowledge, index, enriched } = await start()
+    const { db, knowledge, index, enriched } = await start()
     await index(1, `${about('酒', 400)}。乙\n\n${about('剑', 200)}`)
     await index(2, about('剑', 400))
     for (const chapter of [3, 4]) await index(chapter, about('剑'))
@@ -162,6 +162,8 @@ describe('the search', () => {
       expect.stringMatching(/^- \[chapter_segment \/ 第1集 \/ 检索分 1.06\] 乙\n\n剑/),
       `- [reference_novel / 检索分 1.00] ${about('剑', 100)}`,
     ])
+    db.prepare('UPDATE chapters SET title = ? WHERE id = ?').run('第2集（冲突副本）', 'c2')
+    expect((await enriched(context)).semanticSegmentsBlock).not.toContain('第2集')
   })
 
   it('tells nothing that the author has rewritten since', async () => {

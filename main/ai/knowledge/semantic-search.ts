@@ -1,6 +1,6 @@
 // Finds passages of other chapters and of reference novels that are close in meaning to a task.
 import type { SqliteDatabase } from '@main/support/sqlite'
-import { readStoredChapterBody } from '@main/workspace/chapters'
+import { IS_OF_BOOK, readStoredChapterBody } from '@main/workspace/chapters'
 import type { AiTaskContext, AiTaskSettings } from '@shared/ai/types'
 import { isTicked } from '@shared/assistant/context-modules'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -39,7 +39,7 @@ const NEAREST_SEGMENTS = `
     SELECT rowid AS row, COALESCE(ABS(chapter_index - :chapterIndex), 999999) AS distance, created_at AS time
     FROM story_embeddings WHERE project_id = :projectId AND CASE source_type
       WHEN 'chapter_segment' THEN
-        source_id != :chapterId AND source_id IN (SELECT id FROM chapters WHERE project_id = :projectId)
+        source_id != :chapterId AND source_id IN (SELECT id FROM chapters WHERE project_id = :projectId AND ${IS_OF_BOOK})
       ELSE source_id IN (SELECT id FROM reference_works) END
     ORDER BY distance, time DESC, row LIMIT :limit
   ) JOIN story_embeddings ON story_embeddings.rowid = row ORDER BY distance, time DESC, row`

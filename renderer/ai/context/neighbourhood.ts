@@ -1,12 +1,12 @@
 // What a draft or the assistant must know of the chapters around it.
 import { chapterWithin } from '@shared/ai/context-budget'
 import type { ChapterEnding, ChapterSummary, OutlineChapterSplit, RelatedChapter } from '@shared/ai/tasks/writing'
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { outlineAround } from '@shared/chapters/outline-place'
 import { findPlannedItem, plannedRange, resolveChapterPlot } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { unitNumberOf } from '@shared/outline/next-number'
 import { collapseWhitespace } from '@shared/text/plain-text'
-import { isConflictCopy } from '@shared/text/title-marks'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { roomOnLine } from './rooms'
 
@@ -34,7 +34,7 @@ function missingBetween(previous: ChapterRecord, chapter: ChapterRecord): Chapte
 
 export async function readNeighbourhood(book: Book, chapter: ChapterRecord, readTexts: ReadTexts) {
   const { outlineItems } = book
-  const chapters = book.chapters.filter((each) => each.id === chapter.id || !isConflictCopy(each))
+  const chapters = chaptersOfBook(book.chapters, chapter.id)
   const position = chapters.findIndex(({ id }) => id === chapter.id)
   const earlier = chapters.slice(0, position)
   const related = earlier.slice(-RELATED_CHAPTER_COUNT)

@@ -4,7 +4,7 @@ import { platformApi } from '@renderer/platform/api'
 import { resolveAssetImage } from '@renderer/store/images/asset-image-cache'
 import { assetImagesOf } from '@shared/assets/kinds'
 import { errorMessage } from '@shared/values'
-import { tellFailures } from '../failures'
+import { withFailures } from '../failures'
 import type { AssetKit } from '../kit'
 import { recordNames } from '../record-names'
 
@@ -36,7 +36,8 @@ export async function exportAllImages(kit: AssetKit): Promise<void> {
     if (answer.canceled) return
     if (!answer.success) throw new Error(answer.error)
     const exported = `已导出 ${answer.exportedCount} 张${label}图片`
-    if (answer.failedCount > 0) tellFailures(message, `${exported}，${answer.failedCount} 张失败`, answer.failures)
+    if (answer.failedCount > 0)
+      message.warning(withFailures(`${exported}，${answer.failedCount} 张失败`, answer.failures), { duration: 8000 })
     else message.success(`${exported}到：${answer.directoryPath}`)
   } catch (error) {
     message.error(errorMessage(error, `${label}图片导出失败`))

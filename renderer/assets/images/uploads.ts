@@ -62,13 +62,8 @@ export function useImageUploads(kit: AssetKit, editor: AssetEditor) {
     const failed = failures.length
     if (failed > 0) {
       const again = failuresByReason(failures).map(({ names, reason }) => `${names}（${reason}）`)
-      message.warning(
-        `${set.length - failed} 张${label}图片已保存，${failed} 张上传失败，请重新选择：${again.join('；')}`,
-        {
-          duration: 0,
-          closable: true,
-        },
-      )
+      const counts = `${set.length - failed} 张${label}图片已保存，${failed} 张上传失败`
+      message.warning(`${counts}，请重新选择：${again.join('；')}`, { duration: 8000 })
     }
     if (warning) message.warning(warning)
     else if (failed === 0) message.success(`已上传 ${set.length} 张${label}图片`)

@@ -6,7 +6,7 @@ import { batchTaskKeyPrefix, createBatchTaskKey } from '@shared/assets/task-keys
 import { runConcurrent } from '@shared/async/run-concurrent'
 import { errorMessage } from '@shared/values'
 import { computed, proxyRefs, ref, shallowRef, watch } from 'vue'
-import { type Failure, tellFailures } from '../failures'
+import { type Failure, withFailures } from '../failures'
 import type { AssetKit } from '../kit'
 import { publicationsOf } from '../library/publication'
 import { type AiTaskCancellation, createAiTaskCancellation } from './cancellation'
@@ -99,7 +99,8 @@ export function useAssetBatch(kit: AssetKit) {
       const { entry, warning } = plan.failed(failures.length)
       console.warn(`[${panel}] batch media generation failed:`, failures)
       store.finalizeManualTask(key, entry ? 'error' : 'done', entry)
-      tellFailures(message, told(warning), failures)
+      // Until it was read: the batch may end while its author is away.
+      message.warning(withFailures(told(warning), failures), { duration: 0, closable: true })
     } else {
       const waiting = plan.waiting ? plan.waiting() : waitingForTeam(plan, projectId)
       store.finalizeManualTask(key, 'done')

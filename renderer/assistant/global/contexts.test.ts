@@ -54,6 +54,20 @@ it('knows of a long book what was asked about, and where the author is', async (
   expect(material.plotThreads[0]).toMatchObject({ title: '线299' })
 })
 
+it('knows of a long outline the chapters that are asked about by their numbers', async () => {
+  const numbers = Array.from({ length: 300 }, (_, at) => at + 1)
+  const { store } = await startStore(
+    aPayload({
+      outlineItems: numbers.map((number) => anOutlineItem({ id: `o${number}`, title: `第${number}章：夜航` })),
+      chapters: [aChapter({ outlineItemId: 'o280' })],
+    }),
+  )
+  store.selectChapter('c1')
+  const asked = '第十二章太慢，第20-21章的船夫改成渔夫'
+  const ids = projectMaterial(store, store.projects[0]!, asked).outlineItems.map(({ id }) => id)
+  expect(ids).toEqual(expect.arrayContaining(['o12', 'o20', 'o21']))
+})
+
 it('takes no reference work for the story, however many episodes of it there are', async () => {
   const metadata = { referenceWorkId: 'drama' }
   const episodes = Array.from({ length: 40 }, (_, at) =>

@@ -13,6 +13,7 @@ import { isProjectConstraint } from '@shared/knowledge/constraints'
 import { isReferenceDocument } from '@shared/knowledge/reference-documents'
 import { toldDocuments } from '@shared/outline/told-documents'
 import type { ProjectRecord } from '@shared/projects/types'
+import { findUnitTitles, readUnitTitle } from '@shared/text/unit-titles'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
 /** No prompt shows more of a document, and one may be a whole book. */
@@ -31,8 +32,16 @@ export function projectFacts(project: ProjectRecord) {
 /** Of a long outline, what the request names and what lies around the author's place, in its order. */
 function outlineAround({ outlineItems }: ProjectWorkspace, place: string | undefined, request: string) {
   const nearness = nearnessIn([request])
+  const asked = findUnitTitles(request)
+  function isAsked(title: string): boolean {
+    const { unit, number: first = 0, last: end = first } = readUnitTitle(title) ?? {}
+    return asked.some(({ number, last = number, ...other }) => other.unit === unit && first <= last && number <= end)
+  }
   const at = outlineItems.findIndex(({ id }) => id === place)
-  const nearest = highestFirst(outlineItems, ({ title }, index) => nearness(title) || -Math.abs(index - at))
+  const nearest = highestFirst(outlineItems, ({ title }, index) => {
+    const distance = Math.abs(index - at)
+    return nearness(title) || (isAsked(title) ? 1 / (1 + distance) : -distance)
+  })
   const kept = new Set(nearest.slice(0, 80))
   return outlineItems.filter((item) => kept.has(item)).map((item) => ({ ...item, isCurrent: item.id === place }))
 }

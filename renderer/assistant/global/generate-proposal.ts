@@ -9,7 +9,8 @@ import {
   withoutRequest,
 } from '@shared/assistant/proposals'
 import type { AssistantMessage, GlobalAssistantProposal, OutlineCreate } from '@shared/assistant/types'
-import { errorMessage } from '@shared/values'
+import { errorMessage, pickFields } from '@shared/values'
+import { saidBefore } from '../said-before'
 import { projectMaterial } from './contexts'
 import { replyToPropose } from './cut-replies'
 import { buildRawEpisodeOutlineProposal, withPastedSummary } from './episode-import'
@@ -18,7 +19,23 @@ import { PROPOSAL_TASK_KEY, type RunScope, runKey, settingsForSession, taskOf } 
 const FAILURE_TEXT = '写回提案生成失败'
 const CUT_WARNING = '提案达到长度上限，可能缺少条目，最后一条也可能不完整，请核对后再写回。'
 
-async function requestProposal(scope: RunScope, userPrompt: string, assistantReply: string) {
+const RECENT_MESSAGES = 4
+
+/** “第二个好，用它” leads to a reply that need not repeat the second one. */
+function saidBeforeReply({ store, at }: RunScope, replyId: string, prompt: string) {
+  const { messages = [] } = store.getGlobalAssistantSession(at.projectId, at.sessionId) ?? {}
+  const before = messages.slice(
+    0,
+    Math.max(
+      0,
+      messages.findIndex(({ id }) => id === replyId),
+    ),
+  )
+  const earlier = before.at(-1)?.role === 'user' ? before.slice(0, -1) : before
+  return pickFields(saidBefore(earlier, prompt).slice(-RECENT_MESSAGES), 'role', 'content')
+}
+
+async function requestProposal(scope: RunScope, userPrompt: string, assistantReply: string, replyId: string) {
   const { store, project, at, mode } = scope
   const { result } = await requestTrackedAi(taskOf(PROPOSAL_TASK_KEY, at, '生成写回提案'), {
     task: 'global-assistant-proposal',
@@ -27,6 +44,7 @@ async function requestProposal(scope: RunScope, userPrompt: string, assistantRep
     context: {
       ...projectMaterial(store, project, `${userPrompt}\n${assistantReply}`),
       assistantMode: mode,
+      recentMessages: saidBeforeReply(scope, replyId, userPrompt),
       userPrompt,
       assistantReply: withoutTextMarks(assistantReply),
     },
@@ -68,9 +86,10 @@ export async function generateProposal(
 
   async function request(): Promise<GlobalAssistantProposal | null> {
     const told = replyToPropose(earlier, reply)
-    if (!omitted) return requestProposal(scope, userPrompt, told)
+    const replyId = earlier[0]?.id ?? reply.id
+    if (!omitted) return requestProposal(scope, userPrompt, told, replyId)
     const only = `其他条目已经提过，这次只为下面这些生成提案：${omitted.join('、')}`
-    return requestProposal(scope, `${userPrompt}\n\n${only}`, told)
+    return requestProposal(scope, `${userPrompt}\n\n${only}`, told, replyId)
   }
 
   function joined(made: GlobalAssistantProposal): GlobalAssistantProposal | null {

@@ -251,6 +251,19 @@ describe('search', () => {
   })
 })
 
+it.each<[string, (opened: ReturnType<typeof openEditor>) => void]>([
+  ['the author', ({ edit }) => edit('', 3, 5)],
+  ['somebody else', ({ show }) => show(chapterDocument('a', '<p>王虎和雨王虎</p><p>王虎</p>'))],
+])('goes on replacing where it was when %s has changed the text before', (_, change) => {
+  const opened = openEditor('<p>王虎王虎和王虎</p><p>王虎</p>')
+  const { editor, html } = opened
+  editor.commands.setSearchTerm('王虎')
+  editor.commands.resumeSearch(4)
+  change(opened)
+  editor.commands.replaceCurrentMatch('赵虎')
+  expect(html()).toMatch(/^<p>王虎和雨?赵虎<\/p><p>王虎<\/p>$/)
+})
+
 it('takes neither a huge span nor more than the address of a link from what is pasted', () => {
   const { editor, html } = openEditor('<p>甲</p>')
   const pasted =

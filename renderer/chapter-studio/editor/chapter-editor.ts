@@ -112,10 +112,15 @@ function isRetitled(held: Node, doc: Node): boolean {
 const retitle = (state: EditorState, doc: Node): EditorState =>
   state.apply(changeInto(state, doc).setMeta('addToHistory', false))
 
+/** Where the places of one text are in the other. */
+function mapInto(held: Node, doc: Node): StepMap {
+  const change = findChange(held, doc)
+  return new StepMap(change ? [change.start, change.heldSize, change.size] : [])
+}
+
 /** The other text without the old one's history, in which an undo would bring that back. The cursor keeps its place. */
 function replaceText({ doc: held, selection, plugins }: EditorState, doc: Node): EditorState {
-  const change = findChange(held, doc)
-  const map = new StepMap(change ? [change.start, change.heldSize, change.size] : [])
+  const map = mapInto(held, doc)
   const placeOf = (position: number) => doc.resolve(map.map(position, -1))
   const kept = TextSelection.between(placeOf(selection.anchor), placeOf(selection.head))
   return EditorState.create({ doc, selection: kept, plugins })
@@ -266,8 +271,9 @@ export function createChapterEditor(events: ChapterEditorEvents) {
   }
 
   function replaceDocument(next: EditorDocument | undefined): void {
-    const { term, caseSensitive } = searchStateOf(editor.state)
     composition.abandon()
+    const { doc } = editor.state
+    const { term, caseSensitive, matches, currentIndex } = searchStateOf(editor.state)
     if (next?.key !== shown?.key) park()
     // A text that arrives from outside for the open document replaces what was still to be reported.
     reports.drop()
@@ -281,6 +287,8 @@ export function createChapterEditor(events: ChapterEditorEvents) {
     // The selection that was reported last belongs to the text that is gone.
     events.onSelectionChange?.(next && isSameDocument ? describeSelection(state, next.chapterId) : null)
     editor.commands.setSearchTerm(term, caseSensitive)
+    const found = isSameDocument && matches[currentIndex]
+    if (found) editor.commands.resumeSearch(mapInto(doc, state.doc).map(found.from))
     review.activateReviewFinding()
   }
 

@@ -1,7 +1,7 @@
 import { escapeRegExp, foldCase, normalizeQuery, searchForm } from '@shared/text/search'
 import { clamp } from '@shared/values'
 import { type Command, Extension } from '@tiptap/core'
-import { closeHistory } from '@tiptap/pm/history'
+import { closeHistory, isHistoryTransaction } from '@tiptap/pm/history'
 import type { Node } from '@tiptap/pm/model'
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
@@ -12,6 +12,8 @@ declare module '@tiptap/core' {
   interface Commands<ReturnType> {
     editorSearch: {
       setSearchTerm(term: string, caseSensitive?: boolean): ReturnType
+      /** To the first match from this position on. */
+      resumeSearch(position: number): ReturnType
       nextSearchMatch(): ReturnType
       prevSearchMatch(): ReturnType
       replaceCurrentMatch(replacement: string): ReturnType
@@ -79,10 +81,14 @@ function nextSearchState(transaction: Transaction, held: SearchState): SearchSta
   if (!message && transaction.getMeta('composition') !== undefined) {
     return { ...held, matches: mapRanges(held.matches, mapping), decorations: held.decorations.map(mapping, doc) }
   }
-  const { term, caseSensitive, resumeAt, currentIndex: wanted } = { ...held, ...message }
+  const { term, caseSensitive } = { ...held, ...message }
   if (!term) return NO_SEARCH
   const matches = findMatches(doc, term, caseSensitive)
-  const index = resumeAt === undefined ? wanted : matches.findIndex(({ from }) => from >= resumeAt)
+  // Others may have come or gone before the current one. An undo brings back the one that was replaced.
+  const { from: heldAt = 0 } = held.matches[held.currentIndex] ?? {}
+  const { resumeAt = mapping.map(heldAt) } = message ?? {}
+  const wanted = message?.currentIndex ?? (isHistoryTransaction(transaction) ? held.currentIndex : undefined)
+  const index = wanted ?? matches.findIndex(({ from }) => from >= resumeAt)
   const currentIndex = clamp(index, 0, Math.max(0, matches.length - 1))
   return { term, caseSensitive, matches, currentIndex, decorations: highlight(doc, matches, currentIndex) }
 }
@@ -124,6 +130,10 @@ export const EditorSearchExtension = Extension.create({
       (term, caseSensitive = false) =>
       ({ tr }) =>
         tell(tr, { term, caseSensitive, currentIndex: 0 }),
+    resumeSearch:
+      (position) =>
+      ({ tr }) =>
+        tell(tr, { resumeAt: position }),
     nextSearchMatch: () => stepBy(1),
     prevSearchMatch: () => stepBy(-1),
     replaceCurrentMatch: (text) => replaceMatches(text, (matches, current) => matches.slice(current, current + 1)),

@@ -183,6 +183,7 @@ it('leaves out a known card that was deleted while the review waited, until the 
   store.deletePropItem(id)
   review.open()
   await nextTick()
+  review.editRows('candidates', undefined, { selected: true })
   const [row] = review.draft.value?.candidates ?? []
   expect(row).toMatchObject({ selected: false, wasDeleted: true })
   review.editRows('candidates', row?.key, { selected: true })

@@ -70,7 +70,7 @@ export function useReview<Draft extends AssetExtractionReview>(job: AssetExtract
     await kind.save({ ...generated, ...rows })
   }
 
-  /** Changes one row, or without a key all rows of the list. */
+  /** Changes one row, or without a key all rows of the list. What the author has once deleted is not selected with them. */
   function editRows<List extends RowList>(
     list: List,
     key: string | undefined,
@@ -82,7 +82,9 @@ export function useReview<Draft extends AssetExtractionReview>(job: AssetExtract
       ...('mergeTargetId' in fields && { targetEdited: true }),
     }
     const change = { ...marks, ...fields }
-    const rows = draft.value[list]?.map((row) => (key === undefined || row.key === key ? { ...row, ...change } : row))
+    const isMeant = (row: ReviewRow) =>
+      key === undefined ? !('selected' in fields && fields.selected && row.wasDeleted) : row.key === key
+    const rows = draft.value[list]?.map((row) => (isMeant(row) ? { ...row, ...change } : row))
     edit({ ...draft.value, [list]: rows })
   }
 

@@ -1,3 +1,6 @@
+import { resolveHumanizeBatchTargets } from '@renderer/humanize/batch-targets'
+import { readLongTextProjectChapters } from '@renderer/long-text-decomposition/project-chapters'
+import { useEpisodeRange } from '@renderer/storyboard/dialog/use-episode-range'
 import { startStore } from '@renderer/testing/store-fixture'
 import { createDefaultWorkflowDocuments } from '@shared/outline/workflow-documents'
 import { aChapter, aPayload, aVolume } from '@shared/testing/builders'
@@ -40,4 +43,37 @@ test('what the author leaves out of the documents is not told by the overview', 
   expect(setup.isBasisEdited.value).toBe(true)
   setup.resetFromProject()
   expect(setup.isBasisEdited.value).toBe(false)
+})
+
+test('nobody pays for what was kept of a deleted episode when he asks for the whole book', async () => {
+  const titles = ['第1集：夜雨', '第2集：旧债（冲突副本）', '第3集：火漆', '第4集：渡口']
+  const chapters = titles.map((title, at) => aChapter({ id: `c${at + 1}`, title, content: '<p>船到江心。</p>' }))
+  const { store } = await startStore(aPayload({ chapters }))
+  const setup = useReviewSetup()
+  const range = useEpisodeRange({ value: 'automatic-storyboard' })
+  const reviewed = () => setup.selectedChapters.value.map(({ id }) => id)
+  const split = () => range.episodes.value.map(({ id }) => id)
+  store.selectChapter('c1')
+  setup.scope.value = 'full-book'
+  range.targetMode.value = 'batch'
+  range.requestedTaskCount.value = 2
+  const all = { targetMode: 'all', rangeStart: 1, rangeEnd: 4, concurrency: 1 } as const
+  const rewritten = resolveHumanizeBatchTargets(store.chapters, 'c1', all).targets.map(({ id }) => id)
+  const read = (await readLongTextProjectChapters(store, 'p1')).map(({ id }) => id)
+  expect([reviewed(), split(), rewritten, read]).toEqual([
+    ['c1', 'c3', 'c4'],
+    ['c1', 'c3'],
+    ['c1', 'c3', 'c4'],
+    ['c1', 'c3', 'c4'],
+  ])
+
+  // Whoever has opened it, or begins with it, means it.
+  store.selectChapter('c2')
+  setup.scope.value = 'ten-chapters'
+  setup.windowStartId.value = 'c2'
+  setup.windowSize.value = 2
+  expect([reviewed(), split()]).toEqual([
+    ['c2', 'c3'],
+    ['c2', 'c3'],
+  ])
 })

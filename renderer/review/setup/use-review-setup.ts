@@ -1,4 +1,5 @@
 import { useAppStore } from '@renderer/store'
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import type { ShortDramaReviewContextSnapshot } from '@shared/review/basis'
 import { basisDocumentsInForce, gatherReviewBasis } from '@shared/review/project-basis'
 import type { ChapterReviewConfiguration } from '@shared/review/resume'
@@ -28,10 +29,11 @@ export function useReviewSetup() {
     set: (value) => (chosenScope.value = value),
   })
   const selectedChapters = computed(() => {
-    if (scope.value === 'full-book') return store.chapters
+    if (scope.value === 'full-book') return chaptersOfBook(store.chapters)
     if (scope.value === 'chapter') return store.selectedChapter ? [store.selectedChapter] : []
-    const start = store.chapters.findIndex(({ id }) => id === windowStartId.value)
-    return store.chapters.slice(start, start + (windowSize.value ?? 1))
+    const chapters = chaptersOfBook(store.chapters, windowStartId.value)
+    const start = chapters.findIndex(({ id }) => id === windowStartId.value)
+    return chapters.slice(start, start + (windowSize.value ?? 1))
   })
   const volumesInScope = computed(() => [...new Set(selectedChapters.value.map(({ volumeId }) => volumeId))].join('\n'))
   const writtenCount = computed(() => selectedChapters.value.filter(({ id }) => store.getChapterWordCount(id)).length)

@@ -1,6 +1,7 @@
 import { useAppStore } from '@renderer/store'
 import { nameEpisodes } from '@renderer/storyboard/episode-batch'
 import { findDirectorScripts } from '@renderer/storyboard/made-director-scripts'
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { clamp, finiteNumber } from '@shared/values'
 import { computed, ref, shallowRef } from 'vue'
 import { type ConfigMode, isScreenplayWorkflow } from './skills'
@@ -20,8 +21,9 @@ export function useEpisodeRange(mode: Readonly<{ value: ConfigMode }>) {
   const concurrency = ref<number | null>(MAX_CONCURRENCY)
 
   const following = computed(() => {
-    const open = store.chapters.findIndex(({ id }) => id === store.selectedChapterId)
-    return open < 0 ? [] : store.chapters.slice(open)
+    const chapters = chaptersOfBook(store.chapters, store.selectedChapterId)
+    const open = chapters.findIndex(({ id }) => id === store.selectedChapterId)
+    return open < 0 ? [] : chapters.slice(open)
   })
   const requestedTaskCount = ref<number | null>(clamp(following.value.length, 1, SUGGESTED_EPISODES))
   const requested = computed(() =>

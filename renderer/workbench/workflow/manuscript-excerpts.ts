@@ -2,6 +2,7 @@
 import { roomOnLine } from '@renderer/ai/context/rooms'
 import type { AppStore } from '@renderer/store'
 import { chapterWithin, highestFirst } from '@shared/ai/context-budget'
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { isPlaceholderSummary, resolveChapterPlot } from '@shared/chapters/outline-summary'
 import { hasWrittenContent } from '@shared/chapters/outline-sync'
 import type { ChapterRecord } from '@shared/chapters/types'
@@ -32,7 +33,7 @@ export async function readManuscriptExcerpts(
   const context = store.getChapterContext(projectId)
   const isUnplotted = (chapter: ChapterRecord) =>
     isPlaceholderSummary(resolveChapterPlot(chapter, outlineItems, chapters)) && hasWrittenContent(chapter, context)
-  const unplotted = highestFirst(chapters, (_, index) => -Math.abs(index - place)).filter(isUnplotted)
+  const unplotted = chaptersOfBook(highestFirst(chapters, (_, index) => -Math.abs(index - place))).filter(isUnplotted)
   const room = roomOnLine(ROOM)
   const told = unplotted.slice(0, Math.floor(room / SHORTEST))
   const share = clamp(Math.floor(room / Math.max(1, told.length)), SHORTEST, LONGEST)

@@ -41,12 +41,14 @@ test('an imported book is read on behind the chapters that have their plots, and
       content: `<p>${'雨'.repeat(2000)}</p>`,
     }),
   )
+  chapters.push(aChapter({ id: 'copy', title: '第200章（冲突副本）', summary: '', content: '<p>雨</p>' }))
   const { store } = await startStore(aPayload({ chapters, outlineVolumes: [aVolume()] }, { projects: [aProject()] }))
   store.selectChapter('c199')
   requestAi.mockResolvedValue({ result: NOTHING })
   const outcome = await supplementOpening(store, store.projects[0]!, store.outlineVolumes[0], '')
   const sent: { title: string; text?: string }[] = requestAi.mock.calls[0]?.[0].context.chapters
   expect(sent.flatMap(({ title, text }) => (text ? title : [])).at(0)).toBe('第57章')
+  expect(sent.at(-1)?.title).toBe('第200章')
   expect(outcome?.notice).toContain('还有 56 章没有读')
 })
 

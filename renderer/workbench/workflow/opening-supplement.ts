@@ -11,6 +11,7 @@ import type { AppStore } from '@renderer/store'
 import { highestFirst, nearestWithin, noteWithin } from '@shared/ai/context-budget'
 import type { OpeningContext } from '@shared/ai/tasks/opening'
 import { splitWritingStyle } from '@shared/ai/writing-styles'
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { hasWrittenContent } from '@shared/chapters/outline-sync'
 import { describeAuthorChanges } from '@shared/opening/author-changes'
 import { OPENING_FLOWS, openingFlowTypeOf } from '@shared/opening/flows'
@@ -204,7 +205,7 @@ export async function supplementOpening(
 
   const material = buildGenerationContext(store, project, volume)
   const isPartial = LISTS.some((list) => material[list].length < store[list].length)
-  const allChapters = store.chapters
+  const allChapters = chaptersOfBook(store.chapters)
   const book = store.getProjectWorkspace(project.id)
   const nearby = new Set(material.chapters.map(({ id }) => id))
   const buildContext = ({ texts }: ManuscriptExcerpts) => {

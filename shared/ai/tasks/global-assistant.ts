@@ -7,6 +7,8 @@ import type { Excerpts, ProjectContext, StoryContext, Task } from './common'
 export interface GlobalAssistantContext extends ProjectContext, StoryContext {
   assistantMode: GlobalAssistantMode
   projectConstraints: Excerpts<KnowledgeDocument>
+  /** What was said before. */
+  recentMessages: Excerpts<AssistantMessage>
 }
 
 interface TurnFields {
@@ -14,7 +16,6 @@ interface TurnFields {
   /** The message that the reply is written into. What the run proposes is marked with it. */
   assistantReplyId: string
   projectWordCount: string
-  recentMessages: Excerpts<AssistantMessage>
   /** The page keeps a pasted outline word for word, so the model gets no tools to propose its own. */
   episodeOutlineImport: boolean
 }

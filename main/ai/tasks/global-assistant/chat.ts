@@ -16,12 +16,11 @@ import {
   formatInspirationEntries,
   formatOpenPlotThreads,
   formatOutlineItems,
-  formatRecentMessages,
   formatWorldviewEntries,
   workflowDocumentBlocks,
 } from '../prompt/story'
 import { TEXT_REPLY } from '../text-reply'
-import { formatKnowledgeDocuments, takeRecords } from './material'
+import { formatKnowledgeDocuments, formatTalk, takeRecords } from './material'
 import {
   GLOBAL_ASSISTANT_CAPABILITIES,
   GLOBAL_ASSISTANT_SYSTEM,
@@ -34,9 +33,6 @@ type Input = PromptInput<'global-assistant'>
 
 const MAX_RETRIEVED_LENGTH = 2400
 const WORKFLOW_EXCERPTS_LENGTH = 8000
-/** The last exchange is what "change the second point" refers to; older ones only give the drift. */
-const LAST_EXCHANGE_LENGTH = 6000
-const OLDER_MESSAGE_LENGTH = 600
 
 const SKILLS_NOTE =
   '可用 Skill 的索引见系统提示。使用某个 Skill 必须先调用 skill_load，它的参考文件只能通过 skill_read_reference 读取；没有通过工具加载的 Skill 不算本轮已使用。'
@@ -69,11 +65,6 @@ function materialBlocks({ context, knowledgeBlock }: Input): string {
     block('项目知识摘要', formatKnowledgeDocuments(context.knowledgeDocuments)),
     optionalBlock('检索到的项目记忆与参考资料', knowledgeBlock.slice(0, MAX_RETRIEVED_LENGTH)),
   )
-}
-
-function recentMessages(messages: unknown): string {
-  const cutTo = (content: number) => takeRecords(messages, Number.POSITIVE_INFINITY, { content })
-  return formatRecentMessages([...cutTo(OLDER_MESSAGE_LENGTH).slice(0, -2), ...cutTo(LAST_EXCHANGE_LENGTH).slice(-2)])
 }
 
 function answerRules(isDrama: boolean): string {
@@ -113,7 +104,7 @@ export const globalAssistantHandler: AiTaskHandler<'global-assistant'> = {
           context.episodeOutlineImport === true && IMPORT_NOTE,
         ),
         materialBlocks(input),
-        block('最近对话', recentMessages(context.recentMessages)),
+        block('最近对话', formatTalk(context.recentMessages)),
         block('当前项目启用 skills', skills.length > 0 ? SKILLS_NOTE : ''),
         block('用户请求', textOf(context.userPrompt)),
         block('回答要求', answerRules(isDrama)),

@@ -1,6 +1,7 @@
 import { lines, textOf } from '@shared/ai/prompt-layout'
 import { CUT_MARK } from '@shared/assistant/cut-mark'
 import { cutText, recordList, type UnknownRecord } from '@shared/values'
+import { formatRecentMessages } from '../prompt/story'
 
 /** Copies of the first records, with the named texts cut. Unmarked, a model would propose them back without their ends. */
 export function takeRecords(list: unknown, count: number, limits: Record<string, number>): UnknownRecord[] {
@@ -13,6 +14,25 @@ export function takeRecords(list: unknown, count: number, limits: Record<string,
       }
       return copy
     })
+}
+
+/** The last exchange is what "change the second point" mostly refers to. */
+const LAST_EXCHANGE_LENGTH = 6000
+const TALK_LENGTH = 8000
+const LEAST_MESSAGE_LENGTH = 600
+
+/** The newest messages whole: the second proposal may be chosen after a question about it. Older ones give the drift. */
+export function formatTalk(messages: unknown): string {
+  let room = TALK_LENGTH
+  const newestFirst = recordList(messages)
+    .reverse()
+    .flatMap((message, at) => {
+      const content = at < 2 ? LAST_EXCHANGE_LENGTH : Math.max(LEAST_MESSAGE_LENGTH, room)
+      const told = takeRecords([message], 1, { content })
+      room -= Math.min(content, textOf(message.content).length)
+      return told
+    })
+  return formatRecentMessages(newestFirst.reverse())
 }
 
 export function formatKnowledgeDocuments(documents: unknown): string {

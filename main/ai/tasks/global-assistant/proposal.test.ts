@@ -64,3 +64,13 @@ test('a proposal of blank notes is sent to repair', () => {
     ['写回提案为空。必须至少返回 1 条可落库提案或 notes。'],
   ])
 })
+
+test('who chooses between proposals after a question about them gets the one he means', () => {
+  const recentMessages = [
+    { role: 'assistant', content: `第一个：${'雨'.repeat(700)}\n第二个：烧船。` },
+    { role: 'user', content: '债主是谁？' },
+    { role: 'assistant', content: '沈舟。' },
+  ]
+  const { user } = handler.buildPrompt({ ...INPUT, context: { recentMessages, userPrompt: '第二个好，用它' } })
+  expect(user).toContain('第二个：烧船。')
+})

@@ -1,6 +1,6 @@
-import { buildAdaptationChapterIndex } from '@shared/adaptation/chapter-index'
+import { buildAdaptationChapterIndex, numberChaptersForRun } from '@shared/adaptation/chapter-index'
 import { expect, it } from 'vitest'
-import { chapterPositions, numberChaptersForRun } from './chapter-positions'
+import { chapterPositions } from './chapter-positions'
 
 const range = (sourceChapterStart: number, sourceChapterEnd: number) => ({ sourceChapterStart, sourceChapterEnd })
 const chapters = (first: number, last: number) =>

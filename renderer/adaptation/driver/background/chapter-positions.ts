@@ -1,8 +1,7 @@
 // A job numbers the chapters by their places in the book, a run by their headings: a text may begin at 第101章.
-import type { AdaptationChapter } from '@shared/adaptation/chapter-index'
+import { type AdaptationChapter, isVolume } from '@shared/adaptation/chapter-index'
 import type { ChapterRange } from '@shared/adaptation/chapter-ranges'
-import { isNamedUnitHeading } from '@shared/text/headings'
-import { findUnitTitle, readUnitTitle } from '@shared/text/unit-titles'
+import { readUnitTitle } from '@shared/text/unit-titles'
 import { finiteNumber, isRecord, type UnknownRecord } from '@shared/values'
 
 interface SourceRange {
@@ -10,24 +9,7 @@ interface SourceRange {
   sourceChapterEnd: number
 }
 
-const VOLUME_HEADING = /^\s*(?:#{1,6}\s*)?第[^章节回]{1,12}[卷部]/
 const SINGLE_NUMBERS = ['chapterNumber', 'firstAppearanceChapter', 'lastAppearanceChapter']
-
-/** 第二卷 第一章 heads a chapter. */
-const isVolume = (title: string) => VOLUME_HEADING.test(title) && !findUnitTitle(title)
-
-/** A new run finds chapters by their numbers, so a book that counts anew in each volume is counted through. */
-export function numberChaptersForRun(index: readonly AdaptationChapter[]): AdaptationChapter[] {
-  const chapters = index.map((entry) => {
-    // Behind a volume's name, too, but not that of 番外：第3章之后.
-    const own = isNamedUnitHeading(entry.title) ? undefined : findUnitTitle(entry.title)
-    return { ...entry, number: own?.number || entry.number }
-  })
-  const numbers = chapters.filter(({ title }) => !isVolume(title)).map(({ number }) => number)
-  if (numbers.every((number, at) => number >= (numbers[at - 1] ?? 0))) return chapters
-  let count = 0
-  return chapters.map((entry) => ({ ...entry, number: isVolume(entry.title) ? count + 1 : ++count }))
-}
 
 export function chapterPositions(chapters: readonly AdaptationChapter[]) {
   const places = chapters.map(({ number, title }, at) => ({ position: at + 1, number, title }))
