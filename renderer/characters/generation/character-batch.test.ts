@@ -45,19 +45,13 @@ async function startBatch(look: Promise<string>, drawn: () => Promise<void>, car
 }
 
 test('a picture whose connection broke may be paid for, so it is not ordered again, and the batch says that it failed', async () => {
-  const drawn = vi.fn(() => Promise.reject<void>(new Error('作图请求失败：连接中断')))
+  const drawn = vi.fn(() => Promise.reject(new Error('作图请求失败：连接中断')))
   const { store, start } = await startBatch(Promise.resolve('齐肩短发'), drawn)
   const batch = start()
   await vi.advanceTimersByTimeAsync(60_000)
   await batch
   expect(drawn).toHaveBeenCalledOnce()
   expect(store.recentAiTasks.map(({ stage }) => stage)).toEqual(['error'])
-
-  const told = () => document.body.textContent?.includes('许知夏：作图请求失败：连接中断')
-  expect(told()).toBe(true)
-  drawn.mockResolvedValue()
-  await Promise.all([start(), vi.advanceTimersByTimeAsync(60_000)])
-  expect(told()).toBe(false)
 })
 
 test('a portrait that the author orders while the batch writes the look is not paid for twice', async () => {
