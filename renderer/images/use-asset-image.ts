@@ -54,8 +54,13 @@ export function useAssetImage(reference: () => string, variant: AssetImageVarian
 
   /** For the `error` event of the element that shows it. */
   function markFailed(): void {
-    markAssetImageLoadFailed(reference(), { variant })
-    show('')
+    const shown = source.value
+    // An address that was read yesterday may have lapsed.
+    if (shown && !shown.startsWith('data:') && shown !== getCachedAssetImage(reference(), { variant })) retry()
+    else {
+      markAssetImageLoadFailed(reference(), { variant })
+      show('')
+    }
   }
 
   const retryFailed = () => {
