@@ -1,4 +1,5 @@
 import { isFreeToRepeat } from '@renderer/ai/free-repeat'
+import { endBatchWarning, warnOfBatch } from '@renderer/design/batch-warnings'
 import { platformApi } from '@renderer/platform/api'
 import { inItsWork } from '@renderer/store/other-work'
 import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
@@ -99,8 +100,7 @@ export function useAssetBatch(kit: AssetKit) {
       const { entry, warning } = plan.failed(failures.length)
       console.warn(`[${panel}] batch media generation failed:`, failures)
       store.finalizeManualTask(key, entry ? 'error' : 'done', entry)
-      // Until it was read: the batch may end while its author is away.
-      message.warning(withFailures(told(warning), failures), { duration: 0, closable: true })
+      warnOfBatch(message, { label: plan.label, projectId }, withFailures(told(warning), failures))
     } else {
       const waiting = plan.waiting ? plan.waiting() : waitingForTeam(plan, projectId)
       store.finalizeManualTask(key, 'done')
@@ -116,6 +116,7 @@ export function useAssetBatch(kit: AssetKit) {
     if (plan.entityIds.length === 0) return void message.info(plan.nothing)
     const { label, description } = plan
     const [key, projectId, limit] = [createBatchTaskKey(kind), store.selectedProjectId, concurrency.value]
+    endBatchWarning({ label, projectId })
     const token = createAiTaskCancellation(platformApi.cancelAiTask)
     const progress = { completed: 0, total: plan.entityIds.length }
     const failures: Failure[] = []
