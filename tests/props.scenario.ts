@@ -128,6 +128,7 @@ test('a library is filled by a batch, searched, exported and emptied', async () 
   expect(orders(studio).filter(({ body }) => String(body.prompt).includes('刻着潮纹'))).toHaveLength(1)
   await startBatch()
   await shown(page, '道具图片已批量补齐')
+  await page.getByText('1 个道具失败').waitFor({ state: 'detached' })
   expect(counts()).toEqual([1, 1, 1, 1, 1])
 
   await button(page, '新增道具').click()
