@@ -72,7 +72,9 @@ export async function resolveGraphCloudImageDimensions(
   const dimensions = normalizeCloudImageDimensions(request, defaultSize)
   if (!isMwImageModel(model)) return dimensions
   if (upstreamBaseModel(model).startsWith('gpt-image-2.5')) {
-    return { ...dimensions, resolution: '2K', size: resolveLandscapeImagePixelSize('2K', dimensions.aspectRatio) }
+    // The canvas and covers say the shape by the size alone.
+    const shape = dimensions.aspectRatio || dimensions.size.replace(/x/i, ':')
+    return { ...dimensions, resolution: '2K', size: resolveLandscapeImagePixelSize('2K', shape) }
   }
   if (!isMwMidjourneyImageModel(model) || !isOneOf(request.requestKind, KINDS_WITH_CAPABILITY_CHECK)) return dimensions
   const read = (limited: AbortSignal) => readImageCatalog(catalog, limited)
