@@ -266,6 +266,17 @@ test('a character from the JSON of another work comes over its namesake with its
     ])
     expect(await page.evaluate(`${APP_STORE}.characters[0].characterImages`)).toEqual(JSON.parse(images))
   }
+  // Beside the card that it was made from.
+  await openSettings(studio, 'p1')
+  await pickJson(studio, file)
+  await expectNotice(studio, '角色资料已导入到当前项目', () => button(page, '确认导入').click())
+  await page.evaluate(`${APP_STORE}.persistWorkspace()`)
+  const voices =
+    "SELECT id, voice_reference_json ->> 'audioPath' AS voice FROM characters WHERE project_id = 'p1' AND name = '林晚'"
+  const twins = studio.query<{ id: string; voice: string }>(voices)
+  expect(twins.map(({ voice }) => fileAt(studio, voice))).toEqual(['voice', 'voice'])
+  expect(twins.every(({ id, voice }) => voice.includes(`/${id}/voices/`))).toBe(true)
+
   const folder = join(studio.userDataDir, 'backups/workspace-db-safety')
   const [backup, ...others] = readdirSync(folder)
   expect([backup, others]).toEqual([

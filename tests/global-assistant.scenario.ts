@@ -124,7 +124,7 @@ test('a proposal is written back item by item, and only as it was reviewed', asy
   await button(page, '全部确认').click()
   await button(page, '写回已确认项').click()
   await expect.poll(world).toBe('渡口,A 一条船 灯塔,B 不亮 旧宅,C <img src=x onerror=alert(1)>')
-  await closeReview(page)
+  await review(page).waitFor({ state: 'hidden' })
 
   const update = call('propose_worldview', { match_title: '灯楼', content: 'B 每夜都亮', reason: '改了设定' })
   const known = call('propose_worldview', { match_title: '渡口', content: 'A 两条船', reason: '又来一条' })
@@ -144,7 +144,6 @@ test('a proposal is written back item by item, and only as it was reviewed', asy
   await shows(page, '“灯塔”现有的内容会被替换')
   await button(page, '替换').click()
   await expect.poll(world).toContain('灯塔,B 每夜都亮')
-  await closeReview(page)
 
   // What a stopped turn has shown as done is not lost with it.
   const note = call('knowledge_save_document', { title: '潮汐表', sourceType: 'canon-fact', content: '子时涨潮。' })
@@ -206,7 +205,6 @@ test('a pasted episode outline is imported word for word', async () => {
       { title: '第2集：反转', summary: episodes[1] },
       { title: '第3集：灯灭', summary: episodes[2] },
     ])
-  await closeReview(page)
   // Remarks on episodes look like outlines.
   await ask(page, '第1集：节奏太慢\n第2集：反转太早\n怎么改？')
   await button(page, '交给助手').click()

@@ -93,12 +93,17 @@ test('a copy is complete and outlives its original; the timings of that session 
     workspace: aPayload({}, { projects: [original], workspaces: { first: aBook('first', { chapterCount: 60 }) } }),
     prepare: (root) => writeFiles(join(root, 'data'), { [portraitOf('first')]: 'portrait' }),
   })
+  // The de-AI version of a text that is another one by now.
+  for (const fields of [{ humanizedContent: '<p>润色</p>' }, { content: '<p>她没有死</p>' }])
+    await studio.call('mutateWorkspaceBatch', { mutations: [aMutation('first-c1', fields, 'first')] })
   // The start that moves the cover into a file.
   await studio.restart()
   const contentOf = (projectId: string) =>
-    ['chapters', 'chapter_versions', 'chapter_parallel_documents'].map((table) =>
-      studio.query(`SELECT title, content FROM ${table} WHERE project_id = ? ORDER BY rowid`, projectId),
-    )
+    [
+      'title, content, humanized_content, humanized_from FROM chapters',
+      'title, content FROM chapter_versions',
+      'title, content FROM chapter_parallel_documents',
+    ].map((source) => studio.query(`SELECT ${source} WHERE project_id = ? ORDER BY rowid`, projectId))
   const texts = contentOf('first')
   expect(texts.map(({ length }) => length)).toEqual([60, 1, 1])
 

@@ -5,6 +5,7 @@ import { readTableCatalog } from '@main/projects/table-catalog'
 import { dumpRows, filesUnder } from '@main/projects/testing'
 import { writeFiles } from '@main/skills/testing'
 import { temporaryDirectory } from '@main/support/testing'
+import { listOutdatedHumanized } from '@main/workspace/chapters'
 import { TABLES } from '@main/workspace/rows/tables'
 import { openSeededWorkspace } from '@main/workspace/testing'
 import { TABLES_LEFT_BEHIND } from '@shared/archives/fields'
@@ -117,6 +118,19 @@ test('what was deleted stays here, unless something still shows it', async () =>
   const target = await openLibrary(aPayload({}, { projects: [], workspaces: {} }), {})
   await target.importBook({ filePath: source.file })
   expect(Object.values(target.files()).sort()).toEqual([files[3], files[1]])
+})
+
+test('a de-AI version of a text that was changed since does not pass for one of today', async () => {
+  const { store, db, exportBook, importBook } = await openLibrary()
+  await store.writeChapter('p1', 'c2', { content: '<p>她没有死</p>' })
+  await exportBook()
+  const { project, workspace } = await importBook()
+  expect(listOutdatedHumanized(db, project.id)).toEqual([workspace.chapters[1]?.id])
+
+  await store.writeChapter('p1', 'c2', { humanizedContent: '<p>她还活着</p>' })
+  expect(listOutdatedHumanized(db, 'p1')).toEqual([])
+  await importBook({ ...overwriting('chapters'), targetProjectId: 'p1' })
+  expect(listOutdatedHumanized(db, 'p1')).toEqual(['c2'])
 })
 
 test('works that the project has not chosen go along with their documents that are filed there', async () => {

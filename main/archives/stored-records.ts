@@ -1,4 +1,5 @@
 import { inReadTransaction, type SqliteDatabase } from '@main/support/sqlite'
+import { withHumanizedSources } from '@main/workspace/chapters'
 import { knowledgeDocumentCodec, referenceWorkCodec } from '@main/workspace/rows/library'
 import { readOwnedDocuments } from '@main/workspace/rows/owned-documents'
 import { statement } from '@main/workspace/rows/statements'
@@ -31,8 +32,9 @@ export function readArchiveRecords(db: SqliteDatabase, projectId: string): Archi
   return inReadTransaction(db, () => {
     const parts = { bodies: true, versions: true }
     const { projects, workspaces } = readWorkspaceSnapshot(db, projectReadOptions(projectId, parts))
-    const [project, workspace] = [projects[0], workspaces[projectId]]
-    if (!project || !workspace) throw new Error('未找到要导出的当前项目。')
+    const [project, stored] = [projects[0], workspaces[projectId]]
+    if (!project || !stored) throw new Error('未找到要导出的当前项目。')
+    const workspace = { ...stored, chapters: withHumanizedSources(db, projectId, stored.chapters) }
     const documents = readOwnedDocuments(db)
     // Not only those that the project writes by: a fusion board is built on others, and documents of others are filed here.
     const workIds = [

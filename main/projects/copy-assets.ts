@@ -11,6 +11,7 @@ import { statIfPresent, validateCleanupPaths } from './cleanup-paths'
 import { type ProjectPlace, projectAssetDirectory, projectSkillsDirectory, userDataRoot } from './places'
 
 const INVALID_SOURCE = '源作品资源目录无效'
+const INVALID_IDS = '复制作品的资源标识无效'
 
 export interface AssetCopy extends ProjectPlace {
   fromProjectId: string
@@ -71,11 +72,18 @@ async function copyMissingFiles(
   return renamed
 }
 
+/** `renamed` are files with the places of their copies. */
+function answerOf(dataDir: string, renamed: readonly [string, string][]): { copied: boolean; renamed?: RenamedAssets } {
+  const stored = (file: string) => slashedPath(relative(dataDir, file))
+  const paths: RenamedAssets = renamed.map(([from, to]) => [stored(from), stored(to)])
+  return { copied: true, ...(paths.length > 0 && { renamed: paths }) }
+}
+
 /** `destination` is where the files go for now, if not to the project's own folder. */
 async function copyAssetFolder(
   { dataDir, fromProjectId, projectId, entityIds = [], joins }: AssetCopy,
   destination: string,
-): Promise<{ copied: boolean; renamed?: RenamedAssets }> {
+): Promise<ReturnType<typeof answerOf>> {
   const root = userDataRoot(dataDir)
   const source = projectAssetDirectory(dataDir, fromProjectId)
   const target = projectAssetDirectory(dataDir, projectId)
@@ -83,17 +91,30 @@ async function copyAssetFolder(
   if (!statIfPresent(source)) return { copied: false }
 
   if (!joins && statIfPresent(target)) throw new Error('目标作品已有资源目录')
-  if (!entityIds.every(([, id]) => isFolderName(id))) throw new Error('复制作品的资源标识无效')
+  if (!entityIds.every(([, id]) => isFolderName(id))) throw new Error(INVALID_IDS)
   const folders = ENTITY_FOLDERS.flatMap((kind) =>
     entityIds.map(([oldId, id]) => [join(source, kind, oldId), join(destination, kind, id)] as const),
   )
   const files = await copyMissingFiles(root, source, destination, new Map(folders))
-  const stored = (file: string) => slashedPath(relative(dataDir, file))
-  const renamed: RenamedAssets = files.map(([from, to]) => [
-    stored(from),
-    stored(join(target, relative(destination, to))),
-  ])
-  return { copied: true, ...(renamed.length > 0 && { renamed }) }
+  return answerOf(
+    dataDir,
+    files.map(([from, to]) => [from, join(target, relative(destination, to))]),
+  )
+}
+
+/** Within a project, from one character to another. */
+async function copyVoices({ dataDir, projectId, entityIds = [] }: AssetCopy) {
+  const root = userDataRoot(dataDir)
+  if (!entityIds.flat().every(isFolderName)) throw new Error(INVALID_IDS)
+  const files: [string, string][] = []
+  for (const [fromId, id] of entityIds) {
+    const folderOf = (characterId: string) =>
+      join(projectAssetDirectory(dataDir, projectId), 'characters', characterId, 'voices')
+    const source = folderOf(fromId)
+    validateCleanupPaths(root, [source])
+    if (statIfPresent(source)) files.push(...(await copyMissingFiles(root, source, folderOf(id), new Map())))
+  }
+  return answerOf(dataDir, files)
 }
 
 /** Without links: the copy would depend on what they point to. */
@@ -119,6 +140,7 @@ export async function removeUnfinishedCopies(dataDir: string): Promise<void> {
 export async function copyProjectLocalAssets(copy: AssetCopy): ReturnType<typeof copyAssetFolder> {
   const { dataDir, fromProjectId, projectId, joins } = copy
   if (!isFolderName(fromProjectId) || !isFolderName(projectId)) throw new Error('复制作品的项目 ID 无效')
+  if (fromProjectId === projectId && joins) return copyVoices(copy)
   if (fromProjectId === projectId) throw new Error('复制作品必须使用新的项目 ID')
   const assets = projectAssetDirectory(dataDir, projectId)
   if (joins) return copyAssetFolder(copy, assets)

@@ -172,7 +172,7 @@ export function createProjectFiles(deps: ProjectFilesDeps) {
     if (!isEntityIdList(entityIds)) throw new Error('复制作品的资源标识映射无效')
     const copy = { dataDir, fromProjectId, projectId, entityIds, joins: joins === true }
     // What a teammate's machine had borrowed is known to the borrower only.
-    const readers = copy.joins ? [fromProjectId, projectId] : [fromProjectId]
+    const readers = new Set(copy.joins ? [fromProjectId, projectId] : [fromProjectId])
     const missingFiles: string[] = []
     for (const id of readers) missingFiles.push(...(await workspace.steps.beforeProjectFilesRead(id)))
     const copied = await turns.run(() => runProjectLocalAssetsWorker('copy', copy))

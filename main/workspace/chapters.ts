@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import type { StoredChapter } from '@shared/channels/workspace'
 import { isSameStory, underHeadingOf } from '@shared/chapters/heading'
-import type { ChapterVersionRecord } from '@shared/chapters/types'
+import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
 import { textFingerprint } from '@shared/text/fingerprint'
@@ -11,7 +11,7 @@ import { conflictCopyTitle } from '@shared/text/title-marks'
 import { nowIso, parseJson } from '@shared/values'
 import { chapterCodec, chapterVersionCodec, parallelDocumentCodec } from './rows/chapters'
 import { cellText, type Row } from './rows/codec'
-import { insertRow, selectRow, upsertRow } from './rows/statements'
+import { insertRow, selectRow, statement, upsertRow } from './rows/statements'
 import { TABLES } from './rows/tables'
 
 /** The second copy of a chapter's asset overrides, which readers take first. */
@@ -56,6 +56,21 @@ export function listOutdatedHumanized(db: SqliteDatabase, projectId: string): st
       WHERE project_id = ? AND humanized_content <> '' AND humanized_from <> ''`,
   )
   return edited.all(projectId).flatMap((row) => (isHumanizedOfToday(row) ? [] : cellText(row.id)))
+}
+
+/** For a copy of the project: in it, too, an outdated de-AI version must not pass for one of today. */
+export function withHumanizedSources(db: SqliteDatabase, projectId: string, chapters: ChapterRecord[]) {
+  const sql =
+    "SELECT id, humanized_from FROM chapters WHERE project_id = ? AND humanized_content <> '' AND humanized_from <> ''"
+  const sources = new Map(
+    statement(db, sql)
+      .all(projectId)
+      .map((row) => [row.id, cellText(row.humanized_from)]),
+  )
+  return chapters.map((chapter) => {
+    const humanizedFrom = sources.get(chapter.id)
+    return humanizedFrom ? { ...chapter, humanizedFrom } : chapter
+  })
 }
 
 /** The de-AI version as long as it says what the author has written, and else the author's own text. */

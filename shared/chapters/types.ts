@@ -19,6 +19,8 @@ export interface ChapterRecord {
   /** Editor HTML. Empty in a page also while the body is not loaded. */
   content: string
   humanizedContent: string
+  /** The body that the de-AI version was made from, where there is another one by now. Only a copy or an export has it. */
+  humanizedFrom?: string
   assetAssociationOverrides: ChapterAssetAssociationOverrides
 }
 

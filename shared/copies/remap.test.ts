@@ -45,7 +45,13 @@ const stored = {
       },
     },
   ],
-  globalAssistantSessions: [{ id: 'OLD-active' }, { id: 'OLD-session', messages: [{ id: 'OLD-message' }] }],
+  globalAssistantSessions: [
+    {
+      id: 'OLD-active',
+      proposal: { characterUpdates: [{ matchName: '林晚', known: { 'OLD-lin': { role: '主角' } } }] },
+    },
+    { id: 'OLD-session', messages: [{ id: 'OLD-message' }] },
+  ],
   aiRuns: [{ id: 'OLD-run', projectId: 'OLD-project', chapterId: 'OLD-chapter' }],
   assetExtractionState: { characters: { 'OLD-chapter': { chapterId: 'OLD-chapter', textHash: '1-a' } } },
 }

@@ -76,9 +76,11 @@ export function remapWorkspaceEntityIds<T>(structure: T, idMap: EntityIdMap): T 
     if (typeof value === 'string') return remapText(value, field)
     if (Array.isArray(value)) return value.map((entry) => remap(entry, field, parentField))
     if (!isRecord(value)) return value
-    const isKeyedByChapter = parentField === 'assetExtractionState' && LEDGER_FIELDS.includes(field)
+    const isLedger = parentField === 'assetExtractionState' && LEDGER_FIELDS.includes(field)
+    // What a proposal knows of the records that it may mean.
+    const isKeyedById = isLedger || field === 'known'
     return Object.fromEntries(
-      Object.entries(value).map(([key, entry]) => [isKeyedByChapter ? newId(key) : key, remap(entry, key, field)]),
+      Object.entries(value).map(([key, entry]) => [isKeyedById ? newId(key) : key, remap(entry, key, field)]),
     )
   }
 

@@ -31,6 +31,7 @@ const CHAPTER_FIELDS: Record<keyof ChapterRecord, true> = {
   wordTarget: true,
   content: true,
   humanizedContent: true,
+  humanizedFrom: true,
   assetAssociationOverrides: true,
 }
 
@@ -46,6 +47,7 @@ export const chapterCodec: Codec<ChapterRecord> = {
     word_target: cellText(chapter.wordTarget),
     content: cellText(chapter.content),
     humanized_content: cellText(chapter.humanizedContent),
+    ...(chapter.humanizedFrom && { humanized_from: cellText(chapter.humanizedFrom) }),
     asset_association_overrides_json:
       chapter.assetAssociationOverrides === NO_OVERRIDES
         ? NO_OVERRIDES_JSON

@@ -40,6 +40,11 @@ const keepText: Guard = ({ patch, stored }) => {
   if (!patch.humanized_content) delete patch.humanized_content
 }
 
+/** It belongs to the de-AI version that was written with it. A page may have renewed that since. */
+const keepHumanizedSource: Guard = ({ patch }) => {
+  if (patch.humanized_content === undefined) delete patch.humanized_from
+}
+
 function keepImages<T>(type: ImageEntityType, codec: Codec<T>, protect: RecordProtector<T>, columns: string[]): Guard {
   return ({ patch, row, stored }, { removedImages, isCurrent }) => {
     const changed = columns.filter((column) => column in patch)
@@ -82,7 +87,7 @@ const SCENE_IMAGES = ['scene_images_json', 'color_palette_images_json']
 const PROP_IMAGES = ['prop_images_json']
 
 export const GUARDS = new Map<Table, Guard[]>([
-  [TABLES.chapters, [keepText]],
+  [TABLES.chapters, [keepText, keepHumanizedSource]],
   [
     TABLES.characters,
     [

@@ -69,6 +69,10 @@ function applyWrite(db: SqliteDatabase, write: RowWrite, lastEdited: ReadonlyMap
   const values = table === TABLES.sceneLocations ? withFreeIdentityKey(db, row) : row
   if (kind === 'insert') insertRow(db, table, values)
   else updateRow(db, table, values)
+  // A trigger takes every new de-AI version for one of the present text.
+  if (kind === 'update' && row.humanized_from) {
+    updateRow(db, table, { project_id: row.project_id, id: row.id, humanized_from: row.humanized_from })
+  }
   if (table === TABLES.chapters && row.asset_association_overrides_json !== undefined) {
     writeChapterAssociations(db, row, lastEdited.get(row.project_id) ?? '')
   }

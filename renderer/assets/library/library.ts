@@ -38,6 +38,10 @@ export function useAssetLibrary<Entity extends AssetRecord>(kit: AssetKit, rules
     () => shown.value.length > 0 && shown.value.every(({ id }) => selectedIds.value.has(id)),
   )
 
+  const countSelected = (records: readonly { id: string }[]) =>
+    records.filter(({ id }) => selectedIds.value.has(id)).length
+  const selectedCount = computed(() => countSelected(kit.records()))
+
   function select(ids: readonly string[], isSelected: boolean): void {
     const next = new Set(selectedIds.value)
     for (const id of ids) next[isSelected ? 'add' : 'delete'](id)
@@ -58,6 +62,8 @@ export function useAssetLibrary<Entity extends AssetRecord>(kit: AssetKit, rules
     focusedId,
     isSelecting,
     selectedIds,
+    selectedCount,
+    hiddenSelectedCount: computed(() => selectedCount.value - countSelected(shown.value)),
     areAllShownSelected,
     startSelecting: () => void (isSelecting.value = true),
     stopSelecting,

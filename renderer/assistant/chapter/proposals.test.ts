@@ -11,8 +11,8 @@ it('edits that wait for the author are there after a restart, and only the newes
     documentId: '',
     editType: 'replace',
     preview: '',
-    oldContent: '<p>旧</p>',
-    newContent: '<p>新</p>',
+    oldContent: '<p>林晚</p><p>雨停</p><p>林晚</p>',
+    newContent: '<p>苏晚</p><p>雨停</p><p>苏晚</p>',
   }
   receiveProposal({ ...edit, proposalId: 'first' }, 'p1', 'reply')
   receiveProposal({ ...edit, proposalId: 'both' }, 'p1', 'reply')
@@ -24,7 +24,7 @@ it('edits that wait for the author are there after a restart, and only the newes
 
   expect(createProposals(store).pendingEditProposals.value).toMatchObject([
     { ...edit, proposalId: 'both', editCount: 2 },
-    { ...edit, proposalId: 'later', editCount: 1 },
+    { ...edit, proposalId: 'later', editCount: 2 },
   ])
   expect(localStorage.getItem('plotvane:proposed-edits')).not.toContain('deleted project')
 })

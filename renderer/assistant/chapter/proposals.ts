@@ -16,7 +16,7 @@ export interface ChapterEditProposal extends ProposedEdit {
   projectId: string
   /** The reply that proposed it. */
   replyId: string
-  /** How many of that reply's edits it holds. */
+  /** In how many places it changes the text. */
   editCount: number
   /** It would replace paragraphs that were changed since. */
   isContested?: boolean
@@ -79,7 +79,8 @@ export function createProposals(store: AppStore) {
   /** Each proposal of a reply contains the earlier ones, and takes their place. */
   function receiveProposal(edit: ProposedEdit, projectId: string, replyId: string): void {
     const earlier = all.value.find((one) => one.replyId === replyId && textKeyOf(one) === textKeyOf(edit))
-    const proposal = { ...edit, projectId, replyId, editCount: (earlier?.editCount ?? 0) + 1 }
+    const { oldContent: base, newContent: own } = edit
+    const proposal = { ...edit, projectId, replyId, editCount: mergedBody({ base, own }, base)?.editCount ?? 1 }
     if (earlier) dismissEditProposal(earlier.proposalId)
     all.value = [...all.value, proposal]
     keptProposals.keep({ ...proposal, id: proposal.proposalId })

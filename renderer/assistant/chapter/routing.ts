@@ -54,6 +54,13 @@ export function findOtherWork(prompt: string, { projectKind }: Pick<ProjectRecor
   return FINE_STORYBOARD_CONTINUATION_INTENT_RE.test(request) ? 'storyboard' : undefined
 }
 
+/** The cloud rewrites what is selected, and nothing is. */
+export const ASSISTANT_ALONE_QUESTION = {
+  title: '降低 AI 感？',
+  content: '云端改写需要先选中剧本。要让创作助理回答这句话吗？',
+  positiveText: '问创作助理',
+}
+
 export const OTHER_WORK_QUESTIONS = {
   humanize: {
     title: '降低 AI 感？',

@@ -34,9 +34,10 @@ test('what is written elsewhere while the form is open is taken over, or asked a
     (await waitUntil(() => [...document.querySelectorAll('button')].find((each) => each.textContent === name))).click()
 
   store.updateOutlineItem('o1', { summary: '别处写的' })
-  await type('预估字数', '2500')
+  await type('预估字数', '')
+  for (const sign of '1.5万') await type('预估字数', (await field('预估字数')).value + sign)
   await press('保存修改')
-  expect(store.chapters[0]).toMatchObject({ wordTarget: '2500', summary: '自己' })
+  expect(store.chapters[0]).toMatchObject({ wordTarget: '15000', summary: '自己' })
   expect(store.outlineItems[0]?.summary).toBe('别处写的')
 
   show.value = true

@@ -9,12 +9,13 @@ export async function withWholeTexts(projectId: string, workspace: ProjectWorksp
   if (!answer.success) throw new Error(answer.error || '历史版本读取失败')
   // A work that has just been made may not be stored yet.
   const { chapters = [], chapterVersions = [] } = answer.payload.workspaces[projectId] ?? {}
-  const humanized = new Map(chapters.map(({ id, humanizedContent }) => [id, humanizedContent]))
+  const stored = new Map(chapters.map((chapter) => [chapter.id, chapter]))
   return {
     ...workspace,
     chapters: workspace.chapters.map((chapter) => {
-      const { id, humanizedContent } = chapter
-      return isDigest(humanizedContent) ? { ...chapter, humanizedContent: humanized.get(id) ?? '' } : chapter
+      const { humanizedContent = '', humanizedFrom } = stored.get(chapter.id) ?? {}
+      if (!isDigest(chapter.humanizedContent) && chapter.humanizedContent !== humanizedContent) return chapter
+      return { ...chapter, humanizedContent, ...(humanizedFrom && { humanizedFrom }) }
     }),
     chapterVersions: joinVersions(
       workspace.chapterVersions.filter(({ content }) => !isDigest(content)),

@@ -3,6 +3,7 @@ import type { RequestOf } from '@shared/channels'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { copyDocument } from '@shared/copies/document'
+import { findStrayVoices, withOwnVoices } from '@shared/copies/own-voices'
 import { assetPathMove, createWorkspaceEntityIdMap, type MovePath, remapWorkspaceEntityIds } from '@shared/copies/remap'
 import { borrowersOf, remapProjectAssetPathsInSummary } from '@shared/copies/remap-paths'
 import { isLibraryDocument } from '@shared/knowledge/reference-documents'
@@ -106,6 +107,20 @@ export function createProjectDuplication(core: StoreCore, { addProject, listProj
     return id
   }
 
+  /** Answers whether there were any that lay with another character. */
+  async function takeOwnVoices(projectId: string): Promise<boolean> {
+    const entityIds = findStrayVoices(workspaces.getProjectWorkspace(projectId).characters, projectId)
+    if (entityIds.length === 0) return false
+    const request = { fromProjectId: projectId, toProjectId: projectId, entityIds, joins: true }
+    const answer = await platformApi.copyProjectAssets(request)
+    if (!answer.success) throw new Error(answer.error || '复制作品资源失败')
+    core.changeProject(projectId, (held) => ({
+      ...held,
+      characters: held.characters.map((each) => withOwnVoices(each, projectId, entityIds, answer.renamed)),
+    }))
+    return true
+  }
+
   /** Gives the project its own copy of the pictures that it borrows. Answers whether there were any. */
   async function ensureProjectAssetPathsOwnedByProject(projectId: string): Promise<boolean> {
     const isHeld = await books.ensureProjectWorkspace(projectId)
@@ -122,14 +137,14 @@ export function createProjectDuplication(core: StoreCore, { addProject, listProj
 
     // The copies take time: only the paths change, in the project as it stands now.
     const current = workspaces.findProject(projectId)
-    if (!current || lenders.length === 0) return false
+    if (!current) return false
     for (const move of moves) {
       state.projects.value = updateById(state.projects.value, projectId, (held) =>
         remapProjectAssetPathsInSummary(held, move),
       )
       core.changeProject(projectId, (held) => remapProjectAssetPathsInWorkspace(held, current, move))
     }
-    return true
+    return (await takeOwnVoices(projectId)) || lenders.length > 0
   }
 
   return { duplicateProjectAsLocal, ensureProjectAssetPathsOwnedByProject }

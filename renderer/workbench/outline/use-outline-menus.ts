@@ -81,6 +81,8 @@ export function useOutlineMenus({ editItem, editVolume }: Editors) {
         .join(''),
       positiveText: '确认删除',
       danger: true,
+      // The AI can add some meanwhile, which nobody would have counted.
+      holds: () => itemsOfVolume(store.outlineItems, id).length <= items,
       async accept() {
         if (await isRefused()) return false
         if (await store.deleteVolumeWithOutline(id)) message.success(`${volume}已删除`)
