@@ -125,7 +125,13 @@ export function wireServices(host: Host): WiredServices {
   )
   registerDiagnosticsChannels(host.channels, host.desktop.dialogs, workspace)
 
-  host.lifecycle.add('backup', { start: () => dataWatch.checkAndBackUp(workspace), stop: backups.stop })
+  host.lifecycle.add('backup', {
+    start: () => dataWatch.checkAndBackUp(workspace),
+    stop() {
+      dataWatch.stop()
+      return backups.stop()
+    },
+  })
   configureAutoUpdates({
     desktop: host.desktop,
     channels: host.channels,

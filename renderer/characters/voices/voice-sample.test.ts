@@ -1,7 +1,13 @@
+import type { AppStore } from '@renderer/store'
+import type { ChapterRecord } from '@shared/chapters/types'
 import { normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
-import { aCharacter } from '@shared/testing/builders'
+import { aChapter, aCharacter } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
-import { buildEffectiveCharacterVoiceDescription, storedVoiceDescription } from './voice-sample'
+import {
+  buildEffectiveCharacterVoiceDescription,
+  findSpokenLineInChapters,
+  storedVoiceDescription,
+} from './voice-sample'
 
 const SPEECH = '【说话方式】烟嗓沙哑，东北口音。'
 const aged = normalizeCharacterAgeProfile({ ageDescription: '五十岁', basis: 'explicit' })
@@ -23,3 +29,10 @@ test.each([
     expect(storedVoiceDescription({ ...character, voiceReference })).toBe('')
   },
 )
+
+test('a voice says what the character says in a scene, and not how the list of the cast introduces him', async () => {
+  const bodies = ['007：男，三十岁', '1-1 夜 外 码头\n007（低声）：到了']
+  const chapters = bodies.map((content, at) => aChapter({ id: `c${at}`, content }))
+  const store = { chapters, peekChapterBody: async ({ content }: ChapterRecord) => content } as unknown as AppStore
+  expect(await findSpokenLineInChapters(store, aCharacter({ name: '007' }), () => true)).toBe('到了。')
+})

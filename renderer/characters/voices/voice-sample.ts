@@ -6,6 +6,7 @@ import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { statedSex } from '@shared/characters/stated-traits'
 import type { CharacterRecord } from '@shared/characters/types'
 import { formatCharacterVoiceProfile, voiceSampleLine } from '@shared/characters/voice-profile'
+import { readScriptLine } from '@shared/screenplay/script-line'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { uniqueTrimmedList } from '@shared/values'
 
@@ -41,29 +42,43 @@ export function introductionLine(name: string): string {
   return name.trim() && normalizeVoiceSample(line) === line ? line : DEFAULT_SAMPLE_LINE
 }
 
-/** The first thing that the character says in a line written as `名字：台词` or `名字（神态）：台词`. */
-export function findSpokenLine(text: string, name: string): string | undefined {
-  for (const line of text.split('\n')) {
+/**
+ * The first thing that the character says in a line written as `名字：台词` or `名字（神态）：台词`. Above its first scene, a
+ * script introduces its people: 林晚：女，二十六岁。
+ */
+function findSpeech(text: string, name: string): { line: string; isInScene: boolean } | undefined {
+  const lines = text.split('\n')
+  let firstScene: number | undefined
+  for (const [at, line] of lines.entries()) {
     const spoken = line.trimStart().replace(/^@/, '')
     const dialogue = spoken.startsWith(name) && AFTER_NAME.exec(spoken.slice(name.length))?.[1]?.trim()
-    if (dialogue) return normalizeVoiceSample(dialogue)
+    if (!dialogue) continue
+    firstScene ??= lines.findIndex((other) => readScriptLine(other).heading)
+    if (at > firstScene) return { line: normalizeVoiceSample(dialogue), isInScene: firstScene >= 0 }
   }
   return undefined
 }
 
-/** Those that the character is known to appear in come first. A chapter may have got another title since. */
+export const findSpokenLine = (text: string, name: string): string | undefined => findSpeech(text, name)?.line
+
+/**
+ * Those that the character is known to appear in come first. A chapter may have got another title since. One without scenes
+ * may be the list of the cast.
+ */
 export async function findSpokenLineInChapters(store: AppStore, character: CharacterRecord, isWanted: () => boolean) {
   const [name, projectId] = [character.name.trim(), store.selectedProjectId]
   const titles = new Set(uniqueTrimmedList([character.firstSeenTitle, ...character.chapterTitles]))
   const isKnown = ({ title }: ChapterRecord) => titles.has(title.trim())
   const chapters = store.chapters.toSorted((a, b) => Number(isKnown(b)) - Number(isKnown(a)))
+  let outside: string | undefined
   for (const chapter of name ? chapters.slice(0, SEARCHED_CHAPTERS) : []) {
     if (!isWanted()) break
     const content = (await store.peekChapterBody(chapter, projectId)) ?? ''
-    const line = findSpokenLine(getPlainTextFromEditorContent(content), name)
-    if (line) return line
+    const speech = findSpeech(getPlainTextFromEditorContent(content), name)
+    if (speech?.isInScene) return speech.line
+    outside ??= speech?.line
   }
-  return undefined
+  return outside
 }
 
 const oneLine = (text: string) =>
