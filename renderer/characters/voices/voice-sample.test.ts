@@ -19,6 +19,8 @@ test.each([
     { description: `【身份】女扮男装的工头。\n【外貌】所选范围未交代。\n${SPEECH}` },
     '性别：女；为角色“林晚”配一个贴合身份与性格的声音。角色简介：女扮男装的工头；说话方式：烟嗓沙哑，东北口音',
   ],
+  [{ description: '待补充角色描述' }, '为角色“林晚”配一个贴合身份与性格的声音，普通话，吐字清楚，语气自然'],
+  [{ description: SPEECH }, '为角色“林晚”配一个贴合身份与性格的声音；说话方式：烟嗓沙哑，东北口音'],
 ])(
   'nobody has described the voice of %j, and what stands in for it is never taken for the author’s',
   (fields, told) => {

@@ -7,6 +7,7 @@ import { statedSex } from '@shared/characters/stated-traits'
 import type { CharacterRecord } from '@shared/characters/types'
 import { formatCharacterVoiceProfile, voiceSampleLine } from '@shared/characters/voice-profile'
 import { readScriptLine } from '@shared/screenplay/script-line'
+import { writtenText } from '@shared/stand-ins/texts'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { uniqueTrimmedList } from '@shared/values'
 
@@ -28,7 +29,7 @@ export function storedVoiceSample({ defaultVoiceProfile, voiceReference }: Chara
 
 /** What is sent for an empty field: sex, age or a text made from the name and the introduction, and the way of speaking. */
 const STAND_IN =
-  /^(?:性别：[男女]；)?(?:人物年龄：[^；]*(?:；说话方式：.*)?$|为角色“.*”配一个贴合身份与性格的声音[，。])/
+  /^(?:性别：[男女]；)?(?:人物年龄：[^；]*(?:；说话方式：.*)?$|为角色“.*”配一个贴合身份与性格的声音(?:[，。；]|$))/
 
 /** Taken into the form, a stand-in would be saved as the author's own, and no longer follow the character. */
 export function storedVoiceDescription({ defaultVoiceProfile, voiceReference }: CharacterRecord): string {
@@ -89,10 +90,11 @@ const oneLine = (text: string) =>
 
 /** Where nobody has described the voice, it is told from age or introduction, and from how the card says that one speaks. */
 function standInFor(name: string, ageLine: string, description: string): string {
-  const { speech, others } = speechApart(description)
+  const { speech, others } = speechApart(writtenText(description))
   const manner = speech ? '' : '，普通话，吐字清楚，语气自然'
   const introduction = oneLine(others).slice(0, 120)
-  const subject = ageLine || `为角色“${name.trim()}”配一个贴合身份与性格的声音${manner}。角色简介：${introduction}`
+  const told = introduction && `。角色简介：${introduction}`
+  const subject = ageLine || `为角色“${name.trim()}”配一个贴合身份与性格的声音${manner}${told}`
   return speech ? `${subject}；说话方式：${oneLine(speech)}` : subject
 }
 
