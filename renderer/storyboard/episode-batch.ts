@@ -2,6 +2,7 @@
 // every episode under way.
 
 import { isFreeToRepeat } from '@renderer/ai/free-repeat'
+import { endBatchWarning, warnOfBatch } from '@renderer/design/batch-warnings'
 import type { AppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
 import { inItsWork } from '@renderer/store/other-work'
@@ -91,6 +92,7 @@ export async function runEpisodeBatch(
     store.updateAiTaskProgress(task.key, { completed: ++completed, total })
   }
 
+  endBatchWarning(task)
   store.registerManualTask({
     ...task,
     progress: { completed, total },
@@ -127,11 +129,12 @@ export function nameEpisodes(book: readonly BatchEpisode[], ids: ReadonlySet<str
 }
 
 /**
- * Which episodes are missing, and why: neighbours that failed alike as a range. It stays until it was read, since a batch
- * may end while its author is away. `episodes` are those of the batch, in the order of the book.
+ * Which episodes are missing, and why: neighbours that failed alike as a range. `episodes` are those of the batch, in the
+ * order of the book.
  */
 export function tellFailures(
   message: Pick<MessageApi, 'warning'>,
+  task: AiTaskInput,
   { errors }: EpisodeBatchSummary,
   episodes: readonly BatchEpisode[],
 ): void {
@@ -152,5 +155,5 @@ export function tellFailures(
     const count = alike.length > NAMED_RANGES ? `等 ${alike.flatMap(({ titles }) => titles).length} 集` : ''
     return `${names.join('、')}${count}未完成：${reason}`
   })
-  if (failures.length > 0) message.warning(failures.join('\n'), { duration: 0, closable: true })
+  if (failures.length > 0) warnOfBatch(message, task, failures.join('\n'))
 }
