@@ -53,8 +53,9 @@ export interface BatchRun {
   forEach<Item extends BatchItem>(items: readonly Item[], work: (item: Item) => Promise<unknown>): Promise<void>
 }
 
-/** What the last batch of each panel has failed to make. The next one has news of its own. */
+/** What the last batch of each work's panel has failed to make. The next one has news of its own. */
 const shownFailures = new Map<string, MessageReactive>()
+const failuresKey = (projectId: string, { panel }: AssetKit) => `${projectId}:${panel}`
 
 export type AssetBatch = ReturnType<typeof useAssetBatch>
 
@@ -103,8 +104,9 @@ export function useAssetBatch(kit: AssetKit) {
       const { entry, warning } = plan.failed(failures.length)
       console.warn(`[${panel}] batch media generation failed:`, failures)
       store.finalizeManualTask(key, entry ? 'error' : 'done', entry)
-      // Until it was read: the batch may end while its author is away.
-      shownFailures.set(panel, message.warning(withFailures(told(warning), failures), { duration: 0, closable: true }))
+      // Until it was read, also in another work: the batch may end while its author is away.
+      const notice = message.warning(() => withFailures(told(warning), failures), { duration: 0, closable: true })
+      shownFailures.set(failuresKey(projectId, kit), notice)
     } else {
       const waiting = plan.waiting ? plan.waiting() : waitingForTeam(plan, projectId)
       store.finalizeManualTask(key, 'done')
@@ -118,9 +120,9 @@ export function useAssetBatch(kit: AssetKit) {
     visible.value = false
     if (!requireIdle()) return
     if (plan.entityIds.length === 0) return void message.info(plan.nothing)
-    shownFailures.get(panel)?.destroy()
     const { label, description } = plan
     const [key, projectId, limit] = [createBatchTaskKey(kind), store.selectedProjectId, concurrency.value]
+    shownFailures.get(failuresKey(projectId, kit))?.destroy()
     const token = createAiTaskCancellation(platformApi.cancelAiTask)
     const progress = { completed: 0, total: plan.entityIds.length }
     const failures: Failure[] = []
