@@ -125,7 +125,13 @@ export function wireServices(host: Host): WiredServices {
   )
   registerDiagnosticsChannels(host.channels, host.desktop.dialogs, workspace)
 
-  host.lifecycle.add('backup', { start: () => dataWatch.checkAndBackUp(workspace), stop: backups.stop })
+  host.lifecycle.add('backup', {
+    start: () => dataWatch.checkAndBackUp(workspace),
+    stop() {
+      dataWatch.stop()
+      return backups.stop()
+    },
+  })
   configureAutoUpdates({
     desktop: host.desktop,
     channels: host.channels,
@@ -210,7 +216,12 @@ export function wireServices(host: Host): WiredServices {
   const readImageModels = async () => (await getManagedModelCatalog()).image
   registerAccountChannels(host.channels, cloud, longText.withScopeTransition, readImageModels, [skills.accountFollower])
 
-  const model = createModelClient({ cloud, log: aiLog, defaultBaseUrl })
+  const model = createModelClient({
+    cloud,
+    log: aiLog,
+    defaultBaseUrl,
+    tellReplacedLine: (line) => host.channels.broadcast('onWritingLineReplaced', line),
+  })
   const knowledge = createKnowledge({ workspace, model, channels: host.channels })
   const codingAgent = startCodingAgent({ ...host, workspace, cloud, log: aiLog, model })
   host.lifecycle.add('coding-agent', codingAgent.lifecycle)

@@ -347,3 +347,25 @@ test('each episode has its own conversation, and a question without an answer st
   expect(await page.locator('.log .user').allInnerTexts()).toEqual(['第一问'])
   expect(errors).toEqual([])
 })
+
+test('a card is ordered with the model and at the price that it shows', async () => {
+  const priced = (value: string, amount: string) => model(value, { pricing: { unit: 'call', amount } })
+  let image = priced('usual', '0.5')
+  const { page, requests } = await openCanvasPage({
+    ...ANSWERS,
+    '/api/v2/vq/model-catalog': () => ({ json: { success: true, modelsByType: { image: [image], video: [] } } }),
+  })
+  const ordered = () => requests.flatMap(({ url, body }) => (url.pathname === '/api/v2/proxy/image' ? [body] : []))
+  const generate = page.getByRole('button', { name: '生成', exact: true })
+  await page.getByRole('button', { name: '添加图片' }).click()
+  await page.getByRole('textbox', { name: '提示词' }).fill('夜里的码头')
+  await page.getByText('每次 ¥0.5').waitFor()
+
+  image = priced('dear', '8')
+  await generate.click()
+  await page.getByText('还没有开始生成').waitFor()
+  await page.getByText('每次 ¥8').waitFor()
+  expect(ordered()).toEqual([])
+  await generate.click()
+  await expect.poll(ordered).toMatchObject([{ model: 'dear' }])
+})

@@ -1,4 +1,5 @@
 import { deferred } from '@shared/async/waits'
+import { CLOUD_IMAGE_MODEL } from '@shared/settings/cloud-lines'
 import { waitFor } from '@tests/waits'
 import { expect, test } from 'vitest'
 import { extractImageUrl, isUsableImageRef, usableImageList } from './images/references'
@@ -56,7 +57,10 @@ test('the picture of a character comes as its whole list, with what the backend 
     body,
     { ...body, action: 'syncGeneratedAssetImage', generated: expect.anything() },
   ])
+  // That is how the writing line was chosen, and not this one.
   await api.generateImage?.({ ...ORDER, settings: { ...settings, modelSelectionMode: 'cloud-default' } })
+  expect(sent.at(-1)?.body).toHaveProperty('forcedModelKey', 'line-2')
+  await api.generateImage?.({ ...ORDER, settings: { ...settings, imageModel: CLOUD_IMAGE_MODEL } })
   expect(sent.at(-1)?.body).not.toHaveProperty('model')
 
   const unusable = withBackend({ [GENERATE]: { success: true, images: [] } })

@@ -90,6 +90,7 @@ const ai = {
   onAiStreamEvent: 'event',
   onSpiralProgress: 'event',
   onAiRunEvent: 'event',
+  onWritingLineReplaced: 'event',
   humanizeTextCloud: 'own',
   readStoryState: 'own',
   withdrawChapterState: '/ai',

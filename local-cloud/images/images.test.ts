@@ -35,6 +35,18 @@ test('with an image model the cloud passes orders on, and keeps the key to itsel
   )
 })
 
+test('a model that draws a few sizes only is asked for the one that comes closest', async () => {
+  const provider = await startLocalCloud()
+  onTestFinished(provider.stop)
+  const { draw } = await startTestImages({ cloud: { imageUpstream: { url: provider.url, key: '', model: 'brush' } } })
+  const path = '/v1/images/generations'
+  const message = "Invalid value: '2048x1152'. Supported values are: '1024x1024', '1024x1536', '1536x1024', and 'auto'."
+  provider.fault({ path, status: 400, body: { error: { message } } })
+  provider.fault({ path, status: 200, body: { data: [{ b64_json: JPEG.toString('base64') }] } })
+  await draw({}, '2048x1152')
+  expect(provider.requests.map(({ body }) => body.size)).toEqual(['2048x1152', '1536x1024'])
+})
+
 const BUSY = { status: 429, headers: { 'retry-after': '90' } }
 
 test.each([

@@ -2,7 +2,7 @@ import { readErrorText, readJson } from '@main/cloud/answers'
 import { isTaskStatus } from '@main/cloud/tasks/status'
 import { readLimitedBody } from '@main/support/download'
 import { sniffImageMime } from '@main/support/media-types'
-import { delay } from '@shared/async/waits'
+import { delay, startAwakeClock } from '@shared/async/waits'
 import { asRecord, errorMessage, trimmedText, type UnknownRecord } from '@shared/values'
 import { createMediaLine } from '../media-model'
 import type { UpstreamOptions } from '../writing/upstream-options'
@@ -54,7 +54,7 @@ export function createModelFilmer(
 
   /** A video that was ordered is paid for, so a broken connection does not end the wait for it. */
   async function insist<T>(path: string, read: (response: Response) => Promise<T>, signal: AbortSignal): Promise<T> {
-    const deadline = performance.now() + PATIENCE_MS
+    const awakeMs = startAwakeClock()
     for (;;) {
       let isRefused = false
       try {
@@ -65,7 +65,7 @@ export function createModelFilmer(
         const { status, message } = await line.refusalOf(response, said)
         throw isAboutSettings(status) ? new AwaitsSettings(message) : new Error(`HTTP ${response.status} ${said}`)
       } catch (error) {
-        if (isRefused || signal.aborted || performance.now() > deadline) throw error
+        if (isRefused || signal.aborted || awakeMs() > PATIENCE_MS) throw error
       }
       await delay(pollMs, signal)
     }

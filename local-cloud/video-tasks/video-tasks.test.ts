@@ -219,8 +219,12 @@ test('a video that was asked for when the computer fell asleep is fetched after 
   const video = filmer.film(task, async () => {}, new AbortController().signal)
 
   await provider.waitForRequest('/v1/videos/job-1')
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 8 * 3_600_000 })
+  const night = 8 * 3_600_000
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + night })
   onTestFinished(() => void vi.useRealTimers())
+  // Where this clock goes on in the sleep.
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + night)
+  onTestFinished(() => clock.mockRestore())
   awake.resolve()
   expect(await video).toEqual(NO_VIDEO)
 })

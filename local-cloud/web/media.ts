@@ -14,7 +14,7 @@ import { Refusal } from '../http'
 import { relayAs, type WebBackend, type WebFamily, type WebHandler, type WebRequest, type WebRoute } from './backend'
 import { saveAsDownload } from './downloads'
 import { HostEndedError } from './hosts'
-import { newTicket } from './sessions'
+import { newTicket, TICKET_MS } from './sessions'
 import type { UploadedMedia } from './uploaded-media'
 
 const NOT_FOUND = '图片不存在'
@@ -50,7 +50,8 @@ async function readImage({ request, answer, call, relay }: WebRequest): Promise<
   const { answer: thumbnail } = await call('readAssetImage', { path, variant: 'thumbnail' })
   if (query.get('variant') === 'thumbnail') return answer.json(thumbnail)
   if (!thumbnail.success || !projectOfImage(path)) return relay('readAssetImage', { path })
-  await answer.json({ success: true, url: addressOf(path, asText(thumbnail.dataUrl), newTicket(request)) })
+  const url = addressOf(path, asText(thumbnail.dataUrl), newTicket(request))
+  await answer.json({ success: true, url, expiresAt: new Date(Date.now() + TICKET_MS).toISOString() })
 }
 
 async function sendImage({ answer, call }: WebRequest, path: string, variant: AssetImageVariant): Promise<void> {

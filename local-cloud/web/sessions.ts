@@ -14,7 +14,8 @@ import { ACCESS_KEY_HEADER, PAGE_KEY_HEADER, TICKET } from '@shared/web-edition/
 import { CSRF_COOKIE, cookiesOf } from './gate'
 
 const YEAR_SECONDS = 365 * 24 * 3600
-const TICKET_MS = 12 * 3600_000
+/** A ticket is good for at least so long. */
+export const TICKET_MS = 12 * 3600_000
 
 /** What the browser itself asks for. Where the address holds an id that nobody can guess, that is proof enough. */
 const TAKES_TICKET = /^\/(?:m|api\/vq-web\/media)\/[^/]+$|^\/api\/vq-web\/workspace\/realtime$/

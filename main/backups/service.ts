@@ -9,7 +9,7 @@ import { type BackupReason, getBackupRootPath, WORKSPACE_DATABASE_KEY } from './
 import type { UserDataBackupResult } from './user-data-backup'
 
 const QUITTING = '应用正在退出，备份已取消'
-const UNFINISHED = '启动时的自动备份没有完成：'
+const UNFINISHED = '自动备份没有完成：'
 const TOO_LARGE = `数据已超过 20 GB。从现在起只备份文字、画布、任务记录和技能，图片和视频不再进入自动备份，请自行保存副本。${CLEAN_UP_ADVICE}`
 
 export interface Backups {
@@ -18,7 +18,7 @@ export interface Backups {
   createWorkspaceDatabaseSafetyBackup(reason: BackupReason): Promise<string>
   /** For whatever must run beside no backup of either kind. */
   withUserDataBackupLock<T>(operation: () => Promise<T>): Promise<T>
-  /** Never fails; answers what the author has to know when the backup does not hold everything. */
+  /** Never fails; answers what the author has to know when the backup does not hold everything. Skipped soon after another. */
   createStartupBackup(): Promise<string | undefined>
   /** Cancels the running backup, which removes what it has written, and refuses further ones. */
   stop(): Promise<void>
@@ -31,6 +31,8 @@ export function createBackups({ userDataDir, appVersion }: { userDataDir: string
   const queue = createKeyedSerialQueue()
   const running = new Set<BackupWorker>()
   let isStopped = false
+  /** It comes once. The backup of the next day must not take it back unread. */
+  let partialNotice: string | undefined
 
   /** An import waits for a copy of the database, and must not wait for the pictures of a whole backup. */
   type Kind = 'whole' | 'database'
@@ -66,10 +68,10 @@ export function createBackups({ userDataDir, appVersion }: { userDataDir: string
     async createStartupBackup() {
       try {
         const { failedEntries, isNowPartial } = await createUserDataBackup('startup')
-        if (isNowPartial) return TOO_LARGE
+        if (isNowPartial) partialNotice = TOO_LARGE
         return failedEntries.length > 0
           ? `${UNFINISHED}磁盘可用空间不足。文字已单独备份，图片和其他文件没有。${CLEAN_UP_ADVICE}`
-          : undefined
+          : partialNotice
       } catch (error) {
         if (isStopped) return undefined
         const reason = sanitizeLog(errorMessage(error))

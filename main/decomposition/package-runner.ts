@@ -5,7 +5,7 @@ import { judgeRefusal } from '@main/ai/model/relay/patient-fetch'
 import type { WritingGatewayFetch } from '@main/cloud/writing/gateway'
 import { startUtilityProcess } from '@main/support/utility-process'
 import { LINE_DOWN } from '@shared/ai/line-pause'
-import { deferred, delay } from '@shared/async/waits'
+import { deferred, delay, startLimit } from '@shared/async/waits'
 import type { CloudScope } from '@shared/cloud/types'
 import type { DecompositionModel, JobHead, PackageResult } from '@shared/decomposition/types'
 import type { LongTextModelSnapshot } from '@shared/long-text-decomposition/model-snapshot'
@@ -78,7 +78,7 @@ export function startPackage(
     if (message.type === 'http-error') {
       const { isUnpaid, needsUser } = judgeRefusal(message)
       isLineDown = isUnpaid && !needsUser
-      if (isLineDown && !isOver) timer.refresh()
+      if (isLineDown) limit.restart()
     }
     agent.send(message)
   }
@@ -86,20 +86,20 @@ export function startPackage(
 
   function settle(result: PackageOutcome): void {
     isOver = true
-    clearTimeout(timer)
+    limit.end()
     agent.kill()
     relay.abortAll('Agent 进程已停止')
     outcome.resolve(result)
   }
   const fail = (error: string) => settle({ ok: false, error })
-  const timer = setTimeout(() => fail('工作包超过运行时限，已中止并保留已保存成果'), PACKAGE_TIME_LIMIT_MS)
+  const limit = startLimit(PACKAGE_TIME_LIMIT_MS, () => fail('工作包超过运行时限，已中止并保留已保存成果'))
 
   async function waitForDisk(reason: string): Promise<void> {
     refusal = reason
     await delay(DISK_PAUSE_MS)
     if (isOver) throw new Error(reason)
     // What was paid for is lost with the package, however long the disk is away.
-    timer.refresh()
+    limit.restart()
   }
 
   async function patiently<Result>(work: () => Promise<Result>): Promise<Result> {

@@ -2,7 +2,7 @@
 import { inferMimeType, isDataUrl, isHttpUrl, isLikelyImageBase64, toDataUrl } from '@main/cloud/images/image-data'
 import { applyGptImage2RequestPolicy } from '@main/cloud/images/policy'
 import type { GeneratedImageResult } from '@shared/ai/image-generation'
-import { delay } from '@shared/async/waits'
+import { delay, startAwakeClock } from '@shared/async/waits'
 import { GPT_PIXEL_SIZE_MODELS, upstreamBaseModel } from '@shared/images/models'
 import { parsePixelSize } from '@shared/images/sizes'
 import { getErrorMessage } from '@shared/logging/error-message'
@@ -95,10 +95,9 @@ export async function generateGrsaiImage(
   const taskId = readGrsaiTaskId(submitted)
   let image = readGrsaiImageValue(submitted)
   if (!image && !taskId) throw failureOf(submitted, 'GRSAI 图片线路没有返回任务 ID 或图片链接')
-  for (const deadline = performance.now() + staleMs; !image; ) {
+  for (const awakeMs = startAwakeClock(); !image; ) {
     await delay(pollMs, signal)
-    // After a sleep of the computer the time is over, and the picture may be there.
-    const isLast = performance.now() >= deadline
+    const isLast = awakeMs() >= staleMs
     // It is paid for, so a broken connection ends one question and not the order.
     const answer = await ask(`${RESULT_ENDPOINT}?id=${encodeURIComponent(taskId)}`).catch((error) => {
       if (isLast || !(error instanceof TypeError)) throw error

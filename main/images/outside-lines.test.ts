@@ -2,7 +2,7 @@ import { createServer } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { listen, loopbackUrl } from '@local-cloud/listen'
 import { asRecord, parseJson, type UnknownRecord } from '@shared/values'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { createImageGenerator } from './generate'
 import { generateGrsaiImage } from './grsai-line'
 
@@ -116,9 +116,18 @@ test('a picture that was made while the computer slept is fetched', async () => 
   expect(await made).toMatchObject({ dataUrl: DATA_URL })
 })
 
-test('a connection that breaks while a picture is made does not lose it', async () => {
+test('a connection that breaks while a picture is made, as by a night, does not lose it', async () => {
+  onTestFinished(() => void vi.useRealTimers())
+  const clock = vi.spyOn(performance, 'now')
+  onTestFinished(() => clock.mockRestore())
   const { url, requests } = await startProvider((_, picture) => {
     if (requests.length === 1) return [200, { id: 't 1' }]
+    if (requests.length === 2) {
+      const night = 8 * 3_600_000
+      vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + night })
+      // Some systems let it go on in the sleep.
+      clock.mockReturnValue(performance.now() + night)
+    }
     return requests.length < 4 ? [CUT_OFF, ''] : [200, { status: 'succeeded', url: picture }]
   })
   const line = { model: 'other', baseUrl: url, apiKey: 'key' }

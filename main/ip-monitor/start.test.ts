@@ -8,7 +8,7 @@ import { temporaryDirectory } from '@main/support/testing'
 import { deferred } from '@shared/async/waits'
 import { defaultIpSettings } from '@shared/ip-monitor/settings'
 import { waitFor } from '@tests/waits'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { startIpMonitor } from './start'
 
 async function setUp(env: NodeJS.ProcessEnv = {}) {
@@ -72,6 +72,22 @@ test('a first load that fails is told and not repeated; the daily sync is tried 
   await monitor.start()
   await monitor.start()
   expect(catalogueReads()).toBe(2)
+})
+
+test('the daily sync waits a minute after the machine has slept, until it is online', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { cloud, invoke, monitor } = await setUp()
+  const catalogueReads = () => cloud.requests.filter(({ path }) => path.endsWith('/latest.json')).length
+  const save = () => invoke('saveIpMonitorSettings', { ...defaultIpSettings(), enabled: true, time: '00:00' })
+  await monitor.start()
+  await save()
+  vi.setSystemTime(Date.now() + 8 * 3_600_000)
+  vi.advanceTimersByTime(60_000)
+  // A sync that has begun refuses it.
+  expect(await save()).toMatchObject({ success: true })
+  vi.advanceTimersByTime(60_000)
+  await waitFor(() => expect(catalogueReads()).toBe(1))
 })
 
 test('one thing at a time: a running sync refuses another, new rules and an export, and can be canceled', async () => {

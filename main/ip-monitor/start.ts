@@ -85,9 +85,17 @@ export function startIpMonitor({ channels, env, userDataDir, desktop, ownCloudUr
     ticking = false
   }
 
+  let lastMinute = Date.now()
+  function onMinute(): void {
+    const hasSlept = Date.now() - lastMinute > 2 * MINUTE_MS
+    lastMinute = Date.now()
+    // A machine that has just woken is not online yet, and the day has one attempt.
+    if (!hasSlept) void tick()
+  }
+
   return {
     start() {
-      timer = setInterval(() => void tick(), MINUTE_MS).unref()
+      timer = setInterval(onMinute, MINUTE_MS).unref()
       return tick()
     },
     async stop() {

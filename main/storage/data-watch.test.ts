@@ -7,7 +7,7 @@ import { readStoredBook } from '@main/transfer/book-sources'
 import { createWorkspaceDatabase } from '@main/workspace/database'
 import { aMutation, openTestWorkspace } from '@main/workspace/testing'
 import { aChapter, aPayload, aProject, aWorkspace } from '@shared/testing/builders'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { createDataWatch } from './data-watch'
 
 function startOn(userDataDir: string) {
@@ -146,4 +146,21 @@ test('a backup that fails is told', async () => {
   const { warnings, backUp } = startOn(root)
   await backUp()
   expect(warnings.get('backup-failed')).toContain('自动备份没有完成：备份目录无法使用')
+})
+
+test('a studio that is only put to sleep at night has a backup of each day', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const createStartupBackup = vi.fn(async () => undefined)
+  const warn = vi.fn()
+  const { checkAndBackUp, stop } = createDataWatch({ userDataDir: '', warn, backups: { createStartupBackup } })
+  await checkAndBackUp({ ensureWorkspaceDb: () => Promise.reject(new Error('')), isSound: async () => true })
+  for (let day = 0; day < 5; day++) {
+    await vi.advanceTimersByTimeAsync(8 * 3_600_000)
+    vi.setSystemTime(Date.now() + 16 * 3_600_000)
+  }
+  await vi.advanceTimersByTimeAsync(3_600_000)
+  expect(createStartupBackup).toHaveBeenCalledTimes(6)
+  stop()
+  expect(vi.getTimerCount()).toBe(0)
 })

@@ -8,6 +8,9 @@ import {
 import type { Backups } from '@main/backups/service'
 import type { WorkspaceStore } from '@main/workspace/store'
 
+const LOOK_EVERY_MS = 30 * 60_000
+const BACKUP_EVERY_MS = 24 * 60 * 60_000
+
 interface DataWatchOptions {
   userDataDir: string
   warn: WarnOfData
@@ -16,6 +19,8 @@ interface DataWatchOptions {
 
 /** Tells the author of a library that is gone or damaged and of a backup that failed, with the way back. */
 export function createDataWatch({ userDataDir, warn, backups }: DataWatchOptions) {
+  let timer: NodeJS.Timeout | undefined
+
   function noteDamage(isDamaged: boolean): void {
     const wayBack = () => describeWayBack(userDataDir, findNewestBackupWithBooks(userDataDir))
     const text = '本地数据库 workspace.db 已损坏，已停止写入；还能读取的作品可以查看和导出。'
@@ -37,10 +42,27 @@ export function createDataWatch({ userDataDir, warn, backups }: DataWatchOptions
         '本地数据库 workspace.db 曾经丢失，现在看到的是旧文件 data/workspace.json 里的作品，之后写的内容在备份里。'
       warn('lost', `${text}${wayBack}不需要那份备份时，删除它即可，不再提示。`)
     }
-    const warning = await backups.createStartupBackup()
-    // The backup reads every page, and so is often the first to meet damage.
-    if (warning && (await workspace.isSound())) warn('backup-failed', warning)
+    await backUp(workspace)
+    backUpDaily(workspace)
   }
 
-  return { noteDamage, checkAndBackUp }
+  async function backUp(workspace: Pick<WorkspaceStore, 'isSound'>): Promise<void> {
+    const warning = await backups.createStartupBackup()
+    // The backup reads every page, and so is often the first to meet damage.
+    if (!warning || (await workspace.isSound())) warn('backup-failed', warning)
+  }
+
+  /** Many only close the lid, and start the studio once in a month. */
+  function backUpDaily(workspace: Pick<WorkspaceStore, 'isSound'>): void {
+    let last = Date.now()
+    // By the clock: a timer of a day would count only the hours in which the machine is awake.
+    const look = () => {
+      if (Math.abs(Date.now() - last) < BACKUP_EVERY_MS) return
+      last = Date.now()
+      void backUp(workspace)
+    }
+    timer = setInterval(look, LOOK_EVERY_MS).unref()
+  }
+
+  return { noteDamage, checkAndBackUp, stop: () => clearInterval(timer) }
 }

@@ -17,7 +17,7 @@ import type {
 import { asRecord, finiteNumber } from '@shared/values'
 import { findUntoldChapters, followChapters, readChapterTitles } from './follow-chapters'
 import { createNameReader, followNames } from './follow-names'
-import { knownRelationships, relationshipAfter } from './relationships'
+import { knownRelationships, relationshipAfter, toldStatus } from './relationships'
 import { storedList, storedTexts } from './rows'
 
 const MAX_ACTIVE_THREADS = 30
@@ -166,7 +166,8 @@ export function buildStoryStateContext(
       const after = isJoined || told.length < steps.length ? relationshipAfter(told) : {}
       const [participant_a, participant_b] = selves.map(({ name }) => name)
       const disguises = selves.filter(({ name, person }) => name !== person)
-      const tie = toRelationship({ ...row, ...after, participant_a, participant_b })
+      const present = toRelationship({ ...row, ...after, participant_a, participant_b })
+      const tie = { ...present, currentStatus: toldStatus(told) }
       return { people, tie: { ...tie, ...(disguises.length > 0 && { disguises }) } }
     },
   )

@@ -38,11 +38,21 @@ function withStep(steps: readonly RelationshipStep[], step: RelationshipStep): R
   return steps.map((other) => (other === told ? joined : other))
 }
 
+const inOrderOf = (steps: readonly RelationshipStep[]) =>
+  steps.toSorted((first, second) => first.chapter - second.chapter)
+
+/** Stands in the row until a chapter tells of a change. Mother and son have not met just now. */
+const UNTOLD_STATUS = '初识'
+
+/** Empty where the chapters have told of a quarrel, but not of how the two stand. */
+export const toldStatus = (steps: readonly RelationshipStep[]): string =>
+  inOrderOf(steps).findLast(({ status }) => status)?.status ?? ''
+
 /** The cells of the row that follow from its steps. */
 export function relationshipAfter(steps: readonly RelationshipStep[]) {
-  const inOrder = steps.toSorted((first, second) => first.chapter - second.chapter)
+  const inOrder = inOrderOf(steps)
   return {
-    current_status: inOrder.findLast(({ status }) => status)?.status ?? '初识',
+    current_status: toldStatus(steps) || UNTOLD_STATUS,
     tension_points_json: JSON.stringify(
       inOrder.reduce<string[]>((held, { tensions, resolved }) => exchangeTexts(held, resolved, tensions), []),
     ),
@@ -63,10 +73,10 @@ export function relationshipSteps(row: Row): RelationshipStep[] {
   const { current_status, tension_points_json } = relationshipAfter(steps)
   const tensions = storedTexts(row.tension_points_json)
   const leadThere = current_status === row.current_status && isSameValue(parseJson(tension_points_json), tensions)
+  if (steps.length > 0 && leadThere) return steps
   // Another machine sends where a relationship stands, and not how it got there.
-  return steps.length > 0 && leadThere
-    ? steps
-    : [{ chapter: 0, status: cellText(row.current_status), tensions, resolved: [] }]
+  const status = cellText(row.current_status)
+  return [{ chapter: 0, status: status === UNTOLD_STATUS ? '' : status, tensions, resolved: [] }]
 }
 
 const isBetween = ({ participant_a, participant_b }: Row, people: readonly unknown[]) =>

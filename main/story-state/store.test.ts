@@ -390,6 +390,19 @@ describe('the story state', () => {
     ])
   })
 
+  it('does not say that two have just met when a chapter tells of their quarrel alone', () => {
+    const { db, apply, read } = openState()
+    const tie = { relationship_id: 'r', participants: ['林晚', '沈砚'] }
+    apply(1, { relationships_delta: [{ ...tie, new_tension_points: ['隐瞒身世'] }] })
+    const told = () => formatStoryStateForPrompt(read()).match(/^- 林晚 ↔.*/m)?.[0]
+    expect(told()).toBe('- 林晚 ↔ 沈砚: 矛盾[隐瞒身世]')
+    // Another machine brings the row without its steps.
+    db.exec("UPDATE story_relationships SET steps_json = '[]'")
+    expect(told()).toBe('- 林晚 ↔ 沈砚: 矛盾[隐瞒身世]')
+    apply(2, { relationships_delta: [{ ...tie, status_change: { to: '母子' } }] })
+    expect(told()).toBe('- 林晚 ↔ 沈砚: 母子, 矛盾[隐瞒身世]')
+  })
+
   it('takes no blank of the form for a change, whatever stands for it, and restores what blanks have wiped', () => {
     const { db, apply, read } = openState()
     const known = { location: { to: '桥洞' }, physical_state: '右臂已断', power_level: '炼气三层' }

@@ -1,11 +1,12 @@
 import { DEFAULT_VOICE_SAMPLE, voiceSampleLine } from '@shared/characters/voice-profile'
+import { writtenText } from '@shared/stand-ins/texts'
 import { trimmedText } from '@shared/values'
 
 export const trimVoiceSample = (text: string) => voiceSampleLine(trimmedText(text, 200)) || DEFAULT_VOICE_SAMPLE
 
 export function buildManagedCharacterVoicePrompt(name: string, role: string, voiceDescription: string, sample: string) {
   const sampleText = trimVoiceSample(sample)
-  const setting = [trimmedText(role, 300), trimmedText(voiceDescription, 1500)].filter(Boolean).join('；')
+  const setting = [writtenText(trimmedText(role, 300)), trimmedText(voiceDescription, 1500)].filter(Boolean).join('；')
   const prompt = [
     '任务：生成单一角色的干净对白参考音频。',
     '音频中只保留一个人的声音，不要背景音乐、环境音效、旁白或混响。',

@@ -14,7 +14,7 @@ import { aPayload } from '@shared/testing/builders'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { assertAudioBytes, wavDurationSeconds } from './audio'
 import { startVoices } from './channels'
-import { trimVoiceSample } from './prompt'
+import { buildManagedCharacterVoicePrompt, trimVoiceSample } from './prompt'
 
 const OWNER = { projectId: 'p1', characterId: 'c1' }
 const LINE = { ...OWNER, sampleText: '这么晚过江', voiceDescription: '低而稳' }
@@ -67,6 +67,14 @@ test.each([
   ['！？', DEFAULT_VOICE_SAMPLE],
   ['😀'.repeat(30), `${'😀'.repeat(20)}。`],
 ])('the line %s is spoken as %s', (text, line) => expect(trimVoiceSample(text)).toBe(line))
+
+test('a voice is not made after a role that nobody has written', () => {
+  const promptOf = (role: string) => buildManagedCharacterVoicePrompt('林晚', role, '烟嗓', '走吧').prompt
+  expect(['待确认角色', '账房'].map((role) => promptOf(role).match(/遵循）：(.*)。/)?.[1])).toEqual([
+    '烟嗓',
+    '账房；烟嗓',
+  ])
+})
 
 test('a voice that was paid for waits for a locked database', async () => {
   const { store, invoke, files } = await start()

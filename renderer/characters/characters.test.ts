@@ -112,6 +112,7 @@ test.each([
   ['林晚（攥紧信封）：过江', '林晚', '过江。'],
   ['林晚晴：不是她', '林晚', undefined],
   ['林晚：不是她\n林(.)：是我', '林(.)', '是我。'],
+  ['林晚：女，二十六岁\n1-1 日 内 渡口\n林晚：过江', '林晚', '过江。'],
 ])('the first spoken line in %j', (text, name, line) => expect(findSpokenLine(text, name)).toBe(line))
 
 test.each([

@@ -36,7 +36,10 @@ export function useLiveProject(): void {
     },
     { immediate: true },
   )
-  // A start without a connection may have been refused.
-  window.addEventListener('online', follow)
-  onScopeDispose(() => window.removeEventListener('online', follow))
+  // A start without a connection may have been refused. A tab has given its stream up if the studio was closed overnight.
+  const chances = hasDesktopBridge() ? ['online'] : ['online', 'focus']
+  for (const chance of chances) window.addEventListener(chance, follow)
+  onScopeDispose(() => {
+    for (const chance of chances) window.removeEventListener(chance, follow)
+  })
 }

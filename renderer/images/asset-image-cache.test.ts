@@ -138,3 +138,30 @@ test.each(['its kept page is opened anew', 'the connection is back'])(
     await waitFor(() => expect(page.textContent).toBe('data:image/png;base64,AAAA'))
   },
 )
+
+test('an address that has lapsed is read anew, and a picture that cannot be shown only once', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  let count = 0
+  const readAssetImage = vi.fn<PlatformApi['readAssetImage']>(async () => {
+    const expiresAt = new Date(Date.now() + 1000).toISOString()
+    return { success: true, url: `/api/media?ticket=${++count}`, expiresAt }
+  })
+  const { pinia } = await startStore(libraryOf(1, 1), { readAssetImage })
+  const Picture = defineComponent(() => {
+    const { source, error, markFailed } = useAssetImage(() => A, 'full')
+    return () => (source.value ? h('img', { src: source.value, onError: markFailed }) : error.value)
+  })
+  const app = createApp(Picture)
+  const page = document.createElement('div')
+  app.use(pinia).mount(page)
+  onTestFinished(() => app.unmount())
+  const fail = () => page.querySelector('img')?.dispatchEvent(new Event('error'))
+  const isShown = (address: string) => waitFor(() => expect(page.innerHTML).toContain(address))
+  await isShown('ticket=1')
+  vi.setSystemTime(Date.now() + 2000)
+  fail()
+  await isShown('ticket=2')
+  fail()
+  await isShown('图片内容无法显示')
+  expect(readAssetImage).toHaveBeenCalledTimes(2)
+})

@@ -13,6 +13,8 @@ import type { AssetImageVariant } from '@shared/images/types'
 import { isImageCover } from '@shared/projects/cover-display'
 import { computed, onActivated, onScopeDispose, onWatcherCleanup, ref, shallowRef, watch } from 'vue'
 
+const LEAST_VALIDITY_MS = 3_600_000
+
 /**
  * One stored image for one view. The view keeps what it shows, also when the cache lets it go.
  * It is read only while `isWanted`. A failure is tried again only when the connection may be back.
@@ -24,6 +26,7 @@ export function useAssetImage(reference: () => string, variant: AssetImageVarian
   const loading = computed(() => resolution.value.status === 'loading')
   const error = computed(() => (resolution.value.status === 'error' ? resolution.value.error : ''))
   const attempt = ref(0)
+  let renewedAt = -Infinity
 
   function show(value: string): void {
     resolution.value = getAssetImageResolution(reference(), { variant })
@@ -54,8 +57,16 @@ export function useAssetImage(reference: () => string, variant: AssetImageVarian
 
   /** For the `error` event of the element that shows it. */
   function markFailed(): void {
-    markAssetImageLoadFailed(reference(), { variant })
-    show('')
+    const shown = source.value
+    const hasLapsed = shown && !shown.startsWith('data:') && shown !== getCachedAssetImage(reference(), { variant })
+    // An address that was read yesterday is read anew. Where the clock is wrong, each one looks so.
+    if (hasLapsed && performance.now() - renewedAt > LEAST_VALIDITY_MS) {
+      renewedAt = performance.now()
+      retry()
+    } else {
+      markAssetImageLoadFailed(reference(), { variant })
+      show('')
+    }
   }
 
   const retryFailed = () => {

@@ -21,3 +21,19 @@ test('a failure while the author was away is still shown on return, and stays as
   vi.runAllTimers()
   expect(ended).toEqual(['短', long])
 })
+
+test('what is told again is shown once', () => {
+  const shown = new Set<number>()
+  let count = 0
+  const show = () => {
+    const id = ++count
+    shown.add(id)
+    return { destroy: () => shown.delete(id) }
+  }
+  const messages = { error: show, warning: show } as unknown as ReturnType<typeof useMessage>
+  keepUntilRead(messages)
+  messages.warning('同步失败', { duration: 0 })
+  messages.warning('余额不足', { duration: 0 })
+  messages.warning('同步失败', { duration: 0 })
+  expect([...shown]).toEqual([2, 3])
+})

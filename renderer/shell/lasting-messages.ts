@@ -16,14 +16,22 @@ function endWhenRead(message: Message, ms: number): void {
 
 /**
  * Errors and warnings stay as long as their length needs. Long work ends while its author is away, so the time counts from
- * the next sign of him. A duration that a caller names is the least one; 0 leaves it to the caller.
+ * the next sign of him. A duration that a caller names is the least one; 0 leaves it to the caller. What is told again
+ * takes the place of the first.
  */
 export function keepUntilRead(messages: Messages): void {
+  const shown = new Map<unknown, Message>()
   for (const type of ['error', 'warning'] as const) {
     const show = messages[type]
     messages[type] = (content, options) => {
       const leastMs = options?.duration ?? LEAST_MS
-      const message = show(content, { ...options, duration: 0 })
+      if (!isHeld()) shown.get(content)?.destroy()
+      const onLeave = () => {
+        if (shown.get(content) === message) shown.delete(content)
+        options?.onLeave?.()
+      }
+      const message: Message = show(content, { ...options, duration: 0, onLeave })
+      shown.set(content, message)
       const length = typeof content === 'string' ? content.length : 0
       if (leastMs > 0) whenAuthorIsThere(() => endWhenRead(message, Math.max(leastMs, length * MS_PER_CHARACTER)))
       return message

@@ -18,3 +18,13 @@ it.each([
   await vi.advanceTimersByTimeAsync(1)
   expect(ended).toHaveBeenCalledOnce()
 })
+
+it('an entry of work that goes on outlives the night', async () => {
+  const { store } = await startStore()
+  store.registerManualTask({ key: 'picture', kind: 'cover', label: '图', timeoutMs: 660_000 })
+  vi.setSystemTime(Date.now() + 8 * 3_600_000)
+  await vi.advanceTimersByTimeAsync(500_000)
+  expect(store.isAiTaskRunning('picture')).toBe(true)
+  await vi.advanceTimersByTimeAsync(160_000)
+  expect(store.isAiTaskRunning('picture')).toBe(false)
+})

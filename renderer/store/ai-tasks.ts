@@ -1,7 +1,7 @@
 import { platformApi } from '@renderer/platform/api'
 import { whenAuthorIsThere } from '@renderer/platform/presence'
 import { SLOW_MODEL_ADVICE } from '@shared/ai/remedy'
-import { deferred, startLimit } from '@shared/async/waits'
+import { deferred, startLimit, type TimeLimit } from '@shared/async/waits'
 import { PAYER_CHANGED } from '@shared/cloud/scope'
 import { errorMessage, uniqueId } from '@shared/values'
 import { computed, onScopeDispose, shallowRef } from 'vue'
@@ -74,16 +74,16 @@ async function callCancelHandler({ onCancel }: AiTaskInput, failureLabel: string
 /** The records, each with at most one timer: its expiry while it runs, its removal afterwards. */
 function createRegister() {
   const runs = shallowRef<ReadonlyMap<string, AiTaskRun>>(new Map())
-  const timers = new Map<string, ReturnType<typeof setTimeout>>()
+  const timers = new Map<string, TimeLimit>()
 
   function disarm(key: string): void {
-    clearTimeout(timers.get(key))
+    timers.get(key)?.end()
     timers.delete(key)
   }
 
   function arm(key: string, ms: number, action: () => void): void {
     disarm(key)
-    timers.set(key, setTimeout(action, ms))
+    timers.set(key, startLimit(ms, action))
   }
 
   function put(run: AiTaskRun): void {

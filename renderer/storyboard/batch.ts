@@ -1,6 +1,7 @@
 // Splits several episodes with one skill and one model.
 import { findUnrenewed, noteUnrenewed } from '@renderer/ai/unrenewed'
 import type { AppStore } from '@renderer/store'
+import type { AiTaskInput } from '@renderer/store/ai-tasks'
 import { activeScriptSplitRunList, activeScriptSplitRuns, scriptSplitTaskKey } from '@renderer/store/split-runs'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { normalizeStoryboardOptions, parseStoryboardOptionsSnapshot } from '@shared/storyboard/options'
@@ -146,21 +147,22 @@ export async function runScriptSplitBatch(
     return true
   }
 
-  await runEpisodeBatch(store, summary, {
-    task: {
-      key,
-      kind: 'chapter-draft',
-      label: '批量拆分剧本',
-      description: storyboardOptions
-        ? `正在按集顺序生成 ${count} 集自动分镜，并承接上一集正式剧本中的事实`
-        : `正在以 ${lanes} 个并发拆分 ${count} 集；每集按所选 Skill 的格式和必要阶段生成`,
-      panel: 'chapters',
-      projectId,
-      timeoutMs: ENTRY_EXPIRES_AFTER_MS,
-      onCancel() {
-        for (const run of activeScriptSplitRunList.value) if (run.batchId === key) store.cancelAiTask(run.taskKey)
-      },
+  const task: AiTaskInput = {
+    key,
+    kind: 'chapter-draft',
+    label: '批量拆分剧本',
+    description: storyboardOptions
+      ? `正在按集顺序生成 ${count} 集自动分镜，并承接上一集正式剧本中的事实`
+      : `正在以 ${lanes} 个并发拆分 ${count} 集；每集按所选 Skill 的格式和必要阶段生成`,
+    panel: 'chapters',
+    projectId,
+    timeoutMs: ENTRY_EXPIRES_AFTER_MS,
+    onCancel() {
+      for (const run of activeScriptSplitRunList.value) if (run.batchId === key) store.cancelAiTask(run.taskKey)
     },
+  }
+  await runEpisodeBatch(store, summary, {
+    task,
     // A storyboard takes over facts from the episode before it.
     chains: storyboardOptions ? [inOrder] : runnable.map((episode) => [episode]),
     lanes,
@@ -180,6 +182,6 @@ export async function runScriptSplitBatch(
     store.finalizeManualTask(key, 'done')
     closing.success(`批量拆分完成：成功 ${success} 集${skipped ? `，跳过 ${skipped} 集` : ''}。`)
   }
-  tellFailures(closing, summary, inOrder)
+  tellFailures(closing, task, summary, inOrder)
   return summary
 }

@@ -1,4 +1,5 @@
 import type { AppStore } from '@renderer/store'
+import type { AiTaskInput } from '@renderer/store/ai-tasks'
 import { uniqueBy, uniqueId } from '@shared/values'
 import type { MessageApi } from 'naive-ui'
 import { convertToDirectorScript, type DirectorScriptChoices } from './director-script'
@@ -47,16 +48,17 @@ export async function runDirectorScriptBatch(
 
   const chains = chainsOf(episodes, store.chapters)
   const key = `${DIRECTOR_SCRIPT_BATCH_TASK_PREFIX}${project.id}:${uniqueId('batch')}`
+  const task: AiTaskInput = {
+    key,
+    kind: 'director-script',
+    label: '导演剧本转化',
+    description: `按上一集最新正文与角色状态转化 ${episodes.length} 集，并自动覆盖保存`,
+    panel: 'chapters',
+    projectId: project.id,
+    timeoutMs: 0,
+  }
   await runEpisodeBatch(store, summary, {
-    task: {
-      key,
-      kind: 'director-script',
-      label: '导演剧本转化',
-      description: `按上一集最新正文与角色状态转化 ${episodes.length} 集，并自动覆盖保存`,
-      panel: 'chapters',
-      projectId: project.id,
-      timeoutMs: 0,
-    },
+    task,
     chains,
     lanes: laneCountOf(concurrency),
     async work({ id: chapterId }, signal) {
@@ -73,7 +75,7 @@ export async function runDirectorScriptBatch(
   })
 
   const closing = closingOf(store, project.id, message)
-  tellFailures(closing, summary, chains.flat())
+  tellFailures(closing, task, summary, chains.flat())
   const { success, failed, skipped, canceled } = summary
   if (canceled) {
     store.finalizeManualTask(key, 'error', `已取消；成功 ${success} 集`)

@@ -2,6 +2,7 @@
 // every episode under way.
 
 import { isFreeToRepeat } from '@renderer/ai/free-repeat'
+import { endBatchWarning, warnOfBatch } from '@renderer/design/batch-warnings'
 import type { AppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
 import { inItsWork } from '@renderer/store/other-work'
@@ -56,10 +57,15 @@ export interface EpisodeBatch {
 type Closing = Pick<MessageApi, 'success' | 'warning'>
 
 /** A batch may end while its author is in another work. */
-export const closingOf = (store: AppStore, projectId: string, message: Closing): Closing => ({
-  success: (text, ...options) => message.success(inItsWork(store, projectId, String(text)), ...options),
-  warning: (text, ...options) => message.warning(inItsWork(store, projectId, String(text)), ...options),
-})
+export const closingOf = (store: AppStore, projectId: string, message: Closing): Closing => {
+  const told = (text: unknown) => inItsWork(store, projectId, String(text))
+  return {
+    success: (text, ...options) => message.success(told(text), ...options),
+    // What stays on show names its work once another one is open.
+    warning: (text, ...options) =>
+      message.warning(typeof text === 'function' ? () => told(text()) : told(text), ...options),
+  }
+}
 
 /** Fills the summary. The caller ends the task, which says how it went. */
 export async function runEpisodeBatch(
@@ -91,6 +97,7 @@ export async function runEpisodeBatch(
     store.updateAiTaskProgress(task.key, { completed: ++completed, total })
   }
 
+  endBatchWarning(task)
   store.registerManualTask({
     ...task,
     progress: { completed, total },
@@ -127,11 +134,12 @@ export function nameEpisodes(book: readonly BatchEpisode[], ids: ReadonlySet<str
 }
 
 /**
- * Which episodes are missing, and why: neighbours that failed alike as a range. It stays until it was read, since a batch
- * may end while its author is away. `episodes` are those of the batch, in the order of the book.
+ * Which episodes are missing, and why: neighbours that failed alike as a range. `episodes` are those of the batch, in the
+ * order of the book.
  */
 export function tellFailures(
   message: Pick<MessageApi, 'warning'>,
+  task: AiTaskInput,
   { errors }: EpisodeBatchSummary,
   episodes: readonly BatchEpisode[],
 ): void {
@@ -152,5 +160,5 @@ export function tellFailures(
     const count = alike.length > NAMED_RANGES ? `等 ${alike.flatMap(({ titles }) => titles).length} 集` : ''
     return `${names.join('、')}${count}未完成：${reason}`
   })
-  if (failures.length > 0) message.warning(failures.join('\n'), { duration: 0, closable: true })
+  if (failures.length > 0) warnOfBatch(message, task, () => failures.join('\n'))
 }

@@ -4,6 +4,7 @@ import { tagsWithForm } from '@shared/characters/asked-form'
 import type { OpeningCharacter, OpeningOutlineItem } from '@shared/opening/types'
 import { DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
 import { SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from '@shared/stand-ins/outline'
+import { UNTOLD_EPISODE_CONFLICT } from '@shared/stand-ins/texts'
 import {
   cleanEpisodeTitleBody,
   extractShortDramaEpisodeNumber,
@@ -35,7 +36,6 @@ type Stages = readonly ConfirmedStage[]
 const MAX_TAGS = 8
 const CONFLICT_LENGTH = 120
 const DEFAULT_ROLE = '短剧角色'
-const DEFAULT_CONFLICT = '本集主事件'
 /** A pattern, since a draft's episodes may stand in the rows of a table or the items of a list. */
 const EPISODE = `(?:第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*集|Episode\\s+\\d+)`
 const NAMED_EPISODE = `${EPISODE}[：:、.·\\-—｜|《「“（(\\s].+`
@@ -146,7 +146,8 @@ export function collectEpisodeOutlines(stages: Stages): OpeningOutlineItem[] {
       volumeTitle: scalarText(item.volumeTitle) || SHORT_DRAMA_DEFAULT_VOLUME_TITLE,
       title: normalizeEpisodeTitle(title, index),
       wordTarget: DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET,
-      conflict: scalarText(item.conflict ?? item.mainEvent) || summary.slice(0, CONFLICT_LENGTH) || DEFAULT_CONFLICT,
+      conflict:
+        scalarText(item.conflict ?? item.mainEvent) || summary.slice(0, CONFLICT_LENGTH) || UNTOLD_EPISODE_CONFLICT,
       summary: summary || scalarText(item.conflict) || '待补充分集集纲。',
     }))
 }
@@ -207,7 +208,7 @@ export function extractOutlineItemsFromMarkdown(markdown: string): OpeningOutlin
         volumeTitle: SHORT_DRAMA_DEFAULT_VOLUME_TITLE,
         title: normalizeEpisodeTitle(title, index),
         wordTarget: DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET,
-        conflict: firstLine.replace(/^[-*]\s*/, '').slice(0, CONFLICT_LENGTH) || DEFAULT_CONFLICT,
+        conflict: firstLine.replace(/^[-*]\s*/, '').slice(0, CONFLICT_LENGTH) || UNTOLD_EPISODE_CONFLICT,
         summary,
       }
     })

@@ -1,7 +1,7 @@
 // A short drama's opening, put together from its confirmed stages without asking the AI again.
 import type { WorkflowDocumentTexts } from '@shared/ai/workflow-document-texts'
 import type { OpeningOutlineItem, StoryOpeningResult } from '@shared/opening/types'
-import { SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from '@shared/stand-ins/outline'
+import { OPENED_DRAMA_VOLUME_SUMMARY, SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from '@shared/stand-ins/outline'
 import {
   cleanEpisodeTitleBody,
   extractShortDramaEpisodeNumber,
@@ -144,7 +144,7 @@ export function buildLocalShortDramaOpeningResult(
       {
         title: SHORT_DRAMA_DEFAULT_VOLUME_TITLE,
         wordTarget: `${form.dramaEpisodeCount}集`,
-        summary: stageOutline || form.premise.trim() || '承接微短剧分集结构、付费卡点和连续钩子。',
+        summary: stageOutline || form.premise.trim() || OPENED_DRAMA_VOLUME_SUMMARY,
       },
     ],
     outlineItems,

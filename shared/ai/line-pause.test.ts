@@ -43,3 +43,14 @@ it('asks an account that is used up three times, not for each of forty, and goes
   expect(asked).toEqual([...Array(13).keys()])
   expect([failures.length, new Set(failures).size]).toEqual([31, 1])
 })
+
+it('a clock that is set back does not hold up a batch', async () => {
+  const line = createLinePause(() => {})
+  line.noteFailure(new Error('fetch failed'))
+  const isUp = vi.fn()
+  void line.untilUp(() => false).then(isUp)
+  await vi.advanceTimersByTimeAsync(1000)
+  vi.setSystemTime(Date.now() - 8 * 3_600_000)
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect(isUp).toHaveBeenCalled()
+})

@@ -1,14 +1,12 @@
 // A batch waits while the line is down. Without it, an outage of a minute would fail all that is left of a night.
-import { delay } from '../async/waits'
+import { delay, startAwakeClock } from '../async/waits'
 import { cutText, errorMessage } from '../values'
 import { isLineFault, needsAuthor } from './line-faults'
 
 /** After the first, the second and each further failure of the line in a row. */
 const PAUSES_MS = [15_000, 60_000, 240_000]
 const STOP_CHECK_MS = 250
-/** A hidden page hears of its timers once a minute. What passes beyond that, the machine was asleep. */
 const WAKING_CHECK_MS = 30_000
-const LONGEST_STEP_MS = 90_000
 
 /** What fails for so long may have a fault of its own, and would hold up the rest of the batch. */
 export const ITEM_PATIENCE_MS = 3_600_000
@@ -29,20 +27,6 @@ export interface Repeating {
 
 export type LinePause = ReturnType<typeof createLinePause>
 
-/** Counts the time for which the machine is awake. */
-function startWakingClock() {
-  let elapsed = 0
-  let last = Date.now()
-  function read(): number {
-    const now = Date.now()
-    elapsed += Math.min(now - last, LONGEST_STEP_MS)
-    last = now
-    return elapsed
-  }
-  const timer = setInterval(read, WAKING_CHECK_MS)
-  return { read, stop: () => clearInterval(timer) }
-}
-
 /** `tell` hears why the batch waits, which the author may be able to help, and nothing once it goes on. */
 export function createLinePause(tell: (notice?: string) => void) {
   let isDown = false
@@ -53,10 +37,11 @@ export function createLinePause(tell: (notice?: string) => void) {
   let refusal = ''
 
   async function wait(isStopped: () => boolean): Promise<void> {
-    const goesOnAt = Date.now() + (PAUSES_MS[Math.min(pauseCount++, PAUSES_MS.length - 1)] ?? 0)
+    const since = Date.now()
+    const pauseMs = PAUSES_MS[Math.min(pauseCount++, PAUSES_MS.length - 1)] ?? 0
     tell(`${LINE_DOWN}：${reason}`)
-    // By the clock, since a hidden page hears of its timers once a minute.
-    while (Date.now() < goesOnAt && !isStopped()) await delay(STOP_CHECK_MS)
+    // By the clock, since a hidden page hears of its timers once a minute. One that is set back must not hold it for hours.
+    while (Math.abs(Date.now() - since) < pauseMs && !isStopped()) await delay(STOP_CHECK_MS)
     isDown = false
     pause = undefined
     tell()
@@ -87,7 +72,8 @@ export function createLinePause(tell: (notice?: string) => void) {
     async repeat<Result>(work: () => Promise<Result>, repeating: Repeating): Promise<Result> {
       const { isStopped, isFree, patienceMs = Number.POSITIVE_INFINITY } = repeating
       if (refusals >= MOST_REFUSALS) throw new Error(refusal)
-      const clock = startWakingClock()
+      const awakeMs = startAwakeClock()
+      const clock = setInterval(awakeMs, WAKING_CHECK_MS)
       try {
         for (;;) {
           try {
@@ -98,13 +84,13 @@ export function createLinePause(tell: (notice?: string) => void) {
             refusals = needsAuthor(refusal) ? refusals + 1 : 0
             if (!isFree(error)) throw error
             isDown = true
-            if (clock.read() >= patienceMs) throw error
+            if (awakeMs() >= patienceMs) throw error
             await line.untilUp(isStopped)
             if (isStopped()) throw error
           }
         }
       } finally {
-        clock.stop()
+        clearInterval(clock)
       }
     },
   }

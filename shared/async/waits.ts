@@ -29,45 +29,58 @@ const LOOK_MS = 30_000
 /** A hidden page hears of its timers once a minute. What passes beyond that, the machine was asleep. */
 const LONGEST_STEP_MS = 90_000
 
+/**
+ * Answers the function that tells for how long the machine has been awake since. It counts from one question to the next,
+ * so it is asked every minute. Timers and `performance.now` go on in the sleep of some systems.
+ */
+export function startAwakeClock(): () => number {
+  let awakeMs = 0
+  let last = Date.now()
+  return () => {
+    const now = Date.now()
+    awakeMs += Math.min(Math.max(now - last, 0), LONGEST_STEP_MS)
+    last = now
+    return awakeMs
+  }
+}
+
 export interface TimeLimit {
   /** All of the time is left again, unless it is over. */
   restart(): void
-  end(): void
+  /** Answers what was left of it. */
+  end(): number
 }
 
 /** Calls `expire` after `ms`, of which a machine that sleeps uses up none: at its waking the answer may be there at once. */
 export function startLimit(ms: number, expire: () => void): TimeLimit {
-  let leftMs = ms
-  let since = Date.now()
+  let awakeMs = startAwakeClock()
   let timer: ReturnType<typeof setTimeout>
   let isOver = false
 
-  function end(): void {
+  function end(): number {
     clearTimeout(timer)
     isOver = true
+    return ms - awakeMs()
   }
   function look(): void {
-    const now = Date.now()
-    leftMs -= Math.min(Math.max(now - since, 0), LONGEST_STEP_MS)
-    since = now
-    if (leftMs > 0) wait()
+    const leftMs = ms - awakeMs()
+    if (leftMs > 0) wait(leftMs)
     else {
       end()
       expire()
     }
   }
-  function wait(): void {
+  function wait(leftMs: number): void {
     timer = setTimeout(look, Math.min(leftMs, LOOK_MS))
   }
 
-  wait()
+  wait(ms)
   return {
     restart() {
       if (isOver) return
       clearTimeout(timer)
-      leftMs = ms
-      since = Date.now()
-      wait()
+      awakeMs = startAwakeClock()
+      wait(ms)
     },
     end,
   }

@@ -11,6 +11,7 @@ import type {
   ModelListEntry,
   PreparedPrompt,
 } from '../ai/types'
+import type { ReplacedWritingLine } from '../cloud/types'
 import type { AiRunRecord } from '../knowledge/types'
 import { hostEvent, request } from './define'
 
@@ -81,4 +82,6 @@ export const aiEvents = {
   onSpiralProgress: hostEvent<SpiralProgressEvent>('plotvane:ai-spiral-progress'),
   /** Goes to every window. A run with media comes a second time, under the same id, once they are archived. */
   onAiRunEvent: hostEvent<AiRunEvent>('plotvane:ai-run-event'),
+  /** Goes to every window, for each request that another line answers than the one that it was meant for. */
+  onWritingLineReplaced: hostEvent<ReplacedWritingLine>('plotvane:writing-line-replaced'),
 }

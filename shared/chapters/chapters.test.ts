@@ -60,7 +60,8 @@ it('knows an episode’s title however its number is written', () => {
 
 it.each([
   ['第4集：新分集', '第四集 示例剧本', '第4集：示例剧本'],
-  ['第4集：新分集', '第5集：示例剧本', '第4集：新分集'],
+  ['第4集：新分集', '第5集：示例剧本', '第4集'],
+  ['第5章：新章节', '她走了。', '第5章'],
   ['第4集：退婚', '第4集：示例剧本', '第4集：退婚'],
   ['新章节', '她走了。', '新章节'],
 ])('%s that begins with %s leaves as %s, which stands there once', (title, line, expected) => {

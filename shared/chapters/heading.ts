@@ -44,12 +44,20 @@ function isTitleOf(line: string, title: string): boolean {
   return number === own && (name === ownName || (!name && number !== undefined))
 }
 
-/** What a chapter is called outside: one that nobody has named yet has the name with which its text begins. */
+/** What the studio calls what is new. 开篇 and 故事开端 may well be meant. */
+const NAMES_OF_THE_NEW = ['新章节', '新分集', '新剧情节点', '剧情节点', '章节草稿']
+
+/**
+ * What a chapter is called outside: one that nobody has named yet has the name with which its text begins, or else its
+ * number alone.
+ */
 export function leavingTitle({ title, content }: { title: string; content: string }): string {
   const { line } = firstLineOf(content)
   const [number, own] = [line, title].map(extractShortDramaEpisodeNumber)
-  if (hasOwnName(title) || !isHeading(line) || !hasOwnName(line) || number !== own) return title
-  return `${readUnitTitle(title)?.label ?? ''}：${cleanEpisodeTitleBody(line)}`
+  const { label = '', name = '' } = readUnitTitle(title) ?? {}
+  if (!hasOwnName(title) && isHeading(line) && hasOwnName(line) && number === own)
+    return `${label}：${cleanEpisodeTitleBody(line)}`
+  return NAMES_OF_THE_NEW.includes(name) ? label : title
 }
 
 /** The body for a place that has the title above it. A heading with another number or name stays. */

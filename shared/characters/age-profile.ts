@@ -2,7 +2,12 @@ import { toSimplified } from '@shared/text/script'
 import { parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import { asRecord, isOneOf, trimmedText } from '@shared/values'
 import { mergeProfileGrounds, rankProfiles, readProfileGrounds } from './profile-grounds'
-import { type CharacterAgeProfile, type CharacterLifeStage, LIFE_STAGES } from './types'
+import {
+  type CharacterAgeProfile,
+  type CharacterAppearanceVariant,
+  type CharacterLifeStage,
+  LIFE_STAGES,
+} from './types'
 
 export const MAX_AGE_DESCRIPTION_LENGTH = 160
 
@@ -71,9 +76,14 @@ export function laterCharacterAge(earlier: CharacterAgeProfile, later: Character
 }
 
 const LAST_YEAR_OF_CHILDS_VOICE = 12
+const AGE_ALONE = new RegExp(`^(?:[幼童]年|小时候|${YEARS.source})(?:时期?)?$`)
 
-/** Such as 八岁 or 童年. 三年后 and 老年 don't tell of another voice. */
-export function isChildsLook(name: string): boolean {
+/**
+ * Such as 八岁 or 童年. 三年后 and 老年 don't tell of another voice. A look that its author has added is a costume until he
+ * says otherwise, and 儿童节礼服 is one.
+ */
+export function isChildsLook({ kind, name }: Pick<CharacterAppearanceVariant, 'kind' | 'name'>): boolean {
+  if (kind !== 'age' && !(kind === 'costume' && AGE_ALONE.test(toSimplified(name.trim())))) return false
   const age = normalizeCharacterAgeProfile({ lifeStage: name, ageDescription: name })
   return Number.isNaN(yearsIn(age)) ? age.lifeStage === 'child' : yearsIn(age) <= LAST_YEAR_OF_CHILDS_VOICE
 }

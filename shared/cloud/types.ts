@@ -134,6 +134,12 @@ export interface WritingModelChoice {
   modelSelectionMode?: string
 }
 
+/** A line that was chosen by hand and that the account no longer has, and who answers instead. */
+export interface ReplacedWritingLine {
+  model: string
+  usedInstead: string
+}
+
 export interface ResolvedWritingModel {
   model: string
   modelSelectionMode: 'manual' | 'cloud-default'

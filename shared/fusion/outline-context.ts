@@ -126,6 +126,7 @@ function projectMaterial(
     projectKind: board.projectKind,
     adaptationMode: board.adaptationMode,
     targetPlatform: board.targetPlatform,
+    targetEpisodeCount: board.targetEpisodeCount,
     dramaMode: board.dramaMode,
     adaptationStageContract: stages,
     adaptationRelationshipLedger: compactFusionOutlineRelationships(

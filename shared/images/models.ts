@@ -15,6 +15,10 @@ export function isMwMidjourneyImageModel(model = ''): boolean {
   return isMwImageModel(model) && /^(?:midjourney|mj)/.test(upstreamBaseModel(model))
 }
 
+/** These draw in 2K, whatever they are asked for. */
+export const hasOneResolution = (model = ''): boolean =>
+  isMwImageModel(model) && upstreamBaseModel(model).startsWith('gpt-image-2.5')
+
 /** These take their sizes in pixels. */
 export const GPT_PIXEL_SIZE_MODELS = ['gpt-image-2-vip', 'gpt-image-2.5-flare', 'gpt-image-2.5-sunburst']
 
@@ -30,4 +34,4 @@ export const isMiaowuaiMidjourneyModel = (value: string) => /^desktop-line:miaow
 
 /** The other lines draw each ratio in a size of their own. */
 export const takesImageResolution = (value: string): boolean =>
-  isGptPixelSizeModel(value) || isImage968Model(value) || isMiaowuaiModel(value)
+  !hasOneResolution(value) && (isGptPixelSizeModel(value) || isImage968Model(value) || isMiaowuaiModel(value))

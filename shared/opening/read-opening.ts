@@ -2,7 +2,7 @@ import { readRecords, readTags, readTexts } from '@shared/ai/reply-values'
 import { normalizeWorkflowDocumentTexts } from '@shared/ai/workflow-document-texts'
 import { tagsWithForm } from '@shared/characters/asked-form'
 import { DEFAULT_PLOT_SUMMARY, DEFAULT_VOLUME_TITLE } from '@shared/stand-ins/outline'
-import { UNSET_ROLE } from '@shared/stand-ins/texts'
+import { NEW_ORGANIZATION_TYPE, UNSET_ROLE } from '@shared/stand-ins/texts'
 import { asRecord, numberInRange, recordList, scalarText, type UnknownRecord, uniqueTrimmedList } from '@shared/values'
 import type { StoryOpeningResult } from './types'
 
@@ -22,7 +22,7 @@ function readCast({ characters, organizations, characterRelationships }: Unknown
     })),
     organizations: readRecords(organizations, 'name', 'description').map(({ name, type, description, motto }) => ({
       name: text(name, '组织势力'),
-      type: text(type, '中立势力'),
+      type: text(type, NEW_ORGANIZATION_TYPE),
       description: text(description, '待补充组织设定。'),
       motto: scalarText(motto),
     })),

@@ -192,4 +192,8 @@ it('orders a toy with tells the time it is from, and no history of the factions'
     buildPropImagePromptFromProp({ ...workspace.propItems[0]!, description }, { ...context, worldviewEntries: entries })
   const isHumble = (description: string) => promptOf(description).includes('当前道具处于古代、荒年、农家或贫寒语境')
   expect([isHumble('竹片削成。'), isHumble('槐村的孩子削的。')]).toEqual([false, true])
+  expect(['竹片削成。', '所选范围未交代道具外观。'].map((text) => promptOf(text).includes('道具说明'))).toEqual([
+    true,
+    false,
+  ])
 })

@@ -202,6 +202,7 @@ test('the host asks for the board once', () => {
 test('reference-only style sends one reference and the palette, and says nothing of the camera', () => {
   expect(sceneReferenceImagePaths(['', 'p', 'a', 'b'], 'p', true)).toEqual(['a', 'p'])
   expect(() => sceneReferenceImagePaths(['p'], 'p', true)).toThrow('色卡不能代替风格参考图')
+  expect(normalizeContentText('从正文中提取的场景节点。')).toBe('')
   expect(normalizeContentText('，35mm f/1.8 “长廊”（暖光线） ，，、石阶；')).toBe('长廊、石阶')
 })
 

@@ -1,4 +1,5 @@
 // In reference-only style a picture alone says how a scene looks, and the text may only say what is there.
+import { writtenText } from '@shared/stand-ins/texts'
 import { scalarText, uniqueTrimmedList } from '@shared/values'
 import { labelled } from '@shared/visual-style/prompt-text'
 import { VISUAL_STYLE_PATTERN } from '@shared/visual-style/style-terms'
@@ -59,7 +60,7 @@ export function sceneReferenceImagePaths(
 }
 
 export function normalizeContentText(value: unknown): string {
-  return rewrite(scalarText(value), CONTENT_REWRITES)
+  return rewrite(writtenText(scalarText(value)), CONTENT_REWRITES)
 }
 
 export function uniqueContentLines(values: readonly unknown[], limit = 16): string[] {

@@ -11,6 +11,8 @@ export const FIRST_VOLUME_SUMMARIES = {
 }
 export const SHORT_DRAMA_DEFAULT_VOLUME_TITLE = '微短剧分集'
 export const SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY = '用于承接微短剧分集结构、付费卡点和连续钩子。'
+/** Of the volume that is put together from the stages of an opening. */
+export const OPENED_DRAMA_VOLUME_SUMMARY = '承接微短剧分集结构、付费卡点和连续钩子。'
 const DEFAULT_CHAPTER_SUMMARY = '待补充章节摘要'
 export const DEFAULT_PLOT_SUMMARY = '待补充剧情摘要。'
 export const SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY = '待补充分集集纲'
@@ -31,6 +33,7 @@ const PLACEHOLDER_VOLUME_SUMMARIES = new Set([
   DEFAULT_VOLUME_SUMMARY,
   ...Object.values(FIRST_VOLUME_SUMMARIES),
   SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY,
+  OPENED_DRAMA_VOLUME_SUMMARY,
   'Used to carry episode structure, hook pressure, and paywall pacing.',
 ])
 const NOVEL_VOLUME_TITLE = /^(?:|故事开端|短篇小节|第[一二三四五六七八九十\d]+卷)$/

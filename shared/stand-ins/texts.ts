@@ -9,6 +9,7 @@ export const UNSET_ROLE = '待设定'
 export const UNFINISHED_TAG = '待完善'
 export const NEW_ORGANIZATION_DESCRIPTION =
   '这里记录组织定位、资源边界和它在故事中的作用，方便后续接入关系图与章节推进。'
+export const NEW_ORGANIZATION_TYPE = '中立势力'
 export const NEW_MOTTO = '待补充组织口号'
 export const NEW_MEMBERSHIP_NOTES = '待补充归属说明'
 export const NEW_RELATIONSHIP_TYPE = '待定义关系'
@@ -18,6 +19,10 @@ export const NEW_SETTING_CONTENT = '这里是新的世界观设定草稿。你�
 export const NEW_INSPIRATION_CONTENT = '这里记录一个可以继续扩写的灵感片段，你可以补充场景、冲突、情绪或关键台词。'
 export const NEW_ITEM_CONFLICT = '新的冲突正在酝酿。'
 export const NEW_ITEM_SUMMARY = '这里是新的剧情大纲节点草稿，可以继续补充剧情推进、角色目标和关键转折。'
+
+// What is written where an answer of the AI has left something out.
+export const UNTOLD_PLOT = 'AI 未返回有效剧情摘要'
+export const UNTOLD_EPISODE_CONFLICT = '本集主事件'
 
 // What a reading of the text puts where it found nothing.
 export const UNCONFIRMED_ROLE = '待确认角色'
@@ -32,6 +37,7 @@ const STAND_INS = new Set([
   UNSET_ROLE,
   UNFINISHED_TAG,
   NEW_ORGANIZATION_DESCRIPTION,
+  NEW_ORGANIZATION_TYPE,
   NEW_MOTTO,
   NEW_MEMBERSHIP_NOTES,
   NEW_RELATIONSHIP_TYPE,
@@ -41,6 +47,8 @@ const STAND_INS = new Set([
   NEW_INSPIRATION_CONTENT,
   NEW_ITEM_CONFLICT,
   NEW_ITEM_SUMMARY,
+  UNTOLD_PLOT,
+  UNTOLD_EPISODE_CONFLICT,
   DEFAULT_CHARACTER_DESCRIPTION,
   DEFAULT_SCENE_DESCRIPTION,
   ROSTER_SCENE_DESCRIPTION,
@@ -54,7 +62,7 @@ const STAND_INS = new Set([
 const UNSAID =
   /^待补充(?:核心冲突|本集主事件|本集可感知推进事件|分集集纲|角色设定|角色描述|组织设定|设定内容|场景说明)。?$/
 
-const IMPORT_NOTE = /^从《.*》导入，约 [\d,]+ 字。$/
+const IMPORT_NOTE = /^从《.*》导入(?:，约 [\d,]+ 字|的大纲分组)。$/
 const AWAITED_COLLECTION = /^等待融合画布生成并确认本阶段(?:章节大纲|集纲)。$/
 
 /** Longer than any of them, but for the name of an imported file. */
@@ -77,8 +85,9 @@ const LEFT_OUT = /^待补充[^，。\n]{0,8}。?$/
 
 export const isBlank = (text: string) => isStandIn(text) || LEFT_OUT.test(text.trim())
 
-/** What an adaptation has left open in a plot card. */
-const OPEN_LINES = /^【(?:主角(?:目标|行动|阻力|结果|状态变化)|下一步钩子|冲突|结果|情绪效果)】待补充(?:\n|$)/gm
+/** What an adaptation has left open in a plot card, or in the description of somebody. */
+const OPEN_LINES =
+  /^(?:【(?:主角(?:目标|行动|阻力|结果|状态变化)|下一步钩子|冲突|结果|情绪效果)】|身份地位：)待补充(?:\n|$)/gm
 
 /** The text without what nobody has written. */
 export const writtenText = (text: string): string => (isStandIn(text) ? '' : text.replace(OPEN_LINES, ''))

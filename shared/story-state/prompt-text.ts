@@ -67,13 +67,18 @@ const disguiseNote = ({ disguises = [] }: RelationshipState) =>
   disguises.map(({ name, person }) => `（“${name}”就是${person}；正文没有写明已经知情的人，都不知道）`).join('')
 
 const relationshipLine = (ageOf: TellAge) => (tie: RelationshipState, room: number) =>
-  `${tie.participantA} ↔ ${tie.participantB}: ${tie.currentStatus}` +
-  `${listed(', 矛盾', tie.tensionPoints, '/', room)}${ageOf(tie.lastInteractionChapter)}${disguiseNote(tie)}`
+  `${tie.participantA} ↔ ${tie.participantB}: ` +
+  [tie.currentStatus, listed('矛盾', tie.tensionPoints, '/', room)].filter(Boolean).join(', ') +
+  `${ageOf(tie.lastInteractionChapter)}${disguiseNote(tie)}`
 
 const timelineLine =
   (nameOf: NameChapter) =>
   ({ chapterIndex, storyDate, events }: TimelineEntry) =>
     `${nameOf(chapterIndex)}${tagged('', storyDate)}: ${events.join('; ')}`
+
+/** A chapter may have told of two people, but not how they stand. */
+const tellsOfTie = ({ currentStatus, tensionPoints, disguises = [] }: RelationshipState) =>
+  currentStatus !== '' || tensionPoints.length + disguises.length > 0
 
 /** A chapter may have told nothing that the timeline keeps. */
 const tellsSomething = ({ storyDate, events }: TimelineEntry) => storyDate !== '' || events.length > 0
@@ -159,7 +164,7 @@ export function formatStoryStateForPrompt(
     untoldNote(gap, state, nameOf),
     section('角色当前状态', state.characterStates, characterLine(ageOf)),
     section(`活跃伏笔 (${threads.length}条)`, threads.slice(0, rooms.threads), threadLine(nameOf)),
-    section('关系网络', state.relationships, relationshipLine(ageOf)),
+    section('关系网络', state.relationships.filter(tellsOfTie), relationshipLine(ageOf)),
     section('近期时间线', state.recentTimeline.filter(tellsSomething), timelineLine(nameOf)),
     section('世界规则', state.worldRules, ruleLine(nameOf)),
     section('倒计时事件', state.activeClocks, clockLine),

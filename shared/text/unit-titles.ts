@@ -31,11 +31,14 @@ export interface UnitTitle {
   name: string
 }
 
-/** 第3章—第1次见面 holds two numbers, and no range, nor are 第3、8章 all that lies between. */
+/**
+ * 第3章—第1次见面 holds two numbers, and no range, nor are 第3、8章 all that lies between. The last of groups of ten may hold
+ * one alone: 第81-81集.
+ */
 function readRange([token = '', unit = '', between = '', end = '', lastUnit = '']: readonly string[]) {
   const [number, last] = [token, end].map(parseUnitNumberToken)
   const isWhole = /[-–—~～至到]/.test(between) || last === (number ?? 0) + 1
-  const isRange = number && last && number < last && isWhole && (!unit || unit === lastUnit)
+  const isRange = number && last && number <= last && isWhole && (!unit || unit === lastUnit)
   return isRange ? { number, last, token, unit: lastUnit } : undefined
 }
 
@@ -44,7 +47,8 @@ export function readUnitTitle(title: string): UnitTitle | undefined {
   const ends = (label: string, rest: string) => ({ label, rest, name: rest.replace(BEFORE_NAME, '').trimEnd() })
   const [, range = '', ...parts] = RANGE_TITLE.exec(title) ?? []
   const read = readRange(parts)
-  if (read) return { ...read, ...ends(range, parts.at(-1) ?? '') }
+  if (read)
+    return { ...read, last: read.last > read.number ? read.last : undefined, ...ends(range, parts.at(-1) ?? '') }
   const [, label, token = '', unit = '', rest = ''] = UNIT_TITLE.exec(title) ?? []
   return label ? { number: parseUnitNumberToken(token) ?? 0, token, unit, ...ends(label, rest) } : undefined
 }

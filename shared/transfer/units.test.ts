@@ -1,4 +1,5 @@
 import type { ProjectKind } from '@shared/projects/types'
+import { isStandIn } from '@shared/stand-ins/texts'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { expect, test } from 'vitest'
 import { buildBookExportText } from './book-text'
@@ -378,6 +379,7 @@ test('an outline becomes volumes and items with a conflict each', () => {
     { id: 'import-volume-1', title: '导入分集集纲', wordTarget: '1集', summary: '前言' },
     { id: 'import-volume-2', title: '第二组 反击', wordTarget: '2集' },
   ])
+  expect(payload.outlineVolumes.map(({ summary }) => isStandIn(summary))).toEqual([false, true])
   expect(payload.outlineItems).toMatchObject([
     { volumeId: 'import-volume-1', title: '第1集：初入京城', summary: '第1集：初入京城' },
     { volumeId: 'import-volume-2', title: '第2集：林凡在宗门大比中被师兄暗算', summary: plot, conflict: plot },

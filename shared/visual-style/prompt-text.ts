@@ -21,7 +21,8 @@ export function linesOf(...texts: PromptText[]): string[] {
     .filter(Boolean)
 }
 
-/** Nothing for an empty text. */
-export function labelled(label: string, text: string | undefined): string {
-  return text?.trim() ? `${label}：${text.trim()}` : ''
+/** Nothing for a text that nobody has written. */
+export function labelled(label: string, text = ''): string {
+  const written = writtenText(text.trim())
+  return written && `${label}：${written}`
 }

@@ -4,6 +4,7 @@ import { ASSET_KINDS, type AssetKind } from '@shared/assets/kinds'
 import type { GenerateAssetImageRequest, RedrawnImage } from '@shared/assets/requests'
 import type { AnswerOf } from '@shared/channels'
 import { tellsOfBalance } from '@shared/cloud/balance'
+import { CLOUD_IMAGE_MODEL } from '@shared/settings/cloud-lines'
 import { asRecord, isRecord, recordList, trimmedText, type UnknownRecord } from '@shared/values'
 import { answerTo } from '../core/actions'
 import type { WebContext } from '../core/context'
@@ -52,12 +53,14 @@ type Members = Pick<
   | 'recoverWorkspaceImageTasks'
 >
 
-/** With the model of the author's settings, unless these leave the choice to the cloud. */
+/**
+ * With the image model of the author's settings. The managed line leaves the choice to the cloud. Whether the writing line
+ * does so, which these settings tell as well, says nothing about pictures.
+ */
 export function withSelectedImageModel(request: object): UnknownRecord {
   const fields: UnknownRecord = { ...request }
-  const { imageModel, modelSelectionMode } = asRecord(fields.settings)
-  const model = trimmedText(imageModel)
-  return model && modelSelectionMode !== 'cloud-default' ? { ...fields, model, forcedModelKey: model } : fields
+  const model = trimmedText(asRecord(fields.settings).imageModel)
+  return model && model !== CLOUD_IMAGE_MODEL ? { ...fields, model, forcedModelKey: model } : fields
 }
 
 function formOf(fields: UnknownRecord): FormData {

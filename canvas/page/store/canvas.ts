@@ -1,5 +1,5 @@
 import type { CanvasStoryboardContext } from '@shared/canvas/page-hooks'
-import { errorMessage, nowIso } from '@shared/values'
+import { errorMessage, isSameValue, nowIso } from '@shared/values'
 import { computed, type InjectionKey, inject, ref, watch } from 'vue'
 import type { BoardContent, CanvasCard, CardReference } from '../../board/card'
 import { chooseFor, openFrames, withFrame } from '../../board/choices'
@@ -96,8 +96,20 @@ export function createCanvas() {
     }
   }
 
+  /** What a card says of the order. What the author has left open is the model's, and so can change by itself. */
+  function termsOf(cardId: string) {
+    const card = store.cards.value.find(({ id }) => id === cardId)
+    if (!card) return undefined
+    const { modelValue, model, resolution, ratio, duration } = chooseFor(card, library.catalog.value)
+    return [modelValue, model?.pricing, resolution, ratio, duration]
+  }
+
   const generate = (cardId: string) =>
     act(cardId, async () => {
+      const shown = library.catalog.value && termsOf(cardId)
+      await library.loadCatalog()
+      if (shown && !isSameValue(termsOf(cardId), shown))
+        throw new Error('模型、价格或规格刚刚有变化，还没有开始生成。请看过卡片上的设置，再点一次生成。')
       // The author may have chosen another face a moment ago.
       await followProject().catch(() => {})
       const scope = store.board.value?.scope

@@ -48,12 +48,17 @@ export function createChat({ board, catalog, chapterId, edit }: Canvas) {
   const failure = computed(() => failures.value[chapterId.value] ?? '')
   const running = computed(() => answering.value[chapterId.value])
 
+  /** The account's default. The line that the author has chosen for writing is none of the canvas's. */
+  const model = computed(() => {
+    const models = catalog.value?.modelsByType.agent ?? []
+    return models.find(({ writing }) => writing?.isDefault) ?? models[0]
+  })
+
   async function ask(): Promise<void> {
     const question = draft.value.trim()
+    const modelKey = model.value?.value
     if (!question || running.value) return
-    const models = catalog.value?.modelsByType.agent ?? []
-    const model = models.find(({ writing }) => writing?.isDefault) ?? models[0]
-    if (!model) {
+    if (!modelKey) {
       failures.value[chapterId.value] = '当前账号没有可用的对话模型'
       return
     }
@@ -74,7 +79,7 @@ export function createChat({ board, catalog, chapterId, edit }: Canvas) {
     }
     const noting = createTimer(() => note(true))
     try {
-      const body = { model: model.value, messages: asked }
+      const body = { model: modelKey, messages: asked }
       const stream = await askBackendFor('/api/vq/chat', { body, signal: stopping.signal })
       if (stream.body)
         for await (const event of readStream(stream.body)) {
@@ -105,5 +110,5 @@ export function createChat({ board, catalog, chapterId, edit }: Canvas) {
 
   const bringBack = () => edit((content) => ({ ...content, chat: cleared.value?.chat ?? [] }))
 
-  return { messages, draft, failure, running, ask, isCleared, clear, bringBack }
+  return { messages, draft, model, failure, running, ask, isCleared, clear, bringBack }
 }

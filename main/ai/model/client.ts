@@ -5,6 +5,7 @@ import { resolveAssetExtractionPolicy, resolveShortDramaReviewReasoningEffort } 
 import { resolveMaxTokens } from '@shared/ai/output-caps'
 import { normalizeSettings, validateSettings } from '@shared/ai/settings'
 import type { AiSettingsInput } from '@shared/ai/types'
+import type { ReplacedWritingLine } from '@shared/cloud/types'
 import type { ModelCalls } from './kit'
 import { type CloudModelListing, createModelLists } from './model-lists'
 import { createRuntimePreparation, type WritingModels } from './runtime'
@@ -19,13 +20,14 @@ interface Dependencies {
   cloud: WritingModels & CloudModelListing & Pick<CloudClient, 'duskmereCloudFetch'>
   log: AiLog
   defaultBaseUrl: string
+  tellReplacedLine(line: ReplacedWritingLine): void
 }
 
 export type ModelClient = ReturnType<typeof createModelClient>
 
 /** The host's one way to a language model. */
-export function createModelClient({ cloud, log, defaultBaseUrl }: Dependencies) {
-  const { moveToCloudLine, ...preparation } = createRuntimePreparation(cloud)
+export function createModelClient({ cloud, log, defaultBaseUrl, tellReplacedLine }: Dependencies) {
+  const { moveToCloudLine, ...preparation } = createRuntimePreparation(cloud, tellReplacedLine)
   const calls = loadOnFirstCall(async () => {
     const { createModelCalls } = await import('./kit')
     return createModelCalls(createWritingGateway(cloud.duskmereCloudFetch, log.logAiStreamLifecycle))

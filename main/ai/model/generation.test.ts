@@ -2,7 +2,7 @@ import { WRITING_LINES } from '@local-cloud/routes/models'
 import { AUTHOR } from '@main/cloud/testing'
 import { deferred } from '@shared/async/waits'
 import { getErrorMessage } from '@shared/logging/error-message'
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, test } from 'vitest'
 import { z } from 'zod'
 import { startModelClient, WRITING_PATH } from './testing'
 
@@ -313,4 +313,17 @@ describe('other calls', () => {
     expect(file).toContain('雨结尾\n===== END AI 响应 TEST =====')
     expect(file).toContain('事件: cloud-request-started')
   })
+})
+
+test('a chosen line that the account no longer has is answered for by the default one, which is told first', async () => {
+  const { settingsFor, replacedLines, sentBodies } = await startModelClient()
+  const [chosen, gone] = [WRITING_LINES.deepSeek, 'cloud::withdrawn']
+  expect((await settingsFor(chosen)).model).toBe(chosen)
+  expect((await settingsFor(gone, 'chapter-audit', { modelSelectionMode: 'cloud-default' })).model).toBe(
+    WRITING_LINES.chat,
+  )
+  expect(replacedLines).toEqual([])
+  expect((await settingsFor(gone)).model).toBe(WRITING_LINES.chat)
+  expect(replacedLines).toEqual([{ model: gone, usedInstead: expect.stringContaining('默认线路') }])
+  expect(sentBodies()).toEqual([])
 })

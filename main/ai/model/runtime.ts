@@ -1,7 +1,12 @@
 import { isLegacyGpt56SolModelKey } from '@shared/ai/model-families'
 import { isStructuredReviewTask } from '@shared/ai/task-kinds'
 import type { AiSettingsInput, AiTaskPayload } from '@shared/ai/types'
-import type { CloudModelEntry, ResolvedWritingModel, WritingModelChoice } from '@shared/cloud/types'
+import type {
+  CloudModelEntry,
+  ReplacedWritingLine,
+  ResolvedWritingModel,
+  WritingModelChoice,
+} from '@shared/cloud/types'
 import { CLOUD_PROVIDER } from '@shared/settings/cloud-lines'
 import { isStoryboardSoftCheckTask } from '@shared/storyboard/soft-check-report'
 
@@ -25,10 +30,13 @@ export function selectGpt56ReviewChatModel(models: CloudModelEntry[], requested?
   )
 }
 
-export function createRuntimePreparation(cloud: WritingModels) {
+/** `tellReplaced` hears of it before the other line is asked, and paid. */
+export function createRuntimePreparation(cloud: WritingModels, tellReplaced: (line: ReplacedWritingLine) => void) {
   /** Whatever provider the settings name, they then name a model of the account and how to speak to it. */
   async function moveToCloudLine(settings: AiSettingsInput, choice: WritingModelChoice = settings): Promise<void> {
     const { model, modelSelectionMode, runtime } = await cloud.resolveDuskmereWritingModelRuntime(choice)
+    if (choice.model && choice.modelSelectionMode === 'manual' && modelSelectionMode !== 'manual')
+      tellReplaced({ model: choice.model, usedInstead: runtime.modelName ?? model })
     Object.assign(settings, { provider: CLOUD_PROVIDER, model, modelSelectionMode, writingRuntime: runtime })
   }
 

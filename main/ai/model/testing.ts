@@ -3,6 +3,7 @@ import { startSignedIn } from '@main/cloud/testing'
 import { temporaryDirectory } from '@main/support/testing'
 import type { AiTaskKind } from '@shared/ai/task-kinds'
 import type { AiSettingsInput } from '@shared/ai/types'
+import type { ReplacedWritingLine } from '@shared/cloud/types'
 import { asRecord } from '@shared/values'
 import { onTestFinished } from 'vitest'
 import { createAiLog, promptLogPath } from './ai-log'
@@ -18,12 +19,15 @@ export async function startModelClient() {
   const print = (line: string) => consoleLines.push(line)
   const log = createAiLog(directory, { info: print, error: print })
   onTestFinished(log.settled)
-  const model = createModelClient({ cloud: client, log, defaultBaseUrl: cloud.url })
+  const replacedLines: ReplacedWritingLine[] = []
+  const tellReplacedLine = (line: ReplacedWritingLine) => void replacedLines.push(line)
+  const model = createModelClient({ cloud: client, log, defaultBaseUrl: cloud.url, tellReplacedLine })
 
   return {
     cloud,
     client,
     model,
+    replacedLines,
     consoleLines,
     /** Settings as the runner prepares them for a task on this line. */
     async settingsFor(line: string, task: AiTaskKind = 'chapter-audit', more: AiSettingsInput = {}) {

@@ -38,6 +38,17 @@ describe('prompts', () => {
     expect(getTaskHandler(task).buildPrompt(inputOf(task)).user).toMatch(/<正文>.*<\/正文>/)
   })
 
+  test.each<AiTaskKind>([
+    ...(['chapter-memo', 'chapter-first-draft', 'chapter-audit', 'chapter-repair', 'chapter-assistant'] as const),
+    ...(['outline-item', 'outline-batch', 'outline-enhance', 'short-drama-episode-draft'] as const),
+    ...(['short-drama-audit', 'short-drama-repair', 'short-drama-review-story', 'short-drama-review-global'] as const),
+  ])('of %s, which ask each text for a hook, ask the end of the story for none', (task) => {
+    for (const context of [{}, DRAMA]) {
+      const { system, user } = getTaskHandler(task).buildPrompt(inputOf(task, context))
+      expect(system + user).toMatch(/讲完时.*(?:不留|没有)钩子/)
+    }
+  })
+
   const STYLE = { writingStylePrompt: '第一人称，读者只知道她知道的' }
 
   test.each<AiTaskKind>([

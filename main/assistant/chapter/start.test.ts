@@ -244,14 +244,15 @@ it.each(['novel', 'short-drama'] as const)('the edits of a %s follow the selecti
 
 it.each(['novel', 'short-drama'] as const)('renames nobody else in a %s', async (projectKind) => {
   const onEditProposed = vi.fn()
-  const body = '<p>林晚看着林晚晴。</p><p>“林晚！”</p>'
+  const body = '<p>林晚看着林晚晴。</p><p>“小林晚！”林晚母亲说。</p>'
   const { call, store } = await open({ projectKind, onEditProposed }, {}, undefined, body)
   const held = (await store.readProject('p1'))!
-  const characters = [...held.workspace.characters, aCharacter({ name: '林晚晴' })]
+  const characters = ['林晚', '林晚晴', '林晚母亲'].map((name) => aCharacter({ id: name, name }))
+  characters[0]!.tags = [{ label: '别名：小林晚' }]
   vi.spyOn(store, 'readProject').mockResolvedValue({ ...held, workspace: { ...held.workspace, characters } })
   const edit = { operation: 'replace', search: '林晚', content: '苏晚', replace_all: true }
-  expect((await call('edit_chapter', edit)).content).toMatch(/at 2 places.*林晚晴$/)
-  expect(onEditProposed.mock.lastCall?.[0].newContent).toBe('<p>苏晚看着林晚晴。</p><p>“苏晚！”</p>')
+  expect((await call('edit_chapter', edit)).content).toMatch(/at 3 places.*: 林晚晴$/)
+  expect(onEditProposed.mock.lastCall?.[0].newContent).toBe('<p>苏晚看着林晚晴。</p><p>“小苏晚！”苏晚母亲说。</p>')
 })
 
 it('writes at once, with a version, when nobody reviews', async () => {

@@ -5,7 +5,7 @@ import { manuscriptSoFar } from '@shared/ai/text-marks'
 import type { AgentTool, AgentToolContext } from '@shared/ai/tools'
 import { findOutlineByTitle } from '@shared/assistant/named-records'
 import { resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
-import { aliasesInTags } from '@shared/characters/aliases'
+import { aliasesInTags, isFormOfAddress } from '@shared/characters/aliases'
 import { findFlexibleTextRange } from '@shared/text/flexible-range'
 import { unitWordsOf } from '@shared/text/unit-words'
 import { asText, clampedNumber, errorMessage, trimmedText, type UnknownRecord } from '@shared/values'
@@ -140,10 +140,16 @@ export function createChapterTools(
     )
   }
 
+  /** Names of others that have the quotation as a part. Who is called 林晚母亲 after 林晚 changes with her. */
   async function namesAround(quote: string, projectId: string): Promise<string[]> {
     const { characters } = (await readMaterial(projectId)).workspace
-    const names = characters.flatMap(({ name, tags }) => [name.trim(), ...aliasesInTags(tags)])
-    return [...new Set(names)].filter((name) => name !== quote && name.includes(quote))
+    const others = characters.filter(({ name }) => name.trim() !== quote)
+    const isCalledAfter = (name: string) =>
+      others.length < characters.length &&
+      name.startsWith(quote) &&
+      isFormOfAddress(name.slice(quote.length).replace(/^[的之]/, ''))
+    const names = others.flatMap(({ name, tags }) => [name.trim(), ...aliasesInTags(tags)])
+    return [...new Set(names)].filter((name) => name !== quote && name.includes(quote) && !isCalledAfter(name))
   }
 
   /** Where the model doesn't say it, what is quoted from the open document is changed there, and all else in the chapter. */

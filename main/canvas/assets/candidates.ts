@@ -57,8 +57,7 @@ function* candidatesOfCharacter(character: CharacterRecord): Generator<AssetCand
     } as const
     yield sample
     // The child that somebody was does not speak so: then the sample names the looks that do.
-    const isOther = ({ id, kind, name: look }: CharacterAppearanceVariant) =>
-      kind === 'age' && id !== baseAppearanceId && isChildsLook(look)
+    const isOther = (look: CharacterAppearanceVariant) => look.id !== baseAppearanceId && isChildsLook(look)
     if (appearanceVariants.some(isOther)) {
       yield { ...sample, appearance: baseAppearance }
       for (const variant of appearanceVariants.filter((variant) => !isOther(variant)))

@@ -85,6 +85,8 @@ it('names the looks that a voice speaks for, where the card has one of a child',
   ])
   expect(voiceWith('age', '八岁')?.searchAliases).not.toContain('hunsha')
   expect(voiceWith('age', '幼年')?.characterAppearances).toHaveLength(2)
+  expect(voiceWith('costume', '童年')?.characterAppearances).toHaveLength(2)
+  expect(voiceWith('costume', '儿童节礼服')?.characterAppearances).toBeUndefined()
   expect(voiceWith('age', '三年后')?.characterAppearances).toBeUndefined()
   expect(voiceWith('form', '八岁')?.characterAppearances).toBeUndefined()
 })

@@ -1,5 +1,5 @@
 import { withTimeoutSignal } from '@main/support/timeout-signal'
-import { isMwImageModel, isMwMidjourneyImageModel, upstreamBaseModel } from '@shared/images/models'
+import { hasOneResolution, isMwMidjourneyImageModel } from '@shared/images/models'
 import { isResolutionLabel, resolveLandscapeImagePixelSize } from '@shared/images/sizes'
 import { isOneOf, trimmedList, trimmedText } from '@shared/values'
 import { discardBody, readJson } from '../answers'
@@ -70,9 +70,10 @@ export async function resolveGraphCloudImageDimensions(
   { model, defaultSize, signal }: { model: string; defaultSize?: string; signal?: AbortSignal },
 ): Promise<CloudImageDimensions> {
   const dimensions = normalizeCloudImageDimensions(request, defaultSize)
-  if (!isMwImageModel(model)) return dimensions
-  if (upstreamBaseModel(model).startsWith('gpt-image-2.5')) {
-    return { ...dimensions, resolution: '2K', size: resolveLandscapeImagePixelSize('2K', dimensions.aspectRatio) }
+  if (hasOneResolution(model)) {
+    // The canvas and covers say the shape by the size alone.
+    const shape = dimensions.aspectRatio || dimensions.size.replace(/x/i, ':')
+    return { ...dimensions, resolution: '2K', size: resolveLandscapeImagePixelSize('2K', shape) }
   }
   if (!isMwMidjourneyImageModel(model) || !isOneOf(request.requestKind, KINDS_WITH_CAPABILITY_CHECK)) return dimensions
   const read = (limited: AbortSignal) => readImageCatalog(catalog, limited)

@@ -37,6 +37,18 @@ test.each([
   expect(settled).toContain(outcome)
 })
 
+test.each([
+  [{}, '1360x2048'],
+  [{ size: '1152x2048' }, '1152x2048'],
+  [{ size: '9:16' }, '1152x2048'],
+  [{ size: '1K' }, '2048x1152'],
+  [{ size: '1024x1536', aspectRatio: '16:9' }, '2048x1152'],
+])('a model with one resolution draws %j in its shape', async (request, size) => {
+  const catalog = { cloudFetch: async () => Response.json({}), projectMediaCatalogModels: () => ({ image: [] }) }
+  const options = { model: 'desktop-line:mw::gpt-image-2.5-flare', defaultSize: '1024x1536' }
+  expect(await resolveGraphCloudImageDimensions(catalog, request, options)).toMatchObject({ size, resolution: '2K' })
+})
+
 test('which models are forced, and which are always of high quality', () => {
   const forced = ['a::gpt-image-2', 'tansy-image-v2', 'Jimeng-Local/x', 'x-libtv-cli', ''].filter(
     isManagedForcedImageModel,

@@ -66,7 +66,8 @@ export class DesktopTaskObserver {
   constructor(private readonly options: TaskObserverOptions) {}
 
   private now(): number {
-    return this.options.now?.() ?? Date.now()
+    // A clock that is set back would end all reading until it has caught up.
+    return this.options.now?.() ?? performance.now()
   }
 
   interval(): number {

@@ -121,13 +121,15 @@ describe('waiting', () => {
     expect(waits.reduce((sum, seconds) => sum + seconds)).toBe(12 * 60 * 60)
   })
 
-  it('does not count against a deadline, nor does a clock that jumps', async () => {
+  it('does not count against a deadline, nor does a night, in which some systems let the timers go on', async () => {
     vi.useFakeTimers()
-    const { hold, signal } = startDeadline(100, '超时')
-    vi.advanceTimersByTime(60)
-    vi.setSystemTime('2999-01-01')
-    await hold(async () => vi.advanceTimersByTime(1000))
-    vi.advanceTimersByTime(39)
+    const { hold, signal } = startDeadline(900_000, '超时')
+    vi.advanceTimersByTime(600_000)
+    await hold(async () => vi.advanceTimersByTime(1_000_000))
+    vi.setSystemTime(Date.now() + 8 * 3_600_000)
+    vi.advanceTimersByTime(30_000)
+    // The first look after it takes the night for a minute and a half.
+    vi.advanceTimersByTime(209_999)
     expect(signal.aborted).toBe(false)
     vi.advanceTimersByTime(1)
     expect(asRecord(signal.reason).message).toBe('超时')

@@ -1,23 +1,20 @@
+import { startLimit, type TimeLimit } from '@shared/async/waits'
+
 export type Deadline = ReturnType<typeof startDeadline>
 
 /** A time limit that stands still while its owner only waits for others, and while the computer sleeps. */
 export function startDeadline(limitMs: number, message: string) {
   const expiry = new AbortController()
   let leftMs = limitMs
-  let since = 0
   let holds = 1
-  let timer: NodeJS.Timeout | undefined
+  let limit: TimeLimit | undefined
 
   function goOn(): void {
-    if (--holds > 0) return
-    since = performance.now()
-    timer = setTimeout(() => expiry.abort(new Error(message)), leftMs)
+    if (--holds === 0) limit = startLimit(leftMs, () => expiry.abort(new Error(message)))
   }
 
   function halt(): void {
-    if (holds++ > 0) return
-    clearTimeout(timer)
-    leftMs -= performance.now() - since
+    if (holds++ === 0) leftMs = limit?.end() ?? 0
   }
 
   goOn()

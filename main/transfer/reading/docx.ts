@@ -193,6 +193,8 @@ export async function extractDocxText(
   }
   function readTable(part: string, isEnd: boolean) {
     if (part === 'tbl' && isEnd) endTable()
+    // No paragraph runs on into a table, nor past it.
+    else if (part === 'tbl' && story.text) endParagraph(story)
     else if (part === 'tr' && !isEnd) story.rows.push([])
     else if (part === 'tc' && !isEnd) {
       outer.push(story)

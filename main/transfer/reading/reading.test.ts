@@ -269,14 +269,18 @@ test('a table of a DOCX has a line for each cell, or for each row where an outli
   ]
   const fileOf = (...rows: string[]) => {
     const table = `<w:tbl>${rows.map((row) => `<w:tr>${row}</w:tr>`).join('')}</w:tbl>`
-    return aZip({ 'word/document.xml': `<w:body>${table}<w:p>${run('完')}</w:p></w:body>` })
+    return aZip({
+      'word/document.xml': `<w:body><w:p>${initial}${run('序')}</w:p>${table}<w:p>${run('完')}</w:p></w:body>`,
+    })
   }
   const file = await fileOf(...rows)
-  expect((await extractDocxText(file)).text).toBe('第1集\n退婚\n她走了。\n雨停。\n第2集\n\n她回来了。\n完\n')
-  expect((await extractDocxText(file, true)).text).toBe('第1集\t退婚\t她走了。<br>雨停。\n第2集\t\t她回来了。\n完\n')
+  expect((await extractDocxText(file)).text).toBe('序\n第1集\n退婚\n她走了。\n雨停。\n第2集\n\n她回来了。\n完\n')
+  expect((await extractDocxText(file, true)).text).toBe(
+    '序\n第1集\t退婚\t她走了。<br>雨停。\n第2集\t\t她回来了。\n完\n',
+  )
   // The names of the columns stand above no episode.
   const headed = await fileOf(cell('集数') + cell('场景') + cell('画面'), ...rows)
-  expect((await extractDocxText(headed)).text).toBe('第1集\n退婚\n她走了。\n雨停。\n第2集\n她回来了。\n完\n')
+  expect((await extractDocxText(headed)).text).toBe('序\n第1集\n退婚\n她走了。\n雨停。\n第2集\n她回来了。\n完\n')
 })
 
 test('a bad byte in the styles of a DOCX spoils neither its text nor the other styles', async () => {

@@ -19,6 +19,7 @@ import { forbiddenTexts } from '@shared/fusion/source-material'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import type { ToldDocument } from '@shared/outline/told-documents'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
+import { formLabelOf } from '@shared/projects/options'
 import type { ProjectRecord } from '@shared/projects/types'
 import type { SkillContextEntry } from '@shared/skills/types'
 import { isStandIn } from '@shared/stand-ins/texts'
@@ -138,6 +139,7 @@ function buildChapterContext(input: ChapterContextInput, chapterContent: string)
     projectKind: project?.projectKind ?? 'novel',
     projectTitle: project?.title,
     projectGenre: project?.genre,
+    workForm: project ? formLabelOf(project) : undefined,
     writingStyleLabel: style.label,
     writingStylePrompt: style.prompt,
     chapterTitle: chapter?.title,

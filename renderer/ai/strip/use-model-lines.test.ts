@@ -1,4 +1,5 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { CLOUD_IMAGE_MODEL, CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
 import { expect, test, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { useModelLines } from './use-model-lines'
@@ -24,5 +25,46 @@ test.for([
   const warn = vi.fn()
   await effectScope().run(() => useModelLines(warn).handleFetchModels())
   expect(store.appSettings.model).toBe(expected)
+  expect(warn).toHaveBeenCalledTimes(warnings)
+})
+
+const lines = (...names: string[]) => names.map((name) => ({ value: name, label: `${name} 线路` }))
+const CATALOG = {
+  models: lines('preferred', 'kept'),
+  preferredModel: 'preferred',
+  imageModels: lines('painter'),
+  preferredImageModel: 'painter',
+  videoModels: [],
+  preferredVideoModel: '',
+}
+
+test('the author hears of each line that another one answers for, once', async () => {
+  const { store, bridge } = await startStore(libraryOf(1), {
+    fetchDuskmereModels: async () => ({ success: true, result: CATALOG }),
+  })
+  store.updateActiveAiProfileModel('withdrawn')
+  const warn = vi.fn()
+  effectScope().run(() => useModelLines(warn))
+  for (const model of ['withdrawn', 'cloud::of-a-storyboard', 'cloud::of-a-storyboard'])
+    bridge.emit('onWritingLineReplaced', { model, usedInstead: 'preferred 线路' })
+  await vi.waitFor(() => expect(store.appSettings).toMatchObject({ model: 'preferred' }))
+  expect(warn.mock.calls).toEqual([
+    ['“of-a-storyboard”已下架，这里改由云端默认的“preferred 线路”回答，按它计费。'],
+    ['原手动选择的模型已下架，已切回云端默认模型。'],
+  ])
+})
+
+test.each([
+  ['a chosen image line', 'withdrawn', 1],
+  ['the line with which pictures are switched on', CLOUD_IMAGE_MODEL, 0],
+])('%s that is gone gives way to the preferred one, with %3$i warnings', async (_, imageModel, warnings) => {
+  const { store } = await startStore(libraryOf(1), {
+    fetchDuskmereModels: async () => ({ success: true, result: CATALOG }),
+  })
+  store.updateAppSetting('imageProvider', CLOUD_IMAGE_PROVIDER)
+  store.updateAppSetting('imageModel', imageModel)
+  const warn = vi.fn()
+  await effectScope().run(() => useModelLines(warn).handleFetchModels())
+  expect(store.appSettings.imageModel).toBe('painter')
   expect(warn).toHaveBeenCalledTimes(warnings)
 })

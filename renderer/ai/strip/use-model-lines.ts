@@ -1,8 +1,8 @@
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { isUnsupportedLocalRoute, supportedLines } from '@shared/cloud/supported-lines'
-import type { CloudModelCatalog } from '@shared/cloud/types'
-import { CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
+import type { CloudModelCatalog, ReplacedWritingLine } from '@shared/cloud/types'
+import { CLOUD_IMAGE_MODEL, CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { noteWritingLines } from '../context/rooms'
 
@@ -50,8 +50,12 @@ export function useModelLines(warn: (text: string) => unknown) {
 
   function correctImageModel(preferred: string): void {
     const { imageProvider, imageModel } = store.appSettings
-    const isListed = imageLines.value.some(({ value }) => value === imageModel)
-    if (imageProvider === CLOUD_IMAGE_PROVIDER && !isListed) chooseImageModel(preferred)
+    const findLine = (model: string) => imageLines.value.find(({ value }) => value === model)
+    const next = findLine(preferred)
+    if (imageProvider !== CLOUD_IMAGE_PROVIDER || findLine(imageModel) || !next) return
+    // The one with which pictures are switched on was chosen by nobody.
+    if (imageModel !== CLOUD_IMAGE_MODEL) warn(`原来选的作图线路已下架，已换成“${next.label}”。`)
+    chooseImageModel(preferred)
   }
 
   async function handleFetchModels(): Promise<void> {
@@ -67,6 +71,16 @@ export function useModelLines(warn: (text: string) => unknown) {
     correctWritingModel(catalog.value.preferredModel)
     correctImageModel(catalog.value.preferredImageModel ?? '')
   }
+
+  const told = new Set<string>()
+  /** A conversation or a storyboard can have a line of its own, which the settings do not name. */
+  function tellReplaced({ model, usedInstead }: ReplacedWritingLine): void {
+    if (told.has(model)) return
+    told.add(model)
+    if (selectionMode.value === 'manual' && model === store.appSettings.model) void handleFetchModels()
+    else warn(`“${writingLineLabel(model)}”已下架，这里改由云端默认的“${usedInstead}”回答，按它计费。`)
+  }
+  onScopeDispose(platformApi.onWritingLineReplaced(tellReplaced))
 
   return { catalog, writingLines, imageLines, selectionMode, isFetchingModels, handleFetchModels, chooseImageModel }
 }

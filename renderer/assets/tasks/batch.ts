@@ -1,11 +1,11 @@
 import { isFreeToRepeat } from '@renderer/ai/free-repeat'
+import { endBatchWarning, warnOfBatch } from '@renderer/design/batch-warnings'
 import { platformApi } from '@renderer/platform/api'
 import { inItsWork } from '@renderer/store/other-work'
 import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
 import { batchTaskKeyPrefix, createBatchTaskKey } from '@shared/assets/task-keys'
 import { runConcurrent } from '@shared/async/run-concurrent'
 import { errorMessage } from '@shared/values'
-import type { MessageReactive } from 'naive-ui'
 import { computed, proxyRefs, ref, shallowRef, watch } from 'vue'
 import { type Failure, withFailures } from '../failures'
 import type { AssetKit } from '../kit'
@@ -52,10 +52,6 @@ export interface BatchRun {
   /** One step per item, as many at a time as the author chose. */
   forEach<Item extends BatchItem>(items: readonly Item[], work: (item: Item) => Promise<unknown>): Promise<void>
 }
-
-/** What the last batch of each work's panel has failed to make. The next one has news of its own. */
-const shownFailures = new Map<string, MessageReactive>()
-const failuresKey = (projectId: string, { panel }: AssetKit) => `${projectId}:${panel}`
 
 export type AssetBatch = ReturnType<typeof useAssetBatch>
 
@@ -104,9 +100,7 @@ export function useAssetBatch(kit: AssetKit) {
       const { entry, warning } = plan.failed(failures.length)
       console.warn(`[${panel}] batch media generation failed:`, failures)
       store.finalizeManualTask(key, entry ? 'error' : 'done', entry)
-      // Until it was read, also in another work: the batch may end while its author is away.
-      const notice = message.warning(() => withFailures(told(warning), failures), { duration: 0, closable: true })
-      shownFailures.set(failuresKey(projectId, kit), notice)
+      warnOfBatch(message, { label: plan.label, projectId }, () => withFailures(told(warning), failures))
     } else {
       const waiting = plan.waiting ? plan.waiting() : waitingForTeam(plan, projectId)
       store.finalizeManualTask(key, 'done')
@@ -122,7 +116,7 @@ export function useAssetBatch(kit: AssetKit) {
     if (plan.entityIds.length === 0) return void message.info(plan.nothing)
     const { label, description } = plan
     const [key, projectId, limit] = [createBatchTaskKey(kind), store.selectedProjectId, concurrency.value]
-    shownFailures.get(failuresKey(projectId, kit))?.destroy()
+    endBatchWarning({ label, projectId })
     const token = createAiTaskCancellation(platformApi.cancelAiTask)
     const progress = { completed: 0, total: plan.entityIds.length }
     const failures: Failure[] = []

@@ -102,7 +102,7 @@ export const SHORT_DRAMA_WORDING: Wording = {
   },
   'finish-chapter': {
     label: '按集纲补全本集',
-    prompt: `对照本集集纲，按现有剧本格式续写还没有写到的场次，直到本集结束。先给一次情绪兑现，再卡在答案揭晓之前；不要写进下一集的事件。${AS_EDIT}`,
+    prompt: `对照本集集纲，按现有剧本格式续写还没有写到的场次，直到本集结束。先给一次情绪兑现，再卡在答案揭晓之前（大结局除外）；不要写进下一集的事件。${AS_EDIT}`,
   },
   'ending-hooks': {
     label: '给出三个集尾卡点',

@@ -24,13 +24,8 @@ const RECENT_MESSAGES = 4
 /** “第二个好，用它” leads to a reply that need not repeat the second one. */
 function saidBeforeReply({ store, at }: RunScope, replyId: string, prompt: string) {
   const { messages = [] } = store.getGlobalAssistantSession(at.projectId, at.sessionId) ?? {}
-  const before = messages.slice(
-    0,
-    Math.max(
-      0,
-      messages.findIndex(({ id }) => id === replyId),
-    ),
-  )
+  const place = messages.findIndex(({ id }) => id === replyId)
+  const before = messages.slice(0, Math.max(0, place))
   const earlier = before.at(-1)?.role === 'user' ? before.slice(0, -1) : before
   return pickFields(saidBefore(earlier, prompt).slice(-RECENT_MESSAGES), 'role', 'content')
 }

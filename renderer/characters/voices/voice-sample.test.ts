@@ -1,7 +1,13 @@
+import type { AppStore } from '@renderer/store'
+import type { ChapterRecord } from '@shared/chapters/types'
 import { normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
-import { aCharacter } from '@shared/testing/builders'
+import { aChapter, aCharacter } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
-import { buildEffectiveCharacterVoiceDescription, storedVoiceDescription } from './voice-sample'
+import {
+  buildEffectiveCharacterVoiceDescription,
+  findSpokenLineInChapters,
+  storedVoiceDescription,
+} from './voice-sample'
 
 const SPEECH = '【说话方式】烟嗓沙哑，东北口音。'
 const aged = normalizeCharacterAgeProfile({ ageDescription: '五十岁', basis: 'explicit' })
@@ -13,6 +19,8 @@ test.each([
     { description: `【身份】女扮男装的工头。\n【外貌】所选范围未交代。\n${SPEECH}` },
     '性别：女；为角色“林晚”配一个贴合身份与性格的声音。角色简介：女扮男装的工头；说话方式：烟嗓沙哑，东北口音',
   ],
+  [{ description: '待补充角色描述' }, '为角色“林晚”配一个贴合身份与性格的声音，普通话，吐字清楚，语气自然'],
+  [{ description: SPEECH }, '为角色“林晚”配一个贴合身份与性格的声音；说话方式：烟嗓沙哑，东北口音'],
 ])(
   'nobody has described the voice of %j, and what stands in for it is never taken for the author’s',
   (fields, told) => {
@@ -23,3 +31,10 @@ test.each([
     expect(storedVoiceDescription({ ...character, voiceReference })).toBe('')
   },
 )
+
+test('a voice says what the character says in a scene, and not how the list of the cast introduces him', async () => {
+  const bodies = ['007：男，三十岁', '1-1 夜 外 码头\n007（低声）：到了']
+  const chapters = bodies.map((content, at) => aChapter({ id: `c${at}`, content }))
+  const store = { chapters, peekChapterBody: async ({ content }: ChapterRecord) => content } as unknown as AppStore
+  expect(await findSpokenLineInChapters(store, aCharacter({ name: '007' }), () => true)).toBe('到了。')
+})

@@ -6,6 +6,8 @@ import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { statedSex } from '@shared/characters/stated-traits'
 import type { CharacterRecord } from '@shared/characters/types'
 import { formatCharacterVoiceProfile, voiceSampleLine } from '@shared/characters/voice-profile'
+import { readScriptLine } from '@shared/screenplay/script-line'
+import { writtenText } from '@shared/stand-ins/texts'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { uniqueTrimmedList } from '@shared/values'
 
@@ -27,7 +29,7 @@ export function storedVoiceSample({ defaultVoiceProfile, voiceReference }: Chara
 
 /** What is sent for an empty field: sex, age or a text made from the name and the introduction, and the way of speaking. */
 const STAND_IN =
-  /^(?:性别：[男女]；)?(?:人物年龄：[^；]*(?:；说话方式：.*)?$|为角色“.*”配一个贴合身份与性格的声音[，。])/
+  /^(?:性别：[男女]；)?(?:人物年龄：[^；]*(?:；说话方式：.*)?$|为角色“.*”配一个贴合身份与性格的声音(?:[，。；]|$))/
 
 /** Taken into the form, a stand-in would be saved as the author's own, and no longer follow the character. */
 export function storedVoiceDescription({ defaultVoiceProfile, voiceReference }: CharacterRecord): string {
@@ -41,29 +43,43 @@ export function introductionLine(name: string): string {
   return name.trim() && normalizeVoiceSample(line) === line ? line : DEFAULT_SAMPLE_LINE
 }
 
-/** The first thing that the character says in a line written as `名字：台词` or `名字（神态）：台词`. */
-export function findSpokenLine(text: string, name: string): string | undefined {
-  for (const line of text.split('\n')) {
+/**
+ * The first thing that the character says in a line written as `名字：台词` or `名字（神态）：台词`. Above its first scene, a
+ * script introduces its people: 林晚：女，二十六岁。
+ */
+function findSpeech(text: string, name: string): { line: string; isInScene: boolean } | undefined {
+  const lines = text.split('\n')
+  let firstScene: number | undefined
+  for (const [at, line] of lines.entries()) {
     const spoken = line.trimStart().replace(/^@/, '')
     const dialogue = spoken.startsWith(name) && AFTER_NAME.exec(spoken.slice(name.length))?.[1]?.trim()
-    if (dialogue) return normalizeVoiceSample(dialogue)
+    if (!dialogue) continue
+    firstScene ??= lines.findIndex((other) => readScriptLine(other).heading)
+    if (at > firstScene) return { line: normalizeVoiceSample(dialogue), isInScene: firstScene >= 0 }
   }
   return undefined
 }
 
-/** Those that the character is known to appear in come first. A chapter may have got another title since. */
+export const findSpokenLine = (text: string, name: string): string | undefined => findSpeech(text, name)?.line
+
+/**
+ * Those that the character is known to appear in come first. A chapter may have got another title since. One without scenes
+ * may be the list of the cast.
+ */
 export async function findSpokenLineInChapters(store: AppStore, character: CharacterRecord, isWanted: () => boolean) {
   const [name, projectId] = [character.name.trim(), store.selectedProjectId]
   const titles = new Set(uniqueTrimmedList([character.firstSeenTitle, ...character.chapterTitles]))
   const isKnown = ({ title }: ChapterRecord) => titles.has(title.trim())
   const chapters = store.chapters.toSorted((a, b) => Number(isKnown(b)) - Number(isKnown(a)))
+  let outside: string | undefined
   for (const chapter of name ? chapters.slice(0, SEARCHED_CHAPTERS) : []) {
     if (!isWanted()) break
     const content = (await store.peekChapterBody(chapter, projectId)) ?? ''
-    const line = findSpokenLine(getPlainTextFromEditorContent(content), name)
-    if (line) return line
+    const speech = findSpeech(getPlainTextFromEditorContent(content), name)
+    if (speech?.isInScene) return speech.line
+    outside ??= speech?.line
   }
-  return undefined
+  return outside
 }
 
 const oneLine = (text: string) =>
@@ -74,10 +90,11 @@ const oneLine = (text: string) =>
 
 /** Where nobody has described the voice, it is told from age or introduction, and from how the card says that one speaks. */
 function standInFor(name: string, ageLine: string, description: string): string {
-  const { speech, others } = speechApart(description)
+  const { speech, others } = speechApart(writtenText(description))
   const manner = speech ? '' : '，普通话，吐字清楚，语气自然'
   const introduction = oneLine(others).slice(0, 120)
-  const subject = ageLine || `为角色“${name.trim()}”配一个贴合身份与性格的声音${manner}。角色简介：${introduction}`
+  const told = introduction && `。角色简介：${introduction}`
+  const subject = ageLine || `为角色“${name.trim()}”配一个贴合身份与性格的声音${manner}${told}`
   return speech ? `${subject}；说话方式：${oneLine(speech)}` : subject
 }
 

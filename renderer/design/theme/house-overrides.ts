@@ -3,6 +3,15 @@ import type { GlobalThemeOverrides } from 'naive-ui'
 import { alpha, mix } from './colours'
 import { getDarkModePreset, getSignals, lightPreset } from './presets'
 
+/** Notices are dark in both modes. The kit asks for the colour of their close button by kind and state. */
+const NOTICE_CLOSE = Object.fromEntries(
+  ['', 'Info', 'Success', 'Warning', 'Error', 'Loading'].flatMap((kind) => [
+    [`closeIconColor${kind}`, '#c9c4bc'],
+    [`closeIconColorHover${kind}`, '#f5f4f1'],
+    [`closeIconColorPressed${kind}`, '#f5f4f1'],
+  ]),
+)
+
 /**
  * The house style on top of the user's choice: density, quiet borders, readable accents, flat docked surfaces.
  * Nested in the provider after `createThemeOverrides`, so both can change on their own.
@@ -379,7 +388,7 @@ export function createHouseOverrides(theme = 'ocean', dark = false, darkStyle = 
       iconColorWarning: '#e6c583',
       iconColorError: '#f0a9a6',
       iconColorLoading: p.text.dark,
-      closeIconColor: '#c9c4bc',
+      ...NOTICE_CLOSE,
       boxShadow: s.shadowMd,
     },
     Alert: {

@@ -1,6 +1,11 @@
 import { rememberingDeletions } from '@shared/extraction/deletions'
 import { rememberingFormerName } from '@shared/opening/known-material'
-import { NEW_MEMBERSHIP_NOTES, NEW_MOTTO, NEW_ORGANIZATION_DESCRIPTION } from '@shared/stand-ins/texts'
+import {
+  NEW_MEMBERSHIP_NOTES,
+  NEW_MOTTO,
+  NEW_ORGANIZATION_DESCRIPTION,
+  NEW_ORGANIZATION_TYPE,
+} from '@shared/stand-ins/texts'
 import { toIsoTimestamp, uniqueId } from '@shared/values'
 import type { OrganizationMembership, OrganizationRecord, ProjectWorkspace } from '@shared/workspace/types'
 import type { StoreCore } from '../core'
@@ -26,7 +31,7 @@ export function createOrganizations({ state, workspaces, persistence, changeProj
       {
         id,
         name: fields.name?.trim() || `新组织 ${organizations.length + 1}`,
-        type: fields.type?.trim() || '中立势力',
+        type: fields.type?.trim() || NEW_ORGANIZATION_TYPE,
         description: fields.description?.trim() || NEW_ORGANIZATION_DESCRIPTION,
         motto: fields.motto?.trim() || NEW_MOTTO,
         color: fields.color || NEW_ORGANIZATION_COLOR,

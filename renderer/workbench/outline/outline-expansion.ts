@@ -8,6 +8,7 @@ import { noteExpansion } from '@shared/outline/expansion-notes'
 import { followingTitles, resolveNextShortDramaEpisodeNumber } from '@shared/outline/next-number'
 import type { OutlineVolume } from '@shared/outline/types'
 import type { ProjectRecord } from '@shared/projects/types'
+import { UNTOLD_PLOT } from '@shared/stand-ins/texts'
 import { normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
 import { unitWordsOf } from '@shared/text/unit-words'
 import { buildBatchRequest, buildItemRequest } from './outline-requests'
@@ -65,9 +66,7 @@ export async function expandOutline(store: AppStore, project: ProjectRecord): Pr
   }
   const { result } = await trackAi(task, async (run) => requestAi(await buildItemRequest(store, volume), run))
 
-  const [item] = addItems(store, project, volume.id, [
-    { ...result, summary: result.summary || 'AI 未返回有效剧情摘要' },
-  ])
+  const [item] = addItems(store, project, volume.id, [{ ...result, summary: result.summary || UNTOLD_PLOT }])
   return {
     firstItemId: item?.id ?? '',
     notice: `AI 已补充新的大纲节点${result.truncated ? '（AI 的回答没有写完，请检查它的剧情描述）' : ''}；${referenceNote(store, project)}`,

@@ -6,6 +6,7 @@ import { resolveVolumeUnitRange } from './outline-rules'
 test.for([
   ['第11-20集 反击', [], { start: 11, end: 20 }, 11],
   ['第 11 至 20 集', ['第11集：甲', '第十四集：乙'], { start: 11, end: 20 }, 15],
+  ['第81-81集', [], { start: 81, end: 81 }, 81],
   ['反击', ['第3集：甲', 'Episode 5'], { start: 3, end: 5 }, 6],
   ['反击', ['甲', '乙'], { start: 1, end: 2 }, 10],
 ] as const)('the volume %s with %j', ([title, titles, range, next]) => {

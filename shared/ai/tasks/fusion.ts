@@ -37,6 +37,8 @@ interface FusionMaterial extends FusionSettings {
 }
 
 interface FusionOutlineMaterial extends FusionMaterial {
+  /** Of the whole work, as its author has set it. */
+  targetEpisodeCount?: number
   groupSources?: Material
   adaptationToneProfile?: AdaptationToneProfile | null
   globalInstruction?: string

@@ -77,7 +77,7 @@ const cardTemplate = (stageId: string) =>
     'PROTAGONIST_CHOICE: 主角在两难里选了什么，放弃了什么',
     'PROTAGONIST_RESULT: 主角得到或失去了什么',
     'PROTAGONIST_STATE_CHANGE: 身份、筹码、关系或认识从什么变成什么',
-    'NEXT_HOOK: 留给下一段的具体问题',
+    'NEXT_HOOK: 留给下一段的具体问题；全书到这里完结的写“无”',
     'CONFLICT: 双方各要什么，谁占上风',
     'RESULT: 这一段结束时的局面',
     'EMOTIONAL_EFFECT: 观众看完的感受',

@@ -60,7 +60,7 @@ const STAGE_TEMPLATE = lines(
   'EMOTIONAL_NEED: 主角嘴上不说、心里缺的东西',
   'TURNING_POINT: 使局面回不去的那件事',
   'STAGE_PAYOFF: 观众在这一段末尾等到的回报',
-  'TRANSITION_HOOK: 把人带进下一段的问题',
+  'TRANSITION_HOOK: 把人带进下一段的问题；全书最后一段写“无”',
   'PROTAGONIST_EVENTS:',
   '- 主角做了什么，局面因此怎样改变',
   EVIDENCE_TEMPLATE,

@@ -4,6 +4,9 @@ import { aTaskRequest, startTestAi } from '@main/ai/testing'
 import { buildPromptInput } from '@main/skills/prompt-input'
 import type { AiTaskKind } from '@shared/ai/task-kinds'
 import type { AiTaskContext } from '@shared/ai/types'
+import { buildFusionOutlineBatchContext, buildFusionOutlinePromptContext } from '@shared/fusion/outline-context'
+import { episodeEvidenceOf } from '@shared/fusion/source-material'
+import { aBoard } from '@shared/fusion/testing'
 import { adaptationScriptLengthWarning } from '@shared/fusion/words'
 import { asRecord } from '@shared/values'
 import { expect, test, vi } from 'vitest'
@@ -90,6 +93,27 @@ test.each<[AiTaskKind, AiTaskContext, string[]]>([
     rest = rest.slice(rest.indexOf(text))
   }
   expect(`${system}${user}`).not.toMatch(/undefined|\[object/)
+})
+
+test('the last of the episodes that the author wants ends the story, and no other does', () => {
+  vi.spyOn(console, 'info').mockReturnValue()
+  const board = aBoard(21)
+  const endings = [19, 21].map((from) => {
+    const episodes = board.episodes.slice(from - 1, from + 1)
+    const request = { projectId: 'p', board, evidence: episodeEvidenceOf(board, []), instruction: '' }
+    const contexts = {
+      [BATCH]: buildFusionOutlineBatchContext({ ...request, episodes, evidence: [] }),
+      [EPISODE]: buildFusionOutlinePromptContext({ ...request, episode: episodes[0]! }),
+    }
+    return ([BATCH, EPISODE] as const).map((task) => {
+      const { user } = getTaskHandler(task).buildPrompt(inputOf(task, contexts[task]))
+      return /第\d+集是整部作品的最后一集/.exec(user)?.[0]
+    })
+  })
+  expect(endings).toEqual([
+    [undefined, undefined],
+    ['第21集是整部作品的最后一集', '第21集是整部作品的最后一集'],
+  ])
 })
 
 const LABELLED = [

@@ -60,6 +60,14 @@ export const KEEP_FUNCTION = '偏离的地方改写法，不改已经确认的�
 
 export const episodeLabel = (context: AiTaskContext, number: number): string => `第${number}${unitOf(context)}`
 
+/** The author has said how many there are, and every other rule asks the last one for a hook. */
+export function finaleRule(context: AiTaskContext, last: number): string {
+  const { targetEpisodeCount } = context
+  if (!targetEpisodeCount || last !== targetEpisodeCount) return ''
+  const label = episodeLabel(context, last)
+  return `${label}是整部作品的最后一${unitOf(context)}，后面没有可以承接的内容：不留悬念，也不把压力带出去；了结主线，收在素材和用户要求给出的结局上。它的结尾钩子只写停在哪个画面。用户要求留续作的，照他的写。`
+}
+
 export function logPromptSize(kind: 'outline' | 'script', episode: unknown, sizes: Record<string, number>): void {
   const name = `[ai] fusion-${kind}-prompt`
   const listed = Object.entries(sizes).map(([part, length]) => ` | ${part}=${length}`)

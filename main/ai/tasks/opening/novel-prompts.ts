@@ -37,7 +37,7 @@ const LONG_SUMMARY = '每条大纲的 summary 都要写明本章的核心事件�
 const SHORT_SHAPE =
   '只建 1 个分卷，名为“短篇小节”；outlineItems 是从开头到结局的完整小节大纲，通常 8 到 16 节，不是长篇的卷纲；chapters 是与小节一一对齐的空草稿，不写正文。'
 const SHORT_SUMMARY =
-  '每条大纲的 summary 都要写明本节的主事件、3 到 5 个子事件、目标情绪、读者新获得的信息、钩子、伏笔或物件'
+  '每条大纲的 summary 都要写明本节的主事件、3 到 5 个子事件、目标情绪、读者新获得的信息、钩子（末节只收束，不留钩子）、伏笔或物件'
 
 const QUICK_REQUIREMENTS: Record<NovelLength, string> = {
   long: numbered(

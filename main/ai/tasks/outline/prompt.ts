@@ -18,6 +18,7 @@ import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { asList, isRecord, recordList } from '@shared/values'
 import { formatTags } from '../prompt/cast'
 import { enabledSkillsBlock, referenceWorksRule, writingStyleForNotes } from '../prompt/references'
+import { STORY_END_RULE } from '../prompt/story'
 import { constraintsBlock, jsonListField, settingBlocks } from '../story/material'
 import { buildShortDramaOutlineDialogueContext, SHORT_DRAMA_OUTLINE_PACING_RULES } from './drama-rules'
 import { outlineWordingOf } from './wording'
@@ -93,6 +94,7 @@ export function buildOutlinePrompt(input: PromptInput, request: OutlineRequest):
       field('补充要求', context.userPrompt),
       isDrama && block('短剧集纲节奏理解规则', SHORT_DRAMA_OUTLINE_PACING_RULES),
       requirements(...request.rules, KEY_DIALOGUE_RULE, writingStyleForNotes(context)),
+      STORY_END_RULE,
     ),
   })
 }

@@ -89,12 +89,14 @@ export function formatCharacters(characters: unknown): string {
   return recordList(characters).slice(0, 8).map(formatCharacter).join('\n')
 }
 
+const lineHead = (name: unknown, kind: unknown) => [name, kind].map(textOf).filter(Boolean).join(' / ')
+
 export function formatOrganizations(organizations: unknown): string {
   return recordList(organizations)
     .slice(0, 6)
     .map(({ name, type, description, motto }) => {
       const creed = textOf(motto) && `（信条：${textOf(motto)}）`
-      return `${textOf(name)} / ${textOf(type)}：${textOf(description)}${creed}`
+      return `${lineHead(name, type)}：${textOf(description)}${creed}`
     })
     .join('\n')
 }
@@ -106,7 +108,7 @@ export function formatCharacterRelationships(relationships: unknown, characters:
     .map(({ fromCharacterName, fromCharacterId, toCharacterName, toCharacterId, type, description, intensity }) => {
       const from = textOf(fromCharacterName) || nameIn(characters, fromCharacterId)
       const pair = `${from} -> ${textOf(toCharacterName) || nameIn(characters, toCharacterId)}`
-      return `${pair} / ${textOf(type)}：${textOf(description)}（强度 ${textOf(intensity)}）`
+      return `${lineHead(pair, type)}：${textOf(description)}（强度 ${textOf(intensity)}）`
     })
     .join('\n')
 }

@@ -42,7 +42,10 @@ test.each([
 
 test('nobody is told of what the author has yet to write', () => {
   const organization = { name: '影卫', type: '密探', description: '隐秘。', motto: '待补充组织口号' }
-  expect(formatOrganizations(withoutStandIns([organization]))).toBe('影卫 / 密探：隐秘。')
+  const untyped = { name: '血影门', type: '中立势力', description: '专杀朝廷命官。' }
+  expect(formatOrganizations(withoutStandIns([organization, untyped]))).toBe(
+    '影卫 / 密探：隐秘。\n血影门：专杀朝廷命官。',
+  )
   const character = { name: '秦九', role: '待设定', description: '刀客', tags: [{ label: '待完善' }] }
   expect(formatCharacters(withoutStandIns([character]))).toBe('姓名：秦九；功能位：未标注；人设：刀客')
 })

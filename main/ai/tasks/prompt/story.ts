@@ -76,6 +76,16 @@ export function workflowDocumentBlocks(
 
 const SHOWN_ITEMS = 6
 
+/** Most authors plan a few chapters ahead, so the last item of an outline is an end only where somebody says so. */
+const WHERE_IT_ENDS =
+  '故事在这里讲完时（大纲、摘要、备忘或作者写明是整个故事的结局或尾声，或者短篇的大纲在这里收束；后文只是还没有规划的不算）'
+
+/** Stands with whatever asks a text or a plan to lead on to the next one. */
+export const STORY_END_RULE = `${WHERE_IT_ENDS}，不留钩子和悬念，也不为下文铺路：了结主线，兑现许下的，停在结局上。作者要开放式结局或留续集的，照他的写。`
+
+/** The same for whoever judges. */
+export const STORY_END_CHECK = `${WHERE_IT_ENDS}，没有钩子不是问题；主线没有了结，或者作者没有要求却另开悬念，才是问题。`
+
 /** Those around the current item. */
 export function formatOutlineItems(items: unknown): string {
   const all = recordList(items)

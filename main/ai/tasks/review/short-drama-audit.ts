@@ -15,7 +15,7 @@ import { REVIEW_DIMENSIONS } from '@shared/review/vocabulary'
 import { resolveContextGenreProfile } from '@shared/short-drama/genre-recognition'
 import type { GenreQualityProfile } from '@shared/short-drama/genre-types'
 import { authorWishesBlock, enabledSkillsBlock, retrievedKnowledgeBlock } from '../prompt/references'
-import { workflowDocumentBlocks } from '../prompt/story'
+import { STORY_END_CHECK, workflowDocumentBlocks } from '../prompt/story'
 import { describeEpisodeAuditErrors, normalizeEpisodeAudit } from './audit-reply'
 import {
   constraintsBlock,
@@ -35,7 +35,7 @@ const CHECKLIST = block(
     '事件闭环（event-closure）：能否用一句话说出“谁为了什么做了什么，结果怎样”。只有争吵、交代或赶路，局面到集尾没有变化，就是空转。',
     '情绪回报（emotional-reward）：压下去的情绪有没有兑现出至少一个看得见的回报，或被有意抬成更大的期待；回报是主角挣来的，还是别人送来的。',
     '信息或关系（information-or-relationship）：观众是否比上一集多知道一件要紧的事，或者有一对关系回不到原样。',
-    '开场与集尾（hook）：第一场是否直接进入冲突；结尾是否停在一个具体的、非看下一集不可的动作、台词或发现上，而不是一句空泛的狠话。',
+    `开场与集尾（hook）：第一场是否直接进入冲突；结尾是否停在一个具体的、非看下一集不可的动作、台词或发现上，而不是一句空泛的狠话。${STORY_END_CHECK}`,
     '题材兑现（type-fit）：逐条回答题材标准里的审计问题，核对“每集必备”和“硬性不合格”；作品本来是另一种形式的（广告、儿童动画、旁白讲述的故事），只核对适用的条目。',
     '衔接与因果（continuity）：时间、地点、伤病、财物、谁知道什么，是否接得上上一集；主事件和结尾状态是否符合集纲；有没有抢写下一集；重手段的背后有没有相称的动机和条件。',
     '台词（dialogue）：遮住人名还分不分得出是谁在说；有没有人把双方都知道的事讲给观众听；有没有一口气念不完的长段；集纲锁定台词的作用是否都在。',

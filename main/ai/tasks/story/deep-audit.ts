@@ -12,7 +12,7 @@ import {
 } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import { finiteNumber, recordList, trimmedList } from '@shared/values'
-import { formatOpenPlotThreads, formatWorldviewEntries } from '../prompt/story'
+import { formatOpenPlotThreads, formatWorldviewEntries, STORY_END_CHECK } from '../prompt/story'
 import { DOCUMENT_REPLY } from '../text-reply'
 import { constraintsBlock } from './material'
 
@@ -108,7 +108,7 @@ export const storyDeepAuditHandler: AiTaskHandler<'story-deep-audit'> = {
         lines('## 审计维度', numbered(...dimensions.map(([name, question]) => `**${name}** — ${question}`))),
         lines(
           '## 输出格式',
-          `请用中文，按下面的结构写一份 Markdown 报告。每个问题都点出人名、线索名和所在${unit}的标题；只写记录能证实的事，不为凑数而编造问题，有意留下的悬念不算矛盾。`,
+          `请用中文，按下面的结构写一份 Markdown 报告。每个问题都点出人名、线索名和所在${unit}的标题；只写记录能证实的事，不为凑数而编造问题，有意留下的悬念不算矛盾。${STORY_END_CHECK}`,
         ),
         ...sections.map(([heading, content]) => lines(`### ${heading}`, content)),
         skillsBlock && lines('## 项目启用 skills', skillsBlock),

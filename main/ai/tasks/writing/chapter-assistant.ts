@@ -15,7 +15,7 @@ import {
 import { ASK_TO_MARK_TEXTS } from '@shared/ai/text-marks'
 import { SHORT_DRAMA_RULE } from '../global-assistant/wording'
 import { enabledSkillsBlock, resolveWritingStyleInstruction, retrievedKnowledgeBlock } from '../prompt/references'
-import { formatCurrentOutlineItem, formatRecentMessages } from '../prompt/story'
+import { formatCurrentOutlineItem, formatRecentMessages, STORY_END_RULE } from '../prompt/story'
 import { TEXT_REPLY } from '../text-reply'
 import { castBlocks, projectLines, settingBlocks, storySoFarBlocks } from './chapter-blocks'
 import {
@@ -63,6 +63,7 @@ const DRAMA_SYSTEM = blocks(
       '动作行只写拍得到、听得到的事；心里的话用动作、物件或 OS 来表现。',
       '台词短而有来有回，每一句都在要什么、挡什么或藏什么。',
       '每一场都改变人物之间的强弱，集尾停在一个还没有完成的动作或一条新信息上。',
+      STORY_END_RULE,
     ]),
   ),
   MOTIVE_CHECKS,

@@ -17,6 +17,7 @@ import { readRecords } from '@shared/ai/reply-values'
 import { countTextCharacters } from '@shared/transfer/imported-text'
 import { finiteNumber, isRecord } from '@shared/values'
 import { authorWishesBlock } from '../prompt/references'
+import { STORY_END_CHECK } from '../prompt/story'
 import { memoList } from './chapter-blocks'
 import { WORN_WORDS } from './prose-craft'
 
@@ -32,7 +33,7 @@ const AUDIT_SYSTEM = blocks(
       '底牌：备忘里暂不掀的内容没有泄露。',
       '红线：正文没有触碰备忘里的任何一条红线。',
       '开头钩子：前 100 字里有具体的动作、对白、反差、信息冲击或未完成的动作。',
-      '结尾钩子：有未完成的动作或新信息把读者带进下一章，而不是总结式收尾、道理升华或廉价预告。',
+      `结尾钩子：有未完成的动作或新信息把读者带进下一章，而不是总结式收尾、道理升华或廉价预告。${STORY_END_CHECK}`,
       '字数：实际字数在目标字数的 ±20% 以内。',
       `硬规则：没有破折号“——”，没有高疲劳词（${WORN_WORDS}），没有章内分隔符（“---”“#”）。`,
       '主文风：提供了主文风参考时，正文遵循它的句式、对白和节奏倾向，没有混入桥段池作品的文风。',

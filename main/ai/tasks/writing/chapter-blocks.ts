@@ -56,6 +56,7 @@ export function projectLines(context: AiTaskContext, volume: string): string {
   return lines(
     field('项目标题', context.projectTitle),
     field('项目题材', context.projectGenre),
+    optionalField('作品形式', context.workForm),
     optionalField(`当前${volume}`, context.chapterVolumeTitle),
     optionalField(`当前${volume}摘要`, context.chapterVolumeSummary),
   )

@@ -12,6 +12,7 @@ import {
   lines,
   numbered,
   optionalBlock,
+  optionalField,
   targetWordCountOf,
   textOf,
 } from '@shared/ai/prompt-layout'
@@ -28,6 +29,7 @@ import {
   formatPreviousChapterHandoff,
   formatRelatedChapters,
   formatWorldviewEntries,
+  STORY_END_RULE,
 } from '../prompt/story'
 import { castBlocks } from './chapter-blocks'
 
@@ -40,6 +42,8 @@ const MEMO_SYSTEM = blocks(
       '当前章节摘要是这份备忘唯一的剧情边界。',
       '分卷摘要只提供方向，本卷其他章节的事件不得写进这份备忘。',
       '如果这是第一章（没有相邻章节可供参考），就按开篇来规划：尽快立住主角、困境和追读的理由。',
+      // The later stages know the chapter by its memo.
+      `${STORY_END_RULE}这时 currentTask 以“故事完结：”开头，holds 留空。`,
     ),
   ),
   `${JSON_ONLY}每个字段都要具体、可执行：写“沈砚当众把假账本摔到二叔面前”，不要写“推进家族线”。`,
@@ -108,7 +112,7 @@ function boundsWithoutSummary({ chapterSummary, chapterContent }: AiTaskContext)
 function memoRequest(context: AiTaskContext): string {
   return blocks(
     '请为一章写出写作备忘。先是整部作品的资料，后面是这一章。',
-    field('项目题材', context.projectGenre),
+    lines(field('项目题材', context.projectGenre), optionalField('作品形式', context.workForm)),
     optionalBlock('项目约束（备忘不得与之冲突）', formatProjectConstraints(context.knowledgeDocuments, 'first-draft')),
     block('相关世界观', formatWorldviewEntries(context.worldviewEntries)),
     castBlocks(context),

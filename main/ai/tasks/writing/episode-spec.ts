@@ -4,7 +4,7 @@ import { block, blocks, field, lines, optionalBlock, targetWordCountOf, textOf }
 import type { AiTaskContext } from '@shared/ai/types'
 import { DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
 import { formatCharacterRelationships, formatCharacters, UNTOLD_TRUTHS_RULE } from '../prompt/cast'
-import { formatAdaptation, formatCurrentOutlineItem } from '../prompt/story'
+import { formatAdaptation, formatCurrentOutlineItem, STORY_END_RULE } from '../prompt/story'
 import { formatEpisodeHandoff, formatNextEpisodeBoundary, formatStyleKnobs } from './episode-blocks'
 import { collectLockedOutlineDialogues, formatLockedOutlineDialogues } from './locked-dialogues'
 
@@ -83,6 +83,7 @@ function compileStoryContract(context: AiTaskContext, options: WritingSpecOption
     optionalBlock('项目硬约束/参考', formatProjectConstraints(context.knowledgeDocuments, 'tagged')),
     formatAdaptation(context),
     CAUSALITY_RULES,
+    STORY_END_RULE,
   )
 }
 

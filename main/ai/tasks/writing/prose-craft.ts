@@ -1,6 +1,7 @@
 // The house rules of novel prose, shared by assistant, first draft and repair.
 import { bullets, lines, numbered } from '@shared/ai/prompt-layout'
 import { UNTOLD_TRUTHS_RULE } from '../prompt/cast'
+import { STORY_END_RULE } from '../prompt/story'
 
 const section = (title: string, rules: string[]) => lines(`【${title}】`, bullets(rules))
 
@@ -23,6 +24,7 @@ export const ENDING_RULES = section('章节/片段结尾约束', [
   '写整章或较长片段时，结尾要有明确的事件落点，再留一个具体的未完成动作或一条新信息，拉着读者往下读。',
   '不要总结式收尾、道理升华、廉价预告、单纯堆情绪，也不要用破折号制造假悬念；省略号只少量用于说话时的停顿。',
   '优先选用：动作定格、信息炸弹、抉择岔口、利益反转、新人物入场，或落在一个感官细节上的静收。',
+  STORY_END_RULE,
 ])
 
 export const MOTIVE_CHECKS = section('动机校验', [

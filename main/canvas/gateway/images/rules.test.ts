@@ -52,6 +52,8 @@ test('the canvas offers resolutions exactly where another one changes the order'
   const lines = ['line5::m', 'image968::m', 'miaowuai::m', 'line1::gpt-image-2.5-flare']
   const models = lines.map((line) => `desktop-line:${line}`)
   expect(models.map(takesImageResolution)).toEqual(models.map((model) => order(model, '1K') !== order(model, '2K')))
+  // The cloud's gateway orders 2K of it in any case.
+  expect(takesImageResolution('desktop-line:mw::gpt-image-2.5-flare')).toBe(false)
 })
 
 test('a request names its model in any of three fields, and its images in one of two', () => {

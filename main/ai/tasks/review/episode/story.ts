@@ -16,6 +16,7 @@ import type { ShortDramaReviewResult } from '@shared/review/results'
 import type { ShortDramaReviewFinding } from '@shared/review/types'
 import { type ReviewCategory, STORY_REVIEW_CATEGORIES } from '@shared/review/vocabulary'
 import { asList, isOneOf } from '@shared/values'
+import { STORY_END_CHECK } from '../../prompt/story'
 import { basisBlock, MATERIAL_IS_DATA } from '../basis'
 import { asEventsOf, type ChannelContext, type ChannelInput, cardTask, eventSource, misquotedEvents } from './channel'
 import {
@@ -68,7 +69,7 @@ export const STORY_CHECK_ORDER = [
   '人物的目标、已知信息、权力位置和动机：他此刻要什么，凭什么知道，凭什么敢？',
   '决定性行为的价值、触发、能力、得失、别的路、升级台阶、主角的困局和可见后果：缺的是哪一环？',
   '情绪承诺、选择的代价、关系的变化和题材的核心机制：压下去的情绪，有没有用动作、结果和反应还回来？',
-  '开场信息、场与场的因果、单一视觉焦点、“看见→反应→承接→下一信息”的链条，以及结尾的钩子是否从本集的结果里长出来。',
+  `开场信息、场与场的因果、单一视觉焦点、“看见→反应→承接→下一信息”的链条，以及结尾的钩子是否从本集的结果里长出来。${STORY_END_CHECK}`,
   '与上一集的实际结尾、下一集的边界，以及人物、关系、时间线、伏笔四本全局台账是否一致。',
 ]
 

@@ -5,6 +5,7 @@ import type { ScopeChapter } from '@shared/ai/tasks/review'
 import { CAUSAL_LINK_LABELS, REPAIR_STRATEGY_LABELS } from '@shared/review/range-vocabulary'
 import { REVIEW_REPAIR_ROLES, repairRoleLabel, STORY_REVIEW_CATEGORIES } from '@shared/review/vocabulary'
 import { stableStringify } from '@shared/values'
+import { STORY_END_CHECK } from '../../prompt/story'
 import { basisBlock, MATERIAL_IS_DATA } from '../basis'
 import { GLOBAL_DIMENSIONS, MAX_GLOBAL_FINDINGS } from './reply'
 import { scopeChaptersOf } from './verify'
@@ -43,7 +44,7 @@ const RULE_CODES = lines(
 const METHOD = numbered(
   '先按顺序读完全部正文，记四本账：timeline（何时发生了什么）、characterStateLedger（谁要什么、知道什么、手里有什么）、relationshipLedger（关系因何而变）、setupAndPayoffLedger（埋了什么、是否已收）。每条一句话，以集名开头，只记后面用得上的。',
   '再对账。怀疑“缺少”之前，回头找一遍它是否换了说法演过；怀疑“矛盾”之前，排除人物在撒谎、试探或误会。',
-  '没给你看的集数不作推断：范围之前可能已有铺垫，范围之后可能还会回收。',
+  `没给你看的集数不作推断：范围之前可能已有铺垫，范围之后可能还会回收。${STORY_END_CHECK}`,
   `一个病根只报一次，牵涉的分集都列进 chapterIds。按伤害从重到轻排列，至多 ${MAX_GLOBAL_FINDINGS} 条；没有就留空，不凑数。`,
 )
 
