@@ -85,6 +85,10 @@ test('an extraction survives a reload, asks for nothing twice, and belongs to on
   await untilAsked(before + 2)
   await button(page, '取消任务').click()
   await page.getByText('· 待审核').waitFor()
+  // The button that has stopped it would now throw away what was found.
+  await button(page, '取消任务').click()
+  await page.getByText('还有 2 个候选没有入库').waitFor()
+  await button(page, '返回').click()
   // Whoever closes the page and comes back is led to what he has paid for.
   await page.reload()
   await closeReview(page, '稍后审核')

@@ -69,6 +69,10 @@ test('a failed revision keeps draft and feedback, and an empty one keeps draft a
   expect(opening.activeStage.value).toMatchObject({ ...kept, confirmationQuestion: '这个阶段是否可以确认？' })
   expect(opening.feedback.value).toBe('')
   expect(opening.activeStage.value?.feedbackHistory.filter(({ role }) => role === 'user')).toHaveLength(1)
+
+  opening.feedback.value = '女主更强势'
+  await opening.generate()
+  expect(opening.feedback.value).toBe('女主更强势')
 })
 
 test('a stage cannot be confirmed while it is drafted again', async () => {

@@ -74,7 +74,8 @@ export function createCollaborativeOpening({ ai, creation, message, projectConte
         const { result } = await ai.runWizardGenerateAi({ task, context, failureText: STAGE_FAILED })
         const isCut = result.truncated === true
         applyStageResult(stage, readOpeningStageDraft(result), { isRevision: userFeedback !== '', isCut })
-        feedback.value = ''
+        // What was typed and not sent is still the author's to send.
+        if (userFeedback) feedback.value = ''
         if (!isCut) return
         const notice = 'AI 的回答没有写完，这份草案可能不完整，请检查后再确认。'
         message.warning(notice)

@@ -53,9 +53,11 @@ describe('episode titles', () => {
 })
 
 it('knows an episode’s title however its number is written', () => {
-  const bodies = ['第三集 退婚', '第3集', '第4集：退婚', '第3集：重逢'].map((line) => `<p>${line}</p><p>甲</p>`)
+  const bodies = ['第三集 退婚', '第3集', '第3集：新分集', '第4集：退婚', '第3集：重逢'].map(
+    (line) => `<p>${line}</p><p>甲</p>`,
+  )
   const left = bodies.map((body) => withoutTitleLine(body, '第3集：退婚'))
-  expect(left).toEqual(['<p>甲</p>', '<p>甲</p>', ...bodies.slice(2)])
+  expect(left).toEqual(['<p>甲</p>', '<p>甲</p>', '<p>甲</p>', ...bodies.slice(3)])
 })
 
 it.each([

@@ -35,17 +35,18 @@ export function carryHeading(body: string, formerTitle: string, title: string, c
   return isRenumbered && !countsScenesAnew ? withScenesOf(carried, former, number) : carried
 }
 
+/** What the studio calls what is new. 开篇 and 故事开端 may well be meant. */
+const NAMES_OF_THE_NEW = ['新章节', '新分集', '新剧情节点', '剧情节点', '章节草稿']
+
 const wordsOfTitle = (title: string) => title.replace(/[\s\p{P}]/gu, '')
 
-/** 第三集 and 第3集 退婚 are both 第3集：退婚. */
+/** 第三集, 第3集：新分集 and 第3集 退婚 are all 第3集：退婚. */
 function isTitleOf(line: string, title: string): boolean {
   const [number, own] = [line, title].map(extractShortDramaEpisodeNumber)
   const [name, ownName] = [line, title].map((text) => wordsOfTitle(cleanEpisodeTitleBody(text)))
-  return number === own && (name === ownName || (!name && number !== undefined))
+  const isUnnamed = !name || NAMES_OF_THE_NEW.includes(name)
+  return number === own && (name === ownName || (isUnnamed && number !== undefined))
 }
-
-/** What the studio calls what is new. 开篇 and 故事开端 may well be meant. */
-const NAMES_OF_THE_NEW = ['新章节', '新分集', '新剧情节点', '剧情节点', '章节草稿']
 
 /**
  * What a chapter is called outside: one that nobody has named yet has the name with which its text begins, or else its

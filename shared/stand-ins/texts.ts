@@ -37,7 +37,6 @@ const STAND_INS = new Set([
   UNSET_ROLE,
   UNFINISHED_TAG,
   NEW_ORGANIZATION_DESCRIPTION,
-  NEW_ORGANIZATION_TYPE,
   NEW_MOTTO,
   NEW_MEMBERSHIP_NOTES,
   NEW_RELATIONSHIP_TYPE,
@@ -92,11 +91,16 @@ const OPEN_LINES =
 /** The text without what nobody has written. */
 export const writtenText = (text: string): string => (isStandIn(text) ? '' : text.replace(OPEN_LINES, ''))
 
+/** An ordinary word. It may also be an author's answer, or the title of a setting. */
+const isUnsetType = (key: string, value: unknown) => key === 'type' && value === NEW_ORGANIZATION_TYPE
+
 /** The same for all texts of a record or list: what a prompt is built from passes through here. */
 export function withoutStandIns<Value>(value: Value): Value
 export function withoutStandIns(value: unknown): unknown {
   if (typeof value === 'string') return writtenText(value)
   if (Array.isArray(value)) return value.map(withoutStandIns)
   if (typeof value !== 'object' || value === null) return value
-  return Object.fromEntries(Object.entries(value).map(([key, part]) => [key, withoutStandIns(part)]))
+  return Object.fromEntries(
+    Object.entries(value).map(([key, part]) => [key, isUnsetType(key, part) ? '' : withoutStandIns(part)]),
+  )
 }

@@ -54,6 +54,17 @@ test('the author hears of each line that another one answers for, once', async (
   ])
 })
 
+test('the author hears of it also while the lines cannot be read', async () => {
+  const { store, bridge } = await startStore(libraryOf(1), {
+    fetchDuskmereModels: async () => ({ success: false, error: '离线' }),
+  })
+  store.updateActiveAiProfileModel('withdrawn')
+  const warn = vi.fn()
+  effectScope().run(() => useModelLines(warn))
+  bridge.emit('onWritingLineReplaced', { model: 'withdrawn', usedInstead: 'preferred 线路' })
+  await vi.waitFor(() => expect(warn).toHaveBeenCalledOnce())
+})
+
 test.each([
   ['a chosen image line', 'withdrawn', 1],
   ['the line with which pictures are switched on', CLOUD_IMAGE_MODEL, 0],

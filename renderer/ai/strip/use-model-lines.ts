@@ -74,11 +74,16 @@ export function useModelLines(warn: (text: string) => unknown) {
 
   const told = new Set<string>()
   /** A conversation or a storyboard can have a line of its own, which the settings do not name. */
-  function tellReplaced({ model, usedInstead }: ReplacedWritingLine): void {
+  async function tellReplaced({ model, usedInstead }: ReplacedWritingLine): Promise<void> {
     if (told.has(model)) return
     told.add(model)
-    if (selectionMode.value === 'manual' && model === store.appSettings.model) void handleFetchModels()
-    else warn(`“${writingLineLabel(model)}”已下架，这里改由云端默认的“${usedInstead}”回答，按它计费。`)
+    const isChosen = () => selectionMode.value === 'manual' && model === store.appSettings.model
+    if (isChosen()) {
+      await handleFetchModels()
+      // The settings have moved, which was told.
+      if (!isChosen()) return
+    }
+    warn(`“${writingLineLabel(model)}”已下架，这里改由云端默认的“${usedInstead}”回答，按它计费。`)
   }
   onScopeDispose(platformApi.onWritingLineReplaced(tellReplaced))
 

@@ -1,4 +1,5 @@
 // What the scenario cannot bring about on cue: late answers, limits and many episodes.
+import { useCompliance } from '@renderer/characters/compliance/compliance'
 import { pass, useFakeClock } from '@renderer/store/testing'
 import { chosenImagesOf } from '@renderer/storyboard/chosen-images'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
@@ -9,9 +10,10 @@ import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associ
 import { aCharacter, aWorkspace } from '@shared/testing/builders'
 import { NDialogProvider, NMessageProvider } from 'naive-ui'
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { createApp, h, ref, shallowRef } from 'vue'
+import { createApp, h, nextTick, ref, shallowRef } from 'vue'
 import type { EpisodeAssetAuditReply } from '../audit-types'
 import { type EpisodeAssetCard, MAX_RETAINED_EPISODE_ASSET_CARDS, type RetainedCard, retainCards } from './cards'
+import EpisodeCard from './EpisodeCard.vue'
 import { useEpisodeAudit } from './use-audit'
 import { type SegmentContext, useEpisodeAssets } from './use-episode-assets'
 import { useImageChoice } from './use-image-choice'
@@ -90,6 +92,28 @@ it('takes ten pictures for a split, counts none of a removed card, and keeps the
   assets.removeCard(card('林晚'))
   assets.toggleScriptSplitSelection(card('陈默'))
   expect(chosen()).toEqual({ 'character:chen': imagesOf('chen', 1) })
+})
+
+it('ticks a card while the picture on show is one that goes with the split', async () => {
+  const { pinia, assets, card } = await openPanel()
+  const Card = {
+    setup() {
+      const compliance = useCompliance(assets.kits.character)
+      return () => h(EpisodeCard, { card: card('林晚'), isActive: true, assets, compliance })
+    },
+  }
+  const app = createApp(() => h(NMessageProvider, () => h(NDialogProvider, () => h(Card))))
+  const element = document.createElement('div')
+  app.use(pinia).mount(element)
+  onTestFinished(() => app.unmount())
+  const tick = () => element.querySelector<HTMLElement>('.pick')!
+  const titles: string[] = []
+  for (const act of [() => tick().click(), () => assets.step(card('林晚'), 1), () => assets.step(card('林晚'), -1)]) {
+    act()
+    await nextTick()
+    titles.push(tick().title)
+  }
+  expect(titles).toEqual(['取消拆剧本图片参考', '选择给拆剧本参考', '取消拆剧本图片参考'])
 })
 
 it('lets go of an asset put in by hand, which stays while the text names it', async () => {

@@ -1,3 +1,4 @@
+import type { Question } from '@renderer/design/confirm'
 import { MAX_CO_READING_ITEMS } from '@shared/co-reading/limits'
 import { type CoReadingCandidate, canRetryCoReading } from '@shared/co-reading/types'
 import { computed, ref, watch } from 'vue'
@@ -9,7 +10,11 @@ const PAGE_SIZE = 20
 export const NEW_CARD = ''
 
 /** Which candidates of the selected task the author wants, and where each of them goes. */
-export function useReviewChoices({ task, checked, isBlocked, send }: CoReading, projectId: () => string) {
+export function useReviewChoices(
+  { task, checked, isBlocked, send }: CoReading,
+  projectId: () => string,
+  confirm: (question: Question) => Promise<boolean>,
+) {
   const page = ref(1)
   /** Candidate id to the id of the card that it is written onto. */
   const choices = ref<Record<string, string>>({})
@@ -73,20 +78,38 @@ export function useReviewChoices({ task, checked, isBlocked, send }: CoReading, 
     operationId: crypto.randomUUID(),
   })
 
+  /** They were paid for, and nothing brings them back. Whoever takes some of them has decided about the others. */
+  async function mayDropAll(action: string): Promise<boolean> {
+    const count = candidates.value.length
+    const question = {
+      title: `${action}？`,
+      content: `还有 ${count} 个候选没有入库，会一起丢弃。要再找出它们，得重新共读、重新付费。`,
+      positiveText: `丢弃并${action}`,
+      negativeText: '返回',
+      danger: true,
+    }
+    return count === 0 || confirm(question)
+  }
+
+  async function cancel(): Promise<void> {
+    const mutation = { ...onTask(), action: 'cancel' as const }
+    if (canCancel.value && (await mayDropAll('取消任务'))) await send(mutation)
+  }
+
   async function approve(finalize: boolean): Promise<void> {
     const { reuse } = plan.value
     const known = new Set(candidates.value.map(({ id }) => id))
     const candidateIds = checked.value.filter((id) => known.has(id))
     if (!canApprove.value || !reuse || !(finalize || candidateIds.length)) return
-    await send({ ...onTask(), action: 'approve', candidateIds, reuse, finalize })
+    const mutation = { ...onTask(), action: 'approve' as const, candidateIds, reuse, finalize }
+    if (candidateIds.length > 0 || (await mayDropAll('结束审核'))) await send(mutation)
   }
 
   return {
     ...{ page, choices, candidates, shown, plan, isFull, toggle, optionsOf, hasNamesake },
     ...{ choosable, hasAll, toggleAll },
-    ...{ canApprove, canCancel, canRetry, approve },
+    ...{ canApprove, canCancel, canRetry, approve, cancel },
     pageCount: computed(() => Math.max(1, Math.ceil(candidates.value.length / PAGE_SIZE))),
-    cancel: async () => void (canCancel.value && (await send({ ...onTask(), action: 'cancel' }))),
     retry: async () => void (canRetry.value && (await send({ ...onTask(), action: 'retry' }))),
   }
 }
