@@ -1,6 +1,7 @@
 import type { AnswerOf, RequestMember } from '@shared/channels'
 import type { JsonText } from '@shared/channels/video-analysis'
 import { asRecord, asText, isRecord, recordList, trimmedText, type UnknownRecord } from '@shared/values'
+import { videoFaultOf } from '@shared/video-analysis/file-limits'
 import type { VideoUploadReceipt } from '@shared/video-analysis/types'
 import type { WebContext } from './core/context'
 import type { Fence } from './core/session-scope'
@@ -87,6 +88,11 @@ export function createVideoAnalysisMembers(context: WebContext): Members {
     async pickVideoFiles() {
       const picked = await pickStagedFiles(context, 'video/*')
       if (!picked.success) return picked
+      const faults = picked.files.flatMap(({ file }) => videoFaultOf(file.name, file.size) ?? [])
+      if (faults.length > 0) {
+        for (const { filePath } of picked.files) stagedBrowserFiles.releaseStagedBrowserFile(filePath)
+        return { success: false, canceled: false, error: faults.join('\n'), files: [] }
+      }
       const files = picked.files.map(({ filePath, file }) => ({
         filePath,
         fileName: file.name,

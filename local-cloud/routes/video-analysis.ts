@@ -1,5 +1,5 @@
-import { MAX_DESKTOP_VIDEO_SIZE_BYTES } from '@main/video-analysis/picked-file'
 import { asText, clampedNumber, recordList, trimmedText } from '@shared/values'
+import { MAX_DESKTOP_VIDEO_SIZE_BYTES } from '@shared/video-analysis/file-limits'
 import { Refusal } from '../http'
 import type { Exchange, Route } from '../route'
 import type { Account } from '../state'

@@ -85,6 +85,22 @@ test.each([
   expect(await invoke('readAssetImage', { path, variant: 'thumbnail' })).toMatchObject({ success: false, ...failure })
 })
 
+test('a photo that becomes a cover no longer tells where it was taken', async () => {
+  const { invoke, dialogs, directory } = await start()
+  const photo = join(directory, 'photo.jpg')
+  await picture
+    .clone()
+    .jpeg()
+    .withExif({ IFD0: { Artist: 'Lin' }, IFD3: { GPSMapDatum: 'WGS-84' } })
+    .toFile(photo)
+  expect(readFileSync(photo, 'latin1')).toContain('WGS-84')
+  dialogs.answers.openFiles.push([photo])
+  const answer = await invoke('pickCoverImage', undefined)
+  const cover = answer.success && !answer.canceled ? Buffer.from(answer.dataUrl.split(',')[1]!, 'base64') : ''
+  expect(cover.toString('latin1')).toContain('Lin')
+  expect(cover.toString('latin1')).not.toContain('WGS-84')
+})
+
 test('a title with a slash is proposed as one file name, and a missing cover opens no dialog', async () => {
   const { invoke, dialogs } = await start()
   const saveFile = vi.spyOn(dialogs, 'saveFile')

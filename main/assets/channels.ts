@@ -9,6 +9,7 @@ import { writeFileAtomic } from '@main/support/atomic-file'
 import { assetMimeFromExtension } from '@main/support/media-types'
 import { CANCELED } from '@main/transfer/file-answers'
 import type { CharacterRecord } from '@shared/characters/types'
+import { erasePlace } from '@shared/media/photo-place'
 import { asRecord, recordList, trimmedText } from '@shared/values'
 import { exportCharacterAssets, planCharacterExport } from './export-characters'
 import { exportImages } from './export-images'
@@ -46,7 +47,9 @@ function registerWaysIn({ channels, dialogs, assets }: AssetChannelOptions): voi
     const filters = [{ name: IMAGE_FILTER_NAME, extensions: COVER_EXTENSIONS }]
     const [filePath] = await dialogs.openFiles({ title: '选择项目封面', filters })
     if (!filePath) return CANCELED
-    const dataUrl = `data:${resolveImageMime(filePath)};base64,${await readFile(filePath, 'base64')}`
+    const picture = await readFile(filePath)
+    erasePlace(picture)
+    const dataUrl = `data:${resolveImageMime(filePath)};base64,${picture.toString('base64')}`
     return { success: true, canceled: false, filePath, dataUrl }
   })
 

@@ -14,8 +14,11 @@ export function endBatchWarning(batch: Batch): void {
   shown.delete(keyOf(batch))
 }
 
-/** It stays until it was read, as a batch may end while its author is away, or until the next one of its kind begins. */
-export function warnOfBatch(message: Pick<MessageApi, 'warning'>, batch: Batch, text: string): void {
+/**
+ * It stays until it was read, as a batch may end while its author is away, or until the next one of its kind begins. The
+ * text may change on the way: another work may be open by then.
+ */
+export function warnOfBatch(message: Pick<MessageApi, 'warning'>, batch: Batch, text: () => string): void {
   endBatchWarning(batch)
   shown.set(keyOf(batch), message.warning(text, { duration: 0, closable: true }))
 }

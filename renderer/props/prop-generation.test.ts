@@ -129,6 +129,10 @@ test('of a renewal in which some failed, the author reads which and why, and can
   }
   expect(await draw('all')).toEqual(NAMES)
   expect(document.body.textContent).toContain('2 个道具失败。画面未通过审核\n乙、丁')
+  store.backToProjects()
+  await vi.advanceTimersByTimeAsync(100)
+  expect(document.body.textContent).toMatch(/《p1》.*2 个道具失败/)
+  await store.openProject('p1')
   refused.pop()
   expect(await draw('undrawn')).toEqual(['乙', '丁'])
   expect(await draw('undrawn')).toEqual(['乙'])

@@ -32,6 +32,10 @@ async function openDrama(...texts: string[]) {
   return { store, host, start }
 }
 
+function lastWarning() {
+  const [text] = message.warning.mock.lastCall ?? []
+  return typeof text === 'function' ? text() : text
+}
 const splitIds = () => split.mock.calls.map(([{ id }]) => id)
 
 test('storyboards are made in the order of the book, one at a time; failures and blanks are counted', async () => {
@@ -51,7 +55,7 @@ test('storyboards are made in the order of the book, one at a time; failures and
   expect(message.warning).toHaveBeenCalledWith(
     '批量拆分完成：成功 2 集，失败 1 集，跳过 1 集。失败集已保留最后成功检查点。',
   )
-  expect(message.warning).toHaveBeenLastCalledWith('“c2”未完成：线路中断', expect.anything())
+  expect(lastWarning()).toBe('“c2”未完成：线路中断')
 })
 
 test('the author reads which of many episodes are missing', async () => {
@@ -63,7 +67,7 @@ test('the author reads which of many episodes are missing', async () => {
   })
   await start(['c1', 'c2', 'c3', 'c4', 'c5', 'c6', 'c7', 'c8'])
   const text = '“c2”至“c5”、“c7”未完成：断线；已收到的正文已保存到“稿”\n“c8”未完成：余额不足'
-  expect(message.warning).toHaveBeenLastCalledWith(text, expect.anything())
+  expect(lastWarning()).toBe(text)
 })
 
 test('a line that is down for a minute costs two episodes of a night, not all', async () => {

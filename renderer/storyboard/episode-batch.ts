@@ -57,10 +57,15 @@ export interface EpisodeBatch {
 type Closing = Pick<MessageApi, 'success' | 'warning'>
 
 /** A batch may end while its author is in another work. */
-export const closingOf = (store: AppStore, projectId: string, message: Closing): Closing => ({
-  success: (text, ...options) => message.success(inItsWork(store, projectId, String(text)), ...options),
-  warning: (text, ...options) => message.warning(inItsWork(store, projectId, String(text)), ...options),
-})
+export const closingOf = (store: AppStore, projectId: string, message: Closing): Closing => {
+  const told = (text: unknown) => inItsWork(store, projectId, String(text))
+  return {
+    success: (text, ...options) => message.success(told(text), ...options),
+    // What stays on show names its work once another one is open.
+    warning: (text, ...options) =>
+      message.warning(typeof text === 'function' ? () => told(text()) : told(text), ...options),
+  }
+}
 
 /** Fills the summary. The caller ends the task, which says how it went. */
 export async function runEpisodeBatch(
@@ -155,5 +160,5 @@ export function tellFailures(
     const count = alike.length > NAMED_RANGES ? `等 ${alike.flatMap(({ titles }) => titles).length} 集` : ''
     return `${names.join('、')}${count}未完成：${reason}`
   })
-  if (failures.length > 0) warnOfBatch(message, task, failures.join('\n'))
+  if (failures.length > 0) warnOfBatch(message, task, () => failures.join('\n'))
 }

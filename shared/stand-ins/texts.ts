@@ -91,7 +91,7 @@ const OPEN_LINES =
 /** The text without what nobody has written. */
 export const writtenText = (text: string): string => (isStandIn(text) ? '' : text.replace(OPEN_LINES, ''))
 
-/** An ordinary word. It may also be an author's answer, or the title of a setting. */
+/** An ordinary word, which may also be the title of a setting. */
 const isUnsetType = (key: string, value: unknown) => key === 'type' && value === NEW_ORGANIZATION_TYPE
 
 /** The same for all texts of a record or list: what a prompt is built from passes through here. */

@@ -6,6 +6,12 @@ import { withoutStandIns } from '@shared/stand-ins/texts'
 import type { GetTaskHandler } from '../tasks/registry'
 import type { PreparedTask, RunnerPorts, TaskRun } from './task-run'
 
+/** What an author says in a run is his own, also 待设定 as an answer. */
+function toldContext(context: AiTaskContext): AiTaskContext {
+  const { userPrompt, selectedText, recentMessages } = context
+  return { ...withoutStandIns(context), userPrompt, selectedText, recentMessages }
+}
+
 /** No page can know how much of an author's constraints the line of this run holds. */
 const contextOnLine = (context: AiTaskContext, contextWindow?: number): AiTaskContext => ({
   ...context,
@@ -49,7 +55,7 @@ export async function prepareTask(
   const input = skills.buildPromptInput(request, mounted.skills, knowledgeOnLine(retrieved, contextWindow), handler)
   const prompt = handler.buildPrompt({
     ...input,
-    context: contextOnLine(withoutStandIns(input.context), contextWindow),
+    context: contextOnLine(toldContext(input.context), contextWindow),
   })
   const maxTokens = handler.resolveMaxTokens?.(input) ?? model.resolveMaxTokens(request)
   return { handler, settings, skills: mounted.skills, input, prompt, maxTokens }

@@ -21,13 +21,14 @@ it('tells no model what the studio has put where the author wrote nothing', asyn
     { summary: '暂无证据，先放人' },
   ]
   const card = '【主角目标】待补充\n【冲突】夺船\n1. 上船'
-  const context = { chapters, card, tie: { type: '待定义关系' }, selectedText: '待补充战斗场面' }
+  const said = { userPrompt: '待设定', selectedText: '待补充战斗场面', recentMessages: [{ content: '本集主事件' }] }
+  const context = { chapters, card, tie: { type: '待定义关系' }, ...said }
   const { requests } = await generate(handler, ['{"title":"甲"}'], context)
   expect(JSON.parse(requests[0]?.user ?? '')).toMatchObject({
     chapters: [{ summary: '' }, { summary: '' }, { summary: '暂无证据，先放人' }],
     card: '【冲突】夺船\n1. 上船',
     tie: { type: '' },
-    selectedText: '待补充战斗场面',
+    ...said,
   })
 })
 

@@ -100,7 +100,7 @@ export function useAssetBatch(kit: AssetKit) {
       const { entry, warning } = plan.failed(failures.length)
       console.warn(`[${panel}] batch media generation failed:`, failures)
       store.finalizeManualTask(key, entry ? 'error' : 'done', entry)
-      warnOfBatch(message, { label: plan.label, projectId }, withFailures(told(warning), failures))
+      warnOfBatch(message, { label: plan.label, projectId }, () => withFailures(told(warning), failures))
     } else {
       const waiting = plan.waiting ? plan.waiting() : waitingForTeam(plan, projectId)
       store.finalizeManualTask(key, 'done')

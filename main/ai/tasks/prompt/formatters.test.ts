@@ -46,7 +46,7 @@ test('nobody is told of what the author has yet to write', () => {
   expect(formatOrganizations(withoutStandIns([organization, untyped]))).toBe(
     '影卫 / 密探：隐秘。\n血影门：专杀朝廷命官。',
   )
-  expect(withoutStandIns({ userPrompt: '中立势力' })).toEqual({ userPrompt: '中立势力' })
+  expect(withoutStandIns({ title: '中立势力' })).toEqual({ title: '中立势力' })
   const character = { name: '秦九', role: '待设定', description: '刀客', tags: [{ label: '待完善' }] }
   expect(formatCharacters(withoutStandIns([character]))).toBe('姓名：秦九；功能位：未标注；人设：刀客')
 })
