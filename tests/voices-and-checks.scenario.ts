@@ -65,11 +65,11 @@ test('voices and verdicts outlive a crash; pictures are drawn on with ffmpeg', a
     { status: 'active' },
   ])
 
-  // The author named a text file; the voice takes its own extension, and spares the file that has that name.
+  // The author named a text file; the voice takes its own extension.
   const download = studio.call('saveCharacterVoice', { ...CHARACTER, voiceId: voiceReference!.id })
   expect(await studio.choosePath(join(studio.userDataDir, '林晚.txt'))).toMatch(/林晚-当前音色\.mp3$/)
-  expect(await download).toMatchObject({ filePath: join(studio.userDataDir, '林晚-2.mp3') })
-  expect(await readFile(join(studio.userDataDir, '林晚-2.mp3'))).toEqual(SILENT_MP3)
+  expect(await download).toMatchObject({ filePath: join(studio.userDataDir, '林晚.txt.mp3') })
+  expect(await readFile(join(studio.userDataDir, '林晚.txt.mp3'))).toEqual(SILENT_MP3)
 
   const text = '站位坐标：林岚（0.30，0.45，朝右）、周叔（0.7，0.5，朝左）\n家具坐标：桌子（0.4，0.4，0.6，0.6）'
   expect(await studio.call('renderBlockingMapImage', { text, sceneName: '客栈/大堂' })).toMatchObject({

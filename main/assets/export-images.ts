@@ -54,7 +54,7 @@ function createReservations(directory: string): (stem: string) => string {
   }
 }
 
-export async function writeUnderFreeName({ bytes, ext }: ExportContent, stem: string): Promise<string> {
+async function writeUnderFreeName({ bytes, ext }: ExportContent, stem: string): Promise<string> {
   const filePath = `${firstFree(stem, (path) => existsSync(`${path}.${ext}`))}.${ext}`
   await writeFileAtomic(filePath, bytes)
   return filePath

@@ -4,7 +4,7 @@ import type { Dialogs } from '@desktop/types'
 import { bufferFromDataUrl } from '@main/asset-files/data-urls'
 import { VOICE_EXTENSIONS } from '@main/asset-files/paths'
 import { characterVoiceExportExtension, voiceExportName } from '@main/assets/export-characters'
-import { sanitizeExportImageName, writeUnderFreeName } from '@main/assets/export-images'
+import { sanitizeExportImageName } from '@main/assets/export-images'
 import type { HostChannels } from '@main/channels/types'
 import { singleFlightPerKey } from '@main/cloud/session/single-flight'
 import { writeFileAtomic } from '@main/support/atomic-file'
@@ -66,16 +66,6 @@ async function readUpload(filePath: string): Promise<NewVoice> {
     modelLabel: '本地上传',
     generationParams: { originalFileName: fileName },
   }
-}
-
-/** The author agreed to replace the file that they named, not one with another extension. */
-async function writeDownload(chosenPath: string, bytes: Buffer, ext: string): Promise<string> {
-  const chosenExtension = extname(chosenPath)
-  if (chosenExtension.toLowerCase() !== `.${ext}`) {
-    return writeUnderFreeName({ bytes, ext }, chosenPath.slice(0, chosenPath.length - chosenExtension.length))
-  }
-  await writeFileAtomic(chosenPath, bytes)
-  return chosenPath
 }
 
 export function startVoices({ channels, dialogs, workspace, cloud, orders }: VoiceOptions) {
@@ -141,13 +131,13 @@ export function startVoices({ channels, dialogs, workspace, cloud, orders }: Voi
     const { character, voices, voice } = await findVoice(request)
     const ext = characterVoiceExportExtension(voice)
     const name = voiceExportName(character.name || '角色', voices.history.indexOf(voice) + 1)
-    const chosenPath = await dialogs.saveFile({
+    const filePath = await dialogs.saveFile({
       title: '下载角色声音',
       defaultPath: `${sanitizeExportImageName(name, '角色声音')}.${ext}`,
       filters: [{ name: AUDIO_FILTER_NAME, extensions: [ext] }],
     })
-    if (!chosenPath) return CANCELED
-    const filePath = await writeDownload(chosenPath, bufferFromDataUrl(await library.read(voice)), ext)
+    if (!filePath) return CANCELED
+    await writeFileAtomic(filePath, bufferFromDataUrl(await library.read(voice)))
     return { success: true, canceled: false, filePath }
   })
 
