@@ -133,10 +133,8 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     }
     active.value.push(target)
     try {
-      if (await line.repeat(() => rewriteChapter(project, target.chapterId), repeating)) {
-        progress.value.succeeded++
-        line.noteSuccess()
-      } else note('skipped', '正文为空，已跳过')
+      if (await line.repeat(() => rewriteChapter(project, target.chapterId), repeating)) progress.value.succeeded++
+      else note('skipped', '正文为空，已跳过')
     } catch (error) {
       line.noteFailure(error)
       note('failed', errorMessage(error, '去 AI 失败'))

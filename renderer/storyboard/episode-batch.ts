@@ -83,10 +83,8 @@ export async function runEpisodeBatch(
 
   async function workOn(episode: BatchEpisode): Promise<void> {
     try {
-      if (await line.repeat(() => work(episode, signal), repeating)) {
-        summary.success++
-        line.noteSuccess()
-      } else if (!signal.aborted) summary.skipped++
+      if (await line.repeat(() => work(episode, signal), repeating)) summary.success++
+      else if (!signal.aborted) summary.skipped++
       else return
     } catch (error) {
       if (signal.aborted) return

@@ -36,7 +36,6 @@ it('asks an account that is used up three times, not for each of forty, and goes
     const work = async () => {
       asked.push(item)
       if (item === 1 || item > 9) throw new Error('模型账户余额不足（模型服务返回 402）')
-      line.noteSuccess()
     }
     await line.repeat(work, repeating).catch((error) => failures.push(error.message))
   }

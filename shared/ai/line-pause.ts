@@ -67,7 +67,7 @@ export function createLinePause(tell: (notice?: string) => void) {
     },
     /**
      * Does the work, and once more after each pause, as long as it fails for nothing but the line and costs nothing. What
-     * an empty account has refused several times fails unasked from then on.
+     * an empty account has refused several times fails unasked from then on. Work that had nothing to ask answers false.
      */
     async repeat<Result>(work: () => Promise<Result>, repeating: Repeating): Promise<Result> {
       const { isStopped, isFree, patienceMs = Number.POSITIVE_INFINITY } = repeating
@@ -77,7 +77,9 @@ export function createLinePause(tell: (notice?: string) => void) {
       try {
         for (;;) {
           try {
-            return await work()
+            const result = await work()
+            if (result !== false) line.noteSuccess()
+            return result
           } catch (error) {
             line.noteFailure(error)
             refusal = errorMessage(error)

@@ -128,7 +128,6 @@ export function useAssetBatch(kit: AssetKit) {
         await line.untilUp(repeating.isStopped)
         token.throwIfCanceled()
         await line.repeat(stepWork, repeating)
-        line.noteSuccess()
         return true
       } catch (error) {
         if (!token.canceled) failures.push({ name: name || id, error: errorMessage(error, '批量生成失败') })

@@ -123,7 +123,6 @@ export function createScriptGeneration(
             isStopped: () => isStopping(run),
             patienceMs: options.patienceMs ?? ITEM_PATIENCE_MS,
           })
-          run.line.noteSuccess()
         } catch (cause) {
           // Whoever stops one script does not want the next.
           if (isAiCanceled(cause)) return run.mark({ scripts: { groupId: group.id, isStopping: true } })

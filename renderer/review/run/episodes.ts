@@ -75,7 +75,6 @@ export async function runEpisodes(run: Run, work: (lane: Lane) => Promise<void>)
       }
       const wasSaved = run.checkpoints.length > 0 && (await takeOverSavedReview(run, episode))
       if (!wasSaved) await line.repeat(() => work({ episode, begin }), ONCE)
-      line.noteSuccess()
       await deleteEpisodeCheckpoints(live.key, chapterId)
       return !wasSaved
     } catch (error) {

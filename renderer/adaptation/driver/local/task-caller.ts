@@ -35,9 +35,7 @@ export function createLocalStep(session: AdaptationSession, signal: AbortSignal)
   async function call(task: AdaptationTask, fields: UnknownRecord): Promise<UnknownRecord> {
     await line.untilUp(repeating.isStopped)
     try {
-      const result = await line.repeat(() => ask(task, fields), repeating)
-      line.noteSuccess()
-      return result
+      return await line.repeat(() => ask(task, fields), repeating)
     } catch (error) {
       throw signal.aborted ? new AiCanceledError() : error
     }
