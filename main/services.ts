@@ -34,6 +34,7 @@ import { createCloudClient } from './cloud/client'
 import { withBillingProject } from './cloud/headers'
 import { runtimeLineSettingsFromEnvironment } from './cloud/images/runtime/lines'
 import { createCloudImages } from './cloud/images/service'
+import { holdPayer } from './cloud/payer'
 import { createCloudTasks } from './cloud/tasks/service'
 import { archiveDuskmereAiRunOutput } from './cloud/writing/run-output'
 import { startCloudSync } from './cloud-sync/start'
@@ -239,6 +240,7 @@ export function wireServices(host: Host): WiredServices {
     ],
     withBillingProject,
     storeAiRun: (projectId, run) => appendAiRun(workspace.getWorkspaceDbIfInitialized(), projectId, run),
+    holdPayer: () => holdPayer(cloud),
     archiveRunOutput: (output) => archiveDuskmereAiRunOutput(cloud.duskmereCloudFetch, output),
     runSplitWithImages: codingAgent.runSplitWithImages,
     ...screenplayArtifacts,

@@ -1,16 +1,10 @@
-import { isUntakenRun } from '@shared/ai/line-faults'
+import { isFreeToRepeat } from '@shared/ai/fate'
 import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
-import { tellsOfBalance } from '@shared/cloud/balance'
-import { errorChain } from '@shared/extraction/retry'
 
 /** Sends one request, and again where that is free. */
 export type Insist = <T>(request: () => Promise<T>) => Promise<T>
 
 export const askOnce: Insist = (request) => request()
-
-const isFreeToRepeat = (error: unknown): boolean =>
-  errorChain(error).some(({ status: statusCode, code: errorCode }) => isUntakenRun({ statusCode, errorCode })) &&
-  !tellsOfBalance(error)
 
 interface Options {
   assertSamePayer(): Promise<void>
@@ -24,7 +18,7 @@ export function createInsistence({ assertSamePayer, signal }: Options) {
     const line = createLinePause((notice) => tell(notice !== undefined))
     return (request) => {
       const work = () => assertSamePayer().then(request)
-      const repeating = { isFree: isFreeToRepeat, isStopped: () => signal.aborted, patienceMs }
+      const repeating = { isStopped: () => signal.aborted, patienceMs }
       return line.repeat(work, repeating).catch((error) => {
         if (isFreeToRepeat(error)) patienceMs = 0
         throw error

@@ -1,21 +1,13 @@
 import { AiTaskError } from '@main/ai/runner/task-run'
 import type { AiService } from '@main/ai/service'
 import { type AccountReader, holdPayer } from '@main/cloud/payer'
-import { hasBeenAnswered, isUntakenRun } from '@shared/ai/line-faults'
 import { createLinePause } from '@shared/ai/line-pause'
 import type { AiResultOf } from '@shared/ai/tasks/table'
 import type { AiSettingsInput, AiTaskResult } from '@shared/ai/types'
-import { tellsOfBalance } from '@shared/cloud/balance'
 import type { AskAi, MarketTask } from './analysis'
 
 /** The kind's handler has read the model's reply into this shape. */
 const resultOf = <Kind extends MarketTask>(result: AiTaskResult) => result as AiResultOf<Kind>
-
-const isFreeToRepeat = (error: unknown): boolean =>
-  error instanceof AiTaskError &&
-  isUntakenRun(error.aiRunMeta.diagnostic) &&
-  !hasBeenAnswered(error.aiRunMeta) &&
-  !tellsOfBalance(error)
 
 /**
  * Whatever a task has cost goes into the project's call log. While the line is down, a task waits: a book that fails
@@ -25,7 +17,7 @@ export function createAskWith(ai: Pick<AiService, 'runAiTask' | 'recordRun'>, cl
   return (settings: AiSettingsInput, signal: AbortSignal, tell: (isWaiting: boolean) => void): AskAi => {
     const assertSamePayer = holdPayer(cloud)
     const line = createLinePause((notice) => tell(notice !== undefined))
-    const repeating = { isFree: isFreeToRepeat, isStopped: () => signal.aborted }
+    const repeating = { isStopped: () => signal.aborted }
 
     async function ask<Kind extends MarketTask>(task: Kind, context: object): Promise<AiResultOf<Kind>> {
       await assertSamePayer()

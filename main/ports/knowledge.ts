@@ -35,7 +35,8 @@ export interface StateBackfillRun {
   onProgress(progress: StateBackfillProgress): void
   /** After every reading, also one that can't be used. */
   onUsage(usage: AiRunUsage | undefined): void
-  signal?: AbortSignal
+  signal: AbortSignal
+  assertSamePayer(): unknown
   /** Also the chapters that the state knows as they stand. */
   isAnew?: boolean
 }

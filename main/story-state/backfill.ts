@@ -1,8 +1,10 @@
 import type { KnowledgePort } from '@main/ports/knowledge'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { readStoredChapterBody } from '@main/workspace/chapters'
+import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
 import type { StateBackfillProgress } from '@shared/story-state/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { errorMessage } from '@shared/values'
 import { applyStateDelta } from './apply-delta'
 import { type ExtractingModel, extractStateDelta } from './extraction'
 import { findPlace, findUntoldChapters, followChapters, MIN_BODY_LENGTH, wantAllAnew } from './follow-chapters'
@@ -42,7 +44,7 @@ export function createStateBackfill({
   model,
   flushMutations,
 }: Dependencies): KnowledgePort['backfillProjectStateFromChapters'] {
-  return async (settings, projectId, { onProgress, onUsage, signal, isAnew }) => {
+  return async (settings, projectId, { onProgress, onUsage, signal, assertSamePayer, isAnew }) => {
     await flushMutations()
     const db = await openDatabase()
     followChapters(db, projectId)
@@ -51,11 +53,17 @@ export function createStateBackfill({
     const chapters = listDueChapters(db, projectId)
     const total = chapters.length
     let processedChapters = 0
+    let reason: string | undefined
+    let shown: StateBackfillProgress | undefined
+    const line = createLinePause((notice) => shown && onProgress({ ...shown, notice }))
+    const repeating = { isStopped: () => signal.aborted, patienceMs: ITEM_PATIENCE_MS }
 
     for (const [index, { id, title, place }] of chapters.entries()) {
       const current = index + 1
       const report = (phase: StateBackfillProgress['phase']) =>
-        onProgress({ projectId, current, total, chapterId: id, chapterTitle: title || `第 ${place} 章`, phase })
+        onProgress(
+          (shown = { projectId, current, total, chapterId: id, chapterTitle: title || `第 ${place} 章`, phase }),
+        )
       let label = 'STATE_DELTA_EXTRACT'
       try {
         report('extracting')
@@ -66,11 +74,16 @@ export function createStateBackfill({
         if (!text) continue
         const present = findPlace(db, projectId, id)
         const narrator = narratorNear(db, projectId, present, text)
-        const { delta, isPartial } = await extractStateDelta(
-          model,
-          { settings, text, signal, onUsage, recorded: recordedChanges(db, projectId, present) },
-          { ...buildStoryStateContext(db, projectId, [], present, everyThread), narrator },
-        )
+        const read = async () => {
+          await assertSamePayer()
+          return extractStateDelta(
+            model,
+            { settings, text, signal, onUsage, recorded: recordedChanges(db, projectId, present) },
+            { ...buildStoryStateContext(db, projectId, [], present, everyThread), narrator },
+          )
+        }
+        await line.untilUp(repeating.isStopped)
+        const { delta, isPartial } = await line.repeat(read, repeating)
         label = 'POST_GENERATION_APPLY_STATE'
         report('applying')
         await saveLateResult(openDatabase, projectId, (open) =>
@@ -79,11 +92,12 @@ export function createStateBackfill({
         if (isPartial) throw new Error('模型的回答不完整，只记录了其中完整的部分。')
         processedChapters++
       } catch (error) {
-        signal?.throwIfAborted()
+        signal.throwIfAborted()
+        reason ??= errorMessage(error)
         model.log.logError(label, settings, 'chapter-first-draft', error, 0)
       }
     }
     onProgress({ projectId, current: total, total, chapterId: '', chapterTitle: '', phase: 'done' })
-    return { totalChapters: total, processedChapters, skipped: total - processedChapters }
+    return { totalChapters: total, processedChapters, skipped: total - processedChapters, reason }
   }
 }

@@ -1,5 +1,6 @@
 import type { ModelPort } from '@main/ports/model'
 import { extractJsonObjectWithMeta } from '@shared/ai/extract-json'
+import { assertNotRefused } from '@shared/ai/refusal'
 import { replyInForm } from '@shared/ai/reply-form'
 import type { AiTaskSettings, PromptPair } from '@shared/ai/types'
 import type { AiRunUsage } from '@shared/knowledge/types'
@@ -67,6 +68,7 @@ export async function extractStateDelta(
   const prompt = buildPrompt(chapter, before)
   const reply = await model.aiGenerateTextWithUsage(settings, prompt, MAX_DELTA_TOKENS, signal)
   chapter.onUsage?.(reply.usage)
+  assertNotRefused(reply.text)
   const { data, salvaged } = extractJsonObjectWithMeta(replyInForm(reply.text, STATE_DELTA_SKELETON))
   return { delta: readStateDelta(data), isPartial: salvaged || reply.finishReason === 'length' }
 }

@@ -1,4 +1,3 @@
-import { isFreeToRepeat } from '@renderer/ai/free-repeat'
 import { findUnrenewed, noteUnrenewed } from '@renderer/ai/unrenewed'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
@@ -126,7 +125,7 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     isStopping.value || !store.projects.some(({ id }) => id === project.id)
 
   async function runTarget(project: ProjectRecord, target: Target, line: LinePause): Promise<void> {
-    const repeating = { isFree: isFreeToRepeat, isStopped: shouldStopIn(project), patienceMs: ITEM_PATIENCE_MS }
+    const repeating = { isStopped: shouldStopIn(project), patienceMs: ITEM_PATIENCE_MS }
     const note = (count: 'failed' | 'skipped', reason: string) => {
       progress.value[count]++
       failures.value.push({ ...target, reason })

@@ -1,6 +1,7 @@
 // One request of a review, repeated until it succeeds, fails for good or is stopped.
 import { type AiAnswer, type AiRequest, isAiCanceled, requestAi, streamAi } from '@renderer/ai/client'
 import { useAppStore } from '@renderer/store'
+import { isFreeToRepeat } from '@shared/ai/fate'
 import { isGptModel } from '@shared/ai/model-families'
 import type { AiResultOf, TypedTaskKind } from '@shared/ai/tasks/table'
 import { delay } from '@shared/async/waits'
@@ -17,6 +18,8 @@ const REVIEW_UPSTREAM_ATTEMPT_TIMEOUT_SECONDS = 600
 const REVIEW_FAILED = 'AI 审阅失败'
 /** By then the model was asked to think less, and each further answer would be paid for like these. */
 const MAX_EMPTY_ANSWERS = 3
+/** Each may have been paid for, and a filter that refuses in unknown words does so for ever. */
+const MAX_LOST_REQUESTS = 6
 
 export const REVIEW_SETTINGS = {
   aiTimeoutSeconds: REVIEW_UPSTREAM_ATTEMPT_TIMEOUT_SECONDS,
@@ -71,6 +74,7 @@ export async function requestWithRetry<Kind extends TypedTaskKind>(
   const { label, clientTaskId, signal } = job
   let failures = 0
   let emptyAnswers = 0
+  let lostRequests = 0
   while (!signal.aborted) {
     const recovery = emptyAnswers > 0 && { reviewRecovery: { reason: 'empty-final-output', attempt: emptyAnswers } }
     const context = { ...request.context, ...recovery }
@@ -83,6 +87,7 @@ export async function requestWithRetry<Kind extends TypedTaskKind>(
       if (signal.aborted) break
       if (!isRetryableChapterReviewError(failure)) throw error
       emptyAnswers = isChapterReviewEmptyFinalOutputError(failure) ? emptyAnswers + 1 : 0
+      if (!emptyAnswers && !isFreeToRepeat(error) && ++lostRequests === MAX_LOST_REQUESTS) throw error
       if (emptyAnswers >= MAX_EMPTY_ANSWERS) {
         throw new Error(`模型接连 ${emptyAnswers} 次没有给出最终结果，已停止重试。请换一个写作模型再继续。`, {
           cause: error,

@@ -35,7 +35,7 @@ function end(projectId: string, error?: string): void {
 }
 
 function follow(progress: StateBackfillProgress): void {
-  const { projectId, phase, current, total, chapterTitle } = progress
+  const { projectId, phase, current, total, chapterTitle, notice } = progress
   if (phase === 'done') {
     // A page that has begun it waits for its answer.
     if (running.has(projectId) && !begunHere.has(projectId)) end(projectId)
@@ -45,7 +45,7 @@ function follow(progress: StateBackfillProgress): void {
   running.set(projectId, progress)
   const store = useAppStore()
   store.updateAiTaskProgress(stateBackfillTaskId(projectId), { completed: current - 1, total })
-  store.updateAiTaskDescription(stateBackfillTaskId(projectId), chapterTitle)
+  store.updateAiTaskDescription(stateBackfillTaskId(projectId), notice ?? chapterTitle)
 }
 
 function listen(): void {

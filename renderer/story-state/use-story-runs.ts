@@ -105,8 +105,8 @@ export function useStateBackfill(storyState: Readonly<Ref<ProjectStoryState | un
       if (!answer.success && answer.error === TASK_STOPPED)
         return void message.info('状态补录已停止，已经补录的状态保留。')
       if (!answer.success) throw new Error(answer.error)
-      const { processedChapters, totalChapters, skipped } = answer.result
-      const outcome = `状态补录完成：${processedChapters} / ${totalChapters} ${counter}成功，${skipped} ${counter}跳过。`
+      const { processedChapters, totalChapters, skipped, reason } = answer.result
+      const outcome = `状态补录完成：${processedChapters} / ${totalChapters} ${counter}成功，${skipped} ${counter}跳过。${reason ?? ''}`
       message[skipped > 0 ? 'warning' : 'success'](inItsWork(store, projectId, outcome))
     } catch (error) {
       message.error(inItsWork(store, projectId, errorMessage(error, BACKFILL_FAILED)))

@@ -1,7 +1,6 @@
 // What the batches of a short drama have in common: one entry in the task dock, a count, and a cancel that reaches
 // every episode under way.
 
-import { isFreeToRepeat } from '@renderer/ai/free-repeat'
 import { endBatchWarning, warnOfBatch } from '@renderer/design/batch-warnings'
 import type { AppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
@@ -79,7 +78,7 @@ export async function runEpisodeBatch(
   let completed = 0
   const line = createLinePause((notice = task.description ?? '') => store.updateAiTaskDescription(task.key, notice))
 
-  const repeating = { isFree: isFreeToRepeat, isStopped: () => signal.aborted, patienceMs: ITEM_PATIENCE_MS }
+  const repeating = { isStopped: () => signal.aborted, patienceMs: ITEM_PATIENCE_MS }
 
   async function workOn(episode: BatchEpisode): Promise<void> {
     try {

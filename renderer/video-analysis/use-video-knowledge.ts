@@ -131,14 +131,20 @@ export const useVideoKnowledge = defineStore('video-knowledge', () => {
     const documents = episodes.map((episode) => buildEpisodeKnowledgeDocument(archive, episode, now))
     const filedBlocks = readFiledBlocks(archiveId)
     // The episodes are of use without it.
-    const refusals = createRefusals(Number.POSITIVE_INFINITY)
+    const refusals = createRefusals({
+      most: Number.POSITIVE_INFINITY,
+      tell: (notice) => notice && (knowledgeProgressText.value = notice),
+    })
     // Nothing is filed before the last block is there, so a failure leaves the library as it was.
     for (const group of groups) {
-      assertSamePayer()
       knowledgeProgressText.value = `AI 正在补充 ${labelOf(group)} 情节块（${group.index + 1}/${groups.length}）…`
       const source = hashPlotSource(group)
       const known = filedBlocks.get(source) || paidBlocks.list().find(({ id }) => id === source)?.block
-      const block = known || (await refusals.allow(labelOf(group), generateTenEpisodeBlock(archive, group)))
+      const order = async () => {
+        assertSamePayer()
+        return generateTenEpisodeBlock(archive, group)
+      }
+      const block = known || (await refusals.allow(labelOf(group), order))
       if (!block) continue
       if (!known) paidBlocks.keep({ id: source, archiveId, block })
       documents.push(buildTenEpisodeKnowledgeDocument(archive, group, block, now))

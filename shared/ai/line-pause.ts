@@ -1,7 +1,7 @@
 // A batch waits while the line is down. Without it, an outage of a minute would fail all that is left of a night.
 import { delay, startAwakeClock } from '../async/waits'
 import { cutText, errorMessage } from '../values'
-import { isLineFault, needsAuthor } from './line-faults'
+import { isForAuthor, isFreeToRepeat, tellsOfLine } from './fate'
 
 /** After the first, the second and each further failure of the line in a row. */
 const PAUSES_MS = [15_000, 60_000, 240_000]
@@ -19,8 +19,8 @@ const LONGEST_REASON = 160
 
 export interface Repeating {
   isStopped(): boolean
-  /** Whether the failed work can be done again without paying twice. */
-  isFree(error: unknown): boolean
+  /** By default, whether it costs nothing. */
+  isFree?(error: unknown): boolean
   /** Without it, for as long as it takes. */
   patienceMs?: number
 }
@@ -55,9 +55,8 @@ export function createLinePause(tell: (notice?: string) => void) {
       isDown = false
     },
     noteFailure(error: unknown): void {
-      const text = errorMessage(error)
-      reason = cutText(text, LONGEST_REASON, '…')
-      isDown = isLineFault(text)
+      reason = cutText(errorMessage(error), LONGEST_REASON, '…')
+      isDown = tellsOfLine(error)
     },
     /** To be awaited before each order. All lanes of a batch wait together. */
     async untilUp(isStopped: () => boolean): Promise<void> {
@@ -70,7 +69,7 @@ export function createLinePause(tell: (notice?: string) => void) {
      * an empty account has refused several times fails unasked from then on. Work that had nothing to ask answers false.
      */
     async repeat<Result>(work: () => Promise<Result>, repeating: Repeating): Promise<Result> {
-      const { isStopped, isFree, patienceMs = Number.POSITIVE_INFINITY } = repeating
+      const { isStopped, isFree = isFreeToRepeat, patienceMs = Number.POSITIVE_INFINITY } = repeating
       if (refusals >= MOST_REFUSALS) throw new Error(refusal)
       const awakeMs = startAwakeClock()
       const clock = setInterval(awakeMs, WAKING_CHECK_MS)
@@ -83,7 +82,7 @@ export function createLinePause(tell: (notice?: string) => void) {
           } catch (error) {
             line.noteFailure(error)
             refusal = errorMessage(error)
-            refusals = needsAuthor(refusal) ? refusals + 1 : 0
+            refusals = isForAuthor(error) ? refusals + 1 : 0
             if (!isFree(error)) throw error
             isDown = true
             if (awakeMs() >= patienceMs) throw error

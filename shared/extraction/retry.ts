@@ -1,4 +1,5 @@
 // Which failures of an extraction step are worth another request, and when.
+import { fateOf } from '@shared/ai/fate'
 import { hasBeenAnswered, isUntakenStatus, NEVER_CONNECTED, statusInWords } from '@shared/ai/line-faults'
 import { asText, finiteNumber, isOneOf, isRecord, numberInRange, type UnknownRecord } from '@shared/values'
 
@@ -26,6 +27,8 @@ const statusOf = ({ statusCode, status }: UnknownRecord) => finiteNumber(statusC
 export const failureStatus = (error: unknown): number | undefined => errorChain(error).map(statusOf).find(Boolean)
 
 export function isRetryableExtractionError(error: unknown): boolean {
+  const fate = fateOf(error)
+  if (fate && fate !== 'untaken') return false
   const chain = errorChain(error)
   const statuses = chain.map(statusOf)
   const hasStatus = (list: number[]) => list.some((status) => statuses.includes(status))

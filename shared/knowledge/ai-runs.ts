@@ -59,13 +59,15 @@ function normalizeOutput(output: UnknownRecord): AiRunOutput {
   }
 }
 
-function normalizeDiagnostic({ stage, source, errorName, errorCode, statusCode }: UnknownRecord): AiRunDiagnostic {
+function normalizeDiagnostic(run: UnknownRecord): AiRunDiagnostic {
+  const { stage, source, errorName, errorCode, statusCode, fate } = run
   return {
     stage: asText(stage),
     source: choice(source, AI_RUN_FAILURE_SOURCES, 'unknown'),
     errorName: optionalText(errorName),
     errorCode: typeof errorCode === 'number' ? errorCode : optionalText(errorCode),
     statusCode: numberInRange(statusCode, 0),
+    fate: optionalText(fate),
   }
 }
 

@@ -116,6 +116,8 @@ export interface AiRunDiagnostic {
   errorName?: string
   errorCode?: string | number
   statusCode?: number
+  /** A `Fate` (`shared/ai/fate.ts`), where it is certain. */
+  fate?: string
 }
 
 /** A knowledge snippet that went into a prompt. */

@@ -120,12 +120,16 @@ export interface StateBackfillProgress {
   chapterTitle: string
   /** `done` also when it was stopped or has failed. */
   phase: 'extracting' | 'applying' | 'done'
+  /** Why it waits, if it does. */
+  notice?: string
 }
 
 export interface StateBackfillResult {
   totalChapters: number
   processedChapters: number
   skipped: number
+  /** Why the first of those was skipped that have failed. */
+  reason?: string
 }
 
 /** As the panel reads it. */

@@ -17,6 +17,7 @@ export interface StoryStateChannelOptions extends Pick<TaskRunnerOptions, 'withB
   knowledge: Pick<KnowledgePort, 'readStoryState' | 'withdrawChapterState' | 'backfillProjectStateFromChapters'>
   work: Pick<RunningWork, 'run'>
   relay: Pick<RunRelay, 'recordRun'>
+  holdPayer(): () => unknown
 }
 
 function requireProjectId(value: unknown): string {
@@ -55,7 +56,8 @@ export function registerStoryStateChannels(options: StoryStateChannelOptions): v
     const settings = await prepareSettings(given)
     const reading = createStateReading(relay, { projectId, settings })
     try {
-      const run = { onProgress: tell, onUsage: reading.onUsage, signal, isAnew }
+      const assertSamePayer = options.holdPayer()
+      const run = { onProgress: tell, onUsage: reading.onUsage, signal, assertSamePayer, isAnew }
       const result = await knowledge.backfillProjectStateFromChapters(settings, projectId, run)
       reading.end({ status: 'success' })
       return result

@@ -1,6 +1,7 @@
 import type { ModelPort } from '@main/ports/model'
 import { needsSalvage } from '@shared/ai/extract-json'
 import { normalizeAssetExtractionResult } from '@shared/ai/extraction-result'
+import { withFate } from '@shared/ai/fate'
 import type { AiGenerationResult, StreamHandlers } from '@shared/ai/generation'
 import { assertNotRefused } from '@shared/ai/refusal'
 import { buildRepairPrompt } from '@shared/ai/repair-prompt'
@@ -43,19 +44,20 @@ function readReply(run: TaskRun, prepared: PreparedTask, generation: AiGeneratio
   } catch (error) {
     if (isExtraction && generation.finishReason === 'length') throw error
     assertNotRefused(generation.text)
-    if (packet) throw new Error(MISSING_PACKET[packet.kind], { cause: error })
+    if (packet) throw withFate('unusable', new Error(MISSING_PACKET[packet.kind], { cause: error }))
     return { error }
   }
   run.lastResult = result
   const isValid = isValidResult(prepared, result)
   if (!isValid) assertNotRefused(generation.text)
-  if (packet && !packet.isPresent(result)) throw new Error(MISSING_PACKET[packet.kind])
+  if (packet && !packet.isPresent(result)) throw withFate('unusable', new Error(MISSING_PACKET[packet.kind]))
   return { result, isValid }
 }
 
 function invalidResultError(errors: string[]): Error {
   const reasons = errors.slice(0, MAX_NAMED_ERRORS).join('；')
-  return new Error(reasons ? `AI 返回结果未通过校验：${reasons}` : 'AI 返回结果未通过校验，请重试。')
+  const message = reasons ? `AI 返回结果未通过校验：${reasons}` : 'AI 返回结果未通过校验，请重试。'
+  return withFate('unusable', new Error(message))
 }
 
 /** A model that came to its end has lost some of its text to a slip that can't be mended. One that was cut has not. */

@@ -1,3 +1,4 @@
+import { fateOf } from '@shared/ai/fate'
 import { withoutTextMarks } from '@shared/ai/text-marks'
 import type { AiSettingsInput } from '@shared/ai/types'
 import type { AiRunDiagnostic, AiRunKnowledge, AiRunMeta, AiRunStage, AiRunUsage } from '@shared/knowledge/types'
@@ -82,5 +83,15 @@ export function buildAiRunDiagnostic(error: unknown, stage: AiRunStage): AiRunDi
   let source: AiRunDiagnostic['source'] = stage === 'model-or-response' ? 'unknown' : 'local'
   if (statusCode || 'responseBody' in failure) source = 'provider'
   else if (isOneOf(errorCode, NETWORK_CODES)) source = 'network'
-  return dropUndefined<AiRunDiagnostic>({ stage, source, errorName: errorName || undefined, errorCode, statusCode })
+  // Whether it has cost nothing shows in the rest of the record.
+  const told = fateOf(error)
+  const fate = told === 'untaken' ? undefined : told
+  return dropUndefined<AiRunDiagnostic>({
+    stage,
+    source,
+    errorName: errorName || undefined,
+    errorCode,
+    statusCode,
+    fate,
+  })
 }

@@ -1,5 +1,5 @@
+import { fateOf } from '@shared/ai/fate'
 import { statusInWords } from '@shared/ai/line-faults'
-import { isRefusal } from '@shared/ai/refusal'
 import { retry } from '@shared/async/retry'
 import { delay } from '@shared/async/waits'
 import { tellsOfBalance } from '@shared/cloud/balance'
@@ -20,11 +20,13 @@ const PASSING = [
 
 /** For the text of a look. Whoever refuses the words, or wants money first, does so again: each try is a new order, and may be charged for. */
 export function isRetryableCharacterBatchError(error: unknown): boolean {
+  const fate = fateOf(error)
+  if (fate && fate !== 'untaken') return false
   const text = errorMessage(error)
   const status = statusInWords(text)
   const isOfLine = status === undefined || status >= 500
   const isPassing = isOneOf(status, PASSING_STATUSES) || (isOfLine && PASSING.some((pattern) => pattern.test(text)))
-  return isPassing && !LASTING.test(text) && !isRefusal(error) && !tellsOfBalance(error)
+  return isPassing && !LASTING.test(text) && !tellsOfBalance(error)
 }
 
 export function withCharacterBatchRetry<Result>(

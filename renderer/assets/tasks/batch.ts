@@ -1,4 +1,3 @@
-import { isFreeToRepeat } from '@renderer/ai/free-repeat'
 import { endBatchWarning, warnOfBatch } from '@renderer/design/batch-warnings'
 import { platformApi } from '@renderer/platform/api'
 import { inItsWork } from '@renderer/store/other-work'
@@ -121,7 +120,7 @@ export function useAssetBatch(kit: AssetKit) {
     const progress = { completed: 0, total: plan.entityIds.length }
     const failures: Failure[] = []
     const line = createLinePause((notice = description) => store.updateAiTaskDescription(key, notice))
-    const repeating = { isFree: isFreeToRepeat, isStopped: () => token.canceled, patienceMs: ITEM_PATIENCE_MS }
+    const repeating = { isStopped: () => token.canceled, patienceMs: ITEM_PATIENCE_MS }
 
     async function step({ id, name }: BatchItem, stepWork: () => Promise<unknown>): Promise<boolean> {
       try {

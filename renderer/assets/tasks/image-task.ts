@@ -1,7 +1,7 @@
-import { isFreeToRepeat } from '@renderer/ai/free-repeat'
 import { platformApi } from '@renderer/platform/api'
 import type { AiTaskRun } from '@renderer/store/ai-tasks'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
+import { isFreeToRepeat } from '@shared/ai/fate'
 import { TASK_STOPPED } from '@shared/ai/task-stopped'
 import { createImageTaskKey, imageTaskKeyPrefix } from '@shared/assets/task-keys'
 import { deferred } from '@shared/async/waits'

@@ -1,4 +1,3 @@
-import { isFreeToRepeat } from '@renderer/ai/free-repeat'
 import { OvertakenTextError } from '@renderer/store/write-body'
 import { createLinePause } from '@shared/ai/line-pause'
 import { delay } from '@shared/async/waits'
@@ -47,7 +46,7 @@ function draftOnceLineIsUp(batch: DraftBatch, episode: Episode, work: BatchWork)
     batch.notice = notice
     work.describe(notice)
   })
-  return line.repeat(() => work.draft(episode), { isFree: isFreeToRepeat, isStopped: () => work.signal.aborted })
+  return line.repeat(() => work.draft(episode), { isStopped: () => work.signal.aborted })
 }
 
 async function draftWithOneRetry(batch: DraftBatch, episode: Episode, work: BatchWork): Promise<void> {

@@ -1,5 +1,6 @@
 import { ANSWER_CUT, isAiCanceled } from '@renderer/ai/client'
 import { requestTrackedAi } from '@renderer/ai/tracked'
+import { ITEM_PATIENCE_MS, type Repeating } from '@shared/ai/line-pause'
 import {
   changeGroup,
   episodesWithin,
@@ -112,12 +113,16 @@ function wishAlone(text: string, ofAll: string): string {
 }
 
 export function createOutlineGeneration(messages: StudioMessages) {
-  /** The outlines of some episodes of a group. A failure stands at the group; answers whether all are there. */
+  /**
+   * The outlines of some episodes of a group. A failure stands at the group; answers whether all are there. Whoever asks for
+   * one group is there to ask again, so only a range waits for the line.
+   */
   async function generateOutlines(
     run: FusionRun,
     group: FusionEpisodeGroup,
     numbers: readonly number[],
     instruction: string,
+    waiting: Repeating = { isStopped: () => true, patienceMs: 0 },
   ): Promise<boolean> {
     const { unit, outlineShort } = run.words
     if (run.board().groups.find(({ id }) => id === group.id)?.reviewStatus === 'running') {
@@ -127,13 +132,13 @@ export function createOutlineGeneration(messages: StudioMessages) {
     run.change(beginGroup(group.id))
     let error = ''
     try {
-      const { isCut } = await whileMarked(run, numbers, () => requestGroup(run, group, numbers, instruction))
-      run.line.noteSuccess()
+      const { isCut } = await whileMarked(run, numbers, () =>
+        run.line.repeat(() => requestGroup(run, group, numbers, instruction), waiting),
+      )
       if (isCut) messages.warning(ANSWER_CUT)
       return true
     } catch (cause) {
       const { outlineRange } = run.marks()
-      run.line.noteFailure(cause)
       if (!isAiCanceled(cause)) error = errorMessage(cause, `${outlineShort}生成失败`)
       if (error && !run.isThere()) messages.error(error)
       if (isAiCanceled(cause) && outlineRange) run.mark({ outlineRange: { ...outlineRange, isStopping: true } })
@@ -173,6 +178,7 @@ export function createOutlineGeneration(messages: StudioMessages) {
     if (!run.hasMaterial(instruction)) return void messages.warning(NO_MATERIAL)
     if (parts.length === 0) return void messages.info(`第${start}-${end}${unit}没有需要生成的${outlineShort}。`)
     const isStopping = () => run.marks().outlineRange?.isStopping === true
+    const waiting = { isStopped: isStopping, patienceMs: ITEM_PATIENCE_MS }
     let isComplete = true
     run.mark({ outlineRange: { percent: 0, isStopping: false } })
     const { globalInstruction, targetEpisodeCount } = run.board()
@@ -184,7 +190,7 @@ export function createOutlineGeneration(messages: StudioMessages) {
         await run.line.untilUp(isStopping)
         if (isStopping()) break
         const numbers = wantedNumbers(run, part.start, part.end, isRewrite)
-        const isWritten = numbers.length === 0 || (await generateOutlines(run, part.group, numbers, wish))
+        const isWritten = numbers.length === 0 || (await generateOutlines(run, part.group, numbers, wish, waiting))
         isComplete &&= isWritten
         const percent = Math.round(((index + (isWritten ? 1 : 0)) / parts.length) * 100)
         run.mark({ outlineRange: { percent, isStopping: isStopping() } })

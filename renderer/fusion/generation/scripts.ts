@@ -1,6 +1,6 @@
 import { ANSWER_CUT, isAiCanceled, requestAnyResult } from '@renderer/ai/client'
-import { isFreeToRepeat } from '@renderer/ai/free-repeat'
 import { trackAi } from '@renderer/ai/tracked'
+import { isFreeToRepeat } from '@shared/ai/fate'
 import { ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
 import { episodesWithin, findEpisode, lacksOutline, resolveFusionGroup } from '@shared/fusion/board'
 import { beginScripts, endScripts, failScript, storeScript } from '@shared/fusion/results'
@@ -119,7 +119,6 @@ export function createScriptGeneration(
         showPlace(run, group.id, number)
         try {
           await run.line.repeat(() => writeScript(run, group, number, options), {
-            isFree: isFreeToRepeat,
             isStopped: () => isStopping(run),
             patienceMs: options.patienceMs ?? ITEM_PATIENCE_MS,
           })
@@ -156,7 +155,8 @@ export function createScriptGeneration(
         messages.warning(`第${start}-${end}集中仍有集纲正在生成，请先选择已有集纲的集，或等待本组集纲完成。`)
         return
       }
-      if (!(await generateOutlines(run, group, numbers, instruction))) return
+      const waiting = { isStopped: () => isStopping(run), patienceMs: options.patienceMs ?? ITEM_PATIENCE_MS }
+      if (!(await generateOutlines(run, group, numbers, instruction, waiting))) return
     }
     await generateScriptRange(run, part, options)
   }

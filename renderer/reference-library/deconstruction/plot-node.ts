@@ -1,5 +1,6 @@
 import { requestAi } from '@renderer/ai/client'
-import { isRefusal } from '@shared/ai/refusal'
+import { fateOf } from '@shared/ai/fate'
+import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
 import type { ProjectContext } from '@shared/ai/tasks/common'
 import type { ReferenceWork } from '@shared/knowledge/types'
 import type { PlotChapterGroup } from '@shared/reference-library/plot-text'
@@ -8,19 +9,30 @@ import type { PlotChapterGroup } from '@shared/reference-library/plot-text'
 const MOST_REFUSALS = 5
 const NAMED_RANGES = 12
 
-/** For a run of many requests: a range that the model refuses is left out, and holds up no other. */
-export function createRefusals(most = MOST_REFUSALS) {
+interface NodeRun {
+  isStopped?(): boolean
+  /** Hears why the run waits, and nothing once it goes on. */
+  tell?(notice?: string): void
+  most?: number
+}
+
+/**
+ * For a run of many requests, which waits while the line is down: a range that the model refuses is left out, and holds up
+ * no other.
+ */
+export function createRefusals({ isStopped = () => false, tell = () => {}, most = MOST_REFUSALS }: NodeRun = {}) {
+  const line = createLinePause(tell)
   const refused: string[] = []
   let isTaken = false
   return {
     /** Nothing for a range that was refused. */
-    async allow<Node>(label: string, request: Promise<Node>): Promise<Node | undefined> {
+    async allow<Node>(label: string, request: () => Promise<Node>): Promise<Node | undefined> {
       try {
-        const node = await request
+        const node = await line.repeat(request, { isStopped, patienceMs: ITEM_PATIENCE_MS })
         isTaken = true
         return node
       } catch (error) {
-        if (!isRefusal(error)) throw error
+        if (fateOf(error) !== 'refused') throw error
         refused.push(label)
         if (!isTaken && refused.length >= most) throw error
         return undefined

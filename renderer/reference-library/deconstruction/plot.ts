@@ -139,12 +139,15 @@ async function deconstruct(
     nodes.get(group) ?? findPlotNodeDocument(useAppStore().knowledgeDocuments, asset, group)?.content
 
   const assertSamePayer = holdPayer()
-  const refusals = createRefusals()
+  const isStopped = () => referenceOperations.value.get(operation)?.isStopping === true
+  const refusals = createRefusals({
+    isStopped,
+    tell: (notice) => notice && updateReferenceOperationProgress(operation, { detail: notice }),
+  })
   try {
     for (const [index, group] of groups.entries()) {
       if (nodes.has(group)) continue
-      assertSamePayer()
-      if (referenceOperations.value.get(operation)?.isStopping) throw new Error(STOPPED)
+      if (isStopped()) throw new Error(STOPPED)
       const position = index + 1
       const batchLabel = batchLabelOf(group)
       updateReferenceOperationProgress(operation, {
@@ -159,10 +162,10 @@ async function deconstruct(
       })
       const failures = { failed: PLOT_FAILED, empty: `AI 未返回 ${group.label} 的情节节点` }
       const source = group.granularity === 'ten' ? textOfGroup(group, singles, contentOf, cap) : group.text
-      const content = await refusals.allow(
-        group.label,
-        requestPlotNode(asset, { ...group, text: source }, project, failures),
-      )
+      const content = await refusals.allow(group.label, async () => {
+        assertSamePayer()
+        return requestPlotNode(asset, { ...group, text: source }, project, failures)
+      })
       if (content === undefined) continue
       mergeReferenceDocuments([buildPlotNodeDocument(work(), group, content)])
       nodes.set(group, content)
@@ -194,7 +197,7 @@ async function deconstruct(
     messages.success(`已完成《${asset.title}》拆情节，生成/更新 ${counts}。`)
     if (notice) messages.info(notice)
   } catch (error) {
-    const reason = errorMessage(error, PLOT_FAILED)
+    const reason = isStopped() ? STOPPED : errorMessage(error, PLOT_FAILED)
     finishReferenceOperationProgress(operation, 'error', reason)
     messages[reason === STOPPED ? 'info' : 'error'](reason)
   }

@@ -107,9 +107,10 @@ export async function completeEpisodeOutlineTenBlocks(
   try {
     const kept = blocksOfCutRun(run)
     const blocks: KnowledgeDocument[] = []
-    const refusals = createRefusals()
+    const refusals = createRefusals({
+      tell: (notice) => notice && updateReferenceOperationProgress(operation, { detail: notice }),
+    })
     for (const group of groups) {
-      assertSamePayer()
       const { index } = group
       const label = labelOf(group)
       updateReferenceOperationProgress(operation, {
@@ -123,7 +124,11 @@ export async function completeEpisodeOutlineTenBlocks(
         chunkLabel: label,
       })
       const known = kept.get(outlineBlockId(work.id, group))
-      const block = known ?? (await refusals.allow(label, makeBlock(run, group)))
+      const order = async () => {
+        assertSamePayer()
+        return makeBlock(run, group)
+      }
+      const block = known ?? (await refusals.allow(label, order))
       if (!block) continue
       if (!known) useAppStore().mergeKnowledgeDocuments([block])
       blocks.push(block)

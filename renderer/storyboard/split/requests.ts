@@ -1,11 +1,11 @@
 // The requests of one split: how each is sent, when it is repeated, and how text that was paid for is kept.
 import { AiCanceledError, AiFailedError, isAiCanceled, receivedOutputOf, streamAi } from '@renderer/ai/client'
-import { isFreeToRepeat } from '@renderer/ai/free-repeat'
+import { fateOf, isFreeToRepeat } from '@shared/ai/fate'
 import type { ScriptSplitTaskContext } from '@shared/ai/tasks/storyboard'
 import { CLOUD_PROVIDER } from '@shared/settings/cloud-lines'
 import type { ScriptSplitPhaseContext } from '@shared/storyboard/split-context'
 import { BATCH_FORMAT_MARK, SCRIPT_SPLIT_TASK } from '@shared/storyboard/split-profiles'
-import { errorMessage } from '@shared/values'
+import { errorMessage, isOneOf } from '@shared/values'
 import type { SplitAnswer, SplitDocuments } from './documents'
 import { isRetryableScriptSplitPhaseError } from './retry-rules'
 
@@ -143,7 +143,9 @@ export function createSplitRequests(run: SplitRequester) {
         if (isMalformed) throw new BatchFormatError(failure.message)
         if (signal.aborted) throw failure
 
-        const mayRepeat = !(failure instanceof PaidTextError) && isRetryableScriptSplitPhaseError(failure.message)
+        const isAnswered = isOneOf(fateOf(error), ['refused', 'unusable'])
+        const mayRepeat =
+          !isAnswered && !(failure instanceof PaidTextError) && isRetryableScriptSplitPhaseError(failure.message)
         if (!mayRepeat || tries === SCRIPT_SPLIT_PHASE_MAX_ATTEMPTS) {
           const summary = tries > 1 ? '同一线路已重试一次' : '未触发自动重试'
           throw new Error(`${label}失败（${summary}）：${failure.message}`, isPaid ? undefined : { cause: error })

@@ -1,6 +1,5 @@
 import { whileAwaited } from '@renderer/ai/awaited'
 import { AiCanceledError, AiFailedError } from '@renderer/ai/client'
-import { isFreeToRepeat } from '@renderer/ai/free-repeat'
 import { platformApi } from '@renderer/platform/api'
 import { createLinePause } from '@shared/ai/line-pause'
 import type { AiTaskKind } from '@shared/ai/task-kinds'
@@ -30,7 +29,7 @@ export function createLocalStep(session: AdaptationSession, signal: AbortSignal)
     if (notice) progressBefore = session.progress.value
     session.progress.value = notice ?? progressBefore
   })
-  const repeating = { isFree: isFreeToRepeat, isStopped: () => signal.aborted }
+  const repeating = { isStopped: () => signal.aborted }
 
   async function call(task: AdaptationTask, fields: UnknownRecord): Promise<UnknownRecord> {
     await line.untilUp(repeating.isStopped)
