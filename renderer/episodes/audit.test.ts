@@ -41,11 +41,17 @@ describe('the asset audit', () => {
           reason: 'ambiguous',
           candidateAssetIds: ['林晚', '林晚晚'],
         },
-        { kind: 'character', name: '护士', evidence: '护士：签字', reason: 'not-found', candidateAssetIds: [] },
       ],
       warnings: [],
       segments: [],
     })
+  })
+
+  it('takes a field for nobody where the script lists its people', () => {
+    const missing = (chapterPlainText: string) =>
+      auditEpisodeStoryboard({ assets, episode: { chapterPlainText } }).issues.map(({ name }) => name)
+    expect(missing('人物：林晚\n集数：3\n顾言（冷笑）：走\n结尾卡点：门外站着律师')).toEqual(['顾言'])
+    expect(missing('护士：签字')).toEqual(['护士'])
   })
 
   it.each([

@@ -32,7 +32,12 @@ const sourceRange = ({ sourceChapterStart, sourceChapterEnd }: AdaptationPlotCar
   end: sourceChapterEnd,
 })
 
-function coverageOf(stage: AdaptationStage, cards: readonly AdaptationPlotCard[]): AdaptationStageCoverage {
+/** A chapter that two stages share is told when the card of either tells it. */
+function coverageOf(
+  stage: AdaptationStage,
+  own: readonly AdaptationPlotCard[],
+  cards: readonly AdaptationPlotCard[],
+): AdaptationStageCoverage {
   const chapterStart = Math.max(1, Math.floor(stage.sourceChapterStart))
   const chapterEnd = Math.max(chapterStart, Math.floor(stage.sourceChapterEnd))
   const missingIn = (told: readonly AdaptationPlotCard[]) =>
@@ -44,7 +49,7 @@ function coverageOf(stage: AdaptationStage, cards: readonly AdaptationPlotCard[]
     stageTitle: stage.title,
     chapterStart,
     chapterEnd,
-    mainlineCardCount: used.length,
+    mainlineCardCount: own.filter(isRetainedPlotCard).length,
     coveredChapterCount: totalChapterCount - countChapters(missingIn(used)),
     totalChapterCount,
     // What the author does not use need not be bought again.
@@ -59,7 +64,7 @@ export function analyzeAdaptationCardCoverage({
 }: Pick<AdaptationRun, 'plotCards' | 'stages' | 'sourceChapterCount'>): AdaptationCardCoverage {
   const mainline = plotCards.filter((card) => !isSideBranch(card))
   const byStage = groupBy(mainline, ({ stageId }) => stageId)
-  const stages = given.map((stage) => coverageOf(stage, byStage.get(stage.id) ?? []))
+  const stages = given.map((stage) => coverageOf(stage, byStage.get(stage.id) ?? [], mainline))
   const coveredChapterCount = stages.reduce((sum, stage) => sum + stage.coveredChapterCount, 0)
   const totalChapterCount =
     stages.reduce((sum, stage) => sum + stage.totalChapterCount, 0) || Math.max(0, sourceChapterCount)

@@ -78,6 +78,12 @@ it('tells which chapters of each stage the main line covers', () => {
   expect(validateAdaptationRun(run)).toHaveLength(3)
 })
 
+it('takes a chapter that two stages share for told by the cards of either', () => {
+  const [card] = run.plotCards
+  const whole = { ...run, plotCards: [{ ...card!, sourceChapterEnd: 103 }] }
+  expect(analyzeAdaptationCardCoverage(whole).gaps).toEqual([range(104, 106)])
+})
+
 it('hands the retained cards over, with the people who are kept', () => {
   expect(buildAdaptationFusionImport(run)).toMatchObject({
     selectedCardIds: ['a', 'b', 'd'],

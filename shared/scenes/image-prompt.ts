@@ -85,8 +85,11 @@ function eraTextsOf(scene: PromptedScene, description: string, input: SceneGener
   return joinLines(texts)
 }
 
+const worldviewOf = ({ worldviewEntries }: SceneGenerationInput) =>
+  joinLines(worldviewEntries.map(({ title, content }) => `${title}：${content}`))
+
 export const buildSceneEraMaterialGuardText = (...of: Parameters<typeof eraTextsOf>): string =>
-  buildSceneEraMaterialGuard(eraTextsOf(...of))
+  buildSceneEraMaterialGuard(eraTextsOf(...of), worldviewOf(of[2]))
 
 function imageFactsOf({ name, type, assetState, sceneFacts: facts }: PromptedScene): SceneImageFacts {
   return {
@@ -168,7 +171,7 @@ function shortPrompt({ description, scene, art, input }: Request): string {
   return buildMidjourneyScenePrompt({
     scenePrompt: joinLines([
       `${listed(scene.name, isBaseState ? '' : stateLabel, sceneTime(scene))}。`,
-      buildShortSceneEraGuard(eraTextsOf(scene, description, input)),
+      buildShortSceneEraGuard(eraTextsOf(scene, description, input), worldviewOf(input)),
       labelled('本状态变化', changedElements.join('、')),
       place,
       formatSceneFacts({ ...imageFactsOf(scene), locationTime: '' }),

@@ -124,13 +124,13 @@ function buildPrompt(input: Input) {
   const { context } = input
   const state = asRecord(context.sceneAssetState)
   const evidence = normalizeCharacterProfileEvidence(context.evidence, MAX_EVIDENCE)
-  const facts = blocks(
-    lines(
-      field('项目标题', context.projectTitle),
-      field('项目题材', context.projectGenre),
-      listField('世界观关键词', context.worldviewTitles),
-    ),
-    buildCharacterProjectEraContext(context, '场景'),
+  const work = lines(
+    field('项目标题', context.projectTitle),
+    field('项目题材', context.projectGenre),
+    listField('世界观关键词', context.worldviewTitles),
+  )
+  const worldview = buildCharacterProjectEraContext(context, '场景')
+  const place = blocks(
     lines(
       field('场景名称', context.sceneName),
       optionalField('场景类型', context.sceneType),
@@ -153,10 +153,12 @@ function buildPrompt(input: Input) {
     system: blocks(ROLE, isAutoMode(input) ? AUTO_FORMAT : '', JSON_ONLY),
     user: blocks(
       input.skillsBlock,
-      facts,
+      work,
+      worldview,
+      place,
       optionalBlock('基础状态的视觉描述', textOf(context.sceneBaseVisualDescription)),
       optionalBlock('现有视觉描述（与事实相符的布局沿用，其余可以重写）', textOf(context.currentVisualDescription)),
-      block('时代与材料', buildSceneEraMaterialGuard(facts)),
+      block('时代与材料', buildSceneEraMaterialGuard(blocks(work, place), worldview)),
       lines(
         design,
         optionalField('美术方向来源', context.sceneArtSource),

@@ -101,13 +101,17 @@ function fits(id: SceneArtPresetId, { times, isElsewhere, isRural, isMartial, wo
   return TIMES[id]?.some((time) => times.includes(time)) ?? true
 }
 
+/** What a description begins with says what the place is. What follows tells of the view, and quotations of anything. */
+export const namedPlace = (facts: SceneFactLayers): SceneArtPresetId | undefined =>
+  [facts.identity, facts.local.split(/[，。；\n]/, 1)[0] ?? '', firstLine(facts.family)]
+    .map((text) => SCENE_ART_MATCH_RULES.find(([pattern]) => pattern.test(text))?.[1])
+    .find((id) => id !== undefined)
+
 /** The design of a place that the rules know, whose time and part of the world fit; else that of a world with one look. */
 export function inferSceneArt(facts: SceneFactLayers): SceneArtRecommendation | undefined {
   const setting = settingOf(facts)
   const { world, times } = setting
-  const known = [facts.identity, firstLine(facts.family)]
-    .map((text) => SCENE_ART_MATCH_RULES.find(([pattern]) => pattern.test(text))?.[1])
-    .find((id) => id !== undefined)
+  const known = namedPlace(facts)
   // 公馆 and 洋房 are of that time, too.
   const ofPlace = known === 'luxury' && times.includes('republic') ? 'republic' : known
   const outlivesPlaces = world === 'cyberpunk' || world === 'apocalypse'

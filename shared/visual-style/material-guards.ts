@@ -33,10 +33,10 @@ export function buildPropEraMaterialGuard(text: string): string {
   return joinLines([PROP_ERA_MATERIAL_PRIORITY_RULE, sceneEraMaterialGuardApplies(text) ? HUMBLE_PROP_RULE : ''])
 }
 
-function sceneEraRules(text: string): string[] {
+function sceneEraRules(text: string, worldview: string): string[] {
   const facts = affirmativeVisualFacts(text)
-  // A story of two worlds tells of both times; there the scene's own facts must decide.
-  const time = storyTime(facts)
+  // A story of two worlds tells of both times; there the scene's own facts must decide. The 寒门 of a worldview are elsewhere.
+  const time = storyTime(facts, affirmativeVisualFacts(worldview))
   return [
     time === 'premodern' ? PREMODERN_SCENE_RULE : '',
     time === 'retro' || time === 'republic' ? PERIOD_SCENE_RULE : '',
@@ -44,9 +44,10 @@ function sceneEraRules(text: string): string[] {
   ]
 }
 
-export const buildSceneEraMaterialGuard = (text: string): string =>
-  joinLines([SCENE_ERA_PRIORITY_RULE, ...sceneEraRules(text)])
+/** The worldview dates a scene that nothing nearer dates. */
+export const buildSceneEraMaterialGuard = (text: string, worldview = ''): string =>
+  joinLines([SCENE_ERA_PRIORITY_RULE, ...sceneEraRules(text, worldview)])
 
 /** For models that draw whatever a ban names: only what there is to be. */
-export const buildShortSceneEraGuard = (text: string): string =>
-  joinLines(sceneEraRules(text).map((rule) => rule.replace(/(?:；|，不).*/, '。')))
+export const buildShortSceneEraGuard = (text: string, worldview = ''): string =>
+  joinLines(sceneEraRules(text, worldview).map((rule) => rule.replace(/(?:；|，不).*/, '。')))

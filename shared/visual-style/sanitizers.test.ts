@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { createBuiltInVisualStyleProfile } from './built-in-presets'
 import { buildCharacterCostumeDesignGuard, buildCharacterProjectEraContext } from './era-guards'
+import { buildSceneEraMaterialGuard } from './material-guards'
 import {
   explicitStyleWishes,
   sanitizeCharacterAppearancePromptText,
@@ -103,6 +104,13 @@ describe("the user's constraint", () => {
 })
 
 describe('guards', () => {
+  it("dates a place by the worldview only where nothing nearer does, and takes nobody's poverty from there", () => {
+    const worldview = '大梁朝：没有任何现代器物。科举：寒门子弟也可应试。'
+    expect(buildSceneEraMaterialGuard('花厅，两排圈椅', worldview)).toContain('不出现电灯')
+    expect(buildSceneEraMaterialGuard('花厅，两排圈椅', worldview)).not.toContain('农家或贫寒')
+    expect(buildSceneEraMaterialGuard('2023年的写字楼', worldview)).not.toContain('不出现电灯')
+  })
+
   it('list at most 40 worldview entries that say something', () => {
     const worldviewEntries = [null, { title: ' ' }, { content: '史'.repeat(400) }, ...Array(50).fill({ title: '大周' })]
     const lines = buildCharacterProjectEraContext({ worldviewEntries }).split('\n')

@@ -128,6 +128,15 @@ describe('the design of a scene', () => {
     expect(resolveSceneDesign({ sceneIdentity, projectFacts }).direction?.presetId).toBe(presetId)
   })
 
+  it.each([
+    ['顾家客厅', '顾家别墅一楼的客厅，水晶吊灯', '现代言情', 'luxury'],
+    ['大小姐卧室', '侯府嫡女的闺房，雕花拔步床', '古言 大梁朝', 'gentry'],
+    ['林家客厅', '六十平的老房子，窗外是写字楼', '都市', 'everyday'],
+    ['厨房', '顾家别墅的开放式厨房', '', 'facts'],
+  ])('draws %s (%s) in a story of "%s" as %s', (sceneIdentity, sceneFacts, projectFacts, presetId) => {
+    expect(resolveSceneDesign({ sceneIdentity, sceneFacts, projectFacts }).direction?.presetId).toBe(presetId)
+  })
+
   it('recommends a preset even from nothing, and never from a denied word', () => {
     expect(recommendSceneArtDirection()).toEqual({ presetId: 'everyday', richness: 'restrained', customPrompt: '' })
     expect(recommendSceneArtDirection('街道，不要赛博风格', '都市').presetId).toBe('urban')

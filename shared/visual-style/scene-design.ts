@@ -1,5 +1,5 @@
 import { affirmativeDesignFacts } from './affirmative-facts'
-import { inferSceneArt, type SceneFactLayers } from './infer-scene-art'
+import { inferSceneArt, namedPlace, type SceneFactLayers } from './infer-scene-art'
 import { normalizeSceneArtDirection, resolveSceneArtDirection } from './scene-art-direction'
 import { SCENE_FACILITY_LABELS } from './scene-art-presets'
 import type { SceneArtDirection, SceneArtRichness, SceneFacilityComplexity, SceneFacilityUse } from './types'
@@ -128,7 +128,8 @@ function automaticDesign(
   use: SceneFacilityUse | undefined,
   selection: SceneArtDirection | undefined,
 ): SceneArtDirection {
-  const isHome = HOMELY.test(facts.identity) && !PALATIAL.test(facts.identity) && socialClass !== 'lavish'
+  const isOrdinary = (namedPlace(facts) ?? 'everyday') === 'everyday' && socialClass !== 'lavish'
+  const isHome = HOMELY.test(facts.identity) && !PALATIAL.test(facts.identity) && isOrdinary
   const inference = inferSceneArt(facts)
   const presetId = inference?.presetId ?? (isHome ? 'everyday' : undefined)
   const customPrompt = selection?.customPrompt ?? ''

@@ -98,14 +98,21 @@ function standInFor(name: string, ageLine: string, description: string): string 
   return speech ? `${subject}；说话方式：${oneLine(speech)}` : subject
 }
 
+/** Where the card leaves it out, a look mostly begins with it. What follows may be a 男式腕表. */
+const sexInLook = (look: string) => statedSex({ description: look.split(/[，。；\n]/, 1)[0] })
+
 export function buildEffectiveCharacterVoiceDescription(
-  character: Pick<CharacterRecord, 'name' | 'role' | 'description' | 'ageProfile' | 'tags' | 'defaultVoiceProfile'>,
+  character: Pick<
+    CharacterRecord,
+    'name' | 'role' | 'description' | 'appearanceDescription' | 'ageProfile' | 'tags' | 'defaultVoiceProfile'
+  >,
 ): string {
   const age = characterAgeProfileLabel(character)
   const [ageLine, voice] = [age && `人物年龄：${age}`, formatCharacterVoiceProfile(character.defaultVoiceProfile)]
   // A description that the form took over from the current voice names the age already.
   const described = voice.includes(ageLine) ? [voice] : [ageLine, voice]
   const text = voice ? described.join('；') : standInFor(character.name, ageLine, character.description)
-  const sex = /[男女]/.test(voice) ? '' : statedSex({ ...character, characterTags: character.tags })
+  const stated = () => statedSex({ ...character, characterTags: character.tags })
+  const sex = /[男女]/.test(voice) ? '' : stated() || sexInLook(character.appearanceDescription)
   return sex ? `性别：${sex}；${text}` : text
 }
