@@ -5,8 +5,8 @@ import { createServer } from 'node:http'
 import { join } from 'node:path'
 import { stableVqCanvasUserId } from '@shared/canvas/scope-storage'
 import type { VqCanvasSession } from '@shared/canvas/session'
+import { sourceMarkOf } from '@shared/chapters/source-mark'
 import { aChapter, aPayload, aProject } from '@shared/testing/builders'
-import { hashNormalizedEditorContent } from '@shared/text/fingerprint'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
@@ -22,7 +22,7 @@ const content = `<p>${SCRIPT}</p>`
 const episode = (id: string, title: string) => aChapter({ id, title, content })
 
 async function openDramas(): Promise<Studio> {
-  const sourceChapterContentHash = hashNormalizedEditorContent('改动前的正文')
+  const sourceChapterContentHash = sourceMarkOf('改动前的正文')
   const { workspaces } = aPayload({
     chapters: [episode('c1', '第1集：重逢'), episode('c2', '第2集：对峙')],
     chapterParallelDocuments: [aCheckedStoryboard(SCRIPT, 3, { chapterId: 'c1', sourceChapterContentHash })],

@@ -1,6 +1,7 @@
 import { truncate, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { ASSET_KINDS } from '@shared/assets/kinds'
+import { storedMark } from '@shared/chapters/source-mark'
 import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
 import { aCharacter, aParallelDocument, aPayload } from '@shared/testing/builders'
 import sharp from 'sharp'
@@ -24,7 +25,7 @@ function aStoryboard() {
     skillId: 'director-storyboard-short-drama',
     skillName: '自动分镜',
     title: '自动分镜',
-    sourceChapterContentHash: 'hash',
+    sourceChapterContentHash: storedMark('hash'),
     content: segment(1, '渡口仓库') + segment(3, '旧码头'),
   })
 }

@@ -1,5 +1,5 @@
 import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
-import type { CanvasImportResult, CanvasStoryboardImport } from '@shared/canvas/page-hooks'
+import type { CanvasImportResult, CanvasStoryboardContext, CanvasStoryboardImport } from '@shared/canvas/page-hooks'
 import { applyChange } from '@shared/changes/apply-change'
 import { isSameValue } from '@shared/values'
 import type { BoardContent, CanvasCard, ImportedSettings } from './card'
@@ -128,4 +128,20 @@ export function importStoryboard(
     },
     result: { count: segments.length - unwanted.length, assetCount: episodeAssets.length, warnings },
   }
+}
+
+/** The board after the project has changed: as another import would leave it, but for the assets of the episode. */
+export function withStoryboard(
+  content: BoardContent,
+  outputs: BoardOutputs,
+  documentId: string,
+  storyboard: CanvasStoryboardContext,
+  assets: readonly CanvasAssetReference[],
+): BoardContent {
+  if (!storyboard.videos?.length) return content
+  const source = { projectId: '', chapterId: '', documentId }
+  const given = { ...storyboard, videos: storyboard.videos, source, episodeAssets: [...assets] }
+  const { episodeAssetIds } = content
+  const followed = { ...importStoryboard(content, outputs, given).content, episodeAssetIds }
+  return isSameValue(followed, content) ? content : followed
 }

@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import type { StoredChapter } from '@shared/channels/workspace'
-import { isSameStory, underHeadingOf } from '@shared/chapters/heading'
+import { underHeadingOf } from '@shared/chapters/heading'
+import { type SourceMark, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
 import { textFingerprint } from '@shared/text/fingerprint'
-import { getPlainTextFromEditorContent, LAYOUT_AND_PUNCTUATION } from '@shared/text/plain-text'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { conflictCopyTitle } from '@shared/text/title-marks'
 import { nowIso, parseJson } from '@shared/values'
 import { chapterCodec, chapterVersionCodec, parallelDocumentCodec } from './rows/chapters'
@@ -31,21 +32,20 @@ export function readStoredChapterBody(db: SqliteDatabase, projectId: string, cha
   return readStoredChapter(db, projectId, chapterId)?.content
 }
 
-const plainText = (body: unknown) => getPlainTextFromEditorContent(cellText(body))
+/** By the fingerprint of the body: a book is asked for again and again, and everybody waits meanwhile. */
+const marks = new Map<string, SourceMark>()
 
-/** By the fingerprint of a former body, the last one that it was compared with: a book is asked for again and again. */
-const compared = new Map<string, { with: string; isSame: boolean }>()
+function markOf(body: unknown): SourceMark {
+  const content = cellText(body)
+  const key = textFingerprint(content)
+  const mark = marks.get(key) ?? sourceMarkOf(getPlainTextFromEditorContent(content))
+  marks.set(key, mark)
+  return mark
+}
 
 /** Whether an edit has left a stored body its words: what was made of it, or read in it, still holds. */
-export function hasSameWords(before: unknown, body: unknown): boolean {
-  if (before === body) return true
-  const [former, present] = [textFingerprint(cellText(before)), textFingerprint(cellText(body))]
-  const last = compared.get(former)
-  if (last?.with === present) return last.isSame
-  const isSame = isSameStory(plainText(before), plainText(body), LAYOUT_AND_PUNCTUATION)
-  compared.set(former, { with: present, isSame })
-  return isSame
-}
+export const hasSameWords = (before: unknown, body: unknown): boolean =>
+  before === body || markOf(before) === markOf(body)
 
 /** Whether the de-AI version, if there is one, says what the author has written. */
 const isHumanizedOfToday = ({ humanized_from: from, content }: Row) => !from || hasSameWords(from, content)

@@ -5,10 +5,11 @@ import { useAppStore } from '@renderer/store'
 import { currentSplitDocument, isUnfinishedSplit } from '@renderer/storyboard/publication-state'
 import type { CanvasStoryboardRequest } from '@shared/canvas/requests'
 import type { CanvasChapterScope } from '@shared/canvas/scope-storage'
+import { isOfText } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { isRecoveryCopy } from '@shared/storyboard/split-notices'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
-import { hashNormalizedEditorContent } from '@shared/text/fingerprint'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { errorMessage } from '@shared/values'
 import { type MessageReactive, useMessage } from 'naive-ui'
@@ -91,7 +92,7 @@ export function useEpisodeCanvas() {
   async function warnOfOldScript(document: ChapterParallelDocument, projectId: string): Promise<void> {
     const { chapterId, sourceChapterContentHash: source } = document
     const episode = source && (await store.readChapterWithBody(chapterId, projectId))
-    if (!episode || hashNormalizedEditorContent(episode.content) === source) return
+    if (!episode || isOfText(source, getPlainTextFromEditorContent(episode.content))) return
     warn('本集正文在这份分镜之后改过，画布上的镜头仍按原来的正文。生成画面前请先核对。')
   }
 

@@ -3,12 +3,12 @@ import { findUnrenewed, noteUnrenewed } from '@renderer/ai/unrenewed'
 import type { AppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
 import { activeScriptSplitRunList, activeScriptSplitRuns, scriptSplitTaskKey } from '@renderer/store/split-runs'
+import { isOfText } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { normalizeStoryboardOptions, parseStoryboardOptionsSnapshot } from '@shared/storyboard/options'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
 import { resolveSplitTarget, type SplitSkill } from '@shared/storyboard/split-target'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
-import { collapsedTextFingerprint } from '@shared/text/fingerprint'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { isSameValue, uniqueBy, uniqueId } from '@shared/values'
 import type { MessageApi } from 'naive-ui'
@@ -102,8 +102,8 @@ export async function runScriptSplitBatch(
       ...{ chapterId, skill, modelKey },
       duration: storyboardOptions?.duration,
     })
-    const isOfText = made?.sourceChapterContentHash === collapsedTextFingerprint(text)
-    return isOfText && !isIncompleteScriptSplitDocument(made.content) ? made : undefined
+    const isCurrent = made && isOfText(made.sourceChapterContentHash, text)
+    return isCurrent && !isIncompleteScriptSplitDocument(made.content) ? made : undefined
   }
 
   /** By itself or in another batch, while this one was still at other episodes. The author pays for it once. */

@@ -3,7 +3,8 @@ import { type AppStore, useAppStore } from '@renderer/store'
 import { createKeptList } from '@renderer/store/kept-list'
 import type { ChapterAddress } from '@renderer/store/write-body'
 import { chapterKey } from '@shared/chapters/chapter-key'
-import { collapsedTextFingerprint, hashNormalizedEditorContent } from '@shared/text/fingerprint'
+import { isOfText, sourceMarkOf, storedMark } from '@shared/chapters/source-mark'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { asText } from '@shared/values'
 
 const made = createKeptList('plotvane:director-scripts', ({ id, projectId, chapterId, source }) =>
@@ -14,7 +15,7 @@ const made = createKeptList('plotvane:director-scripts', ({ id, projectId, chapt
 
 /** `converted` is the text that the script has replaced. */
 export function rememberDirectorScript({ projectId, chapterId }: ChapterAddress, converted: string): void {
-  made.keep({ id: chapterKey(projectId, chapterId), projectId, chapterId, source: collapsedTextFingerprint(converted) })
+  made.keep({ id: chapterKey(projectId, chapterId), projectId, chapterId, source: sourceMarkOf(converted) })
 }
 
 export const forgetDirectorScript = ({ projectId, chapterId }: ChapterAddress): void =>
@@ -26,7 +27,7 @@ export async function findDirectorScripts(store: AppStore, projectId: string): P
   const standing = await Promise.all(
     entries.map(async ({ chapterId, source }) => {
       const chapter = await store.readChapterWithBody(chapterId, projectId).catch(() => undefined)
-      return chapter && hashNormalizedEditorContent(chapter.content) !== source ? chapterId : ''
+      return chapter && !isOfText(storedMark(source), getPlainTextFromEditorContent(chapter.content)) ? chapterId : ''
     }),
   )
   return new Set(standing.filter(Boolean))

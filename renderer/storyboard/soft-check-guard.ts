@@ -1,9 +1,10 @@
 import type { AppStore } from '@renderer/store'
 import { findActiveScriptSplitRun } from '@renderer/store/split-runs'
+import { isOfText, type SourceMark } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
 import type { StoryboardSoftCheckReport } from '@shared/storyboard/types'
-import { hashNormalizedEditorContent } from '@shared/text/fingerprint'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { isSameValue } from '@shared/values'
 
@@ -16,14 +17,14 @@ export const findParallelDocument = (store: AppStore, projectId: string, documen
 /** Tells whether all that a check rests on is still as it was at its start. */
 export function createSoftCheckGuard(
   store: AppStore,
-  { projectId, formalSourceHash }: { projectId: string; formalSourceHash: string },
+  { projectId, formalSourceHash }: { projectId: string; formalSourceHash: SourceMark },
   document: ChapterParallelDocument,
 ) {
   const textHash = hashStoryboardCheckText(storyboardTextOf(document))
   let expectedReport = document.storyboardSoftCheck
 
   const findChapter = () => store.projectWorkspaces[projectId]?.chapters.find(({ id }) => id === document.chapterId)
-  const isFormalSource = (body: string) => hashNormalizedEditorContent(body) === formalSourceHash
+  const isFormalSource = (body: string) => isOfText(formalSourceHash, getPlainTextFromEditorContent(body))
 
   function isDocumentUnchanged(): boolean {
     const stored = findParallelDocument(store, projectId, document.id)

@@ -86,7 +86,10 @@ export function createSoftCheckLink(
     if (!isRepair) {
       const outputHash = hashStoryboardCheckText(storyboardTextOf(held))
       const storyboardSoftCheck = { ...report, outputHash }
-      return store.upsertChapterParallelDocument(projectId, { ...held, storyboardSoftCheck, updatedAt })
+      const isRight = report.status === 'completed' && !report.issues.some(({ category }) => category === 'source')
+      const sourceChapterContentHash = isRight ? start.formalSourceHash : held.sourceChapterContentHash
+      const checked = { ...held, storyboardSoftCheck, sourceChapterContentHash, updatedAt }
+      return store.upsertChapterParallelDocument(projectId, checked)
     }
     const copy = copyOfRepaired(held)
     if (copy) keepCopy(store, projectId, held, copy)

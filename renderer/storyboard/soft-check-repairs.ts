@@ -1,6 +1,6 @@
 // Two repairs of a checked storyboard, each with one request: one issue by small replacements, or one segment anew.
 import { isStoryboardIssueAutoRepairable, storyboardIssueVideos } from '@shared/storyboard/check-shots'
-import { hashStoryboardCheckText, matchesStoryboardCheckHash } from '@shared/storyboard/check-text'
+import { hashStoryboardCheckText, isCheckedAgainst, matchesStoryboardCheckHash } from '@shared/storyboard/check-text'
 import {
   DoubtfulSegmentError,
   extractStoryboardVideoBlock,
@@ -36,7 +36,7 @@ function assertFresh({ canceled, isCurrent, report, output, source }: Storyboard
     !canceled() &&
     isCurrent() &&
     matchesStoryboardCheckHash(report.outputHash, output, report.originalOutput) &&
-    matchesStoryboardCheckHash(report.sourceHash, source)
+    isCheckedAgainst(report.sourceHash, source)
   if (!isFresh) throw new Error('分镜、原文或报告已变化，未覆盖当前编辑；请重新软校验。')
 }
 

@@ -1,5 +1,6 @@
 import type { AiRequest } from '@renderer/ai/client'
 import type { ScriptSplitTaskContext } from '@shared/ai/tasks/storyboard'
+import type { SourceMark } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { CLOUD_PROVIDER } from '@shared/settings/cloud-lines'
 import type { SkillDefinition } from '@shared/skills/types'
@@ -25,8 +26,8 @@ export interface StoryboardCheckStart {
   projectId: string
   /** The episode's text that the storyboard was made from. */
   source: string
-  /** `hashNormalizedEditorContent` of the episode, taken when that text was read. */
-  formalSourceHash: string
+  /** Of the episode's own text, taken when it was read. */
+  formalSourceHash: SourceMark
   /** As for a split with the document's options. The author's instruction for a repair is its `scriptSplitUserPrompt`. */
   context: ScriptSplitTaskContext
   /** The model line to ask. */

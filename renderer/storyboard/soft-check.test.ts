@@ -1,3 +1,4 @@
+import { storedMark } from '@shared/chapters/source-mark'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { createStoryboardStaticReport } from '@shared/storyboard/static-report'
 import type { StoryboardSoftCheckIssue, StoryboardSoftCheckReport } from '@shared/storyboard/types'
@@ -196,7 +197,14 @@ test.each([
   ['a segment made anew', { segmentVideo: 1 }, '再慢一点', '本段重修要求：再慢一点\n\n整份分镜的要求：结尾改成雨夜'],
 ])('%s still knows what the author had asked for', (_, more, instruction, told) => {
   const document = { ...aParallelDocument({ storyboardUserPrompt: '结尾改成雨夜' }), storyboardOptions: options }
-  const base = { document, projectId: 'p1', source, formalSourceHash: '', modelKey: 'm', skill: { id: 's' } }
+  const base = {
+    document,
+    projectId: 'p1',
+    source,
+    formalSourceHash: storedMark(''),
+    modelKey: 'm',
+    skill: { id: 's' },
+  }
   const question = { phase: 'repair' as const, text: output, issues: [], timeLimitMs: 1000 }
   const start = { ...base, context: { scriptSplitUserPrompt: instruction }, ...more }
   const { context } = buildSoftCheckRequest(start, document, question)

@@ -17,6 +17,9 @@ function headingLineOf(text: string): string {
 
 export const isHeading = (line: string): boolean => headingLineOf(line) !== ''
 
+/** A plain text without the heading that it begins with. */
+export const withoutHeading = (text: string): string => text.slice(headingLineOf(text).length)
+
 function firstLineOf(body: string) {
   const [whole = '', start = '', line = ''] = FIRST_LINE.exec(body) ?? []
   return { start, line: decodeEntities(line).trim(), rest: body.slice(whole.length) }

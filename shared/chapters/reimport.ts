@@ -8,6 +8,7 @@ import type { ProjectWorkspace } from '@shared/workspace/types'
 import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber, hasOwnName } from '../text/episode-titles'
 import { createChapterVersion, createHumanizedVersion } from './normalize'
 import { type ChapterContext, hasWrittenContent } from './outline-sync'
+import { sourceMarkOf } from './source-mark'
 import type { ChapterParallelDocument, ChapterRecord } from './types'
 
 type ChapterArtifacts = Pick<ProjectWorkspace, 'chapterVersions' | 'chapterParallelDocuments'>
@@ -121,7 +122,8 @@ const wordsOf = (body: string) => getPlainTextFromEditorContent(body).replace(/\
  */
 function overwrite(chapter: ChapterRecord, imported: ChapterRecord): ChapterRecord {
   const content = getChapterCharacterCount(imported.content) > 0 ? imported.content : chapter.content
-  const isStale = chapter.humanizedContent && wordsOf(content) !== wordsOf(chapter.content)
+  const [before, now] = [chapter.content, content].map((body) => sourceMarkOf(getPlainTextFromEditorContent(body)))
+  const isStale = chapter.humanizedContent && before !== now
   return {
     ...chapter,
     outlineItemId: chapter.outlineItemId || imported.outlineItemId,

@@ -1,6 +1,7 @@
 import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
 import type { SkillScope } from '@shared/skills/types'
 import type { StoryboardOptions, StoryboardSegmentPlan, StoryboardSoftCheckReport } from '@shared/storyboard/types'
+import type { SourceMark } from './source-mark'
 
 export const CHAPTER_STATUSES = ['draft', 'review', 'polish', 'final'] as const
 export type ChapterStatus = (typeof CHAPTER_STATUSES)[number]
@@ -72,7 +73,8 @@ export interface ChapterParallelDocument extends StoryboardDocumentContext {
   skillScope: SkillScope
   modelKey: string
   modelProtocol?: 'responses' | 'chat-completions'
-  sourceChapterContentHash: string
+  /** Of the text that it was made from, or last found right against. */
+  sourceChapterContentHash: SourceMark
   sourceChapterCharacterCount: number
   aiRunId?: string
   createdAt: string

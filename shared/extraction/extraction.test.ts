@@ -1,16 +1,16 @@
+import { sourceMarkOf } from '@shared/chapters/source-mark'
 import { normalizePropItems } from '@shared/props/normalize'
 import { normalizeSceneFamilies, normalizeSceneLocations } from '@shared/scenes/normalize'
 import { describe, expect, it } from 'vitest'
 import { type AssetAutoPlan, applyAssetAutoPlanToWorkspace } from './auto-plan'
-import { buildAssetExtractionRecord, hashAssetExtractionText, normalizeAssetExtractionState } from './state'
+import { buildAssetExtractionRecord, normalizeAssetExtractionState } from './state'
 
 const target = (assetId: string) => ({ entityId: 'e', assetId })
 const receipt = { jobId: 'j', resultId: 'r', targets: [target('s1')], pendingPaths: [], reasons: [] }
 
 it('fingerprints a text whatever its white space', () => {
-  expect([' \n', ' abc\n'].map((text) => hashAssetExtractionText(text))).toEqual(['0-ztntfp', '3-7aigaz'])
   expect(buildAssetExtractionRecord({ id: 'c', title: '', text: 'a\n\n b' })).toMatchObject({
-    textHash: hashAssetExtractionText('a b'),
+    textHash: sourceMarkOf('a b'),
     textLength: 3,
   })
 })

@@ -1,27 +1,16 @@
-import { collapsedTextFingerprint, textFingerprint } from '@shared/text/fingerprint'
+import { isOfText, sourceMarkOf, storedMark } from '@shared/chapters/source-mark'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { asRecord, cachedFor, finiteNumber, nowIso, scalarText } from '@shared/values'
 import { mergedAssetDeletions, normalizeAssetDeletions } from './deletions'
 import { normalizeAssetAutoReceipts } from './receipts'
-import {
-  type AssetExtractionLedger,
-  type AssetExtractionRecord,
-  type AssetExtractionState,
-  type AssetExtractionType,
-  assetExtractionTypes,
-} from './types'
+import type { AssetExtractionLedger, AssetExtractionRecord, AssetExtractionState, AssetExtractionType } from './types'
 
 export function createEmptyAssetExtractionState(): AssetExtractionState {
   return { characters: {}, scenes: {}, props: {} }
 }
 
-/** A chapter whose paragraphs were only re-wrapped does not count as changed. */
-export function hashAssetExtractionText(text = ''): string {
-  return collapsedTextFingerprint(text)
-}
-
 /** A book is compared for each kind of asset. */
-const hashOf = cachedFor((chapter: { text: string }) => hashAssetExtractionText(chapter.text))
+const markOf = cachedFor((chapter: { text: string }) => sourceMarkOf(chapter.text))
 
 /** The chapters that are new, or have changed since they were read. */
 export function unreadChapters<Chapter extends { id: string; text: string }>(
@@ -29,7 +18,10 @@ export function unreadChapters<Chapter extends { id: string; text: string }>(
   assetType: AssetExtractionType,
   chapters: readonly Chapter[],
 ): Chapter[] {
-  return chapters.filter((chapter) => state?.[assetType][chapter.id]?.textHash !== hashOf(chapter))
+  return chapters.filter((chapter) => {
+    const read = state?.[assetType][chapter.id]
+    return !read || (read.textHash !== markOf(chapter) && !isOfText(read.textHash, chapter.text))
+  })
 }
 
 export function buildAssetExtractionRecord(
@@ -40,7 +32,7 @@ export function buildAssetExtractionRecord(
   return {
     chapterId: chapter.id,
     chapterTitle: chapter.title,
-    textHash: textFingerprint(text),
+    textHash: sourceMarkOf(chapter.text ?? ''),
     textLength: text.length,
     extractedAt,
   }
@@ -60,29 +52,13 @@ export function mergeAssetExtractionRecords(
   return { ...current, [assetType]: { ...current[assetType], ...ledgerOf(records) } }
 }
 
-/** A chapter was read before its title changed, and with that no more than its heading. Both texts are given as hashes. */
-export function withRetitledText(
-  state: AssetExtractionState,
-  chapterId: string,
-  before: string,
-  after: string,
-): AssetExtractionState {
-  const retitled = assetExtractionTypes.flatMap((type) => {
-    const record = state[type][chapterId]
-    return record?.textHash === before
-      ? [[type, { ...state[type], [chapterId]: { ...record, textHash: after } }] as const]
-      : []
-  })
-  return retitled.length > 0 ? { ...state, ...Object.fromEntries(retitled) } : state
-}
-
 function normalizeLedger(value: unknown): AssetExtractionLedger {
   const records = Object.entries(asRecord(value)).map(([key, entry]): AssetExtractionRecord => {
     const stored = asRecord(entry)
     return {
       chapterId: scalarText(stored.chapterId) || key.trim(),
       chapterTitle: scalarText(stored.chapterTitle),
-      textHash: scalarText(stored.textHash),
+      textHash: storedMark(stored.textHash),
       textLength: finiteNumber(stored.textLength) ?? 0,
       extractedAt: scalarText(stored.extractedAt) || nowIso(),
     }

@@ -1,3 +1,5 @@
+import type { SourceMark } from '@shared/chapters/source-mark'
+
 export const assetExtractionTypes = ['characters', 'scenes', 'props'] as const
 export type AssetExtractionType = (typeof assetExtractionTypes)[number]
 
@@ -5,7 +7,7 @@ export type AssetExtractionType = (typeof assetExtractionTypes)[number]
 export interface AssetExtractionRecord {
   chapterId: string
   chapterTitle: string
-  textHash: string
+  textHash: SourceMark
   textLength: number
   extractedAt: string
 }

@@ -1,3 +1,4 @@
+import { isOfText, storedMark } from '@shared/chapters/source-mark'
 import { textFingerprint } from '@shared/text/fingerprint'
 import { readMarkdownLines } from '../markdown/lines'
 
@@ -47,3 +48,7 @@ export function matchesStoryboardCheckHash(savedHash: string, text: string, lega
     return fits(rewrittenFrom(0)) || (selfCheck >= 0 && fits(rewrittenFrom(selfCheck)))
   })
 }
+
+/** Whether a report has compared the storyboard with the episode's text as it is. Earlier ones hold a hash of their own. */
+export const isCheckedAgainst = (sourceHash: string, source: string): boolean =>
+  isOfText(storedMark(sourceHash), source) || matchesStoryboardCheckHash(sourceHash, source)

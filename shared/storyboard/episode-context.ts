@@ -4,6 +4,7 @@ import { projectBasics } from '@shared/ai/project-basics'
 import type { ScriptSplitTaskContext } from '@shared/ai/tasks/storyboard'
 import { ASSET_KIND_LIST } from '@shared/assets/kinds'
 import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
+import { sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord, StoryboardContinuityInput } from '@shared/chapters/types'
 import { aliasesInTags, tellingAliases } from '@shared/characters/aliases'
 import type { CharacterRecord } from '@shared/characters/types'
@@ -13,7 +14,6 @@ import { resolveEpisodeAssetAssociations } from '@shared/episodes/resolve'
 import type { AssetKind } from '@shared/episodes/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import type { SceneLocationRecord } from '@shared/scenes/types'
-import { hashNormalizedEditorContent } from '@shared/text/fingerprint'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { storyboardOptionsToContext } from './options'
@@ -43,7 +43,7 @@ export function describePreviousEpisode(chapter?: ChapterRecord): StoryboardCont
     kind: 'formal-source',
     chapterId: id,
     title,
-    sourceHash: hashNormalizedEditorContent(content),
+    sourceHash: sourceMarkOf(getPlainTextFromEditorContent(content)),
     sourceText,
   }
 }

@@ -1,3 +1,4 @@
+import { storedMark } from '@shared/chapters/source-mark'
 import type {
   ChapterParallelDocument,
   StoryboardContinuityInput,
@@ -79,7 +80,7 @@ export function normalizeChapterParallelDocument(value: unknown): ChapterParalle
     skillScope: choice(stored.skillScope, SKILL_SCOPES, 'builtin'),
     modelKey: trimmedText(stored.modelKey),
     modelProtocol: choice(stored.modelProtocol, ['responses', 'chat-completions'], undefined),
-    sourceChapterContentHash: asText(stored.sourceChapterContentHash),
+    sourceChapterContentHash: storedMark(stored.sourceChapterContentHash),
     sourceChapterCharacterCount: Math.max(0, finiteNumber(stored.sourceChapterCharacterCount) ?? 0),
     aiRunId: idText(stored.aiRunId) || undefined,
     createdAt,

@@ -1,6 +1,7 @@
 // What the documents of a split say of their making.
 import { readDocument } from '@shared/ai/manuscript'
 import { conflictCopyOf } from '@shared/chapters/conflict-copy'
+import type { SourceMark } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument, StoryboardContinuityInput } from '@shared/chapters/types'
 import type { AiRunRecord } from '@shared/knowledge/types'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
@@ -30,7 +31,7 @@ export interface SplitAuthor {
 
 export interface SplitFacts {
   skill: SplitSkill
-  source: EpisodeText & { hash: string }
+  source: EpisodeText & { hash: SourceMark }
   options?: StoryboardOptions
   userPrompt?: string
   previousEpisode?: StoryboardContinuityInput

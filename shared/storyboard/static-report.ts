@@ -1,4 +1,5 @@
 // What the rules find in a storyboard, before any model has read it.
+import { sourceMarkOf } from '@shared/chapters/source-mark'
 import { errorMessage, nowIso } from '@shared/values'
 import { hashStoryboardCheckText } from './check-text'
 import { collectStoryboardStaticIssues } from './static-check'
@@ -35,7 +36,7 @@ export function createStoryboardStaticReport({
     status: error ? 'unavailable' : 'running',
     phase: 'review',
     checkedAt: nowIso(),
-    sourceHash: hashStoryboardCheckText(source),
+    sourceHash: sourceMarkOf(source),
     outputHash: hashStoryboardCheckText(output),
     modelKey,
     requestedModelKey: modelKey,

@@ -6,9 +6,9 @@ import { chooseFor, openFrames, withFrame } from '../../board/choices'
 import type { CardKind } from '../../board/kinds'
 import { fileNameOf, newCard, presentReferences } from '../../board/new-card'
 import { shownResult } from '../../board/outputs'
-import { chosenPicture, withStoryboardPictures } from '../../board/project-pictures'
+import { chosenPicture } from '../../board/project-pictures'
 import { withAnswer, withReferences } from '../../board/reference-marks'
-import { inFilmOrder } from '../../board/storyboard-import'
+import { inFilmOrder, withStoryboard } from '../../board/storyboard-import'
 import { askBackend } from '../backend'
 import { showItemInFolder, submitTask } from '../host'
 import { createBoardStore } from './board'
@@ -91,7 +91,7 @@ export function createCanvas() {
       const path = `/api/vq/storyboard-context?${new URLSearchParams({ documentId })}`
       const storyboard = await askBackend<CanvasStoryboardContext>(path)
       const change = (content: BoardContent) =>
-        withStoryboardPictures(content, documentId, storyboard, library.assets.value)
+        withStoryboard(content, store.board.value?.outputs ?? {}, documentId, storyboard, library.assets.value)
       store.edit(change, { chapter })
     }
   }
@@ -104,14 +104,23 @@ export function createCanvas() {
     return [modelValue, model?.pricing, resolution, ratio, duration]
   }
 
+  /** What the card asks for, and whether the storyboard still does. */
+  function wishOf(cardId: string) {
+    const card = store.cards.value.find(({ id }) => id === cardId)
+    return card && [card.prompt, card.segment?.isReplaced]
+  }
+
   const generate = (cardId: string) =>
     act(cardId, async () => {
       const shown = library.catalog.value && termsOf(cardId)
+      const wished = wishOf(cardId)
       await library.loadCatalog()
       if (shown && !isSameValue(termsOf(cardId), shown))
         throw new Error('模型、价格或规格刚刚有变化，还没有开始生成。请看过卡片上的设置，再点一次生成。')
-      // The author may have chosen another face a moment ago.
+      // The author may have chosen another face a moment ago, or corrected the storyboard.
       await followProject().catch(() => {})
+      if (!isSameValue(wishOf(cardId), wished))
+        throw new Error('这个镜头的分镜改过，还没有开始生成。请看过卡片上现在的内容，再点一次生成。')
       const scope = store.board.value?.scope
       // The backend reads the card from the disk.
       if (!scope || !(await store.saver.flush())) throw new Error('卡片还没有保存成功，没有开始生成')

@@ -4,11 +4,12 @@ import type { ReviewStatusUpdate } from '@renderer/chapter-studio/editor/review-
 import type { EpisodeKey } from '@renderer/store/chapters/episode-text'
 import { findEpisode, readEpisode } from '@renderer/store/chapters/episode-text'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
+import { sourceMarkOf } from '@shared/chapters/source-mark'
 import { compileRewording, reviewCardExcerpt } from '@shared/review/quotations'
 import { withCard } from '@shared/review/sessions'
 import type { ChapterReviewSession, ShortDramaReviewFinding } from '@shared/review/types'
 import type { ReviewFindingStatus } from '@shared/review/vocabulary'
-import { hashNormalizedEditorContent } from '@shared/text/fingerprint'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { trimmedText } from '@shared/values'
 import type { ReviewParts } from '../loading'
 import { PLACE_CHANGED } from '../placement'
@@ -28,7 +29,9 @@ export function createCardActions({ store, state, sessions }: ReviewParts, isRea
   /** The cards have just been matched against the episode's text. */
   function observed(review: ChapterReviewSession): ChapterReviewSession {
     const content = findEpisode(store, review)?.content
-    return content ? { ...review, lastObservedContentHash: hashNormalizedEditorContent(content) } : review
+    return content
+      ? { ...review, lastObservedContentHash: sourceMarkOf(getPlainTextFromEditorContent(content)) }
+      : review
   }
 
   function editorFor(episode: EpisodeKey, action: string) {

@@ -2,14 +2,14 @@ import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { buildStarterChapter } from '@shared/chapters/normalize'
 import { findPlannedItem } from '@shared/chapters/outline-summary'
+import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
 import { buildAssetExtractionRecord } from '@shared/extraction/state'
-import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
+import { isCheckedAgainst } from '@shared/storyboard/check-text'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { createFinalStaticReport } from '@shared/storyboard/static-report'
 import { aChapter, anOutlineItem, aParallelDocument, aPayload, aProject, aVersion } from '@shared/testing/builders'
 import { sampleChapterBody } from '@shared/testing/large-workspace'
 import { digestOf } from '@shared/text/digest'
-import { hashNormalizedEditorContent } from '@shared/text/fingerprint'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { describe, expect, it, vi } from 'vitest'
 import { isReactive } from 'vue'
@@ -198,7 +198,7 @@ describe('editing', () => {
     const text = getPlainTextFromEditorContent(content)
     const document = aParallelDocument({
       chapterId: 'c3',
-      sourceChapterContentHash: hashNormalizedEditorContent(text),
+      sourceChapterContentHash: sourceMarkOf(text),
       storyboardSoftCheck: createFinalStaticReport({
         ...{ source: text, output: '', modelKey: '' },
         options: normalizeStoryboardOptions({}),
@@ -216,10 +216,9 @@ describe('editing', () => {
     // Nobody pays for reading or splitting the same story again.
     const now = getPlainTextFromEditorContent(stored?.content)
     expect(store.getPendingAssetExtractionChapters('scenes', [{ id: 'c3', text: now }])).toEqual([])
-    expect(store.chapterParallelDocuments[0]).toMatchObject({
-      sourceChapterContentHash: hashNormalizedEditorContent(now),
-      storyboardSoftCheck: { sourceHash: hashStoryboardCheckText(now) },
-    })
+    const { sourceChapterContentHash, storyboardSoftCheck } = store.chapterParallelDocuments[0]!
+    expect(isOfText(sourceChapterContentHash, now)).toBe(true)
+    expect(isCheckedAgainst(storyboardSoftCheck!.sourceHash, now)).toBe(true)
   })
 
   it.each<[string, (store: AppStore) => void]>([

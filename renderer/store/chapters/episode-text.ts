@@ -2,9 +2,9 @@
 import type { AppStore } from '@renderer/store'
 import type { ScopeChapter } from '@shared/ai/tasks/review'
 import { resolveChapterPlot } from '@shared/chapters/outline-summary'
+import { sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { FrozenEpisode } from '@shared/review/resume'
-import { hashNormalizedEditorContent } from '@shared/text/fingerprint'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 
 export interface EpisodeKey {
@@ -49,7 +49,7 @@ async function freezeEpisode(store: AppStore, projectId: string, chapter: Chapte
     summary: plotOfEpisode(store, projectId, chapter),
     // Models write a hard space as a plain one, and every quotation must stand in the text to the letter.
     sourceText: getPlainTextFromEditorContent(body).replaceAll('\u00a0', ' '),
-    sourceContentHash: hashNormalizedEditorContent(body),
+    sourceContentHash: sourceMarkOf(getPlainTextFromEditorContent(body)),
   }
 }
 

@@ -1,32 +1,12 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { carryHeading } from '@shared/chapters/heading'
-import type { ChapterParallelDocument } from '@shared/chapters/types'
-import { withRetitledText } from '@shared/extraction/state'
-import { hashStoryboardCheckText, matchesStoryboardCheckHash } from '@shared/storyboard/check-text'
 import { extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
-import { hashNormalizedEditorContent } from '@shared/text/fingerprint'
-import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { hasScenesOf } from '@shared/text/scene-numbers'
 import type { StoreCore } from '../core'
 import type { ChapterBodies } from './bodies'
 import type { ChapterEditing } from './editing'
 
 export type ChapterHeadings = ReturnType<typeof createChapterHeadings>
-
-/** A split document and the check of it, as new as they were before the heading of their text changed. */
-function ofRetitledText(document: ChapterParallelDocument, former: string, body: string): ChapterParallelDocument {
-  const { sourceChapterContentHash, storyboardSoftCheck: check } = document
-  const isOfText = sourceChapterContentHash === hashNormalizedEditorContent(former)
-  const isChecked = check && matchesStoryboardCheckHash(check.sourceHash, getPlainTextFromEditorContent(former))
-  if (!isOfText && !isChecked) return document
-  return {
-    ...document,
-    ...(isOfText && { sourceChapterContentHash: hashNormalizedEditorContent(body) }),
-    ...(isChecked && {
-      storyboardSoftCheck: { ...check, sourceHash: hashStoryboardCheckText(getPlainTextFromEditorContent(body)) },
-    }),
-  }
-}
 
 export function createChapterHeadings(
   core: StoreCore,
@@ -62,15 +42,6 @@ export function createChapterHeadings(
     const content = carryHeading(chapter.content, formerTitle, chapter.title, isAnew)
     if (content === chapter.content) return
     updateChapter(chapterId, { content }, { projectId })
-    const before = hashNormalizedEditorContent(chapter.content)
-    const after = hashNormalizedEditorContent(content)
-    core.changeProject(projectId, (held) => ({
-      ...held,
-      assetExtractionState: withRetitledText(held.assetExtractionState, chapterId, before, after),
-      chapterParallelDocuments: held.chapterParallelDocuments.map((document) =>
-        document.chapterId === chapterId ? ofRetitledText(document, chapter.content, content) : document,
-      ),
-    }))
   }
 
   /**

@@ -1,5 +1,5 @@
 import { useAppStore } from '@renderer/store'
-import { matchesStoryboardCheckHash } from '@shared/storyboard/check-text'
+import { isCheckedAgainst, matchesStoryboardCheckHash } from '@shared/storyboard/check-text'
 import { extractStoryboardSegments, storyboardVideoBlocks } from '@shared/storyboard/segment-blocks'
 import { STORYBOARD_CHECK_LIMIT } from '@shared/storyboard/soft-check-report'
 import type { StoryboardSoftCheckReport } from '@shared/storyboard/types'
@@ -60,7 +60,7 @@ export const useStoryboardReading = defineStore('storyboard-reading', () => {
   const sourceHash = computed(() => storyboard.document?.storyboardSoftCheck?.sourceHash)
   const isSourceOutdated = computed(() => {
     if (!sourceHash.value || episodeBody.value === undefined) return false
-    return !matchesStoryboardCheckHash(sourceHash.value, getPlainTextFromEditorContent(episodeBody.value))
+    return !isCheckedAgainst(sourceHash.value, getPlainTextFromEditorContent(episodeBody.value))
   })
   watch(
     () => storyboard.document?.chapterId,

@@ -3,6 +3,7 @@ import { activeScriptSplitRuns } from '@renderer/store/split-runs'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { ScriptSplitTaskContext } from '@shared/ai/tasks/storyboard'
 import type { AiStreamEventBody, AiTaskPayload } from '@shared/ai/types'
+import { storedMark } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
@@ -217,7 +218,7 @@ test('repairs take the picture of a segment along, and leave what the author wro
   const drama = await startDrama(aSegment(2, '（慢）'), aSegment(2, '（更慢）'), review, aSegment(2, '（快）'))
   const { store, messages } = drama
   const episode = await store.readChapterWithBody('p1-c1')
-  const place = { chapterId: 'p1-c1', sourceChapterContentHash: 'hash' }
+  const place = { chapterId: 'p1-c1', sourceChapterContentHash: storedMark('hash') }
   const made = aCheckedStoryboard(episode!.content, 2, place)
   const content = made.content.replace('人物：林晚', '人物：<u>林晚</u>')
   store.upsertChapterParallelDocument('p1', { ...made, content })

@@ -1,6 +1,7 @@
 // The texts that a split starts from, and the pictures that the author has chosen for it.
 import { useAppStore } from '@renderer/store'
 import { ASSET_KIND_LIST, assetImagesOf } from '@shared/assets/kinds'
+import { type SourceMark, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord, StoryboardContinuityInput } from '@shared/chapters/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import {
@@ -9,7 +10,6 @@ import {
   resolveEpisodeAssetIds,
   type SplitWishes,
 } from '@shared/storyboard/episode-context'
-import { collapsedTextFingerprint, hashNormalizedEditorContent } from '@shared/text/fingerprint'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { chosenImagePositions, chosenImagesOf } from '../chosen-images'
 
@@ -17,9 +17,9 @@ export interface SplitSource {
   chapter: ChapterRecord
   /** Plain text. */
   text: string
-  hash: string
+  hash: SourceMark
   /** Of the episode's own text, which a screenplay workflow may not have split. */
-  formalHash: string
+  formalHash: SourceMark
 }
 
 /** The episode with the author's latest words. In a batch, other episodes may have pushed its body out of memory. */
@@ -38,8 +38,8 @@ export async function readSplitSource(
   return {
     chapter,
     text,
-    hash: collapsedTextFingerprint(text),
-    formalHash: hashNormalizedEditorContent(chapter.content),
+    hash: sourceMarkOf(text),
+    formalHash: sourceMarkOf(getPlainTextFromEditorContent(chapter.content)),
   }
 }
 

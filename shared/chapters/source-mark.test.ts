@@ -1,0 +1,25 @@
+import { hashNormalizedEditorContent } from '@shared/text/fingerprint'
+import { withScenesOf } from '@shared/text/scene-numbers'
+import { expect, it } from 'vitest'
+import { isOfText, sourceMarkOf, storedMark } from './source-mark'
+
+const SCRIPT =
+  '第7集：赵妈的证词\n7-1 老城区面馆 夜 内\n赵妈（哽咽）：大小姐，三年前夫人不是病死的。\n7-2 门口 夜 外\n△黑衣人抢走布包。'
+const AS_EIGHTH = withScenesOf(SCRIPT.replace('第7集', '第8集'), 7, 8)
+
+it.each([
+  ['another number', AS_EIGHTH, true],
+  ['another title', SCRIPT.replace('赵妈的证词', '病历本'), true],
+  ['no heading', SCRIPT.slice(SCRIPT.indexOf('\n')), true],
+  ['other paragraphs and commas', SCRIPT.replace('，', ',\n\n'), true],
+  ['another story', SCRIPT.replace('三年前', '十年前'), false],
+  ['a question for a statement', SCRIPT.replace('死的。', '死的？'), false],
+  ['a scene more', `${SCRIPT}\n7-3 车里 夜 内`, false],
+])('a text with %s is that of the mark: %s', (_, text, isSame) => {
+  expect(isOfText(sourceMarkOf(SCRIPT), text)).toBe(isSame)
+  // What was made before this rule, as 8 storyboards whose episodes one insertion has numbered anew.
+  if (_ !== 'another title' && _ !== 'no heading' && _ !== 'other paragraphs and commas')
+    expect(isOfText(storedMark(hashNormalizedEditorContent(SCRIPT)), text)).toBe(isSame)
+})
+
+it('takes what nobody has marked for one of today', () => expect(isOfText(storedMark(''), SCRIPT)).toBe(true))

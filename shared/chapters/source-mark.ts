@@ -1,0 +1,58 @@
+// What was made from a text, read in it or found right against it keeps the text's mark: a storyboard, a reading for
+// characters, a review. Whoever shows it, orders from it or pays for it anew asks here whether it is of the text as it is.
+import { fnv1aBase36, textFingerprint } from '@shared/text/fingerprint'
+import { collapseWhitespace } from '@shared/text/plain-text'
+import { withoutSceneNumbers, withScenesOf } from '@shared/text/scene-numbers'
+import { formatNumberLike } from '@shared/text/unit-numbers'
+import { readUnitTitle } from '@shared/text/unit-titles'
+import { asText } from '@shared/values'
+import { withoutHeading } from './heading'
+
+declare const ofStory: unique symbol
+
+/** '' where nobody knows. Only this module makes one. */
+export type SourceMark = string & { readonly [ofStory]: true }
+
+const PREFIX = 'story:'
+/** 你走？ is said otherwise than 你走。, and 3.5亿 is not 35亿. */
+const UNSAID = /(?![?!？！]|(?<=\d)\.(?=\d))[\s\p{P}\p{S}]/gu
+
+export const storedMark = (value: unknown): SourceMark => asText(value).trim() as SourceMark
+
+/** What a plain text says, for a comparison of any part of it. */
+export const wordsToCompare = (text: string): string =>
+  withoutSceneNumbers(text).replace(UNSAID, '').replaceAll('？', '?').replaceAll('！', '!')
+
+/** Of a plain text: what it tells, whatever number and title its chapter has and however it is set. */
+export function sourceMarkOf(text: string): SourceMark {
+  const story = wordsToCompare(withoutHeading(text.trim()))
+  return `${PREFIX}${story.length.toString(36)}-${fnv1aBase36(story)}` as SourceMark
+}
+
+const MOST_EPISODES = 200
+
+/** Earlier marks hold the number that the episode had. Each one that it may have had is tried. */
+function fitsEarlierMark(mark: string, text: string): boolean {
+  const isIt = (candidate: string) => textFingerprint(collapseWhitespace(candidate)) === mark
+  if (isIt(text)) return true
+  const { number, token = '' } = readUnitTitle(text.trimStart()) ?? {}
+  if (!number) return false
+  const length = Number.parseInt(mark, 36)
+  const hasLength = (candidate: string) => collapseWhitespace(candidate).length === length
+  // Most texts have changed in more than a number, which their length tells at once.
+  const seen = new Map<number, boolean>()
+  return Array.from({ length: MOST_EPISODES }, (_, at) => at + 1).some((former) => {
+    const numeral = formatNumberLike(former, token)
+    const candidates = () => {
+      const headed = text.replace(token, numeral)
+      return [headed, withScenesOf(headed, number, former)]
+    }
+    const kind = numeral.length * 10 + String(former).length
+    if (!seen.has(kind)) seen.set(kind, candidates().some(hasLength))
+    return seen.get(kind) && candidates().some(isIt)
+  })
+}
+
+/** Whether something is of the plain text as it is. Nobody pays for a guess: what has no mark counts as of today. */
+export const isOfText = (mark: SourceMark, text: string): boolean =>
+  !mark || (mark.startsWith(PREFIX) ? mark === sourceMarkOf(text) : fitsEarlierMark(mark, text))

@@ -1,0 +1,39 @@
+import { expect, it } from 'vitest'
+import { standingSegments } from './standing-segments'
+
+const SCRIPT = [
+  '第7集 赵妈的证词',
+  '7-1 面馆 夜 内',
+  '△赵妈认出沈念，眼泪落进面汤里。',
+  '赵妈（哽咽）：大小姐，夫人当年不是病死的。',
+  '沈念（翻开）：柳如玉签的字？',
+  '7-2 面馆门口 夜 外',
+  '△黑衣人甲下车，抢走赵妈的布包。',
+  '沈念（追出两步）：站住！',
+].join('\n')
+const STORYBOARD = [
+  '## 视频编号 01｜证词',
+  '### 镜头01（0–3秒｜近景）',
+  '- 赵妈：“大小姐，夫人当年不是病死的。”',
+  '- 沈念：“柳如玉签的字？”',
+  '## 视频编号 02｜抢走',
+  '### 镜头01（0–3秒｜近景）',
+  '- 沈念追出两步，喊道：“站住！”',
+].join('\n')
+
+it('does not take 人物：赵妈、沈念 of a later scene for a speech', () => {
+  const script = SCRIPT.replace('夜 内\n', '夜 内\n人物：赵妈、沈念\n').replace('夜 外\n', '夜 外\n人物：赵妈、沈念\n')
+  const storyboard = STORYBOARD.replaceAll('### 镜头01', '人物：赵妈、沈念\n### 镜头01')
+  expect(standingSegments(storyboard, script, script.replace('站住', '还给我'))).toEqual([1])
+})
+
+it.each([
+  ['nothing', (text: string) => text, [1, 2]],
+  ['its number', (text: string) => text.replaceAll('7', '8'), [1, 2]],
+  ['a speech', (text: string) => text.replace('站住', '还给我'), [1]],
+  ['an action', (text: string) => text.replace('眼泪', '汗水'), [2]],
+  ['a place', (text: string) => text.replace('面馆门口', '江边'), [1]],
+  ['a scene more', (text: string) => `${text}\n7-3 江边 夜 外\n沈念：我回来了。`, [1, 2]],
+])('of a script that has changed in %s, the other segments stand', (_, change, standing) =>
+  expect(standingSegments(STORYBOARD, SCRIPT, change(SCRIPT))).toEqual(standing),
+)
