@@ -23,7 +23,7 @@ export function withFormalOutline(slot: FusionEpisodeSlot, items: readonly Outli
 }
 
 /** In a drama, the outline of a deleted chapter gets an empty one in its place. */
-function chapterOf(store: AppStore, { outlineItemId, chapterId }: FusionEpisodeSlot, projectId: string) {
+export function chapterOf(store: AppStore, { outlineItemId, chapterId }: FusionEpisodeSlot, projectId: string) {
   if (!outlineItemId && !chapterId) return undefined
   const { chapters } = store.getProjectWorkspace(projectId)
   const bound = chapters.find((chapter) => outlineItemId && chapter.outlineItemId === outlineItemId)
