@@ -53,7 +53,8 @@ async function readEpisode(workspace: EpisodeStoryboardPorts['workspace'], proje
   if (!stored || !chapter) throw new Error('当前分集已经不存在，请重新选择。')
   const text = getPlainTextFromEditorContent(chapter.content)
   if (!text.trim()) throw new Error('当前分集还没有正文，请先写好剧本再拆分。')
-  return { ...stored, source: { chapter, text }, previousEpisode: describePreviousEpisode(chapters[at - 1]) }
+  const previousEpisode = describePreviousEpisode(chapters[at - 1], chapter)
+  return { ...stored, source: { chapter, text }, previousEpisode }
 }
 
 /** The project's own configuration, as far as the skill can follow it. */
