@@ -20,7 +20,7 @@ import { recordWorkspaceSyncSnapshot } from '../state/snapshots'
 import { readCloudProjects } from './previews'
 import { assertMayJoin } from './same-work'
 
-const ID_TAKEN = '本机无法使用这部云端作品的标识，未打开'
+const ID_TAKEN = '本机另一部作品与这部云端作品编号相同，因此没有打开'
 
 export interface OpenedProject {
   localProjectId: string
@@ -67,7 +67,8 @@ async function takeProject(
         }),
     )
     keepOrphans(db, skipped)
-    if (!selectRow(db, TABLES.projects, { id: localProjectId })) throw new Error('云端作品内容不完整，未打开')
+    if (!selectRow(db, TABLES.projects, { id: localProjectId }))
+      throw new Error('云端作品没有传完整，没有打开。请上传它的队友再同步一次')
     return {
       localProjectId,
       skippedEntities: skipped.map(entityKey),
