@@ -49,8 +49,10 @@ export async function readPreviousEpisode(
 ): Promise<StoryboardContinuityInput | undefined> {
   const store = useAppStore()
   const { chapters } = store.getProjectWorkspace(projectId)
-  const previous = chapters[chapters.findIndex(({ id }) => id === chapterId) - 1]
-  return describePreviousEpisode(previous && (await store.readChapterWithBody(previous.id, projectId)))
+  const at = chapters.findIndex(({ id }) => id === chapterId)
+  const [previous, chapter] = [chapters[at - 1], chapters[at]]
+  if (!previous || !chapter) return undefined
+  return describePreviousEpisode(await store.readChapterWithBody(previous.id, projectId), chapter)
 }
 
 /**
