@@ -65,11 +65,13 @@ const roster = {
   context: { chunkText: '林晚上了船。' },
 } as AssetExtractionStep
 
+const props = { ...roster, task: 'fulltext-prop-extract' } as AssetExtractionStep
+
 it.each([
   [roster, '抱歉，我无法提供这类内容。'],
   [roster, '{"error":"抱歉，我无法提供这类内容。"}'],
   [roster, '{"error":"content_policy","message":"抱歉，我无法提供这类内容。"}'],
-  [{ ...roster, task: 'fulltext-prop-extract' as const }, '抱歉，我无法提供这类内容。'],
+  [props, '抱歉，我无法提供这类内容。'],
 ])('asks a model that refuses no second time, and takes it for no empty chapter: %#', async (asked, answer) => {
   const { result, prompts } = runStep({ skills: [], answers: [answer] }, asked)
   await expect(result).rejects.toThrow('模型拒绝了这次请求：抱歉')
