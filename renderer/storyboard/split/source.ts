@@ -1,6 +1,7 @@
 // The texts that a split starts from, and the pictures that the author has chosen for it.
 import { useAppStore } from '@renderer/store'
 import { ASSET_KIND_LIST, assetImagesOf } from '@shared/assets/kinds'
+import { neighboursOf } from '@shared/chapters/conflict-copy'
 import { type SourceMark, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord, StoryboardContinuityInput } from '@shared/chapters/types'
 import type { ProjectRecord } from '@shared/projects/types'
@@ -49,7 +50,7 @@ export async function readPreviousEpisode(
 ): Promise<StoryboardContinuityInput | undefined> {
   const store = useAppStore()
   const { chapters } = store.getProjectWorkspace(projectId)
-  const previous = chapters[chapters.findIndex(({ id }) => id === chapterId) - 1]
+  const { previous } = neighboursOf(chapters, chapterId)
   return describePreviousEpisode(previous && (await store.readChapterWithBody(previous.id, projectId)))
 }
 
