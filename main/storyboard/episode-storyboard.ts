@@ -55,7 +55,8 @@ async function readEpisode(workspace: EpisodeStoryboardPorts['workspace'], proje
   const text = getPlainTextFromEditorContent(chapter.content)
   if (!text.trim()) throw new Error('当前分集还没有正文，请先写好剧本再拆分。')
   const source = { chapter, text, hash: sourceMarkOf(text) }
-  return { ...stored, source, previousEpisode: describePreviousEpisode(neighboursOf(chapters, chapterId).previous) }
+  const { previous } = neighboursOf(chapters, chapterId)
+  return { ...stored, source, previousEpisode: describePreviousEpisode(previous, chapter) }
 }
 
 /** The project's own configuration, as far as the skill can follow it. */

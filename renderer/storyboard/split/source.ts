@@ -51,7 +51,9 @@ export async function readPreviousEpisode(
   const store = useAppStore()
   const { chapters } = store.getProjectWorkspace(projectId)
   const { previous } = neighboursOf(chapters, chapterId)
-  return describePreviousEpisode(previous && (await store.readChapterWithBody(previous.id, projectId)))
+  const chapter = chapters.find(({ id }) => id === chapterId)
+  if (!previous || !chapter) return undefined
+  return describePreviousEpisode(await store.readChapterWithBody(previous.id, projectId), chapter)
 }
 
 /**
