@@ -7,7 +7,6 @@ import type { WorkspaceStore } from '@main/workspace/store'
 import type { AiTaskPayload } from '@shared/ai/types'
 import type { EpisodeStoryboard, EpisodeStoryboardRequest } from '@shared/channels/storyboard'
 import { neighboursOf } from '@shared/chapters/conflict-copy'
-import { sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ProjectRecord } from '@shared/projects/types'
 import { CLOUD_PROVIDER } from '@shared/settings/cloud-lines'
 import { buildEpisodeContext, describePreviousEpisode } from '@shared/storyboard/episode-context'
@@ -54,9 +53,8 @@ async function readEpisode(workspace: EpisodeStoryboardPorts['workspace'], proje
   if (!stored || !chapter) throw new Error('当前分集已经不存在，请重新选择。')
   const text = getPlainTextFromEditorContent(chapter.content)
   if (!text.trim()) throw new Error('当前分集还没有正文，请先写好剧本再拆分。')
-  const source = { chapter, text, hash: sourceMarkOf(text) }
-  const { previous } = neighboursOf(chapters, chapterId)
-  return { ...stored, source, previousEpisode: describePreviousEpisode(previous, chapter) }
+  const previousEpisode = describePreviousEpisode(neighboursOf(chapters, chapterId).previous, chapter)
+  return { ...stored, source: { chapter, text }, previousEpisode }
 }
 
 /** The project's own configuration, as far as the skill can follow it. */

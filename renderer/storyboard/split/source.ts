@@ -18,7 +18,6 @@ export interface SplitSource {
   chapter: ChapterRecord
   /** Plain text. */
   text: string
-  hash: SourceMark
   /** Of the episode's own text, which a screenplay workflow may not have split. */
   formalHash: SourceMark
 }
@@ -39,7 +38,6 @@ export async function readSplitSource(
   return {
     chapter,
     text,
-    hash: sourceMarkOf(text),
     formalHash: sourceMarkOf(getPlainTextFromEditorContent(chapter.content)),
   }
 }
