@@ -1,5 +1,6 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { readStoredChapterBody } from '@main/workspace/chapters'
+import type { Row } from '@main/workspace/rows/codec'
 import { selectRow, statement } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
 import type { WorkspaceCloudEntity, WorkspaceEntityChange } from '@shared/cloud-sync/entities'
@@ -35,6 +36,8 @@ export interface AppliedRecords {
   applied: WorkspaceCloudEntity[]
   /** Their parent is missing here, their id is taken, or they were no records. */
   skipped: WorkspaceCloudEntity[]
+  /** The rows that somebody has moved here and elsewhere: they stand where the cloud has them. */
+  movedBack: Row[]
   /** For the pages. */
   patch: PagePatch
 }
@@ -102,7 +105,7 @@ export function applyWorkspaceEntityPatches(
     if (listed) placeReturnedRecords(db, projectId, listed)
     const volumes = addNamedVolumes(db, projectId, volumeTitles, listOrder)
     written.push(...volumes.made)
-    if (listOrder) applyListOrderOfCloud(db, projectId, listOrder)
+    const movedBack = listOrder ? applyListOrderOfCloud(db, projectId, listOrder) : []
     if (written.some(({ entityType }) => LISTED_TYPES.includes(entityType))) numberPlaces(db, projectId)
 
     const records = written.filter(({ op }) => op === 'upsert')
@@ -132,6 +135,7 @@ export function applyWorkspaceEntityPatches(
     return {
       applied,
       skipped,
+      movedBack,
       patch: createPagePatch(db, projectId, [...written, ...ties, ...outline], { writtenBodies, sortedTypes }),
     }
   })
