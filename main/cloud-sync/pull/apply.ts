@@ -1,6 +1,5 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { readStoredChapterBody } from '@main/workspace/chapters'
-import type { Row } from '@main/workspace/rows/codec'
 import { selectRow, statement } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
 import type { WorkspaceCloudEntity, WorkspaceEntityChange } from '@shared/cloud-sync/entities'
@@ -18,6 +17,7 @@ import { readDirtySyncRows, type SyncRow, settleDirtyEntities } from '../state/d
 import { recordPatchLog } from '../state/logs'
 import { applyWorkspaceEntityChangesInDependencyOrder } from './apply-order'
 import { carryEpisodesToItems, itemsOfDeletedEpisodes } from './episode-items'
+import type { PullNews } from './news'
 import { createPagePatch } from './page-patch'
 
 export interface IncomingRecords {
@@ -36,8 +36,8 @@ export interface AppliedRecords {
   applied: WorkspaceCloudEntity[]
   /** Their parent is missing here, their id is taken, or they were no records. */
   skipped: WorkspaceCloudEntity[]
-  /** The rows that somebody has moved here and elsewhere: they stand where the cloud has them. */
-  movedBack: Row[]
+  /** What has become of names and places that were given here. */
+  news: PullNews[]
   /** For the pages. */
   patch: PagePatch
 }
@@ -125,7 +125,8 @@ export function applyWorkspaceEntityPatches(
       return { ...(stored.get(entityKey(change)) ?? patchToCloudEntity(change)), remotePayloadHash }
     })
     mark(applied)
-    outline.push(...takeVolumeTitles(db, projectId, volumeTitles).map(ofOutline('upsert', 'outline_volume')))
+    const named = takeVolumeTitles(db, projectId, volumeTitles)
+    outline.push(...named.renamed.map(ofOutline('upsert', 'outline_volume')))
     settleSideMarks(db, projectId, dirtyBefore)
     for (const { entityType, entityId } of written) {
       if (entityType === 'scene_location') restoreMergedSceneCloudTombstone(db, projectId, entityId)
@@ -135,7 +136,7 @@ export function applyWorkspaceEntityPatches(
     return {
       applied,
       skipped,
-      movedBack,
+      news: [...movedBack.map((payload) => ({ kind: 'moved', payload }) as const), ...named.news],
       patch: createPagePatch(db, projectId, [...written, ...ties, ...outline], { writtenBodies, sortedTypes }),
     }
   })

@@ -177,7 +177,12 @@ function takeIn(
     ...replaced.map(({ payload }) => ({ kind: 'replaced', payload }) as const),
   ]
   const listOrder = project?.listOrder
-  const { applied, skipped, movedBack, patch } = applyWorkspaceEntityPatches(
+  const {
+    applied,
+    skipped,
+    news: ofArrangement,
+    patch,
+  } = applyWorkspaceEntityPatches(
     db,
     {
       localProjectId,
@@ -199,8 +204,7 @@ function takeIn(
         advanceProjectRevision,
       }),
   )
-  const moved = movedBack.map((payload) => ({ kind: 'moved', payload }) as const)
-  const notice = tellNews(db, localProjectId, [...news, ...moved])
+  const notice = tellNews(db, localProjectId, [...news, ...ofArrangement])
   noteAgreedPayloads(
     db,
     localProjectId,
