@@ -6,7 +6,6 @@ import { logError } from '@main/support/log-error'
 import type { WorkspaceStore } from '@main/workspace/store'
 import type { AiTaskPayload } from '@shared/ai/types'
 import type { EpisodeStoryboard, EpisodeStoryboardRequest } from '@shared/channels/storyboard'
-import { sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ProjectRecord } from '@shared/projects/types'
 import { CLOUD_PROVIDER } from '@shared/settings/cloud-lines'
 import { buildEpisodeContext, describePreviousEpisode } from '@shared/storyboard/episode-context'
@@ -54,8 +53,8 @@ async function readEpisode(workspace: EpisodeStoryboardPorts['workspace'], proje
   if (!stored || !chapter) throw new Error('当前分集已经不存在，请重新选择。')
   const text = getPlainTextFromEditorContent(chapter.content)
   if (!text.trim()) throw new Error('当前分集还没有正文，请先写好剧本再拆分。')
-  const source = { chapter, text, hash: sourceMarkOf(text) }
-  return { ...stored, source, previousEpisode: describePreviousEpisode(chapters[at - 1]) }
+  const previousEpisode = describePreviousEpisode(chapters[at - 1], chapter)
+  return { ...stored, source: { chapter, text }, previousEpisode }
 }
 
 /** The project's own configuration, as far as the skill can follow it. */

@@ -2,10 +2,11 @@ import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { buildStarterChapter } from '@shared/chapters/normalize'
 import { findPlannedItem } from '@shared/chapters/outline-summary'
-import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
+import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { buildAssetExtractionRecord } from '@shared/extraction/state'
 import { isCheckedAgainst } from '@shared/storyboard/check-text'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
+import { sourceFieldsOf } from '@shared/storyboard/split-document'
 import { createFinalStaticReport } from '@shared/storyboard/static-report'
 import { aChapter, anOutlineItem, aParallelDocument, aPayload, aProject, aVersion } from '@shared/testing/builders'
 import { sampleChapterBody } from '@shared/testing/large-workspace'
@@ -198,7 +199,7 @@ describe('editing', () => {
     const text = getPlainTextFromEditorContent(content)
     const document = aParallelDocument({
       chapterId: 'c3',
-      sourceChapterContentHash: sourceMarkOf(text),
+      ...sourceFieldsOf(text),
       storyboardSoftCheck: createFinalStaticReport({
         ...{ source: text, output: '', modelKey: '' },
         options: normalizeStoryboardOptions({}),
@@ -216,8 +217,8 @@ describe('editing', () => {
     // Nobody pays for reading or splitting the same story again.
     const now = getPlainTextFromEditorContent(stored?.content)
     expect(store.getPendingAssetExtractionChapters('scenes', [{ id: 'c3', text: now }])).toEqual([])
-    const { sourceChapterContentHash, storyboardSoftCheck } = store.chapterParallelDocuments[0]!
-    expect(isOfText(sourceChapterContentHash, now)).toBe(true)
+    const [{ storyboardSoftCheck, ...made }] = store.chapterParallelDocuments as [ChapterParallelDocument]
+    expect(made).toMatchObject(sourceFieldsOf(now))
     expect(isCheckedAgainst(storyboardSoftCheck!.sourceHash, now)).toBe(true)
   })
 

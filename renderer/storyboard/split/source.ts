@@ -17,7 +17,6 @@ export interface SplitSource {
   chapter: ChapterRecord
   /** Plain text. */
   text: string
-  hash: SourceMark
   /** Of the episode's own text, which a screenplay workflow may not have split. */
   formalHash: SourceMark
 }
@@ -38,7 +37,6 @@ export async function readSplitSource(
   return {
     chapter,
     text,
-    hash: sourceMarkOf(text),
     formalHash: sourceMarkOf(getPlainTextFromEditorContent(chapter.content)),
   }
 }
@@ -49,8 +47,10 @@ export async function readPreviousEpisode(
 ): Promise<StoryboardContinuityInput | undefined> {
   const store = useAppStore()
   const { chapters } = store.getProjectWorkspace(projectId)
-  const previous = chapters[chapters.findIndex(({ id }) => id === chapterId) - 1]
-  return describePreviousEpisode(previous && (await store.readChapterWithBody(previous.id, projectId)))
+  const at = chapters.findIndex(({ id }) => id === chapterId)
+  const [previous, chapter] = [chapters[at - 1], chapters[at]]
+  if (!previous || !chapter) return undefined
+  return describePreviousEpisode(await store.readChapterWithBody(previous.id, projectId), chapter)
 }
 
 /**
