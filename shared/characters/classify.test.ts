@@ -123,6 +123,7 @@ test.each([
   [{ name: '噬金鼠', role: '主角的灵宠' }, '物种：灵宠噬金鼠'],
   [{ name: '团子', description: '林晚养的橘猫', appearanceDescription: '一只橘猫' }, ''],
   [{ role: '灵宠', description: '沈渡的灵宠，一只玄猫' }, '物种：玄猫'],
+  [{ role: '秦昭的坐骑', description: '跟着秦昭从北境杀到京城' }, '物种：坐骑，跟着秦昭从北境杀到京城'],
   [{ description: '小刺猬，胆小', characterTags: ['角色形态:animal'] }, '物种：小刺猬，胆小'],
 ])('beside its look, a picture of %j is told: %s', (subject, traits) => {
   expect(traitsMissingInLook(subject)).toBe(traits)

@@ -68,7 +68,8 @@ function sexInDisguise({ description, role, characterTags }: TraitsSubject): Sex
 }
 
 /** A look begins with whom it shows. What follows may be a 男式腕表. */
-const opensLook = ({ appearanceDescription }: TraitsSubject) => openingClauses(toSimplified(appearanceDescription ?? ''))
+const opensLook = ({ appearanceDescription }: TraitsSubject) =>
+  openingClauses(toSimplified(appearanceDescription ?? ''))
 const sexInLook = (subject: TraitsSubject) => sexIn(opensLook(subject).slice(0, 1))
 
 /** Blank where the card says nothing, or both. */
@@ -89,12 +90,11 @@ function sexIn(clauses: readonly string[]): Sex | '' {
 }
 
 /** Where the card has no field for it: 十六岁 of the introduction, or 约24-28岁, with which a look begins. */
-export const ageInTexts = (subject: TraitsSubject): string =>
-  clausesOf(subject).flatMap((clause) => STATED_AGE.exec(clause)?.[1] ?? [])[0] ??
-  opensLook(subject)
-    .slice(0, 2)
-    .find((clause) => clause.endsWith('岁')) ??
-  ''
+export function ageInTexts(subject: TraitsSubject): string {
+  const look = opensLook(subject).slice(0, 2)
+  const stated = [...clausesOf(subject), ...look].flatMap((clause) => STATED_AGE.exec(clause)?.[1] ?? [])
+  return stated[0] ?? look.find((clause) => clause.endsWith('岁')) ?? ''
+}
 
 function missingAge(subject: TraitsSubject): string {
   const { hasGrownUp, isAuthors } = normalizeCharacterAgeProfile(subject.ageProfile)
