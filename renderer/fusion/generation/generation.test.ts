@@ -213,7 +213,7 @@ test('a script that fails is marked while the others go on, and one that came wi
 
 test('episodes stand in the project in their order, beside what the author wrote', async () => {
   const { store, studio, sync, told, put, slot } = await openBoard()
-  const own = store.createOutlineItem({ title: '第2集：我写的' })
+  const own = store.createOutlineItem({ title: '第2集：我写的', summary: '我写的剧情' })
   for (const number of [1, 2, 3]) put(number, { draft: aDraft({ title: `第${number}集：甲`, summary: '过江。' }) })
   for (const number of [3, 2, 1]) sync([number])
   expect(told).toEqual([expect.stringContaining('第2集已有未关联的大纲节点，已跳过以避免覆盖。')])
