@@ -59,13 +59,19 @@ it.each([
 })
 
 it.each([
-  ['copy', '第1章：开篇（冲突副本）<p>乙稿</p>'],
-  ['remote', '第1章：开篇<p>乙稿</p>'],
-] as const)('with "%s" the cloud’s text is taken, and the local one is a version', async (resolution, version) => {
+  ['copy', '第1章：开篇（冲突副本）'],
+  ['remote', '第1章：开篇'],
+] as const)('with "%s" the cloud’s texts are taken, and the local ones are versions', async (resolution, title) => {
   const { b, conflictId } = await openContested()
+  await edit(b, (page) => editChapter(page, 'c1', { humanizedContent: '乙改过的稿' }))
   const answer = await b.channels.invoke('resolveWorkspaceCloudConflict', { conflictId, resolution })
   expect(answer).toMatchObject({ success: true, result: { resolved: true } })
-  expect(await readBook(b)).toEqual({ text: '<p>甲稿</p>', versions: [version] })
+  const { text, versions } = await readBook(b)
+  expect([text, ...versions.sort()]).toEqual([
+    '<p>甲稿</p>',
+    `${title}<p>乙稿</p>`,
+    `${title}（去 AI 版）<p>乙改过的稿</p>`,
+  ])
   expect(await retrySync(b)).toMatchObject({ state: { status: 'synced', conflictCount: 0 } })
 })
 
@@ -205,11 +211,11 @@ it('a team’s work that only bears the id of a private one is not joined with i
   const opened = await b.channels.invoke('pullWorkspaceCloudProject', { cloudProjectId, ownerType: 'team' })
   await b.flush('p1')
   expect(cloud.requestsTo(({ text }) => text.includes('秘密'))).toEqual([])
-  expect(opened).toMatchObject({ success: false, error: '本机无法使用这部云端作品的标识，未打开' })
+  expect(opened).toMatchObject({ success: false, error: '本机另一部作品与这部云端作品编号相同，因此没有打开' })
 
   const request = { projectId: 'p1', userConfirmed: true, ownerType: 'team' } as const
   const joined = await b.channels.invoke('importLocalCloudProject', request)
-  expect(joined).toMatchObject({ success: false, error: expect.stringContaining('另一部作品用着相同的标识') })
+  expect(joined).toMatchObject({ success: false, error: expect.stringContaining('另一部作品与它编号相同') })
   await b.flush('p1')
   for (const [machine, id] of [[a, 'theirs'] as const, [b, 'own'] as const]) {
     expect((await machine.stored()).workspaces.p1!.characters).toMatchObject([{ id }])
