@@ -83,7 +83,9 @@ function isMeant({ entry, start, end }: Hit, text: string, { withoutWords, withS
   const isPerson =
     name.length > 1
       ? !mayBeWord || !isWord(name) || speaksOfPerson()
-      : LATIN_NAME.test(name) || PERSON_BEHIND.test(text.slice(end)) || (withShortNames && isWordByItself(text, start))
+      : LATIN_NAME.test(name) ||
+        PERSON_BEHIND.test(text.slice(end)) ||
+        (withShortNames === true && isWordByItself(text, start))
   return isPerson && !isInsideWord(text, start)
 }
 
@@ -120,10 +122,11 @@ function longestOf(hits: readonly Hit[], text: string, groupOf: (hit: Hit) => st
 /** All names share one prefix tree, so the cost of a scan does not grow with the number of assets. */
 export function createNameScanner(names: readonly ScannedName[]) {
   const root = buildTree(names)
-  return (
-    text: string, options: ScanOptions = {}): ScannedName[] => {
+  return (text: string, options: ScanOptions = {}): ScannedName[] => {
     const { longestAmong, withShortNames } = options
-    const hits = hitsIn(text, root).filter((hit) => (withShortNames || !hit.entry.isShort) && isMeant(hit, text, options))
+    const hits = hitsIn(text, root).filter(
+      (hit) => (withShortNames || !hit.entry.isShort) && isMeant(hit, text, options),
+    )
     const groupOf = ({ entry }: Hit) => (longestAmong === 'all kinds' ? '' : entry.kind)
     return longestOf(hits, text, groupOf).map(({ entry }) => entry)
   }
