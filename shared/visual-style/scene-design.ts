@@ -107,7 +107,7 @@ function classIn(text: string): SocialClass {
   return LAVISH_WORDS.test(text) ? 'lavish' : undefined
 }
 
-function facilityUseOf(text: string): SceneFacilityUse | undefined {
+export function facilityUseOf(text: string): SceneFacilityUse | undefined {
   return FACILITY_USE_WORDS.find(([, words]) => words.test(text))?.[0]
 }
 

@@ -26,6 +26,8 @@ export function appearanceContext(
   const workspace = store.getProjectWorkspace(projectId)
   return {
     ...projectBasics(store.projects.find(({ id }) => id === projectId)),
+    knowledgeDocuments: store.getProjectConstraints(projectId),
+    passagesAbout: { names: [source.name], firstOnly: true },
     projectEraContext: buildCharacterProjectEraContext(workspace),
     characterName: source.name,
     characterFirstSeenTitle: source.firstSeenTitle,

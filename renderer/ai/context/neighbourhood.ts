@@ -1,7 +1,7 @@
 // What a draft or the assistant must know of the chapters around it.
 import { chapterWithin } from '@shared/ai/context-budget'
 import type { ChapterEnding, ChapterSummary, OutlineChapterSplit, RelatedChapter } from '@shared/ai/tasks/writing'
-import { chaptersOfBook } from '@shared/chapters/conflict-copy'
+import { chaptersOfBook, neighboursOf } from '@shared/chapters/conflict-copy'
 import { outlineAround } from '@shared/chapters/outline-place'
 import { findPlannedItem, plannedRange, resolveChapterPlot } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
@@ -15,6 +15,7 @@ const RELATED_CHAPTER_COUNT = 4
 const SUMMARIZED_CHAPTER_COUNT = 12
 const PREVIEW_LENGTH = 800
 const ENDING_LENGTH = 800
+const OPENING_LENGTH = 800
 const ENDING_LINE_LENGTH = 120
 
 type Book = Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'outlineVolumes'>
@@ -32,6 +33,15 @@ function missingBetween(previous: ChapterRecord, chapter: ChapterRecord): Chapte
   return before && number && number > before + 1 ? { first: before + 1, last: number - 1 } : undefined
 }
 
+/**
+ * Whether the story goes on with it. Between two that merely stand side by side, much may still have to be written, and the
+ * first would be told who the murderer is.
+ */
+function isNextTo(chapter: ChapterRecord, next: ChapterRecord): boolean {
+  const [last, number] = [plannedRange(chapter)?.last ?? unitNumberOf(chapter.title), unitNumberOf(next.title)]
+  return last && number ? number === last + 1 : next.volumeId === chapter.volumeId
+}
+
 export async function readNeighbourhood(book: Book, chapter: ChapterRecord, readTexts: ReadTexts) {
   const { outlineItems } = book
   const chapters = chaptersOfBook(book.chapters, chapter.id)
@@ -40,7 +50,8 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   const related = earlier.slice(-RELATED_CHAPTER_COUNT)
   const distant = earlier.slice(0, -RELATED_CHAPTER_COUNT)
   const [opener] = distant
-  const next = chapters[position + 1]
+  const { next } = neighboursOf(chapters, chapter.id)
+  const isFollowed = next !== undefined && isNextTo(chapter, next)
 
   const currentOutlineItem = findPlannedItem(chapter, outlineItems, chapters)
   const volumeItems = outlineItems.filter(({ volumeId }) => volumeId === (currentOutlineItem ?? chapter).volumeId)
@@ -50,7 +61,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   const partIndex = parts.findIndex(({ id }) => id === chapter.id)
   const previousParts = parts.slice(0, partIndex).slice(-RELATED_CHAPTER_COUNT)
 
-  const texts = await readTexts([...previousParts, ...related].map(({ id }) => id))
+  const texts = await readTexts([...previousParts, ...related, ...(isFollowed ? [next] : [])].map(({ id }) => id))
   const textOf = ({ id }: ChapterRecord) => texts.get(id) ?? ''
   const summarize = (each: ChapterRecord): ChapterSummary => ({
     title: each.title,
@@ -95,5 +106,8 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
         }
       : null,
     next: next ? summarize(next) : null,
+    textBehind:
+      isFollowed && textOf(next) ? { title: next.title, openingText: textOf(next).slice(0, OPENING_LENGTH) } : null,
+    lastDistantId: distant.at(-1)?.id,
   }
 }

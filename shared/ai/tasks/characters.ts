@@ -3,9 +3,9 @@ import type {
   CharacterIdentityAnchors,
   CharacterProfileEvidence,
 } from '@shared/characters/types'
-import type { CastContext, ProjectContext, Task } from './common'
+import type { ProjectContext, StoryContext, Task } from './common'
 
-export interface CharacterAppearanceContext extends ProjectContext {
+export interface CharacterAppearanceContext extends ProjectContext, Pick<StoryContext, 'knowledgeDocuments'> {
   projectEraContext?: string
   characterId?: string
   characterName: string
@@ -33,13 +33,11 @@ export interface CharacterCardTexts {
   tags: string[]
 }
 
-export interface CharacterEnhanceContext extends ProjectContext, CastContext {
+export interface CharacterEnhanceContext extends ProjectContext, StoryContext {
   currentForm: Partial<CharacterCardTexts>
   /** With any, the model only arranges what the text says. */
   characterSourceEvidence?: readonly CharacterProfileEvidence[]
   characterFirstSeenTitle?: string
-  characterNames?: readonly string[]
-  worldviewTitles?: readonly string[]
 }
 
 export interface CharacterTasks {

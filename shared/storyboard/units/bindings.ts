@@ -4,6 +4,7 @@ import { isLikeWord, type ScanOptions } from '@shared/episodes/name-scan'
 import type { AssetKind, NamedAsset, NamedLook } from '@shared/episodes/types'
 import { normalizeSearchValue } from '@shared/text/search'
 import { groupBy, uniqueBy } from '@shared/values'
+import { facilityUseOf } from '@shared/visual-style/scene-design'
 import { castLists, explicitNames, mentionKey, mentionOf, readRoleCodes, roleCodeOf } from './mentions'
 import { bracketLines } from './readers'
 import { speakersIn, withoutSpeech } from './speech'
@@ -130,9 +131,13 @@ function shownNames(text: string, mentions: readonly ScriptSplitAssetMention[], 
   })
   const isCastNamed = declared.some(({ kind }) => kind === 'character')
   // 旧码头 is short for the 旧码头-退潮后的泥滩 in the fields, and 客厅 for 客厅（雨夜） where that has a card.
+  // 面馆门口 is no 面馆 either, though it has no card.
   const isShort = ({ asset, searched }: AssetName) =>
     asset.kind !== 'character' &&
-    declared.some(({ kind, text: field, ids }) => kind === asset.kind && ids.length > 0 && field.includes(searched))
+    declared.some(({ kind, text: field, ids }) => {
+      const [, behind] = field.split(searched, 2)
+      return kind === asset.kind && behind !== undefined && (ids.length > 0 || facilityUseOf(behind) === 'passage')
+    })
   const isDeclared = ({ asset }: AssetName) => declared.some(({ ids }) => ids.includes(asset.id))
   const keyOf = ({ asset, searched }: AssetName) => `${asset.id} ${searched}`
   const sure = new Set(namesIn(text, { withoutWords: isCastNamed }).map(keyOf))
