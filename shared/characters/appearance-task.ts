@@ -70,6 +70,7 @@ function characterLines(context: Context): string {
   const { characterAgeDescription: ageDescription, characterAgeLifeStage: lifeStage } = context
   return lines(
     field('角色名称', context.characterName),
+    optionalField('性别', context.characterSex),
     optionalField('角色定位', context.characterRole),
     optionalField('角色简介', context.characterDescription),
     optionalField('角色标签', scalarTextList(context.characterTags).join('、')),
