@@ -100,7 +100,7 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices }: Confi
       engine.selectedSkillId.value === FINE_STORYBOARD_SKILL_ID &&
       findFineStoryboardCheckpoint(store.chapterParallelDocuments, store.selectedChapterId)
     if (unfinished) {
-      const text = `“${unfinished.title}”还没写完。剧本和要求没变时，开始后会问你是否接着写，没有问就从头再写一份。也可以在创作助理里说“继续精细分镜”。`
+      const text = `“${unfinished.title}”还没写完。剧本和要求都没变，就会问你是否接着写；变了，就从头再写一份。`
       return { text, replaces: true }
     }
     const replaced = findReplaced(store.selectedChapterId)

@@ -2,6 +2,7 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { askInForm, block, blocks, field, JSON_ONLY, lines, requirements, textOf } from '@shared/ai/prompt-layout'
+import { textsUnder } from '@shared/ai/reply-checks'
 import type { RelationDraft, RelationMode } from '@shared/ai/tasks/story'
 import type { AiTaskContext } from '@shared/ai/types'
 import { asRecord, choice, clamp, type UnknownRecord } from '@shared/values'
@@ -145,6 +146,7 @@ export const relationEnhanceHandler: AiTaskHandler<'relation-enhance'> = {
     })
   },
   normalize: (reply, { context }) => readDraft(extractJsonObject(reply), context),
+  texts: textsUnder('description', 'notes'),
   validate: () => true,
   validateWithInput: (draft, { context }) =>
     modeOf(context).labels.some(([key]) => draft[key] !== undefined && draft[key] !== ''),

@@ -1,6 +1,7 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { askInForm, blocks, JSON_ONLY, lines, optionalBlock, requirements } from '@shared/ai/prompt-layout'
+import { textsUnder } from '@shared/ai/reply-checks'
 import type { WorldviewDraft } from '@shared/ai/tasks/story'
 import { asRecord } from '@shared/values'
 import { WORLDVIEW_TYPES } from '@shared/workspace/story-kinds'
@@ -18,6 +19,7 @@ const WORLDVIEW_REPLY = {
   outputType: 'json',
   defaultCapabilities: ['settings', 'worldview', 'writing-style'],
   normalize: (reply: string) => givenTexts(extractJsonObject(reply), 'type', 'title', 'content'),
+  texts: textsUnder('content'),
 } as const
 
 export const worldviewEntryHandler: AiTaskHandler<'worldview-entry'> = {
