@@ -1,10 +1,8 @@
 import type { WorkTexts } from '@shared/ai/nearness'
-import { chaptersOfBook, neighboursOf } from '@shared/chapters/conflict-copy'
-import { readChapter } from '@shared/chapters/normalize'
-import { findNearestItem, insertByOutline } from '@shared/chapters/outline-place'
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
+import { findNearestItem } from '@shared/chapters/outline-place'
 import { resolveChapterPlot } from '@shared/chapters/outline-summary'
 import type { PlaceInPlan } from '@shared/knowledge/lent-documents'
-import type { OutlineItem } from '@shared/outline/types'
 import { normalizeVolumeWordTarget } from '@shared/outline/word-targets'
 import type { ProjectRecord } from '@shared/projects/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -25,25 +23,6 @@ export function placeInBook(
   const lastBegun = outlineItems.findLast(({ status }) => status === 'done' || status === 'drafting')
   const currentOutlineItem = findNearestItem(recent.at(-1), outlineItems, chapters) ?? lastBegun
   return { chapter: recent.at(-1), work, currentOutlineItem, volumeId: (recent.at(-1) ?? currentOutlineItem)?.volumeId }
-}
-
-/**
- * Where a node of the plan stands among the chapters, also before it has one: what lies behind it is told to neither.
- * `lastTold` is the last chapter that it may hear of.
- */
-export function placeOfNode(
-  { chapters: held, outlineItems }: Pick<ProjectWorkspace, 'chapters' | 'outlineItems'>,
-  { id, volumeId, title }: Pick<OutlineItem, 'id' | 'volumeId' | 'title'>,
-) {
-  const chapters = chaptersOfBook(held)
-  const own = id ? chapters.find(({ outlineItemId }) => outlineItemId === id) : undefined
-  const chapter = own ?? readChapter({ title, volumeId, outlineItemId: id })
-  const book = own ? chapters : insertByOutline(chapters, chapter, outlineItems)
-  return {
-    own,
-    lastTold: own ?? neighboursOf(book, chapter.id).previous,
-    place: { chapters: book, chapterId: chapter.id, volumeId },
-  }
 }
 
 /**

@@ -8,7 +8,8 @@ import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import { pickFields } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { BOOK_ROOM, bookMaterial } from './book'
-import { placeInBook, placeOfNode } from './place'
+import { placeOfNode } from './node-place'
+import { placeInBook } from './place'
 
 const MAX_CHARACTERS = 24
 const MAX_RELATIONSHIPS = 36
