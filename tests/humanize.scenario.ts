@@ -95,11 +95,12 @@ test('a selection becomes a de-AI version beside the text, which is reopened and
   ] as const) {
     await chooseFromMore(studio, '全本导出')
     await page.getByText('第1章的去 AI 版早于现在的正文').waitFor()
-    await page.getByRole('radio', { name: choice }).check()
+    await page.getByText(choice, { exact: true }).click()
     await page.getByText('导出去 AI 版', { exact: true }).click()
-    await studio.choosePath(file)
+    const path = join(studio.filesDir, `${choice}.txt`)
+    await studio.choosePath(path)
     await page.getByRole('dialog', { name: '全本导出' }).waitFor({ state: 'hidden' })
-    expect(await readFile(file, 'utf8')).toContain(text)
+    expect(await readFile(path, 'utf8')).toContain(text)
   }
   expect(studio.pageErrors).toEqual([])
 })
