@@ -19,21 +19,12 @@ export function isPlaceholderSummary(summary: unknown): boolean {
   return isStandIn(text) || SAYS_NOTHING.test(text)
 }
 
-/**
- * The item that the chapter is bound to, else the first one of its volume with its title. An item may have been moved to
- * another volume since its chapter was written.
- */
+/** The item that the chapter tells. Its id alone says so: `linkNewcomers` has found it when one of the two came in. */
 export function resolveChapterOutlineItem<Item extends ItemPlace>(
-  chapter: ChapterPlace | null | undefined,
+  chapter: Pick<ChapterPlace, 'outlineItemId'> | null | undefined,
   outlineItems: readonly Item[],
 ): Item | null {
-  if (!chapter) return null
-  const { volumeId, outlineItemId } = chapter
-  const bound = outlineItems.find(({ id }) => id === outlineItemId)
-  if (bound?.volumeId === volumeId) return bound
-  const title = chapter.title.trim()
-  const namesake = title && outlineItems.find((item) => item.volumeId === volumeId && item.title.trim() === title)
-  return namesake || bound || null
+  return outlineItems.find(({ id }) => id === chapter?.outlineItemId) ?? null
 }
 
 const numberOf = cachedFor(({ title }: Pick<ItemPlace, 'title'>) => unitNumberOf(title))
@@ -47,26 +38,6 @@ export const plannedRange = cachedFor(({ title }: Pick<ItemPlace, 'title'>) => {
 export const tellsNumber = (item: Pick<ItemPlace, 'title'>, number: number): boolean => {
   const range = plannedRange(item)
   return range ? number >= range.first && number <= range.last : numberOf(item) === number
-}
-
-/**
- * The item that tells of the chapter. One that nothing ties to the outline is known by its number within its volume,
- * unless another chapter has that item for itself.
- */
-export function findPlannedItem<Item extends ItemPlace>(
-  chapter: ChapterPlace | null | undefined,
-  outlineItems: readonly Item[],
-  chapters: readonly ChapterPlace[],
-): Item | null {
-  const tied = resolveChapterOutlineItem(chapter, outlineItems)
-  const number = !tied && chapter && numberOf(chapter)
-  if (!number) return tied
-  const isOfVolume = ({ volumeId }: ChapterPlace | Item) => volumeId === chapter.volumeId
-  const item = outlineItems.find((each) => isOfVolume(each) && tellsNumber(each, number))
-  if (item && plannedRange(item)) return item
-  const isTied = (each: ChapterPlace) =>
-    each.outlineItemId === item?.id || (isOfVolume(each) && each.title.trim() === item?.title.trim())
-  return item && !chapters.some(isTied) ? item : null
 }
 
 function firstWritten(...records: Summarized[]): string {
@@ -92,7 +63,7 @@ export function resolveChapterOutlineSummaryFromItems(
   outlineItems: readonly (ItemPlace & Pick<OutlineItem, 'summary'>)[],
   chapters: readonly (ChapterPlace & Pick<ChapterRecord, 'id'>)[],
 ): string {
-  const item = findPlannedItem(chapter, outlineItems, chapters)
+  const item = resolveChapterOutlineItem(chapter, outlineItems)
   // Else each of its chapters would tell what happens in all of them.
   if (item && plannedRange(item)) return firstWritten(chapter)
   return chapter && tellsChapterAlone(item, chapter, chapters)

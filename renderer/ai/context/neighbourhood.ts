@@ -3,7 +3,7 @@ import { chapterWithin } from '@shared/ai/context-budget'
 import type { ChapterEnding, ChapterSummary, OutlineChapterSplit, RelatedChapter } from '@shared/ai/tasks/writing'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { outlineAround } from '@shared/chapters/outline-place'
-import { findPlannedItem, plannedRange, resolveChapterPlot } from '@shared/chapters/outline-summary'
+import { plannedRange, resolveChapterOutlineItem, resolveChapterPlot } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { unitNumberOf } from '@shared/outline/next-number'
 import { collapseWhitespace } from '@shared/text/plain-text'
@@ -42,10 +42,10 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   const [opener] = distant
   const next = chapters[position + 1]
 
-  const currentOutlineItem = findPlannedItem(chapter, outlineItems, chapters)
+  const currentOutlineItem = resolveChapterOutlineItem(chapter, outlineItems)
   const volumeItems = outlineItems.filter(({ volumeId }) => volumeId === (currentOutlineItem ?? chapter).volumeId)
   const parts = chapters.filter(
-    (each) => currentOutlineItem && findPlannedItem(each, volumeItems, chapters) === currentOutlineItem,
+    (each) => currentOutlineItem && resolveChapterOutlineItem(each, volumeItems) === currentOutlineItem,
   )
   const partIndex = parts.findIndex(({ id }) => id === chapter.id)
   const previousParts = parts.slice(0, partIndex).slice(-RELATED_CHAPTER_COUNT)

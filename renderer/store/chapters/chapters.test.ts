@@ -1,8 +1,8 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { buildStarterChapter } from '@shared/chapters/normalize'
-import { findPlannedItem } from '@shared/chapters/outline-summary'
 import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
+import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import { buildAssetExtractionRecord } from '@shared/extraction/state'
 import { isCheckedAgainst } from '@shared/storyboard/check-text'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
@@ -299,7 +299,7 @@ it.each([
     if (at > 0) store.createChapter()
     const chapter = store.selectedChapter!
     store.updateChapterContent(`<p>正文${at + 1}</p>`)
-    return items.indexOf(findPlannedItem(chapter, items, store.chapters)!)
+    return items.indexOf(resolveChapterOutlineItem(chapter, items)!)
   })
   expect(told).toEqual(expected)
   if (titles !== NAMES)

@@ -2,6 +2,7 @@ import { chapterKey } from '@shared/chapters/chapter-key'
 import { createChapterBatchDeletionPlan } from '@shared/chapters/deletion'
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
 import { findNextItem, insertByOutline } from '@shared/chapters/outline-place'
+import { plannedRange } from '@shared/chapters/outline-summary'
 import {
   type ChapterSource,
   createChapterDraftFromOutlineItem,
@@ -59,12 +60,21 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
     return addAndOpen({ volumeId, title })
   }
 
+  function openChapter(chapterId: string): string {
+    selectedChapterId.value = chapterId
+    navigation.focusChapter(chapterId)
+    navigation.showView('chapter-studio')
+    return chapterId
+  }
+
   function createChapterFromOutlineItem(item: ChapterSource): string {
     core.editorFlushes.call()
     const book = workspace()
     const { chapters, outlineVolumes } = book
     const volumeId = resolveVolumeId(outlineVolumes, item.volumeId)
     const context = workspaces.getChapterContext(selectedProjectId.value)
+    const written = plannedRange(item) ? undefined : chapters.find(({ outlineItemId }) => outlineItemId === item.id)
+    if (written) return openChapter(written.id)
     const source = nextChapterOf({ ...item, volumeId }, chapters)
     const number = unitNumberOf(source.title)
     const isSameUnit = (chapter: ChapterRecord) =>

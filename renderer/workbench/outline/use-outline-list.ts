@@ -28,7 +28,7 @@ export function useOutlineList(list: Readonly<Ref<HTMLElement | null>>) {
   const dropTargetId = ref('')
 
   const sections = computed(() => {
-    const chapterOf = linkChapters(store.outlineItems, store.chapters)
+    const chapterOf = linkChapters(store.chapters)
     let number = 0
     return store.outlineVolumes.map((volume) => {
       const items = itemsOfVolume(store.outlineItems, volume.id)

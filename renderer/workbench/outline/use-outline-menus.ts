@@ -92,7 +92,7 @@ export function useOutlineMenus({ editItem, editVolume }: Editors) {
     })
   }
 
-  const chapterOf = (item: OutlineItem) => linkChapters(store.outlineItems, store.chapters)(item)
+  const chapterOf = (item: OutlineItem) => linkChapters(store.chapters)(item)
 
   /** Opens the chapter written from the item, which is made first when there is none. */
   function writeItem(item: OutlineItem): void {
