@@ -56,6 +56,7 @@ const ruleOf =
  */
 const TOGETHER: readonly Rule[] = [
   ruleOf<ChapterRecord>()(['volumeId', 'outlineItemId'], ['volumeId', 'outlineItemId']),
+  ruleOf<ChapterRecord>()(['volumeId', 'outlineItemId'], ['summary', 'summarySource']),
   ruleOf<PlotThread>()(['openedInChapterId'], ['status', 'closedInChapterId']),
   ruleOf<VisualStyleProfile>()(
     ['sharedPrompt'],

@@ -3,6 +3,7 @@ import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn, writtenText } from '@shared/stand-ins/texts'
 import { readUnitTitle } from '@shared/text/unit-titles'
 import { cachedFor, trimmedText } from '@shared/values'
+import { isOfText, storedMark } from './source-mark'
 import type { ChapterRecord } from './types'
 
 type ChapterPlace = Pick<ChapterRecord, 'volumeId' | 'outlineItemId' | 'title'>
@@ -74,3 +75,26 @@ export function resolveChapterOutlineSummaryFromItems(
 /** The summary as a prompt may tell it: a model would take an import's note, or the studio's stand-in, for what happens. */
 export const resolveChapterPlot = (...place: Parameters<typeof resolveChapterOutlineSummaryFromItems>): string =>
   writtenText(resolveChapterOutlineSummaryFromItems(...place))
+
+export interface ToldPlot {
+  summary: string
+  /** Of a written chapter that may have left it. */
+  isPlan?: true
+}
+
+/**
+ * What happens in the chapter, for those who write on from it: the summary of its text as it is, else what was planned.
+ * Whoever has not read the text takes a summary of it for one of today.
+ */
+export function resolveToldPlot(
+  chapter: ChapterRecord,
+  outlineItems: Parameters<typeof resolveChapterPlot>[1],
+  chapters: Parameters<typeof resolveChapterPlot>[2],
+  text?: string,
+): ToldPlot {
+  const mark = storedMark(chapter.summarySource)
+  const own = mark && (text === undefined || isOfText(mark, text)) ? writtenText(chapter.summary) : ''
+  if (own) return { summary: own }
+  const summary = resolveChapterPlot(chapter, outlineItems, chapters)
+  return { summary, ...(summary && text && { isPlan: true }) }
+}
