@@ -3,6 +3,7 @@ import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn, writtenText } from '@shared/stand-ins/texts'
 import { readUnitTitle } from '@shared/text/unit-titles'
 import { cachedFor, trimmedText } from '@shared/values'
+import { chaptersOfBook } from './conflict-copy'
 import { isOfText, storedMark } from './source-mark'
 import type { ChapterRecord } from './types'
 
@@ -53,10 +54,10 @@ function firstWritten(...records: Summarized[]): string {
 export function tellsChapterAlone(
   item: Pick<OutlineItem, 'id' | 'title'> | null | undefined,
   chapter: Pick<ChapterRecord, 'id' | 'outlineItemId'>,
-  chapters: readonly Pick<ChapterRecord, 'id' | 'outlineItemId'>[],
+  chapters: readonly Pick<ChapterRecord, 'id' | 'outlineItemId' | 'title'>[],
 ): boolean {
   if (!item || item.id !== chapter.outlineItemId || plannedRange(item)) return false
-  return !chapters.some(({ id, outlineItemId }) => outlineItemId === item.id && id !== chapter.id)
+  return !chaptersOfBook(chapters).some(({ id, outlineItemId }) => outlineItemId === item.id && id !== chapter.id)
 }
 
 export function resolveChapterOutlineSummaryFromItems(

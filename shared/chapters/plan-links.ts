@@ -5,6 +5,7 @@ import type { OutlineItem } from '@shared/outline/types'
 import { isNamedUnit } from '@shared/text/unit-names'
 import { normalizeLookupKey } from '@shared/text/unit-titles'
 import type { ProjectWorkspace } from '@shared/workspace/types'
+import { chaptersOfBook } from './conflict-copy'
 import { plannedRange, tellsNumber } from './outline-summary'
 import { ownNameOf, uniqueIndex } from './reimport'
 import type { ChapterRecord } from './types'
@@ -70,12 +71,12 @@ export function findPairs(chapters: readonly Unit[], items: readonly Unit[], cro
       (unit) => String(plannedNumber(unit) ?? ''),
       (unit) => String(numberOf(unit) ?? ''),
     )
-  for (const chapter of chapters) {
-    const number = unitNumberOf(chapter.title)
-    const range = items.find(
-      (item) => plannedRange(item) && (crosses || item.volumeId === chapter.volumeId) && tellsNumber(item, number ?? 0),
-    )
-    if (range && !pairs.has(chapter.id)) pairs.set(chapter.id, range)
+  const ranges = items.filter(plannedRange)
+  for (const chapter of ranges.length > 0 ? chapters.filter(({ id }) => !pairs.has(id)) : []) {
+    const number = unitNumberOf(chapter.title) ?? 0
+    const isOfVolume = ({ volumeId }: Unit) => crosses || volumeId === chapter.volumeId
+    const range = ranges.find((item) => isOfVolume(item) && tellsNumber(item, number))
+    if (range) pairs.set(chapter.id, range)
   }
   return pairs
 }
@@ -99,15 +100,16 @@ export function linkNewcomers<Book extends Plan>(
   isBlank: (chapter: ChapterRecord) => boolean = () => false,
 ): Book {
   const itemsById = new Map(book.outlineItems.map((item) => [item.id, item]))
-  const told = new Set(book.chapters.map(({ outlineItemId }) => outlineItemId))
+  const present = chaptersOfBook(book.chapters)
+  const told = new Set(present.map(({ outlineItemId }) => outlineItemId))
   const isFree = ({ outlineItemId }: ChapterRecord) => {
     const item = itemsById.get(outlineItemId)
     return !item || plannedRange(item) !== undefined
   }
-  const chapters = book.chapters.filter(isFree)
+  const chapters = present.filter(isFree)
   const items = book.outlineItems.filter((item) => !told.has(item.id) || plannedRange(item))
   if (![...chapters, ...items].some(({ id }) => isNew(id))) return book
-  const pairs = findPairs(chapters, items, lacksVolumes(book))
+  const pairs = findPairs(chapters, items, lacksVolumes({ ...book, chapters: present }))
   const linked = book.chapters.map((chapter) => {
     const item = itemsById.get(pairs.get(chapter.id)?.id ?? '')
     if (!item || !(isNew(chapter.id) || isNew(item.id))) return chapter

@@ -87,10 +87,15 @@ function warnOfTwins(chapters: ReadonlyMap<string, WorkspaceCloudEntity>, isKnow
   return twins.map(([, chapter]) => `团队版已有“${shownTitleOf(chapter)}”，发布后会有同名的两章`)
 }
 
-/** Which item a chapter tells is outline, and that stays on each machine: the team keeps what it was told first. */
-function withTieOf(known: WorkspaceCloudEntity, chapter: WorkspaceCloudEntity): WorkspaceCloudEntity {
-  const payload = { ...payloadRecord(chapter), outlineItemId: payloadRecord(known)?.outlineItemId }
-  return toEntity({ ...chapter, payload })
+/**
+ * Which item a chapter tells is outline, and that stays on each machine: the team keeps what it was told first. That a
+ * summary tells its text goes along with an edit, and is none.
+ */
+function asTold(known: WorkspaceCloudEntity, chapter: WorkspaceCloudEntity): WorkspaceCloudEntity {
+  const { outlineItemId, summarySource } = payloadRecord(known) ?? {}
+  const payload = { ...payloadRecord(chapter), outlineItemId }
+  const unmarked = toEntity({ ...chapter, payload: { ...payload, summarySource } })
+  return unmarked.payloadHash === known.payloadHash ? unmarked : toEntity({ ...chapter, payload })
 }
 
 /** Bad data blocks the plan; it never throws. */
@@ -110,7 +115,7 @@ export function buildCanonicalChapterPublicationPlan(sources: PublicationSources
   const changes: CanonicalChapterPublicationChange[] = []
   for (const [chapterId, own] of planned) {
     const known = remote.get(chapterId)
-    const chapter = known ? withTieOf(known, own) : own
+    const chapter = known ? asTold(known, own) : own
     if (known?.payloadHash === chapter.payloadHash) continue
     entities.push({ ...chapter, updatedAt: now })
     changes.push({ chapterId, title: shownTitleOf(chapter), action: known ? 'update' : 'create' })

@@ -58,6 +58,7 @@ import { bringBackVolumes } from './55-volume-places'
 import { ensureOwnTextSchema } from './56-own-texts'
 import { ensureStyleRefusalColumn } from './57-style-of-teams'
 import { ensureReadTextsOfStates } from './58-read-texts-of-states'
+import { ensurePlanLinks } from './59-plan-links'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -130,6 +131,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureOwnTextSchema,
   ensureStyleRefusalColumn,
   ensureReadTextsOfStates,
+  ensurePlanLinks,
   // Always the last: it watches the columns of the other steps.
   ensureSyncMarks,
 ]

@@ -54,16 +54,7 @@ test('a summary is a placeholder when it says nothing else, and the outline spea
     resolve('named', '章节自己的', 'named'),
     resolve('elsewhere', '章节自己的'),
     resolve('', '暂无'),
-  ]).toEqual(['同名的', '章节自己的', '章节自己的', '章节自己的', '同名的'])
-
-  const planned = [anOutlineItem({ id: 'third', title: '第3章：夜渡', summary: '计划的' })]
-  const chapters = ['', 'third'].map((outlineItemId) =>
-    aChapter({ title: '第三章 新章节', summary: '', outlineItemId }),
-  )
-  const told = [chapters.slice(0, 1), chapters].map((all) =>
-    resolveChapterOutlineSummaryFromItems(chapters[0], planned, all),
-  )
-  expect(told).toEqual(['计划的', ''])
+  ]).toEqual(['同名的', '章节自己的', '章节自己的', '别卷的', '暂无'])
 })
 
 test('a draft context carries the named fields only, and of the threads the open ones', () => {

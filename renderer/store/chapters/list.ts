@@ -1,4 +1,5 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { createChapterBatchDeletionPlan } from '@shared/chapters/deletion'
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
 import { findNextItem, insertByOutline } from '@shared/chapters/outline-place'
@@ -73,8 +74,8 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
     const { chapters, outlineVolumes } = book
     const volumeId = resolveVolumeId(outlineVolumes, item.volumeId)
     const context = workspaces.getChapterContext(selectedProjectId.value)
-    const written = plannedRange(item) ? undefined : chapters.find(({ outlineItemId }) => outlineItemId === item.id)
-    if (written) return openChapter(written.id)
+    const told = chaptersOfBook(chapters).find(({ outlineItemId }) => outlineItemId === item.id)
+    if (told && !plannedRange(item)) return openChapter(told.id)
     const source = nextChapterOf({ ...item, volumeId }, chapters)
     const number = unitNumberOf(source.title)
     const isSameUnit = (chapter: ChapterRecord) =>

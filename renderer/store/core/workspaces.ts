@@ -15,6 +15,10 @@ import type { StoreState } from './state'
 
 export type WorkspaceUpdater = (workspace: ProjectWorkspace) => ProjectWorkspace
 
+/** Typing changes none. */
+const hasSameIds = (held: readonly { id: string }[], next: readonly { id: string }[]) =>
+  held === next || (held.length === next.length && held.every(({ id }, at) => id === next[at]?.id))
+
 export type Workspaces = ReturnType<typeof createWorkspaces>
 
 /** Reads and replaces the projects' workspaces in memory. Nothing here saves. */
@@ -71,16 +75,12 @@ export function createWorkspaces(state: StoreState, ledger: BodyLedger) {
   }
 
   function normalizeWorkspaceForProject(projectId: string, stored?: unknown): ProjectWorkspace {
-    return withEpisodesOf(
-      projectId,
-      // For the fixtures alone, until the repair of stored books exists: here it would undo what an author has cut.
-      linkNewcomers(normalizeProjectWorkspaceData(stored, { projectKind: getProjectKind(projectId) })),
-    )
+    return withEpisodesOf(projectId, normalizeProjectWorkspaceData(stored, { projectKind: getProjectKind(projectId) }))
   }
 
   /** Whatever door a chapter or an item has come through. */
   function withLinks(projectId: string, held: ProjectWorkspace, next: ProjectWorkspace): ProjectWorkspace {
-    if (next.chapters === held.chapters && next.outlineItems === held.outlineItems) return next
+    if (hasSameIds(held.chapters, next.chapters) && hasSameIds(held.outlineItems, next.outlineItems)) return next
     const known = new Set([...held.chapters, ...held.outlineItems].map(({ id }) => id))
     // What a deletion has freed may be told anew.
     const [items, chapters] = [next.outlineItems, next.chapters].map((units) => new Set(units.map(({ id }) => id)))

@@ -1,3 +1,4 @@
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { knownChapterStatus } from '@shared/chapters/status'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { buildOutlineCollection } from '@shared/outline/collection'
@@ -37,7 +38,7 @@ export const awaitsCollection = ({ summary }: OutlineVolume): boolean => isStand
 
 /** The chapter written from an item. One that tells several has been begun with the first of them. */
 export function linkChapters(chapters: readonly ChapterRecord[]) {
-  const linked = new Map(chapters.toReversed().map((chapter) => [chapter.outlineItemId, chapter]))
+  const linked = new Map(chaptersOfBook(chapters).toReversed().map((chapter) => [chapter.outlineItemId, chapter]))
   return (item: OutlineItem) => linked.get(item.id)
 }
 
