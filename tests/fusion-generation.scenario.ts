@@ -92,6 +92,13 @@ test('outlines and scripts are written from the board, confirmed, and go into th
   await button(episode(page, 71), '写入正文').click()
   await shown(page, '第71集正式正文已更新，旧正文已保存到历史版本。')
   expect(JSON.stringify(studio.query('SELECT content FROM chapter_versions'))).toContain('她举起')
+  await page.evaluate(`(() => { const store = ${APP_STORE}
+    store.updateChapterContent('<p>作者改定的一版</p>', store.chapters.find(({ title }) => title.startsWith('第71集')).id)
+  })()`)
+  await button(episode(page, 71), '预览正文').click()
+  await dialog(page).getByText('作者改定的一版').waitFor()
+  expect(await button(dialog(page), '写入正式正文').count()).toBe(0)
+  await page.keyboard.press('Escape')
 
   await episode(page, 72).getByRole('button', { name: '第002章 官船', exact: true }).click()
   await field(page, '剧情内容').fill('船在天亮前沉了。')

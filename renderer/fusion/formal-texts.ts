@@ -1,6 +1,5 @@
 // What the author has made of the project counts for all that is written next, not what the board once handed over.
 import type { AppStore } from '@renderer/store'
-import { changeEpisode } from '@shared/fusion/board'
 import { withPresentNames } from '@shared/fusion/present-names'
 import type { FusionEpisodeSlot, FusionScriptDraft, FusionWorkspaceState } from '@shared/fusion/types'
 import type { OutlineItem } from '@shared/outline/types'
@@ -24,7 +23,7 @@ export function withFormalOutline(slot: FusionEpisodeSlot, items: readonly Outli
 }
 
 /** In a drama, the outline of a deleted chapter gets an empty one in its place. */
-function chapterOf(store: AppStore, { outlineItemId, chapterId }: FusionEpisodeSlot, projectId: string) {
+export function chapterOf(store: AppStore, { outlineItemId, chapterId }: FusionEpisodeSlot, projectId: string) {
   if (!outlineItemId && !chapterId) return undefined
   const { chapters } = store.getProjectWorkspace(projectId)
   const bound = chapters.find((chapter) => outlineItemId && chapter.outlineItemId === outlineItemId)
@@ -62,24 +61,27 @@ export function asInProject(
   return { ...present, scriptDraft: { ...WRITTEN_THERE, ...scriptDraft, continuityLedger: '', status: 'confirmed' } }
 }
 
+/** The same with the script as it reads in the chapter by now. */
+export async function withFormalText(
+  store: AppStore,
+  slot: FusionEpisodeSlot,
+  projectId = store.selectedProjectId,
+): Promise<FusionEpisodeSlot> {
+  const present = asInProject(store, slot, projectId)
+  const { scriptDraft } = present
+  const chapter = scriptDraft?.status === 'confirmed' && chapterOf(store, present, projectId)
+  const body = chapter ? await store.peekChapterBody(chapter, projectId) : undefined
+  if (!scriptDraft || body === undefined || body === serializePlainTextToHtml(scriptDraft.screenplay)) return present
+  return { ...present, scriptDraft: { ...scriptDraft, screenplay: getPlainTextFromEditorContent(body) } }
+}
+
 /** For requests only: the board itself keeps what its candidates were made from. */
 export async function withFormalTexts(
   store: AppStore,
   board: FusionWorkspaceState,
   projectId: string,
 ): Promise<FusionWorkspaceState> {
-  const episodes = board.episodes.map((slot) => asInProject(store, slot, projectId))
-  let present = withPresentNames({ ...board, episodes }, store.getProjectWorkspace(projectId).characters)
-  for (const slot of episodes) {
-    const { episodeNumber, scriptDraft } = slot
-    const chapter = scriptDraft?.status === 'confirmed' && chapterOf(store, slot, projectId)
-    const body = chapter ? await store.peekChapterBody(chapter, projectId) : undefined
-    if (!scriptDraft || body === undefined || body === serializePlainTextToHtml(scriptDraft.screenplay)) continue
-    const screenplay = getPlainTextFromEditorContent(body)
-    present = changeEpisode(present, episodeNumber, (held) => ({
-      ...held,
-      scriptDraft: { ...scriptDraft, screenplay },
-    }))
-  }
-  return present
+  const episodes: FusionEpisodeSlot[] = []
+  for (const slot of board.episodes) episodes.push(await withFormalText(store, slot, projectId))
+  return withPresentNames({ ...board, episodes }, store.getProjectWorkspace(projectId).characters)
 }

@@ -43,7 +43,7 @@ interface Panel {
 }
 
 /** The fusion board stands in the sidebar of a project that has one. */
-type SidebarId = ActivePanel | 'fusion'
+export type SidebarId = ActivePanel | 'fusion'
 
 export interface SidebarEntry {
   id: SidebarId
@@ -75,7 +75,13 @@ const PANELS: Record<SidebarId, Panel> = {
     staysHere: `${STAYS_HERE}；分卷名会随正文发布`,
     showsFocus: true,
   },
-  fusion: { group: '写作', label: '融合画布', description: ({ unit }) => `剧情块排成${unit}`, icon: LayoutGrid },
+  fusion: {
+    group: '写作',
+    label: '融合画布',
+    description: ({ unit }) => `剧情块排成${unit}`,
+    icon: LayoutGrid,
+    staysHere: `${STAYS_HERE}；写入作品的正文会随正文发布`,
+  },
   workflow: {
     group: '故事资料',
     label: '开书资料',
@@ -201,7 +207,7 @@ export function sidebarGroups(words: UnitWords, hasFusionBoard = false): { name:
   })).filter(({ entries }) => entries.length > 0)
 }
 
-export const panelOf = (id: ActivePanel): Panel => PANELS[id]
+export const panelOf = (id: SidebarId): Panel => PANELS[id]
 
 /** The library of reference works is a page of its own, to which the opening material leads. */
 export type OpenablePanel = SidebarId | 'deconstruction'

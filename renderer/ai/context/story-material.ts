@@ -18,7 +18,7 @@ export type StoryMaterial = Pick<
 >
 
 /** With the chapters and the skills around it. */
-const ROOM = { worldviewEntries: 20_000, plotThreads: 8000 }
+export const STORY_ROOM = { worldviewEntries: 20_000, plotThreads: 8000 }
 const TEXT_LIMIT = 3000
 
 const NOT_YET_PLANTED = '（还没有定在哪一章埋下。正文没有揭示过的，本章不得揭示）'
@@ -44,7 +44,7 @@ function openThreads({ plotThreads, chapters }: StoryMaterial, chapterId = '') {
  * The setting, the cast and the open threads as prompts need them. The ids let the host match story state. Whoever writes
  * one chapter names it, and is told no later secrets.
  */
-export function storyMaterialAround(material: StoryMaterial, work: WorkTexts, chapterId?: string) {
+export function storyMaterialAround(material: StoryMaterial, work: WorkTexts, chapterId?: string, room = STORY_ROOM) {
   const nearness = nearnessIn(work)
   const cut = (text: string) => cutText(text, roomOnLine(TEXT_LIMIT), '…（后略）')
   const worldview = material.worldviewEntries.map(({ title, content }) => ({ title, content: cut(content) }))
@@ -56,8 +56,8 @@ export function storyMaterialAround(material: StoryMaterial, work: WorkTexts, ch
   // Of threads that nothing names, the latest opened are the likeliest to go on.
   const rankThread = ({ title }: { title: string }, index: number) => nearness(title) || index / threads.length - 1
   return {
-    plotThreads: highestWithin(threads, rankThread, roomOnLine(ROOM.plotThreads)),
-    worldviewEntries: highestWithin(worldview, ({ title }) => nearness(title), roomOnLine(ROOM.worldviewEntries)),
+    plotThreads: highestWithin(threads, rankThread, roomOnLine(room.plotThreads)),
+    worldviewEntries: highestWithin(worldview, ({ title }) => nearness(title), roomOnLine(room.worldviewEntries)),
     ...castAround(material, work),
   }
 }

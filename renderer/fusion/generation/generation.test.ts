@@ -413,6 +413,30 @@ test('a request follows what its project has settled, and calls people as they a
   ])
 })
 
+test('a request is told the cards and settings of its project, and nothing that lies behind its episode', async () => {
+  const told: object[] = []
+  const { store, sync, put, slot, outlines, scripts } = await openBoard(({ context }) => {
+    told.push(context)
+    return {}
+  })
+  for (const number of [1, 4]) put(number, { draft: aDraft({ title: `第${number}集：甲`, summary: '过江。' }) })
+  sync([1, 4])
+  store.createCharacter({ name: '沈砚', description: '哑巴' })
+  store.createWorldviewEntry({ type: '法则', title: '官秤', content: '一斤十八两' })
+  store.createPlotThread({ title: '铜铃', description: '是谁的', openedInChapterId: slot(4)!.chapterId })
+  await outlines.generateSingleEpisode(2, '')
+  await scripts.generateEpisodeScript(2)
+  await outlines.generateGroup('fusion-group-1-10', '', { start: 5, end: 6 })
+  const people = [expect.objectContaining({ name: '沈砚', description: '哑巴' })]
+  const known = { characters: people, worldviewEntries: [{ title: '官秤', content: '一斤十八两' }] }
+  const threads = [expect.objectContaining({ title: '铜铃' })]
+  expect(told).toMatchObject([
+    { ...known, plotThreads: [] },
+    { ...known, plotThreads: [] },
+    { ...known, plotThreads: threads },
+  ])
+})
+
 test('a script of other material is refused; confirming an earlier one drops the later snapshots', async () => {
   const { store, studio, write, told, put, slot, scripts } = await openBoard()
   studio.updateState((board) => placeAdaptationCard(board, aCard('card', 1, 9), 1))

@@ -79,7 +79,7 @@ async function requestGroup(
     task: 'short-drama-fusion-outline-batch',
     settings,
     context: {
-      ...run.projectRules(),
+      ...run.ofProject(board, numbers, instruction),
       ...buildFusionOutlineBatchContext({
         projectId: run.projectId,
         board,
@@ -233,7 +233,7 @@ export function createOutlineGeneration(messages: StudioMessages) {
         task: 'short-drama-fusion-episode',
         settings,
         context: {
-          ...run.projectRules(),
+          ...run.ofProject(board, [episodeNumber], instruction),
           ...buildFusionOutlinePromptContext({
             projectId: run.projectId,
             board,

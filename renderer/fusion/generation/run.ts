@@ -11,6 +11,7 @@ import { asInProject, withFormalTexts } from '../formal-texts'
 import { useFusionBoard } from '../use-fusion-board'
 import { type GenerationMarks, useGenerationMarks } from './marks'
 import { projectRules } from './project-rules'
+import { storyAround } from './story-around'
 
 const LONG_REQUEST_MS = 420_000
 
@@ -77,7 +78,11 @@ export function beginFusionRun() {
     isThere,
     board,
     asInProject: (slot: FusionEpisodeSlot) => asInProject(store, slot, projectId),
-    projectRules: () => projectRules(store, board(), projectId),
+    /** What the project says of these episodes, beside the board that is told. */
+    ofProject: (told: FusionWorkspaceState, numbers: readonly number[], wish: string) => ({
+      ...projectRules(store, board(), projectId),
+      ...storyAround(store, projectId, told, numbers, wish),
+    }),
     /** Without any, a request would be about nothing, and cost as much. */
     hasMaterial(wish = ''): boolean {
       const { projectConstraints, writingWishes } = projectRules(store, board(), projectId)

@@ -33,7 +33,7 @@ async function writeScript(
   if (!inputs) return
   const board = await run.boardToTell()
   const context = {
-    ...run.projectRules(),
+    ...run.ofProject(board, [episodeNumber], rewriteInstruction),
     ...buildCompactFusionScriptContext({
       projectId: run.projectId,
       current: board,

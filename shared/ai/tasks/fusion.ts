@@ -8,7 +8,7 @@ import type {
 } from '@shared/fusion/types'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import type { UnknownRecord } from '@shared/values'
-import type { Excerpts, ProjectContext, Task } from './common'
+import type { Excerpts, ProjectContext, StoryContext, Task } from './common'
 
 /** Lists of what the studio has cut down for the prompt. The model reads them as they are. */
 type Material = readonly object[]
@@ -18,7 +18,7 @@ interface FusionSettings extends ProjectContext {
   targetPlatform?: string
 }
 
-interface FusionMaterial extends FusionSettings {
+interface FusionMaterial extends FusionSettings, StoryContext {
   adaptationStageContract?: Material
   adaptationRelationshipLedger?: Material
   sourceChapterRanges?: Material

@@ -20,6 +20,7 @@ import {
   projectRules,
   recordText,
   skillsLine,
+  storyBlocks,
   unitOf,
 } from './wording'
 
@@ -115,6 +116,7 @@ function buildPrompt(input: Input) {
         projectRules(context),
         skillsLine(input),
       ),
+      storyBlocks(context),
       block('要求', numbered(...rules)),
       finaleRule(context, finiteNumber(context.episodeNumber) ?? 1),
       lines(evidenceRule(context), ANCHOR_RULE, isRecord(context.adaptationToneProfile) && TONE_RULE),

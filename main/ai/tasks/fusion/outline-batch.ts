@@ -18,6 +18,7 @@ import {
   projectRules,
   recordText,
   skillsLine,
+  storyBlocks,
   unitOf,
 } from './wording'
 
@@ -119,6 +120,7 @@ function buildPrompt(input: Input) {
         projectRules(context),
         skillsLine(input),
       ),
+      storyBlocks(context),
       block('要求', numbered(...rules)),
       finaleRule(context, finiteNumber(recordList(context.episodes).at(-1)?.episodeNumber) ?? 1),
       lines(evidenceRule(context), isFaithful(context) && FAITHFUL_LINES, ANCHOR_RULE, TONE_RULE),

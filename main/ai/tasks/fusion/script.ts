@@ -14,10 +14,11 @@ import {
   stableStringify,
   type UnknownRecord,
 } from '@shared/values'
+import { UNTOLD_TRUTHS_RULE } from '../prompt/cast'
 import { mergedSelfNote } from '../prompt/story'
 import { readScript } from '../text-reply'
 import { readDialogueAnchor } from './outline-reply'
-import { CHAPTER_NOTE, isFaithful, logPromptSize, projectRules, SPEAKER_RULE, skillsLine } from './wording'
+import { CHAPTER_NOTE, isFaithful, logPromptSize, projectRules, SPEAKER_RULE, skillsLine, storyBlocks } from './wording'
 
 const TASK = 'short-drama-fusion-script'
 type Input = PromptInput<typeof TASK>
@@ -105,11 +106,9 @@ function buildPrompt(input: Input) {
         field('前后集连续性', listText(context.neighborEpisodes)),
         field('已应用正文连续性快照（比候选集纲更权威）', recordText(context.continuitySnapshot)),
         field('连续性账本', context.continuityLedger),
-        rewriteBlock(context),
-        '输出要求：',
-        OUTPUT_RULES,
-        `返回最小结构：${JSON.stringify(FORM)}`,
       ),
+      storyBlocks(context, UNTOLD_TRUTHS_RULE),
+      lines(rewriteBlock(context), '输出要求：', OUTPUT_RULES, `返回最小结构：${JSON.stringify(FORM)}`),
     ),
     form: FORM,
   })

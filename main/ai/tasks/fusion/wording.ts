@@ -1,10 +1,13 @@
 // What the prompts of the fusion tasks have in common: the words of novel and drama, continuity, evidence and tone.
 import { formatProjectConstraints } from '@shared/ai/constraint-lines'
 import type { PromptInput } from '@shared/ai/handler'
-import { field, isOverseasMode, lines, optionalBlock, optionalField, textOf } from '@shared/ai/prompt-layout'
+import { blocks, field, isOverseasMode, lines, optionalBlock, optionalField, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import { asList } from '@shared/values'
+import { formatCharacterRelationships, formatCharacters } from '../prompt/cast'
 import { writingRules } from '../prompt/references'
+import { formatOpenPlotThreads } from '../prompt/story'
+import { settingBlocks } from '../writing/chapter-blocks'
 
 export const isNovel = ({ projectKind }: AiTaskContext): boolean => projectKind === 'novel'
 
@@ -35,6 +38,23 @@ export const projectRules = (context: AiTaskContext): string =>
       asList(context.renamedCharacters).join('、'),
     ),
   )
+
+/** What the author has made beside the board. The ledgers of an adaptation tell the same people as they were then. */
+export function storyBlocks(context: AiTaskContext, ruleOnPeople = ''): string {
+  const { characters, characterRelationships, plotThreads } = context
+  const people = formatCharacters(characters)
+  return blocks(
+    settingBlocks(context),
+    people &&
+      lines(
+        '项目的角色卡（已经定下的人：照此写，不改名，也不另造一个来代替；素材和账本里的同一个人以此为准）：',
+        people,
+        ruleOnPeople,
+      ),
+    optionalBlock('角色关系', formatCharacterRelationships(characterRelationships, characters)),
+    optionalBlock('未收伏笔 / 活跃剧情线', formatOpenPlotThreads(plotThreads)),
+  )
+}
 
 export const skillsLine = ({ skillsBlock }: PromptInput): string => field('项目 skills', skillsBlock, '暂无')
 
