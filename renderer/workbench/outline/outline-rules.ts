@@ -38,7 +38,11 @@ export const awaitsCollection = ({ summary }: OutlineVolume): boolean => isStand
 
 /** The chapter written from an item. One that tells several has been begun with the first of them. */
 export function linkChapters(chapters: readonly ChapterRecord[]) {
-  const linked = new Map(chaptersOfBook(chapters).toReversed().map((chapter) => [chapter.outlineItemId, chapter]))
+  const linked = new Map(
+    chaptersOfBook(chapters)
+      .toReversed()
+      .map((chapter) => [chapter.outlineItemId, chapter]),
+  )
   return (item: OutlineItem) => linked.get(item.id)
 }
 
