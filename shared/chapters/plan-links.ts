@@ -7,6 +7,7 @@ import { normalizeLookupKey } from '@shared/text/unit-titles'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { chaptersOfBook } from './conflict-copy'
 import { plannedRange, tellsNumber } from './outline-summary'
+import { type ChapterContext, hasWrittenContent } from './outline-sync'
 import { ownNameOf, uniqueIndex } from './reimport'
 import type { ChapterRecord } from './types'
 
@@ -149,4 +150,20 @@ export function inCommonVolumes<Book extends Plan>(book: Book, isNew: (id: strin
   const homes = new Map(chapters.map(({ outlineItemId, volumeId }) => [outlineItemId, volumeId]))
   const placed = inVolumesOf(outlineItems, isNew, ({ id }) => homes.get(id))
   return { ...book, outlineItems: inVolumeOrder(placed, outlineVolumes) }
+}
+
+/** A written chapter with the number of an item that none tells. Only the author can say whether it is the item's. */
+export function findUntiedTwin(book: Plan, item: OutlineItem, context: ChapterContext): ChapterRecord | undefined {
+  const number = unitNumberOf(item.title)
+  if (!number) return undefined
+  const itemIds = new Set(book.outlineItems.map(({ id }) => id))
+  const crosses = lacksVolumes(book)
+  const [twin, ...others] = chaptersOfBook(book.chapters).filter(
+    (chapter) =>
+      !itemIds.has(chapter.outlineItemId) &&
+      (crosses || chapter.volumeId === item.volumeId) &&
+      unitNumberOf(chapter.title) === number &&
+      hasWrittenContent(chapter, context),
+  )
+  return others.length === 0 ? twin : undefined
 }

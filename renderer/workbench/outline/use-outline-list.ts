@@ -35,7 +35,7 @@ export function useOutlineList(list: Readonly<Ref<HTMLElement | null>>) {
       const rows = items.map((item) => ({
         item,
         number: ++number,
-        hasChapter: chapterOf(item) !== undefined,
+        chapterTitle: chapterOf(item)?.title ?? '',
         chapterLabel: linkedChapterLabel(chapterOf(item), words.value),
       }))
       return { volume, items, rows }

@@ -177,7 +177,7 @@ export function formatPreviousChapterHandoff(handoff: unknown): string {
 
 /** A summary as later chapters hear it: what was planned may never have come to pass. */
 export const toldSummary = ({ summary, isPlan }: UnknownRecord): string =>
-  isPlan === true && textOf(summary) ? `（动笔前的计划，正文可能没有照写）${textOf(summary)}` : textOf(summary)
+  isPlan === true && textOf(summary) ? `（原计划，正文可能已改）${textOf(summary)}` : textOf(summary)
 
 export function formatRelatedChapters(chapters: unknown, unit = '内容'): string {
   return recordList(chapters)
