@@ -67,15 +67,14 @@ test('a selection becomes a de-AI version beside the text, which is reopened and
   await waitFor(() => expect(textsOf(studio)).toEqual([sample, '别处改写的']))
   await page.keyboard.press('Escape')
 
-  // The cloud ends what it has begun, and is paid for it.
-  const stall = cloud.fault({ path: PATH, stall: 'headers' })
+  cloud.fault({ path: PATH, stall: 'headers' })
   await sentence.click({ clickCount: 3 })
   await page.getByRole('toolbar').getByText('去 AI').click()
+  const stopped = await cloud.waitForRequest(PATH, 3)
   await page.getByRole('dialog').getByRole('button', { name: '停止' }).click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
-  await shown(page, '已停止等待。云端已经在写的这一段写完后，放在“AI 调用记录”里')
-  stall.release()
-  await waitFor(() => expect(textsOf(studio)).toEqual([sample, '别处改写的', sample]))
+  expect(await stopped.ended).toEqual({ closedByClient: true })
+  expect(textsOf(studio)).toEqual([sample, '别处改写的'])
 
   const file = join(studio.filesDir, 'book.txt')
   await chooseFromMore(studio, '全本导出')

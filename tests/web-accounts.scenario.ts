@@ -1,7 +1,7 @@
 import { PAGE_KEY_HEADER } from '@shared/web-edition/page-proof'
 import type { BrowserContext, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { button, createBlankProject, shown, signInAtGate } from './harness/home'
+import { button, createBlankProject, enterAtGate, shown, signInAtGate } from './harness/home'
 import { APP_STORE } from './harness/interface'
 import { TEST_ACCOUNT } from './harness/studio'
 import { openTeam, TEAM_MEMBERS } from './harness/team'
@@ -80,7 +80,7 @@ test('another author in the same browser sees nothing of the first one, in no ta
   const saved = await readText(elsewhere)
   expect(saved).toContain('最后一句')
   await elsewhere.close()
-  await signInAtGate(page, OTHER)
+  await enterAtGate(page, OTHER)
   await shown(page, '还没有作品')
   await shown(leftOpen, '还没有作品')
 

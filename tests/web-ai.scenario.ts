@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { button, createBlankProject, field, fillWizard, shown, signInAtGate } from './harness/home'
+import { button, createBlankProject, enterAtGate, field, fillWizard, shown, signInAtGate } from './harness/home'
 import { APP_STORE } from './harness/interface'
 import { TEST_ACCOUNT } from './harness/studio'
 import { killWebHosts, openTeam, TEAM_MEMBERS } from './harness/team'
@@ -108,7 +108,7 @@ test('the AI works for an author in a browser, and hangs up on the model as soon
   await signOut(page)
   await button(page, '仍要退出').click()
   expect(await (await requests(DRAFT, 4)).ended).toEqual({ closedByClient: true })
-  await signInAtGate(page, TEAM_MEMBERS[0]!)
+  await enterAtGate(page, TEAM_MEMBERS[0]!)
   await shown(page, '还没有作品')
   await createBlankProject(page, '潮下盐')
   await openEditor(page)

@@ -54,7 +54,7 @@ const writing = {
   listAiRuns: '/workspace',
   listAssetIds: '/workspace',
   listChapterVersions: '/workspace',
-  listOutdatedHumanized: '/workspace',
+  listOutdated: '/workspace',
   readChapterVersionFromDb: 'own',
   readChapterAssetAssociations: 'absent',
   onWorkspaceMutation: 'event',

@@ -57,6 +57,7 @@ export function accountRoutes(backend: WebBackend, accounts: Accounts, sessions:
           mayRegister: mayRegister(exchange.request),
           peerUser,
           setsPassword: body.setsPassword === true,
+          asksBeforeNew: body.asksBeforeNew === true,
         })
         const { cookie, pageKey } = sessions.open(account.id, exchange.request)
         await answerSession(exchange, account, [cookie, newCsrfCookie()], { login: { username, password }, pageKey })

@@ -5,7 +5,7 @@ import { readTableCatalog } from '@main/projects/table-catalog'
 import { dumpRows, filesUnder } from '@main/projects/testing'
 import { writeFiles } from '@main/skills/testing'
 import { temporaryDirectory } from '@main/support/testing'
-import { listOutdatedHumanized } from '@main/workspace/chapters'
+import { listOutdated } from '@main/workspace/outdated'
 import { TABLES } from '@main/workspace/rows/tables'
 import { openSeededWorkspace } from '@main/workspace/testing'
 import { TABLES_LEFT_BEHIND } from '@shared/archives/fields'
@@ -125,12 +125,12 @@ test('a de-AI version of a text that was changed since does not pass for one of 
   await store.writeChapter('p1', 'c2', { content: '<p>她没有死</p>' })
   await exportBook()
   const { project, workspace } = await importBook()
-  expect(listOutdatedHumanized(db, project.id)).toEqual([workspace.chapters[1]?.id])
+  expect(listOutdated(db, project.id).humanized).toEqual([workspace.chapters[1]?.id])
 
   await store.writeChapter('p1', 'c2', { humanizedContent: '<p>她还活着</p>' })
-  expect(listOutdatedHumanized(db, 'p1')).toEqual([])
+  expect(listOutdated(db, 'p1').humanized).toEqual([])
   await importBook({ ...overwriting('chapters'), targetProjectId: 'p1' })
-  expect(listOutdatedHumanized(db, 'p1')).toEqual(['c2'])
+  expect(listOutdated(db, 'p1').humanized).toEqual(['c2'])
 })
 
 test('works that the project has not chosen go along with their documents that are filed there', async () => {

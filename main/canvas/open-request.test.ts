@@ -1,4 +1,4 @@
-import { listOutdatedHumanized } from '@main/workspace/chapters'
+import { listOutdated } from '@main/workspace/outdated'
 import { openSeededWorkspace } from '@main/workspace/testing'
 import { vqCanvasOpenRequestSchema } from '@shared/canvas/requests'
 import { aChapter, aPayload } from '@shared/testing/builders'
@@ -37,7 +37,7 @@ it('hands the canvas the newest text of the author, and a de-AI version only of 
   ]) {
     await store.writeChapter('p1', 'c1', fields)
     texts.push(handed())
-    outdated.push(listOutdatedHumanized(db, 'p1').length)
+    outdated.push(listOutdated(db, 'p1').humanized.length)
   }
   expect(texts).toEqual([
     '<p>初稿，改了一句</p>',

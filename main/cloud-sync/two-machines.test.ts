@@ -89,14 +89,14 @@ it.each(['the answer waits', 'the answer is lost'])(
 )
 
 it('a published text takes the place of another one only where a version of that is kept', async () => {
-  const { a, b } = await openOnTwoMachines('team', aDrama())
+  const { a, b, addMachine, cloudProjectId } = await openOnTwoMachines('team', aDrama())
   await edit(a, (page) => {
-    editChapter(page, 'c1', { content: '<p>甲一</p>' })
+    editChapter(page, 'c1', { content: '<p>甲一</p>', humanizedContent: '甲改过的一' })
     editChapter(page, 'c2', { content: '<p>甲二</p>' })
   })
   await publish(a)
   await edit(b, (page) => {
-    editChapter(page, 'c1', { content: '<p>乙一</p>' })
+    editChapter(page, 'c1', { content: '<p>乙一</p>', humanizedContent: '另一份' })
     page.workspaces.p1!.chapters.pop()
   })
   expect(await publish(b)).toMatchObject({ success: true, result: { publishedCount: 1, deletedCount: 1 } })
@@ -104,14 +104,22 @@ it('a published text takes the place of another one only where a version of that
   const { chapters, chapterVersions } = (await a.stored()).workspaces.p1!
   // What was published from here can come back alone; the cloud can only take back the whole work.
   expect(chapters).toMatchObject([{ content: '<p>乙一</p>' }, { content: '<p>甲二</p>', title: '第2章（冲突副本）' }])
-  expect(chapterVersions.map(({ content }) => content)).toEqual(['<p>甲一</p>'])
+  expect(chapterVersions.map(({ title, content }) => title + content).sort()).toEqual([
+    '第1章<p>甲一</p>',
+    '第1章（去 AI 版）<p>甲改过的一</p>',
+  ])
   expect(notices(a).join().split('\n')).toEqual([
-    '“第1章”的团队版已由乙换成另一份正文；从本机发布的那一份在“历史版本”里',
+    '“第1章”“第1章（去 AI 版）”的团队版已由乙换成另一份正文；从本机发布的那一份在“历史版本”里',
     '“第2章”已由乙从团队云删除；正文是从本机发布的，作为“冲突副本”留在章节列表里',
   ])
   expect(await publish(a)).toMatchObject({ result: { publishedCount: 0 } })
   await retrySync(b)
   expect((await b.stored()).workspaces.p1!.chapters).toHaveLength(1)
+  // What belongs to the deleted chapter is nothing that a newcomer would miss.
+  const newcomer = await addMachine('丙')
+  expect(
+    await newcomer.channels.invoke('pullWorkspaceCloudProject', { cloudProjectId, ownerType: 'team' }),
+  ).toMatchObject({ success: true, result: { skippedEntities: [] } })
 })
 
 it('a team reads the reference works that came with the project, and none that its author chooses later', async () => {

@@ -245,6 +245,16 @@ test('a stranger on the port of a local cloud that has ended hears neither token
   expect((await client.duskmereCloudFetch('/api/user/balance')).ok).toBe(true)
 })
 
+test('a name that a local cloud does not know is told before it becomes an account', async () => {
+  const { client } = await startSignedIn()
+  const mistyped = { ...AUTHOR, username: `${AUTHOR.username}1`, asksBeforeNew: true }
+  const question = `本机没有“${mistyped.username}”这个账号。再按一次登录就新建。`
+  await expect(client.loginDuskmere(mistyped)).rejects.toThrow(question)
+  await client.loginDuskmere({ ...AUTHOR, asksBeforeNew: true })
+  await expect(client.loginDuskmere(mistyped)).rejects.toThrow(question)
+  expect((await client.loginDuskmere(mistyped)).user.name).toBe(mistyped.username)
+})
+
 test('a forgotten password of a local cloud is set anew by whom it belongs to, and by nobody else', async () => {
   const { cloud, client } = await startSignedIn()
   const forgotten = { ...AUTHOR, password: 'another one' }

@@ -51,7 +51,7 @@ function localProofHeader(baseUrl: string, username: string, password: string): 
 function requestLogin(
   presence: Presence,
   baseUrl: string,
-  credentials: { username: string; password: string; deviceId: string; accountId?: string; setsPassword?: boolean },
+  credentials: Omit<LoginRequest, 'cloudBaseUrl'> & { deviceId: string; accountId?: string },
 ): Promise<CloudLogin> {
   return withTimeoutSignal(LOGIN_TIMEOUT_MS, '登录请求超时，请检查网络后重试。', async (signal) => {
     const headers = localProofHeader(baseUrl, credentials.username, credentials.password)
@@ -89,7 +89,7 @@ export function createSignIn({ store, presence, defaultBaseUrl, authHeaders }: S
     username: typedName,
     password,
     cloudBaseUrl,
-    setsPassword,
+    ...wishes
   }: LoginRequest): Promise<PublicSession> {
     const username = typedName.trim()
     if (!username || !password) throw new Error('请输入砚舟写作账号和密码。')
@@ -100,7 +100,7 @@ export function createSignIn({ store, presence, defaultBaseUrl, authHeaders }: S
     // A local cloud whose accounts are lost makes this one anew. The jobs and orders of this machine belong to its id.
     const last = isLoopbackUrl(baseUrl) ? await store.readLastUser() : undefined
     const accountId = last?.name === username ? last.id : undefined
-    const login = await requestLogin(presence, baseUrl, { username, password, deviceId, accountId, setsPassword })
+    const login = await requestLogin(presence, baseUrl, { username, password, deviceId, accountId, ...wishes })
     if (operation !== latestOperation) {
       throw cloudError('登录状态已发生变化，已忽略过期的登录响应。', { code: 'AUTH_SESSION_OPERATION_SUPERSEDED' })
     }

@@ -90,12 +90,13 @@ export function registerAccountChannels(
   }))
 
   channels.handle('loginDuskmere', async (request) => {
-    const { username, password, cloudBaseUrl, setsPassword } = asRecord(request)
+    const { username, password, cloudBaseUrl, setsPassword, asksBeforeNew } = asRecord(request)
     const login = {
       username: asText(username),
       password: asText(password),
       cloudBaseUrl: asText(cloudBaseUrl),
       setsPassword: setsPassword === true || undefined,
+      asksBeforeNew: asksBeforeNew === true || undefined,
     }
     return { success: true, result: await changeAccount(() => cloud.loginDuskmere(login), 'afterScopeChange') }
   })

@@ -1,5 +1,6 @@
 import { deleteProjectLocalRecords } from '@main/projects/purge-records'
 import { openSeededWorkspace } from '@main/workspace/testing'
+import { storedMark } from '@shared/chapters/source-mark'
 import { settleInterruptedWork } from '@shared/review/resume'
 import type {
   ChapterReviewSession,
@@ -20,7 +21,7 @@ const TIMES = { createdAt: at(0), updatedAt: at(0) }
 
 function aSession(chapterId: string, reviewBatchId?: string): ChapterReviewSession {
   const verdict = { qualityStatus: 'pass' as const, dimensionScores: [], findings: [], truncated: false }
-  const hashes = { sourceContentHash: 'h', lastObservedContentHash: 'h' }
+  const hashes = { sourceContentHash: storedMark('h'), lastObservedContentHash: storedMark('h') }
   return { ...TIMES, ...verdict, ...hashes, projectId, chapterId, reviewBatchId }
 }
 

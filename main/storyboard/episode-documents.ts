@@ -3,7 +3,7 @@ import { parallelDocumentCodec } from '@main/workspace/rows/chapters'
 import { deleteRow, statement, upsertRow } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
 import type { WorkspaceStore } from '@main/workspace/store'
-import { isOfText } from '@shared/chapters/source-mark'
+import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { serializeStoryboardMarkdown } from '@shared/storyboard/editor-html'
 import { normalizeChapterParallelDocument } from '@shared/storyboard/parallel-documents'
@@ -71,7 +71,7 @@ export function createEpisodeDocuments(
         ...written.map((payload) => ({ ...record, op: 'upsert' as const, entityId: payload.id, payload })),
         ...removed.map((entityId) => ({ ...record, op: 'delete' as const, entityId })),
       ]
-      const isOutdated = !isOfText(source.hash, getPlainTextFromEditorContent(body))
+      const isOutdated = !isOfText(sourceMarkOf(source.text), getPlainTextFromEditorContent(body))
       return { stored, isOutdated, patches: [{ projectId, changes }] }
     })
   }

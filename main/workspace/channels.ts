@@ -11,15 +11,10 @@ import { withBooks } from '@shared/workspace/books'
 import { DEFAULT_THEME, readCloudSyncGeneration } from '@shared/workspace/envelope'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { readAssetIds, readRunLogs } from './across-books'
-import {
-  listOutdatedHumanized,
-  readChapterAssociations,
-  readStoredChapter,
-  readStoredChapterVersion,
-  withHumanizedSources,
-} from './chapters'
+import { readChapterAssociations, readStoredChapter, readStoredChapterVersion, withHumanizedSources } from './chapters'
 import type { WorkspaceCore, WorkspaceStoreOptions } from './core'
 import { protectWorkspaceImagesFromStaleSnapshot } from './image-protection'
+import { listOutdated } from './outdated'
 import {
   noteBodyRead,
   noteGenerationReached,
@@ -194,9 +189,9 @@ function registerChapterChannels(core: WorkspaceCore, { channels, env = process.
     return { success: true, versions }
   })
 
-  channels.handle('listOutdatedHumanized', async (request) => {
+  channels.handle('listOutdated', async (request) => {
     const projectId = trimmedText(asRecord(request).projectId)
-    return { success: true, chapterIds: await core.readInTurn((db) => listOutdatedHumanized(db, projectId)) }
+    return { success: true, ...(await core.readInTurn((db) => listOutdated(db, projectId))) }
   })
 
   channels.handle('readChapterVersionFromDb', async (request) => {

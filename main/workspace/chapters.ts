@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import type { StoredChapter } from '@shared/channels/workspace'
 import { underHeadingOf } from '@shared/chapters/heading'
-import { type SourceMark, sourceMarkOf } from '@shared/chapters/source-mark'
+import { isOfText, type SourceMark, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
@@ -43,20 +43,16 @@ function markOf(body: unknown): SourceMark {
   return mark
 }
 
+/** `isOfText` for a stored body. */
+export const isOfBody = (mark: SourceMark, body: unknown): boolean =>
+  !mark || mark === markOf(body) || isOfText(mark, getPlainTextFromEditorContent(cellText(body)))
+
 /** Whether an edit has left a stored body its words: what was made of it, or read in it, still holds. */
 export const hasSameWords = (before: unknown, body: unknown): boolean =>
   before === body || markOf(before) === markOf(body)
 
 /** Whether the de-AI version, if there is one, says what the author has written. */
 const isHumanizedOfToday = ({ humanized_from: from, content }: Row) => !from || hasSameWords(from, content)
-
-export function listOutdatedHumanized(db: SqliteDatabase, projectId: string): string[] {
-  const edited = db.prepare<[string], Row>(
-    `SELECT id, content, humanized_from FROM chapters
-      WHERE project_id = ? AND humanized_content <> '' AND humanized_from <> ''`,
-  )
-  return edited.all(projectId).flatMap((row) => (isHumanizedOfToday(row) ? [] : cellText(row.id)))
-}
 
 /** For a copy of the project: in it, too, an outdated de-AI version must not pass for one of today. */
 export function withHumanizedSources(db: SqliteDatabase, projectId: string, chapters: ChapterRecord[]) {

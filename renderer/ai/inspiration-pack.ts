@@ -3,6 +3,7 @@ import type { AppStore } from '@renderer/store'
 import type { InspirationContext, InspirationDraft } from '@shared/ai/tasks/story'
 import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
 import { outlineAround } from '@shared/chapters/outline-place'
+import { toldDocuments } from '@shared/outline/told-documents'
 import type { ProjectRecord } from '@shared/projects/types'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { placeInBook } from './context/place'
@@ -38,6 +39,7 @@ export function buildInspirationContext(
     writingStylePrompt: style.prompt,
     forcedSkillIds: project.projectKind === 'short-drama' ? [SHORT_DRAMA_SKILL_ID] : undefined,
     knowledgeDocuments: store.getProjectConstraints(project.id),
+    workflowDocuments: toldDocuments(workspace, place.volumeId, place.chapter?.id),
     focusType,
     existingInspirationTitles: workspace.inspirationEntries.map(({ title }) => title),
     ...storyMaterialAround(workspace, [chapterText, ...place.work]),

@@ -5,7 +5,7 @@ import { useAppStore } from '@renderer/store'
 import { currentSplitDocument, isUnfinishedSplit } from '@renderer/storyboard/publication-state'
 import type { CanvasStoryboardRequest } from '@shared/canvas/requests'
 import type { CanvasChapterScope } from '@shared/canvas/scope-storage'
-import { isOfText } from '@shared/chapters/source-mark'
+import { isOfText, markIn } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { isRecoveryCopy } from '@shared/storyboard/split-notices'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
@@ -90,9 +90,8 @@ export function useEpisodeCanvas() {
 
   /** The author is about to pay for pictures of what no longer happens. */
   async function warnOfOldScript(document: ChapterParallelDocument, projectId: string): Promise<void> {
-    const { chapterId, sourceChapterContentHash: source } = document
-    const episode = source && (await store.readChapterWithBody(chapterId, projectId))
-    if (!episode || isOfText(source, getPlainTextFromEditorContent(episode.content))) return
+    const episode = await store.readChapterWithBody(document.chapterId, projectId)
+    if (!episode || isOfText(markIn(document), getPlainTextFromEditorContent(episode.content))) return
     warn('本集正文在这份分镜之后改过，画布上的镜头仍按原来的正文。生成画面前请先核对。')
   }
 

@@ -2,7 +2,8 @@
 import { isUnnamedExtras } from '@shared/characters/asset-kind'
 import { bindableAsset, type EpisodeAssetInventoryItem } from '@shared/episodes/inventory'
 import { buildAssetNameIndex, episodeAssetGroups } from '@shared/episodes/name-index'
-import type { AssetKind, NamedAsset, ScriptLineReading } from '@shared/episodes/types'
+import type { AssetKind, NamedAsset } from '@shared/episodes/types'
+import { peopleKnownIn } from '@shared/screenplay/known-people'
 import { readScriptLine } from '@shared/screenplay/script-line'
 import { isNumberedPlayer } from '@shared/screenplay/speaker'
 import { createAssetBindingSuggester } from '@shared/storyboard/units/bindings'
@@ -19,26 +20,10 @@ import type {
 } from './audit-types'
 
 const MENTION_EXCERPT_LENGTH = 400
-const MANNER = /^[^：:]*[）)]\s*(?:OS|VO)?\s*[：:]/i
 
 /** What the library need not hold. */
 const isNeedless = (name: string, kind: AssetKind | undefined, candidateIds: readonly string[], speaks: boolean) =>
   kind === 'character' && !candidateIds.length && isUnnamedExtras(name, speaks)
-
-/** Whom the script itself shows to be somebody: by a manner or a voice behind the name, or by a second speech in a scene. */
-function provenSpeakers(readings: readonly ScriptLineReading[]): Set<string> {
-  const proven = new Set<string>()
-  let inScene = new Set<string>()
-  for (const { heading, role, body, references } of readings) {
-    if (heading) inScene = new Set()
-    if (role !== 'mentioned' || !body) continue
-    for (const { name, role: heard, evidence } of references) {
-      if (heard === 'voice' || inScene.has(name) || MANNER.test(evidence)) proven.add(name)
-      inScene.add(name)
-    }
-  }
-  return proven
-}
 
 type NameLists = Record<'characters' | 'scenes' | 'props', readonly NamedAsset[]>
 
@@ -48,22 +33,14 @@ function auditEpisodeAssetReferences(episode: EpisodeAssetAuditEpisode & NameLis
   const references = readings.flatMap((reading) => reading.references).filter(({ inferred }) => !inferred)
   const speeches = readings.filter(({ role, body }) => role === 'mentioned' && body)
   const speakers = new Set(speeches.flatMap((speech) => speech.references.map(({ name }) => name)))
-  const proven = provenSpeakers(readings)
-  const listsCast = readings.some(
-    ({ role, references }) => role !== 'mentioned' && references.some(({ kind }) => kind === 'character'),
-  )
-  const listed = new Set(
-    readings.filter(({ role }) => role !== 'mentioned').flatMap((field) => field.references.map(({ name }) => name)),
-  )
-  // 15号：暴雨 is a date, unless somebody in the cast is called so.
-  const isDate = (name: string, ids: readonly string[]) =>
-    isNumberedPlayer(name) && ids.length === 0 && !listed.has(name)
+  const { listed, proven } = peopleKnownIn(readings)
   const distinct = uniqueBy(references, ({ kind, name }) => `${kind}: ${normalizeSearchValue(name)}`)
   return distinct.flatMap(({ kind, name, evidence }) => {
     const ids = [...index.find(kind, name)]
-    if (ids.length === 1 || isDate(name, ids) || isNeedless(name, kind, ids, speakers.has(name))) return []
-    // 结尾卡点：门外站着律师 has the form of speech. Where the script lists its people, who isn't there and speaks once is none.
-    if (kind === 'character' && !ids.length && listsCast && !listed.has(name) && !proven.has(name)) return []
+    if (ids.length === 1 || isNeedless(name, kind, ids, speakers.has(name))) return []
+    const isStranger = kind === 'character' && !ids.length && !listed.has(name)
+    // 15号：暴雨 is a date. Where the script lists its people, who isn't there and speaks once is mostly a field.
+    if (isStranger && (isNumberedPlayer(name) || (listed.size > 0 && !proven.has(name)))) return []
     return { kind, name, evidence, reason: ids.length ? 'ambiguous' : 'not-found', candidateAssetIds: ids }
   })
 }

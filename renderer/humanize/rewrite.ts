@@ -1,5 +1,6 @@
 // What the rewrite of a selection and the batch have in common.
 import { whileAwaited } from '@renderer/ai/awaited'
+import type { TrackedRun } from '@renderer/ai/tracked'
 import { platformApi } from '@renderer/platform/api'
 import type { AppStore } from '@renderer/store'
 import { isUntakenStatus, NEVER_CONNECTED, ORDER_STAYS_FREE } from '@shared/ai/line-faults'
@@ -27,11 +28,20 @@ interface RewriteContext {
   chapterId: string
 }
 
-export async function rewriteInCloud(text: string, context: RewriteContext, fallback: string): Promise<string> {
+/** Whoever stops the run ends the request, too. */
+export async function rewriteInCloud(
+  text: string,
+  context: RewriteContext,
+  fallback: string,
+  run?: TrackedRun,
+): Promise<string> {
+  const { projectId } = context
+  const clientTaskId = run?.clientTaskId
+  run?.signal.addEventListener('abort', () => platformApi.cancelAiTask(run.clientTaskId).catch(() => undefined))
   const type = context.projectKind === 'short-drama' ? 'script' : 'novel'
   const answer = await whileAwaited(
     { task: 'chapter-humanize', context },
-    platformApi.humanizeTextCloud({ text, type, level: DEFAULT_HUMANIZE_LEVEL, projectId: context.projectId }),
+    platformApi.humanizeTextCloud({ text, type, level: DEFAULT_HUMANIZE_LEVEL, projectId, clientTaskId }),
   )
   if (!answer.success) {
     const { status, error = '' } = answer

@@ -1,4 +1,4 @@
-import { trackAi } from '@renderer/ai/tracked'
+import { type TrackedRun, trackAi } from '@renderer/ai/tracked'
 import { useAppStore } from '@renderer/store'
 import type { ChapterTextSelection } from '@renderer/store/places'
 import { abortable } from '@shared/async/waits'
@@ -74,15 +74,14 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
     const task = { key: TASK_KEY, kind: 'chapter-assistant', label: '去 AI', panel: 'chapters', timeoutMs: 0 }
     const projectKind = store.currentProject?.projectKind
     const context = { projectId: store.selectedProjectId, projectKind, chapterId: chapter.id }
-    const rewriting = async () => {
-      const text = await rewriteInCloud(source.text, context, '雾刃短剧去 AI 接口未返回可用结果')
-      // The cloud also ends what the author has stopped.
+    const rewriting = async (run: TrackedRun) => {
+      const text = await rewriteInCloud(source.text, context, '雾刃短剧去 AI 接口未返回可用结果', run)
       logHumanizedText(store, context.projectId, context.chapterId, text)
       return text
     }
     let stopped: AbortSignal | undefined
     try {
-      const revisedText = await trackAi(task, ({ signal }) => abortable(rewriting(), (stopped = signal)))
+      const revisedText = await trackAi(task, (run) => abortable(rewriting(run), (stopped = run.signal)))
       review.value = {
         ...around,
         chapterId: chapter.id,

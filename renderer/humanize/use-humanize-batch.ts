@@ -1,6 +1,6 @@
 import { findUnrenewed, noteUnrenewed } from '@renderer/ai/unrenewed'
-import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
+import { findOutdated } from '@renderer/store/outdated'
 import { isAbridged } from '@shared/ai/abridged-text'
 import { doubtAbout } from '@shared/ai/doubtful-text'
 import { createLinePause, ITEM_PATIENCE_MS, LINE_DOWN, type LinePause } from '@shared/ai/line-pause'
@@ -62,20 +62,15 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     return `${state} ${completed}/${total} ${counter.value}（成功 ${succeeded}，失败 ${failed}，跳过 ${skipped}）`
   })
 
-  /**
-   * Also what an earlier batch has failed to make anew. Where it cannot be told, every version counts as up to date: nobody
-   * pays for a guess.
-   */
-  async function findOutdated(): Promise<readonly string[]> {
-    store.flushEditorContent()
-    await store.flushChapterMutations()
+  /** Also what an earlier batch has failed to make anew. */
+  async function findOutdatedVersions(): Promise<readonly string[]> {
     const projectId = store.selectedProjectId
-    const answer = await platformApi.listOutdatedHumanized({ projectId }).catch(() => undefined)
+    const { humanized } = await findOutdated(store)
     const isUnrenewed = findUnrenewed()
     const unrenewed = store.chapters.filter(({ id, humanizedContent }) =>
       isUnrenewed(unrenewedId(projectId, id), fingerprintOf(humanizedContent)),
     )
-    return [...(answer?.success ? answer.chapterIds : []), ...unrenewed.map(({ id }) => id)]
+    return [...humanized, ...unrenewed.map(({ id }) => id)]
   }
 
   async function saveChapterResult(projectId: string, chapterId: string, source: string, text: string): Promise<void> {
@@ -224,7 +219,7 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     failures,
     progress,
     statusText,
-    findOutdated,
+    findOutdated: findOutdatedVersions,
     start,
     stop,
     dismissStatus,

@@ -2,8 +2,10 @@ import type { AssetKit } from '@renderer/assets/kit'
 import { type BatchRun, useAssetBatch } from '@renderer/assets/tasks/batch'
 import { untilDrawn } from '@renderer/assets/tasks/image-task'
 import { createGate } from '@shared/async/gate'
+import { isMwMidjourneyImageModel } from '@shared/images/models'
 import { sceneArtGenerationContext } from '@shared/scenes/art-context'
 import { resolveExplicitSceneBaseId } from '@shared/scenes/asset-state'
+import { hasSceneGraphAutoSections } from '@shared/scenes/auto-description'
 import {
   buildSceneBatchFamilyPlans,
   resolveBatchScopeLabel,
@@ -114,6 +116,21 @@ export function useSceneBatch(kit: AssetKit, families: SceneFamilies, descriptio
     ),
   )
 
+  /** In how many of the ordered pictures the description, kept or yet to be written, lays out four panels. */
+  const fourViewCount = computed(() => {
+    if (imageMode.value !== 'single' || isMwMidjourneyImageModel(store.appSettings.imageModel)) return 0
+    const isForced = dialog.mode !== 'missing'
+    return plans.value
+      .flatMap(({ family, bases, derived }) => [...bases, ...derived].map((scene) => ({ scene, family })))
+      .filter(({ scene, family }) => {
+        const isRewritten = isForced && rewrites.value && !isReferenceOnlyStyleMode(family)
+        const isDrawn = isForced || scene.sceneImages.length === 0
+        return isRewritten || sceneLacksVisualDescription(scene, family)
+          ? isDrawn && store.sceneGraphAutoModeEnabled
+          : isDrawn && hasSceneGraphAutoSections(scene.visualDescription)
+      }).length
+  })
+
   function open(): void {
     const { opened } = families
     if (opened?.scenes.length === 0) return void message.warning('当前场景族组没有可生成的图鉴资产')
@@ -198,6 +215,7 @@ export function useSceneBatch(kit: AssetKit, families: SceneFamilies, descriptio
     imageMode,
     rewrites,
     hasDescriptions,
+    fourViewCount,
     phase,
     targets,
     open,

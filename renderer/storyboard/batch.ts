@@ -3,7 +3,7 @@ import { findUnrenewed, noteUnrenewed } from '@renderer/ai/unrenewed'
 import type { AppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
 import { activeScriptSplitRunList, activeScriptSplitRuns, scriptSplitTaskKey } from '@renderer/store/split-runs'
-import { isOfText } from '@shared/chapters/source-mark'
+import { isOfText, markIn } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { normalizeStoryboardOptions, parseStoryboardOptionsSnapshot } from '@shared/storyboard/options'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
@@ -102,7 +102,7 @@ export async function runScriptSplitBatch(
       ...{ chapterId, skill, modelKey },
       duration: storyboardOptions?.duration,
     })
-    const isCurrent = made && isOfText(made.sourceChapterContentHash, text)
+    const isCurrent = made && isOfText(markIn(made), text)
     return isCurrent && !isIncompleteScriptSplitDocument(made.content) ? made : undefined
   }
 

@@ -12,6 +12,7 @@ import type { ChapterAddress } from '@renderer/store/write-body'
 import { doubtAbout } from '@shared/ai/doubtful-text'
 import type { DirectorScriptContext } from '@shared/ai/tasks/storyboard'
 import { splitWritingStyle } from '@shared/ai/writing-styles'
+import { neighboursOf } from '@shared/chapters/conflict-copy'
 import { resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
 import { CLOUD_PROVIDER } from '@shared/settings/cloud-lines'
 import type { SkillDefinition } from '@shared/skills/types'
@@ -120,7 +121,7 @@ export async function convertToDirectorScript(
   const { projectId, chapterId } = order
   const key = directorScriptTaskKey(projectId, chapterId)
   const { chapters = [] } = store.projectWorkspaces[projectId] ?? {}
-  const before = chapters[chapters.findIndex(({ id }) => id === chapterId) - 1]
+  const { previous: before } = neighboursOf(chapters, chapterId)
   const previous = before && (await readEpisode(store, { projectId, chapterId: before.id }))
   // Read last, so that nobody can type between this and the lock.
   const episode = await readEpisode(store, order)

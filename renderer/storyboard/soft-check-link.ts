@@ -7,7 +7,7 @@ import { SOFT_CHECK_TIMEOUT_STOP } from '@shared/ai/types'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
 import { withHeldSections } from '@shared/storyboard/editor-html'
-import { copyOfRepaired } from '@shared/storyboard/split-document'
+import { copyOfRepaired, sourceFieldsOf } from '@shared/storyboard/split-document'
 import type { StoryboardSoftCheckReport } from '@shared/storyboard/types'
 import { nowIso } from '@shared/values'
 import { carrySegmentImages, keepCopy } from './segment-images'
@@ -87,8 +87,7 @@ export function createSoftCheckLink(
       const outputHash = hashStoryboardCheckText(storyboardTextOf(held))
       const storyboardSoftCheck = { ...report, outputHash }
       const isRight = report.status === 'completed' && !report.issues.some(({ category }) => category === 'source')
-      const sourceChapterContentHash = isRight ? start.formalSourceHash : held.sourceChapterContentHash
-      const checked = { ...held, storyboardSoftCheck, sourceChapterContentHash, updatedAt }
+      const checked = { ...held, ...(isRight && sourceFieldsOf(start.source)), storyboardSoftCheck, updatedAt }
       return store.upsertChapterParallelDocument(projectId, checked)
     }
     const copy = copyOfRepaired(held)

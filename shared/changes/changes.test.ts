@@ -177,13 +177,13 @@ const CASES: Case[] = [
     value: { list: [entry('c'), entry('a'), entry('x'), entry('b')] },
   },
   {
-    what: 'the order, by both',
+    what: 'the place of one entry, by both',
     base: { list: [entry('a'), entry('b'), entry('c')] },
     own: { list: [entry('c'), entry('a'), entry('b')] },
-    now: { list: [entry('b'), entry('a'), entry('c')] },
+    now: { list: [entry('a'), entry('c'), entry('b')] },
     value: {
       stands: { list: [entry('c'), entry('a'), entry('b')] },
-      yields: { list: [entry('b'), entry('a'), entry('c')] },
+      yields: { list: [entry('a'), entry('c'), entry('b')] },
     },
   },
   {

@@ -1,12 +1,13 @@
 // What the fields of the records mean to somebody who merges them.
 import type { AdaptationRun } from '@shared/adaptation/run-types'
-import type { ChapterRecord } from '@shared/chapters/types'
+import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
 import type {
   CharacterAppearanceVariant,
   CharacterAssetComplianceEntry,
   CharacterProfileGrounds,
   CharacterRecord,
 } from '@shared/characters/types'
+import type { AssetExtractionRecord } from '@shared/extraction/types'
 import type { FusionEpisodeDraft, FusionEpisodeSlot, FusionScriptDraft } from '@shared/fusion/types'
 import { CHAPTER_ASSET_ID_KEYS, type ChapterCloudAssetRef, type EpisodeImageOverride } from '@shared/images/types'
 import type { PropAppearance, PropItemRecord } from '@shared/props/types'
@@ -56,6 +57,11 @@ const ruleOf =
  */
 const TOGETHER: readonly Rule[] = [
   ruleOf<ChapterRecord>()(['volumeId', 'outlineItemId'], ['volumeId', 'outlineItemId']),
+  ruleOf<ChapterParallelDocument>()(
+    ['sourceChapterContentHash'],
+    ['sourceChapterContentHash', 'sourceMark', 'sourceText', 'sourceChapterCharacterCount'],
+  ),
+  ruleOf<AssetExtractionRecord>()(['textHash'], ['textHash', 'sourceMark', 'textLength']),
   ruleOf<PlotThread>()(['openedInChapterId'], ['status', 'closedInChapterId']),
   ruleOf<VisualStyleProfile>()(
     ['sharedPrompt'],

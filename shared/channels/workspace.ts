@@ -17,6 +17,9 @@ import { hostEvent, request } from './define'
 export type WorkspaceLoadRequest =
   { partial?: boolean; projectId?: string; opens?: boolean; books?: string[]; takesDigests?: boolean } | undefined
 
+/** Chapters by what is older than their text: the de-AI version, the storyboard, what 故事状态 has read, the review. */
+export type OutdatedChapters = Record<'humanized' | 'storyboards' | 'states' | 'reviews', string[]>
+
 export interface LoadedWorkspace {
   payload: WorkspacePayload
   /** 2 without chapter bodies, 1 with them. */
@@ -94,11 +97,7 @@ export const workspaceRequests = {
     'plotvane:chapter-version-list',
     '历史版本读取失败',
   ),
-  /** The chapters whose text the author has changed since their de-AI version was made. */
-  listOutdatedHumanized: request<{ projectId: string }, { chapterIds: string[] }>(
-    'plotvane:outdated-humanized-list',
-    '读取去 AI 版本失败',
-  ),
+  listOutdated: request<{ projectId: string }, OutdatedChapters>('plotvane:outdated-list', '核对正文失败'),
   /** The run logs of the books that the page does not hold. */
   listAiRuns: request<{ heldProjectIds: string[] }, { books: Record<string, LoggedBook> }>(
     'plotvane:ai-run-list',

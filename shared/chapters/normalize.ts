@@ -64,9 +64,14 @@ export function createChapterVersion(chapter: ChapterRecord): ChapterVersionReco
   return readChapterVersion({ chapterId, title, summary, status, wordTarget, content })
 }
 
+/** The chapter with its de-AI text in the place of the manuscript, under the title that says so. */
+export const asHumanized = <T extends Pick<ChapterRecord, 'title' | 'content' | 'humanizedContent'>>(
+  chapter: T,
+): T => ({
+  ...chapter,
+  title: humanizedTitle(chapter.title),
+  content: ensureEditorHtmlContent(chapter.humanizedContent),
+})
+
 export const createHumanizedVersion = (chapter: ChapterRecord): ChapterVersionRecord =>
-  createChapterVersion({
-    ...chapter,
-    title: humanizedTitle(chapter.title),
-    content: ensureEditorHtmlContent(chapter.humanizedContent),
-  })
+  createChapterVersion(asHumanized(chapter))

@@ -1,7 +1,6 @@
-import { hashNormalizedEditorContent } from '@shared/text/fingerprint'
 import { withScenesOf } from '@shared/text/scene-numbers'
 import { expect, it } from 'vitest'
-import { isOfText, sourceMarkOf, storedMark } from './source-mark'
+import { fingerprintBesideMark, isOfText, sourceMarkOf, storedMark } from './source-mark'
 
 const SCRIPT =
   '第7集：赵妈的证词\n7-1 老城区面馆 夜 内\n赵妈（哽咽）：大小姐，三年前夫人不是病死的。\n7-2 门口 夜 外\n△黑衣人抢走布包。'
@@ -19,7 +18,14 @@ it.each([
   expect(isOfText(sourceMarkOf(SCRIPT), text)).toBe(isSame)
   // What was made before this rule, as 8 storyboards whose episodes one insertion has numbered anew.
   if (_ !== 'another title' && _ !== 'no heading' && _ !== 'other paragraphs and commas')
-    expect(isOfText(storedMark(hashNormalizedEditorContent(SCRIPT)), text)).toBe(isSame)
+    expect(isOfText(storedMark(fingerprintBesideMark(SCRIPT)), text)).toBe(isSame)
+})
+
+it('keeps what is stored: another mark or fingerprint would have everything paid for anew', () => {
+  expect(sourceMarkOf(SCRIPT)).toBe('story:11-p1o59n')
+  expect(sourceMarkOf('值3.5亿？你走！')).toBe('story:9-hn6fym')
+  const texts = ['第一段\n\n 第二段', '😀', 'abc', ' ']
+  expect(texts.map(fingerprintBesideMark)).toEqual(['7-qvr223', '2-1kdnhdk', '3-7aigaz', '0-ztntfp'])
 })
 
 it('takes what nobody has marked for one of today', () => expect(isOfText(storedMark(''), SCRIPT)).toBe(true))

@@ -19,6 +19,15 @@ const UNSAID = /(?![?!？！]|(?<=\d)\.(?=\d))[\s\p{P}\p{S}]/gu
 
 export const storedMark = (value: unknown): SourceMark => asText(value).trim() as SourceMark
 
+/** What stood in the mark's place before, and still stands beside it: a teammate's earlier studio knows nothing else. */
+export const fingerprintBesideMark = (text: string): string => textFingerprint(collapseWhitespace(text))
+
+type Marked = { sourceMark?: SourceMark } & ({ sourceChapterContentHash: string } | { textHash: string })
+
+/** Of a storyboard, or of a reading for characters, scenes and props. */
+export const markIn = (record: Marked): SourceMark =>
+  record.sourceMark || storedMark('textHash' in record ? record.textHash : record.sourceChapterContentHash)
+
 /** What a plain text says, for a comparison of any part of it. */
 export const wordsToCompare = (text: string): string =>
   withoutSceneNumbers(text).replace(UNSAID, '').replaceAll('？', '?').replaceAll('！', '!')
@@ -33,7 +42,7 @@ const MOST_EPISODES = 200
 
 /** Earlier marks hold the number that the episode had. Each one that it may have had is tried. */
 function fitsEarlierMark(mark: string, text: string): boolean {
-  const isIt = (candidate: string) => textFingerprint(collapseWhitespace(candidate)) === mark
+  const isIt = (candidate: string) => fingerprintBesideMark(candidate) === mark
   if (isIt(text)) return true
   const { number, token = '' } = readUnitTitle(text.trimStart()) ?? {}
   if (!number) return false

@@ -58,6 +58,9 @@ export interface StoryboardDocumentContext {
   storyboardUserPrompt?: string
   /** The author has written in it since it was made. */
   isEdited?: boolean
+  /** Of the text that it was made from, or last found right against. */
+  sourceMark?: SourceMark
+  sourceText?: string
 }
 
 /** A script split or storyboard that a skill made from a chapter. */
@@ -75,8 +78,8 @@ export interface ChapterParallelDocument extends StoryboardDocumentContext {
   skillScope: SkillScope
   modelKey: string
   modelProtocol?: 'responses' | 'chat-completions'
-  /** Of the text that it was made from, or last found right against. */
-  sourceChapterContentHash: SourceMark
+  /** `fingerprintBesideMark` of its source. */
+  sourceChapterContentHash: string
   sourceChapterCharacterCount: number
   aiRunId?: string
   createdAt: string

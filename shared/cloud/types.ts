@@ -39,6 +39,8 @@ export interface LoginRequest {
   cloudBaseUrl?: string
   /** A forgotten password is replaced. Only a local cloud does that, for the user to whom it belongs. */
   setsPassword?: boolean
+  /** A local cloud that knows others, but not this name, says so before it makes the account at the next try. */
+  asksBeforeNew?: boolean
 }
 
 /** The account and team that a long task was started in. */

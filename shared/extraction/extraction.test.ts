@@ -10,7 +10,7 @@ const receipt = { jobId: 'j', resultId: 'r', targets: [target('s1')], pendingPat
 
 it('fingerprints a text whatever its white space', () => {
   expect(buildAssetExtractionRecord({ id: 'c', title: '', text: 'a\n\n b' })).toMatchObject({
-    textHash: sourceMarkOf('a b'),
+    ...{ textHash: '3-4m7u2a', sourceMark: sourceMarkOf('ab') },
     textLength: 3,
   })
 })

@@ -1,9 +1,15 @@
-import { isOfText, sourceMarkOf, storedMark } from '@shared/chapters/source-mark'
+import { fingerprintBesideMark, isOfText, markIn, sourceMarkOf, storedMark } from '@shared/chapters/source-mark'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { asRecord, cachedFor, finiteNumber, nowIso, scalarText } from '@shared/values'
 import { mergedAssetDeletions, normalizeAssetDeletions } from './deletions'
 import { normalizeAssetAutoReceipts } from './receipts'
-import type { AssetExtractionLedger, AssetExtractionRecord, AssetExtractionState, AssetExtractionType } from './types'
+import {
+  type AssetExtractionLedger,
+  type AssetExtractionRecord,
+  type AssetExtractionState,
+  type AssetExtractionType,
+  assetExtractionTypes,
+} from './types'
 
 export function createEmptyAssetExtractionState(): AssetExtractionState {
   return { characters: {}, scenes: {}, props: {} }
@@ -20,20 +26,22 @@ export function unreadChapters<Chapter extends { id: string; text: string }>(
 ): Chapter[] {
   return chapters.filter((chapter) => {
     const read = state?.[assetType][chapter.id]
-    return !read || (read.textHash !== markOf(chapter) && !isOfText(read.textHash, chapter.text))
+    return !read || (read.sourceMark !== markOf(chapter) && !isOfText(markIn(read), chapter.text))
   })
 }
+
+const sourceOf = (text: string) => ({ textHash: fingerprintBesideMark(text), sourceMark: sourceMarkOf(text) })
 
 export function buildAssetExtractionRecord(
   chapter: { id: string; title: string; text?: string },
   extractedAt = nowIso(),
 ): AssetExtractionRecord {
-  const text = collapseWhitespace(chapter.text ?? '')
+  const { id, title, text = '' } = chapter
   return {
-    chapterId: chapter.id,
-    chapterTitle: chapter.title,
-    textHash: sourceMarkOf(chapter.text ?? ''),
-    textLength: text.length,
+    chapterId: id,
+    chapterTitle: title,
+    ...sourceOf(text),
+    textLength: collapseWhitespace(text).length,
     extractedAt,
   }
 }
@@ -52,13 +60,31 @@ export function mergeAssetExtractionRecords(
   return { ...current, [assetType]: { ...current[assetType], ...ledgerOf(records) } }
 }
 
+/** A chapter was read before its title changed, and with that no more than its heading. */
+export function withRetitledText(
+  state: AssetExtractionState,
+  chapterId: string,
+  former: string,
+  text: string,
+): AssetExtractionState {
+  const retitled = assetExtractionTypes.flatMap((type) => {
+    const record = state[type][chapterId]
+    return record && isOfText(markIn(record), former)
+      ? [[type, { ...state[type], [chapterId]: { ...record, ...sourceOf(text) } }] as const]
+      : []
+  })
+  return retitled.length > 0 ? { ...state, ...Object.fromEntries(retitled) } : state
+}
+
 function normalizeLedger(value: unknown): AssetExtractionLedger {
   const records = Object.entries(asRecord(value)).map(([key, entry]): AssetExtractionRecord => {
     const stored = asRecord(entry)
+    const sourceMark = storedMark(stored.sourceMark)
     return {
       chapterId: scalarText(stored.chapterId) || key.trim(),
       chapterTitle: scalarText(stored.chapterTitle),
-      textHash: storedMark(stored.textHash),
+      textHash: scalarText(stored.textHash),
+      ...(sourceMark && { sourceMark }),
       textLength: finiteNumber(stored.textLength) ?? 0,
       extractedAt: scalarText(stored.extractedAt) || nowIso(),
     }

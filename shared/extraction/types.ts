@@ -7,7 +7,9 @@ export type AssetExtractionType = (typeof assetExtractionTypes)[number]
 export interface AssetExtractionRecord {
   chapterId: string
   chapterTitle: string
-  textHash: SourceMark
+  /** `fingerprintBesideMark` of the text. */
+  textHash: string
+  sourceMark?: SourceMark
   textLength: number
   extractedAt: string
 }

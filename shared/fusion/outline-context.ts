@@ -2,10 +2,10 @@
 
 import type { AdaptationCharacterMerge } from '@shared/adaptation/run-types'
 import type { FusionEpisodeContext, FusionOutlineBatchContext } from '@shared/ai/tasks/fusion'
-import { uniqueBy } from '@shared/values'
+import { scalarText, uniqueBy } from '@shared/values'
 import { lacksOutline } from './board'
-import { compactFields, compactText } from './compact'
-import { boardBefore } from './continuity'
+import { compactExcerpt, compactFields, compactText } from './compact'
+import { boardBefore, isWritten } from './continuity'
 import {
   compactFusionContinuityForPrompt,
   compactFusionEvidenceForPrompt,
@@ -107,9 +107,10 @@ const finishedAround = (
   episodes
     .filter((slot) => slot.episodeNumber > first && slot.episodeNumber <= last + 1 && !lacksOutline(slot))
     .filter(({ episodeNumber }) => !asked.some((slot) => slot.episodeNumber === episodeNumber))
-    .map(({ episodeNumber, draft }) => ({
-      episodeNumber,
-      ...compactFields(draft ?? {}, { title: 120, summary: 450, endingHook: 180 }),
+    .map((slot) => ({
+      episodeNumber: slot.episodeNumber,
+      ...compactFields(slot.draft ?? {}, { title: 120, summary: 450, endingHook: 180 }),
+      ...(isWritten(slot) && { screenplay: compactExcerpt(scalarText(slot.scriptDraft?.screenplay), 900) }),
     }))
 
 /** What any outline of the project is told, from the first episode asked for to the last. */

@@ -1,3 +1,4 @@
+import { storedMark } from '@shared/chapters/source-mark'
 import { expect, test } from 'vitest'
 import * as steps from './batch-report'
 import { applySpecialtyReviewToBatchReport } from './diagnostics'
@@ -13,7 +14,7 @@ const TEXTS = { e1: '甲：钥匙呢\n△门开了', e2: '△门开了\n乙：�
 const episodes = new Map(
   Object.entries(TEXTS).map(([id, sourceText]) => [
     id,
-    { chapterId: id, title: id, summary: '', sourceText, sourceContentHash: 'h' },
+    { chapterId: id, title: id, summary: '', sourceText, sourceContentHash: storedMark('h') },
   ]),
 )
 const aReport = () =>

@@ -1,3 +1,4 @@
+import { storedMark } from '@shared/chapters/source-mark'
 import { expect, test } from 'vitest'
 import { compileDialogueDoctorFindings, mergeDialogueDoctorReport } from './dialogue-cards'
 import { buildShortDramaDialogueLocalEvidence } from './dialogue-evidence'
@@ -34,7 +35,7 @@ test('a long line is not held against whoever mends a word in it', () => {
 })
 
 test('a suggestion becomes a card only at one certain place, and an ignored passage stays ignored', () => {
-  const episode = { projectId: 'p', chapterId: 'c', sourceContentHash: 'h', artifactId: '' }
+  const episode = { projectId: 'p', chapterId: 'c', sourceContentHash: storedMark('h'), artifactId: '' }
   const compile = (pairs: string[][], existing?: Parameters<typeof compileDialogueDoctorFindings>[1]) => {
     const findings = pairs.map(([sourceText = '', replacementText = '']) => ({
       title: '',
@@ -87,7 +88,13 @@ test.each([
     reportMarkdown: '台词偏直。',
     findings: [],
   }
-  const episode = { projectId: 'p', chapterId: 'c', sourceContentHash: 'h', artifactId: '', sourceText: '甲：走' }
+  const episode = {
+    projectId: 'p',
+    chapterId: 'c',
+    sourceContentHash: storedMark('h'),
+    artifactId: '',
+    sourceText: '甲：走',
+  }
   const { session } = mergeDialogueDoctorReport(null, { ...episode, report: { ...report, ...more } })
   expect(session).toMatchObject({ qualityStatus, findings: [] })
 })

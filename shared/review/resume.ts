@@ -1,4 +1,5 @@
 // What a run freezes at its start, and how a run that did not end is found, described and taken up again.
+import type { SourceMark } from '@shared/chapters/source-mark'
 import { isRecord, timeAfter, trimmedText } from '@shared/values'
 import type { ShortDramaReviewContextSnapshot } from './basis'
 import { executionChecksOf, isUnderWay } from './batch-report'
@@ -17,7 +18,7 @@ export interface FrozenEpisode {
   summary: string
   /** Plain text, never empty. */
   sourceText: string
-  sourceContentHash: string
+  sourceContentHash: SourceMark
 }
 
 export interface ReviewBatchSnapshot {

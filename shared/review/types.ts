@@ -1,5 +1,6 @@
 import type { AuditSeverity, DimensionScore, QualityStatus } from '@shared/ai/audit'
 import type { DialogueDiagnosis } from '@shared/ai/tasks/screenplay'
+import type { SourceMark } from '@shared/chapters/source-mark'
 import type { EmotionBaseline, ShortDramaReviewContextSnapshot } from './basis'
 import type {
   CreativeProposalStatus,
@@ -82,9 +83,9 @@ export interface ChapterReviewSession extends Timestamps {
   projectId: string
   chapterId: string
   /** Of the text that was reviewed. */
-  sourceContentHash: string
+  sourceContentHash: SourceMark
   /** Of the text that the cards were last matched against. */
-  lastObservedContentHash: string
+  lastObservedContentHash: SourceMark
   qualityStatus: QualityStatus
   dimensionScores: DimensionScore[]
   findings: ShortDramaReviewFinding[]

@@ -43,11 +43,11 @@ export function normalizeExtractedSceneNameForAsset(scene: ExtractedSceneIdentit
   if (!name || !familyName || sceneAssetStateHasMajorSpatialChange(scene.assetState)) return name
   if (MAIN_LOCATION_ROLE.test(toSimplified(trimmedText(scene.familyRole)))) return familyName
 
-  const parts = name
-    .split(NAME_SEPARATORS)
-    .map((part) => part.trim())
-    .filter(Boolean)
+  const pieces = name.split(NAME_SEPARATORS).map((part) => part.trim())
+  const parts = pieces.filter(Boolean)
   const lasting = parts.findLastIndex((part) => !TRANSIENT_NAME_PART.test(toSimplified(part)))
+  // 圣·乔治大教堂 is one name.
+  if (lasting === pieces.length - 1) return name
   return parts.slice(0, Math.max(lasting, 0) + 1).join('-') || familyName
 }
 

@@ -38,6 +38,7 @@ it.each<[ExtractedSceneIdentity, string]>([
   [{ name: '老宅 · 厨房：做饭', familyName: '老宅' }, '老宅-厨房'],
   [{ name: '雨夜', familyName: '老宅' }, '雨夜'],
   [{ name: '王府-议事厅', familyName: '王府' }, '王府-议事厅'],
+  [{ name: '圣·乔治大教堂', familyName: '旧城' }, '圣·乔治大教堂'],
   [{ name: '王府-熬药房-熬药', familyName: '王府' }, '王府-熬药房'],
   [{ name: '院子', familyName: '老宅', familyRole: 'Main_Location' }, '老宅'],
   [{ name: '老宅-雨夜', familyName: '老宅', assetState: { stateLabel: '火灾后的废墟' } }, '老宅-雨夜'],

@@ -1,7 +1,7 @@
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import { aChapter, aCharacter, aProject, aWorkspace } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
-import { buildEpisodeContext } from './episode-context'
+import { buildEpisodeContext, describePreviousEpisode } from './episode-context'
 
 it('lists whom a first-person episode calls 我, unless the author has taken her out', () => {
   const characters = [aCharacter({ id: 'he', name: '何秀兰' }), aCharacter({ id: 'sun', name: '孙红霞' })]
@@ -15,4 +15,14 @@ it('lists whom a first-person episode calls 我, unless the author has taken her
   const sun = { kind: 'character', name: '孙红霞' }
   expect(listedWith([])).toEqual([{ kind: 'character', name: '何秀兰', isNarrator: true }, sun])
   expect(listedWith(['he'])).toEqual([sun])
+})
+
+it.each([
+  ['故事梗概', '林晚最后嫁给了沈砚。', '第1集', false],
+  ['序', '1-1 日 内 客厅\n林晚：你来了。', '第1集', true],
+  ['归来', '林晚推开门。', '第2集', true],
+  ['第80集', '林晚推开门。', '第1集', true],
+])('tells %s (%j) as the episode before %s: %s', (title, content, next, isTold) => {
+  const told = describePreviousEpisode(aChapter({ title, content }), { title: next })
+  expect(told !== undefined).toBe(isTold)
 })

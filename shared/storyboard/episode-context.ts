@@ -14,7 +14,9 @@ import { resolveEpisodeAssetAssociations } from '@shared/episodes/resolve'
 import type { AssetKind } from '@shared/episodes/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import type { SceneLocationRecord } from '@shared/scenes/types'
+import { readScriptLine } from '@shared/screenplay/script-line'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { readUnitTitle } from '@shared/text/unit-titles'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { storyboardOptionsToContext } from './options'
 import { buildStoryboardCharacterContext } from './source-context'
@@ -34,10 +36,19 @@ export interface SplitWishes {
   previousEpisode?: StoryboardContinuityInput
 }
 
-/** The episode before, as the author left it. Nothing when there is none, or when it is still empty. */
-export function describePreviousEpisode(chapter?: ChapterRecord): StoryboardContinuityInput | undefined {
+/** What stands before the first episode tells of all that is to come, unless it has scenes itself. */
+const isTitlePage = (title: string, text: string, next: string) =>
+  readUnitTitle(next)?.number === 1 &&
+  !readUnitTitle(title) &&
+  !text.split('\n').some((line) => readScriptLine(line).heading)
+
+/** The episode before `next`, as the author left it. Nothing when there is none, or when it is still empty. */
+export function describePreviousEpisode(
+  chapter: ChapterRecord | undefined,
+  next: Pick<ChapterRecord, 'title'>,
+): StoryboardContinuityInput | undefined {
   const sourceText = getPlainTextFromEditorContent(chapter?.content)
-  if (!chapter || !sourceText) return undefined
+  if (!chapter || !sourceText || isTitlePage(chapter.title, sourceText, next.title)) return undefined
   const { id, title, content } = chapter
   return {
     kind: 'formal-source',

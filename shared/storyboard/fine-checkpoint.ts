@@ -1,4 +1,5 @@
 // Where a fine storyboard that stopped half-way can be taken up again.
+import { markIn } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { isRecoveryCopy, stripFineStoryboardCheckpointNotice } from './split-notices'
@@ -19,9 +20,9 @@ const unitCountOf = ({ content }: ChapterParallelDocument) =>
 
 /** A later run for the same script may have stopped earlier than the one before it. */
 function furthestCheckpoint(checkpoints: readonly ChapterParallelDocument[]) {
-  const source = checkpoints.at(-1)?.sourceChapterContentHash
+  const latest = checkpoints.at(-1)
   return checkpoints
-    .filter(({ sourceChapterContentHash }) => sourceChapterContentHash === source)
+    .filter((checkpoint) => latest && markIn(checkpoint) === markIn(latest))
     .toSorted((a, b) => unitCountOf(a) - unitCountOf(b))
     .at(-1)
 }

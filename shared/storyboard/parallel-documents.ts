@@ -53,6 +53,8 @@ export function normalizeStoryboardDocumentContext(value: unknown): StoryboardDo
     storyboardSoftCheck: normalizeStoryboardSoftCheckReport(stored.storyboardSoftCheck) ?? undefined,
     storyboardUserPrompt: trimmedText(stored.storyboardUserPrompt, MAX_STORYBOARD_USER_PROMPT_LENGTH) || undefined,
     isEdited: stored.isEdited === true || undefined,
+    sourceMark: storedMark(stored.sourceMark) || undefined,
+    sourceText: asText(stored.sourceText) || undefined,
   })
 }
 
@@ -80,7 +82,7 @@ export function normalizeChapterParallelDocument(value: unknown): ChapterParalle
     skillScope: choice(stored.skillScope, SKILL_SCOPES, 'builtin'),
     modelKey: trimmedText(stored.modelKey),
     modelProtocol: choice(stored.modelProtocol, ['responses', 'chat-completions'], undefined),
-    sourceChapterContentHash: storedMark(stored.sourceChapterContentHash),
+    sourceChapterContentHash: asText(stored.sourceChapterContentHash),
     sourceChapterCharacterCount: Math.max(0, finiteNumber(stored.sourceChapterCharacterCount) ?? 0),
     aiRunId: idText(stored.aiRunId) || undefined,
     createdAt,

@@ -1,4 +1,5 @@
 // The spoken lines of a screenplay, numbered D01, D02 … Prompt and plan check both number them here.
+import { peopleKnownIn } from '@shared/screenplay/known-people'
 import { readScriptLine } from '@shared/screenplay/script-line'
 import { mayBeName, parseEpisodeSpeaker } from '@shared/screenplay/speaker'
 import { toSimplified } from '@shared/text/script'
@@ -81,8 +82,20 @@ export function numberTurns(turns: readonly Omit<ScreenplayDialogueTurn, 'id'>[]
   return turns.map((turn, index) => ({ ...turn, id: dialogueIdOf(index + 1) }))
 }
 
-/** Throws a message for the user at the first line that looks like speech but names no speaker. */
-export function extractScreenplayDialogue(source: string): ScreenplayDialogueTurn[] {
+/** Above the first scene stand the fields of an episode: 前情提要：三年前. Only who is known to be somebody speaks there. */
+function fieldReader(lines: readonly string[]): (at: number) => boolean {
+  const readings = lines.map((line) => readScriptLine(line))
+  const firstScene = readings.findIndex(({ heading }) => heading)
+  const { listed, proven } = peopleKnownIn(readings)
+  return (at) => {
+    const { references = [] } = at < firstScene ? (readings[at] ?? {}) : {}
+    return references.length > 0 && !references.some(({ name }) => listed.has(name) || proven.has(name))
+  }
+}
+
+/** All that is spoken, with the first line that looks like speech but names no speaker. */
+function readScreenplayDialogue(source: string): { turns: ScreenplayDialogueTurn[]; fault?: Error } {
+  let fault: Error | undefined
   const turns: { speaker: string; text: string; line: number }[] = []
   // Where no △ tells actions from speech that goes on, a plain line is an action, unless speech stands below its names.
   const hasMarkedActions = /^\s*[△▲]/m.test(source)
@@ -90,6 +103,7 @@ export function extractScreenplayDialogue(source: string): ScreenplayDialogueTur
   let isBelowName = false
   let isQuoted = false
   const lines = source.split(/\r?\n/)
+  const isField = fieldReader(lines)
   for (const [index, raw] of lines.entries()) {
     const text = raw.trim()
     const colon = dialogueColonIndex(text)
@@ -102,24 +116,34 @@ export function extractScreenplayDialogue(source: string): ScreenplayDialogueTur
       isBelowName = !spokenWords(speech)
       const next = lines.slice(index + 1, index + MAX_QUOTED_LINES)
       isQuoted = OPEN_QUOTATION.test(speech) && CLOSES_QUOTATION.test(next.join('\n'))
-      turns.push(open)
+      if (!isField(index)) turns.push(open)
     } else if (isSilent) open = undefined
-    else if (prefix) throw formatError(index + 1, '说话人格式无法识别')
+    else if (prefix) fault ??= formatError(index + 1, '说话人格式无法识别')
     else if (open) {
       const isSpeech =
         [OPENING_QUOTE, SPOKEN].some((form) => form.test(text)) ||
         GOES_ON.test(open.text) ||
         (isQuoted && OPEN_QUOTATION.test(open.text))
       if (hasMarkedActions || isBelowName || isSpeech) open.text += `\n${text}`
-    } else if (OPENING_QUOTE.test(text)) throw formatError(index + 1, '台词缺少说话人')
+    } else if (OPENING_QUOTE.test(text)) fault ??= formatError(index + 1, '台词缺少说话人')
   }
-  return numberTurns(
-    turns.flatMap((turn) => {
-      const text = spokenWords(turn.text.trim())
-      return text.trim() ? { ...turn, text, charCount: countShortDramaDialogueCharacters(text) } : []
-    }),
-  )
+  const spoken = turns.flatMap((turn) => {
+    const text = spokenWords(turn.text.trim())
+    return text.trim() ? { ...turn, text, charCount: countShortDramaDialogueCharacters(text) } : []
+  })
+  return { turns: numberTurns(spoken), fault }
 }
+
+/** Throws a message for the user at the first line that looks like speech but names no speaker. */
+export function extractScreenplayDialogue(source: string): ScreenplayDialogueTurn[] {
+  const { turns, fault } = readScreenplayDialogue(source)
+  if (fault) throw fault
+  return turns
+}
+
+/** How much is spoken, also in a text with lines of which nobody can tell who says them. */
+export const countScreenplayDialogue = (source: string): number =>
+  readScreenplayDialogue(source).turns.reduce((sum, { charCount }) => sum + charCount, 0)
 
 interface Boundary {
   end: number

@@ -1,5 +1,4 @@
 // How much of a screenplay's dialogue one video segment holds, and how the lines spread over the segments.
-import { analyzeShortDramaDialogueText } from './dialogue'
 import { STORYBOARD_DIALOGUE_CONSTRAINED_MODULES } from './module-classes'
 import { getStoryboardSegmentDialogueCapacity } from './pacing'
 import {
@@ -124,8 +123,8 @@ export function buildScreenplayStoryboardPlan(
       if (left) evenOut(left, right, planningBudget)
     }
   }
-  const { totalCharacters } = analyzeShortDramaDialogueText(source)
-  const estimatedSegmentCount = estimateStoryboardSegmentCount(totalCharacters, options)
+  const spoken = dialogue.reduce((sum, { charCount }) => sum + charCount, 0)
+  const estimatedSegmentCount = estimateStoryboardSegmentCount(spoken, options)
   return { dialogueMode, dialogue, requestedSegmentCount, dialogueBuckets, estimatedSegmentCount }
 }
 

@@ -61,6 +61,15 @@ describe('screenplay dialogue', () => {
     ])
   })
 
+  it('has nobody say the fields above the first scene, but all who speak once in a scene', () => {
+    const script =
+      '集数：第3集\n前情提要：三年前，沈砚骗走了公司。\n林晚（OS）：我回来了。\n3-1 日 内 林家客厅\n林晚：你来了。\n快递员：您的外卖。'
+    const speakers = ['林晚（OS）', '林晚', '快递员']
+    expect(extractScreenplayDialogue(script).map(({ speaker }) => speaker)).toEqual(speakers)
+    // Without scenes nothing tells a field from a speech.
+    expect(extractScreenplayDialogue('快递员：您的外卖。\n林晚：谢谢。')).toHaveLength(2)
+  })
+
   it('takes no plain line for speech where actions are not marked', () => {
     const script =
       '林晚：走吧。\n她推开门。\n林晚：放手！\n我说放手！\n这些年，你去了哪里？\n周叔：我有两件事。\n第一，上船。\n第二，别回头。\n周叔：“快走。\n别回头。”\n他倒下。\n林晚：“等等。\n她追上去。\n林晚：（念信）\n见字如面。\n勿念。'

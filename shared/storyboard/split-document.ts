@@ -1,7 +1,7 @@
 // What the documents of a split say of their making.
 import { readDocument } from '@shared/ai/manuscript'
 import { conflictCopyOf } from '@shared/chapters/conflict-copy'
-import type { SourceMark } from '@shared/chapters/source-mark'
+import { fingerprintBesideMark, markIn, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument, StoryboardContinuityInput } from '@shared/chapters/types'
 import type { AiRunRecord } from '@shared/knowledge/types'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
@@ -31,11 +31,19 @@ export interface SplitAuthor {
 
 export interface SplitFacts {
   skill: SplitSkill
-  source: EpisodeText & { hash: SourceMark }
+  source: EpisodeText
   options?: StoryboardOptions
   userPrompt?: string
   previousEpisode?: StoryboardContinuityInput
 }
+
+/** What a document keeps of the text that it was made from, or has been found right against. */
+export const sourceFieldsOf = (text: string) => ({
+  sourceChapterContentHash: fingerprintBesideMark(text),
+  sourceMark: sourceMarkOf(text),
+  sourceText: text,
+  sourceChapterCharacterCount: text.length,
+})
 
 export function splitDocumentFields(
   { skill, source, options, userPrompt, previousEpisode }: SplitFacts,
@@ -53,8 +61,7 @@ export function splitDocumentFields(
     storyboardContinuitySource: previousEpisode,
     modelKey,
     modelProtocol: choice(meta?.modelProtocol, ['responses', 'chat-completions'], undefined),
-    sourceChapterContentHash: source.hash,
-    sourceChapterCharacterCount: source.text.length,
+    ...sourceFieldsOf(source.text),
   }
 }
 
@@ -66,7 +73,7 @@ export function isCopyFor(copy: ChapterParallelDocument, finished: ChapterParall
     copy.chapterId === finished.chapterId &&
     copy.skillId === finished.skillId &&
     copy.modelKey === finished.modelKey &&
-    copy.sourceChapterContentHash === finished.sourceChapterContentHash &&
+    markIn(copy) === markIn(finished) &&
     resolveAutomaticStoryboardDuration(copy) === resolveAutomaticStoryboardDuration(finished)
   )
 }

@@ -1,5 +1,3 @@
-import { collapseWhitespace, getPlainTextFromEditorContent } from './plain-text'
-
 /** 32-bit FNV-1a over UTF-16 units, unsigned. For noticing changes, not for security. */
 export function fnv1a(text: string): number {
   let hash = 0x811c9dc5
@@ -19,14 +17,4 @@ export function fnv1aHex(text: string): string {
 /** Length and hash of the text as it stands, both in base 36: `abc` gives `3-7aigaz`. */
 export function textFingerprint(text: string): string {
   return `${text.length.toString(36)}-${fnv1aBase36(text)}`
-}
-
-/** A fingerprint that ignores line breaks and the amount of white space. */
-export function collapsedTextFingerprint(text: string): string {
-  return textFingerprint(collapseWhitespace(text))
-}
-
-/** A fingerprint of a stored body that also ignores its markup. */
-export function hashNormalizedEditorContent(content: unknown): string {
-  return collapsedTextFingerprint(getPlainTextFromEditorContent(content))
 }

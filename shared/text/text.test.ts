@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { describe, expect, it } from 'vitest'
 import { ensureEditorHtmlContent, serializePlainTextToHtml, withoutParagraphGaps } from './editor-html'
-import { fnv1aHex, hashNormalizedEditorContent } from './fingerprint'
+import { fnv1aHex } from './fingerprint'
 import { getChapterPreviewText, getPlainTextFromEditorContent } from './plain-text'
 import { excerptAround, normalizeQuery } from './search'
 import { sha256Hex } from './sha256'
@@ -67,16 +67,6 @@ describe('plain text', () => {
 })
 
 describe('hashes', () => {
-  it.each([
-    ['第一段\n第二段', '7-qvr223'],
-    ['<p>第一段</p><p></p><p> 第二段</p>', '7-qvr223'],
-    ['😀', '2-1kdnhdk'],
-    ['abc', '3-7aigaz'],
-    [' ', '0-ztntfp'],
-  ])('fingerprints %j', (content, fingerprint) => {
-    expect(hashNormalizedEditorContent(content)).toBe(fingerprint)
-  })
-
   it('pads the hexadecimal form', () => {
     expect(fnv1aHex('')).toBe('811c9dc5')
     expect(Array.from({ length: 500 }, (_, index) => fnv1aHex(`${index}`)).join('')).toHaveLength(4000)

@@ -1,6 +1,9 @@
 // What a title says of its text.
 const MARK = '冲突副本'
 const HUMANIZED = '去 AI 版'
+const MARKS = new RegExp(`(?:（(?:${MARK}|${HUMANIZED})）)*$`)
+
+type Titled = { title: string }
 
 /** For a text that lives on beside the one that took its place. */
 export const conflictCopyTitle = (title: string) => `${title}（${MARK}）`
@@ -8,7 +11,15 @@ export const conflictCopyTitle = (title: string) => `${title}（${MARK}）`
 /** For a de-AI text among the versions of its chapter. */
 export const humanizedTitle = (title: string) => `${title}（${HUMANIZED}）`
 
-/** The title without what it says of its text. */
-export const titleBeforeMark = (title: string) => title.replace(new RegExp(`(?:（(?:${MARK}|${HUMANIZED})）)+$`), '')
+export const isConflictCopy = ({ title }: Titled) => title.includes(`（${MARK}）`)
 
-export const isConflictCopy = ({ title }: { title: string }) => title.includes(`（${MARK}）`)
+const marksOf = (title: string) => MARKS.exec(title)?.[0] ?? ''
+const countHumanized = ({ title }: Titled) => marksOf(title).split(HUMANIZED).length
+
+/** Whether a version holds the de-AI text. An author may have called the chapter so himself: there it has the mark twice. */
+export const isHumanizedVersion = (version: Titled, chapter: Titled) =>
+  countHumanized(version) > countHumanized(chapter)
+
+/** What a version calls its chapter, which keeps the marks that it has by now. */
+export const titleInVersion = (version: Titled, chapter: Titled) =>
+  version.title.replace(MARKS, '') + marksOf(chapter.title)

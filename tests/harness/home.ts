@@ -12,6 +12,16 @@ export async function signInAtGate(page: Page, { username, password }: typeof TE
   await button(page, '登录').click()
 }
 
+/** Until the works are shown, also where the cloud first asks about a new name. */
+export async function enterAtGate(page: Page, account: typeof TEST_ACCOUNT): Promise<void> {
+  await signInAtGate(page, account)
+  const question = page.getByText('再按一次登录就新建')
+  const works = page.getByText('我的作品')
+  await works.or(question).first().waitFor()
+  if (!(await works.isVisible())) await button(page, '登录').click()
+  await works.waitFor()
+}
+
 /** From the wizard's first step to the third. */
 export async function passGenre(page: Page): Promise<void> {
   await button(page, '下一步').click()

@@ -9,7 +9,7 @@ import { type BrowserContext, chromium, type Page } from 'playwright-core'
 import { onTestFinished } from 'vitest'
 import { ensureBrowser } from '../../scripts/browser.mjs'
 import { PATIENCE_MS } from '../patience'
-import { signInAtGate } from './home'
+import { enterAtGate } from './home'
 import { waitForInterface } from './interface'
 import { TEST_ACCOUNT } from './studio'
 import { openTeamWithCloudProcess } from './team'
@@ -55,10 +55,7 @@ export async function launchWeb(cloud: { url: string }) {
     context.on('weberror', (error) => void errors.push(error.error().stack ?? error.error().message))
     const entrance = await context.newPage()
     await entrance.goto(webAddress(cloud.url))
-    if (account) {
-      await signInAtGate(entrance, account)
-      await entrance.getByText('我的作品').waitFor()
-    }
+    if (account) await enterAtGate(entrance, account)
     await entrance.close()
     return {
       context,

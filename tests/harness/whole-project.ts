@@ -1,4 +1,5 @@
 // A drama that has used every subject, with a novel beside it.
+
 import { join } from 'node:path'
 import { aFullBook, BOOK_FILES, PORTRAIT } from '@main/archives/testing'
 import { anOpenDiagnostic, aReport } from '@main/review/testing'
@@ -6,6 +7,7 @@ import { writeFiles } from '@main/skills/testing'
 import { aMutation } from '@main/workspace/testing'
 import { createAdaptationRun } from '@shared/adaptation/run'
 import type { RequestMember, RequestOf } from '@shared/channels'
+import { storedMark } from '@shared/chapters/source-mark'
 import { aBoard } from '@shared/fusion/testing'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import { STORYBOARD_EMOTION_CATALOG_VERSION } from '@shared/storyboard/emotions/catalog'
@@ -49,7 +51,7 @@ async function save<M extends RequestMember>(studio: Studio, member: M, request:
 async function saveFindings(studio: Studio): Promise<void> {
   const batchId = 'review'
   const review = { qualityStatus: 'pass' as const, dimensionScores: [], findings: [], truncated: false }
-  const hashes = { sourceContentHash: 'h', lastObservedContentHash: 'h' }
+  const hashes = { sourceContentHash: storedMark('h'), lastObservedContentHash: storedMark('h') }
   const reports = [
     aReport('undecided', { ...TIMES, mode: 'deep', chapterIds: ['c1', 'c2'], diagnostics: [anOpenDiagnostic('开场')] }),
     aReport(batchId, { ...TIMES, mode: 'deep', state: 'stopped' }),

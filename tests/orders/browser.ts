@@ -2,7 +2,7 @@
 import type { LocalCloud } from '@local-cloud/start'
 import { SCRIPT_SPLIT_TASK } from '@shared/storyboard/split-profiles'
 import type { Page } from 'playwright-core'
-import { button, createBlankDrama, signInAtGate } from '../harness/home'
+import { button, createBlankDrama, enterAtGate } from '../harness/home'
 import { APP_STORE } from '../harness/interface'
 import { TEST_ACCOUNT } from '../harness/studio'
 import { killWebHosts, openTeam } from '../harness/team'
@@ -53,8 +53,7 @@ async function openBrowser(): Promise<Browser> {
     call: (member, request) => callWeb(page, member, request),
     async signIn(account = TEST_ACCOUNT) {
       await page.goto(cloud.url)
-      await signInAtGate(page, account)
-      await page.getByText('我的作品').waitFor()
+      await enterAtGate(page, account)
       if (account === TEST_ACCOUNT) await restart()
     },
     restart,

@@ -67,7 +67,9 @@ export function createAiCloudMembers(context: WebContext): Members {
 
   return {
     async humanizeTextCloud(payload) {
-      const answer = await runLong('', () => request('/api/desktop/humanize', 'POST', payload, projectOf(payload)))
+      const answer = await runLong(asText(payload.clientTaskId), () =>
+        request('/api/desktop/humanize', 'POST', payload, projectOf(payload)),
+      )
       if (answer.ok) return ok(dataOf(answer.data)) as AnswerOf<'humanizeTextCloud'>
       const { error, status, data } = answer
       return { ...failed(error), code: asText(asRecord(data).code) || error.code, status }

@@ -3,7 +3,7 @@ import { needsSalvage } from '@shared/ai/extract-json'
 import { normalizeAssetExtractionResult } from '@shared/ai/extraction-result'
 import { withFate } from '@shared/ai/fate'
 import type { AiGenerationResult, StreamHandlers } from '@shared/ai/generation'
-import { assertNotRefused } from '@shared/ai/refusal'
+import { assertNotRefused, isRefusal } from '@shared/ai/refusal'
 import { buildRepairPrompt } from '@shared/ai/repair-prompt'
 import { describeResultErrors, isValidResult } from '@shared/ai/reply-checks'
 import { replyInForm } from '@shared/ai/reply-form'
@@ -42,7 +42,7 @@ function readReply(run: TaskRun, prepared: PreparedTask, generation: AiGeneratio
         )
       : normalizeReply(prepared, generation.text)
   } catch (error) {
-    if (isExtraction && generation.finishReason === 'length') throw error
+    if ((isExtraction && generation.finishReason === 'length') || isRefusal(error)) throw error
     assertNotRefused(generation.text)
     if (packet) throw withFate('unusable', new Error(MISSING_PACKET[packet.kind], { cause: error }))
     return { error }

@@ -38,6 +38,8 @@ const confirmAndPublish = async (machine: Machine) => publish(machine, (await pr
 const upload = ({ channels }: Machine, chapterId: string) =>
   channels.invoke('syncCanonicalChapterNow', { projectId: 'p1', chapterId })
 
+const notices = ({ channels }: Machine) => channels.events('onWorkspacePatch').flatMap(({ notice }) => notice ?? [])
+
 const chaptersOf = async ({ stored }: Machine) =>
   (await stored()).workspaces.p1!.chapters.map(({ id, content }) => id + content)
 
@@ -64,6 +66,41 @@ it('a whole book goes in batches, and a teammate has it in the same order', asyn
   expect(await confirmAndPublish(b)).toMatchObject({ result: { verified: true } })
   await retrySync(a)
   expect(await chaptersOf(a)).toEqual(await chaptersOf(b))
+})
+
+it('two who move chapters both keep their order, or hear what has given way', async () => {
+  const { a, b } = await openBook(6)
+  const move = (machine: Machine, ...moves: [id: string, place: number][]) =>
+    edit(machine, ({ workspaces }) => {
+      const { chapters } = workspaces.p1!
+      for (const [moved, place] of moves) {
+        const [chapter] = chapters.splice(
+          chapters.findIndex(({ id }) => id === moved),
+          1,
+        )
+        chapters.splice(place, 0, chapter!)
+      }
+    })
+  const orderOf = async ({ stored }: Machine) =>
+    (await stored()).workspaces.p1!.chapters.map(({ id }) => id.slice(1)).join('')
+  await move(a, ['c2', 0])
+  await move(b, ['c5', 4])
+  await confirmAndPublish(b)
+  await retrySync(a)
+  expect([await orderOf(a), notices(a)]).toEqual(['201354', []])
+  expect(await preview(a)).toMatchObject({ orderChanged: true })
+
+  await move(a, ['c5', 0])
+  await move(b, ['c5', 1])
+  await confirmAndPublish(b)
+  await retrySync(a)
+  expect([await orderOf(a), notices(a)]).toEqual([
+    '205134',
+    ['“第5章”的位置在别处也调整过，已采用云端的顺序；其余调整不变'],
+  ])
+  await confirmAndPublish(a)
+  await retrySync(b)
+  expect(await orderOf(b)).toBe('205134')
 })
 
 it('the name of a volume goes with its chapters, and stays where somebody has named it himself', async () => {
@@ -100,6 +137,7 @@ it('the name of a volume goes with its chapters, and stays where somebody has na
   expect(await confirmAndPublish(b)).toMatchObject({ result: { verified: true } })
   await retrySync(a)
   expect([await titlesOf(a), await titlesOf(b)]).toEqual([['风雪'], ['乙的叫法']])
+  expect(notices(b)).toEqual(['“乙的叫法（团队版：风雪）”在两处都改过名；本机仍用自己的名字，队友看到的是团队版'])
   const sent = patches().flatMap(({ volumeTitles }) => volumeTitles ?? [])
   expect(sent).toEqual([{ v2: '雪夜' }, { v2: '雪夜归人' }, { v2: '风雪' }])
 

@@ -54,14 +54,13 @@ interface LocalBook {
 }
 
 interface PreparedPublication extends LocalBook {
-  /** By chapter the text that the team has so far. */
-  teamTexts: ReadonlyMap<string, unknown>
+  /** What the team has so far, by id. */
+  teamChapters: ReadonlyMap<string, unknown>
   binding: WorkspaceCloudProjectBinding
   plan: CanonicalChapterPublicationPlan
 }
 
 const titleOf = (chapter: WorkspaceCloudEntity) => asText(payloadRecord(chapter)?.title)
-const textOf = (chapter: WorkspaceCloudEntity) => payloadRecord(chapter)?.content
 const isChapter = ({ entityType }: WorkspaceCloudEntity) => entityType === 'chapter'
 
 /**
@@ -162,13 +161,15 @@ export function createCanonicalPublication(context: CloudSyncContext) {
       const plan = planOf(db, binding, book, remote)
       const stays = copies.map((copy) => `“${titleOf(copy)}”只留在本机，去掉标题里的“（冲突副本）”后才会发布`)
       const warnings = [...plan.summary.warnings, ...conflictWarnings(db, projectId, plan), ...stays]
-      const teamTexts = new Map(remote.entities.filter(isChapter).map((chapter) => [chapter.entityId, textOf(chapter)]))
-      return { ...book, binding, teamTexts, plan: { ...plan, summary: { ...plan.summary, warnings } } }
+      const teamChapters = new Map(
+        remote.entities.filter(isChapter).map(({ entityId, payload }) => [entityId, payload]),
+      )
+      return { ...book, binding, teamChapters, plan: { ...plan, summary: { ...plan.summary, warnings } } }
     })
   }
 
   async function sendChunk(
-    { binding, plan, teamTexts }: PreparedPublication,
+    { binding, plan, teamChapters }: PreparedPublication,
     chunkIndex: number,
     changes: WorkspaceEntityChange[],
     beside: Pick<PatchRequest, 'listOrder' | 'volumeTitles'>,
@@ -196,10 +197,8 @@ export function createCanonicalPublication(context: CloudSyncContext) {
         const push = { localProjectId: projectId, cloudProjectId, revision, cursor: asText(answer.cursor) }
         markProjectPushed(db, { ...push, syncedEntities: accepted })
         closePublishedConflicts(db, projectId, accepted)
-        for (const chapter of accepted) {
-          const former = teamTexts.get(chapter.entityId)
-          notePublishedText(db, projectId, chapter.entityId, { content: textOf(chapter), former })
-        }
+        for (const { entityId, payload } of accepted)
+          notePublishedText(db, projectId, entityId, { chapter: payload, former: teamChapters.get(entityId) })
       }
       if (beside.listOrder) noteListOrderOfCloud(db, projectId, beside.listOrder)
       recordCloudWorkspaceConflicts(db, conflicts)

@@ -2,11 +2,10 @@ import { randomUUID } from 'node:crypto'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { assertSyncActive } from '@shared/cloud-sync/binding'
 import { WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION } from '@shared/cloud-sync/contract'
-import { payloadRecord } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import { inListOrder } from '@shared/cloud-sync/list-order'
 import type { CloudListOrder } from '@shared/cloud-sync/wire'
-import { asRecord, asText, finiteNumber, nowIso } from '@shared/values'
+import { asText, finiteNumber, nowIso } from '@shared/values'
 import type { CloudSyncContext } from '../context'
 import { noteListOrderOfCloud, readListOrder, readListOrderOfCloud } from '../entities/list-order'
 import { cloudEntityToPatch } from '../entities/model'
@@ -55,7 +54,7 @@ export async function sendCanonicalChapter(
     const conflict = readOpenCloudWorkspaceConflicts(db, projectId).find(
       (open) => entityKey(open) === entityKey(record),
     )
-    const former = asRecord(conflict?.remotePayload).content
+    const former = conflict?.remotePayload
     return { binding, entity, former, baseRevision: Math.max(binding.cloudRevision, known), listOrder, volumeTitles }
   })
   const db = await workspace.ensureWorkspaceDb()
@@ -87,7 +86,7 @@ export async function sendCanonicalChapter(
     cursor: asText(answer.cursor),
     syncedEntities: [entity],
   })
-  notePublishedText(db, projectId, chapterId, { content: payloadRecord(entity)?.content, former })
+  notePublishedText(db, projectId, chapterId, { chapter: entity.payload, former })
   // Only to bring the position of the project up to date, which any later pull does too.
   await pullCloudChangesForBoundProject(context, binding.cloudProjectId).catch(() => {})
   return []

@@ -14,6 +14,7 @@ import { placeVolumesOfTeam, readListOrder, readListOrderOfCloud } from '../enti
 import { cloudEntityToPatch, semanticHashOf, toEntity } from '../entities/model'
 import { upsertWorkspaceEntityRow } from '../entities/rows'
 import { WORKSPACE_ENTITY_SQLITE_TABLE } from '../entities/tables'
+import type { PullNews } from '../pull/news'
 import { noteAgreedPayloads, readAgreedPayload } from '../state/agreed'
 import { isUnchangedSinceSync, readSyncRow, writeHashes } from '../state/dirty'
 
@@ -133,26 +134,28 @@ function readPublishedVolumes(db: SqliteDatabase, projectId: string): string[] {
 
 /**
  * Takes over the names that the team has given since. One that the author has given himself stays, and is noted, so that
- * it does not go to the others with his next chapter. Answers the ids of the renamed volumes.
+ * it does not go to the others with his next chapter. Answers the ids of the renamed volumes, and what to tell of the others.
  */
-export function takeVolumeTitles(db: SqliteDatabase, projectId: string, titles: VolumeTitles): string[] {
-  if (Object.keys(titles).length === 0) return []
-  const named = readPublishedVolumes(db, projectId).filter((entityId) => titles[entityId])
-  if (named.length === 0) return []
+export function takeVolumeTitles(db: SqliteDatabase, projectId: string, titles: VolumeTitles) {
+  const renamed: string[] = []
+  const news: PullNews[] = []
+  const named = Object.keys(titles).length > 0 ? readPublishedVolumes(db, projectId).filter((id) => titles[id]) : []
   const records = named.map((entityId) => ({ entityType, entityId }))
-  return buildWorkspaceCloudEntities(db, projectId, { records }).flatMap((volume) => {
+  for (const volume of records.length > 0 ? buildWorkspaceCloudEntities(db, projectId, { records }) : []) {
     const { entityId } = volume
     const [own, title] = [titleOf(volume), titles[entityId]]
     const agreed = readAgreedPayload(db, volume, [])
-    if (agreed?.title === title) return []
+    if (agreed?.title === title) continue
     const isInStep = isUnchanged(db, volume)
     const follows = own === title || isUnnamedVolume(own) || (agreed ? own === agreed.title : isInStep)
     const payload = { title, ...(!follows && { keptTitle: own }) }
     noteAgreedPayloads(db, projectId, [{ ...volume, payload }])
-    if (!follows || own === title) return []
+    if (!follows) news.push({ kind: 'named', payload: { title: `${own}（团队版：${title}）` } })
+    if (!follows || own === title) continue
     updateRow(db, WORKSPACE_ENTITY_SQLITE_TABLE[entityType].target, { project_id: projectId, id: entityId, title })
-    const [renamed] = buildWorkspaceCloudEntities(db, projectId, { records: [volume] })
-    if (renamed && isInStep) writeHashes(db, renamed, semanticHashOf(renamed), false)
-    return [entityId]
-  })
+    const [stored] = buildWorkspaceCloudEntities(db, projectId, { records: [volume] })
+    if (stored && isInStep) writeHashes(db, stored, semanticHashOf(stored), false)
+    renamed.push(entityId)
+  }
+  return { renamed, news }
 }

@@ -28,12 +28,13 @@ it.each([
 })
 
 it.each([
-  ['others have only added', ['c1', 'c2', 'c3', 'new'], ['c3', 'new', 'c1', 'c2']],
-  ['others have arranged them, too', ['c2', 'c1', 'c3', 'new'], ['c2', 'c1', 'c3', 'new']],
-])('chapters that were arranged here stay so while %s', async (_, ofCloud, expected) => {
+  ['while others only add', ['c1', 'c2', 'c3', 'new'], ['c3', 'c1', 'c2', 'new']],
+  ['beside one that others have moved', ['c2', 'c1', 'c3', 'new'], ['c3', 'c2', 'c1', 'new']],
+  ['unless others have moved the same', ['c1', 'c3', 'c2', 'new'], ['c1', 'c3', 'c2', 'new'], ['c3']],
+])('a chapter that was moved here stays there, %s', async (_, ofCloud, expected, movedBack: string[] = []) => {
   const chapters = ['c3', 'c1', 'c2', 'new'].map((id) => aChapter({ id }))
   const { db } = await openBoundWorkspace('team', aPayload({ chapters }))
   noteListOrderOfCloud(db, 'p1', { chapters: ['c1', 'c2', 'c3'] })
-  applyListOrderOfCloud(db, 'p1', { chapters: ofCloud })
+  expect(applyListOrderOfCloud(db, 'p1', { chapters: ofCloud }).map(({ id }) => id)).toEqual(movedBack)
   expect(readListOrder(db, 'p1').chapters).toEqual(expected)
 })

@@ -1,9 +1,9 @@
 // Chapters, volumes and plot threads stand in an order that none of their records carries. It travels beside them.
 import type { SqliteDatabase } from '@main/support/sqlite'
-import { cellText } from '@main/workspace/rows/codec'
+import { cellText, type Row } from '@main/workspace/rows/codec'
 import { selectRow, statement } from '@main/workspace/rows/statements'
 import { TABLES, type Table } from '@main/workspace/rows/tables'
-import { joinedOrder } from '@shared/changes/joined-order'
+import { joinedOrder, movedApart } from '@shared/changes/joined-order'
 import { inListOrder } from '@shared/cloud-sync/list-order'
 import type { CloudListOrder } from '@shared/cloud-sync/wire'
 import { volumeNumberOf } from '@shared/outline/find-volume'
@@ -126,11 +126,12 @@ export function numberPlaces(db: SqliteDatabase, projectId: string): void {
 }
 
 /**
- * Sorts the lists of a project by an order from the cloud, once the records of the pull are written. One whose order there
- * is not new stays as it was arranged here, also where others have only added and deleted.
+ * Sorts the lists of a project by an order from the cloud, once the records of the pull are written. What was moved here
+ * stays so, unless others have moved the same: these rows are answered.
  */
-export function applyListOrderOfCloud(db: SqliteDatabase, projectId: string, order: CloudListOrder): void {
+export function applyListOrderOfCloud(db: SqliteDatabase, projectId: string, order: CloudListOrder): Row[] {
   const known = readListOrderOfCloud(db, projectId)
+  const movedBack: Row[] = []
   for (const [name, table] of Object.entries(LISTS)) {
     if (isSameValue(known[name], order[name])) continue
     const ids = readIds(db, projectId, table)
@@ -140,6 +141,9 @@ export function applyListOrderOfCloud(db: SqliteDatabase, projectId: string, ord
     const arrangedHere = ids.filter((id) => heard.has(id) || !named.has(id))
     const goesBefore = ADDED_BEFORE[name]?.(db, projectId)
     arrange(db, projectId, table, joinedOrder(before, arrangedHere, ofCloud, 'yields', goesBefore))
+    const apart = movedApart(before, arrangedHere, ofCloud)
+    movedBack.push(...apart.map((id) => selectRow(db, table, { project_id: projectId, id }) ?? {}))
   }
   noteListOrderOfCloud(db, projectId, order)
+  return movedBack
 }

@@ -1,6 +1,7 @@
 import { selectRow, statement } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
 import type { RequestOf } from '@shared/channels'
+import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import { readVolumeTitles } from '@shared/cloud-sync/volume-titles'
 import type { CloudProjectRecord } from '@shared/cloud-sync/wire'
@@ -9,6 +10,8 @@ import { asText, trimmedText } from '@shared/values'
 import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'
 import { backUpBeforeCloudSync } from '../backup'
 import type { CloudSyncContext } from '../context'
+import { noteListOrderOfCloud } from '../entities/list-order'
+import { parentsOf } from '../entities/rows'
 import { applyWorkspaceEntityPatches } from '../pull/apply'
 import { tellNews } from '../pull/news'
 import { keepOrphans } from '../pull/orphans'
@@ -24,7 +27,7 @@ const ID_TAKEN = '本机无法使用这部云端作品的标识，未打开'
 
 export interface OpenedProject {
   localProjectId: string
-  /** Entity keys of the records that could not be written, such as a relation to a character that is gone. */
+  /** Entity keys of the records that could not be written, but for what belongs to something that was deleted. */
   skippedEntities: string[]
 }
 
@@ -66,11 +69,16 @@ async function takeProject(
           syncedEntities,
         }),
     )
+    // Only now there is a place for it. Without it, what is moved here next would count as the cloud's.
+    if (listOrder) noteListOrderOfCloud(db, localProjectId, listOrder)
     keepOrphans(db, skipped)
     if (!selectRow(db, TABLES.projects, { id: localProjectId })) throw new Error('云端作品内容不完整，未打开')
+    const deleted = new Set(entities.filter((entity) => entity.deleted).map(entityKey))
+    const isMissed = (entity: WorkspaceCloudEntity) =>
+      !parentsOf(entity).some((parent) => deleted.has(entityKey(parent)))
     return {
       localProjectId,
-      skippedEntities: skipped.map(entityKey),
+      skippedEntities: skipped.filter(isMissed).map(entityKey),
       patches: [{ ...patch, ...(notice && { notice }) }],
     }
   })

@@ -59,13 +59,19 @@ it.each([
 })
 
 it.each([
-  ['copy', '第1章：开篇（冲突副本）<p>乙稿</p>'],
-  ['remote', '第1章：开篇<p>乙稿</p>'],
-] as const)('with "%s" the cloud’s text is taken, and the local one is a version', async (resolution, version) => {
+  ['copy', '第1章：开篇（冲突副本）'],
+  ['remote', '第1章：开篇'],
+] as const)('with "%s" the cloud’s texts are taken, and the local ones are versions', async (resolution, title) => {
   const { b, conflictId } = await openContested()
+  await edit(b, (page) => editChapter(page, 'c1', { humanizedContent: '乙改过的稿' }))
   const answer = await b.channels.invoke('resolveWorkspaceCloudConflict', { conflictId, resolution })
   expect(answer).toMatchObject({ success: true, result: { resolved: true } })
-  expect(await readBook(b)).toEqual({ text: '<p>甲稿</p>', versions: [version] })
+  const { text, versions } = await readBook(b)
+  expect([text, ...versions.sort()]).toEqual([
+    '<p>甲稿</p>',
+    `${title}<p>乙稿</p>`,
+    `${title}（去 AI 版）<p>乙改过的稿</p>`,
+  ])
   expect(await retrySync(b)).toMatchObject({ state: { status: 'synced', conflictCount: 0 } })
 })
 

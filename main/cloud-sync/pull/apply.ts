@@ -19,6 +19,7 @@ import { readDirtySyncRows, type SyncRow, settleDirtyEntities } from '../state/d
 import { recordPatchLog } from '../state/logs'
 import { applyWorkspaceEntityChangesInDependencyOrder } from './apply-order'
 import { carryEpisodesToItems, itemsOfDeletedEpisodes } from './episode-items'
+import type { PullNews } from './news'
 import { createPagePatch } from './page-patch'
 
 export interface IncomingRecords {
@@ -37,6 +38,8 @@ export interface AppliedRecords {
   applied: WorkspaceCloudEntity[]
   /** Their parent is missing here, their id is taken, or they were no records. */
   skipped: WorkspaceCloudEntity[]
+  /** What has become of names and places that were given here. */
+  news: PullNews[]
   /** For the pages. */
   patch: PagePatch
 }
@@ -122,7 +125,7 @@ export function applyWorkspaceEntityPatches(
     if (listed) placeReturnedRecords(db, projectId, listed)
     const volumes = addNamedVolumes(db, projectId, volumeTitles, listOrder)
     written.push(...volumes.made)
-    if (listOrder) applyListOrderOfCloud(db, projectId, listOrder)
+    const movedBack = listOrder ? applyListOrderOfCloud(db, projectId, listOrder) : []
     if (written.some(({ entityType }) => LISTED_TYPES.includes(entityType))) numberPlaces(db, projectId)
 
     const isArriving = ({ op, entityType, entityId }: WorkspaceEntityChange) =>
@@ -150,7 +153,8 @@ export function applyWorkspaceEntityPatches(
       return { ...(stored.get(entityKey(change)) ?? patchToCloudEntity(change)), remotePayloadHash }
     })
     mark(applied)
-    outline.push(...takeVolumeTitles(db, projectId, volumeTitles).map(ofOutline('upsert', 'outline_volume')))
+    const named = takeVolumeTitles(db, projectId, volumeTitles)
+    outline.push(...named.renamed.map(ofOutline('upsert', 'outline_volume')))
     settleSideMarks(db, projectId, dirtyBefore)
     for (const { entityType, entityId } of written) {
       if (entityType === 'scene_location') restoreMergedSceneCloudTombstone(db, projectId, entityId)
@@ -160,6 +164,7 @@ export function applyWorkspaceEntityPatches(
     return {
       applied,
       skipped,
+      news: [...movedBack.map((payload) => ({ kind: 'moved', payload }) as const), ...named.news],
       patch: createPagePatch(db, projectId, [...written, ...ties, ...outline], { writtenBodies, sortedTypes }),
     }
   })

@@ -13,7 +13,7 @@ import type { CloudReportedConflict } from '@shared/cloud-sync/wire'
 import type { WorkspaceImageOperation } from '@shared/images/list-operations'
 import { withWaitingImageOperation, workspaceEntityImagePaths } from '@shared/images/payload-images'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
-import { conflictCopyTitle } from '@shared/text/title-marks'
+import { conflictCopyTitle, humanizedTitle } from '@shared/text/title-marks'
 import { asRecord, asText, type UnknownRecord } from '@shared/values'
 import { buildWorkspaceCloudEntities } from '../entities/build'
 import { readChapterBelongings } from '../entities/chapter-belongings'
@@ -24,7 +24,7 @@ import { readAgreedPayload } from '../state/agreed'
 import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
 import { isUnchangedSinceSync, isUneditedSinceSync, readSyncRow, type SyncRow } from '../state/dirty'
 import { readActiveCloudWorkspaceOutboxOperation } from '../state/outbox'
-import { isOwnTextReplaced } from '../state/own-texts'
+import { CHAPTER_TEXTS, type ChapterText, findReplacedOwnTexts } from '../state/own-texts'
 import { readSent } from '../state/sent'
 import type { MakerOfChapter } from './maker'
 import type { PullNews } from './news'
@@ -35,7 +35,6 @@ import { withoutDeletedVoices, withUnsentVoices } from './unsent-voices'
 const KEPT_AS_TEXTS = ['chapter', 'chapter_parallel_document']
 /** The cloud's deletion of a file stands, and the one of the project never reaches this machine's copy. */
 const NEVER_KEPT = ['asset', 'project']
-const CHAPTER_TEXTS = ['content', 'humanizedContent']
 /** They are decided about first, since others share their fate. */
 const WITH_BELONGINGS = ['chapter', 'character', 'organization']
 
@@ -81,6 +80,12 @@ export interface MergeSources {
 function withImageOperation(entity: WorkspaceCloudEntity, imageOperation: WorkspaceImageOperation) {
   const payload = withWaitingImageOperation(entity.entityType, entity.payload, imageOperation)
   return { ...entity, payload, payloadHash: hashPayload(payload), imageOperation }
+}
+
+/** The chapter as the notice of one of its texts names it. */
+function namedBy(text: ChapterText, payload: unknown) {
+  const chapter = asRecord(payload)
+  return text === 'content' ? chapter : { ...chapter, title: humanizedTitle(asText(chapter.title)) }
 }
 
 const gone = (entity: WorkspaceCloudEntity | undefined) => !entity || entity.deleted
@@ -191,13 +196,16 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     if (!entitiesSemanticallyMatch(joined, entity)) merge.keepLocalDirtyEntityKeys.add(key)
     if (contested.length === 0) return
     noteConflict(entity, local, false)
+    const isText = (field: string | undefined) => !field || CHAPTER_TEXTS.some((text) => text === field)
     const isKeptAsText = KEPT_AS_TEXTS.includes(entity.entityType)
-    const lost = contested.filter(({ path }) => !isKeptAsText || (path.length > 0 && path[0] !== 'content'))
+    const lost = contested.filter(({ path }) => !isKeptAsText || !isText(path[0]))
     if (lost.length > 0) merge.replaced.push({ payload: joined.payload, lost })
-    const isRewritten = contested.some(({ path: [field = 'content'] }) => field === 'content')
-    const isKeptAsVersion = entity.entityType === 'chapter' && getChapterCharacterCount(own.content) > 0
-    if (isRewritten && isKeptAsVersion && own.content !== payload.content)
-      merge.news.push({ kind: 'rewritten', payload: joined.payload })
+    if (entity.entityType !== 'chapter') return
+    for (const text of CHAPTER_TEXTS) {
+      const isRewritten = contested.some(({ path: [field = text] }) => field === text) && own[text] !== payload[text]
+      if (isRewritten && getChapterCharacterCount(own[text]) > 0)
+        merge.news.push({ kind: 'rewritten', payload: namedBy(text, joined.payload) })
+    }
   }
 
   /** Whoever only renames a chapter, or sums it up, has no quarrel with those who are writing in it. */
@@ -256,11 +264,11 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     const isUntouched = (own: WorkspaceCloudEntity) => (deleted ? isUneditedSinceSync(db, own) : isUnchanged(own, row))
     if (local ? isUntouched(local) : !(wasDeletedHere && row?.dirty)) {
       if (local && entityType === 'chapter' && ownerType === 'team') {
-        const texts = { held: asRecord(local.payload).content, next: asRecord(entity.payload).content }
         const maker = makerOf?.(entity.entityId)
         const by = maker?.name
-        const isOwn = !maker?.isAuthor && isOwnTextReplaced(db, projectId, entity.entityId, texts)
-        if (deleted && isOwn) {
+        const texts = { held: local.payload, next: entity.payload }
+        const replaced = maker?.isAuthor ? [] : findReplacedOwnTexts(db, projectId, entity.entityId, texts)
+        if (deleted && replaced.length > 0) {
           keepDraft(entity)
           for (const belonging of readChapterBelongings(db, projectId, local.entityId))
             staying.add(entityKey(belonging))
@@ -269,7 +277,8 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
           return
         }
         if (deleted) merge.news.push({ kind: 'deleted', payload: local.payload, by })
-        else if (isOwn) merge.news.push({ kind: 'superseded', payload: local.payload, by })
+        for (const text of deleted ? [] : replaced)
+          merge.news.push({ kind: 'superseded', payload: namedBy(text, local.payload), by })
       }
       takeCloudSide()
       return

@@ -303,6 +303,17 @@ describe('when both sides have changed a record', () => {
       { text: ['<p>队友的</p>', '<p>二</p>'], versions: ['<p>我的</p>'], open: 0 },
     ],
     [
+      'keeps the de-AI text of a personal chapter likewise, and leaves its manuscript alone',
+      'personal',
+      (_, page) => editChapter(page, 'c1', { humanizedContent: '我的' }),
+      ({ edited }) => edited('chapter', 'c1', { humanizedContent: '队友的' }),
+      {
+        text: ['<p>初稿</p>', '<p>二</p>'],
+        versions: ['<p>我的</p>'],
+        log: [expect.stringContaining('（去 AI 版）”的正文在别处也改过')],
+      },
+    ],
+    [
       'keeps a chapter whose documents nobody has sent',
       'personal',
       editSplit,

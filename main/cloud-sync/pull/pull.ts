@@ -43,7 +43,7 @@ import { readBlankTwins } from './episode-items'
 import { logLostTies } from './lost-ties'
 import { readMakers } from './maker'
 import { type MergeConflict, type MergeSources, mergeBoundCloudWorkspaceProject } from './merge'
-import { tellNews } from './news'
+import { type PullNews, tellNews } from './news'
 import { keepOrphans, takeOrphans } from './orphans'
 import { createPagePatch } from './page-patch'
 import { logReplacedRecord } from './replaced-record'
@@ -191,14 +191,19 @@ function takeIn(
     localProjectId,
     merge.incoming.filter((entity) => isPublished(entity) || settled.has(entityKey(entity))),
   )
-  const notice = tellNews(db, localProjectId, [
+  const news: PullNews[] = [
     ...merge.news,
     ...noteUnread(db, remote),
     ...logLostTies(db, localProjectId, [...merge.incoming, ...removed]),
     ...replaced.map(({ payload }) => ({ kind: 'replaced', payload }) as const),
-  ])
+  ]
   const listOrder = project?.listOrder
-  const { applied, skipped, patch } = applyWorkspaceEntityPatches(
+  const {
+    applied,
+    skipped,
+    news: ofArrangement,
+    patch,
+  } = applyWorkspaceEntityPatches(
     db,
     {
       localProjectId,
@@ -220,6 +225,7 @@ function takeIn(
         advanceProjectRevision,
       }),
   )
+  const notice = tellNews(db, localProjectId, [...news, ...ofArrangement])
   noteAgreedPayloads(
     db,
     localProjectId,

@@ -3,6 +3,7 @@ import { keepChapterVersion, readStoredChapter } from '@main/workspace/chapters'
 import { cellText } from '@main/workspace/rows/codec'
 import { insertRow, selectRow, updateRow } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
+import { asHumanized } from '@shared/chapters/normalize'
 import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { conflictCopyTitle } from '@shared/text/title-marks'
@@ -23,8 +24,8 @@ function copyDocument(db: SqliteDatabase, projectId: string, entity: Replacement
 }
 
 /**
- * Where the cloud's text of a chapter is about to replace another one, that becomes a version. As a copy it is kept even
- * when it is the same, under a title that says so.
+ * Where the cloud's text of a chapter is about to replace another one, that becomes a version, as does its de-AI text. As a
+ * copy the manuscript is kept even when it is the same, under a title that says so.
  */
 export function keepReplacedTexts(
   db: SqliteDatabase,
@@ -35,12 +36,17 @@ export function keepReplacedTexts(
   const kept = entities.flatMap((entity) => {
     if (entity.entityType === 'chapter_parallel_document') return copyDocument(db, projectId, entity)
     if (entity.entityType !== 'chapter' || entity.deleted) return []
-    const chapter = readStoredChapter(db, projectId, entity.entityId)
-    if (!chapter) return []
-    const title = asCopy ? conflictCopyTitle(chapter.title) : chapter.title
-    const isSame = chapter.content === asText(payloadRecord(entity)?.content)
-    if (getChapterCharacterCount(chapter.content) === 0 || (isSame && !asCopy)) return []
-    return [{ entityType: 'chapter_version', entityId: keepChapterVersion(db, projectId, { ...chapter, title }) }]
+    const stored = readStoredChapter(db, projectId, entity.entityId)
+    if (!stored) return []
+    const chapter = asCopy ? { ...stored, title: conflictCopyTitle(stored.title) } : stored
+    const next = payloadRecord(entity)
+    const replaced = [
+      ...(asCopy || chapter.content !== asText(next?.content) ? [chapter] : []),
+      ...(chapter.humanizedContent !== asText(next?.humanizedContent) ? [asHumanized(chapter)] : []),
+    ]
+    return replaced
+      .filter(({ content }) => getChapterCharacterCount(content) > 0)
+      .map((text) => ({ entityType: 'chapter_version', entityId: keepChapterVersion(db, projectId, text) }))
   })
   if (kept.length === 0) return []
   const updatedAt = nowIso()

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { openBoundWorkspace } from '../testing'
-import { isOwnTextReplaced, notePublishedText } from './own-texts'
+import { findReplacedOwnTexts, notePublishedText } from './own-texts'
 
 const BOOK = ['雨下了一夜，河水漫上台阶。', '他把信藏进袖口，没有回头。', '船家问他去哪里。', '“去北边。”他说。']
 const ADDED = '柜子里还有一盏灯，灯芯是湿的'
@@ -14,9 +14,13 @@ it.each([
   ['the chapter itself', '', true],
 ])('whoever published a text hears when somebody takes away %s', async (_, next, expected) => {
   const { db } = await openBoundWorkspace('team')
-  const held = asText(...BOOK, ADDED)
-  notePublishedText(db, 'p1', 'c1', { content: asText(...BOOK), former: '' })
-  notePublishedText(db, 'p1', 'c1', { content: held, former: asText(...BOOK) })
-  expect(isOwnTextReplaced(db, 'p1', 'c1', { held, next: asText(...next.split('|')) })).toBe(expected)
-  expect(isOwnTextReplaced(db, 'p1', 'c2', { held, next })).toBe(false)
+  for (const text of ['content', 'humanizedContent'] as const) {
+    const chapter = (...paragraphs: string[]) => ({ [text]: asText(...paragraphs) })
+    const held = chapter(...BOOK, ADDED)
+    notePublishedText(db, 'p1', text, { chapter: chapter(...BOOK) })
+    notePublishedText(db, 'p1', text, { chapter: held, former: chapter(...BOOK) })
+    const texts = { held, next: chapter(...next.split('|')) }
+    expect(findReplacedOwnTexts(db, 'p1', text, texts)).toEqual(expected ? [text] : [])
+    expect(findReplacedOwnTexts(db, 'p1', 'another', texts)).toEqual([])
+  }
 })

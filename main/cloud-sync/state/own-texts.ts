@@ -8,6 +8,9 @@ import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { asRecord, parseJson, trimmedList } from '@shared/values'
 
 const TABLE = { name: 'cloud_sync_own_texts', key: ['project_id', 'chapter_id'] }
+const COLUMNS = { content: 'texts_json', humanizedContent: 'humanized_texts_json' }
+export type ChapterText = keyof typeof COLUMNS
+export const CHAPTER_TEXTS: readonly ChapterText[] = ['content', 'humanizedContent']
 /** Of the publications of one chapter. */
 const KEPT = 20
 /** A correction leaves more than this of what was written. */
@@ -17,23 +20,29 @@ const clausesOf = (text: string) => text.split(/[\s\p{P}]+/u).filter(Boolean)
 const plainClauses = (content: unknown) => clausesOf(getPlainTextFromEditorContent(content))
 const lengthOf = (clauses: readonly string[]) => clauses.join('').length
 
-function read(db: SqliteDatabase, projectId: string, chapterId: string): string[] {
+function read(db: SqliteDatabase, projectId: string, chapterId: string): Record<ChapterText, string[]> {
   const row = selectRow(db, TABLE, { project_id: projectId, chapter_id: chapterId })
-  return row ? trimmedList(parseJson(row.texts_json)) : []
+  const textsOf = (text: ChapterText) => trimmedList(parseJson(row?.[COLUMNS[text]]))
+  return { content: textsOf('content'), humanizedContent: textsOf('humanizedContent') }
 }
 
-/** `former` is what the team had until then. */
+/** `chapter` is the published record, and `former` what the team had until then. */
 export function notePublishedText(
   db: SqliteDatabase,
   projectId: string,
   chapterId: string,
-  { content, former }: { content: unknown; former: unknown },
+  { chapter, former }: { chapter: unknown; former?: unknown },
 ): void {
-  const known = new Set(plainClauses(former))
-  const written = plainClauses(content).filter((clause) => !known.has(clause))
+  const noted = read(db, projectId, chapterId)
+  const written = CHAPTER_TEXTS.flatMap((text) => {
+    const known = new Set(plainClauses(asRecord(former)[text]))
+    const own = plainClauses(asRecord(chapter)[text]).filter((clause) => !known.has(clause))
+    return own.length > 0 ? { text, texts: [own.join('\n'), ...noted[text]].slice(0, KEPT) } : []
+  })
   if (written.length === 0) return
-  const texts = [written.join('\n'), ...read(db, projectId, chapterId)].slice(0, KEPT)
-  upsertRow(db, TABLE, { project_id: projectId, chapter_id: chapterId, texts_json: JSON.stringify(texts) })
+  for (const { text, texts } of written) noted[text] = texts
+  const columns = CHAPTER_TEXTS.map((text) => [COLUMNS[text], JSON.stringify(noted[text])])
+  upsertRow(db, TABLE, { project_id: projectId, chapter_id: chapterId, ...Object.fromEntries(columns) })
 }
 
 /** A whole book becomes a team's. */
@@ -44,8 +53,7 @@ export function notePublishedBook(
 ): void {
   inTransaction(db, () => {
     for (const { entityType, entityId, payload } of entities)
-      if (entityType === 'chapter')
-        notePublishedText(db, projectId, entityId, { content: asRecord(payload).content, former: '' })
+      if (entityType === 'chapter') notePublishedText(db, projectId, entityId, { chapter: payload })
   })
 }
 
@@ -56,18 +64,20 @@ export const readPublishersChapters = (db: SqliteDatabase, projectId: string): S
       .map((row) => cellText(row.chapter_id)),
   )
 
-/** Whether a text that was published from here, and still stands in the chapter, is gone from what takes its place. */
-export function isOwnTextReplaced(
+/** Which texts of a chapter were published from here, still stand in it, and are gone from what takes its place. */
+export function findReplacedOwnTexts(
   db: SqliteDatabase,
   projectId: string,
   chapterId: string,
   { held, next }: { held: unknown; next: unknown },
-): boolean {
-  const texts = read(db, projectId, chapterId)
-  if (texts.length === 0) return false
-  const [present, staying] = [new Set(plainClauses(held)), new Set(plainClauses(next))]
-  return texts.some((text) => {
-    const own = clausesOf(text).filter((clause) => present.has(clause))
-    return lengthOf(own.filter((clause) => staying.has(clause))) < lengthOf(own) * LEFT_BY_CORRECTION
+): ChapterText[] {
+  const noted = read(db, projectId, chapterId)
+  return CHAPTER_TEXTS.filter((text) => {
+    if (noted[text].length === 0) return false
+    const [present, staying] = [held, next].map((chapter) => new Set(plainClauses(asRecord(chapter)[text])))
+    return noted[text].some((published) => {
+      const own = clausesOf(published).filter((clause) => present!.has(clause))
+      return lengthOf(own.filter((clause) => staying!.has(clause))) < lengthOf(own) * LEFT_BY_CORRECTION
+    })
   })
 }

@@ -2,11 +2,13 @@
 
 import { NotAcceptedError } from '@main/ai/model/relay/patient-fetch'
 import { CONTEXT_BUDGET_EXCEEDED } from '@main/ai/model/tool-agent/request-size'
+import { fateOf } from '@shared/ai/fate'
+import { refusalIn, refusedBy } from '@shared/ai/refusal'
 import { tellsOfBalance } from '@shared/cloud/balance'
 import { ContentValidationError, PromptBudgetError } from '@shared/long-text-decomposition/content-errors'
 import { formatLongTextSchemaIssues } from '@shared/long-text-decomposition/schema-issues'
 import { OUTPUT_BUDGET_EXHAUSTED } from '@shared/long-text-decomposition/vocabulary'
-import { asRecord, errorCode, errorMessage, isOneOf } from '@shared/values'
+import { asRecord, errorCode, errorMessage } from '@shared/values'
 import { z } from 'zod'
 import type { LongTextDiagnosticInput, LongTextFailure } from '../store/api'
 import { ModelBudgetError } from './budget'
@@ -41,7 +43,9 @@ function diagnosticOf(error: unknown, { rawText }: AttemptFacts): LongTextDiagno
   return finding && { ...finding, details, rawText }
 }
 
-export function describeFailure(error: unknown, facts: AttemptFacts, isCoordinator: boolean): LongTextFailure {
+export function describeFailure(given: unknown, facts: AttemptFacts, isCoordinator: boolean): LongTextFailure {
+  const refusal = findingOf(given) && refusalIn(facts.rawText ?? '')
+  const error = refusal ? refusedBy(refusal) : given
   const diagnostic = diagnosticOf(error, facts)
   const finding = findingOf(error)
   const message = error instanceof z.ZodError ? `${finding?.message}：${diagnostic?.details?.join('；')}` : error
@@ -55,6 +59,7 @@ export function describeFailure(error: unknown, facts: AttemptFacts, isCoordinat
     error instanceof ModelBudgetError ||
     error instanceof PromptBudgetError ||
     failure.code === OUTPUT_BUDGET_EXHAUSTED ||
-    isOneOf(asRecord(error).statusCode, [400, 404, 422])
+    fateOf(error) === 'refused' ||
+    asRecord(error).statusCode === 404
   return { ...failure, retryable: !isFinal }
 }

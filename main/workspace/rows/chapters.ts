@@ -118,6 +118,8 @@ export const parallelDocumentCodec: Codec<ChapterParallelDocument> = {
       storyboardSoftCheck: document.storyboardSoftCheck,
       storyboardUserPrompt: document.storyboardUserPrompt,
       isEdited: document.isEdited,
+      sourceMark: document.sourceMark,
+      sourceText: document.sourceText,
     } satisfies Record<keyof StoryboardDocumentContext, unknown>),
   }),
   fromRow: (row) => ({ ...asRecord(parseJson(row.storyboard_context_json)), ...documentColumns.fromRow(row) }),

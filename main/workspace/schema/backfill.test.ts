@@ -5,7 +5,7 @@ import { aChapter, aCharacter, aKnowledgeDocument, anOutlineItem, aPayload, aPro
 import { expect, test } from 'vitest'
 import { openSeededWorkspace } from '../testing'
 import { ensureReadTags } from './54-read-tags'
-import { ensurePlanLinks } from './59-plan-links'
+import { ensurePlanLinks } from './60-plan-links'
 
 const unowned = (id: string, members: Partial<KnowledgeDocument>) =>
   aKnowledgeDocument({ id, projectId: '', sourceType: 'reference-chunk', ...members })

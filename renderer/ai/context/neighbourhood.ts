@@ -1,7 +1,7 @@
 // What a draft or the assistant must know of the chapters around it.
 import { chapterWithin } from '@shared/ai/context-budget'
 import type { ChapterEnding, ChapterSummary, OutlineChapterSplit, RelatedChapter } from '@shared/ai/tasks/writing'
-import { chaptersOfBook } from '@shared/chapters/conflict-copy'
+import { chaptersOfBook, neighboursOf } from '@shared/chapters/conflict-copy'
 import { outlineAround } from '@shared/chapters/outline-place'
 import {
   plannedRange,
@@ -22,6 +22,7 @@ const RELATED_CHAPTER_COUNT = 4
 const SUMMARIZED_CHAPTER_COUNT = 12
 const PREVIEW_LENGTH = 800
 const ENDING_LENGTH = 800
+const OPENING_LENGTH = 800
 const ENDING_LINE_LENGTH = 120
 
 type Book = Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'outlineVolumes'>
@@ -39,6 +40,15 @@ function missingBetween(previous: ChapterRecord, chapter: ChapterRecord): Chapte
   return before && number && number > before + 1 ? { first: before + 1, last: number - 1 } : undefined
 }
 
+/**
+ * Whether the story goes on with it. Between two that merely stand side by side, much may still have to be written, and the
+ * first would be told who the murderer is.
+ */
+function isNextTo(chapter: ChapterRecord, next: ChapterRecord): boolean {
+  const [last, number] = [plannedRange(chapter)?.last ?? unitNumberOf(chapter.title), unitNumberOf(next.title)]
+  return last && number ? number === last + 1 : next.volumeId === chapter.volumeId
+}
+
 export async function readNeighbourhood(book: Book, chapter: ChapterRecord, readTexts: ReadTexts) {
   const { outlineItems } = book
   const chapters = chaptersOfBook(book.chapters, chapter.id)
@@ -48,7 +58,8 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   const distant = earlier.slice(0, -RELATED_CHAPTER_COUNT)
   const [opener] = distant
   const summarized = distant.slice(-Math.ceil(roomOnLine(SUMMARIZED_CHAPTER_COUNT)))
-  const next = chapters[position + 1]
+  const { next } = neighboursOf(chapters, chapter.id)
+  const isFollowed = next !== undefined && isNextTo(chapter, next)
 
   const currentOutlineItem = resolveChapterOutlineItem(chapter, outlineItems)
   const volumeItems = outlineItems.filter(({ volumeId }) => volumeId === (currentOutlineItem ?? chapter).volumeId)
@@ -58,8 +69,8 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   const partIndex = parts.findIndex(({ id }) => id === chapter.id)
   const previousParts = parts.slice(0, partIndex).slice(-RELATED_CHAPTER_COUNT)
 
-  const known = new Set([...(opener ? [opener] : []), ...summarized, ...previousParts, ...related])
-  const texts = await readTexts([...known].map(({ id }) => id))
+  const read = [opener, ...summarized, ...previousParts, ...related, isFollowed ? next : undefined]
+  const texts = await readTexts([...new Set(read.flatMap((each) => each?.id ?? []))])
   const textOf = ({ id }: ChapterRecord) => texts.get(id) ?? ''
   const summarize = (each: ChapterRecord): ChapterSummary => ({
     title: each.title,
@@ -111,5 +122,8 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
         }
       : null,
     next: next ? summarize(next) : null,
+    textBehind:
+      isFollowed && textOf(next) ? { title: next.title, openingText: textOf(next).slice(0, OPENING_LENGTH) } : null,
+    lastDistantId: distant.at(-1)?.id,
   }
 }

@@ -1,4 +1,5 @@
 import type { WorkTexts } from '@shared/ai/nearness'
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { findNearestItem } from '@shared/chapters/outline-place'
 import { resolveToldPlot } from '@shared/chapters/outline-summary'
 import type { PlaceInPlan } from '@shared/knowledge/lent-documents'
@@ -10,9 +11,10 @@ const RECENT_CHAPTERS = 12
 
 /** Where the author is in his book, for a task without a chapter of its own: at the open chapter, or else at the last. */
 export function placeInBook(
-  { chapters, outlineItems }: Pick<ProjectWorkspace, 'chapters' | 'outlineItems'>,
+  { chapters: held, outlineItems }: Pick<ProjectWorkspace, 'chapters' | 'outlineItems'>,
   openChapterId: string,
 ) {
+  const chapters = chaptersOfBook(held, openChapterId)
   const open = chapters.findIndex(({ id }) => id === openChapterId)
   const recent = chapters.slice(0, open + 1 || undefined).slice(-RECENT_CHAPTERS)
   const work: WorkTexts = recent

@@ -39,7 +39,11 @@ export function screenplayMaterial(store: AppStore, { projectId, sourceArtifactI
     ? resolveChapterOutlineItem(source, outlineItems)
     : (askedItem(workspace, userPrompt) ?? place.currentOutlineItem)
   const work = [userPrompt, sourceText, current?.summary, ...place.work]
-  const { characters, characterRelationships, worldviewEntries } = storyMaterialAround(workspace, work, source?.id)
+  const { characters, characterRelationships, worldviewEntries, organizations, plotThreads } = storyMaterialAround(
+    workspace,
+    work,
+    source?.id,
+  )
   const project = store.projects.find(({ id }) => id === projectId)
   // A tie may lead to somebody for whom there is no room.
   const nameOf = (characterId: string) => workspace.characters.find(({ id }) => id === characterId)?.name
@@ -61,6 +65,8 @@ export function screenplayMaterial(store: AppStore, { projectId, sourceArtifactI
         ...tie,
       })),
     worldviewEntries,
+    organizations,
+    plotThreads,
     outlineItems: outlineItems.map(({ id, title, conflict, summary }) => ({
       title,
       conflict,

@@ -77,6 +77,8 @@ export function beginFusionRun() {
     forcedSkillIds: projectKind === 'short-drama' ? [SHORT_DRAMA_SKILL_ID] : undefined,
     isThere,
     board,
+    /** Before each order, also in a night's range: the author may have written it meanwhile. */
+    takeOver: () => studio.takeOver(projectId),
     asInProject: (slot: FusionEpisodeSlot) => asInProject(store, slot, projectId),
     /** What the project says of these episodes, beside the board that is told. */
     ofProject: (told: FusionWorkspaceState, numbers: readonly number[], wish: string) => ({

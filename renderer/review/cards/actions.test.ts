@@ -1,6 +1,7 @@
 import type { ChapterEditor } from '@renderer/chapter-studio/editor/chapter-editor'
 import { mainDocumentKey } from '@renderer/chapter-studio/editor/document-key'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { storedMark } from '@shared/chapters/source-mark'
 import { startSession, withCard } from '@shared/review/sessions'
 import type { ShortDramaReviewFinding } from '@shared/review/types'
 import { expect, it, vi } from 'vitest'
@@ -11,7 +12,7 @@ import { keepReview } from '../testing'
 import { createCardActions } from './actions'
 
 it('a card that another window has accepted stays accepted when its new text arrives first', async () => {
-  const episode = { projectId: 'p1', chapterId: 'p1-c1', sourceContentHash: '' }
+  const episode = { projectId: 'p1', chapterId: 'p1-c1', sourceContentHash: storedMark('') }
   const card = { id: 'card', kind: 'replace', status: 'pending', sourceText: '旧' } as ShortDramaReviewFinding
   const review = { ...startSession(episode, { findings: [card] }), updatedAt: '1' }
   const { kept, members } = keepReview(review)

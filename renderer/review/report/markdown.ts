@@ -116,7 +116,9 @@ export function buildReadableReport(
     .auditGroupsOf(report)
     .flatMap(([reason, events]) => [
       `### ${labels.AUDIT_REASON_LABELS[reason]}（${events.length}）`,
-      bullets(events.map((one) => `${one.chapterTitle || '当前分集'} · ${one.title}：${one.detail}`)),
+      bullets(
+        events.map((one) => `${one.chapterId ? names(one.chapterId) : '当前分集'} · ${one.title}：${one.detail}`),
+      ),
     ])
   const blocks = [
     `# 《${projectTitle}》短剧 AI 审阅检查报告`,

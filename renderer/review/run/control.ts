@@ -1,6 +1,8 @@
 // Starting, continuing and stopping a run. The run itself loads at its first use.
+
 import { trackAi } from '@renderer/ai/tracked'
 import { findEpisode, freezeEpisodes } from '@renderer/store/chapters/episode-text'
+import { isOfText } from '@shared/chapters/source-mark'
 import { type ChapterReviewConfiguration, snapshotAmong } from '@shared/review/resume'
 import type { ReviewParts } from '../loading'
 import { REVIEW_TASK } from '../state'
@@ -70,9 +72,9 @@ export function createRunControl(parts: ReviewParts) {
     const frozen = snapshotAmong(await listCheckpoints(live.key).catch(() => []))?.chapters ?? []
     // Texts that cannot be read now do not stand in the way of a run that has its own.
     const present = await freezeEpisodes(store, projectId, open).catch(() => frozen)
-    const hashes = new Map(present.map((episode) => [episode.chapterId, episode.sourceContentHash]))
+    const texts = new Map(present.map(({ chapterId, sourceText }) => [chapterId, sourceText]))
     const rewritten = frozen
-      .filter(({ chapterId, sourceContentHash }) => hashes.get(chapterId) !== sourceContentHash)
+      .filter(({ chapterId, sourceContentHash }) => !isOfText(sourceContentHash, texts.get(chapterId) ?? ''))
       .filter(({ chapterId }) => open.includes(chapterId) && findEpisode(store, { projectId, chapterId }))
     return { replacedCards: await countOpenCards(open, createdAt), rewritten: rewritten.map(({ title }) => title) }
   }

@@ -2,10 +2,11 @@ import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { buildStarterChapter } from '@shared/chapters/normalize'
 import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
-import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
+import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { buildAssetExtractionRecord } from '@shared/extraction/state'
 import { isCheckedAgainst } from '@shared/storyboard/check-text'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
+import { sourceFieldsOf } from '@shared/storyboard/split-document'
 import { createFinalStaticReport } from '@shared/storyboard/static-report'
 import { aChapter, anOutlineItem, aParallelDocument, aPayload, aProject, aVersion } from '@shared/testing/builders'
 import { sampleChapterBody } from '@shared/testing/large-workspace'
@@ -198,7 +199,7 @@ describe('editing', () => {
     const text = getPlainTextFromEditorContent(content)
     const document = aParallelDocument({
       chapterId: 'c3',
-      sourceChapterContentHash: sourceMarkOf(text),
+      ...sourceFieldsOf(text),
       storyboardSoftCheck: createFinalStaticReport({
         ...{ source: text, output: '', modelKey: '' },
         options: normalizeStoryboardOptions({}),
@@ -216,8 +217,8 @@ describe('editing', () => {
     // Nobody pays for reading or splitting the same story again.
     const now = getPlainTextFromEditorContent(stored?.content)
     expect(store.getPendingAssetExtractionChapters('scenes', [{ id: 'c3', text: now }])).toEqual([])
-    const { sourceChapterContentHash, storyboardSoftCheck } = store.chapterParallelDocuments[0]!
-    expect(isOfText(sourceChapterContentHash, now)).toBe(true)
+    const [{ storyboardSoftCheck, ...made }] = store.chapterParallelDocuments as [ChapterParallelDocument]
+    expect(made).toMatchObject(sourceFieldsOf(now))
     expect(isCheckedAgainst(storyboardSoftCheck!.sourceHash, now)).toBe(true)
   })
 
@@ -399,13 +400,28 @@ describe('versions', () => {
     expect(stored?.chapters[0]?.content).toBe('<p>第二章</p>')
   })
 
-  it('of a de-AI text say so, until one is restored', async () => {
-    const { store } = await startStore()
-    store.updateChapter('p1-c1', { humanizedContent: '雨停了。' })
+  it.each([
+    ['第1章', ''],
+    ['第1章（去 AI 版）', '（去 AI 版）'],
+    ['第1章（冲突副本）', '（冲突副本）'],
+  ])('of each text of %s return to it, and the other one stays', async (title, mark) => {
+    const { store } = await startStore(undefined, { withdrawChapterState: async () => ({ success: true }) })
+    store.updateChapter('p1-c1', { title, humanizedContent: '雨停了。' })
+    await store.saveCurrentChapterVersion()
     await store.retireHumanizedText('p1-c1')
-    expect(store.chapterVersions).toMatchObject([{ title: '第1章（去 AI 版）', content: '<p>雨停了。</p>' }])
-    await store.restoreChapterVersion(store.chapterVersions[0]!.id)
-    expect(store.selectedChapter).toMatchObject({ title: '第1章', content: '<p>雨停了。</p>' })
+    const [humanized, manuscript] = store.chapterVersions
+    expect([humanized, manuscript]).toMatchObject([
+      { title: `${title}（去 AI 版）`, content: '<p>雨停了。</p>' },
+      { title, content: '<p>正文1</p>' },
+    ])
+    const changed = { title: `第2章${mark}`, content: '<p>后来所写</p>', humanizedContent: '天亮了。' }
+    store.updateChapter('p1-c1', changed)
+    for (const _ of [1, 2]) await store.restoreChapterVersion(humanized!.id)
+    expect(store.selectedChapter).toMatchObject({ ...changed, humanizedContent: '<p>雨停了。</p>' })
+    await store.restoreChapterVersion(manuscript!.id)
+    expect(store.selectedChapter).toMatchObject({ title, content: '<p>正文1</p>', humanizedContent: '<p>雨停了。</p>' })
+    const kept = store.chapterVersions.slice(0, -2).map(({ content }) => content)
+    expect(kept).toEqual(['<p>后来所写</p>', '<p>天亮了。</p>'])
   })
 
   it('that were kept as copies in a conflict give the chapter its own title back', async () => {

@@ -1,12 +1,34 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { carryHeading } from '@shared/chapters/heading'
+import { isOfText, markIn, sourceMarkOf } from '@shared/chapters/source-mark'
+import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { withRetitledText } from '@shared/extraction/state'
+import { isCheckedAgainst } from '@shared/storyboard/check-text'
+import { sourceFieldsOf } from '@shared/storyboard/split-document'
 import { extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { hasScenesOf } from '@shared/text/scene-numbers'
 import type { StoreCore } from '../core'
 import type { ChapterBodies } from './bodies'
 import type { ChapterEditing } from './editing'
 
 export type ChapterHeadings = ReturnType<typeof createChapterHeadings>
+
+/**
+ * A split document and the check of it, as new as they were before the heading of their text changed. What has no mark yet
+ * would be of another text, and so it would be in the earlier studio of a teammate.
+ */
+function ofRetitledText(document: ChapterParallelDocument, former: string, text: string): ChapterParallelDocument {
+  const { sourceChapterContentHash, storyboardSoftCheck: check } = document
+  const isMadeOfIt = sourceChapterContentHash !== '' && isOfText(markIn(document), former)
+  const isChecked = check && isCheckedAgainst(check.sourceHash, former)
+  if (!isMadeOfIt && !isChecked) return document
+  return {
+    ...document,
+    ...(isMadeOfIt && sourceFieldsOf(text)),
+    ...(isChecked && { storyboardSoftCheck: { ...check, sourceHash: sourceMarkOf(text) } }),
+  }
+}
 
 export function createChapterHeadings(
   core: StoreCore,
@@ -42,6 +64,14 @@ export function createChapterHeadings(
     const content = carryHeading(chapter.content, formerTitle, chapter.title, isAnew)
     if (content === chapter.content) return
     updateChapter(chapterId, { content }, { projectId })
+    const [former, text] = [chapter.content, content].map(getPlainTextFromEditorContent) as [string, string]
+    core.changeProject(projectId, (held) => ({
+      ...held,
+      assetExtractionState: withRetitledText(held.assetExtractionState, chapterId, former, text),
+      chapterParallelDocuments: held.chapterParallelDocuments.map((document) =>
+        document.chapterId === chapterId ? ofRetitledText(document, former, text) : document,
+      ),
+    }))
   }
 
   /**

@@ -1,33 +1,46 @@
-import { createChapterVersion } from '@shared/chapters/normalize'
+import { createChapterVersion, createHumanizedVersion } from '@shared/chapters/normalize'
 import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { isSameText } from '@shared/text/digest'
-import { titleBeforeMark } from '@shared/text/title-marks'
+import { isHumanizedVersion, titleInVersion } from '@shared/text/title-marks'
+import { hasHumanizedContent } from '@shared/transfer/book-text'
 import type { StoreCore } from '../core'
 
 export function addVersion(core: StoreCore, projectId: string, version: ChapterVersionRecord): void {
   core.changeProject(projectId, (held) => ({ ...held, chapterVersions: [version, ...held.chapterVersions] }))
 }
 
+type Versions = readonly ChapterVersionRecord[]
+
+/** The page knows only those that it has made; `known` may hold others. */
+const versionsOf = (core: StoreCore, projectId: string, chapterId: string, known: Versions) =>
+  [...known, ...core.workspaces.getProjectWorkspace(projectId).chapterVersions].filter(
+    (version) => version.chapterId === chapterId,
+  )
+
 /**
  * Before something takes the place of what the author has written: title, summary and text become a version, unless one
- * has them all. The page knows only those that it has made; `known` may hold others.
+ * has them all.
  */
-export function keepChapter(
-  core: StoreCore,
-  projectId: string,
-  chapter: ChapterRecord,
-  known: readonly ChapterVersionRecord[] = [],
-): void {
+export function keepChapter(core: StoreCore, projectId: string, chapter: ChapterRecord, known: Versions = []): void {
   const { id, title, summary, content } = chapter
   if (core.ledger.heldCount(chapter) === 0 && isPlaceholderSummary(summary)) return
-  const versions = [...known, ...core.workspaces.getProjectWorkspace(projectId).chapterVersions]
-  const isKept = versions.some(
+  const isKept = versionsOf(core, projectId, id, known).some(
     (version) =>
-      version.chapterId === id &&
+      !isHumanizedVersion(version, chapter) &&
       isSameText(version.content, content) &&
       version.summary === summary &&
-      titleBeforeMark(version.title) === title,
+      titleInVersion(version, chapter) === title,
   )
   if (!isKept) addVersion(core, projectId, createChapterVersion(chapter))
+}
+
+/** Likewise the de-AI text, which must be whole. */
+export function keepHumanized(core: StoreCore, projectId: string, chapter: ChapterRecord, known: Versions = []): void {
+  if (!hasHumanizedContent(chapter)) return
+  const kept = createHumanizedVersion(chapter)
+  const isKept = versionsOf(core, projectId, chapter.id, known).some(
+    (version) => isHumanizedVersion(version, chapter) && isSameText(version.content, kept.content),
+  )
+  if (!isKept) addVersion(core, projectId, kept)
 }

@@ -4,14 +4,14 @@ import { createChapterVersion, createHumanizedVersion, normalizeChapterVersion }
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { isDigest, isSameText } from '@shared/text/digest'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { titleBeforeMark } from '@shared/text/title-marks'
+import { isHumanizedVersion, titleInVersion } from '@shared/text/title-marks'
 import { hasHumanizedContent } from '@shared/transfer/book-text'
 import { errorMessage } from '@shared/values'
 import type { StoreCore } from '../core'
 import type { Navigation } from '../navigation'
 import type { ChapterBodies } from './bodies'
 import type { ChapterEditing } from './editing'
-import { addVersion, keepChapter } from './kept-texts'
+import { addVersion, keepChapter, keepHumanized } from './kept-texts'
 import { listChapterVersions } from './stored-versions'
 
 export type VersionResult<Fields = unknown> =
@@ -96,13 +96,29 @@ export function createChapterVersions(
     if (!answer.success) core.notices.call(`${done}，但世界状态还是原来那一稿的：${answer.error}`)
   }
 
-  /** What is replaced becomes a version itself, unless one holds it already. */
+  /** The manuscript stays as it is. */
+  async function restoreHumanizedText(
+    projectId: string,
+    chapter: ChapterRecord,
+    { content }: ChapterVersionRecord,
+    known: readonly ChapterVersionRecord[],
+  ): Promise<VersionResult> {
+    const humanizedContent = await readHumanizedText(chapter.id, projectId)
+    keepHumanized(core, projectId, { ...chapter, humanizedContent }, known)
+    updateChapter(chapter.id, { humanizedContent: content }, { projectId })
+    if (projectId === selectedProjectId.value) navigation.focusChapter(chapter.id)
+    const saved = await persistence.persistWorkspace()
+    return saved.success ? { success: true } : { success: false, error: saved.error }
+  }
+
+  /** What is replaced becomes a version itself, unless one holds it already. A version returns to the text that it was. */
   async function restoreChapterVersion(versionId: string, projectId = selectedProjectId.value): Promise<VersionResult> {
     try {
       const version = await readChapterVersion(versionId, projectId)
       const known = version ? await getChapterVersions(version.chapterId, projectId) : []
       const chapter = version && (await readCurrentText(projectId, version.chapterId))
       if (!version || !chapter) return { success: false, error: VERSION_NOT_FOUND }
+      if (isHumanizedVersion(version, chapter)) return await restoreHumanizedText(projectId, chapter, version, known)
 
       // Storage never gives up a text for nothing, so the restored emptiness would not last.
       if (core.bodies.stored.wouldErase(projectId, { ...chapter, content: version.content })) {
@@ -111,7 +127,7 @@ export function createChapterVersions(
 
       keepChapter(core, projectId, chapter, known)
       const { summary, status, wordTarget, content } = version
-      const title = titleBeforeMark(version.title)
+      const title = titleInVersion(version, chapter)
       updateChapter(chapter.id, { title, summary, status, wordTarget, content }, { projectId })
       if (projectId === selectedProjectId.value) navigation.focusChapter(chapter.id)
       const saved = await persistence.persistWorkspace()

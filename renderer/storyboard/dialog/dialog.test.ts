@@ -206,6 +206,20 @@ test('a number of segments that nobody has chosen is held against the dialogue',
   expect(note(100)).toMatch(/估算约 10 段$/)
 })
 
+test('the dialogue of a batch is that of all its episodes', async () => {
+  const { store, dialog } = await openDialog()
+  const [first, second] = store.chapters
+  const say = (id: string, lines: number) =>
+    store.updateChapterContent('<p>林晚：船票我一直替你留着。</p>'.repeat(lines), id)
+  say(first!.id, 12)
+  say(second!.id, 100)
+  dialog.range.targetMode.value = 'batch'
+  dialog.range.requestedTaskCount.value = 2
+  const { dialogue } = useRunFacts(dialog)
+  await waitUntil(() => dialogue.value.includes('这 2 集'))
+  expect(dialogue.value).toMatch(/估算每集约 2–10 段，现在定为 5 段，可能放不下全部台词/)
+})
+
 type Account = Awaited<ReturnType<typeof openDialog>>['account']
 
 test.each<[Partial<StoryboardSetup>, Partial<Account>, string]>([

@@ -2,13 +2,13 @@ import { useAppStore } from '@renderer/store'
 import { nameEpisodes } from '@renderer/storyboard/episode-batch'
 import { chosenSplitImages } from '@renderer/storyboard/split/source'
 import { supportsWritingModelImageInput } from '@shared/cloud/writing-runtime'
-import { analyzeShortDramaDialogueText } from '@shared/storyboard/dialogue'
 import { findFineStoryboardCheckpoint } from '@shared/storyboard/fine-checkpoint'
+import { countScreenplayDialogue } from '@shared/storyboard/screenplay-dialogue'
 import { estimateStoryboardSegmentCount } from '@shared/storyboard/screenplay-plan'
 import { FINE_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
 import { replacementNote, resolveSplitTarget } from '@shared/storyboard/split-target'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
-import { computed } from 'vue'
+import { computed, shallowRef, watch } from 'vue'
 import type { ConfigDialog } from './use-config-dialog'
 
 /** What the author should know of the run before it starts. */
@@ -22,24 +22,38 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices }: Confi
     return others.length ? `${first.title} 至 ${others.at(-1)?.title}` : first.title
   })
 
-  const dialogueCharacters = computed(
-    () =>
-      analyzeShortDramaDialogueText(getScriptSplitTextFromEditorContent(store.selectedChapter?.content ?? ''))
-        .totalCharacters,
+  const charactersIn = (content = '') => countScreenplayDialogue(getScriptSplitTextFromEditorContent(content))
+  const ofOpenEpisode = computed(() => [charactersIn(store.selectedChapter?.content)])
+  const ofBatch = shallowRef<readonly number[]>([])
+  const isBatch = () => range.targetMode.value === 'batch'
+  watch(
+    () => (isBatch() ? range.episodes.value : []),
+    async (episodes, _before, onCleanup) => {
+      let isStale = false
+      onCleanup(() => (isStale = true))
+      const found: number[] = []
+      for (const chapter of episodes) {
+        found.push(charactersIn(await store.peekChapterBody(chapter)))
+        if (isStale) return
+      }
+      ofBatch.value = found
+    },
+    { immediate: true },
   )
   const dialogue = computed(() => {
-    const characters = dialogueCharacters.value
-    const size = `本集台词 ${characters.toLocaleString()} 字`
+    const spoken = isBatch() ? ofBatch.value : ofOpenEpisode.value
+    const characters = spoken.reduce((sum, count) => sum + count, 0)
+    const isOne = spoken.length < 2
+    const size = `${isOne ? '本集台词' : `这 ${spoken.length} 集台词共`} ${characters.toLocaleString()} 字`
     if (!isAutomatic.value || characters === 0) return size
-    const segments = estimateStoryboardSegmentCount(characters, {
-      ...choices.setup.value,
-      creative: choices.creative.value,
-    })
-    const estimate = `${size}，按当前时长估算约 ${segments} 段`
+    const options = { ...choices.setup.value, creative: choices.creative.value }
+    const segments = spoken.filter(Boolean).map((count) => estimateStoryboardSegmentCount(count, options))
+    const [least, most] = [Math.min(...segments), Math.max(...segments)]
+    const estimate = `${size}，按当前时长估算${isOne ? '' : '每集'}约 ${least === most ? most : `${least}–${most}`} 段`
     const { segmentCount: count } = choices.setup.value
-    if (count === 'unlimited' || count === segments) return estimate
+    if (count === 'unlimited' || (count === least && count === most)) return estimate
     // The estimate knows nothing of fights and silences, which may need more.
-    return `${estimate}，现在定为 ${count} 段${count < segments ? '，可能放不下全部台词。可以改片段数量' : ''}`
+    return `${estimate}，现在定为 ${count} 段${count < most ? '，可能放不下全部台词。可以改片段数量' : ''}`
   })
 
   const images = computed(() => {

@@ -1,6 +1,7 @@
 // The texts that a split starts from, and the pictures that the author has chosen for it.
 import { useAppStore } from '@renderer/store'
 import { ASSET_KIND_LIST, assetImagesOf } from '@shared/assets/kinds'
+import { neighboursOf } from '@shared/chapters/conflict-copy'
 import { type SourceMark, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord, StoryboardContinuityInput } from '@shared/chapters/types'
 import type { ProjectRecord } from '@shared/projects/types'
@@ -17,7 +18,6 @@ export interface SplitSource {
   chapter: ChapterRecord
   /** Plain text. */
   text: string
-  hash: SourceMark
   /** Of the episode's own text, which a screenplay workflow may not have split. */
   formalHash: SourceMark
 }
@@ -38,7 +38,6 @@ export async function readSplitSource(
   return {
     chapter,
     text,
-    hash: sourceMarkOf(text),
     formalHash: sourceMarkOf(getPlainTextFromEditorContent(chapter.content)),
   }
 }
@@ -49,8 +48,10 @@ export async function readPreviousEpisode(
 ): Promise<StoryboardContinuityInput | undefined> {
   const store = useAppStore()
   const { chapters } = store.getProjectWorkspace(projectId)
-  const previous = chapters[chapters.findIndex(({ id }) => id === chapterId) - 1]
-  return describePreviousEpisode(previous && (await store.readChapterWithBody(previous.id, projectId)))
+  const { previous } = neighboursOf(chapters, chapterId)
+  const chapter = chapters.find(({ id }) => id === chapterId)
+  if (!previous || !chapter) return undefined
+  return describePreviousEpisode(await store.readChapterWithBody(previous.id, projectId), chapter)
 }
 
 /**

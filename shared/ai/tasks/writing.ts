@@ -32,12 +32,19 @@ export interface ChapterEnding {
   missing?: { first: number; last: number }
 }
 
+export interface ChapterOpening {
+  title: string
+  openingText: string
+}
+
 export interface ChapterContext extends ProjectContext, StoryContext, ChapterFields {
   /** 短篇, 长篇 or 微短剧: the outline of a short work alone is told to its end. */
   workForm?: string
   relatedChapters?: readonly RelatedChapter[]
   earlierChapterSummaries?: readonly ChapterSummary[]
   novelOpenerSummary?: ChapterSummary | null
+  /** Of the next chapter, where it is written and nothing is missing before it. */
+  textBehind?: ChapterOpening | null
   /** Of an adaptation: its tone, and whom no episode may show. */
   adaptationToneProfile?: object | null
   forbiddenCharacters?: readonly string[]

@@ -179,6 +179,22 @@ export function formatPreviousChapterHandoff(handoff: unknown): string {
 export const toldSummary = ({ summary, isPlan }: UnknownRecord): string =>
   isPlan === true && textOf(summary) ? `（原计划，正文可能已改）${textOf(summary)}` : textOf(summary)
 
+/** Who writes between two chapters leads on to the later one, unless its author is just changing the plot. */
+export function formatTextBehind(behind: unknown, unit: '章' | '集'): string {
+  const { title, openingText } = asRecord(behind)
+  if (!textOf(openingText)) return ''
+  return lines(
+    `== 下一${unit}已经写成（本${unit}的大纲和作者的要求与它不一致时，以大纲和要求为准） ==`,
+    `《${textOf(title)}》开头原文：`,
+    textOf(openingText),
+    `那里当作已经发生的事，到本${unit}结尾必须已经成立；那里才发生或才揭晓的事留给它，本${unit}不得提前写。`,
+  )
+}
+
+/** Where the text tells of whom the request is about. */
+export const passagesBlock = (context: AiTaskContext): string =>
+  optionalBlock('正文里已经写到的（以此为准，不得与之矛盾）', textOf(context.passagesBlock))
+
 export function formatRelatedChapters(chapters: unknown, unit = '内容'): string {
   return recordList(chapters)
     .slice(0, 4)

@@ -22,6 +22,7 @@ import {
   deterministicReportBlock,
   EPISODE_CAPABILITIES,
   listField,
+  textsAround,
   writingContract,
 } from './episode-material'
 
@@ -106,6 +107,7 @@ function buildPrompt(input: PromptInput) {
     lines(field('项目标题', context.projectTitle), field('短剧题材', context.projectGenre)),
     authorWishesBlock(context),
     constraintsBlock(context),
+    textsAround(context),
     deterministicReportBlock(context),
     retrievedKnowledgeBlock(input),
     enabledSkillsBlock(input),

@@ -6,9 +6,14 @@ import { readManuscript } from '@shared/ai/manuscript'
 import { blocks, field, lines, optionalBlock, withPreamble } from '@shared/ai/prompt-layout'
 import type { ScreenplayCreation, ScreenplayProfile } from '@shared/ai/tasks/screenplay'
 import { asRecord, choice, isRecord, scalarText, trimmedText } from '@shared/values'
-import { formatCharacterRelationships, formatCharacters } from '../prompt/cast'
+import { formatCharacterRelationships, formatCharacters, formatOrganizations } from '../prompt/cast'
 import { writingRules } from '../prompt/references'
-import { formatOutlineItems, formatWorldviewEntries, workflowDocumentBlocks } from '../prompt/story'
+import {
+  formatOpenPlotThreads,
+  formatOutlineItems,
+  formatWorldviewEntries,
+  workflowDocumentBlocks,
+} from '../prompt/story'
 import { splitScreenplayReply } from './reply'
 
 const ROLE =
@@ -34,8 +39,10 @@ function bookBlocks({ context }: Input): string {
     optionalBlock('已有资料·项目约束', formatProjectConstraints(context.projectConstraints, 'tagged')),
     optionalBlock('已有资料·角色', formatCharacters(context.characters)),
     optionalBlock('已有资料·角色关系', formatCharacterRelationships(context.relationships, context.characters)),
+    optionalBlock('已有资料·组织', formatOrganizations(context.organizations)),
     optionalBlock('已有资料·大纲', formatOutlineItems(context.outlineItems)),
     optionalBlock('已有资料·世界观', formatWorldviewEntries(context.worldviewEntries)),
+    optionalBlock('已有资料·未收伏笔', formatOpenPlotThreads(context.plotThreads)),
     workflowDocumentBlocks('已有资料·流程文档', context.workflowDocuments),
   )
 }

@@ -21,7 +21,12 @@ import { scalarTextList } from '@shared/values'
 import { DEFAULT_INSPIRATION_FOCUS, INSPIRATION_FOCUSES } from '@shared/workspace/story-kinds'
 import { formatCharacters } from '../prompt/cast'
 import { resolveWritingStyleInstruction } from '../prompt/references'
-import { formatOutlineItems, formatWorldviewEntries } from '../prompt/story'
+import {
+  formatOpenPlotThreads,
+  formatOutlineItems,
+  formatWorldviewEntries,
+  workflowDocumentBlocks,
+} from '../prompt/story'
 import { castTieBlocks, constraintsBlock, givenTexts, jsonListField, titleAndGenre } from './material'
 
 const NOVEL = {
@@ -126,6 +131,7 @@ export const chapterAnalysisHandler: AiTaskHandler<'chapter-analysis'> = {
   describeValidationErrors: () => ['overview 缺失'],
 }
 
+const DOCUMENTS_LENGTH = 3000
 const INSPIRATION_FORM = { entries: [{ type: '', title: '', content: '', tags: [''] }] }
 
 export const inspirationPackHandler: AiTaskHandler<'inspiration-pack'> = {
@@ -148,6 +154,8 @@ export const inspirationPackHandler: AiTaskHandler<'inspiration-pack'> = {
         ),
         lines(field('灵感焦点', focus), jsonListField('已有灵感标题', context.existingInspirationTitles)),
         materialBlocks(context, '大纲'),
+        optionalBlock('未收伏笔 / 活跃剧情线', formatOpenPlotThreads(context.plotThreads)),
+        workflowDocumentBlocks('项目流程文档', context.workflowDocuments, { characters: DOCUMENTS_LENGTH }),
         constraintsBlock(context),
         optionalBlock('主文风参考', textOf(context.referenceStyleContext)),
         optionalBlock('桥段池参考（只借结构功能，用于新情节设计）', textOf(context.referenceBeatPoolContext)),

@@ -4,7 +4,13 @@ import { block, blocks, field, lines, optionalBlock, textOf } from '@shared/ai/p
 import type { AiTaskContext } from '@shared/ai/types'
 import { asList, recordList, scalarText, scalarTextList, type UnknownRecord } from '@shared/values'
 import { formatCharacterRelationships, formatOrganizationMemberships, formatOrganizations } from '../prompt/cast'
-import { formatOpenPlotThreads, formatWorldviewEntries } from '../prompt/story'
+import {
+  formatOpenPlotThreads,
+  formatOutlineItems,
+  formatWorldviewEntries,
+  passagesBlock,
+  workflowDocumentBlocks,
+} from '../prompt/story'
 
 export const jsonListField = (label: string, list: unknown): string => field(label, JSON.stringify(asList(list)))
 
@@ -26,6 +32,23 @@ export function settingBlocks({ worldviewEntries, worldviewTitles, plotThreads }
 /** What the author has ruled for the whole work. */
 export const constraintsBlock = ({ knowledgeDocuments }: AiTaskContext): string =>
   optionalBlock('项目约束', formatProjectConstraints(knowledgeDocuments, 'first-draft'))
+
+/** What is written or planned already of whom or what a request is about. */
+export const factBlocks = (context: AiTaskContext): string =>
+  blocks(
+    workflowDocumentBlocks('项目流程文档', context.workflowDocuments),
+    optionalBlock('相关大纲', formatOutlineItems(context.outlineItems)),
+    passagesBlock(context),
+    constraintsBlock(context),
+  )
+
+/** What a card or a tie is told of the story. The names of all settings may stand elsewhere. */
+export const storyBlocks = (context: AiTaskContext): string =>
+  blocks(
+    optionalBlock('相关世界观', formatWorldviewEntries(context.worldviewEntries)),
+    optionalBlock('未收伏笔 / 活跃剧情线', formatOpenPlotThreads(context.plotThreads)),
+    factBlocks(context),
+  )
 
 /** The form that the author has open, one line for each label and value. */
 export function formBlock(fields: [label: string, value: unknown][], fallback = ''): string {

@@ -17,6 +17,7 @@ import {
   formatOutlineItems,
   formatRelatedChapters,
   formatWorldviewEntries,
+  passagesBlock,
   toldSummary,
   workflowDocumentBlocks,
 } from '../prompt/story'
@@ -107,6 +108,7 @@ export function storySoFarBlocks(context: AiTaskContext, unit: '章节' | '分�
     optionalBlock('未收伏笔 / 活跃剧情线', formatOpenPlotThreads(context.plotThreads)),
     optionalBlock('可用灵感（合用才用）', formatInspirationEntries(context.inspirationEntries)),
     optionalBlock('当前世界状态（不得与之矛盾）', textOf(context.storyStateBlock)),
+    passagesBlock(context),
     textOf(context.semanticSegmentsBlock) &&
       lines(
         textOf(context.semanticSegmentsBlock),

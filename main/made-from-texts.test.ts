@@ -1,0 +1,60 @@
+import { sourceMarkOf } from '@shared/chapters/source-mark'
+import { buildAssetExtractionRecord, mergeAssetExtractionRecords, unreadChapters } from '@shared/extraction/state'
+import { startSession } from '@shared/review/sessions'
+import { isCheckedAgainst } from '@shared/storyboard/check-text'
+import { normalizeStoryboardOptions } from '@shared/storyboard/options'
+import { sourceFieldsOf } from '@shared/storyboard/split-document'
+import { createFinalStaticReport } from '@shared/storyboard/static-report'
+import { aChapter, aParallelDocument, aPayload } from '@shared/testing/builders'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { expect, it } from 'vitest'
+import { saveLocalChapterReview } from './review/sessions'
+import { listOutdated } from './workspace/outdated'
+import { openSeededWorkspace } from './workspace/testing'
+
+const KEY = { projectId: 'p1', chapterId: 'c1' }
+const AS_SEVENTH = '<p>第7集：赵妈的证词</p><p>7-1 面馆 夜 内</p><p>赵妈：夫人不是病死的。</p>'
+const AS_EIGHTH = '<p>第8集：病历本</p><p>8-1 面馆 夜 内</p><p>赵妈：夫人不是病死的。</p>'
+const REWRITTEN = AS_EIGHTH.replace('病死的', '摔死的')
+const text = getPlainTextFromEditorContent(AS_SEVENTH)
+
+/** What the host need not tell: whether it still is of the text. */
+const HELD: Record<string, (now: string) => boolean> = {
+  'a reading for characters': (now) => {
+    const read = mergeAssetExtractionRecords(undefined, 'characters', [
+      buildAssetExtractionRecord({ id: 'c1', title: '', text }),
+    ])
+    return unreadChapters(read, 'characters', [{ id: 'c1', text: now }]).length === 0
+  },
+  'the check of a storyboard': (now) => {
+    const report = createFinalStaticReport({
+      ...{ source: text, output: '', modelKey: '', options: normalizeStoryboardOptions({}) },
+    })
+    return isCheckedAgainst(report.sourceHash, now)
+  },
+}
+
+it('is of today under another number and title, and old once a sentence has changed', async () => {
+  const { store } = await openSeededWorkspace(
+    aPayload({
+      chapters: [aChapter({ content: AS_SEVENTH, humanizedContent: '<p>改过</p>' })],
+      chapterParallelDocuments: [aParallelDocument({ ...sourceFieldsOf(text), chapterId: 'c1' })],
+    }),
+  )
+  const db = await store.ensureWorkspaceDb()
+  saveLocalChapterReview(db, KEY, startSession({ ...KEY, sourceContentHash: sourceMarkOf(text) }, {}))
+  db.exec(`INSERT INTO story_timeline (id, project_id, chapter_id, chapter_index, text_length, updated_at)
+    SELECT 'read', project_id, id, 1, word_count, '' FROM chapters`)
+
+  async function outdatedBy(content: string) {
+    await store.writeChapter('p1', 'c1', { content })
+    const now = getPlainTextFromEditorContent(content)
+    const held = Object.entries(HELD).flatMap(([kind, isOfToday]) => (isOfToday(now) ? [] : kind))
+    return { ...listOutdated(db, 'p1'), held }
+  }
+  expect(await outdatedBy(AS_EIGHTH)).toEqual({ humanized: [], storyboards: [], states: [], reviews: [], held: [] })
+  expect(await outdatedBy(REWRITTEN)).toEqual({
+    ...{ humanized: ['c1'], storyboards: ['c1'], states: ['c1'], reviews: ['c1'] },
+    held: Object.keys(HELD),
+  })
+})

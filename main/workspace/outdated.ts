@@ -1,0 +1,52 @@
+// What was made from a chapter's text, or read in it, and is older than the text by now.
+import type { SqliteDatabase } from '@main/support/sqlite'
+import type { OutdatedChapters } from '@shared/channels/workspace'
+import { markIn, storedMark } from '@shared/chapters/source-mark'
+import { latestSplitDocument } from '@shared/storyboard/source-context'
+import { isConflictCopy } from '@shared/text/title-marks'
+import { groupBy } from '@shared/values'
+import { hasSameWords, isOfBody, readStoredChapterBody } from './chapters'
+import { parallelDocumentCodec } from './rows/chapters'
+import { cellText, type Row } from './rows/codec'
+import { statement } from './rows/statements'
+import { TABLES } from './rows/tables'
+
+const HUMANIZED = `SELECT id, content, humanized_from AS source FROM chapters
+  WHERE project_id = ? AND humanized_content <> '' AND humanized_from <> ''`
+
+const STATES = `SELECT chapters.id, content, read_text AS source FROM story_timeline AS told
+    JOIN chapters ON chapters.id = told.chapter_id AND chapters.project_id = told.project_id
+  WHERE told.project_id = ? AND read_text <> ''`
+
+const REVIEWS = `SELECT chapters.id, content, review_json ->> 'lastObservedContentHash' AS source
+    FROM chapter_review_sessions AS review JOIN chapters ON chapters.id = review.chapter_id
+  WHERE review.project_id = ?`
+
+/** Of each episode, the storyboard that counts. */
+function chaptersOfOldStoryboards(db: SqliteDatabase, projectId: string): string[] {
+  const rows = statement(db, `SELECT * FROM ${TABLES.chapterParallelDocuments.name} WHERE project_id = ?`).all(
+    projectId,
+  )
+  const documents = rows.map(parallelDocumentCodec.fromRow).filter((document) => !isConflictCopy(document))
+  return [...groupBy(documents, ({ chapterId }) => chapterId)].flatMap(([chapterId, ofEpisode]) => {
+    const latest = latestSplitDocument(ofEpisode)
+    const body = latest && readStoredChapterBody(db, projectId, chapterId)
+    return body === undefined || isOfBody(markIn(latest!), body) ? [] : chapterId
+  })
+}
+
+export function listOutdated(db: SqliteDatabase, projectId: string): OutdatedChapters {
+  function chaptersOf(sql: string, isOfToday: (source: unknown, body: unknown) => boolean): string[] {
+    const outdated: string[] = []
+    // One by one: together, the texts can be larger than the memory.
+    for (const { id, content, source } of statement(db, sql).iterate(projectId) as Iterable<Row>)
+      if (!isOfToday(source, content)) outdated.push(cellText(id))
+    return outdated
+  }
+  return {
+    humanized: chaptersOf(HUMANIZED, hasSameWords),
+    storyboards: chaptersOfOldStoryboards(db, projectId),
+    states: chaptersOf(STATES, hasSameWords),
+    reviews: chaptersOf(REVIEWS, (mark, body) => isOfBody(storedMark(mark), body)),
+  }
+}
