@@ -121,6 +121,14 @@ export function linkNewcomers<Book extends Plan>(
   return linked.some((chapter, at) => chapter !== book.chapters[at]) ? { ...book, chapters: linked } : book
 }
 
+/** For a book that comes whole: it was tied where it comes from, and what is free was cut; but older studios tied nothing. */
+export function linkWholeBook<Book extends Plan>(book: Book, isBlank: (chapter: ChapterRecord) => boolean): Book {
+  const itemIds = new Set(book.outlineItems.map(({ id }) => id))
+  return book.chapters.some(({ outlineItemId }) => itemIds.has(outlineItemId))
+    ? book
+    : linkNewcomers(book, undefined, isBlank)
+}
+
 /** What has no volume of its own stands in that of its counterpart, else in that of the one before it. */
 function inVolumesOf<T extends Unit>(
   units: readonly T[],
