@@ -14,7 +14,7 @@ import {
   requirements,
   textOf,
 } from '@shared/ai/prompt-layout'
-import { refusalIn } from '@shared/ai/refusal'
+import { textsUnder } from '@shared/ai/reply-checks'
 import type { AiTaskContext } from '@shared/ai/types'
 import { asRecord, scalarTextList } from '@shared/values'
 import {
@@ -70,6 +70,7 @@ function characterLines(context: Context): string {
   const { characterAgeDescription: ageDescription, characterAgeLifeStage: lifeStage } = context
   return lines(
     field('角色名称', context.characterName),
+    optionalField('性别', context.characterSex),
     optionalField('角色定位', context.characterRole),
     optionalField('角色简介', context.characterDescription),
     optionalField('角色标签', scalarTextList(context.characterTags).join('、')),
@@ -163,6 +164,7 @@ export const characterAppearanceHandler: AiTaskHandler<'character-appearance'> =
     })
   },
   normalize: (reply) => ({ appearanceDescription: textOf(extractJsonObject(reply).appearanceDescription) }),
-  validate: ({ appearanceDescription }) => appearanceDescription !== '' && !refusalIn(appearanceDescription),
+  texts: textsUnder('appearanceDescription'),
+  validate: ({ appearanceDescription }) => appearanceDescription !== '',
   describeValidationErrors: () => ['appearanceDescription 缺失'],
 }

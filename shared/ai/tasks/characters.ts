@@ -11,6 +11,8 @@ export interface CharacterAppearanceContext extends ProjectContext, Pick<StoryCo
   characterName: string
   characterFirstSeenTitle?: string
   assetKind?: 'individual' | 'crowd'
+  /** As any text of the card states it. */
+  characterSex?: '男' | '女' | ''
   characterRole?: string
   characterDescription?: string
   characterAgeDescription?: string
