@@ -13,7 +13,7 @@ import {
   requirements,
   textOf,
 } from '@shared/ai/prompt-layout'
-import { refusalIn } from '@shared/ai/refusal'
+import { textsUnder } from '@shared/ai/reply-checks'
 import { normalizeCharacterProfileEvidence } from '@shared/characters/profile-grounds'
 import { asRecord, recordList, scalarTextList, trimmedText, type UnknownRecord } from '@shared/values'
 import { buildCharacterProjectEraContext } from '@shared/visual-style/era-guards'
@@ -187,7 +187,8 @@ export const sceneVisualDescriptionHandler: AiTaskHandler<'scene-visual-descript
   defaultCapabilities: ['worldview'],
   buildPrompt,
   normalize: (reply) => ({ visualDescription: withWideBars(trimmedText(extractJsonObject(reply).visualDescription)) }),
-  validate: ({ visualDescription }) => visualDescription !== '' && !refusalIn(visualDescription),
+  texts: textsUnder('visualDescription'),
+  validate: ({ visualDescription }) => visualDescription !== '',
   validateWithInput: (result, input) => formatErrors(result, input).length === 0,
   describeValidationErrors: ({ visualDescription }) => (visualDescription ? [] : ['visualDescription 不能为空']),
   describeValidationErrorsWithInput: formatErrors,
