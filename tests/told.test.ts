@@ -5,14 +5,16 @@ import { buildPromptInput } from '@main/skills/prompt-input'
 import { openSeededWorkspace } from '@main/workspace/testing'
 import { appearanceContext } from '@renderer/ai/context/appearance'
 import { auditMaterial } from '@renderer/ai/context/audit-material'
+import { BOOK_ROOM } from '@renderer/ai/context/book'
 import { cardMaterial } from '@renderer/ai/context/card'
 import { screenplayMaterial } from '@renderer/ai/context/screenplay-material'
-import { STORY_ROOM } from '@renderer/ai/context/story-material'
 import { buildInspirationContext } from '@renderer/ai/inspiration-pack'
 import { buildTurnRequest, readTurnMaterial } from '@renderer/assistant/chapter/request'
 import { projectMaterial } from '@renderer/assistant/global/contexts'
 import { createDraftForm, toDraftConfig } from '@renderer/chapter-studio/first-draft/config'
 import { useChapterFirstDraft } from '@renderer/chapter-studio/first-draft/use-first-draft'
+import { createOutlineGeneration } from '@renderer/fusion/generation/outlines'
+import { createScriptGeneration } from '@renderer/fusion/generation/scripts'
 import { relationshipRequest } from '@renderer/relations/requests'
 import type { AppStore } from '@renderer/store'
 import { startStore } from '@renderer/testing/store-fixture'
@@ -27,6 +29,7 @@ import { type AiTaskKind, isAiTaskKind } from '@shared/ai/task-kinds'
 import { BOOK_SECTIONS, type BookSection, UNTOLD } from '@shared/ai/tasks/told'
 import type { AiStreamEventBody, AiTaskContext, AiTaskPayload } from '@shared/ai/types'
 import { ALL_CONTEXT_MODULES } from '@shared/assistant/context-modules'
+import { createFusionWorkspaceState } from '@shared/fusion/state'
 import type { ProjectKind } from '@shared/projects/types'
 import {
   aChapter,
@@ -151,7 +154,20 @@ async function requestsFor(projectKind: ProjectKind): Promise<Contexts> {
     },
   })
   store.selectChapter(`c${HERE}`)
-  return { ...(await contextsOf(store)), ...asked }
+  const contexts = await contextsOf(store)
+  await writeOnBoard(store, projectKind)
+  return { ...contexts, ...asked }
+}
+
+/** A board whose episodes are those of the book. */
+async function writeOnBoard(store: AppStore, projectKind: ProjectKind): Promise<void> {
+  const asked = { projectKind, targetEpisodeCount: 10, targetPlatform: '', dramaMode: 'domestic' } as const
+  store.updateFusionWorkspace(createFusionWorkspaceState(asked))
+  const messages = { success: vi.fn(), info: vi.fn(), warning: vi.fn(), error: vi.fn() }
+  const outlines = createOutlineGeneration(messages)
+  await outlines.generateSingleEpisode(HERE, '')
+  await outlines.generateOutlineRange({ start: HERE, end: HERE, isRewrite: true })
+  await createScriptGeneration(messages, outlines).generateSelectedEpisodeRange(HERE, HERE, { isRewrite: true })
 }
 
 async function contextsOf(store: AppStore): Promise<Contexts> {
@@ -167,8 +183,8 @@ async function contextsOf(store: AppStore): Promise<Contexts> {
   const item = store.outlineItems[HERE - 1]!
   const look = { ...store.characters[0]!, assetKind: 'individual' as const }
   return {
-    'worldview-entry': cardMaterial(store, [], [], STORY_ROOM),
-    'worldview-enhance': cardMaterial(store, ['沈砚'], [], STORY_ROOM),
+    'worldview-entry': cardMaterial(store, [], [], BOOK_ROOM),
+    'worldview-enhance': cardMaterial(store, ['沈砚'], [], BOOK_ROOM),
     'character-enhance': { ...cardMaterial(store, ['沈砚'], []), currentForm: { name: '沈砚' } },
     'character-appearance': appearanceContext(store, project.id, look),
     'relation-enhance': relationshipRequest(store, { fromCharacterId: 'shen', toCharacterId: 'wen' }).context,

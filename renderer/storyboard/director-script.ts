@@ -106,8 +106,8 @@ async function requestScript(key: string, context: ReturnType<typeof contextOf>,
   if (result?.truncated) throw new Error('导演剧本未完整返回，原正文未覆盖。')
   const script = normalizeDirectorScriptText(result?.content ?? text)
   if (!script) throw new Error('导演剧本返回为空。')
-  const { chapterContentSnapshot: given, userPrompt: wishes } = context
-  const doubt = doubtAbout(script, { length: given.length, given, wishes })
+  const { chapterContentSnapshot: replaced, userPrompt: wishes } = context
+  const doubt = doubtAbout(script, { replaced, wishes })
   if (doubt) throw new Error(`${doubt}，原正文未覆盖。AI 写的在“AI 调用记录”里。`)
   return script
 }

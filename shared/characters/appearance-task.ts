@@ -14,7 +14,7 @@ import {
   requirements,
   textOf,
 } from '@shared/ai/prompt-layout'
-import { refusalIn } from '@shared/ai/refusal'
+import { textsUnder } from '@shared/ai/reply-checks'
 import type { AiTaskContext } from '@shared/ai/types'
 import { asRecord, scalarTextList } from '@shared/values'
 import {
@@ -164,6 +164,7 @@ export const characterAppearanceHandler: AiTaskHandler<'character-appearance'> =
     })
   },
   normalize: (reply) => ({ appearanceDescription: textOf(extractJsonObject(reply).appearanceDescription) }),
-  validate: ({ appearanceDescription }) => appearanceDescription !== '' && !refusalIn(appearanceDescription),
+  texts: textsUnder('appearanceDescription'),
+  validate: ({ appearanceDescription }) => appearanceDescription !== '',
   describeValidationErrors: () => ['appearanceDescription 缺失'],
 }

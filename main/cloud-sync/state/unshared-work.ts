@@ -37,9 +37,9 @@ const SETTINGS = Object.entries({
   writingStylePrompt: '写作风格的补充要求',
   chapterAssistantTemplates: '创作助理的自定义指令',
   targetPlatform: '目标平台',
-  characterUnifiedPrefix: '生图前缀',
-  sceneUnifiedPrefix: '生图前缀',
-  propUnifiedPrefix: '生图前缀',
+  characterUnifiedPrefix: '统一前缀',
+  sceneUnifiedPrefix: '统一前缀',
+  propUnifiedPrefix: '统一前缀',
 })
 
 const isBlank = (value: unknown) => (Array.isArray(value) ? value.length === 0 : !asText(value).trim())

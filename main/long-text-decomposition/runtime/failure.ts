@@ -30,7 +30,12 @@ export const failureMessage = (error: unknown): string => errorMessage(error).tr
 function findingOf(error: unknown): Omit<LongTextDiagnosticInput, 'rawText' | 'data'> | undefined {
   if (error instanceof z.ZodError) {
     const details = formatLongTextSchemaIssues(error.issues)
-    return { phase: 'schema', code: 'SCHEMA_VALIDATION_FAILED', message: '模型输出不符合约定的结构', details }
+    return {
+      phase: 'schema',
+      code: 'SCHEMA_VALIDATION_FAILED',
+      message: '模型的回答缺少必要的内容，请重试，或换一条写作线路。',
+      details,
+    }
   }
   if (!(error instanceof ContentValidationError)) return undefined
   const { code, details } = error

@@ -90,7 +90,10 @@ function workTextsOf(input: ChapterContextInput, chapterContent: string): WorkTe
 }
 
 /** Those whom the plan or the author names may have been away for a long time. */
-function passagesAskedBy({ characters, lastDistantId: until }: ChapterContextInput, [asked]: WorkTexts) {
+export function passagesAskedBy(
+  { characters, lastDistantId: until }: Pick<ChapterContextInput, 'characters' | 'lastDistantId'>,
+  [asked]: WorkTexts,
+) {
   const named = new Set(createPeopleReader(characters)(asked ?? ''))
   const names = characters.filter(({ id }) => named.has(id)).map(({ name }) => name)
   return until && names.length > 0 ? { names, until } : undefined

@@ -113,7 +113,7 @@ export function useChapterSummary() {
       )
       const summary = content.trim()
       if (!summary) throw new Error('AI 返回了空摘要')
-      if (truncated) throw new Error('AI 的摘要没有写完，没有保存')
+      if (truncated) throw new Error('AI 的摘要没有写完，没有保存，请重试')
       return { subject, summary, title }
     })
 

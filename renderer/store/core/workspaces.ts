@@ -45,7 +45,7 @@ export function createWorkspaces(state: StoreState, ledger: BodyLedger) {
   function getProjectWorkspace(projectId: string): ProjectWorkspace {
     const held = findWorkspace(projectId)
     if (held) return held
-    if (findProject(projectId)) throw new Error(`作品 ${projectId} 还没有读入`)
+    if (findProject(projectId)) throw new Error(`这部作品还在读取，请稍后再试`)
     return (emptyWorkspace ??= normalizeProjectWorkspaceData(undefined))
   }
 

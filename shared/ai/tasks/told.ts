@@ -53,7 +53,6 @@ const NEW_BOOK = 'begins a book'
 const OTHER_BOOK = 'about another book'
 const ONE_TEXT = 'about the text that it holds'
 const REVIEWED = 'holds the basis that the author has confirmed'
-const BOARD = 'holds the board'
 
 /** A text alone where a kind is told nothing of the book. */
 export const UNTOLD: Record<AiTaskKind, Untold | string> = {
@@ -135,8 +134,8 @@ export const UNTOLD: Record<AiTaskKind, Untold | string> = {
   'short-drama-script-split': ONE_TEXT,
   'short-drama-director-script': ONE_TEXT,
   'short-drama-storyboard-emotion': ONE_TEXT,
-  'short-drama-fusion-episode': BOARD,
-  'short-drama-fusion-reverse': BOARD,
-  'short-drama-fusion-outline-batch': BOARD,
-  'short-drama-fusion-script': BOARD,
+  'short-drama-fusion-episode': {},
+  'short-drama-fusion-reverse': 'derives the opening material from the outlines that it holds',
+  'short-drama-fusion-outline-batch': {},
+  'short-drama-fusion-script': {},
 }

@@ -2,7 +2,6 @@
 import { extractJsonObjectWithMeta } from '@shared/ai/extract-json'
 import { nearestEntries } from '@shared/ai/nearness'
 import { field, isShortDrama, lines, textOf } from '@shared/ai/prompt-layout'
-import { assertNotRefused } from '@shared/ai/refusal'
 import type { AssetExtractionPass, ExtractionTasks } from '@shared/ai/tasks/extraction'
 import type { AiTaskContext } from '@shared/ai/types'
 import { inSpellingOf } from '@shared/text/flexible-range'
@@ -124,7 +123,6 @@ function withAskedList(data: UnknownRecord, lists: readonly string[]): UnknownRe
   const given = Object.values(data)
   const isAnswer = [...lists, 'complete'].some((name) => name in data)
   if (isAnswer && !given.some((value) => Array.isArray(value) && value.length > 0)) return data
-  for (const text of given) assertNotRefused(asText(text))
   throw new Error(`缺少 ${main} 数组，不能视为空结果`)
 }
 

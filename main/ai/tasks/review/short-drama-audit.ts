@@ -16,7 +16,7 @@ import { resolveContextGenreProfile } from '@shared/short-drama/genre-recognitio
 import type { GenreQualityProfile } from '@shared/short-drama/genre-types'
 import { authorWishesBlock, enabledSkillsBlock, retrievedKnowledgeBlock } from '../prompt/references'
 import { STORY_END_CHECK, workflowDocumentBlocks } from '../prompt/story'
-import { describeEpisodeAuditErrors, normalizeEpisodeAudit } from './audit-reply'
+import { auditTexts, describeEpisodeAuditErrors, normalizeEpisodeAudit } from './audit-reply'
 import {
   constraintsBlock,
   deterministicReportBlock,
@@ -126,6 +126,7 @@ export const shortDramaAuditHandler: AiTaskHandler<'short-drama-audit'> = {
   defaultCapabilities: EPISODE_CAPABILITIES,
   buildPrompt,
   normalize: normalizeEpisodeAudit,
+  texts: auditTexts,
   validate: (result) => describeEpisodeAuditErrors(result).length === 0,
   describeValidationErrors: describeEpisodeAuditErrors,
 }

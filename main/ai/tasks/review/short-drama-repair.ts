@@ -106,6 +106,8 @@ function buildPrompt(input: PromptInput) {
 
 export const shortDramaRepairHandler: AiTaskHandler<'short-drama-repair'> = {
   ...EPISODE_REPLY,
+  // The page keeps the text that was to be repaired.
+  texts: undefined,
   name: 'short-drama-repair',
   maxSkills: 6,
   defaultCapabilities: EPISODE_CAPABILITIES,

@@ -4,6 +4,7 @@ import { formatProjectConstraints } from '@shared/ai/constraint-lines'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { readManuscript } from '@shared/ai/manuscript'
 import { blocks, field, lines, optionalBlock, withPreamble } from '@shared/ai/prompt-layout'
+import { textsUnder } from '@shared/ai/reply-checks'
 import type { ScreenplayCreation, ScreenplayProfile } from '@shared/ai/tasks/screenplay'
 import { asRecord, choice, isRecord, scalarText, trimmedText } from '@shared/values'
 import { formatCharacterRelationships, formatCharacters, formatOrganizations } from '../prompt/cast'
@@ -92,6 +93,7 @@ export const screenplayCreateHandler: AiTaskHandler<'screenplay-create'> = {
   ],
   buildPrompt,
   normalize,
+  texts: textsUnder('draftText'),
   validate: ({ draftText }) => draftText !== '',
   describeValidationErrors: () => ['draftText 不能为空'],
 }

@@ -14,6 +14,7 @@ import {
   requirements,
   textOf,
 } from '@shared/ai/prompt-layout'
+import { textsUnder } from '@shared/ai/reply-checks'
 import { readRecords, readTags } from '@shared/ai/reply-values'
 import type { ChapterAnalysis } from '@shared/ai/tasks/story'
 import type { AiTaskContext } from '@shared/ai/types'
@@ -127,6 +128,7 @@ export const chapterAnalysisHandler: AiTaskHandler<'chapter-analysis'> = {
       revisionActions: scalarTextList(analysis.revisionActions),
     }
   },
+  texts: textsUnder('overview', 'pacing', 'tension', 'continuity', 'highlights', 'risks', 'revisionActions'),
   validate: ({ overview }) => overview !== '',
   describeValidationErrors: () => ['overview 缺失'],
 }
@@ -182,5 +184,6 @@ export const inspirationPackHandler: AiTaskHandler<'inspiration-pack'> = {
     }))
     return { entries: cards.filter(({ title, content }) => title || content) }
   },
+  texts: textsUnder('content'),
   validate: () => true,
 }

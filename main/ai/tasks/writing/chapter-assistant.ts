@@ -73,6 +73,7 @@ const DRAMA_SYSTEM = blocks(
 
 export const chapterAssistantHandler: AiTaskHandler<'chapter-assistant'> = {
   ...TEXT_REPLY,
+  texts: undefined,
   name: 'chapter-assistant',
   defaultCapabilities: ['chapters', 'analysis', 'versioning', 'writing-style', 'project-skills'],
   buildPrompt(input) {

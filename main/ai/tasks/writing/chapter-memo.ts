@@ -16,6 +16,7 @@ import {
   targetWordCountOf,
   textOf,
 } from '@shared/ai/prompt-layout'
+import { textsUnder } from '@shared/ai/reply-checks'
 import { readLines, readTexts } from '@shared/ai/reply-values'
 import type { AiTaskContext } from '@shared/ai/types'
 import type { ChapterMemo } from '@shared/ai/writing-results'
@@ -158,6 +159,7 @@ export const chapterMemoHandler: AiTaskHandler<'chapter-memo'> = {
     const data = extractJsonObject(reply)
     return { memo: normalizeMemo(isRecord(data.memo) ? data.memo : data) }
   },
+  texts: textsUnder('memo'),
   validate: ({ memo }) => memo.currentTask !== '',
   describeValidationErrors: () => ['memo.currentTask 缺失'],
 }
