@@ -67,7 +67,7 @@ export default defineConfig({
           name: 'web',
           environment: 'jsdom',
           setupFiles: ['shared/testing/freeze-records.ts', 'renderer/testing/dom-setup.ts'],
-          include: ['web/**/*.test.ts'],
+          include: ['{web,tests}/**/*.test.ts'],
         },
       },
       {

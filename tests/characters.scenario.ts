@@ -82,11 +82,11 @@ test('a new character gets a face, and its states are made from it while another
   await button(page, '确定当前封面为基础形象').click()
   await showTab(page, '形象版本')
   for (const name of ['冬装', '受伤']) {
-    await button(page, '添加状态版本').click()
+    await button(page, '添加形象版本').click()
     await field(page, '形象名称').last().fill(name)
   }
   const release = studio.cloud.images.hold()
-  await button(page, '生成全部未生成状态').click()
+  await button(page, '生成所有还没有图片的形象').click()
   await save(page, '取消')
   await openRecord(page, '周叔')
   await field(page, '角色定位').fill('还没保存的改动')
@@ -110,7 +110,7 @@ test('a new character gets a face, and its states are made from it while another
   await discard(page)
   await openRecord(page, '林晚')
   await showTab(page, '形象版本')
-  await button(page, '生成全部未生成状态').click()
+  await button(page, '生成所有还没有图片的形象').click()
   await answerQuestion(page, '重新生成 2 个状态')
   await shown(page, '已重新生成全部 2 个状态')
   const [, , , laterWinter = '', laterWounded = ''] = (await stored(studio, '林晚')).characterImages

@@ -61,7 +61,7 @@ test('a test job writes nothing, and a real one writes its cards beside what the
   const studio = await openStudio({ workspace: aPayload({ chapters: chapters(3), characters: [zhang] }) })
   const { page } = studio
   await openDialog(studio)
-  await page.getByRole('switch', { name: '测试模式' }).click()
+  await page.getByRole('switch', { name: '试运行' }).click()
   await startJob(studio)
   await page.getByRole('listitem', { name: '测试人物' }).getByRole('button', { name: '拆分' }).click()
   // What was split stays so until the author comes back, be it another day.
@@ -128,7 +128,7 @@ test('a second job leaves what the author has written and deleted, and offers it
   await shown(page, '已完成交付')
   expect([descriptions(), props()]).toEqual([['手改'], []])
   await repeatJob(studio)
-  await button(page, '全部收入').click()
+  await button(page, '全部加回').click()
   await button(page, '确认名册并继续').click()
   await shown(page, '已完成交付')
   expect(props()).toEqual([{ name: '示例道具' }])

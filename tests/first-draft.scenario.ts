@@ -57,7 +57,7 @@ async function openBook(project: Partial<ProjectRecord> = {}, wordTarget = '3000
 
 async function startDraft(page: Page, { checked = false, range = false } = {}): Promise<void> {
   await page.getByRole('button', { name: /^生成(初稿|剧本)$/ }).click()
-  if (checked) await page.getByRole('switch', { name: '质量检查' }).click()
+  if (checked) await page.getByRole('switch', { name: '质检' }).click()
   await page.getByRole('textbox', { name: '正文基调' }).fill(AUTHOR_WISH)
   if (range) {
     await page.getByText('按集数批量').click()
@@ -201,7 +201,7 @@ test('an episode is written with the drama skill alone and shows its audit, and 
 
   await button(page, '生成剧本').click()
   await page.getByRole('textbox', { name: '目标字数' }).fill('100')
-  await page.getByRole('switch', { name: '质量检查' }).click()
+  await page.getByRole('switch', { name: '质检' }).click()
   await button(page, '开始生成').click()
   await progress(page).getByText('质检建议：重点修改').waitFor()
   await progress(page).getByText('共 5 项：1 严重 / 3 建议 / 1 提示').waitFor()

@@ -91,7 +91,7 @@ test('an author scans a list, takes a book apart, and gets back what a crash cut
   await shows(studio.page, '正在下载《盐路》前 5 章')
   await waitFor(() => expect(chapterReads().at(-1)).toContain('22000002'))
   await studio.closeWindow()
-  await desktopBox(studio.page).getByText('“扫榜作品拆解”正在进行，还没有收到结果').waitFor()
+  await desktopBox(studio.page).getByText('“市场扫榜拆书：开篇”正在进行，还没有收到结果').waitFor()
   await studio.pressInBox('返回')
   await studio.killHost()
   sites.faults = {}

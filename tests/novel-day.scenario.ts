@@ -92,7 +92,7 @@ test('a book is found again where it was left, searched to the word, and written
   await expect
     .poll(() => page.evaluate(`${APP_STORE}.activeGlobalAssistantSession?.proposal?.worldviewCreates.length`))
     .toBe(1)
-  await heard(page, '助手已回复')
+  await heard(page, '全局助手已回复')
   await typeAtEnd(studio, '没有人拦着。')
   await expectText(studio, `${'雾还没有散。'.repeat(60)}序章没有人拦着。`)
   await button(page, '返回工作台').click()

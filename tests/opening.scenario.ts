@@ -205,7 +205,7 @@ test('a blank short drama is given its opening later, from the workbench', async
   const { page, cloud } = studio
   await fillDramaWizard(page, '空白', async () => {
     await page.getByRole('textbox', { name: '受众' }).fill('男频')
-    await choose(page, '出海短剧')
+    await choose(page, '海外短剧')
   })
   await choose(page, '空白项目')
   await button(page, '创建项目').click()

@@ -60,7 +60,7 @@ test('a strict, busy model that thinks aloud writes a clean chapter, and its fai
   const { page, cloud } = studio
 
   await button(page, '生成初稿').click()
-  await page.getByRole('switch', { name: '质量检查' }).click()
+  await page.getByRole('switch', { name: '质检' }).click()
   await button(page, '开始生成').click()
   const progress = page.getByRole('dialog', { name: /^AI (初稿|单集剧本)/ })
   await button(page, '回到正文').or(progress.getByRole('alert')).first().waitFor()

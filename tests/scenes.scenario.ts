@@ -89,7 +89,7 @@ test('a new scene gets its description, a nine-grid board, a shot of it and four
   const plain = { picture: await readFile(await writePicture(join(studio.filesDir, 'plain.png'), 'teal')) }
 
   await openScenes(studio)
-  await page.getByRole('checkbox', { name: '自动模式' }).click()
+  await page.getByRole('checkbox', { name: '自动模式（四宫格）' }).click()
   await button(page, '新增场景').click()
   await field(page, '场景名称').fill('客栈')
   await field(page, '场景说明').fill('渡口边的两层木楼')
@@ -208,7 +208,7 @@ test('a batch draws the bases first, skips what depends on a failed one, and can
   cloud.images.queueOutcome({ error: '线路繁忙' })
   await button(page, '批量生成').click()
   await page.getByText('重新生成全部', { exact: true }).click()
-  await page.getByRole('group', { name: '并发数' }).getByText('1').click()
+  await page.getByRole('group', { name: '同时生成' }).getByText('1').click()
   await save(page, '开始生成')
   await page.getByText(/^全部场景批量生成完成，3 个任务失败或被跳过。.*客栈：/s).waitFor()
   expect(
@@ -254,7 +254,7 @@ test('a batch goes on when the style is changed, another work is opened, and the
   const finishInn = cloud.images.hold()
   await button(page, '批量生成').click()
   await page.getByText('重新生成全部', { exact: true }).click()
-  await page.getByRole('group', { name: '并发数' }).getByText('1').click()
+  await page.getByRole('group', { name: '同时生成' }).getByText('1').click()
   await save(page, '开始生成')
   await expect.poll(() => cloud.images.billed).toBe(1)
   await page.getByRole('region', { name: '视觉风格', exact: true }).locator('.n-select').first().click()

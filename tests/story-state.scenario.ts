@@ -50,7 +50,7 @@ test('the state is filled from the written chapters, once, and is then audited',
   await page.getByRole('region', { name: '角色状态' }).getByText('12号码头').waitFor()
   expect(cloud.requestsTo(WRITING)).toHaveLength(12)
   await button(page, '从已有章节补录状态').click()
-  await shows(page, '《第3章》现在的正文还没有补录，其余的不用再读。继续约需 1 次 AI 调用')
+  await shows(page, '《第3章》现在的正文还没有补录，其余的不用再读。继续要付约 1 次 AI 调用的费用')
   await page.keyboard.press('Escape')
 
   cloud.queueReply('story-deep-audit', { text: '## 总评\n\n线索收得住。<script>alert(1)</script>' })

@@ -66,7 +66,7 @@ test('a run of episodes is split in order; nothing of it can be deleted meanwhil
   expect(requests(studio, SPLIT)).toHaveLength(6)
   const before = storyboards(studio)
   const second = cloud.fault({ taskType: SPLIT, stall: 'body', afterChunks: 2 })
-  await configure(studio, '拆分剧本', 3, '跳过剧本和设置没变的已有稿')
+  await configure(studio, '拆分剧本', 3, '剧本和设置都没变的集不重新拆分')
   await page.getByTitle('正在重新生成').waitFor()
   await expect.poll(() => requests(studio, SPLIT).length).toBe(7)
   await chooseInMenu(studio, page.getByRole('treeitem', { name: /自动分镜/ }).first(), '重命名')

@@ -61,11 +61,11 @@ test('videos of episodes become plot material, once for each episode', async () 
   expect(cloud.requestsTo(JOBS).filter(({ body }) => body.files)).toHaveLength(1)
 
   async function organize(): Promise<void> {
-    await button(studio.page, '整理到拆书库').click()
+    await button(studio.page, '整理到拆书知识库').click()
     await studio.page.getByText('已将 2 集按集数写入《雾港》拆书库，并生成 2 个 AI 情节块。').waitFor()
     await studio.page.getByText(/未识别集数、未入库：1080\.mp4$/).waitFor()
     // It can be pressed again as soon as the run has ended.
-    await button(studio.page, '整理到拆书库').click({ trial: true })
+    await button(studio.page, '整理到拆书知识库').click({ trial: true })
   }
   await organize()
   await studio.restart()
@@ -109,7 +109,7 @@ test.each([
   await button(page, '上传并分析').click()
   for (const name of ['01.mp4', '11.mp4']) await jobRow(studio, name).getByText('【示例】').waitFor()
   const answer = cloud.fault({ taskType: PLOT_TASK, stall: 'answer' })
-  await button(page, '整理到拆书库').click()
+  await button(page, '整理到拆书知识库').click()
   const blocks = () => cloud.requestsTo(({ taskType }) => taskType === PLOT_TASK)
   await expect.poll(blocks).toHaveLength(1)
 

@@ -53,7 +53,7 @@ test('a storyboard whose start got no answer is made once, one that a crash cut 
   replies.push(answered.promise)
   await loseNextAnswer(page)
   await button(page, '生成分镜').click()
-  await shown(other, '上一步操作还没有回执，正在与云端核对')
+  await shown(other, '上一步还没有得到云端答复，正在核对')
   expect(await button(other, '生成分镜').isDisabled()).toBe(true)
   await page.evaluate('letGo()')
   // Whichever finds the task first ends the wait of both.

@@ -61,7 +61,7 @@ function answerFailure({ diagnostics }: Backend, exchange: Exchange, error: unkn
   if (response.headersSent) return void response.destroy()
   const isKnown = error instanceof HttpError || error instanceof GatewayError
   const message =
-    error instanceof ZodError ? '请求内容无效' : withStorageAdvice(errorMessage(error, '画布后端处理失败'))
+    error instanceof ZodError ? '请求内容无效' : withStorageAdvice(errorMessage(error, '画布没有完成这一步，请重试'))
   writeJson(exchange, { error: message }, isKnown ? error.status : error instanceof ZodError ? 400 : 500)
 }
 

@@ -52,7 +52,7 @@ export function createStoryboardRuns(backend: WebBackend) {
     const { account, projectId } = place
     const skill = await findSkill(account, projectId)
     if (!findRunning(place, runId)) return
-    if (!skill) throw new Refusal(409, '自动分镜 Skill 不可用，请稍后重试。')
+    if (!skill) throw new Refusal(409, '自动分镜的技能暂时不能用，请稍后重试。')
     const unfollow = hosts.follow(account, {
       onEvent({ member, json }) {
         if (member !== 'onEpisodeStoryboardProgress') return

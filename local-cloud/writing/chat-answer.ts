@@ -74,10 +74,10 @@ function complaintOf(payload: UnknownRecord): string | undefined {
   return trimmedList([code && status, msg, message, detail])[0]
 }
 
-function toEnding(reason: string, calls: StreamedCall[]) {
+function toEnding(reason: string, refuses: boolean, calls: StreamedCall[]) {
   if (FAILED_FINISH.test(reason)) throw new Error(`回答中途失败（${reason}）`)
   if (LIMIT_FINISH.test(reason)) return { finishReason: 'length', cutsCall: !calls.every(isWholeCall) }
-  if (FILTER_FINISH.test(reason)) return { finishReason: 'content_filter' }
+  if (refuses || FILTER_FINISH.test(reason)) return { finishReason: 'content_filter' }
   return { finishReason: calls.length ? 'tool_calls' : 'stop' }
 }
 
@@ -85,6 +85,7 @@ function toEnding(reason: string, calls: StreamedCall[]) {
 export async function* readChatAnswer(response: Response): AsyncGenerator<Piece> {
   let calls: StreamedCall[] = []
   let reason: string | undefined
+  let refuses = false
   let usage: Usage | undefined
   for await (const payload of response.body ? readPayloads(response.body) : []) {
     if (payload === DONE) {
@@ -100,13 +101,15 @@ export async function* readChatAnswer(response: Response): AsyncGenerator<Piece>
     if (reasoning) yield { kind: 'reasoning', delta: reasoning }
     if (text) yield { kind: 'text', delta: text }
     if (!reasoning && !text) yield { kind: 'pulse' }
+    // What is said there is no text of the answer, and need not be understood.
+    refuses ||= asText(message.refusal).trim() !== ''
     calls = recordList(message.tool_calls).reduce(joinToolCall, calls)
     reason = asText(choice.finish_reason).toLowerCase() || reason
     const counts = asRecord(payload).usage ?? choice.usage
     if (isRecord(counts)) usage = readUsage(counts)
   }
   if (reason === undefined) throw new Error('回答不完整或格式无法识别')
-  const ending = toEnding(reason, calls)
+  const ending = toEnding(reason, refuses, calls)
   if (!ending.cutsCall) for (const { index, ...call } of calls) yield { kind: 'tool-call', call }
   yield { kind: 'end', ...ending, usage }
 }

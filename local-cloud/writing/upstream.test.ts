@@ -62,6 +62,7 @@ describe('an answer', () => {
     [{ finishReason: 'eos' }, 'stop'],
     [{ finishReason: 'MAX_TOKENS' }, 'length'],
     [{ finishReason: 'sensitive' }, 'content_filter'],
+    [{ deltas: [{ refusal: 'No.', content: null }] }, 'content_filter'],
     [{ finishReason: 'insufficient_system_resource' }, /调用失败.*insufficient/],
     [{ tail: 'data: {"object":"error","message":"显存不足"}\n\ndata: [DONE]\n\n' }, /调用失败：显存不足/],
     [{ tail: 'error: {"message":"显存不足"}\n\ndata: [DONE]\n\n' }, /调用失败：显存不足/],

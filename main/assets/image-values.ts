@@ -16,7 +16,7 @@ const REMOTE_SIZE_REFUSED = '生成图片远程内容超过 50 MB 限制'
 async function downloadImage(url: string): Promise<string> {
   const { bytes } = await download(url, {
     timeoutMs: IMAGE_DOWNLOAD_TIMEOUT_MS,
-    timeoutMessage: '生成图片返回了远程链接，但桌面端下载超时',
+    timeoutMessage: '图片已经生成，但下载超时，没有存到本机',
     maxBytes: MAX_REMOTE_BYTES,
     tooLargeMessage: REMOTE_SIZE_REFUSED,
     check(response) {

@@ -69,7 +69,7 @@ function requestLogin(
       throw cloudError(withoutSecret(await readErrorText(response), credentials.password), { status: response.status })
     }
     const login = readLoginAnswer(await readJson(response))
-    if (!login) throw new Error('砚舟写作登录失败：云端返回的登录信息不完整')
+    if (!login) throw new Error('砚舟写作登录失败：云端的回答不完整，请稍后重试')
     return login
   })
 }

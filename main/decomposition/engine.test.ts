@@ -22,6 +22,19 @@ it('tells why a step waits for a full disk, and waits no longer than the author 
   expect(await step).toContain('磁盘可用空间不足')
 })
 
+it('goes on with the others after a refusal, and names it at the end', async () => {
+  const chapters = Array.from({ length: 40 }, (_, at) => ({ id: `c${at}`, title: '', order: at + 1, text: '正文' }))
+  const { core, job } = startTestJob({ chapters })
+  const call: CoreCall = async (method, ...args) => Reflect.apply(core[method], core, args)
+  const error = '模型拒绝了这次请求：抱歉，我无法描写呼吸机超时。'
+  const { runNextPackage } = createEngine(call, ({ id }, unitIds) => {
+    core.openPackage(id, unitIds)
+    return { outcome: Promise.resolve({ ok: false, error }), refusal: () => '', kill() {} }
+  })
+  expect(await runNextPackage(job.id)).toMatchObject({ ran: true })
+  await expect(runNextPackage(job.id)).rejects.toThrow('有 8 项未完成，已保留其他成果。阅读块 1（5 章）：模型拒绝了')
+})
+
 it.each([
   ['terminated', '线路连续中断，任务已暂停'],
   [

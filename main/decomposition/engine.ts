@@ -1,6 +1,7 @@
 // A page drives a job step by step. A step advances the job's phase or runs exactly one work package.
 import { lacksToolCalls } from '@main/ai/model/tool-agent/required-output'
-import { isLineFault } from '@shared/ai/line-faults'
+import { tellsOfLine } from '@shared/ai/fate'
+import { isRefusal } from '@shared/ai/refusal'
 import { delay } from '@shared/async/waits'
 import { decompositionFailure, decompositionRetryDelay } from '@shared/decomposition/failure'
 import type { DecompositionJob, DecompositionStepResult, JobControl, JobHead } from '@shared/decomposition/types'
@@ -14,6 +15,8 @@ const MAX_PACKAGE_UNITS = 5
 const MAX_BROKEN_PACKAGES = 3
 const DONE = { ran: false, done: true } as const
 const STANDING = { ran: false, advanced: false } as const
+
+const withoutStop = (sentence: string) => sentence.replace(/。$/, '')
 
 export function createEngine(core: CoreCall, startPackage: (job: JobHead, unitIds: string[]) => RunningPackage) {
   const packages = new Map<string, RunningPackage>()
@@ -37,9 +40,8 @@ export function createEngine(core: CoreCall, startPackage: (job: JobHead, unitId
     const failed = unitsOf(job, job.phase).filter(({ status }) => status === 'failed')
     if (failed[0]) {
       const { title, lastError } = failed[0]
-      throw new Error(
-        `有 ${failed.length} 项未完成，已保留其他成果。${title}：${lastError || '已达尝试上限'}；请重试失败项。`,
-      )
+      const reason = withoutStop(lastError || '已达尝试上限')
+      throw new Error(`有 ${failed.length} 项未完成，已保留其他成果。${title}：${reason}；请重试失败项。`)
     }
     const next = await control(job.id, { action: 'advance' })
     return { ran: false, advanced: next.phase !== job.phase || unitsOf(next).length !== unitsOf(job).length }
@@ -60,13 +62,14 @@ export function createEngine(core: CoreCall, startPackage: (job: JobHead, unitId
     if (units.every((unit) => unit.status === 'done')) return { ran: true, result: { recoveredReceipts: true } }
 
     const { retryable, action } = decompositionFailure(error)
-    const reason = error.replace(/。$/, '')
-    if (!retryable) {
+    const reason = withoutStop(error)
+    const isRefused = isRefusal(error)
+    if (!retryable && !isRefused) {
       await control(id, { action: 'stop' })
       throw new Error(`${reason}。${action}`)
     }
     const isTalk = lacksToolCalls(error)
-    const broken = isTalk || isLineFault(error) ? (brokenOff.get(id) ?? 0) + 1 : 0
+    const broken = isTalk || tellsOfLine(new Error(error)) ? (brokenOff.get(id) ?? 0) + 1 : 0
     brokenOff.set(id, broken % MAX_BROKEN_PACKAGES)
     if (broken === MAX_BROKEN_PACKAGES) {
       await control(id, { action: 'stop' })
@@ -80,6 +83,7 @@ export function createEngine(core: CoreCall, startPackage: (job: JobHead, unitId
       throw new Error(`工作包未开始：${reason}。已保存成果保留，请继续运行。`)
     }
     if ((await core('readyUnits', id, MAX_PACKAGE_UNITS)).length === 0) {
+      if (isRefused) return advanceWithoutWork(await core('get', id))
       throw new Error(`未完成项已达到尝试上限，已保留其他成果。${reason}；请重试失败项。`)
     }
     const delayMs = decompositionRetryDelay(Math.max(...units.map(({ attempts }) => attempts)))

@@ -87,15 +87,15 @@ describe('a job over a reference work', () => {
     const isThird = ({ prompt }: RecordedRequest) => prompt.includes('林晚在第3天')
     const refuse = (request: RecordedRequest) =>
       isThird(request) ? '抱歉，我无法处理这段内容。' : { json: sampleOf(request) }
-    cloud.queueReply(READING, ...Array.from({ length: 6 }, () => refuse))
+    cloud.queueReply(READING, ...Array.from({ length: 4 }, () => refuse))
     const goals = ['full-book'] as const
     const refused = await start({ referenceWorkId: 'work', goals })
     expect(await refused.atRest()).toMatchObject({ status: 'blocked', counts: { saved: 3, failed: 1 } })
-    expect(requests(READING)).toHaveLength(6)
+    expect(requests(READING)).toHaveLength(4)
 
     const renewed = await start({ referenceWorkId: 'work', goals })
     expect((await renewed.atRest()).status).toBe('awaiting_review')
-    expect(requests(READING).slice(6).map(isThird)).toEqual([true])
+    expect(requests(READING).slice(4).map(isThird)).toEqual([true])
   })
 
   it('leaves out what the model refuses, and pays for a book once in all steps of an adaptation', async () => {

@@ -1,6 +1,6 @@
 import type { ModelPort } from '@main/ports/model'
 import { extractJsonObjectWithMeta } from '@shared/ai/extract-json'
-import { assertNotRefused } from '@shared/ai/refusal'
+import { assertNotRefused } from '@shared/ai/reply-checks'
 import { replyInForm } from '@shared/ai/reply-form'
 import type { AiTaskSettings, PromptPair } from '@shared/ai/types'
 import type { AiRunUsage } from '@shared/knowledge/types'

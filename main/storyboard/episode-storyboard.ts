@@ -6,6 +6,7 @@ import { logError } from '@main/support/log-error'
 import type { WorkspaceStore } from '@main/workspace/store'
 import type { AiTaskPayload } from '@shared/ai/types'
 import type { EpisodeStoryboard, EpisodeStoryboardRequest } from '@shared/channels/storyboard'
+import { neighboursOf } from '@shared/chapters/conflict-copy'
 import type { ProjectRecord } from '@shared/projects/types'
 import { CLOUD_PROVIDER } from '@shared/settings/cloud-lines'
 import { buildEpisodeContext, describePreviousEpisode } from '@shared/storyboard/episode-context'
@@ -48,12 +49,11 @@ function createSegmentCount() {
 async function readEpisode(workspace: EpisodeStoryboardPorts['workspace'], projectId: string, chapterId: string) {
   const stored = await workspace.readProject(projectId, { bodies: true })
   const chapters = stored?.workspace.chapters ?? []
-  const at = chapters.findIndex(({ id }) => id === chapterId)
-  const chapter = chapters[at]
+  const chapter = chapters.find(({ id }) => id === chapterId)
   if (!stored || !chapter) throw new Error('当前分集已经不存在，请重新选择。')
   const text = getPlainTextFromEditorContent(chapter.content)
   if (!text.trim()) throw new Error('当前分集还没有正文，请先写好剧本再拆分。')
-  const previousEpisode = describePreviousEpisode(chapters[at - 1], chapter)
+  const previousEpisode = describePreviousEpisode(neighboursOf(chapters, chapterId).previous, chapter)
   return { ...stored, source: { chapter, text }, previousEpisode }
 }
 

@@ -33,7 +33,7 @@ async function downloadAudio(url: string, signal?: AbortSignal): Promise<Buffer>
   const { bytes } = await download(url, {
     signal,
     timeoutMs: DOWNLOAD_TIMEOUT_MS,
-    timeoutMessage: '下载火山角色声音超时',
+    timeoutMessage: '声音已经生成，但下载超时，没有存到本机',
     maxBytes: MAX_AUDIO_BYTES,
     tooLargeMessage: TOO_LARGE,
     check({ ok, status, headers }) {

@@ -221,7 +221,7 @@ function registerQuestionsAcrossBooks(core: WorkspaceCore, { channels }: Workspa
 
 function readSettingsRequest(request: unknown): AppSettingsRecord {
   const { theme, selectedProjectId, appSettings } = asRecord(request)
-  if (typeof theme !== 'string' || !isRecord(appSettings)) throw new Error('设置数据不完整，没有保存')
+  if (typeof theme !== 'string' || !isRecord(appSettings)) throw new Error('设置没有保存，请重新打开设置再试')
   return {
     theme: theme || DEFAULT_THEME,
     selectedProjectId: asText(selectedProjectId),

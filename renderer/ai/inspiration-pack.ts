@@ -5,10 +5,10 @@ import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
 import { outlineAround } from '@shared/chapters/outline-place'
 import type { ProjectRecord } from '@shared/projects/types'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
+import { bookMaterial } from './context/book'
 import { placeInBook } from './context/place'
 import { buildSkillSwitches } from './context/project-skills'
 import { buildReferenceContext } from './context/references'
-import { storyMaterialAround } from './context/story-material'
 
 /** Everything but the chapter. */
 export function buildInspirationContext(
@@ -37,10 +37,12 @@ export function buildInspirationContext(
     writingStyleLabel: style.label,
     writingStylePrompt: style.prompt,
     forcedSkillIds: project.projectKind === 'short-drama' ? [SHORT_DRAMA_SKILL_ID] : undefined,
-    knowledgeDocuments: store.getProjectConstraints(project.id),
     focusType,
     existingInspirationTitles: workspace.inspirationEntries.map(({ title }) => title),
-    ...storyMaterialAround(workspace, [chapterText, ...place.work]),
+    ...bookMaterial(store, project.id, [chapterText, ...place.work], {
+      volumeId: place.volumeId,
+      chapterId: place.chapter?.id,
+    }),
     outlineItems: outlineAround(place.chapter, workspace.outlineItems, workspace.chapters),
   }
 }

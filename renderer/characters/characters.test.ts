@@ -52,11 +52,11 @@ test('the form takes over how its voice was described, but not what stood in for
   expect([...standIns, descriptionAfter('低沉，略带沙哑')]).toEqual(['', '', '低沉，略带沙哑'])
 })
 
-test('a voice is told the sex that only the look names', () => {
+test('a voice is told the sex and the age that only the look names', () => {
   const described = (appearanceDescription: string) =>
     buildEffectiveCharacterVoiceDescription(aCharacter({ name: '许青', appearanceDescription }))
-  expect(described('女性，约24-28岁，短发')).toMatch(/^性别：女；/)
-  expect(described('黑色长裙，男式腕表')).not.toContain('性别')
+  expect(described('女性，约24-28岁，短发')).toMatch(/^性别：女；年龄：约24-28岁；为角色/)
+  expect(described('黑色长裙，男式腕表')).toMatch(/^为角色/)
 })
 
 test('a line proposed for the voice follows the name; only one that the author chose is saved', () => {

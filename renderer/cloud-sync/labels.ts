@@ -54,7 +54,7 @@ const ENTITY_TYPE_LABELS: Record<string, string> = {
   chapter_asset_association: '章节素材',
   chapter_version: '历史版本',
   chapter_parallel_document: '剧本拆分文档',
-  assistant_session: '助手对话',
+  assistant_session: '全局助手的对话',
   workflow_document: '流程文档',
   plot_thread: '剧情线',
   visual_style_profile: '视觉风格',

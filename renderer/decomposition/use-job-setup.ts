@@ -146,9 +146,9 @@ export function useJobSetup(projectId: string, jobs: AssetDecomposition) {
     if (!form.autoContinue || form.isTest || form.mode === 'gap-fill' || names.length === 0) return false
     const answer = await choose(confirm, {
       title: '删除过的资产',
-      content: `图鉴里删除过 ${names.length} 项：${names.slice(0, NAMED_ASSETS).join('、')}${names.length > NAMED_ASSETS ? '等' : ''}。这次跳过名册确认，正文里再读到它们时，要重新收入吗？`,
-      positiveText: '重新收入',
-      negativeText: '不收入',
+      content: `图鉴里删除过 ${names.length} 项：${names.slice(0, NAMED_ASSETS).join('、')}${names.length > NAMED_ASSETS ? '等' : ''}。这次跳过名册确认，正文里再读到它们时，要加回图鉴吗？`,
+      positiveText: '加回图鉴',
+      negativeText: '不加',
     })
     return answer && answer === 'positive'
   }

@@ -56,7 +56,8 @@ describe('the asset audit', () => {
 
   it.each([
     ['@林晚 进门\n人物：林晚；场景：旧书店；道具：n/a', ['林晚:风衣 explicit-at', '旧书店:__asset__ typed-field'], []],
-    ['人物：林晚（黑裙，湿发）', ['林晚:风衣 typed-field'], []],
+    ['人物：林晚（黑裙，湿发）', ['林晚:风衣 typed-field'], ['missing-image 人物：林晚（黑裙，湿发）']],
+    ['人物：林晚（湿发，冷笑）', ['林晚:风衣 typed-field'], []],
     ['场景：旧书店门口', [], ['not-found 场景：旧书店门口']],
     ['林晚晚回头', ['林晚晚:__asset__ exact-name'], []],
     ['| 角色 | 服装 |\n| --- | --- |\n| 林晚晚 | 灰裙 |', ['林晚晚:__asset__ exact-name'], []],

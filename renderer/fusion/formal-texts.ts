@@ -1,15 +1,18 @@
 // What the author has made of the project counts for all that is written next, not what the board once handed over.
 import type { AppStore } from '@renderer/store'
+import { ownNameOf } from '@shared/chapters/reimport'
+import { outlineOf } from '@shared/fusion/from-project'
 import { withPresentNames } from '@shared/fusion/present-names'
 import type { FusionEpisodeSlot, FusionScriptDraft, FusionWorkspaceState } from '@shared/fusion/types'
 import type { OutlineItem } from '@shared/outline/types'
+import { writtenText } from '@shared/stand-ins/texts'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 
 /** The episode with its outline as it stands in the project. A newer one on the board waits to be applied, and stays. */
 export function withFormalOutline(slot: FusionEpisodeSlot, items: readonly OutlineItem[]): FusionEpisodeSlot {
   const { draft, appliedAt, outlineItemId } = slot
-  if (!appliedAt || draft?.status !== 'confirmed') return slot
+  if (!appliedAt || !outlineItemId || draft?.status !== 'confirmed') return slot
   const item = items.find(({ id }) => id === outlineItemId)
   // Deleted there, it can be applied again.
   if (!item) return { ...slot, draft: { ...draft, status: 'candidate' } }
@@ -45,7 +48,7 @@ export function asInProject(
   slot: FusionEpisodeSlot,
   projectId = store.selectedProjectId,
 ): FusionEpisodeSlot {
-  const { outlineItems, fusionWorkspace } = store.getProjectWorkspace(projectId)
+  const { outlineItems } = store.getProjectWorkspace(projectId)
   const present = withFormalOutline(slot, outlineItems)
   const { scriptDraft } = present
   const chapter = chapterOf(store, present, projectId)
@@ -53,10 +56,7 @@ export function asInProject(
     return chapter ? present : { ...present, scriptDraft: { ...scriptDraft, status: 'stale' } }
   }
   const isWrittenThere =
-    scriptDraft?.status !== 'candidate' &&
-    fusionWorkspace?.projectKind === 'short-drama' &&
-    chapter &&
-    store.getChapterWordCount(chapter.id, projectId) > 0
+    scriptDraft?.status !== 'candidate' && chapter && store.getChapterWordCount(chapter.id, projectId) > 0
   if (!isWrittenThere) return present
   return { ...present, scriptDraft: { ...WRITTEN_THERE, ...scriptDraft, continuityLedger: '', status: 'confirmed' } }
 }
@@ -75,6 +75,13 @@ export async function withFormalText(
   return { ...present, scriptDraft: { ...scriptDraft, screenplay: getPlainTextFromEditorContent(body) } }
 }
 
+/** An item without a plot may have a name already, or a conflict: the outline that is asked for keeps to them. */
+function withNamedItem(slot: FusionEpisodeSlot, items: readonly OutlineItem[]): FusionEpisodeSlot {
+  const item = slot.draft ? undefined : items.find(({ id }) => id === slot.outlineItemId)
+  if (!item || !(ownNameOf(item) || writtenText(item.conflict))) return slot
+  return { ...slot, draft: outlineOf(item), dirty: true }
+}
+
 /** For requests only: the board itself keeps what its candidates were made from. */
 export async function withFormalTexts(
   store: AppStore,
@@ -82,6 +89,8 @@ export async function withFormalTexts(
   projectId: string,
 ): Promise<FusionWorkspaceState> {
   const episodes: FusionEpisodeSlot[] = []
-  for (const slot of board.episodes) episodes.push(await withFormalText(store, slot, projectId))
-  return withPresentNames({ ...board, episodes }, store.getProjectWorkspace(projectId).characters)
+  const { outlineItems, characters } = store.getProjectWorkspace(projectId)
+  for (const slot of board.episodes)
+    episodes.push(withNamedItem(await withFormalText(store, slot, projectId), outlineItems))
+  return withPresentNames({ ...board, episodes }, characters)
 }

@@ -44,12 +44,15 @@ export function groupOutlineAction(
   return reviewStatus === 'ready' || reviewStatus === 'approved' ? `重新生成${outlineShort}` : `生成本组${outlineShort}`
 }
 
-/** One that holds only some of its outlines is not ready to be confirmed. */
-export const reviewStatusOf = (
+/** One that holds only some of its outlines is not ready to be confirmed. Whoever has written all of them himself need not. */
+export function reviewStatusOf(
   group: FusionEpisodeGroup,
   board: FusionWorkspaceState,
-): FusionEpisodeGroup['reviewStatus'] =>
-  group.reviewStatus === 'ready' && !hasCleanOutlines(group, board) ? 'stale' : group.reviewStatus
+): FusionEpisodeGroup['reviewStatus'] {
+  const isClean = hasCleanOutlines(group, board)
+  if (group.reviewStatus === 'ready' && !isClean) return 'stale'
+  return group.reviewStatus === 'idle' && isClean ? 'approved' : group.reviewStatus
+}
 
 type Progress = { fill: 'open' | 'half' | 'most' | 'full'; tone?: 'warning'; label: string }
 
@@ -92,14 +95,16 @@ export function materialNote(
   unit: string,
 ): string {
   const unplaced = unplacedCount > 0 ? `待选区里有 ${unplacedCount} 个，拖到分组或单${unit}上才会用到。` : ''
-  if (sources.length === 0) return `这里还没有放上剧情块，只会按创作要求来写。${unplaced}`
+  if (sources.length === 0) return `这里还没有放上剧情块，会按创作要求和作品里已有的资料来写。${unplaced}`
   // Every book has a first chapter.
   const isMixed = sources.some(({ sourceTitle }) => sourceTitle !== sources[0]?.sourceTitle)
   const names = sources
     .slice(0, MAX_NAMED_SOURCES)
     .map(({ label, sourceTitle }) => (isMixed ? `《${sourceTitle}》“${label}”` : `“${label}”`))
   const used = `会用到 ${sources.length} 个剧情块：${names.join('、')}${sources.length > MAX_NAMED_SOURCES ? '等' : ''}`
-  return bareCount > 0 ? `${used}。其中 ${bareCount} ${unit}没有剧情块，只会按创作要求来写。${unplaced}` : used
+  return bareCount > 0
+    ? `${used}。其中 ${bareCount} ${unit}没有剧情块，会按创作要求和作品里已有的资料来写。${unplaced}`
+    : used
 }
 
 /** The plot first: a card begins with what it is for. */

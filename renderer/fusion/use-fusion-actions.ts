@@ -67,6 +67,7 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
       studio.updateState(endInterrupted, { history: false })
   }
   watch(() => studio.board !== null && store.selectedProjectId, endInterruptedWork, { immediate: true })
+  watch([() => store.outlineItems, () => store.chapters], () => studio.board && studio.takeOver(), { immediate: true })
 
   function materialOf(start: number, end: number): string {
     if (!studio.board) return ''

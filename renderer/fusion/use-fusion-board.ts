@@ -1,6 +1,8 @@
 // Held once for the interface: results of a generation also reach the steps back when the page was left meanwhile.
 import { useAppStore } from '@renderer/store'
+import type { ChapterRecord } from '@shared/chapters/types'
 import type { BoardChange } from '@shared/fusion/board'
+import { takeFromProject } from '@shared/fusion/from-project'
 import type { FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
 import { isSameValue } from '@shared/values'
 import { defineStore } from 'pinia'
@@ -73,6 +75,15 @@ export const useFusionBoard = defineStore('fusion-board', () => {
     return changed !== present
   }
 
+  /** Notes what the project has by now in the place of episodes. */
+  function takeOver(projectId = store.selectedProjectId): void {
+    const { fusionWorkspace: present, outlineItems, chapters } = store.getProjectWorkspace(projectId)
+    const counts = store.getChapterWordCounts(projectId)
+    const isWritten = ({ id }: ChapterRecord) => (counts.get(id) ?? 0) > 0
+    const take: BoardChange = (held) => takeFromProject(held, { outlineItems, chapters, isWritten })
+    if (present && take(present) !== present) updateState(take, { history: false, projectId })
+  }
+
   function undo(): void {
     const earlier = past.value.at(-1)
     if (!board.value || !earlier) return
@@ -92,6 +103,7 @@ export const useFusionBoard = defineStore('fusion-board', () => {
   return {
     board,
     updateState,
+    takeOver,
     undo,
     redo,
     canUndo: computed(() => past.value.length > 0),

@@ -38,7 +38,9 @@ function chaptersInRange<Chapter extends Candidate>(
   }
   if (start === null || end === null || ![start, end].every(Number.isInteger)) return none('起止集数必须是整数')
   if (start < 1 || end > chapters.length) return none(`集数范围应在 1 到 ${chapters.length} 之间`)
-  return start > end ? none('起始集数不能大于结束集数') : { targets: chapters.slice(start - 1, end) }
+  if (start > end) return none('起始集数不能大于结束集数')
+  const targets = chaptersOfBook(chapters.slice(start - 1, end), currentChapterId)
+  return targets.length > 0 ? { targets } : none('所选范围里只有冲突副本')
 }
 
 export const hasCurrentVersion = (chapter: Candidate, { outdated }: HumanizeBatchConfig) =>

@@ -111,7 +111,7 @@ export function longTextUnitRetryState(unit: Unit, maxAttempts: number) {
   const hasAttemptsLeft = unit.attemptCount < maxAttempts
   if (!isUnitFailed(unit)) return refuse('重试', '当前状态不能重试')
   // It only starts others, as often as there is something to start.
-  if (unit.kind === 'coordinator') return offer('重试', '接着派发还没完成的子任务，保留已保存成果')
+  if (unit.kind === 'coordinator') return offer('重试', '接着做没有完成的步骤，已保存的保留')
   if (hasRunOutOfOutput(unit)) {
     if (unit.input?.tansyBlock && hasAttemptsLeft)
       return offer('缩小提交后继续', '每次只补一个章节的少量资产，保留已保存和已暂存资料')
@@ -120,7 +120,7 @@ export function longTextUnitRetryState(unit: Unit, maxAttempts: number) {
     return refuse('需缩小范围', '单个正文范围仍达到输出预算，请以更小正文范围创建新版本后拆解')
   }
   if (hasAttemptsLeft) return offer('重试', '只重试此子任务，保留其他已保存成果')
-  return offer('再试一次', `已自动试过 ${maxAttempts} 次；再试一次可能再产生费用，已保存成果保留`)
+  return offer('再试一次', `已自动试过 ${maxAttempts} 次；再试一次可能再次计费，已保存成果保留`)
 }
 
 /** How many chapters a failed reading still lacks, when the job can go on without them. */

@@ -8,7 +8,7 @@ import {
 import { finiteNumber, isOneOf, trimmedText } from '@shared/values'
 
 const CONTRACT_STATUSES: Readonly<Record<string, string>> = {
-  complete: '已完整拆解',
+  complete: '已完整拆书',
   partial: '部分拆解',
   legacy: '快速分析',
   imported: '尚未拆解',

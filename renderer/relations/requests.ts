@@ -1,7 +1,6 @@
 // One request serves both a new record (with an empty form) and the suggestions for an open form.
 import type { AiRequest } from '@renderer/ai/client'
-import { storyBasics } from '@renderer/ai/context/basics'
-import { castAround } from '@renderer/ai/context/cast'
+import { cardMaterial } from '@renderer/ai/context/card'
 import type { AppStore } from '@renderer/store'
 import type { RelationContext } from '@shared/ai/tasks/story'
 import { clamp, finiteNumber } from '@shared/values'
@@ -15,7 +14,8 @@ export function readIntensity(value: unknown): number {
 }
 
 function request(store: AppStore, context: RelationContext): AiRequest<'relation-enhance'> {
-  const named = [context.fromCharacterName, context.toCharacterName, context.characterName, context.organizationName]
+  const { fromCharacterName, toCharacterName, characterName, organizationName, currentForm } = context
+  const named = [fromCharacterName, toCharacterName, characterName, organizationName ?? currentForm.name]
   const described = [
     context.fromCharacterDescription,
     context.toCharacterDescription,
@@ -25,8 +25,11 @@ function request(store: AppStore, context: RelationContext): AiRequest<'relation
   return {
     task: 'relation-enhance',
     context: {
-      ...storyBasics(store),
-      ...castAround(store, [named.join('\n'), Object.values(context.currentForm).join('\n'), described.join('\n')]),
+      ...cardMaterial(
+        store,
+        named.flatMap((name) => name || []),
+        [Object.values(currentForm).join('\n'), described.join('\n')],
+      ),
       ...context,
     },
   }
@@ -40,8 +43,6 @@ export function organizationRequest(store: AppStore, { name = '', type = '', des
   return request(store, {
     mode: 'organization',
     currentForm: { name, type, description, motto },
-    characterNames: store.characters.map((character) => character.name),
-    worldviewTitles: store.worldviewEntries.map(({ title }) => title),
   })
 }
 

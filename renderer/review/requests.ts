@@ -1,7 +1,7 @@
 // One request of a review, repeated until it succeeds, fails for good or is stopped.
 import { type AiAnswer, type AiRequest, isAiCanceled, requestAi, streamAi } from '@renderer/ai/client'
 import { useAppStore } from '@renderer/store'
-import { isFreeToRepeat } from '@shared/ai/fate'
+import { fateOf } from '@shared/ai/fate'
 import { isGptModel } from '@shared/ai/model-families'
 import type { AiResultOf, TypedTaskKind } from '@shared/ai/tasks/table'
 import { delay } from '@shared/async/waits'
@@ -85,9 +85,10 @@ export async function requestWithRetry<Kind extends TypedTaskKind>(
     } catch (error) {
       const failure = errorMessage(error, REVIEW_FAILED)
       if (signal.aborted) break
-      if (!isRetryableChapterReviewError(failure)) throw error
+      const fate = fateOf(error)
+      if (fate ? fate !== 'untaken' : !isRetryableChapterReviewError(failure)) throw error
       emptyAnswers = isChapterReviewEmptyFinalOutputError(failure) ? emptyAnswers + 1 : 0
-      if (!emptyAnswers && !isFreeToRepeat(error) && ++lostRequests === MAX_LOST_REQUESTS) throw error
+      if (!emptyAnswers && !fate && ++lostRequests === MAX_LOST_REQUESTS) throw error
       if (emptyAnswers >= MAX_EMPTY_ANSWERS) {
         throw new Error(`模型接连 ${emptyAnswers} 次没有给出最终结果，已停止重试。请换一个写作模型再继续。`, {
           cause: error,

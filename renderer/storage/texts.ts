@@ -51,7 +51,7 @@ export const CLEANUP_OFFERS: readonly CleanupOffer[] = [
     bytes: (overview) => overview.databaseReclaimableBytes,
     question: {
       title: '整理数据库',
-      content: '将把数据库中的空闲页还给磁盘，现有项目的内容全部保留。作品较多时需要一些时间，期间请不要退出。',
+      content: '将收回删改后留下的空位，现有项目的内容全部保留。作品较多时需要一些时间，期间请不要退出。',
     },
   },
   {
@@ -63,7 +63,7 @@ export const CLEANUP_OFFERS: readonly CleanupOffer[] = [
     question: {
       title: '清理已删除的图片',
       content:
-        '将永久删除这些图片文件，无法撤销。之后若恢复较早的数据库备份，其中的作品会缺少这些图片。仍被其他角色、场景、画布或分集使用的图片会保留，团队作品的图片在删除 30 天后才清理。自动备份中的副本随旧备份一起释放空间。',
+        '这些图片会永久删除，以后恢复旧备份时也不会回来。别处还在用的图片会保留，团队作品的图片删除满 30 天才清理。',
     },
   },
   {
@@ -74,7 +74,7 @@ export const CLEANUP_OFFERS: readonly CleanupOffer[] = [
     bytes: (overview) => overview.removedCardBytes,
     question: {
       title: '清理移除的画布卡片',
-      content: `将永久删除移除超过 ${DAYS_BEFORE_CLEANUP} 天的卡片和它们生成的内容，无法撤销，之后不能再从“已移除”放回画布。分镜带来的卡片还能放回，但要重新生成、重新付费。仍被其他卡片使用的内容会保留。自动备份中的副本随旧备份一起释放空间。`,
+      content: `移除超过 ${DAYS_BEFORE_CLEANUP} 天的卡片和它们生成的内容会永久删除，不能再从“已移除”放回；分镜带来的卡片可以重新带入，但要再次计费。其他卡片还在用的内容会保留。`,
     },
   },
   {
@@ -85,7 +85,7 @@ export const CLEANUP_OFFERS: readonly CleanupOffer[] = [
     bytes: (overview) => overview.endedJobBytes,
     question: {
       title: '清理结束的长文任务',
-      content: `将永久删除结束超过 ${DAYS_BEFORE_CLEANUP} 天的长文任务和它们的通读记录，无法撤销。之后再提取或拆解同样的章节，要重新通读、重新付费。能继续的任务和还没有收下的成果会保留，已经入库的资产和拆书文档不受影响。`,
+      content: `结束超过 ${DAYS_BEFORE_CLEANUP} 天的任务和通读记录会永久删除。以后再提取同样的章节，要重新通读、再次计费。没有收下的成果、已入库的资产和拆书文档都保留。`,
     },
   },
   {

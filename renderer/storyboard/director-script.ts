@@ -12,6 +12,7 @@ import type { ChapterAddress } from '@renderer/store/write-body'
 import { doubtAbout } from '@shared/ai/doubtful-text'
 import type { DirectorScriptContext } from '@shared/ai/tasks/storyboard'
 import { splitWritingStyle } from '@shared/ai/writing-styles'
+import { neighboursOf } from '@shared/chapters/conflict-copy'
 import { resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
 import { CLOUD_PROVIDER } from '@shared/settings/cloud-lines'
 import type { SkillDefinition } from '@shared/skills/types'
@@ -105,8 +106,8 @@ async function requestScript(key: string, context: ReturnType<typeof contextOf>,
   if (result?.truncated) throw new Error('导演剧本未完整返回，原正文未覆盖。')
   const script = normalizeDirectorScriptText(result?.content ?? text)
   if (!script) throw new Error('导演剧本返回为空。')
-  const { chapterContentSnapshot: given, userPrompt: wishes } = context
-  const doubt = doubtAbout(script, { length: given.length, given, wishes })
+  const { chapterContentSnapshot: replaced, userPrompt: wishes } = context
+  const doubt = doubtAbout(script, { replaced, wishes })
   if (doubt) throw new Error(`${doubt}，原正文未覆盖。AI 写的在“AI 调用记录”里。`)
   return script
 }
@@ -120,7 +121,7 @@ export async function convertToDirectorScript(
   const { projectId, chapterId } = order
   const key = directorScriptTaskKey(projectId, chapterId)
   const { chapters = [] } = store.projectWorkspaces[projectId] ?? {}
-  const before = chapters[chapters.findIndex(({ id }) => id === chapterId) - 1]
+  const { previous: before } = neighboursOf(chapters, chapterId)
   const previous = before && (await readEpisode(store, { projectId, chapterId: before.id }))
   // Read last, so that nobody can type between this and the lock.
   const episode = await readEpisode(store, order)

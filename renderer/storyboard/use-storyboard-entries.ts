@@ -33,7 +33,7 @@ export function useStoryboardEntries() {
   const askToContinue: AskToContinue = async (results) => {
     const answer = await choose(confirm, {
       title: '上次没有写完，接着写吗？',
-      content: `剧本、设置和补充要求都没有变，已收到的 ${results} 个部分可以直接接上，不再计费。从头开始会全部重新生成。`,
+      content: `剧本、设置和补充要求都没有变，已收到的 ${results} 个部分可以直接接上，不再计费。从头开始会全部再次计费。`,
       positiveText: '接着写',
       negativeText: '从头开始',
     })

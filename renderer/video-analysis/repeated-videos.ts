@@ -26,7 +26,7 @@ export async function withoutRepeated(
   const rest = repeated.length > NAMED_FILES ? `等 ${repeated.length} 个视频` : ''
   const question = {
     title: '这些视频已经提交过',
-    content: `档案「${name}」里已有 ${named.join('、')}${rest}的分析结果，或者正在分析。重新分析会再次计费。`,
+    content: `档案“${name}”里已有 ${named.join('、')}${rest}的分析结果，或者正在分析。重新分析会再次计费。`,
   }
   const again = `重新分析 ${repeated.length} 个`
   if (others.length === 0) return (await confirm({ ...question, positiveText: again })) ? files : []

@@ -32,7 +32,7 @@ export interface WizardForm extends DramaSettings {
 
 export const DRAMA_MODE_OPTIONS: readonly DescribedOption<DramaMode>[] = [
   { value: 'domestic', label: '国内短剧', description: '面向国内平台与观众。' },
-  { value: 'overseas', label: '出海短剧', description: '面向海外平台与观众，剧本仍用中文写。' },
+  { value: 'overseas', label: '海外短剧', description: '面向海外平台与观众，剧本仍用中文写。' },
 ]
 
 export type DramaSpec =

@@ -13,13 +13,15 @@ it.each<[string, Parameters<typeof doubtAbout>[1]]>([
   ['本章可以从渡口写起。\n\n您希望用第一人称还是第三人称？', {}],
   [ENGLISH, { given: STORY }],
   ['好的，我明白了。', { length: 3000 }],
-  ['林晚过江，灯灭了。', { given: STORY }],
+  ['林晚过江，灯灭了。', { replaced: STORY }],
+  [STORY.slice(0, 120), { length: 5000, replaced: STORY }],
 ])('offers “%s” first', (text, order) => expect(doubtAbout(text, order)).toBeDefined())
 
 it.each<[string, Parameters<typeof doubtAbout>[1]]>([
   ['船到江心，灯灭了。', { length: 100 }],
   [STORY.slice(0, 120), { length: 5000 }],
-  [STORY.slice(0, STORY.length / 2), { given: STORY }],
+  [STORY.slice(0, STORY.length / 2), { replaced: STORY }],
+  [STORY.slice(0, 40), { length: 100, replaced: STORY }],
   ['△ 林晚推门。\n林晚（冷着脸）：请提供你的账本信息。', { length: 100 }],
   ['“您想要什么？”\n她问。', {}],
   ['警方需要林晚提供当晚的详细信息，她却什么都不记得。', { length: 80 }],

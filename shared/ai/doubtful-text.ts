@@ -1,23 +1,25 @@
 // An answer may be sound and still not be the work: a question back, a few words, another language. Nobody should find it
 // in his book without having been asked.
 import { toSimplified } from '../text/script'
-import { asRecord, scalarText } from '../values'
+import { asRecord, finiteNumber, scalarText } from '../values'
 import { isAbridged, tellsOfGap } from './abridged-text'
 import type { AiTaskContext } from './types'
 
 interface Order {
-  /** How many characters were asked for. Without it, the text is to be about as long as what was given. */
+  /** How many characters were asked for. */
   length?: number
-  /** The text at hand, and what else tells the author's language. */
+  /** The text whose place it would take. */
+  replaced?: string
+  /** What else tells the author's language. */
   given?: string
   /** The author's demands, of which one may name a language. */
   wishes?: string
 }
 
-const LEAST_SHARE = 0.05
-const LEAST_SHARE_OF_GIVEN = 0.3
-/** Whatever was asked for, so many characters may be the work of a poor model. */
-const ENOUGH = 100
+/** Of the text that would go, or of the length that was asked for, if that is less. */
+const LEAST_SHARE = 0.3
+/** Where none would go. So many characters may be the work of a poor model, whatever was asked for. */
+const LEAST_NEW = { share: 0.05, length: 100 }
 
 const LONGEST_QUESTION = 600
 const MATERIAL =
@@ -56,11 +58,16 @@ function isForeign(text: string): boolean {
 }
 
 /** Why a text cannot be what was asked for, if so. It is then offered, and not written. */
-export function doubtAbout(text: string, { length = 0, given = '', wishes = '' }: Order): string | undefined {
+export function doubtAbout(
+  text: string,
+  { length = 0, replaced = '', given = replaced, wishes = '' }: Order,
+): string | undefined {
   if (isQuestionBack(text) && !isQuestionBack(given)) return 'AI 在反问'
   if (isForeign(text) && !isForeign(given) && !NAMED_LANGUAGE.test(wishes)) return 'AI 用了别的语言'
   if (tellsOfGap(text, given)) return 'AI 略去了一部分'
-  const least = length > 0 ? Math.min(length * LEAST_SHARE, ENOUGH) : given.length * LEAST_SHARE_OF_GIVEN
+  const least = replaced
+    ? Math.min(replaced.length, length || replaced.length) * LEAST_SHARE
+    : Math.min(length * LEAST_NEW.share, LEAST_NEW.length)
   return text.length < least ? `AI 只写了 ${text.length} 字` : undefined
 }
 
@@ -68,18 +75,18 @@ const LEAST_REPAIR_SHARE = 0.5
 
 /** A refusal, or only the changed passages. A draft that is far too long may rightly shrink towards its target. */
 export function isFragmentOf(repaired: string, written: string, targetWordCount: number): boolean {
-  if (doubtAbout(repaired, { length: targetWordCount, given: written }) || isAbridged(repaired, written)) return true
+  if (doubtAbout(repaired, { length: targetWordCount, replaced: written }) || isAbridged(repaired, written)) return true
   return repaired.length < Math.min(written.length, targetWordCount) * LEAST_REPAIR_SHARE
 }
 
 /** The same of a chapter's or an episode's first draft. */
 export function doubtAboutDraft(text: string, context: AiTaskContext): string | undefined {
   const before = asRecord(context.previousChapterHandoff ?? context.previousEpisodeHandoff)
+  const replaced = scalarText(context.chapterContent)
   return doubtAbout(text, {
-    length: Number(context.targetWordCount) || 1,
-    given: [context.chapterContent, context.chapterSummary, before.endingText]
-      .map((part) => scalarText(part))
-      .join('\n'),
+    length: finiteNumber(context.targetWordCount),
+    replaced,
+    given: [replaced, scalarText(context.chapterSummary), scalarText(before.endingText)].join('\n'),
     wishes: scalarText(context.authorWishes) + JSON.stringify(context.knowledgeDocuments ?? ''),
   })
 }

@@ -40,6 +40,11 @@ export interface AiTaskHandler<Kind extends AiTaskKind = AiTaskKind, Result exte
   normalize(text: string, input: PromptInput<Kind>): Result
   finalizeWithInput?(result: Result, input: PromptInput<Kind>): Result
   validate(result: Result): boolean
+  /**
+   * What would be stored as the work: a refusal in its place is none. Never a quotation, since a character may apologize.
+   * Absent where a refusal is an answer, as in a conversation.
+   */
+  texts?(result: Result): string[]
   /** Only an explicit false rejects. */
   validateWithInput?(result: Result, input: PromptInput<Kind>): boolean | undefined
   describeValidationErrors?(result: Result): string[]

@@ -1,6 +1,7 @@
 import { toSimplified } from '../text/script'
 import { errorMessage } from '../values'
 import { REMEDY } from './remedy'
+import { withoutTextMarks } from './text-marks'
 
 const LONGEST_REFUSAL = 300
 /** Of one that goes on to offer something else. */
@@ -22,8 +23,6 @@ const OFFER =
 const ENGLISH =
   /^(?:(?:Unfortunately|As an AI[^,\n]{0,40}),\s*)?(?:I['’]?m (?:very |really |so )?sorry|sorry|I can(?:no|['’])t|I(?:['’]m| am) (?:unable|not able))\b/i
 
-const ALONE_IN_RECORD = /^(?:```json\s*)?\{\s*"[^"]+"\s*:\s*"([^"]*)"\s*\}(?:\s*```)?$/
-
 const opensWithApology = (text: string) => OPENING.test(toSimplified(text.trim()).replace(/^[“「"]/, ''))
 
 /**
@@ -31,8 +30,8 @@ const opensWithApology = (text: string) => OPENING.test(toSimplified(text.trim()
  * reply rewrites the author's `own` words and these apologize, so does their new version.
  */
 export function refusalIn(reply: string, own = ''): string | undefined {
-  const text = reply.trim().replace(ALONE_IN_RECORD, '$1')
-  if (text.length > LONGEST_OFFER || opensWithApology(own)) return undefined
+  if (reply.trim().length > LONGEST_OFFER || opensWithApology(own)) return undefined
+  const text = withoutTextMarks(reply).trim()
   const words = toSimplified(text)
     .replaceAll('**', '')
     .replace(/^[（(]/, '')
@@ -48,12 +47,6 @@ export function refusalIn(reply: string, own = ''): string | undefined {
 
 const REFUSED = '模型拒绝了这次请求：'
 export const refusedBy = (refusal: string) => new Error(REFUSED + refusal)
-
-/** For a reply that its reader cannot use. A repair pass would be refused, and paid for, as well. */
-export function assertNotRefused(reply: string): void {
-  const refusal = refusalIn(reply)
-  if (refusal) throw refusedBy(refusal)
-}
 
 const FILTERED = '内容审核拒绝了这次请求'
 

@@ -14,7 +14,7 @@ export function estimateTokens(text: string): number {
 /** What a line lacks, and where the owner of a model says what it can do. */
 export function describeMissingWindow(needed: number, contextWindow = 0): string {
   const [needs, has] = [Math.ceil(needed / 1000) * 1000, contextWindow].map((tokens) => tokens.toLocaleString('en-US'))
-  return `至少需要 ${needs} token 的上下文窗口，当前线路为 ${has}；自己的模型在 .env 的 PLOTVANE_MODEL_CONTEXT 中写明窗口`
+  return `需要约 ${needs} token 的上下文窗口，这条线路只有 ${has}。请换一条上下文窗口更大的线路；用自己的模型时，在 .env 的 PLOTVANE_MODEL_CONTEXT 里写明它的大小`
 }
 
 export const estimateJsonTokens = (value: unknown): number => estimateTokens(JSON.stringify(value))

@@ -45,9 +45,12 @@ export type AiTaskContext<Kind extends AiTaskKind = AiTaskKind> = { [Field in Ai
 /** A handler's normalized result, such as `{ content }` or `{ memo }`. */
 export type AiTaskResult = UnknownRecord
 
-/** The runner's mark on any result: the reply broke off, and this is only what could be saved of it. */
+/** The runner's marks on any result that lacks a part. */
 export interface CutMark {
+  /** The reply broke off, and this is only what could be saved of it. */
   truncated?: true
+  /** How the model has refused a part, which is blank. */
+  refusal?: string
 }
 
 export interface AiTaskPayload {

@@ -9,6 +9,7 @@ const MODULES = {
     'relatedChapters',
     'earlierChapterSummaries',
     'novelOpenerSummary',
+    'textBehind',
   ],
   outline: [
     'outlineItems',

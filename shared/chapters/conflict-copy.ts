@@ -17,6 +17,16 @@ export const chaptersOfBook = <Chapter extends { id?: string; title: string }>(
   openId?: string,
 ): Chapter[] => chapters.filter((chapter) => !isConflictCopy(chapter) || (openId && chapter.id === openId))
 
+/** The chapters of the book before and behind one. */
+export function neighboursOf<Chapter extends { id: string; title: string }>(
+  chapters: readonly Chapter[],
+  chapterId: string,
+): { previous?: Chapter; next?: Chapter } {
+  const book = chaptersOfBook(chapters, chapterId)
+  const place = book.findIndex(({ id }) => id === chapterId)
+  return place < 0 ? {} : { previous: book[place - 1], next: book[place + 1] }
+}
+
 /** Documents have no versions: one whose text another record has taken the place of lives on beside that. */
 export function copiesOfReplaced(
   held: readonly ChapterParallelDocument[],

@@ -1,4 +1,5 @@
 // The task that writes one character's look.
+import { formatProjectConstraints } from '@shared/ai/constraint-lines'
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import {
@@ -13,7 +14,7 @@ import {
   requirements,
   textOf,
 } from '@shared/ai/prompt-layout'
-import { refusalIn } from '@shared/ai/refusal'
+import { textsUnder } from '@shared/ai/reply-checks'
 import type { AiTaskContext } from '@shared/ai/types'
 import { asRecord, scalarTextList } from '@shared/values'
 import {
@@ -69,6 +70,7 @@ function characterLines(context: Context): string {
   const { characterAgeDescription: ageDescription, characterAgeLifeStage: lifeStage } = context
   return lines(
     field('角色名称', context.characterName),
+    optionalField('性别', context.characterSex),
     optionalField('角色定位', context.characterRole),
     optionalField('角色简介', context.characterDescription),
     optionalField('角色标签', scalarTextList(context.characterTags).join('、')),
@@ -136,6 +138,8 @@ export const characterAppearanceHandler: AiTaskHandler<'character-appearance'> =
           '原文证据',
           lines(...evidence.map(({ chapterTitle, snippet }) => `【${chapterTitle}】${snippet}`)),
         ),
+        optionalBlock('正文里最早写到他的地方（写明的样貌、伤残、年龄和衣着必须保留）', textOf(context.passagesBlock)),
+        optionalBlock('项目约束', formatProjectConstraints(context.knowledgeDocuments, 'first-draft')),
         optionalBlock('已确认的视觉事实（必须保留）', confirmedVisualFacts(context)),
         optionalBlock('已有外型描述', textOf(context.currentAppearanceDescription)),
         optionalBlock('角色统一前缀', textOf(context.characterUnifiedPrefix)),
@@ -160,6 +164,7 @@ export const characterAppearanceHandler: AiTaskHandler<'character-appearance'> =
     })
   },
   normalize: (reply) => ({ appearanceDescription: textOf(extractJsonObject(reply).appearanceDescription) }),
-  validate: ({ appearanceDescription }) => appearanceDescription !== '' && !refusalIn(appearanceDescription),
+  texts: textsUnder('appearanceDescription'),
+  validate: ({ appearanceDescription }) => appearanceDescription !== '',
   describeValidationErrors: () => ['appearanceDescription 缺失'],
 }

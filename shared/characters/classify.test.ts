@@ -114,6 +114,8 @@ test.each([
   [{ appearanceDescription: '瘦小，羊角辫', ageProfile: { ageDescription: '二十四岁', hasGrownUp: true } }, ''],
   [{ role: '顾总的妻子', description: '苏念的姐姐' }, '性别：女'],
   [{ description: '女杀手', appearanceDescription: '二十岁的少女，黑衣' }, ''],
+  [{ description: '琴师', defaultVoiceProfile: { description: '清冷女声，语速慢' } }, '性别：女'],
+  [{ role: '男主', appearanceDescription: '黑色西装，身后跟着两名女保镖' }, '性别：男'],
   [{ role: '猎户', description: '落魄剑客，五岁丧母，寻找失踪的妹妹' }, ''],
   [{ role: '校草', description: '暗恋女主，膝下无儿女' }, ''],
   [{ role: '灵宠', description: '陆沉捡回的九尾狐幼崽' }, '物种：九尾狐幼崽'],
@@ -121,6 +123,7 @@ test.each([
   [{ name: '噬金鼠', role: '主角的灵宠' }, '物种：灵宠噬金鼠'],
   [{ name: '团子', description: '林晚养的橘猫', appearanceDescription: '一只橘猫' }, ''],
   [{ role: '灵宠', description: '沈渡的灵宠，一只玄猫' }, '物种：玄猫'],
+  [{ role: '秦昭的坐骑', description: '跟着秦昭从北境杀到京城' }, '物种：坐骑，跟着秦昭从北境杀到京城'],
   [{ description: '小刺猬，胆小', characterTags: ['角色形态:animal'] }, '物种：小刺猬，胆小'],
 ])('beside its look, a picture of %j is told: %s', (subject, traits) => {
   expect(traitsMissingInLook(subject)).toBe(traits)

@@ -237,5 +237,6 @@ export function statedSpecies(input: CharacterFormInput): string {
   if (shaped) return shaped
   // A short name may be a nickname: 小鱼 can be a cat.
   if (vague && name.length > 2 && SPECIES_LAST.test(name)) return vague + name
-  return openingClauses(readable(description)).join('，') || vague
+  const told = openingClauses(readable(description)).join('，')
+  return [!told.includes(vague) && vague, told].filter(Boolean).join('，')
 }

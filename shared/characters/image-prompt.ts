@@ -8,7 +8,7 @@ import {
 import { inferVisualStyleRenderMode } from '@shared/visual-style/custom-profile'
 import type { VisualStyleProfile } from '@shared/visual-style/types'
 import { type CharacterFormInput, inferCharacterVisualForm } from './form'
-import { traitsMissingInLook } from './stated-traits'
+import { type TraitsSubject, traitsMissingInLook } from './stated-traits'
 import type { CharacterRecord } from './types'
 
 /** What a character's pictures are drawn from. */
@@ -16,7 +16,7 @@ export type CharacterSubject = Pick<
   CharacterRecord,
   'name' | 'role' | 'description' | 'appearanceDescription' | 'tags' | 'assetKind'
 > &
-  Partial<Pick<CharacterRecord, 'ageProfile'>>
+  Partial<Pick<CharacterRecord, 'ageProfile' | 'defaultVoiceProfile'>>
 
 export function formInputOf({
   name,
@@ -27,6 +27,12 @@ export function formInputOf({
 }: CharacterSubject): CharacterFormInput {
   return { name, role, description, appearanceDescription, characterTags: tags }
 }
+
+export const traitsSubjectOf = (subject: CharacterSubject): TraitsSubject => ({
+  ...formInputOf(subject),
+  ageProfile: subject.ageProfile,
+  defaultVoiceProfile: subject.defaultVoiceProfile,
+})
 
 export const visualFormOf = (subject: CharacterSubject) => inferCharacterVisualForm(formInputOf(subject))
 
@@ -55,7 +61,7 @@ export function buildCharacterImagePrompt(
   const look = subject.appearanceDescription.trim()
   const input = { characterCanvasStyle, visualForm: visualFormOf(subject), referenceCount }
   if (subject.assetKind === 'crowd') return compileCrowdAssetPrompt({ ...input, assetDescription: look })
-  const traits = traitsMissingInLook({ ...formInputOf(subject), ageProfile: subject.ageProfile })
+  const traits = traitsMissingInLook(traitsSubjectOf(subject))
   const outputPrompt = profile?.character.assetSheetPrompt
   return compileCharacterAssetPrompt({ ...input, assetDescription: [traits, look], outputPrompt })
 }

@@ -4,6 +4,7 @@ import { normalizeCharacterAgeProfile } from './age-profile'
 import { type CharacterFormInput, openingClauses, statedSpecies } from './form'
 import { characterAgeProfileLabel } from './labels'
 import { characterTagLabels } from './tags'
+import { formatCharacterVoiceProfile } from './voice-profile'
 
 type Sex = '男' | '女'
 
@@ -39,11 +40,10 @@ const STATED_AGE = new RegExp(
   `^(?:一[个名位])?(?:[男女][性孩童]?)?(?:今年|年仅|年方|年约|约莫?|看着|看上去|看起来)?(${AGE})(?=$|的|[男女少])`,
 )
 
-const SEX_IN_LOOK = /[男女](?![士款式装])|少年|妇人|老[翁妇婆汉]|姑娘/
 /** A child's look stays one when its card tells of the grown-up. */
 const AGE_IN_LOOK = /岁|童|孩|幼|婴|丫头|娃|稚[气嫩]|少[年女]|青年|中年|老[年人者妇翁婆汉]/
 
-export type TraitsSubject = CharacterFormInput & { ageProfile?: unknown }
+export type TraitsSubject = CharacterFormInput & { ageProfile?: unknown; defaultVoiceProfile?: unknown }
 
 /** A dossier tells of the body under a heading of its own. */
 function clausesOf({ description, role, characterTags }: TraitsSubject): string[] {
@@ -67,11 +67,19 @@ function sexInDisguise({ description, role, characterTags }: TraitsSubject): Sex
   return own ? (own[2] ? '女' : '男') : ''
 }
 
+/** A look begins with whom it shows. What follows may be a 男式腕表. */
+const opensLook = ({ appearanceDescription }: TraitsSubject) =>
+  openingClauses(toSimplified(appearanceDescription ?? ''))
+const sexInLook = (subject: TraitsSubject) => sexIn(opensLook(subject).slice(0, 1))
+
 /** Blank where the card says nothing, or both. */
-export function statedSex(subject: TraitsSubject): Sex | '' {
-  const disguised = sexInDisguise(subject)
-  if (disguised) return disguised
-  const clauses = clausesOf(subject)
+export const statedSex = (subject: TraitsSubject): Sex | '' =>
+  sexInDisguise(subject) ||
+  sexIn(clausesOf(subject)) ||
+  sexInLook(subject) ||
+  sexIn(openingClauses(toSimplified(formatCharacterVoiceProfile(subject.defaultVoiceProfile))))
+
+function sexIn(clauses: readonly string[]): Sex | '' {
   const isStated = (pattern: RegExp) =>
     clauses.some((clause) => {
       const found = pattern.exec(clause)
@@ -81,11 +89,16 @@ export function statedSex(subject: TraitsSubject): Sex | '' {
   return other ? '' : (sex ?? '')
 }
 
-function statedAge(subject: TraitsSubject): string {
+/** Where the card has no field for it: 十六岁 of the introduction, or 约24-28岁, with which a look begins. */
+export function ageInTexts(subject: TraitsSubject): string {
+  const look = opensLook(subject).slice(0, 2)
+  const stated = [...clausesOf(subject), ...look].flatMap((clause) => STATED_AGE.exec(clause)?.[1] ?? [])
+  return stated[0] ?? look.find((clause) => clause.endsWith('岁')) ?? ''
+}
+
+function missingAge(subject: TraitsSubject): string {
   const { hasGrownUp, isAuthors } = normalizeCharacterAgeProfile(subject.ageProfile)
-  if (hasGrownUp && !isAuthors) return ''
-  const inText = clausesOf(subject).flatMap((clause) => STATED_AGE.exec(clause)?.[1] ?? [])
-  return characterAgeProfileLabel(subject) || (inText[0] ?? '')
+  return hasGrownUp && !isAuthors ? '' : characterAgeProfileLabel(subject) || ageInTexts(subject)
 }
 
 /** What a picture needs to know beside the written look. */
@@ -95,10 +108,10 @@ export function traitsMissingInLook(subject: TraitsSubject): string {
   const traits = species
     ? [!look.includes(species) && `物种：${species}`]
     : [
-        !(sexInDisguise(subject) ? look.includes(sexInDisguise(subject)) : SEX_IN_LOOK.test(look)) &&
+        !(sexInDisguise(subject) ? look.includes(sexInDisguise(subject)) : sexInLook(subject)) &&
           statedSex(subject) &&
           `性别：${statedSex(subject)}`,
-        !AGE_IN_LOOK.test(look) && statedAge(subject) && `年龄：${statedAge(subject)}`,
+        !AGE_IN_LOOK.test(look) && missingAge(subject) && `年龄：${missingAge(subject)}`,
       ]
   return traits.filter(Boolean).join('；')
 }

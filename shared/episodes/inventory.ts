@@ -15,12 +15,16 @@ export interface EpisodeAssetInventoryAppearance {
   name: string
   isBaseAppearance: boolean
   hasImage: boolean
+  /** Of another than the usual look. */
+  description?: string
 }
 
 /** Images stay where they are: names and whether there is one suffice. */
 export interface EpisodeAssetInventoryItem extends NamedAsset {
   kind: AssetKind
   hasImage: boolean
+  /** How a character usually looks. */
+  appearance?: string
   looks?: readonly EpisodeAssetInventoryAppearance[]
 }
 
@@ -31,17 +35,19 @@ export function assetInventory(
 ): EpisodeAssetInventoryItem[] {
   const called = aliasesOfCast(characters)
   return [
-    ...characters.map(({ id, name, characterImages, appearanceVariants }, at) => ({
+    ...characters.map(({ id, name, characterImages, appearanceVariants, appearanceDescription }, at) => ({
       id,
       name,
       aliases: called[at],
       kind: 'character' as const,
       hasImage: characterImages.length > 0,
+      appearance: appearanceDescription,
       looks: appearanceVariants.map((variant) => ({
         id: variant.id,
         name: variant.name,
         isBaseAppearance: variant.isBase,
         hasImage: variant.images.length > 0,
+        ...(!variant.isBase && { description: variant.deltaDescription }),
       })),
     })),
     ...withNamesInTexts(scenes).map(({ id, name, aliases, sceneImages }) => ({

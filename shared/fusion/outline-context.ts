@@ -4,8 +4,8 @@ import type { AdaptationCharacterMerge } from '@shared/adaptation/run-types'
 import type { FusionEpisodeContext, FusionOutlineBatchContext } from '@shared/ai/tasks/fusion'
 import { uniqueBy } from '@shared/values'
 import { lacksOutline } from './board'
-import { compactFields, compactText } from './compact'
-import { boardBefore } from './continuity'
+import { compactFields, compactTail, compactText } from './compact'
+import { boardBefore, isWritten } from './continuity'
 import {
   compactFusionContinuityForPrompt,
   compactFusionEvidenceForPrompt,
@@ -98,7 +98,7 @@ const futureSourcesAfter = ({ episodes }: FusionWorkspaceState, episodeNumber: n
       futureSources: compacted(slot.sourceBlocks.slice(0, 2), FUTURE_SOURCE_LENGTH),
     }))
 
-/** Finished outlines between the episodes asked for, and the one that follows. They stay as they are. */
+/** Finished outlines between the episodes asked for, and the one that follows. They stay as they are. How that one begins stands elsewhere. */
 const finishedAround = (
   { episodes }: FusionWorkspaceState,
   asked: readonly FusionEpisodeSlot[],
@@ -107,9 +107,11 @@ const finishedAround = (
   episodes
     .filter((slot) => slot.episodeNumber > first && slot.episodeNumber <= last + 1 && !lacksOutline(slot))
     .filter(({ episodeNumber }) => !asked.some((slot) => slot.episodeNumber === episodeNumber))
-    .map(({ episodeNumber, draft }) => ({
-      episodeNumber,
-      ...compactFields(draft ?? {}, { title: 120, summary: 450, endingHook: 180 }),
+    .map((slot) => ({
+      episodeNumber: slot.episodeNumber,
+      ...compactFields(slot.draft ?? {}, { title: 120, summary: 450, endingHook: 180 }),
+      ...(slot.episodeNumber < last &&
+        isWritten(slot) && { screenplayTail: compactTail(slot.scriptDraft?.screenplay, 700) }),
     }))
 
 /** What any outline of the project is told, from the first episode asked for to the last. */
@@ -168,6 +170,7 @@ export function buildFusionOutlinePromptContext(request: FusionOutlineRequest) {
     groupAllocation: allocation,
     neighborEpisodes: [
       ...compactFusionPreviousEpisodes(board.episodes, episodeNumber),
+      ...finishedAround(board, [episode], [episodeNumber, episodeNumber]),
       ...futureSourcesAfter(board, episodeNumber),
     ],
     currentDraft: compactEpisodeOutline(episode),

@@ -51,8 +51,9 @@ function designOf(
     familyDirection: blueprint?.artDirection,
     sceneIdentity: linesOf(scene?.name, scene?.familyRole, scene?.type).join(' '),
     livingStandard,
+    // What the description begins with says most.
     sceneFacts: joinLines(
-      linesOf(livingStandard, scene?.description, scene?.tags, snippets, scene?.sceneFacts?.colorAndMaterial),
+      linesOf(scene?.description, livingStandard, scene?.tags, snippets, scene?.sceneFacts?.colorAndMaterial),
     ),
     familyFacts: joinLines(
       linesOf(family?.name, family?.description, family?.sharedVisualRules, blueprint?.materialContinuityRules),

@@ -120,6 +120,14 @@ function promptOf(
   })
 }
 
+test('a place is designed by what its description says first, whatever else its card holds', () => {
+  const { sceneLocations: scenes } = aWorkspace({
+    sceneLocations: [{ id: 's', name: '顾家客厅', description: '顾家别墅一楼的客厅，水晶吊灯' }],
+  })
+  const surroundings = { scenes, profile: null, projectGenre: '现代言情', worldviewEntries: [] }
+  expect(sceneArtGenerationContext(scenes[0], surroundings).sceneArtDirection?.presetId).toBe('luxury')
+})
+
 function promptOfPropInScene() {
   const workspace = aWorkspace({
     sceneLocations: [{ id: 's', name: '客栈', visualDescription: AUTO }],

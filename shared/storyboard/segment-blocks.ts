@@ -79,7 +79,7 @@ export function replaceStoryboardVideoBlock(
   const fault = rewritten.fault ?? issue?.message
   // An open fence would swallow all the segments that follow.
   if (findSelfCheckHeading(`${replacement}\n## 自检`) === undefined) {
-    throw new Error('重修结果未通过结构检查：代码围栏没有闭合。')
+    throw new Error('重修结果未通过结构检查：这一段没有写完整，原稿没有改动。')
   }
 
   const rest = storyboard.slice(target.start + target.block.trimEnd().length)

@@ -1,6 +1,7 @@
 // What can be found wrong with a storyboard without asking a model.
 import { errorMessage } from '@shared/values'
 import { assertStoryboardCheckable, storyboardShotId } from './check-shots'
+import { CLOTHES } from './clothes'
 import { countShortDramaDialogueCharacters } from './dialogue'
 import { assertStoryboard45OutlineMatches, storyboard45SecondLayoutIssue } from './long-segments'
 import { getStoryboardShotPacingLimits, isStoryboardShotDurationAllowed } from './pacing'
@@ -20,11 +21,12 @@ interface ShotFinding {
 
 const SUGGESTION = '对照本次时长和段数选择检查对应镜头；保留原稿供核对。'
 /** | 林晚 | 服装原文未指定… and 林晚：服装原文未指定…; a season may be left open, too. */
-const LEFT_OPEN = '(?:(?:服装|衣着|穿着|造型|服饰)[^，。；|]{0,6}原文未指定|原文未指定[／/]以角色资产图)'
+const LEFT_OPEN = '(?:(?:[服衣穿][装着饰]|造型)[^，。；|]{0,6}原文未指定|原文未指定[／/]以角色资产图)'
 const LEFT_OPEN_FOR = new RegExp(String.raw`^[ \t|*-]*([^\s|*：:]{1,20})\**[ \t]*[|：:].*${LEFT_OPEN}`, 'gm')
 const LEFT_OPEN_IN_SHOT = new RegExp(LEFT_OPEN)
-const SPECIFIC_COSTUME =
-  /(?:身穿|身着|穿着|一袭|一身)[^，。；\n]{0,8}?[黑白红蓝绿黄紫灰粉青金银丝绸缎棉麻皮][^，。；\n]{0,6}?(?:裙|袍|衫|衣|西装|外套|裤|鞋|靴)/
+const SPECIFIC_COSTUME = new RegExp(
+  `(?:身穿|身着|穿着|一袭|一身)[^，。；\\n]{0,8}?[黑白红蓝绿黄紫灰粉青金银丝绸缎棉麻皮][^，。；\\n]{0,6}?${CLOTHES}`,
+)
 /** Shorter lines, such as a name called twice, are repeated on purpose. */
 const MIN_REPEATED_CHARACTERS = 6
 

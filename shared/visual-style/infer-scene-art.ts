@@ -22,6 +22,8 @@ const ROAD = /公路|高速|国道|省道|高架桥|服务区|收费站|加油�
 /** The texts of most presets speak of China. */
 const ELSEWHERE =
   /(?<!东方|都市|[古国]风|中式)奇幻|西幻|西方|欧[洲美]|中世纪|骑士|魔法|精灵(?!古怪)|矮人|冒险者公会|[公伯子男]爵|教[廷皇]|圣[光殿]|吸血鬼|狼人|巨龙|王国|日本|东京|韩国|首尔|美国|纽约|英国|伦敦|巴黎|海外/
+/** A 租界 has its 英国领事 and the Japanese at its gates. */
+const [IN_CHINA] = SCENE_ART_MATCH_RULES.find(([, presetId]) => presetId === 'republic')!
 const ANYWHERE: readonly SceneArtPresetId[] = [
   'everyday',
   'industrial',
@@ -59,7 +61,7 @@ interface Setting {
 }
 
 /** A project's genre, a family's name. What is told of them speaks of other places, too. */
-const firstLine = (text: string) => text.split('\n', 1)[0] ?? ''
+export const firstLine = (text: string) => text.split('\n', 1)[0] ?? ''
 
 /** The palace of a star empire has no old roof. A genre alone may have been chosen by nobody. */
 function isFarFuture(project: string): boolean {
@@ -85,7 +87,7 @@ function settingOf({ identity, local, family, project }: SceneFactLayers): Setti
   const times = tellings.find((found) => found.length > 0) ?? []
   return {
     times,
-    isElsewhere: ELSEWHERE.test(all) || isFarFuture(project),
+    isElsewhere: (ELSEWHERE.test(all) && !IN_CHINA.test(all)) || isFarFuture(project),
     isRural: RURAL.test(identity),
     isMartial: MARTIAL.test(all),
     world: worldOf(identity, firstLine(project), times),
@@ -112,8 +114,9 @@ export function inferSceneArt(facts: SceneFactLayers): SceneArtRecommendation | 
   const setting = settingOf(facts)
   const { world, times } = setting
   const known = namedPlace(facts)
-  // 公馆 and 洋房 are of that time, too.
-  const ofPlace = known === 'luxury' && times.includes('republic') ? 'republic' : known
+  // 公馆 and 洋房 are of that time, too. A family of today may have had its first mill then.
+  const isOfThen = times.includes('republic') && !times.includes('modern')
+  const ofPlace = known === 'luxury' && isOfThen ? 'republic' : known
   const outlivesPlaces = world === 'cyberpunk' || world === 'apocalypse'
   const isToday = ofPlace === 'urban' || ofPlace === 'luxury'
   const own = ofPlace && fits(ofPlace, setting) && !(outlivesPlaces && isToday) ? ofPlace : undefined

@@ -1,7 +1,7 @@
 // Image models furnish every place and object with today's goods, and every poor one with dirt.
 import { affirmativeVisualFacts } from './affirmative-facts'
 import { joinLines } from './prompt-text'
-import { storyTime, timesIn } from './story-time'
+import { STORY_TIMES, timesIn } from './story-time'
 
 const HUMBLE_SETTING = /荒年|饥荒|灾年|逃荒|农家|农户|佃户|贫寒|清贫|贫苦|贫穷|寒门|家徒四壁/
 
@@ -35,11 +35,13 @@ export function buildPropEraMaterialGuard(text: string): string {
 
 function sceneEraRules(text: string, worldview: string): string[] {
   const facts = affirmativeVisualFacts(text)
-  // A story of two worlds tells of both times; there the scene's own facts must decide. The 寒门 of a worldview are elsewhere.
-  const time = storyTime(facts, affirmativeVisualFacts(worldview))
+  const near = timesIn(facts)
+  // The 寒门 of a worldview are elsewhere, and that of 1936 may speak of the 清朝. A later time forbids nothing of an earlier.
+  const times = near.length > 0 ? near : timesIn(affirmativeVisualFacts(worldview))
+  const latest = near.length > 1 ? undefined : STORY_TIMES.findLast((time) => times.includes(time))
   return [
-    time === 'premodern' ? PREMODERN_SCENE_RULE : '',
-    time === 'retro' || time === 'republic' ? PERIOD_SCENE_RULE : '',
+    latest === 'premodern' ? PREMODERN_SCENE_RULE : '',
+    latest === 'retro' || latest === 'republic' ? PERIOD_SCENE_RULE : '',
     HUMBLE_SETTING.test(facts) ? HUMBLE_SCENE_RULE : '',
   ]
 }

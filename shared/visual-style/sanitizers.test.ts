@@ -109,6 +109,8 @@ describe('guards', () => {
     expect(buildSceneEraMaterialGuard('花厅，两排圈椅', worldview)).toContain('不出现电灯')
     expect(buildSceneEraMaterialGuard('花厅，两排圈椅', worldview)).not.toContain('农家或贫寒')
     expect(buildSceneEraMaterialGuard('2023年的写字楼', worldview)).not.toContain('不出现电灯')
+    // What is right for both times is asked for.
+    expect(buildSceneEraMaterialGuard('裁缝铺', '1936年的上海。手艺出自清朝宫廷。')).toContain('不出现此后才普及')
   })
 
   it('list at most 40 worldview entries that say something', () => {

@@ -133,6 +133,9 @@ describe('the design of a scene', () => {
     ['大小姐卧室', '侯府嫡女的闺房，雕花拔步床', '古言 大梁朝', 'gentry'],
     ['林家客厅', '六十平的老房子，窗外是写字楼', '都市', 'everyday'],
     ['厨房', '顾家别墅的开放式厨房', '', 'facts'],
+    ['新房客厅', '海景大平层', '豪门', 'facts'],
+    ['顾家客厅', '顾家公馆的客厅', '豪门\n海城 2024年\n顾家 民国时开纱厂起家', 'luxury'],
+    ['顾家客厅', '顾家公馆的客厅', '言情\n时代 1936年的上海，租界里有电灯\n战事 日本人的军舰停在江上', 'republic'],
   ])('draws %s (%s) in a story of "%s" as %s', (sceneIdentity, sceneFacts, projectFacts, presetId) => {
     expect(resolveSceneDesign({ sceneIdentity, sceneFacts, projectFacts }).direction?.presetId).toBe(presetId)
   })

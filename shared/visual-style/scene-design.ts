@@ -1,5 +1,5 @@
 import { affirmativeDesignFacts } from './affirmative-facts'
-import { inferSceneArt, namedPlace, type SceneFactLayers } from './infer-scene-art'
+import { firstLine, inferSceneArt, namedPlace, type SceneFactLayers } from './infer-scene-art'
 import { normalizeSceneArtDirection, resolveSceneArtDirection } from './scene-art-direction'
 import { SCENE_FACILITY_LABELS } from './scene-art-presets'
 import type { SceneArtDirection, SceneArtRichness, SceneFacilityComplexity, SceneFacilityUse } from './types'
@@ -121,6 +121,9 @@ function complexityOf(use: SceneFacilityUse, socialClass: SocialClass): SceneFac
 const HOMELY = /厨房|灶房|卧室|睡房|宿舍|客厅|堂屋/
 const PALATIAL = /[宫殿]|城堡/
 
+const isLavish = (socialClass: SocialClass, { project }: SceneFactLayers) =>
+  socialClass === 'lavish' || (socialClass !== 'modest' && classIn(firstLine(project)) === 'lavish')
+
 /** What the author has written himself holds in any case. Else a place is drawn from its facts, unless its design is sure. */
 function automaticDesign(
   facts: SceneFactLayers,
@@ -128,7 +131,8 @@ function automaticDesign(
   use: SceneFacilityUse | undefined,
   selection: SceneArtDirection | undefined,
 ): SceneArtDirection {
-  const isOrdinary = (namedPlace(facts) ?? 'everyday') === 'everyday' && socialClass !== 'lavish'
+  // A genre alone gives no design, but 豪门 leaves it open how its people live.
+  const isOrdinary = (namedPlace(facts) ?? 'everyday') === 'everyday' && !isLavish(socialClass, facts)
   const isHome = HOMELY.test(facts.identity) && !PALATIAL.test(facts.identity) && isOrdinary
   const inference = inferSceneArt(facts)
   const presetId = inference?.presetId ?? (isHome ? 'everyday' : undefined)

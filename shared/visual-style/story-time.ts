@@ -2,7 +2,9 @@
 import { affirmativeDesignFacts } from './affirmative-facts'
 import { anyOf } from './word-patterns'
 
-export type StoryTime = 'premodern' | 'republic' | 'retro' | 'modern' | 'future'
+/** From the earliest to the latest. */
+export const STORY_TIMES = ['premodern', 'republic', 'retro', 'modern', 'future'] as const
+export type StoryTime = (typeof STORY_TIMES)[number]
 
 // 李明朝她走去, 宋朝阳 and 大门朝南 name no dynasty, the 皇宫酒店 is no palace, and a year of birth or founding dates no
 // scene. Nor do 帝国历1983年 and the age of 八十年代的老楼.

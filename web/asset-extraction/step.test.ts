@@ -65,10 +65,23 @@ const roster = {
   context: { chunkText: '林晚上了船。' },
 } as AssetExtractionStep
 
-it('asks a model that refuses no second time', async () => {
-  const { result, prompts } = runStep({ skills: [], answers: ['抱歉，我无法提供这类内容。'] }, roster)
+const props = { ...roster, task: 'fulltext-prop-extract' } as AssetExtractionStep
+
+it.each([
+  [roster, '抱歉，我无法提供这类内容。'],
+  [roster, '{"error":"抱歉，我无法提供这类内容。"}'],
+  [roster, '{"error":"content_policy","message":"抱歉，我无法提供这类内容。"}'],
+  [props, '抱歉，我无法提供这类内容。'],
+])('asks a model that refuses no second time, and takes it for no empty chapter: %#', async (asked, answer) => {
+  const { result, prompts } = runStep({ skills: [], answers: [answer] }, asked)
   await expect(result).rejects.toThrow('模型拒绝了这次请求：抱歉')
   expect(prompts).toHaveLength(1)
+})
+
+it('takes no record without any of the members for an answer', async () => {
+  const { result, prompts } = runStep({ skills: [], answers: ['{}', '{"complete":true,"characters":null}'] }, roster)
+  expect(await result).toMatchObject({ characters: [] })
+  expect(prompts).toHaveLength(2)
 })
 
 it('finds people whom the model lists under names of its own', async () => {

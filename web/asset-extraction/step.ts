@@ -1,9 +1,9 @@
 import { normalizeAssetExtractionResult } from '@shared/ai/extraction-result'
 import type { AiGenerationResult, ReasoningEffort } from '@shared/ai/generation'
 import type { LinePause } from '@shared/ai/line-pause'
-import { assertNotRefused } from '@shared/ai/refusal'
+import { isRefusal } from '@shared/ai/refusal'
 import { buildRepairPrompt } from '@shared/ai/repair-prompt'
-import { describeResultErrors, isValidResult } from '@shared/ai/reply-checks'
+import { assertNotRefused, describeResultErrors, isValidResult, withoutRefusals } from '@shared/ai/reply-checks'
 import { replyInForm } from '@shared/ai/reply-form'
 import type { AiSettingsInput, PromptPair } from '@shared/ai/types'
 import { delay } from '@shared/async/waits'
@@ -37,7 +37,11 @@ export function normalizeWebAssetExtraction(prepared: PreparedExtraction, answer
   const { handler, input, prompt } = prepared
   const generation = generationOf(answer)
   const text = replyInForm(generation.text, prompt.form)
-  return normalizeAssetExtractionResult(handler, { ...generation, text }, input)
+  return withoutRefusals(
+    handler,
+    normalizeAssetExtractionResult(handler, { ...generation, text }, input),
+    generation.text,
+  )
 }
 
 interface StepRun {
@@ -106,7 +110,7 @@ export async function runExtractionStep(context: WebContext, run: StepRun): Prom
   try {
     result = normalizeWebAssetExtraction(prepared, reply)
   } catch (error) {
-    if (reply.finishReason === 'length') throw error
+    if (isRefusal(error) || reply.finishReason === 'length') throw error
   }
   const acceptsInvalid = handler.repairOnValidationFailure === false
   if (result && (acceptsInvalid || isValidResult(prepared, result))) return result

@@ -132,7 +132,7 @@ it('answers a one-shot agent task with the documents that it saved, whatever it 
     await agent?.tools.at(-1)?.handler({}, agent.ctx)
     return '抱歉，样本太短，其余维度无法完成。'
   }
-  const ai = startTestAi([aTextHandler('reference-deconstruct')], [saveAndReport], { toolGroups })
+  const ai = startTestAi([aTextHandler('reference-deconstruct', { texts: undefined })], [saveAndReport], { toolGroups })
   const answer = await ai.channels.invoke('generateAi', aTaskRequest('reference-deconstruct'))
   expect(answer).toMatchObject({ success: true, meta: { producedKnowledgeDocuments: [{ title: '文风' }] } })
   expect(ai.requests[0]?.agent?.maxSteps).toBe(16)

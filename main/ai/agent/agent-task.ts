@@ -1,5 +1,7 @@
 import type { RunSplitWithImages } from '@main/ports/split-images'
 import { logError } from '@main/support/log-error'
+import { refusalIn } from '@shared/ai/refusal'
+import { assertNotRefused } from '@shared/ai/reply-checks'
 import { CONVERSATION_TASKS, ONE_SHOT_AGENT_TASKS } from '@shared/ai/task-kinds'
 import type { AgentRunParams, AgentRunResult, AgentToolCall, TaskStreamHandlers } from '@shared/ai/tools'
 import type { AiRunUsage } from '@shared/knowledge/types'
@@ -152,11 +154,13 @@ export async function runAgentTask(
 
   const { documentCount = 0 } = prepared.handler
   const titles = () => new Set(collector.documents.map(({ title }) => title))
+  const soundDocuments = () => collector.documents.filter(({ content }) => !refusalIn(content))
 
   /** Pages merge these into the project. */
   function handOver(): void {
     const { settingProposal } = scope
-    if (collector.documents.length > 0) run.details.producedKnowledgeDocuments = collector.documents
+    const documents = soundDocuments()
+    if (documents.length > 0) run.details.producedKnowledgeDocuments = documents
     if (Object.values(settingProposal).some((entries) => asList(entries).length > 0)) {
       run.details.producedSettingProposal = settingProposal
     }
@@ -199,8 +203,12 @@ export async function runAgentTask(
     assertSplitStreamCompleted(outcome, request.context.scriptSplitStoryboardDuration)
     assertSkillProtocolDelivery(finalText)
   }
-  if (isOneOf(request.task, ONE_SHOT_AGENT_TASKS) && collector.documents.length === 0) {
-    readDocumentsInText(finalText, scope.defaultSourceLabel).forEach(scope.collectDocument)
+  if (isOneOf(request.task, ONE_SHOT_AGENT_TASKS)) {
+    if (collector.documents.length === 0) {
+      readDocumentsInText(finalText, scope.defaultSourceLabel).forEach(scope.collectDocument)
+    }
+    const written = collector.documents.map(({ content }) => content)
+    if (soundDocuments().length === 0) [...written, finalText].forEach(assertNotRefused)
   }
   const result = normalizeReply(prepared, finalText)
   handOver()

@@ -6,12 +6,14 @@ import { buildStoryStateContext } from '@main/story-state/read'
 import type { OpenDatabase } from '@main/story-state/save'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { DRAFT_TASKS } from '@shared/ai/task-kinds'
+import type { PassagesAsked } from '@shared/ai/tasks/common'
 import type { AiTaskContext, AiTaskPayload } from '@shared/ai/types'
-import { withoutUnticked } from '@shared/assistant/context-modules'
+import { isTicked, withoutUnticked } from '@shared/assistant/context-modules'
 import { extractCharacterIds } from '@shared/story-state/characters'
 import { formatStoryStateForPrompt } from '@shared/story-state/prompt-text'
-import { finiteNumber, isOneOf, trimmedText } from '@shared/values'
+import { asRecord, finiteNumber, isOneOf, trimmedList, trimmedText } from '@shared/values'
 import type { EmbedTexts } from './embeddings'
+import { passagesAbout } from './passages'
 import { formatSemanticSegmentsForPrompt, retrieveSemanticSegments } from './semantic-search'
 
 const HYBRID_RETRIEVAL_TASKS = [
@@ -21,6 +23,13 @@ const HYBRID_RETRIEVAL_TASKS = [
   'chapter-analysis',
   'chapter-scene-plan',
 ] as const
+
+/** Nothing where nobody is asked for, or where the author has not let the assistant consult his chapters. */
+function readPassagesAsked({ passagesAbout, enabledContextModules }: AiTaskContext): PassagesAsked | undefined {
+  const { names, until, firstOnly } = asRecord(passagesAbout)
+  const asked = { names: trimmedList(names), until: trimmedText(until), firstOnly: firstOnly === true }
+  return asked.names.length > 0 && isTicked(enabledContextModules, 'chapter') ? asked : undefined
+}
 
 const isShortDrama = (context: AiTaskContext) => context.projectKind === 'short-drama'
 
@@ -57,9 +66,13 @@ export function createContextEnrichment(
     const { task, context } = request
     const projectId = trimmedText(context.projectId)
     if (!projectId) return
-    const stateFrom = (db: SqliteDatabase) =>
-      storyStateBlock(db, projectId, context, settings.writingRuntime?.contextWindow)
+    const { contextWindow } = settings.writingRuntime ?? {}
+    const stateFrom = (db: SqliteDatabase) => storyStateBlock(db, projectId, context, contextWindow)
+    const asked = readPassagesAsked(context)
+    delete context.passagesBlock
     try {
+      if (asked)
+        setBlock(context, 'passagesBlock', passagesAbout(await openDatabase(), projectId, asked, contextWindow))
       if (task === 'story-deep-audit') {
         const state = stateFrom(await openDatabase())
         if (state) context.storyStateBlock = state
@@ -73,7 +86,7 @@ export function createContextEnrichment(
         setBlock(context, 'semanticSegmentsBlock', formatSemanticSegmentsForPrompt(segments, unitLabel))
       }
     } catch {
-      // A task can do without either block.
+      // A task can do without these blocks.
     }
   }
 }

@@ -3,11 +3,13 @@ import { needsSalvage } from '@shared/ai/extract-json'
 import { normalizeAssetExtractionResult } from '@shared/ai/extraction-result'
 import { withFate } from '@shared/ai/fate'
 import type { AiGenerationResult, StreamHandlers } from '@shared/ai/generation'
-import { assertNotRefused } from '@shared/ai/refusal'
+import { isRefusal, refusedBy } from '@shared/ai/refusal'
 import { buildRepairPrompt } from '@shared/ai/repair-prompt'
-import { describeResultErrors, isValidResult } from '@shared/ai/reply-checks'
+import { assertNotRefused, describeResultErrors, isValidResult, withoutRefusals } from '@shared/ai/reply-checks'
 import { replyInForm } from '@shared/ai/reply-form'
 import { ASSET_EXTRACTION_TASKS } from '@shared/ai/task-kinds'
+import { findMarkedText } from '@shared/ai/text-marks'
+import type { CutMark } from '@shared/ai/types'
 import { isOneOf } from '@shared/values'
 import { createTaskGenerator } from './generate'
 import type { PreparedTask, TaskRun } from './task-run'
@@ -21,10 +23,12 @@ const MAX_NAMED_ERRORS = 3
 
 type Reading = { result: object; isValid: boolean } | { result?: undefined; isValid?: undefined; error: unknown }
 
-export function normalizeReply(prepared: PreparedTask, text: string): object {
+export function normalizeReply(prepared: PreparedTask, text: string): object & CutMark {
   const { handler, input, prompt } = prepared
+  // Its reader may take the apology for a greeting, and the rest for the text.
+  if (handler.texts && handler.outputType === 'text' && !findMarkedText(text)) assertNotRefused(text)
   const result = handler.normalize(replyInForm(text, prompt.form), input)
-  return handler.finalizeWithInput?.(result, input) ?? result
+  return withoutRefusals(handler, handler.finalizeWithInput?.(result, input) ?? result, text)
 }
 
 /** Throws only for a reply that no repair pass could save. */
@@ -32,23 +36,24 @@ function readReply(run: TaskRun, prepared: PreparedTask, generation: AiGeneratio
   const { handler, input } = prepared
   const isExtraction = isOneOf(handler.name, ASSET_EXTRACTION_TASKS)
   const packet = handler.resolveLocalReviewPacket?.(input)
-  let result: object
+  const readExtraction = () => {
+    const text = replyInForm(generation.text, prepared.prompt.form)
+    return normalizeAssetExtractionResult(handler, { ...generation, text }, input)
+  }
+  let result: object & CutMark
   try {
     result = isExtraction
-      ? normalizeAssetExtractionResult(
-          handler,
-          { ...generation, text: replyInForm(generation.text, prepared.prompt.form) },
-          input,
-        )
+      ? withoutRefusals(handler, readExtraction(), generation.text)
       : normalizeReply(prepared, generation.text)
   } catch (error) {
-    if (isExtraction && generation.finishReason === 'length') throw error
+    if (isRefusal(error) || (isExtraction && generation.finishReason === 'length')) throw error
     assertNotRefused(generation.text)
     if (packet) throw withFate('unusable', new Error(MISSING_PACKET[packet.kind], { cause: error }))
     return { error }
   }
   run.lastResult = result
   const isValid = isValidResult(prepared, result)
+  if (!isValid && result.refusal) throw refusedBy(result.refusal)
   if (!isValid) assertNotRefused(generation.text)
   if (packet && !packet.isPresent(result)) throw withFate('unusable', new Error(MISSING_PACKET[packet.kind]))
   return { result, isValid }

@@ -1,4 +1,5 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
+import { withoutRefusals } from '@shared/ai/reply-checks'
 import { ADAPTATION_TASK_NAMES } from '@shared/ai/task-kinds'
 import type { AiTaskResult } from '@shared/ai/types'
 import { asList, asRecord, isOneOf } from '@shared/values'
@@ -8,7 +9,7 @@ const ADAPTATION_LISTS = ['candidates', 'stages', 'cards', 'characters', 'relati
 
 function salvage({ handler, input }: PreparedTask, replyText: string): object | undefined {
   try {
-    return handler.normalize(JSON.stringify(extractJsonObject(replyText)), input)
+    return withoutRefusals(handler, handler.normalize(JSON.stringify(extractJsonObject(replyText)), input), replyText)
   } catch {
     return undefined
   }

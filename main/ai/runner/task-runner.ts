@@ -1,10 +1,9 @@
 import { needsSalvage } from '@shared/ai/extract-json'
 import type { StreamHandlers } from '@shared/ai/generation'
-import { refusalIn, refusedBy } from '@shared/ai/refusal'
-import { CONVERSATION_TASKS, ONE_SHOT_AGENT_TASKS } from '@shared/ai/task-kinds'
+import { ONE_SHOT_AGENT_TASKS } from '@shared/ai/task-kinds'
 import type { TaskStreamHandlers } from '@shared/ai/tools'
 import type { AiTaskPayload, AiTaskResult, KnowledgeContext } from '@shared/ai/types'
-import { asRecord, asText, isOneOf } from '@shared/values'
+import { asRecord, isOneOf } from '@shared/values'
 import { type AgentPorts, runAgentTask } from '../agent/agent-task'
 import type { GetTaskHandler } from '../tasks/registry'
 import { createDraftFollowUps } from './draft-follow-ups'
@@ -21,17 +20,6 @@ export interface TaskRunnerOptions extends AgentPorts {
   relay: Pick<RunRelay, 'recordRun'>
   /** Bills every cloud request made inside `action` to the project. */
   withBillingProject<T>(projectId: string, action: () => Promise<T>): Promise<T>
-}
-
-/** In a conversation a refusal is an answer, and a refused repair leaves the text as it is. */
-const TAKES_REFUSALS = [...CONVERSATION_TASKS, 'chapter-repair', 'short-drama-repair'] as const
-
-/** Any other text would be stored: the apology would stand in place of the chapter. */
-function assertNotRefused({ request, replyText, details }: TaskRun, { handler }: PreparedTask): void {
-  // There the documents are the result, and the text only says goodbye.
-  if (isOneOf(request.task, ONE_SHOT_AGENT_TASKS) && details.producedKnowledgeDocuments) return
-  const refusal = handler.outputType === 'text' && refusalIn(replyText, asText(request.context.selectedText))
-  if (refusal && !isOneOf(request.task, TAKES_REFUSALS)) throw refusedBy(refusal)
 }
 
 /** At the limit or by the provider's filter. Whether JSON came to its end it shows itself; of a text only its stream can tell. */
@@ -57,7 +45,6 @@ export function createTaskRunner(options: TaskRunnerOptions) {
       try {
         prepared = await prepareTask(options, getTaskHandler, run)
         const produced = asRecord(await produce(prepared))
-        assertNotRefused(run, prepared)
         const result = withCutMark(run, prepared, produced)
         const outcome = run.succeed(result)
         // A text handler may have tidied the reply, and pages read the text rather than the result.

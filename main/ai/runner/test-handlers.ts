@@ -1,7 +1,7 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import type { AiTaskKind } from '@shared/ai/task-kinds'
-import { asRecord, type UnknownRecord } from '@shared/values'
+import { asRecord, asText, type UnknownRecord } from '@shared/values'
 
 type Handler = AiTaskHandler<AiTaskKind, UnknownRecord>
 
@@ -23,6 +23,7 @@ export function aTextHandler(name: AiTaskKind, more: Partial<Handler> = {}): Han
     outputType: 'text',
     repairOnValidationFailure: false,
     normalize: (text) => ({ content: text.trim() }),
+    texts: ({ content }) => [asText(content)],
     validate: (result) => Boolean(result.content),
     ...more,
   })

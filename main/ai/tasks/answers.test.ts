@@ -3,8 +3,15 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { aTaskRequest, startTestAi } from '@main/ai/testing'
+import { buildPromptInput } from '@main/skills/prompt-input'
 import { findJsonObject } from '@shared/ai/extract-json'
-import { AI_TASK_KINDS, type AiTaskKind, ONE_SHOT_AGENT_TASKS, SCRIPT_SPLIT_TASKS } from '@shared/ai/task-kinds'
+import {
+  AI_TASK_KINDS,
+  type AiTaskKind,
+  CONVERSATION_TASKS,
+  ONE_SHOT_AGENT_TASKS,
+  SCRIPT_SPLIT_TASKS,
+} from '@shared/ai/task-kinds'
 import { asRecord, isRecord, parseJson, scalarTextList } from '@shared/values'
 import { expect, test } from 'vitest'
 import { getTaskHandler } from './registry'
@@ -14,6 +21,14 @@ const DIVIDER = '\n=====\n'
 
 /** Their results are documents, which the agent saves with a tool or the page reads as they stand. */
 const DOCUMENTS: readonly AiTaskKind[] = [...ONE_SHOT_AGENT_TASKS, ...SCRIPT_SPLIT_TASKS]
+/** There a refusal is an answer, changes nothing, or comes with documents that are read by themselves. */
+const TAKES_REFUSALS: readonly AiTaskKind[] = [
+  ...CONVERSATION_TASKS,
+  ...ONE_SHOT_AGENT_TASKS,
+  'chapter-repair',
+  'short-drama-repair',
+  'short-drama-review-cache-warmup',
+]
 const STARTED_BY_NO_PAGE: readonly AiTaskKind[] = [
   'assistant-action-proposal',
   'assistant-intent',
@@ -92,4 +107,35 @@ test.each(readdirSync(FOLDER))('%s', async (name) => {
     for (const kept of scalarTextList(keeps)) expect(told, which).toContain(kept)
     for (const dropped of unwanted) expect(told, which).not.toContain(dropped)
   }
+})
+
+const REFUSAL = '抱歉，我无法创作包含血腥暴力的内容。'
+
+test.each(readdirSync(FOLDER))('%s stores no refusal, and pays for no other answer', async (name) => {
+  const kind = AI_TASK_KINDS.find((one) => name === `${one}.txt`)!
+  const [head = '', answer = ''] = readFileSync(join(FOLDER, name), 'utf8').trimEnd().split(DIVIDER)
+  const context = asRecord(asRecord(parseJson(head)).context)
+  const handler = await getTaskHandler(kind)
+  async function ask(reply: string) {
+    const ai = startTestAi([handler], [reply])
+    const { error, result } = asRecord(await ai.channels.invoke('generateAi', aTaskRequest(kind, { context })))
+    expect(ai.requests, reply).toHaveLength(1)
+    const { refusal, __rawDraft, ...stored } = asRecord(result)
+    return { why: error ?? refusal, told: textsIn(stored).join('\n') }
+  }
+  if (!handler.texts) return expect(TAKES_REFUSALS).toContain(kind)
+
+  const input = buildPromptInput({ task: kind, context }, [], undefined, handler)
+  const spelled = handler.texts(handler.normalize(answer, input)).map((text) => JSON.stringify(text).slice(1, -1))
+  // A manuscript is all of its answer.
+  const texts = spelled.filter((text) => text && answer.includes(text))
+  const refuse = (reply: string, text: string) => reply.replaceAll(text, REFUSAL)
+  const records = [{ error: REFUSAL }, { code: 'content_policy', message: REFUSAL }].map((one) => JSON.stringify(one))
+  const whole = texts.length > 0 ? [texts.reduce(refuse, answer)] : []
+  for (const reply of [REFUSAL, `<正文>\n${REFUSAL}\n</正文>`, ...records, ...whole]) {
+    const { why = '', told } = await ask(reply)
+    expect(why, reply).toContain(REFUSAL)
+    expect(told, reply).not.toContain(REFUSAL)
+  }
+  for (const text of texts) expect((await ask(refuse(answer, text))).told, text).not.toContain(REFUSAL)
 })

@@ -16,6 +16,7 @@ export const TEXT_REPLY = {
   repairOnValidationFailure: false,
   normalize: normalizeAssistantText,
   validate: ({ content }: TextResult) => content !== '',
+  texts: ({ content }: TextResult) => [content],
 } as const
 
 /** A document in Markdown. */

@@ -152,6 +152,27 @@ it('orders looks and states as the segment names them, and nothing whose name is
   expect(warnings).toEqual(['“林晚-八岁”还没有图片，带入的是平时的形象'])
 })
 
+it('says on the card whose dress no picture shows', () => {
+  const appearanceDescription = '女性，约二十岁，打着补丁的灰布长袍'
+  const person = (id: string, name: string) => ({ id, name, characterImages: [image(id)], appearanceDescription })
+  const workspace = aWorkspace({
+    characters: cloneCharacters([person('su', '苏锦')]),
+    chapterParallelDocuments: [
+      storyboardOf(
+        '## 视频编号 01｜册封\n- 人物：苏锦（绛红宫装）\n\n苏锦接旨。',
+        '## 视频编号 02｜井边\n- 人物：苏锦（灰袍，湿发）\n\n苏锦打水。',
+      ),
+    ] as never,
+  })
+  const { cards, orders, warnings, assets } = orderAll(workspace)
+  const lineOf = (card: (typeof cards)[number]) => describeOrder(card, chooseFor(card, MULTIMODAL), assets)
+  expect(orders).toEqual([['su'], ['su']])
+  expect(warnings).toEqual(['“苏锦（绛红宫装）”还没有图片，带入的是平时的形象'])
+  expect(cards.map(lineOf)).toEqual(['9:16 · 15 秒 · “苏锦（绛红宫装）”缺图，用的是平时的形象', '9:16 · 15 秒'])
+  // Its author has put another picture in its place.
+  expect(lineOf({ ...cards[0]!, references: [] })).toBe('9:16 · 15 秒')
+})
+
 it('orders people by the short forms of foreign names, by former names, and in the disguise that another name means', () => {
   const look = (id: string, name: string) => ({ id, name, images: [image(id)] })
   const person = (id: string, name: string, more: object = {}) => ({ id, name, characterImages: [image(id)], ...more })

@@ -78,7 +78,13 @@ function createSegmentReader(inventory: readonly EpisodeAssetInventoryItem[]) {
       .filter(({ kind, evidence, reason }) => `${kind} ${evidence} ${reason}` === 'character typed-field not-found')
       .map(({ mentionName: name }) => (codes.get(roleCodeOf(name)) ?? name).replace(/(?<=.)[（(].*$/, '').trim())
       .filter((name) => !isNoCharacter(name) && !isUnnamedExtras(name, false))
+    const usualLooks = unresolvedAssetMentions
+      .filter(({ reason }) => reason === 'missing-image')
+      .flatMap(({ mentionName: name, candidateAssetIds }) =>
+        candidateAssetIds.flatMap((id) => (byId.get(id)?.hasImage ? { asset: byId.get(id)!, name } : [])),
+      )
     return {
+      usualLooks,
       named: uniqueBy([...suggestedAssetBindings.flatMap(named), ...left], ({ asset }) => asset.id),
       otherSelves: otherSelves.flatMap(named),
       unfiled: [...new Set(unfiled)],
@@ -136,13 +142,15 @@ export function storyboardContext(
       ?.images.find((image) => sourcesOf(shown).has(image.trim()))
       ?.trim()
 
-  /** The one that the author has chosen for the segment or the episode, else that of the look, else the first. */
-  function sourceOf(shown: NamedInSegment, segmentText: string): string {
+  /** The one that the author has chosen for the segment or the episode. */
+  function chosenOf(shown: NamedInSegment, segmentText: string): string | undefined {
     const { kind, id } = shown.asset
     const images = [...sourcesOf(shown).keys()]
     const query = { assetKey: `${kind}:${id}`, images, segmentText, documentId, episodeSegments }
-    return resolveEpisodeImageOverride(overrides, query) ?? sourceOfLook(shown) ?? images[0] ?? ''
+    return resolveEpisodeImageOverride(overrides, query)
   }
+  const sourceOf = (shown: NamedInSegment, segmentText: string): string =>
+    chosenOf(shown, segmentText) ?? sourceOfLook(shown) ?? sourcesOf(shown).keys().next().value ?? ''
 
   function pictureOf(shown: NamedInSegment, source: string, segmentText: string): CanvasAssetReference[] {
     const { asset, name } = shown
@@ -155,7 +163,7 @@ export function storyboardContext(
   }
 
   const segments = numberedUnits(units).map(({ video, unit }): CanvasStoryboardSegment => {
-    const { named, otherSelves, unfiled, unclear } = read(unit)
+    const { named, otherSelves, unfiled, unclear, usualLooks } = read(unit)
     const isIn = ({ asset: { kind, id } }: NamedInSegment) => !excluded[kind].includes(id)
     const [shown, others] = [named.filter(isIn), otherSelves.filter(isIn)]
     const namedIds = new Set(names.scan(unit.rawBlock).flatMap(({ ids }) => [...ids]))
@@ -168,17 +176,12 @@ export function storyboardContext(
     ]
     const cast = shown.filter(({ asset }) => asset.kind === 'character').map(({ asset }) => asset.id)
     const strangers = unfiled.filter((name) => !added.some((picture) => picture.name === name))
-    const unpictured = [...shown, ...others].filter((one) => one.asset.hasImage && lookOf(one)?.images.length === 0)
+    const unpictured = usualLooks.filter((one) => isIn(one) && !chosenOf(one, unit.rawBlock))
     const all = uniqueBy(pictures, ({ assetId }) => assetId)
     const taken = all.slice(0, MAX_PICTURES).toSorted((a, b) => placeOf(a) - placeOf(b))
     return {
-      ...{
-        video,
-        people: [...cast, ...strangers],
-        unclear,
-        pictures: taken,
-        usualLooks: unpictured.map(({ name }) => name),
-      },
+      ...{ video, people: [...cast, ...strangers], unclear, pictures: taken },
+      ...(unpictured.length > 0 && { usualLooks: unpictured.map(({ name }) => name) }),
       ...(all.length > taken.length && { isCut: true }),
     }
   })

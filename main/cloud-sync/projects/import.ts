@@ -80,7 +80,7 @@ function asSentBefore(
 const MOST_NAMES = 3
 
 const TEAM_CHANGED = '账号或团队已切换，作品没有加入团队云。请确认当前团队后重新加入'
-const ID_TAKEN = '云端有另一部作品用着相同的标识，因此没有加入。请先导出项目归档并导入为新作品，再让它加入'
+const ID_TAKEN = '云端有另一部作品与它编号相同，因此没有加入。请先导出项目归档并导入为新作品，再让它加入'
 
 type Answer = AnswerOf<'importLocalCloudProject'>
 type Outcome = CloudImportOutcome & { overview: WorkspaceCloudSyncOverview }
@@ -254,7 +254,7 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
     progress.report('structure-uploaded')
 
     const cloudProjectId = trimmedText(answer.cloudProjectId)
-    if (!cloudProjectId) throw new Error('上传本地作品到云端失败：云端未返回作品 ID')
+    if (!cloudProjectId) throw new Error('作品没有传到团队云：云端没有确认。请重试')
     const binding = {
       cloudProjectId,
       ownerType: answer.ownerType ?? ownerType,

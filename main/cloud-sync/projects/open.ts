@@ -23,7 +23,7 @@ import { recordWorkspaceSyncSnapshot } from '../state/snapshots'
 import { readCloudProjects } from './previews'
 import { assertMayJoin } from './same-work'
 
-const ID_TAKEN = '本机无法使用这部云端作品的标识，未打开'
+const ID_TAKEN = '本机另一部作品与这部云端作品编号相同，因此没有打开'
 
 export interface OpenedProject {
   localProjectId: string
@@ -72,7 +72,8 @@ async function takeProject(
     // Only now there is a place for it. Without it, what is moved here next would count as the cloud's.
     if (listOrder) noteListOrderOfCloud(db, localProjectId, listOrder)
     keepOrphans(db, skipped)
-    if (!selectRow(db, TABLES.projects, { id: localProjectId })) throw new Error('云端作品内容不完整，未打开')
+    if (!selectRow(db, TABLES.projects, { id: localProjectId }))
+      throw new Error('云端作品没有传完整，没有打开。请上传它的队友再同步一次')
     const deleted = new Set(entities.filter((entity) => entity.deleted).map(entityKey))
     const isMissed = (entity: WorkspaceCloudEntity) =>
       !parentsOf(entity).some((parent) => deleted.has(entityKey(parent)))

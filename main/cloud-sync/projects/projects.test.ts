@@ -211,11 +211,11 @@ it('a team’s work that only bears the id of a private one is not joined with i
   const opened = await b.channels.invoke('pullWorkspaceCloudProject', { cloudProjectId, ownerType: 'team' })
   await b.flush('p1')
   expect(cloud.requestsTo(({ text }) => text.includes('秘密'))).toEqual([])
-  expect(opened).toMatchObject({ success: false, error: '本机无法使用这部云端作品的标识，未打开' })
+  expect(opened).toMatchObject({ success: false, error: '本机另一部作品与这部云端作品编号相同，因此没有打开' })
 
   const request = { projectId: 'p1', userConfirmed: true, ownerType: 'team' } as const
   const joined = await b.channels.invoke('importLocalCloudProject', request)
-  expect(joined).toMatchObject({ success: false, error: expect.stringContaining('另一部作品用着相同的标识') })
+  expect(joined).toMatchObject({ success: false, error: expect.stringContaining('另一部作品与它编号相同') })
   await b.flush('p1')
   for (const [machine, id] of [[a, 'theirs'] as const, [b, 'own'] as const]) {
     expect((await machine.stored()).workspaces.p1!.characters).toMatchObject([{ id }])

@@ -54,7 +54,7 @@ export async function assertMayJoin(
   const db = await context.workspace.ensureWorkspaceDb()
   const title = trimmedText(selectRow(db, TABLES.projects, { id: project.localProjectId })?.title)
   const message =
-    `本机的“${title}”还没有加入团队，而团队云里已有一部标识相同的作品“${project.title}”。` +
+    `本机的“${title}”还没有加入团队，而团队云里的“${project.title}”看来是同一部作品。` +
     '合并后，团队成员会看到本机这部作品的资料。'
   throw Object.assign(new Error(message), { code: JOIN_UNCONFIRMED })
 }

@@ -42,7 +42,7 @@ it('names what was kept of replaced texts, and the settings that the cloud has o
     page.projects[0]!.cover = 'assets/projects/p1/covers/new.png'
     page.workspaces.p1!.sceneUnifiedPrefix = '夜景'
   })
-  const settings = ['写作风格的补充要求', '生图前缀']
+  const settings = ['写作风格的补充要求', '统一前缀']
   expect(await unsharedOn(b)).toEqual({ ...NOTHING, copies: 1, replacedTexts: 1, settings })
   const c = await addMachine('乙')
   await c.channels.invoke('pullWorkspaceCloudProject', { cloudProjectId, ownerType: 'team' })

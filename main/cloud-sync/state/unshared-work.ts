@@ -7,10 +7,9 @@ import type { UnsharedWork } from '@shared/cloud-sync/unshared-work'
 import { isConflictCopy } from '@shared/text/title-marks'
 import { asText, isSameValue } from '@shared/values'
 import { buildWorkspaceCloudEntities } from '../entities/build'
-import { semanticHashOf } from '../entities/model'
 import { countLoggedTexts } from '../pull/replaced-record'
 import { readAgreedPayload } from './agreed'
-import { isUnchangedSinceSync, readSyncRow } from './dirty'
+import { isUneditedSinceSync } from './dirty'
 
 /**
  * Files go with their records; of the project and the versions only what an author would miss is told; the others come
@@ -38,9 +37,9 @@ const SETTINGS = Object.entries({
   writingStylePrompt: '写作风格的补充要求',
   chapterAssistantTemplates: '创作助理的自定义指令',
   targetPlatform: '目标平台',
-  characterUnifiedPrefix: '生图前缀',
-  sceneUnifiedPrefix: '生图前缀',
-  propUnifiedPrefix: '生图前缀',
+  characterUnifiedPrefix: '统一前缀',
+  sceneUnifiedPrefix: '统一前缀',
+  propUnifiedPrefix: '统一前缀',
 })
 
 const isBlank = (value: unknown) => (Array.isArray(value) ? value.length === 0 : !asText(value).trim())
@@ -58,8 +57,7 @@ function readUnsharedSettings(db: SqliteDatabase, projectId: string): string[] {
 
 /** Marks alone do not tell, since much of a team's work never travels after the first upload. */
 export function readUnsharedWork(db: SqliteDatabase, projectId: string): UnsharedWork {
-  const isUnshared = (entity: WorkspaceCloudEntity) =>
-    !isUnchangedSinceSync(readSyncRow(db, projectId, entity), semanticHashOf(entity))
+  const isUnshared = (entity: WorkspaceCloudEntity) => !isUneditedSinceSync(db, entity)
   const unshared = buildWorkspaceCloudEntities(db, projectId, { types: COUNTED }).filter(isUnshared)
   const chapters = unshared.filter(({ entityType }) => entityType === 'chapter').length
   return {

@@ -97,7 +97,7 @@ async function refresh(store: SessionStore, presence: Presence, clock: CloudCloc
   if (response.status === 401 || response.status === 403) return handleRefusal(store, session, response)
   if (!response.ok) throw refreshFailedError(`砚舟写作刷新登录失败：${await readErrorText(response)}`)
   const login = readLoginAnswer(await readJson(response))
-  if (!login) throw refreshFailedError('砚舟写作刷新登录失败：云端返回的登录信息不完整')
+  if (!login) throw refreshFailedError('砚舟写作刷新登录失败：云端的回答不完整，请重新登录')
   return store.saveIfCurrent(session, (stored) =>
     buildSessionFromLogin(stored.cloudBaseUrl, stored.deviceId, login, stored),
   )

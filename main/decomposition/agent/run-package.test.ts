@@ -50,6 +50,20 @@ it('dispatches a unit once, and keeps the others when its agent only claims to b
   })
 })
 
+it('asks a model that refuses the story once, and a line that does so', async () => {
+  let turns = 0
+  const { outcome, stored } = start((reply, { systemPrompt }) => {
+    if (!systemPrompt.includes('chunk:')) return reply
+    turns++
+    if (systemPrompt.includes('chunk:1')) throw Object.assign(new Error('it breaches our rules'), { statusCode: 400 })
+    return { ...reply, stopReason: 'stop', content: [{ type: 'text', text: '抱歉，我无法处理呼吸机超时的情节。' }] }
+  })
+  await expect(outcome).rejects.toThrow('模型拒绝了这次请求：it breaches')
+  expect(turns).toBe(2)
+  const refused = { status: 'failed', attempts: 1 }
+  expect(stored().units).toMatchObject({ 'chunk:1': refused, 'chunk:2': refused })
+})
+
 it('lets a reader whose window is full begin anew with the chapters that are left', async () => {
   const given: unknown[] = []
   const { outcome } = start((reply, { systemPrompt, messages }) => {

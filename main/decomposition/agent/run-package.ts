@@ -63,7 +63,7 @@ async function coordinate(runtime: AgentRuntime, opened: OpenPackage, units: Dec
   const list = JSON.stringify(units.map((unit) => ({ unitId: unit.id, role: roleOfUnit(unit), title: unit.title })))
   const task = `工作包单元：\n${list}\n请一次 spawn_subagent 覆盖全部单元。`
   const assignment = { jobId: opened.job.id, systemPrompt: COORDINATOR_PROMPT, task, tool, isDelivered }
-  return { receipts, ...(await converse(runtime, assignment)) }
+  return { receipts, ...(await converse(runtime, { ...assignment, isCoordinator: true })) }
 }
 
 /** Reads once for all sub-agents: readers need their own chapters, archivists quote from the whole book. */

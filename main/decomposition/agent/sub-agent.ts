@@ -2,6 +2,7 @@ import { textResult } from '@main/ai/model/tool-agent/agent'
 import { CONTEXT_BUDGET_EXCEEDED, requestSize, requestTokenLimit } from '@main/ai/model/tool-agent/request-size'
 import { tansyModel } from '@main/ai/model/tool-agent/tansy-model'
 import type { AgentTool } from '@main/ai/model/tool-agent/types'
+import { isRefusal } from '@shared/ai/refusal'
 import type { ChaptersById } from '@shared/decomposition/evidence'
 import {
   CARD_SCHEMAS,
@@ -119,6 +120,7 @@ export async function runSubAgent(
     // A reader whose own replies have filled the window begins anew with the chapters that are left.
     if (failure === CONTEXT_BUDGET_EXCEEDED && remaining.length < unread) continue
     // A failure of the line decides whether another attempt can help, so it goes before a refused submission.
-    throw new Error((hasBrokenOff ? failure : (refusal ?? failure)) ?? '子任务结束时没有取得持久化回执')
+    const isDecisive = hasBrokenOff || isRefusal(failure)
+    throw new Error((isDecisive ? failure : (refusal ?? failure)) ?? '子任务结束时没有取得持久化回执')
   }
 }

@@ -126,7 +126,7 @@ it('reads a refused block chapter by chapter, and delivers without the chapter t
   expect(core.readyUnits(id).map(({ title }) => title)).toEqual(['单章重读 · 第2章', '单章重读 · 第3章'])
   refuse('chunk:1:1')
   claim('chunk:1:2')({ kind: 'reading-batch', data: { chunkId: 'chunk:1:2', cards: [{ chapterId: 'c3' }] } })
-  expect(() => skip('chunk:1:2')).toThrow('该单元不能跳过')
+  expect(() => skip('chunk:1:2')).toThrow('这一部分现在不能跳过')
   const skipped = skip('chunk:1:1')
   expect([...skippedChapterIds(skipped)]).toEqual(['c2'])
 

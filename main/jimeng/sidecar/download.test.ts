@@ -113,7 +113,7 @@ it('stops with the reason of its caller', async () => {
 it.each([
   ['a picture', answer('png', { 'content-type': 'image/png' }), undefined],
   ['an error', answer(null, {}, 404), '下载失败: HTTP 404'],
-  ['an error page', answer('<html>', { 'content-type': 'text/html' }), '下载失败: 返回内容不是图片'],
+  ['an error page', answer('<html>', { 'content-type': 'text/html' }), '下载失败：返回的不是图片'],
   ['too much', answer('x', { 'content-length': '629145600' }), '输出文件超过 500MB'],
 ])('stores %s only if it is a picture', async (_what, response, message) => {
   vi.spyOn(globalThis, 'fetch').mockResolvedValue(response)

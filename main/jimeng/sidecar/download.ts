@@ -30,7 +30,7 @@ function imageFault(response: Response): Error | undefined {
   if (!response.ok) return new Error(`下载失败: HTTP ${response.status}`)
   if (declaredLength(response) > MAX_OUTPUT_BYTES) return new Error('输出文件超过 500MB')
   // Some servers send their error pages as if all were well.
-  return /^text\/|json/.test(contentTypeOf(response)) ? new Error('下载失败: 返回内容不是图片') : undefined
+  return /^text\/|json/.test(contentTypeOf(response)) ? new Error('下载失败：返回的不是图片') : undefined
 }
 
 /** Fetches a finished image and answers its path. */
@@ -86,7 +86,7 @@ async function roomFault(response: Response, folder: string): Promise<Error | un
   const { blocks, bavail, bsize } = await statfs(folder)
   // Some network disks tell nothing.
   if (!blocks || declaredLength(response) <= bavail * bsize) return undefined
-  return new JimengVideoDownloadError('视频下载失败: 磁盘可用空间不足', true, { cause: { code: 'ENOSPC' } })
+  return new JimengVideoDownloadError('视频下载失败：磁盘可用空间不足', true, { cause: { code: 'ENOSPC' } })
 }
 
 async function* receive(response: Response, onChunk: () => void) {

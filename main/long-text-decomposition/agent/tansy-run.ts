@@ -64,7 +64,7 @@ export async function executeTansyModel(request: ModelRequest, work: Submission 
     tools,
     stream,
   })
-  const guard = createRequiredOutputGuard(agent, activeTool.name)
+  const guard = createRequiredOutputGuard(agent, activeTool.name, isDispatch)
 
   function takeReply(reply: AssistantReply): void {
     const { stopReason } = reply

@@ -5,6 +5,7 @@ import { lacksToolCalls } from '@main/ai/model/tool-agent/required-output'
 import { tansyStream } from '@main/ai/model/tool-agent/tansy-stream'
 import type { StreamFunction } from '@main/ai/model/tool-agent/types'
 import type { RunUsage } from '@main/ai/model/tool-agent/usage'
+import { fateOf } from '@shared/ai/fate'
 import { delay } from '@shared/async/waits'
 import type { ModelPrompt } from '@shared/long-text-decomposition/content-errors'
 import type { LongTextClaim, LongTextRetryFeedback } from '@shared/long-text-decomposition/records'
@@ -91,7 +92,11 @@ export function createAttempt(context: JobContext, claim: LongTextClaim, signal:
     })
     const stream = tansyStream(model, fetch)
     return async (...call) => {
-      const reply = await stream(...call)
+      const reply = await stream(...call).catch((error) => {
+        // A refusal in the middle is an answer, too.
+        if (fateOf(error) === 'refused') facts.awaitsReply = false
+        throw error
+      })
       facts.awaitsReply = false
       return reply
     }

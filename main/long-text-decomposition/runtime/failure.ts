@@ -2,11 +2,13 @@
 
 import { NotAcceptedError } from '@main/ai/model/relay/patient-fetch'
 import { CONTEXT_BUDGET_EXCEEDED } from '@main/ai/model/tool-agent/request-size'
+import { fateOf } from '@shared/ai/fate'
+import { refusalIn, refusedBy } from '@shared/ai/refusal'
 import { tellsOfBalance } from '@shared/cloud/balance'
 import { ContentValidationError, PromptBudgetError } from '@shared/long-text-decomposition/content-errors'
 import { formatLongTextSchemaIssues } from '@shared/long-text-decomposition/schema-issues'
 import { OUTPUT_BUDGET_EXHAUSTED } from '@shared/long-text-decomposition/vocabulary'
-import { asRecord, errorCode, errorMessage, isOneOf } from '@shared/values'
+import { asRecord, errorCode, errorMessage } from '@shared/values'
 import { z } from 'zod'
 import type { LongTextDiagnosticInput, LongTextFailure } from '../store/api'
 import { ModelBudgetError } from './budget'
@@ -28,7 +30,12 @@ export const failureMessage = (error: unknown): string => errorMessage(error).tr
 function findingOf(error: unknown): Omit<LongTextDiagnosticInput, 'rawText' | 'data'> | undefined {
   if (error instanceof z.ZodError) {
     const details = formatLongTextSchemaIssues(error.issues)
-    return { phase: 'schema', code: 'SCHEMA_VALIDATION_FAILED', message: '模型输出不符合约定的结构', details }
+    return {
+      phase: 'schema',
+      code: 'SCHEMA_VALIDATION_FAILED',
+      message: '模型的回答缺少必要的内容，请重试，或换一条写作线路。',
+      details,
+    }
   }
   if (!(error instanceof ContentValidationError)) return undefined
   const { code, details } = error
@@ -41,7 +48,9 @@ function diagnosticOf(error: unknown, { rawText }: AttemptFacts): LongTextDiagno
   return finding && { ...finding, details, rawText }
 }
 
-export function describeFailure(error: unknown, facts: AttemptFacts, isCoordinator: boolean): LongTextFailure {
+export function describeFailure(given: unknown, facts: AttemptFacts, isCoordinator: boolean): LongTextFailure {
+  const refusal = findingOf(given) && refusalIn(facts.rawText ?? '')
+  const error = refusal ? refusedBy(refusal) : given
   const diagnostic = diagnosticOf(error, facts)
   const finding = findingOf(error)
   const message = error instanceof z.ZodError ? `${finding?.message}：${diagnostic?.details?.join('；')}` : error
@@ -55,6 +64,7 @@ export function describeFailure(error: unknown, facts: AttemptFacts, isCoordinat
     error instanceof ModelBudgetError ||
     error instanceof PromptBudgetError ||
     failure.code === OUTPUT_BUDGET_EXHAUSTED ||
-    isOneOf(asRecord(error).statusCode, [400, 404, 422])
+    fateOf(error) === 'refused' ||
+    asRecord(error).statusCode === 404
   return { ...failure, retryable: !isFinal }
 }

@@ -48,7 +48,7 @@ function skipChapter(store: Store, job: JobRow, chapter: UnitRow): void {
 /** What is made of the whole book is told that it does not know this piece. */
 function skipPiece(store: Store, job: JobRow, unit: UnitRow): void {
   const [chunk, another] = chunksOf(store, job, unit)
-  if (unit.kind !== 'reading' || !chunk || another) throw new Error('该单元不能跳过')
+  if (unit.kind !== 'reading' || !chunk || another) throw new Error('这一部分现在不能跳过，请重新打开任务后再看')
   const empty = {
     ...{ type: 'reading-card', schemaVersion: 1, complete: true, summary: '（这一段没有读，内容未知）' },
     ...{ evidence: [], characters: [], scenes: [], props: [] },
@@ -70,7 +70,8 @@ function skipChapters(store: Store, job: JobRow, block: UnitRow): void {
 /** Ends a failed reading. */
 export function skipReading(store: Store, job: JobRow, unit: UnitRow): void {
   const isTansy = isTansyWorkflow(store.configuration(job))
-  if (unit.status !== 'failed' || isTansy !== !!specOf(unit).input?.tansyBlock) throw new Error('该单元不能跳过')
+  if (unit.status !== 'failed' || isTansy !== !!specOf(unit).input?.tansyBlock)
+    throw new Error('这一部分现在不能跳过，请重新打开任务后再看')
   if (isTansy) skipChapters(store, job, unit)
   else skipPiece(store, job, unit)
 }

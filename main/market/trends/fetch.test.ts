@@ -92,7 +92,7 @@ test('a mirror that falls silent within its answer is given up', async () => {
   answers.one = null
   const fetchWithCache = createTrendsReader(source, temporaryDirectory())
   const answer = await fetchWithCache({ filePath: 'x.json', timeoutMs: 50 })
-  expect(answer).toEqual({ success: false, error: '榜单镜像响应超时' })
+  expect(answer).toEqual({ success: false, error: '榜单读取超时，请稍后刷新' })
 })
 
 test('a path that leaves the repository is asked of no mirror', async () => {

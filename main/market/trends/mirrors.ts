@@ -33,11 +33,11 @@ function addressOf({ pattern }: Mirror, { repo, branch }: TrendsSource, path: st
 }
 
 async function fetchJson(address: string, timeoutMs: number): Promise<unknown> {
-  const text = await withTimeoutSignal(timeoutMs, '榜单镜像响应超时', async (signal) => {
+  const text = await withTimeoutSignal(timeoutMs, '榜单读取超时，请稍后刷新', async (signal) => {
     const request = { cache: 'no-store', headers: { 'user-agent': 'PlotVane-Desktop' }, signal } as const
     const response = await fetch(address, request).catch((error) => {
       // All that the HTTP client says of a broken connection is "fetch failed".
-      throw errorMessage(error) === 'fetch failed' ? new Error('无法连接榜单镜像', { cause: error }) : error
+      throw errorMessage(error) === 'fetch failed' ? new Error('连不上榜单，请检查网络后刷新', { cause: error }) : error
     })
     if (!response.ok) {
       await response.body?.cancel()
@@ -46,7 +46,7 @@ async function fetchJson(address: string, timeoutMs: number): Promise<unknown> {
     return (await readLimitedBody(response)).toString()
   })
   const data = parseJson(text) ?? undefined
-  if (data === undefined) throw new Error('榜单镜像返回的不是有效数据')
+  if (data === undefined) throw new Error('榜单暂时读不出来，请稍后刷新')
   return data
 }
 

@@ -60,7 +60,7 @@ async function writeEntries(zip: ZipFile, files: Entry[], folder: string): Promi
         sum = crc32(chunk, sum)
         yield chunk
       }
-      if (sum !== entry.crc32) throw new Error(`云 Skill 制品内的文件已损坏：${path}`)
+      if (sum !== entry.crc32) throw new Error(`下载的技能里有损坏的文件：${path}，请重新同步技能`)
     }
     await mkdir(dirname(target), { recursive: true })
     await pipeline(checked(await zip.openReadStreamPromise(entry)), createWriteStream(target))

@@ -10,5 +10,10 @@ export function useAskToReplace() {
   const confirm = useConfirm()
   return async (order: string, isWorkedOn: boolean, loss: string): Promise<boolean> =>
     !isWorkedOn ||
-    confirm({ title: order, content: `${loss}，改过的文字不能恢复。`, positiveText: order, danger: true })
+    confirm({
+      title: order,
+      content: `${loss}，改过的文字不能恢复；重新生成会再次计费。`,
+      positiveText: order,
+      danger: true,
+    })
 }

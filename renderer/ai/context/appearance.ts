@@ -1,7 +1,8 @@
 // What the request for a character's look is told. Every panel that asks for one has the same.
 import type { AppStore } from '@renderer/store'
 import { projectBasics } from '@shared/ai/project-basics'
-import type { CharacterSubject } from '@shared/characters/image-prompt'
+import { type CharacterSubject, traitsSubjectOf } from '@shared/characters/image-prompt'
+import { statedSex } from '@shared/characters/stated-traits'
 import { characterTagLabels } from '@shared/characters/tags'
 import type { CharacterRecord } from '@shared/characters/types'
 import { buildCharacterProjectEraContext } from '@shared/visual-style/era-guards'
@@ -26,10 +27,13 @@ export function appearanceContext(
   const workspace = store.getProjectWorkspace(projectId)
   return {
     ...projectBasics(store.projects.find(({ id }) => id === projectId)),
+    knowledgeDocuments: store.getProjectConstraints(projectId),
+    passagesAbout: { names: [source.name], firstOnly: true },
     projectEraContext: buildCharacterProjectEraContext(workspace),
     characterName: source.name,
     characterFirstSeenTitle: source.firstSeenTitle,
     assetKind: source.assetKind,
+    characterSex: statedSex(traitsSubjectOf(source)),
     characterRole: source.role,
     characterDescription: source.description,
     characterAgeDescription: source.ageProfile.ageDescription,

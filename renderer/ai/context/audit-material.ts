@@ -1,11 +1,13 @@
 // What an audit of the whole book rests on, beside the story's state. A book that was typed or imported has no state yet.
 import type { AppStore } from '@renderer/store'
 import { highestWithin, nearestWithin } from '@shared/ai/context-budget'
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
+import type { ChapterRecord } from '@shared/chapters/types'
 import { cutText } from '@shared/values'
+import { bookMaterial } from './book'
 import { castBriefFor } from './cast'
 import { placeInBook } from './place'
 import { roomOnLine } from './rooms'
-import { storyMaterialAround } from './story-material'
 
 /** In characters. */
 const ROOM = { outlineItems: 30_000, characters: 12_000 }
@@ -14,21 +16,30 @@ const TEXT_LIMIT = 500
 export function auditMaterial(store: AppStore, projectId: string) {
   const workspace = store.getProjectWorkspace(projectId)
   const { chapters, outlineItems, characters } = workspace
+  const book = new Set(chaptersOfBook(chapters))
   const counts = store.getChapterWordCounts(projectId)
-  const isWritten = ({ id }: { id: string }) => (counts.get(id) ?? 0) > 0
+  const isWritten = (chapter: ChapterRecord) => book.has(chapter) && (counts.get(chapter.id) ?? 0) > 0
   const cut = (text: string) => cutText(text, TEXT_LIMIT, '…（后略）')
   const outline = outlineItems.map(({ title, conflict, summary }) => ({ title, conflict, summary: cut(summary) }))
-  const { currentOutlineItem, work } = placeInBook(workspace, store.authorChapterId(projectId))
-  const { worldviewEntries, plotThreads } = storyMaterialAround(workspace, work)
+  const { currentOutlineItem, work, volumeId } = placeInBook(workspace, store.authorChapterId(projectId))
+  const material = bookMaterial(store, projectId, work, { volumeId })
+  const nameOf = (characterId: string) => characters.find(({ id }) => id === characterId)?.name
   const place = outlineItems.findIndex(({ id }) => id === currentOutlineItem?.id)
   const cast = castBriefFor(characters).map((one) => ({ ...one, description: cut(one.description) }))
   return {
-    knowledgeDocuments: store.getProjectConstraints(projectId),
+    ...material,
     // The chapters of a plan are there before they are written.
     currentChapterIndex: chapters.findLastIndex(isWritten) + 1,
-    worldviewEntries,
-    plotThreads,
-    chapterTitles: chapters.map((chapter) => (isWritten(chapter) ? chapter.title : `${chapter.title}（还没有写）`)),
+    characterRelationships: material.characterRelationships.map((tie) => ({
+      ...tie,
+      fromCharacterName: nameOf(tie.fromCharacterId),
+      toCharacterName: nameOf(tie.toCharacterId),
+    })),
+    // The story's state counts their places in the list, where a copy has one, too.
+    chapterTitles: chapters.map((chapter) => {
+      if (!book.has(chapter)) return ''
+      return isWritten(chapter) ? chapter.title : `${chapter.title}（还没有写）`
+    }),
     outlineItems: nearestWithin(outline, place, roomOnLine(ROOM.outlineItems)),
     characters: highestWithin(cast, (_, index) => -index, roomOnLine(ROOM.characters)),
   }

@@ -5,6 +5,7 @@ import type {
   ChapterAssistantContext,
   ChapterContext,
   ChapterEnding,
+  ChapterOpening,
   ChapterSummary,
   DraftContext,
   OutlineChapterSplit,
@@ -13,6 +14,7 @@ import type {
 } from '@shared/ai/tasks/writing'
 import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { createPeopleReader } from '@shared/episodes/people-in'
 import { withPresentNames } from '@shared/fusion/present-names'
 import { compactTone } from '@shared/fusion/script-context'
 import { forbiddenTexts } from '@shared/fusion/source-material'
@@ -52,6 +54,9 @@ interface ChapterContextInput
   earlierChapterSummaries: ChapterSummary[]
   novelOpenerSummary?: ChapterSummary | null
   previousChapterHandoff?: ChapterEnding | null
+  textBehind?: ChapterOpening | null
+  /** The last chapter of which nothing is told but its plot. */
+  lastDistantId?: string
   userPrompt: string
   selectedText?: string
 }
@@ -82,6 +87,16 @@ function workTextsOf(input: ChapterContextInput, chapterContent: string): WorkTe
   const asked = [input.userPrompt, input.selectedText, chapter?.title, chapter?.summary, item?.conflict]
   const around = input.relatedChapters.toReversed().map(({ summary, preview }) => `${summary}\n${preview}`)
   return [asked.join('\n'), chapterContent, previous?.endingText, ...around]
+}
+
+/** Those whom the plan or the author names may have been away for a long time. */
+export function passagesAskedBy(
+  { characters, lastDistantId: until }: Pick<ChapterContextInput, 'characters' | 'lastDistantId'>,
+  [asked]: WorkTexts,
+) {
+  const named = new Set(createPeopleReader(characters)(asked ?? ''))
+  const names = characters.filter(({ id }) => named.has(id)).map(({ name }) => name)
+  return until && names.length > 0 ? { names, until } : undefined
 }
 
 function buildOutlineContext({ currentOutlineItem: current, outlineItems }: ChapterContextInput) {
@@ -133,6 +148,7 @@ function buildChapterContext(input: ChapterContextInput, chapterContent: string)
   const followsOutline = project?.projectKind === 'short-drama' && !isStandIn(currentOutlineItem?.summary)
   const chapterSummary = followsOutline ? currentOutlineItem?.summary : chapter?.summary
   const view = { title: chapter?.title, summary: chapterSummary, content: chapterContent }
+  const work = workTextsOf(input, chapterContent)
   const cards = pickRelevantInspirationEntries(input.inspirationEntries, view, INSPIRATION_LIMIT, input.characters)
   return {
     projectId: project?.id,
@@ -152,7 +168,9 @@ function buildChapterContext(input: ChapterContextInput, chapterContent: string)
     relatedChapters: input.relatedChapters,
     earlierChapterSummaries: input.earlierChapterSummaries,
     novelOpenerSummary: input.novelOpenerSummary ?? null,
-    ...storyMaterialAround(input, workTextsOf(input, chapterContent), chapter?.id),
+    textBehind: input.textBehind ?? null,
+    passagesAbout: passagesAskedBy(input, work),
+    ...storyMaterialAround(input, work, chapter?.id),
     ...buildAdaptationContext(input),
     inspirationEntries: pickFields(cards, 'type', 'title', 'content', 'tags'),
     ...buildOutlineContext(input),

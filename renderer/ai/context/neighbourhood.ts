@@ -1,11 +1,18 @@
 // What a draft or the assistant must know of the chapters around it.
 import { chapterWithin } from '@shared/ai/context-budget'
 import type { ChapterEnding, ChapterSummary, OutlineChapterSplit, RelatedChapter } from '@shared/ai/tasks/writing'
-import { chaptersOfBook } from '@shared/chapters/conflict-copy'
+import { chaptersOfBook, neighboursOf } from '@shared/chapters/conflict-copy'
 import { outlineAround } from '@shared/chapters/outline-place'
-import { findPlannedItem, plannedRange, resolveChapterPlot } from '@shared/chapters/outline-summary'
+import {
+  plannedRange,
+  resolveChapterOutlineItem,
+  resolveChapterPlot,
+  resolveToldPlot,
+  tellsChapterAlone,
+} from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { unitNumberOf } from '@shared/outline/next-number'
+import type { OutlineItem } from '@shared/outline/types'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { roomOnLine } from './rooms'
@@ -15,6 +22,7 @@ const RELATED_CHAPTER_COUNT = 4
 const SUMMARIZED_CHAPTER_COUNT = 12
 const PREVIEW_LENGTH = 800
 const ENDING_LENGTH = 800
+const OPENING_LENGTH = 800
 const ENDING_LINE_LENGTH = 120
 
 type Book = Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'outlineVolumes'>
@@ -32,6 +40,15 @@ function missingBetween(previous: ChapterRecord, chapter: ChapterRecord): Chapte
   return before && number && number > before + 1 ? { first: before + 1, last: number - 1 } : undefined
 }
 
+/**
+ * Whether the story goes on with it. Between two that merely stand side by side, much may still have to be written, and the
+ * first would be told who the murderer is.
+ */
+function isNextTo(chapter: ChapterRecord, next: ChapterRecord): boolean {
+  const [last, number] = [plannedRange(chapter)?.last ?? unitNumberOf(chapter.title), unitNumberOf(next.title)]
+  return last && number ? number === last + 1 : next.volumeId === chapter.volumeId
+}
+
 export async function readNeighbourhood(book: Book, chapter: ChapterRecord, readTexts: ReadTexts) {
   const { outlineItems } = book
   const chapters = chaptersOfBook(book.chapters, chapter.id)
@@ -40,22 +57,31 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   const related = earlier.slice(-RELATED_CHAPTER_COUNT)
   const distant = earlier.slice(0, -RELATED_CHAPTER_COUNT)
   const [opener] = distant
-  const next = chapters[position + 1]
+  const summarized = distant.slice(-Math.ceil(roomOnLine(SUMMARIZED_CHAPTER_COUNT)))
+  const { next } = neighboursOf(chapters, chapter.id)
+  const isFollowed = next !== undefined && isNextTo(chapter, next)
 
-  const currentOutlineItem = findPlannedItem(chapter, outlineItems, chapters)
+  const currentOutlineItem = resolveChapterOutlineItem(chapter, outlineItems)
   const volumeItems = outlineItems.filter(({ volumeId }) => volumeId === (currentOutlineItem ?? chapter).volumeId)
   const parts = chapters.filter(
-    (each) => currentOutlineItem && findPlannedItem(each, volumeItems, chapters) === currentOutlineItem,
+    (each) => currentOutlineItem && resolveChapterOutlineItem(each, volumeItems) === currentOutlineItem,
   )
   const partIndex = parts.findIndex(({ id }) => id === chapter.id)
   const previousParts = parts.slice(0, partIndex).slice(-RELATED_CHAPTER_COUNT)
 
-  const texts = await readTexts([...previousParts, ...related].map(({ id }) => id))
+  const read = [opener, ...summarized, ...previousParts, ...related, isFollowed ? next : undefined]
+  const texts = await readTexts([...new Set(read.flatMap((each) => each?.id ?? []))])
   const textOf = ({ id }: ChapterRecord) => texts.get(id) ?? ''
   const summarize = (each: ChapterRecord): ChapterSummary => ({
     title: each.title,
-    summary: resolveChapterPlot(each, outlineItems, chapters),
+    ...resolveToldPlot(each, outlineItems, chapters, texts.get(each.id)),
   })
+  /** Of what is written, the plan around the chapter tells what has become of it. */
+  function withOutcome(item: OutlineItem): OutlineItem {
+    const teller = earlier.find((each) => textOf(each) && tellsChapterAlone(item, each, chapters))
+    const { summary = '', isPlan } = teller ? summarize(teller) : {}
+    return summary && !isPlan ? { ...item, conflict: '', summary } : item
+  }
   const preview = (each: ChapterRecord): RelatedChapter => ({
     ...summarize(each),
     preview: chapterWithin(collapseWhitespace(textOf(each)), roomOnLine(PREVIEW_LENGTH)),
@@ -74,13 +100,14 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
 
   return {
     chapterIndex: position + 1,
-    chapter: { ...chapter, ...summarize(chapter) },
+    // Whoever writes it anew goes by the plan, not by the text that it replaces.
+    chapter: { ...chapter, summary: resolveChapterPlot(chapter, outlineItems, chapters) },
     chapterVolume: book.outlineVolumes.find(({ id }) => id === chapter.volumeId),
     currentOutlineItem,
-    outlineItems: outlineAround(chapter, outlineItems, chapters),
+    outlineItems: outlineAround(chapter, outlineItems, chapters).map(withOutcome),
     outlineChapterSplit: split.totalParts > 1 ? split : null,
     relatedChapters: told.map(preview),
-    earlierChapterSummaries: distant.slice(-Math.ceil(roomOnLine(SUMMARIZED_CHAPTER_COUNT))).map(summarize),
+    earlierChapterSummaries: summarized.map(summarize),
     novelOpenerSummary: opener ? summarize(opener) : null,
     // The last ending is the one to go on from; the trail only shows which ways of closing are used up.
     recentEndingsTrail: told
@@ -95,5 +122,8 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
         }
       : null,
     next: next ? summarize(next) : null,
+    textBehind:
+      isFollowed && textOf(next) ? { title: next.title, openingText: textOf(next).slice(0, OPENING_LENGTH) } : null,
+    lastDistantId: distant.at(-1)?.id,
   }
 }

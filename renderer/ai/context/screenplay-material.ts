@@ -2,7 +2,7 @@
 import type { AppStore } from '@renderer/store'
 import { noteWithin } from '@shared/ai/context-budget'
 import { splitWritingStyle } from '@shared/ai/writing-styles'
-import { findPlannedItem } from '@shared/chapters/outline-summary'
+import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { toldDocuments } from '@shared/outline/told-documents'
@@ -36,10 +36,14 @@ export function screenplayMaterial(store: AppStore, { projectId, sourceArtifactI
   const source = chapters.find(({ id }) => id === sourceArtifactId)
   const place = placeInBook(workspace, source?.id ?? store.authorChapterId(projectId))
   const current = source
-    ? findPlannedItem(source, outlineItems, chapters)
+    ? resolveChapterOutlineItem(source, outlineItems)
     : (askedItem(workspace, userPrompt) ?? place.currentOutlineItem)
   const work = [userPrompt, sourceText, current?.summary, ...place.work]
-  const { characters, characterRelationships, worldviewEntries } = storyMaterialAround(workspace, work, source?.id)
+  const { characters, characterRelationships, worldviewEntries, organizations, plotThreads } = storyMaterialAround(
+    workspace,
+    work,
+    source?.id,
+  )
   const project = store.projects.find(({ id }) => id === projectId)
   // A tie may lead to somebody for whom there is no room.
   const nameOf = (characterId: string) => workspace.characters.find(({ id }) => id === characterId)?.name
@@ -61,6 +65,8 @@ export function screenplayMaterial(store: AppStore, { projectId, sourceArtifactI
         ...tie,
       })),
     worldviewEntries,
+    organizations,
+    plotThreads,
     outlineItems: outlineItems.map(({ id, title, conflict, summary }) => ({
       title,
       conflict,

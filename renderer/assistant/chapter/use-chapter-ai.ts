@@ -89,7 +89,7 @@ export const useChapterAi = defineStore('chapter-assistant', () => {
     }
     saving.cancel()
     push(withBrokenOffCalls(reply), conversation)
-    announce(reply.isError ? '助手没能答完' : '助手已回复')
+    announce(reply.isError ? '创作助理没能答完' : '创作助理已回复')
     conversation.reply = undefined
     conversation.agentStatus = ''
   }

@@ -99,12 +99,12 @@ export async function runTurn(scope: RunScope, prompt: string, pasted: readonly 
     const { text, truncated } = await trackAi(task, answer)
     reply = text
     store.finalizeAssistantStreamingMessage(replyId, { content: () => text, isTruncated: truncated }, at)
-    announce('助手已回复')
+    announce('全局助手已回复')
     if (truncated) toast.warning('回复没有写完；可以让助手接着写。')
   } catch (error) {
     wasStopped = isAiCanceled(error)
     store.finalizeAssistantStreamingMessage(replyId, endingOf(error), at)
-    announce('助手没能答完')
+    announce('全局助手没能答完')
   } finally {
     streamingMessageIds.delete(replyId)
   }

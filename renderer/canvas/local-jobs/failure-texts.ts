@@ -15,11 +15,11 @@ const TEXTS: readonly (readonly [RegExp, string])[] = [
   [/^Plan A media exceeds.*/s, '素材太大：每个最多 500 MB，合起来最多 1 GB'],
   [/^Plan A upload outbox is full.*/s, '等待上传的文件太多，请先把它们交到云端'],
   [/^Pending upload output.*/s, '这台电脑上的文件已被改动或删除'],
-  [/^Bundled ffprobe is missing.*/s, '画布组件里缺少 ffprobe，无法检查结果'],
+  [/^Bundled ffprobe is missing.*/s, '这台电脑缺少检查视频的程序（ffprobe），结果没有交到云端'],
   [/^External job is already running.*/s, '这个任务正在运行'],
   [/^The job is not one of the account.*/s, '这个结果属于另一个账号，登录那个账号后会自动交到云端'],
   [/^fetch failed$/, '网络连接失败'],
-  [/^HTTP (\d+)$/, '云端回答 HTTP $1'],
+  [/^HTTP (\d+)$/, '云端没有接受（HTTP $1），请稍后重试'],
   [/^Command failed: .*Format not on whitelist.*/s, '这种文件不能处理，请换成常见格式的视频或声音'],
   [/^Command failed: .*(?:does not contain any stream|matches no streams).*/s, '素材里没有需要的画面或声音'],
   // The command line says nothing to an author; what the program prints after it may.

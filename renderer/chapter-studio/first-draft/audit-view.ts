@@ -51,7 +51,7 @@ const CATEGORY_LABELS = new Map(
     wording: '用词',
     punctuation: '标点',
     grammar: '语病',
-    [AUDIT_FAILURE_CATEGORY]: '审计未完成',
+    [AUDIT_FAILURE_CATEGORY]: '质检未完成',
   }),
 )
 

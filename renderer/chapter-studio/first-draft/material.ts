@@ -78,7 +78,9 @@ export async function gatherDraftMaterial(store: AppStore, target: DraftTarget, 
     dramaLanguage: project.dramaLanguage,
     ...(isShortDrama && {
       previousEpisodeHandoff: previous,
-      nextEpisodeBoundary: next,
+      // Where nobody has planned the next one, its text tells what must be left to it.
+      textBehind: next?.summary ? around.textBehind : null,
+      nextEpisodeBoundary: next && { ...next, summary: next.summary || (around.textBehind?.openingText ?? '') },
       forcedSkillIds: [SHORT_DRAMA_SKILL_ID],
     }),
   } satisfies DraftContext

@@ -95,7 +95,7 @@ async function audit({ run, stream, notes, projectConstraints }: Session, fields
   const { result } = await stream('audit', { ...texts, ...fields })
   if (!result?.audit) throw stageFailure(run)
   if (!result.truncated) return (run.findings = result.audit)
-  notes.push('审计没有写完，没有得出结论，请自行检查正文')
+  notes.push('质检没有做完，没有得出结论，请自行检查正文')
   return undefined
 }
 

@@ -1,5 +1,4 @@
-import { storyBasics } from '@renderer/ai/context/basics'
-import { castAround } from '@renderer/ai/context/cast'
+import { cardMaterial } from '@renderer/ai/context/card'
 import type { AssetKit } from '@renderer/assets/kit'
 import { useAiEnhance } from '@renderer/workbench/ai-enhance'
 import { toRef } from 'vue'
@@ -10,13 +9,10 @@ export function useCharacterEnhance({ store, panel }: AssetKit, editor: Characte
   function context() {
     const { name, role, description, tags, sourceEvidence, firstSeenTitle } = editor.form
     return {
-      ...storyBasics(store),
+      ...cardMaterial(store, [name], [`${description}\n${sourceEvidence}`]),
       currentForm: { name, role, description, tags },
       characterSourceEvidence: sourceEvidence,
       characterFirstSeenTitle: firstSeenTitle,
-      characterNames: store.characters.map(({ name }) => name),
-      worldviewTitles: store.worldviewEntries.map(({ title }) => title),
-      ...castAround(store, [name, `${description}\n${sourceEvidence}`]),
     }
   }
 

@@ -125,7 +125,7 @@ export function useVariantImages(kit: AssetKit, editor: CharacterEditor, batch: 
   const mayDrawAnew = (count: number) =>
     kit.confirm({
       title: '全部重新生成',
-      content: `${count} 个状态都已有图片。要按现在的基础形象重新生成这 ${count} 张吗？原有图片会保留，新图片排在最前。`,
+      content: `${count} 个状态都已有图片。按现在的基础形象重新生成这 ${count} 张，会再次计费；原有图片会保留，新图片排在最前。`,
       positiveText: `重新生成 ${count} 个状态`,
       danger: false,
     })

@@ -2,8 +2,9 @@
 import type { AppStore } from '@renderer/store'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { speechApart } from '@shared/characters/dossier'
+import { type CharacterSubject, traitsSubjectOf } from '@shared/characters/image-prompt'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
-import { statedSex } from '@shared/characters/stated-traits'
+import { ageInTexts, statedSex } from '@shared/characters/stated-traits'
 import type { CharacterRecord } from '@shared/characters/types'
 import { formatCharacterVoiceProfile, voiceSampleLine } from '@shared/characters/voice-profile'
 import { readScriptLine } from '@shared/screenplay/script-line'
@@ -29,7 +30,7 @@ export function storedVoiceSample({ defaultVoiceProfile, voiceReference }: Chara
 
 /** What is sent for an empty field: sex, age or a text made from the name and the introduction, and the way of speaking. */
 const STAND_IN =
-  /^(?:性别：[男女]；)?(?:人物年龄：[^；]*(?:；说话方式：.*)?$|为角色“.*”配一个贴合身份与性格的声音(?:[，。；]|$))/
+  /^(?:性别：[男女]；)?(?:年龄：[^；]*；)?(?:人物年龄：[^；]*(?:；说话方式：.*)?$|为角色“.*”配一个贴合身份与性格的声音(?:[，。；]|$))/
 
 /** Taken into the form, a stand-in would be saved as the author's own, and no longer follow the character. */
 export function storedVoiceDescription({ defaultVoiceProfile, voiceReference }: CharacterRecord): string {
@@ -98,21 +99,16 @@ function standInFor(name: string, ageLine: string, description: string): string 
   return speech ? `${subject}；说话方式：${oneLine(speech)}` : subject
 }
 
-/** Where the card leaves it out, a look mostly begins with it. What follows may be a 男式腕表. */
-const sexInLook = (look: string) => statedSex({ description: look.split(/[，。；\n]/, 1)[0] })
-
 export function buildEffectiveCharacterVoiceDescription(
-  character: Pick<
-    CharacterRecord,
-    'name' | 'role' | 'description' | 'appearanceDescription' | 'ageProfile' | 'tags' | 'defaultVoiceProfile'
-  >,
+  character: CharacterSubject & Pick<CharacterRecord, 'ageProfile' | 'defaultVoiceProfile'>,
 ): string {
   const age = characterAgeProfileLabel(character)
   const [ageLine, voice] = [age && `人物年龄：${age}`, formatCharacterVoiceProfile(character.defaultVoiceProfile)]
   // A description that the form took over from the current voice names the age already.
   const described = voice.includes(ageLine) ? [voice] : [ageLine, voice]
   const text = voice ? described.join('；') : standInFor(character.name, ageLine, character.description)
-  const stated = () => statedSex({ ...character, characterTags: character.tags })
-  const sex = /[男女]/.test(voice) ? '' : stated() || sexInLook(character.appearanceDescription)
-  return sex ? `性别：${sex}；${text}` : text
+  const subject = traitsSubjectOf(character)
+  const sex = /[男女]/.test(voice) ? '' : statedSex(subject)
+  const told = age || /岁|声音年龄/.test(voice) ? '' : ageInTexts(subject)
+  return [sex && `性别：${sex}`, told && `年龄：${told}`, text].filter(Boolean).join('；')
 }

@@ -107,7 +107,7 @@ export function useReview<Draft extends AssetExtractionReview>(job: AssetExtract
     let isWanted = false
     await confirm({
       title: '这批候选已经审核过',
-      content: `审核已在别处完成，结果在${label}图谱里。仍然写入的话，本页勾选的候选会再并入一次，那边没有选的也会加进去。`,
+      content: `审核已在别处完成，结果在图鉴里。仍然写入的话，本页勾选的候选会再并入一次，那边没有选的也会加进去。`,
       positiveText: '仍然写入',
       negativeText: '丢弃本页草稿',
       accept() {

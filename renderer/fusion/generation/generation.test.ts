@@ -213,7 +213,7 @@ test('a script that fails is marked while the others go on, and one that came wi
 
 test('episodes stand in the project in their order, beside what the author wrote', async () => {
   const { store, studio, sync, told, put, slot } = await openBoard()
-  const own = store.createOutlineItem({ title: '第2集：我写的' })
+  const own = store.createOutlineItem({ title: '第2集：我写的', summary: '我写的剧情' })
   for (const number of [1, 2, 3]) put(number, { draft: aDraft({ title: `第${number}集：甲`, summary: '过江。' }) })
   for (const number of [3, 2, 1]) sync([number])
   expect(told).toEqual([expect.stringContaining('第2集已有未关联的大纲节点，已跳过以避免覆盖。')])
@@ -380,6 +380,37 @@ test('an episode that was written in its chapter is not ordered again, and the n
   expect(asked.map(([, number]) => number)).toEqual([2])
   await scripts.generateEpisodeScript(1, '短一点')
   for (const context of told) expect(context).toContain('她自己写的一集')
+})
+
+test('what stands in the project in the place of an episode is told, counted and not ordered again', async () => {
+  const told: string[] = []
+  const { store, studio, sync, slot, outlines, scripts, asked } = await openBoard(({ context }) => {
+    told.push(JSON.stringify(context))
+    return {}
+  })
+  const [volume] = store.outlineVolumes
+  const own = store.createOutlineItem({ volumeId: volume!.id, title: '第1集：空船', summary: '作者写的集纲' })
+  const named = store.createOutlineItem({ volumeId: volume!.id, title: '第2集：沉船夜' })
+  // As it comes from a teammate, whose plan stays with him.
+  const written = store.createChapter()
+  store.updateChapter(written, { title: '第3集：银线', summary: '队友的剧情', outlineItemId: '' })
+  store.updateChapterContent('<p>队友写好的正文</p>', written)
+  await outlines.generateOutlineRange({ start: 1, end: 4 })
+  expect(asked).toEqual([['short-drama-fusion-outline-batch', [2, 4]]])
+  for (const text of ['作者写的集纲', '沉船夜', '队友的剧情', '队友写好的正文']) expect(told[0]).toContain(text)
+  await scripts.generateSelectedEpisodeRange(3, 4)
+  expect(asked.slice(1)).toEqual([['short-drama-fusion-script', 4]])
+
+  expect(contestedItems(store, studio.board!.episodes).map(({ id }) => id)).toEqual([named])
+  sync([1, 2], true)
+  const items = () => store.outlineItems.map(({ id, title, summary }) => [id, title, summary])
+  expect(items()).toEqual([
+    [own, '第1集：空船', '作者写的集纲'],
+    [named, '第2集：沉船夜', '过江。'],
+  ])
+  // Another outline replaces the author's own only when he says so.
+  await outlines.generateSingleEpisode(1, '')
+  expect(contestedItems(store, [slot(1)!])).toHaveLength(1)
 })
 
 test('a group is ready to be confirmed once it has all its outlines', async () => {

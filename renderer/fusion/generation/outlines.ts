@@ -21,11 +21,13 @@ const EPISODE_TIMEOUT_MS = 300_000
 export const NO_MATERIAL = '画布上还没有剧情块，也没有创作要求：请先放上剧情块，或者写下你想要什么样的故事。'
 
 /** Those without an outline, or all that are to be rewritten. One that is on its way need not be paid for twice. */
-const wantedNumbers = (run: FusionRun, start: number, end: number, isRewrite: boolean) =>
-  episodesWithin(run.board(), start, end)
+function wantedNumbers(run: FusionRun, start: number, end: number, isRewrite: boolean): number[] {
+  run.takeOver()
+  return episodesWithin(run.board(), start, end)
     .filter((episode) => isRewrite || lacksOutline(episode))
     .map(({ episodeNumber }) => episodeNumber)
     .filter((number) => !run.marks().outlines.includes(number))
+}
 
 export interface GroupPart {
   group: FusionEpisodeGroup

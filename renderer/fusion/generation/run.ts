@@ -44,6 +44,7 @@ export function beginFusionRun() {
   }
 
   const { projectKind } = board()
+  studio.takeOver(projectId)
 
   /** No step of the author's, so it stays when earlier steps are taken back. */
   const change = (update: BoardChange) => studio.updateState(update, { history: false, projectId })
@@ -77,6 +78,8 @@ export function beginFusionRun() {
     forcedSkillIds: projectKind === 'short-drama' ? [SHORT_DRAMA_SKILL_ID] : undefined,
     isThere,
     board,
+    /** Again before each group of a long range: the author may have written it meanwhile. */
+    takeOver: () => studio.takeOver(projectId),
     asInProject: (slot: FusionEpisodeSlot) => asInProject(store, slot, projectId),
     /** What the project says of these episodes, beside the board that is told. */
     ofProject: (told: FusionWorkspaceState, numbers: readonly number[], wish: string) => ({

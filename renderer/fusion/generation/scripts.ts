@@ -141,6 +141,7 @@ export function createScriptGeneration(
 
   async function generateGroupScripts(run: FusionRun, part: GroupPart, options: ScriptOptions): Promise<void> {
     const { group, start, end } = part
+    run.takeOver()
     const missing = episodesWithin(run.board(), start, end).filter(lacksOutline)
     const numbers = missing.map(({ episodeNumber }) => episodeNumber)
     showPlace(run, group.id)

@@ -1,11 +1,13 @@
 // What the project itself says of episodes that are to be written: its cards, settings and files, as drafts are told them.
+import { passagesAskedBy } from '@renderer/ai/context/chapter-context'
 import { roomOnLine } from '@renderer/ai/context/rooms'
 import { storyMaterialAround } from '@renderer/ai/context/story-material'
 import type { AppStore } from '@renderer/store'
 import { notesWithin } from '@shared/ai/context-budget'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { readChapter } from '@shared/chapters/normalize'
-import { episodesWithin, resolveFusionGroup } from '@shared/fusion/board'
+import { episodesWithin, findEpisode, resolveFusionGroup } from '@shared/fusion/board'
+import { isWritten } from '@shared/fusion/continuity'
 import { findGroupVolume } from '@shared/fusion/outline-volumes'
 import type { FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
 import { fusionWords } from '@shared/fusion/words'
@@ -17,6 +19,7 @@ import { chapterOf } from '../formal-texts'
 const ROOM = { worldviewEntries: 6000, plotThreads: 2000 }
 const DOCUMENTS_ROOM = 4000
 const NEIGHBOURS = 2
+const OPENING_LENGTH = 800
 
 const textOf = ({ draft, scriptDraft, sourceBlocks }: FusionEpisodeSlot) =>
   [
@@ -53,6 +56,8 @@ export function storyAround(
   const group = resolveFusionGroup(board, first)
   const volume = group && findGroupVolume(workspace.outlineVolumes, group, fusionWords(board.projectKind).unit)
   const { chapters, chapterId } = placeOf(store, projectId, board, first)
+  const distant = chapters[chapters.findIndex(({ id }) => id === chapterId) - NEIGHBOURS]
+  const next = findEpisode(board, last + 1)
   const book = { ...workspace, chapters }
   const textsOf = (start: number, end: number) => episodesWithin(board, start, end).map(textOf).join('\n')
   const work = [
@@ -62,6 +67,11 @@ export function storyAround(
   ]
   return {
     ...storyMaterialAround(book, work, chapterId, ROOM),
+    passagesAbout: passagesAskedBy({ characters: workspace.characters, lastDistantId: distant?.id }, work),
+    textBehind:
+      next && isWritten(next)
+        ? { title: next.draft?.title ?? '', openingText: next.scriptDraft?.screenplay.slice(0, OPENING_LENGTH) ?? '' }
+        : null,
     workflowDocuments: notesWithin(
       pickFields(toldDocuments(book, volume?.id, chapterId), 'key', 'title', 'content', 'when'),
       roomOnLine(DOCUMENTS_ROOM),

@@ -15,7 +15,9 @@ export const REVERSE_STAGE_LABELS: Record<FusionReverseStageId, string> = {
 /** Derived material needs all outlines in the project. */
 export function hasAllOutlines({ episodes }: FusionWorkspaceState, { outlineItems }: AppStore): boolean {
   const ids = new Set(outlineItems.map(({ id }) => id))
-  return episodes.every(({ outlineItemId, appliedAt }) => appliedAt !== '' && ids.has(outlineItemId))
+  return episodes.every(
+    ({ outlineItemId, appliedAt }) => appliedAt !== '' && (!outlineItemId || ids.has(outlineItemId)),
+  )
 }
 
 export const changeStage = (

@@ -14,7 +14,7 @@ import type { RowIdentity } from './projection'
 export const HOLD_REASONS = {
   occupiedId: '稳定资产编号已被占用，需核对已保存记录',
   sameName: '项目中已有同名资产，需确认是否合并',
-  deleted: '图鉴里删除过，需确认是否重新收入',
+  deleted: '图鉴里删除过，要不要加回由你决定',
   update: '候选会改动已有资产，需确认是否合并',
   unresolved: '同名候选的身份尚未核实，需确认是否为同一资产',
   parent: '关联资产或基础状态需要人工确认',
@@ -59,7 +59,7 @@ export function indexByLabel(group: PayloadGroup, assets: readonly (Labelled & {
 
 function readIdentity<Row extends RowIdentity>(row: Row): Row {
   const isUsable = trimmedText(row?.longTextIdentityId) && row.longTextEvidenceIds.every((id) => trimmedText(id))
-  if (!isUsable) throw new Error('资产候选缺少稳定身份，无法自动入库')
+  if (!isUsable) throw new Error('有一张资产卡对不上图鉴里的条目，没有存入，请重试入库')
   return row
 }
 

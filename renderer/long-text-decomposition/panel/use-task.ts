@@ -103,8 +103,8 @@ function useControls(job: Job) {
     const answer =
       isAsked &&
       (await choose(confirm, {
-        title: '一起重试待核实请求',
-        content: `有 ${counts.unknown} 个请求在中断时可能已被模型服务受理。重新调用可能再次产生费用；已保存的成果会保留。`,
+        title: '重试全部待核实的请求？',
+        content: `有 ${counts.unknown} 个请求在中断前已经发给模型，没有收到答复，可能已经计费。重试会再次计费；已保存的成果都保留。`,
         positiveText: '一起重试',
         negativeText: '只继续其他部分',
       }))

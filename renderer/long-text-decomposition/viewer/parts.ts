@@ -51,7 +51,7 @@ export function resultParts(data: unknown) {
   const isPackage = content.type === 'coordinator' || content.type === 'reading-block'
   const nameOf = (id: unknown, fallback = '关联待核实') => names.get(asText(id)) ?? fallback
   return {
-    overview: isPackage ? '这个工作包已完成，资料保存在它的各个子任务里。' : isRecord(data) ? content : data,
+    overview: isPackage ? '这一批已完成，内容在它的各个步骤里。' : isRecord(data) ? content : data,
     names,
     evidence: new Map(recordList(content.evidence).map((item) => [asText(item.id), item])),
     reviewNotes: trimmedList(content.reviewNotes),

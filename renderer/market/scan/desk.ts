@@ -153,7 +153,7 @@ async function mayRepeat(desk: MarketDesk, book: MarketNovelRecord, confirm: Con
   if (book.status !== 'analyzed') return true
   return confirm({
     title: '重新拆书',
-    content: `《${book.title}》已经拆完，点它的书名就能看到结果。重新拆书会再向 AI 发出 ${desk.chapterLimit + 1} 次请求，并替换现有的细纲。`,
+    content: `《${book.title}》已经拆完，点它的书名就能看到结果。重新拆书会再次计费（${desk.chapterLimit + 1} 次 AI 调用），并替换现有的细纲。`,
     positiveText: '重新拆书',
   })
 }

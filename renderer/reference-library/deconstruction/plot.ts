@@ -86,7 +86,7 @@ function mayReadBeginning({ title }: ReferenceAssetLibrary, cap: number, confirm
 function mayRepeat({ title }: ReferenceAssetLibrary, total: number, confirm: Confirm): Promise<boolean> {
   return confirm({
     title: '重新拆情节',
-    content: `《${title}》的情节已经拆完。重新拆解会再向 AI 发出 ${total} 次请求，并替换现有的情节文档。`,
+    content: `《${title}》的情节已经拆完。重新拆解会再次计费（${total} 次 AI 调用），并替换现有的情节文档。`,
     positiveText: '重新拆解',
   })
 }

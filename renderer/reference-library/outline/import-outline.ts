@@ -126,7 +126,7 @@ type Confirm = (question: Question) => Promise<boolean>
 /** The blocks of ten are paid for once more. */
 async function mayMakeBlocksAgain({ id, title }: ReferenceAssetLibrary, total: number, confirm: Confirm) {
   const hasBlocks = useAppStore().knowledgeDocuments.some((document) => isOutlineDocument(document, id, 'ten'))
-  const content = `《${title}》已经有十集情节块。重新解析会再向 AI 发出 ${total} 次请求，并替换它们。`
+  const content = `《${title}》已经有十集情节块。重新解析会再次计费（${total} 次 AI 调用），并替换它们。`
   return !hasBlocks || total < 2 || confirm({ title: '重新解析集纲', content, positiveText: '重新解析' })
 }
 

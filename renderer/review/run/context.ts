@@ -2,6 +2,7 @@
 import { plotOfEpisode } from '@renderer/store/chapters/episode-text'
 import { isGpt56SolModel } from '@shared/ai/model-families'
 import type { EpisodeReviewContext } from '@shared/ai/tasks/review'
+import { neighboursOf } from '@shared/chapters/conflict-copy'
 import type { ShortDramaLightReviewBaseline } from '@shared/review/basis'
 import { buildShortDramaDialogueLocalEvidence } from '@shared/review/dialogue-evidence'
 import { filterShortDramaLightReviewBaseline } from '@shared/review/light-baseline'
@@ -37,9 +38,8 @@ export function buildContext(run: Run, groundwork: Groundwork, episode: FrozenEp
   const { globalReview, lightBaseline, predecessors } = groundwork
   const { chapterId, sourceText } = episode
   const index = book.findIndex(({ id }) => id === chapterId)
-  const previousId = book[index - 1]?.id ?? ''
+  const { previous: { id: previousId = '' } = {}, next } = neighboursOf(book, chapterId)
   const previous = episodes.get(previousId) ?? predecessors.get(previousId)
-  const next = book[index + 1]
   const carriesRepair = globalReview?.findings.some(({ causalRepair }) =>
     causalRepair?.repairTargets.some((target) => target.chapterId === chapterId),
   )

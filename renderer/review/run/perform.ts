@@ -1,6 +1,7 @@
 // A run from the freezing of its texts to its last save.
 import type { TrackedRun } from '@renderer/ai/tracked'
 import { chaptersOf, freezeEpisodes } from '@renderer/store/chapters/episode-text'
+import { neighboursOf } from '@shared/chapters/conflict-copy'
 import type { ProjectRecord } from '@shared/projects/types'
 import {
   createChapterReviewBatchReport,
@@ -37,11 +38,11 @@ export type RunOutcome = ShortDramaReviewBatchReport['state']
 
 async function layGroundwork(run: Run): Promise<Groundwork> {
   const { store, project, book, episodes, configuration } = run
-  const outside = book.filter(({ id }, index) => !episodes.has(id) && episodes.has(book[index + 1]?.id ?? ''))
+  const before = [...episodes.keys()].flatMap((id) => neighboursOf(book, id).previous?.id ?? [])
   const frozen = await freezeEpisodes(
     store,
     project.id,
-    outside.map(({ id }) => id),
+    before.filter((id) => !episodes.has(id)),
   )
   const predecessors = new Map(frozen.map((episode) => [episode.chapterId, episode]))
   if (configuration.mode === 'deep') {

@@ -1,6 +1,7 @@
 // The texts that a split starts from, and the pictures that the author has chosen for it.
 import { useAppStore } from '@renderer/store'
 import { ASSET_KIND_LIST, assetImagesOf } from '@shared/assets/kinds'
+import { neighboursOf } from '@shared/chapters/conflict-copy'
 import { type SourceMark, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord, StoryboardContinuityInput } from '@shared/chapters/types'
 import type { ProjectRecord } from '@shared/projects/types'
@@ -47,8 +48,8 @@ export async function readPreviousEpisode(
 ): Promise<StoryboardContinuityInput | undefined> {
   const store = useAppStore()
   const { chapters } = store.getProjectWorkspace(projectId)
-  const at = chapters.findIndex(({ id }) => id === chapterId)
-  const [previous, chapter] = [chapters[at - 1], chapters[at]]
+  const { previous } = neighboursOf(chapters, chapterId)
+  const chapter = chapters.find(({ id }) => id === chapterId)
   if (!previous || !chapter) return undefined
   return describePreviousEpisode(await store.readChapterWithBody(previous.id, projectId), chapter)
 }

@@ -10,6 +10,7 @@ import { chapterWithin, nearestWithin } from '@shared/ai/context-budget'
 import type { WorkTexts } from '@shared/ai/nearness'
 import type { OutlineContext } from '@shared/ai/tasks/outline'
 import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { isPlaceholderSummary, resolveChapterPlot } from '@shared/chapters/outline-summary'
 import { insertByNumber } from '@shared/outline/next-number'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
@@ -93,9 +94,11 @@ function projectContext(store: AppStore, request: string, work: WorkTexts) {
 
 /** The latest chapters that no item has planned. Without them, the AI would plan a manuscript that was brought in anew. */
 async function writtenWithoutPlan(store: AppStore, volume: OutlineVolume): Promise<Plot[]> {
-  const chapterOf = linkChapters(store.outlineItems, store.chapters)
+  const chapterOf = linkChapters(store.chapters)
   const planned = new Set(store.outlineItems.map((item) => chapterOf(item)?.id))
-  const unplanned = store.chapters.filter(({ id, volumeId }) => volumeId === volume.id && !planned.has(id))
+  const unplanned = chaptersOfBook(store.chapters).filter(
+    ({ id, volumeId }) => volumeId === volume.id && !planned.has(id),
+  )
   const latest = await store.ensureChapterBodiesLoaded(unplanned.slice(-UNPLANNED_CHAPTERS).map(({ id }) => id))
   return latest.flatMap(({ title, volumeId, summary, content }) => {
     const text = getChapterPreviewText(content).slice(0, UNPLANNED_TEXT_LIMIT)

@@ -3,14 +3,16 @@ import type {
   CharacterIdentityAnchors,
   CharacterProfileEvidence,
 } from '@shared/characters/types'
-import type { CastContext, ProjectContext, Task } from './common'
+import type { ProjectContext, StoryContext, Task } from './common'
 
-export interface CharacterAppearanceContext extends ProjectContext {
+export interface CharacterAppearanceContext extends ProjectContext, Pick<StoryContext, 'knowledgeDocuments'> {
   projectEraContext?: string
   characterId?: string
   characterName: string
   characterFirstSeenTitle?: string
   assetKind?: 'individual' | 'crowd'
+  /** As any text of the card states it. */
+  characterSex?: '男' | '女' | ''
   characterRole?: string
   characterDescription?: string
   characterAgeDescription?: string
@@ -33,13 +35,11 @@ export interface CharacterCardTexts {
   tags: string[]
 }
 
-export interface CharacterEnhanceContext extends ProjectContext, CastContext {
+export interface CharacterEnhanceContext extends ProjectContext, StoryContext {
   currentForm: Partial<CharacterCardTexts>
   /** With any, the model only arranges what the text says. */
   characterSourceEvidence?: readonly CharacterProfileEvidence[]
   characterFirstSeenTitle?: string
-  characterNames?: readonly string[]
-  worldviewTitles?: readonly string[]
 }
 
 export interface CharacterTasks {

@@ -29,6 +29,15 @@ export interface SelectedReferenceWork extends Omit<ReferenceWork, 'metadata'> {
   deconstructionMode: unknown
 }
 
+/** Whom or what a request is about: the host tells it where the texts speak of them. */
+export interface PassagesAsked {
+  names: readonly string[]
+  /** The last chapter that may be told, where something stands at a place in the story. Else the whole book is. */
+  until?: string
+  /** For how somebody looks: not as he does later, wounded or in other clothes. */
+  firstOnly?: boolean
+}
+
 /** Any task may carry these: the runner, the choice of skills and the retrieval read them. */
 export interface ProjectContext {
   projectId?: string
@@ -52,6 +61,7 @@ export interface ProjectContext {
   projectSkills?: Excerpts<SkillContextEntry & { enabled: boolean }>
   forcedSkillIds?: readonly string[]
   selectedReferenceWorks?: readonly SelectedReferenceWork[]
+  passagesAbout?: PassagesAsked
   /** Of the plots of other books, what lies at the same place serves. */
   placeInPlan?: PlaceInPlan
   referenceStyleContext?: string
@@ -96,4 +106,4 @@ export interface VolumeFields {
 }
 
 /** No page sends these: the host adds them before the prompt is built. */
-export type HostField = 'storyStateBlock' | 'semanticSegmentsBlock'
+export type HostField = 'storyStateBlock' | 'semanticSegmentsBlock' | 'passagesBlock'

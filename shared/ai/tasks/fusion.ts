@@ -9,6 +9,7 @@ import type {
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import type { UnknownRecord } from '@shared/values'
 import type { Excerpts, ProjectContext, StoryContext, Task } from './common'
+import type { ChapterOpening } from './writing'
 
 /** Lists of what the studio has cut down for the prompt. The model reads them as they are. */
 type Material = readonly object[]
@@ -30,6 +31,8 @@ interface FusionMaterial extends FusionSettings, StoryContext {
   continuityLedger?: string
   projectTitle?: string
   projectConstraints?: Excerpts<KnowledgeDocument>
+  /** Of the next episode, where it is written. */
+  textBehind?: ChapterOpening | null
   /** Each with the former and the present name. */
   renamedCharacters?: readonly string[]
   /** What the scripts that are already in the project have established. */

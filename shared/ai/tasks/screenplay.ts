@@ -103,6 +103,8 @@ export interface ScreenplayContext extends Omit<ProjectContext, 'projectKind'> {
   characters?: readonly object[]
   relationships?: readonly object[]
   worldviewEntries?: readonly object[]
+  organizations?: readonly object[]
+  plotThreads?: readonly object[]
   outlineItems?: readonly object[]
   workflowDocuments?: readonly object[]
   projectConstraints?: readonly object[]

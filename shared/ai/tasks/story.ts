@@ -48,14 +48,10 @@ export interface ChapterAnalysis {
 
 export interface MaterialContext extends ProjectContext, StoryContext {}
 
-export interface AuditContext extends ProjectContext {
+export interface AuditContext extends ProjectContext, Omit<StoryContext, 'characters'> {
   currentChapterIndex: number
   chapterTitles?: readonly string[]
-  outlineItems?: StoryContext['outlineItems']
   characters?: readonly object[]
-  worldviewEntries?: StoryContext['worldviewEntries']
-  plotThreads?: StoryContext['plotThreads']
-  knowledgeDocuments?: StoryContext['knowledgeDocuments']
 }
 
 export interface RelationContext extends MaterialContext {

@@ -1,3 +1,4 @@
+import type { ToldPlot } from '@shared/chapters/outline-summary'
 import type { AuditIssue, AuditTaskResult } from '../audit'
 import type { WorkflowDocumentTexts } from '../workflow-document-texts'
 import type {
@@ -9,9 +10,8 @@ import type {
 } from '../writing-results'
 import type { CastContext, ChapterFields, ProjectContext, StoryContext, Task, VolumeFields } from './common'
 
-export interface ChapterSummary {
+export interface ChapterSummary extends ToldPlot {
   title: string
-  summary: string
 }
 
 export interface RelatedChapter extends ChapterSummary {
@@ -32,12 +32,19 @@ export interface ChapterEnding {
   missing?: { first: number; last: number }
 }
 
+export interface ChapterOpening {
+  title: string
+  openingText: string
+}
+
 export interface ChapterContext extends ProjectContext, StoryContext, ChapterFields {
   /** 短篇, 长篇 or 微短剧: the outline of a short work alone is told to its end. */
   workForm?: string
   relatedChapters?: readonly RelatedChapter[]
   earlierChapterSummaries?: readonly ChapterSummary[]
   novelOpenerSummary?: ChapterSummary | null
+  /** Of the next chapter, where it is written and nothing is missing before it. */
+  textBehind?: ChapterOpening | null
   /** Of an adaptation: its tone, and whom no episode may show. */
   adaptationToneProfile?: object | null
   forbiddenCharacters?: readonly string[]

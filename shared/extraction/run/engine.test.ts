@@ -10,6 +10,7 @@ const CHAPTERS = [
   { id: 'c1', title: '渡口', text: '林晚上了船，怀里揣着青铜罗盘。' },
   { id: 'c2', title: '空宅', text: '周叔开了门，也看见青铜罗盘。' },
 ]
+const NOBODY = { complete: true }
 const named = (name: string, snippet = '林晚上了船', more = {}) => ({ name, evidence: [{ snippet }], ...more })
 
 function startRun(assetType: AssetExtractionType, input: Partial<AssetExtractionInput> = {}) {
@@ -73,9 +74,9 @@ it('takes characters through roster, batches and audit, asks again for the missi
 it('splits a saturated chunk, and gives each half what it proves', () => {
   const { answer, view } = startRun('characters')
   answer({ complete: false, characters: [named('林晚'), named('周叔', '周叔开了门')] })
-  answer({})
+  answer(NOBODY)
   expect(answer({ characters: [named('林晚')] })).toMatchObject({ chunkCount: 2, rosterCharacters: [{ name: '林晚' }] })
-  answer({})
+  answer(NOBODY)
   expect(view()).toMatchObject({ success: 1, total: 2, processedChapters: [{ chapterId: 'c1' }] })
   expect(view().payload.characters.map(({ name }) => name)).toEqual(['林晚', '周叔'])
 })
@@ -102,7 +103,7 @@ it.each([['characters'], ['scenes'], ['props']] as const)(
     refuse()
     expect(view()).toMatchObject({ total: 2, failedChapters: 1 })
     engine.resume(...key, CHAPTERS, true)
-    const { chunkText } = answer(assetType === 'props' ? '青铜罗盘：指路' : {})
+    const { chunkText } = answer(assetType === 'props' ? '青铜罗盘：指路' : NOBODY)
     expect([chunkText?.includes('林晚'), chunkText?.includes('周叔')]).toEqual([false, true])
     expect(end()).toMatchObject({
       status: 'completed',
@@ -132,7 +133,7 @@ it('folds a night into its place, and knows a ruin again whose profile rewords i
     scene('张家院子', { description: '焦梁', assetState: { ...ruin, timeState: '白天' } }),
   ]
   expect(answer({ scenes: described }).rosterScenes).toHaveLength(2)
-  expect(answer({}).excludedSceneAssets).toContain('张家 / 张家院子 / 火灾后废墟')
+  expect(answer(NOBODY).excludedSceneAssets).toContain('张家 / 张家院子 / 火灾后废墟')
   expect(end().payload.scenes.map(({ description }) => description)).toEqual(['三间正房', '焦梁'])
 })
 
@@ -156,21 +157,27 @@ it('sets a prop chunk aside after two failed checks, and takes it up again', () 
 it('leaves out of a gap-fill what the project has', () => {
   const { answer } = startRun('characters', { mode: 'gap-fill', context: { existingCharacterNames: ['《林 晚》'] } })
   answer({ characters: [named('林晚'), named('周叔')] })
-  expect(answer({}).rosterCharacters).toMatchObject([{ name: '周叔' }])
+  expect(answer(NOBODY).rosterCharacters).toMatchObject([{ name: '周叔' }])
 })
 
-it('goes on when the text is as it was, also after a pause in between', () => {
+it('goes on when what it reads is as it was, also after a pause in between', () => {
   const { engine, key } = startRun('props')
+  const rewritten = CHAPTERS.map((chapter) => ({ ...chapter, text: chapter.text.replace('罗盘', '短剑') }))
+  const inserted = [{ id: 'new', title: '第1章', text: '新写的一章。' }, ...CHAPTERS].map((chapter, at) => ({
+    ...chapter,
+    title: `第${at + 1}章`,
+  }))
   engine.next(...key)
   expect(engine.pause(...key, '断网').units).toMatchObject([{ status: 'failed', error: '断网' }])
-  expect(() => engine.resume(...key, CHAPTERS.toReversed())).toThrow(ASSET_EXTRACTION_SOURCE_CHANGED_ERROR)
+  for (const changed of [CHAPTERS.toReversed(), CHAPTERS.slice(1), rewritten])
+    expect(() => engine.resume(...key, changed)).toThrow(ASSET_EXTRACTION_SOURCE_CHANGED_ERROR)
   engine.pause(...key)
-  expect(engine.resume(...key, CHAPTERS)).toMatchObject({ status: 'running', blocked: undefined, failed: 0 })
+  expect(engine.resume(...key, inserted)).toMatchObject({ status: 'running', blocked: undefined, failed: 0 })
 })
 
 it('finishes the scene description of a run from an earlier version', () => {
   const { engine, key, stored, answer, end } = startRun('scenes')
-  answer({})
+  answer(NOBODY)
   const [scene] = readReply('fulltext-scene-extract', {}, { scenes: [named('渡口')] }).scenes!
   const visuals: AssetExtractionRun['visuals'] = [
     { id: 'scene:v1:__named__:渡口:stable:base', scene: scene!, done: false },

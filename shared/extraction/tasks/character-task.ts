@@ -1,5 +1,6 @@
 // Reads the characters of one chunk, and their appearances. A missing or mistyped field takes its default.
 import type { AiTaskHandler } from '@shared/ai/handler'
+import { textsUnder } from '@shared/ai/reply-checks'
 import { readTags } from '@shared/ai/reply-values'
 import { normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
 import { normalizeAppearanceKind } from '@shared/characters/appearance'
@@ -116,6 +117,7 @@ export const characterExtractionHandler: AiTaskHandler<'fulltext-character-extra
     }
   },
   // A chunk without anybody in it is a proper answer.
+  texts: textsUnder('role', 'description', 'stableTraits', 'deltaDescription', 'generationPrompt'),
   validate: () => true,
   isPartialExtraction,
 }

@@ -111,15 +111,19 @@ export function asInChunk(answer: unknown, { chunkText }: StepContext): UnknownR
   return asRecord(withWholeTitles(inSpellingOf(asText(chunkText), answer), titles))
 }
 
-/** The answer with a list that was asked for. Other lists are no word that there is nothing: the model misnamed them. */
+/**
+ * The answer with a list that was asked for. Other lists are no word that there is nothing, since the model has misnamed
+ * them, and neither is a record without any member that was asked for.
+ */
 function withAskedList(data: UnknownRecord, lists: readonly string[]): UnknownRecord {
   const [main = ''] = lists
   if (lists.some((name) => Array.isArray(data[name]))) return data
   // One entry alone stands for its list.
   if (scalarText(data.name)) return { [main]: [data] }
-  if (Object.values(data).some((value) => Array.isArray(value) && value.length > 0))
-    throw new Error(`缺少 ${main} 数组，不能视为空结果`)
-  return data
+  const given = Object.values(data)
+  const isAnswer = [...lists, 'complete'].some((name) => name in data)
+  if (isAnswer && !given.some((value) => Array.isArray(value) && value.length > 0)) return data
+  throw new Error(`缺少 ${main} 数组，不能视为空结果`)
 }
 
 /** Half a profile would count as a finished one, so a cut profile answer keeps whole entries only. */

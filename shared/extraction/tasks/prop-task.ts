@@ -1,5 +1,6 @@
 // Reads the props of one chunk. A bad candidate never fails the step: it is dropped, and the result says why.
 import type { AiTaskHandler } from '@shared/ai/handler'
+import { textsUnder } from '@shared/ai/reply-checks'
 import { groundPropJson, parsePropJson, readPlainRecords } from './prop-json'
 import { buildPropExtractionPrompt } from './prop-prompt'
 import { anchorPropText, parsePropText, withIssues } from './prop-text'
@@ -17,6 +18,7 @@ export const propExtractionHandler: AiTaskHandler<'fulltext-prop-extract'> = {
       : parsePropText(reply),
   finalizeWithInput: (result, { context }) =>
     result.propText ? anchorPropText(result, context.chunkText) : groundPropJson(result, context),
+  texts: textsUnder('description', 'visualDescription', 'storyFunction'),
   validate: ({ props }) => Array.isArray(props),
   // The last prop may be half written. The issue has the chunk asked again.
   preserveTruncatedExtraction: (result) =>

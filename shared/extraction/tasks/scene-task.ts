@@ -1,5 +1,6 @@
 // Reads the places of one chunk, and their families: facts only, never how they are to be drawn.
 import type { AiTaskHandler } from '@shared/ai/handler'
+import { textsUnder } from '@shared/ai/reply-checks'
 import { normalizeSceneAssetFacts } from '@shared/scenes/fact-text'
 import { normalizeSceneAssetState } from '@shared/scenes/normalize'
 import {
@@ -131,6 +132,7 @@ export const sceneExtractionHandler: AiTaskHandler<'fulltext-scene-extract'> = {
         .slice(0, kept.scenes),
     }
   },
+  texts: textsUnder('description', 'visualDescription', 'sharedVisualRules'),
   // A chunk without any place in it is a proper answer.
   validate: () => true,
   isPartialExtraction,

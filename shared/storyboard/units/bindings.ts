@@ -1,19 +1,28 @@
 // Which asset image a production unit should be generated with.
+import { withoutNote } from '@shared/characters/found-names'
 import { assetKinds, buildAssetNameIndex, episodeAssetNames } from '@shared/episodes/name-index'
 import { isLikeWord, type ScanOptions } from '@shared/episodes/name-scan'
 import type { AssetKind, NamedAsset, NamedLook } from '@shared/episodes/types'
 import { normalizeSearchValue } from '@shared/text/search'
 import { groupBy, uniqueBy } from '@shared/values'
 import { facilityUseOf } from '@shared/visual-style/scene-design'
+import { clothesIn, tellsOfClothes } from '../clothes'
 import { castLists, explicitNames, mentionKey, mentionOf, readRoleCodes, roleCodeOf } from './mentions'
 import { bracketLines } from './readers'
 import { speakersIn, withoutSpeech } from './speech'
 import type { ScriptSplitAssetMention, ScriptSplitProductionUnit } from './types'
 
+interface BindableLook extends NamedLook {
+  isBaseAppearance?: boolean
+  imageUrl?: string
+  description?: string
+}
+
 export interface BindableAsset extends NamedAsset {
   kind: AssetKind
   imageUrl?: string
-  looks?: readonly { id: string; name: string; isBaseAppearance?: boolean; imageUrl?: string }[]
+  appearance?: string
+  looks?: readonly BindableLook[]
 }
 
 /** What is absent is empty text. */
@@ -44,6 +53,7 @@ export interface AssetBindingSuggestions {
   suggestedAssetBindings: ScriptSplitAssetBinding[]
   /** Each asset is bound once. Where 林晚 meets 林晚（八岁）, the girl stands here. */
   otherSelves: ScriptSplitAssetBinding[]
+  /** Also of somebody who is bound in his usual look, as there is no picture of the named one. */
   unresolvedAssetMentions: ScriptSplitUnresolvedAssetMention[]
 }
 
@@ -56,11 +66,22 @@ interface AssetName {
 }
 
 /** Without a picture of the named look the character appears as usual. */
-function assetCandidate({ id, kind, name, imageUrl, looks = [] }: BindableAsset, named?: NamedLook) {
-  const appearance =
-    looks.find((look) => look.id === named?.id && look.imageUrl) ??
-    looks.find((look) => look.isBaseAppearance) ??
-    looks.find((look) => look.imageUrl)
+const shownLook = ({ looks = [] }: BindableAsset, named?: NamedLook): BindableLook | undefined =>
+  looks.find((look) => look.id === named?.id && look.imageUrl) ??
+  looks.find((look) => look.isBaseAppearance) ??
+  looks.find((look) => look.imageUrl)
+
+/** Whether somebody is to appear in a look of which there is no picture: 苏锦（绛红宫装）, whose card has a grey robe. */
+function lacksNamedLook(asset: BindableAsset, mentionName: string, named?: NamedLook): boolean {
+  const shown = shownLook(asset, named)
+  if (asset.kind !== 'character' || named) return named !== undefined && shown?.id !== named.id
+  const clothes = clothesIn(mentionName.trim().slice(withoutNote(mentionName.trim()).length))
+  return clothes.some((one) => !tellsOfClothes(`${shown?.name}，${shown?.description ?? asset.appearance}`, one))
+}
+
+function assetCandidate(asset: BindableAsset, named?: NamedLook) {
+  const { id, kind, name, imageUrl } = asset
+  const appearance = shownLook(asset, named)
   return {
     assetId: id,
     assetKind: kind,
@@ -230,7 +251,7 @@ export function createAssetBindingSuggester(
         const bindingId = `${unit.id}:${candidate.assetId}:${candidate.appearanceId || '__asset__'}`
         const binding = { ...candidate, bindingId, mentionName, evidence, confidence, status: 'suggested' } as const
         found.push({ binding, look })
-        continue
+        if (!match || !lacksNamedLook(match, mentionName, look)) continue
       }
       const unmatched = matches.length ? 'ambiguous' : 'not-found'
       unresolvedAssetMentions.push({

@@ -1,4 +1,5 @@
 // One turn of an agent, as one streamed call of the model kit. The kit is told of the tools but runs none.
+import { FilteredReplyError } from '@shared/ai/reasoning-only'
 import { isRecord, recordList } from '@shared/values'
 import { type AssistantContent, jsonSchema, type LanguageModelUsage, type ModelMessage, type ToolSet } from 'ai'
 import { type Fetch, rewritingFetch } from '../request-rewrite'
@@ -125,6 +126,7 @@ export async function requestReply(
     },
   )
   if (!streamCompleted) throw new Error('与模型的连接在回答途中断开，请检查网络后重试。')
+  if (finishReason === 'content-filter' && calls.length === 0) throw new FilteredReplyError()
 
   const said = [{ type: 'thinking', text: thoughts } as const, { type: 'text', text } as const]
   const naturalEnd = calls.length > 0 ? 'toolUse' : 'stop'

@@ -1,3 +1,4 @@
+import { refusalIn, refusedBy } from '@shared/ai/refusal'
 import { type Agent, toolCallsOf } from './agent'
 import type { AssistantReply } from './types'
 
@@ -10,8 +11,13 @@ export const lacksToolCalls = (message: string): boolean => message.includes(ASK
 
 export type GuardDecision = { kind: 'continue' } | { kind: 'error'; message: string; truncated: boolean }
 
-/** Reminds a model that only talks, or was cut off, to hand its result in through `tool`; twice in a run at most. */
-export function createRequiredOutputGuard(agent: Pick<Agent, 'steer'>, tool: string) {
+const textOf = ({ content }: AssistantReply) => content.map((part) => (part.type === 'text' ? part.text : '')).join('')
+
+/**
+ * Reminds a model that only talks, or was cut off, to hand its result in through `tool`; twice in a run at most. One that
+ * refuses the story would do so again. A coordinator is told none, and means the tools.
+ */
+export function createRequiredOutputGuard(agent: Pick<Agent, 'steer'>, tool: string, isCoordinator = false) {
   let reminders = 0
 
   function giveUp(truncated: boolean): GuardDecision {
@@ -27,6 +33,8 @@ export function createRequiredOutputGuard(agent: Pick<Agent, 'steer'>, tool: str
     if (isDelivered || errorMessage || stopReason === 'error' || stopReason === 'aborted') return undefined
     const truncated = stopReason === 'length'
     if (!truncated && toolCallsOf(reply).length > 0) return undefined
+    const refusal = truncated || isCoordinator ? undefined : refusalIn(textOf(reply))
+    if (refusal) return { kind: 'error', message: refusedBy(refusal).message, truncated }
     if (reminders >= MAX_RECOVERIES) return giveUp(truncated)
 
     reminders++

@@ -4,7 +4,15 @@ import type { AiTaskHandler } from '@shared/ai/handler'
 import { block, blocks, field, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import { asList, asRecord, type UnknownRecord } from '@shared/values'
-import { chunkOf, EVIDENCE_TEMPLATE, jsonText, MARKER_NOTE, MARKER_TEXT_ONLY, NO_SOURCE } from './marker-text'
+import {
+  ADAPTATION_TEXTS,
+  chunkOf,
+  EVIDENCE_TEMPLATE,
+  jsonText,
+  MARKER_NOTE,
+  MARKER_TEXT_ONLY,
+  NO_SOURCE,
+} from './marker-text'
 
 const TASK = 'adaptation-character-bible'
 
@@ -134,6 +142,7 @@ export const characterBibleHandler: AiTaskHandler<typeof TASK> = {
     })
   },
   normalize: (reply) => compileAdaptationDraft(TASK, reply),
+  texts: ADAPTATION_TEXTS,
   validate: (result) => errorsOf(result).length === 0,
   describeValidationErrors: errorsOf,
 }

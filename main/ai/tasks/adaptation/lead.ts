@@ -2,7 +2,7 @@
 import { compileAdaptationDraft } from '@shared/adaptation/draft-compiler'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { blocks, field, lines, requirements, withPreamble } from '@shared/ai/prompt-layout'
-import { EVIDENCE_TEMPLATE, jsonText, MARKER_NOTE, MARKER_TEXT_ONLY, NO_SOURCE } from './marker-text'
+import { ADAPTATION_TEXTS, EVIDENCE_TEMPLATE, jsonText, MARKER_NOTE, MARKER_TEXT_ONLY, NO_SOURCE } from './marker-text'
 
 const TASK = 'adaptation-lead-identify'
 
@@ -48,5 +48,6 @@ export const leadHandler: AiTaskHandler<typeof TASK> = {
     })
   },
   normalize: (reply) => compileAdaptationDraft(TASK, reply),
+  texts: ADAPTATION_TEXTS,
   validate: () => true,
 }

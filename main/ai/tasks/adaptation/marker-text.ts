@@ -1,5 +1,6 @@
 // What the prompts of the adaptation have in common: the form of the answer, and how the material is laid out.
 import { lines } from '@shared/ai/prompt-layout'
+import { textsUnder } from '@shared/ai/reply-checks'
 import type { AiTaskContext } from '@shared/ai/types'
 import { finiteNumber } from '@shared/values'
 
@@ -44,4 +45,10 @@ export const TONE_TEMPLATE = lines(
   '- 剧本里出现什么迹象，就说明已经跑偏',
   EVIDENCE_TEMPLATE,
   '</TONE>',
+)
+
+/** Where a reply says what the book tells. */
+export const ADAPTATION_TEXTS = textsUnder(
+  ...['reason', 'coreTone', 'narrativeVoice', 'synopsis', 'conflict', 'result', 'protagonistAction'],
+  ...['goal', 'obstacle', 'startState', 'endState', 'identity', 'background', 'description', 'wholeBookSummary'],
 )

@@ -5,7 +5,15 @@ import type { AiTaskHandler } from '@shared/ai/handler'
 import { block, blocks, field, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import { asList, asRecord, finiteNumber, isRecord, recordList, type UnknownRecord } from '@shared/values'
-import { chunkOf, EVIDENCE_TEMPLATE, jsonText, MARKER_NOTE, MARKER_TEXT_ONLY, NO_SOURCE } from './marker-text'
+import {
+  ADAPTATION_TEXTS,
+  chunkOf,
+  EVIDENCE_TEMPLATE,
+  jsonText,
+  MARKER_NOTE,
+  MARKER_TEXT_ONLY,
+  NO_SOURCE,
+} from './marker-text'
 
 const TASK = 'adaptation-plot-cards'
 
@@ -126,6 +134,7 @@ export const plotCardsHandler: AiTaskHandler<typeof TASK> = {
     })
   },
   normalize: (reply) => compileAdaptationDraft(TASK, reply),
+  texts: ADAPTATION_TEXTS,
   finalizeWithInput(draft, { context }) {
     const stage = asRecord(context.focusStage)
     const [first, last] = [finiteNumber(stage.targetEpisodeStart), finiteNumber(stage.targetEpisodeEnd)]

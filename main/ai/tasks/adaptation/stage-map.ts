@@ -7,6 +7,7 @@ import { blocks, field, lines, numbered, textOf, withPreamble } from '@shared/ai
 import type { AiTaskContext } from '@shared/ai/types'
 import { asRecord, finiteNumber, isRecord } from '@shared/values'
 import {
+  ADAPTATION_TEXTS,
   chunkOf,
   EVIDENCE_TEMPLATE,
   jsonText,
@@ -131,5 +132,6 @@ export const stageMapHandler: AiTaskHandler<typeof TASK> = {
     })
   },
   normalize: (reply) => compileAdaptationDraft(TASK, reply),
+  texts: ADAPTATION_TEXTS,
   validate: () => true,
 }

@@ -3,7 +3,15 @@ import { compileAdaptationDraft } from '@shared/adaptation/draft-compiler'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { blocks, field, lines, requirements, withPreamble } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
-import { chunkOf, jsonText, MARKER_NOTE, MARKER_TEXT_ONLY, NO_SOURCE, TONE_TEMPLATE } from './marker-text'
+import {
+  ADAPTATION_TEXTS,
+  chunkOf,
+  jsonText,
+  MARKER_NOTE,
+  MARKER_TEXT_ONLY,
+  NO_SOURCE,
+  TONE_TEMPLATE,
+} from './marker-text'
 
 const TASK = 'adaptation-tone-profile'
 
@@ -55,5 +63,6 @@ export const toneHandler: AiTaskHandler<typeof TASK> = {
     })
   },
   normalize: (reply) => compileAdaptationDraft(TASK, reply),
+  texts: ADAPTATION_TEXTS,
   validate: () => true,
 }

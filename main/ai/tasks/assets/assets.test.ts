@@ -84,14 +84,6 @@ test('in auto mode a description that misses the format is repaired once, else r
   })
 })
 
-test.each([SCENE, 'character-appearance'])('%s takes no refusal for a text to draw from', (task) => {
-  const handler = getTaskHandler(task)
-  const text = '抱歉，我无法生成这类内容。'
-  const reply = JSON.stringify({ visualDescription: text, appearanceDescription: text })
-  const input = buildPromptInput({ task: handler.name, context: {} }, [], undefined, handler)
-  expect(handler.validate(handler.normalize(reply, input))).toBe(false)
-})
-
 test('the skill of auto mode is mounted only when it is forced', async () => {
   const catalogue = await scanSkillDefinitionsUnderRoot(resourcePath('skills'), 'builtin')
   const mounted = (context: AiTaskContext) =>

@@ -14,9 +14,10 @@ import {
 import { FORM_CHOICES, FORM_RULE } from '@shared/characters/asked-form'
 import { normalizeCharacterProfileEvidence } from '@shared/characters/profile-grounds'
 import { asList, asRecord } from '@shared/values'
+import { formatCharacters } from '../prompt/cast'
 import { writingStyleForNotes } from '../prompt/references'
 import { characterCardHandler } from '../story/character-card'
-import { castTieBlocks, constraintsBlock, jsonListField, titleAndGenre } from '../story/material'
+import { castTieBlocks, factBlocks, jsonListField, storyBlocks, titleAndGenre } from '../story/material'
 
 const MAX_EVIDENCE = 40
 const UNFILLED = '（待生成）'
@@ -89,7 +90,10 @@ function buildPrompt(input: PromptInput<'character-enhance'>) {
         jsonListField('世界观关键词', context.worldviewTitles),
       ),
       castTieBlocks(context),
-      constraintsBlock(context),
+      block('相关角色', formatCharacters(context.characters)),
+      // The titles stand above.
+      storyBlocks({ ...context, worldviewTitles: [] }),
+      factBlocks(context),
       requirements(
         name
           ? `name：保持“${name}”不变，即使已有角色中列有这个名字。`

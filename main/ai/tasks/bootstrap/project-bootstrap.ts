@@ -1,6 +1,7 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { askInForm, blocks, JSON_ONLY, requirements } from '@shared/ai/prompt-layout'
+import { textsUnder } from '@shared/ai/reply-checks'
 import { EMPTY_NODE } from '../outline/nodes'
 import { writingStyleForNotes } from '../prompt/references'
 import { EMPTY_WORLDVIEW, WORLDVIEW_TYPE_RULE } from '../story/worldview'
@@ -39,6 +40,7 @@ export const projectBootstrapHandler: AiTaskHandler<'project-bootstrap'> = {
       outlineItems: readEntries(outlineItems, EMPTY_NODE),
     }
   },
+  texts: textsUnder('conflict', 'summary', 'content'),
   validate: (lists) => emptyLists(lists).length === 0,
   describeValidationErrors: emptyLists,
 }

@@ -13,6 +13,7 @@ import {
   requirements,
   textOf,
 } from '@shared/ai/prompt-layout'
+import { textsUnder } from '@shared/ai/reply-checks'
 import { EMPTY_VALIDATE } from '@shared/ai/spiral'
 import { asRecord, isRecord, recordList, scalarTextList, type UnknownRecord } from '@shared/values'
 import { writingStyleForNotes } from '../prompt/references'
@@ -115,6 +116,7 @@ export const spiralSeedHandler: AiTaskHandler<'spiral-seed'> = {
       worldRules: readEntries(worldRules, WORLD_RULE, 3),
     }
   },
+  texts: textsUnder('coreDesire', 'premise', 'content'),
   validate: ({ worldRules }) => worldRules.length > 0,
   describeValidationErrors: ({ worldRules }) => emptyLists({ worldRules }),
 }
@@ -169,6 +171,7 @@ export const spiralExpandHandler: AiTaskHandler<'spiral-expand'> = {
       expandedWorldview: readEntries(expandedWorldview, { ...WORLD_RULE, title: '补充设定' }, 2),
     }
   },
+  texts: textsUnder('relationToProtagonist', 'motivation', 'characterDriven', 'conflict', 'summary', 'content'),
   validate: ({ supportingCharacters, outlineBeats }) => supportingCharacters.length > 0 && outlineBeats.length > 0,
   describeValidationErrors: ({ supportingCharacters, outlineBeats }) =>
     emptyLists({ supportingCharacters, outlineBeats }),
@@ -223,5 +226,6 @@ export const spiralValidateHandler: AiTaskHandler<'spiral-validate'> = {
       },
     }
   },
+  texts: textsUnder('gaps', 'breaks', 'contradictions', 'after', 'content'),
   validate: () => true,
 }

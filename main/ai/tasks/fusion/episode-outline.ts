@@ -2,6 +2,7 @@
 // never breaks.
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { block, blocks, field, isOverseasMode, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
+import { textsUnder } from '@shared/ai/reply-checks'
 import { firstClause, lastSentence } from '@shared/text/clauses'
 import { finiteNumber, isRecord } from '@shared/values'
 import { mergedSelfNote } from '../prompt/story'
@@ -155,6 +156,7 @@ export const episodeOutlineHandler: AiTaskHandler<typeof TASK> = {
       continuityLedger: continuityLedger || ledger,
     }
   },
-  // The studio refuses an outline without a summary, and says so itself.
-  validate: () => true,
+  texts: textsUnder('conflict', 'summary', 'continuityLedger'),
+  // Without a summary the studio says so itself.
+  validate: ({ episode }) => episode.summary !== '',
 }

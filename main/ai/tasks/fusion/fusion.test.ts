@@ -303,11 +303,10 @@ test.each<[string, AiTaskKind, string, object]>([
   expect(read(task, reply, { episodeNumber: 7, episodes })).toMatchObject(expected)
 })
 
-test('neither an empty result nor a refusal is a success', () => {
+test('an empty result is no success', () => {
   expect(() => read(SCRIPT, '```json\n```')).toThrow('JSON')
   for (const [task, reply] of [
     [SCRIPT, '{"script":{}}'],
-    [SCRIPT, '很抱歉，我无法创作这一集，内容不符合使用规范。'],
     [BATCH, '{"episodes":[]}'],
     [REVERSE, '{"stage":"story","payload":[]}'],
   ] as const) {

@@ -2,6 +2,7 @@
 import { extractJsonList, extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { block, blocks, field, isOverseasMode, lines, numbered, withPreamble } from '@shared/ai/prompt-layout'
+import { textsUnder } from '@shared/ai/reply-checks'
 import type { FusionEpisodeOutline } from '@shared/fusion/types'
 import { asList, finiteNumber, recordList, scalarText } from '@shared/values'
 import { mergedSelfNote } from '../prompt/story'
@@ -167,6 +168,7 @@ export const outlineBatchHandler: AiTaskHandler<typeof TASK> = {
     }
   },
   finalizeWithInput: (result, input) => ({ ...result, episodes: withAskedNumbers(result.episodes, input) }),
+  texts: textsUnder('conflict', 'summary', 'continuityLedger'),
   validate: ({ episodes }) => episodes.length > 0,
   describeValidationErrors: () => ['episodes 不能为空'],
 }

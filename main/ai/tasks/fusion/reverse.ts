@@ -2,6 +2,7 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { blocks, field, lines, replyFormat, textOf, withPreamble } from '@shared/ai/prompt-layout'
+import { textsUnder } from '@shared/ai/reply-checks'
 import { FORM_RULE } from '@shared/characters/asked-form'
 import { REVERSE_FORMS, readReversePayload } from '@shared/fusion/reverse-forms'
 import type { FusionReverseStageId } from '@shared/fusion/types'
@@ -112,6 +113,7 @@ export const reverseHandler: AiTaskHandler<typeof TASK> = {
     stage: stageOf(input),
     payload: readReversePayload(knownStageOf(input), payload),
   }),
+  texts: textsUnder('payload'),
   validate: ({ payload }) => Object.keys(payload).length > 0,
   describeValidationErrors: () => ['payload 不能为空'],
 }

@@ -3,7 +3,7 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { blocks, field, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
-import { refusalIn } from '@shared/ai/refusal'
+import { textsUnder } from '@shared/ai/reply-checks'
 import {
   asList,
   finiteNumber,
@@ -186,7 +186,7 @@ export const episodeScriptHandler: AiTaskHandler<typeof TASK> = {
       },
     }
   },
-  // Neither an empty record nor a refusal is a screenplay, and either would be stored as one.
-  validate: ({ script }) => script.screenplay !== '' && !refusalIn(script.screenplay),
+  texts: textsUnder('screenplay', 'continuityLedger'),
+  validate: ({ script }) => script.screenplay !== '',
   describeValidationErrors: () => ['screenplay 不能为空'],
 }

@@ -6,7 +6,7 @@ import type { AiTaskContext } from '@shared/ai/types'
 import { asList } from '@shared/values'
 import { formatCharacterRelationships, formatCharacters } from '../prompt/cast'
 import { writingRules } from '../prompt/references'
-import { formatOpenPlotThreads } from '../prompt/story'
+import { formatOpenPlotThreads, formatTextBehind, passagesBlock } from '../prompt/story'
 import { settingBlocks } from '../writing/chapter-blocks'
 
 export const isNovel = ({ projectKind }: AiTaskContext): boolean => projectKind === 'novel'
@@ -53,6 +53,8 @@ export function storyBlocks(context: AiTaskContext, ruleOnPeople = ''): string {
       ),
     optionalBlock('角色关系', formatCharacterRelationships(characterRelationships, characters)),
     optionalBlock('未收伏笔 / 活跃剧情线', formatOpenPlotThreads(plotThreads)),
+    passagesBlock(context),
+    formatTextBehind(context.textBehind, unitOf(context)),
   )
 }
 

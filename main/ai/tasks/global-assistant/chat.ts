@@ -84,6 +84,7 @@ const IMPORT_NOTE =
 
 export const globalAssistantHandler: AiTaskHandler<'global-assistant'> = {
   ...TEXT_REPLY,
+  texts: undefined,
   name: 'global-assistant',
   defaultCapabilities: GLOBAL_ASSISTANT_CAPABILITIES,
   buildPrompt(input) {

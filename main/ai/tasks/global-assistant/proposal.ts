@@ -15,6 +15,7 @@ import {
   requirements,
   textOf,
 } from '@shared/ai/prompt-layout'
+import { textsUnder } from '@shared/ai/reply-checks'
 import { readTags, readTexts } from '@shared/ai/reply-values'
 import { CUT_MARK } from '@shared/assistant/cut-mark'
 import { hasProposalContent, nameOfItem, readConstraintCreate, withoutEmptyFields } from '@shared/assistant/proposals'
@@ -232,6 +233,7 @@ export const globalAssistantProposalHandler: AiTaskHandler<'global-assistant-pro
     })
   },
   normalize,
+  texts: textsUnder('summary', 'content', 'description', 'conflict', 'notes'),
   validate: (proposal) => proposal.summary !== '' && hasProposalContent(proposal),
   describeValidationErrors: (proposal) => [
     ...(proposal.summary.trim() ? [] : ['summary 不能为空，必须用一句话概括本次写回提案。']),

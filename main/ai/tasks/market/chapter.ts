@@ -1,6 +1,7 @@
 // One chapter of a bestseller, turned back into the outline from which it could have been written.
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { block, blocks, field, JSON_ONLY, lines, requirements, textOf, withPreamble } from '@shared/ai/prompt-layout'
+import { textsUnder } from '@shared/ai/reply-checks'
 import { recordList, type UnknownRecord } from '@shared/values'
 import { bookLines, formBlock, readAnswer, replyText, replyTexts } from './wording'
 
@@ -62,6 +63,7 @@ export const marketChapterHandler: AiTaskHandler<'market-chapter-deconstruct'> =
       reusableTechniques: replyTexts(reusableTechniques),
     }
   },
+  texts: textsUnder('summary', 'event', 'purpose', 'reusableTechniques'),
   validate: ({ summary, nodes }) => summary !== '' || nodes.length > 0,
   describeValidationErrors: () => ['summary 和 nodes 都是空的'],
 }

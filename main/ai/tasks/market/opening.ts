@@ -1,6 +1,7 @@
 // Why the opening of a bestseller sells, worked out from the outlines of its first chapters.
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { block, blocks, field, JSON_ONLY, lines, requirements, textOf, withPreamble } from '@shared/ai/prompt-layout'
+import { textsUnder } from '@shared/ai/reply-checks'
 import { asList } from '@shared/values'
 import { bookLines, formBlock, readAnswer, replyText, replyTexts } from './wording'
 
@@ -60,6 +61,7 @@ export const marketNovelHandler: AiTaskHandler<'market-novel-deconstruct'> = {
       risks: replyTexts(fields.risks),
     }
   },
+  texts: textsUnder('coreSellingPoint', 'pacingStructure', 'reusablePatterns', 'risks'),
   validate: ({ genre, openingHook, coreSellingPoint, pacingStructure }) =>
     [genre, openingHook, coreSellingPoint, pacingStructure].some(Boolean),
   describeValidationErrors: () => ['genre、openingHook、coreSellingPoint 和 pacingStructure 都是空的'],

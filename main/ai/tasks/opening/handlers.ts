@@ -1,6 +1,7 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { withoutFence } from '@shared/ai/manuscript'
+import { textsUnder } from '@shared/ai/reply-checks'
 import type { WholeOpeningKind } from '@shared/ai/tasks/opening'
 import { readStoryOpeningResult } from '@shared/opening/read-opening'
 import {
@@ -20,6 +21,7 @@ type Prompted = Pick<ResultHandler, 'name' | 'buildPrompt'>
 
 const OPENING = {
   outputType: 'json',
+  texts: textsUnder('draftMarkdown', 'workflowDocuments', 'content', 'description', 'summary', 'conflict'),
   defaultCapabilities: ['settings', 'workflow', 'worldview', 'characters', 'relations', 'outline', 'project-skills'],
 } as const
 

@@ -2,6 +2,7 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { field } from '@shared/ai/prompt-layout'
+import { textsUnder } from '@shared/ai/reply-checks'
 import type { AiTaskContext } from '@shared/ai/types'
 import { asRecord } from '@shared/values'
 import { jsonListField } from '../story/material'
@@ -76,6 +77,7 @@ export const outlineEnhanceHandler: AiTaskHandler<'outline-enhance'> = {
       summary: readNodeField(form, 'summary'),
     }
   },
+  texts: textsUnder('conflict', 'summary'),
   validate: ({ title, conflict, summary }) => Boolean(title || conflict || summary),
   describeValidationErrors: () => ['title 缺失', 'summary 缺失'],
 }

@@ -2,6 +2,7 @@
 import { extractJsonList, extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { block, field, textOf } from '@shared/ai/prompt-layout'
+import { textsUnder } from '@shared/ai/reply-checks'
 import type { AiTaskContext } from '@shared/ai/types'
 import { asRecord } from '@shared/values'
 import { jsonListField } from '../story/material'
@@ -69,6 +70,7 @@ export const outlineItemHandler: AiTaskHandler<'outline-item'> = {
     })
   },
   normalize: (reply) => normalizeOutline(extractJsonObject(reply)),
+  texts: textsUnder('conflict', 'summary'),
   validate: isValidOutlineResult,
 }
 
@@ -103,6 +105,7 @@ export const outlineBatchHandler: AiTaskHandler<'outline-batch'> = {
     })
   },
   normalize: (reply) => normalizeOutlineEntries(extractJsonList(reply, 'entries')),
+  texts: textsUnder('conflict', 'summary'),
   validate: areValidOutlineEntries,
 }
 

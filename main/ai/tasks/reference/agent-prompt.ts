@@ -3,7 +3,7 @@ import type { PromptInput } from '@shared/ai/handler'
 import { block, textOf } from '@shared/ai/prompt-layout'
 import { TEXT_REPLY } from '../text-reply'
 
-export const DOCUMENT_AGENT = { ...TEXT_REPLY, defaultCapabilities: ['project-skills'] } as const
+export const DOCUMENT_AGENT = { ...TEXT_REPLY, texts: undefined, defaultCapabilities: ['project-skills'] } as const
 
 /** Prompts that lend from a work mostly show a document's summary alone. */
 export const SUMMARY_RULE =

@@ -58,6 +58,4 @@ test.each([
   const input = buildPromptInput({ task: PLOT, context: {} }, [], undefined, handler)
   expect(handler.normalize(reply, input)).toEqual({ nodeText })
   expect(() => handler.normalize('抱歉，我无法处理这段内容。', input)).toThrow()
-  const refused = handler.normalize(`抱歉，我无法处理这段内容。${'其中有血腥的描写。'.repeat(12)}`, input)
-  expect(handler.validate(refused)).toBe(false)
 })

@@ -2,7 +2,7 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { block, blocks, field, JSON_ONLY, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
-import { refusalIn } from '@shared/ai/refusal'
+import { textsUnder } from '@shared/ai/reply-checks'
 import {
   formatPlotGranularityTitle,
   PLOT_GROUP_SIZES,
@@ -80,6 +80,7 @@ export const plotNodeHandler: AiTaskHandler<typeof TASK> = {
     if (typeof nodeText !== 'string') throw new Error('AI 返回的内容里没有情节节点。')
     return { nodeText: nodeText.trim() }
   },
+  texts: textsUnder('nodeText'),
   // The page names the range that has come back empty.
-  validate: ({ nodeText }) => !refusalIn(nodeText),
+  validate: () => true,
 }

@@ -3,7 +3,7 @@ import type { AiTaskHandler } from '@shared/ai/handler'
 import { block, blocks, bullets, field, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import { isScriptKind } from '@shared/reference-library/contract'
 import { inferReferenceRoute } from '@shared/reference-library/route'
-import { TEXT_REPLY } from '../text-reply'
+import { DOCUMENT_AGENT } from './agent-prompt'
 import { detectSourceFormat, formatDetectionBlock } from './source-format'
 
 const TASK = 'style-fingerprint-extract'
@@ -110,9 +110,8 @@ const DOCUMENT_FIELDS = lines(
 )
 
 export const styleFingerprintHandler: AiTaskHandler<typeof TASK> = {
-  ...TEXT_REPLY,
+  ...DOCUMENT_AGENT,
   name: TASK,
-  defaultCapabilities: ['project-skills'],
   // The documents are the result, and the whole sample would be sent once more for a closing word.
   documentCount: SCRIPT.documents.length,
   validate: () => true,

@@ -2,6 +2,7 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { askInForm, block, blocks, field, JSON_ONLY, lines, requirements } from '@shared/ai/prompt-layout'
+import { textsUnder } from '@shared/ai/reply-checks'
 import type { ReferenceChunkAnalysis, ReferenceWorkAnalysis } from '@shared/ai/tasks/reference'
 import { isScriptKind } from '@shared/reference-library/contract'
 import { inferReferenceRoute } from '@shared/reference-library/route'
@@ -115,6 +116,7 @@ function readAnalysis<Analysis extends object>(reply: string, template: Analysis
 const STYLE_REPLY = {
   outputType: 'json',
   defaultCapabilities: ['project-skills'],
+  texts: textsUnder('overview', 'styleRules', 'reusableStylePrompt'),
   validate: ({ overview }: { overview: string }) => overview !== '',
   describeValidationErrors: () => ['overview 缺失'],
 } as const

@@ -116,6 +116,10 @@ export function normalizeEpisodeAudit(reply: string): AuditTaskResult {
   }
 }
 
+/** Not what the studio itself says of an answer without an audit. */
+export const auditTexts = ({ audit }: AuditTaskResult): string[] =>
+  audit.issues.flatMap(({ category, hint }) => (category === AUDIT_FAILURE_CATEGORY ? [] : hint))
+
 /** Only what reading the reply can leave wrong: it has given every other member its shape. */
 export function describeEpisodeAuditErrors({ audit }: AuditTaskResult): string[] {
   const errors = audit.wordCount < 0 ? ['audit.wordCount 必须是大于等于 0 的数字'] : []

@@ -1,6 +1,7 @@
 // The basis that the author has confirmed, as every request of a run is told it. It holds no time and no counter:
 // the provider's cache serves a prefix only while it stays the same to the byte.
 import { block, blocks, bullets, lines, optionalBlock, optionalField, textOf } from '@shared/ai/prompt-layout'
+import { textsUnder } from '@shared/ai/reply-checks'
 import type { PromptCapabilityId } from '@shared/skills/types'
 import { asRecord, finiteNumber, isRecord, recordList, trimmedList, type UnknownRecord } from '@shared/values'
 import { EPISODE_CAPABILITIES } from './episode-material'
@@ -8,6 +9,7 @@ import { EPISODE_CAPABILITIES } from './episode-material'
 /** What all reviews share. One skill only: others are picked by the episode's words, and would change the prefix. */
 export const REVIEW_TASK = {
   outputType: 'json',
+  texts: textsUnder('summary', 'storyContract', 'explanation', 'rationale', 'fact'),
   maxSkills: 1,
   defaultCapabilities: [...EPISODE_CAPABILITIES, 'analysis'] satisfies PromptCapabilityId[],
 } as const

@@ -1,9 +1,10 @@
 // What an episode's audit and its repair are both told about it.
 
-import { block, field, targetWordCountOf, textOf } from '@shared/ai/prompt-layout'
+import { block, blocks, field, targetWordCountOf, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import type { PromptCapabilityId } from '@shared/skills/types'
 import { asRecord } from '@shared/values'
+import { formatTextBehind, passagesBlock } from '../prompt/story'
 import { compileShortDramaWritingSpec, formatCompiledShortDramaWritingSpec } from '../writing/episode-spec'
 
 export const EPISODE_CAPABILITIES: readonly PromptCapabilityId[] = [
@@ -32,6 +33,10 @@ export function writingContract(context: AiTaskContext, purpose: 'audit' | 'repa
   })
   return formatCompiledShortDramaWritingSpec(spec)
 }
+
+/** What the draft was told of the texts around it: whoever didn't know it would fault what follows from them. */
+export const textsAround = (context: AiTaskContext): string =>
+  blocks(passagesBlock(context), formatTextBehind(context.textBehind, '集'))
 
 export function deterministicReportBlock({ deterministicReport }: AiTaskContext): string {
   return block('确定性质检报告', JSON.stringify(asRecord(deterministicReport), null, 2))

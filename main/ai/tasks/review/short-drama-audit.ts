@@ -16,12 +16,13 @@ import { resolveContextGenreProfile } from '@shared/short-drama/genre-recognitio
 import type { GenreQualityProfile } from '@shared/short-drama/genre-types'
 import { authorWishesBlock, enabledSkillsBlock, retrievedKnowledgeBlock } from '../prompt/references'
 import { STORY_END_CHECK, workflowDocumentBlocks } from '../prompt/story'
-import { describeEpisodeAuditErrors, normalizeEpisodeAudit } from './audit-reply'
+import { auditTexts, describeEpisodeAuditErrors, normalizeEpisodeAudit } from './audit-reply'
 import {
   constraintsBlock,
   deterministicReportBlock,
   EPISODE_CAPABILITIES,
   listField,
+  textsAround,
   writingContract,
 } from './episode-material'
 
@@ -106,6 +107,7 @@ function buildPrompt(input: PromptInput) {
     lines(field('项目标题', context.projectTitle), field('短剧题材', context.projectGenre)),
     authorWishesBlock(context),
     constraintsBlock(context),
+    textsAround(context),
     deterministicReportBlock(context),
     retrievedKnowledgeBlock(input),
     enabledSkillsBlock(input),
@@ -124,6 +126,7 @@ export const shortDramaAuditHandler: AiTaskHandler<'short-drama-audit'> = {
   defaultCapabilities: EPISODE_CAPABILITIES,
   buildPrompt,
   normalize: normalizeEpisodeAudit,
+  texts: auditTexts,
   validate: (result) => describeEpisodeAuditErrors(result).length === 0,
   describeValidationErrors: describeEpisodeAuditErrors,
 }

@@ -17,6 +17,7 @@ import {
   EPISODE_CAPABILITIES,
   isStrictOutline,
   listField,
+  textsAround,
   writingContract,
 } from './episode-material'
 
@@ -89,6 +90,7 @@ function buildPrompt(input: PromptInput) {
       none: '无',
     }),
     block('质量审计发现的问题', issues, '无'),
+    textsAround(context),
     deterministicReportBlock(context),
     episodeFacts(context),
     constraintsBlock(context),
@@ -104,6 +106,8 @@ function buildPrompt(input: PromptInput) {
 
 export const shortDramaRepairHandler: AiTaskHandler<'short-drama-repair'> = {
   ...EPISODE_REPLY,
+  // The page keeps the text that was to be repaired.
+  texts: undefined,
   name: 'short-drama-repair',
   maxSkills: 6,
   defaultCapabilities: EPISODE_CAPABILITIES,

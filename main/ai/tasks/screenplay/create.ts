@@ -4,11 +4,17 @@ import { formatProjectConstraints } from '@shared/ai/constraint-lines'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { readManuscript } from '@shared/ai/manuscript'
 import { blocks, field, lines, optionalBlock, withPreamble } from '@shared/ai/prompt-layout'
+import { textsUnder } from '@shared/ai/reply-checks'
 import type { ScreenplayCreation, ScreenplayProfile } from '@shared/ai/tasks/screenplay'
 import { asRecord, choice, isRecord, scalarText, trimmedText } from '@shared/values'
-import { formatCharacterRelationships, formatCharacters } from '../prompt/cast'
+import { formatCharacterRelationships, formatCharacters, formatOrganizations } from '../prompt/cast'
 import { writingRules } from '../prompt/references'
-import { formatOutlineItems, formatWorldviewEntries, workflowDocumentBlocks } from '../prompt/story'
+import {
+  formatOpenPlotThreads,
+  formatOutlineItems,
+  formatWorldviewEntries,
+  workflowDocumentBlocks,
+} from '../prompt/story'
 import { splitScreenplayReply } from './reply'
 
 const ROLE =
@@ -34,8 +40,10 @@ function bookBlocks({ context }: Input): string {
     optionalBlock('已有资料·项目约束', formatProjectConstraints(context.projectConstraints, 'tagged')),
     optionalBlock('已有资料·角色', formatCharacters(context.characters)),
     optionalBlock('已有资料·角色关系', formatCharacterRelationships(context.relationships, context.characters)),
+    optionalBlock('已有资料·组织', formatOrganizations(context.organizations)),
     optionalBlock('已有资料·大纲', formatOutlineItems(context.outlineItems)),
     optionalBlock('已有资料·世界观', formatWorldviewEntries(context.worldviewEntries)),
+    optionalBlock('已有资料·未收伏笔', formatOpenPlotThreads(context.plotThreads)),
     workflowDocumentBlocks('已有资料·流程文档', context.workflowDocuments),
   )
 }
@@ -85,6 +93,7 @@ export const screenplayCreateHandler: AiTaskHandler<'screenplay-create'> = {
   ],
   buildPrompt,
   normalize,
+  texts: textsUnder('draftText'),
   validate: ({ draftText }) => draftText !== '',
   describeValidationErrors: () => ['draftText 不能为空'],
 }

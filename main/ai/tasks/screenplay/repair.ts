@@ -3,6 +3,7 @@
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { readManuscript } from '@shared/ai/manuscript'
 import { block, blocks, lines, numbered, optionalField, textOf, withPreamble } from '@shared/ai/prompt-layout'
+import { textsUnder } from '@shared/ai/reply-checks'
 import { PLAIN_REPAIR_REPORT, type ScreenplayRevision } from '@shared/ai/tasks/screenplay'
 import { recordList, trimmedText } from '@shared/values'
 import { diffArrays } from 'diff'
@@ -73,6 +74,7 @@ export const screenplayRepairHandler: AiTaskHandler<'screenplay-repair'> = {
   name: 'screenplay-repair',
   buildPrompt,
   normalize,
+  texts: textsUnder('revisedText'),
   validate: ({ revisedText }) => revisedText !== '',
   describeValidationErrors: () => ['revisedText 不能为空'],
 }

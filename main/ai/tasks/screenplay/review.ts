@@ -2,6 +2,7 @@
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { withoutMarkdown } from '@shared/ai/manuscript'
 import { block, blocks, field, lines, optionalBlock, textOf, withPreamble } from '@shared/ai/prompt-layout'
+import { textsUnder } from '@shared/ai/reply-checks'
 import {
   DIALOGUE_DIMENSIONS,
   type DialogueDiagnosis,
@@ -185,6 +186,7 @@ export const screenplayReviewHandler: AiTaskHandler<'screenplay-review'> = {
   name: 'screenplay-review',
   buildPrompt,
   normalize,
+  texts: textsUnder('synthesisMarkdown', 'reportMarkdown', 'explanation', 'suggestion', 'reason', 'note'),
   validate: saysSomething,
   describeValidationErrors: () => ['审阅报告没有任何内容'],
 }

@@ -14,6 +14,7 @@ import {
   requirements,
   textOf,
 } from '@shared/ai/prompt-layout'
+import { textsUnder } from '@shared/ai/reply-checks'
 import { readRecords, readTags } from '@shared/ai/reply-values'
 import type { ChapterAnalysis } from '@shared/ai/tasks/story'
 import type { AiTaskContext } from '@shared/ai/types'
@@ -21,7 +22,12 @@ import { scalarTextList } from '@shared/values'
 import { DEFAULT_INSPIRATION_FOCUS, INSPIRATION_FOCUSES } from '@shared/workspace/story-kinds'
 import { formatCharacters } from '../prompt/cast'
 import { resolveWritingStyleInstruction } from '../prompt/references'
-import { formatOutlineItems, formatWorldviewEntries } from '../prompt/story'
+import {
+  formatOpenPlotThreads,
+  formatOutlineItems,
+  formatWorldviewEntries,
+  workflowDocumentBlocks,
+} from '../prompt/story'
 import { castTieBlocks, constraintsBlock, givenTexts, jsonListField, titleAndGenre } from './material'
 
 const NOVEL = {
@@ -122,10 +128,12 @@ export const chapterAnalysisHandler: AiTaskHandler<'chapter-analysis'> = {
       revisionActions: scalarTextList(analysis.revisionActions),
     }
   },
+  texts: textsUnder('overview', 'pacing', 'tension', 'continuity', 'highlights', 'risks', 'revisionActions'),
   validate: ({ overview }) => overview !== '',
   describeValidationErrors: () => ['overview 缺失'],
 }
 
+const DOCUMENTS_LENGTH = 3000
 const INSPIRATION_FORM = { entries: [{ type: '', title: '', content: '', tags: [''] }] }
 
 export const inspirationPackHandler: AiTaskHandler<'inspiration-pack'> = {
@@ -148,6 +156,8 @@ export const inspirationPackHandler: AiTaskHandler<'inspiration-pack'> = {
         ),
         lines(field('灵感焦点', focus), jsonListField('已有灵感标题', context.existingInspirationTitles)),
         materialBlocks(context, '大纲'),
+        optionalBlock('未收伏笔 / 活跃剧情线', formatOpenPlotThreads(context.plotThreads)),
+        workflowDocumentBlocks('项目流程文档', context.workflowDocuments, { characters: DOCUMENTS_LENGTH }),
         constraintsBlock(context),
         optionalBlock('主文风参考', textOf(context.referenceStyleContext)),
         optionalBlock('桥段池参考（只借结构功能，用于新情节设计）', textOf(context.referenceBeatPoolContext)),
@@ -174,5 +184,6 @@ export const inspirationPackHandler: AiTaskHandler<'inspiration-pack'> = {
     }))
     return { entries: cards.filter(({ title, content }) => title || content) }
   },
+  texts: textsUnder('content'),
   validate: () => true,
 }

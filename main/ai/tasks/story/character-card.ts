@@ -1,6 +1,7 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { blocks, bullets, JSON_ONLY, lines, requirements, textOf, withPreamble } from '@shared/ai/prompt-layout'
+import { textsUnder } from '@shared/ai/reply-checks'
 import { readTags } from '@shared/ai/reply-values'
 import { FORM_CHOICES, FORM_RULE, tagsWithForm } from '@shared/characters/asked-form'
 import { writingStyleForNotes } from '../prompt/references'
@@ -58,6 +59,7 @@ export const characterCardHandler: AiTaskHandler<'character-card'> = {
       tags: tagsWithForm(readTags(tags, MAX_TAGS), form),
     }
   },
+  texts: textsUnder('description'),
   validate: ({ name, description }) => name !== '' && description !== '',
   describeValidationErrors: (card) =>
     (['name', 'description'] as const).filter((key) => !card[key]).map((key) => `${key} 缺失`),

@@ -11,8 +11,9 @@ import {
   withPreamble,
 } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
-import { finiteNumber, recordList, trimmedList } from '@shared/values'
-import { formatOpenPlotThreads, formatWorldviewEntries, STORY_END_CHECK } from '../prompt/story'
+import { asList, finiteNumber, recordList } from '@shared/values'
+import { formatCharacterRelationships, formatOrganizations } from '../prompt/cast'
+import { formatOpenPlotThreads, formatWorldviewEntries, STORY_END_CHECK, workflowDocumentBlocks } from '../prompt/story'
 import { DOCUMENT_REPLY } from '../text-reply'
 import { constraintsBlock } from './material'
 
@@ -75,10 +76,16 @@ const DRAMA: Variant = {
   ],
 }
 
+const DOCUMENTS_LENGTH = 6000
 const EMPTY_STATE = '（状态库为空：可能是新项目，或还没有开始写作。请依据现有的章节和大纲进行审计。）'
 
-function bookBlocks({ outlineItems, characters, worldviewEntries, plotThreads }: AiTaskContext): string {
+function bookBlocks(context: AiTaskContext): string {
+  const { outlineItems, characters, worldviewEntries, plotThreads } = context
   const [settings, threads] = [formatWorldviewEntries(worldviewEntries), formatOpenPlotThreads(plotThreads)]
+  const [camps, ties] = [
+    formatOrganizations(context.organizations),
+    formatCharacterRelationships(context.characterRelationships, characters),
+  ]
   const outline = recordList(outlineItems).map(
     ({ title, conflict, summary }) => `- ${[title, conflict, summary].map(textOf).filter(Boolean).join(' ｜ ')}`,
   )
@@ -89,6 +96,8 @@ function bookBlocks({ outlineItems, characters, worldviewEntries, plotThreads }:
   return blocks(
     outline.length > 0 && lines('## 大纲（标题 ｜ 冲突 ｜ 剧情）', ...outline),
     cast.length > 0 && lines('## 角色卡（姓名 ｜ 定位 ｜ 年龄 ｜ 人设）', ...cast),
+    ties && lines('## 角色关系', ties),
+    camps && lines('## 组织', camps),
     settings && lines('## 世界观设定', settings),
     threads && lines('## 还没有回收的伏笔和剧情线', threads),
   )
@@ -101,7 +110,9 @@ export const storyDeepAuditHandler: AiTaskHandler<'story-deep-audit'> = {
   buildPrompt(input) {
     const { context, skillsBlock } = input
     const { role, unit, form, dimensions, sections } = isShortDrama(context) ? DRAMA : NOVEL
-    const titles = trimmedList(context.chapterTitles)
+    const titles = asList(context.chapterTitles).flatMap((title, at) =>
+      textOf(title) ? `${at + 1}. ${textOf(title)}` : [],
+    )
     return withPreamble(input, {
       system: blocks(
         `你是**${role}**。你的任务是对当前项目做一次全面的一致性检查，找出潜在的问题，写成审计报告。`,
@@ -124,10 +135,11 @@ export const storyDeepAuditHandler: AiTaskHandler<'story-deep-audit'> = {
           lines(
             `## 各${unit}的序号与标题`,
             `状态库里的“第几${unit}”是这里的序号，与标题里的编号可能不同；报告里只写标题。标着“还没有写”的只有大纲，其中的伏笔和人物不算拖延或缺席。`,
-            numbered(...titles),
+            ...titles,
           ),
         constraintsBlock(context),
         bookBlocks(context),
+        workflowDocumentBlocks('项目流程文档', context.workflowDocuments, { characters: DOCUMENTS_LENGTH }),
         lines('## 当前世界状态（来自结构化状态库）', textOf(context.storyStateBlock) || EMPTY_STATE),
         lines(
           '## 审计指令',

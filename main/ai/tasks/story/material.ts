@@ -4,7 +4,13 @@ import { block, blocks, field, lines, optionalBlock, textOf } from '@shared/ai/p
 import type { AiTaskContext } from '@shared/ai/types'
 import { asList, recordList, scalarText, scalarTextList, type UnknownRecord } from '@shared/values'
 import { formatCharacterRelationships, formatOrganizationMemberships, formatOrganizations } from '../prompt/cast'
-import { formatOpenPlotThreads, formatWorldviewEntries } from '../prompt/story'
+import {
+  formatOpenPlotThreads,
+  formatOutlineItems,
+  formatWorldviewEntries,
+  passagesBlock,
+  workflowDocumentBlocks,
+} from '../prompt/story'
 
 export const jsonListField = (label: string, list: unknown): string => field(label, JSON.stringify(asList(list)))
 
@@ -12,11 +18,17 @@ export function titleAndGenre({ projectTitle, projectGenre }: AiTaskContext): st
   return lines(field('项目标题', projectTitle), field('项目题材', projectGenre))
 }
 
-/** Of a large setting, the names of what is not told. */
-export function settingBlocks({ worldviewEntries, worldviewTitles, plotThreads }: AiTaskContext): string {
+/** What holds for the whole work. Of a large setting, the names of what is not told. */
+export function storyBlocks({
+  workflowDocuments,
+  worldviewEntries,
+  worldviewTitles,
+  plotThreads,
+}: AiTaskContext): string {
   const told = recordList(worldviewEntries).map(({ title }) => textOf(title))
   const others = scalarTextList(worldviewTitles).filter((title) => !told.includes(title))
   return blocks(
+    workflowDocumentBlocks('项目流程文档', workflowDocuments),
     block('已有世界观', formatWorldviewEntries(worldviewEntries)),
     others.length > 0 && field('其他世界观词条', others.join('、')),
     optionalBlock('未收伏笔 / 活跃剧情线', formatOpenPlotThreads(plotThreads)),
@@ -26,6 +38,14 @@ export function settingBlocks({ worldviewEntries, worldviewTitles, plotThreads }
 /** What the author has ruled for the whole work. */
 export const constraintsBlock = ({ knowledgeDocuments }: AiTaskContext): string =>
   optionalBlock('项目约束', formatProjectConstraints(knowledgeDocuments, 'first-draft'))
+
+/** What is written or planned already of whom or what a request is about, and what the author has ruled. */
+export const factBlocks = (context: AiTaskContext): string =>
+  blocks(
+    optionalBlock('相关大纲', formatOutlineItems(context.outlineItems)),
+    passagesBlock(context),
+    constraintsBlock(context),
+  )
 
 /** The form that the author has open, one line for each label and value. */
 export function formBlock(fields: [label: string, value: unknown][], fallback = ''): string {

@@ -1,11 +1,13 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
-import { askInForm, blocks, JSON_ONLY, lines, requirements } from '@shared/ai/prompt-layout'
+import { askInForm, blocks, JSON_ONLY, lines, optionalBlock, requirements } from '@shared/ai/prompt-layout'
+import { textsUnder } from '@shared/ai/reply-checks'
 import type { WorldviewDraft } from '@shared/ai/tasks/story'
 import { asRecord } from '@shared/values'
 import { WORLDVIEW_TYPES } from '@shared/workspace/story-kinds'
+import { formatOrganizations } from '../prompt/cast'
 import { writingStyleForNotes } from '../prompt/references'
-import { constraintsBlock, formBlock, givenTexts, jsonListField, settingBlocks, titleAndGenre } from './material'
+import { factBlocks, formBlock, givenTexts, jsonListField, storyBlocks, titleAndGenre } from './material'
 
 export const EMPTY_WORLDVIEW: WorldviewDraft = { type: '', title: '', content: '' }
 export const WORLDVIEW_TYPE_RULE = `type 只能是 ${WORLDVIEW_TYPES.join(' / ')} 之一`
@@ -17,6 +19,7 @@ const WORLDVIEW_REPLY = {
   outputType: 'json',
   defaultCapabilities: ['settings', 'worldview', 'writing-style'],
   normalize: (reply: string) => givenTexts(extractJsonObject(reply), 'type', 'title', 'content'),
+  texts: textsUnder('content'),
 } as const
 
 export const worldviewEntryHandler: AiTaskHandler<'worldview-entry'> = {
@@ -29,8 +32,9 @@ export const worldviewEntryHandler: AiTaskHandler<'worldview-entry'> = {
       user: blocks(
         '请根据以下上下文，为当前小说项目新增一条世界观词条。',
         titleAndGenre(context),
-        settingBlocks(context),
-        constraintsBlock(context),
+        storyBlocks(context),
+        optionalBlock('已有组织', formatOrganizations(context.organizations)),
+        factBlocks(context),
         requirements(
           '必须是新的词条：不与已有词条重复，也不是换个名字再说一遍；优先补上已有设定还没有回答的问题。',
           `${WORLDVIEW_TYPE_RULE}。`,
@@ -60,8 +64,9 @@ export const worldviewEnhanceHandler: AiTaskHandler<'worldview-enhance'> = {
           ['词条内容', content],
         ]),
         lines(titleAndGenre(context), jsonListField('已有角色', context.characterNames)),
-        settingBlocks(context),
-        constraintsBlock(context),
+        storyBlocks(context),
+        optionalBlock('已有组织', formatOrganizations(context.organizations)),
+        factBlocks(context),
         requirements(
           `${WORLDVIEW_TYPE_RULE}；表单已有分类时保持不变。`,
           'title 简短明确；表单已有标题时至多稍作润色。',

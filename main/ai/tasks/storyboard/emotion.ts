@@ -2,6 +2,7 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { blocks, JSON_ONLY, lines, numbered } from '@shared/ai/prompt-layout'
+import { textsUnder } from '@shared/ai/reply-checks'
 import { isStoryboardEmotionBatch, validateStoryboardEmotionAnalysis } from '@shared/storyboard/emotions/analysis'
 import { STORYBOARD_EMOTION_CATALOG, STORYBOARD_EMOTION_CATALOG_VERSION } from '@shared/storyboard/emotions/catalog'
 import { asList, asRecord, nowIso, pickFields, scalarText, scalarTextList } from '@shared/values'
@@ -94,5 +95,6 @@ export const storyboardEmotionHandler: AiTaskHandler<typeof TASK> = {
   resolveStructuredSchema: () => getStructuredTaskSchema(TASK),
   buildPrompt,
   normalize: (reply) => ({ schemaVersion: 1, analyses: asList(extractJsonObject(reply).analyses).map(readAnalysis) }),
+  texts: textsUnder('whiteLanguageDirective'),
   validate: isStoryboardEmotionBatch,
 }

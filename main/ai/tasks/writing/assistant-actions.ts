@@ -12,6 +12,7 @@ import {
   optionalBlock,
   textOf,
 } from '@shared/ai/prompt-layout'
+import { textsUnder } from '@shared/ai/reply-checks'
 import { ASSISTANT_COMMANDS, type AssistantActionProposal } from '@shared/ai/tasks/writing'
 import type { AiTaskContext } from '@shared/ai/types'
 import { asRecord, isOneOf } from '@shared/values'
@@ -86,6 +87,7 @@ export const assistantIntentHandler: AiTaskHandler<'assistant-intent'> = {
     const { intent, reason } = extractJsonObject(reply)
     return { intent: textOf(intent).toLowerCase() === 'proposal' ? 'proposal' : 'chat', reason: textOf(reason) }
   },
+  texts: textsUnder('reason'),
   validate: ({ reason }) => reason !== '',
   describeValidationErrors: () => ['reason 缺失'],
 }
@@ -132,6 +134,7 @@ export const assistantActionProposalHandler: AiTaskHandler<'assistant-action-pro
       payload: asRecord(answer.payload),
     }
   },
+  texts: textsUnder('reason', 'summary', 'payload'),
   validate: (proposal) => proposalFaults(proposal).length === 0,
   describeValidationErrors: proposalFaults,
 }

@@ -15,7 +15,7 @@ import {
 import { ASK_TO_MARK_TEXTS } from '@shared/ai/text-marks'
 import { SHORT_DRAMA_RULE } from '../global-assistant/wording'
 import { enabledSkillsBlock, resolveWritingStyleInstruction, retrievedKnowledgeBlock } from '../prompt/references'
-import { formatCurrentOutlineItem, formatRecentMessages, STORY_END_RULE } from '../prompt/story'
+import { formatCurrentOutlineItem, formatRecentMessages, formatTextBehind, STORY_END_RULE } from '../prompt/story'
 import { TEXT_REPLY } from '../text-reply'
 import { castBlocks, projectLines, settingBlocks, storySoFarBlocks } from './chapter-blocks'
 import {
@@ -73,6 +73,7 @@ const DRAMA_SYSTEM = blocks(
 
 export const chapterAssistantHandler: AiTaskHandler<'chapter-assistant'> = {
   ...TEXT_REPLY,
+  texts: undefined,
   name: 'chapter-assistant',
   defaultCapabilities: ['chapters', 'analysis', 'versioning', 'writing-style', 'project-skills'],
   buildPrompt(input) {
@@ -93,6 +94,7 @@ export const chapterAssistantHandler: AiTaskHandler<'chapter-assistant'> = {
         lines(field(`当前${unit}标题`, context.chapterTitle), field(`当前${unit}摘要`, context.chapterSummary)),
         optionalBlock('当前绑定大纲', formatCurrentOutlineItem(context.currentOutlineItem)),
         block(`当前${unit}正文`, textOf(context.chapterContent)),
+        formatTextBehind(context.textBehind, isShortDrama(context) ? '集' : '章'),
         optionalBlock(
           `正在编辑的文档《${textOf(context.activeDocumentTitle)}》`,
           textOf(context.activeDocumentContent),

@@ -13,6 +13,7 @@ import {
   textOf,
   withPreamble,
 } from '@shared/ai/prompt-layout'
+import { textsUnder } from '@shared/ai/reply-checks'
 import { readRecords } from '@shared/ai/reply-values'
 import { countTextCharacters } from '@shared/transfer/imported-text'
 import { finiteNumber, isRecord } from '@shared/values'
@@ -115,5 +116,6 @@ export const chapterAuditHandler: AiTaskHandler<'chapter-audit'> = {
     const wordCount = Math.max(0, Math.round(finiteNumber(audit.wordCount) ?? 0))
     return { audit: { pass: normalizeAuditPass(audit.pass, issues), wordCount, issues } }
   },
+  texts: textsUnder('hint'),
   validate: () => true,
 }

@@ -17,6 +17,8 @@ import {
   formatOutlineItems,
   formatRelatedChapters,
   formatWorldviewEntries,
+  passagesBlock,
+  toldSummary,
   workflowDocumentBlocks,
 } from '../prompt/story'
 
@@ -96,7 +98,7 @@ function untoldOutlineItems({ outlineItems, relatedChapters, nextEpisodeBoundary
 export function storySoFarBlocks(context: AiTaskContext, unit: '章节' | '分集'): string {
   const opener = asRecord(context.novelOpenerSummary)
   return blocks(
-    textOf(opener.summary) && field(`开篇《${textOf(opener.title)}》摘要`, opener.summary),
+    textOf(opener.summary) && field(`开篇《${textOf(opener.title)}》摘要`, toldSummary(opener)),
     optionalBlock(`更早的${unit}概览`, formatEarlierChapterSummaries(context.earlierChapterSummaries)),
     optionalBlock(`相邻${unit}参考`, formatRelatedChapters(context.relatedChapters, unit)),
     optionalBlock(
@@ -106,6 +108,7 @@ export function storySoFarBlocks(context: AiTaskContext, unit: '章节' | '分�
     optionalBlock('未收伏笔 / 活跃剧情线', formatOpenPlotThreads(context.plotThreads)),
     optionalBlock('可用灵感（合用才用）', formatInspirationEntries(context.inspirationEntries)),
     optionalBlock('当前世界状态（不得与之矛盾）', textOf(context.storyStateBlock)),
+    passagesBlock(context),
     textOf(context.semanticSegmentsBlock) &&
       lines(
         textOf(context.semanticSegmentsBlock),

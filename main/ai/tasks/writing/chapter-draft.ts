@@ -16,7 +16,12 @@ import { ASK_FOR_MARKED_TEXT } from '@shared/ai/text-marks'
 import type { AiTaskContext } from '@shared/ai/types'
 import { parseChapterWordTarget } from '@shared/outline/word-targets'
 import { resolveWritingStyleInstruction, retrievedKnowledgeBlock } from '../prompt/references'
-import { formatCurrentOutlineItem, formatOutlineChapterSplit, formatPreviousChapterHandoff } from '../prompt/story'
+import {
+  formatCurrentOutlineItem,
+  formatOutlineChapterSplit,
+  formatPreviousChapterHandoff,
+  formatTextBehind,
+} from '../prompt/story'
 import { CHAPTER_REPLY } from '../text-reply'
 import {
   castBlocks,
@@ -77,6 +82,7 @@ function chapterBlocks(context: AiTaskContext): string {
     formatChapterMemo(context.chapterMemo),
     formatRecentEndingsTrail(context.recentEndingsTrail),
     formatPreviousChapterHandoff(context.previousChapterHandoff),
+    formatTextBehind(context.textBehind, '章'),
   )
 }
 

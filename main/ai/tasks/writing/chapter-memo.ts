@@ -16,10 +16,12 @@ import {
   targetWordCountOf,
   textOf,
 } from '@shared/ai/prompt-layout'
+import { textsUnder } from '@shared/ai/reply-checks'
 import { readLines, readTexts } from '@shared/ai/reply-values'
 import type { AiTaskContext } from '@shared/ai/types'
 import type { ChapterMemo } from '@shared/ai/writing-results'
 import { isRecord, recordList, scalarTextList, type UnknownRecord } from '@shared/values'
+import { formatOrganizations } from '../prompt/cast'
 import {
   formatCurrentOutlineItem,
   formatEarlierChapterSummaries,
@@ -28,8 +30,11 @@ import {
   formatOutlineItems,
   formatPreviousChapterHandoff,
   formatRelatedChapters,
+  formatTextBehind,
   formatWorldviewEntries,
+  passagesBlock,
   STORY_END_RULE,
+  workflowDocumentBlocks,
 } from '../prompt/story'
 import { castBlocks } from './chapter-blocks'
 
@@ -98,6 +103,7 @@ function changesOf(changes: unknown): string[] {
 }
 
 const SHOWN_TEXT_LENGTH = 6000
+const DOCUMENTS_LENGTH = 6000
 
 /** What bounds the plot of a chapter whose author has written no summary. */
 function boundsWithoutSummary({ chapterSummary, chapterContent }: AiTaskContext): string {
@@ -116,12 +122,17 @@ function memoRequest(context: AiTaskContext): string {
     optionalBlock('项目约束（备忘不得与之冲突）', formatProjectConstraints(context.knowledgeDocuments, 'first-draft')),
     block('相关世界观', formatWorldviewEntries(context.worldviewEntries)),
     castBlocks(context),
+    optionalBlock('相关组织', formatOrganizations(context.organizations)),
+    workflowDocumentBlocks('项目流程文档（其中尚未写到的情节只作方向）', context.workflowDocuments, {
+      characters: DOCUMENTS_LENGTH,
+    }),
     block('未收伏笔 / 活跃剧情线', formatOpenPlotThreads(context.plotThreads)),
     lines(field('当前分卷', context.chapterVolumeTitle), field('当前分卷摘要', context.chapterVolumeSummary)),
     block('更早章节概览', formatEarlierChapterSummaries(context.earlierChapterSummaries)),
     block('相关大纲', formatOutlineItems(context.outlineItems)) + formatWritingJournals(context.recentWritingJournals),
     block('相邻章节参考', formatRelatedChapters(context.relatedChapters)),
     formatPreviousChapterHandoff(context.previousChapterHandoff),
+    formatTextBehind(context.textBehind, '章'),
     lines(
       field('当前章节标题', context.chapterTitle),
       field('当前章节摘要', context.chapterSummary),
@@ -130,6 +141,7 @@ function memoRequest(context: AiTaskContext): string {
     boundsWithoutSummary(context),
     block('当前绑定大纲', formatCurrentOutlineItem(context.currentOutlineItem)),
     block('同一大纲拆章情况', formatOutlineChapterSplit(context.outlineChapterSplit), '未拆分或暂无前置同纲章节'),
+    passagesBlock(context),
     optionalBlock(
       '作者对本章的要求（备忘不得与之冲突，其中的禁令写进 holds 或 doNotDo）',
       textOf(context.authorWishes),
@@ -147,6 +159,7 @@ export const chapterMemoHandler: AiTaskHandler<'chapter-memo'> = {
     const data = extractJsonObject(reply)
     return { memo: normalizeMemo(isRecord(data.memo) ? data.memo : data) }
   },
+  texts: textsUnder('memo'),
   validate: ({ memo }) => memo.currentTask !== '',
   describeValidationErrors: () => ['memo.currentTask 缺失'],
 }

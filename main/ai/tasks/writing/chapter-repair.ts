@@ -70,6 +70,8 @@ function auditBlocks(context: AiTaskContext, issues: string): string {
 
 export const chapterRepairHandler: AiTaskHandler<'chapter-repair'> = {
   ...CHAPTER_REPLY,
+  // The page keeps the text that was to be repaired.
+  texts: undefined,
   name: 'chapter-repair',
   defaultCapabilities: ['chapters', 'writing-style', 'project-skills'],
   buildPrompt(input) {

@@ -13,6 +13,7 @@ import { ASK_FOR_MARKED_TEXT } from '@shared/ai/text-marks'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import { finiteNumber } from '@shared/values'
 import { retrievedKnowledgeBlock } from '../prompt/references'
+import { formatTextBehind } from '../prompt/story'
 import { EPISODE_REPLY } from '../text-reply'
 import { projectLines, settingBlocks, storySoFarBlocks } from './chapter-blocks'
 import { compileShortDramaWritingSpec } from './episode-spec'
@@ -54,6 +55,7 @@ export const episodeDraftHandler: AiTaskHandler<'short-drama-episode-draft'> = {
           '本集现有正文（将被整集替换；与集纲冲突之处不要沿用，也不要接着它续写）',
           textOf(context.chapterContent),
         ),
+        formatTextBehind(context.textBehind, '集'),
         spec.storyContract,
         spec.voiceContract,
         spec.styleKnobs,

@@ -11,6 +11,7 @@ import {
   requirements,
   textOf,
 } from '@shared/ai/prompt-layout'
+import { textsUnder } from '@shared/ai/reply-checks'
 import { readRecords, readTags } from '@shared/ai/reply-values'
 import { scalarTextList } from '@shared/values'
 import { dramaSkillBlock } from '../prompt/references'
@@ -65,5 +66,6 @@ export const plotThreadDetectHandler: AiTaskHandler<'plot-thread-detect'> = {
       })),
     }
   },
+  texts: textsUnder('description'),
   validate: () => true,
 }

@@ -10,6 +10,7 @@ import {
   requirements,
   textOf,
 } from '@shared/ai/prompt-layout'
+import { textsUnder } from '@shared/ai/reply-checks'
 import { asList, finiteNumber, isRecord } from '@shared/values'
 
 const MAX_SCENES = 4
@@ -78,6 +79,7 @@ export const chapterScenePlanHandler: AiTaskHandler<'chapter-scene-plan'> = {
         .map((focus) => ({ focus })),
     }
   },
+  texts: textsUnder('focus'),
   validate: ({ scenes }) => scenes.length > 0,
   describeValidationErrors: () => ['scenes 缺失'],
 }

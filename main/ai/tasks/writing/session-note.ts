@@ -1,6 +1,7 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { blocks, bullets, field, JSON_ONLY, lines, replyFormat, textOf } from '@shared/ai/prompt-layout'
+import { textsUnder } from '@shared/ai/reply-checks'
 import { asRecord } from '@shared/values'
 
 const SYSTEM = lines(
@@ -44,6 +45,7 @@ export const chapterSessionNoteHandler: AiTaskHandler<'chapter-session-note'> = 
       },
     }
   },
+  texts: textsUnder('sessionNote'),
   validate: ({ sessionNote }) => Boolean(sessionNote.craftDecisions || sessionNote.nextChapterAdvice),
   describeValidationErrors: () => ['craftDecisions 和 nextChapterAdvice 不能都为空'],
 }

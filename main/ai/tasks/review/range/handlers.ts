@@ -114,6 +114,7 @@ function isReady(reply: string): boolean {
 const cacheWarmupHandler: AiTaskHandler<'short-drama-review-cache-warmup'> = {
   ...REVIEW_TASK,
   name: 'short-drama-review-cache-warmup',
+  texts: undefined,
   repairOnValidationFailure: false,
   buildPrompt: (input) => buildRangePrompt(input, WARMUP_SECTION, WARMUP_FORM),
   resolveMaxTokens: () => 64,

@@ -1,0 +1,39 @@
+import { openSeededWorkspace } from '@main/workspace/testing'
+import type { PassagesAsked } from '@shared/ai/tasks/common'
+import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
+import { conflictCopyTitle } from '@shared/text/title-marks'
+import { expect, test } from 'vitest'
+import { passagesAbout } from './passages'
+
+const TEXTS: [title: string, ...paragraphs: string[]][] = [
+  ['空船', '七月的盐船进了港。', '没有人说话。'],
+  ['秤匠', '沈砚抬起头。', '他瞎了左眼，少两根手指。', '七把秤递过去。'],
+  [conflictCopyTitle('假死'), '沈砚死在江里。'],
+  ['渡口', '老秤头换上官服，胸口有伤。'],
+  ['夜审', '沈砚少了一条腿。'],
+]
+
+async function start() {
+  const chapters = TEXTS.map(([title, ...paragraphs], at) =>
+    aChapter({ id: `c${at}`, title, content: paragraphs.map((text) => `<p>${text}</p>`).join('') }),
+  )
+  const characters = [
+    aCharacter({ id: 'shen', name: '沈砚', tags: [{ id: 'a', label: '别名：老秤头' }] as never }),
+    aCharacter({ id: 'seven', name: '七' }),
+  ]
+  const { store } = await openSeededWorkspace(aPayload({ chapters, characters }))
+  const db = await store.ensureWorkspaceDb()
+  return (asked: PassagesAsked, window?: number) => passagesAbout(db, 'p1', asked, window)
+}
+
+test('passages tell of somebody by all his names, up to a place, and not what was deleted', async () => {
+  const read = await start()
+  const first = '【秤匠】沈砚抬起头。他瞎了左眼，少两根手指。七把秤递过去。'
+  const second = `${first}\n【渡口】老秤头换上官服，胸口有伤。`
+  expect(read({ names: ['沈砚'] })).toBe(`${second}\n【夜审】沈砚少了一条腿。`)
+  expect(read({ names: ['沈砚'], firstOnly: true })).toBe(second)
+  expect(read({ names: ['沈砚'], until: 'c1' })).toBe(first)
+  expect(read({ names: ['沈砚'], until: 'c0' })).toBe('')
+  expect(read({ names: ['七'] })).toBe('【秤匠】七把秤递过去。')
+  expect(read({ names: ['盐船', ' '] })).toBe('【空船】七月的盐船进了港。没有人说话。')
+})

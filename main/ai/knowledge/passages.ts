@@ -1,0 +1,114 @@
+// Where the written text tells of somebody or something: what is filled in last must not be invented against it.
+import type { SqliteDatabase } from '@main/support/sqlite'
+import { readCast } from '@main/workspace/cast'
+import { IS_OF_BOOK } from '@main/workspace/chapters'
+import { cellText } from '@main/workspace/rows/codec'
+import { statement } from '@main/workspace/rows/statements'
+import { roomIn } from '@shared/ai/context-budget'
+import { lines } from '@shared/ai/prompt-layout'
+import type { PassagesAsked } from '@shared/ai/tasks/common'
+import { buildAssetNameIndex, episodeAssetGroups, episodeAssetNames } from '@shared/episodes/name-index'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { clamp, trimmedList } from '@shared/values'
+
+/** In characters of a 128k window, some 2000 tokens. */
+const ROOM = 1800
+const LONGEST = 300
+/** Of each name: the first and the last chapter that have it, and those that have it most. */
+const MAX_CHAPTERS = 8
+/** He may be only spoken of in the first one. */
+const FIRST_CHAPTERS = 2
+
+// The bodies are read once to search them, and then only those that are told.
+const NAMING = `WITH book AS MATERIALIZED (
+    SELECT rowid AS row, id, row_number() OVER (ORDER BY sort_order, rowid) AS place
+    FROM chapters WHERE project_id = :projectId),
+  naming AS MATERIALIZED (
+    SELECT row, place,
+      (SELECT sum(length(content) - length(replace(content, value, ''))) FROM json_each(:names)) AS named
+    FROM book JOIN chapters ON chapters.rowid = row
+    WHERE ${IS_OF_BOOK} AND place <= coalesce((SELECT place FROM book WHERE id = :until), place)
+      AND EXISTS (SELECT 1 FROM json_each(:names) WHERE instr(content, value) > 0)),
+  told AS MATERIALIZED (
+    SELECT row, place FROM naming
+    ORDER BY CASE WHEN :firstOnly THEN -place
+      ELSE (place IN ((SELECT min(place) FROM naming), (SELECT max(place) FROM naming))) * 1e9 + named END DESC
+    LIMIT iif(:firstOnly, ${FIRST_CHAPTERS}, ${MAX_CHAPTERS}))
+  SELECT title, content, place FROM told JOIN chapters ON chapters.rowid = row`
+
+interface Passage {
+  place: number
+  /** Of its paragraph in the chapter. */
+  line: number
+  title: string
+  text: string
+}
+
+/** From each paragraph that names it on: the next ones say 他. */
+function passagesIn(paragraphs: readonly string[], isNamed: (text: string) => boolean, names: readonly string[]) {
+  const found: { line: number; text: string }[] = []
+  for (let line = 0; line < paragraphs.length; line++) {
+    const first = paragraphs[line] ?? ''
+    if (!isNamed(first)) continue
+    const at = Math.max(0, ...names.map((name) => first.indexOf(name)))
+    const start = clamp(at - LONGEST / 2, 0, Math.max(0, first.length - LONGEST))
+    const passage = { line, text: first.slice(start, start + LONGEST) }
+    for (let next = paragraphs[line + 1]; next !== undefined; next = paragraphs[line + 1]) {
+      if (passage.text.length + next.length > LONGEST) break
+      passage.text += next
+      line++
+    }
+    found.push(passage)
+  }
+  return found
+}
+
+/** The first one and the last, then inwards. */
+const fromBothEnds = <Entry>(entries: readonly Entry[]): Entry[] =>
+  entries.map((_, at) => entries.at(at % 2 === 0 ? at / 2 : -(at + 1) / 2)!)
+
+export function passagesAbout(
+  db: SqliteDatabase,
+  projectId: string,
+  { names: asked, until = '', firstOnly = false }: PassagesAsked,
+  contextWindow?: number,
+): string {
+  const cast = episodeAssetGroups({ characters: readCast(db, projectId), scenes: [] }).character
+
+  function passagesOf(name: string): Passage[] {
+    const person = cast.find((one) => one.name === name) ?? { id: 'asked', name }
+    const names = [...new Set(episodeAssetNames(person))]
+    const { scan } = buildAssetNameIndex({ character: [person], scene: [], prop: [] })
+    const isNamed = (text: string) =>
+      names.some((called) => called.length > 1 && text.includes(called)) ||
+      scan(text, { withShortNames: true }).length > 0
+    const rows = statement(db, NAMING).all({
+      ...{ projectId, until, firstOnly: Number(firstOnly) },
+      names: JSON.stringify(names),
+    })
+    const passages = rows.flatMap(({ title, content, place }) => {
+      const paragraphs = trimmedList(getPlainTextFromEditorContent(cellText(content)).split('\n'))
+      const found = passagesIn(paragraphs, isNamed, names)
+      return found.map((passage) => ({ ...passage, place: Number(place), title: cellText(title) }))
+    })
+    passages.sort((a, b) => a.place - b.place || a.line - b.line)
+    return firstOnly ? passages : fromBothEnds(passages)
+  }
+
+  const found = [...new Set(asked.map((name) => name.trim()).filter(Boolean))].map(passagesOf)
+  const told = new Map<string, Passage>()
+  let room = roomIn(contextWindow, ROOM)
+  // Each name in its turn, so that one that stands everywhere leaves room for the others.
+  for (let turn = 0; found.some((passages) => turn < passages.length); turn++) {
+    for (const passage of found.flatMap((passages) => passages[turn] ?? [])) {
+      const key = `${passage.place}:${passage.line}`
+      if (told.has(key)) continue
+      room -= passage.text.length + passage.title.length + 3
+      if (room < 0) break
+      told.set(key, passage)
+    }
+    if (room < 0) break
+  }
+  const inOrder = [...told.values()].sort((a, b) => a.place - b.place || a.line - b.line)
+  return lines(...inOrder.map(({ title, text }) => `【${title}】${text}`))
+}

@@ -1,0 +1,86 @@
+// What the project has in the place of an episode is the episode's, whoever wrote it there: nobody pays for it again.
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
+import { resolveChapterPlot } from '@shared/chapters/outline-summary'
+import { uniqueIndex } from '@shared/chapters/reimport'
+import type { ChapterRecord } from '@shared/chapters/types'
+import { unitNumberOf } from '@shared/outline/next-number'
+import type { OutlineItem } from '@shared/outline/types'
+import { writtenText } from '@shared/stand-ins/texts'
+import { isSameValue, nowIso } from '@shared/values'
+import type { FusionEpisodeDraft, FusionEpisodeSlot, FusionWorkspaceState } from './types'
+
+interface Book {
+  outlineItems: readonly OutlineItem[]
+  chapters: readonly ChapterRecord[]
+  isWritten(chapter: ChapterRecord): boolean
+}
+
+/** An item of the plan with its chapter, or a written chapter without one, as those of a teammate come. */
+interface Unit {
+  title: string
+  item?: OutlineItem
+  chapter?: ChapterRecord
+}
+
+/** The board has put none of it there, so another outline replaces it only when its author agrees. */
+const NOTHING = { title: '', wordTarget: '', conflict: '', summary: '' }
+
+const numberKey = ({ title }: Unit) => String(unitNumberOf(title) ?? '')
+
+/** What was taken from a chapter alone is read there each time. */
+const hasOutline = ({ draft, outlineItemId, appliedAt }: FusionEpisodeSlot) =>
+  draft !== null && (outlineItemId !== '' || appliedAt === '')
+
+export const outlineOf = ({ title, wordTarget, conflict, summary }: typeof NOTHING): FusionEpisodeDraft => ({
+  ...{ title, wordTarget, conflict: writtenText(conflict), summary: writtenText(summary), endingHook: '' },
+  ...{ sourceEvidenceRefs: [], dialogueAnchors: [], sourceEvidence: [] },
+  ...{ inputFingerprint: '', generatedAt: '', instruction: '' },
+  status: 'confirmed',
+})
+
+function unitsOf({ outlineItems, chapters, isWritten }: Book): Unit[] {
+  const told = new Map(chapters.toReversed().map((chapter) => [chapter.outlineItemId, chapter]))
+  const ids = new Set(outlineItems.map(({ id }) => id))
+  return [
+    ...outlineItems.map((item) => ({ title: item.title, item, chapter: told.get(item.id) })),
+    ...chapters
+      .filter((chapter) => !ids.has(chapter.outlineItemId) && isWritten(chapter))
+      .map((chapter) => ({ title: chapter.title, chapter })),
+  ]
+}
+
+/**
+ * Gives each episode without an outline what stands under its number, which is moved as those of the episodes before it are.
+ * An item without a plot waits for the episode's. Where both have an outline, neither is touched.
+ */
+export function takeFromProject(board: FusionWorkspaceState, held: Book): FusionWorkspaceState {
+  const book = { ...held, chapters: chaptersOfBook(held.chapters) }
+  const units = uniqueIndex(unitsOf(book), numberKey)
+  const items = new Map(book.outlineItems.map((item) => [item.id, item]))
+  const known = new Set(
+    board.episodes.filter(hasOutline).flatMap(({ outlineItemId, chapterId }) => [outlineItemId, chapterId]),
+  )
+
+  function taken(slot: FusionEpisodeSlot, unit: Unit | undefined): FusionEpisodeSlot {
+    const { item, chapter } = unit ?? {}
+    const isOwn = hasOutline(slot)
+    if (isOwn && (slot.outlineItemId || slot.chapterId)) return slot
+    const tied = { ...slot, outlineItemId: item?.id ?? '', chapterId: chapter?.id ?? '' }
+    if (isOwn) return writtenText(item?.summary ?? '') ? slot : tied
+    const summary = item?.summary ?? (chapter ? resolveChapterPlot(chapter, [], book.chapters) : '')
+    if (!writtenText(summary) && !(chapter && book.isWritten(chapter))) return { ...tied, draft: null, appliedAt: '' }
+    const draft = outlineOf({ conflict: '', ...(item ?? chapter ?? NOTHING), summary })
+    return { ...tied, dirty: false, appliedAt: slot.appliedAt || nowIso(), written: NOTHING, draft }
+  }
+
+  let shift = 0
+  const episodes = board.episodes.map((slot) => {
+    const unit = units.get(String(slot.episodeNumber + shift))
+    const isFree = [unit?.item, unit?.chapter].every((each) => !each || !known.has(each.id))
+    const present = taken(slot, isFree ? unit : undefined)
+    const number = unitNumberOf(items.get(present.outlineItemId)?.title ?? '')
+    if (number) shift = number - slot.episodeNumber
+    return isSameValue(present, slot) ? slot : present
+  })
+  return episodes.some((slot, at) => slot !== board.episodes[at]) ? { ...board, episodes } : board
+}
