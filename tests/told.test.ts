@@ -5,9 +5,9 @@ import { buildPromptInput } from '@main/skills/prompt-input'
 import { openSeededWorkspace } from '@main/workspace/testing'
 import { appearanceContext } from '@renderer/ai/context/appearance'
 import { auditMaterial } from '@renderer/ai/context/audit-material'
+import { BOOK_ROOM } from '@renderer/ai/context/book'
 import { cardMaterial } from '@renderer/ai/context/card'
 import { screenplayMaterial } from '@renderer/ai/context/screenplay-material'
-import { STORY_ROOM } from '@renderer/ai/context/story-material'
 import { buildInspirationContext } from '@renderer/ai/inspiration-pack'
 import { buildTurnRequest, readTurnMaterial } from '@renderer/assistant/chapter/request'
 import { projectMaterial } from '@renderer/assistant/global/contexts'
@@ -183,8 +183,8 @@ async function contextsOf(store: AppStore): Promise<Contexts> {
   const item = store.outlineItems[HERE - 1]!
   const look = { ...store.characters[0]!, assetKind: 'individual' as const }
   return {
-    'worldview-entry': cardMaterial(store, [], [], STORY_ROOM),
-    'worldview-enhance': cardMaterial(store, ['沈砚'], [], STORY_ROOM),
+    'worldview-entry': cardMaterial(store, [], [], BOOK_ROOM),
+    'worldview-enhance': cardMaterial(store, ['沈砚'], [], BOOK_ROOM),
     'character-enhance': { ...cardMaterial(store, ['沈砚'], []), currentForm: { name: '沈砚' } },
     'character-appearance': appearanceContext(store, project.id, look),
     'relation-enhance': relationshipRequest(store, { fromCharacterId: 'shen', toCharacterId: 'wen' }).context,

@@ -3,13 +3,12 @@ import type { AppStore } from '@renderer/store'
 import type { InspirationContext, InspirationDraft } from '@shared/ai/tasks/story'
 import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
 import { outlineAround } from '@shared/chapters/outline-place'
-import { toldDocuments } from '@shared/outline/told-documents'
 import type { ProjectRecord } from '@shared/projects/types'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
+import { bookMaterial } from './context/book'
 import { placeInBook } from './context/place'
 import { buildSkillSwitches } from './context/project-skills'
 import { buildReferenceContext } from './context/references'
-import { storyMaterialAround } from './context/story-material'
 
 /** Everything but the chapter. */
 export function buildInspirationContext(
@@ -38,11 +37,12 @@ export function buildInspirationContext(
     writingStyleLabel: style.label,
     writingStylePrompt: style.prompt,
     forcedSkillIds: project.projectKind === 'short-drama' ? [SHORT_DRAMA_SKILL_ID] : undefined,
-    knowledgeDocuments: store.getProjectConstraints(project.id),
-    workflowDocuments: toldDocuments(workspace, place.volumeId, place.chapter?.id),
     focusType,
     existingInspirationTitles: workspace.inspirationEntries.map(({ title }) => title),
-    ...storyMaterialAround(workspace, [chapterText, ...place.work]),
+    ...bookMaterial(store, project.id, [chapterText, ...place.work], {
+      volumeId: place.volumeId,
+      chapterId: place.chapter?.id,
+    }),
     outlineItems: outlineAround(place.chapter, workspace.outlineItems, workspace.chapters),
   }
 }

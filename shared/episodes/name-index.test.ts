@@ -56,10 +56,10 @@ it.each(STANDING_IN)('%s', (text, sure, likely = '') => {
 })
 
 it('knows people by one character only where a false hit costs nothing', () => {
-  const { scan } = buildAssetNameIndex({ character: named('K 零 夜'), scene: [], prop: named('剑') })
+  const { scan } = buildAssetNameIndex({ character: named('K 零 夜 七'), scene: [], prop: named('剑') })
   const idsIn = (withShortNames: boolean) =>
-    scan('今夜有剑。零道：“OK，K来了。”', { withShortNames }).flatMap(({ ids }) => [...ids])
-  expect([idsIn(false), idsIn(true)]).toEqual([[], ['零', 'K']])
+    scan('今夜有剑。零道：“OK，K来了。”七月，第七排，七该怎么死？', { withShortNames }).flatMap(({ ids }) => [...ids])
+  expect([idsIn(false), idsIn(true)]).toEqual([[], ['零', 'K', '七']])
 })
 
 describe('names that are words of an old novel', () => {

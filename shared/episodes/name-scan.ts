@@ -1,6 +1,6 @@
 // Finds many names in running text at once.
 import { beginsLikeName } from '@shared/characters/short-names'
-import { isInsideWord, isWord } from '@shared/text/words'
+import { isInsideWord, isWord, isWordByItself } from '@shared/text/words'
 import type { AssetKind } from './types'
 
 /** The assets of one kind that share a name. */
@@ -12,7 +12,7 @@ export interface AssetNameEntry {
 export interface ScanOptions {
   /** Of names that overlap the longest is meant: within each kind, or among all, where 林晚的玉佩 doesn't show 林晚. */
   longestAmong?: 'each kind' | 'all kinds'
-  /** Counts 云深 for 楚云深, and K, which may now and then be a word of the text: only where a false hit costs nothing. */
+  /** Counts 云深 for 楚云深, K and 七, which may now and then be words of the text: only where a false hit costs nothing. */
   withShortNames?: boolean
   /** Of people whose names may be words, only those of whom the text speaks as of people: no 清风 in 一阵清风吹过. */
   withoutWords?: boolean
@@ -73,7 +73,7 @@ function buildTree(names: readonly ScannedName[]): NameNode {
   return root
 }
 
-function isMeant({ entry, start, end }: Hit, text: string, withoutWords: boolean): boolean {
+function isMeant({ entry, start, end }: Hit, text: string, { withoutWords, withShortNames }: ScanOptions): boolean {
   const { kind, name, isShort, mayBeWord } = entry
   // A Latin name only counts as a whole word.
   if (LATIN_NAME.test(name) && ASCII_WORD.test(text.charAt(start - 1) + text.charAt(end))) return false
@@ -83,7 +83,9 @@ function isMeant({ entry, start, end }: Hit, text: string, withoutWords: boolean
   const isPerson =
     name.length > 1
       ? !mayBeWord || !isWord(name) || speaksOfPerson()
-      : LATIN_NAME.test(name) || PERSON_BEHIND.test(text.slice(end))
+      : LATIN_NAME.test(name) ||
+        PERSON_BEHIND.test(text.slice(end)) ||
+        (withShortNames === true && isWordByItself(text, start))
   return isPerson && !isInsideWord(text, start)
 }
 
@@ -120,12 +122,10 @@ function longestOf(hits: readonly Hit[], text: string, groupOf: (hit: Hit) => st
 /** All names share one prefix tree, so the cost of a scan does not grow with the number of assets. */
 export function createNameScanner(names: readonly ScannedName[]) {
   const root = buildTree(names)
-  return (
-    text: string,
-    { longestAmong, withShortNames = false, withoutWords = false }: ScanOptions = {},
-  ): ScannedName[] => {
+  return (text: string, options: ScanOptions = {}): ScannedName[] => {
+    const { longestAmong, withShortNames } = options
     const hits = hitsIn(text, root).filter(
-      (hit) => (withShortNames || !hit.entry.isShort) && isMeant(hit, text, withoutWords),
+      (hit) => (withShortNames || !hit.entry.isShort) && isMeant(hit, text, options),
     )
     const groupOf = ({ entry }: Hit) => (longestAmong === 'all kinds' ? '' : entry.kind)
     return longestOf(hits, text, groupOf).map(({ entry }) => entry)

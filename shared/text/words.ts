@@ -41,14 +41,23 @@ export function unknownNamesIn(text: string): string[] {
 /** 小雨 and 平安 are words, 沈舟 and 云深 are not. Takes one run of Chinese, such as a name. */
 export const isWord = (name: string): boolean => chineseWords(name).length === 1
 
-/** Whether a word begins before the place and ends behind it, as 白云 does before 云深 in 白云深处. */
-export function isInsideWord(text: string, place: number): boolean {
+/** The word that the place is in. */
+function wordAt(text: string, place: number): { start: number; end: number } {
   let start = place
   while (place - start < LONGEST_WORD && CHINESE.test(text.charAt(start - 1))) start--
   for (const word of chineseWords(text.slice(start, place + LONGEST_WORD))) {
     const end = start + word.length
-    if (end > place) return start < place
+    if (end > place) return { start, end }
     start = end
   }
-  return false
+  return { start: place, end: place }
+}
+
+/** Whether a word begins before the place and ends behind it, as 白云 does before 云深 in 白云深处. */
+export const isInsideWord = (text: string, place: number): boolean => wordAt(text, place).start < place
+
+/** Whether the character is a word by itself, as 七 is in 让七出场, and neither in 七月 nor in 第七排. */
+export function isWordByItself(text: string, place: number): boolean {
+  const { start, end } = wordAt(text, place)
+  return start === place && end === place + 1
 }

@@ -10,6 +10,7 @@ const TEXTS: [title: string, ...paragraphs: string[]][] = [
   ['秤匠', '沈砚抬起头。', '他瞎了左眼，少两根手指。', '七把秤递过去。'],
   [conflictCopyTitle('假死'), '沈砚死在江里。'],
   ['渡口', '老秤头换上官服，胸口有伤。'],
+  ['夜审', '沈砚少了一条腿。'],
 ]
 
 async function start() {
@@ -28,7 +29,9 @@ async function start() {
 test('passages tell of somebody by all his names, up to a place, and not what was deleted', async () => {
   const read = await start()
   const first = '【秤匠】沈砚抬起头。他瞎了左眼，少两根手指。七把秤递过去。'
-  expect(read({ names: ['沈砚'] })).toBe(`${first}\n【渡口】老秤头换上官服，胸口有伤。`)
+  const second = `${first}\n【渡口】老秤头换上官服，胸口有伤。`
+  expect(read({ names: ['沈砚'] })).toBe(`${second}\n【夜审】沈砚少了一条腿。`)
+  expect(read({ names: ['沈砚'], firstOnly: true })).toBe(second)
   expect(read({ names: ['沈砚'], until: 'c1' })).toBe(first)
   expect(read({ names: ['沈砚'], until: 'c0' })).toBe('')
   expect(read({ names: ['七'] })).toBe('【秤匠】七把秤递过去。')

@@ -9,26 +9,32 @@ import { lines } from '@shared/ai/prompt-layout'
 import type { PassagesAsked } from '@shared/ai/tasks/common'
 import { buildAssetNameIndex, episodeAssetGroups, episodeAssetNames } from '@shared/episodes/name-index'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { clamp } from '@shared/values'
+import { clamp, trimmedList } from '@shared/values'
 
 /** In characters of a 128k window, some 2000 tokens. */
 const ROOM = 1800
 const LONGEST = 300
 /** Of each name: the first and the last chapter that have it, and those that have it most. */
 const MAX_CHAPTERS = 8
+/** He may be only spoken of in the first one. */
+const FIRST_CHAPTERS = 2
 
-const NAMING = `WITH book AS (
-    SELECT id, title, content, row_number() OVER (ORDER BY sort_order, rowid) AS place
+// The bodies are read once to search them, and then only those that are told.
+const NAMING = `WITH book AS MATERIALIZED (
+    SELECT rowid AS row, id, row_number() OVER (ORDER BY sort_order, rowid) AS place
     FROM chapters WHERE project_id = :projectId),
-  naming AS (
-    SELECT title, content, place,
+  naming AS MATERIALIZED (
+    SELECT row, place,
       (SELECT sum(length(content) - length(replace(content, value, ''))) FROM json_each(:names)) AS named
-    FROM book WHERE ${IS_OF_BOOK} AND place <= coalesce((SELECT place FROM book WHERE id = :until), place)
-      AND EXISTS (SELECT 1 FROM json_each(:names) WHERE instr(content, value) > 0))
-  SELECT title, content, place FROM naming
-  ORDER BY CASE WHEN :firstOnly THEN -place
-    ELSE (place IN ((SELECT min(place) FROM naming), (SELECT max(place) FROM naming))) * 1e9 + named END DESC
-  LIMIT ${MAX_CHAPTERS}`
+    FROM book JOIN chapters ON chapters.rowid = row
+    WHERE ${IS_OF_BOOK} AND place <= coalesce((SELECT place FROM book WHERE id = :until), place)
+      AND EXISTS (SELECT 1 FROM json_each(:names) WHERE instr(content, value) > 0)),
+  told AS MATERIALIZED (
+    SELECT row, place FROM naming
+    ORDER BY CASE WHEN :firstOnly THEN -place
+      ELSE (place IN ((SELECT min(place) FROM naming), (SELECT max(place) FROM naming))) * 1e9 + named END DESC
+    LIMIT iif(:firstOnly, ${FIRST_CHAPTERS}, ${MAX_CHAPTERS}))
+  SELECT title, content, place FROM told JOIN chapters ON chapters.rowid = row`
 
 interface Passage {
   place: number
@@ -81,7 +87,7 @@ export function passagesAbout(
       names: JSON.stringify(names),
     })
     const passages = rows.flatMap(({ title, content, place }) => {
-      const paragraphs = getPlainTextFromEditorContent(cellText(content)).split('\n').filter(Boolean)
+      const paragraphs = trimmedList(getPlainTextFromEditorContent(cellText(content)).split('\n'))
       const found = passagesIn(paragraphs, isNamed, names)
       return found.map((passage) => ({ ...passage, place: Number(place), title: cellText(title) }))
     })

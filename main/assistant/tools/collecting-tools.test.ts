@@ -26,7 +26,7 @@ test('a document is checked, cut and counted', async () => {
     call(tools, 'knowledge_save_document', { title: '小传', content: '生在雾港船上', ...args })
   expect(await save({ sourceType: 'video-analysis' })).toMatch(/^拒绝：参数 sourceType 非法：video-analysis。/)
   expect(await save({ sourceType: 'canon-fact', summary: ' ' })).toMatch(
-    /^已落库第 1 份知识文档：小传（canon-fact，4 字，超长已截断）。/,
+    /^已落库第 1 份知识文档：小传（canon-fact，4 字，超长已截断）。\n这是供检索的笔记，.*开书资料/,
   )
   expect(await save({ title: '' })).toMatch(/^拒绝：已达本次任务的落库上限 1 份/)
   expect(documents).toMatchObject([{ content: '生在雾港', summary: '生在雾港船上', metadata: { sourceTitle: '雾港' } }])

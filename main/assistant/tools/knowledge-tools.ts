@@ -1,8 +1,11 @@
 // The tool only checks a document and hands it to the run; the page files it when the run has been accepted.
 
 import type { AgentToolGroup } from '@main/ai/agent/tool-groups'
+import { lines } from '@shared/ai/prompt-layout'
 import type { AgentTool, AgentToolCall } from '@shared/ai/tools'
 import type { RetrievedKnowledgeItem } from '@shared/ai/types'
+import { CHANGED_BY_HAND } from '@shared/assistant/by-hand'
+import { isProjectKnowledgeSource } from '@shared/knowledge/documents'
 import { KNOWLEDGE_DOCUMENT_SOURCE_TYPES, type KnowledgeDocumentDraft } from '@shared/knowledge/types'
 import { asRecord, isOneOf, scalarText, scalarTextList, trimmedText, uniqueBy } from '@shared/values'
 import { defineTool } from '../tool'
@@ -90,10 +93,12 @@ export function createKnowledgeTools({
         ...(Object.keys(metadata).length > 0 && { metadata }),
       })
       const mark = content.length < whole.length ? '，超长已截断' : ''
-      return [
+      const isNote = isProjectKnowledgeSource(sourceType)
+      return lines(
         `已落库第 ${++saved} 份知识文档：${title}（${sourceType}，${content.length} 字${mark}）。`,
+        isNote && `这是供检索的笔记，没有改动项目的资料。下列资料只有作者能改：${CHANGED_BY_HAND}。`,
         '继续保存其余维度的知识，或如果已经覆盖完所有需要拆解的内容，直接给出最终回复结束本次任务。',
-      ].join('\n')
+      )
     },
   })
   return [save]

@@ -3,12 +3,11 @@ import type { AppStore } from '@renderer/store'
 import { highestWithin, nearestWithin } from '@shared/ai/context-budget'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import type { ChapterRecord } from '@shared/chapters/types'
-import { toldDocuments } from '@shared/outline/told-documents'
 import { cutText } from '@shared/values'
+import { bookMaterial } from './book'
 import { castBriefFor } from './cast'
 import { placeInBook } from './place'
 import { roomOnLine } from './rooms'
-import { storyMaterialAround } from './story-material'
 
 /** In characters. */
 const ROOM = { outlineItems: 30_000, characters: 12_000 }
@@ -23,19 +22,15 @@ export function auditMaterial(store: AppStore, projectId: string) {
   const cut = (text: string) => cutText(text, TEXT_LIMIT, '…（后略）')
   const outline = outlineItems.map(({ title, conflict, summary }) => ({ title, conflict, summary: cut(summary) }))
   const { currentOutlineItem, work, volumeId } = placeInBook(workspace, store.authorChapterId(projectId))
-  const { worldviewEntries, plotThreads, organizations, characterRelationships } = storyMaterialAround(workspace, work)
+  const material = bookMaterial(store, projectId, work, { volumeId })
   const nameOf = (characterId: string) => characters.find(({ id }) => id === characterId)?.name
   const place = outlineItems.findIndex(({ id }) => id === currentOutlineItem?.id)
   const cast = castBriefFor(characters).map((one) => ({ ...one, description: cut(one.description) }))
   return {
-    knowledgeDocuments: store.getProjectConstraints(projectId),
+    ...material,
     // The chapters of a plan are there before they are written.
     currentChapterIndex: chapters.findLastIndex(isWritten) + 1,
-    workflowDocuments: toldDocuments(workspace, volumeId),
-    worldviewEntries,
-    plotThreads,
-    organizations,
-    characterRelationships: characterRelationships.map((tie) => ({
+    characterRelationships: material.characterRelationships.map((tie) => ({
       ...tie,
       fromCharacterName: nameOf(tie.fromCharacterId),
       toCharacterName: nameOf(tie.toCharacterId),

@@ -2,7 +2,7 @@
 import type { AppStore } from '@renderer/store'
 import { noteWithin } from '@shared/ai/context-budget'
 import { splitWritingStyle } from '@shared/ai/writing-styles'
-import { findPlannedItem } from '@shared/chapters/outline-summary'
+import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { toldDocuments } from '@shared/outline/told-documents'
@@ -36,7 +36,7 @@ export function screenplayMaterial(store: AppStore, { projectId, sourceArtifactI
   const source = chapters.find(({ id }) => id === sourceArtifactId)
   const place = placeInBook(workspace, source?.id ?? store.authorChapterId(projectId))
   const current = source
-    ? findPlannedItem(source, outlineItems, chapters)
+    ? resolveChapterOutlineItem(source, outlineItems)
     : (askedItem(workspace, userPrompt) ?? place.currentOutlineItem)
   const work = [userPrompt, sourceText, current?.summary, ...place.work]
   const { characters, characterRelationships, worldviewEntries, organizations, plotThreads } = storyMaterialAround(

@@ -17,7 +17,7 @@ import { asList, asRecord } from '@shared/values'
 import { formatCharacters } from '../prompt/cast'
 import { writingStyleForNotes } from '../prompt/references'
 import { characterCardHandler } from '../story/character-card'
-import { castTieBlocks, jsonListField, storyBlocks, titleAndGenre } from '../story/material'
+import { castTieBlocks, factBlocks, jsonListField, storyBlocks, titleAndGenre } from '../story/material'
 
 const MAX_EVIDENCE = 40
 const UNFILLED = '（待生成）'
@@ -91,7 +91,9 @@ function buildPrompt(input: PromptInput<'character-enhance'>) {
       ),
       castTieBlocks(context),
       block('相关角色', formatCharacters(context.characters)),
-      storyBlocks(context),
+      // The titles stand above.
+      storyBlocks({ ...context, worldviewTitles: [] }),
+      factBlocks(context),
       requirements(
         name
           ? `name：保持“${name}”不变，即使已有角色中列有这个名字。`

@@ -1,5 +1,6 @@
 import { blocks, field, lines, textOf } from '@shared/ai/prompt-layout'
 import { ASK_TO_MARK_TEXTS } from '@shared/ai/text-marks'
+import { CHANGED_BY_HAND } from '@shared/assistant/by-hand'
 import type { GlobalAssistantMode } from '@shared/assistant/modes'
 import type { PromptCapabilityId } from '@shared/skills/types'
 
@@ -32,6 +33,7 @@ export const GLOBAL_ASSISTANT_SYSTEM = blocks(
     '- 用中文，先给结论，再给依据。可以用简短的 Markdown 列表，不要返回 JSON，不寒暄，不复述作者刚贴的长文。',
     '- 缺少关键信息时，一次只问最要紧的一两个问题。',
     '- 只有提案工具调用成功，才可以说提案已备好；作者确认之前，不要说已经写入。',
+    `- 有些资料你看得到，却不能提案修改，只有作者自己能改：${CHANGED_BY_HAND}。要改它们时，写出改好的文字，请作者到那一页替换。不要拿知识文档代替：那只是笔记，写作时仍然照原来的资料。`,
     '- 这里不审阅正文改动：不要调用 edit_chapter。正文需要修改时，指出位置和改法，请作者到写作页处理。',
     `- ${ASK_TO_MARK_TEXTS}`,
   ),

@@ -19,7 +19,7 @@ import { asList, isRecord, recordList } from '@shared/values'
 import { formatTags } from '../prompt/cast'
 import { enabledSkillsBlock, referenceWorksRule, writingStyleForNotes } from '../prompt/references'
 import { STORY_END_RULE } from '../prompt/story'
-import { castTieBlocks, constraintsBlock, jsonListField, settingBlocks } from '../story/material'
+import { castTieBlocks, constraintsBlock, jsonListField, storyBlocks } from '../story/material'
 import { buildShortDramaOutlineDialogueContext, SHORT_DRAMA_OUTLINE_PACING_RULES } from './drama-rules'
 import { outlineWordingOf } from './wording'
 
@@ -85,7 +85,7 @@ export function buildOutlinePrompt(input: PromptInput, request: OutlineRequest):
         ...request.facts,
         jsonListField('角色参考', nearestWithin(charactersToRefer(context), 0, MAX_CAST_LENGTH)),
       ),
-      settingBlocks(context),
+      storyBlocks(context),
       isDrama ? buildShortDramaOutlineDialogueContext(context) : castTieBlocks(context),
       referenceWorksBlock(context, request.spansNodes),
       constraintsBlock(context),

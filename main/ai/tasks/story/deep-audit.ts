@@ -139,7 +139,7 @@ export const storyDeepAuditHandler: AiTaskHandler<'story-deep-audit'> = {
           ),
         constraintsBlock(context),
         bookBlocks(context),
-        workflowDocumentBlocks('## 项目流程文档', context.workflowDocuments, { characters: DOCUMENTS_LENGTH }),
+        workflowDocumentBlocks('项目流程文档', context.workflowDocuments, { characters: DOCUMENTS_LENGTH }),
         lines('## 当前世界状态（来自结构化状态库）', textOf(context.storyStateBlock) || EMPTY_STATE),
         lines(
           '## 审计指令',

@@ -18,11 +18,17 @@ export function titleAndGenre({ projectTitle, projectGenre }: AiTaskContext): st
   return lines(field('项目标题', projectTitle), field('项目题材', projectGenre))
 }
 
-/** Of a large setting, the names of what is not told. */
-export function settingBlocks({ worldviewEntries, worldviewTitles, plotThreads }: AiTaskContext): string {
+/** What holds for the whole work. Of a large setting, the names of what is not told. */
+export function storyBlocks({
+  workflowDocuments,
+  worldviewEntries,
+  worldviewTitles,
+  plotThreads,
+}: AiTaskContext): string {
   const told = recordList(worldviewEntries).map(({ title }) => textOf(title))
   const others = scalarTextList(worldviewTitles).filter((title) => !told.includes(title))
   return blocks(
+    workflowDocumentBlocks('项目流程文档', workflowDocuments),
     block('已有世界观', formatWorldviewEntries(worldviewEntries)),
     others.length > 0 && field('其他世界观词条', others.join('、')),
     optionalBlock('未收伏笔 / 活跃剧情线', formatOpenPlotThreads(plotThreads)),
@@ -33,21 +39,12 @@ export function settingBlocks({ worldviewEntries, worldviewTitles, plotThreads }
 export const constraintsBlock = ({ knowledgeDocuments }: AiTaskContext): string =>
   optionalBlock('项目约束', formatProjectConstraints(knowledgeDocuments, 'first-draft'))
 
-/** What is written or planned already of whom or what a request is about. */
+/** What is written or planned already of whom or what a request is about, and what the author has ruled. */
 export const factBlocks = (context: AiTaskContext): string =>
   blocks(
-    workflowDocumentBlocks('项目流程文档', context.workflowDocuments),
     optionalBlock('相关大纲', formatOutlineItems(context.outlineItems)),
     passagesBlock(context),
     constraintsBlock(context),
-  )
-
-/** What a card or a tie is told of the story. The names of all settings may stand elsewhere. */
-export const storyBlocks = (context: AiTaskContext): string =>
-  blocks(
-    optionalBlock('相关世界观', formatWorldviewEntries(context.worldviewEntries)),
-    optionalBlock('未收伏笔 / 活跃剧情线', formatOpenPlotThreads(context.plotThreads)),
-    factBlocks(context),
   )
 
 /** The form that the author has open, one line for each label and value. */

@@ -8,7 +8,7 @@ import type { AiTaskContext } from '@shared/ai/types'
 import { asRecord, choice, clamp, type UnknownRecord } from '@shared/values'
 import { formatCharacters } from '../prompt/cast'
 import { writingStyleForNotes } from '../prompt/references'
-import { castTieBlocks, formBlock, jsonListField, storyBlocks, titleAndGenre } from './material'
+import { castTieBlocks, factBlocks, formBlock, jsonListField, storyBlocks, titleAndGenre } from './material'
 
 type Context = AiTaskContext<'relation-enhance'>
 type TextKey = Exclude<keyof RelationDraft, 'intensity'>
@@ -133,7 +133,9 @@ export const relationEnhanceHandler: AiTaskHandler<'relation-enhance'> = {
         titleAndGenre(context),
         block('相关角色', formatCharacters(context.characters)),
         castTieBlocks(context),
-        storyBlocks(context),
+        // The titles stand above.
+        storyBlocks({ ...context, worldviewTitles: [] }),
+        factBlocks(context),
         requirements(
           '表单里已有的内容是作者的意图：名称和事实不改，只把含糊的地方写具体；待生成的字段填入实质内容，资料少就依据题材创作，不写“待补充”。',
           ...rules,

@@ -7,7 +7,7 @@ import { asRecord } from '@shared/values'
 import { WORLDVIEW_TYPES } from '@shared/workspace/story-kinds'
 import { formatOrganizations } from '../prompt/cast'
 import { writingStyleForNotes } from '../prompt/references'
-import { factBlocks, formBlock, givenTexts, jsonListField, settingBlocks, titleAndGenre } from './material'
+import { factBlocks, formBlock, givenTexts, jsonListField, storyBlocks, titleAndGenre } from './material'
 
 export const EMPTY_WORLDVIEW: WorldviewDraft = { type: '', title: '', content: '' }
 export const WORLDVIEW_TYPE_RULE = `type 只能是 ${WORLDVIEW_TYPES.join(' / ')} 之一`
@@ -32,7 +32,7 @@ export const worldviewEntryHandler: AiTaskHandler<'worldview-entry'> = {
       user: blocks(
         '请根据以下上下文，为当前小说项目新增一条世界观词条。',
         titleAndGenre(context),
-        settingBlocks(context),
+        storyBlocks(context),
         optionalBlock('已有组织', formatOrganizations(context.organizations)),
         factBlocks(context),
         requirements(
@@ -64,7 +64,7 @@ export const worldviewEnhanceHandler: AiTaskHandler<'worldview-enhance'> = {
           ['词条内容', content],
         ]),
         lines(titleAndGenre(context), jsonListField('已有角色', context.characterNames)),
-        settingBlocks(context),
+        storyBlocks(context),
         optionalBlock('已有组织', formatOrganizations(context.organizations)),
         factBlocks(context),
         requirements(

@@ -1,0 +1,40 @@
+// What most requests for a book are told of it, whatever they are for: its rules, files, settings, people and threads.
+import type { AppStore } from '@renderer/store'
+import { notesWithin } from '@shared/ai/context-budget'
+import type { WorkTexts } from '@shared/ai/nearness'
+import { toldDocuments } from '@shared/outline/told-documents'
+import { pickFields } from '@shared/values'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+import { roomOnLine } from './rooms'
+import { STORY_ROOM, storyMaterialAround } from './story-material'
+
+/** In characters. */
+export const BOOK_ROOM = { ...STORY_ROOM, documents: 18_000 }
+
+interface Place {
+  volumeId?: string
+  /** Where something is written for one chapter, which is told no later secrets. */
+  chapterId?: string
+  /** Of the book, with a chapter for a node that has none yet. */
+  chapters?: ProjectWorkspace['chapters']
+}
+
+/** `work` is what the request is about, the nearest first. */
+export function bookMaterial(
+  store: AppStore,
+  projectId: string,
+  work: WorkTexts,
+  { volumeId, chapterId, chapters }: Place,
+  room = BOOK_ROOM,
+) {
+  const held = store.getProjectWorkspace(projectId)
+  const book = chapters ? { ...held, chapters } : held
+  const documents = pickFields(toldDocuments(book, volumeId, chapterId), 'key', 'title', 'content', 'when')
+  return {
+    knowledgeDocuments: store.getProjectConstraints(projectId),
+    workflowDocuments: notesWithin(documents, roomOnLine(room.documents)),
+    ...storyMaterialAround(book, work, chapterId, room),
+    worldviewTitles: book.worldviewEntries.map(({ title }) => title),
+    characterNames: book.characters.map(({ name }) => name),
+  }
+}
