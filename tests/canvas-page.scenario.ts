@@ -252,7 +252,7 @@ test('endless punctuation of a lost model or from the clipboard does not hold th
 test('an open canvas shows the pictures that the project has by now, and each number in a prompt keeps its meaning', async () => {
   let pictures = ASSETS
   const text = storyboard('林舟和许知意')
-  const { videos } = parseStoryboardVideos(text)
+  let { videos } = parseStoryboardVideos(text)
   const winter = assetOf('3', '角色外观 · 林舟', [])
   let made = 0
   const { page, backend, requests, inject, save, errors } = await openCanvasPage(
@@ -298,9 +298,18 @@ test('an open canvas shows the pictures that the project has by now, and each nu
   await page.getByRole('button', { name: '添加图片' }).click()
   await page.locator('[data-card] .open').first().click()
   expect(await results.last().getAttribute('aria-pressed')).toBe('true')
+
+  // The segment was corrected in the studio: what was filmed stays, and nobody pays for it unseen.
+  ;({ videos } = parseStoryboardVideos(text.replace('沿着石埂走', '停在石埂上')))
+  await page.getByRole('button', { name: '生成', exact: true }).click()
+  await page.getByText('这个镜头的分镜改过，还没有开始生成。').waitFor()
+  expect(made).toBe(2)
+  await page.getByRole('button', { name: '生成', exact: true }).click()
+  await waitFor(() => expect(order()).toMatchObject({ prompt: expect.stringContaining('停在石埂上') }))
   expect(await save()).toEqual({ saved: true })
   expect((await backend.boardOf()).content.cards).toMatchObject([
-    { preferred: { url: expect.stringContaining('made-1') } },
+    { preferred: { url: expect.stringContaining('made-1') }, segment: { isReplaced: true } },
+    { prompt: expect.stringContaining('停在石埂上') },
     { kind: 'image', ratio: '9:16' },
   ])
   expect(errors).toEqual([])

@@ -5,7 +5,7 @@ import { createServer } from 'node:http'
 import { join } from 'node:path'
 import { stableVqCanvasUserId } from '@shared/canvas/scope-storage'
 import type { VqCanvasSession } from '@shared/canvas/session'
-import { sourceMarkOf } from '@shared/chapters/source-mark'
+import { sourceFieldsOf } from '@shared/storyboard/split-document'
 import { aChapter, aPayload, aProject } from '@shared/testing/builders'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
@@ -22,10 +22,9 @@ const content = `<p>${SCRIPT}</p>`
 const episode = (id: string, title: string) => aChapter({ id, title, content })
 
 async function openDramas(): Promise<Studio> {
-  const sourceChapterContentHash = sourceMarkOf('改动前的正文')
   const { workspaces } = aPayload({
     chapters: [episode('c1', '第1集：重逢'), episode('c2', '第2集：对峙')],
-    chapterParallelDocuments: [aCheckedStoryboard(SCRIPT, 3, { chapterId: 'c1', sourceChapterContentHash })],
+    chapterParallelDocuments: [aCheckedStoryboard(SCRIPT, 3, { chapterId: 'c1', ...sourceFieldsOf('改动前的正文') })],
   })
   const other = aPayload({ chapters: [episode('other-1', '第1集：归来')] }).workspaces.p1
   const novel = aPayload({ chapters: [aChapter({ id: 'novel-1', content })] }).workspaces.p1
@@ -96,12 +95,12 @@ test('one canvas serves the episodes of a drama, another drama gets its own, and
   await goTo(studio, 'c1')
   await press(studio, '注入画布')
   await shown(page, '已注入并保存 3 个视频节点')
-  await shown(page, '本集正文在这份分镜之后改过，画布上的镜头仍按原来的正文。生成画面前请先核对。')
   expect(await cards(canvas).count()).toBe(3)
   await expect
     .poll(() => canvas.evaluate(`document.documentElement.style.getPropertyValue('--vane-primary')`))
     .toBe('#1f7363')
   await cards(canvas).first().click()
+  await canvas.getByText('本集正文在这份分镜之后改过，这个镜头仍按原来的正文。生成前请先核对。').waitFor()
   await canvas.getByRole('button', { name: '优化提示词' }).click()
   await canvas.getByRole('button', { name: '换回原文' }).waitFor()
   expect(await canvas.getByRole('textbox', { name: '提示词' }).inputValue()).toContain('【示例】中景平视')

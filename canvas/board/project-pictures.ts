@@ -1,11 +1,9 @@
 // The pictures that a storyboard has brought follow the project. Those that the author has chosen stay.
 import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
-import type { CanvasStoryboardContext } from '@shared/canvas/page-hooks'
-import { isSameValue, uniqueBy } from '@shared/values'
-import type { BoardContent, CanvasCard, CardReference } from './card'
+import { uniqueBy } from '@shared/values'
+import type { CanvasCard, CardReference } from './card'
 import { referenceTo } from './new-card'
 import { findSameShown, holds, showsSame, withReferences } from './reference-marks'
-import { findSegments, hasNumberOf, hasTextOf, segmentsOf } from './storyboard-segments'
 
 type Assets = readonly CanvasAssetReference[]
 
@@ -37,32 +35,6 @@ export function withPictures(card: CanvasCard, brought: CardReference[], assets:
   const now = segment.brought && { ...segment.brought, references: brought }
   const unseen = isKept ? [] : [...waiting, ...newer]
   return { ...followed, segment: { ...segment, brought: now, newer: unseen.length ? unseen : undefined } }
-}
-
-/**
- * The board with what the project shows by now for the segments of a storyboard, and who of them has a card. Texts come
- * with an import only.
- */
-export function withStoryboardPictures(
-  content: BoardContent,
-  documentId: string,
-  storyboard: CanvasStoryboardContext,
-  assets: Assets,
-): BoardContent {
-  const held = content.cards.filter(
-    ({ segment }) => segment?.documentId === documentId && segment.brought && !segment.isReplaced,
-  )
-  const { found } = findSegments(segmentsOf(documentId, storyboard), [
-    [held, (card, next) => hasNumberOf(card, next) && hasTextOf(card, next)],
-    [held, hasTextOf],
-  ])
-  const cards = content.cards.map((card) => {
-    const next = found.get(card.id)
-    if (!next) return card
-    const followed = withPictures(card, next.references, assets)
-    return { ...followed, segment: followed.segment && { ...followed.segment, people: next.segment?.people } }
-  })
-  return isSameValue(cards, content.cards) ? content : { ...content, cards }
 }
 
 /** The first picture of the same person in the same look, of the same place or thing. */

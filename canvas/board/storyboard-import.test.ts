@@ -6,8 +6,8 @@ import type { BoardContent, CanvasCard } from './card'
 import { chooseFor } from './choices'
 import { EMPTY_BOARD, newCard, referenceTo } from './new-card'
 import type { BoardOutputs } from './outputs'
-import { chosenPicture, newerPictures, withStoryboardPictures } from './project-pictures'
-import { importStoryboard } from './storyboard-import'
+import { chosenPicture, newerPictures } from './project-pictures'
+import { followStoryboard, importStoryboard, successorOf } from './storyboard-import'
 import { describeOrder } from './storyboard-wish'
 
 const picture = (assetId: string, characterName: string, appearanceName = ''): CanvasAssetReference => ({
@@ -220,19 +220,42 @@ test('new pictures of the project take the places of the old ones, also on an op
   const assets = [...ASSETS, dock, zhou]
 
   // A portrait of 周屿 has been drawn, and another face of 林晚 was chosen.
-  const followed = withStoryboardPictures(edited(), 'd1', storyboard, assets)
+  const followed = followStoryboard(edited(), {}, 'd1', storyboard, assets)
   expect([ids(followed), cardOf(followed).prompt]).toEqual([['blue', 'dock', 'zhou'], prompt])
-  expect(withStoryboardPictures(followed, 'd1', storyboard, assets)).toBe(followed)
+  expect(followStoryboard(followed, {}, 'd1', storyboard, assets)).toBe(followed)
   const imported = importStoryboard(edited(), {}, { ...IMPORT, ...storyboard })
   expect([ids(imported.content), cardOf(imported.content).prompt]).toEqual([['blue', 'dock', 'zhou'], prompt])
 
   const own = [winter, dock].flatMap((asset) => referenceTo(asset) ?? [])
   const clip = { kind: 'video' as const, url: 'clip', label: '视频 1 · 周屿' }
-  const kept = withStoryboardPictures(edited({ references: [...own, clip] }), 'd1', storyboard, assets)
+  const kept = followStoryboard(edited({ references: [...own, clip] }), {}, 'd1', storyboard, assets)
   expect(ids(kept)).toEqual(['winter', 'dock', 'clip', 'zhou'])
   expect(newerPictures(cardOf(kept), assets).map(({ label }) => label)).toEqual(['角色 · 林晚'])
-  const without = withStoryboardPictures(edited({ references: own.slice(1) }), 'd1', storyboard, assets)
+  const without = followStoryboard(edited({ references: own.slice(1) }), {}, 'd1', storyboard, assets)
   expect([ids(without), newerPictures(cardOf(without), assets)]).toEqual([['dock', 'zhou'], []])
+})
+
+test('an open board follows a corrected line, and what was filmed of the old one stays beside it', () => {
+  const contextOf = (...lines: string[]) => {
+    const text = lines.map((line, at) => `## 视频编号 ${at + 1}\n\n${line}`).join('\n\n')
+    return { ...shown(), videos: parseStoryboardVideos(text).videos }
+  }
+  const { content } = importStoryboard(EMPTY_BOARD, {}, { ...IMPORT, ...contextOf('林晚：你走吧。', '周屿：走。') })
+  const [first, second] = content.cards as [CanvasCard, CanvasCard]
+  const outputs = { [second.id]: { results: [VIDEO] } }
+  const now = contextOf('林晚：留下来。', '周屿：不走。')
+  const { cards } = followStoryboard(content, outputs, 'd1', now, [])
+  expect(cards).toMatchObject([
+    { id: first.id, prompt: expect.stringContaining('留下来') },
+    { id: second.id, prompt: expect.stringContaining('：走'), segment: { isReplaced: true } },
+    { prompt: expect.stringContaining('不走') },
+  ])
+  expect([first, second].map((card) => successorOf(card, cards))).toEqual([cards[0], cards[2]])
+
+  // A card that was put back is of another storyboard, which does not return with it.
+  const foreign = newCard('video', { segment: { documentId: 'd0', video: 1 } })
+  const mixed = { ...content, cards: [foreign, ...content.cards] }
+  expect(followStoryboard(mixed, outputs, 'd0', now, [])).toBe(mixed)
 })
 
 test('a clip keeps its shape when the storyboard names one only now, and an open card takes it', () => {

@@ -1,7 +1,7 @@
 import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
 import type { CanvasImportResult, CanvasStoryboardContext, CanvasStoryboardImport } from '@shared/canvas/page-hooks'
 import { applyChange } from '@shared/changes/apply-change'
-import { isSameValue } from '@shared/values'
+import { groupBy, isSameValue } from '@shared/values'
 import type { BoardContent, CanvasCard, ImportedSettings } from './card'
 import type { BoardOutputs } from './outputs'
 import { withPictures } from './project-pictures'
@@ -94,7 +94,8 @@ export function importStoryboard(
     const next = found.get(card.id) ?? back.found.get(card.id)
     if (!next) return others.includes(card) ? [] : [asReplaced(card)]
     // What failed with other settings says nothing of these, so that is another card.
-    if (others.includes(card) && !isSameValue(settingsOf(card), settingsOf(next))) return [next]
+    if (others.includes(card) && !isSameValue(settingsOf(card), settingsOf(next)))
+      return [outputs[card.id] ? next : { ...next, id: card.id }]
     const followed = follow(card, next, !isUnmade(card), episodeAssets)
     if (followed.isContested) contested.push(next.segment?.video)
     return [followed.card]
@@ -130,18 +131,32 @@ export function importStoryboard(
   }
 }
 
-/** The board after the project has changed: as another import would leave it, but for the assets of the episode. */
-export function withStoryboard(
+/** The storyboard that a board shows. A card that was put back can be of an earlier one. */
+export function storyboardOf({ cards }: BoardContent): string | undefined {
+  const shown = cards.flatMap(({ segment }) => (segment && !segment.isReplaced ? segment.documentId : []))
+  const byDocument = [...groupBy(shown, (id) => id)].toSorted(([, a], [, b]) => b.length - a.length)
+  return byDocument[0]?.[0]
+}
+
+/** The card that shows the segment by now, where another text has taken its place in the storyboard. */
+export function successorOf(card: CanvasCard | undefined, cards: readonly CanvasCard[]): CanvasCard | undefined {
+  const present = cards.find(({ id }) => id === card?.id)
+  if (!card?.segment || card.segment.isReplaced || (present && !present.segment?.isReplaced)) return present
+  return cards.find(({ segment }) => !segment?.isReplaced && segment?.video === card.segment?.video) ?? present
+}
+
+/** An open board follows its storyboard as another import would leave it. The assets of the episode come with those only. */
+export function followStoryboard(
   content: BoardContent,
   outputs: BoardOutputs,
   documentId: string,
-  storyboard: CanvasStoryboardContext,
+  { videos = [], ...storyboard }: CanvasStoryboardContext,
   assets: readonly CanvasAssetReference[],
 ): BoardContent {
-  if (!storyboard.videos?.length) return content
+  // Another one has been brought in meanwhile.
+  if (storyboardOf(content) !== documentId || videos.length === 0) return content
   const source = { projectId: '', chapterId: '', documentId }
-  const given = { ...storyboard, videos: storyboard.videos, source, episodeAssets: [...assets] }
-  const { episodeAssetIds } = content
-  const followed = { ...importStoryboard(content, outputs, given).content, episodeAssetIds }
+  const imported = importStoryboard(content, outputs, { ...storyboard, videos, source, episodeAssets: [...assets] })
+  const followed = { ...imported.content, episodeAssetIds: content.episodeAssetIds }
   return isSameValue(followed, content) ? content : followed
 }

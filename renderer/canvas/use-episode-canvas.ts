@@ -5,11 +5,9 @@ import { useAppStore } from '@renderer/store'
 import { currentSplitDocument, isUnfinishedSplit } from '@renderer/storyboard/publication-state'
 import type { CanvasStoryboardRequest } from '@shared/canvas/requests'
 import type { CanvasChapterScope } from '@shared/canvas/scope-storage'
-import { isOfText, markIn } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { isRecoveryCopy } from '@shared/storyboard/split-notices'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
-import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { errorMessage } from '@shared/values'
 import { type MessageReactive, useMessage } from 'naive-ui'
@@ -88,14 +86,7 @@ export function useEpisodeCanvas() {
     message.success(`已注入并保存 ${count} 个视频节点${assetCount ? `，带入 ${assetCount} 个本集资产` : ''}`)
   }
 
-  /** The author is about to pay for pictures of what no longer happens. */
-  async function warnOfOldScript(document: ChapterParallelDocument, projectId: string): Promise<void> {
-    const episode = await store.readChapterWithBody(document.chapterId, projectId)
-    if (!episode || isOfText(markIn(document), getPlainTextFromEditorContent(episode.content))) return
-    warn('本集正文在这份分镜之后改过，画布上的镜头仍按原来的正文。生成画面前请先核对。')
-  }
-
-  async function inject(request: CanvasStoryboardRequest, document: ChapterParallelDocument): Promise<void> {
+  async function inject(request: CanvasStoryboardRequest): Promise<void> {
     episodeCanvasInjecting.value = true
     episodeCanvasOpening.value = true
     clearWarnings()
@@ -103,7 +94,6 @@ export function useEpisodeCanvas() {
     try {
       await prepare(request)
       await injectInWindow(request)
-      await warnOfOldScript(document, request.projectId)
     } catch (error) {
       message.error(errorMessage(error, '注入画布失败'), UNTIL_CLOSED)
     } finally {
@@ -129,7 +119,7 @@ export function useEpisodeCanvas() {
       return void message.warning('这份分镜还没有完成。改好后删去顶部“拆分未完成”那一行，就可以注入画布')
     if (isUnfinishedSplit(document)) return void message.warning('请等待自动分镜完整生成后再注入画布')
     const text = getScriptSplitTextFromEditorContent(document.content)
-    await inject({ ...episode, documentId: document.id, text }, document)
+    await inject({ ...episode, documentId: document.id, text })
   }
 
   return { episodeCanvasOpening, episodeCanvasInjecting, handleMakeEpisode, handleInjectCanvas }

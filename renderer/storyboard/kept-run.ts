@@ -20,11 +20,17 @@ export type KeptRun = ReturnType<typeof openKeptRun>
  */
 export type AskToContinue = (results: number) => Promise<boolean | undefined>
 
-/** `order` is all that the author has decided on: the text, the skill, the options and the wishes. */
-export function openKeptRun(id: string, order: unknown) {
-  const fingerprint = fnv1aBase36(JSON.stringify(order))
+/**
+ * `order` is all that the author has decided on: the text, the skill, the options and the wishes. What an earlier version
+ * has kept may stand under `formerOrder`.
+ */
+export function openKeptRun(id: string, order: unknown, formerOrder = order) {
+  const [fingerprint, former] = [order, formerOrder].map((each) => fnv1aBase36(JSON.stringify(each))) as [
+    string,
+    string,
+  ]
   const held = keptRuns.list().find((run) => run.id === id)
-  let results = held?.order === fingerprint ? held.results : {}
+  let results = held && [fingerprint, former].includes(held.order) ? held.results : {}
 
   return {
     /** Answers false when the author has left it at that. Unasked, the run goes on. */

@@ -7,6 +7,7 @@ import { SOFT_CHECK_TIMEOUT_STOP } from '@shared/ai/types'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
 import { withHeldSections } from '@shared/storyboard/editor-html'
+import { isRightOnScript, reportOnScript } from '@shared/storyboard/script-changes'
 import { copyOfRepaired, sourceFieldsOf } from '@shared/storyboard/split-document'
 import type { StoryboardSoftCheckReport } from '@shared/storyboard/types'
 import { nowIso } from '@shared/values'
@@ -83,12 +84,12 @@ export function createSoftCheckLink(
     const held = findParallelDocument(store, projectId, document.id)
     if (!held) return undefined
     const updatedAt = nowIso()
+    const isRight = isRightOnScript(report, reportOnScript(document, start.source))
+    const source = isRight && sourceFieldsOf(start.source)
     if (!isRepair) {
       const outputHash = hashStoryboardCheckText(storyboardTextOf(held))
       const storyboardSoftCheck = { ...report, outputHash }
-      const isRight = report.status === 'completed' && !report.issues.some(({ category }) => category === 'source')
-      const checked = { ...held, ...(isRight && sourceFieldsOf(start.source)), storyboardSoftCheck, updatedAt }
-      return store.upsertChapterParallelDocument(projectId, checked)
+      return store.upsertChapterParallelDocument(projectId, { ...held, ...source, storyboardSoftCheck, updatedAt })
     }
     const copy = copyOfRepaired(held)
     if (copy) keepCopy(store, projectId, held, copy)
@@ -96,7 +97,7 @@ export function createSoftCheckLink(
     const outputHash = hashStoryboardCheckText(storyboardTextOf({ content }))
     const storyboardSoftCheck = { ...report, outputHash, repairedHash: outputHash }
     // What the author has ordered for one segment is his work on the whole: no new storyboard takes its place unseen.
-    const repaired = { ...held, content, storyboardSoftCheck, updatedAt, isEdited: true }
+    const repaired = { ...held, ...source, content, storyboardSoftCheck, updatedAt, isEdited: true }
     carrySegmentImages(store, projectId, held, repaired)
     return store.upsertChapterParallelDocument(projectId, repaired)
   }

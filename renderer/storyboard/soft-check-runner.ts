@@ -1,5 +1,7 @@
 // The review of a saved storyboard: what the rules find, then what a model can prove. The storyboard stays as it is.
 import { withTimeLimit } from '@shared/async/waits'
+import { isCheckedAgainst } from '@shared/storyboard/check-text'
+import { isScriptChange } from '@shared/storyboard/script-changes'
 import { parseStoryboardSemanticCheck } from '@shared/storyboard/semantic-check'
 import { type CheckedTexts, createStoryboardStaticReport } from '@shared/storyboard/static-report'
 import type {
@@ -105,12 +107,17 @@ function keepRepair(report: StoryboardSoftCheckReport, previous?: StoryboardSoft
 }
 
 /** A paid review's findings hold as long as what they quote stands there, until another one has been read. */
-function keepFindings(report: StoryboardSoftCheckReport, output: string, previous?: StoryboardSoftCheckReport) {
+function keepFindings(
+  report: StoryboardSoftCheckReport,
+  { source, output }: CheckedTexts,
+  previous?: StoryboardSoftCheckReport,
+) {
   const earlier = (previous?.issues ?? []).filter(
-    ({ origin, outputQuote }) => origin === 'model' && outputQuote && output.includes(outputQuote),
+    (issue) =>
+      isScriptChange(issue) || (issue.origin === 'model' && issue.outputQuote && output.includes(issue.outputQuote)),
   )
   const issues = [...report.issues, ...earlier]
-  const isSameText = previous?.outputHash === report.outputHash && previous.sourceHash === report.sourceHash
+  const isSameText = previous?.outputHash === report.outputHash && isCheckedAgainst(previous.sourceHash, source)
   const checks = isSameText ? previous.checks : report.checks
   return { ...report, checks, issues, initialIssues: issues, initialIssueCount: issues.length }
 }
@@ -127,7 +134,7 @@ export async function runStoryboardSoftCheck(
   const startedAt = Date.now()
   const elapsedMs = () => Date.now() - startedAt
   const found = createStoryboardStaticReport(input)
-  let report = keepRepair(keepFindings(found, output, previous), previous)
+  let report = keepRepair(keepFindings(found, input, previous), previous)
   await save(output, report)
   if (report.status === 'unavailable') return { output, report }
 

@@ -2,6 +2,7 @@
 import { useAppStore } from '@renderer/store'
 import { deferred } from '@shared/async/waits'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { reportOnScript } from '@shared/storyboard/script-changes'
 import { errorMessage } from '@shared/values'
 import { findParallelDocument, storyboardTextOf } from './soft-check-guard'
 import { createSoftCheckLink, LeftProjectError, type SoftCheckLink } from './soft-check-link'
@@ -18,7 +19,8 @@ async function perform(
   document: CheckableDocument,
   link: SoftCheckLink,
 ): Promise<SoftCheckResult> {
-  const { storyboardOptions: options, storyboardSoftCheck: report } = document
+  const { storyboardOptions: options } = document
+  const report = reportOnScript(document, source)
   const originalOutput = report?.originalOutput
   const input = { ...link, source, output: storyboardTextOf(document), options, modelKey, originalOutput }
   const toRepair = () => {

@@ -13,6 +13,8 @@ export interface CanvasStoryboardSegment {
   usualLooks?: string[]
   /** The names that several assets bear, so that none was taken. */
   unclear: string[]
+  /** The script is newer than the storyboard, and tells this segment otherwise or others. */
+  scriptChange?: 'here' | 'elsewhere'
 }
 
 /** What the project says of a storyboard's cards. */

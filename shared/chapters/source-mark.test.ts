@@ -28,4 +28,9 @@ it('keeps what is stored: another mark or fingerprint would have everything paid
   expect(texts.map(fingerprintBesideMark)).toEqual(['7-qvr223', '2-1kdnhdk', '3-7aigaz', '0-ztntfp'])
 })
 
+it('knows an earlier fingerprint again where the scenes alone have got another number', () => {
+  const [was, is] = [SCRIPT, AS_EIGHTH].map((script) => script.slice(script.indexOf('\n') + 1)) as [string, string]
+  expect(isOfText(storedMark(fingerprintBesideMark(was)), is)).toBe(true)
+})
+
 it('takes what nobody has marked for one of today', () => expect(isOfText(storedMark(''), SCRIPT)).toBe(true))

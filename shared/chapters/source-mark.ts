@@ -2,7 +2,7 @@
 // characters, a review. Whoever shows it, orders from it or pays for it anew asks here whether it is of the text as it is.
 import { fnv1aBase36, textFingerprint } from '@shared/text/fingerprint'
 import { collapseWhitespace } from '@shared/text/plain-text'
-import { withoutSceneNumbers, withScenesOf } from '@shared/text/scene-numbers'
+import { episodeOfScenes, withoutSceneNumbers, withScenesOf } from '@shared/text/scene-numbers'
 import { formatNumberLike } from '@shared/text/unit-numbers'
 import { readUnitTitle } from '@shared/text/unit-titles'
 import { asText } from '@shared/values'
@@ -44,7 +44,8 @@ const MOST_EPISODES = 200
 function fitsEarlierMark(mark: string, text: string): boolean {
   const isIt = (candidate: string) => fingerprintBesideMark(candidate) === mark
   if (isIt(text)) return true
-  const { number, token = '' } = readUnitTitle(text.trimStart()) ?? {}
+  // Many an episode begins with its first scene.
+  const { number = episodeOfScenes(text), token = '' } = readUnitTitle(text.trimStart()) ?? {}
   if (!number) return false
   const length = Number.parseInt(mark, 36)
   const hasLength = (candidate: string) => collapseWhitespace(candidate).length === length
@@ -53,7 +54,7 @@ function fitsEarlierMark(mark: string, text: string): boolean {
   return Array.from({ length: MOST_EPISODES }, (_, at) => at + 1).some((former) => {
     const numeral = formatNumberLike(former, token)
     const candidates = () => {
-      const headed = text.replace(token, numeral)
+      const headed = token ? text.replace(token, numeral) : text
       return [headed, withScenesOf(headed, number, former)]
     }
     const kind = numeral.length * 10 + String(former).length

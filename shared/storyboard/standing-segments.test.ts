@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { standingSegments } from './standing-segments'
+import { scriptChangesFor, standingSegments } from './standing-segments'
 
 const SCRIPT = [
   '第7集 赵妈的证词',
@@ -37,3 +37,16 @@ it.each([
 ])('of a script that has changed in %s, the other segments stand', (_, change, standing) =>
   expect(standingSegments(STORYBOARD, SCRIPT, change(SCRIPT))).toEqual(standing),
 )
+
+it('tells what the script says in the place of a segment by now, and which scenes no segment tells', () => {
+  const rewritten = SCRIPT.replace(
+    /7-2.*/s,
+    '7-2 江边 夜 外\n沈念：还给我！\n黑衣人：休想。\n7-3 船上 夜 内\n沈念：靠岸。',
+  )
+  const { segments, newScenes } = scriptChangesFor(STORYBOARD, SCRIPT, rewritten)
+  expect(segments.map(({ isStanding }) => isStanding)).toEqual([true, false])
+  expect(segments[1]?.lines).toEqual(expect.arrayContaining(['7-2 江边 夜 外', '沈念：还给我！', '黑衣人：休想。']))
+  expect(newScenes).toEqual(['7-3 船上 夜 内'])
+  const longer = `${SCRIPT}\n7-3 船上 夜 内\n沈念：靠岸。`
+  expect(scriptChangesFor(STORYBOARD, SCRIPT, longer)).toMatchObject({ newScenes: ['7-3 船上 夜 内'] })
+})

@@ -40,35 +40,72 @@ function quotedPlaces(storyboard: string, lines: readonly string[]) {
   return places
 }
 
+export interface ScriptChanges {
+  segments: {
+    video: number
+    /** All lines that it tells are as they were. */
+    isStanding: boolean
+    /** What the script tells there by now. */
+    lines: string[]
+  }[]
+  /** The heads of scenes that no segment can tell yet. */
+  newScenes: string[]
+}
+
 /**
- * The numbers of the segments all whose lines are as they were. What stands between two of them belongs to both, but for a
- * new scene, which begins the second.
+ * What a later script means for each segment. Lines between two segments belong to both, but for a new scene, which begins
+ * the second.
  */
-export function standingSegments(storyboard: string, before: string, now: string): number[] {
+export function scriptChangesFor(storyboard: string, before: string, now: string): ScriptChanges {
   const lines = linesOf(before)
   const written = linesOf(now)
-  const [openings, newOpenings] = [lines, written].map(openingsOf)
+  const [openings, newOpenings] = [lines, written].map(openingsOf) as [number[], number[]]
   // Where a line is gone, changed or has got a new neighbour.
   const touched = new Set<number>()
+  /** The former lines in whose place each present one stands. */
+  const places: { text: string; start: number; end: number }[] = []
+  const newScenes: string[] = []
   let [at, present] = [0, 0]
+  /** What the next lines may replace. */
+  let gone: { from: number; scenes: number } | undefined
   for (const { added, removed, count } of diffArrays(lines.map(wordsOf), written.map(wordsOf))) {
+    const texts = removed ? [] : written.slice(present, present + count)
     // A new scene between two others touches neither.
-    const isScene = newOpenings!.includes(present) && (at === lines.length || openings!.includes(at))
-    if (added && !isScene) touched.add(at - 0.5)
+    const isBetween = !gone && (at === lines.length || openings.includes(at)) && newOpenings.includes(present)
+    if (added) {
+      const scenes = texts.filter((_, index) => newOpenings.includes(present + index))
+      newScenes.push(...scenes.slice(gone?.scenes))
+    }
+    if (added && !isBetween) {
+      touched.add(at - 0.5)
+      places.push(...texts.map((text) => ({ text, start: gone?.from ?? at - 0.5, end: at - 0.5 })))
+    } else if (!added && !removed)
+      places.push(...texts.map((text, index) => ({ text, start: at + index, end: at + index })))
     if (removed) for (let line = at; line < at + count; line++) touched.add(line)
+    const isGone = (place: number) => place >= at && place < at + count
+    gone = removed ? { from: at, scenes: openings.filter(isGone).length } : undefined
     if (!added) at += count
     if (!removed) present += count
   }
+
   const quoted = quotedPlaces(storyboard, lines)
-  const segments = splitStoryboardVideoBlocks(storyboard)
-  return segments.flatMap(({ video }, index) => {
+  const inOrder = [...quoted].toSorted(([a], [b]) => a - b)
+  const segments = splitStoryboardVideoBlocks(storyboard).map(({ video }, index) => {
     const [first, last] = [quoted.get(index)?.[0], quoted.get(index)?.at(-1)]
-    const others = [...quoted].sort(([a], [b]) => a - b)
-    const start = others.findLast(([other]) => other < index)?.[1].at(-1) ?? -1
-    const end = others.find(([other]) => other > index)?.[1][0] ?? lines.length
-    const scene = openings!.findLast((place) => place > start && place <= (first ?? start))
+    const start = inOrder.findLast(([other]) => other < index)?.[1].at(-1) ?? -1
+    const end = inOrder.find(([other]) => other > index)?.[1][0] ?? lines.length
+    const scene = openings.findLast((place) => place > start && place <= (first ?? start))
     const from = scene === undefined ? start : scene - 0.4
-    const next = last === undefined ? end : (openings!.find((place) => place > last && place < end) ?? end)
-    return [...touched].some((place) => place > from && place < next) ? [] : [video]
+    const next = last === undefined ? end : (openings.find((place) => place > last && place < end) ?? end)
+    return {
+      video,
+      isStanding: ![...touched].some((place) => place > from && place < next),
+      lines: places.filter((place) => place.end > from && place.start < next).map(({ text }) => text),
+    }
   })
+  return { segments, newScenes }
 }
+
+/** The numbers of the segments that a later script tells as before. In doubt one has changed. */
+export const standingSegments = (storyboard: string, before: string, now: string): number[] =>
+  scriptChangesFor(storyboard, before, now).segments.flatMap(({ video, isStanding }) => (isStanding ? video : []))

@@ -9,6 +9,12 @@ const headsOf = (episode: string) => new RegExp(`(?<=${LINE_START})(${BEFORE_NUM
 /** Whether the scenes of a text bear the number. Many count them anew in each episode: 1-1, 1-2. */
 export const hasScenesOf = (text: string, episode: number): boolean => headsOf(String(episode)).test(text)
 
+/** The number that the first scene bears. */
+export function episodeOfScenes(text: string): number | undefined {
+  const [head, before = ''] = headsOf(String.raw`\d+`).exec(text) ?? []
+  return head === undefined ? undefined : Number(head.slice(before.length))
+}
+
 /** The text after its episode has got another number. Scenes that bear none of it stay. */
 export const withScenesOf = (text: string, former: number, episode: number): string =>
   text.replace(headsOf(String(former)), `$1${episode}`)

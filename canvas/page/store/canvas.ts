@@ -2,13 +2,14 @@ import type { CanvasStoryboardContext } from '@shared/canvas/page-hooks'
 import { errorMessage, isSameValue, nowIso } from '@shared/values'
 import { computed, type InjectionKey, inject, ref, watch } from 'vue'
 import type { BoardContent, CanvasCard, CardReference } from '../../board/card'
+import { noticesOf } from '../../board/card-notices'
 import { chooseFor, openFrames, withFrame } from '../../board/choices'
 import type { CardKind } from '../../board/kinds'
 import { fileNameOf, newCard, presentReferences } from '../../board/new-card'
 import { shownResult } from '../../board/outputs'
 import { chosenPicture } from '../../board/project-pictures'
 import { withAnswer, withReferences } from '../../board/reference-marks'
-import { inFilmOrder, withStoryboard } from '../../board/storyboard-import'
+import { followStoryboard, inFilmOrder, storyboardOf, successorOf } from '../../board/storyboard-import'
 import { askBackend } from '../backend'
 import { showItemInFolder, submitTask } from '../host'
 import { createBoardStore } from './board'
@@ -73,27 +74,28 @@ export function createCanvas() {
   function putBack({ removedAt: _removedAt, ...card }: CanvasCard): void {
     const change = ({ cards, removed, ...content }: BoardContent) => ({
       ...content,
-      cards: card.segment ? inFilmOrder(cards, [card]) : [...cards, card],
+      // Its storyboard may have gone on without it: what somebody wants back stays.
+      cards: card.segment ? inFilmOrder(cards, [{ ...card, isUntouched: undefined }]) : [...cards, card],
       removed: removed.filter(({ id }) => id !== card.id),
     })
     store.edit(change)
     chosenId.value = card.id
   }
 
-  /** The pictures that a storyboard has brought are those of the project, also on a canvas that stays open for days. */
+  /** The cards of a storyboard show what it says by now, also on a canvas that stays open for days. */
   async function followProject(): Promise<void> {
     await library.loadAssets()
-    const chapter = store.chapterId.value
-    const documents = store.cards.value.flatMap(({ segment }) =>
-      segment?.isReplaced ? [] : (segment?.documentId ?? []),
-    )
-    for (const documentId of new Set(documents)) {
-      const path = `/api/vq/storyboard-context?${new URLSearchParams({ documentId })}`
-      const storyboard = await askBackend<CanvasStoryboardContext>(path)
-      const change = (content: BoardContent) =>
-        withStoryboard(content, store.board.value?.outputs ?? {}, documentId, storyboard, library.assets.value)
-      store.edit(change, { chapter })
-    }
+    const { content, scope } = store.board.value ?? {}
+    const documentId = content && storyboardOf(content)
+    if (!documentId) return
+    const path = `/api/vq/storyboard-context?${new URLSearchParams({ documentId })}`
+    const storyboard = await askBackend<CanvasStoryboardContext>(path)
+    // The author has gone to another episode, whose cards have made other things.
+    if (store.chapterId.value !== scope?.chapterId) return
+    const before = chosen.value
+    const outputs = store.board.value?.outputs ?? {}
+    store.edit((board) => followStoryboard(board, outputs, documentId, storyboard, library.assets.value))
+    chosenId.value = successorOf(before, store.cards.value)?.id ?? chosenId.value
   }
 
   /** What a card says of the order. What the author has left open is the model's, and so can change by itself. */
@@ -104,10 +106,10 @@ export function createCanvas() {
     return [modelValue, model?.pricing, resolution, ratio, duration]
   }
 
-  /** What the card asks for, and whether the storyboard still does. */
+  /** What the card asks for, and what its author should know of it. New pictures of the project go along unasked. */
   function wishOf(cardId: string) {
     const card = store.cards.value.find(({ id }) => id === cardId)
-    return card && [card.prompt, card.segment?.isReplaced]
+    return card && [card.prompt, card.duration, card.ratio, card.segment?.isReplaced, noticesOf(card)]
   }
 
   const generate = (cardId: string) =>

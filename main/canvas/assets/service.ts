@@ -2,11 +2,13 @@ import type { CanvasAssets } from '@main/canvas/session/assets'
 import { readStoredChapterBody } from '@main/workspace/chapters'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { isCloudAssetMediaReference } from '@shared/images/references'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { managedAssetsForChapter } from './episode-assets'
 import { localSourceForManagedAsset } from './local-source'
 import { createManagedAssetIndexes } from './managed-index'
 import { createMediaReferences, type MediaReferenceOptions } from './media-references'
 import { MediaReferenceError } from './reference-error'
+import { withScriptChanges } from './script-changes'
 import { storyboardContext } from './storyboard-context'
 
 interface CanvasAssetOptions extends Omit<MediaReferenceOptions, 'assets'> {
@@ -51,9 +53,14 @@ export function createCanvasAssets({ workspace, ...options }: CanvasAssetOptions
       const content = readStoredChapterBody(db, projectId, chapterId) ?? ''
       return managedAssetsForChapter(known.index, known.project, chapterId, content)
     },
-    getStoryboardContext(projectId, documentId) {
+    async getStoryboardContext(projectId, documentId) {
+      const db = await workspace.ensureWorkspaceDb()
       const known = readIndex(projectId)
-      return known ? storyboardContext(known.index, known.project, documentId, known.kind) : {}
+      if (!known) return {}
+      const context = storyboardContext(known.index, known.project, documentId, known.kind)
+      const document = known.project.chapterParallelDocuments.find(({ id }) => id === documentId)
+      const body = document && readStoredChapterBody(db, projectId, document.chapterId)
+      return body === undefined ? context : withScriptChanges(context, document!, getPlainTextFromEditorContent(body))
     },
     resolveLocalAssetSource,
     async resolveManagedAssetReference(assetId, projectId) {

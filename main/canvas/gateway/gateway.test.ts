@@ -182,7 +182,7 @@ test('the host answers for the assets of the open project', async () => {
   const { post, request } = await startTestGateway({
     options: {
       getManagedAssets: (projectId) => [{ ...asset, label: projectId }],
-      getStoryboardContext: (projectId, documentId) => ({ ratio: `${projectId} ${documentId}` }),
+      getStoryboardContext: async (projectId, documentId) => ({ ratio: `${projectId} ${documentId}` }),
       resolveLocalAssetSource: async (assetId) => ({ rootPath: '/data', relativePath: `assets/${assetId}.png` }),
       async resolveExistingReference(source) {
         if (source === 'tidewren-asset:broken') {

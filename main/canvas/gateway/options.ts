@@ -73,7 +73,7 @@ export interface CanvasGatewaySession {
   /** Nothing when the author cancelled. */
   selectDownloadSavePath(request: unknown): Promise<string | undefined>
   getManagedAssets(projectId: string): CanvasAssetReference[]
-  getStoryboardContext(projectId: string, documentId: string): CanvasStoryboardContext
+  getStoryboardContext(projectId: string, documentId: string): Promise<CanvasStoryboardContext>
   resolveLocalAssetSource(assetId: string, projectId: string): Promise<CanvasLocalSource | null>
   /** The https address of an asset's copy in the cloud; nothing when the source names no asset. */
   resolveExistingReference(source: string, projectId: string): Promise<string | undefined>

@@ -67,7 +67,7 @@ export async function startTestGateway({ cloud, options }: TestGatewayOptions = 
     getGenerationTaskContext: () => ({ ...TEST_SCOPE, outputRoot, ffprobe: 'ffprobe' }),
     selectDownloadSavePath: unexpected('selectDownloadSavePath'),
     getManagedAssets: () => [],
-    getStoryboardContext: () => ({}),
+    getStoryboardContext: async () => ({}),
     resolveLocalAssetSource: async () => null,
     resolveExistingReference: async () => undefined,
     listUnifiedCanvasSkills: async () => [],

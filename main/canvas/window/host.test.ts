@@ -54,7 +54,7 @@ function openHost() {
     assets: {
       getManagedAssets: () => [],
       getEpisodeAssets: async () => [],
-      getStoryboardContext: () => ({}),
+      getStoryboardContext: async () => ({}),
       resolveLocalAssetSource: async () => null,
       resolveManagedAssetReference: async () => undefined,
     },

@@ -92,7 +92,7 @@ export class VqCanvasWindowHost {
     if (!window?.appWindow || window.appWindow.isClosed()) throw new Error('画布窗口已关闭')
 
     const source = { ...scope, documentId }
-    const context = this.#options.assets.getStoryboardContext(scope.projectId, documentId)
+    const context = await this.#options.assets.getStoryboardContext(scope.projectId, documentId)
     // The storyboard can name what the episode's own text does not.
     const pictures = context.segments?.flatMap((segment) => segment.pictures) ?? []
     const assets = uniqueBy([...episodeAssets, ...pictures], ({ assetId }) => assetId)

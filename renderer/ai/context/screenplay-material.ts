@@ -1,7 +1,7 @@
 // What a screenplay task is told of the book. It has no tools to look anything up, so what it lacks it would make up.
 import type { AppStore } from '@renderer/store'
 import { splitWritingStyle } from '@shared/ai/writing-styles'
-import { findPlannedItem } from '@shared/chapters/outline-summary'
+import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
@@ -35,7 +35,7 @@ export function screenplayMaterial(store: AppStore, { projectId, sourceArtifactI
   const source = chapters.find(({ id }) => id === sourceArtifactId)
   const place = placeInBook(workspace, source?.id ?? store.authorChapterId(projectId))
   const current = source
-    ? findPlannedItem(source, outlineItems, chapters)
+    ? resolveChapterOutlineItem(source, outlineItems)
     : (askedItem(workspace, userPrompt) ?? place.currentOutlineItem)
   const work = [userPrompt, sourceText, current?.summary, ...place.work]
   const ofSource = source && { chapterId: source.id, volumeId: source.volumeId }

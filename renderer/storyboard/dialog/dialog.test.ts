@@ -1,9 +1,11 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import type { ChapterRecord } from '@shared/chapters/types'
 import type { CloudModelEntry } from '@shared/cloud/types'
 import type { SkillScanEntry } from '@shared/skills/types'
 import { STORYBOARD_OPTIONS_CONTRACT } from '@shared/storyboard/catalog'
 import { normalizeStoryboardCreativeConfig } from '@shared/storyboard/creative-config'
 import { normalizeStoryboardOptions, parseStoryboardOptionsSnapshot } from '@shared/storyboard/options'
+import { sourceFieldsOf } from '@shared/storyboard/split-document'
 import { AUTO_STORYBOARD_SKILL_ID, SCRIPT_SPLIT_TASK } from '@shared/storyboard/split-profiles'
 import { aParallelDocument } from '@shared/testing/builders'
 import { waitUntil } from '@tests/waits'
@@ -192,6 +194,25 @@ test('before a batch begins, its author reads how many storyboards it makes anew
   expect(note()).toMatchObject({ text: told('剧本或设置变了的'), replaces: true })
   dialog.range.skipsMade.value = false
   expect(note()).toMatchObject({ text: told(''), replaces: true })
+})
+
+test('whose script has changed in one speech alone need not buy the whole storyboard', async () => {
+  const { store, dialog } = await openDialog()
+  const script = '林晚：谁在里面？\n周屿：是我。'
+  const segments = ['谁在里面？', '是我。'].map((speech, at) => `<h2>视频编号 0${at + 1}</h2><p>“${speech}”</p>`)
+  const made = {
+    skillId: SKILL.id,
+    storyboardDuration: DEFAULT_SETUP.duration,
+    storyboardOptions: normalizeStoryboardOptions({}),
+  }
+  const [{ id: chapterId }] = store.chapters as [ChapterRecord]
+  const document = { ...made, ...sourceFieldsOf(script), chapterId, modelKey: MODEL.value, content: segments.join('') }
+  store.upsertChapterParallelDocument('p1', aParallelDocument(document))
+  const changedBy = (text: string) => {
+    store.updateChapterContent(text, chapterId)
+    return useRunFacts(dialog).changed.value?.videos
+  }
+  expect([script, script.replace('是我', '是你')].map(changedBy)).toEqual([undefined, [2]])
 })
 
 test('a number of segments that nobody has chosen is held against the dialogue', async () => {

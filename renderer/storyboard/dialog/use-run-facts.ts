@@ -2,11 +2,14 @@ import { useAppStore } from '@renderer/store'
 import { nameEpisodes } from '@renderer/storyboard/episode-batch'
 import { chosenSplitImages } from '@renderer/storyboard/split/source'
 import { supportsWritingModelImageInput } from '@shared/cloud/writing-runtime'
+import { storyboardIssueVideos } from '@shared/storyboard/check-shots'
 import { findFineStoryboardCheckpoint } from '@shared/storyboard/fine-checkpoint'
 import { countScreenplayDialogue } from '@shared/storyboard/screenplay-dialogue'
 import { estimateStoryboardSegmentCount } from '@shared/storyboard/screenplay-plan'
+import { isScriptChange, reportOnScript } from '@shared/storyboard/script-changes'
 import { FINE_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
 import { replacementNote, resolveSplitTarget } from '@shared/storyboard/split-target'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { computed, shallowRef, watch } from 'vue'
 import type { ConfigDialog } from './use-config-dialog'
@@ -109,5 +112,15 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices }: Confi
       : { text: '新的拆分稿列在本集下方，正文不动。' }
   })
 
-  return { episode, dialogue, images, heldCount, outcome }
+  /** The segments of the document that the script has left behind, where the others stand. */
+  const changed = computed(() => {
+    const isOne = mode.value !== 'director' && range.targetMode.value !== 'batch'
+    const document = isOne ? findReplaced(store.selectedChapterId) : undefined
+    const script = getPlainTextFromEditorContent(store.selectedChapter?.content)
+    const changes = (document && script && reportOnScript(document, script)?.issues.filter(isScriptChange)) || []
+    const videos = storyboardIssueVideos(changes.flatMap(({ shotIds }) => shotIds))
+    return document && videos.length > 0 ? { document, videos } : undefined
+  })
+
+  return { episode, dialogue, images, heldCount, outcome, changed }
 }

@@ -1,4 +1,5 @@
 // What the panel says about a soft check.
+import { isScriptChange } from '@shared/storyboard/script-changes'
 import type {
   StoryboardOptions,
   StoryboardSoftCheckEntry,
@@ -43,6 +44,8 @@ export function reportHeading(
   { running, stale }: { running: boolean; stale: boolean },
 ): string {
   if (!report) return '尚无软校验记录 · 待人工检查'
+  const changes = report.issues.filter(isScriptChange).length
+  if (changes && !running) return `正文改过 · 分镜有 ${changes} 处还没有跟上，可逐段重修`
   if (report.status === 'running') return running ? '正在软校验 · 原分镜已保存' : '软校验尚未完成 · 已保留分镜'
   if (report.status === 'incomplete') return '软校验未完成 · 已保留分镜'
   if (report.status === 'unavailable') return '软校验暂不可用 · 已保留分镜'

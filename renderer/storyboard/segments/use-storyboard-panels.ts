@@ -18,7 +18,7 @@ export function useStoryboardPanels() {
 
   const document = computed(() => storyboard.document)
   const options = computed(() => document.value?.storyboardOptions)
-  const report = computed(() => document.value?.storyboardSoftCheck)
+  const report = computed(() => reading.report)
   const run = computed(() =>
     activeSoftCheckRuns.get(softCheckRunKey(store.selectedProjectId, document.value?.id ?? '')),
   )

@@ -1,8 +1,9 @@
 import { useAppStore } from '@renderer/store'
+import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { isCheckedAgainst, matchesStoryboardCheckHash } from '@shared/storyboard/check-text'
+import { reportOnScript } from '@shared/storyboard/script-changes'
 import { extractStoryboardSegments, storyboardVideoBlocks } from '@shared/storyboard/segment-blocks'
 import { STORYBOARD_CHECK_LIMIT } from '@shared/storyboard/soft-check-report'
-import type { StoryboardSoftCheckReport } from '@shared/storyboard/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { defineStore } from 'pinia'
@@ -12,16 +13,20 @@ import { useOpenStoryboard } from './use-open-storyboard'
 /** Reading a long storyboard takes longer than a key may wait. */
 const PAUSE_MS = 800
 
-function readStoryboard(content: string, report?: StoryboardSoftCheckReport) {
-  const text = getScriptSplitTextFromEditorContent(content)
+/** Of the episode's script there may be none in memory, which says nothing about the report. */
+function readStoryboard(document: ChapterParallelDocument, script?: string) {
+  const text = getScriptSplitTextFromEditorContent(document.content)
+  const report = script === undefined ? document.storyboardSoftCheck : reportOnScript(document, script)
+  const isOfScript = !report || script === undefined || isCheckedAgainst(report.sourceHash, script)
   const blocks = text.length > STORYBOARD_CHECK_LIMIT ? [] : storyboardVideoBlocks(text)
   return {
     text,
     segments: extractStoryboardSegments(text),
     /** The text of each segment by its number. */
     blocks: new Map(blocks.map(({ video, block }) => [video, block])),
+    report,
     /** Whether the report describes an older text. */
-    isOutdated: !!report && !matchesStoryboardCheckHash(report.outputHash, text, report.originalOutput),
+    isOutdated: !!report && !(isOfScript && matchesStoryboardCheckHash(report.outputHash, text, report.originalOutput)),
   }
 }
 
@@ -37,12 +42,18 @@ export const useStoryboardReading = defineStore('storyboard-reading', () => {
     return [storyboard.documentId, status, checkedAt, outputHash].join('|')
   })
 
+  const script = computed(() => {
+    const chapterId = storyboard.document?.chapterId
+    if (!chapterId || store.getChapterBodyLoadState(chapterId) !== 'loaded') return undefined
+    return getPlainTextFromEditorContent(store.chapters.find(({ id }) => id === chapterId)?.content)
+  })
+
   function read(): void {
     const { document } = storyboard
-    reading.value = document && readStoryboard(document.content, document.storyboardSoftCheck)
+    reading.value = document && readStoryboard(document, script.value)
   }
 
-  watch(reportKey, read, { immediate: true })
+  watch([reportKey, script], read, { immediate: true })
   watch(
     () => storyboard.document?.content,
     (_now, _before, onCleanup) => {
@@ -51,17 +62,6 @@ export const useStoryboardReading = defineStore('storyboard-reading', () => {
     },
   )
 
-  // An episode whose body is not in memory has an empty text, which says nothing about the report.
-  const episodeBody = computed(() => {
-    const chapterId = storyboard.document?.chapterId
-    if (!chapterId || store.getChapterBodyLoadState(chapterId) !== 'loaded') return undefined
-    return store.chapters.find(({ id }) => id === chapterId)?.content
-  })
-  const sourceHash = computed(() => storyboard.document?.storyboardSoftCheck?.sourceHash)
-  const isSourceOutdated = computed(() => {
-    if (!sourceHash.value || episodeBody.value === undefined) return false
-    return !isCheckedAgainst(sourceHash.value, getPlainTextFromEditorContent(episodeBody.value))
-  })
   watch(
     () => storyboard.document?.chapterId,
     (chapterId) => chapterId && void store.ensureChapterBodyLoaded(chapterId),
@@ -72,6 +72,8 @@ export const useStoryboardReading = defineStore('storyboard-reading', () => {
     text: computed(() => reading.value?.text ?? ''),
     segments: computed(() => reading.value?.segments ?? []),
     blocks: computed(() => reading.value?.blocks ?? new Map<number, string>()),
-    isStale: computed(() => !!reading.value?.isOutdated || isSourceOutdated.value),
+    /** On the script as it is. */
+    report: computed(() => reading.value?.report),
+    isStale: computed(() => !!reading.value?.isOutdated),
   }
 })

@@ -3,12 +3,15 @@ import { activeScriptSplitRuns } from '@renderer/store/split-runs'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { ScriptSplitTaskContext } from '@shared/ai/tasks/storyboard'
 import type { AiStreamEventBody, AiTaskPayload } from '@shared/ai/types'
-import { storedMark } from '@shared/chapters/source-mark'
+import { isOfText, markIn } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import { findFineStoryboardCheckpoint } from '@shared/storyboard/fine-checkpoint'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
+import { reportOnScript } from '@shared/storyboard/script-changes'
+import { sourceFieldsOf } from '@shared/storyboard/split-document'
+import { STORYBOARD_CHECK_DIMENSIONS } from '@shared/storyboard/types'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
 import { compileScriptSplitProductionDocument } from '@shared/storyboard/units/compile'
 import { productionInput } from '@shared/storyboard/units/document-input'
@@ -218,7 +221,7 @@ test('repairs take the picture of a segment along, and leave what the author wro
   const drama = await startDrama(aSegment(2, '（慢）'), aSegment(2, '（更慢）'), review, aSegment(2, '（快）'))
   const { store, messages } = drama
   const episode = await store.readChapterWithBody('p1-c1')
-  const place = { chapterId: 'p1-c1', sourceChapterContentHash: storedMark('hash') }
+  const place = { chapterId: 'p1-c1', sourceChapterContentHash: 'hash' }
   const made = aCheckedStoryboard(episode!.content, 2, place)
   const content = made.content.replace('人物：林晚', '人物：<u>林晚</u>')
   store.upsertChapterParallelDocument('p1', { ...made, content })
@@ -252,6 +255,41 @@ test('repairs take the picture of a segment along, and leave what the author wro
   // What he wrote lives on with its picture.
   const copied = { ...choice, documentId: store.chapterParallelDocuments[1]!.id }
   expect(choices()).toContainEqual({ ...copied, segmentText: expect.stringContaining('（更慢）') })
+})
+
+test('of a script that has changed in one speech, one segment is made anew, and nobody buys the others again', async () => {
+  const script = '1-1 仓库 夜 内\n林晚：谁在里面？\n1-2 码头 夜 外\n林晚：站住！'
+  const [now, later] = ['把箱子还给我！', '算了。'].map((speech) => script.replace('站住！', speech)) as [
+    string,
+    string,
+  ]
+  const evidence = [{ shotId: '01-01', quote: '灯光从左侧照来' }]
+  const checks = STORYBOARD_CHECK_DIMENSIONS.map((id) => ({ id, status: 'checked', summary: '已核对', evidence }))
+  const review = JSON.stringify({ checks, issues: [] })
+  const drama = await startDrama(aSegment(2, '，喊道：“把箱子还给我！”'), review)
+  const { store, messages, requests } = drama
+  const made = aCheckedStoryboard(script, 2, { chapterId: 'p1-c1', modelKey: MODEL, ...sourceFieldsOf(script) })
+  const content = made.content
+    .replace('推开第1扇铁门', '推开第1扇铁门，问道：“谁在里面？”')
+    .replace('推开第2扇铁门', '推开第2扇铁门，喊道：“站住！”')
+  store.upsertChapterParallelDocument('p1', { ...made, content })
+  const storyboard = () => store.chapterParallelDocuments[0]!
+  store.updateChapter('p1-c1', { content: now })
+  const changed = { id: 'script-change-02', shotIds: ['02'], sourceQuote: expect.stringContaining('还给我') }
+  expect(reportOnScript(storyboard(), now)?.issues).toMatchObject([changed])
+
+  await drama.split(AUTO, { softCheckDocument: storyboard(), repairSegmentVideo: 2 })
+  await waitFor(() => expect(messages).toHaveLength(1))
+  expect(requests[0]?.context.scriptSplitSegmentRepairTarget?.segmentIssues).toMatchObject([changed])
+  expect(drama.texts()).toEqual([expect.stringMatching(/谁在里面.*还给我/s)])
+  const isOf = (text: string) => isOfText(markIn(storyboard()), text)
+  expect([now, later].map(isOf)).toEqual([true, false])
+
+  // What a check finds right against the script is of it, too.
+  store.updateChapter('p1-c1', { content: later })
+  await drama.split(AUTO, { softCheckDocument: storyboard() })
+  await waitFor(() => expect(messages).toHaveLength(2))
+  expect([now, later].map(isOf)).toEqual([false, true])
 })
 
 const units = (from: number, to: number) =>

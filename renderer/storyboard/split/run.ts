@@ -8,7 +8,7 @@ import {
   scriptSplitTaskKey,
   startingScriptSplitRuns,
 } from '@renderer/store/split-runs'
-import { sourceMarkOf } from '@shared/chapters/source-mark'
+import { fingerprintBesideMark, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
@@ -83,7 +83,8 @@ async function generate(
 ): Promise<ChapterParallelDocument> {
   const { taskKey, chapterId, skill, modelKey, options, message, resumeFineStoryboardDocument: resumed } = split
   const projectId = project.id
-  const kept = openKeptRun(taskKey, [sourceMarkOf(source.text), skill.id, skill.version, options, userPrompt])
+  const orderOf = (text: string) => [text, skill.id, skill.version, options, userPrompt]
+  const kept = openKeptRun(taskKey, orderOf(sourceMarkOf(source.text)), orderOf(fingerprintBesideMark(source.text)))
   if (!resumed && !(await kept.begin(split.askToContinue))) throw new SplitDeclined()
 
   const target = resolveSplitTarget(useAppStore().getProjectWorkspace(projectId).chapterParallelDocuments, {

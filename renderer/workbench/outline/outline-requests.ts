@@ -112,7 +112,7 @@ function projectContext(store: AppStore, request: string, work: WorkTexts, place
 
 /** The latest chapters that no item has planned. Without them, the AI would plan a manuscript that was brought in anew. */
 async function writtenWithoutPlan(store: AppStore, volume: OutlineVolume): Promise<Plot[]> {
-  const chapterOf = linkChapters(store.outlineItems, store.chapters)
+  const chapterOf = linkChapters(store.chapters)
   const planned = new Set(store.outlineItems.map((item) => chapterOf(item)?.id))
   const unplanned = chaptersOfBook(store.chapters).filter(
     ({ id, volumeId }) => volumeId === volume.id && !planned.has(id),

@@ -19,6 +19,7 @@ import {
   formatRelatedChapters,
   formatWorldviewEntries,
   passagesBlock,
+  toldSummary,
   workflowDocumentBlocks,
 } from '../prompt/story'
 
@@ -99,7 +100,7 @@ function untoldOutlineItems({ outlineItems, relatedChapters, nextEpisodeBoundary
 export function storySoFarBlocks(context: AiTaskContext, unit: '章节' | '分集'): string {
   const opener = asRecord(context.novelOpenerSummary)
   return blocks(
-    textOf(opener.summary) && field(`开篇《${textOf(opener.title)}》摘要`, opener.summary),
+    textOf(opener.summary) && field(`开篇《${textOf(opener.title)}》摘要`, toldSummary(opener)),
     optionalBlock(`更早的${unit}概览`, formatEarlierChapterSummaries(context.earlierChapterSummaries)),
     optionalBlock(`相邻${unit}参考`, formatRelatedChapters(context.relatedChapters, unit)),
     optionalBlock(

@@ -19,7 +19,7 @@ async function listManagedAssets({ gateway, projectId, response }: GatewayExchan
 /** What a storyboard's cards show by now. */
 async function readStoryboardContext({ gateway, projectId, url, response }: GatewayExchange): Promise<void> {
   const documentId = url.searchParams.get('documentId') ?? ''
-  writeJson(response, 200, gateway.options.getStoryboardContext(projectId, documentId))
+  writeJson(response, 200, await gateway.options.getStoryboardContext(projectId, documentId))
 }
 
 /** The bytes of an asset on this machine, or where they lie. */
