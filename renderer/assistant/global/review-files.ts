@@ -1,6 +1,8 @@
 // A proposal as the author reviews it, one file per item, and the writing back of those that were accepted.
+
 import type { AppStore } from '@renderer/store'
 import { hasCutMark, withCutPart } from '@shared/assistant/cut-mark'
+import { extractEpisodeKey } from '@shared/assistant/episode-key'
 import { hasProposalContent } from '@shared/assistant/proposals'
 import type { GlobalAssistantProposal, ProposedItem } from '@shared/assistant/types'
 import { applyChange } from '@shared/changes/apply-change'
@@ -198,6 +200,19 @@ function toFile(
   }
 }
 
+/** What the proposal itself numbers anew: its old number is free for something new. */
+function renumberedIds(proposal: GlobalAssistantProposal, category: Category, targets: Target[]): Set<string> {
+  const updates = PROPOSAL_LISTS.filter((list) => list.category === category && list.does === 'update')
+  const texts = updates.flatMap(({ key }) => proposal[key].map((item) => textsOf(item)))
+  return new Set(
+    texts.flatMap((given) => {
+      const { matchTitle = '', title = matchTitle } = given
+      const isRenumbered = matchTitle && extractEpisodeKey(title) !== extractEpisodeKey(matchTitle)
+      return isRenumbered ? category.find(targets, matchTitle, given).map(({ id }) => id) : []
+    }),
+  )
+}
+
 /** `bindings` holds the targets that the author chose. */
 export function buildReviewFiles(
   store: AppStore,
@@ -208,7 +223,9 @@ export function buildReviewFiles(
   const files = PROPOSAL_LISTS.flatMap((list) => {
     const items = proposal[list.key]
     if (items.length === 0) return []
-    const targets = list.category.targets(store)
+    const all = list.category.targets(store)
+    const renumbered = list.does === 'upsert' ? renumberedIds(proposal, list.category, all) : new Set()
+    const targets = all.filter(({ id }) => !renumbered.has(id))
     const place = list.does === 'upsert' ? list.category.placer?.(store) : undefined
     return items.map((item, position) => toFile({ store, list, targets, place, bindings }, item, position))
   })
@@ -268,13 +285,13 @@ interface Write {
 
 /** New items come to stand in the order of the files. */
 function writeCategory(store: AppStore, category: Category, writes: readonly Write[]): void {
-  const created = writes.filter(({ file }) => !file.target)
-  for (const { texts } of category.listsNewFirst ? created.toReversed() : created) category.create(store, texts)
   for (const { file, texts } of writes) {
     if (!file.target) continue
     if (file.action === 'delete') category.remove?.(store, file.target.id)
     else category.update?.(store, file.target.id, texts)
   }
+  const created = writes.filter(({ file }) => !file.target)
+  for (const { texts } of category.listsNewFirst ? created.toReversed() : created) category.create(store, texts)
 }
 
 function reportedName({ file: { action, target }, texts }: Write): string {
