@@ -43,6 +43,12 @@ export function formatOpenPlotThreads(threads: unknown): string {
   return lines(...open.map(({ title, description }) => field(textOf(title), description)))
 }
 
+/** An author changes his plot, and these go on telling the former one. */
+export const agedPlanRule = ({ workflowDocuments, plotThreads, chapterVolumeSummary }: AiTaskContext) =>
+  recordList(workflowDocuments).length + recordList(plotThreads).length > 0 || textOf(chapterVolumeSummary)
+    ? '流程文档、剧情线索和分卷（分集组）摘要可能还是旧的打算：与现在的大纲或已经写成的正文不一致时，以大纲和正文为准。'
+    : ''
+
 interface DocumentLayout {
   /** What they have in all: a long one takes the room of those that are short, or not written. */
   characters?: number

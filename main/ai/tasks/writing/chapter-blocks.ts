@@ -11,6 +11,7 @@ import {
   formatOrganizations,
 } from '../prompt/cast'
 import {
+  agedPlanRule,
   formatAdaptation,
   formatEarlierChapterSummaries,
   formatInspirationEntries,
@@ -68,6 +69,7 @@ export function projectLines(context: AiTaskContext, volume: string): string {
 export function settingBlocks(context: AiTaskContext): string {
   const { organizations, organizationMemberships, characters } = context
   return blocks(
+    agedPlanRule(context),
     workflowDocumentBlocks('项目流程文档（其中尚未写到的情节只作方向）', context.workflowDocuments),
     optionalBlock('相关世界观', formatWorldviewEntries(context.worldviewEntries)),
     optionalBlock('相关组织', formatOrganizations(organizations)),
