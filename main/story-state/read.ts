@@ -17,7 +17,8 @@ import type {
 import { asRecord, finiteNumber } from '@shared/values'
 import { findUntoldChapters, followChapters, readChapterTitles } from './follow-chapters'
 import { createNameReader, followNames } from './follow-names'
-import { knownRelationships, relationshipAfter, toldStatus } from './relationships'
+import { knownRelationships, relationshipAfter, stepsThatHold, toldStatus } from './relationships'
+import { createRewrittenMarks } from './rewritten'
 import { storedList, storedTexts } from './rows'
 
 const MAX_ACTIVE_THREADS = 30
@@ -145,6 +146,8 @@ export function buildStoryStateContext(
   const states = getLatestCharacterStates(db, projectId, beforeChapter)
   const places = new Map(involvedCharacterIds.map((name, index) => [name, index]))
   const cast = places.size > 0 ? readCast(db, projectId).map(({ name }) => name) : []
+  const untoldChapters = findUntoldChapters(db, projectId).filter(({ place }) => place < beforeChapter)
+  const { mark, markStates } = createRewrittenMarks(db, projectId, untoldChapters)
   const leftOut = new Set(cast.filter((name) => !places.has(name)))
   const isInvolved = (name: string) => !leftOut.has(name)
 
@@ -167,26 +170,31 @@ export function buildStoryStateContext(
       const [participant_a, participant_b] = selves.map(({ name }) => name)
       const disguises = selves.filter(({ name, person }) => name !== person)
       const present = toRelationship({ ...row, ...after, participant_a, participant_b })
-      const tie = { ...present, currentStatus: toldStatus(told) }
-      return { people, tie: { ...tie, ...(disguises.length > 0 && { disguises }) } }
+      const tie = { ...present, currentStatus: toldStatus(told), ...(disguises.length > 0 && { disguises }) }
+      const holding = stepsThatHold(told, tie).map(({ chapter }) => chapter)
+      return { people, tie: mark(tie, holding) }
     },
   )
   return {
-    characterStates: highestFirst(
-      states.filter(({ characterId }) => isInvolved(characterId)),
-      (state) => (places.size > 0 ? -placeOf(state) : 0),
+    characterStates: highestFirst(markStates(states.filter(({ characterId }) => isInvolved(characterId))), (state) =>
+      places.size > 0 ? -placeOf(state) : 0,
     ),
     activeForeshadowing: chooseThreads(
-      threads.map((thread) => threadBefore(thread, beforeChapter)),
+      threads
+        .map((thread) => threadBefore(thread, beforeChapter))
+        .map((thread) => mark(thread, [thread.plantedChapter, ...thread.clues.map(chapterOfClue)])),
       beforeChapter,
     ),
     relationships: highestFirst(relationships, ({ people }) => nearness(...people)).map(({ tie }) => tie),
     recentTimeline: select('story_timeline', lastChapters, beforeChapter, RECENT_TIMELINE_LENGTH)
       .map(toTimelineEntry)
+      .map((entry) => mark(entry, [entry.chapterIndex]))
       .reverse(),
-    worldRules: select('story_world_rules', 'ORDER BY established_chapter, rowid').map(toWorldRule),
+    worldRules: select('story_world_rules', 'ORDER BY established_chapter, rowid')
+      .map(toWorldRule)
+      .map((rule) => mark(rule, [rule.establishedChapter])),
     activeClocks: select('story_countdown_clocks', "AND status = 'active' ORDER BY rowid").map(toClock),
-    untoldChapters: findUntoldChapters(db, projectId).filter(({ place }) => place < beforeChapter),
+    untoldChapters,
     chapterTitles: readChapterTitles(db, projectId),
   }
 }

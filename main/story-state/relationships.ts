@@ -1,6 +1,7 @@
 // A relationship is what the chapters have told of it, one after the other. Its row says where it stands after the last.
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import type { RelationshipUpdate } from '@shared/story-state/delta'
+import type { RelationshipState } from '@shared/story-state/types'
 import { exchangeTexts } from '@shared/story-state/wordings'
 import {
   asRecord,
@@ -47,6 +48,16 @@ const UNTOLD_STATUS = '初识'
 /** Empty where the chapters have told of a quarrel, but not of how the two stand. */
 export const toldStatus = (steps: readonly RelationshipStep[]): string =>
   inOrderOf(steps).findLast(({ status }) => status)?.status ?? ''
+
+/** Those whose own words still say where the two stand. */
+export const stepsThatHold = (
+  steps: readonly RelationshipStep[],
+  { currentStatus, tensionPoints }: Pick<RelationshipState, 'currentStatus' | 'tensionPoints'>,
+): RelationshipStep[] =>
+  steps.filter(
+    ({ status, tensions }) =>
+      (status && status === currentStatus) || tensions.some((tension) => tensionPoints.includes(tension)),
+  )
 
 /** The cells of the row that follow from its steps. */
 export function relationshipAfter(steps: readonly RelationshipStep[]) {

@@ -653,6 +653,43 @@ describe('the story state', () => {
     expect(read()).toMatchObject({ characterStates: [{ location: '渡口' }], untoldChapters: [] })
   })
 
+  it('says of each line which rewritten chapter it still repeats, and of none that is told anew', () => {
+    const { db, apply, arrange } = openState()
+    arrange('一', '二', '三')
+    const tie = (more: UnknownRecord) => ({ relationship_id: 'r', participants: ['沈砚', '林晚'], ...more })
+    apply(1, change({ location: { to: '桥洞' }, inventory_delta: { added: ['剑'] } }))
+    apply(2, {
+      characters_updated: ['沈砚', '林晚'].flatMap(
+        (name) => change({ physical_state: '昏迷', location: { to: '地牢' } }, name).characters_updated,
+      ),
+      relationships_delta: [tie({ status_change: { to: '决裂' } })],
+      foreshadowing_delta: { planted: [aThread('刻字')] },
+      timeline: { events: ['劫狱'] },
+    })
+    apply(3, {
+      characters_updated: [
+        ...change({ location: { to: '渡口' } }).characters_updated,
+        ...change({ location: { to: '渡口' }, physical_state: '痊愈' }, '林晚').characters_updated,
+      ],
+      relationships_delta: [tie({ new_tension_points: ['欠债'] })],
+      timeline: { events: ['登船'] },
+    })
+    db.exec(`UPDATE story_timeline SET read_text = '旧' WHERE chapter_index = 2;
+      UPDATE chapters SET content = '新' WHERE id = '二'`)
+    const note = '（据改写前的《二》，未必仍然如此）'
+    const state = buildStoryStateContext(db, 'p1', [], 4)
+    const lines = formatStoryStateForPrompt(state).match(/^- .*/gm)
+    expect(lines?.map((line) => [line.slice(2, 4), line.endsWith(note)])).toEqual([
+      ['沈砚', true],
+      ['林晚', false],
+      ['刻字', true],
+      ['沈砚', true],
+      ['《二', true],
+      ['《三', false],
+    ])
+    expect(runLightCheck('', state, readStateDelta(change({ goals_update: '寻仇' })))).toEqual([])
+  })
+
   describe('a chapter that was read', () => {
     const READ = '<p>林晚推开门，看见沈砚。</p><p>她死了。</p>'
     function readChapter(text = READ, stored = text) {

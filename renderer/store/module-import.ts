@@ -2,6 +2,7 @@ import { platformApi } from '@renderer/platform/api'
 import type { MaterialModule } from '@shared/archives/json-envelope'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { hasWrittenContent } from '@shared/chapters/outline-sync'
+import { inCommonVolumes } from '@shared/chapters/plan-links'
 import { type ChapterOverwrite, isBlankChapter } from '@shared/chapters/reimport'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { isDigest } from '@shared/text/digest'
@@ -108,7 +109,12 @@ export function createModuleImport(
     }
     const outlineItems = renumbered(collections.outlineItems ?? held.outlineItems)
     whileTitlesChange(projectId, () =>
-      core.changeProject(projectId, () => ({ ...held, ...collections, chapterVersions, outlineItems })),
+      core.changeProject(projectId, () =>
+        inCommonVolumes(
+          workspaces.withLinks(projectId, held, { ...held, ...collections, chapterVersions, outlineItems }),
+          (id) => !held.chapters.some((one) => one.id === id) && !held.outlineItems.some((one) => one.id === id),
+        ),
+      ),
     )
     // The save that follows at once carries the whole book; a publication would send it a second time.
     persistence.cancelPendingWorkspaceSync()
@@ -140,11 +146,13 @@ export function createModuleImport(
 
   const importChapters: Importer<'chapters'> = async (payload, mode, projectId) => {
     const versions = mode === 'overwrite' ? await listVersionsOfBlanks(projectId) : []
-    const isRevisable = mode === 'overwrite' && workspaces.getProjectKind(projectId) === 'novel'
-    const revision = isRevisable ? await findRevision(projectId, payload) : undefined
+    const revision = mode === 'overwrite' ? await findRevision(projectId, payload) : undefined
     return runChapterImport(projectId, versions, (book) => {
       const kind = workspaces.getProjectKind(projectId)
-      const replaced = mode === 'overwrite' ? [...findReplacedChapters(book, payload, kind, revision).values()] : []
+      const replaced =
+        mode === 'overwrite'
+          ? [...findReplacedChapters(book, payload, kind, revision, workspaces.getChapterContext(projectId)).values()]
+          : []
       return {
         replacedIds: replaced.flatMap((chapter) => chapter?.id ?? []),
         merge: (held) => mergeImportedChapters(held, payload, mode, workspaces.getChapterContext(projectId), revision),
@@ -199,9 +207,12 @@ export function createModuleImport(
     const kind = workspaces.getProjectKind(projectId)
     whileTitlesChange(projectId, () =>
       core.changeProject(projectId, (held) => {
-        const merged = mergeImportedOutline(held, payload, mode, kind)
-        const outlineItems = renumbered(merged.outlineItems)
-        return workspaces.withChaptersOfPlan(projectId, { ...held, ...merged, outlineItems })
+        const merged = { ...held, ...mergeImportedOutline(held, payload, mode, kind) }
+        const linked = inCommonVolumes(
+          workspaces.withLinks(projectId, held, merged),
+          (id) => !held.chapters.some((one) => one.id === id) && !held.outlineItems.some((one) => one.id === id),
+        )
+        return workspaces.withChaptersOfPlan(projectId, { ...linked, outlineItems: renumbered(linked.outlineItems) })
       }),
     )
     return []

@@ -13,6 +13,7 @@ test('a thread is listed with its chapters, whatever a model stored as its statu
     resolvedChapter: null,
     clues: [{ chapter: 7, clue: '铃内有字' }, { chapter: 2, clue: '铃响了' }, { chapter: -1, clue: '旧闻' }, null],
     connections: [{}],
+    rewrittenIn: 2,
   }
   const state = {
     characterStates: [],
@@ -30,7 +31,12 @@ test('a thread is listed with its chapters, whatever a model stored as its statu
         {
           tag: { text: 'dormant', tone: 'warning' },
           lines: ['类型：未分类', '埋设：起始'],
-          tags: [{ text: '第 7 集：铃内有字' }, { text: '第1集：夜航：铃响了' }, { text: '—：旧闻' }],
+          tags: [
+            { text: '据改写前的第1集：夜航' },
+            { text: '第 7 集：铃内有字' },
+            { text: '第1集：夜航：铃响了' },
+            { text: '—：旧闻' },
+          ],
         },
       ],
     },

@@ -1,5 +1,5 @@
 // The story state as the panel lists it.
-import type { ForeshadowingState, StoryStateContext } from '@shared/story-state/types'
+import type { ForeshadowingState, StoryStateContext, Told } from '@shared/story-state/types'
 import { finiteNumber, recordList, scalarText, scalarTextList } from '@shared/values'
 
 export interface StateTag {
@@ -64,65 +64,60 @@ export function buildStateLists(state: StoryStateContext, names: StateNames): St
     }
   }
 
+  function listOf<Entry extends Told>(name: string, entries: readonly Entry[], itemOf: (entry: Entry) => StateItem) {
+    const items = entries.map((entry): StateItem => {
+      const item = itemOf(entry)
+      const { rewrittenIn } = entry
+      const marks = rewrittenIn ? tagsOf([`据改写前的${at(rewrittenIn)}`], 'warning') : []
+      return { ...item, tags: [...marks, ...(item.tags ?? [])] }
+    })
+    return { name, items }
+  }
+
   const lists: StateList[] = [
-    {
-      name: '角色状态',
-      items: state.characterStates.map((entry) => ({
-        title: nameOf(entry.characterId),
-        tag: chapterTag(entry.chapterIndex),
-        place: entry.location,
-        lines: [
-          ...line('身体：', entry.physicalState),
-          ...line('心理：', entry.mentalState),
-          ...line('成长阶段：', entry.arcStage),
-          ...line('能力：', entry.powerLevel),
-        ],
-        tags: [
-          ...tagsOf(entry.goals, 'warning', '目标：'),
-          ...tagsOf(entry.inventory, 'default', '物品：'),
-          ...tagsOf(entry.knowledge, 'success', '已知：'),
-        ],
-      })),
-    },
-    { name: '伏笔', items: state.activeForeshadowing.map(foreshadowing) },
-    {
-      name: '人物关系',
-      items: state.relationships.map((entry) => ({
-        title: `${nameOf(entry.participantA)} - ${nameOf(entry.participantB)}`,
-        tag: chapterTag(entry.lastInteractionChapter),
-        lines: [
-          ...line('', entry.currentStatus),
-          ...(entry.disguises ?? []).map(({ name, person }) => `“${name}”就是${person}`),
-        ],
-        tags: [...tagsOf([entry.trajectory], 'success', '走向：'), ...tagsOf(entry.tensionPoints, 'warning')],
-      })),
-    },
-    {
-      name: '近期时间线',
-      items: state.recentTimeline.map((entry) => ({
-        title: at(entry.chapterIndex),
-        tag: tagsOf([entry.storyDate], 'default')[0],
-        bullets: entry.events,
-        tags: tagsOf(entry.worldStateChanges, 'warning'),
-      })),
-    },
-    {
-      name: '世界规则',
-      items: state.worldRules.map((entry) => ({
-        title: entry.ruleContent,
-        tag: entry.mustComply ? { text: '必须遵守', tone: 'error' } : { text: '参考规则', tone: 'default' },
-        lines: [`确立：${at(entry.establishedChapter)}`],
-        tags: tagsOf(entry.exceptions, 'default'),
-      })),
-    },
-    {
-      name: '倒计时',
-      items: state.activeClocks.map((entry) => ({
-        title: entry.eventDescription,
-        tag: { text: entry.urgency || entry.status, tone: 'warning' },
-        lines: [`截止：${at(entry.deadlineChapter)}`, `状态：${entry.status}`],
-      })),
-    },
+    listOf('角色状态', state.characterStates, (entry) => ({
+      title: nameOf(entry.characterId),
+      tag: chapterTag(entry.chapterIndex),
+      place: entry.location,
+      lines: [
+        ...line('身体：', entry.physicalState),
+        ...line('心理：', entry.mentalState),
+        ...line('成长阶段：', entry.arcStage),
+        ...line('能力：', entry.powerLevel),
+      ],
+      tags: [
+        ...tagsOf(entry.goals, 'warning', '目标：'),
+        ...tagsOf(entry.inventory, 'default', '物品：'),
+        ...tagsOf(entry.knowledge, 'success', '已知：'),
+      ],
+    })),
+    listOf('伏笔', state.activeForeshadowing, foreshadowing),
+    listOf('人物关系', state.relationships, (entry) => ({
+      title: `${nameOf(entry.participantA)} - ${nameOf(entry.participantB)}`,
+      tag: chapterTag(entry.lastInteractionChapter),
+      lines: [
+        ...line('', entry.currentStatus),
+        ...(entry.disguises ?? []).map(({ name, person }) => `“${name}”就是${person}`),
+      ],
+      tags: [...tagsOf([entry.trajectory], 'success', '走向：'), ...tagsOf(entry.tensionPoints, 'warning')],
+    })),
+    listOf('近期时间线', state.recentTimeline, (entry) => ({
+      title: at(entry.chapterIndex),
+      tag: tagsOf([entry.storyDate], 'default')[0],
+      bullets: entry.events,
+      tags: tagsOf(entry.worldStateChanges, 'warning'),
+    })),
+    listOf('世界规则', state.worldRules, (entry) => ({
+      title: entry.ruleContent,
+      tag: entry.mustComply ? { text: '必须遵守', tone: 'error' } : { text: '参考规则', tone: 'default' },
+      lines: [`确立：${at(entry.establishedChapter)}`],
+      tags: tagsOf(entry.exceptions, 'default'),
+    })),
+    listOf('倒计时', state.activeClocks, (entry) => ({
+      title: entry.eventDescription,
+      tag: { text: entry.urgency || entry.status, tone: 'warning' },
+      lines: [`截止：${at(entry.deadlineChapter)}`, `状态：${entry.status}`],
+    })),
   ]
   return lists.filter(({ items }) => items.length > 0)
 }

@@ -6,6 +6,7 @@ import { choose, useConfirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { inItsWork } from '@renderer/store/other-work'
+import { tellOutdated } from '@renderer/store/outdated'
 import { useProject } from '@renderer/store/use-project'
 import { TASK_STOPPED } from '@shared/ai/task-stopped'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
@@ -87,6 +88,11 @@ export function useStateBackfill(storyState: Readonly<Ref<ProjectStoryState | un
     const left = short > 0 ? `，${short} 个不足 ${MIN_BACKFILL_CHARACTERS} 字，不补录` : ''
     return `共 ${chapters.value.length} 个${words.value.unit}，${written} 个有正文${left}`
   })
+  const outdatedText = computed(() => {
+    const rewritten = storyState.value?.untoldChapters.filter(({ reason }) => reason === 'rewritten') ?? []
+    const ids = rewritten.flatMap(({ place }) => store.chapters[place - 1]?.id ?? [])
+    return tellOutdated(store, 'states', ids)
+  })
   const backfillButtonLabel = computed(() => {
     const progress = backfillProgress.value
     if (progress?.total) return `补录中 ${progress.current}/${progress.total}`
@@ -156,6 +162,7 @@ export function useStateBackfill(storyState: Readonly<Ref<ProjectStoryState | un
     backfillProgress,
     backfillButtonLabel,
     materialText,
+    outdatedText,
     runStateBackfill,
     stopStateBackfill: () => stopBackfill(store.selectedProjectId),
   }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { cardScansOf, takePlotCards } from './card-passes'
+import { cardScansOf, takePlotCards, withoutSharedChapters } from './card-passes'
 import { normalizeCharacter } from './characters'
 import { normalizePlotCardCandidate } from './plot-cards'
 import { createAdaptationRun } from './run'
@@ -65,6 +65,15 @@ it('fills gaps only: every card stays with its text and id, and new ones come wh
   expect(titlesOf(run, run.plotCards[2]?.dependentCards)).toEqual(['上岸'])
   expect(cardScansOf(run, true)).toEqual([])
   expect(titles(takePlotCards(run, ANSWER, true))).toEqual(titles(run))
+})
+
+it('reads a chapter for one stage only, though two lack it', () => {
+  const shared = { ...LAST, plotCards: [], stages: [stages[0]!, { ...stages[1]!, sourceChapterStart: 112 }] }
+  const ranges = withoutSharedChapters(cardScansOf(shared, true)).flatMap((scan) => scan.ranges)
+  expect(ranges).toEqual([
+    { start: 101, end: 112 },
+    { start: 113, end: 124 },
+  ])
 })
 
 it('replaces in a whole pass what nobody has touched, but never by nothing', () => {

@@ -1,7 +1,7 @@
 // Taking the plot cards of a pass into the run, beside those that the author has worked on.
 import { asRecord, groupBy } from '../values'
 import { analyzeAdaptationCardCoverage } from './card-coverage'
-import type { ChapterRange } from './chapter-ranges'
+import { type ChapterRange, missingChapterRanges } from './chapter-ranges'
 import { byChapters, linkProtagonistCardChain, normalizeStageCardSet, plotCardNaturalKey } from './plot-cards'
 import { isRetainedPlotCard, isSideBranch } from './run'
 import type { AdaptationPlotCard, AdaptationRun, AdaptationStage } from './run-types'
@@ -24,6 +24,16 @@ export function cardScansOf(run: AdaptationRun, onlyGaps: boolean): CardScan[] {
     }))
     .filter(({ ranges }) => ranges.length > 0)
     .sort((a, b) => a.stage.index - b.stage.index)
+}
+
+/** Where each scan is paid for by itself, a border chapter that two stages lack is read for the first. */
+export function withoutSharedChapters(scans: readonly CardScan[]): CardScan[] {
+  const read: ChapterRange[] = []
+  return scans.flatMap((scan) => {
+    const ranges = scan.ranges.flatMap(({ start, end }) => missingChapterRanges(start, end, read))
+    read.push(...ranges)
+    return ranges.length > 0 ? { ...scan, ranges } : []
+  })
 }
 
 export const selectedCardIdsOf = (cards: readonly AdaptationPlotCard[]): string[] =>

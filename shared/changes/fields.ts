@@ -193,7 +193,7 @@ const NAMED_BY: FieldsOf<{
 const namingFields = new Map<string | undefined, readonly [string, ...string[]]>(Object.entries(NAMED_BY))
 
 /** They follow from what else was done: no author's work, and nothing to argue about. */
-const FOLLOWING = new Set(['createdAt', 'updatedAt', 'lastEdited', 'sortOrder', 'wordCount', 'isBase'])
+const FOLLOWING = new Set(['createdAt', 'updatedAt', 'lastEdited', 'sortOrder', 'wordCount', 'isBase', 'summarySource'])
 export const isFollowing = (field: string | undefined) => field !== undefined && FOLLOWING.has(field)
 
 function nameOf(field: string | undefined, entry: unknown): unknown {

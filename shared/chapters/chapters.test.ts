@@ -152,10 +152,10 @@ describe('deleting chapters', () => {
     const chapters = [
       aChapter({ id: 'a', outlineItemId: 'o1' }),
       aChapter({ id: 'b', outlineItemId: 'o1' }),
-      aChapter({ id: 'c', title: '第2章：来信' }),
+      aChapter({ id: 'c', outlineItemId: 'o2' }),
       aChapter({ id: 'd', title: '后记' }),
     ]
-    const told = [anOutlineItem({ status: 'done' }), anOutlineItem({ id: 'o2', title: '第2章：来信', status: 'done' })]
+    const told = [anOutlineItem({ status: 'done' }), anOutlineItem({ id: 'o2', status: 'done' })]
     const book = aWorkspace({
       chapters,
       outlineItems: [...told, anOutlineItem({ id: 'o3', title: '终章', status: 'done' })],

@@ -5,7 +5,7 @@ import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { followNumber } from '../text/episode-titles'
-import { findPlannedItem, plannedRange, resolveChapterOutlineItem, tellsNumber } from './outline-summary'
+import { plannedRange, resolveChapterOutlineItem, tellsNumber } from './outline-summary'
 import type { ChapterRecord } from './types'
 
 type Items = readonly OutlineItem[]
@@ -22,7 +22,7 @@ export function findNearestItem(chapter: ChapterRecord | undefined, items: Items
   const position = chapters.findIndex(({ id }) => id === chapter.id)
   const earlier = chapters.slice(0, position).filter(ofVolume(chapter.volumeId))
   for (const each of [chapter, ...earlier.reverse()]) {
-    const item = findPlannedItem(each, items, chapters)
+    const item = resolveChapterOutlineItem(each, items)
     if (item) return item
   }
   return null
@@ -31,7 +31,7 @@ export function findNearestItem(chapter: ChapterRecord | undefined, items: Items
 /** Prompts print six items. They are those of the chapter's volume that stand around it. */
 export function outlineAround(chapter: ChapterRecord | undefined, outlineItems: Items, chapters: Chapters) {
   if (!chapter) return outlineItems.slice(0, 6)
-  const { volumeId } = findPlannedItem(chapter, outlineItems, chapters) ?? chapter
+  const { volumeId } = resolveChapterOutlineItem(chapter, outlineItems) ?? chapter
   const items = outlineItems.filter(ofVolume(volumeId))
   const nearest = findNearestItem(chapter, items, chapters)
   const place = chapters.filter(ofVolume(chapter.volumeId)).findIndex(({ id }) => id === chapter.id)
@@ -54,7 +54,7 @@ function goesOn(item: OutlineItem, own: Chapters): boolean {
 export function findNextItem(volumeId: string, outlineItems: Items, chapters: Chapters): OutlineItem | undefined {
   const items = outlineItems.filter(ofVolume(volumeId))
   const own = chapters.filter(ofVolume(volumeId))
-  const itemsTold = own.map((chapter) => findPlannedItem(chapter, items, chapters))
+  const itemsTold = own.map((chapter) => resolveChapterOutlineItem(chapter, items))
   const [last, told] = [own.at(-1), itemsTold.at(-1)]
   const chaptersOfTold = own.filter((_, at) => itemsTold[at] === told)
   if (told && goesOn(told, chaptersOfTold)) return told
@@ -82,7 +82,7 @@ export function insertByOutline(chapters: Chapters, chapter: ChapterRecord, outl
   const byId = new Map(items.map((item) => [item.id, item]))
   const told = chapters.map((each) =>
     each.volumeId === chapter.volumeId
-      ? (byId.get(each.outlineItemId) ?? findPlannedItem(each, items, chapters))
+      ? (byId.get(each.outlineItemId) ?? resolveChapterOutlineItem(each, items))
       : null,
   )
   const known = new Set(told)

@@ -3,6 +3,8 @@ import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn, writtenText } from '@shared/stand-ins/texts'
 import { readUnitTitle } from '@shared/text/unit-titles'
 import { cachedFor, trimmedText } from '@shared/values'
+import { chaptersOfBook } from './conflict-copy'
+import { isOfText, storedMark } from './source-mark'
 import type { ChapterRecord } from './types'
 
 type ChapterPlace = Pick<ChapterRecord, 'volumeId' | 'outlineItemId' | 'title'>
@@ -19,21 +21,12 @@ export function isPlaceholderSummary(summary: unknown): boolean {
   return isStandIn(text) || SAYS_NOTHING.test(text)
 }
 
-/**
- * The item that the chapter is bound to, else the first one of its volume with its title. An item may have been moved to
- * another volume since its chapter was written.
- */
+/** The item that the chapter tells. Its id alone says so: `linkNewcomers` has found it when one of the two came in. */
 export function resolveChapterOutlineItem<Item extends ItemPlace>(
-  chapter: ChapterPlace | null | undefined,
+  chapter: Pick<ChapterPlace, 'outlineItemId'> | null | undefined,
   outlineItems: readonly Item[],
 ): Item | null {
-  if (!chapter) return null
-  const { volumeId, outlineItemId } = chapter
-  const bound = outlineItems.find(({ id }) => id === outlineItemId)
-  if (bound?.volumeId === volumeId) return bound
-  const title = chapter.title.trim()
-  const namesake = title && outlineItems.find((item) => item.volumeId === volumeId && item.title.trim() === title)
-  return namesake || bound || null
+  return outlineItems.find(({ id }) => id === chapter?.outlineItemId) ?? null
 }
 
 const numberOf = cachedFor(({ title }: Pick<ItemPlace, 'title'>) => unitNumberOf(title))
@@ -49,26 +42,6 @@ export const tellsNumber = (item: Pick<ItemPlace, 'title'>, number: number): boo
   return range ? number >= range.first && number <= range.last : numberOf(item) === number
 }
 
-/**
- * The item that tells of the chapter. One that nothing ties to the outline is known by its number within its volume,
- * unless another chapter has that item for itself.
- */
-export function findPlannedItem<Item extends ItemPlace>(
-  chapter: ChapterPlace | null | undefined,
-  outlineItems: readonly Item[],
-  chapters: readonly ChapterPlace[],
-): Item | null {
-  const tied = resolveChapterOutlineItem(chapter, outlineItems)
-  const number = !tied && chapter && numberOf(chapter)
-  if (!number) return tied
-  const isOfVolume = ({ volumeId }: ChapterPlace | Item) => volumeId === chapter.volumeId
-  const item = outlineItems.find((each) => isOfVolume(each) && tellsNumber(each, number))
-  if (item && plannedRange(item)) return item
-  const isTied = (each: ChapterPlace) =>
-    each.outlineItemId === item?.id || (isOfVolume(each) && each.title.trim() === item?.title.trim())
-  return item && !chapters.some(isTied) ? item : null
-}
-
 function firstWritten(...records: Summarized[]): string {
   const summaries = records.map((record) => trimmedText(record?.summary))
   return summaries.find((summary) => !isPlaceholderSummary(summary)) ?? summaries.find(Boolean) ?? ''
@@ -81,10 +54,10 @@ function firstWritten(...records: Summarized[]): string {
 export function tellsChapterAlone(
   item: Pick<OutlineItem, 'id' | 'title'> | null | undefined,
   chapter: Pick<ChapterRecord, 'id' | 'outlineItemId'>,
-  chapters: readonly Pick<ChapterRecord, 'id' | 'outlineItemId'>[],
+  chapters: readonly Pick<ChapterRecord, 'id' | 'outlineItemId' | 'title'>[],
 ): boolean {
   if (!item || item.id !== chapter.outlineItemId || plannedRange(item)) return false
-  return !chapters.some(({ id, outlineItemId }) => outlineItemId === item.id && id !== chapter.id)
+  return !chaptersOfBook(chapters).some(({ id, outlineItemId }) => outlineItemId === item.id && id !== chapter.id)
 }
 
 export function resolveChapterOutlineSummaryFromItems(
@@ -92,7 +65,7 @@ export function resolveChapterOutlineSummaryFromItems(
   outlineItems: readonly (ItemPlace & Pick<OutlineItem, 'summary'>)[],
   chapters: readonly (ChapterPlace & Pick<ChapterRecord, 'id'>)[],
 ): string {
-  const item = findPlannedItem(chapter, outlineItems, chapters)
+  const item = resolveChapterOutlineItem(chapter, outlineItems)
   // Else each of its chapters would tell what happens in all of them.
   if (item && plannedRange(item)) return firstWritten(chapter)
   return chapter && tellsChapterAlone(item, chapter, chapters)
@@ -103,3 +76,32 @@ export function resolveChapterOutlineSummaryFromItems(
 /** The summary as a prompt may tell it: a model would take an import's note, or the studio's stand-in, for what happens. */
 export const resolveChapterPlot = (...place: Parameters<typeof resolveChapterOutlineSummaryFromItems>): string =>
   writtenText(resolveChapterOutlineSummaryFromItems(...place))
+
+export interface ToldPlot {
+  summary: string
+  /** Of a written chapter that may have left it. */
+  isPlan?: true
+}
+
+/**
+ * What happens in the chapter, for those who write on from it: the summary of its text as it is, else what was planned.
+ * Whoever has not read the text takes a summary of it for one of today.
+ */
+export function resolveToldPlot(
+  chapter: ChapterRecord,
+  outlineItems: Parameters<typeof resolveChapterPlot>[1],
+  chapters: Parameters<typeof resolveChapterPlot>[2],
+  text?: string,
+): ToldPlot {
+  const mark = storedMark(chapter.summarySource)
+  const own = mark && (text === undefined || isOfText(mark, text)) ? writtenText(chapter.summary) : ''
+  if (own) return { summary: own }
+  const summary = resolveChapterPlot(chapter, outlineItems, chapters)
+  return { summary, ...(summary && text && { isPlan: true }) }
+}
+
+/** As later chapters hear it: what was planned may never have come to pass. */
+export function toldSummary({ summary, isPlan }: { summary?: unknown; isPlan?: unknown }): string {
+  const text = trimmedText(summary)
+  return isPlan === true && text ? `（原计划，正文可能已改）${text}` : text
+}

@@ -124,11 +124,14 @@ function overwrite(chapter: ChapterRecord, imported: ChapterRecord): ChapterReco
   const content = getChapterCharacterCount(imported.content) > 0 ? imported.content : chapter.content
   const [before, now] = [chapter.content, content].map((body) => sourceMarkOf(getPlainTextFromEditorContent(body)))
   const isStale = chapter.humanizedContent && before !== now
+  const { summarySource, ...held } = chapter
+  const keepsSummary = isDefaultSummary(imported.summary) || imported.summary === chapter.summary
   return {
-    ...chapter,
+    ...held,
+    ...(keepsSummary && summarySource && { summarySource }),
     outlineItemId: chapter.outlineItemId || imported.outlineItemId,
     title: imported.title.trim() || chapter.title,
-    summary: isDefaultSummary(imported.summary) ? chapter.summary : imported.summary,
+    summary: keepsSummary ? chapter.summary : imported.summary,
     content,
     humanizedContent: imported.humanizedContent || (isStale ? '' : chapter.humanizedContent),
   }

@@ -14,6 +14,8 @@ export interface ChapterRecord {
   outlineItemId: string
   title: string
   summary: string
+  /** The text that the summary tells, where somebody has written it from one. */
+  summarySource?: SourceMark
   /** A `ChapterStatus`; other stored values are kept. */
   status: string
   wordTarget: string

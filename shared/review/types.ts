@@ -84,7 +84,7 @@ export interface ChapterReviewSession extends Timestamps {
   chapterId: string
   /** Of the text that was reviewed. */
   sourceContentHash: SourceMark
-  /** Of the text that the cards were last matched against. */
+  /** Of the text that the verdict holds for: the reviewed one, with the cards that were accepted. */
   lastObservedContentHash: SourceMark
   qualityStatus: QualityStatus
   dimensionScores: DimensionScore[]

@@ -124,11 +124,7 @@ function buildPrompt(input: Input) {
   const { context } = input
   const state = asRecord(context.sceneAssetState)
   const evidence = normalizeCharacterProfileEvidence(context.evidence, MAX_EVIDENCE)
-  const work = lines(
-    field('项目标题', context.projectTitle),
-    field('项目题材', context.projectGenre),
-    listField('世界观关键词', context.worldviewTitles),
-  )
+  const work = lines(field('项目标题', context.projectTitle), field('项目题材', context.projectGenre))
   const worldview = buildCharacterProjectEraContext(context, '场景')
   const place = blocks(
     lines(
@@ -153,7 +149,7 @@ function buildPrompt(input: Input) {
     system: blocks(ROLE, isAutoMode(input) ? AUTO_FORMAT : '', JSON_ONLY),
     user: blocks(
       input.skillsBlock,
-      work,
+      lines(work, listField('世界观关键词', context.worldviewTitles)),
       worldview,
       place,
       optionalBlock('基础状态的视觉描述', textOf(context.sceneBaseVisualDescription)),

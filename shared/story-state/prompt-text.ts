@@ -7,6 +7,7 @@ import type {
   RelationshipState,
   StoryStateContext,
   TimelineEntry,
+  Told,
   WorldRule,
 } from './types'
 
@@ -57,6 +58,9 @@ const characterLine = (ageOf: TellAge) => (state: CharacterState, room: number) 
 
 type NameChapter = (place: number) => string
 
+const rewrittenNote = ({ rewrittenIn }: Told, nameOf: NameChapter) =>
+  rewrittenIn ? `（据改写前的${nameOf(rewrittenIn)}，未必仍然如此）` : ''
+
 const threadLine = (nameOf: NameChapter) => (thread: ForeshadowingState) => {
   const reveal = thread.payoffChapter ? `预定第${thread.payoffChapter}章揭示` : '揭示时间待定'
   const progress = `${nameOf(thread.plantedChapter)}埋设, 已释放${thread.clues.length}条线索, ${reveal}`
@@ -92,15 +96,17 @@ const clockLine = ({ urgency, eventDescription, deadlineChapter }: CountdownCloc
   `[${urgency}] ${eventDescription} (${deadlineChapter ? `截止第${deadlineChapter}章` : '无明确截止'})`
 
 /** Lists are shortened before anybody is left out. */
-function sectionIn({ lists, section: onOrdinaryLine }: Rooms, contextWindow?: number) {
+function sectionIn({ lists, section: onOrdinaryLine }: Rooms, nameOf: NameChapter, contextWindow?: number) {
   const section = roomIn(contextWindow, onOrdinaryLine)
-  return <Entry>(
+  return <Entry extends Told>(
     heading: string,
     entries: readonly Entry[],
     lineOf: (entry: Entry, room: number) => string,
   ): string => {
     if (entries.length === 0) return ''
-    const shorter = lists.map((room) => entries.map((entry) => `- ${lineOf(entry, room)}`))
+    const shorter = lists.map((room) =>
+      entries.map((entry) => `- ${lineOf(entry, room)}${rewrittenNote(entry, nameOf)}`),
+    )
     const fitting = shorter.find((lines) => lines.join('\n').length <= section)
     return [`### ${heading}`, ...(fitting ?? nearestWithin(shorter.at(-1) ?? [], 0, section))].join('\n')
   }
@@ -152,10 +158,10 @@ export function formatStoryStateForPrompt(
   contextWindow?: number,
 ): string {
   const rooms = isForReading ? FOR_READING : FOR_WRITING
-  const section = sectionIn(rooms, contextWindow)
   const threads = state.activeForeshadowing
   const nameOf = (place: number) =>
     state.chapterTitles[place - 1] ? `《${state.chapterTitles[place - 1]}》` : `第${place}章`
+  const section = sectionIn(rooms, nameOf, contextWindow)
   const gap = findGap(state)
   const lastUnread = gap.at(-1) ?? 0
   const ageOf: TellAge = (chapter) => (chapter && chapter < lastUnread ? `（截至${nameOf(chapter)}）` : '')

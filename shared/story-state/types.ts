@@ -67,14 +67,20 @@ export interface UntoldChapter {
   reason: 'unread' | 'rewritten' | 'due'
 }
 
+/** What chapters have told of one thing. */
+export type Told<Record = object> = Record & {
+  /** The place of a chapter whose words still stand there, though it has another text by now. */
+  rewrittenIn?: number
+}
+
 /** Where the story stands after the chapters written so far. */
 export interface StoryStateContext {
-  characterStates: CharacterState[]
-  activeForeshadowing: ForeshadowingState[]
-  relationships: RelationshipState[]
-  recentTimeline: TimelineEntry[]
-  worldRules: WorldRule[]
-  activeClocks: CountdownClock[]
+  characterStates: Told<CharacterState>[]
+  activeForeshadowing: Told<ForeshadowingState>[]
+  relationships: Told<RelationshipState>[]
+  recentTimeline: Told<TimelineEntry>[]
+  worldRules: Told<WorldRule>[]
+  activeClocks: Told<CountdownClock>[]
   untoldChapters: UntoldChapter[]
   /** Who 我 is where the story is told in the first person. */
   narrator?: string

@@ -2,8 +2,9 @@
 
 import { leavingTitle, withoutTitleLine } from '@shared/chapters/heading'
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
-import { findPlannedItem } from '@shared/chapters/outline-summary'
-import type { ChapterContext } from '@shared/chapters/outline-sync'
+import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
+import { type ChapterContext, hasWrittenContent } from '@shared/chapters/outline-sync'
+import { countsThrough, findPairs } from '@shared/chapters/plan-links'
 import {
   type ChapterCollections,
   type ChapterOverwrite,
@@ -11,6 +12,7 @@ import {
   overwriteChaptersFromImport,
 } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { findVolume } from '@shared/outline/find-volume'
 import { inVolumeOrder } from '@shared/outline/items'
 import type { ProjectKind } from '@shared/projects/types'
 import { isStandIn } from '@shared/stand-ins/texts'
@@ -82,12 +84,33 @@ function underNamesOf(imported: readonly { title: string }[], { chapters, outlin
 /** Imported id → held id, where the file is a revision of a novel. */
 type Revision = ReadonlyMap<string, string>
 
+/** What is planned and not yet written takes the text of its name or its number, in a file with volumes that of its own. */
+function findPlannedFor(
+  imported: readonly { id: string; title: string; volumeId: string }[],
+  { chapters, outlineItems, outlineVolumes }: Titles,
+  volumes: ImportedBook['outlineVolumes'],
+  taken: ReadonlySet<string>,
+  context?: ChapterContext,
+): [string, string][] {
+  if (!context) return []
+  const isPlanned = (chapter: ChapterRecord) =>
+    resolveChapterOutlineItem(chapter, outlineItems) && !taken.has(chapter.id) && !hasWrittenContent(chapter, context)
+  const homes = new Map(
+    volumes.map(({ id, title }) => [id, findVolume(outlineVolumes, title, context.projectKind)?.id ?? id]),
+  )
+  const arriving = imported.map(({ id, title, volumeId }) => ({ id, title, volumeId: homes.get(volumeId) ?? '' }))
+  const crosses = volumes.length === 0 && countsThrough(chapters)
+  const planned = chapters.filter(isPlanned).map(({ id, title, volumeId }) => ({ id, title, volumeId }))
+  return [...findPairs(arriving, planned, crosses)].map(([importedId, { id }]) => [importedId, id])
+}
+
 /** Imported id → the chapter that an overwriting import replaces with it. A made-up number matches nothing. */
 export function findReplacedChapters(
   book: Titles,
   { chapters, outlineVolumes }: ImportedBook,
   kind: ProjectKind,
   revision?: Revision,
+  context?: ChapterContext,
 ) {
   const byId = new Map(book.chapters.map((chapter) => [chapter.id, chapter]))
   if (revision) return new Map([...revision].map(([importedId, id]) => [importedId, byId.get(id)]))
@@ -104,7 +127,15 @@ export function findReplacedChapters(
     { entries: titled.filter(({ id }) => !byNumber.has(id)), volumes: outlineVolumes },
     kind,
   )
-  return new Map([...byNumber, ...byTitle].map(([importedId, id]) => [importedId, byId.get(id)]))
+  const known = new Map([...byNumber, ...byTitle])
+  const planned = findPlannedFor(
+    titled.filter(({ id }) => !known.has(id)),
+    book,
+    outlineVolumes,
+    new Set(known.values()),
+    context,
+  )
+  return new Map([...known, ...planned].map(([importedId, id]) => [importedId, byId.get(id)]))
 }
 
 /** The volume in which the book ends so far. */
@@ -124,7 +155,8 @@ const isTextOf = (imported: string, held: ChapterRecord) =>
 
 /** The title that a chapter gets: a file may give it a number alone, or the importer a name of its own. */
 function titleInFile({ title }: ChapterRecord, replaced: ChapterRecord): string {
-  if (cleanEpisodeTitleBody(title) === NAMELESS_EPISODE || title.endsWith(NAMELESS_PRELUDE)) return replaced.title
+  if (cleanEpisodeTitleBody(title) === NAMELESS_EPISODE) return followNumber(replaced.title, replaced.title, title)
+  if (title.endsWith(NAMELESS_PRELUDE)) return replaced.title
   const { name, label } = readUnitTitle(title) ?? {}
   return name === '' && hasOwnName(replaced.title) ? `${label}：${cleanEpisodeTitleBody(replaced.title)}` : title
 }
@@ -192,7 +224,7 @@ function placeChapters<Merged extends ChapterOverwrite>(book: Book, merged: Merg
   const titles = new Map<string, string>()
   const bound = merged.chapters.map((chapter) => {
     const before = former.get(chapter.id)
-    const item = findPlannedItem(before, book.outlineItems, book.chapters)
+    const item = resolveChapterOutlineItem(before, book.outlineItems)
     if (item && item.title === before?.title) titles.set(item.id, chapter.title)
     return item ? { ...chapter, outlineItemId: item.id } : chapter
   })
@@ -218,7 +250,7 @@ export function mergeImportedChapters(
 ): ChapterOverwrite & Volumes & Partial<Pick<Book, 'outlineItems'>> {
   const kind = context.projectKind
   const lastVolumeId = lastWrittenVolumeId(book)
-  const replaced = mode === 'overwrite' ? findReplacedChapters(book, payload, kind, revision) : undefined
+  const replaced = mode === 'overwrite' ? findReplacedChapters(book, payload, kind, revision, context) : undefined
   const matches = new Map<string, string>()
   const revises = mode === 'overwrite' && (kind === 'short-drama' || revision !== undefined)
   // What a revision inserts belongs to the volume of the chapter before it, or of the one behind it where it opens a volume.
@@ -248,7 +280,7 @@ export function mergeImportedChapters(
     const collections = { chapters, chapterVersions: [], chapterParallelDocuments: [] }
     const overwritten = overwriteChaptersFromImport(book, collections, context, matches)
     const merged = placeInVolumes(book, payload, overwritten, kind)
-    if (revision) return placeChapters(book, merged)
+    if (revision && kind === 'novel') return placeChapters(book, merged)
     return revises ? placeEpisodes(book, merged) : merged
   }
 

@@ -138,7 +138,7 @@ describe('after a draft', () => {
     const context = { chapterId: 'c2', chapterIndex: 2, userPrompt: '润色', enabledContextModules: ['plotThreads'] }
     await startStream(aTaskRequest('chapter-assistant', { settings, context }))
     const { prompt } = await waitUntil(() => requests().find(({ prompt }) => prompt.includes('作者的请求：润色')))
-    expect(prompt).toMatch(/^- 《.+》: 捡剑$/m)
+    expect(prompt).toMatch(/^- 《.+》: 捡剑/m)
     expect(prompt).not.toContain('青霜剑')
   })
 

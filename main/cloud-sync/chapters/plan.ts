@@ -12,7 +12,7 @@ import type {
 import type { VolumeTitles } from '@shared/cloud-sync/wire'
 import { extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
 import { groupBy, isSameValue, nowIso, trimmedText } from '@shared/values'
-import { toDeletedEntity } from '../entities/model'
+import { toDeletedEntity, toEntity } from '../entities/model'
 
 export interface PublicationSources {
   projectId: string
@@ -87,6 +87,17 @@ function warnOfTwins(chapters: ReadonlyMap<string, WorkspaceCloudEntity>, isKnow
   return twins.map(([, chapter]) => `团队版已有“${shownTitleOf(chapter)}”，发布后会有同名的两章`)
 }
 
+/**
+ * Which item a chapter tells is outline, and that stays on each machine: the team keeps what it was told first. That a
+ * summary tells its text goes along with an edit, and is none.
+ */
+function asTold(known: WorkspaceCloudEntity, chapter: WorkspaceCloudEntity): WorkspaceCloudEntity {
+  const { outlineItemId, summarySource } = payloadRecord(known) ?? {}
+  const payload = { ...payloadRecord(chapter), outlineItemId }
+  const unmarked = toEntity({ ...chapter, payload: { ...payload, summarySource } })
+  return unmarked.payloadHash === known.payloadHash ? unmarked : toEntity({ ...chapter, payload })
+}
+
 /** Bad data blocks the plan; it never throws. */
 export function buildCanonicalChapterPublicationPlan(sources: PublicationSources): CanonicalChapterPublicationPlan {
   const { projectId, cloudProjectId, projectKind, localChapters, remoteEntities, remoteOrder, volumeTitles } = sources
@@ -102,8 +113,9 @@ export function buildCanonicalChapterPublicationPlan(sources: PublicationSources
   const now = nowIso()
   const entities: WorkspaceCloudEntity[] = []
   const changes: CanonicalChapterPublicationChange[] = []
-  for (const [chapterId, chapter] of planned) {
+  for (const [chapterId, own] of planned) {
     const known = remote.get(chapterId)
+    const chapter = known ? asTold(known, own) : own
     if (known?.payloadHash === chapter.payloadHash) continue
     entities.push({ ...chapter, updatedAt: now })
     changes.push({ chapterId, title: shownTitleOf(chapter), action: known ? 'update' : 'create' })

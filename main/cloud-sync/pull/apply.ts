@@ -1,5 +1,7 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { readStoredChapterBody } from '@main/workspace/chapters'
+import { linkStoredChapters } from '@main/workspace/plan-links'
+import { cellText } from '@main/workspace/rows/codec'
 import { selectRow, statement } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
 import type { WorkspaceCloudEntity, WorkspaceEntityChange } from '@shared/cloud-sync/entities'
@@ -44,6 +46,21 @@ export interface AppliedRecords {
 
 /** The types whose order travels beside the records. */
 const LISTED_TYPES = ['chapter', 'outline_volume', 'plot_thread']
+const PLAN_TYPES = ['chapter', 'outline_item']
+
+const ANY_TIE = `SELECT 1 FROM chapters AS chapter
+  JOIN outline_items AS item ON item.project_id = chapter.project_id AND item.id = chapter.outline_item_id
+  WHERE chapter.project_id = ? LIMIT 1`
+
+const readPlanUnits = (db: SqliteDatabase, projectId: string) =>
+  new Set(
+    statement(
+      db,
+      'SELECT id FROM chapters WHERE project_id = ? UNION SELECT id FROM outline_items WHERE project_id = ?',
+    )
+      .all(projectId, projectId)
+      .map(({ id }) => cellText(id)),
+  )
 
 function writeRecord(db: SqliteDatabase, change: WorkspaceEntityChange): boolean {
   const { op, entityType, projectId } = change
@@ -81,6 +98,9 @@ export function applyWorkspaceEntityPatches(
   const { localProjectId: projectId, cloudProjectId, revision, entities, listOrder, volumeTitles = {} } = incoming
   return inTransaction(db, () => {
     const dirtyBefore = new Set(readDirtySyncRows(db, projectId).map(entityKey))
+    const unitsBefore = entities.some(({ entityType }) => PLAN_TYPES.includes(entityType))
+      ? readPlanUnits(db, projectId)
+      : new Set()
     const written: WorkspaceEntityChange[] = []
     const skipped: WorkspaceCloudEntity[] = []
     const writtenBodies: string[] = []
@@ -108,6 +128,13 @@ export function applyWorkspaceEntityPatches(
     const movedBack = listOrder ? applyListOrderOfCloud(db, projectId, listOrder) : []
     if (written.some(({ entityType }) => LISTED_TYPES.includes(entityType))) numberPlaces(db, projectId)
 
+    const isArriving = ({ op, entityType, entityId }: WorkspaceEntityChange) =>
+      op === 'upsert' && PLAN_TYPES.includes(entityType) && !unitsBefore.has(entityId)
+    const arriving = new Set(written.filter(isArriving).map(({ entityId }) => entityId))
+    // A whole book has been tied where it comes from, and what is free there was cut; but older studios tie hardly any.
+    const isTiedBook = unitsBefore.size === 0 && statement(db, ANY_TIE).get(projectId)
+    const linked = arriving.size > 0 && !isTiedBook ? linkStoredChapters(db, projectId, (id) => arriving.has(id)) : []
+
     const records = written.filter(({ op }) => op === 'upsert')
     const ofOutline = (op: 'upsert' | 'delete', entityType: string) => (entityId: string) => {
       return { op, entityType, entityId, updatedAt: nowIso() }
@@ -116,6 +143,7 @@ export function applyWorkspaceEntityPatches(
       ...volumes.joined.map((change) => ({ ...change, updatedAt: nowIso() })),
       ...carryEpisodesToItems(db, projectId, idsOfChapters(records)).map(ofOutline('upsert', 'outline_item')),
       ...deleteItems().map(ofOutline('delete', 'outline_item')),
+      ...linked.flatMap(({ chapter: { id } }) => (arriving.has(id) ? [] : ofOutline('upsert', 'chapter')(id))),
     ]
     const stored = new Map(
       buildWorkspaceCloudEntities(db, projectId, { records }).map((entity) => [entityKey(entity), entity]),

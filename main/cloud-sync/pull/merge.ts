@@ -22,7 +22,7 @@ import { ownersOf, readTiesOf } from '../entities/rows'
 import { readDurableWorkspaceImageOperations } from '../images/operations'
 import { readAgreedPayload } from '../state/agreed'
 import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
-import { isUnchangedSinceSync, readSyncRow, type SyncRow } from '../state/dirty'
+import { isUnchangedSinceSync, isUneditedSinceSync, readSyncRow, type SyncRow } from '../state/dirty'
 import { readActiveCloudWorkspaceOutboxOperation } from '../state/outbox'
 import { CHAPTER_TEXTS, type ChapterText, findReplacedOwnTexts } from '../state/own-texts'
 import { readSent } from '../state/sent'
@@ -128,7 +128,7 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
 
   /** A deleted chapter takes its documents with it, and the way to its board on the canvas. */
   function wouldTakeWork(chapter: WorkspaceCloudEntity): boolean {
-    if (!isUnchanged(chapter) || workedChapterIds.includes(chapter.entityId)) return true
+    if (!isUneditedSinceSync(db, chapter) || workedChapterIds.includes(chapter.entityId)) return true
     const belongings = readChapterBelongings(db, projectId, chapter.entityId)
     const records = belongings.filter(({ entityType }) => entityType === 'chapter_parallel_document')
     return buildWorkspaceCloudEntities(db, projectId, { records }).some((document) => !isUnchanged(document))
@@ -261,7 +261,8 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
         merge.news.push({ kind: 'returned', payload: entity.payload })
       merge.incoming.push(entity)
     }
-    if (local ? isUnchanged(local, row) : !(wasDeletedHere && row?.dirty)) {
+    const isUntouched = (own: WorkspaceCloudEntity) => (deleted ? isUneditedSinceSync(db, own) : isUnchanged(own, row))
+    if (local ? isUntouched(local) : !(wasDeletedHere && row?.dirty)) {
       if (local && entityType === 'chapter' && ownerType === 'team') {
         const maker = makerOf?.(entity.entityId)
         const by = maker?.name

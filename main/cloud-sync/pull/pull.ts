@@ -1,17 +1,18 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { cellText } from '@main/workspace/rows/codec'
-import { statement } from '@main/workspace/rows/statements'
+import { selectRow, statement } from '@main/workspace/rows/statements'
+import { TABLES } from '@main/workspace/rows/tables'
 import type { WorkspaceStore } from '@main/workspace/store'
 import {
   assertSyncActive,
   requiresExplicitCanonicalChapterSync,
   type WorkspaceCloudProjectBinding,
 } from '@shared/cloud-sync/binding'
-import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
+import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import { readVolumeTitles } from '@shared/cloud-sync/volume-titles'
 import type { CloudListOrder, CloudWorkspaceProjectChanges } from '@shared/cloud-sync/wire'
-import { isSameValue, nowIso } from '@shared/values'
+import { asText, isSameValue, nowIso } from '@shared/values'
 import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'
 import { completeCanonicalChapterBaselineRepair, hasMissingCanonicalChapterSyncBaselines } from '../chapters/baselines'
 import { emitCanonicalChapterSyncStatus } from '../chapters/status'
@@ -27,6 +28,7 @@ import {
   readGlobalIdMaps,
   remoteLocalProjectId,
 } from '../entities/localize'
+import { toEntity } from '../entities/model'
 import { dataFileExists } from '../files/candidates'
 import { createPrivateFileCheck } from '../files/private-files'
 import { dropImagesFromWaitingOperations } from '../images/operations'
@@ -87,6 +89,19 @@ export function findBoundProject(db: SqliteDatabase, cloudProjectId: string): Wo
   return binding
 }
 
+/** A team's plans stay on their machines: a chapter that comes with another one's item goes on telling its own. */
+function withOwnLink(
+  db: SqliteDatabase,
+  chapter: WorkspaceCloudEntity,
+  plan: ReadonlySet<string>,
+): WorkspaceCloudEntity {
+  const payload = payloadRecord(chapter)
+  if (chapter.entityType !== 'chapter' || !payload || plan.has(asText(payload.outlineItemId))) return chapter
+  const { projectId, entityId: id } = chapter
+  const held = cellText(selectRow(db, TABLES.chapters, { project_id: projectId, id })?.outline_item_id)
+  return plan.has(held) ? toEntity({ ...chapter, payload: { ...payload, outlineItemId: held } }) : chapter
+}
+
 /** The records of a cloud project in their local form, each with the hash that it has in the cloud. */
 export function localizeCloudProject(
   db: SqliteDatabase,
@@ -103,9 +118,15 @@ export function localizeCloudProject(
   const idMaps = readGlobalIdMaps(db, localProjectId, entities, isPrivateFile, project.ownerType === 'personal')
   const localization = { localProjectId, remoteProjectId, isPrivateFile, ...idMaps }
   const isLent = createLentCheck(db, localProjectId, idMaps)
+  const plan = new Set([
+    ...entities.flatMap(({ entityType, entityId }) => (entityType === 'outline_item' ? entityId : [])),
+    ...statement(db, 'SELECT id FROM outline_items WHERE project_id = ?')
+      .all(localProjectId)
+      .map(({ id }) => cellText(id)),
+  ])
   return entities.flatMap((entity) => {
     if (isLent(entity)) return []
-    const localized = localizeCloudEntityForProject(entity, localization)
+    const localized = withOwnLink(db, localizeCloudEntityForProject(entity, localization), plan)
     return { ...localized, remotePayloadHash: entity.payloadHash || localized.payloadHash }
   })
 }

@@ -3,11 +3,12 @@ import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
 import { markWorkspaceCloudEntityDirty } from '@main/workspace/sync-marks'
-import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
+import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import { nowIso } from '@shared/values'
 import { buildWorkspaceCloudEntities, filterPublishableWorkspaceEntities } from '../entities/build'
 import { semanticHashOf, toDeletedEntity } from '../entities/model'
+import { readAgreedPayload } from './agreed'
 import { readActiveCloudWorkspaceOutboxOperation } from './outbox'
 
 export const SYNC_ENTITIES = { name: 'cloud_sync_entities', key: ['project_id', 'entity_type', 'entity_id'] }
@@ -62,6 +63,19 @@ export const readDirtySyncRows = (db: SqliteDatabase, projectId: string): SyncRo
 export function isUnchangedSinceSync(row: SyncRow | undefined, semanticHash: string): boolean {
   if (!row || row.deleted || row.semanticHash !== semanticHash) return false
   return !row.dirty || row.payloadHash === ''
+}
+
+/**
+ * Whether somebody has worked on it since. Which item a chapter tells, and that its summary tells its text, is found
+ * without him.
+ */
+export function isUneditedSinceSync(db: SqliteDatabase, entity: WorkspaceCloudEntity): boolean {
+  if (isUnchangedSinceSync(readSyncRow(db, entity.projectId, entity), semanticHashOf(entity))) return true
+  const agreed = entity.entityType === 'chapter' && readAgreedPayload(db, entity, [entity.payload])
+  if (!agreed) return false
+  const { outlineItemId, summarySource } = agreed
+  const written = { ...payloadRecord(entity), outlineItemId, summarySource }
+  return semanticHashOf({ ...entity, payload: written }) === semanticHashOf({ ...entity, payload: agreed })
 }
 
 /** What is to be sent: the cloud's answer to this version cleans the row. */

@@ -7,10 +7,9 @@ import type { UnsharedWork } from '@shared/cloud-sync/unshared-work'
 import { isConflictCopy } from '@shared/text/title-marks'
 import { asText, isSameValue } from '@shared/values'
 import { buildWorkspaceCloudEntities } from '../entities/build'
-import { semanticHashOf } from '../entities/model'
 import { countLoggedTexts } from '../pull/replaced-record'
 import { readAgreedPayload } from './agreed'
-import { isUnchangedSinceSync, readSyncRow } from './dirty'
+import { isUneditedSinceSync } from './dirty'
 
 /**
  * Files go with their records; of the project and the versions only what an author would miss is told; the others come
@@ -58,8 +57,7 @@ function readUnsharedSettings(db: SqliteDatabase, projectId: string): string[] {
 
 /** Marks alone do not tell, since much of a team's work never travels after the first upload. */
 export function readUnsharedWork(db: SqliteDatabase, projectId: string): UnsharedWork {
-  const isUnshared = (entity: WorkspaceCloudEntity) =>
-    !isUnchangedSinceSync(readSyncRow(db, projectId, entity), semanticHashOf(entity))
+  const isUnshared = (entity: WorkspaceCloudEntity) => !isUneditedSinceSync(db, entity)
   const unshared = buildWorkspaceCloudEntities(db, projectId, { types: COUNTED }).filter(isUnshared)
   const chapters = unshared.filter(({ entityType }) => entityType === 'chapter').length
   return {

@@ -21,7 +21,8 @@ import {
 const NO_OVERRIDES = normalizeChapterAssetAssociationOverrides()
 const NO_OVERRIDES_JSON = JSON.stringify(NO_OVERRIDES)
 
-const CHAPTER_FIELDS: Record<keyof ChapterRecord, true> = {
+/** A summary's source is one of the further members: most chapters have none. */
+const CHAPTER_FIELDS: Record<Exclude<keyof ChapterRecord, 'summarySource'>, true> = {
   id: true,
   volumeId: true,
   outlineItemId: true,

@@ -1,9 +1,8 @@
-import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
+import type { SqliteDatabase } from '@main/support/sqlite'
 import { isReadTag } from '@shared/characters/read-tags'
 import { asRecord, parseJson, trimmedList } from '@shared/values'
 import type { Row } from '../rows/codec'
-
-const REPAIR = 'read-tags'
+import { repairOnce } from './repair-once'
 
 /** Suggestions once took such tags from cards, and they count as the author's removals since. No reading brings them back. */
 function forgetRemovals(db: SqliteDatabase): void {
@@ -19,14 +18,4 @@ function forgetRemovals(db: SqliteDatabase): void {
   }
 }
 
-/** What was put right once. From then on, only the author can have made it so. */
-export function ensureReadTags(db: SqliteDatabase): void {
-  db.exec('CREATE TABLE IF NOT EXISTS schema_repairs (name TEXT PRIMARY KEY) STRICT')
-  const isDone = () => db.prepare('SELECT 1 FROM schema_repairs WHERE name = ?').get(REPAIR)
-  if (isDone()) return
-  inTransaction(db, () => {
-    if (isDone()) return
-    forgetRemovals(db)
-    db.prepare('INSERT INTO schema_repairs VALUES (?)').run(REPAIR)
-  })
-}
+export const ensureReadTags = (db: SqliteDatabase): void => repairOnce(db, 'read-tags', forgetRemovals)

@@ -1,9 +1,11 @@
 import { readFileSync } from 'node:fs'
+import { sourceMarkOf } from '@shared/chapters/source-mark'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
-import { aCharacter, aKnowledgeDocument, aPayload, aProject } from '@shared/testing/builders'
+import { aChapter, aCharacter, aKnowledgeDocument, anOutlineItem, aPayload, aProject } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { openSeededWorkspace } from '../testing'
 import { ensureReadTags } from './54-read-tags'
+import { ensurePlanLinks } from './60-plan-links'
 
 const unowned = (id: string, members: Partial<KnowledgeDocument>) =>
   aKnowledgeDocument({ id, projectId: '', sourceType: 'reference-chunk', ...members })
@@ -78,4 +80,35 @@ test('tags that suggestions took away are forgotten as removals once, and what t
   db.exec('DELETE FROM schema_repairs')
   ensureReadTags(db)
   expect(await removed()).toEqual(['隐忍', '别名：小晚'])
+})
+
+test('chapters are tied to the plan once, and one that is cut from it later stays so', async () => {
+  const outlineItems = ['夜渡', '渡口', '来信', '尾声'].map((name, at) =>
+    anOutlineItem({ id: `i${at + 1}`, title: `第${at + 1}章：${name}`, summary: '计划' }),
+  )
+  const chapters = [
+    aChapter({ id: 'told', title: '第1章：夜渡', summary: '她逃走了', content: '<p>她逃走了。</p>' }),
+    aChapter({ id: 'numbered', title: '第2章：旧信', content: '<p>信</p>' }),
+    aChapter({ id: 'named', title: '第3章：来信' }),
+    aChapter({ id: 'blank', title: '第4章' }),
+  ]
+  const { store, stored } = await openSeededWorkspace(aPayload({ chapters, outlineItems }))
+  const db = await store.ensureWorkspaceDb()
+  const ties = async () =>
+    Object.values((await stored()).workspaces)[0]?.chapters.map((chapter) => [
+      chapter.outlineItemId,
+      chapter.summarySource ?? '',
+    ])
+  expect(await ties()).toEqual(Array(4).fill(['', '']))
+  db.exec('DELETE FROM schema_repairs')
+  ensurePlanLinks(db)
+  expect(await ties()).toEqual([
+    ['i1', sourceMarkOf('她逃走了。')],
+    ['i2', ''],
+    ['i3', ''],
+    ['', ''],
+  ])
+  db.exec("UPDATE chapters SET outline_item_id = ''")
+  ensurePlanLinks(db)
+  expect((await ties())?.map(([tie]) => tie)).toEqual(['', '', '', ''])
 })

@@ -59,6 +59,7 @@ import { ensureOwnTextSchema } from './56-own-texts'
 import { ensureStyleRefusalColumn } from './57-style-of-teams'
 import { ensureReadTextsOfStates } from './58-read-texts-of-states'
 import { ensureOwnHumanizedTexts } from './59-own-humanized-texts'
+import { ensurePlanLinks } from './60-plan-links'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -132,6 +133,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureStyleRefusalColumn,
   ensureReadTextsOfStates,
   ensureOwnHumanizedTexts,
+  ensurePlanLinks,
   // Always the last: it watches the columns of the other steps.
   ensureSyncMarks,
 ]

@@ -1,6 +1,7 @@
 import { installFakeBridge } from '@renderer/testing/fake-bridge'
 import { writingStylePresets } from '@shared/ai/writing-styles'
 import { isPlaceholderSummary, resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
+import { sourceMarkOf } from '@shared/chapters/source-mark'
 import { updatedCharacter } from '@shared/characters/editing'
 import { aBoard } from '@shared/fusion/testing'
 import type { FusionWorkspaceState } from '@shared/fusion/types'
@@ -23,6 +24,7 @@ import { FINE_STORYBOARD_CONTINUATION_INTENT_RE, SHORT_DRAMA_HUMANIZE_INTENT_RE 
 import { castAround } from './cast'
 import { buildChapterFirstDraftContext } from './chapter-context'
 import { type ChapterView, pickRelevantInspirationEntries } from './inspiration'
+import { readNeighbourhood } from './neighbourhood'
 import { placeInPlan } from './place'
 import { loadEnabledProjectSkillsContext } from './project-skills'
 import { buildReferenceContext, buildReferenceUsageLabel, buildSelectedReferenceWorksPayload } from './references'
@@ -54,16 +56,30 @@ test('a summary is a placeholder when it says nothing else, and the outline spea
     resolve('named', '章节自己的', 'named'),
     resolve('elsewhere', '章节自己的'),
     resolve('', '暂无'),
-  ]).toEqual(['同名的', '章节自己的', '章节自己的', '章节自己的', '同名的'])
+  ]).toEqual(['同名的', '章节自己的', '章节自己的', '别卷的', '暂无'])
+})
 
-  const planned = [anOutlineItem({ id: 'third', title: '第3章：夜渡', summary: '计划的' })]
-  const chapters = ['', 'third'].map((outlineItemId) =>
-    aChapter({ title: '第三章 新章节', summary: '', outlineItemId }),
+test('later chapters hear what a written one tells, else what was planned for it', async () => {
+  const items = ['夜渡', '渡口', '来信'].map((name, at) =>
+    anOutlineItem({ id: `i${at}`, title: `第${at + 1}章：${name}`, summary: '王虎死了。', conflict: '王虎必须死' }),
   )
-  const told = [chapters.slice(0, 1), chapters].map((all) =>
-    resolveChapterOutlineSummaryFromItems(chapters[0], planned, all),
-  )
-  expect(told).toEqual(['计划的', ''])
+  const told = { summary: '王虎逃走了。', summarySource: sourceMarkOf('他逃了。') }
+  const chapters = items.map(({ id, title }, at) => aChapter({ id: `c${at}`, title, outlineItemId: id, ...told }))
+  const texts = new Map([
+    ['c0', '第1章：夜渡\n他逃了。'],
+    ['c1', '他没有逃。'],
+    ['c2', '他逃了。'],
+  ])
+  const book = aWorkspace({ chapters, outlineItems: items })
+  const around = await readNeighbourhood(book, chapters[2]!, async () => texts)
+  expect(around.relatedChapters).toMatchObject([{ summary: '王虎逃走了。' }, { summary: '王虎死了。', isPlan: true }])
+  // Whoever writes it anew goes by its plan.
+  expect(around.chapter.summary).toBe('王虎死了。')
+  expect(around.outlineItems).toMatchObject([
+    { summary: '王虎逃走了。', conflict: '' },
+    { summary: '王虎死了。' },
+    { summary: '王虎死了。' },
+  ])
 })
 
 test('a draft context carries the named fields only, and of the threads the open ones', () => {

@@ -3,9 +3,16 @@ import { chapterWithin } from '@shared/ai/context-budget'
 import type { ChapterEnding, ChapterSummary, OutlineChapterSplit, RelatedChapter } from '@shared/ai/tasks/writing'
 import { chaptersOfBook, neighboursOf } from '@shared/chapters/conflict-copy'
 import { outlineAround } from '@shared/chapters/outline-place'
-import { findPlannedItem, plannedRange, resolveChapterPlot } from '@shared/chapters/outline-summary'
+import {
+  plannedRange,
+  resolveChapterOutlineItem,
+  resolveChapterPlot,
+  resolveToldPlot,
+  tellsChapterAlone,
+} from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { unitNumberOf } from '@shared/outline/next-number'
+import type { OutlineItem } from '@shared/outline/types'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { roomOnLine } from './rooms'
@@ -50,23 +57,31 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   const related = earlier.slice(-RELATED_CHAPTER_COUNT)
   const distant = earlier.slice(0, -RELATED_CHAPTER_COUNT)
   const [opener] = distant
+  const summarized = distant.slice(-Math.ceil(roomOnLine(SUMMARIZED_CHAPTER_COUNT)))
   const { next } = neighboursOf(chapters, chapter.id)
   const isFollowed = next !== undefined && isNextTo(chapter, next)
 
-  const currentOutlineItem = findPlannedItem(chapter, outlineItems, chapters)
+  const currentOutlineItem = resolveChapterOutlineItem(chapter, outlineItems)
   const volumeItems = outlineItems.filter(({ volumeId }) => volumeId === (currentOutlineItem ?? chapter).volumeId)
   const parts = chapters.filter(
-    (each) => currentOutlineItem && findPlannedItem(each, volumeItems, chapters) === currentOutlineItem,
+    (each) => currentOutlineItem && resolveChapterOutlineItem(each, volumeItems) === currentOutlineItem,
   )
   const partIndex = parts.findIndex(({ id }) => id === chapter.id)
   const previousParts = parts.slice(0, partIndex).slice(-RELATED_CHAPTER_COUNT)
 
-  const texts = await readTexts([...previousParts, ...related, ...(isFollowed ? [next] : [])].map(({ id }) => id))
+  const read = [opener, ...summarized, ...previousParts, ...related, isFollowed ? next : undefined]
+  const texts = await readTexts([...new Set(read.flatMap((each) => each?.id ?? []))])
   const textOf = ({ id }: ChapterRecord) => texts.get(id) ?? ''
   const summarize = (each: ChapterRecord): ChapterSummary => ({
     title: each.title,
-    summary: resolveChapterPlot(each, outlineItems, chapters),
+    ...resolveToldPlot(each, outlineItems, chapters, texts.get(each.id)),
   })
+  /** Of what is written, the plan around the chapter tells what has become of it. */
+  function withOutcome(item: OutlineItem): OutlineItem {
+    const teller = earlier.find((each) => textOf(each) && tellsChapterAlone(item, each, chapters))
+    const { summary = '', isPlan } = teller ? summarize(teller) : {}
+    return summary && !isPlan ? { ...item, conflict: '', summary } : item
+  }
   const preview = (each: ChapterRecord): RelatedChapter => ({
     ...summarize(each),
     preview: chapterWithin(collapseWhitespace(textOf(each)), roomOnLine(PREVIEW_LENGTH)),
@@ -85,13 +100,14 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
 
   return {
     chapterIndex: position + 1,
-    chapter: { ...chapter, ...summarize(chapter) },
+    // Whoever writes it anew goes by the plan, not by the text that it replaces.
+    chapter: { ...chapter, summary: resolveChapterPlot(chapter, outlineItems, chapters) },
     chapterVolume: book.outlineVolumes.find(({ id }) => id === chapter.volumeId),
     currentOutlineItem,
-    outlineItems: outlineAround(chapter, outlineItems, chapters),
+    outlineItems: outlineAround(chapter, outlineItems, chapters).map(withOutcome),
     outlineChapterSplit: split.totalParts > 1 ? split : null,
     relatedChapters: told.map(preview),
-    earlierChapterSummaries: distant.slice(-Math.ceil(roomOnLine(SUMMARIZED_CHAPTER_COUNT))).map(summarize),
+    earlierChapterSummaries: summarized.map(summarize),
     novelOpenerSummary: opener ? summarize(opener) : null,
     // The last ending is the one to go on from; the trail only shows which ways of closing are used up.
     recentEndingsTrail: told

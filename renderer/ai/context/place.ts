@@ -1,7 +1,7 @@
 import type { WorkTexts } from '@shared/ai/nearness'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { findNearestItem } from '@shared/chapters/outline-place'
-import { resolveChapterPlot } from '@shared/chapters/outline-summary'
+import { resolveToldPlot } from '@shared/chapters/outline-summary'
 import type { PlaceInPlan } from '@shared/knowledge/lent-documents'
 import { normalizeVolumeWordTarget } from '@shared/outline/word-targets'
 import type { ProjectRecord } from '@shared/projects/types'
@@ -19,7 +19,7 @@ export function placeInBook(
   const recent = chapters.slice(0, open + 1 || undefined).slice(-RECENT_CHAPTERS)
   const work: WorkTexts = recent
     .toReversed()
-    .map((chapter) => `${chapter.title}\n${resolveChapterPlot(chapter, outlineItems, chapters)}`)
+    .map((chapter) => `${chapter.title}\n${resolveToldPlot(chapter, outlineItems, chapters).summary}`)
   const lastBegun = outlineItems.findLast(({ status }) => status === 'done' || status === 'drafting')
   const currentOutlineItem = findNearestItem(recent.at(-1), outlineItems, chapters) ?? lastBegun
   return { chapter: recent.at(-1), work, currentOutlineItem, volumeId: (recent.at(-1) ?? currentOutlineItem)?.volumeId }

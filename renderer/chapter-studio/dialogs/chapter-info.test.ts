@@ -73,8 +73,8 @@ it('keeps the edits of an episode although its item is copied onto it', async ()
   expect(store.chapters).toMatchObject([{ title: '第1集：夜城', summary: '新写', wordTarget: '1800' }])
 })
 
-it('takes the outline item of a chapter along to another volume, also one that is tied by its title only', async () => {
-  const chapters = [aChapter({ title: '第九章' }), aChapter({ id: 'c2', title: '第十章', outlineItemId: 'o2' })]
+it('takes the outline item of a chapter along to another volume', async () => {
+  const chapters = [bound('c1', ''), aChapter({ id: 'c2', title: '第十章', outlineItemId: 'o2' })]
   const items = [anOutlineItem({ title: '第九章' }), anOutlineItem({ id: 'o2', title: '渡口' })]
   const outlineVolumes = [aVolume(), aVolume({ id: 'v2' })]
   const { store } = await startStore(aPayload({ chapters, outlineVolumes, outlineItems: items }))

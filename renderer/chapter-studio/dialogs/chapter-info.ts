@@ -5,12 +5,14 @@ import {
   resolveChapterOutlineSummaryFromItems,
   tellsChapterAlone,
 } from '@shared/chapters/outline-summary'
+import { sourceMarkOf } from '@shared/chapters/source-mark'
 import { knownChapterStatus } from '@shared/chapters/status'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { OutlineItem } from '@shared/outline/types'
 import { normalizeOutlineWordTarget } from '@shared/outline/word-targets'
 import type { ProjectRecord } from '@shared/projects/types'
 import { isStandIn } from '@shared/stand-ins/texts'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { unitWordsOf } from '@shared/text/unit-words'
 import { carryEditToItem, itemBehindEpisode } from '../episode-item'
 
@@ -81,6 +83,16 @@ function itemThatMovesAlong(store: AppStore, held: ChapterRecord, form: ChapterI
   return isLeftBehind && otherChaptersBoundTo(store, item, held.id) === 0 ? item : undefined
 }
 
+/** What somebody says of a written chapter tells its text, whatever was planned. */
+async function noteSourceOfSummary(store: AppStore, chapterId: string, summary: string): Promise<void> {
+  const projectId = store.selectedProjectId
+  const chapter = store.chapters.find(({ id }) => id === chapterId)
+  const text = getPlainTextFromEditorContent(chapter && (await store.peekChapterBody(chapter, projectId)))
+  const now = store.projectWorkspaces[projectId]?.chapters.find(({ id }) => id === chapterId)
+  if (text && now?.summary === summary)
+    store.updateChapter(chapterId, { summarySource: sourceMarkOf(text) }, { projectId })
+}
+
 export function saveChapterInfo(store: AppStore, chapterId: string, form: ChapterInfoForm): void {
   const held = store.chapters.find(({ id }) => id === chapterId)
   if (!held) return
@@ -94,6 +106,7 @@ export function saveChapterInfo(store: AppStore, chapterId: string, form: Chapte
   const isNewSummary = summary !== readChapterInfo(store, held).summary
   store.updateChapter(chapterId, { ...fields, wordTarget, ...(isNewSummary && { summary }) })
   void store.followTitle(chapterId, held.title)
+  if (isNewSummary && summaryTyped) void noteSourceOfSummary(store, chapterId, summary.trim())
   if (store.currentProject?.projectKind === 'short-drama') carryEditToItem(store, chapterId, moved)
   else if (moved) store.updateOutlineItem(moved.id, { volumeId: fields.volumeId })
   const item = store.outlineItems.find(({ id }) => id === fields.outlineItemId)

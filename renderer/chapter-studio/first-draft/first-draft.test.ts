@@ -199,10 +199,11 @@ test('deep in a long book a draft is told the nearest summaries, but no import n
   const chapters = Array.from({ length: 60 }, (_, index) => ({
     title: `第${index + 1}章`,
     volumeId: index < 50 ? 'v0' : 'v1',
+    outlineItemId: index < 50 ? 'o0' : 'o1',
     summary: ['有纲', '从《旧稿.txt》导入，约 3,000 字。', '待补充章节摘要'][index % 3],
   }))
   const outlineItems = ['第1-50章：出海', '第51-70章：归航'].map((title, at) =>
-    anOutlineItem({ title, summary: '海上三年', volumeId: `v${at}` }),
+    anOutlineItem({ id: `o${at}`, title, summary: '海上三年', volumeId: `v${at}` }),
   )
   const book = await openBook('novel', chapters, [MEMO, done('初稿')], { outlineItems })
   await book.start('c60')

@@ -1,7 +1,7 @@
 import { addInspirationCards, buildInspirationContext } from '@renderer/ai/inspiration-pack'
 import { useAppStore } from '@renderer/store'
 import { outlineAround } from '@shared/chapters/outline-place'
-import { findPlannedItem, resolveChapterPlot } from '@shared/chapters/outline-summary'
+import { resolveChapterOutlineItem, resolveChapterPlot } from '@shared/chapters/outline-summary'
 import { useChapterTask } from './chapter-task'
 
 export function useChapterInspiration() {
@@ -16,7 +16,7 @@ export function useChapterInspiration() {
   const generate = (focus: string) =>
     run(async (subject) => {
       const { project, workspace, chapter, title, text, counter } = subject
-      const current = findPlannedItem(chapter, workspace.outlineItems, workspace.chapters)
+      const current = resolveChapterOutlineItem(chapter, workspace.outlineItems)
       const items = workspace.outlineItems.filter(({ volumeId }) => volumeId === (current ?? chapter).volumeId)
       const { entries, truncated } = await ask(
         subject,

@@ -3,6 +3,7 @@ import { type Question, useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import { doubtAbout } from '@shared/ai/doubtful-text'
 import { tellsChapterAlone } from '@shared/chapters/outline-summary'
+import { sourceMarkOf } from '@shared/chapters/source-mark'
 import { isStandIn } from '@shared/stand-ins/texts'
 import { cutText, errorMessage, isSameValue } from '@shared/values'
 import { type TaskSubject, useChapterTask } from './chapter-task'
@@ -70,14 +71,15 @@ export function useChapterSummary() {
       return { chapter, item: tellsChapterAlone(item, chapter, workspace.chapters) ? item : undefined }
     }
 
-    if (isStandIn(present().chapter.summary)) store.updateChapter(id, { summary }, { projectId })
+    const told = { summary, summarySource: sourceMarkOf(subject.text) }
+    if (isStandIn(present().chapter.summary)) store.updateChapter(id, told, { projectId })
     for (let agreed: string[] = []; ; ) {
       const { chapter, item } = present()
       const texts = [chapter.summary, item?.summary ?? ''].map((text) =>
         isStandIn(text) || text === summary ? '' : text,
       )
       if (!texts.some(Boolean) || isSameValue(texts, agreed)) {
-        store.updateChapter(id, { summary }, { projectId })
+        store.updateChapter(id, told, { projectId })
         if (item) store.updateOutlineItem(item.id, { summary }, { projectId })
         return true
       }

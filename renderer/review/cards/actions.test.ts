@@ -11,11 +11,13 @@ import { createReviewState } from '../state'
 import { keepReview } from '../testing'
 import { createCardActions } from './actions'
 
-it('a card that another window has accepted stays accepted when its new text arrives first', async () => {
-  const episode = { projectId: 'p1', chapterId: 'p1-c1', sourceContentHash: storedMark('') }
-  const card = { id: 'card', kind: 'replace', status: 'pending', sourceText: '旧' } as ShortDramaReviewFinding
-  const review = { ...startSession(episode, { findings: [card] }), updatedAt: '1' }
-  const { kept, members } = keepReview(review)
+const episode = { projectId: 'p1', chapterId: 'p1-c1' }
+
+/** An open review of an earlier text, with one card. */
+async function open(status: ShortDramaReviewFinding['status']) {
+  const card = { id: 'card', kind: 'replace', status, sourceText: '旧' } as ShortDramaReviewFinding
+  const session = startSession({ ...episode, sourceContentHash: storedMark('earlier') }, { findings: [card] })
+  const { kept, members } = keepReview({ ...session, updatedAt: '1' })
   const { store } = await startStore(libraryOf(1), members)
   const state = createReviewState()
   const editor = { getReviewDocumentKey: () => mainDocumentKey('p1-c1'), setReviewFindings: () => [] }
@@ -23,10 +25,25 @@ it('a card that another window has accepted stays accepted when its new text arr
   const sessions = createSessions(state)
   const cards = createCardActions({ store, state, sessions, reports: createReports(state) })
   await sessions.open(episode, () => true)
+  return { kept, state, sessions, cards }
+}
 
-  kept.review = { ...withCard(review, 'card', { status: 'accepted' }), updatedAt: '2' }
+it('a card that another window has accepted stays accepted when its new text arrives first', async () => {
+  const { kept, state, sessions, cards } = await open('pending')
+  kept.review = { ...withCard(kept.review, 'card', { status: 'accepted' }), updatedAt: '2' }
   cards.applyEditorStatusUpdates([{ id: 'card', status: 'stale', staleReason: '正文中已找不到完全一致的原文' }])
   await sessions.read(episode)
   expect(kept.review.findings).toMatchObject([{ status: 'accepted' }])
   expect(state.session.value).toEqual(kept.review)
+})
+
+it.each([
+  ['pending', 'stale', true],
+  ['accepted', 'pending', false],
+] as const)('the verdict on a text whose %s card is %s by now is an old one: %s', async (before, status, isOld) => {
+  const { kept, sessions, cards } = await open(before)
+  cards.applyEditorStatusUpdates([{ id: 'card', status }])
+  await sessions.read(episode)
+  expect(kept.review.findings).toMatchObject([{ status }])
+  expect(kept.review.lastObservedContentHash === 'earlier').toBe(isOld)
 })

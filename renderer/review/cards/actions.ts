@@ -4,7 +4,7 @@ import type { ReviewStatusUpdate } from '@renderer/chapter-studio/editor/review-
 import type { EpisodeKey } from '@renderer/store/chapters/episode-text'
 import { findEpisode, readEpisode } from '@renderer/store/chapters/episode-text'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
-import { sourceMarkOf } from '@shared/chapters/source-mark'
+import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
 import { compileRewording, reviewCardExcerpt } from '@shared/review/quotations'
 import { withCard } from '@shared/review/sessions'
 import type { ChapterReviewSession, ShortDramaReviewFinding } from '@shared/review/types'
@@ -18,6 +18,13 @@ import { CHAPTER_REVIEW_TASK_PREFIX, REVIEW_TASK } from '../state'
 const MAX_INSTRUCTION_LENGTH = 1000
 const NOT_ACCEPTABLE = '该建议当前不能采纳'
 
+/** Of accepted cards: the text has changed by nothing else. */
+const isUndoOrRedo = ({ findings }: ChapterReviewSession, news: readonly ReviewStatusUpdate[]) =>
+  news.every(({ id, status }) => {
+    const before = findings.find((card) => card.id === id)?.status
+    return status === 'accepted' || (status === 'pending' && before === 'accepted')
+  })
+
 export function createCardActions({ store, state, sessions }: ReviewParts, isReadonly = () => false) {
   const { session, expandedFindingId, acceptingFindingIds, rerunningFindingId } = state
   const acceptances = createKeyedSerialQueue()
@@ -26,12 +33,12 @@ export function createCardActions({ store, state, sessions }: ReviewParts, isRea
   const isSelected = ({ projectId, chapterId }: EpisodeKey) =>
     projectId === store.selectedProjectId && chapterId === store.selectedChapterId
 
-  /** The cards have just been matched against the episode's text. */
-  function observed(review: ChapterReviewSession): ChapterReviewSession {
-    const content = findEpisode(store, review)?.content
-    return content
-      ? { ...review, lastObservedContentHash: sourceMarkOf(getPlainTextFromEditorContent(content)) }
-      : review
+  const textOf = (episode: EpisodeKey) => getPlainTextFromEditorContent(findEpisode(store, episode)?.content ?? '')
+
+  /** What was said of the text holds for the text with its cards. Whatever else the author writes, nobody has reviewed. */
+  function carriedOn(review: ChapterReviewSession): ChapterReviewSession {
+    const text = textOf(review)
+    return text ? { ...review, lastObservedContentHash: sourceMarkOf(text) } : review
   }
 
   function editorFor(episode: EpisodeKey, action: string) {
@@ -96,6 +103,7 @@ export function createCardActions({ store, state, sessions }: ReviewParts, isRea
     editorNow(review)
     if (!review.snapshotVersionId) await keepTextBeforeReview(review)
 
+    const isReviewed = isOfText(review.lastObservedContentHash, textOf(review))
     const applied = editorNow(review).applyReviewReplacement(id)
     if (!applied.success) {
       await updateFindingStatus(id, 'stale', applied.error)
@@ -110,7 +118,10 @@ export function createCardActions({ store, state, sessions }: ReviewParts, isRea
     }
     if (expandedFindingId.value === id) expandedFindingId.value = ''
     const accepted = { status: 'accepted' as const, staleReason: undefined }
-    await sessions.change(review, (held) => held && observed(withCard(held, id, accepted)))
+    await sessions.change(review, (held) => {
+      const changed = held && withCard(held, id, accepted)
+      return changed && isReviewed ? carriedOn(changed) : changed
+    })
   }
 
   /** Resolves when the changed text is on disk. Acceptances take turns, so that only the first saves a version. */
@@ -185,7 +196,7 @@ export function createCardActions({ store, state, sessions }: ReviewParts, isRea
         if (!held || !isSelected(review)) throw new Error('单卡重跑已完成，但当前分集已切换；结果没有覆盖原记录')
         if (!held.findings.some((one) => one.id === id)) throw new Error('找不到要合并的审阅卡')
         const { tentative, resolution } = tryWording(held, id, wording)
-        if (resolution?.status === 'resolved') return observed(tentative)
+        if (resolution?.status === 'resolved') return tentative
         throw new Error(resolution?.reason ?? 'AI 新建议无法唯一定位到当前正文，请补充更具体的要求后重试')
       })
       expandedFindingId.value = ''
@@ -211,9 +222,11 @@ export function createCardActions({ store, state, sessions }: ReviewParts, isRea
         return card.status !== status || card.staleReason !== staleReason
       })
       if (!held || news.length === 0) return undefined
-      return observed(
-        news.reduce((all, { id, status, staleReason }) => withCard(all, id, { status, staleReason }), held),
+      const changed = news.reduce(
+        (all, { id, status, staleReason }) => withCard(all, id, { status, staleReason }),
+        held,
       )
+      return isUndoOrRedo(held, news) ? carriedOn(changed) : changed
     })
   }
 

@@ -1,7 +1,7 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { buildStarterChapter } from '@shared/chapters/normalize'
-import { findPlannedItem } from '@shared/chapters/outline-summary'
+import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { buildAssetExtractionRecord } from '@shared/extraction/state'
 import { isCheckedAgainst } from '@shared/storyboard/check-text'
@@ -300,7 +300,7 @@ it.each([
     if (at > 0) store.createChapter()
     const chapter = store.selectedChapter!
     store.updateChapterContent(`<p>正文${at + 1}</p>`)
-    return items.indexOf(findPlannedItem(chapter, items, store.chapters)!)
+    return items.indexOf(resolveChapterOutlineItem(chapter, items)!)
   })
   expect(told).toEqual(expected)
   if (titles !== NAMES)

@@ -46,6 +46,7 @@ function givenChanges({ title, summary, status, volumeId, ...others }: ChapterCh
 function isSameChapter(held: ChapterRecord, next: ChapterRecord): boolean {
   return (
     held.volumeId === next.volumeId &&
+    held.summarySource === next.summarySource &&
     MUTATION_FIELDS.every((name) => held[name] === next[name]) &&
     JSON.stringify(held.assetAssociationOverrides) === JSON.stringify(next.assetAssociationOverrides)
   )
@@ -83,7 +84,9 @@ export function createChapterEditing(core: StoreCore) {
     // The placeholder of a cold chapter, handed back with its other fields, is no new body.
     if (ledger.cold.has(key) && given.content === held.content) delete given.content
     if (isDigest(given.humanizedContent)) delete given.humanizedContent
-    const next = normalizeChapterDraft({ ...held, ...given, id: chapterId }, kind)
+    const { summarySource: _ofFormerSummary, ...untold } = held
+    const isSameSummary = given.summary === undefined || given.summary === held.summary
+    const next = normalizeChapterDraft({ ...(isSameSummary ? held : untold), ...given, id: chapterId }, kind)
     if (isSameChapter(held, next)) return
 
     ledger.invalidateReads(key)
@@ -94,20 +97,21 @@ export function createChapterEditing(core: StoreCore) {
         workspaces.markEdited(projectId)
       }
     }
-    // No mutation carries the volume.
     const moved = next.volumeId !== held.volumeId
-    if (moved || !persistMutation) put()
+    // No mutation carries these.
+    const needsSnapshot = moved || next.summarySource !== held.summarySource
+    if (needsSnapshot || !persistMutation) put()
     else revision.ignoring(put)
     if (persistMutation) queueChanges(projectId, next, given)
-    if (!moved) return
-    workspaces.updateProjectWorkspace(projectId, (workspace) => ({
-      ...workspace,
-      chapters: inVolumeOrder(
-        insertByNumber(removeById(workspace.chapters, chapterId), next),
-        workspace.outlineVolumes,
-      ),
-    }))
-    persistence.schedulePersist('fast')
+    if (moved)
+      workspaces.updateProjectWorkspace(projectId, (workspace) => ({
+        ...workspace,
+        chapters: inVolumeOrder(
+          insertByNumber(removeById(workspace.chapters, chapterId), next),
+          workspace.outlineVolumes,
+        ),
+      }))
+    if (needsSnapshot) persistence.schedulePersist('fast')
   }
 
   /** What the editor reports may arrive after another project was opened. */
@@ -125,15 +129,8 @@ export function createChapterEditing(core: StoreCore) {
     updateChapter(chapterId, { content }, { projectId })
   }
 
-  /** Renames the open chapter. One that was tied to its outline item only by their equal titles stays tied. */
-  function updateChapterTitle(title: string): void {
-    const chapter = workspaces.findChapter(selectedProjectId.value, selectedChapterId.value)
-    if (!chapter) return
-    const namesake = workspaces
-      .getProjectWorkspace(selectedProjectId.value)
-      .outlineItems.find((item) => item.volumeId === chapter.volumeId && item.title.trim() === chapter.title.trim())
-    updateChapter(chapter.id, { title, outlineItemId: chapter.outlineItemId || namesake?.id || '' })
-  }
+  /** Renames the open chapter. */
+  const updateChapterTitle = (title: string): void => updateChapter(selectedChapterId.value, { title })
 
   return { updateChapter, updateChapterContent, updateChapterTitle, projectOfChapter }
 }

@@ -1,7 +1,9 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { createChapterBatchDeletionPlan } from '@shared/chapters/deletion'
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
 import { findNextItem, insertByOutline } from '@shared/chapters/outline-place'
+import { plannedRange } from '@shared/chapters/outline-summary'
 import {
   type ChapterSource,
   createChapterDraftFromOutlineItem,
@@ -59,12 +61,21 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
     return addAndOpen({ volumeId, title })
   }
 
+  function openChapter(chapterId: string): string {
+    selectedChapterId.value = chapterId
+    navigation.focusChapter(chapterId)
+    navigation.showView('chapter-studio')
+    return chapterId
+  }
+
   function createChapterFromOutlineItem(item: ChapterSource): string {
     core.editorFlushes.call()
     const book = workspace()
     const { chapters, outlineVolumes } = book
     const volumeId = resolveVolumeId(outlineVolumes, item.volumeId)
     const context = workspaces.getChapterContext(selectedProjectId.value)
+    const told = chaptersOfBook(chapters).find(({ outlineItemId }) => outlineItemId === item.id)
+    if (told && !plannedRange(item)) return openChapter(told.id)
     const source = nextChapterOf({ ...item, volumeId }, chapters)
     const number = unitNumberOf(source.title)
     const isSameUnit = (chapter: ChapterRecord) =>

@@ -1,5 +1,7 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { type ChapterContext, syncOutlineItemsToChapters, withStarterOfPlan } from '@shared/chapters/outline-sync'
+import { linkNewcomers } from '@shared/chapters/plan-links'
+import { isBlankChapter } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { formatProjectWordCount } from '@shared/projects/display'
 import type { ProjectKind, ProjectRecord } from '@shared/projects/types'
@@ -12,6 +14,10 @@ import { lastOpenChapter } from './open-chapters'
 import type { StoreState } from './state'
 
 export type WorkspaceUpdater = (workspace: ProjectWorkspace) => ProjectWorkspace
+
+/** Typing changes none. */
+const hasSameIds = (held: readonly { id: string }[], next: readonly { id: string }[]) =>
+  held === next || (held.length === next.length && held.every(({ id }, at) => id === next[at]?.id))
 
 export type Workspaces = ReturnType<typeof createWorkspaces>
 
@@ -72,11 +78,29 @@ export function createWorkspaces(state: StoreState, ledger: BodyLedger) {
     return withEpisodesOf(projectId, normalizeProjectWorkspaceData(stored, { projectKind: getProjectKind(projectId) }))
   }
 
+  /** Whatever door a chapter or an item has come through. */
+  function withLinks(projectId: string, held: ProjectWorkspace, next: ProjectWorkspace): ProjectWorkspace {
+    if (hasSameIds(held.chapters, next.chapters) && hasSameIds(held.outlineItems, next.outlineItems)) return next
+    const known = new Set([...held.chapters, ...held.outlineItems].map(({ id }) => id))
+    // What a deletion has freed may be told anew.
+    const [items, chapters] = [next.outlineItems, next.chapters].map((units) => new Set(units.map(({ id }) => id)))
+    for (const { id, outlineItemId } of held.chapters) {
+      if (known.has(outlineItemId) && !items!.has(outlineItemId)) known.delete(id)
+      if (!chapters!.has(id)) known.delete(outlineItemId)
+    }
+    const context = getChapterContext(projectId)
+    return linkNewcomers(
+      next,
+      (id) => !known.has(id),
+      (chapter) => isBlankChapter(chapter, next, context),
+    )
+  }
+
   /** False when the project is not listed, for instance because it was deleted while an answer was on its way. */
   function updateProjectWorkspace(projectId: string, updater: WorkspaceUpdater): boolean {
     if (!findProject(projectId)) return false
     const held = getProjectWorkspace(projectId)
-    const next = updater(held)
+    const next = withLinks(projectId, held, updater(held))
     if (next !== held) projectWorkspaces.value = { ...projectWorkspaces.value, [projectId]: next }
     return true
   }
@@ -128,6 +152,7 @@ export function createWorkspaces(state: StoreState, ledger: BodyLedger) {
     getChapterContext,
     withChaptersOfPlan,
     normalizeWorkspaceForProject,
+    withLinks,
     updateProjectWorkspace,
     replaceChapter,
     syncProjectWordCount,

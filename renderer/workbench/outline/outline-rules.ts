@@ -1,4 +1,4 @@
-import { findPlannedItem, plannedRange } from '@shared/chapters/outline-summary'
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { knownChapterStatus } from '@shared/chapters/status'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { buildOutlineCollection } from '@shared/outline/collection'
@@ -36,23 +36,14 @@ export function isFusionVolume(volume: OutlineVolume, { fusionWorkspace }: Proje
 
 export const awaitsCollection = ({ summary }: OutlineVolume): boolean => isStandIn(summary)
 
-/** Finds the chapter written from an item: the one bound to it, else an unbound one of its title and volume. */
-export function linkChapters(items: readonly OutlineItem[], chapters: readonly ChapterRecord[]) {
-  const itemIds = new Set(items.map(({ id }) => id))
-  const placeOf = ({ volumeId, title }: OutlineItem | ChapterRecord) => `${volumeId}\n${title.trim()}`
+/** The chapter written from an item. One that tells several has been begun with the first of them. */
+export function linkChapters(chapters: readonly ChapterRecord[]) {
   const linked = new Map(
-    chapters
+    chaptersOfBook(chapters)
       .toReversed()
-      .map((chapter) => [itemIds.has(chapter.outlineItemId) ? chapter.outlineItemId : placeOf(chapter), chapter]),
+      .map((chapter) => [chapter.outlineItemId, chapter]),
   )
-  /** An item that tells several has been begun with the first of them. */
-  function firstOf(item: OutlineItem): ChapterRecord | undefined {
-    if (!plannedRange(item)) return undefined
-    return chapters.find(
-      (chapter) => !itemIds.has(chapter.outlineItemId) && findPlannedItem(chapter, [item], []) === item,
-    )
-  }
-  return (item: OutlineItem) => linked.get(item.id) ?? linked.get(placeOf(item)) ?? firstOf(item)
+  return (item: OutlineItem) => linked.get(item.id)
 }
 
 export function linkedChapterLabel(chapter: ChapterRecord | undefined, { unit }: UnitWords): string {

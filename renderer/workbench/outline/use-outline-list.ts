@@ -28,14 +28,14 @@ export function useOutlineList(list: Readonly<Ref<HTMLElement | null>>) {
   const dropTargetId = ref('')
 
   const sections = computed(() => {
-    const chapterOf = linkChapters(store.outlineItems, store.chapters)
+    const chapterOf = linkChapters(store.chapters)
     let number = 0
     return store.outlineVolumes.map((volume) => {
       const items = itemsOfVolume(store.outlineItems, volume.id)
       const rows = items.map((item) => ({
         item,
         number: ++number,
-        hasChapter: chapterOf(item) !== undefined,
+        chapterTitle: chapterOf(item)?.title ?? '',
         chapterLabel: linkedChapterLabel(chapterOf(item), words.value),
       }))
       return { volume, items, rows }

@@ -1,3 +1,4 @@
+import type { ToldPlot } from '@shared/chapters/outline-summary'
 import type { AuditIssue, AuditTaskResult } from '../audit'
 import type { WorkflowDocumentTexts } from '../workflow-document-texts'
 import type {
@@ -9,9 +10,8 @@ import type {
 } from '../writing-results'
 import type { CastContext, ChapterFields, ProjectContext, StoryContext, Task, VolumeFields } from './common'
 
-export interface ChapterSummary {
+export interface ChapterSummary extends ToldPlot {
   title: string
-  summary: string
 }
 
 export interface RelatedChapter extends ChapterSummary {

@@ -160,13 +160,19 @@ it('leaves out of a gap-fill what the project has', () => {
   expect(answer(NOBODY).rosterCharacters).toMatchObject([{ name: '周叔' }])
 })
 
-it('goes on when the text is as it was, also after a pause in between', () => {
+it('goes on when what it reads is as it was, also after a pause in between', () => {
   const { engine, key } = startRun('props')
+  const rewritten = CHAPTERS.map((chapter) => ({ ...chapter, text: chapter.text.replace('罗盘', '短剑') }))
+  const inserted = [{ id: 'new', title: '第1章', text: '新写的一章。' }, ...CHAPTERS].map((chapter, at) => ({
+    ...chapter,
+    title: `第${at + 1}章`,
+  }))
   engine.next(...key)
   expect(engine.pause(...key, '断网').units).toMatchObject([{ status: 'failed', error: '断网' }])
-  expect(() => engine.resume(...key, CHAPTERS.toReversed())).toThrow(ASSET_EXTRACTION_SOURCE_CHANGED_ERROR)
+  for (const changed of [CHAPTERS.toReversed(), CHAPTERS.slice(1), rewritten])
+    expect(() => engine.resume(...key, changed)).toThrow(ASSET_EXTRACTION_SOURCE_CHANGED_ERROR)
   engine.pause(...key)
-  expect(engine.resume(...key, CHAPTERS)).toMatchObject({ status: 'running', blocked: undefined, failed: 0 })
+  expect(engine.resume(...key, inserted)).toMatchObject({ status: 'running', blocked: undefined, failed: 0 })
 })
 
 it('finishes the scene description of a run from an earlier version', () => {

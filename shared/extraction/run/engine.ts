@@ -1,3 +1,4 @@
+import { sourceMarkOf } from '@shared/chapters/source-mark'
 import { sha256Hex } from '@shared/text/sha256'
 import { isOneOf, isRecord, nowIso } from '@shared/values'
 import { type AssetExtractionType, assetExtractionTypes } from '../types'
@@ -24,8 +25,14 @@ export const ASSET_EXTRACTION_SOURCE_CHANGED_ERROR = '正文版本或章节顺�
 
 const MAX_NAMED_CHUNKS = 3
 
-export function sourceHash(chapters: readonly ExtractionChapter[]): string {
-  return sha256Hex(JSON.stringify(chapters.map(({ id, title, text }) => ({ id, title, text }))))
+/** Of those among the chapters that a run reads, whatever numbers they have. Any others wait for the next run. */
+function sourceHash(
+  chapters: readonly ExtractionChapter[],
+  run: Pick<AssetExtractionInput, 'chapters' | 'chapterIds'>,
+): string {
+  const read = new Set(run.chapterIds ?? run.chapters.map(({ id }) => id))
+  const source = chapters.flatMap(({ id, text }) => (read.has(id) ? [[id, sourceMarkOf(text)]] : []))
+  return sha256Hex(JSON.stringify(source))
 }
 
 function checkChapters(chapters: readonly ExtractionChapter[]): void {
@@ -94,7 +101,7 @@ export class AssetExtractionEngine {
       ...input,
       id: crypto.randomUUID(),
       startedAt: nowIso(),
-      sourceHash: sourceHash(input.chapters),
+      sourceHash: sourceHash(input.chapters, input),
       chunks,
       visuals: [],
       status: 'running',
@@ -116,13 +123,11 @@ export class AssetExtractionEngine {
     if (run.blocked && run.error !== ASSET_EXTRACTION_SOURCE_CHANGED_ERROR && !skips)
       throw new Error(run.error || CHUNK_TOO_DENSE)
     checkChapters(chapters)
-    const hash = sourceHash(chapters)
-    if (hash !== run.sourceHash && hash !== sourceHash(run.chapters)) {
+    if (sourceHash(chapters, run) !== sourceHash(run.chapters, run)) {
       const error = ASSET_EXTRACTION_SOURCE_CHANGED_ERROR
       this.#save(run, { blocked: true, error, description: '正文版本已变化，需新建全文或增量提取' })
       throw new Error(error)
     }
-    if (hash !== run.sourceHash) this.#save(run, { sourceHash: hash })
     if (run.assetType === 'scenes' && run.autoDescriptionMode) {
       if (visualAtStep(run, run.failedStep)) run.error = run.failedStep = undefined
       if (visualAtStep(run, run.activeStep)) run.activeStep = undefined

@@ -3,6 +3,7 @@
 import { notesWithin } from '@shared/ai/context-budget'
 import { block, blocks, bullets, field, lines, optionalBlock, optionalField, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
+import { toldSummary } from '@shared/chapters/outline-summary'
 import { stateHint, TALK_HINT } from '@shared/knowledge/binding'
 import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
 import { asRecord, finiteNumber, groupBy, isRecord, recordList, scalarTextList } from '@shared/values'
@@ -41,6 +42,12 @@ export function formatOpenPlotThreads(threads: unknown): string {
   const open = recordList(threads).filter(({ status }) => (status ?? 'open') === 'open')
   return lines(...open.map(({ title, description }) => field(textOf(title), description)))
 }
+
+/** An author changes his plot, and these go on telling the former one. */
+export const agedPlanRule = ({ workflowDocuments, plotThreads, chapterVolumeSummary }: AiTaskContext) =>
+  recordList(workflowDocuments).length + recordList(plotThreads).length > 0 || textOf(chapterVolumeSummary)
+    ? '流程文档、剧情线索和分卷（分集组）摘要可能还是旧的打算：与现在的大纲或已经写成的正文不一致时，以大纲和正文为准。'
+    : ''
 
 interface DocumentLayout {
   /** What they have in all: a long one takes the room of those that are short, or not written. */
@@ -116,11 +123,11 @@ export function formatOutlineChapterSplit(split: unknown, unit = '段'): string 
   if (!isRecord(split)) return ''
   const total = Math.max(1, finiteNumber(split.totalParts) ?? 1)
   const header = `当前是同一大纲下的第 ${finiteNumber(split.currentPart) ?? 1} / ${total} ${unit}。`
-  const earlier = recordList(split.previousParts).map(({ title, summary, preview }, index) =>
+  const earlier = recordList(split.previousParts).map((part, index) =>
     lines(
-      field(`同纲前置${unit}${index + 1}`, title),
-      field('摘要', summary, '暂无摘要'),
-      field('正文预览', preview, '暂无'),
+      field(`同纲前置${unit}${index + 1}`, part.title),
+      field('摘要', toldSummary(part), '暂无摘要'),
+      field('正文预览', part.preview, '暂无'),
     ),
   )
   if (earlier.length === 0) return lines(header, `前面还没有同纲${unit}；本${unit}从该大纲节点的起点展开。`)
@@ -186,8 +193,12 @@ export const passagesBlock = (context: AiTaskContext): string =>
 export function formatRelatedChapters(chapters: unknown, unit = '内容'): string {
   return recordList(chapters)
     .slice(0, 4)
-    .map(({ title, summary, preview }, index) =>
-      lines(field(`关联${unit}${index + 1}`, title), field('摘要', summary), field('正文预览', preview)),
+    .map((chapter, index) =>
+      lines(
+        field(`关联${unit}${index + 1}`, chapter.title),
+        field('摘要', toldSummary(chapter)),
+        field('正文预览', chapter.preview),
+      ),
     )
     .join('\n\n')
 }
@@ -195,7 +206,7 @@ export function formatRelatedChapters(chapters: unknown, unit = '内容'): strin
 /** By their titles alone: with a prologue in front, the first of the list is not 第1章. */
 export function formatEarlierChapterSummaries(chapters: unknown): string {
   return recordList(chapters)
-    .map(({ title, summary }) => lines(field('标题', title), field('  摘要', summary, '暂无摘要')))
+    .map((chapter) => lines(field('标题', chapter.title), field('  摘要', toldSummary(chapter), '暂无摘要')))
     .join('\n\n')
 }
 

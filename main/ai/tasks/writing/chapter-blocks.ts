@@ -2,6 +2,7 @@
 
 import { block, blocks, field, lines, optionalBlock, optionalField, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
+import { toldSummary } from '@shared/chapters/outline-summary'
 import { asRecord, isRecord, recordList, scalarTextList } from '@shared/values'
 import {
   formatCharacterRelationships,
@@ -10,6 +11,7 @@ import {
   formatOrganizations,
 } from '../prompt/cast'
 import {
+  agedPlanRule,
   formatAdaptation,
   formatEarlierChapterSummaries,
   formatInspirationEntries,
@@ -67,6 +69,7 @@ export function projectLines(context: AiTaskContext, volume: string): string {
 export function settingBlocks(context: AiTaskContext): string {
   const { organizations, organizationMemberships, characters } = context
   return blocks(
+    agedPlanRule(context),
     workflowDocumentBlocks('项目流程文档（其中尚未写到的情节只作方向）', context.workflowDocuments),
     optionalBlock('相关世界观', formatWorldviewEntries(context.worldviewEntries)),
     optionalBlock('相关组织', formatOrganizations(organizations)),
@@ -97,7 +100,7 @@ function untoldOutlineItems({ outlineItems, relatedChapters, nextEpisodeBoundary
 export function storySoFarBlocks(context: AiTaskContext, unit: '章节' | '分集'): string {
   const opener = asRecord(context.novelOpenerSummary)
   return blocks(
-    textOf(opener.summary) && field(`开篇《${textOf(opener.title)}》摘要`, opener.summary),
+    textOf(opener.summary) && field(`开篇《${textOf(opener.title)}》摘要`, toldSummary(opener)),
     optionalBlock(`更早的${unit}概览`, formatEarlierChapterSummaries(context.earlierChapterSummaries)),
     optionalBlock(`相邻${unit}参考`, formatRelatedChapters(context.relatedChapters, unit)),
     optionalBlock(

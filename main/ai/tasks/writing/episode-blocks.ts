@@ -1,6 +1,7 @@
 // An episode's neighbours and its style reference, as the writing contract shows them.
 
 import { block, bullets, lines, optionalBlock, optionalField, textOf } from '@shared/ai/prompt-layout'
+import { toldSummary } from '@shared/chapters/outline-summary'
 import { stripShortDramaNextEpisodePreview } from '@shared/short-drama/hook-labels'
 import { asRecord } from '@shared/values'
 import { formatMissingChapters } from '../prompt/story'
@@ -9,9 +10,11 @@ const STYLE_HEADING = '【风格指纹：软约束】'
 const KNOB_WORD = /台词|对白|句|节奏|密度|OS|VO|动作|镜头|粗粝|口语|禁|避免|标点|停顿|状态|情绪|声线/
 
 export function formatEpisodeHandoff(handoff: unknown): string {
-  const { title, summary, endingText, missing } = asRecord(handoff)
+  const previous = asRecord(handoff)
+  const { title, endingText, missing } = previous
+  const summary = toldSummary(previous)
   const ending = stripShortDramaNextEpisodePreview(textOf(endingText)).trim()
-  if (!ending && !textOf(summary)) return ''
+  if (!ending && !summary) return ''
   return lines(
     '== 上一集实际正文参考（低于当前集纲） ==',
     optionalField('上一集', title),

@@ -1,5 +1,5 @@
 import { analyzeAdaptationCardCoverage } from '@shared/adaptation/card-coverage'
-import { type CardScan, cardScansOf, takeStageCards } from '@shared/adaptation/card-passes'
+import { type CardScan, cardScansOf, takeStageCards, withoutSharedChapters } from '@shared/adaptation/card-passes'
 import { hashAdaptationSource } from '@shared/adaptation/chapter-index'
 import { ADAPTATION_CHUNK_CONCURRENCY } from '@shared/adaptation/chunk-results'
 import type { AdaptationRun } from '@shared/adaptation/run-types'
@@ -43,7 +43,7 @@ async function readAnswers({ session }: LocalStep): Promise<Map<string, UnknownR
 
 export async function passOverStages(step: LocalStep, run: AdaptationRun, onlyGaps: boolean): Promise<void> {
   const { session, signal, call } = step
-  const scans = cardScansOf(run, onlyGaps)
+  const scans = onlyGaps ? withoutSharedChapters(cardScansOf(run, true)) : cardScansOf(run, false)
   const passKind = onlyGaps ? 'gap-pass' : 'stage-pass'
   const answers = await readAnswers(step)
   const failures: string[] = []

@@ -1,0 +1,67 @@
+import { editChapter } from '@main/workspace/testing'
+import { aChapter, anOutlineItem, aPayload, aProject } from '@shared/testing/builders'
+import { expect, it } from 'vitest'
+import { edit, type Machine, openOnTwoMachines, retrySync } from './testing'
+
+async function publish({ channels }: Machine) {
+  const request = { projectId: 'p1' }
+  const plan = await channels.invoke('previewCanonicalChapterPublication', request)
+  const expectedPlanHash = plan.success ? plan.result.planHash : ''
+  return channels.invoke('publishCanonicalChapters', { ...request, expectedPlanHash })
+}
+const itemOf = async (machine: Machine, chapterId: string) =>
+  (await machine.stored()).workspaces.p1!.chapters.find(({ id }) => id === chapterId)?.outlineItemId
+
+it('a teammate who plans anew takes no chapter from another one’s plan', async () => {
+  const ids = ['1', '2']
+  const outlineItems = ids.map((id) => anOutlineItem({ id: `i${id}`, title: `第${id}章：计划` }))
+  const chapters = ids.map((id) =>
+    aChapter({ id, outlineItemId: `i${id}`, title: `正文${id}`, content: `<p>${id}</p>` }),
+  )
+  const projects = [aProject({ projectKind: 'novel' })]
+  const { a, b } = await openOnTwoMachines('team', aPayload({ chapters, outlineItems }, { projects }))
+  await edit(a, (page) => {
+    page.workspaces.p1!.outlineItems[1] = anOutlineItem({ id: 'new', title: '第2章：新计划' })
+    editChapter(page, '2', { outlineItemId: 'new', content: '<p>二，改过</p>' })
+  })
+  await publish(a)
+  await retrySync(b)
+  expect([await itemOf(a, '2'), await itemOf(b, '2')]).toEqual(['new', 'i2'])
+
+  await edit(b, (page) => editChapter(page, '1', { outlineItemId: 'i2' }))
+  const plan = await b.channels.invoke('previewCanonicalChapterPublication', { projectId: 'p1' })
+  expect(plan).toMatchObject({ success: true, result: { changes: [] } })
+  await edit(b, (page) => editChapter(page, '2', { content: '<p>二，又改过</p>' }))
+  await publish(b)
+  await retrySync(a)
+  expect([await itemOf(a, '2'), await itemOf(b, '2')]).toEqual(['new', 'i2'])
+})
+
+it('a chapter that was only tied here goes with the teammate’s deletion, without a question', async () => {
+  const ids = ['1', '2', '3']
+  const outlineItems = ids.map((id) => anOutlineItem({ id: `i${id}`, title: `第${id}章：计划` }))
+  const chapters = ids.map((id) => aChapter({ id, title: `第${id}章：正文`, content: `<p>${id}</p>` }))
+  const projects = [aProject({ projectKind: 'novel' })]
+  const { a, b } = await openOnTwoMachines('team', aPayload({ chapters, outlineItems }, { projects }))
+  // As the repair of the database does.
+  for (const { db } of [a, b])
+    db.prepare("UPDATE chapters SET outline_item_id = 'i' || id WHERE project_id = 'p1'").run()
+  await edit(a, (page) => void page.workspaces.p1!.chapters.splice(1, 1))
+  await publish(a)
+  expect(await retrySync(b)).toMatchObject({ state: { conflictCount: 0 } })
+  const unshared = await b.channels.invoke('readUnsharedWork', { projectId: 'p1' })
+  expect(unshared).toMatchObject({ result: { chapters: 0 } })
+})
+
+it('a chapter that a teammate adds finds its item in the plan that lies here', async () => {
+  const outlineItems = ['1', '2'].map((id) => anOutlineItem({ id: `i${id}`, title: `第${id}章：计划` }))
+  const chapters = [aChapter({ id: '1', outlineItemId: 'i1', title: '第1章：正文', content: '<p>1</p>' })]
+  const projects = [aProject({ projectKind: 'novel' })]
+  const { a, b } = await openOnTwoMachines('team', aPayload({ chapters, outlineItems }, { projects }))
+  const added = aChapter({ id: '2', outlineItemId: 'elsewhere', title: '第2章：正文', content: '<p>2</p>' })
+  await edit(a, (page) => void page.workspaces.p1!.chapters.push(added))
+  await publish(a)
+  await retrySync(b)
+  expect(await itemOf(b, '2')).toBe('i2')
+  expect(await b.channels.invoke('readUnsharedWork', { projectId: 'p1' })).toMatchObject({ result: { chapters: 0 } })
+})

@@ -1,0 +1,54 @@
+import type { SqliteDatabase } from '@main/support/sqlite'
+import type { ChapterContext } from '@shared/chapters/outline-sync'
+import { linkNewcomers } from '@shared/chapters/plan-links'
+import { isBlankChapter } from '@shared/chapters/reimport'
+import type { ChapterRecord } from '@shared/chapters/types'
+import type { OutlineItem } from '@shared/outline/types'
+import { normalizeProjectKind } from '@shared/projects/options'
+import { chapterCodec } from './rows/chapters'
+import type { Row } from './rows/codec'
+import { outlineItemCodec, outlineVolumeCodec } from './rows/outline'
+import { statement } from './rows/statements'
+
+export interface LinkedChapter {
+  chapter: ChapterRecord
+  item: OutlineItem
+  isWritten: boolean
+}
+
+/**
+ * Ties stored chapters and items as a page does, where no page may be open. Nothing but the tie is written, and a blank
+ * chapter is left to whoever begins it.
+ */
+export function linkStoredChapters(
+  db: SqliteDatabase,
+  projectId: string,
+  isNew?: (id: string) => boolean,
+): LinkedChapter[] {
+  const rowsOf = (sql: string): Row[] => statement(db, `${sql} WHERE project_id = ? ORDER BY sort_order`).all(projectId)
+  const outlineItems = rowsOf('SELECT * FROM outline_items').map(outlineItemCodec.fromRow)
+  if (outlineItems.length === 0) return []
+  const rows = rowsOf(`SELECT id, volume_id, outline_item_id, title, summary, word_count,
+    humanized_content <> '' AS is_humanized FROM chapters`)
+  const project = statement(db, 'SELECT project_kind FROM projects WHERE id = ?').get(projectId)
+  const lengths = new Map(rows.map((row) => [row.id, Number(row.word_count) + Number(row.is_humanized)]))
+  const context: ChapterContext = {
+    projectKind: normalizeProjectKind(project?.project_kind),
+    storedCharacterCount: (id) => lengths.get(id) ?? 0,
+  }
+  const held = {
+    chapterVersions: [],
+    chapterParallelDocuments: [],
+    outlineItems,
+    outlineVolumes: rowsOf('SELECT * FROM outline_volumes').map(outlineVolumeCodec.fromRow),
+    chapters: rows.map(chapterCodec.fromRow),
+  }
+  const chapters = held.chapters.filter((chapter) => !isBlankChapter(chapter, held, context))
+  const linked = linkNewcomers({ ...held, chapters }, isNew).chapters.filter((chapter, at) => chapter !== chapters[at])
+  const write = statement(db, 'UPDATE chapters SET outline_item_id = ? WHERE project_id = ? AND id = ?')
+  return linked.flatMap((chapter) => {
+    write.run(chapter.outlineItemId, projectId, chapter.id)
+    const item = outlineItems.find(({ id }) => id === chapter.outlineItemId)
+    return item ? { chapter, item, isWritten: Number(lengths.get(chapter.id)) > 0 } : []
+  })
+}

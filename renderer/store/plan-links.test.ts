@@ -1,0 +1,163 @@
+import { startStore } from '@renderer/testing/store-fixture'
+import { buildBatchRequest } from '@renderer/workbench/outline/outline-requests'
+import type { ProjectKind } from '@shared/projects/types'
+import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
+import { serializePlainTextToHtml } from '@shared/text/editor-html'
+import { buildChapterTextImportPayload, buildOutlineTextImportPayload } from '@shared/transfer/payloads'
+import { parseOutlineUnits, parseTextUnits } from '@shared/transfer/units'
+import { expect, test } from 'vitest'
+
+type Store = Awaited<ReturnType<typeof startStore>>['store']
+const request = (projectKind: ProjectKind) => ({ projectKind, projectTitle: '' })
+const importText = (store: Store, text: string, kind: ProjectKind = 'novel') =>
+  store.importModuleData(
+    'chapters',
+    buildChapterTextImportPayload(request(kind), '正文.txt', parseTextUnits(text, kind)),
+    'overwrite',
+  )
+const importPlan = (store: Store, text: string) =>
+  store.importModuleData(
+    'outline',
+    buildOutlineTextImportPayload(request('novel'), '大纲.txt', parseOutlineUnits(text, 'novel')),
+    'overwrite',
+  )
+const units = (names: readonly string[]) =>
+  names.map((name, at) => `第${at + 1}章：${name}\n${name}那天的事他记得很清楚。`).join('\n\n')
+const VOLUMES = [aVolume({ id: 'v1', title: '第一卷：潮' }), aVolume({ id: 'v2', title: '第二卷：盐' })]
+const written = (names: readonly string[], volumeOf = (_: number) => 'v1') =>
+  names.map((name, at) =>
+    aChapter({ id: `c${at + 1}`, volumeId: volumeOf(at), title: `第${at + 1}章：${name}`, content: `<p>${name}</p>` }),
+  )
+/** Which node each chapter is tied to. */
+const told = ({ chapters, outlineItems }: Store) =>
+  chapters.map(({ title, outlineItemId }) => [title, outlineItems.find(({ id }) => id === outlineItemId)?.title ?? ''])
+const plots = (store: Store) => told(store).map(([, plot]) => plot)
+
+test('a node is dropped from the plan, the others are numbered anew', async () => {
+  const { store } = await startStore(aPayload({ chapters: written(['归航', '雾港', '账本']) }))
+  await importPlan(store, units(['回乡', '夜航', '缺页', '来信']))
+  const [, dropped, third, fourth] = store.outlineItems
+  await store.deleteOutlineItem(dropped!.id)
+  store.updateOutlineItem(third!.id, { title: '第2章：缺页' })
+  store.updateOutlineItem(fourth!.id, { title: '第3章：来信' })
+  expect(told(store)).toEqual([
+    ['第1章：归航', '第1章：回乡'],
+    ['第2章：雾港', ''],
+    ['第3章：账本', '第2章：缺页'],
+  ])
+})
+
+test('a node gets a better name', async () => {
+  const { store } = await startStore(aPayload({ chapters: written(['归航', '雾港']) }))
+  await importPlan(store, units(['归航', '雾港']))
+  const [, second] = store.outlineItems
+  store.updateOutlineItem(second!.id, { title: '第2章：雾锁旧港' })
+  expect(told(store)[1]).toEqual(['第2章：雾港', '第2章：雾锁旧港'])
+})
+
+test('AI 补全分卷 is told each chapter once', async () => {
+  const { store } = await startStore(aPayload({ chapters: written(['归航', '雾港']) }))
+  await importPlan(store, units(['回乡', '夜航', '缺页']))
+  const { context } = await buildBatchRequest(store, store.outlineVolumes[0]!)
+  expect(context.currentVolumeOutlineItems).toHaveLength(3)
+})
+
+const PLAN = ['空船', '秤匠', '旧信', '对峙', '渡口']
+const OWN = ['轻了二两', '秤匠', '父亲的信', '对峙', '火', '尾巴']
+
+test('a manuscript over a book that an opening has planned', async () => {
+  const outlineItems = PLAN.map((name, at) => anOutlineItem({ id: `i${at}`, title: `第${at + 1}章：${name}` }))
+  const chapters = outlineItems.map(({ id, title }) =>
+    aChapter({ id: `c${id}`, title, outlineItemId: id, content: '' }),
+  )
+  const { store } = await startStore(aPayload({ chapters, outlineItems }))
+  await importText(store, units(OWN))
+  expect(told(store)).toEqual(
+    OWN.map((name, at) => [`第${at + 1}章：${name}`, PLAN[at] ? `第${at + 1}章：${PLAN[at]}` : '']),
+  )
+})
+
+test('a text in two volumes, then a plan without any', async () => {
+  const chapters = written(['甲', '乙', '丙', '丁'], (at) => (at < 2 ? 'v1' : 'v2'))
+  const { store } = await startStore(aPayload({ chapters, outlineVolumes: VOLUMES }))
+  await importPlan(store, units(['一', '二', '三', '四', '五']))
+  expect(store.outlineItems.map(({ volumeId }) => volumeId)).toEqual(['v1', 'v1', 'v2', 'v2', 'v2'])
+  store.createChapter('v2')
+  expect(store.selectedChapter?.title).toBe('第5章：五')
+})
+
+test('episodes that bear only a number, and a new one among them', async () => {
+  const script = (name: string) => `场景 客厅 日 内\n苏锦：${name}的秘密我不会告诉你。\n顾言：那我就等到${name}那天。`
+  const names = ['甲', '乙', '丙', '丁']
+  const chapters = names.map((name, at) =>
+    aChapter({ id: name, title: `第${at + 1}集`, content: serializePlainTextToHtml(script(name)) }),
+  )
+  const { store } = await startStore(aPayload({ chapters }, { projects: [aProject({ projectKind: 'short-drama' })] }))
+  const file = ['甲', '乙', '新', '丙', '丁'].map((name, at) => `第${at + 1}集\n${script(name)}`).join('\n\n')
+  await importText(store, file, 'short-drama')
+  expect(store.chapters.map(({ id }) => (names.includes(id) ? id : '新'))).toEqual(['甲', '乙', '新', '丙', '丁'])
+  for (const { id, content } of store.chapters) if (names.includes(id)) expect(content).toContain(`${id}的秘密`)
+})
+
+test('第30章 重逢 is not 第3章 重逢', async () => {
+  const { store } = await startStore(
+    aPayload({ chapters: [aChapter({ id: 'c30', title: '第30章：重逢', content: '<p>文</p>' })] }),
+  )
+  await importPlan(store, units(['归航', '雾港', '重逢', '来信']))
+  expect(told(store)).toEqual([['第30章：重逢', '']])
+})
+
+test('a range is split, and then planned chapter by chapter', async () => {
+  const { store } = await startStore(aPayload({ chapters: written(['甲', '乙', '丙', '丁']) }))
+  store.createOutlineItem({ title: '第1-4章：潮' })
+  store.updateOutlineItem(store.outlineItems[0]!.id, { title: '第1-2章：潮' })
+  store.createOutlineItem({ title: '第3-4章：盐' })
+  expect(plots(store)).toEqual(['第1-2章：潮', '第1-2章：潮', '第3-4章：盐', '第3-4章：盐'])
+  store.createOutlineItem({ title: '第2章：夜航' })
+  expect(plots(store)[1]).toBe('第2章：夜航')
+})
+
+test('a revised plan with the same numbers and other plots, whose old nodes the author deletes', async () => {
+  const { store } = await startStore(aPayload({ chapters: written(['甲', '乙', '丙']) }))
+  await importPlan(store, units(['甲', '乙', '丙', '丁']))
+  const old = store.outlineItems.map(({ id }) => id)
+  await importPlan(store, units(['子', '丑', '寅', '卯']))
+  for (const id of old) await store.deleteOutlineItem(id)
+  expect(plots(store)).toEqual(['第1章：子', '第2章：丑', '第3章：寅'])
+})
+
+test('a plan for volume 2 alone, which counts anew', async () => {
+  const chapters = written(['甲', '乙', '丙', '丁'], (at) => (at < 2 ? 'v1' : 'v2'))
+  const { store } = await startStore(aPayload({ chapters, outlineVolumes: VOLUMES }))
+  await importPlan(store, `第二卷：盐\n${units(['丙计', '丁计'])}`)
+  expect(plots(store)).toEqual(['', '', '', ''])
+  expect(store.outlineItems.map(({ volumeId }) => volumeId)).toEqual(['v2', 'v2'])
+})
+
+test('the text of volume 3 leaves the planned chapters of volume 2 alone', async () => {
+  const outlineItems = ['丁', '戊'].map((name, at) =>
+    anOutlineItem({ id: `i${at}`, volumeId: 'v2', title: `第${at + 1}章：${name}` }),
+  )
+  const planned = outlineItems.map(({ id, title }) =>
+    aChapter({ id: `p${id}`, volumeId: 'v2', title, outlineItemId: id, content: '' }),
+  )
+  const chapters = [...written(['甲', '乙']), ...planned]
+  const { store } = await startStore(aPayload({ chapters, outlineItems, outlineVolumes: VOLUMES }))
+  await importText(store, `第三卷：火\n${units(['子', '丑'])}`)
+  expect(store.chapters.map(({ title }) => title)).toEqual([
+    ...chapters.map(({ title }) => title),
+    '第1章：子',
+    '第2章：丑',
+  ])
+})
+
+test('one imported chapter moves no node that stood there', async () => {
+  const outlineVolumes = [aVolume({ id: 'v0', title: '总纲' }), ...VOLUMES]
+  const outlineItems = ['甲', '乙'].map((name, at) =>
+    anOutlineItem({ id: `i${at}`, volumeId: 'v0', title: `第${at + 1}章：${name}` }),
+  )
+  const chapters = written(['甲', '乙'], (at) => (at < 1 ? 'v1' : 'v2'))
+  const { store } = await startStore(aPayload({ chapters, outlineVolumes, outlineItems }))
+  await importText(store, '第3章 戊\n戊那天的事他记得很清楚。')
+  expect(store.outlineItems.map(({ volumeId }) => volumeId)).toEqual(['v0', 'v0'])
+})

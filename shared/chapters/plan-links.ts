@@ -1,0 +1,177 @@
+// Which chapter tells which item of the plan. It is found once, when one of the two comes in; from then on the id alone says so.
+import { inVolumeOrder } from '@shared/outline/items'
+import { unitNumberOf, unitNumbers } from '@shared/outline/next-number'
+import type { OutlineItem } from '@shared/outline/types'
+import { isNamedUnit } from '@shared/text/unit-names'
+import { normalizeLookupKey } from '@shared/text/unit-titles'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+import { chaptersOfBook } from './conflict-copy'
+import { plannedRange, tellsNumber } from './outline-summary'
+import { type ChapterContext, hasWrittenContent } from './outline-sync'
+import { ownNameOf, uniqueIndex } from './reimport'
+import type { ChapterRecord } from './types'
+
+type Plan = Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'outlineVolumes'>
+type Unit = Pick<OutlineItem, 'id' | 'volumeId' | 'title'>
+
+/** Whether no number stands twice. Elsewhere it says nothing without its volume. */
+export function countsThrough(units: readonly Unit[]): boolean {
+  const numbers = unitNumbers(units)
+  return new Set(numbers).size === numbers.length
+}
+
+/** Every volume may have its own 尾声. */
+const nameOf = (unit: Unit) => (isNamedUnit(unit.title) ? '' : ownNameOf(unit))
+
+/** Whether both sides tell the same story under other numbers. Else 第30章 重逢 is not 第3章 重逢. */
+function isNumberedAnew(chapters: readonly Unit[], items: readonly Unit[]): boolean {
+  const [names, planned] = [chapters, items].map((units) => uniqueIndex(units, nameOf))
+  const known = [...names!.keys()].filter((name) => planned!.has(name)).length
+  return known > 1 && known > Math.min(names!.size, planned!.size) / 2
+}
+
+/** Id → counterpart, for what agrees in its title, its name or its number. Where two could be meant, nothing does. */
+export function findPairs(chapters: readonly Unit[], items: readonly Unit[], crosses: boolean): Map<string, Unit> {
+  const pairs = new Map<string, Unit>()
+  const taken = new Set<Unit>()
+  function match(keyOf: (unit: Unit) => string, itemKeyOf = keyOf): void {
+    const free = uniqueIndex(
+      items.filter((item) => !taken.has(item)),
+      itemKeyOf,
+    )
+    for (const [key, { id }] of uniqueIndex(
+      chapters.filter((chapter) => !pairs.has(chapter.id)),
+      keyOf,
+    )) {
+      const item = free.get(key)
+      if (!item) continue
+      pairs.set(id, item)
+      if (!plannedRange(item)) taken.add(item)
+    }
+  }
+  const within = (keyOf: (unit: Unit) => string | number | undefined) => (unit: Unit) => {
+    const key = keyOf(unit)
+    return key ? `${unit.volumeId}\n${key}` : ''
+  }
+  match(within(({ title }) => normalizeLookupKey(title)))
+  if (isNumberedAnew(chapters, items)) match(nameOf)
+  // What was inserted or dropped on one side has moved the numbers behind it.
+  const moved = chapters.flatMap((chapter) => {
+    const [number, planned] = [unitNumberOf(chapter.title), unitNumberOf(pairs.get(chapter.id)?.title ?? '')]
+    return number && planned ? { volumeId: chapter.volumeId, number, by: planned - number } : []
+  })
+  const plannedNumber = (unit: Unit) => {
+    const number = unitNumberOf(unit.title)
+    const before = moved.findLast((pair) => pair.volumeId === unit.volumeId && number && pair.number < number)
+    return number && number + (before?.by ?? 0)
+  }
+  const numberOf = ({ title }: Unit) => unitNumberOf(title)
+  match(within(plannedNumber), within(numberOf))
+  if (crosses)
+    match(
+      (unit) => String(plannedNumber(unit) ?? ''),
+      (unit) => String(numberOf(unit) ?? ''),
+    )
+  const ranges = items.filter(plannedRange)
+  for (const chapter of ranges.length > 0 ? chapters.filter(({ id }) => !pairs.has(id)) : []) {
+    const number = unitNumberOf(chapter.title) ?? 0
+    const isOfVolume = ({ volumeId }: Unit) => crosses || volumeId === chapter.volumeId
+    const range = ranges.find((item) => isOfVolume(item) && tellsNumber(item, number))
+    if (range) pairs.set(chapter.id, range)
+  }
+  return pairs
+}
+
+/** Whether one of the two has no volumes: all of it lies in one, whatever the other has. */
+function lacksVolumes({ chapters, outlineItems, outlineVolumes }: Plan): boolean {
+  const [first] = outlineVolumes
+  const [ofText, ofPlan] = [chapters, outlineItems].map((units) =>
+    units.every(({ volumeId }) => volumeId === first?.id),
+  )
+  return ofText !== ofPlan && countsThrough(chapters) && countsThrough(outlineItems)
+}
+
+/**
+ * Ties what `isNew` to its counterpart, if that has none yet. Whatever stood there before is left as it is: without a tie,
+ * its author may have cut it. A blank chapter becomes the item's.
+ */
+export function linkNewcomers<Book extends Plan>(
+  book: Book,
+  isNew: (id: string) => boolean = () => true,
+  isBlank: (chapter: ChapterRecord) => boolean = () => false,
+): Book {
+  const itemsById = new Map(book.outlineItems.map((item) => [item.id, item]))
+  const present = chaptersOfBook(book.chapters)
+  const told = new Set(present.map(({ outlineItemId }) => outlineItemId))
+  const isFree = ({ outlineItemId }: ChapterRecord) => {
+    const item = itemsById.get(outlineItemId)
+    return !item || plannedRange(item) !== undefined
+  }
+  const chapters = present.filter(isFree)
+  const items = book.outlineItems.filter((item) => !told.has(item.id) || plannedRange(item))
+  if (![...chapters, ...items].some(({ id }) => isNew(id))) return book
+  const pairs = findPairs(chapters, items, lacksVolumes({ ...book, chapters: present }))
+  const linked = book.chapters.map((chapter) => {
+    const item = itemsById.get(pairs.get(chapter.id)?.id ?? '')
+    if (!item || !(isNew(chapter.id) || isNew(item.id))) return chapter
+    const { id: outlineItemId, title, summary, wordTarget } = item
+    const isItems = isBlank(chapter) && !plannedRange(item)
+    return { ...chapter, ...(isItems && { title, summary, wordTarget }), outlineItemId }
+  })
+  return linked.some((chapter, at) => chapter !== book.chapters[at]) ? { ...book, chapters: linked } : book
+}
+
+/** For a book that comes whole: it was tied where it comes from, and what is free was cut; but older studios tied nothing. */
+export function linkWholeBook<Book extends Plan>(book: Book, isBlank: (chapter: ChapterRecord) => boolean): Book {
+  const itemIds = new Set(book.outlineItems.map(({ id }) => id))
+  return book.chapters.some(({ outlineItemId }) => itemIds.has(outlineItemId))
+    ? book
+    : linkNewcomers(book, undefined, isBlank)
+}
+
+/** What has no volume of its own stands in that of its counterpart, else in that of the one before it. */
+function inVolumesOf<T extends Unit>(
+  units: readonly T[],
+  isNew: (id: string) => boolean,
+  homeOf: (unit: T) => string | undefined,
+): T[] {
+  let home = ''
+  return units.map((unit) => {
+    if (!isNew(unit.id)) {
+      home = unit.volumeId
+      return unit
+    }
+    home = homeOf(unit) ?? (home || unit.volumeId)
+    return home === unit.volumeId ? unit : { ...unit, volumeId: home }
+  })
+}
+
+/** For an import: a plan without volumes takes those of the text, and the other way round. */
+export function inCommonVolumes<Book extends Plan>(book: Book, isNew: (id: string) => boolean): Book {
+  const { chapters, outlineItems, outlineVolumes } = book
+  if (!lacksVolumes(book)) return book
+  if (chapters.every(({ volumeId }) => volumeId === outlineVolumes[0]?.id)) {
+    const homes = new Map(outlineItems.map(({ id, volumeId }) => [id, volumeId]))
+    const placed = inVolumesOf(chapters, isNew, ({ outlineItemId }) => homes.get(outlineItemId))
+    return { ...book, chapters: inVolumeOrder(placed, outlineVolumes) }
+  }
+  const homes = new Map(chapters.map(({ outlineItemId, volumeId }) => [outlineItemId, volumeId]))
+  const placed = inVolumesOf(outlineItems, isNew, ({ id }) => homes.get(id))
+  return { ...book, outlineItems: inVolumeOrder(placed, outlineVolumes) }
+}
+
+/** A written chapter with the number of an item that none tells. Only the author can say whether it is the item's. */
+export function findUntiedTwin(book: Plan, item: OutlineItem, context: ChapterContext): ChapterRecord | undefined {
+  const number = unitNumberOf(item.title)
+  if (!number) return undefined
+  const itemIds = new Set(book.outlineItems.map(({ id }) => id))
+  const crosses = lacksVolumes(book)
+  const [twin, ...others] = chaptersOfBook(book.chapters).filter(
+    (chapter) =>
+      !itemIds.has(chapter.outlineItemId) &&
+      (crosses || chapter.volumeId === item.volumeId) &&
+      unitNumberOf(chapter.title) === number &&
+      hasWrittenContent(chapter, context),
+  )
+  return others.length === 0 ? twin : undefined
+}
