@@ -130,8 +130,6 @@ function distinct<Item>(items: Item[], keyOf: (item: Item) => string): Item[] {
 
 const createKey = (item: OutlineCreate) => extractOutlineKey(item.title, item.volume)
 const updateKey = (item: OutlineUpdate) => extractOutlineKey(item.matchTitle, item.matchVolume)
-const keyAfterUpdate = ({ title, volume, matchTitle, matchVolume }: OutlineUpdate) =>
-  extractOutlineKey(title || matchTitle, volume || matchVolume)
 
 function pastedOutlines({ outlineCreates, outlineUpdates }: GlobalAssistantProposal): Set<string> {
   const isPasted = (item: ProposedItem) => item.isPasted === true
@@ -147,8 +145,7 @@ function mergeOutlines(existing: GlobalAssistantProposal, incoming: GlobalAssist
     return distinct([...kept, ...added], keyOf)
   }
   const outlineUpdates = joined(existing.outlineUpdates, incoming.outlineUpdates, updateKey)
-  // A number that an update gives up is free for something new.
-  const updated = new Set(outlineUpdates.map(keyAfterUpdate).filter(Boolean))
+  const updated = new Set(outlineUpdates.map(updateKey).filter(Boolean))
   return {
     outlineCreates: joined(existing.outlineCreates, incoming.outlineCreates, createKey).filter(
       (item) => !updated.has(createKey(item)),

@@ -1,12 +1,12 @@
 import { settle, useFakeClock } from '@renderer/store/testing'
 import { startStore } from '@renderer/testing/store-fixture'
 import { withOrigin } from '@shared/assistant/proposal-origin'
-import { normalizeGlobalAssistantProposal, takeInProposal } from '@shared/assistant/proposals'
-import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
+import { normalizeGlobalAssistantProposal } from '@shared/assistant/proposals'
+import { aChapter, aPayload, aVolume } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { createUnifiedPatch } from './patch'
 import { keepReplaced, keptTexts } from './replaced-texts'
-import { buildReviewFiles, findLosses, rebasedDraft, withoutFiles, withRenumberings, writeBack } from './review-files'
+import { buildReviewFiles, findLosses, rebasedDraft, withoutFiles, writeBack } from './review-files'
 
 useFakeClock()
 
@@ -343,42 +343,3 @@ test('items are written in their order, and those without a target stay', async 
     outlineCreates: [],
   })
 })
-
-test.each([
-  ['novel', '章'],
-  ['short-drama', '集'],
-] as const)(
-  'a unit inserted into a %s takes its number, and those behind it go on, also when it is written alone',
-  async (projectKind, unit) => {
-    const numbers = [21, 22, 23]
-    const outlineItems = numbers.map((n) =>
-      anOutlineItem({ id: `i${n}`, title: `第${n}${unit}：甲${n}`, summary: `甲${n}的剧情` }),
-    )
-    const chapters = numbers.map((n) =>
-      aChapter({ id: `c${n}`, outlineItemId: `i${n}`, title: `第${n}${unit}：甲${n}`, content: `<p>${n}</p>` }),
-    )
-    const { store } = await startStore(aPayload({ chapters, outlineItems }, { projects: [aProject({ projectKind })] }))
-    const proposal = takeInProposal(null, {
-      outlineCreates: [{ title: `第22${unit}：新来的`, summary: '插进来的剧情' }],
-      outlineUpdates: [22, 23].map((n) => ({
-        matchTitle: `第${n}${unit}：甲${n}`,
-        title: `第${n + 1}${unit}：甲${n}`,
-      })),
-    })
-    const files = buildReviewFiles(store, proposal, {})
-    const ids = withRenumberings(files, [files.find(({ action }) => action === 'create')!.id])
-    writeBack(
-      store,
-      files.filter(({ id }) => ids.has(id)),
-      {},
-    )
-    const titles = [`第21${unit}：甲21`, `第22${unit}：新来的`, `第23${unit}：甲22`, `第24${unit}：甲23`]
-    expect(store.outlineItems.map(({ title, summary }) => [title, summary])).toEqual(
-      ['甲21的剧情', '插进来的剧情', '甲22的剧情', '甲23的剧情'].map((summary, at) => [titles[at], summary]),
-    )
-    expect(
-      store.chapters.filter(({ id }) => /^c\d/.test(id)).map(({ id, outlineItemId }) => [id, outlineItemId]),
-    ).toEqual(numbers.map((n) => [`c${n}`, `i${n}`]))
-    if (projectKind === 'short-drama') expect(store.chapters.map(({ title }) => title)).toEqual(titles)
-  },
-)

@@ -10,7 +10,6 @@ import { reportedChange } from '@shared/changes/reported-change'
 import type { Change } from '@shared/changes/types'
 import { isAliasTag } from '@shared/characters/aliases'
 import { isReadTag, isReplacedBy, keptTags } from '@shared/characters/read-tags'
-import { unitNumberOf } from '@shared/outline/next-number'
 import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
 import { toSimplified } from '@shared/text/script'
 import { normalizeLookupKey } from '@shared/text/unit-titles'
@@ -277,25 +276,6 @@ function finalTexts(file: ProposalDiffFile, edited = file.newText): FieldTexts {
   } catch (cause) {
     throw new Error(`${file.title}：${errorMessage(cause)}`, { cause })
   }
-}
-
-/** Whoever takes the number of another unit needs that one to go on to its own, or one would have both plots. */
-export function withRenumberings(files: readonly ProposalDiffFile[], chosenIds: Iterable<string>): Set<string> {
-  const ids = new Set(chosenIds)
-  const isMovedFor = (taker: ProposalDiffFile, { list, target, texts }: ProposalDiffFile) => {
-    const number = unitNumberOf(taker.texts.title ?? '')
-    if (!number || !target || !texts.title || list.category !== taker.list.category) return false
-    const place = taker.target?.place ?? taker.texts.volume
-    const countsThrough = extractEpisodeKey(target.title).startsWith('episode:')
-    const isThere = unitNumberOf(target.title) === number && (countsThrough || !place || target.place === place)
-    return isThere && unitNumberOf(texts.title) !== number
-  }
-  // What is added here is visited, too.
-  for (const id of ids) {
-    const taker = files.find((file) => file.id === id)
-    for (const file of taker ? files : []) if (taker && isMovedFor(taker, file)) ids.add(file.id)
-  }
-  return ids
 }
 
 interface Write {

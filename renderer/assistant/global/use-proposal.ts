@@ -21,7 +21,6 @@ import {
   rebasedDraft,
   type TextsByFile,
   withoutFiles,
-  withRenumberings,
   writeBack,
 } from './review-files'
 import { useGlobalAssistant } from './use-global-assistant'
@@ -85,11 +84,10 @@ export function useProposal() {
 
   /** What was written leaves the proposal, and the notes go with the last item that can be written. */
   async function applyFiles(chosen: readonly ProposalDiffFile[], drafts: DraftsByFile = {}): Promise<void> {
-    const chosenIds = chosen.map(({ id }) => id)
+    const ids = new Set(chosen.map(({ id }) => id))
     let agreed = '[]'
     try {
       while (true) {
-        const ids = withRenumberings(files.value, chosenIds)
         const written = files.value.filter(({ id, canApply }) => canApply && ids.has(id))
         const edits = Object.fromEntries(
           written.flatMap((file) => {
