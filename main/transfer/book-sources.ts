@@ -1,11 +1,18 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { isHumanizedOfToday } from '@main/workspace/chapters'
+import type { Row } from '@main/workspace/rows/codec'
 import { normalizeProjectKind } from '@shared/projects/options'
 import type { BookExportChapter, BookExportInput } from '@shared/transfer/book-text'
 import type { BookExportVersion } from '@shared/transfer/types'
 import { asRecord, asText, recordList, type UnknownRecord } from '@shared/values'
 
-export function readStoredBook(db: SqliteDatabase, projectId: string, version: BookExportVersion): BookExportInput {
-  const rows = <Row>(sql: string) => db.prepare<[string], Row>(sql).all(projectId)
+export function readStoredBook(
+  db: SqliteDatabase,
+  projectId: string,
+  version: BookExportVersion,
+  withOlderHumanized = false,
+): BookExportInput {
+  const rows = <Stored>(sql: string) => db.prepare<[string], Stored>(sql).all(projectId)
   const [project] = rows<{ title: string; kind: string }>(
     'SELECT title, project_kind AS kind FROM projects WHERE id = ?',
   )
@@ -15,9 +22,13 @@ export function readStoredBook(db: SqliteDatabase, projectId: string, version: B
     projectKind: normalizeProjectKind(project.kind),
     version,
     volumes: rows('SELECT id, title FROM outline_volumes WHERE project_id = ? ORDER BY sort_order'),
-    chapters: rows<BookExportChapter>(
-      `SELECT volume_id AS volumeId, title, content, humanized_content AS humanizedContent
+    chapters: rows<BookExportChapter & Row>(
+      `SELECT volume_id AS volumeId, title, content, humanized_content AS humanizedContent, humanized_from
        FROM chapters WHERE project_id = ? ORDER BY sort_order`,
+    ).map(({ humanized_from, humanizedContent, ...chapter }) =>
+      withOlderHumanized || isHumanizedOfToday({ humanized_from, content: chapter.content })
+        ? { ...chapter, humanizedContent }
+        : chapter,
     ),
   }
 }

@@ -31,10 +31,15 @@ export function registerExportChannels({ channels, dialogs, workspace }: Transfe
   }
 
   /** The text to write, or the book to make it from. */
-  async function readSource({ projectId, version, rawText, data }: UnknownRecord) {
+  async function readSource({ projectId, version, withOlderHumanized, rawText, data }: UnknownRecord) {
     if (trimmedText(projectId)) {
       return workspace.readEvenIfDamaged((db) =>
-        readStoredBook(db, trimmedText(projectId), version === 'original' ? 'original' : 'humanized'),
+        readStoredBook(
+          db,
+          trimmedText(projectId),
+          version === 'original' ? 'original' : 'humanized',
+          withOlderHumanized === true,
+        ),
       )
     }
     if (asText(rawText)) return asText(rawText)

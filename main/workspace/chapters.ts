@@ -52,7 +52,7 @@ export const hasSameWords = (before: unknown, body: unknown): boolean =>
   before === body || markOf(before) === markOf(body)
 
 /** Whether the de-AI version, if there is one, says what the author has written. */
-const isHumanizedOfToday = ({ humanized_from: from, content }: Row) => !from || hasSameWords(from, content)
+export const isHumanizedOfToday = ({ humanized_from: from, content }: Row) => !from || hasSameWords(from, content)
 
 /** For a copy of the project: in it, too, an outdated de-AI version must not pass for one of today. */
 export function withHumanizedSources(db: SqliteDatabase, projectId: string, chapters: ChapterRecord[]) {

@@ -13,7 +13,7 @@ import {
 import { loadSharedCloudSession, sharedCloudSession } from '@renderer/store/cloud-session'
 import type { Envelope } from '@shared/channels'
 import type { WorkspaceCloudSyncProject } from '@shared/cloud/project-sync'
-import { JOIN_UNCONFIRMED } from '@shared/cloud-sync/binding'
+import { JOIN_UNCONFIRMED, TITLE_UNCONFIRMED } from '@shared/cloud-sync/binding'
 import { unitWordsOf } from '@shared/text/unit-words'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
@@ -24,6 +24,12 @@ import { activeTeamName, hasActiveTeam, hasCloudTeamMembership, isCloudOverviewW
 const SAVE_FAILED = '同步前保存当前项目失败'
 const ARRIVAL_LIMIT_MS = 15_000
 const TEAM_COPY = ' - 团队版'
+
+/** By the code of a refusal that the author may overrule. */
+const QUESTIONS = new Map<unknown, { title: string; positiveText: string }>([
+  [JOIN_UNCONFIRMED, { title: '与团队作品合并', positiveText: '合并并加入团队' }],
+  [TITLE_UNCONFIRMED, { title: '团队云里已有同名作品', positiveText: '作为另一部上传' }],
+])
 
 /** The work that is being opened from the cloud. It outlives the page, as the request does. */
 const pullingCloudProjectId = shallowRef('')
@@ -73,18 +79,15 @@ export function useCloudProjects(openSettings: () => void) {
       positiveText: '加入并开始同步',
     })
 
-  /** Asks before a private work is joined with one that the team has already. Nothing when the author declines. */
+  /** Asks about a work that the team may have already. Nothing when the author declines. */
   async function askingToJoin<Answer extends Envelope>(
     send: (joinConfirmed: boolean) => Promise<Answer>,
   ): Promise<Answer | undefined> {
     const answer = await send(false)
-    if (answer.success || answer.code !== JOIN_UNCONFIRMED) return answer
-    const isAgreed = await confirm({
-      title: '与团队作品合并',
-      content: answer.error ?? '',
-      positiveText: '合并并加入团队',
-    })
-    return isAgreed ? send(true) : undefined
+    if (answer.success) return answer
+    const question = QUESTIONS.get(answer.code)
+    if (!question) return answer
+    return (await confirm({ ...question, content: answer.error ?? '' })) ? send(true) : undefined
   }
 
   /**

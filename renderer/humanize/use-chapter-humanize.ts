@@ -1,5 +1,6 @@
 import { type TrackedRun, trackAi } from '@renderer/ai/tracked'
 import { useAppStore } from '@renderer/store'
+import { findOutdated } from '@renderer/store/outdated'
 import type { ChapterTextSelection } from '@renderer/store/places'
 import { abortable } from '@shared/async/waits'
 import { isSameText } from '@shared/text/digest'
@@ -29,6 +30,8 @@ export interface HumanizeReview {
   saved: boolean
   /** The chapter's de-AI version as this review has shown or saved it. */
   version?: string
+  /** The text was changed after this version: what the author has rewritten would look like the AI's changes. */
+  isOutdated?: boolean
 }
 
 /** Nothing when the selection was made in an older text and its place in the present one is not certain. */
@@ -117,7 +120,8 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
       if (error) return refused(`保存去 AI 版本失败：${error}`)
       if (replaced) logHumanizedText(store, projectId, open.chapterId, replaced)
       const version = store.selectedChapter?.humanizedContent
-      if (review.value === open) review.value = { ...open, saved: true, persistedText: open.revisedText, version }
+      if (review.value === open)
+        review.value = { ...open, saved: true, persistedText: open.revisedText, version, isOutdated: false }
       return { ok: true }
     } catch (error) {
       return refused(`保存去 AI 版本失败：${errorMessage(error)}`)
@@ -132,6 +136,7 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
     if (!chapter) return refused(`请先选择一个${unit()}`)
     if (!hasHumanizedContent(chapter)) return refused(`当前${unit()}还没有已保存的去 AI 版本`)
     const version = await store.readHumanizedText(chapter.id)
+    const { humanized } = await findOutdated(store)
     const revisedText = getPlainTextFromEditorContent(version)
     review.value = {
       chapterId: chapter.id,
@@ -144,6 +149,7 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
       persistedText: revisedText,
       saved: true,
       version,
+      isOutdated: humanized.includes(chapter.id),
     }
     return { ok: true }
   }

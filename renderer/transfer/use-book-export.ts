@@ -1,5 +1,6 @@
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
+import { findOutdated, tellOutdated } from '@renderer/store/outdated'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { unitWordsOf } from '@shared/text/unit-words'
 import { hasHumanizedContent } from '@shared/transfer/book-text'
@@ -17,10 +18,22 @@ export function useBookExport() {
   const message = useMessage()
   const modalVisible = ref(false)
   const isExporting = ref(false)
+  /** Names the chapters that were changed after their de-AI version. */
+  const outdated = ref('')
+  const withOlderHumanized = ref(false)
 
-  function open(): void {
-    if (store.currentProject) modalVisible.value = true
-    else message.warning('请先打开一个项目再导出全本正文')
+  async function open(): Promise<void> {
+    if (!store.currentProject) return void message.warning('请先打开一个项目再导出全本正文')
+    modalVisible.value = true
+    outdated.value = ''
+    withOlderHumanized.value = false
+    const { humanized } = await findOutdated(store)
+    const ofBook = chapters.value.filter(({ id }) => humanized.includes(id))
+    outdated.value = tellOutdated(
+      store,
+      'humanized',
+      ofBook.map(({ id }) => id),
+    )
   }
 
   async function exportVersion(version: BookExportVersion): Promise<void> {
@@ -36,6 +49,7 @@ export function useBookExport() {
       const answer = await platformApi.exportText({
         projectId: project.id,
         version,
+        withOlderHumanized: withOlderHumanized.value,
         title: `全本导出 · ${label}`,
         defaultPath: `${toFileStem(project.title, 'vessa-writing')}-全本-${label}.txt`,
       })
@@ -58,6 +72,8 @@ export function useBookExport() {
   return {
     modalVisible,
     isExporting,
+    outdated,
+    withOlderHumanized,
     unitLabel: computed(() => unitWordsOf(store.currentProject?.projectKind).unit),
     humanizedCount: computed(() => chapters.value.filter(hasHumanizedContent).length),
     totalCount: computed(() => chapters.value.length),

@@ -65,7 +65,7 @@ export const cloudSyncRequests = {
   >('plotvane:workspace-cloud-projects-preview', '读取云端作品失败'),
   /**
    * The first upload of a local project. `userConfirmed` must be true, and `teamId` is the team that it was said for.
-   * `joinConfirmed` is the answer to `JOIN_UNCONFIRMED`.
+   * `joinConfirmed` is the answer to `JOIN_UNCONFIRMED` and `TITLE_UNCONFIRMED`.
    */
   importLocalCloudProject: request<
     { projectId: string; userConfirmed: boolean; ownerType?: CloudOwnerType; teamId?: string; joinConfirmed?: boolean },

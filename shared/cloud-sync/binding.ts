@@ -7,6 +7,8 @@ export const SYNC_PAUSED = '该项目已暂停团队同步，请先恢复团队�
 
 /** The code of a refusal to join a private work with a team's. The request may be repeated with `joinConfirmed`. */
 export const JOIN_UNCONFIRMED = 'JOIN_UNCONFIRMED'
+/** Likewise of a refusal to upload a work while the team has one of its title, which may be the same. */
+export const TITLE_UNCONFIRMED = 'TITLE_UNCONFIRMED'
 
 /** The link of a local project to its cloud project, as stored. */
 export interface WorkspaceCloudProjectBinding {

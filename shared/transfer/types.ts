@@ -82,6 +82,8 @@ export interface TextExportRequest {
   /** Exports the book of this stored project, whatever else the request holds. */
   projectId?: string
   version?: BookExportVersion
+  /** Also de-AI texts from before the chapter was changed, in whose place its own text goes out otherwise. */
+  withOlderHumanized?: boolean
   /** Written unchanged. */
   rawText?: string
   textFormat?: 'markdown' | 'text'

@@ -119,7 +119,7 @@ export async function change(desk: Desk, entry: Entry, isDeletion = false): Prom
   if (before) writes.push(...written.map((field) => ({ author, field, value, before: before[field] })))
 }
 
-async function reorder(desk: Desk): Promise<void> {
+async function moveChapter(desk: Desk): Promise<void> {
   const [from, to] = [desk.random.between(0, 9), desk.random.between(0, 9)]
   await inStore(
     desk,
@@ -140,13 +140,13 @@ export async function editSomething(desk: Desk): Promise<string> {
   const { random, ledger, work } = desk
   const kind = random.pick(['character', 'prop', 'chapter', 'chapter'] as const)
   const known = ledger.entries.filter((entry) => entry.kind === kind && entry.projectId === work.projectId)
-  const act = random.pick(['add', 'change', 'change', 'change', 'change', 'delete', 'reorder', 'style'] as const)
-  if (act === 'reorder') await reorder(desk)
+  const act = random.pick(['add', 'change', 'change', 'change', 'change', 'delete', 'move', 'move', 'style'] as const)
+  if (act === 'move') await moveChapter(desk)
   else if (act === 'style') await chooseStyle(desk)
   else if (act === 'add' || known.length === 0) await add(desk, kind)
   else await change(desk, random.pick(known), act === 'delete')
   if (act === 'style') return 'choose a style'
-  return act === 'reorder' ? 'reorder the chapters' : `${act} a ${kind}`
+  return act === 'move' ? 'move a chapter' : `${act} a ${kind}`
 }
 
 /** Episodes are published only when their numbers follow one another, whoever has added or deleted some. */

@@ -6,7 +6,7 @@ import type { Records } from './records'
 export const KINDS = {
   character: { entityType: 'character', texts: ['description', 'appearanceDescription'] },
   prop: { entityType: 'prop_item', texts: ['description', 'visualDescription'] },
-  chapter: { entityType: 'chapter', texts: ['content'] },
+  chapter: { entityType: 'chapter', texts: ['content', 'humanizedContent'] },
 } as const
 export type Kind = keyof typeof KINDS
 

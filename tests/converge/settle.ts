@@ -25,6 +25,7 @@ async function syncNow(studio: Machine, { projectId }: Work) {
 function noteTaken(studio: Machine, { entries }: Ledger, { projectId, entityId }: CloudWorkspaceConflict): void {
   const entry = entries.find(({ projectId: owner, id }) => owner === projectId && id === entityId)
   const sql = `SELECT content FROM (SELECT project_id, id, content FROM chapters
+    UNION ALL SELECT project_id, id, humanized_content FROM chapters
     UNION ALL SELECT project_id, chapter_id, content FROM chapter_versions) WHERE project_id = ? AND id = ?`
   const texts = studio.query<{ content: string }>(sql, projectId, entityId).map(({ content }) => content)
   if (entry) entry.versions = [...(entry.versions ?? []), ...texts]

@@ -7,7 +7,7 @@ import type { AnswerOf, RequestOf } from '@shared/channels'
 import type { CloudImportProgress, CloudOwnerType, WorkspaceCloudSyncOverview } from '@shared/cloud/project-sync'
 import { cloudScopeOf } from '@shared/cloud/scope'
 import type { CloudScope } from '@shared/cloud/types'
-import { JOIN_UNCONFIRMED } from '@shared/cloud-sync/binding'
+import { JOIN_UNCONFIRMED, TITLE_UNCONFIRMED } from '@shared/cloud-sync/binding'
 import { verifyCanonicalChapterManifest } from '@shared/cloud-sync/canonical-chapters'
 import { WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION } from '@shared/cloud-sync/contract'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
@@ -41,7 +41,7 @@ import { noteSent, readSent } from '../state/sent'
 import { markProjectImported } from '../state/settled'
 import { recordWorkspaceSyncSnapshot } from '../state/snapshots'
 import { readCloudProjects } from './previews'
-import { assertMayJoin } from './same-work'
+import { assertMayJoin, assertNoNamesake } from './same-work'
 
 /** What a project must have some of to be more than a title. */
 const CORE_TYPES: SyncedEntityType[] = [
@@ -212,6 +212,7 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
     const works = await readCloudProjects(context, { ownerType })
     const known = works.find(({ localProjectId }) => localProjectId === projectId)
     if (known) await assertMayJoin(context, known, { isConfirmed, otherWork: ID_TAKEN })
+    else if (!isConfirmed) await assertNoNamesake(context, projectId, works)
     return known
   }
 
@@ -309,7 +310,7 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
         const isTeamChanged = errorCode(error) === 'CLOUD_SCOPE_CHANGED'
         const message = isTeamChanged ? TEAM_CHANGED : failureText(error, '上传本地作品到云端失败')
         progress.endBeforeFiles(message)
-        if (errorCode(error) === JOIN_UNCONFIRMED) throw error
+        if (isOneOf(errorCode(error), [JOIN_UNCONFIRMED, TITLE_UNCONFIRMED])) throw error
         markProjectSyncError(db, projectId, message)
         return refusal(message)
       }

@@ -1,6 +1,6 @@
 import { selectRow, statement } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
-import { JOIN_UNCONFIRMED } from '@shared/cloud-sync/binding'
+import { JOIN_UNCONFIRMED, TITLE_UNCONFIRMED } from '@shared/cloud-sync/binding'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import type { CloudProjectRecord } from '@shared/cloud-sync/wire'
 import { trimmedText } from '@shared/values'
@@ -57,4 +57,18 @@ export async function assertMayJoin(
     `本机的“${title}”还没有加入团队，而团队云里的“${project.title}”看来是同一部作品。` +
     '合并后，团队成员会看到本机这部作品的资料。'
   throw Object.assign(new Error(message), { code: JOIN_UNCONFIRMED })
+}
+
+/** An archive makes a work under another id. Once uploaded, it would stand beside the one that the team goes on with. */
+export async function assertNoNamesake(
+  { workspace }: CloudSyncContext,
+  projectId: string,
+  works: readonly CloudProjectRecord[],
+): Promise<void> {
+  const title = trimmedText(selectRow(await workspace.ensureWorkspaceDb(), TABLES.projects, { id: projectId })?.title)
+  if (!works.some((work) => work.ownerType === 'team' && trimmedText(work.title) === title)) return
+  const message =
+    `团队云里已有一部“${title}”。如果是同一部作品，请取消，到“团队云作品”里打开它，和队友写同一份。` +
+    '继续的话，本机这部会作为另一部作品上传。'
+  throw Object.assign(new Error(message), { code: TITLE_UNCONFIRMED })
 }
