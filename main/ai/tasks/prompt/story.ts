@@ -3,17 +3,10 @@
 import { notesWithin } from '@shared/ai/context-budget'
 import { block, blocks, bullets, field, lines, optionalBlock, optionalField, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
+import { toldSummary } from '@shared/chapters/outline-summary'
 import { stateHint, TALK_HINT } from '@shared/knowledge/binding'
 import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
-import {
-  asRecord,
-  finiteNumber,
-  groupBy,
-  isRecord,
-  recordList,
-  scalarTextList,
-  type UnknownRecord,
-} from '@shared/values'
+import { asRecord, finiteNumber, groupBy, isRecord, recordList, scalarTextList } from '@shared/values'
 import { formatTags } from './cast'
 
 export function formatInspirationEntries(entries: unknown): string {
@@ -180,10 +173,6 @@ export function formatPreviousChapterHandoff(handoff: unknown): string {
     ),
   )
 }
-
-/** A summary as later chapters hear it: what was planned may never have come to pass. */
-export const toldSummary = ({ summary, isPlan }: UnknownRecord): string =>
-  isPlan === true && textOf(summary) ? `（原计划，正文可能已改）${textOf(summary)}` : textOf(summary)
 
 /** Who writes between two chapters leads on to the later one, unless its author is just changing the plot. */
 export function formatTextBehind(behind: unknown, unit: '章' | '集'): string {

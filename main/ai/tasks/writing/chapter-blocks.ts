@@ -2,6 +2,7 @@
 
 import { block, blocks, field, lines, optionalBlock, optionalField, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
+import { toldSummary } from '@shared/chapters/outline-summary'
 import { asRecord, isRecord, recordList, scalarTextList } from '@shared/values'
 import {
   formatCharacterRelationships,
@@ -19,7 +20,6 @@ import {
   formatRelatedChapters,
   formatWorldviewEntries,
   passagesBlock,
-  toldSummary,
   workflowDocumentBlocks,
 } from '../prompt/story'
 
