@@ -1,5 +1,6 @@
 import { AiTaskError } from '@main/ai/runner/task-run'
-import { hasBeenAnswered, isLineFault } from '@shared/ai/line-faults'
+import { fateOf, tellsOfLine } from '@shared/ai/fate'
+import { hasBeenAnswered } from '@shared/ai/line-faults'
 import type { AiContextOf, AiResultOf } from '@shared/ai/tasks/table'
 import { tellsOfBalance } from '@shared/cloud/balance'
 import type { MarketAnalysis, MarketChapterOutline, MarketNovelCandidate } from '@shared/market/types'
@@ -62,10 +63,11 @@ async function downloadChapters(work: MarketNovelWork): Promise<MarketDownloaded
 
 /** The line does its work, and the model gives nothing of use for this text: the others need not wait for it. */
 function isRefusalOfText(error: unknown): boolean {
-  if (!(error instanceof AiTaskError) || isLineFault(errorMessage(error)) || tellsOfBalance(error)) return false
+  const fate = fateOf(error)
+  if (fate) return isOneOf(fate, ['refused', 'unusable'])
+  if (!(error instanceof AiTaskError) || tellsOfLine(error) || tellsOfBalance(error)) return false
   const { aiRunMeta: run } = error
-  const status = run.diagnostic?.statusCode
-  return status === undefined ? hasBeenAnswered(run) : isOneOf(status, [400, 422, 451])
+  return run.diagnostic?.statusCode === undefined && hasBeenAnswered(run)
 }
 
 async function deconstruct(work: MarketNovelWork, chapters: MarketDownloadedChapter[]) {

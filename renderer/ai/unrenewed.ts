@@ -13,6 +13,9 @@ const kept = createKeptList('plotvane:unrenewed', ({ id, projectId, mark }) =>
 export const noteUnrenewed = (projectId: string, id: string, mark: string): void =>
   void kept.keep({ id, projectId, mark })
 
+/** For what stays beside its new version. */
+export const noteRenewed = (id: string): void => kept.forget(id)
+
 /** Answers for many at once. */
 export function findUnrenewed(): (id: string, mark: string) => boolean {
   const marks = new Map(kept.list().map(({ id, mark }) => [id, mark]))

@@ -10,6 +10,7 @@ import {
 } from '@renderer/store/director-script-runs'
 import type { ChapterAddress } from '@renderer/store/write-body'
 import { doubtAbout } from '@shared/ai/doubtful-text'
+import { withFate } from '@shared/ai/fate'
 import type { DirectorScriptContext } from '@shared/ai/tasks/storyboard'
 import { splitWritingStyle } from '@shared/ai/writing-styles'
 import { neighboursOf } from '@shared/chapters/conflict-copy'
@@ -108,7 +109,7 @@ async function requestScript(key: string, context: ReturnType<typeof contextOf>,
   if (!script) throw new Error('导演剧本返回为空。')
   const { chapterContentSnapshot: replaced, userPrompt: wishes } = context
   const doubt = doubtAbout(script, { replaced, wishes })
-  if (doubt) throw new Error(`${doubt}，原正文未覆盖。AI 写的在“AI 调用记录”里。`)
+  if (doubt) throw withFate('unusable', new Error(`${doubt}，原正文未覆盖。AI 写的在“AI 调用记录”里。`))
   return script
 }
 

@@ -1,7 +1,7 @@
 // A batch waits while the line is down. Without it, an outage of a minute would fail all that is left of a night.
 import { delay, startAwakeClock } from '../async/waits'
 import { cutText, errorMessage } from '../values'
-import { isForAuthor, isFreeToRepeat, tellsOfLine } from './fate'
+import { isForAuthor, isFreeToRepeat, tellsOfLine, withFate } from './fate'
 
 /** After the first, the second and each further failure of the line in a row. */
 const PAUSES_MS = [15_000, 60_000, 240_000]
@@ -70,7 +70,7 @@ export function createLinePause(tell: (notice?: string) => void) {
      */
     async repeat<Result>(work: () => Promise<Result>, repeating: Repeating): Promise<Result> {
       const { isStopped, isFree = isFreeToRepeat, patienceMs = Number.POSITIVE_INFINITY } = repeating
-      if (refusals >= MOST_REFUSALS) throw new Error(refusal)
+      if (refusals >= MOST_REFUSALS) throw withFate('unpayable', new Error(refusal))
       const awakeMs = startAwakeClock()
       const clock = setInterval(awakeMs, WAKING_CHECK_MS)
       try {

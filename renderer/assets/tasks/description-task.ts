@@ -6,6 +6,8 @@ import type { ImageOwner } from '@renderer/store/images/image-lists'
 import { inItsWork } from '@renderer/store/other-work'
 import type { AiEnhanceValue } from '@renderer/workbench/ai-enhance'
 import { useTextOffer } from '@renderer/workbench/text-offer'
+import { doubtAbout } from '@shared/ai/doubtful-text'
+import { withFate } from '@shared/ai/fate'
 import type { AiResultOf } from '@shared/ai/tasks/table'
 import type { Change, ContestedField } from '@shared/changes/types'
 import { errorMessage } from '@shared/values'
@@ -130,7 +132,9 @@ export function useDescriptionTask<Kind extends DescriptionKind>(
       token.throwIfCanceled()
       const text = complete(read(answer))
       requireRecord(owner)
-      if (!replace(owner, before, text)) throw new Error(keptOwn)
+      const doubt = doubtAbout(text, { replaced: before.stored })
+      if (!replace(owner, before, text, !doubt))
+        throw withFate('unusable', new Error([doubt, keptOwn].filter(Boolean).join('，')))
       return text
     })
   }

@@ -1,4 +1,5 @@
 import { OvertakenTextError } from '@renderer/store/write-body'
+import { fateOf } from '@shared/ai/fate'
 import { createLinePause } from '@shared/ai/line-pause'
 import { delay } from '@shared/async/waits'
 import type { ChapterRecord } from '@shared/chapters/types'
@@ -54,7 +55,7 @@ async function draftWithOneRetry(batch: DraftBatch, episode: Episode, work: Batc
     await draftOnceLineIsUp(batch, episode, work)
   } catch (error) {
     const message = errorMessage(error)
-    if (work.signal.aborted || !isRetryableChapterReviewError(message)) throw error
+    if (work.signal.aborted || fateOf(error) || !isRetryableChapterReviewError(message)) throw error
     const pauseMs = resolveChapterReviewRetryDelayMs(1, message)
     batch.notice = `《${episode.title}》线路暂时失败，${Math.ceil(pauseMs / 1000)} 秒后重试一次`
     await delay(pauseMs, work.signal)

@@ -1,6 +1,8 @@
 import { ANSWER_CUT, isAiCanceled } from '@renderer/ai/client'
 import { requestTrackedAi } from '@renderer/ai/tracked'
+import { fateOf, withFate } from '@shared/ai/fate'
 import { ITEM_PATIENCE_MS, type Repeating } from '@shared/ai/line-pause'
+import { refusedBy } from '@shared/ai/refusal'
 import {
   changeGroup,
   episodesWithin,
@@ -71,7 +73,7 @@ async function requestGroup(
 ): Promise<{ isCut: boolean }> {
   const { unit, outline, outlineShort } = run.words
   const inputs = await run.readInputs(id, numbers)
-  const board = await run.boardToTell()
+  const board = await run.boardToTell(numbers)
   const { input, settings } = run.task({
     key: `outlines:${startEpisode}-${endEpisode}`,
     label: `融合第${numbers[0]}-${numbers.at(-1)}${unit}`,
@@ -103,7 +105,13 @@ async function requestGroup(
     { asStep: replaced.some((episode) => hasOwnOutline(episode) || !lacksOutline(episode)) },
   )
   const missing = numbers.filter((number) => !returned.some(({ episodeNumber }) => episodeNumber === number))
-  if (missing.length > 0) throw new Error(`第${missing.join('、')}${unit}未返回${outlineShort}`)
+  if (missing.length > 0) {
+    const text = `第${missing.join('、')}${unit}未返回${outlineShort}`
+    const { refusal } = result
+    throw refusal
+      ? withFate('refused', new Error(`${text}。${refusedBy(refusal).message}`))
+      : withFate('unusable', new Error(text))
+  }
   return { isCut: result.truncated === true }
 }
 
@@ -116,8 +124,8 @@ function wishAlone(text: string, ofAll: string): string {
 
 export function createOutlineGeneration(messages: StudioMessages) {
   /**
-   * The outlines of some episodes of a group. A failure stands at the group; answers whether all are there. Whoever asks for
-   * one group is there to ask again, so only a range waits for the line.
+   * The outlines of some episodes of a group. Answers what has failed, if anything, which then stands at the group. Whoever
+   * asks for one group is there to ask again, so only a range waits for the line.
    */
   async function generateOutlines(
     run: FusionRun,
@@ -125,11 +133,12 @@ export function createOutlineGeneration(messages: StudioMessages) {
     numbers: readonly number[],
     instruction: string,
     waiting: Repeating = { isStopped: () => true, patienceMs: 0 },
-  ): Promise<boolean> {
+  ): Promise<unknown> {
     const { unit, outlineShort } = run.words
     if (run.board().groups.find(({ id }) => id === group.id)?.reviewStatus === 'running') {
-      messages.warning(`第${group.startEpisode}-${group.endEpisode}${unit}的${outlineShort}正在生成，请等它完成。`)
-      return false
+      const busy = `第${group.startEpisode}-${group.endEpisode}${unit}的${outlineShort}正在生成，请等它完成。`
+      messages.warning(busy)
+      return new Error(busy)
     }
     run.change(beginGroup(group.id))
     let error = ''
@@ -138,13 +147,13 @@ export function createOutlineGeneration(messages: StudioMessages) {
         run.line.repeat(() => requestGroup(run, group, numbers, instruction), waiting),
       )
       if (isCut) messages.warning(ANSWER_CUT)
-      return true
+      return undefined
     } catch (cause) {
       const { outlineRange } = run.marks()
       if (!isAiCanceled(cause)) error = errorMessage(cause, `${outlineShort}生成失败`)
       if (error && !run.isThere()) messages.error(error)
       if (isAiCanceled(cause) && outlineRange) run.mark({ outlineRange: { ...outlineRange, isStopping: true } })
-      return false
+      return cause
     } finally {
       run.change(endGroup(group.id, error))
     }
@@ -163,7 +172,7 @@ export function createOutlineGeneration(messages: StudioMessages) {
     const { unit, outlineShort } = run.words
     const numbers = wantedNumbers(run, start, end, isRewrite)
     if (numbers.length === 0) messages.info(`第${start}-${end}${unit}没有需要生成的${outlineShort}。`)
-    else if (await generateOutlines(run, group, numbers, instruction))
+    else if (!(await generateOutlines(run, group, numbers, instruction)))
       messages.success(`第${start}-${end}${unit}${outlineShort}已生成。`)
   }
 
@@ -181,7 +190,7 @@ export function createOutlineGeneration(messages: StudioMessages) {
     if (parts.length === 0) return void messages.info(`第${start}-${end}${unit}没有需要生成的${outlineShort}。`)
     const isStopping = () => run.marks().outlineRange?.isStopping === true
     const waiting = { isStopped: isStopping, patienceMs: ITEM_PATIENCE_MS }
-    let isComplete = true
+    const failures: { range: string; reason: string }[] = []
     run.mark({ outlineRange: { percent: 0, isStopping: false } })
     const { globalInstruction, targetEpisodeCount } = run.board()
     const isForAll = start <= 1 && end >= targetEpisodeCount
@@ -192,15 +201,20 @@ export function createOutlineGeneration(messages: StudioMessages) {
         await run.line.untilUp(isStopping)
         if (isStopping()) break
         const numbers = wantedNumbers(run, part.start, part.end, isRewrite)
-        const isWritten = numbers.length === 0 || (await generateOutlines(run, part.group, numbers, wish, waiting))
-        isComplete &&= isWritten
-        const percent = Math.round(((index + (isWritten ? 1 : 0)) / parts.length) * 100)
+        const failure = numbers.length > 0 && (await generateOutlines(run, part.group, numbers, wish, waiting))
+        if (failure) failures.push({ range: `${part.start}-${part.end}`, reason: errorMessage(failure) })
+        const percent = Math.round(((index + (failure ? 0 : 1)) / parts.length) * 100)
         run.mark({ outlineRange: { percent, isStopping: isStopping() } })
-        // Any other failure would meet the next group too.
-        if (!isWritten && !run.line.isDown()) break
+        // What nobody can name would meet the next group too.
+        if (failure && !fateOf(failure) && !run.line.isDown()) break
       }
+      const [first] = failures
       if (isStopping()) messages.info(`已停止，已完成的${groupWord}会保留。`)
-      else if (isComplete) messages.success(`第${start}-${end}${unit}${outlineShort}已生成。`)
+      else if (!first) messages.success(`第${start}-${end}${unit}${outlineShort}已生成。`)
+      else if (run.isThere()) {
+        const ranges = failures.map(({ range }) => range).join('、')
+        messages.error(`第${ranges}${unit}${outlineShort}没有全部生成：${first.reason}`)
+      }
     } finally {
       run.mark({ outlineRange: undefined })
     }
@@ -220,7 +234,7 @@ export function createOutlineGeneration(messages: StudioMessages) {
 
     async function request(groupId: string): Promise<void> {
       const noted = (await run.readInputs(groupId, [episodeNumber])).get(episodeNumber)
-      const board = await run.boardToTell()
+      const board = await run.boardToTell([episodeNumber])
       const episode = findEpisode(board, episodeNumber)
       if (!noted || !episode) return
       const { input, settings } = run.task(

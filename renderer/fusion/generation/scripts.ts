@@ -1,6 +1,7 @@
 import { ANSWER_CUT, isAiCanceled, requestAnyResult } from '@renderer/ai/client'
 import { trackAi } from '@renderer/ai/tracked'
-import { isFreeToRepeat } from '@shared/ai/fate'
+import { doubtAbout } from '@shared/ai/doubtful-text'
+import { isFreeToRepeat, withFate } from '@shared/ai/fate'
 import { ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
 import { episodesWithin, findEpisode, lacksOutline, resolveFusionGroup } from '@shared/fusion/board'
 import { beginScripts, endScripts, failScript, storeScript } from '@shared/fusion/results'
@@ -31,7 +32,7 @@ async function writeScript(
 ): Promise<void> {
   const inputs = (await run.readInputs(id, [episodeNumber])).get(episodeNumber)
   if (!inputs) return
-  const board = await run.boardToTell()
+  const board = await run.boardToTell([episodeNumber])
   const context = {
     ...run.ofProject(board, [episodeNumber], rewriteInstruction),
     ...buildCompactFusionScriptContext({
@@ -56,6 +57,9 @@ async function writeScript(
     const { result, failure } = await requestAnyResult(request, tracked)
     const screenplay = asText(result.script?.screenplay)
     if (!screenplay.trim()) throw new Error(failure || failureText)
+    const replaced = findEpisode(run.board(), episodeNumber)?.scriptDraft?.screenplay
+    const doubt = replaced && doubtAbout(screenplay, { replaced, wishes: rewriteInstruction })
+    if (doubt) throw withFate('unusable', new Error(`${doubt}，已保留原来的正文。AI 写的在“AI 调用记录”里。`))
     return {
       script: { ...result.script, screenplay },
       warnings: [
@@ -157,7 +161,7 @@ export function createScriptGeneration(
         return
       }
       const waiting = { isStopped: () => isStopping(run), patienceMs: options.patienceMs ?? ITEM_PATIENCE_MS }
-      if (!(await generateOutlines(run, group, numbers, instruction, waiting))) return
+      if (await generateOutlines(run, group, numbers, instruction, waiting)) return
     }
     await generateScriptRange(run, part, options)
   }

@@ -1,28 +1,28 @@
 // Redraws pictures of a scene in the colours of its own palette. The sources stay.
+import { findUnrenewed, noteRenewed, noteUnrenewed } from '@renderer/ai/unrenewed'
 import type { AssetImageList } from '@renderer/assets/images/image-list'
 import type { AssetKit } from '@renderer/assets/kit'
 import { redrawImage } from '@renderer/assets/tasks/image-requests'
-import { type ImageTask, runImageTask } from '@renderer/assets/tasks/image-task'
-import { accountResets } from '@renderer/store/account-resets'
+import { type ImageTask, runImageTask, tellImageFailure } from '@renderer/assets/tasks/image-task'
+import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
 import { createImageTaskKey, imageTaskKeyPrefix } from '@shared/assets/task-keys'
-import { createGate } from '@shared/async/gate'
+import { runConcurrent } from '@shared/async/run-concurrent'
 import type { SceneLocationRecord } from '@shared/scenes/types'
 import { errorMessage } from '@shared/values'
-import { computed, proxyRefs, ref, shallowReactive, watch } from 'vue'
+import { computed, proxyRefs, ref, watch } from 'vue'
 import type { SceneEditor } from '../scene-editor'
 
 export type PaletteSync = ReturnType<typeof usePaletteSync>
 
 const SYNC_ALL = 'palette-sync-all'
 
-/** By scene, what a run has failed to redraw. The next one takes only that, unless there is a newer palette. */
-const leftOver = shallowReactive(new Map<string, { palette: string; images: readonly string[] }>())
-accountResets.add(() => leftOver.clear())
+const unsyncedId = (sceneId: string, image: string) => `palette:${sceneId}:${image}`
 
-function imagesToSync({ id, colorPaletteImages: [palette], sceneImages }: SceneLocationRecord): readonly string[] {
-  const left = leftOver.get(id)
-  const images = left?.palette === palette ? sceneImages.filter((image) => left?.images.includes(image)) : []
-  return images.length > 0 ? images : sceneImages
+/** What the last run has not redrawn, unless there is a newer palette; else all. */
+function imagesToSync({ id, colorPaletteImages: [palette = ''], sceneImages }: SceneLocationRecord): readonly string[] {
+  const isUnrenewed = findUnrenewed()
+  const left = sceneImages.filter((image) => isUnrenewed(unsyncedId(id, image), palette))
+  return left.length > 0 ? left : sceneImages
 }
 
 const redrawOf = (palette: string, imagePath: string) => ({
@@ -32,26 +32,42 @@ const redrawOf = (palette: string, imagePath: string) => ({
   failure: '同步色卡失败',
 })
 
-async function syncImages(
-  kit: AssetKit,
-  { owner, token }: ImageTask,
-  palette: string,
-  images: readonly string[],
-  limit: number,
-) {
-  const gate = createGate(limit)
-  async function sync(image: string) {
-    token.admitOrder()
-    return redrawImage(kit, owner, { ...redrawOf(palette, image), saveFailure: '同步色卡结果保存失败' })
+interface Sync {
+  palette: string
+  images: readonly string[]
+  lanes: number
+  description: string
+}
+
+async function syncImages(kit: AssetKit, task: ImageTask, { palette, images, lanes, description }: Sync) {
+  const { owner, key, token } = task
+  const line = createLinePause((notice = description) => kit.store.updateAiTaskDescription(key, notice))
+  const repeating = { isStopped: () => token.canceled, patienceMs: ITEM_PATIENCE_MS }
+  const failures: string[] = []
+  let warning = ''
+
+  async function sync(image: string): Promise<void> {
+    const id = unsyncedId(owner.entityId, image)
+    const order = { ...task, key: `${key}:${images.indexOf(image)}` }
+    const request = { ...redrawOf(palette, image), saveFailure: '同步色卡结果保存失败', task: order }
+    await line.untilUp(repeating.isStopped)
+    if (token.canceled) return
+    const release = token.track(order.key)
+    try {
+      const stored = await line.repeat(() => redrawImage(kit, owner, request), repeating)
+      warning ||= stored.warning ?? ''
+      noteRenewed(id)
+    } catch (error) {
+      failures.push(errorMessage(error, '同步色卡失败'))
+    } finally {
+      release()
+    }
   }
-  const outcomes = await Promise.allSettled(images.map((image) => gate.run(() => sync(image))))
-  const failures = outcomes.flatMap((outcome) =>
-    outcome.status === 'rejected' ? errorMessage(outcome.reason, '同步色卡失败') : [],
-  )
-  const failed = images.filter((_, at) => outcomes[at]?.status === 'rejected')
-  if (failed.length > 0) leftOver.set(owner.entityId, { palette, images: failed })
-  else leftOver.delete(owner.entityId)
-  const warning = outcomes.flatMap((outcome) => (outcome.status === 'fulfilled' && outcome.value.warning) || [])[0]
+
+  // First, so that a run that was stopped or cut off is taken up again where it was.
+  for (const image of images) noteUnrenewed(owner.projectId, unsyncedId(owner.entityId, image), palette)
+  await runConcurrent(images, lanes, sync, repeating.isStopped)
+  token.throwIfCanceled()
   const saved = images.length - failures.length
   return { saved, warning, flaw: failures[0] && `已完成 ${saved} 张，失败 ${failures.length} 张：${failures[0]}` }
 }
@@ -99,27 +115,32 @@ export function usePaletteSync(kit: AssetKit, editor: SceneEditor, { preview }: 
     const scene = visible.value && subject()
     if (!scene || !kit.requireImageLine()) return
     visible.value = false
-    const [owner, limit, images] = [kit.ownerOf(scene.id), concurrency.value, imagesToSync(scene)]
+    const [lanes, images] = [concurrency.value, imagesToSync(scene)]
     const entry = {
-      owner,
+      owner: kit.ownerOf(scene.id),
       key: createImageTaskKey(kit.kind, scene.id, SYNC_ALL),
       label: '批量同步色卡',
-      description: `正在按 ${limit} 个并发为 ${scene.name} 的 ${images.length} 张图片同步色卡`,
+      description: `正在按 ${lanes} 个并发为 ${scene.name} 的 ${images.length} 张图片同步色卡`,
       failure: '批量同步色卡失败',
-      isStoppable: false,
     }
-    const sync = (task: ImageTask) => syncImages(kit, task, scene.palette, images, limit)
-    const { saved, warning, flaw } = await runImageTask(kit, entry, sync, (outcome) => outcome.flaw)
-    if (flaw) message[saved > 0 ? 'warning' : 'error'](flaw)
-    else if (warning) message.warning(warning)
-    else message.success(`已按色卡同步 ${saved} 张场景图`)
+    const order = { palette: scene.palette, images, lanes, description: entry.description }
+    try {
+      const sync = (task: ImageTask) => syncImages(kit, task, order)
+      const { saved, warning, flaw } = await runImageTask(kit, entry, sync, (outcome) => outcome.flaw)
+      if (flaw) message[saved > 0 ? 'warning' : 'error'](flaw)
+      else if (warning) message.warning(warning)
+      else message.success(`已按色卡同步 ${saved} 张场景图`)
+    } catch (error) {
+      tellImageFailure(kit, error)
+    }
   }
 
   /** What the question says. */
   const scope = computed(() => {
-    const { record } = editor
+    // Asked for as it opens: what has failed is told by no record.
+    const record = visible.value && editor.record
     const images = record ? imagesToSync(record) : []
-    return images.length === record?.sceneImages.length
+    return record && images.length === record.sceneImages.length
       ? `全部 ${images.length} 张图片`
       : `上次失败的 ${images.length} 张图片`
   })
