@@ -228,8 +228,11 @@ describe('after a draft', () => {
   })
 
   it('a contradiction is told, and the delta applied all the same', async () => {
-    const { draft, reports, readState } = await start()
+    const { draft, reports, readState, workspace } = await start()
     await draft(1, reporting({ physical_state: '重伤昏迷' }))
+    // The page writes what it has received.
+    const db = await workspace.ensureWorkspaceDb()
+    db.prepare('UPDATE chapters SET content = ? WHERE id = ?').run(DRAFT, 'c1')
     await draft(2, reporting({ power_level: '筑基' }))
     expect(reports.events('onChapterStateWarnings')).toMatchObject([
       { chapterId: 'c2', violations: [{ type: 'state_conflict' }] },
