@@ -1,3 +1,4 @@
+import { isSameValue } from '@shared/values'
 import type { CanvasCard } from './card'
 
 const OF_SCRIPT = {
@@ -5,8 +6,16 @@ const OF_SCRIPT = {
   elsewhere: '本集正文在这份分镜之后改过，这个镜头讲的没有变。',
 }
 
+const urlOf = ({ url }: { url: string }) => url
+
 /** What the author should know before he pays for the card. */
-export function noticesOf({ segment }: CanvasCard): string[] {
+export function noticesOf({ segment, references }: CanvasCard): string[] {
   if (!segment || segment.isReplaced) return []
-  return segment.scriptChange ? [OF_SCRIPT[segment.scriptChange]] : []
+  const { scriptChange, usualLooks = [], brought } = segment
+  // Whoever has chosen other pictures since knows what they show.
+  const isAsBrought = isSameValue(references.map(urlOf), brought?.references.map(urlOf))
+  return [
+    ...(scriptChange ? [OF_SCRIPT[scriptChange]] : []),
+    ...(usualLooks.length > 0 && isAsBrought ? [`“${usualLooks.join('”“')}”还没有图片，用的是平时的形象。`] : []),
+  ]
 }

@@ -1,9 +1,7 @@
 import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
-import { isSameValue } from '@shared/values'
 import type { CanvasCard } from './card'
 import type { CardChoices } from './choices'
 
-const urlOf = ({ url }: { url: string }) => url
 const withWish = (text: string, wish?: string) => (wish && wish !== text ? `${text}（分镜 ${wish}）` : text)
 
 /**
@@ -23,13 +21,10 @@ export function describeOrder(
   const attached = references.map(({ label }) => label.split(' · ')[1])
   const pictured = new Set([...shown.flatMap((look) => [look.characterId, look.characterName]), ...attached])
   const unpictured = segment.people?.filter((person) => !pictured.has(person)).length
-  // Whoever has chosen other pictures since knows what they show.
-  const isAsBrought = isSameValue(references.map(urlOf), segment.brought?.references.map(urlOf))
   const parts = [
     ratio && withWish(ratio, segment.ratio),
     duration && withWish(`${duration} 秒`, segment.duration ? `${segment.duration} 秒` : undefined),
     unpictured && `${unpictured} 人缺图`,
-    isAsBrought && segment.usualLooks?.length && `“${segment.usualLooks.join('”“')}”缺图，用的是平时的形象`,
   ]
   // The full-width bracket has its own blank.
   return parts.filter(Boolean).join(' · ').replaceAll('） ·', '）·')

@@ -24,33 +24,33 @@ function stillHolds(told: ReturnType<typeof changesBetween>, now: CharacterState
 }
 
 export function createRewrittenMarks(db: SqliteDatabase, projectId: string, untold: readonly UntoldChapter[]) {
-  const rewritten = untold.flatMap(({ place, reason }) => (reason === 'rewritten' ? place : []))
-  const rows = `SELECT * FROM ${CHARACTERS.name} WHERE project_id = ?`
-  const ofChapter = `${rows} AND chapter_index = ?`
-  const before = `${rows} AND character_id = ? AND chapter_index < ? ORDER BY chapter_index DESC LIMIT 1`
+  const rewritten = new Set(untold.flatMap(({ place, reason }) => (reason === 'rewritten' ? place : [])))
+  const ofProject = `FROM ${CHARACTERS.name} WHERE project_id = ?`
+  const latestFirst = 'ORDER BY chapter_index DESC'
+  const told = `SELECT character_id, chapter_index ${ofProject} ${latestFirst}`
+  const withFormer = `SELECT * ${ofProject} AND character_id = ? AND chapter_index <= ? ${latestFirst} LIMIT 2`
 
   /** The record, with the last of its chapters that was rewritten. */
-  function mark<Entry>(entry: Entry, chapters: readonly (number | undefined)[]): Told<Entry> {
-    const rewrittenIn = rewritten.findLast((place) => chapters.includes(place))
-    return { ...entry, ...(rewrittenIn && { rewrittenIn }) }
+  function mark<Entry>(entry: Entry, chapters: readonly number[]): Told<Entry> {
+    const rewrittenIn = Math.max(0, ...chapters.filter((chapter) => rewritten.has(chapter)))
+    return { ...entry, ...(rewrittenIn > 0 && { rewrittenIn }) }
   }
 
   return {
     mark,
     /** A state repeats what earlier chapters have told. */
     markStates(states: readonly CharacterState[]): Told<CharacterState>[] {
+      if (rewritten.size === 0) return [...states]
       const present = new Map(states.map((state) => [state.characterId, state]))
       const found = new Map<string, number>()
-      for (const chapter of rewritten.toReversed()) {
-        for (const row of statement(db, ofChapter).all(projectId, chapter)) {
-          const name = cellText(row.character_id)
-          const now = present.get(name)
-          if (!now || found.has(name)) continue
-          const told = changesBetween(statement(db, before).get(projectId, name, chapter), row)
-          if (stillHolds(told, now)) found.set(name, chapter)
-        }
+      for (const { character_id, chapter_index } of statement(db, told).all(projectId)) {
+        const [name, chapter] = [cellText(character_id), Number(chapter_index)]
+        const now = present.get(name)
+        if (!now || found.has(name) || !rewritten.has(chapter)) continue
+        const [row, former] = statement(db, withFormer).all(projectId, name, chapter)
+        if (row && stillHolds(changesBetween(former, row), now)) found.set(name, chapter)
       }
-      return states.map((state) => mark(state, [found.get(state.characterId)]))
+      return states.map((state) => mark(state, [found.get(state.characterId) ?? 0]))
     },
   }
 }

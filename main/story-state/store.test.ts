@@ -660,7 +660,7 @@ describe('the story state', () => {
     apply(1, change({ location: { to: '桥洞' }, inventory_delta: { added: ['剑'] } }))
     apply(2, {
       characters_updated: ['沈砚', '林晚'].flatMap(
-        (name) => change({ physical_state: '断臂', location: { to: '地牢' } }, name).characters_updated,
+        (name) => change({ physical_state: '昏迷', location: { to: '地牢' } }, name).characters_updated,
       ),
       relationships_delta: [tie({ status_change: { to: '决裂' } })],
       foreshadowing_delta: { planted: [aThread('刻字')] },
@@ -677,7 +677,8 @@ describe('the story state', () => {
     db.exec(`UPDATE story_timeline SET read_text = '旧' WHERE chapter_index = 2;
       UPDATE chapters SET content = '新' WHERE id = '二'`)
     const note = '（据改写前的《二》，未必仍然如此）'
-    const lines = formatStoryStateForPrompt(buildStoryStateContext(db, 'p1', [], 4)).match(/^- .*/gm)
+    const state = buildStoryStateContext(db, 'p1', [], 4)
+    const lines = formatStoryStateForPrompt(state).match(/^- .*/gm)
     expect(lines?.map((line) => [line.slice(2, 4), line.endsWith(note)])).toEqual([
       ['沈砚', true],
       ['林晚', false],
@@ -686,6 +687,7 @@ describe('the story state', () => {
       ['《二', true],
       ['《三', false],
     ])
+    expect(runLightCheck('', state, readStateDelta(change({ goals_update: '寻仇' })))).toEqual([])
   })
 
   describe('a chapter that was read', () => {

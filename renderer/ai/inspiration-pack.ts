@@ -42,6 +42,7 @@ export function buildInspirationContext(
     ...bookMaterial(store, project.id, [chapterText, ...place.work], {
       volumeId: place.volumeId,
       chapterId: place.chapter?.id,
+      isPlan: true,
     }),
     outlineItems: outlineAround(place.chapter, workspace.outlineItems, workspace.chapters),
   }

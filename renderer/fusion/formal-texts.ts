@@ -1,5 +1,6 @@
 // What the author has made of the project counts for all that is written next, not what the board once handed over.
 import type { AppStore } from '@renderer/store'
+import { resolveToldPlot, toldSummary } from '@shared/chapters/outline-summary'
 import { ownNameOf } from '@shared/chapters/reimport'
 import { outlineOf } from '@shared/fusion/from-project'
 import { withPresentNames } from '@shared/fusion/present-names'
@@ -82,15 +83,30 @@ function withNamedItem(slot: FusionEpisodeSlot, items: readonly OutlineItem[]): 
   return { ...slot, draft: outlineOf(item), dirty: true }
 }
 
-/** For requests only: the board itself keeps what its candidates were made from. */
+/** Where the author has written something else than the board, the episodes around it go on from that, not from the outline. */
+function withOutcome(store: AppStore, projectId: string, slot: FusionEpisodeSlot): FusionEpisodeSlot {
+  const { draft, scriptDraft } = slot
+  const chapter = chapterOf(store, slot, projectId)
+  if (!draft || !scriptDraft || !chapter) return slot
+  const { outlineItems, chapters } = store.getProjectWorkspace(projectId)
+  const summary = toldSummary(resolveToldPlot(chapter, outlineItems, chapters, scriptDraft.screenplay))
+  return { ...slot, draft: { ...draft, conflict: '', summary, endingHook: '' } }
+}
+
+/** For a request on the episodes `asked`: the board itself keeps what its candidates were made from. */
 export async function withFormalTexts(
   store: AppStore,
   board: FusionWorkspaceState,
+  asked: readonly number[],
   projectId: string,
 ): Promise<FusionWorkspaceState> {
   const episodes: FusionEpisodeSlot[] = []
   const { outlineItems, characters } = store.getProjectWorkspace(projectId)
-  for (const slot of board.episodes)
-    episodes.push(withNamedItem(await withFormalText(store, slot, projectId), outlineItems))
+  for (const slot of board.episodes) {
+    const present = withNamedItem(await withFormalText(store, slot, projectId), outlineItems)
+    const { scriptDraft } = present
+    const isOwnText = scriptDraft?.status === 'confirmed' && scriptDraft.screenplay !== slot.scriptDraft?.screenplay
+    episodes.push(isOwnText && !asked.includes(slot.episodeNumber) ? withOutcome(store, projectId, present) : present)
+  }
   return withPresentNames({ ...board, episodes }, characters)
 }

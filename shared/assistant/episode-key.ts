@@ -1,3 +1,4 @@
+import { unitNumberOf } from '@shared/outline/next-number'
 import { withoutWhitespace } from '@shared/text/plain-text'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import { normalizeLookupKey } from '@shared/text/unit-titles'
@@ -23,4 +24,10 @@ export function extractOutlineKey(title: unknown, volume: unknown): string {
   const name = asText(volume)
   if (!key || !name || key.startsWith('episode:')) return key
   return `${key}\n${extractNumberedUnit(name, '卷') ?? withoutWhitespace(name).toLowerCase()}`
+}
+
+/** Whether an update gives its item another number. */
+export function isNumberedAnew({ matchTitle, title }: { matchTitle?: unknown; title?: unknown }): boolean {
+  const [before, after] = [matchTitle, title].map((text) => unitNumberOf(asText(text)))
+  return before !== undefined && after !== undefined && before !== after
 }

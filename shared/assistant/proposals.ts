@@ -11,7 +11,7 @@ import {
   uniqueBy,
   uniqueTrimmedList,
 } from '@shared/values'
-import { extractEpisodeKey, extractOutlineKey } from './episode-key'
+import { extractEpisodeKey, extractOutlineKey, isNumberedAnew } from './episode-key'
 import {
   CONSTRAINT_WEIGHTS,
   type ConstraintWeight,
@@ -131,6 +131,10 @@ function distinct<Item>(items: Item[], keyOf: (item: Item) => string): Item[] {
 const createKey = (item: OutlineCreate) => extractOutlineKey(item.title, item.volume)
 const updateKey = (item: OutlineUpdate) => extractOutlineKey(item.matchTitle, item.matchVolume)
 
+/** As the item is known once the update is written: one that is numbered anew leaves its number to others. */
+const keyAfter = (item: OutlineUpdate) =>
+  isNumberedAnew(item) ? extractOutlineKey(item.title, item.volume ?? item.matchVolume) : updateKey(item)
+
 function pastedOutlines({ outlineCreates, outlineUpdates }: GlobalAssistantProposal): Set<string> {
   const isPasted = (item: ProposedItem) => item.isPasted === true
   return new Set([...outlineCreates.filter(isPasted).map(createKey), ...outlineUpdates.filter(isPasted).map(updateKey)])
@@ -145,7 +149,7 @@ function mergeOutlines(existing: GlobalAssistantProposal, incoming: GlobalAssist
     return distinct([...kept, ...added], keyOf)
   }
   const outlineUpdates = joined(existing.outlineUpdates, incoming.outlineUpdates, updateKey)
-  const updated = new Set(outlineUpdates.map(updateKey).filter(Boolean))
+  const updated = new Set(outlineUpdates.map(keyAfter).filter(Boolean))
   return {
     outlineCreates: joined(existing.outlineCreates, incoming.outlineCreates, createKey).filter(
       (item) => !updated.has(createKey(item)),

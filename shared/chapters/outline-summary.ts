@@ -99,3 +99,9 @@ export function resolveToldPlot(
   const summary = resolveChapterPlot(chapter, outlineItems, chapters)
   return { summary, ...(summary && text && { isPlan: true }) }
 }
+
+/** As later chapters hear it: what was planned may never have come to pass. */
+export function toldSummary({ summary, isPlan }: { summary?: unknown; isPlan?: unknown }): string {
+  const text = trimmedText(summary)
+  return isPlan === true && text ? `（原计划，正文可能已改）${text}` : text
+}

@@ -93,12 +93,14 @@ export function runLightCheck(
   before: StoryStateContext,
   delta: StoryStateDelta,
 ): StateViolation[] {
+  // Where another text has taken the place of what was read, nobody can tell who is wrong.
+  const states = before.characterStates.filter(({ rewrittenIn }) => !rewrittenIn)
   const updates = delta.characters_updated.flatMap(({ character_id, changes }) => {
-    const stored = before.characterStates.find(({ characterId }) => characterId === character_id)
+    const stored = states.find(({ characterId }) => characterId === character_id)
     return stored ? [{ stored, changes }] : []
   })
   return [
-    ...updates.flatMap((update) => checkItemConsistency(update, before.characterStates)),
+    ...updates.flatMap((update) => checkItemConsistency(update, states)),
     ...checkWorldRuleViolations(chapterText, before.worldRules),
     ...updates.flatMap(checkStateConflicts),
   ]

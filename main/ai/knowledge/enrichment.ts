@@ -26,9 +26,14 @@ const HYBRID_RETRIEVAL_TASKS = [
 
 /** Nothing where nobody is asked for, or where the author has not let the assistant consult his chapters. */
 function readPassagesAsked({ passagesAbout, enabledContextModules }: AiTaskContext): PassagesAsked | undefined {
-  const { names, until, firstOnly } = asRecord(passagesAbout)
-  const asked = { names: trimmedList(names), until: trimmedText(until), firstOnly: firstOnly === true }
-  return asked.names.length > 0 && isTicked(enabledContextModules, 'chapter') ? asked : undefined
+  const { names, chapterId, until, firstOnly } = asRecord(passagesAbout)
+  const asked = {
+    names: trimmedList(names),
+    chapterId: trimmedText(chapterId),
+    until: trimmedText(until),
+    firstOnly: firstOnly === true,
+  }
+  return (asked.names.length > 0 || asked.chapterId) && isTicked(enabledContextModules, 'chapter') ? asked : undefined
 }
 
 const isShortDrama = (context: AiTaskContext) => context.projectKind === 'short-drama'

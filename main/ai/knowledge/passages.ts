@@ -1,19 +1,22 @@
 // Where the written text tells of somebody or something: what is filled in last must not be invented against it.
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { readCast } from '@main/workspace/cast'
-import { IS_OF_BOOK } from '@main/workspace/chapters'
+import { IS_OF_BOOK, readStoredChapter } from '@main/workspace/chapters'
 import { cellText } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
-import { roomIn } from '@shared/ai/context-budget'
+import { chapterWithin, roomIn } from '@shared/ai/context-budget'
 import { lines } from '@shared/ai/prompt-layout'
 import type { PassagesAsked } from '@shared/ai/tasks/common'
-import { buildAssetNameIndex, episodeAssetGroups, episodeAssetNames } from '@shared/episodes/name-index'
+import { createPeopleReader, namesOfPeopleIn } from '@shared/episodes/people-in'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { clamp, trimmedList } from '@shared/values'
+import { clamp, trimmedList, uniqueTrimmedList } from '@shared/values'
 
 /** In characters of a 128k window, some 2000 tokens. */
 const ROOM = 1800
 const LONGEST = 300
+/** All bodies are searched for each. */
+const MAX_NAMES = 6
+const OWN_TEXT = 2000
 /** Of each name: the first and the last chapter that have it, and those that have it most. */
 const MAX_CHAPTERS = 8
 /** He may be only spoken of in the first one. */
@@ -27,7 +30,7 @@ const NAMING = `WITH book AS MATERIALIZED (
     SELECT row, place,
       (SELECT sum(length(content) - length(replace(content, value, ''))) FROM json_each(:names)) AS named
     FROM book JOIN chapters ON chapters.rowid = row
-    WHERE ${IS_OF_BOOK} AND place <= coalesce((SELECT place FROM book WHERE id = :until), place)
+    WHERE ${IS_OF_BOOK} AND (:until = '' OR place <= (SELECT place FROM book WHERE id = :until))
       AND EXISTS (SELECT 1 FROM json_each(:names) WHERE instr(content, value) > 0)),
   told AS MATERIALIZED (
     SELECT row, place FROM naming
@@ -70,18 +73,16 @@ const fromBothEnds = <Entry>(entries: readonly Entry[]): Entry[] =>
 export function passagesAbout(
   db: SqliteDatabase,
   projectId: string,
-  { names: asked, until = '', firstOnly = false }: PassagesAsked,
+  { names: asked, chapterId, until = '', firstOnly = false }: PassagesAsked,
   contextWindow?: number,
 ): string {
-  const cast = episodeAssetGroups({ characters: readCast(db, projectId), scenes: [] }).character
+  const cast = readCast(db, projectId)
 
   function passagesOf(name: string): Passage[] {
-    const person = cast.find((one) => one.name === name) ?? { id: 'asked', name }
-    const names = [...new Set(episodeAssetNames(person))]
-    const { scan } = buildAssetNameIndex({ character: [person], scene: [], prop: [] })
+    const names = [...new Set([name, ...namesOfPeopleIn(name, cast)])]
+    const isMeant = createPeopleReader([{ id: name, name }])
     const isNamed = (text: string) =>
-      names.some((called) => called.length > 1 && text.includes(called)) ||
-      scan(text, { withShortNames: true }).length > 0
+      names.some((called) => (called.length > 1 ? text.includes(called) : isMeant(text).length > 0))
     const rows = statement(db, NAMING).all({
       ...{ projectId, until, firstOnly: Number(firstOnly) },
       names: JSON.stringify(names),
@@ -95,7 +96,7 @@ export function passagesAbout(
     return firstOnly ? passages : fromBothEnds(passages)
   }
 
-  const found = [...new Set(asked.map((name) => name.trim()).filter(Boolean))].map(passagesOf)
+  const found = uniqueTrimmedList(asked, { maxItems: MAX_NAMES }).map(passagesOf)
   const told = new Map<string, Passage>()
   let room = roomIn(contextWindow, ROOM)
   // Each name in its turn, so that one that stands everywhere leaves room for the others.
@@ -110,5 +111,7 @@ export function passagesAbout(
     if (room < 0) break
   }
   const inOrder = [...told.values()].sort((a, b) => a.place - b.place || a.line - b.line)
-  return lines(...inOrder.map(({ title, text }) => `【${title}】${text}`))
+  const own = chapterId ? readStoredChapter(db, projectId, chapterId) : undefined
+  const text = chapterWithin(getPlainTextFromEditorContent(own?.content), roomIn(contextWindow, OWN_TEXT))
+  return lines(...inOrder.map(({ title, text }) => `【${title}】${text}`), text && `【${own?.title}】${text}`)
 }

@@ -8,6 +8,7 @@ import { aChapter, aWorkspace } from '@shared/testing/builders'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { expect, it } from 'vitest'
 import { videoRequest } from '../../../canvas/backend/runs/requests'
+import { noticesOf } from '../../../canvas/board/card-notices'
 import { chooseFor } from '../../../canvas/board/choices'
 import { EMPTY_BOARD } from '../../../canvas/board/new-card'
 import { importStoryboard } from '../../../canvas/board/storyboard-import'
@@ -164,13 +165,12 @@ it('says on the card whose dress no picture shows', () => {
       ),
     ] as never,
   })
-  const { cards, orders, warnings, assets } = orderAll(workspace)
-  const lineOf = (card: (typeof cards)[number]) => describeOrder(card, chooseFor(card, MULTIMODAL), assets)
+  const { cards, orders, warnings } = orderAll(workspace)
   expect(orders).toEqual([['su'], ['su']])
   expect(warnings).toEqual(['“苏锦（绛红宫装）”还没有图片，带入的是平时的形象'])
-  expect(cards.map(lineOf)).toEqual(['9:16 · 15 秒 · “苏锦（绛红宫装）”缺图，用的是平时的形象', '9:16 · 15 秒'])
+  expect(cards.map(noticesOf)).toEqual([['“苏锦（绛红宫装）”还没有图片，用的是平时的形象。'], []])
   // Its author has put another picture in its place.
-  expect(lineOf({ ...cards[0]!, references: [] })).toBe('9:16 · 15 秒')
+  expect(noticesOf({ ...cards[0]!, references: [] })).toEqual([])
 })
 
 it('orders people by the short forms of foreign names, by former names, and in the disguise that another name means', () => {

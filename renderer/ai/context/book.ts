@@ -17,6 +17,7 @@ interface Place {
   chapterId?: string
   /** Of the book, with a chapter for a node that has none yet. */
   chapters?: ProjectWorkspace['chapters']
+  isPlan?: boolean
 }
 
 /** `work` is what the request is about, the nearest first. */
@@ -24,7 +25,7 @@ export function bookMaterial(
   store: AppStore,
   projectId: string,
   work: WorkTexts,
-  { volumeId, chapterId, chapters }: Place,
+  { volumeId, chapterId, chapters, isPlan }: Place,
   room = BOOK_ROOM,
 ) {
   const held = store.getProjectWorkspace(projectId)
@@ -33,7 +34,7 @@ export function bookMaterial(
   return {
     knowledgeDocuments: store.getProjectConstraints(projectId),
     workflowDocuments: notesWithin(documents, roomOnLine(room.documents)),
-    ...storyMaterialAround(book, work, chapterId, room),
+    ...storyMaterialAround(book, work, chapterId, room, isPlan),
     worldviewTitles: book.worldviewEntries.map(({ title }) => title),
     characterNames: book.characters.map(({ name }) => name),
   }

@@ -14,7 +14,6 @@ import type {
 } from '@shared/ai/tasks/writing'
 import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
 import type { ChapterRecord } from '@shared/chapters/types'
-import { createPeopleReader } from '@shared/episodes/people-in'
 import { withPresentNames } from '@shared/fusion/present-names'
 import { compactTone } from '@shared/fusion/script-context'
 import { forbiddenTexts } from '@shared/fusion/source-material'
@@ -28,6 +27,7 @@ import { isStandIn } from '@shared/stand-ins/texts'
 import { pickFields } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { pickRelevantInspirationEntries } from './inspiration'
+import { namesIn } from './nearness'
 import type { ReferenceContext } from './references'
 import { roomOnLine } from './rooms'
 import { type StoryMaterial, storyMaterialAround } from './story-material'
@@ -94,8 +94,7 @@ export function passagesAskedBy(
   { characters, lastDistantId: until }: Pick<ChapterContextInput, 'characters' | 'lastDistantId'>,
   [asked]: WorkTexts,
 ) {
-  const named = new Set(createPeopleReader(characters)(asked ?? ''))
-  const names = characters.filter(({ id }) => named.has(id)).map(({ name }) => name)
+  const names = namesIn(asked ?? '', characters)
   return until && names.length > 0 ? { names, until } : undefined
 }
 

@@ -1,20 +1,19 @@
 // What a screenplay task is told of the book. It has no tools to look anything up, so what it lacks it would make up.
 import type { AppStore } from '@renderer/store'
-import { noteWithin } from '@shared/ai/context-budget'
 import { splitWritingStyle } from '@shared/ai/writing-styles'
 import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
-import { toldDocuments } from '@shared/outline/told-documents'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import { pickFields } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
+import { BOOK_ROOM, bookMaterial } from './book'
+import { placeOfNode } from './node-place'
 import { placeInBook } from './place'
-import { storyMaterialAround } from './story-material'
 
 const MAX_CHARACTERS = 24
 const MAX_RELATIONSHIPS = 36
-const MAX_DOCUMENT_LENGTH = 3000
+const ROOM = { ...BOOK_ROOM, documents: 24_000 }
 
 interface Work {
   projectId: string
@@ -39,10 +38,14 @@ export function screenplayMaterial(store: AppStore, { projectId, sourceArtifactI
     ? resolveChapterOutlineItem(source, outlineItems)
     : (askedItem(workspace, userPrompt) ?? place.currentOutlineItem)
   const work = [userPrompt, sourceText, current?.summary, ...place.work]
-  const { characters, characterRelationships, worldviewEntries, organizations, plotThreads } = storyMaterialAround(
-    workspace,
+  const ofSource = source && { chapterId: source.id, volumeId: source.volumeId }
+  const at = ofSource ?? (current ? placeOfNode(workspace, current).place : { volumeId: place.volumeId })
+  const { characters, characterRelationships, knowledgeDocuments, ...material } = bookMaterial(
+    store,
+    projectId,
     work,
-    source?.id,
+    at,
+    ROOM,
   )
   const project = store.projects.find(({ id }) => id === projectId)
   // A tie may lead to somebody for whom there is no room.
@@ -64,25 +67,13 @@ export function screenplayMaterial(store: AppStore, { projectId, sourceArtifactI
         toCharacterName: nameOf(toCharacterId),
         ...tie,
       })),
-    worldviewEntries,
-    organizations,
-    plotThreads,
+    ...pickFields([material], 'worldviewEntries', 'organizations', 'plotThreads', 'workflowDocuments')[0],
     outlineItems: outlineItems.map(({ id, title, conflict, summary }) => ({
       title,
       conflict,
       summary,
       isCurrent: id === current?.id,
     })),
-    workflowDocuments: toldDocuments(
-      workspace,
-      (source ?? current)?.volumeId ?? place.volumeId,
-      source?.id ?? chapters.find(({ outlineItemId }) => current && outlineItemId === current.id)?.id,
-    ).map(({ key, title, content, when }) => ({
-      key,
-      title,
-      content: noteWithin(content, MAX_DOCUMENT_LENGTH),
-      when,
-    })),
-    projectConstraints: pickFields(store.getProjectConstraints(projectId), 'title', 'content', 'metadata'),
+    projectConstraints: pickFields(knowledgeDocuments, 'title', 'content', 'metadata'),
   }
 }

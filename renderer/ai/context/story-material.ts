@@ -27,7 +27,7 @@ const NOT_YET_PLANTED = '（还没有定在哪一章埋下。正文没有揭示�
  * The threads that are open in the book, or where one chapter is written: what a later one plants is unknown there, and
  * what a later one closes is open.
  */
-function openThreads({ plotThreads, chapters }: StoryMaterial, chapterId = '') {
+function openThreads({ plotThreads, chapters }: StoryMaterial, chapterId = '', isPlan = false) {
   const places = new Map(chapters.map(({ id }, place) => [id, place]))
   const here = places.get(chapterId)
   if (here === undefined) return plotThreads.filter(({ status }) => status === 'open')
@@ -36,19 +36,27 @@ function openThreads({ plotThreads, chapters }: StoryMaterial, chapterId = '') {
     .filter(({ status, closedInChapterId }) => status === 'open' || placeOf(closedInChapterId) >= here)
     .filter(({ openedInChapterId }) => placeOf(openedInChapterId) <= here)
     .map((thread) =>
-      places.has(thread.openedInChapterId) ? thread : { ...thread, description: NOT_YET_PLANTED + thread.description },
+      isPlan || places.has(thread.openedInChapterId)
+        ? thread
+        : { ...thread, description: NOT_YET_PLANTED + thread.description },
     )
 }
 
 /**
  * The setting, the cast and the open threads as prompts need them. The ids let the host match story state. Whoever writes
- * one chapter names it, and is told no later secrets.
+ * one chapter names it, and is told no later secrets. Whoever plans one may say where a thread is planted.
  */
-export function storyMaterialAround(material: StoryMaterial, work: WorkTexts, chapterId?: string, room = STORY_ROOM) {
+export function storyMaterialAround(
+  material: StoryMaterial,
+  work: WorkTexts,
+  chapterId?: string,
+  room = STORY_ROOM,
+  isPlan = false,
+) {
   const nearness = nearnessIn(work)
   const cut = (text: string) => cutText(text, roomOnLine(TEXT_LIMIT), '…（后略）')
   const worldview = material.worldviewEntries.map(({ title, content }) => ({ title, content: cut(content) }))
-  const threads = openThreads(material, chapterId).map(({ title, description }) => ({
+  const threads = openThreads(material, chapterId, isPlan).map(({ title, description }) => ({
     title,
     description: cut(description),
     status: 'open' as const,

@@ -1,12 +1,12 @@
 import { settle, useFakeClock } from '@renderer/store/testing'
 import { startStore } from '@renderer/testing/store-fixture'
 import { withOrigin } from '@shared/assistant/proposal-origin'
-import { normalizeGlobalAssistantProposal } from '@shared/assistant/proposals'
-import { aChapter, aPayload, aVolume } from '@shared/testing/builders'
+import { normalizeGlobalAssistantProposal, takeInProposal } from '@shared/assistant/proposals'
+import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { createUnifiedPatch } from './patch'
 import { keepReplaced, keptTexts } from './replaced-texts'
-import { buildReviewFiles, findLosses, rebasedDraft, withoutFiles, writeBack } from './review-files'
+import { buildReviewFiles, findLosses, findNeeded, rebasedDraft, withoutFiles, writeBack } from './review-files'
 
 useFakeClock()
 
@@ -311,6 +311,45 @@ test('a person whose name comes in the other script is the same', async () => {
   expect(store.characters.filter(({ name }) => name === '陈平安')).toEqual([])
   await settle()
 })
+
+test.each([
+  ['novel', '章', 'all'],
+  ['short-drama', '集', 'all'],
+  ['novel', '章', 'alone'],
+  ['short-drama', '集', 'alone'],
+] as const)(
+  'a unit that is inserted gets its number, and those behind it move: %s%s, %s',
+  async (projectKind, unit, chosen) => {
+    const outlineItems = [21, 22, 23].map((number) =>
+      anOutlineItem({ id: `i${number}`, title: `第${number}${unit}：甲${number}`, summary: `甲${number}的剧情` }),
+    )
+    const { store } = await startStore(aPayload({ outlineItems }, { projects: [aProject({ projectKind })] }))
+    const proposal = takeInProposal(null, {
+      outlineCreates: [{ title: `第22${unit}：新来的`, summary: '插进来的剧情' }],
+      outlineUpdates: [22, 23].map((number) => ({
+        matchTitle: `第${number}${unit}：甲${number}`,
+        title: `第${number + 1}${unit}：甲${number}`,
+        reason: '顺延',
+        ...(number === 23 && { conflict: '新冲突' }),
+      })),
+    })!
+    const files = buildReviewFiles(store, proposal, {})
+    const written = files.filter(({ action }) => chosen === 'all' || action === 'create')
+    const needed = findNeeded(files, written)
+    writeBack(store, [...written, ...needed], {})
+    expect(store.outlineItems.map(({ title, summary }) => [title, summary])).toEqual([
+      [`第21${unit}：甲21`, '甲21的剧情'],
+      [`第22${unit}：新来的`, '插进来的剧情'],
+      [`第23${unit}：甲22`, '甲22的剧情'],
+      [`第24${unit}：甲23`, '甲23的剧情'],
+    ])
+    const left = withoutFiles(proposal, written, needed)
+    if (chosen === 'all') return expect(left).toBeNull()
+    expect(left?.outlineUpdates).toEqual([{ matchTitle: `第24${unit}：甲23`, reason: '顺延', conflict: '新冲突' }])
+    writeBack(store, buildReviewFiles(store, left, {}), {})
+    expect(store.outlineItems.map(({ conflict }) => conflict === '新冲突')).toEqual([false, false, false, true])
+  },
+)
 
 test('items are written in their order, and those without a target stay', async () => {
   const { store, proposal, files } = await review({

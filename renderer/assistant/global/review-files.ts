@@ -2,14 +2,15 @@
 
 import type { AppStore } from '@renderer/store'
 import { hasCutMark, withCutPart } from '@shared/assistant/cut-mark'
-import { extractEpisodeKey } from '@shared/assistant/episode-key'
+import { extractEpisodeKey, isNumberedAnew } from '@shared/assistant/episode-key'
 import { hasProposalContent } from '@shared/assistant/proposals'
-import type { GlobalAssistantProposal, ProposedItem } from '@shared/assistant/types'
+import type { GlobalAssistantProposal, OutlineUpdate, ProposedItem } from '@shared/assistant/types'
 import { applyChange } from '@shared/changes/apply-change'
 import { reportedChange } from '@shared/changes/reported-change'
 import type { Change } from '@shared/changes/types'
 import { isAliasTag } from '@shared/characters/aliases'
 import { isReadTag, isReplacedBy, keptTags } from '@shared/characters/read-tags'
+import { unitNumberOf } from '@shared/outline/next-number'
 import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
 import { toSimplified } from '@shared/text/script'
 import { normalizeLookupKey } from '@shared/text/unit-titles'
@@ -203,14 +204,8 @@ function toFile(
 /** What the proposal itself numbers anew: its old number is free for something new. */
 function renumberedIds(proposal: GlobalAssistantProposal, category: Category, targets: Target[]): Set<string> {
   const updates = PROPOSAL_LISTS.filter((list) => list.category === category && list.does === 'update')
-  const texts = updates.flatMap(({ key }) => proposal[key].map((item) => textsOf(item)))
-  return new Set(
-    texts.flatMap((given) => {
-      const { matchTitle = '', title = matchTitle } = given
-      const isRenumbered = matchTitle && extractEpisodeKey(title) !== extractEpisodeKey(matchTitle)
-      return isRenumbered ? category.find(targets, matchTitle, given).map(({ id }) => id) : []
-    }),
-  )
+  const texts = updates.flatMap(({ key }) => proposal[key].map((item) => textsOf(item))).filter(isNumberedAnew)
+  return new Set(texts.flatMap((given) => category.find(targets, given.matchTitle ?? '', given).map(({ id }) => id)))
 }
 
 /** `bindings` holds the targets that the author chose. */
@@ -329,15 +324,54 @@ export function writeBack(store: AppStore, files: readonly ProposalDiffFile[], e
   })
 }
 
-/** Null when nothing is left of it. */
+/**
+ * Whoever takes over a new 第22集 alone has the old one numbered anew all the same, and those behind it: else there would be
+ * two. Nothing else of these updates is written.
+ */
+export function findNeeded(
+  files: readonly ProposalDiffFile[],
+  written: readonly ProposalDiffFile[],
+): ProposalDiffFile[] {
+  const waiting = new Set(files.filter((file) => !written.includes(file)))
+  const needed: ProposalDiffFile[] = []
+  const taking = [...written]
+  for (const { texts, target } of taking) {
+    const number = unitNumberOf(texts.title ?? '')
+    const volume = texts.volume ?? target?.place
+    const isInWay = ({ target: holder, texts: { title } }: ProposalDiffFile) =>
+      holder !== undefined &&
+      isNumberedAnew({ matchTitle: holder.title, title }) &&
+      unitNumberOf(holder.title) === number &&
+      (extractEpisodeKey(title).startsWith('episode:') || !volume || volume === holder.place)
+    const held = [...waiting].find(isInWay)
+    if (!held) continue
+    waiting.delete(held)
+    const title = { title: held.texts.title }
+    const newText = labeledText(held.list.category, { ...textsOf(held.target?.record), ...title })
+    needed.push({ ...held, texts: title, newText })
+    taking.push({ ...held, texts: title, newText })
+  }
+  return needed
+}
+
+/** What is left of an update whose new number alone was written. */
+function withoutNumber({ title, ...item }: OutlineUpdate): OutlineUpdate[] {
+  const isLeft = item.wordTarget || item.conflict || item.summary || item.volume
+  return isLeft ? [{ ...item, matchTitle: title ?? item.matchTitle }] : []
+}
+
+/** Null when nothing is left of it. Of those in `needed`, the new numbers were written. */
 export function withoutFiles(
   proposal: GlobalAssistantProposal,
   files: readonly ProposalDiffFile[],
+  needed: readonly ProposalDiffFile[] = [],
 ): GlobalAssistantProposal | null {
-  const ids = new Set(files.map(({ id }) => id))
+  const [ids, numbered] = [files, needed].map((some) => new Set(some.map(({ id }) => id)))
   const lists = PROPOSAL_LISTS.map((list) => [
     list.key,
-    proposal[list.key].filter((item) => !ids.has(idOf(list, item))),
+    proposal[list.key]
+      .filter((item) => !ids?.has(idOf(list, item)))
+      .flatMap((item) => (numbered?.has(idOf(list, item)) ? withoutNumber(item as OutlineUpdate) : item)),
   ])
   const rest: GlobalAssistantProposal = { ...proposal, ...Object.fromEntries(lists) }
   return hasProposalContent(rest) ? rest : null

@@ -16,6 +16,7 @@ import {
   buildReviewFiles,
   type DraftsByFile,
   findLosses,
+  findNeeded,
   type Loss,
   type ProposalDiffFile,
   rebasedDraft,
@@ -113,14 +114,18 @@ export function useProposal() {
     const reply = lastReply()
     const isOfLastReply = reply && isProposed(reply)
     const isAll = written.length === files.value.filter(({ canApply }) => canApply).length
-    const records = [...groupBy(written, ({ list }) => list.category)].map(([category, group]) => ({
+    const needed = findNeeded(files.value, written)
+    const all = [...written, ...needed]
+    const records = [...groupBy(all, ({ list }) => list.category)].map(([category, group]) => ({
       category,
       ids: group.flatMap(({ target }) => target?.id ?? []),
     }))
     keepReplaced(store, records, () => {
-      for (const sentence of writeBack(store, written, edits)) toast.success(sentence)
+      for (const sentence of writeBack(store, all, edits)) toast.success(sentence)
     })
-    store.updateAssistantSessionProposal({ proposal: withoutFiles(isAll ? { ...held, notes: [] } : held, written) })
+    store.updateAssistantSessionProposal({
+      proposal: withoutFiles(isAll ? { ...held, notes: [] } : held, written, needed),
+    })
     // Asking again for what was just written would write it twice.
     if (isOfLastReply) dismissProposalSuggestion()
   }

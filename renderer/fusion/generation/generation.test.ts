@@ -548,7 +548,8 @@ test('the next script goes on from what its author has made of the project', asy
 
   expect(told[1]).toContain('改写的集纲')
   expect(told[1]?.match(/改写的结尾/g)?.length).toBeGreaterThan(1)
-  expect(told[1]).not.toMatch(/第1集正文/)
+  expect(told[1]).not.toMatch(/第1集正文|旧钩子/)
+  expect(told[1]).toContain('（原计划，正文可能已改）旧集纲')
   await write(2)
   expect(slot(2)?.scriptDraft?.status).toBe('confirmed')
 })

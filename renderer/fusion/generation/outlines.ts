@@ -73,7 +73,7 @@ async function requestGroup(
 ): Promise<{ isCut: boolean }> {
   const { unit, outline, outlineShort } = run.words
   const inputs = await run.readInputs(id, numbers)
-  const board = await run.boardToTell()
+  const board = await run.boardToTell(numbers)
   const { input, settings } = run.task({
     key: `outlines:${startEpisode}-${endEpisode}`,
     label: `融合第${numbers[0]}-${numbers.at(-1)}${unit}`,
@@ -234,7 +234,7 @@ export function createOutlineGeneration(messages: StudioMessages) {
 
     async function request(groupId: string): Promise<void> {
       const noted = (await run.readInputs(groupId, [episodeNumber])).get(episodeNumber)
-      const board = await run.boardToTell()
+      const board = await run.boardToTell([episodeNumber])
       const episode = findEpisode(board, episodeNumber)
       if (!noted || !episode) return
       const { input, settings } = run.task(

@@ -92,7 +92,7 @@ export function beginFusionRun() {
       return Boolean(wish.trim() || writingWishes) || projectConstraints.length > 0 || !isBlankBoard(board())
     },
     /** What a request tells of the project. */
-    boardToTell: () => withFormalTexts(store, board(), projectId),
+    boardToTell: (asked: readonly number[]) => withFormalTexts(store, board(), asked, projectId),
     change,
     /** Takes over what was generated. It fails when the project was deleted meanwhile. */
     keep(update: BoardChange, { asStep = false } = {}): void {

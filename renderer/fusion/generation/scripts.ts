@@ -32,7 +32,7 @@ async function writeScript(
 ): Promise<void> {
   const inputs = (await run.readInputs(id, [episodeNumber])).get(episodeNumber)
   if (!inputs) return
-  const board = await run.boardToTell()
+  const board = await run.boardToTell([episodeNumber])
   const context = {
     ...run.ofProject(board, [episodeNumber], rewriteInstruction),
     ...buildCompactFusionScriptContext({

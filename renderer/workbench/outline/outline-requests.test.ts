@@ -2,7 +2,7 @@ import { startStore } from '@renderer/testing/store-fixture'
 import { CONSTRAINT_MARK } from '@shared/knowledge/constraints'
 import { aChapter, aCharacter, aKnowledgeDocument, anOutlineItem, aPayload, aVolume } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
-import { buildBatchRequest, buildVolumeEnhanceRequest } from './outline-requests'
+import { buildBatchRequest, buildItemEnhanceRequest, buildVolumeEnhanceRequest } from './outline-requests'
 
 it('tells the AI of chapters that were written without a plan, in their place', async () => {
   const written = { summary: '从《雾港.txt》导入，约 4 字。', content: '<p>船开了。</p>' }
@@ -46,4 +46,39 @@ it('tells the AI how the last volume ended when the next one is planned', async 
     expect(context.characters?.[0]).toMatchObject({ name: '柳十娘' })
   }
   expect(planned.context.outlineTitles).toContain('节点899')
+})
+
+it('tells a node nothing that lies behind it, also before it has a chapter, and a volume how the next one begins', async () => {
+  const chapters = [1, 3, 5].map((number) =>
+    aChapter({
+      ...{ id: `c${number}`, title: `第${number}章`, content: '<p>船开了。</p>' },
+      outlineItemId: number < 5 ? `o${number}` : '',
+    }),
+  )
+  const outlineVolumes = [aVolume({ title: '夜航' }), aVolume({ id: 'v2', title: '归航' })]
+  const outlineItems = [1, 2, 3, 4].map((number) =>
+    anOutlineItem({
+      id: `o${number}`,
+      title: `第${number}章`,
+      volumeId: number < 4 ? 'v1' : 'v2',
+      summary: '林晚过江。',
+    }),
+  )
+  const plotThreads = [1, 3].map((number) => ({ title: `线${number}`, openedInChapterId: `c${number}` }))
+  const { store } = await startStore(
+    aPayload({ chapters, outlineVolumes, outlineItems, plotThreads, characters: [aCharacter()] }),
+  )
+  const toldOf = (number: number) => {
+    const item = store.outlineItems[number - 1]!
+    const { context } = buildItemEnhanceRequest(store, item, item.id)
+    return { threads: context.plotThreads?.map(({ title }) => title), ...context.passagesAbout }
+  }
+  expect([2, 3].map(toldOf)).toEqual([
+    { threads: ['线1'], names: ['林晚'], until: 'c1' },
+    { threads: ['线1', '线3'], names: ['林晚'], until: 'c3', chapterId: 'c3' },
+  ])
+  const fresh = { ...store.outlineItems[0]!, title: '第5章：来信', summary: '' }
+  expect(buildItemEnhanceRequest(store, fresh).context.passagesAbout).toMatchObject({ chapterId: 'c5' })
+  const { context } = await buildBatchRequest(store, store.outlineVolumes[0]!)
+  expect(context.nextVolume).toMatchObject({ title: '归航', firstOutlineItems: [{ title: '第4章' }] })
 })

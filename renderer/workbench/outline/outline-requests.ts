@@ -1,10 +1,12 @@
 // What the outline's AI entries send. All of it is read from the project that is open at the call.
 import type { AiRequest } from '@renderer/ai/client'
+import { BOOK_ROOM, bookMaterial } from '@renderer/ai/context/book'
+import { namesIn } from '@renderer/ai/context/nearness'
+import { placeOfNode } from '@renderer/ai/context/node-place'
 import { placeInBook } from '@renderer/ai/context/place'
 import { buildSkillSwitches, loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
 import { buildSelectedReferenceWorksPayload } from '@renderer/ai/context/references'
 import { roomOnLine } from '@renderer/ai/context/rooms'
-import { storyMaterialAround } from '@renderer/ai/context/story-material'
 import type { AppStore } from '@renderer/store'
 import { chapterWithin, nearestWithin } from '@shared/ai/context-budget'
 import type { WorkTexts } from '@shared/ai/nearness'
@@ -12,6 +14,7 @@ import type { OutlineContext } from '@shared/ai/tasks/outline'
 import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { isPlaceholderSummary, resolveChapterPlot } from '@shared/chapters/outline-summary'
+import { findUntiedTwin } from '@shared/chapters/plan-links'
 import { insertByNumber } from '@shared/outline/next-number'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
@@ -25,8 +28,9 @@ const CHAPTER_TEXT_LIMIT = 6000
 const UNPLANNED_CHAPTERS = 8
 const UNPLANNED_TEXT_LIMIT = 160
 const PREVIOUS_ITEMS = 6
+const FOLLOWING_ITEMS = 3
 const WORK_ITEMS = 12
-const ROOM = { titles: 10_000, items: 20_000, cast: 30_000 }
+const ROOM = { titles: 10_000, items: 20_000, cast: 30_000, book: { ...BOOK_ROOM, documents: 6000 } }
 const BEAT_POOL_RULE =
   '已选参考资产中，第 1 本只作为主文风；第 2 本及以后作为桥段池。请从桥段池抽象借鉴冲突组织、支线结构、反转铺垫、爽点释放、信息差和章尾钩子，并改造成当前项目自己的角色、设定和事件。禁止复制原书人物名、设定名、台词或具体事件。'
 
@@ -62,10 +66,28 @@ function workOf(words: string[], plots: readonly Pick<Plot, 'title' | 'conflict'
   return [words.join('\n'), ...latest.map(({ title, conflict, summary }) => `${title}\n${conflict}\n${summary}`)]
 }
 
-function projectContext(store: AppStore, request: string, work: WorkTexts) {
+/** How the next volume begins, which the new plots must lead to. */
+function beginningOf(volume: OutlineVolume | undefined, plots: readonly Plot[]) {
+  const first = plots.filter(({ volumeId }) => volumeId === volume?.id).slice(0, FOLLOWING_ITEMS)
+  if (!volume || first.length === 0) return undefined
+  const { title, summary } = volume
+  return { title, summary, firstOutlineItems: pickFields(first, 'title', 'conflict', 'summary') }
+}
+
+const volumeBehind = ({ outlineVolumes }: AppStore, volumeId: string) =>
+  outlineVolumes[outlineVolumes.findIndex(({ id }) => id === volumeId) + 1]
+
+function projectContext(store: AppStore, request: string, work: WorkTexts, place: Parameters<typeof bookMaterial>[3]) {
   const project = store.currentProject
   const style = buildProjectWritingStyleContext(project)
-  const material = storyMaterialAround(store, [...work, ...placeInBook(store, store.authorChapterId()).work])
+  const around = placeInBook(store, store.authorChapterId()).work
+  const material = bookMaterial(
+    store,
+    store.selectedProjectId,
+    [...work, ...around],
+    { ...place, isPlan: true },
+    ROOM.book,
+  )
   const works = buildSelectedReferenceWorksPayload(
     project?.selectedReferenceWorkIds ?? [],
     store.referenceWorks,
@@ -80,11 +102,8 @@ function projectContext(store: AppStore, request: string, work: WorkTexts) {
     dramaLanguage: project?.dramaLanguage,
     writingStyleLabel: style.label,
     writingStylePrompt: style.prompt,
-    worldviewTitles: titlesOf(store.worldviewEntries),
-    characterNames: store.characters.map(({ name }) => name),
     ...material,
     characters: nearestWithin(material.characters, 0, roomOnLine(ROOM.cast)),
-    knowledgeDocuments: project && store.getProjectConstraints(project.id),
     selectedReferenceWorks: works,
     projectSkills: project ? buildSkillSwitches(project, 'outline') : [],
     forcedSkillIds: project?.projectKind === 'short-drama' ? [SHORT_DRAMA_SKILL_ID] : undefined,
@@ -118,8 +137,14 @@ async function volumeContext(store: AppStore, volume: OutlineVolume, request: st
   const previousVolume = endingOf(before, plots)
   const place = plots.findLastIndex(({ volumeId }) => volumeId === volume.id || volumeId === before?.id)
   return {
-    ...projectContext(store, request, workOf([volume.title, volume.summary], plots.slice(0, place + 1))),
+    ...projectContext(
+      store,
+      request,
+      workOf([volume.title, volume.summary], plots.slice(0, place + 1)),
+      placeOfNode(store, { id: '', volumeId: volume.id, title: '' }).place,
+    ),
     previousVolume,
+    nextVolume: beginningOf(volumeBehind(store, volume.id), plots),
     chapterVolumeTitle: volume.title,
     chapterVolumeSummary: volume.summary,
     chapterVolumeWordTarget: volume.wordTarget,
@@ -173,11 +198,21 @@ export function buildItemEnhanceRequest(
   const edited = own.findIndex((item) => item.id === itemId)
   const place = edited < 0 ? own.length : edited
   const request = `请补充或优化当前大纲节点，优先让新情节与本${volumeNoun(store)}已有节点连续。`
+  const item = { ...form, id: itemId, sortOrder: 0 }
+  const twin = findUntiedTwin(store, item, store.getChapterContext(store.selectedProjectId))
+  const { own: chapter, lastTold, place: position } = placeOfNode(store, item, twin)
+  const asked = [title, conflict, summary].join('\n')
   return {
     task: 'outline-enhance',
     context: {
-      ...projectContext(store, request, workOf([title, conflict, summary, volume?.summary ?? ''], own.slice(0, place))),
+      ...projectContext(store, request, workOf([asked, volume?.summary ?? ''], own.slice(0, place)), position),
+      passagesAbout: {
+        names: lastTold ? namesIn(asked, store.characters) : [],
+        chapterId: chapter?.id,
+        until: lastTold?.id,
+      },
       previousVolume: endingOf(volumeBefore(store, volumeId), outlineItems),
+      nextVolume: beginningOf(volumeBehind(store, volumeId), outlineItems),
       mode: 'item',
       currentForm: { title, wordTarget, conflict, summary },
       volumeTitle: volume?.title ?? '',
@@ -206,7 +241,9 @@ export function buildVolumeEnhanceRequest(
   return {
     task: 'outline-enhance',
     context: {
-      ...projectContext(store, request, [currentForm.title + currentForm.summary, JSON.stringify(previousVolume)]),
+      ...projectContext(store, request, [currentForm.title + currentForm.summary, JSON.stringify(previousVolume)], {
+        volumeId,
+      }),
       previousVolume,
       mode: 'volume',
       currentForm,

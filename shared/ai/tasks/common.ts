@@ -32,6 +32,8 @@ export interface SelectedReferenceWork extends Omit<ReferenceWork, 'metadata'> {
 /** Whom or what a request is about: the host tells it where the texts speak of them. */
 export interface PassagesAsked {
   names: readonly string[]
+  /** The chapter that it tells, if that is written: its text goes along. */
+  chapterId?: string
   /** The last chapter that may be told, where something stands at a place in the story. Else the whole book is. */
   until?: string
   /** For how somebody looks: not as he does later, wounded or in other clothes. */

@@ -6,6 +6,8 @@ export interface OutlineContext extends ProjectContext, StoryContext, ChapterFie
   currentVolumeOutlineItems?: Excerpts<OutlineItem>
   /** How the story stands where the volume begins. */
   previousVolume?: { title: string; summary: string; lastOutlineItems: Excerpts<OutlineItem> }
+  /** How the story goes on behind the volume. */
+  nextVolume?: { title: string; summary: string; firstOutlineItems: Excerpts<OutlineItem> }
 }
 
 interface OutlineEnhanceContext extends OutlineContext, VolumeFields {

@@ -37,8 +37,7 @@ const LOOK = {
   ...nothingOf('tells of later wounds and clothes', 'documents', 'looks', 'planBefore', 'planBehind'),
 }
 const PLAN = {
-  ...nothingOf('a plan goes on from plots', 'textBefore', 'textBehind', 'passages'),
-  documents: 'not yet',
+  ...nothingOf('a plan goes on from plots', 'textBefore', 'textBehind'),
   looks: 'no part of a plot',
 }
 const IDEAS = nothingOf('holds the chapter itself', 'textBefore', 'textBehind', 'passages')
@@ -65,8 +64,8 @@ export const UNTOLD: Record<AiTaskKind, Untold | string> = {
   'plot-thread-detect': ONE_TEXT,
   'workflow-documents': UNASKED,
   'story-deep-audit': { ...WHOLE_BOOK, passages: 'about nobody' },
-  'outline-item': PLAN,
-  'outline-batch': PLAN,
+  'outline-item': { ...PLAN, passages: 'about nobody yet' },
+  'outline-batch': { ...PLAN, passages: 'about nobody yet' },
   'outline-chain': UNASKED,
   'outline-enhance': PLAN,
   'project-bootstrap': UNASKED,

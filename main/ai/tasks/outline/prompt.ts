@@ -18,7 +18,7 @@ import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { asList, isRecord, recordList } from '@shared/values'
 import { formatTags } from '../prompt/cast'
 import { enabledSkillsBlock, referenceWorksRule, writingStyleForNotes } from '../prompt/references'
-import { STORY_END_RULE } from '../prompt/story'
+import { passagesBlock, STORY_END_RULE } from '../prompt/story'
 import { castTieBlocks, constraintsBlock, jsonListField, storyBlocks } from '../story/material'
 import { buildShortDramaOutlineDialogueContext, SHORT_DRAMA_OUTLINE_PACING_RULES } from './drama-rules'
 import { outlineWordingOf } from './wording'
@@ -57,9 +57,12 @@ function referenceWorksBlock(context: AiTaskContext, spansNodes = false): string
   )
 }
 
-function previousVolumeLine({ previousVolume }: AiTaskContext, volume: string): string {
-  return isRecord(previousVolume) ? field(`上一${volume}的结尾`, JSON.stringify(previousVolume)) : ''
-}
+const volumesAround = ({ previousVolume, nextVolume }: AiTaskContext, volume: string): string =>
+  lines(
+    isRecord(previousVolume) && field(`上一${volume}的结尾`, JSON.stringify(previousVolume)),
+    isRecord(nextVolume) &&
+      field(`下一${volume}的开头（已经排定：要能接到那里，那里的事一件也不提前）`, JSON.stringify(nextVolume)),
+  )
 
 /** How they speak matters only to an episode's key lines, whose rules tell it. */
 const charactersToRefer = ({ characters }: AiTaskContext) =>
@@ -81,13 +84,14 @@ export function buildOutlinePrompt(input: PromptInput, request: OutlineRequest):
       lines(
         field('项目标题', context.projectTitle),
         field('项目题材', context.projectGenre),
-        previousVolumeLine(context, volume),
+        volumesAround(context, volume),
         ...request.facts,
         jsonListField('角色参考', nearestWithin(charactersToRefer(context), 0, MAX_CAST_LENGTH)),
       ),
       storyBlocks(context),
       isDrama ? buildShortDramaOutlineDialogueContext(context) : castTieBlocks(context),
       referenceWorksBlock(context, request.spansNodes),
+      passagesBlock(context),
       constraintsBlock(context),
       optionalBlock('实际注入的知识来源', input.knowledgeBlock),
       enabledSkillsBlock(input),

@@ -3,17 +3,10 @@
 import { notesWithin } from '@shared/ai/context-budget'
 import { block, blocks, bullets, field, lines, optionalBlock, optionalField, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
+import { toldSummary } from '@shared/chapters/outline-summary'
 import { stateHint, TALK_HINT } from '@shared/knowledge/binding'
 import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
-import {
-  asRecord,
-  finiteNumber,
-  groupBy,
-  isRecord,
-  recordList,
-  scalarTextList,
-  type UnknownRecord,
-} from '@shared/values'
+import { asRecord, finiteNumber, groupBy, isRecord, recordList, scalarTextList } from '@shared/values'
 import { formatTags } from './cast'
 
 export function formatInspirationEntries(entries: unknown): string {
@@ -49,6 +42,12 @@ export function formatOpenPlotThreads(threads: unknown): string {
   const open = recordList(threads).filter(({ status }) => (status ?? 'open') === 'open')
   return lines(...open.map(({ title, description }) => field(textOf(title), description)))
 }
+
+/** An author changes his plot, and these go on telling the former one. */
+export const agedPlanRule = ({ workflowDocuments, plotThreads, chapterVolumeSummary }: AiTaskContext) =>
+  recordList(workflowDocuments).length + recordList(plotThreads).length > 0 || textOf(chapterVolumeSummary)
+    ? '流程文档、剧情线索和分卷（分集组）摘要可能还是旧的打算：与现在的大纲或已经写成的正文不一致时，以大纲和正文为准。'
+    : ''
 
 interface DocumentLayout {
   /** What they have in all: a long one takes the room of those that are short, or not written. */
@@ -174,10 +173,6 @@ export function formatPreviousChapterHandoff(handoff: unknown): string {
     ),
   )
 }
-
-/** A summary as later chapters hear it: what was planned may never have come to pass. */
-export const toldSummary = ({ summary, isPlan }: UnknownRecord): string =>
-  isPlan === true && textOf(summary) ? `（原计划，正文可能已改）${textOf(summary)}` : textOf(summary)
 
 /** Who writes between two chapters leads on to the later one, unless its author is just changing the plot. */
 export function formatTextBehind(behind: unknown, unit: '章' | '集'): string {

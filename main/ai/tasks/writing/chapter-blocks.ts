@@ -2,6 +2,7 @@
 
 import { block, blocks, field, lines, optionalBlock, optionalField, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
+import { toldSummary } from '@shared/chapters/outline-summary'
 import { asRecord, isRecord, recordList, scalarTextList } from '@shared/values'
 import {
   formatCharacterRelationships,
@@ -10,6 +11,7 @@ import {
   formatOrganizations,
 } from '../prompt/cast'
 import {
+  agedPlanRule,
   formatAdaptation,
   formatEarlierChapterSummaries,
   formatInspirationEntries,
@@ -18,7 +20,6 @@ import {
   formatRelatedChapters,
   formatWorldviewEntries,
   passagesBlock,
-  toldSummary,
   workflowDocumentBlocks,
 } from '../prompt/story'
 
@@ -68,6 +69,7 @@ export function projectLines(context: AiTaskContext, volume: string): string {
 export function settingBlocks(context: AiTaskContext): string {
   const { organizations, organizationMemberships, characters } = context
   return blocks(
+    agedPlanRule(context),
     workflowDocumentBlocks('项目流程文档（其中尚未写到的情节只作方向）', context.workflowDocuments),
     optionalBlock('相关世界观', formatWorldviewEntries(context.worldviewEntries)),
     optionalBlock('相关组织', formatOrganizations(organizations)),

@@ -1,9 +1,10 @@
 // An episode's neighbours and its style reference, as the writing contract shows them.
 
 import { block, bullets, lines, optionalBlock, optionalField, textOf } from '@shared/ai/prompt-layout'
+import { toldSummary } from '@shared/chapters/outline-summary'
 import { stripShortDramaNextEpisodePreview } from '@shared/short-drama/hook-labels'
 import { asRecord } from '@shared/values'
-import { formatMissingChapters, toldSummary } from '../prompt/story'
+import { formatMissingChapters } from '../prompt/story'
 
 const STYLE_HEADING = '【风格指纹：软约束】'
 const KNOB_WORD = /台词|对白|句|节奏|密度|OS|VO|动作|镜头|粗粝|口语|禁|避免|标点|停顿|状态|情绪|声线/

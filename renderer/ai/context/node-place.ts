@@ -1,0 +1,26 @@
+import { chaptersOfBook, neighboursOf } from '@shared/chapters/conflict-copy'
+import { readChapter } from '@shared/chapters/normalize'
+import { insertByOutline } from '@shared/chapters/outline-place'
+import type { ChapterRecord } from '@shared/chapters/types'
+import type { OutlineItem } from '@shared/outline/types'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+
+/**
+ * Where a node of the plan stands among the chapters, also before it has one: what lies behind it is told to neither.
+ * `lastTold` is the last chapter that it may hear of. `twin` is a chapter that seems to tell it, though nobody has said so.
+ */
+export function placeOfNode(
+  { chapters: held, outlineItems }: Pick<ProjectWorkspace, 'chapters' | 'outlineItems'>,
+  { id, volumeId, title }: Pick<OutlineItem, 'id' | 'volumeId' | 'title'>,
+  twin?: ChapterRecord,
+) {
+  const chapters = chaptersOfBook(held)
+  const own = chapters.findLast(({ outlineItemId }) => id && outlineItemId === id) ?? twin
+  const chapter = own ?? readChapter({ title, volumeId, outlineItemId: id })
+  const book = own ? chapters : insertByOutline(chapters, chapter, outlineItems)
+  return {
+    own,
+    lastTold: own ?? neighboursOf(book, chapter.id).previous,
+    place: { chapters: book, chapterId: chapter.id, volumeId },
+  }
+}
