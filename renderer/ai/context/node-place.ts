@@ -1,6 +1,7 @@
 import { chaptersOfBook, neighboursOf } from '@shared/chapters/conflict-copy'
 import { readChapter } from '@shared/chapters/normalize'
 import { insertByOutline } from '@shared/chapters/outline-place'
+import { inVolumeOrder } from '@shared/outline/items'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
@@ -9,13 +10,18 @@ import type { ProjectWorkspace } from '@shared/workspace/types'
  * `lastTold` is the last chapter that it may hear of.
  */
 export function placeOfNode(
-  { chapters: held, outlineItems }: Pick<ProjectWorkspace, 'chapters' | 'outlineItems'>,
+  {
+    chapters: held,
+    outlineItems,
+    outlineVolumes,
+  }: Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'outlineVolumes'>,
   { id, volumeId, title }: Pick<OutlineItem, 'id' | 'volumeId' | 'title'>,
 ) {
   const chapters = chaptersOfBook(held)
   const own = id ? chapters.find(({ outlineItemId }) => outlineItemId === id) : undefined
   const chapter = own ?? readChapter({ title, volumeId, outlineItemId: id })
-  const book = own ? chapters : insertByOutline(chapters, chapter, outlineItems)
+  // The first of its volume stands at the end at first.
+  const book = own ? chapters : inVolumeOrder(insertByOutline(chapters, chapter, outlineItems), outlineVolumes)
   return {
     own,
     lastTold: own ?? neighboursOf(book, chapter.id).previous,
