@@ -3,10 +3,10 @@ import { useProject } from '@renderer/store/use-project'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { findKnownChapters } from '@shared/transfer/known-chapters'
 import { findReplacedChapters } from '@shared/transfer/merge-chapters'
-import { describeRevision, matchRevision, type TextChapter } from '@shared/transfer/revision'
-import type { ChapterTextImportPayload, ImportedChapter } from '@shared/transfer/types'
+import { describePlanned, describeRevision, matchRevision, type TextChapter } from '@shared/transfer/revision'
+import type { ChapterTextImportPayload } from '@shared/transfer/types'
 import { slicesOf } from '@shared/values'
-import { ref, shallowRef } from 'vue'
+import { computed, ref, shallowRef } from 'vue'
 
 const READS_AT_ONCE = 16
 
@@ -17,10 +17,23 @@ export function useKnownChapters() {
   /** Their text stands in the book. */
   const known = shallowRef<ReadonlySet<string>>(new Set())
   const leavesOutKnown = ref(true)
-  /** What an overwriting import does with a revised novel; empty for any other file. */
-  const revisionNote = ref('')
+  const revision = shallowRef<ReadonlyMap<string, string>>()
+  /** What an overwriting import does with more than equal titles; empty for any other file. */
+  const overwriteNote = ref('')
 
-  async function lookFor(imported: readonly ImportedChapter[]): Promise<void> {
+  /** As the import finds them. */
+  const findReplaced = (payload: ChapterTextImportPayload) => [
+    ...findReplacedChapters(
+      store,
+      payload,
+      kind.value,
+      revision.value,
+      store.getChapterContext(store.selectedProjectId),
+    ).values(),
+  ]
+
+  async function lookFor(payload: ChapterTextImportPayload): Promise<void> {
+    const imported = payload.chapters
     store.flushEditorContent()
     const held: TextChapter[] = []
     for (const slice of slicesOf(store.chapters, READS_AT_ONCE)) {
@@ -33,8 +46,15 @@ export function useKnownChapters() {
       imported,
     )
     leavesOutKnown.value = true
-    const revision = kind.value === 'novel' ? matchRevision(held, imported) : undefined
-    revisionNote.value = revision ? describeRevision(held, imported, revision) : ''
+    revision.value = matchRevision(held, imported)
+    const isUnwritten = ({ id }: TextChapter) => store.getChapterWordCount(id) === 0
+    const filled = new Set(findReplaced(payload).map((chapter) => chapter?.id))
+    overwriteNote.value = revision.value
+      ? describeRevision(held, imported, revision.value, words.value)
+      : describePlanned(
+          held.filter((chapter) => filled.has(chapter.id) && isUnwritten(chapter)),
+          words.value,
+        )
   }
 
   /** Asks about the chapters that bring other text under a title of the book. */
@@ -51,5 +71,6 @@ export function useKnownChapters() {
     return count === 0 || confirm(question)
   }
 
-  return { known, leavesOutKnown, revisionNote, lookFor, mayAppend }
+  const isRevision = computed(() => revision.value !== undefined)
+  return { known, leavesOutKnown, isRevision, overwriteNote, lookFor, findReplaced, mayAppend }
 }

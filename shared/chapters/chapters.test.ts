@@ -197,7 +197,7 @@ describe('matching outline items to episodes', () => {
     ['a written one with the number', { id: 'cold', title: '第3集：开篇' }, '第3集：开篇'],
     ['also one whose item is gone', { title: '第3集', outlineItemId: 'x', humanizedContent: '文' }, '第3集'],
     ['not a written one of another group', { id: 'cold', volumeId: 'v2', title: '第3集：开篇' }, undefined],
-    ['not a bound one of another group', { volumeId: 'v2', outlineItemId: 'o1', title: item.title }, undefined],
+    ['a bound one of another group', { volumeId: 'v2', outlineItemId: 'o1', title: '旧' }, item.title],
   ])('%s', (_name, members, title) => {
     const chapter = aChapter(members)
     const bound = { outlineItemId: 'o1', volumeId: 'v1', wordTarget: '1200' }

@@ -174,17 +174,17 @@ export function syncOutlineItemsToChapters<Workspace extends Outline>(
 ): Workspace {
   if (items.length === 0) return workspace
   const volumeIds = new Set(workspace.outlineVolumes.map(({ id }) => id))
-  const itemVolumes = new Map(workspace.outlineItems.map(({ id, volumeId }) => [id, volumeId]))
-  // Titles and numbers repeat, and a new item must not take over the episode that another one has.
-  const isClaimed = (chapter: ChapterRecord) => itemVolumes.get(chapter.outlineItemId) === chapter.volumeId
+  const itemIds = new Set(workspace.outlineItems.map(({ id }) => id))
   const free = [...workspace.chapters]
   let chapters = [...workspace.chapters]
   for (const item of items) {
-    const unclaimed = free.filter((chapter) => !isClaimed(chapter))
-    const ownerless = unclaimed.filter(({ outlineItemId }) => !itemVolumes.has(outlineItemId))
+    // Titles and numbers repeat, and a new item must not take over the episode that another one has.
+    const ownerless = free.filter(({ outlineItemId }) => !itemIds.has(outlineItemId))
+    const own = free.filter(({ outlineItemId }) => outlineItemId === item.id)
     const found =
-      free.find((chapter) => chapter.outlineItemId === item.id && chapter.volumeId === item.volumeId) ??
-      findFittingChapter(unclaimed, item, volumeIds, context) ??
+      own.find(({ volumeId }) => volumeId === item.volumeId) ??
+      own[0] ??
+      findFittingChapter(ownerless, item, volumeIds, context) ??
       findWrittenChapterOfSameUnit(ownerless, item, context)
     if (found) {
       free.splice(free.indexOf(found), 1)

@@ -1,5 +1,8 @@
 import { expect, it } from 'vitest'
-import { scriptChangesFor, standingSegments } from './standing-segments'
+import { scriptChangesFor } from './standing-segments'
+
+const standingSegments = (storyboard: string, before: string, now: string) =>
+  scriptChangesFor(storyboard, before, now).segments.flatMap(({ video, isStanding }) => (isStanding ? video : []))
 
 const SCRIPT = [
   '第7集 赵妈的证词',

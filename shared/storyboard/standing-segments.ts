@@ -105,7 +105,3 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
   })
   return { segments, newScenes }
 }
-
-/** The numbers of the segments that a later script tells as before. In doubt one has changed. */
-export const standingSegments = (storyboard: string, before: string, now: string): number[] =>
-  scriptChangesFor(storyboard, before, now).segments.flatMap(({ video, isStanding }) => (isStanding ? video : []))

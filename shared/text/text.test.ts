@@ -3,6 +3,7 @@ import { describe, expect, it } from 'vitest'
 import { ensureEditorHtmlContent, serializePlainTextToHtml, withoutParagraphGaps } from './editor-html'
 import { fnv1aHex } from './fingerprint'
 import { getChapterPreviewText, getPlainTextFromEditorContent } from './plain-text'
+import { withScenesOf } from './scene-numbers'
 import { excerptAround, normalizeQuery } from './search'
 import { sha256Hex } from './sha256'
 import { getScriptSplitTextFromEditorContent } from './split-text'
@@ -65,6 +66,13 @@ describe('plain text', () => {
     expect(getScriptSplitTextFromEditorContent(html)).toBe('## 镜头\n2. **近景**\n   - 推\n3. 远景\n\n完')
   })
 })
+
+it.each([
+  ['8-3 天台 夜 外', '9-3 天台 夜 外'],
+  ['<p>8-4 日料店/夜/内</p>', '<p>9-4 日料店/夜/内</p>'],
+  ['8-10 天后，他在城外等她。', '8-10 天后，他在城外等她。'],
+  ['8-10年过去了 \n林晚 回来。', '8-10年过去了 \n林晚 回来。'],
+])('%j of the eighth episode is %j in the ninth', (text, expected) => expect(withScenesOf(text, 8, 9)).toBe(expected))
 
 describe('hashes', () => {
   it('pads the hexadecimal form', () => {

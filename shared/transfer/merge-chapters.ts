@@ -221,19 +221,20 @@ function placeEpisodes<Merged extends ChapterOverwrite>(book: Book, merged: Merg
  */
 function placeChapters<Merged extends ChapterOverwrite>(book: Book, merged: Merged) {
   const former = new Map(book.chapters.map((chapter) => [chapter.id, chapter]))
-  const titles = new Map<string, string>()
-  const bound = merged.chapters.map((chapter) => {
-    const before = former.get(chapter.id)
-    const item = resolveChapterOutlineItem(before, book.outlineItems)
-    if (item && item.title === before?.title) titles.set(item.id, chapter.title)
-    return item ? { ...chapter, outlineItemId: item.id } : chapter
-  })
-  const byId = new Map(bound.map((chapter) => [chapter.id, chapter]))
+  const items = new Map(book.outlineItems.map((item) => [item.id, item]))
+  const titles = new Map(
+    merged.chapters.flatMap(({ id, title }) => {
+      const before = former.get(id)
+      const item = items.get(before?.outlineItemId ?? '')
+      return item && item.title === before?.title ? [[item.id, title]] : []
+    }),
+  )
+  const byId = new Map(merged.chapters.map((chapter) => [chapter.id, chapter]))
   const inFile = merged.importedChapterIds.flatMap((id) => byId.get(id) ?? [])
   return {
     ...merged,
     chapters: placeAsInFile(
-      bound.filter(({ id }) => former.has(id)),
+      merged.chapters.filter(({ id }) => former.has(id)),
       inFile,
     ),
     outlineItems: book.outlineItems.map((item) => ({ ...item, title: titles.get(item.id) ?? item.title })),

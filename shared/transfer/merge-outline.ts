@@ -1,7 +1,6 @@
 // How the volumes and items of an outline file join a project.
 
 import { fitToProjectKind } from '@shared/chapters/normalize'
-import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import { matchStableChapterImportIds } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { OutlineItem } from '@shared/outline/types'
@@ -24,18 +23,6 @@ export function matchEpisodes(existing: readonly Titled[], imported: readonly Ti
   return matchStableChapterImportIds(existing.map(unbound), imported.map(unbound), 'short-drama')
 }
 
-/** A script that was there before its outline: its episodes take the new items, or each would get an empty twin. */
-function bindEpisodes({ chapters, outlineItems }: Outline, added: readonly OutlineItem[]): ChapterRecord[] {
-  const itemIds = new Set(outlineItems.map(({ id }) => id))
-  const free = chapters.filter(({ outlineItemId }) => !itemIds.has(outlineItemId))
-  const matches = matchEpisodes(free, added)
-  const itemOfEpisode = new Map(added.map((item) => [matches.get(item.id), item]))
-  return chapters.map((chapter) => {
-    const item = itemOfEpisode.get(chapter.id)
-    return item ? { ...chapter, outlineItemId: item.id, volumeId: item.volumeId } : chapter
-  })
-}
-
 /** Only what the file says replaces the author's words; what the importer filled in leaves them. `read` is as parsed. */
 function replaceItem(held: OutlineItem, next: OutlineItem, read: OutlineItem, kind: ProjectKind): OutlineItem {
   const hasSummary = read.summary !== read.title
@@ -47,17 +34,6 @@ function replaceItem(held: OutlineItem, next: OutlineItem, read: OutlineItem, ki
     summary: hasSummary ? next.summary : held.summary,
     conflict: takesConflict ? next.conflict : held.conflict,
   }
-}
-
-/** A chapter that has its item only by their equal titles keeps it when the item is numbered anew. */
-function bindNamesakes({ chapters, outlineItems }: Outline, next: readonly OutlineItem[]): ChapterRecord[] {
-  const titles = new Map(next.map(({ id, title }) => [id, title]))
-  const isBound = ({ outlineItemId }: ChapterRecord) => outlineItems.some(({ id }) => id === outlineItemId)
-  return chapters.map((chapter) => {
-    const item = isBound(chapter) ? undefined : resolveChapterOutlineItem(chapter, outlineItems)
-    const isRenamed = item && (titles.get(item.id) ?? item.title) !== item.title
-    return isRenamed ? { ...chapter, outlineItemId: item.id } : chapter
-  })
 }
 
 /** The written episodes of a drama take the numbers that their items have got, and stand in the order of the file. */
@@ -124,12 +100,9 @@ export function mergeImportedOutline(
   const items = placeAsInFile(held, inFile)
   if (mode !== 'overwrite') return { outlineVolumes: volumes, outlineItems: items, chapters: outline.chapters }
   const order = inFile.map(({ id }) => id)
-  const added = inFile.filter((item) => !held.includes(item))
   return {
     outlineVolumes: volumes,
     outlineItems: inFileOrder(items, order, ({ id }) => id),
-    chapters: isDrama
-      ? followFile({ ...outline, chapters: bindEpisodes(outline, added) }, inFile)
-      : bindNamesakes(outline, held),
+    chapters: isDrama ? followFile(outline, inFile) : outline.chapters,
   }
 }

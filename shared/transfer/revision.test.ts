@@ -1,5 +1,6 @@
 import { matchStableChapterImportIds } from '@shared/chapters/reimport'
 import { aChapter } from '@shared/testing/builders'
+import { unitWordsOf } from '@shared/text/unit-words'
 import { expect, test } from 'vitest'
 import { findKnownChapters } from './known-chapters'
 import { describeRevision, matchRevision } from './revision'
@@ -33,7 +34,7 @@ test('a revision is known by texts, names and numbers, and tells what only one s
     '第3章：雾港': '雾很大。',
     尾声: '灯灭了。',
   })
-  expect(describeRevision(book, inserted, matchRevision(book, inserted)!)).toBe(
+  expect(describeRevision(book, inserted, matchRevision(book, inserted)!, unitWordsOf('novel'))).toBe(
     '文件是书里正文的修订稿，认出了 3 章。“第2章：管家”在书里没有对应的章节，会按文件里的位置加入。文件里没有“第3章：重逢”，仍保留在原处。',
   )
 })

@@ -1,6 +1,7 @@
 // A novel comes back from its author's word processor with chapters inserted, dropped, renamed and rewritten.
 import { ownNameOf, uniqueIndex } from '@shared/chapters/reimport'
 import { unitNumberOf } from '@shared/outline/next-number'
+import type { UnitWords } from '@shared/text/unit-words'
 import { inOneScript } from './known-chapters'
 
 interface Titled {
@@ -107,9 +108,9 @@ export function matchRevision(
 
 const MAX_NAMED = 5
 
-function listTitles(chapters: readonly Titled[]): string {
+function listTitles(chapters: readonly Titled[], counter: string): string {
   const names = chapters.slice(0, MAX_NAMED).map(({ title }) => `“${title}”`)
-  return names.join('、') + (chapters.length > MAX_NAMED ? `等 ${chapters.length} 章` : '')
+  return names.join('、') + (chapters.length > MAX_NAMED ? `等 ${chapters.length} ${counter}` : '')
 }
 
 /**
@@ -120,6 +121,7 @@ export function describeRevision(
   held: readonly Titled[],
   imported: readonly Titled[],
   matches: ReadonlyMap<string, string>,
+  { unit, counter }: Pick<UnitWords, 'unit' | 'counter'>,
 ): string {
   const replaced = new Set(matches.values())
   const isReplaced = ({ id }: Titled) => replaced.has(id)
@@ -127,10 +129,14 @@ export function describeRevision(
   const added = imported.filter(({ id }) => !matches.has(id))
   const left = covered.filter((chapter) => !isReplaced(chapter))
   return [
-    `文件是书里正文的修订稿，认出了 ${matches.size} 章。`,
-    added.length > 0 && `${listTitles(added)}在书里没有对应的章节，会按文件里的位置加入。`,
-    left.length > 0 && `文件里没有${listTitles(left)}，仍保留在原处。`,
+    `文件是书里正文的修订稿，认出了 ${matches.size} ${counter}。`,
+    added.length > 0 && `${listTitles(added, counter)}在书里没有对应的${unit}，会按文件里的位置加入。`,
+    left.length > 0 && `文件里没有${listTitles(left, counter)}，仍保留在原处。`,
   ]
     .filter(Boolean)
     .join('')
 }
+
+/** What was planned and not written gets the text of its number, which the titles don't tell. */
+export const describePlanned = (filled: readonly Titled[], { counter }: Pick<UnitWords, 'counter'>): string =>
+  filled.length > 0 ? `${listTitles(filled, counter)}只有计划，还没有写，会用上文件里对应的正文。` : ''

@@ -1,8 +1,9 @@
 import type { CanvasStoryboardContext } from '@shared/canvas/page-hooks'
 import { isOfText, markIn } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
-import { standingSegments } from '@shared/storyboard/standing-segments'
-import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
+import { storyboardIssueVideos } from '@shared/storyboard/check-shots'
+import { isCheckedAgainst } from '@shared/storyboard/check-text'
+import { reportOnScript } from '@shared/storyboard/script-changes'
 
 /** Each segment says whether the script tells something else by now than the storyboard was made from. */
 export function withScriptChanges(
@@ -11,11 +12,15 @@ export function withScriptChanges(
   script: string,
 ): CanvasStoryboardContext {
   if (isOfText(markIn(document), script)) return context
-  const storyboard = getScriptSplitTextFromEditorContent(document.content)
-  const standing = standingSegments(storyboard, document.sourceText ?? '', script)
-  const segments = context.segments?.map((segment) => {
-    const scriptChange = standing.includes(segment.video) ? ('elsewhere' as const) : ('here' as const)
-    return { ...segment, scriptChange }
-  })
+  const report = reportOnScript(document, script)
+  const issues = report && isCheckedAgainst(report.sourceHash, script) ? report.issues : []
+  const found = issues.filter(({ category }) => category === 'source')
+  const changed = storyboardIssueVideos(found.flatMap(({ shotIds }) => shotIds))
+  // Where nobody knows which have changed, any may have.
+  const isHere = (video: number) => found.length === 0 || changed.includes(video)
+  const segments = context.segments?.map((segment) => ({
+    ...segment,
+    scriptChange: isHere(segment.video) ? ('here' as const) : ('elsewhere' as const),
+  }))
   return { ...context, segments }
 }

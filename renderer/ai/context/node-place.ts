@@ -1,13 +1,14 @@
 import { chaptersOfBook, neighboursOf } from '@shared/chapters/conflict-copy'
 import { readChapter } from '@shared/chapters/normalize'
 import { insertByOutline } from '@shared/chapters/outline-place'
+import type { ChapterRecord } from '@shared/chapters/types'
 import { inVolumeOrder } from '@shared/outline/items'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
 /**
  * Where a node of the plan stands among the chapters, also before it has one: what lies behind it is told to neither.
- * `lastTold` is the last chapter that it may hear of.
+ * `lastTold` is the last chapter that it may hear of. `twin` is a chapter that seems to tell it, though nobody has said so.
  */
 export function placeOfNode(
   {
@@ -16,9 +17,10 @@ export function placeOfNode(
     outlineVolumes,
   }: Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'outlineVolumes'>,
   { id, volumeId, title }: Pick<OutlineItem, 'id' | 'volumeId' | 'title'>,
+  twin?: ChapterRecord,
 ) {
   const chapters = chaptersOfBook(held)
-  const own = id ? chapters.find(({ outlineItemId }) => outlineItemId === id) : undefined
+  const own = chapters.findLast(({ outlineItemId }) => id && outlineItemId === id) ?? twin
   const chapter = own ?? readChapter({ title, volumeId, outlineItemId: id })
   // The first of its volume stands at the end at first.
   const book = own ? chapters : inVolumeOrder(insertByOutline(chapters, chapter, outlineItems), outlineVolumes)

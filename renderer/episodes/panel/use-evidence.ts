@@ -3,29 +3,14 @@ import { useAppStore } from '@renderer/store'
 import { useOpenStoryboard } from '@renderer/storyboard/segments/use-open-storyboard'
 import { parseStoryboardSegmentHeading } from '@shared/storyboard/segment-blocks'
 import { useMessage } from 'naive-ui'
-import { nextTick, watch } from 'vue'
+import { nextTick } from 'vue'
 import type { EpisodeAudit } from './use-audit'
-
-const HEAD_LOAD_MS = 5000
 
 /** Shows the author where a finding stands: in the episode's text, or in a segment of the audited document. */
 export function useEvidence(audit: EpisodeAudit) {
   const store = useAppStore()
   const storyboard = useOpenStoryboard()
   const message = useMessage()
-
-  /** What finds the segments is loaded with the first storyboard that is opened. */
-  function untilSegmentsAreKnown(): Promise<void> {
-    if (storyboard.scrollToSegment) return Promise.resolve()
-    return new Promise((resolve) => {
-      setTimeout(resolve, HEAD_LOAD_MS)
-      watch(
-        () => storyboard.scrollToSegment,
-        () => resolve(),
-        { once: true },
-      )
-    })
-  }
 
   async function showDocument(documentId?: string): Promise<void> {
     if (store.selectedChapterParallelDocument?.id !== documentId)
@@ -37,7 +22,7 @@ export function useEvidence(audit: EpisodeAudit) {
     const segment = audit.segments.find((each) => each.number === number)
     await showDocument(audit.document?.id)
     if (!storyboard.document) return studioPane.value?.findAssetEvidence(segment?.title ?? '')
-    await untilSegmentsAreKnown()
+    await storyboard.untilSegmentsAreKnown()
     // A deleted segment leaves a gap in the numbers.
     const video = parseStoryboardSegmentHeading(segment?.title ?? '')?.videoNumber
     if (!video || !storyboard.scrollToSegment?.(video)) message.warning(`找不到第 ${number} 段，请刷新核对结果后重试`)

@@ -5,7 +5,6 @@ import { roomOnLine } from '@renderer/ai/context/rooms'
 import { storyMaterialAround } from '@renderer/ai/context/story-material'
 import type { AppStore } from '@renderer/store'
 import { notesWithin } from '@shared/ai/context-budget'
-import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { episodesWithin, findEpisode, resolveFusionGroup } from '@shared/fusion/board'
 import { isWritten } from '@shared/fusion/continuity'
 import { findGroupVolume } from '@shared/fusion/outline-volumes'
@@ -41,11 +40,8 @@ export function storyAround(
   const { unit } = fusionWords(board.projectKind)
   const volume = group && findGroupVolume(workspace.outlineVolumes, group, unit)
   const slot = findEpisode(board, first)
-  const own = slot && chapterOf(store, slot, projectId)
   const node = { id: '', volumeId: volume?.id ?? '', title: `第${first}${unit}` }
-  const { chapters, chapterId } = own
-    ? { chapters: chaptersOfBook(workspace.chapters), chapterId: own.id }
-    : placeOfNode(workspace, node).place
+  const { chapters, chapterId } = placeOfNode(workspace, node, slot && chapterOf(store, slot, projectId)).place
   const distant = chapters[chapters.findIndex(({ id }) => id === chapterId) - NEIGHBOURS]
   const next = findEpisode(board, last + 1)
   const book = { ...workspace, chapters }

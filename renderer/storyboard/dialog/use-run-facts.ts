@@ -1,5 +1,6 @@
 import { useAppStore } from '@renderer/store'
 import { nameEpisodes } from '@renderer/storyboard/episode-batch'
+import { currentSplitDocument } from '@renderer/storyboard/publication-state'
 import { chosenSplitImages } from '@renderer/storyboard/split/source'
 import { supportsWritingModelImageInput } from '@shared/cloud/writing-runtime'
 import { storyboardIssueVideos } from '@shared/storyboard/check-shots'
@@ -112,10 +113,11 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices }: Confi
       : { text: '新的拆分稿列在本集下方，正文不动。' }
   })
 
-  /** The segments of the document that the script has left behind, where the others stand. */
+  /** The segments of the episode's storyboard that the script has left behind, where the others stand. */
   const changed = computed(() => {
     const isOne = mode.value !== 'director' && range.targetMode.value !== 'batch'
-    const document = isOne ? findReplaced(store.selectedChapterId) : undefined
+    const ofEpisode = store.chapterParallelDocuments.filter(({ chapterId }) => chapterId === store.selectedChapterId)
+    const document = isOne ? currentSplitDocument(ofEpisode) : undefined
     const script = getPlainTextFromEditorContent(store.selectedChapter?.content)
     const changes = (document && script && reportOnScript(document, script)?.issues.filter(isScriptChange)) || []
     const videos = storyboardIssueVideos(changes.flatMap(({ shotIds }) => shotIds))

@@ -4,6 +4,8 @@ import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
 import { defineStore } from 'pinia'
 import { computed, nextTick, reactive, ref, shallowRef, watch } from 'vue'
 
+const HEAD_LOAD_MS = 5000
+
 /** The automatic storyboard in the editor, and the segment at which it is open. */
 export const useOpenStoryboard = defineStore('open-storyboard', () => {
   const store = useAppStore()
@@ -23,6 +25,15 @@ export const useOpenStoryboard = defineStore('open-storyboard', () => {
 
   watch(documentId, () => (activeVideo.value = undefined))
 
+  /** What finds the segments is loaded with the first storyboard that is opened. */
+  function untilSegmentsAreKnown(): Promise<void> {
+    if (scrollToSegment.value) return Promise.resolve()
+    return new Promise((resolve) => {
+      setTimeout(resolve, HEAD_LOAD_MS)
+      watch(scrollToSegment, () => resolve(), { once: true })
+    })
+  }
+
   /** Shows a segment in the editor and in the rail. False when the text has no such segment. */
   async function jumpStoryboardSegment(videoNumber: number): Promise<boolean> {
     if (!document.value) return false
@@ -32,5 +43,5 @@ export const useOpenStoryboard = defineStore('open-storyboard', () => {
     return scrollToSegment.value?.(videoNumber) ?? false
   }
 
-  return { document, documentId, activeVideo, notes, scrollToSegment, jumpStoryboardSegment }
+  return { document, documentId, activeVideo, notes, scrollToSegment, untilSegmentsAreKnown, jumpStoryboardSegment }
 })

@@ -49,8 +49,11 @@ it('tells the AI how the last volume ended when the next one is planned', async 
 })
 
 it('tells a node nothing that lies behind it, also before it has a chapter, and a volume how the next one begins', async () => {
-  const chapters = [1, 3].map((number) =>
-    aChapter({ id: `c${number}`, title: `第${number}章`, outlineItemId: `o${number}` }),
+  const chapters = [1, 3, 5].map((number) =>
+    aChapter({
+      ...{ id: `c${number}`, title: `第${number}章`, content: '<p>船开了。</p>' },
+      outlineItemId: number < 5 ? `o${number}` : '',
+    }),
   )
   const outlineVolumes = [aVolume({ title: '夜航' }), aVolume({ id: 'v2', title: '归航' })]
   const outlineItems = [1, 2, 3, 4].map((number) =>
@@ -74,6 +77,8 @@ it('tells a node nothing that lies behind it, also before it has a chapter, and 
     { threads: ['线1'], names: ['林晚'], until: 'c1' },
     { threads: ['线1', '线3'], names: ['林晚'], until: 'c3', chapterId: 'c3' },
   ])
+  const fresh = { ...store.outlineItems[0]!, title: '第5章：来信', summary: '' }
+  expect(buildItemEnhanceRequest(store, fresh).context.passagesAbout).toMatchObject({ chapterId: 'c5' })
   const { context } = await buildBatchRequest(store, store.outlineVolumes[0]!)
   expect(context.nextVolume).toMatchObject({ title: '归航', firstOutlineItems: [{ title: '第4章' }] })
 })

@@ -14,6 +14,7 @@ import type { OutlineContext } from '@shared/ai/tasks/outline'
 import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { isPlaceholderSummary, resolveChapterPlot } from '@shared/chapters/outline-summary'
+import { findUntiedTwin } from '@shared/chapters/plan-links'
 import { insertByNumber } from '@shared/outline/next-number'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
@@ -197,7 +198,9 @@ export function buildItemEnhanceRequest(
   const edited = own.findIndex((item) => item.id === itemId)
   const place = edited < 0 ? own.length : edited
   const request = `请补充或优化当前大纲节点，优先让新情节与本${volumeNoun(store)}已有节点连续。`
-  const { own: chapter, lastTold, place: position } = placeOfNode(store, { id: itemId, volumeId, title })
+  const item = { ...form, id: itemId, sortOrder: 0 }
+  const twin = findUntiedTwin(store, item, store.getChapterContext(store.selectedProjectId))
+  const { own: chapter, lastTold, place: position } = placeOfNode(store, item, twin)
   const asked = [title, conflict, summary].join('\n')
   return {
     task: 'outline-enhance',
