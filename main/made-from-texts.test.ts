@@ -1,4 +1,6 @@
 import { sourceMarkOf } from '@shared/chapters/source-mark'
+import { AssetExtractionEngine } from '@shared/extraction/run/engine'
+import type { AssetExtractionRun } from '@shared/extraction/run/types'
 import { buildAssetExtractionRecord, mergeAssetExtractionRecords, unreadChapters } from '@shared/extraction/state'
 import { startSession } from '@shared/review/sessions'
 import { isCheckedAgainst } from '@shared/storyboard/check-text'
@@ -25,6 +27,18 @@ const HELD: Record<string, (now: string) => boolean> = {
       buildAssetExtractionRecord({ id: 'c1', title: '', text }),
     ])
     return unreadChapters(read, 'characters', [{ id: 'c1', text: now }]).length === 0
+  },
+  'a paused reading': (now) => {
+    let run: AssetExtractionRun | undefined
+    const engine = new AssetExtractionEngine({ read: () => run, write: (saved) => void (run = saved) })
+    const chapters = [{ id: 'c1', title: '', text }]
+    engine.start({ projectId: 'p1', assetType: 'props', mode: 'full', chapters, context: {} })
+    engine.pause('p1', 'props')
+    try {
+      return engine.resume('p1', 'props', [{ id: 'c1', title: '', text: now }]).status === 'running'
+    } catch {
+      return false
+    }
   },
   'the check of a storyboard': (now) => {
     const report = createFinalStaticReport({

@@ -44,7 +44,9 @@ export function createLedger() {
 
   function faultsOf(entry: Entry, field: string, found: string | undefined, archive: Archive): string[] {
     const writes = entry.writes.filter((write) => write.field === field)
-    const authors = new Set(writes.map(({ author }) => author))
+    // Whoever settles a conflict takes both texts of a chapter from one side, also the one that nobody else has changed.
+    const isWhole = entry.kind === 'chapter'
+    const authors = new Set((isWhole ? entry.writes : writes).map(({ author }) => author))
     const lastAcknowledged = writes.findLastIndex(({ acknowledged }) => acknowledged)
     if (lastAcknowledged < 0) return []
     const allowed = authors.size > 1 ? writes : writes.slice(lastAcknowledged)
@@ -56,7 +58,8 @@ export function createLedger() {
     const returned = deletions
       .filter((deletion) => entry.writes.some(({ value, author }) => value !== undefined && author !== deletion.author))
       .map(({ before }) => before)
-    if (!allowed.some(({ value }) => value === found) && !returned.includes(found)) {
+    const isFormer = isWhole && authors.size > 1 && writes.some(({ before }) => before === found)
+    if (!allowed.some(({ value }) => value === found) && !returned.includes(found) && !isFormer) {
       const by = authors.size > 1 ? `${authors.size} authors` : 'one author'
       const values = allowed.map(({ value }) => value).join(' or ')
       faults.push(`written by ${by}, holds ${found ?? 'nothing'}, not ${values}`)
