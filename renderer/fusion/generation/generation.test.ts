@@ -450,12 +450,14 @@ test('a request is told the cards and settings of its project, and nothing that 
     told.push(context)
     return {}
   })
-  for (const number of [1, 4]) put(number, { draft: aDraft({ title: `第${number}集：甲`, summary: '过江。' }) })
-  sync([1, 4])
+  for (const number of [4, 20]) put(number, { draft: aDraft({ title: `第${number}集：甲`, summary: '过江。' }) })
+  sync([20])
   store.createCharacter({ name: '沈砚', description: '哑巴' })
   store.createWorldviewEntry({ type: '法则', title: '官秤', content: '一斤十八两' })
-  store.createPlotThread({ title: '铜铃', description: '是谁的', openedInChapterId: slot(4)!.chapterId })
+  store.createPlotThread({ title: '凶手', description: '是船夫', openedInChapterId: slot(20)!.chapterId })
   await outlines.generateSingleEpisode(2, '')
+  sync([4])
+  store.createPlotThread({ title: '铜铃', description: '是谁的', openedInChapterId: slot(4)!.chapterId })
   await scripts.generateEpisodeScript(2)
   await outlines.generateGroup('fusion-group-1-10', '', { start: 5, end: 6 })
   const people = [expect.objectContaining({ name: '沈砚', description: '哑巴' })]
