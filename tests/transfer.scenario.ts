@@ -2,7 +2,8 @@ import { readFile, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { extractDocxText } from '@main/transfer/reading/docx'
 import { aDocx, aZip, encodeGbk, epubFiles } from '@main/transfer/testing'
-import { aChapter, aPayload } from '@shared/testing/builders'
+import { sourceMarkOf } from '@shared/chapters/source-mark'
+import { aChapter, aParallelDocument, aPayload } from '@shared/testing/builders'
 import { formatChineseNumber } from '@shared/text/unit-numbers'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
@@ -115,7 +116,10 @@ function tenChapters() {
       humanizedContent: [2, 5, 9].includes(index + 1) ? `<p>改写${index + 1}</p>` : '',
     }),
   )
-  const payload = aPayload({ chapters })
+  const chapterParallelDocuments = [2, 9].map((n) =>
+    aParallelDocument({ id: `d${n}`, chapterId: `c${n}`, sourceMark: sourceMarkOf(`原文${n}`) }),
+  )
+  const payload = aPayload({ chapters, chapterParallelDocuments })
   return { ...payload, projects: payload.projects.map((project) => ({ ...project, title: '我的 书' })) }
 }
 
@@ -160,6 +164,7 @@ test('an overwriting import keeps the old text as a version, and leaves the othe
   await openChapter(studio, 'c1')
   await typeAtEnd(studio, '刚写')
   expect(await importFile(studio, file, { mode: '覆盖导入' })).toBe('copy')
+  await studio.page.getByText('第2章的分镜早于现在的正文', { exact: true }).waitFor()
   await expectText(studio, '新文1')
   const replaced = ['1刚写', 2, 3, 4, 5, 6, 7, 8].map((end) => `<p>原文${end}</p>`)
   expect(versions().sort()).toEqual([...replaced, '<p>改写2</p>', '<p>改写5</p>'])

@@ -1,4 +1,6 @@
 import { useAppStore } from '@renderer/store'
+import { tellOutdated } from '@renderer/store/outdated'
+import { isOfText, markIn } from '@shared/chapters/source-mark'
 import { assetInventory, meantInEpisode } from '@shared/episodes/inventory'
 import type { EpisodeTexts } from '@shared/episodes/types'
 import { resolveEpisodeImageOverride } from '@shared/images/image-overrides'
@@ -26,6 +28,11 @@ export function useEpisodeAudit(isShown: Readonly<Ref<boolean>>, texts: () => Ep
   const document = computed(() =>
     auditedDocument(store.chapterParallelDocuments, store.selectedChapterId, store.selectedChapterParallelDocument?.id),
   )
+  const outdated = computed(() => {
+    const text = texts()?.chapterPlainText
+    const isOld = text && document.value && !isOfText(markIn(document.value), text)
+    return isOld ? tellOutdated(store, 'storyboards', [store.selectedChapterId]) : ''
+  })
   const segments = computed(() => result.value?.segments ?? [])
   const segment = computed(() => segments.value.find(({ id }) => id === segmentId.value))
   const inventory = computed(() => assetInventory(store.characters, store.sceneLocations, store.propItems))
@@ -99,7 +106,7 @@ export function useEpisodeAudit(isShown: Readonly<Ref<boolean>>, texts: () => Ep
   )
 
   return proxyRefs({
-    ...{ pending, result, error, document, inventory },
+    ...{ pending, result, error, document, outdated, inventory },
     ...{ segments, segment, segmentId, segmentContext, matched, scope },
   })
 }
