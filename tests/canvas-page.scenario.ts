@@ -196,7 +196,7 @@ test('each chapter has its own board, to which an edit and a late answer go even
   expect(await page.getByRole('button', { name: /生成|添加|移除|优化/ }).count()).toBe(0)
 
   await backend.stop()
-  await page.getByText('画布后端没有回答').waitFor()
+  await page.getByText('画布没有回应').waitFor()
   expect(await save()).toEqual({ saved: true })
   expect(errors).toEqual([])
 })

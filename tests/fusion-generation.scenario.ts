@@ -212,7 +212,7 @@ test('the opening material of a novel is derived from its confirmed outlines, st
   await button(third, '同步章纲').click()
   await page.getByRole('dialog').getByText('她烧掉了信。').waitFor()
   await rewrite('她把信藏进船底。')
-  await button(page, '换成画布上的').click()
+  await button(page, '换成融合画布上的').click()
   await page.getByRole('dialog').getByText('她把信藏进船底。').waitFor()
   await button(page.getByRole('dialog').last(), '保留大纲里的').click()
   await shown(page, '第3章已同步到正式章纲。')

@@ -28,7 +28,7 @@ async function startBatch(studio: Studio, lanes: number, { again = false } = {})
   await chooseFromMenu(studio, '批量去 AI')
   const dialog = studio.page.getByRole('dialog', { name: '批量去 AI' })
   for (const choice of ['全部', String(lanes)]) await dialog.getByText(choice, { exact: true }).click()
-  if (again) await dialog.getByText('跳过去 AI 后正文没再改过的').click()
+  if (again) await dialog.getByText('不重做已有去 AI 版本、正文也没再改过的').click()
   await button(studio.page, '开始处理').click()
 }
 

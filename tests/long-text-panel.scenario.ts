@@ -112,7 +112,7 @@ test('a job whose text has changed holds its kinds until it is cancelled; anothe
   await answer(studio, '任务开始之后，作品的正文改动过', '返回')
   await taskShows(page, '来源正文已变化，旧成果保留；请为当前版本新建拆解任务')
   await pressInTask(page, '继续')
-  await answer(studio, '有 1 个请求在中断时', '只继续其他部分')
+  await answer(studio, '有 1 个请求在中断前', '只继续其他部分')
   await answer(studio, '任务开始之后，作品的正文改动过', '返回')
   expect(modelRequests(studio)).toHaveLength(sent)
   await closeTask(page)

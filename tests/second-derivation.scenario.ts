@@ -130,7 +130,7 @@ test('who takes a novel apart and derives the opening material again finds every
       if (mark === AGAIN && label === '人物与关系') {
         const question = page.getByRole('dialog', { name: '删除过的角色' })
         await question.getByText('角色图鉴里删除过：船夫。').waitFor()
-        await button(question, '不收入').click()
+        await button(question, '不加').click()
         await question.waitFor({ state: 'detached' })
       }
       await dialog.waitFor({ state: 'hidden' })

@@ -109,7 +109,7 @@ test('a director script takes up the new ending of the episode before, and locks
   await shows(page, '跳过已转成导演剧本的 2 集：“第3集：渡口”、“第4集：渡口”')
   await page.getByText('只做本集').click()
   await button(page, '开始转化').click()
-  await shown(page, '导演剧本未完整返回，原正文未覆盖。')
+  await shown(page, '导演剧本没有写完，正文没有改动，请重试。')
   await expectText(studio, '导演第三集△铁门在身后合上。')
   expect(studio.pageErrors).toEqual([])
 })

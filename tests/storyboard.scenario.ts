@@ -137,7 +137,7 @@ test('a focused storyboard gets per batch what it needs, and its edited text out
     await dialog.getByLabel('搜索模块').fill(module)
     await dialog.getByRole('checkbox', { name: module }).click()
   }
-  await dialog.getByRole('switch', { name: '聚焦' }).click()
+  await dialog.getByRole('switch', { name: '先规划，再分批细写' }).click()
   cloud.queueReply(TASK, '只有规划', planText)
   await start(studio)
   await shown(page, '聚焦规划完成，将按模块相似度自动生成 2 批。')

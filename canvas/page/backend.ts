@@ -11,10 +11,10 @@ export async function askBackendFor(path: string, { method, body, signal }: AskO
   const headers = { 'content-type': 'application/json' }
   const sent = body === undefined ? {} : { method: method ?? 'POST', headers, body: JSON.stringify(body) }
   const answer = await fetch(path, { ...sent, signal }).catch((error) => {
-    throw signal?.aborted ? error : new Error('画布后端没有回答')
+    throw signal?.aborted ? error : new Error('画布没有回应，请稍后重试')
   })
   if (answer.ok) return answer
-  throw new Error(asText(asRecord(parseJson(await answer.text())).error) || '画布后端处理失败')
+  throw new Error(asText(asRecord(parseJson(await answer.text())).error) || '画布没有完成这一步，请重试')
 }
 
 export async function askBackend<T>(path: string, options?: AskOptions): Promise<T> {

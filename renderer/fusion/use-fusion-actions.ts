@@ -34,7 +34,7 @@ const REWRITE_HINT = '例如：压缩开头，让反转提前到中段；留空�
 
 const rewriteQuestion = (range: string, count: number, what: string): Question => ({
   title: `重写 ${count} 份${what}？`,
-  content: `${range}都有${what}了。重写会重新花费，并换掉画布上的这 ${count} 份；之后可以撤销。`,
+  content: `${range}都有${what}了。重写会再次计费，并换掉融合画布上的这 ${count} 份；之后可以撤销。`,
   positiveText: `重写 ${count} 份`,
 })
 

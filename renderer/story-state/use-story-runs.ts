@@ -134,7 +134,7 @@ export function useStateBackfill(storyState: Readonly<Ref<ProjectStoryState | un
       const which = due.length === 1 ? `《${due[0]?.title}》` : `《${due[0]?.title}》等 ${due.length} 个${unit}`
       const answer = await choose(confirm, {
         title: '继续补录状态库',
-        content: `${which}现在的正文还没有补录，其余的不用再读。继续约需 ${due.length} 次 AI 调用，从头再来约需 ${count} 次。`,
+        content: `${which}现在的正文还没有补录，其余的不用再读。继续要付约 ${due.length} 次 AI 调用的费用，从头再来约 ${count} 次。`,
         positiveText: '继续补录',
         negativeText: '从头补录',
       })

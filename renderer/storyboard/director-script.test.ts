@@ -100,7 +100,7 @@ test('an episode is rewritten from its text and the end of the one before, and i
 })
 
 test.each<[string, Reply, string]>([
-  ['is cut off', done('写了一半', { truncated: true }), '导演剧本未完整返回，原正文未覆盖。'],
+  ['is cut off', done('写了一半', { truncated: true }), '导演剧本没有写完，正文没有改动，请重试。'],
   ['is empty', done(' '), '导演剧本返回为空。'],
   ['asks back', done('请提供本集的剧本，我再开始转化。'), 'AI 在反问，原正文未覆盖。'],
   ['is a failure', FAILURE, '上游返回 503'],

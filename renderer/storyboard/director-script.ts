@@ -104,7 +104,7 @@ async function requestScript(key: string, context: ReturnType<typeof contextOf>,
     failureText: '导演剧本转化失败',
   }
   const { result, text } = await trackAi(task, ({ signal }) => streamAi(request, { signal, agent: true }))
-  if (result?.truncated) throw new Error('导演剧本未完整返回，原正文未覆盖。')
+  if (result?.truncated) throw new Error('导演剧本没有写完，正文没有改动，请重试。')
   const script = normalizeDirectorScriptText(result?.content ?? text)
   if (!script) throw new Error('导演剧本返回为空。')
   const { chapterContentSnapshot: replaced, userPrompt: wishes } = context

@@ -23,6 +23,12 @@ const ACCOUNT_STATUSES = [401, 402, 403]
 export const withFate = <Failure extends Error>(fate: Fate, error: Failure): Failure & { fate: Fate } =>
   Object.assign(error, { fate })
 
+export const UNUSABLE_ANSWER = 'AI 的回答缺少必要的内容，没有采用。请重试，或换一条写作线路。'
+
+/** The author reads what to do; the record of the run keeps the reason. */
+export const unusableAnswer = (reason: string): Error =>
+  withFate('unusable', new Error(UNUSABLE_ANSWER, { cause: new Error(reason) }))
+
 /** Also of an error that came with the record of its run, or was worded anew. */
 export function fateOf(error: unknown): Fate | undefined {
   if (!isRecord(error)) return undefined

@@ -60,7 +60,7 @@ function normalizeOutput(output: UnknownRecord): AiRunOutput {
 }
 
 function normalizeDiagnostic(run: UnknownRecord): AiRunDiagnostic {
-  const { stage, source, errorName, errorCode, statusCode, fate } = run
+  const { stage, source, errorName, errorCode, statusCode, fate, reason } = run
   return {
     stage: asText(stage),
     source: choice(source, AI_RUN_FAILURE_SOURCES, 'unknown'),
@@ -68,6 +68,7 @@ function normalizeDiagnostic(run: UnknownRecord): AiRunDiagnostic {
     errorCode: typeof errorCode === 'number' ? errorCode : optionalText(errorCode),
     statusCode: numberInRange(statusCode, 0),
     fate: optionalText(fate),
+    reason: optionalText(reason),
   }
 }
 

@@ -118,6 +118,8 @@ export interface AiRunDiagnostic {
   statusCode?: number
   /** A `Fate` (`shared/ai/fate.ts`), where it is certain. */
   fate?: string
+  /** What an answer of no use lacked. */
+  reason?: string
 }
 
 /** A knowledge snippet that went into a prompt. */

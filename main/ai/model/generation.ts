@@ -1,3 +1,4 @@
+import { UNUSABLE_ANSWER } from '@shared/ai/fate'
 import type {
   AiGenerationOptions,
   AiGenerationResult,
@@ -114,7 +115,7 @@ export function createGeneration(createModel: CreateModel) {
     const reply = await (streams ? generateStreamed(call) : generateInOnePiece(call, options))
     if (!nativeSchema) return reply
     const structured = asStructured(reply, nativeSchema)
-    if (!structured) throw new UnusableReplyError('AI 返回的内容不符合约定的结构。', reply.usage)
+    if (!structured) throw new UnusableReplyError(UNUSABLE_ANSWER, reply.usage)
     return structured
   }
 

@@ -1,7 +1,7 @@
 import type { ModelPort } from '@main/ports/model'
 import { needsSalvage } from '@shared/ai/extract-json'
 import { normalizeAssetExtractionResult } from '@shared/ai/extraction-result'
-import { withFate } from '@shared/ai/fate'
+import { unusableAnswer, withFate } from '@shared/ai/fate'
 import type { AiGenerationResult, StreamHandlers } from '@shared/ai/generation'
 import { isRefusal, refusedBy } from '@shared/ai/refusal'
 import { buildRepairPrompt } from '@shared/ai/repair-prompt'
@@ -59,12 +59,6 @@ function readReply(run: TaskRun, prepared: PreparedTask, generation: AiGeneratio
   return { result, isValid }
 }
 
-function invalidResultError(errors: string[]): Error {
-  const reasons = errors.slice(0, MAX_NAMED_ERRORS).join('；')
-  const message = reasons ? `AI 返回结果未通过校验：${reasons}` : 'AI 返回结果未通过校验，请重试。'
-  return withFate('unusable', new Error(message))
-}
-
 /** A model that came to its end has lost some of its text to a slip that can't be mended. One that was cut has not. */
 function hasLostText({ handler }: PreparedTask, { finishReason, text }: AiGenerationResult): boolean {
   if (handler.outputType !== 'json' || isOneOf(handler.name, ASSET_EXTRACTION_TASKS)) return false
@@ -107,7 +101,7 @@ export async function runHandlerTask(
     const second = readReply(run, prepared, repairedReply)
     if (!second.result) throw second.error
     if (second.isValid || acceptsInvalid) return second.result
-    throw invalidResultError(describeResultErrors(prepared, second.result))
+    throw unusableAnswer(describeResultErrors(prepared, second.result).slice(0, MAX_NAMED_ERRORS).join('；'))
   } catch (error) {
     if (!salvaged || run.signal?.aborted) throw error
     run.replyText = reply.text

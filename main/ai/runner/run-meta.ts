@@ -3,7 +3,7 @@ import { withoutTextMarks } from '@shared/ai/text-marks'
 import type { AiSettingsInput } from '@shared/ai/types'
 import type { AiRunDiagnostic, AiRunKnowledge, AiRunMeta, AiRunStage, AiRunUsage } from '@shared/knowledge/types'
 import { sanitizeLog } from '@shared/logging/redact'
-import { asRecord, asText, dropUndefined, isOneOf, nowIso, trimmedText } from '@shared/values'
+import { asRecord, asText, dropUndefined, errorMessage, isOneOf, nowIso, trimmedText } from '@shared/values'
 import { normalizeAiRunOutput } from './run-output'
 
 const MAX_USED_KNOWLEDGE = 16
@@ -93,5 +93,6 @@ export function buildAiRunDiagnostic(error: unknown, stage: AiRunStage): AiRunDi
     errorCode,
     statusCode,
     fate,
+    reason: (fate === 'unusable' && sanitizeLog(errorMessage(failure.cause), MAX_PREVIEW_LENGTH)) || undefined,
   })
 }

@@ -18,8 +18,8 @@ it.each<[Partial<LongTextJobDefinition>, string]>([
   [{ source: sourceOf('') }, '来源正文为空或超出上限'],
   [{ chunking: { maxCharacters: 100, overlapCharacters: 50 } }, '分片预算无效'],
   [{ configuration: { deep: [{ API_KEY: 'x' }] } }, '不能包含凭据'],
-  [{ ...ASSET_JOB, models: smallWindow }, '至少需要 49,000 token 的上下文窗口，当前线路为 40,000'],
-  [{ source: sourceOf(...Array(700).fill('字')) }, '至少需要 140,000 token 的上下文窗口，当前线路为 128,000'],
+  [{ ...ASSET_JOB, models: smallWindow }, '需要约 49,000 token 的上下文窗口，这条线路只有 40,000'],
+  [{ source: sourceOf(...Array(700).fill('字')) }, '需要约 140,000 token 的上下文窗口，这条线路只有 128,000'],
   [gapFill('无名氏'), '正文未找到该名称或线索'],
   [{ ...gapFill('林晚'), goals: ['characters', 'props'] }, '定向补漏须选择一种资产'],
 ])('refuses a job and stores nothing: %#', (change, message) => {

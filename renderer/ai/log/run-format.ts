@@ -106,6 +106,7 @@ export function runFacts({ run, projectTitle, chapterTitle }: LoggedRun): [name:
     ['格式修复', run.repairTriggered ? '回复不合格式，已追加一次修复请求' : ''],
     ['结束原因', FINISH_REASONS.get(run.finishReason ?? '') ?? ''],
     ['错误信息', run.error],
+    ['原因', run.diagnostic?.reason ?? ''],
     ['诊断', diagnosticLabel(run)],
     ['记录编号', run.id],
   ]

@@ -45,7 +45,7 @@ export function useChapterPublication() {
       // A work that a teammate has taken out of the recycle bin is followed again.
       void refreshCloudSyncOverview()
     } catch (error) {
-      if (own === latest && isShown.value) fail(error, '读取团队正文发布差异失败')
+      if (own === latest && isShown.value) fail(error, '没能核对团队云的正文，请检查网络后重新查看')
     }
   }
 
@@ -64,7 +64,7 @@ export function useChapterPublication() {
       if (answer.result.verified) message.success('全部团队版已更新')
       else message.warning(answer.result.issues.join('；'))
     } catch (error) {
-      fail(error, '发布团队正式正文失败')
+      fail(error, '团队版没有更新完，请重新查看发布差异后继续')
     }
   }
 

@@ -565,7 +565,7 @@ test('a board without plots and wishes asks for them before it buys anything, an
   store.updateProject(store.selectedProjectId, { writingStylePrompt: '' })
   await outlines.generateOutlineRange({ start: 1, end: 20 })
   await scripts.generateSelectedEpisodeRange(1, 20)
-  expect([asked, told.map((text) => text.slice(0, 10))]).toEqual([[], Array(2).fill('画布上还没有剧情块，')])
+  expect([asked, told.map((text) => text.slice(0, 10))]).toEqual([[], Array(2).fill('融合画布上还没有剧情')])
   await outlines.generateSingleEpisode(1, '渡口重逢')
   store.updateProject(store.selectedProjectId, { title: '灯船' })
   await outlines.generateOutlineRange({ start: 2, end: 3 })

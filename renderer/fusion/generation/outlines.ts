@@ -20,7 +20,7 @@ import type { StudioMessages } from '../messages'
 import { beginFusionRun, type FusionRun } from './run'
 
 const EPISODE_TIMEOUT_MS = 300_000
-export const NO_MATERIAL = '画布上还没有剧情块，也没有创作要求：请先放上剧情块，或者写下你想要什么样的故事。'
+export const NO_MATERIAL = '融合画布上还没有剧情块，也没有创作要求：请先放上剧情块，或者写下你想要什么样的故事。'
 
 /** Those without an outline, or all that are to be rewritten. One that is on its way need not be paid for twice. */
 function wantedNumbers(run: FusionRun, start: number, end: number, isRewrite: boolean): number[] {

@@ -51,7 +51,7 @@ async function writeScript(
     label: `第${episodeNumber}集正文`,
     description: '正在根据集纲、原书证据和前后集撰写剧本',
   })
-  const failureText = `第${episodeNumber}集未返回剧本正文`
+  const failureText = `AI 没有写出第${episodeNumber}集的正文，请重试`
   const request = { task: 'short-drama-fusion-script', clientKey: input.key, settings, context, failureText } as const
   const { script, warnings } = await trackAi(input, async (tracked) => {
     const { result, failure } = await requestAnyResult(request, tracked)
@@ -85,7 +85,7 @@ export function createScriptGeneration(
     try {
       await work()
     } catch (error) {
-      messages.error(errorMessage(error, '正文生成失败'))
+      messages.error(errorMessage(error, '正文没有生成，请重试'))
     } finally {
       run.mark({ scripts: undefined })
     }
@@ -131,7 +131,7 @@ export function createScriptGeneration(
           if (isAiCanceled(cause)) return run.mark({ scripts: { groupId: group.id, isStopping: true } })
           if (isStopping(run) && isFreeToRepeat(cause)) break
           run.line.noteFailure(cause)
-          error = errorMessage(cause, `第${number}集正文生成失败`)
+          error = errorMessage(cause, `第${number}集正文没有生成，请重试`)
           failures.push(String(number))
           run.change(failScript(number, error))
         }

@@ -33,8 +33,8 @@ export async function askToReplace(
     if (present.length === 0 || isSameValue(present, agreed)) return 'replace'
     const answer = await choose(confirm, {
       title: `大纲里有 ${present.length} 份改过的${outlineShort}`,
-      content: `大纲里现在写着：\n\n${listed(present)}\n\n要换成画布上的吗？`,
-      positiveText: '换成画布上的',
+      content: `大纲里现在写着：\n\n${listed(present)}\n\n要换成融合画布上的吗？`,
+      positiveText: '换成融合画布上的',
       negativeText: '保留大纲里的',
     })
     if (answer !== 'positive') return answer && 'keep'

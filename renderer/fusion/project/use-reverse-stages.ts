@@ -112,9 +112,9 @@ export function useReverseStages(messages: StudioMessages) {
     if (names.length === 0) return []
     const answer = await choose(confirm, {
       title: '删除过的角色',
-      content: `角色图鉴里删除过：${names.join('、')}。要重新收入吗？`,
-      positiveText: '重新收入',
-      negativeText: '不收入',
+      content: `角色图鉴里删除过：${names.join('、')}。要加回图鉴吗？`,
+      positiveText: '加回图鉴',
+      negativeText: '不加',
     })
     return answer && (answer === 'positive' ? [] : names)
   }

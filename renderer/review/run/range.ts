@@ -68,13 +68,14 @@ async function warmUp(run: Run, chunks: Chunks): Promise<void> {
 }
 
 /** The findings of all chunks stand, but nobody has compared episodes that lie far apart. */
-function noteUncombined(run: Run, { checkId, label }: CheckJob, chunkCount: number): void {
+function noteUncombined(run: Run, { checkId, label }: CheckJob): void {
   noteIncident(run, {
     id: `synthesis-skipped:${run.live.key.batchId}:${checkId}`,
     reason: 'synthesis-skipped',
     channel: 'global',
-    title: `${label}：没有跨段汇总`,
-    detail: `模型窗口放不下 ${chunkCount} 段的汇总，各段结果已直接合并；相隔很远的两集之间的问题可能没有查到。换用窗口更大的模型可以汇总。`,
+    title: `${label}：没有整体汇总`,
+    detail:
+      '集数太多，模型一次读不完，各段结果直接合并；相隔很远的两集之间的问题可能没有查到。换用窗口更大的模型可以汇总。',
   })
 }
 
@@ -98,7 +99,7 @@ async function readRange(run: Run, job: CheckJob, specialty: RangeSpecialty, chu
   const scopeChapters = buildGlobalReviewSynthesisEvidenceScope(scopeOf(run), chunkReviews)
   const merged = mergeSpecialtyReviews(chunkReviews)
   const canCombine = fitsSynthesis(await readReviewLine(run.model), { scopeChapters, chunkReviews }, run.basis)
-  if (merged && !canCombine) noteUncombined(run, job, chunks.length)
+  if (merged && !canCombine) noteUncombined(run, job)
   const synthesis: SpecialtyResult =
     merged && !canCombine
       ? { globalReview: merged, auditEvents: [] }

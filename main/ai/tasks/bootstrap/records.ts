@@ -1,3 +1,4 @@
+import { unusableAnswer } from '@shared/ai/fate'
 import { textOf } from '@shared/ai/prompt-layout'
 import { asList, asRecord, isRecord } from '@shared/values'
 
@@ -9,7 +10,7 @@ export function readTexts<Key extends string>(value: unknown, defaults: Record<K
   const texts = { ...defaults }
   for (const key in defaults) {
     const given = asRecord(value)[key] ?? ''
-    if (typeof given !== 'string' && typeof given !== 'number') throw new Error(`AI 返回的字段 ${key} 不是文本`)
+    if (typeof given !== 'string' && typeof given !== 'number') throw unusableAnswer(`${key} 不是文本`)
     texts[key] = textOf(given) || defaults[key]
   }
   return texts
@@ -19,7 +20,7 @@ export function readEntries<Key extends string>(list: unknown, defaults: Record<
   return asList(list)
     .slice(0, limit)
     .map((entry) => {
-      if (!isRecord(entry)) throw new Error('AI 返回的列表条目不是对象')
+      if (!isRecord(entry)) throw unusableAnswer('列表条目不是对象')
       return readTexts(entry, defaults)
     })
 }

@@ -66,7 +66,7 @@ test('a reply without substance is sent back, and one with gaps is filled up', a
     ],
   })
   const noText = { risks: ['写滥'] }
-  await expect(ask(OPENING, noText, noText)).rejects.toThrow('AI 返回结果未通过校验')
+  await expect(ask(OPENING, noText, noText)).rejects.toThrow('AI 的回答缺少必要的内容')
   expect((await ask(OPENING, { genre: '仙侠' })).result).toMatchObject({ genre: '仙侠', openingHook: '', risks: [] })
   const freely = {
     pacingStructure: { 第1章: '先压后放', 第2章: ['搜身', '交册'] },

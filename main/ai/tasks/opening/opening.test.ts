@@ -51,14 +51,14 @@ describe('a prompt', () => {
 
 describe('a reply', () => {
   it.each([
-    ['story-opening', {}, { ...DOCUMENTS, outlineItems: [{}] }, '：chapters 至少需要 1 条'],
+    ['story-opening', {}, { ...DOCUMENTS, outlineItems: [{}] }, 'chapters 至少需要 1 条'],
     ['story-opening-stage', {}, { stageId: 'long-core' }, 'draftMarkdown 缺失'],
     ['short-drama-opening-stage', {}, { stageId: 'drama-plan' }, 'draftMarkdown 缺失'],
     ['short-drama-opening', {}, DOCUMENTS, '不能跳过生成；chapters 至少需要 1 条分集草稿'],
     ['short-drama-opening-finalize', { allowManualEpisodeOutlineImport: true }, { notes: [] }, 'novel_setting 缺失'],
   ] as const)('to %s is refused for what it lacks', async (task, context, reply, lack) => {
     const { answer } = await run(task, context, JSON.stringify(reply), JSON.stringify(reply))
-    expect(answer).toMatchObject({ success: false, error: expect.stringContaining(lack) })
+    expect(answer).toMatchObject({ success: false, meta: { diagnostic: { reason: expect.stringContaining(lack) } } })
   })
 
   it('may set off the draft of a stage in a fence', async () => {

@@ -1,3 +1,4 @@
+import { unusableAnswer } from '@shared/ai/fate'
 import { isShortDrama, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import type { OutlineEntriesResult, OutlineNodeDraft } from '@shared/ai/writing-results'
@@ -27,12 +28,12 @@ export function episodeOutputCap(context: AiTaskContext, episodes: number): numb
 /** A list or record where text belongs fails, so that the repair pass asks for it again. */
 export function readNodeField(node: UnknownRecord, key: keyof OutlineNodeDraft): string {
   const value = node[key] ?? ''
-  if (typeof value !== 'string' && typeof value !== 'number') throw new Error(`AI 返回的大纲字段 ${key} 不是文本`)
+  if (typeof value !== 'string' && typeof value !== 'number') throw unusableAnswer(`${key} 不是文本`)
   return textOf(value)
 }
 
 export function normalizeOutline(value: unknown): OutlineNodeDraft {
-  if (value === null) throw new Error('AI 返回了空的大纲节点')
+  if (value === null) throw unusableAnswer('大纲节点是空的')
   const node = asRecord(value)
   return {
     title: readNodeField(node, 'title') || '新剧情节点',

@@ -23,7 +23,7 @@ async function ask<Kind extends TypedTaskKind>(task: Kind, context: AiTaskContex
   const texts = replies.map((reply) => (typeof reply === 'string' ? reply : JSON.stringify(reply)))
   const ai = startTestAi([...reviewHandlers, ...screenplayHandlers], texts)
   const answer = await ai.channels.invoke('generateAi', aTaskRequest(task, { context }))
-  const error = answer.success ? '' : (answer.error ?? '')
+  const error = answer.success ? '' : [answer.error, answer.meta?.diagnostic?.reason].filter(Boolean).join('：')
   return { ...(answer.result as AiResultOf<Kind>), error, prompts: ai.requests.map(({ user }) => user) }
 }
 

@@ -54,7 +54,7 @@ const rangeReviewHandler: AiTaskHandler<'short-drama-review-global'> = {
 }
 
 function readEvidencePacket(packet: UnknownRecord, { id, label }: RangeSpecialty): RangeReviewResult {
-  if (!packet.findings) throw new Error('语义证据包缺少 findings 列表')
+  if (!packet.findings) throw new Error('AI 没有返回这一项的审阅结果，请继续审阅以重试。')
   const whole = {
     ...packet,
     summary: trimmedText(packet.summary) || `“${label}”专项已返回证据，结论见各条问题与台账。`,
