@@ -90,6 +90,32 @@ test('what comes back of a group is kept, and what is missing is named', async (
   expect(told).toEqual([])
 })
 
+test('an outline that the model refuses stays blank and is named, and the next group is written', async () => {
+  const refusal = '抱歉，我无法创作这一集，病房里的呼吸机超时报警了。'
+  const board = await openBoard(({ context }) => {
+    const episodes = recordList(context.episodes).map(({ episodeNumber }) => outline(Number(episodeNumber)))
+    const refused = episodes.map((one) => (one.episodeNumber === 4 ? { ...one, summary: '' } : one))
+    return {
+      result: { episodes: refused, continuityLedger: '', ...(refused.some((one) => !one.summary) && { refusal }) },
+    }
+  })
+  await board.outlines.generateOutlineRange({ start: 1, end: 20 })
+  expect([board.asked.length, board.slot(4)?.draft, board.slot(20)?.draft?.summary]).toEqual([2, null, '过江。'])
+  expect(board.told).toEqual([`第1-10集集纲没有全部生成：第4集未返回集纲。模型拒绝了这次请求：${refusal}`])
+})
+
+test('a new script that is far too short leaves the old one', async () => {
+  const old = '△ 林晚踏上跳板。'.repeat(40)
+  let screenplay = old
+  const board = await openBoard(() => ({ result: { script: { screenplay } } }))
+  board.put(1, { draft: aDraft() })
+  await board.scripts.generateEpisodeScript(1)
+  screenplay = '我很乐意帮你写，但这一集我不能按这个要求来写。'
+  await board.scripts.generateEpisodeScript(1, '更狠一点')
+  expect(board.slot(1)?.scriptDraft?.screenplay).toBe(old)
+  expect(board.told.at(-1)).toContain('已保留原来的正文')
+})
+
 test('an outline that the author wrote comes back when a group has replaced it', async () => {
   const { studio, scripts, slot, put } = await openBoard()
   put(2, { draft: aDraft() })
