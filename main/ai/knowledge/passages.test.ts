@@ -37,3 +37,10 @@ test('passages tell of somebody by all his names, up to a place, and not what wa
   expect(read({ names: ['七'] })).toBe('【秤匠】七把秤递过去。')
   expect(read({ names: ['盐船', ' '] })).toBe('【空船】七月的盐船进了港。没有人说话。')
 })
+
+test('on a small line, too, a long paragraph that names somebody is told', async () => {
+  const chapter = aChapter({ id: 'c', content: `<p>沈砚瞎了左眼。${'潮水漫过石阶。'.repeat(60)}</p>` })
+  const { store } = await openSeededWorkspace(aPayload({ chapters: [chapter] }))
+  const db = await store.ensureWorkspaceDb()
+  expect(passagesAbout(db, 'p1', { names: ['沈砚'] }, 32_000)).toContain('瞎了左眼')
+})
