@@ -15,7 +15,7 @@ const UNPLANNED = `SELECT id, summary FROM chapters WHERE project_id = ? AND wor
  * an author cuts from now on stays cut. A written chapter's own summary went before the plan, and still does. Where there
  * is no plan, it was taken from the text.
  */
-function linkBooks(db: SqliteDatabase): void {
+export function linkBooks(db: SqliteDatabase): void {
   const read = db.prepare<unknown[], Row>('SELECT content, extra_json FROM chapters WHERE project_id = ? AND id = ?')
   const write = db.prepare('UPDATE chapters SET extra_json = ? WHERE project_id = ? AND id = ?')
   const unplanned = db.prepare<unknown[], Row>(UNPLANNED)
