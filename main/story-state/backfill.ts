@@ -35,6 +35,10 @@ function listDueChapters(db: SqliteDatabase, projectId: string): WrittenChapter[
   return written.filter(({ place }) => due.has(place))
 }
 
+const NAMED_REASONS = 3
+const describeFailures = ([reason, [first, ...others]]: [string, string[]]) =>
+  `《${first}》${others.length > 0 ? `等 ${others.length + 1} 处` : ''}：${reason}`
+
 /**
  * Builds the state from the chapters that are already written, one after the other. What a later one has told stays as it
  * is. A chapter that fails is skipped, and remains due.
@@ -53,7 +57,7 @@ export function createStateBackfill({
     const chapters = listDueChapters(db, projectId)
     const total = chapters.length
     let processedChapters = 0
-    let reason: string | undefined
+    const failures = new Map<string, string[]>()
     let shown: StateBackfillProgress | undefined
     const line = createLinePause((notice) => shown && onProgress({ ...shown, notice }))
     const repeating = { isStopped: () => signal.aborted, patienceMs: ITEM_PATIENCE_MS }
@@ -93,11 +97,13 @@ export function createStateBackfill({
         processedChapters++
       } catch (error) {
         signal.throwIfAborted()
-        reason ??= errorMessage(error)
+        const reason = errorMessage(error)
+        failures.set(reason, [...(failures.get(reason) ?? []), title || `第 ${place} 章`])
         model.log.logError(label, settings, 'chapter-first-draft', error, 0)
       }
     }
     onProgress({ projectId, current: total, total, chapterId: '', chapterTitle: '', phase: 'done' })
+    const reason = [...failures].slice(0, NAMED_REASONS).map(describeFailures).join('；') || undefined
     return { totalChapters: total, processedChapters, skipped: total - processedChapters, reason }
   }
 }

@@ -8,6 +8,7 @@ import { createWorkspaceEntityIdMap, remapWorkspaceEntityIds } from '@shared/cop
 import { isRecord, uniqueId } from '@shared/values'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { getWorkspaceFilePath } from './paths'
+import { linkBooks } from './schema/60-plan-links'
 import { normalizeReceivedPayload } from './snapshot/base'
 
 /** Most tables are keyed by id alone, so one id that two projects of the file share would fail the whole import. */
@@ -43,6 +44,7 @@ export async function migrateLegacyWorkspaceFile(
     // Backups with books say that this is no upgrade: the database was lost, and with it what came after the file.
     const wasLost = findNewestBackupWithBooks(dirname(dataDirectory)) !== undefined
     await runWithSqliteBusyRetry(() => write(payload))
+    linkBooks(db)
     db.pragma(`application_id = ${wasLost ? BROUGHT_BACK : TAKEN_OVER}`)
   } catch (error) {
     if (!isMissing(error)) logError('[workspace] workspace.json was not imported:', error)

@@ -24,11 +24,15 @@ function createDice(seed: number) {
 
 type Dice = ReturnType<typeof createDice>
 
+/** Mostly the same name for the same number, as in a plan and its text. */
+const titleOf = (dice: Dice, number: number, unit: string) =>
+  `第${number}${unit}：${NAMES[(number + (dice(4) === 0 ? 1 : 0)) % NAMES.length]}`
+
 function tellFile(dice: Dice, unit: string): string {
   const first = 1 + dice(3)
   const units = Array.from({ length: 2 + dice(4) }, (_, at) => {
-    const name = NAMES[dice(NAMES.length)]
-    return `第${first + at}${unit}：${name}\n${name}那天下着雨，第${first + at}次他没有回头。`
+    const title = titleOf(dice, first + at, unit)
+    return `${title}\n${title.slice(4)}那天下着雨，第${first + at}次他没有回头。`
   })
   return [...(dice(3) === 0 ? ['第二卷：盐'] : []), ...units].join('\n\n')
 }
@@ -49,21 +53,20 @@ const DOORS: Record<string, (store: Store, dice: Dice, unit: string) => unknown>
   archive(store, dice, unit) {
     const chapter = aChapter({
       id: `a${dice(99)}`,
-      title: `第${1 + dice(8)}${unit}：${NAMES[dice(8)]}`,
+      title: titleOf(dice, 1 + dice(8), unit),
       outlineItemId: 'x',
     })
     return store.importModuleData('chapterRecords', { chapters: [chapter], chapterVersions: [] }, 'copy')
   },
   writeBack(store, dice, unit) {
-    const create = { title: `第${1 + dice(8)}${unit}：${NAMES[dice(8)]}`, summary: '新的剧情' }
+    const create = { title: titleOf(dice, 1 + dice(8), unit), summary: '新的剧情' }
     const proposal = normalizeGlobalAssistantProposal({ outlineCreates: [create] })
     writeBack(store, buildReviewFiles(store, proposal, {}), {})
   },
   item: (store, dice, unit) =>
     store.createOutlineItem({
       volumeId: store.outlineVolumes[dice(store.outlineVolumes.length)]!.id,
-      title:
-        dice(4) === 0 ? `第${1 + dice(3)}-${5 + dice(3)}${unit}：合写` : `第${1 + dice(8)}${unit}：${NAMES[dice(8)]}`,
+      title: dice(4) === 0 ? `第${1 + dice(3)}-${5 + dice(3)}${unit}：合写` : titleOf(dice, 1 + dice(8), unit),
     }),
   chapter: (store, dice) => store.createChapter(store.outlineVolumes[dice(store.outlineVolumes.length)]!.id),
   chapterOfItem(store, dice) {

@@ -134,7 +134,7 @@ export interface StateBackfillResult {
   totalChapters: number
   processedChapters: number
   skipped: number
-  /** Why the first of those was skipped that have failed. */
+  /** Which of those have failed, and why. */
   reason?: string
 }
 

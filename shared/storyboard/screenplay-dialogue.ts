@@ -87,9 +87,11 @@ function fieldReader(lines: readonly string[]): (at: number) => boolean {
   const readings = lines.map((line) => readScriptLine(line))
   const firstScene = readings.findIndex(({ heading }) => heading)
   const { listed, proven } = peopleKnownIn(readings)
+  const inScenes = readings.slice(firstScene).flatMap(({ body, references }) => (body ? references : []))
+  const known = new Set([...listed, ...proven, ...inScenes.map(({ name }) => name)])
   return (at) => {
     const { references = [] } = at < firstScene ? (readings[at] ?? {}) : {}
-    return references.length > 0 && !references.some(({ name }) => listed.has(name) || proven.has(name))
+    return references.length > 0 && !references.some(({ name }) => known.has(name))
   }
 }
 

@@ -185,7 +185,7 @@ describe('the repair of one segment', () => {
     [storyboard, '抱歉，这一段无法重写。', '没有目标视频段'],
     [storyboard, `${first}\n${first}`, '不止一份'],
     [storyboard, first.replaceAll('15秒', '14秒'), '未通过结构检查：视频01'],
-    [storyboard, `${first}\n\`\`\``, '代码围栏'],
+    [storyboard, `${first}\n\`\`\``, '没有写完整'],
   ])('is refused (%#)', (stored, repaired, message) => {
     expect(() => replaceStoryboardVideoBlock(stored, 1, repaired, options)).toThrow(message)
   })

@@ -66,6 +66,8 @@ describe('screenplay dialogue', () => {
       '集数：第3集\n前情提要：三年前，沈砚骗走了公司。\n林晚（OS）：我回来了。\n3-1 日 内 林家客厅\n林晚：你来了。\n快递员：您的外卖。'
     const speakers = ['林晚（OS）', '林晚', '快递员']
     expect(extractScreenplayDialogue(script).map(({ speaker }) => speaker)).toEqual(speakers)
+    // A cold open has no heading, and those who speak there come back.
+    expect(extractScreenplayDialogue('林晚：我回来了。\n3-1 日 内 客厅\n林晚：早。')).toHaveLength(2)
     // Without scenes nothing tells a field from a speech.
     expect(extractScreenplayDialogue('快递员：您的外卖。\n林晚：谢谢。')).toHaveLength(2)
   })

@@ -2,7 +2,6 @@ import type { CanvasStoryboardContext } from '@shared/canvas/page-hooks'
 import { errorMessage, isSameValue, nowIso } from '@shared/values'
 import { computed, type InjectionKey, inject, ref, watch } from 'vue'
 import type { BoardContent, CanvasCard, CardReference } from '../../board/card'
-import { noticesOf } from '../../board/card-notices'
 import { chooseFor, openFrames, withFrame } from '../../board/choices'
 import type { CardKind } from '../../board/kinds'
 import { fileNameOf, newCard, presentReferences } from '../../board/new-card'
@@ -106,10 +105,11 @@ export function createCanvas() {
     return [modelValue, model?.pricing, resolution, ratio, duration]
   }
 
-  /** What the card asks for, and what its author should know of it. New pictures of the project go along unasked. */
+  /** What the card asks for, and whether that still is the story. New pictures of the project go along unasked. */
   function wishOf(cardId: string) {
     const card = store.cards.value.find(({ id }) => id === cardId)
-    return card && [card.prompt, card.duration, card.ratio, card.segment?.isReplaced, noticesOf(card)]
+    const { isReplaced, scriptChange } = card?.segment ?? {}
+    return card && [card.prompt, card.duration, card.ratio, isReplaced, scriptChange]
   }
 
   const generate = (cardId: string) =>
@@ -122,7 +122,7 @@ export function createCanvas() {
       // The author may have chosen another face a moment ago, or corrected the storyboard.
       await followProject().catch(() => {})
       if (!isSameValue(wishOf(cardId), wished))
-        throw new Error('这个镜头的分镜改过，还没有开始生成。请看过卡片上现在的内容，再点一次生成。')
+        throw new Error('这个镜头的分镜或正文刚改过，还没有开始生成。请看过卡片上现在的内容，再点一次生成。')
       const scope = store.board.value?.scope
       // The backend reads the card from the disk.
       if (!scope || !(await store.saver.flush())) throw new Error('卡片还没有保存成功，没有开始生成')

@@ -7,13 +7,15 @@ import { statement } from '@main/workspace/rows/statements'
 import { chapterWithin, roomIn } from '@shared/ai/context-budget'
 import { lines } from '@shared/ai/prompt-layout'
 import type { PassagesAsked } from '@shared/ai/tasks/common'
-import { buildAssetNameIndex, episodeAssetGroups, episodeAssetNames } from '@shared/episodes/name-index'
+import { createPeopleReader, namesOfPeopleIn } from '@shared/episodes/people-in'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { clamp, trimmedList } from '@shared/values'
+import { clamp, trimmedList, uniqueTrimmedList } from '@shared/values'
 
 /** In characters of a 128k window, some 2000 tokens. */
 const ROOM = 1800
 const LONGEST = 300
+/** All bodies are searched for each. */
+const MAX_NAMES = 6
 const OWN_TEXT = 2000
 /** Of each name: the first and the last chapter that have it, and those that have it most. */
 const MAX_CHAPTERS = 8
@@ -74,15 +76,13 @@ export function passagesAbout(
   { names: asked, chapterId, until = '', firstOnly = false }: PassagesAsked,
   contextWindow?: number,
 ): string {
-  const cast = episodeAssetGroups({ characters: readCast(db, projectId), scenes: [] }).character
+  const cast = readCast(db, projectId)
 
   function passagesOf(name: string): Passage[] {
-    const person = cast.find((one) => one.name === name) ?? { id: 'asked', name }
-    const names = [...new Set(episodeAssetNames(person))]
-    const { scan } = buildAssetNameIndex({ character: [person], scene: [], prop: [] })
+    const names = [...new Set([name, ...namesOfPeopleIn(name, cast)])]
+    const isMeant = createPeopleReader([{ id: name, name }])
     const isNamed = (text: string) =>
-      names.some((called) => called.length > 1 && text.includes(called)) ||
-      scan(text, { withShortNames: true }).length > 0
+      names.some((called) => (called.length > 1 ? text.includes(called) : isMeant(text).length > 0))
     const rows = statement(db, NAMING).all({
       ...{ projectId, until, firstOnly: Number(firstOnly) },
       names: JSON.stringify(names),
@@ -96,7 +96,7 @@ export function passagesAbout(
     return firstOnly ? passages : fromBothEnds(passages)
   }
 
-  const found = [...new Set(asked.map((name) => name.trim()).filter(Boolean))].map(passagesOf)
+  const found = uniqueTrimmedList(asked, { maxItems: MAX_NAMES }).map(passagesOf)
   const told = new Map<string, Passage>()
   let room = roomIn(contextWindow, ROOM)
   // Each name in its turn, so that one that stands everywhere leaves room for the others.
@@ -113,8 +113,5 @@ export function passagesAbout(
   const inOrder = [...told.values()].sort((a, b) => a.place - b.place || a.line - b.line)
   const own = chapterId ? readStoredChapter(db, projectId, chapterId) : undefined
   const text = chapterWithin(getPlainTextFromEditorContent(own?.content), roomIn(contextWindow, OWN_TEXT))
-  return lines(
-    ...inOrder.map(({ title, text }) => `【${title}】${text}`),
-    text && `【${own?.title}】（正文${text.length < OWN_TEXT ? '' : '的开头和结尾'}）${text}`,
-  )
+  return lines(...inOrder.map(({ title, text }) => `【${title}】${text}`), text && `【${own?.title}】${text}`)
 }

@@ -257,7 +257,7 @@ describe('the back-fill', () => {
     for (const reply of [FOUND_SWORD, '胡言乱语', reporting({ mental_state: '笃定' })]) cloud.queueReply('*', reply)
     const answer = await channels.invoke('backfillProjectState', { projectId: 'p1', settings }, 'asking')
 
-    const reason = expect.stringContaining('JSON')
+    const reason = expect.stringMatching(/^《题3》：.*JSON/)
     expect(answer).toEqual({ success: true, result: { totalChapters: 3, processedChapters: 2, skipped: 1, reason } })
     expect(
       channels

@@ -11,7 +11,7 @@ import { repairOnce } from './repair-once'
  * Which item a chapter tells was once guessed at each reading. What the guess would have been is written down; only what
  * an author cuts from now on stays cut. A written chapter's own summary went before the plan, and still does.
  */
-function linkBooks(db: SqliteDatabase): void {
+export function linkBooks(db: SqliteDatabase): void {
   const read = db.prepare<unknown[], Row>('SELECT content, extra_json FROM chapters WHERE project_id = ? AND id = ?')
   const note = db.prepare('UPDATE chapters SET extra_json = ? WHERE project_id = ? AND id = ?')
   for (const projectId of db.prepare<[], string>('SELECT id FROM projects').pluck().all()) {

@@ -10,7 +10,7 @@ import { placeInBook } from './place'
 import { roomOnLine } from './rooms'
 
 /** In characters. A card is short, and so is what its request tells. */
-const ROOM = { ...BOOK_ROOM, worldviewEntries: 1000, plotThreads: 600 }
+const ROOM = { ...BOOK_ROOM, worldviewEntries: 2000, plotThreads: 600 }
 const DOCUMENTS_ROOM = 1200
 const DOCUMENTS: readonly WorkflowDocumentKey[] = ['novel_setting', 'character_relationships']
 const PLOT_LENGTH = 200

@@ -2,6 +2,7 @@ import { chaptersOfBook, neighboursOf } from '@shared/chapters/conflict-copy'
 import { readChapter } from '@shared/chapters/normalize'
 import { insertByOutline } from '@shared/chapters/outline-place'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { inVolumeOrder } from '@shared/outline/items'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
@@ -10,14 +11,19 @@ import type { ProjectWorkspace } from '@shared/workspace/types'
  * `lastTold` is the last chapter that it may hear of. `twin` is a chapter that seems to tell it, though nobody has said so.
  */
 export function placeOfNode(
-  { chapters: held, outlineItems }: Pick<ProjectWorkspace, 'chapters' | 'outlineItems'>,
+  {
+    chapters: held,
+    outlineItems,
+    outlineVolumes,
+  }: Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'outlineVolumes'>,
   { id, volumeId, title }: Pick<OutlineItem, 'id' | 'volumeId' | 'title'>,
   twin?: ChapterRecord,
 ) {
   const chapters = chaptersOfBook(held)
   const own = chapters.findLast(({ outlineItemId }) => id && outlineItemId === id) ?? twin
   const chapter = own ?? readChapter({ title, volumeId, outlineItemId: id })
-  const book = own ? chapters : insertByOutline(chapters, chapter, outlineItems)
+  // The first of its volume stands at the end at first.
+  const book = own ? chapters : inVolumeOrder(insertByOutline(chapters, chapter, outlineItems), outlineVolumes)
   return {
     own,
     lastTold: own ?? neighboursOf(book, chapter.id).previous,

@@ -90,6 +90,32 @@ test('what comes back of a group is kept, and what is missing is named', async (
   expect(told).toEqual([])
 })
 
+test('an outline that the model refuses stays blank and is named, and the next group is written', async () => {
+  const refusal = '抱歉，我无法创作这一集，病房里的呼吸机超时报警了。'
+  const board = await openBoard(({ context }) => {
+    const episodes = recordList(context.episodes).map(({ episodeNumber }) => outline(Number(episodeNumber)))
+    const refused = episodes.map((one) => (one.episodeNumber === 4 ? { ...one, summary: '' } : one))
+    return {
+      result: { episodes: refused, continuityLedger: '', ...(refused.some((one) => !one.summary) && { refusal }) },
+    }
+  })
+  await board.outlines.generateOutlineRange({ start: 1, end: 20 })
+  expect([board.asked.length, board.slot(4)?.draft, board.slot(20)?.draft?.summary]).toEqual([2, null, '过江。'])
+  expect(board.told).toEqual([`第1-10集集纲没有全部生成：第4集未返回集纲。模型拒绝了这次请求：${refusal}`])
+})
+
+test('a new script that is far too short leaves the old one', async () => {
+  const old = '△ 林晚踏上跳板。'.repeat(40)
+  let screenplay = old
+  const board = await openBoard(() => ({ result: { script: { screenplay } } }))
+  board.put(1, { draft: aDraft() })
+  await board.scripts.generateEpisodeScript(1)
+  screenplay = '我很乐意帮你写，但这一集我不能按这个要求来写。'
+  await board.scripts.generateEpisodeScript(1, '更狠一点')
+  expect(board.slot(1)?.scriptDraft?.screenplay).toBe(old)
+  expect(board.told.at(-1)).toContain('已保留原来的正文')
+})
+
 test('an outline that the author wrote comes back when a group has replaced it', async () => {
   const { studio, scripts, slot, put } = await openBoard()
   put(2, { draft: aDraft() })
@@ -450,12 +476,14 @@ test('a request is told the cards and settings of its project, and nothing that 
     told.push(context)
     return {}
   })
-  for (const number of [1, 4]) put(number, { draft: aDraft({ title: `第${number}集：甲`, summary: '过江。' }) })
-  sync([1, 4])
+  for (const number of [4, 20]) put(number, { draft: aDraft({ title: `第${number}集：甲`, summary: '过江。' }) })
+  sync([20])
   store.createCharacter({ name: '沈砚', description: '哑巴' })
   store.createWorldviewEntry({ type: '法则', title: '官秤', content: '一斤十八两' })
-  store.createPlotThread({ title: '铜铃', description: '是谁的', openedInChapterId: slot(4)!.chapterId })
+  store.createPlotThread({ title: '凶手', description: '是船夫', openedInChapterId: slot(20)!.chapterId })
   await outlines.generateSingleEpisode(2, '')
+  sync([4])
+  store.createPlotThread({ title: '铜铃', description: '是谁的', openedInChapterId: slot(4)!.chapterId })
   await scripts.generateEpisodeScript(2)
   await outlines.generateGroup('fusion-group-1-10', '', { start: 5, end: 6 })
   const people = [expect.objectContaining({ name: '沈砚', description: '哑巴' })]

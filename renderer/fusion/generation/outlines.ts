@@ -190,7 +190,7 @@ export function createOutlineGeneration(messages: StudioMessages) {
     if (parts.length === 0) return void messages.info(`第${start}-${end}${unit}没有需要生成的${outlineShort}。`)
     const isStopping = () => run.marks().outlineRange?.isStopping === true
     const waiting = { isStopped: isStopping, patienceMs: ITEM_PATIENCE_MS }
-    const failures: { range: string; reason: string }[] = []
+    const failures = new Map<string, string[]>()
     run.mark({ outlineRange: { percent: 0, isStopping: false } })
     const { globalInstruction, targetEpisodeCount } = run.board()
     const isForAll = start <= 1 && end >= targetEpisodeCount
@@ -202,19 +202,19 @@ export function createOutlineGeneration(messages: StudioMessages) {
         if (isStopping()) break
         const numbers = wantedNumbers(run, part.start, part.end, isRewrite)
         const failure = numbers.length > 0 && (await generateOutlines(run, part.group, numbers, wish, waiting))
-        if (failure) failures.push({ range: `${part.start}-${part.end}`, reason: errorMessage(failure) })
+        const reason = failure ? errorMessage(failure) : ''
+        if (reason) failures.set(reason, [...(failures.get(reason) ?? []), `${part.start}-${part.end}`])
         const percent = Math.round(((index + (failure ? 0 : 1)) / parts.length) * 100)
         run.mark({ outlineRange: { percent, isStopping: isStopping() } })
         // What nobody can name would meet the next group too.
         if (failure && !fateOf(failure) && !run.line.isDown()) break
       }
-      const [first] = failures
+      const missing = [...failures].map(
+        ([reason, ranges]) => `第${ranges.join('、')}${unit}${outlineShort}没有全部生成：${reason}`,
+      )
       if (isStopping()) messages.info(`已停止，已完成的${groupWord}会保留。`)
-      else if (!first) messages.success(`第${start}-${end}${unit}${outlineShort}已生成。`)
-      else if (run.isThere()) {
-        const ranges = failures.map(({ range }) => range).join('、')
-        messages.error(`第${ranges}${unit}${outlineShort}没有全部生成：${first.reason}`)
-      }
+      else if (failures.size === 0) messages.success(`第${start}-${end}${unit}${outlineShort}已生成。`)
+      else if (run.isThere()) messages.error(missing.join('\n'))
     } finally {
       run.mark({ outlineRange: undefined })
     }

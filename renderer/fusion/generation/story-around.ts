@@ -1,11 +1,10 @@
 // What the project itself says of episodes that are to be written: its cards, settings and files, as drafts are told them.
 import { passagesAskedBy } from '@renderer/ai/context/chapter-context'
+import { placeOfNode } from '@renderer/ai/context/node-place'
 import { roomOnLine } from '@renderer/ai/context/rooms'
 import { storyMaterialAround } from '@renderer/ai/context/story-material'
 import type { AppStore } from '@renderer/store'
 import { notesWithin } from '@shared/ai/context-budget'
-import { chaptersOfBook } from '@shared/chapters/conflict-copy'
-import { readChapter } from '@shared/chapters/normalize'
 import { episodesWithin, findEpisode, resolveFusionGroup } from '@shared/fusion/board'
 import { isWritten } from '@shared/fusion/continuity'
 import { findGroupVolume } from '@shared/fusion/outline-volumes'
@@ -27,22 +26,6 @@ const textOf = ({ draft, scriptDraft, sourceBlocks }: FusionEpisodeSlot) =>
     ...sourceBlocks.map(({ content }) => content),
   ].join('\n')
 
-/** The chapters with one for the episode: what lies behind it is told to no episode, also before it is in the project. */
-function placeOf(store: AppStore, projectId: string, { episodes, projectKind }: FusionWorkspaceState, number: number) {
-  const chapters = chaptersOfBook(store.getProjectWorkspace(projectId).chapters)
-  const known = episodes.flatMap((slot) => {
-    const chapter = chapterOf(store, slot, projectId)
-    return chapter && chapters.includes(chapter) ? { number: slot.episodeNumber, chapter } : []
-  })
-  const own = known.find((each) => each.number === number)
-  if (own) return { chapters, chapterId: own.chapter.id }
-  const before = known.findLast((each) => each.number < number)
-  const next = known.find((each) => each.number > number)
-  const chapter = readChapter({ title: `第${number}${fusionWords(projectKind).unit}` })
-  const place = before ? chapters.indexOf(before.chapter) + 1 : next ? chapters.indexOf(next.chapter) : chapters.length
-  return { chapters: chapters.toSpliced(place, 0, chapter), chapterId: chapter.id }
-}
-
 /** `wish` is what the author asks of them this time. */
 export function storyAround(
   store: AppStore,
@@ -54,8 +37,11 @@ export function storyAround(
   const [first = 1, last = first] = [numbers[0], numbers.at(-1)]
   const workspace = store.getProjectWorkspace(projectId)
   const group = resolveFusionGroup(board, first)
-  const volume = group && findGroupVolume(workspace.outlineVolumes, group, fusionWords(board.projectKind).unit)
-  const { chapters, chapterId } = placeOf(store, projectId, board, first)
+  const { unit } = fusionWords(board.projectKind)
+  const volume = group && findGroupVolume(workspace.outlineVolumes, group, unit)
+  const slot = findEpisode(board, first)
+  const node = { id: '', volumeId: volume?.id ?? '', title: `第${first}${unit}` }
+  const { chapters, chapterId } = placeOfNode(workspace, node, slot && chapterOf(store, slot, projectId)).place
   const distant = chapters[chapters.findIndex(({ id }) => id === chapterId) - NEIGHBOURS]
   const next = findEpisode(board, last + 1)
   const book = { ...workspace, chapters }

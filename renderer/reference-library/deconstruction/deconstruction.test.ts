@@ -77,7 +77,7 @@ test('a run goes on from the nodes of one that failed, which keep their ids and 
   expect(store.knowledgeDocuments[3]!.content).toBe('1. 第001章\n情节1\n\n2. 第002章\n情节3')
   failing.clear()
   await handlePlotDeconstruct(asset(), messages, confirm)
-  expect([asked, questions]).toEqual([[], [expect.stringContaining('再向 AI 发出 3 次请求')]])
+  expect([asked, questions]).toEqual([[], [expect.stringContaining('再次计费（3 次 AI 调用）')]])
   await handlePlotDeconstruct(asset(), messages, confirm)
   expect(asked).toEqual(['第001章', '第002章', '第001-002章'])
   expect(ids()).toMatchObject(before)

@@ -197,7 +197,8 @@ async function deconstruct(
     messages.success(`已完成《${asset.title}》拆情节，生成/更新 ${counts}。`)
     if (notice) messages.info(notice)
   } catch (error) {
-    const reason = isStopped() ? STOPPED : errorMessage(error, PLOT_FAILED)
+    const reasons = new Set([errorMessage(error, PLOT_FAILED), refusals.describe()].filter(Boolean))
+    const reason = isStopped() ? STOPPED : [...reasons].join('。')
     finishReferenceOperationProgress(operation, 'error', reason)
     messages[reason === STOPPED ? 'info' : 'error'](reason)
   }

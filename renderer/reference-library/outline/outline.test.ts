@@ -97,7 +97,7 @@ test('a failed block leaves the episodes, and the next run replaces what an earl
   run = 2
   asked.length = 0
   await reparseEpisodeOutlineAsset(asset(), messages, confirm)
-  expect([asked, questions]).toEqual([[], [expect.stringContaining('再向 AI 发出 3 次请求')]])
+  expect([asked, questions]).toEqual([[], [expect.stringContaining('再次计费（3 次 AI 调用）')]])
   await reparseEpisodeOutlineAsset(asset(), messages, confirm)
   expect(blocks()).toEqual(['第001-010集 梗概2', '第011-020集 梗概2', '第021-025集 梗概2'])
 

@@ -6,7 +6,7 @@ import type { AssetKind, NamedAsset, NamedLook } from '@shared/episodes/types'
 import { normalizeSearchValue } from '@shared/text/search'
 import { groupBy, uniqueBy } from '@shared/values'
 import { facilityUseOf } from '@shared/visual-style/scene-design'
-import { clothesIn, tellsOfClothes } from '../clothes'
+import { clothesIn, isDressedOtherwise } from '../clothes'
 import { castLists, explicitNames, mentionKey, mentionOf, readRoleCodes, roleCodeOf } from './mentions'
 import { bracketLines } from './readers'
 import { speakersIn, withoutSpeech } from './speech'
@@ -76,7 +76,8 @@ function lacksNamedLook(asset: BindableAsset, mentionName: string, named?: Named
   const shown = shownLook(asset, named)
   if (asset.kind !== 'character' || named) return named !== undefined && shown?.id !== named.id
   const clothes = clothesIn(mentionName.trim().slice(withoutNote(mentionName.trim()).length))
-  return clothes.some((one) => !tellsOfClothes(`${shown?.name}，${shown?.description ?? asset.appearance}`, one))
+  const look = [shown?.name, shown?.description ?? asset.appearance].join('，')
+  return clothes.some((one) => isDressedOtherwise(look, one))
 }
 
 function assetCandidate(asset: BindableAsset, named?: NamedLook) {
