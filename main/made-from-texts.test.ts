@@ -44,7 +44,7 @@ const HELD: Record<string, (now: string) => boolean> = {
     const report = createFinalStaticReport({
       ...{ source: text, output: '', modelKey: '', options: normalizeStoryboardOptions({}) },
     })
-    return isCheckedAgainst(report.sourceHash, now)
+    return isCheckedAgainst(report, now)
   },
 }
 

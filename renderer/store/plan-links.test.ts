@@ -47,6 +47,16 @@ test('a node is dropped from the plan, the others are numbered anew', async () =
   ])
 })
 
+test('a node is inserted, the others are numbered anew, and the next chapters come from a file', async () => {
+  const { store } = await startStore(aPayload({ chapters: written(['归航', '雾港']) }))
+  await importPlan(store, units(['回乡', '夜航', '缺页', '来信', '退潮']))
+  for (const [at, { id, title }] of store.outlineItems.entries())
+    if (at > 0) store.updateOutlineItem(id, { title: title.replace(/\d+/, String(at + 2)) })
+  store.createOutlineItem({ volumeId: 'v1', title: '第2章：搁浅' })
+  await importText(store, units(['归航', '雾港', '账本', '渡口']))
+  expect(plots(store)).toEqual(['第1章：回乡', '第3章：夜航', '第4章：缺页', '第5章：来信'])
+})
+
 test('a node gets a better name', async () => {
   const { store } = await startStore(aPayload({ chapters: written(['归航', '雾港']) }))
   await importPlan(store, units(['归航', '雾港']))

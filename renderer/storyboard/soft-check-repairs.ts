@@ -36,7 +36,7 @@ function assertFresh({ canceled, isCurrent, report, output, source }: Storyboard
     !canceled() &&
     isCurrent() &&
     matchesStoryboardCheckHash(report.outputHash, output, report.originalOutput) &&
-    isCheckedAgainst(report.sourceHash, source)
+    isCheckedAgainst(report, source)
   if (!isFresh) throw new Error('分镜、原文或报告已变化，未覆盖当前编辑；请重新软校验。')
 }
 

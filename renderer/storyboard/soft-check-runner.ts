@@ -117,7 +117,7 @@ function keepFindings(
       isScriptChange(issue) || (issue.origin === 'model' && issue.outputQuote && output.includes(issue.outputQuote)),
   )
   const issues = [...report.issues, ...earlier]
-  const isSameText = previous?.outputHash === report.outputHash && isCheckedAgainst(previous.sourceHash, source)
+  const isSameText = previous?.outputHash === report.outputHash && isCheckedAgainst(previous, source)
   const checks = isSameText ? previous.checks : report.checks
   return { ...report, checks, issues, initialIssues: issues, initialIssueCount: issues.length }
 }

@@ -18,6 +18,7 @@ import type {
   SceneLocationRecord,
   SceneSourceRef,
 } from '@shared/scenes/types'
+import type { StoryboardSoftCheckReport } from '@shared/storyboard/types'
 import { asRecord, asText, isRecord, isSameValue, type UnknownRecord } from '@shared/values'
 import type { SceneArtDirection, VisualStyleProfile } from '@shared/visual-style/types'
 import type { PlotThread, Works } from '@shared/workspace/types'
@@ -61,6 +62,7 @@ const TOGETHER: readonly Rule[] = [
     ['sourceChapterContentHash'],
     ['sourceChapterContentHash', 'sourceMark', 'sourceText', 'sourceChapterCharacterCount'],
   ),
+  ruleOf<StoryboardSoftCheckReport>()(['initialIssueCount'], ['sourceHash', 'sourceMark']),
   ruleOf<AssetExtractionRecord>()(['textHash'], ['textHash', 'sourceMark', 'textLength']),
   ruleOf<PlotThread>()(['openedInChapterId'], ['status', 'closedInChapterId']),
   ruleOf<VisualStyleProfile>()(

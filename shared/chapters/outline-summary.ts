@@ -1,9 +1,9 @@
 import { unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn, writtenText } from '@shared/stand-ins/texts'
+import { isConflictCopy } from '@shared/text/title-marks'
 import { readUnitTitle } from '@shared/text/unit-titles'
 import { cachedFor, trimmedText } from '@shared/values'
-import { chaptersOfBook } from './conflict-copy'
 import { isOfText, storedMark } from './source-mark'
 import type { ChapterRecord } from './types'
 
@@ -29,7 +29,7 @@ export function resolveChapterOutlineItem<Item extends ItemPlace>(
   return outlineItems.find(({ id }) => id === chapter?.outlineItemId) ?? null
 }
 
-const numberOf = cachedFor(({ title }: Pick<ItemPlace, 'title'>) => unitNumberOf(title))
+export const numberOf = cachedFor(({ title }: Pick<ItemPlace, 'title'>) => unitNumberOf(title))
 
 /** The numbers of the chapters that an item tells together, as 第11-20章 and 11-20章 do. */
 export const plannedRange = cachedFor(({ title }: Pick<ItemPlace, 'title'>) => {
@@ -57,7 +57,7 @@ export function tellsChapterAlone(
   chapters: readonly Pick<ChapterRecord, 'id' | 'outlineItemId' | 'title'>[],
 ): boolean {
   if (!item || item.id !== chapter.outlineItemId || plannedRange(item)) return false
-  return !chaptersOfBook(chapters).some(({ id, outlineItemId }) => outlineItemId === item.id && id !== chapter.id)
+  return !chapters.some((other) => other.outlineItemId === item.id && other.id !== chapter.id && !isConflictCopy(other))
 }
 
 export function resolveChapterOutlineSummaryFromItems(

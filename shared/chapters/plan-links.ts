@@ -6,7 +6,7 @@ import { isNamedUnit } from '@shared/text/unit-names'
 import { normalizeLookupKey } from '@shared/text/unit-titles'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { chaptersOfBook } from './conflict-copy'
-import { plannedRange, tellsNumber } from './outline-summary'
+import { numberOf, plannedRange, tellsNumber } from './outline-summary'
 import { type ChapterContext, hasWrittenContent } from './outline-sync'
 import { ownNameOf, uniqueIndex } from './reimport'
 import type { ChapterRecord } from './types'
@@ -30,8 +30,16 @@ function isNumberedAnew(chapters: readonly Unit[], items: readonly Unit[]): bool
   return known > 1 && known > Math.min(names!.size, planned!.size) / 2
 }
 
-/** Id → counterpart, for what agrees in its title, its name or its number. Where two could be meant, nothing does. */
-export function findPairs(chapters: readonly Unit[], items: readonly Unit[], crosses: boolean): Map<string, Unit> {
+/**
+ * Id → counterpart, for what agrees in its title, its name or its number. Where two could be meant, nothing does. Those that
+ * are `tied` already tell how far the numbers have moved.
+ */
+export function findPairs(
+  chapters: readonly Unit[],
+  items: readonly Unit[],
+  crosses: boolean,
+  tied: readonly (readonly [chapter: Unit, item: Unit | undefined])[] = [],
+): Map<string, Unit> {
   const pairs = new Map<string, Unit>()
   const taken = new Set<Unit>()
   function match(keyOf: (unit: Unit) => string, itemKeyOf = keyOf): void {
@@ -56,16 +64,17 @@ export function findPairs(chapters: readonly Unit[], items: readonly Unit[], cro
   match(within(({ title }) => normalizeLookupKey(title)))
   if (isNumberedAnew(chapters, items)) match(nameOf)
   // What was inserted or dropped on one side has moved the numbers behind it.
-  const moved = chapters.flatMap((chapter) => {
-    const [number, planned] = [unitNumberOf(chapter.title), unitNumberOf(pairs.get(chapter.id)?.title ?? '')]
-    return number && planned ? { volumeId: chapter.volumeId, number, by: planned - number } : []
-  })
+  const moved = [...tied, ...chapters.map((chapter) => [chapter, pairs.get(chapter.id)] as const)]
+    .flatMap(([chapter, item]) => {
+      const [number, planned] = [numberOf(chapter), item && numberOf(item)]
+      return number && planned ? { volumeId: chapter.volumeId, number, by: planned - number } : []
+    })
+    .sort((a, b) => a.number - b.number)
   const plannedNumber = (unit: Unit) => {
-    const number = unitNumberOf(unit.title)
+    const number = numberOf(unit)
     const before = moved.findLast((pair) => pair.volumeId === unit.volumeId && number && pair.number < number)
     return number && number + (before?.by ?? 0)
   }
-  const numberOf = ({ title }: Unit) => unitNumberOf(title)
   match(within(plannedNumber), within(numberOf))
   if (crosses)
     match(
@@ -74,7 +83,7 @@ export function findPairs(chapters: readonly Unit[], items: readonly Unit[], cro
     )
   const ranges = items.filter(plannedRange)
   for (const chapter of ranges.length > 0 ? chapters.filter(({ id }) => !pairs.has(id)) : []) {
-    const number = unitNumberOf(chapter.title) ?? 0
+    const number = numberOf(chapter) ?? 0
     const isOfVolume = ({ volumeId }: Unit) => crosses || volumeId === chapter.volumeId
     const range = ranges.find((item) => isOfVolume(item) && tellsNumber(item, number))
     if (range) pairs.set(chapter.id, range)
@@ -109,8 +118,9 @@ export function linkNewcomers<Book extends Plan>(
   }
   const chapters = present.filter(isFree)
   const items = book.outlineItems.filter((item) => !told.has(item.id) || plannedRange(item))
-  if (![...chapters, ...items].some(({ id }) => isNew(id))) return book
-  const pairs = findPairs(chapters, items, lacksVolumes({ ...book, chapters: present }))
+  if (items.length === 0 || ![...chapters, ...items].some(({ id }) => isNew(id))) return book
+  const tied = present.map((chapter) => [chapter, itemsById.get(chapter.outlineItemId)] as const)
+  const pairs = findPairs(chapters, items, lacksVolumes({ ...book, chapters: present }), tied)
   const linked = book.chapters.map((chapter) => {
     const item = itemsById.get(pairs.get(chapter.id)?.id ?? '')
     if (!item || !(isNew(chapter.id) || isNew(item.id))) return chapter

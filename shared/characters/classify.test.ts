@@ -116,6 +116,7 @@ test.each([
   [{ description: '女杀手', appearanceDescription: '二十岁的少女，黑衣' }, ''],
   [{ description: '琴师', defaultVoiceProfile: { description: '清冷女声，语速慢' } }, '性别：女'],
   [{ role: '男主', appearanceDescription: '黑色西装，身后跟着两名女保镖' }, '性别：男'],
+  [{ description: '琴师，女', appearanceDescription: '男式腕表，二十岁' }, '性别：女'],
   [{ role: '猎户', description: '落魄剑客，五岁丧母，寻找失踪的妹妹' }, ''],
   [{ role: '校草', description: '暗恋女主，膝下无儿女' }, ''],
   [{ role: '灵宠', description: '陆沉捡回的九尾狐幼崽' }, '物种：九尾狐幼崽'],

@@ -21,7 +21,7 @@ const AGE = '[\\d一二两三四五六七八九十百]+[多余来几]?岁(?:半|
 const sexed = (sex: Sex) =>
   new RegExp(
     `^()(?:性别[:：]?)?${sex}性?(?:约?${AGE})?$|^(.+[的家]|[男女]主|)(?:${KIN[sex]})$` +
-      `|^(.{0,10}?)(?:${KINDS[sex]}|(?<![子儿男父母])${sex}(?:[主一二三配](?:角|号|人公)?|(?<!少${sex})(?![主婿儿装娲频])[^的]{1,3})?)$`,
+      `|^(.{0,10}?)(?:${KINDS[sex]}|(?<![子儿男父母])${sex}(?:[主一二三配](?:角|号|人公)?|(?<!少${sex})(?![主婿儿装式款娲频])[^的]{1,3})?)$`,
   )
 const SEXES = [
   ['男', sexed('男')],
@@ -70,7 +70,9 @@ function sexInDisguise({ description, role, characterTags }: TraitsSubject): Sex
 /** A look begins with whom it shows. What follows may be a 男式腕表. */
 const opensLook = ({ appearanceDescription }: TraitsSubject) =>
   openingClauses(toSimplified(appearanceDescription ?? ''))
-const sexInLook = (subject: TraitsSubject) => sexIn(opensLook(subject).slice(0, 1))
+/** 二十七八岁，女 begins so, too. */
+const sexInLook = (subject: TraitsSubject) =>
+  sexIn(opensLook(subject).filter((clause, at) => at === 0 || (at === 1 && clause.length < 3)))
 
 /** Blank where the card says nothing, or both. */
 export const statedSex = (subject: TraitsSubject): Sex | '' =>

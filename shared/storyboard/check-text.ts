@@ -1,6 +1,7 @@
-import { isOfText, storedMark } from '@shared/chapters/source-mark'
+import { isOfText, sourceMarkOf, storedMark } from '@shared/chapters/source-mark'
 import { textFingerprint } from '@shared/text/fingerprint'
 import { readMarkdownLines } from '../markdown/lines'
+import type { StoryboardSoftCheckReport } from './types'
 
 /** A storyboard without what an editor may change in passing: blank lines, trailing blanks, bullet characters. */
 export function normalizeStoryboardCheckText(text: string, marker = '-', separator = ' '): string {
@@ -49,6 +50,14 @@ export function matchesStoryboardCheckHash(savedHash: string, text: string, lega
   })
 }
 
-/** Whether a report has compared the storyboard with the episode's text as it is. Earlier ones hold a hash of their own. */
-export const isCheckedAgainst = (sourceHash: string, source: string): boolean =>
-  isOfText(storedMark(sourceHash), source) || matchesStoryboardCheckHash(sourceHash, source)
+/** What a report keeps of the episode's text. */
+export const checkedSourceOf = (source: string) => ({
+  sourceHash: hashStoryboardCheckText(source),
+  sourceMark: sourceMarkOf(source),
+})
+
+/** Whether a report has compared the storyboard with the episode's text as it is. Earlier ones hold the hash alone. */
+export const isCheckedAgainst = (
+  { sourceHash, sourceMark }: Pick<StoryboardSoftCheckReport, 'sourceHash' | 'sourceMark'>,
+  source: string,
+): boolean => isOfText(sourceMark || storedMark(sourceHash), source) || matchesStoryboardCheckHash(sourceHash, source)

@@ -62,7 +62,7 @@ export function reportOnScript(
   script: string,
 ): StoryboardSoftCheckReport | undefined {
   const { storyboardSoftCheck: report, storyboardOptions: options, sourceText, modelKey } = document
-  const isKnown = isOfText(markIn(document), script) || (report && isCheckedAgainst(report.sourceHash, script))
+  const isKnown = isOfText(markIn(document), script) || (report && isCheckedAgainst(report, script))
   if (isKnown || !options || !sourceText) return report
   const output = getScriptSplitTextFromEditorContent(document.content)
   const changes = findScriptChanges(output, sourceText, script)

@@ -1,3 +1,4 @@
+import { storedMark } from '@shared/chapters/source-mark'
 import { withoutQuotations } from '@shared/text/plain-text'
 import type { UnknownRecord } from '@shared/values'
 import { asList, asRecord, asText, choice, clampedNumber, cutText, isOneOf, isRecord, recordList } from '@shared/values'
@@ -115,11 +116,13 @@ export function normalizeStoryboardSoftCheckReport(value: unknown): StoryboardSo
   const { originalOutput, initialIssues, repairedHash } = value
   const repair = asRecord(value.repair)
   const error = bounded(value.error)
+  const sourceMark = storedMark(value.sourceMark)
   return {
     version: 1,
     status: value.status === 'completed' && restsOnEstimate ? 'incomplete' : value.status,
     checkedAt: bounded(value.checkedAt, 60),
     sourceHash: bounded(value.sourceHash, 100),
+    ...(sourceMark && { sourceMark }),
     outputHash: bounded(value.outputHash, 100),
     modelKey: bounded(value.modelKey, MAX_MODEL_KEY_LENGTH),
     ...readRunDetails(value),

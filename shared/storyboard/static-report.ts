@@ -1,7 +1,6 @@
 // What the rules find in a storyboard, before any model has read it.
-import { sourceMarkOf } from '@shared/chapters/source-mark'
 import { errorMessage, nowIso } from '@shared/values'
-import { hashStoryboardCheckText } from './check-text'
+import { checkedSourceOf, hashStoryboardCheckText } from './check-text'
 import { collectStoryboardStaticIssues } from './static-check'
 import type { StoryboardOptions, StoryboardSoftCheckIssue, StoryboardSoftCheckReport } from './types'
 
@@ -36,7 +35,7 @@ export function createStoryboardStaticReport({
     status: error ? 'unavailable' : 'running',
     phase: 'review',
     checkedAt: nowIso(),
-    sourceHash: sourceMarkOf(source),
+    ...checkedSourceOf(source),
     outputHash: hashStoryboardCheckText(output),
     modelKey,
     requestedModelKey: modelKey,

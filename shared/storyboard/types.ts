@@ -1,3 +1,4 @@
+import type { SourceMark } from '@shared/chapters/source-mark'
 import type {
   STORYBOARD_DIALOGUE_MODES,
   STORYBOARD_SOURCE_MODES,
@@ -124,7 +125,9 @@ export interface StoryboardSoftCheckReport {
   version: 1
   status: (typeof STORYBOARD_SOFT_CHECK_STATUSES)[number]
   checkedAt: string
+  /** Of the episode's text. The earlier studio of a teammate compares it, and would have the storyboard checked anew. */
   sourceHash: string
+  sourceMark?: SourceMark
   outputHash: string
   modelKey: string
   requestedModelKey?: string

@@ -1,4 +1,5 @@
 import { affirmativeDesignFacts } from './affirmative-facts'
+import { facilityUseOf } from './facility-use'
 import { SCENE_ART_MATCH_RULES } from './scene-art-match-rules'
 import { defaultSceneArtRichness } from './scene-art-presets'
 import { BEFORE_APOCALYPSE_RULE, type StoryTime, statedTimesIn, storyTime, timesIn } from './story-time'
@@ -109,11 +110,19 @@ export const namedPlace = (facts: SceneFactLayers): SceneArtPresetId | undefined
     .map((text) => SCENE_ART_MATCH_RULES.find(([pattern]) => pattern.test(text))?.[1])
     .find((id) => id !== undefined)
 
+/** 皇宫脚下的茶摊 is no palace. A room has the look of its house, and what else stands behind 的 may be another place. */
+function isBesideIt({ identity, local }: SceneFactLayers): boolean {
+  const [clause = ''] = local.split(/[，。；\n]/, 1)
+  const last = clause.slice(clause.lastIndexOf('的') + 1)
+  const isKnown = (text: string) => SCENE_ART_MATCH_RULES.some(([pattern]) => pattern.test(text))
+  return last !== clause && !isKnown(identity) && !isKnown(last) && isKnown(clause) && !facilityUseOf(last)
+}
+
 /** The design of a place that the rules know, whose time and part of the world fit; else that of a world with one look. */
 export function inferSceneArt(facts: SceneFactLayers): SceneArtRecommendation | undefined {
   const setting = settingOf(facts)
   const { world, times } = setting
-  const known = namedPlace(facts)
+  const known = isBesideIt(facts) ? undefined : namedPlace(facts)
   // 公馆 and 洋房 are of that time, too. A family of today may have had its first mill then.
   const isOfThen = times.includes('republic') && !times.includes('modern')
   const ofPlace = known === 'luxury' && isOfThen ? 'republic' : known

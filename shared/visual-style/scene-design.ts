@@ -1,4 +1,5 @@
 import { affirmativeDesignFacts } from './affirmative-facts'
+import { facilityUseOf } from './facility-use'
 import { firstLine, inferSceneArt, namedPlace, type SceneFactLayers } from './infer-scene-art'
 import { normalizeSceneArtDirection, resolveSceneArtDirection } from './scene-art-direction'
 import { SCENE_FACILITY_LABELS } from './scene-art-presets'
@@ -35,17 +36,6 @@ const LAVISH_WORDS = /富丽|奢华|豪华|豪宅|豪门|皇宫|朝殿|金銮|�
 const KEEP_EMPTY_WORDS =
   /空房|空置房|空场地|没有家具|无家具|没有设施|无设施|没有设备|无设备|禁止增设|不得增设|不增设|保持空置/
 
-const FACILITY_USE_WORDS: readonly (readonly [SceneFacilityUse, RegExp])[] = [
-  ['kitchen', /厨房|灶房|伙房|后厨/],
-  ['bedroom', /寝室|寝殿|卧室|睡房|宿舍|出租屋/],
-  ['court', /朝殿|朝堂|朝会|大殿|金銮|议政|正式接见/],
-  ['reception', /会客|客厅|接待|餐厅|宴厅|正厅/],
-  ['office', /办公室|书房|办公/],
-  ['industrial', /工厂|车间|厂房|机库|工作间/],
-  ['shelter', /避难所|庇护所|营地|生存基地/],
-  ['passage', /走廊|通道|门口|入口|过道|栈道|山道/],
-  ['outdoor', /庭院|院子|广场|山谷|荒野|森林|河岸|山顶/],
-]
 const PLAIN_USES = new Set<SceneFacilityUse | undefined>(['kitchen', 'bedroom', 'passage', 'outdoor'])
 const FORMAL_USES = new Set<SceneFacilityUse>(['court', 'reception', 'office'])
 
@@ -105,10 +95,6 @@ function socialClassOf(livingStandard: string | undefined, { identity, local }: 
 function classIn(text: string): SocialClass {
   if (MODEST_WORDS.test(text)) return 'modest'
   return LAVISH_WORDS.test(text) ? 'lavish' : undefined
-}
-
-export function facilityUseOf(text: string): SceneFacilityUse | undefined {
-  return FACILITY_USE_WORDS.find(([, words]) => words.test(text))?.[0]
 }
 
 function complexityOf(use: SceneFacilityUse, socialClass: SocialClass): SceneFacilityComplexity {

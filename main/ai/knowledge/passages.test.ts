@@ -40,3 +40,10 @@ test('passages tell of somebody by all his names, up to a place, and not what wa
   expect(read({ names: ['顾长歌'] })).toBe('【渡口】远处，长歌没有回头。')
   expect(read({ names: ['盐船', ' '] })).toBe('【空船】七月的盐船进了港。没有人说话。')
 })
+
+test('on a small line, too, a long paragraph that names somebody is told', async () => {
+  const chapter = aChapter({ id: 'c', content: `<p>沈砚瞎了左眼。${'潮水漫过石阶。'.repeat(60)}</p>` })
+  const { store } = await openSeededWorkspace(aPayload({ chapters: [chapter] }))
+  const db = await store.ensureWorkspaceDb()
+  expect(passagesAbout(db, 'p1', { names: ['沈砚'] }, 32_000)).toContain('瞎了左眼')
+})

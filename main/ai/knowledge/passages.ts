@@ -17,6 +17,8 @@ const LONGEST = 300
 /** All bodies are searched for each. */
 const MAX_NAMES = 6
 const OWN_TEXT = 2000
+/** On the smallest line. With less, no passage fits, and a card is made up against the text. */
+const LEAST_ROOM = 900
 /** Of each name: the first and the last chapter that have it, and those that have it most. */
 const MAX_CHAPTERS = 8
 /** He may be only spoken of in the first one. */
@@ -38,6 +40,9 @@ const NAMING = `WITH book AS MATERIALIZED (
       ELSE (place IN ((SELECT min(place) FROM naming), (SELECT max(place) FROM naming))) * 1e9 + named END DESC
     LIMIT iif(:firstOnly, ${FIRST_CHAPTERS}, ${MAX_CHAPTERS}))
   SELECT title, content, place FROM told JOIN chapters ON chapters.rowid = row`
+
+const roomOf = (contextWindow: number | undefined, characters: number): number =>
+  Math.max(LEAST_ROOM, roomIn(contextWindow, characters))
 
 interface Passage {
   place: number
@@ -98,7 +103,7 @@ export function passagesAbout(
 
   const found = uniqueTrimmedList(asked, { maxItems: MAX_NAMES }).map(passagesOf)
   const told = new Map<string, Passage>()
-  let room = roomIn(contextWindow, ROOM)
+  let room = roomOf(contextWindow, ROOM)
   // Each name in its turn, so that one that stands everywhere leaves room for the others.
   for (let turn = 0; found.some((passages) => turn < passages.length); turn++) {
     for (const passage of found.flatMap((passages) => passages[turn] ?? [])) {
@@ -112,6 +117,6 @@ export function passagesAbout(
   }
   const inOrder = [...told.values()].sort((a, b) => a.place - b.place || a.line - b.line)
   const own = chapterId ? readStoredChapter(db, projectId, chapterId) : undefined
-  const text = chapterWithin(getPlainTextFromEditorContent(own?.content), roomIn(contextWindow, OWN_TEXT))
+  const text = chapterWithin(getPlainTextFromEditorContent(own?.content), roomOf(contextWindow, OWN_TEXT))
   return lines(...inOrder.map(({ title, text }) => `【${title}】${text}`), text && `【${own?.title}】${text}`)
 }

@@ -13,7 +13,7 @@ export function withScriptChanges(
 ): CanvasStoryboardContext {
   if (isOfText(markIn(document), script)) return context
   const report = reportOnScript(document, script)
-  const issues = report && isCheckedAgainst(report.sourceHash, script) ? report.issues : []
+  const issues = report && isCheckedAgainst(report, script) ? report.issues : []
   const found = issues.filter(({ category }) => category === 'source')
   const changed = storyboardIssueVideos(found.flatMap(({ shotIds }) => shotIds))
   // Where nobody knows which have changed, any may have.

@@ -54,11 +54,16 @@ export function storyMaterialAround(
   isPlan = false,
 ) {
   const nearness = nearnessIn(work)
-  const cut = (text: string) => cutText(text, roomOnLine(TEXT_LIMIT), '…（后略）')
-  const worldview = material.worldviewEntries.map(({ title, content }) => ({ title, content: cut(content) }))
+  // One that is longer than a small room would be left out whole.
+  const cut = (text: string, characters: number) =>
+    cutText(text, roomOnLine(Math.min(TEXT_LIMIT, characters / 2)), '…（后略）')
+  const worldview = material.worldviewEntries.map(({ title, content }) => ({
+    title,
+    content: cut(content, room.worldviewEntries),
+  }))
   const threads = openThreads(material, chapterId, isPlan).map(({ title, description }) => ({
     title,
-    description: cut(description),
+    description: cut(description, room.plotThreads),
     status: 'open' as const,
   }))
   // Of threads that nothing names, the latest opened are the likeliest to go on.

@@ -4,7 +4,7 @@ import { buildStarterChapter } from '@shared/chapters/normalize'
 import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { buildAssetExtractionRecord } from '@shared/extraction/state'
-import { isCheckedAgainst } from '@shared/storyboard/check-text'
+import { checkedSourceOf } from '@shared/storyboard/check-text'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { sourceFieldsOf } from '@shared/storyboard/split-document'
 import { createFinalStaticReport } from '@shared/storyboard/static-report'
@@ -219,7 +219,7 @@ describe('editing', () => {
     expect(store.getPendingAssetExtractionChapters('scenes', [{ id: 'c3', text: now }])).toEqual([])
     const [{ storyboardSoftCheck, ...made }] = store.chapterParallelDocuments as [ChapterParallelDocument]
     expect(made).toMatchObject(sourceFieldsOf(now))
-    expect(isCheckedAgainst(storyboardSoftCheck!.sourceHash, now)).toBe(true)
+    expect(storyboardSoftCheck).toMatchObject(checkedSourceOf(now))
   })
 
   it.each<[string, (store: AppStore) => void]>([

@@ -1,9 +1,9 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { carryHeading } from '@shared/chapters/heading'
-import { isOfText, markIn, sourceMarkOf } from '@shared/chapters/source-mark'
+import { isOfText, markIn } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { withRetitledText } from '@shared/extraction/state'
-import { isCheckedAgainst } from '@shared/storyboard/check-text'
+import { checkedSourceOf, isCheckedAgainst } from '@shared/storyboard/check-text'
 import { sourceFieldsOf } from '@shared/storyboard/split-document'
 import { extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -21,12 +21,12 @@ export type ChapterHeadings = ReturnType<typeof createChapterHeadings>
 function ofRetitledText(document: ChapterParallelDocument, former: string, text: string): ChapterParallelDocument {
   const { sourceChapterContentHash, storyboardSoftCheck: check } = document
   const isMadeOfIt = sourceChapterContentHash !== '' && isOfText(markIn(document), former)
-  const isChecked = check && isCheckedAgainst(check.sourceHash, former)
+  const isChecked = check && isCheckedAgainst(check, former)
   if (!isMadeOfIt && !isChecked) return document
   return {
     ...document,
     ...(isMadeOfIt && sourceFieldsOf(text)),
-    ...(isChecked && { storyboardSoftCheck: { ...check, sourceHash: sourceMarkOf(text) } }),
+    ...(isChecked && { storyboardSoftCheck: { ...check, ...checkedSourceOf(text) } }),
   }
 }
 

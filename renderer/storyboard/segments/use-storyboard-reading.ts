@@ -17,7 +17,7 @@ const PAUSE_MS = 800
 function readStoryboard(document: ChapterParallelDocument, script?: string) {
   const text = getScriptSplitTextFromEditorContent(document.content)
   const report = script === undefined ? document.storyboardSoftCheck : reportOnScript(document, script)
-  const isOfScript = !report || script === undefined || isCheckedAgainst(report.sourceHash, script)
+  const isOfScript = !report || script === undefined || isCheckedAgainst(report, script)
   const blocks = text.length > STORYBOARD_CHECK_LIMIT ? [] : storyboardVideoBlocks(text)
   return {
     text,

@@ -186,9 +186,12 @@ export function formatTextBehind(behind: unknown, unit: '章' | '集'): string {
   )
 }
 
-/** Where the text tells of whom the request is about. */
+/** Where the text tells of whom the request is about. Its author may be just changing that. */
 export const passagesBlock = (context: AiTaskContext): string =>
-  optionalBlock('正文里已经写到的（以此为准，不得与之矛盾）', textOf(context.passagesBlock))
+  optionalBlock(
+    '正文里已经写到的（以此为准，不得与之矛盾；作者在表单或要求里写明改掉的，照他的）',
+    textOf(context.passagesBlock),
+  )
 
 export function formatRelatedChapters(chapters: unknown, unit = '内容'): string {
   return recordList(chapters)
