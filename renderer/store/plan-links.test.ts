@@ -57,6 +57,17 @@ test('a node is inserted, the others are numbered anew, and the next chapters co
   expect(plots(store)).toEqual(['第1章：回乡', '第3章：夜航', '第4章：缺页', '第5章：来信'])
 })
 
+test('what bears only its number goes by how far the numbers have moved', async () => {
+  const outlineItems = [1, 2, 3, 4, 5].map((n) => anOutlineItem({ id: `i${n}`, title: `第${n}章` }))
+  const ties = ['i1', 'i3']
+  const chapters = ties.map((outlineItemId, at) =>
+    aChapter({ id: `c${at + 1}`, title: `第${at + 1}章`, outlineItemId, content: `<p>${at}</p>` }),
+  )
+  const { store } = await startStore(aPayload({ chapters, outlineItems }))
+  await importText(store, [1, 2, 3, 4].map((n) => `第${n}章\n那天下着雨，第${n}次他没有回头。`).join('\n\n'))
+  expect(plots(store)).toEqual(['第1章', '第3章', '第4章', '第5章'])
+})
+
 test('a node gets a better name', async () => {
   const { store } = await startStore(aPayload({ chapters: written(['归航', '雾港']) }))
   await importPlan(store, units(['归航', '雾港']))

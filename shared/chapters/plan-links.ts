@@ -61,7 +61,8 @@ export function findPairs(
     const key = keyOf(unit)
     return key ? `${unit.volumeId}\n${key}` : ''
   }
-  match(within(({ title }) => normalizeLookupKey(title)))
+  // A bare number is no title: it may have moved.
+  match(within((unit) => (numberOf(unit) && !ownNameOf(unit) ? '' : normalizeLookupKey(unit.title))))
   if (isNumberedAnew(chapters, items)) match(nameOf)
   // What was inserted or dropped on one side has moved the numbers behind it.
   const moved = [...tied, ...chapters.map((chapter) => [chapter, pairs.get(chapter.id)] as const)]
