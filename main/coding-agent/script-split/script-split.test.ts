@@ -35,9 +35,10 @@ async function openEpisode() {
       character('chen', '陈默', ['linked.png', 'text.png']),
       { ...character('su', '苏青', ['1.png']), tags: [{ label: '别名：青姐' }] },
     ],
-    outlineItems: [anOutlineItem({ summary: '青姐在门外等着。' })],
+    outlineItems: [anOutlineItem({ id: 'i1', summary: '青姐在门外等着。' })],
     chapters: [
       aChapter({
+        outlineItemId: 'i1',
         content: '<p>林晚、周叔和陈默走进前厅。</p>',
         assetAssociationOverrides: normalizeChapterAssetAssociationOverrides(overrides),
       }),
@@ -76,7 +77,7 @@ test('the chosen pictures are loaded in their order; what is gone is skipped wit
     '跳过已失效的图片选择 character:lin（第 2 张）：图片文件不存在',
     '跳过已失效的图片选择 character:lin（第 8 张）：所选图片索引不存在',
   ])
-  // She is in the episode by its outline alone, which is found by its title and calls her by an alias.
+  // She is in the episode by its outline alone, which calls her by an alias.
   expect((await load(['character:lin', 'character:su'])).map(({ name }) => name)).toEqual(['林晚', '苏青'])
 })
 
