@@ -194,7 +194,7 @@ test('the opening material of a novel is derived from its confirmed outlines, st
   await shown(page, '全部目标章都同步到正式章纲后才能开始反推。')
   await button(group(page, '1-10章'), '生成本组章纲').click()
   await button(dialog(page), '生成章纲').click()
-  await page.getByText(/^画布上还没有剧情块/).waitFor()
+  await page.getByText(/^融合画布上还没有剧情块/).waitFor()
   await button(group(page, '1-10章'), '生成本组章纲').click()
   await field(page, '创作要求').fill('渡口重逢')
   await button(dialog(page), '生成章纲').click()

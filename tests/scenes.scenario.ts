@@ -100,7 +100,7 @@ test('a new scene gets its description, a nine-grid board, a shot of it and four
   const offFormat = JSON.stringify({ visualDescription: '无人物空场景，一间客栈。' })
   cloud.queueReply('scene-visual-description', offFormat, offFormat)
   await button(page, 'AI 生成视觉描述').click()
-  await shows(page, '未满足四宫格规格')
+  await shows(page, 'AI 的回答缺少必要的内容，没有采用')
   expect(await described.inputValue()).toBe('旧的描述')
   cloud.queueReply('scene-visual-description', offFormat)
   await button(page, 'AI 生成视觉描述').click()
