@@ -1,11 +1,12 @@
 // The canvas from the studio's side: opening, handing over a storyboard, closing, and what happens when that fails.
+
 import { existsSync } from 'node:fs'
 import { cp } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import { join } from 'node:path'
 import { stableVqCanvasUserId } from '@shared/canvas/scope-storage'
 import type { VqCanvasSession } from '@shared/canvas/session'
-import { sourceFieldsOf } from '@shared/storyboard/split-document'
+import { sourceFieldsOf } from '@shared/chapters/source-mark'
 import { aChapter, aPayload, aProject } from '@shared/testing/builders'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'

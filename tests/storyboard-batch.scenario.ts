@@ -85,7 +85,13 @@ test('a director script takes up the new ending of the episode before, and locks
   await openChapter(studio, 'c3')
   const old = [storedBody(studio, 'c3'), storedBody(studio, 'c4')]
   // The first begins by loading its skill, whose text it has; the second answers at once. A cut-off reply is continued a few times before it counts as cut off.
-  cloud.queueReply(DIRECTOR, {}, '导演第三集\n△铁门在身后合上。', '导演第四集', {})
+  cloud.queueReply(
+    DIRECTOR,
+    {},
+    '导演第三集\n△铁门在身后合上，三排空货架的影子一格一格倒在水泥地上，手电灭了。',
+    '导演第四集△她把第四把钥匙按在门上，门后没有声音，只有江水一下一下拍着船底。',
+    {},
+  )
   cloud.queueReply(DIRECTOR, ...Array.from({ length: 9 }, () => ({ text: '写了一半', cutOff: true })))
   const stall = cloud.fault({ taskType: DIRECTOR, stall: 'headers' })
   await configure(studio, '导演剧本', 2)
@@ -95,10 +101,12 @@ test('a director script takes up the new ending of the episode before, and locks
   expect(await button(page, '管理本集资产').isDisabled()).toBe(true)
   stall.release()
   await shown(page, '导演剧本转化完成：成功 2 集，失败 0 集，跳过 0 集。')
-  await expectText(studio, '导演第三集△铁门在身后合上。')
-  expect(requests(studio, DIRECTOR).at(-1)?.prompt).toContain('导演第三集\n△铁门在身后合上。')
+  await expectText(studio, '导演第三集△铁门在身后合上，三排空货架的影子一格一格倒在水泥地上，手电灭了。')
+  expect(requests(studio, DIRECTOR).at(-1)?.prompt).toContain(
+    '导演第三集\n△铁门在身后合上，三排空货架的影子一格一格倒在水泥地上，手电灭了。',
+  )
   expect([storedBody(studio, 'c4'), versionsOf(studio, 'c3'), versionsOf(studio, 'c4')]).toEqual([
-    '<p>导演第四集</p>',
+    '<p>导演第四集△她把第四把钥匙按在门上，门后没有声音，只有江水一下一下拍着船底。</p>',
     [old[0]],
     [old[1]],
   ])
@@ -110,7 +118,7 @@ test('a director script takes up the new ending of the episode before, and locks
   await page.getByText('只做本集').click()
   await button(page, '开始转化').click()
   await shown(page, '导演剧本没有写完，正文没有改动，请重试。')
-  await expectText(studio, '导演第三集△铁门在身后合上。')
+  await expectText(studio, '导演第三集△铁门在身后合上，三排空货架的影子一格一格倒在水泥地上，手电灭了。')
   expect(studio.pageErrors).toEqual([])
 })
 

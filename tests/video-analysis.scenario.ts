@@ -89,6 +89,8 @@ test('videos of episodes become plot material, once for each episode', async () 
 async function signInAsAnother(studio: Studio): Promise<void> {
   await studio.call('logoutDuskmere', undefined)
   await signInAtGate(studio.page, { username: '另一位作者', password: 'another-password' })
+  await studio.page.getByText('再按一次登录就新建').waitFor()
+  await button(studio.page, '登录').click()
   await studio.page.getByText('还没有视频分析档案').waitFor()
 }
 

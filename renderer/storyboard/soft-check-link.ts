@@ -1,14 +1,16 @@
 // What ties a check in the background to the document that it is about, and to the model.
+
 import { isAiCanceled, streamAi } from '@renderer/ai/client'
 import { serializeStoryboardMarkdownToHtml } from '@renderer/markdown/editor-html'
 import type { AppStore } from '@renderer/store'
 import { persistResults } from '@renderer/store/persist-results'
 import { SOFT_CHECK_TIMEOUT_STOP } from '@shared/ai/types'
+import { sourceFieldsOf } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
 import { withHeldSections } from '@shared/storyboard/editor-html'
 import { isRightOnScript, reportOnScript } from '@shared/storyboard/script-changes'
-import { copyOfRepaired, sourceFieldsOf } from '@shared/storyboard/split-document'
+import { copyOfRepaired } from '@shared/storyboard/split-document'
 import type { StoryboardSoftCheckReport } from '@shared/storyboard/types'
 import { nowIso } from '@shared/values'
 import { carrySegmentImages, keepCopy } from './segment-images'

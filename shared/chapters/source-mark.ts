@@ -38,6 +38,14 @@ export function sourceMarkOf(text: string): SourceMark {
   return `${PREFIX}${story.length.toString(36)}-${fnv1aBase36(story)}` as SourceMark
 }
 
+/** What a storyboard keeps of the text that it was made from, or has been found right against. */
+export const sourceFieldsOf = (text: string) => ({
+  sourceChapterContentHash: fingerprintBesideMark(text),
+  sourceMark: sourceMarkOf(text),
+  sourceText: text,
+  sourceChapterCharacterCount: text.length,
+})
+
 const MOST_EPISODES = 200
 
 /** Earlier marks hold the number that the episode had. Each one that it may have had is tried. */

@@ -1,7 +1,7 @@
 // What the documents of a split say of their making.
 import { readDocument } from '@shared/ai/manuscript'
 import { conflictCopyOf } from '@shared/chapters/conflict-copy'
-import { fingerprintBesideMark, markIn, sourceMarkOf } from '@shared/chapters/source-mark'
+import { markIn, sourceFieldsOf } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument, StoryboardContinuityInput } from '@shared/chapters/types'
 import type { AiRunRecord } from '@shared/knowledge/types'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
@@ -36,14 +36,6 @@ export interface SplitFacts {
   userPrompt?: string
   previousEpisode?: StoryboardContinuityInput
 }
-
-/** What a document keeps of the text that it was made from, or has been found right against. */
-export const sourceFieldsOf = (text: string) => ({
-  sourceChapterContentHash: fingerprintBesideMark(text),
-  sourceMark: sourceMarkOf(text),
-  sourceText: text,
-  sourceChapterCharacterCount: text.length,
-})
 
 export function splitDocumentFields(
   { skill, source, options, userPrompt, previousEpisode }: SplitFacts,

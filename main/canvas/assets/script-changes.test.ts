@@ -1,5 +1,5 @@
+import { sourceFieldsOf } from '@shared/chapters/source-mark'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
-import { sourceFieldsOf } from '@shared/storyboard/split-document'
 import { aParallelDocument } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import { withScriptChanges } from './script-changes'
