@@ -63,7 +63,7 @@ test('the trend boards are read once, and stay readable when the feed is gone', 
   await shown(page, '缓存 · 本地云（示例）')
 
   await page.getByRole('button', { name: '男频新书榜' }).click()
-  await page.getByText('加载榜单“男频新书榜”失败：HTTP 503').waitFor()
+  await page.getByText('加载榜单「男频新书榜」失败：HTTP 503').waitFor()
   await button(page, '重试').waitFor()
   await rm(cache, { recursive: true })
   await button(page, '刷新榜单').click()
