@@ -80,11 +80,7 @@ export function insertByOutline(chapters: Chapters, chapter: ChapterRecord, outl
   const place = items.findIndex(({ id }) => id === chapter.outlineItemId)
   if (place < 0) return insertByNumber(chapters, chapter)
   const byId = new Map(items.map((item) => [item.id, item]))
-  const told = chapters.map((each) =>
-    each.volumeId === chapter.volumeId
-      ? (byId.get(each.outlineItemId) ?? resolveChapterOutlineItem(each, items))
-      : null,
-  )
+  const told = chapters.map((each) => (each.volumeId === chapter.volumeId ? byId.get(each.outlineItemId) : undefined))
   const known = new Set(told)
   const before = items.slice(0, place + 1).findLast((item) => known.has(item))
   if (before) {

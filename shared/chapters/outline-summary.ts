@@ -49,7 +49,7 @@ function firstWritten(...records: Summarized[]): string {
 
 /**
  * Whether the item tells this chapter alone, so that both have one summary. One that is split over several chapters
- * tells all of them, and one that merely has the chapter's title may mean another.
+ * tells all of them.
  */
 export function tellsChapterAlone(
   item: Pick<OutlineItem, 'id' | 'title'> | null | undefined,

@@ -16,9 +16,7 @@ const STABLE_VALIDATION_FAILURE = anyOf(
   /没有返回可解析的语义证据|无法编译为本地逐集审阅结果|结果未满足可定位、可采纳的结构要求/,
   /审阅卡片.*经过\s*\d+\s*次定点修复/,
   /返回的(?:剧情|语言|可拍性)审阅结构无效/,
-  // Its reasons quote the script, where a room may be number 503.
-  /AI 返回结果未通过校验/,
-  // So do a refusal's words.
+  // Its words quote the script, where a room may be number 503.
   /(?:模型|审核)拒绝了这次请求/,
 )
 
