@@ -45,11 +45,13 @@ it('asks an account that is used up three times, not for each of forty, and goes
 
 it('a clock that is set back does not hold up a batch', async () => {
   const line = createLinePause(() => {})
-  line.noteFailure(new Error('fetch failed'))
-  const isUp = vi.fn()
-  void line.untilUp(() => false).then(isUp)
+  const repeating = { isStopped: () => false }
+  await line.repeat(() => Promise.reject(new Error('fetch failed')), repeating).catch(() => {})
+  const next = vi.fn()
+  void line.repeat(next, repeating)
   await vi.advanceTimersByTimeAsync(1000)
+  expect(next).not.toHaveBeenCalled()
   vi.setSystemTime(Date.now() - 8 * 3_600_000)
   await vi.advanceTimersByTimeAsync(15_000)
-  expect(isUp).toHaveBeenCalled()
+  expect(next).toHaveBeenCalled()
 })
