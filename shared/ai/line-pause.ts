@@ -19,8 +19,6 @@ const LONGEST_REASON = 160
 
 export interface Repeating {
   isStopped(): boolean
-  /** By default, whether it costs nothing. */
-  isFree?(error: unknown): boolean
   /** Without it, for as long as it takes. With none, the work doesn't wait for the line at all. */
   patienceMs?: number
 }
@@ -60,7 +58,7 @@ export function createLinePause(tell: (notice?: string) => void) {
    * ask answers false.
    */
   async function repeat<Result>(work: () => Promise<Result>, repeating: Repeating): Promise<Result> {
-    const { isStopped, isFree = isFreeToRepeat, patienceMs = Number.POSITIVE_INFINITY } = repeating
+    const { isStopped, patienceMs = Number.POSITIVE_INFINITY } = repeating
     if (patienceMs > 0) await untilUp(isStopped)
     if (refusals >= MOST_REFUSALS) throw withFate('unpayable', new Error(failure))
     const awakeMs = startAwakeClock()
@@ -78,7 +76,7 @@ export function createLinePause(tell: (notice?: string) => void) {
           failure = errorMessage(error)
           isDown = tellsOfLine(error)
           refusals = isForAuthor(error) ? refusals + 1 : 0
-          if (!isFree(error)) throw error
+          if (!isFreeToRepeat(error)) throw error
           isDown = true
           if (awakeMs() >= patienceMs) throw error
           await untilUp(isStopped)
