@@ -12,6 +12,7 @@ import { aChapter, anOutlineItem, aParallelDocument, aPayload, aProject, aVersio
 import { sampleChapterBody } from '@shared/testing/large-workspace'
 import { digestOf } from '@shared/text/digest'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { conflictCopyTitle } from '@shared/text/title-marks'
 import { describe, expect, it, vi } from 'vitest'
 import { isReactive } from 'vue'
 import type { AppStore } from '..'
@@ -279,10 +280,14 @@ it('goes on with the plan, and puts a chapter where its item stands', async () =
   const outlineItems = [1, 2, 5, 3, 4].map((n) => anOutlineItem({ id: `o${n}`, title: `第${n}章：信${n}` }))
   const chapters = [aChapter({ title: '第一章 夜渡' })]
   const { store } = await startStore(aPayload({ chapters, outlineItems }))
-  store.createChapter()
-  expect(store.selectedChapter).toMatchObject({ title: '第2章：信2', outlineItemId: 'o2' })
+  for (const _ of ['new', 'in place of one that the team has deleted']) {
+    store.createChapter()
+    expect(store.selectedChapter).toMatchObject({ title: '第2章：信2', outlineItemId: 'o2' })
+    store.updateChapter(store.selectedChapterId, { title: conflictCopyTitle('第2章：信2') })
+  }
+  store.updateChapter(store.selectedChapterId, { title: '第2章：信2' })
   for (const at of [4, 3, 2]) store.createChapterFromOutlineItem(store.outlineItems[at]!)
-  expect(store.chapters.map(({ outlineItemId }) => outlineItemId)).toEqual(['', 'o2', 'o5', 'o3', 'o4'])
+  expect(store.chapters.map(({ outlineItemId }) => outlineItemId)).toEqual(['', 'o2', 'o2', 'o5', 'o3', 'o4'])
   store.createChapter()
   expect(store.selectedChapter).toMatchObject({ title: '第6章：新章节', outlineItemId: '' })
 })
