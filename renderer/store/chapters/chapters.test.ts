@@ -364,18 +364,24 @@ describe('versions', () => {
     const withdrawChapterState = vi.fn(async () => ({ success: true as const }))
     const { store, host } = await startStore(undefined, { withdrawChapterState })
     await store.saveCurrentChapterVersion()
-    await store.restoreChapterVersion(store.chapterVersions[0]!.id)
+    const [version] = store.chapterVersions
+    store.updateChapterContent('<p>第2章：改了名</p><p>正文1</p>')
+    await store.restoreChapterVersion(version!.id)
     expect(withdrawChapterState).not.toHaveBeenCalled()
     const remove = store.registerEditorFlush(() => {
       remove()
       store.updateChapterContent('<p>后来所写</p>')
     })
-    expect(await store.restoreChapterVersion(store.chapterVersions[0]!.id)).toEqual({ success: true })
+    expect(await store.restoreChapterVersion(version!.id)).toEqual({ success: true })
     expect(withdrawChapterState).toHaveBeenCalledExactlyOnceWith({ projectId: 'p1', chapterId: 'p1-c1' })
 
     const stored = host.storage.payload.workspaces.p1
     expect(stored?.chapters[0]?.content).toBe('<p>正文1</p>')
-    expect(stored?.chapterVersions.map(({ content }) => content)).toEqual(['<p>后来所写</p>', '<p>正文1</p>'])
+    expect(stored?.chapterVersions.map(({ content }) => content)).toEqual([
+      '<p>后来所写</p>',
+      '<p>第2章：改了名</p><p>正文1</p>',
+      '<p>正文1</p>',
+    ])
     expect(await store.restoreChapterVersion('gone')).toEqual({ success: false, error: '未找到对应的历史版本。' })
   })
 
