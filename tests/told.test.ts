@@ -211,7 +211,7 @@ async function contextsOf(store: AppStore): Promise<Contexts> {
     'story-deep-audit': { ...auditMaterial(store, project.id) },
     'outline-item': (await buildItemRequest(store, volume!)).context,
     'outline-batch': (await buildBatchRequest(store, volume!)).context,
-    'outline-enhance': buildItemEnhanceRequest(store, item, item.id).context,
+    'outline-enhance': (await buildItemEnhanceRequest(store, item, item.id)).context,
     'chapter-assistant': buildTurnRequest(store, (await readTurnMaterial(store))!, turn).context,
     'global-assistant': projectMaterial(store, project, '沈砚怎么出场？'),
     'screenplay-create': screenplay,

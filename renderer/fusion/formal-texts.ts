@@ -1,6 +1,6 @@
 // What the author has made of the project counts for all that is written next, not what the board once handed over.
 import type { AppStore } from '@renderer/store'
-import { resolveToldPlot, toldSummary } from '@shared/chapters/outline-summary'
+import { toldPlot } from '@shared/chapters/outline-summary'
 import { ownNameOf } from '@shared/chapters/reimport'
 import { outlineOf } from '@shared/fusion/from-project'
 import { withPresentNames } from '@shared/fusion/present-names'
@@ -89,7 +89,7 @@ function withOutcome(store: AppStore, projectId: string, slot: FusionEpisodeSlot
   const chapter = chapterOf(store, slot, projectId)
   if (!draft || !scriptDraft || !chapter) return slot
   const { outlineItems, chapters } = store.getProjectWorkspace(projectId)
-  const summary = toldSummary(resolveToldPlot(chapter, outlineItems, chapters, scriptDraft.screenplay))
+  const summary = toldPlot(chapter, outlineItems, chapters, scriptDraft.screenplay)
   return { ...slot, draft: { ...draft, conflict: '', summary, endingHook: '' } }
 }
 
