@@ -118,7 +118,7 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
       const whole = open.prefixText + open.revisedText + open.suffixText
       const error = await storeHumanizedText(store, projectId, open.chapterId, whole)
       if (error) return refused(`保存去 AI 版本失败：${error}`)
-      if (replaced) logHumanizedText(store, projectId, open.chapterId, replaced)
+      if (replaced) store.keepHumanizedText(open.chapterId, replaced, projectId)
       const version = store.selectedChapter?.humanizedContent
       if (review.value === open)
         review.value = { ...open, saved: true, persistedText: open.revisedText, version, isOutdated: false }

@@ -130,7 +130,6 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
       if (await line.repeat(() => rewriteChapter(project, target.chapterId), repeating)) progress.value.succeeded++
       else note('skipped', '正文为空，已跳过')
     } catch (error) {
-      line.noteFailure(error)
       note('failed', errorMessage(error, '去 AI 失败'))
       const replaced = versions.get(target.chapterId)
       if (replaced) noteUnrenewed(project.id, unrenewedId(project.id, target.chapterId), fingerprintOf(replaced))

@@ -1,9 +1,9 @@
 import { unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn, writtenText } from '@shared/stand-ins/texts'
-import { isConflictCopy } from '@shared/text/title-marks'
 import { readUnitTitle } from '@shared/text/unit-titles'
 import { cachedFor, trimmedText } from '@shared/values'
+import { chaptersOfBook } from './conflict-copy'
 import { isOfText, storedMark } from './source-mark'
 import type { ChapterRecord } from './types'
 
@@ -28,6 +28,12 @@ export function resolveChapterOutlineItem<Item extends ItemPlace>(
 ): Item | null {
   return outlineItems.find(({ id }) => id === chapter?.outlineItemId) ?? null
 }
+
+/** The chapter that tells the item: the first of several. */
+export const chapterTelling = <Chapter extends Pick<ChapterRecord, 'outlineItemId' | 'title'>>(
+  itemId: string,
+  chapters: readonly Chapter[],
+): Chapter | undefined => chaptersOfBook(chapters.filter(({ outlineItemId }) => itemId && outlineItemId === itemId))[0]
 
 export const numberOf = cachedFor(({ title }: Pick<ItemPlace, 'title'>) => unitNumberOf(title))
 
@@ -57,7 +63,8 @@ export function tellsChapterAlone(
   chapters: readonly Pick<ChapterRecord, 'id' | 'outlineItemId' | 'title'>[],
 ): boolean {
   if (!item || item.id !== chapter.outlineItemId || plannedRange(item)) return false
-  return !chapters.some((other) => other.outlineItemId === item.id && other.id !== chapter.id && !isConflictCopy(other))
+  const others = chapters.filter(({ id, outlineItemId }) => outlineItemId === item.id && id !== chapter.id)
+  return chaptersOfBook(others).length === 0
 }
 
 export function resolveChapterOutlineSummaryFromItems(
