@@ -7,10 +7,12 @@ import ChapterHumanizeBatchDialog from './ChapterHumanizeBatchDialog.vue'
 import { useChapterHumanizeBatch } from './use-humanize-batch'
 
 test('a text that was changed while it was rewritten gets no de-AI version of its old words', async () => {
-  const chapters = ['c1', 'c2'].map((id) => aChapter({ id, content: '<p>旧句</p>' }))
+  const chapters = ['c1', 'c2'].map((id) => aChapter({ id, content: '<p>第2章：旧名</p><p>旧句</p>' }))
+  let number = 2
   const { store } = await startStore(aPayload({ chapters }), {
     async humanizeTextCloud() {
       store.updateChapter('c1', { content: '<p>新句</p>' })
+      store.updateChapter('c2', { content: `<p>第${++number}章：新名</p><p>旧句</p>` })
       return { success: true, result: { text: '改写的旧句', provider: '' } }
     },
   })
