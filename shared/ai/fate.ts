@@ -40,10 +40,12 @@ export function fateOf(error: unknown): Fate | undefined {
   if (isRefusal(error)) return 'refused'
   const statusCode = error.statusCode ?? error.status ?? diagnostic.statusCode
   const code = errorCode(error) || diagnostic.errorCode
-  if (isUntakenRun({ statusCode, errorCode: code }) && !tellsOfBalance(error))
-    return hasBeenAnswered(aiRunMeta) || asRecord(received).text ? undefined : 'untaken'
+  const isPaid = hasBeenAnswered(aiRunMeta) || asRecord(received).text
+  if (isUntakenRun({ statusCode, errorCode: code }) && !tellsOfBalance(error)) return isPaid ? undefined : 'untaken'
   if (isOneOf(statusCode, ACCOUNT_STATUSES) || (statusCode && tellsOfBalance(error))) return 'unpayable'
-  return isOneOf(statusCode, REFUSING_STATUSES) ? 'refused' : fateOf(cause)
+  if (isOneOf(statusCode, REFUSING_STATUSES)) return 'refused'
+  const behind = fateOf(cause)
+  return isPaid && behind === 'untaken' ? undefined : behind
 }
 
 export const isFreeToRepeat = (error: unknown): boolean => fateOf(error) === 'untaken'

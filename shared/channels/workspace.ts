@@ -18,7 +18,7 @@ export type WorkspaceLoadRequest =
   { partial?: boolean; projectId?: string; opens?: boolean; books?: string[]; takesDigests?: boolean } | undefined
 
 /** Chapters by what is older than their text: the de-AI version, the storyboard, what 故事状态 has read, the review. */
-export type OutdatedChapters = Record<'humanized' | 'storyboards' | 'states' | 'reviews', string[]>
+export type OutdatedChapters = Record<'humanized' | 'storyboards' | 'states' | 'reviews' | 'summaries', string[]>
 
 export interface LoadedWorkspace {
   payload: WorkspacePayload

@@ -1,6 +1,7 @@
 import { platformApi } from '@renderer/platform/api'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { createChapterVersion, createHumanizedVersion, normalizeChapterVersion } from '@shared/chapters/normalize'
+import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { isDigest, isSameText } from '@shared/text/digest'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -131,8 +132,8 @@ export function createChapterVersions(
       updateChapter(chapter.id, { title, summary, status, wordTarget, content }, { projectId })
       if (projectId === selectedProjectId.value) navigation.focusChapter(chapter.id)
       const saved = await persistence.persistWorkspace()
-      if (getPlainTextFromEditorContent(content) !== getPlainTextFromEditorContent(chapter.content))
-        await withdrawState(projectId, chapter.id)
+      const mark = sourceMarkOf(getPlainTextFromEditorContent(chapter.content))
+      if (!isOfText(mark, getPlainTextFromEditorContent(content))) await withdrawState(projectId, chapter.id)
       return saved.success ? { success: true } : { success: false, error: saved.error }
     } catch (error) {
       return { success: false, error: errorMessage(error) }
