@@ -114,8 +114,6 @@ export function preserveMatchedChapterImportArtifacts(
   return { chapterVersions, chapterParallelDocuments: [...documents.values()] }
 }
 
-const wordsOf = (body: string) => getPlainTextFromEditorContent(body).replace(/\s+/g, '')
-
 /**
  * The chapter keeps its id, place and bindings. What the import leaves blank stays as it was, but for the de-AI text
  * of words that are gone: an export would prefer it to the new ones.
@@ -159,7 +157,8 @@ function losesText(before: ChapterRecord, after: ChapterRecord, context: StoredC
 /** What an overwrite takes from a chapter, as versions: its text, then its de-AI text. */
 export function versionsOfLostTexts(before: ChapterRecord, after: ChapterRecord, context: StoredCounts) {
   const versions = losesText(before, after, context) ? [createChapterVersion(before)] : []
-  if (before.humanizedContent === after.humanizedContent || !wordsOf(before.humanizedContent)) return versions
+  if (before.humanizedContent === after.humanizedContent || !getChapterCharacterCount(before.humanizedContent))
+    return versions
   return [...versions, createHumanizedVersion(before)]
 }
 
