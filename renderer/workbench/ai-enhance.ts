@@ -1,4 +1,4 @@
-import { type AiRequest, ANSWER_CUT, isAiCanceled } from '@renderer/ai/client'
+import { type AiRequest, flawOf, isAiCanceled } from '@renderer/ai/client'
 import { requestTrackedAi } from '@renderer/ai/tracked'
 import { useAppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
@@ -77,7 +77,8 @@ export function useAiEnhance<Key extends string, Kind extends TypedTaskKind = Ty
         { ...task(), key: taskKey },
         { ...request(), failureText: ENHANCE_FAILED },
       )
-      if (result.truncated) message.warning(ANSWER_CUT)
+      const flaw = flawOf(result)
+      if (flaw) message.warning(flaw)
       preview.fields = fields().map((field) => suggestionOf(field, form.value[field.key], asRecord(result)[field.key]))
       preview.show = true
     } catch (error) {

@@ -1,7 +1,8 @@
 import { forgetLongTextJobs, selectedJobId } from '@renderer/long-text-decomposition/client'
 import { aJob } from '@renderer/long-text-decomposition/testing'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
-import type { PlatformApi } from '@shared/channels'
+import { filterRefusal } from '@shared/ai/refusal'
+import type { AnswerOf, PlatformApi } from '@shared/channels'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import { buildReferenceAssetLibraries } from '@shared/knowledge/asset-library'
 import { buildKnowledgeCenterState } from '@shared/knowledge/center'
@@ -96,16 +97,23 @@ test('a run goes on from the nodes of one that failed, which keep their ids and 
   expect(store.referenceWorks[0]!.metadata).toMatchObject({ importedOnly: false })
 })
 
-test.each([
-  ['模型拒绝了这次请求：抱歉，我无法处理这段内容。', '模型拒绝了 1 个情节块：第001章。'],
-  ['与模型的连接在回答途中断开（terminated），请检查网络后重试。', '没有做完 1 个情节块：第001章。'],
-])('a chapter that ends with %s holds up no other, and the next run asks for that one alone', async (error, told) => {
+test.each<[AnswerOf<'generateAi'>, string]>([
+  [{ success: false, error: '模型拒绝了这次请求：抱歉，我无法处理这段内容。' }, '模型拒绝了 1 个情节块：第001章。'],
+  [
+    { success: true, result: { nodeText: '半', refusal: filterRefusal() }, meta: meta() },
+    '模型拒绝了 1 个情节块：第001章。',
+  ],
+  [
+    { success: false, error: '与模型的连接在回答途中断开（terminated），请检查网络后重试。' },
+    '没有做完 1 个情节块：第001章。',
+  ],
+])('a chapter that ends with %j holds up no other, and the next run asks for that one alone', async (failure, told) => {
   const asked: unknown[] = []
   let fails = true
   const { store, toasts, messages, confirm, asset } = await open({
     async generateAi({ context }) {
       asked.push(context.nodeLabel)
-      if (fails && context.nodeLabel === '第001章') return { success: false, error }
+      if (fails && context.nodeLabel === '第001章') return failure
       return { success: true, result: { nodeText: '情节' }, meta: meta() }
     },
   })

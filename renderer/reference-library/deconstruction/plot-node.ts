@@ -1,6 +1,7 @@
 import { requestAi } from '@renderer/ai/client'
 import { fateOf, tellsOfLine } from '@shared/ai/fate'
 import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
+import { refusedBy } from '@shared/ai/refusal'
 import type { ProjectContext } from '@shared/ai/tasks/common'
 import type { ReferenceWork } from '@shared/knowledge/types'
 import type { PlotChapterGroup } from '@shared/reference-library/plot-text'
@@ -88,6 +89,7 @@ export async function requestPlotNode(
     },
     { clientTaskId },
   )
+  if (result.refusal) throw refusedBy(result.refusal)
   const nodeText = result.nodeText.trim()
   if (!nodeText) throw new Error(empty)
   return nodeText
