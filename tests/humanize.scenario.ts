@@ -63,8 +63,8 @@ test('a selection becomes a de-AI version beside the text, which is reopened and
   await button(page, '替换').click()
   await button(page, '仍然保存').click()
   await shown(page, '去 AI 版人工修改已保存')
-  const sample = '【示例】她不禁露出一丝苦笑。'
-  await waitFor(() => expect(textsOf(studio)).toEqual([sample, '别处改写的']))
+  const kept = () => studio.query("SELECT title, content FROM chapter_versions WHERE content LIKE '%别处改写的%'")
+  await waitFor(() => expect(kept()).toEqual([{ title: '第1章：开篇（去 AI 版）', content: '<p>别处改写的</p>' }]))
   await page.keyboard.press('Escape')
 
   cloud.fault({ path: PATH, stall: 'headers' })
@@ -74,7 +74,7 @@ test('a selection becomes a de-AI version beside the text, which is reopened and
   await page.getByRole('dialog').getByRole('button', { name: '停止' }).click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   expect(await stopped.ended).toEqual({ closedByClient: true })
-  expect(textsOf(studio)).toEqual([sample, '别处改写的'])
+  expect(textsOf(studio)).toEqual(['【示例】她不禁露出一丝苦笑。'])
 
   const file = join(studio.filesDir, 'book.txt')
   await chooseFromMore(studio, '全本导出')

@@ -3,12 +3,7 @@ import { createLinePause } from '@shared/ai/line-pause'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { abortable, delay } from '@shared/async/waits'
 import { emptyExtractionPayload } from '@shared/extraction/candidates'
-import {
-  extractionRetryDelay,
-  isRetryableExtractionError,
-  isUntakenRequest,
-  MAX_EXTRACTION_RETRIES,
-} from '@shared/extraction/retry'
+import { extractionRetryDelay, isRetryableExtractionError, MAX_EXTRACTION_RETRIES } from '@shared/extraction/retry'
 import type { AssetExtractionResult, AssetExtractionStep } from '@shared/extraction/run/types'
 import { assetExtractionTypes } from '@shared/extraction/types'
 import type { AssetExtractionCommand, AssetExtractionKey, AssetExtractionView } from '@shared/extraction/view'
@@ -75,8 +70,7 @@ export function createAssetExtractionService({ call, emit, wait = delay }: Servi
 
   function throughOutages<T>(attempt: () => Promise<T>, view: AssetExtractionView, signal: AbortSignal): Promise<T> {
     const line = createLinePause((description = view.description) => emit({ ...view, description }))
-    const repeating = { isFree: isUntakenRequest, isStopped: () => signal.aborted }
-    return line.repeat(() => withRetries(attempt, view, signal), repeating)
+    return line.repeat(() => withRetries(attempt, view, signal), { isStopped: () => signal.aborted })
   }
 
   async function loop(started: AssetExtractionView, generate: Generate, signal: AbortSignal): Promise<void> {

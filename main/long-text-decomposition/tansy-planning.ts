@@ -52,7 +52,7 @@ function readingRoom(model: LongTextModelSnapshot, promptCharacters: number): nu
   if (model.contextWindow && room >= MIN_BLOCK_TOKENS) return room
   const { contextWindow = 0 } = model
   throw new Error(
-    `${WINDOW_TOO_SMALL}（${describeMissingWindow(contextWindow - room + MIN_BLOCK_TOKENS, contextWindow)}）`,
+    `${WINDOW_TOO_SMALL}。${describeMissingWindow(contextWindow - room + MIN_BLOCK_TOKENS, contextWindow)}`,
   )
 }
 

@@ -86,7 +86,6 @@ export function createStateBackfill({
             { ...buildStoryStateContext(db, projectId, [], present, everyThread), narrator },
           )
         }
-        await line.untilUp(repeating.isStopped)
         const { delta, isPartial } = await line.repeat(read, repeating)
         label = 'POST_GENERATION_APPLY_STATE'
         report('applying')

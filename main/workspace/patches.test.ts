@@ -200,6 +200,15 @@ it('keeps a text as a version that the author overwrites without having seen it'
   editChapter(page, 'c1', { content: '<p>丁戊</p>' })
   await save({ ...page, __replacedBodies: { [chapterKey('p1', 'c1')]: textFingerprint('<p>丁</p>') } })
   expect(versions()).toEqual(['<p>队友</p>', '<p>又一位</p>', '<p>第三位</p>'])
+
+  db.exec("UPDATE chapters SET humanized_content = '队友改的'")
+  const humanize = (humanizedContent: string, replaces: string) =>
+    channels.invoke('mutateWorkspaceBatch', {
+      mutations: [{ ...aMutation('c1', { humanizedContent }), replacesHumanized: textFingerprint(replaces) }],
+    })
+  await humanize('我改的', '')
+  await humanize('我又改的', '我改的')
+  expect(versions().slice(3)).toEqual(['<p>队友改的</p>'])
 })
 
 it('takes no text for unseen that the page has written itself, though it has not heard that this was saved', async () => {

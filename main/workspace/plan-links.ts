@@ -16,10 +16,7 @@ export interface LinkedChapter {
   isWritten: boolean
 }
 
-/**
- * Ties stored chapters and items as a page does, where no page may be open. Nothing but the tie is written, and a blank
- * chapter is left to whoever begins it.
- */
+/** Ties stored chapters and items as a page does, where no page may be open. Nothing but the tie is written. */
 export function linkStoredChapters(
   db: SqliteDatabase,
   projectId: string,
@@ -43,8 +40,8 @@ export function linkStoredChapters(
     outlineVolumes: rowsOf('SELECT * FROM outline_volumes').map(outlineVolumeCodec.fromRow),
     chapters: rows.map(chapterCodec.fromRow),
   }
-  const chapters = held.chapters.filter((chapter) => !isBlankChapter(chapter, held, context))
-  const linked = linkNewcomers({ ...held, chapters }, isNew).chapters.filter((chapter, at) => chapter !== chapters[at])
+  const { chapters } = linkNewcomers(held, isNew, (chapter) => isBlankChapter(chapter, held, context))
+  const linked = chapters.filter((chapter, at) => chapter !== held.chapters[at])
   const write = statement(db, 'UPDATE chapters SET outline_item_id = ? WHERE project_id = ? AND id = ?')
   return linked.flatMap((chapter) => {
     write.run(chapter.outlineItemId, projectId, chapter.id)

@@ -18,7 +18,6 @@ const FIRST = viewOf({
   mode: 'full',
   chapters: [],
   context: {},
-  sourceHash: '',
   chunks: [],
   visuals: [],
   status: 'paused',

@@ -1,7 +1,9 @@
 // What the author has made of the project counts for all that is written next, not what the board once handed over.
 import type { AppStore } from '@renderer/store'
-import { resolveToldPlot, toldSummary } from '@shared/chapters/outline-summary'
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
+import { chapterTelling, toldPlot } from '@shared/chapters/outline-summary'
 import { ownNameOf } from '@shared/chapters/reimport'
+import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
 import { outlineOf } from '@shared/fusion/from-project'
 import { withPresentNames } from '@shared/fusion/present-names'
 import type { FusionEpisodeSlot, FusionScriptDraft, FusionWorkspaceState } from '@shared/fusion/types'
@@ -28,11 +30,10 @@ export function withFormalOutline(slot: FusionEpisodeSlot, items: readonly Outli
 
 /** In a drama, the outline of a deleted chapter gets an empty one in its place. */
 export function chapterOf(store: AppStore, { outlineItemId, chapterId }: FusionEpisodeSlot, projectId: string) {
-  if (!outlineItemId && !chapterId) return undefined
   const { chapters } = store.getProjectWorkspace(projectId)
-  const bound = chapters.find((chapter) => outlineItemId && chapter.outlineItemId === outlineItemId)
+  const bound = chapterTelling(outlineItemId, chapters)
   const isSame = bound && (bound.id === chapterId || store.getChapterWordCount(bound.id, projectId) > 0)
-  return isSame ? bound : chapters.find(({ id }) => id === chapterId)
+  return isSame ? bound : chaptersOfBook(chapters.filter(({ id }) => id === chapterId))[0]
 }
 
 /** Stands for a script that its author wrote in the chapter itself. */
@@ -89,7 +90,7 @@ function withOutcome(store: AppStore, projectId: string, slot: FusionEpisodeSlot
   const chapter = chapterOf(store, slot, projectId)
   if (!draft || !scriptDraft || !chapter) return slot
   const { outlineItems, chapters } = store.getProjectWorkspace(projectId)
-  const summary = toldSummary(resolveToldPlot(chapter, outlineItems, chapters, scriptDraft.screenplay))
+  const summary = toldPlot(chapter, outlineItems, chapters, scriptDraft.screenplay)
   return { ...slot, draft: { ...draft, conflict: '', summary, endingHook: '' } }
 }
 
@@ -105,7 +106,8 @@ export async function withFormalTexts(
   for (const slot of board.episodes) {
     const present = withNamedItem(await withFormalText(store, slot, projectId), outlineItems)
     const { scriptDraft } = present
-    const isOwnText = scriptDraft?.status === 'confirmed' && scriptDraft.screenplay !== slot.scriptDraft?.screenplay
+    const mark = sourceMarkOf(slot.scriptDraft?.screenplay ?? '')
+    const isOwnText = scriptDraft?.status === 'confirmed' && !isOfText(mark, scriptDraft.screenplay)
     episodes.push(isOwnText && !asked.includes(slot.episodeNumber) ? withOutcome(store, projectId, present) : present)
   }
   return withPresentNames({ ...board, episodes }, characters)

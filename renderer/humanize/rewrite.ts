@@ -3,8 +3,7 @@ import { whileAwaited } from '@renderer/ai/awaited'
 import type { TrackedRun } from '@renderer/ai/tracked'
 import { platformApi } from '@renderer/platform/api'
 import type { AppStore } from '@renderer/store'
-import { isUntakenStatus, NEVER_CONNECTED, ORDER_STAYS_FREE } from '@shared/ai/line-faults'
-import { tellsOfBalance } from '@shared/cloud/balance'
+import { NEVER_CONNECTED } from '@shared/ai/line-faults'
 import { DEFAULT_HUMANIZE_LEVEL } from '@shared/humanize/request'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import type { ProjectKind } from '@shared/projects/types'
@@ -44,10 +43,9 @@ export async function rewriteInCloud(
     platformApi.humanizeTextCloud({ text, type, level: DEFAULT_HUMANIZE_LEVEL, projectId, clientTaskId }),
   )
   if (!answer.success) {
-    const { status, error = '' } = answer
-    const isUntaken = (isUntakenStatus(status) || NEVER_CONNECTED.test(error)) && !tellsOfBalance(error)
-    const failure = new Error(formatCloudFailure(answer, fallback))
-    throw Object.assign(failure, isUntaken && { code: ORDER_STAYS_FREE })
+    const { status: statusCode, error = '' } = answer
+    const [code] = NEVER_CONNECTED.exec(error) ?? []
+    throw Object.assign(new Error(formatCloudFailure(answer, fallback)), { statusCode, code })
   }
   if (!answer.result.text.trim()) throw new Error(fallback)
   return answer.result.text.trim()

@@ -6,6 +6,7 @@ import { activeScriptSplitRunList, activeScriptSplitRuns, scriptSplitTaskKey } f
 import { isOfText, markIn } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { normalizeStoryboardOptions, parseStoryboardOptionsSnapshot } from '@shared/storyboard/options'
+import { findChangedVideos } from '@shared/storyboard/script-changes'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
 import { resolveSplitTarget, type SplitSkill } from '@shared/storyboard/split-target'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
@@ -24,11 +25,13 @@ import {
   tellFailures,
 } from './episode-batch'
 import type { ScriptSplitRunOptions } from './run-options'
+import { activeSoftCheckRuns, softCheckRunKey } from './soft-check-runs'
 import { runScriptSplit } from './split/run'
 
 const SCRIPT_SPLIT_BATCH_TASK_PREFIX = 'short-drama-script-split-batch:'
 /** Ends only the entry in the dock, should a batch ever hang. */
 const ENTRY_EXPIRES_AFTER_MS = 24 * 3_600_000
+const UNFINISHED = '拆分未完成'
 
 /** What the dialog offers for a batch, and mostly the run of each episode takes over. */
 export interface ScriptSplitBatchChoices
@@ -95,15 +98,14 @@ export async function runScriptSplitBatch(
   store.flushEditorContent()
   const orderedDocuments = store.chapterParallelDocuments
 
-  /** The whole document that this batch would make anew, of the very text that the episode has. */
-  function findMade(chapterId: string, text: string): ChapterParallelDocument | undefined {
+  /** The whole document that this batch would make anew. */
+  function findMade(chapterId: string): ChapterParallelDocument | undefined {
     const documents = store.getProjectWorkspace(projectId).chapterParallelDocuments
     const { replaced: made } = resolveSplitTarget(documents, {
       ...{ chapterId, skill, modelKey },
       duration: storyboardOptions?.duration,
     })
-    const isCurrent = made && isOfText(markIn(made), text)
-    return isCurrent && !isIncompleteScriptSplitDocument(made.content) ? made : undefined
+    return made && !isIncompleteScriptSplitDocument(made.content) ? made : undefined
   }
 
   /** By itself or in another batch, while this one was still at other episodes. The author pays for it once. */
@@ -121,29 +123,44 @@ export async function runScriptSplitBatch(
 
   const isUnrenewed = findUnrenewed()
 
-  function isWanted(made: ChapterParallelDocument | undefined): boolean {
-    if (!made) return true
-    const isKept = skipsMade && !isUnrenewed(made.id, made.updatedAt) && isSameValue(orderOf(made), order)
-    return !isMadeSince(made) && !isKept
-  }
+  /** What an equal order has made stays, as far as the script has. */
+  const isKept = (made: ChapterParallelDocument) =>
+    skipsMade && !isUnrenewed(made.id, made.updatedAt) && isSameValue(orderOf(made), order)
 
   async function splitEpisode(episode: BatchEpisode, signal: AbortSignal): Promise<boolean> {
     const { id } = episode
     const text = await readText(store, projectId, id)
-    const made = findMade(id, text)
-    if (!text || signal.aborted || isBeingSplit(episode) || !isWanted(made)) return false
-    let failure: unknown = new Error('拆分未完成')
-    const document = await runScriptSplit({ id }, skill, modelKey, {
-      ...choices,
-      project,
-      storyboardOptions,
-      orderedDocuments,
-      batchId: key,
-      signal,
-      onError: (error) => (failure = error),
-    })
-    if (!document && made && !signal.aborted) noteUnrenewed(projectId, made.id, made.updatedAt)
-    if (!document) throw failure
+    const made = findMade(id)
+    const isCurrent = made && isOfText(markIn(made), text)
+    if (!text || signal.aborted || isBeingSplit(episode)) return false
+    if (isCurrent && (isMadeSince(made) || isKept(made))) return false
+    let failure: unknown
+    const run = (options: ScriptSplitRunOptions) =>
+      runScriptSplit({ id }, skill, modelKey, {
+        ...{ project, storyboardOptions, signal },
+        onError: (error) => (failure = error),
+        ...options,
+      })
+
+    const repairs =
+      made && isKept(made)
+        ? findChangedVideos(made, text).map((video) => ({ softCheckDocument: made, repairSegmentVideo: video }))
+        : []
+    for (const repair of repairs) {
+      const runKey = softCheckRunKey(projectId, repair.softCheckDocument.id)
+      await activeSoftCheckRuns.get(runKey)?.done
+      if (signal.aborted) return false
+      await run(repair)
+      const repairing = activeSoftCheckRuns.get(runKey)
+      signal.addEventListener('abort', () => repairing?.cancel())
+      await repairing?.done
+      if (!repairing || failure) throw failure ?? new Error(UNFINISHED)
+    }
+    if (repairs.length > 0) return true
+
+    const document = await run({ ...choices, orderedDocuments, batchId: key })
+    if (!document && isCurrent && !signal.aborted) noteUnrenewed(projectId, made.id, made.updatedAt)
+    if (!document) throw failure ?? new Error(UNFINISHED)
     return true
   }
 

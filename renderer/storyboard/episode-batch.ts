@@ -88,7 +88,6 @@ export async function runEpisodeBatch(
     } catch (error) {
       if (signal.aborted) return
       summary.failed++
-      line.noteFailure(error)
       summary.errors.push({ chapterId: episode.id, chapterTitle: episode.title, error: errorMessage(error) })
     }
     store.updateAiTaskProgress(task.key, { completed: ++completed, total })

@@ -9,7 +9,7 @@ import { sourceFieldsOf } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
 import { withHeldSections } from '@shared/storyboard/editor-html'
-import { isRightOnScript, reportOnScript } from '@shared/storyboard/script-changes'
+import { findSourceWith } from '@shared/storyboard/script-changes'
 import { copyOfRepaired } from '@shared/storyboard/split-document'
 import type { StoryboardSoftCheckReport } from '@shared/storyboard/types'
 import { nowIso } from '@shared/values'
@@ -82,12 +82,12 @@ export function createSoftCheckLink(
     }
   }
 
-  function write(text: string, report: StoryboardSoftCheckReport): ChapterParallelDocument | undefined {
+  function write(output: string, report: StoryboardSoftCheckReport): ChapterParallelDocument | undefined {
     const held = findParallelDocument(store, projectId, document.id)
     if (!held) return undefined
     const updatedAt = nowIso()
-    const isRight = isRightOnScript(report, reportOnScript(document, start.source))
-    const source = isRight && sourceFieldsOf(start.source)
+    const text = findSourceWith(report, document, start.source, segmentVideo)
+    const source = text !== undefined && sourceFieldsOf(text)
     if (!isRepair) {
       const outputHash = hashStoryboardCheckText(storyboardTextOf(held))
       const storyboardSoftCheck = { ...report, outputHash }
@@ -95,7 +95,7 @@ export function createSoftCheckLink(
     }
     const copy = copyOfRepaired(held)
     if (copy) keepCopy(store, projectId, held, copy)
-    const content = withHeldSections(serializeStoryboardMarkdownToHtml(text), held.content)
+    const content = withHeldSections(serializeStoryboardMarkdownToHtml(output), held.content)
     const outputHash = hashStoryboardCheckText(storyboardTextOf({ content }))
     const storyboardSoftCheck = { ...report, outputHash, repairedHash: outputHash }
     // What the author has ordered for one segment is his work on the whole: no new storyboard takes its place unseen.

@@ -41,6 +41,7 @@ export interface StoryboardCheckStart {
   askToUse?: AskToUse
   /** Without it the run says nothing. */
   message?: Pick<MessageApi, 'success' | 'warning'>
+  onError?: (error: unknown) => void
 }
 
 /** What a model is told of the segment that it writes anew, and of its two neighbours. */

@@ -69,6 +69,7 @@ export function startBackgroundStoryboardCheck(start: StoryboardCheckStart): voi
   }
 
   function tellOrWait(error: unknown): void {
+    start.onError?.(error)
     const isFullCheck = !issue && segmentVideo === undefined
     if (isFullCheck && error instanceof LeftProjectError) checkOnReturn(store, start, startBackgroundStoryboardCheck)
     else message?.warning(errorMessage(error))

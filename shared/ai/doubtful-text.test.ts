@@ -13,6 +13,7 @@ it.each<[string, Parameters<typeof doubtAbout>[1]]>([
   ['本章可以从渡口写起。\n\n您希望用第一人称还是第三人称？', {}],
   [ENGLISH, { given: STORY }],
   ['好的，我明白了。', { length: 3000 }],
+  ['好的，我明白了。', { length: 3000, replaced: '雨下了一夜。' }],
   ['林晚过江，灯灭了。', { replaced: STORY }],
   [STORY.slice(0, 120), { length: 5000, replaced: STORY }],
 ])('offers “%s” first', (text, order) => expect(doubtAbout(text, order)).toBeDefined())

@@ -18,7 +18,7 @@ interface Order {
 
 /** Of the text that would go, or of the length that was asked for, if that is less. */
 const LEAST_SHARE = 0.3
-/** Where none would go. So many characters may be the work of a poor model, whatever was asked for. */
+/** Of what was asked for, also in place of a first line. So many characters may be the work of a poor model. */
 const LEAST_NEW = { share: 0.05, length: 100 }
 
 const LONGEST_QUESTION = 600
@@ -65,9 +65,10 @@ export function doubtAbout(
   if (isQuestionBack(text) && !isQuestionBack(given)) return 'AI 在反问'
   if (isForeign(text) && !isForeign(given) && !NAMED_LANGUAGE.test(wishes)) return 'AI 用了别的语言'
   if (tellsOfGap(text, given)) return 'AI 略去了一部分'
-  const least = replaced
-    ? Math.min(replaced.length, length || replaced.length) * LEAST_SHARE
-    : Math.min(length * LEAST_NEW.share, LEAST_NEW.length)
+  const least = Math.max(
+    Math.min(replaced.length, length || replaced.length) * LEAST_SHARE,
+    Math.min(length * LEAST_NEW.share, LEAST_NEW.length),
+  )
   return text.length < least ? `AI 只写了 ${text.length} 字` : undefined
 }
 

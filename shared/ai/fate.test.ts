@@ -19,6 +19,12 @@ test.each<[what: string, error: Error, fate: Fate | undefined, isLineDown: boole
     undefined,
     true,
   ],
+  [
+    'busy behind a first answer',
+    Object.assign(failed('写作模型请求失败（503）', {}, { usage: { totalTokens: 9 } }), { cause: answered(503) }),
+    undefined,
+    true,
+  ],
   ['perhaps paid', answered(504), undefined, true],
   ['broken off', failed('与模型的连接在回答途中断开（terminated），请检查网络后重试。'), undefined, true],
   ['thoughts only', failed('AI 上游本次只返回了思考过程'), undefined, false],

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { withFate } from './fate'
 import { createLinePause, ITEM_PATIENCE_MS } from './line-pause'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -12,10 +13,10 @@ it.each([
   const work = async () => {
     tries++
     if (tries === 1 && isDone) vi.setSystemTime(Date.now() + 8 * ITEM_PATIENCE_MS)
-    if (tries <= failures) throw new Error('fetch failed')
+    if (tries <= failures) throw withFate('untaken', new Error('fetch failed'))
     return 'text'
   }
-  const repeating = { isFree: () => true, isStopped: () => false, patienceMs: ITEM_PATIENCE_MS }
+  const repeating = { isStopped: () => false, patienceMs: ITEM_PATIENCE_MS }
   const outcome = createLinePause(() => {})
     .repeat(work, repeating)
     .then(
@@ -30,7 +31,7 @@ it.each([
 it('asks an account that is used up three times, not for each of forty, and goes on where only one was refused', async () => {
   const asked: number[] = []
   const line = createLinePause(() => {})
-  const repeating = { isFree: () => false, isStopped: () => false }
+  const repeating = { isStopped: () => false }
   const failures: string[] = []
   for (let item = 0; item < 40; item++) {
     const work = async () => {
@@ -45,11 +46,13 @@ it('asks an account that is used up three times, not for each of forty, and goes
 
 it('a clock that is set back does not hold up a batch', async () => {
   const line = createLinePause(() => {})
-  line.noteFailure(new Error('fetch failed'))
-  const isUp = vi.fn()
-  void line.untilUp(() => false).then(isUp)
+  const repeating = { isStopped: () => false }
+  await line.repeat(() => Promise.reject(new Error('fetch failed')), repeating).catch(() => {})
+  const next = vi.fn()
+  void line.repeat(next, repeating)
   await vi.advanceTimersByTimeAsync(1000)
+  expect(next).not.toHaveBeenCalled()
   vi.setSystemTime(Date.now() - 8 * 3_600_000)
   await vi.advanceTimersByTimeAsync(15_000)
-  expect(isUp).toHaveBeenCalled()
+  expect(next).toHaveBeenCalled()
 })

@@ -19,9 +19,7 @@ const LONGEST_REASON = 160
 
 export interface Repeating {
   isStopped(): boolean
-  /** By default, whether it costs nothing. */
-  isFree?(error: unknown): boolean
-  /** Without it, for as long as it takes. */
+  /** Without it, for as long as it takes. With none, the work doesn't wait for the line at all. */
   patienceMs?: number
 }
 
@@ -30,16 +28,16 @@ export type LinePause = ReturnType<typeof createLinePause>
 /** `tell` hears why the batch waits, which the author may be able to help, and nothing once it goes on. */
 export function createLinePause(tell: (notice?: string) => void) {
   let isDown = false
-  let reason = ''
+  /** What the last one said. */
+  let failure = ''
   let pauseCount = 0
   let pause: Promise<void> | undefined
   let refusals = 0
-  let refusal = ''
 
   async function wait(isStopped: () => boolean): Promise<void> {
     const since = Date.now()
     const pauseMs = PAUSES_MS[Math.min(pauseCount++, PAUSES_MS.length - 1)] ?? 0
-    tell(`${LINE_DOWN}：${reason}`)
+    tell(`${LINE_DOWN}：${cutText(failure, LONGEST_REASON, '…')}`)
     // By the clock, since a hidden page hears of its timers once a minute. One that is set back must not hold it for hours.
     while (Math.abs(Date.now() - since) < pauseMs && !isStopped()) await delay(STOP_CHECK_MS)
     isDown = false
@@ -47,53 +45,48 @@ export function createLinePause(tell: (notice?: string) => void) {
     tell()
   }
 
-  const line = {
-    isDown: () => isDown,
-    noteSuccess(): void {
-      pauseCount = 0
-      refusals = 0
-      isDown = false
-    },
-    noteFailure(error: unknown): void {
-      reason = cutText(errorMessage(error), LONGEST_REASON, '…')
-      isDown = tellsOfLine(error)
-    },
-    /** To be awaited before each order. All lanes of a batch wait together. */
-    async untilUp(isStopped: () => boolean): Promise<void> {
-      if (!isDown || isStopped()) return
-      pause ??= wait(isStopped)
-      await pause
-    },
-    /**
-     * Does the work, and once more after each pause, as long as it fails for nothing but the line and costs nothing. What
-     * an empty account has refused several times fails unasked from then on. Work that had nothing to ask answers false.
-     */
-    async repeat<Result>(work: () => Promise<Result>, repeating: Repeating): Promise<Result> {
-      const { isStopped, isFree = isFreeToRepeat, patienceMs = Number.POSITIVE_INFINITY } = repeating
-      if (refusals >= MOST_REFUSALS) throw withFate('unpayable', new Error(refusal))
-      const awakeMs = startAwakeClock()
-      const clock = setInterval(awakeMs, WAKING_CHECK_MS)
-      try {
-        for (;;) {
-          try {
-            const result = await work()
-            if (result !== false) line.noteSuccess()
-            return result
-          } catch (error) {
-            line.noteFailure(error)
-            refusal = errorMessage(error)
-            refusals = isForAuthor(error) ? refusals + 1 : 0
-            if (!isFree(error)) throw error
-            isDown = true
-            if (awakeMs() >= patienceMs) throw error
-            await line.untilUp(isStopped)
-            if (isStopped()) throw error
-          }
-        }
-      } finally {
-        clearInterval(clock)
-      }
-    },
+  /** For whoever chooses his next work only then. All lanes of a batch wait together. */
+  async function untilUp(isStopped: () => boolean): Promise<void> {
+    if (!isDown || isStopped()) return
+    pause ??= wait(isStopped)
+    await pause
   }
-  return line
+
+  /**
+   * Does the work when the line is up, and once more after each pause, as long as it fails for nothing but the line and
+   * costs nothing. What an empty account has refused several times fails unasked from then on. Work that had nothing to
+   * ask answers false.
+   */
+  async function repeat<Result>(work: () => Promise<Result>, repeating: Repeating): Promise<Result> {
+    const { isStopped, patienceMs = Number.POSITIVE_INFINITY } = repeating
+    if (patienceMs > 0) await untilUp(isStopped)
+    if (refusals >= MOST_REFUSALS) throw withFate('unpayable', new Error(failure))
+    const awakeMs = startAwakeClock()
+    const clock = setInterval(awakeMs, WAKING_CHECK_MS)
+    try {
+      for (;;) {
+        try {
+          const result = await work()
+          if (result !== false) {
+            pauseCount = refusals = 0
+            isDown = false
+          }
+          return result
+        } catch (error) {
+          failure = errorMessage(error)
+          isDown = tellsOfLine(error)
+          refusals = isForAuthor(error) ? refusals + 1 : 0
+          if (!isFreeToRepeat(error)) throw error
+          isDown = true
+          if (awakeMs() >= patienceMs) throw error
+          await untilUp(isStopped)
+          if (isStopped()) throw error
+        }
+      }
+    } finally {
+      clearInterval(clock)
+    }
+  }
+
+  return { untilUp, repeat }
 }

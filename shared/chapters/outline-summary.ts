@@ -1,9 +1,9 @@
 import { unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn, writtenText } from '@shared/stand-ins/texts'
-import { isConflictCopy } from '@shared/text/title-marks'
 import { readUnitTitle } from '@shared/text/unit-titles'
 import { cachedFor, trimmedText } from '@shared/values'
+import { chaptersOfBook } from './conflict-copy'
 import { isOfText, storedMark } from './source-mark'
 import type { ChapterRecord } from './types'
 
@@ -29,6 +29,12 @@ export function resolveChapterOutlineItem<Item extends ItemPlace>(
   return outlineItems.find(({ id }) => id === chapter?.outlineItemId) ?? null
 }
 
+/** The chapter that tells the item: the first of several. */
+export const chapterTelling = <Chapter extends Pick<ChapterRecord, 'outlineItemId' | 'title'>>(
+  itemId: string,
+  chapters: readonly Chapter[],
+): Chapter | undefined => chaptersOfBook(chapters.filter(({ outlineItemId }) => itemId && outlineItemId === itemId))[0]
+
 export const numberOf = cachedFor(({ title }: Pick<ItemPlace, 'title'>) => unitNumberOf(title))
 
 /** The numbers of the chapters that an item tells together, as 第11-20章 and 11-20章 do. */
@@ -47,6 +53,11 @@ function firstWritten(...records: Summarized[]): string {
   return summaries.find((summary) => !isPlaceholderSummary(summary)) ?? summaries.find(Boolean) ?? ''
 }
 
+type Telling = Pick<ChapterRecord, 'id' | 'outlineItemId' | 'title'>
+
+export const othersTelling = (itemId: string, chapterId: string, chapters: readonly Telling[]): Telling[] =>
+  chaptersOfBook(chapters.filter(({ id, outlineItemId }) => outlineItemId === itemId && id !== chapterId))
+
 /**
  * Whether the item tells this chapter alone, so that both have one summary. One that is split over several chapters
  * tells all of them.
@@ -54,10 +65,10 @@ function firstWritten(...records: Summarized[]): string {
 export function tellsChapterAlone(
   item: Pick<OutlineItem, 'id' | 'title'> | null | undefined,
   chapter: Pick<ChapterRecord, 'id' | 'outlineItemId'>,
-  chapters: readonly Pick<ChapterRecord, 'id' | 'outlineItemId' | 'title'>[],
+  chapters: readonly Telling[],
 ): boolean {
   if (!item || item.id !== chapter.outlineItemId || plannedRange(item)) return false
-  return !chapters.some((other) => other.outlineItemId === item.id && other.id !== chapter.id && !isConflictCopy(other))
+  return othersTelling(item.id, chapter.id, chapters).length === 0
 }
 
 export function resolveChapterOutlineSummaryFromItems(
@@ -85,16 +96,18 @@ export interface ToldPlot {
 
 /**
  * What happens in the chapter, for those who write on from it: the summary of its text as it is, else what was planned.
- * Whoever has not read the text takes a summary of it for one of today.
+ * In the place of a text that is not at hand stands what is known of it. Whoever knows nothing takes a summary of it for one
+ * of today.
  */
 export function resolveToldPlot(
   chapter: ChapterRecord,
   outlineItems: Parameters<typeof resolveChapterPlot>[1],
   chapters: Parameters<typeof resolveChapterPlot>[2],
-  text?: string,
+  text?: string | { hasOldSummary: boolean },
 ): ToldPlot {
   const mark = storedMark(chapter.summarySource)
-  const own = mark && (text === undefined || isOfText(mark, text)) ? writtenText(chapter.summary) : ''
+  const isOld = typeof text === 'string' ? !isOfText(mark, text) : text?.hasOldSummary
+  const own = mark && !isOld ? writtenText(chapter.summary) : ''
   if (own) return { summary: own }
   const summary = resolveChapterPlot(chapter, outlineItems, chapters)
   return { summary, ...(summary && text && { isPlan: true }) }
@@ -104,4 +117,21 @@ export function resolveToldPlot(
 export function toldSummary({ summary, isPlan }: { summary?: unknown; isPlan?: unknown }): string {
   const text = trimmedText(summary)
   return isPlan === true && text ? `（原计划，正文可能已改）${text}` : text
+}
+
+/** Both in one text. */
+export const toldPlot = (...place: Parameters<typeof resolveToldPlot>): string => toldSummary(resolveToldPlot(...place))
+
+/** The plan as it has come to pass: of an item whose chapter is written, `toldOf` says what happens there. */
+export function withOutcomes<Item extends OutlineItem>(
+  items: readonly Item[],
+  chapters: readonly ChapterRecord[],
+  toldOf: (chapter: ChapterRecord) => ToldPlot | undefined,
+): Item[] {
+  return items.map((item) => {
+    const teller = chapters.find((chapter) => tellsChapterAlone(item, chapter, chapters))
+    const told = teller && toldOf(teller)
+    if (!told?.summary) return item
+    return { ...item, summary: toldSummary(told), conflict: told.isPlan ? item.conflict : '' }
+  })
 }

@@ -120,13 +120,23 @@ export function linkNewcomers<Book extends Plan>(
   const chapters = present.filter(isFree)
   const items = book.outlineItems.filter((item) => !told.has(item.id) || plannedRange(item))
   if (items.length === 0 || ![...chapters, ...items].some(({ id }) => isNew(id))) return book
-  const tied = present.map((chapter) => [chapter, itemsById.get(chapter.outlineItemId)] as const)
-  const pairs = findPairs(chapters, items, lacksVolumes({ ...book, chapters: present }), tied)
+  const blank = new Set(chapters.filter(isBlank))
+  const begun = (chapter: ChapterRecord) => !blank.has(chapter)
+  const crosses = lacksVolumes({ ...book, chapters: present.filter(begun) })
+  const pairs = new Map<string, Unit>()
+  // A 第4章：新章节 that was only opened may stand beside the written 第4章, and takes what that leaves.
+  for (const part of [chapters.filter(begun), [...blank]]) {
+    const taken = new Set(pairs.values())
+    const left = items.filter((item) => !taken.has(item) || plannedRange(item))
+    const itemOf = ({ id, outlineItemId }: ChapterRecord) => pairs.get(id) ?? itemsById.get(outlineItemId)
+    const tied = present.map((chapter) => [chapter, itemOf(chapter)] as const)
+    for (const [id, item] of findPairs(part, left, crosses, tied)) pairs.set(id, item)
+  }
   const linked = book.chapters.map((chapter) => {
     const item = itemsById.get(pairs.get(chapter.id)?.id ?? '')
     if (!item || !(isNew(chapter.id) || isNew(item.id))) return chapter
     const { id: outlineItemId, title, summary, wordTarget } = item
-    const isItems = isBlank(chapter) && !plannedRange(item)
+    const isItems = blank.has(chapter) && !plannedRange(item)
     return { ...chapter, ...(isItems && { title, summary, wordTarget }), outlineItemId }
   })
   return linked.some((chapter, at) => chapter !== book.chapters[at]) ? { ...book, chapters: linked } : book

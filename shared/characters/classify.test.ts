@@ -58,6 +58,7 @@ test.each([
   [{ name: '龙哥', appearanceDescription: '光头，左臂纹着一条巨龙，右臂白虎' }, 'human', 'unknown'],
   [{ name: '白狐', role: '杀手', appearanceDescription: '二十五岁，黑色皮衣' }, 'human', 'human'],
   [{ name: '老狗', description: '退休刑警，喜欢喝酒' }, 'human', 'human'],
+  [{ name: '赵四', description: '江湖大盗，偷了县令的马' }, 'human', 'unknown'],
   [{ name: '白狐', appearanceDescription: '通体雪白，九条尾巴' }, 'non-human', 'animal'],
   [{ name: '阿蛮', role: '灵兽宗弟子', description: '身边跟着一只白狐' }, 'human', 'human'],
   [{ name: '小狗', description: '邻家小孩，总跟在林晚身后' }, 'human', 'human'],
@@ -126,6 +127,14 @@ test.each([
   [{ role: '灵宠', description: '沈渡的灵宠，一只玄猫' }, '物种：玄猫'],
   [{ role: '秦昭的坐骑', description: '跟着秦昭从北境杀到京城' }, '物种：坐骑，跟着秦昭从北境杀到京城'],
   [{ description: '小刺猬，胆小', characterTags: ['角色形态:animal'] }, '物种：小刺猬，胆小'],
+  [
+    {
+      description: '西海龙王之子，吞了唐僧的马',
+      appearanceDescription: '一条银白长龙',
+      characterTags: ['角色形态:nonhuman'],
+    },
+    '',
+  ],
 ])('beside its look, a picture of %j is told: %s', (subject, traits) => {
   expect(traitsMissingInLook(subject)).toBe(traits)
 })

@@ -1,6 +1,6 @@
 // Which failures of an extraction step are worth another request, and when.
 import { fateOf } from '@shared/ai/fate'
-import { hasBeenAnswered, isUntakenStatus, NEVER_CONNECTED, statusInWords } from '@shared/ai/line-faults'
+import { statusInWords } from '@shared/ai/line-faults'
 import { asText, finiteNumber, isOneOf, isRecord, numberInRange, type UnknownRecord } from '@shared/values'
 
 export const MAX_EXTRACTION_RETRIES = 2
@@ -13,7 +13,7 @@ const PASSING_TEXT =
   /timeout|超时|network|网络|fetch failed|failed to fetch|load failed|cannot connect to api|client is (destroyed|closed)|UND_ERR_|ECONN|ETIMEDOUT|EPIPE|temporarily|too busy|限流|繁忙|连接.*(中断|重置)/i
 
 /** The error and those behind it, the nearest first. */
-export function errorChain(error: unknown): UnknownRecord[] {
+function errorChain(error: unknown): UnknownRecord[] {
   const chain = new Set([error].filter(isRecord))
   for (const { cause, lastError } of chain) {
     for (const next of [cause, lastError]) if (isRecord(next) && chain.size < MAX_CHAIN_LENGTH) chain.add(next)
@@ -36,14 +36,6 @@ export function isRetryableExtractionError(error: unknown): boolean {
   const told = statusInWords(text)
   if (hasStatus(FINAL_STATUSES) || isOneOf(told, FINAL_STATUSES) || FINAL_TEXT.test(text)) return false
   return hasStatus(PASSING_STATUSES) || isOneOf(told, PASSING_STATUSES) || PASSING_TEXT.test(text)
-}
-
-/** Nobody has taken the request on: it costs nothing to wait until the line is up, and ask again. */
-export function isUntakenRequest(error: unknown): boolean {
-  const chain = errorChain(error)
-  if (chain.some(({ aiRunMeta }) => hasBeenAnswered(aiRunMeta))) return false
-  const isUnreached = chain.some(({ code }) => NEVER_CONNECTED.test(asText(code)))
-  return isRetryableExtractionError(error) && (isUntakenStatus(failureStatus(error)) || isUnreached)
 }
 
 function askedDelay({ retryAfterMs, responseHeaders, headers }: UnknownRecord): number | undefined {

@@ -26,6 +26,7 @@ const ENVELOPE_KEYS = [
   'baseRevision',
   'createdAt',
   'replaces',
+  'replacesHumanized',
 ]
 const TEXT_LIMITS = [
   ['title', 2000],
@@ -92,6 +93,7 @@ export function parseWorkspaceMutationV1(value: unknown): ChapterMutation {
     ...revision,
     createdAt,
     ...(typeof value.replaces === 'string' && { replaces: value.replaces }),
+    ...(typeof value.replacesHumanized === 'string' && { replacesHumanized: value.replacesHumanized }),
   }
 }
 

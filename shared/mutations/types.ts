@@ -36,6 +36,8 @@ export type ChapterMutationPayload = Partial<
 export type ChapterMutation = MutationEnvelope<'chapter', ChapterMutationPayload> & {
   /** The fingerprint of the text that the sender believes to be stored. Any other one is kept as a version. */
   replaces?: string
+  /** Likewise of the de-AI text. */
+  replacesHumanized?: string
 }
 
 export type ChapterAssetAssociationMutation = MutationEnvelope<

@@ -1,4 +1,4 @@
-import { isOfText, sourceMarkOf, storedMark } from '@shared/chapters/source-mark'
+import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
 import { textFingerprint } from '@shared/text/fingerprint'
 import { readMarkdownLines } from '../markdown/lines'
 import type { StoryboardSoftCheckReport } from './types'
@@ -60,4 +60,4 @@ export const checkedSourceOf = (source: string) => ({
 export const isCheckedAgainst = (
   { sourceHash, sourceMark }: Pick<StoryboardSoftCheckReport, 'sourceHash' | 'sourceMark'>,
   source: string,
-): boolean => isOfText(sourceMark || storedMark(sourceHash), source) || matchesStoryboardCheckHash(sourceHash, source)
+): boolean => (sourceMark ? isOfText(sourceMark, source) : matchesStoryboardCheckHash(sourceHash, source))

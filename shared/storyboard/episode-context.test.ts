@@ -19,6 +19,7 @@ it('lists whom a first-person episode calls 我, unless the author has taken her
 
 it.each([
   ['故事梗概', '林晚最后嫁给了沈砚。', '第1集', false],
+  ['第1集：导入前置正文', '林晚最后嫁给了沈砚。', '第1集', false],
   ['序', '1-1 日 内 客厅\n林晚：你来了。', '第1集', true],
   ['归来', '林晚推开门。', '第2集', true],
   ['第80集', '林晚推开门。', '第1集', true],

@@ -2,6 +2,7 @@
 import { isOfText, markIn } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
+import { storyboardIssueVideos } from './check-shots'
 import { isCheckedAgainst } from './check-text'
 import { twoDigits } from './segments'
 import { bounded } from './soft-check-report'
@@ -50,20 +51,16 @@ function findScriptChanges(storyboard: string, before: string, script: string): 
   ]
 }
 
-/** Whether the storyboard has been found right on the script, or mended wherever that had changed. */
-export function isRightOnScript(report: StoryboardSoftCheckReport, before?: StoryboardSoftCheckReport): boolean {
-  const isJudged = report.status === 'completed' || before?.issues.some(isScriptChange) === true
-  return isJudged && !report.issues.some(({ category }) => category === 'source')
-}
-
 /** What is known of a storyboard on the script as it is: its report, or else what has changed since it was made. */
 export function reportOnScript(
   document: ChapterParallelDocument,
   script: string,
 ): StoryboardSoftCheckReport | undefined {
   const { storyboardSoftCheck: report, storyboardOptions: options, sourceText, modelKey } = document
-  const isKnown = isOfText(markIn(document), script) || (report && isCheckedAgainst(report, script))
-  if (isKnown || !options || !sourceText) return report
+  // What it once had to follow is no longer asked of it.
+  if (isOfText(markIn(document), script))
+    return report && { ...report, issues: report.issues.filter((issue) => !isScriptChange(issue)) }
+  if ((report && isCheckedAgainst(report, script)) || !options || !sourceText) return report
   const output = getScriptSplitTextFromEditorContent(document.content)
   const changes = findScriptChanges(output, sourceText, script)
   if (changes.length === 0) return report
@@ -74,4 +71,32 @@ export function reportOnScript(
     issues: [...changes, ...present.issues],
     ...(repair?.applied && { repair, repairedHash, initialIssues }),
   }
+}
+
+const scriptChangesIn = (document: ChapterParallelDocument, script: string) =>
+  reportOnScript(document, script)?.issues.filter(isScriptChange) ?? []
+
+/** The segments that the script has left behind. None where a whole scene is new: that takes a new split. */
+export function findChangedVideos(document: ChapterParallelDocument, script: string): number[] {
+  const changes = scriptChangesIn(document, script)
+  const isInSegments = changes.every(({ shotIds }) => shotIds.length > 0)
+  return isInSegments ? storyboardIssueVideos(changes.flatMap(({ shotIds }) => shotIds)) : []
+}
+
+/**
+ * The text that the storyboard is of with this report: the script once it has been found right on that, or mended wherever
+ * that had changed. With only some segments `renewed` it is between the two. Nothing where all is as before.
+ */
+export function findSourceWith(
+  report: StoryboardSoftCheckReport,
+  document: ChapterParallelDocument,
+  script: string,
+  renewed?: number,
+): string | undefined {
+  const isMending = scriptChangesIn(document, script).length > 0
+  const isRight = !report.issues.some(({ category }) => category === 'source')
+  if (isRight) return isMending || report.status === 'completed' ? script : undefined
+  const { content, sourceText } = document
+  if (!isMending || !sourceText || renewed === undefined) return undefined
+  return scriptChangesFor(getScriptSplitTextFromEditorContent(content), sourceText, script).sourceWith(renewed)
 }

@@ -1,7 +1,7 @@
 // What the documents of a split say of their making.
 import { readDocument } from '@shared/ai/manuscript'
 import { conflictCopyOf } from '@shared/chapters/conflict-copy'
-import { markIn, sourceFieldsOf } from '@shared/chapters/source-mark'
+import { isOfText, markIn, sourceFieldsOf } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument, StoryboardContinuityInput } from '@shared/chapters/types'
 import type { AiRunRecord } from '@shared/knowledge/types'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
@@ -65,7 +65,7 @@ export function isCopyFor(copy: ChapterParallelDocument, finished: ChapterParall
     copy.chapterId === finished.chapterId &&
     copy.skillId === finished.skillId &&
     copy.modelKey === finished.modelKey &&
-    markIn(copy) === markIn(finished) &&
+    isOfText(markIn(copy), finished.sourceText ?? '') &&
     resolveAutomaticStoryboardDuration(copy) === resolveAutomaticStoryboardDuration(finished)
   )
 }

@@ -43,6 +43,9 @@ function quotedPlaces(storyboard: string, lines: readonly string[]) {
 export interface ScriptChanges {
   segments: {
     video: number
+    /** Between which former lines it stands. */
+    from: number
+    next: number
     /** All lines that it tells are as they were. */
     isStanding: boolean
     /** What the script tells there by now. */
@@ -50,6 +53,8 @@ export interface ScriptChanges {
   }[]
   /** The heads of scenes that no segment can tell yet. */
   newScenes: string[]
+  /** What the storyboard is of once this segment alone has been made anew. */
+  sourceWith(video: number): string
 }
 
 /**
@@ -99,9 +104,21 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
     const next = last === undefined ? end : (openings.find((place) => place > last && place < end) ?? end)
     return {
       video,
+      from,
+      next,
       isStanding: ![...touched].some((place) => place > from && place < next),
       lines: places.filter((place) => place.end > from && place.start < next).map(({ text }) => text),
     }
   })
-  return { segments, newScenes }
+
+  function sourceWith(renewed: number): string {
+    const { from = -1, next = -1, lines: told = [] } = segments.find(({ video }) => video === renewed) ?? {}
+    // What another segment may still tell stays beside that.
+    const others = segments.filter(({ video }) => video !== renewed)
+    const isLeft = (place: number) =>
+      touched.has(place) && others.some((other) => place > other.from && place < other.next)
+    const after = lines.filter((_, place) => place >= next || (place > from && isLeft(place)))
+    return [...lines.filter((_, place) => place <= from), ...told, ...after].join('\n')
+  }
+  return { segments, newScenes, sourceWith }
 }

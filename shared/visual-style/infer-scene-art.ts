@@ -77,7 +77,8 @@ function worldOf(place: string, genre: string, times: readonly StoryTime[]): Sce
   const [time, other] = times
   if (other) return undefined
   if (time === 'retro') return 'retro'
-  if (time === 'premodern' && /仙侠|修仙|修真/.test(genre)) return 'celestial'
+  // The villages below live as everywhere.
+  if (time === 'premodern' && /仙侠|修仙|修真/.test(genre) && !RURAL.test(place)) return 'celestial'
   return /民俗|中式(?:恐怖|怪谈|惊悚)/.test(genre) ? 'folk' : undefined
 }
 

@@ -119,6 +119,7 @@ describe('the design of a scene', () => {
     ['农家小院', '古代 种田', 'everyday'],
     ['悦来客栈', '武侠', 'wuxia'],
     ['后山', '修真', 'celestial'],
+    ['山脚的村庄', '修真', 'facts'],
     ['侯府正厅', '现代总裁穿越古代', 'gentry'],
     ['写字楼', '古代 宫斗', 'urban'],
     ['兵器工厂', '古代 基建', 'facts'],

@@ -7,12 +7,7 @@ import { assertNotRefused, describeResultErrors, isValidResult, withoutRefusals 
 import { replyInForm } from '@shared/ai/reply-form'
 import type { AiSettingsInput, PromptPair } from '@shared/ai/types'
 import { delay } from '@shared/async/waits'
-import {
-  extractionRetryDelay,
-  isRetryableExtractionError,
-  isUntakenRequest,
-  MAX_EXTRACTION_RETRIES,
-} from '@shared/extraction/retry'
+import { extractionRetryDelay, isRetryableExtractionError, MAX_EXTRACTION_RETRIES } from '@shared/extraction/retry'
 import type { AssetExtractionResult, AssetExtractionStep } from '@shared/extraction/run/types'
 import { asRecord, asText, errorMessage, finiteNumber } from '@shared/values'
 import type { WebContext } from '../core/context'
@@ -103,7 +98,7 @@ export async function runExtractionStep(context: WebContext, run: StepRun): Prom
   }
 
   const askPatiently = (...request: Parameters<typeof askWithRetries>) =>
-    line.repeat(() => askWithRetries(...request), { isFree: isUntakenRequest, isStopped: isOver })
+    line.repeat(() => askWithRetries(...request), { isStopped: isOver })
 
   const reply = await askPatiently(prompt, policy?.reasoningEffort)
   let result: object | undefined

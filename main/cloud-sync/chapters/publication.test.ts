@@ -195,6 +195,32 @@ it('a volume that two have planned is one, and new ones stand in the same order 
   expect((await shownBy(b))[0]).toEqual(['a2', 'a4', 'b4', 'b5'])
 })
 
+it('chapters that two put into volumes of their own lie where the team has them, without a question', async () => {
+  const { a, b } = await openBook(3)
+  const put = (machine: Machine, id: string, volumeId: string) =>
+    edit(machine, (page) => {
+      const { outlineVolumes } = page.workspaces.p1!
+      if (!outlineVolumes.some((volume) => volume.id === volumeId))
+        outlineVolumes.push(createOutlineVolume({ id: volumeId, title: `${volumeId}的卷` }))
+      editChapter(page, id, { volumeId })
+    })
+  await put(b, 'c1', '乙')
+  await put(a, 'c2', '甲')
+  await confirmAndPublish(a)
+  await retrySync(b)
+  const { outlineVolumes } = (await b.stored()).workspaces.p1!
+  expect(outlineVolumes.slice(1)).toMatchObject([{ id: '甲' }, { id: '乙' }])
+
+  await put(b, 'c0', '乙')
+  await edit(b, (page) => editChapter(page, 'c0', { content: text('乙写的') }))
+  await put(a, 'c0', '甲')
+  await confirmAndPublish(a)
+  expect(await retrySync(b)).toMatchObject({ state: { conflictCount: 0 } })
+  const { chapters } = (await b.stored()).workspaces.p1!
+  expect(chapters.find(({ id }) => id === 'c0')).toMatchObject({ volumeId: '甲', content: text('乙写的') })
+  expect(notices(b)).toEqual(['“第0章”的位置在别处也调整过，已采用云端的顺序；其余调整不变'])
+})
+
 it('publishes what was confirmed, or nothing', async () => {
   const { a, b, patches } = await openBook()
   const { planHash } = await preview(a)

@@ -104,7 +104,10 @@ export function addNamedVolumes(
   const volumeOf = new Map(chapters.map(({ id, volume_id }) => [cellText(id), cellText(volume_id)]))
   const held = new Set(readListOrder(db, projectId).outlineVolumes)
   const missing = [...volumeOf.values()].filter((id) => !held.has(id))
-  const ofTeam = [...new Set([...(order.chapters ?? []).flatMap((id) => volumeOf.get(id) ?? []), ...missing])]
+  // One of the team's chapters may have been moved here into a volume of which the team has not heard.
+  const heard = new Set([...(order.outlineVolumes ?? []), ...Object.keys(titles)])
+  const arranged = (order.chapters ?? []).flatMap((id) => volumeOf.get(id) ?? []).filter((id) => heard.has(id))
+  const ofTeam = [...new Set([...arranged, ...missing])]
   for (const entityId of ofTeam) {
     const title = titles[entityId]
     if (!title || held.has(entityId)) continue

@@ -6,6 +6,7 @@ import type { SqliteDatabase } from '@main/support/sqlite'
 import type { WorkspaceStepList } from '@main/workspace/steps'
 import { applyChange } from '@shared/changes/apply-change'
 import { isEdited } from '@shared/changes/fields'
+import type { ContestedField } from '@shared/changes/types'
 import type { WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey, isTeamExplicitFormalTextEntityType, leavesSyncMark } from '@shared/cloud-sync/entity-types'
@@ -87,6 +88,9 @@ function namedBy(text: ChapterText, payload: unknown) {
   const chapter = asRecord(payload)
   return text === 'content' ? chapter : { ...chapter, title: humanizedTitle(asText(chapter.title)) }
 }
+
+/** In which volume a chapter lies, with its place in the plan. The team's stands, as in the order of the chapters. */
+const isVolume = ({ path: [field = ''] }: ContestedField) => ['volumeId', 'outlineItemId'].includes(field)
 
 const gone = (entity: WorkspaceCloudEntity | undefined) => !entity || entity.deleted
 
@@ -201,6 +205,7 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     const lost = contested.filter(({ path }) => !isKeptAsText || !isText(path[0]))
     if (lost.length > 0) merge.replaced.push({ payload: joined.payload, lost })
     if (entity.entityType !== 'chapter') return
+    if (contested.some(isVolume)) merge.news.push({ kind: 'moved', payload: joined.payload })
     for (const text of CHAPTER_TEXTS) {
       const isRewritten = contested.some(({ path: [field = text] }) => field === text) && own[text] !== payload[text]
       if (isRewritten && getChapterCharacterCount(own[text]) > 0)
@@ -208,7 +213,7 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     }
   }
 
-  /** Whoever only renames a chapter, or sums it up, has no quarrel with those who are writing in it. */
+  /** Whoever only renames a chapter, moves it, or sums it up, has no quarrel with those who are writing in it. */
   function isDisputed(entity: WorkspaceCloudEntity, local: WorkspaceCloudEntity): boolean {
     const key = entityKey(entity)
     const [own, now] = [asRecord(local.payload), asRecord(entity.payload)]
@@ -217,7 +222,7 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     const isRewritten = (side: UnknownRecord) =>
       CHAPTER_TEXTS.some((field) => asText(side[field]) !== asText(base[field]))
     if (isRewritten(own) && isRewritten(now)) return true
-    return applyChange(now, { base, own }, { late: 'yields' }).contested.length > 0
+    return !applyChange(now, { base, own }, { late: 'yields' }).contested.every(isVolume)
   }
 
   function decide(entity: WorkspaceCloudEntity, row: SyncRow | undefined): void {

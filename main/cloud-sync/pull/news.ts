@@ -52,8 +52,9 @@ const MOST_NAMES = 3
 export function tellNews(db: SqliteDatabase, projectId: string, news: readonly PullNews[]): string | undefined {
   const named = news.filter(({ payload }) => nameOfRecord(payload))
   const sentences = [...groupBy(named, ({ kind }) => kind)].map(([kind, records]) => {
-    const names = records.slice(0, MOST_NAMES).map(({ payload }) => `“${nameOfRecord(payload)}”`)
-    const rest = records.length > MOST_NAMES ? `等 ${records.length} 项` : ''
+    const all = [...new Set(records.map(({ payload }) => `“${nameOfRecord(payload)}”`))]
+    const names = all.slice(0, MOST_NAMES)
+    const rest = all.length > MOST_NAMES ? `等 ${all.length} 项` : ''
     const makers = new Set(records.flatMap(({ by }) => by || []))
     const error = SENTENCES[kind](names.join('') + rest, [...makers].join('、') || '队友')
     if (!LOGGED_ALREADY.includes(kind))

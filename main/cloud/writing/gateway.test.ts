@@ -1,6 +1,6 @@
 import { drawSamplePicture } from '@local-cloud/images/sample-picture'
 import { WRITING_LINES } from '@local-cloud/routes/models'
-import { isUntakenRequest } from '@shared/extraction/retry'
+import { isFreeToRepeat } from '@shared/ai/fate'
 import type { UnknownRecord } from '@shared/values'
 import { expect, test, vi } from 'vitest'
 import { startSignedIn } from '../testing'
@@ -117,7 +117,7 @@ test.each([
   cloud.fault({ path: WRITING, status: 502, body })
   const error = await gateway({}, '', { body: JSON.stringify(CHAT) }).catch((thrown) => thrown)
   expect(error).toMatchObject({ status: 502, message: expect.stringContaining('（502）') })
-  expect(isUntakenRequest(error)).toBe(isFree)
+  expect(isFreeToRepeat(error)).toBe(isFree)
 })
 
 test('the observer follows events byte by byte, and fails a silent stream', async () => {

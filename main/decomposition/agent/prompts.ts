@@ -1,5 +1,6 @@
 // The scripted answers tell the agents apart by "资产拆解主控" and by "单元 <id>；".
 import { KEEP_SCRIPT } from '@shared/ai/prompt-layout'
+import { FORM_RULE } from '@shared/characters/asked-form'
 import type { DecompositionJob, DecompositionUnit } from '@shared/decomposition/types'
 import { ASSET_TOPICS, selectedAssetTopics, TOPIC_LABEL } from '@shared/decomposition/units'
 import { describeKnownCards, fitsKnownCards } from '@shared/extraction/known-cards'
@@ -24,7 +25,7 @@ const READER = `你是剧组的通读员，为制作清单做第一遍案头：�
 - name 用原文中最完整、最稳定的叫法；只有称呼的人带上他所在的地方或所属的人（“悦来客栈掌柜”“林晚的母亲”），免得与别处的同称呼者混成一条，叙述者“我”的亲人直接写“母亲”。绰号、小名、尊称只在原文表明是同一个对象时才写进 aliases；“他”“那人”“师父”这类谁都能用的称呼不算别名。
 - description 只写本章交代的事实，看得见的优先：年龄、体貌、衣着、身份、口吻；布局、陈设、材质；形状、颜色、痕迹。原文没写的不补，不借后文或常识推测。
 - sources 填本章最能作证的一至三个段落编号，原样取自 segments 的 id（如 p0003），不要抄写原文。
-- 每个人物都填 form（human 人、animal 动物、nonhuman 妖灵机械等，看不出则 unknown）和 assetKind（individual 单人、crowd 群体）。名叫“小虎”的孩子仍是 human。
+- 每个人物都填 form 和 assetKind（individual 单人、crowd 群体）。${FORM_RULE}看不出则填 unknown。
 - 同一对象每章只记一条。某类没有就交空列表；summary 用一两句话说本章发生了什么。
 提交：{"kind":"reading-batch","data":{"chunkId":本单元编号,"cards":[每章一张 {"chapterId","summary","characters":[{"name","aliases","description","sources","form","assetKind"}],"scenes":[{"name","aliases","description","sources"}],"props":[同 scenes]}]}}`
 

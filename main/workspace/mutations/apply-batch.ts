@@ -1,5 +1,6 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { assertChapterContentDoesNotBecomeEmpty } from '@shared/chapters/body-guards'
+import { asHumanized } from '@shared/chapters/normalize'
 import { chapterFieldsOf, withAssociationChange } from '@shared/mutations/apply'
 import type {
   AssetMutation,
@@ -53,11 +54,20 @@ function chapterRowOf(mutation: WorkspaceMutation): Row {
 }
 
 /** A teammate or another window may have written the chapter since the author last read it. */
-function keepUnseenText(db: SqliteDatabase, { projectId, entityId, payload, replaces }: ChapterMutation): string[] {
-  if (payload.content === undefined || !replaces) return []
+function keepUnseenTexts(db: SqliteDatabase, mutation: ChapterMutation): string[] {
+  const { projectId, entityId, payload, replaces, replacesHumanized } = mutation
+  if (!replaces && !replacesHumanized) return []
   const chapter = readStoredChapter(db, projectId, entityId)
-  if (!chapter || getChapterCharacterCount(chapter.content) === 0 || chapter.content === payload.content) return []
-  return textFingerprint(chapter.content) === replaces ? [] : [keepChapterVersion(db, projectId, chapter)]
+  if (!chapter) return []
+  const isUnseen = (stored: string, next: string | undefined, known: string | undefined) =>
+    known && next !== undefined && next !== stored && textFingerprint(stored) !== known
+  const unseen = [
+    ...(isUnseen(chapter.content, payload.content, replaces) ? [chapter] : []),
+    ...(isUnseen(chapter.humanizedContent, payload.humanizedContent, replacesHumanized) ? [asHumanized(chapter)] : []),
+  ]
+  return unseen
+    .filter(({ content }) => getChapterCharacterCount(content) > 0)
+    .map((text) => keepChapterVersion(db, projectId, text))
 }
 
 function applyToChapter(db: SqliteDatabase, mutation: WorkspaceMutation): string[] {
@@ -77,7 +87,7 @@ function applyToChapter(db: SqliteDatabase, mutation: WorkspaceMutation): string
     const storedBody = () => readStoredChapterBody(db, projectId, entityId)
     assertChapterContentDoesNotBecomeEmpty(storedBody, projectId, entityId, payload.content)
   }
-  const keptVersionIds = keepUnseenText(db, mutation)
+  const keptVersionIds = keepUnseenTexts(db, mutation)
   if (!updateRow(db, TABLES.chapters, row)) throw new Error(`章节不存在或不属于当前项目：${entityId}`)
   if (payload.content !== undefined) {
     statement(db, 'UPDATE projects SET last_edited = ? WHERE id = ?').run(mutation.createdAt, projectId)

@@ -90,7 +90,8 @@ test('chapters are tied to the plan once, and one that is cut from it later stay
     aChapter({ id: 'told', title: '第1章：夜渡', summary: '她逃走了', content: '<p>她逃走了。</p>' }),
     aChapter({ id: 'numbered', title: '第2章：旧信', content: '<p>信</p>' }),
     aChapter({ id: 'named', title: '第3章：来信' }),
-    aChapter({ id: 'blank', title: '第4章' }),
+    aChapter({ id: 'spare', title: '第2章：新章节' }),
+    aChapter({ id: 'blank', title: '第4章：新章节' }),
     aChapter({ id: 'unplanned', title: '番外', summary: '她回来了', content: '<p>她回来了。</p>' }),
   ]
   const { store, stored } = await openSeededWorkspace(aPayload({ chapters, outlineItems }))
@@ -100,7 +101,7 @@ test('chapters are tied to the plan once, and one that is cut from it later stay
       chapter.outlineItemId,
       chapter.summarySource ?? '',
     ])
-  expect(await ties()).toEqual(Array(5).fill(['', '']))
+  expect(await ties()).toEqual(Array(6).fill(['', '']))
   db.exec('DELETE FROM schema_repairs')
   ensurePlanLinks(db)
   expect(await ties()).toEqual([
@@ -108,9 +109,10 @@ test('chapters are tied to the plan once, and one that is cut from it later stay
     ['i2', ''],
     ['i3', ''],
     ['', ''],
+    ['i4', ''],
     ['', sourceMarkOf('她回来了。')],
   ])
   db.exec("UPDATE chapters SET outline_item_id = ''")
   ensurePlanLinks(db)
-  expect((await ties())?.map(([tie]) => tie)).toEqual(['', '', '', '', ''])
+  expect((await ties())?.map(([tie]) => tie)).toEqual(['', '', '', '', '', ''])
 })

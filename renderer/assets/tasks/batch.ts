@@ -124,9 +124,10 @@ export function useAssetBatch(kit: AssetKit) {
 
     async function step({ id, name }: BatchItem, stepWork: () => Promise<unknown>): Promise<boolean> {
       try {
-        await line.untilUp(repeating.isStopped)
-        token.throwIfCanceled()
-        await line.repeat(stepWork, repeating)
+        await line.repeat(async () => {
+          token.throwIfCanceled()
+          return stepWork()
+        }, repeating)
         return true
       } catch (error) {
         if (!token.canceled) failures.push({ name: name || id, error: errorMessage(error, '批量生成失败') })

@@ -1,3 +1,4 @@
+import type { AppStore } from '@renderer/store'
 import { payerChanges } from '@renderer/store/account-resets'
 import { startStore } from '@renderer/testing/store-fixture'
 import { normalizeCharacter } from '@shared/adaptation/characters'
@@ -8,6 +9,7 @@ import { addSingleSource, placeAdaptationCard } from '@shared/fusion/placement'
 import { aBlock, aCard, aDraft, aScript } from '@shared/fusion/testing'
 import type { FusionEpisodeSlot } from '@shared/fusion/types'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
+import { conflictCopyTitle } from '@shared/text/title-marks'
 import { recordList } from '@shared/values'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { asInProject } from '../formal-texts'
@@ -372,7 +374,13 @@ test('only what is missing is ordered; a rewrite can be taken back', async () =>
   expect(texts()).toEqual(['写好的', '写好的', '过江。'])
 })
 
-test('a script whose chapter was deleted is written again, and told to nobody', async () => {
+test.each<[string, (store: AppStore, chapterId: string) => unknown]>([
+  ['deleted', (store, chapterId) => store.createChapter() && store.deleteChapters([chapterId])],
+  [
+    'deleted by the team and kept as a copy',
+    (store, id) => store.updateChapter(id, { title: conflictCopyTitle('甲') }),
+  ],
+])('a script whose chapter was %s is written again, and told to nobody', async (_, remove) => {
   const told: string[] = []
   const { store, write, put, slot, scripts } = await openBoard(({ context }) => {
     told.push(JSON.stringify(context))
@@ -381,12 +389,14 @@ test('a script whose chapter was deleted is written again, and told to nobody', 
   for (const number of [1, 2]) put(number, { draft: aDraft({ title: `第${number}集：甲`, summary: '过江。' }) })
   await scripts.generateEpisodeScript(1)
   await write(1)
-  store.createChapter()
-  expect(store.deleteChapters([slot(1)!.chapterId])).toBe(1)
+  const former = slot(1)!.chapterId
+  remove(store, former)
   await scripts.generateEpisodeScript(2)
   expect(told[1]).not.toContain('第1集正文')
   await scripts.generateSelectedEpisodeRange(1, 2)
   expect(told).toHaveLength(3)
+  await write(1)
+  expect(slot(1)!.chapterId).not.toBe(former)
 })
 
 test('an episode that was written in its chapter is not ordered again, and the next one goes on from it', async () => {
@@ -544,14 +554,17 @@ test('the next script goes on from what its author has made of the project', asy
   await scripts.generateEpisodeScript(1)
   await write(1)
   sync([2])
+  store.updateChapterContent('<p>第1集：改了名</p><p>第1集正文</p>', slot(1)!.chapterId)
+  await scripts.generateEpisodeScript(2)
+  expect(told[1]).toContain('旧钩子')
+
   store.updateOutlineItem(slot(2)!.outlineItemId, { summary: '改写的集纲' })
   store.updateChapterContent('<p>改写的结尾</p>', slot(1)!.chapterId)
-  await scripts.generateEpisodeScript(2)
-
-  expect(told[1]).toContain('改写的集纲')
-  expect(told[1]?.match(/改写的结尾/g)?.length).toBeGreaterThan(1)
-  expect(told[1]).not.toMatch(/第1集正文|旧钩子/)
-  expect(told[1]).toContain('（原计划，正文可能已改）旧集纲')
+  await scripts.generateEpisodeScript(2, '短一点')
+  expect(told[2]).toContain('改写的集纲')
+  expect(told[2]?.match(/改写的结尾/g)?.length).toBeGreaterThan(1)
+  expect(told[2]).not.toMatch(/第1集正文|旧钩子/)
+  expect(told[2]).toContain('（原计划，正文可能已改）旧集纲')
   await write(2)
   expect(slot(2)?.scriptDraft?.status).toBe('confirmed')
 })

@@ -1,6 +1,6 @@
 import { flawOf, isAiCanceled } from '@renderer/ai/client'
 import { requestTrackedAi } from '@renderer/ai/tracked'
-import { fateOf, withFate } from '@shared/ai/fate'
+import { fateOf, tellsOfLine, withFate } from '@shared/ai/fate'
 import { ITEM_PATIENCE_MS, type Repeating } from '@shared/ai/line-pause'
 import { refusedBy } from '@shared/ai/refusal'
 import {
@@ -207,7 +207,7 @@ export function createOutlineGeneration(messages: StudioMessages) {
         const percent = Math.round(((index + (failure ? 0 : 1)) / parts.length) * 100)
         run.mark({ outlineRange: { percent, isStopping: isStopping() } })
         // What nobody can name would meet the next group too.
-        if (failure && !fateOf(failure) && !run.line.isDown()) break
+        if (failure && !fateOf(failure) && !tellsOfLine(failure)) break
       }
       const missing = [...failures].map(
         ([reason, ranges]) => `第${ranges.join('、')}${unit}${outlineShort}没有全部生成：${reason}`,

@@ -130,7 +130,6 @@ export function createScriptGeneration(
           // Whoever stops one script does not want the next.
           if (isAiCanceled(cause)) return run.mark({ scripts: { groupId: group.id, isStopping: true } })
           if (isStopping(run) && isFreeToRepeat(cause)) break
-          run.line.noteFailure(cause)
           error = errorMessage(cause, `第${number}集正文没有生成，请重试`)
           failures.push(String(number))
           run.change(failScript(number, error))

@@ -1,9 +1,11 @@
 // Writes outlines of the board into the project's own outline. The board learns which items and chapters they became.
+
 import type { AppStore } from '@renderer/store'
 import { changeRecord } from '@renderer/store/change-record'
 import { createNumberedItem } from '@renderer/store/numbered-items'
 import type { OutlineItemFields } from '@renderer/store/story/outline'
 import { awaitsCollection } from '@renderer/workbench/outline/outline-rules'
+import { chapterTelling } from '@shared/chapters/outline-summary'
 import {
   type BoardChange,
   changeEpisode,
@@ -60,7 +62,7 @@ export function contestedItems(store: AppStore, episodes: readonly FusionEpisode
 /** The chapter goes on bearing what its item says, except for what was written in the chapter itself. */
 function followItem(store: AppStore, former: OutlineItem, written: FusionEpisodeSlot['written']): void {
   const item = store.outlineItems.find(({ id }) => id === former.id)
-  const chapter = store.chapters.find(({ outlineItemId }) => outlineItemId === former.id)
+  const chapter = chapterTelling(former.id, store.chapters)
   if (!item || !chapter) return
   const known = (field: 'title' | 'summary' | 'wordTarget') =>
     chapter[field] === written?.[field] || isStandIn(chapter[field]) ? chapter[field] : former[field]
@@ -180,7 +182,7 @@ export function applyEpisodeToFormal(
   } else if (!isApplied(episode)) {
     written = updateItem(store, board, episode, item, keeps)
   }
-  const chapter = store.chapters.find((each) => each.outlineItemId === outlineItemId)
+  const chapter = chapterTelling(outlineItemId, store.chapters)
   const appliedAt = nowIso()
   return (present) =>
     changeEpisode(present, episodeNumber, (held) => ({

@@ -1,6 +1,7 @@
 // Writes the script of an episode into its chapter. The text that was there becomes a version first.
 import type { AppStore } from '@renderer/store'
 import { carryHeading, isHeading } from '@shared/chapters/heading'
+import { chapterTelling } from '@shared/chapters/outline-summary'
 import { changeEpisode, findEpisode, staleScript } from '@shared/fusion/board'
 import { buildFusionContinuitySnapshot, withLedger } from '@shared/fusion/continuity'
 import { isInputFingerprintCurrent } from '@shared/fusion/source-material'
@@ -85,7 +86,7 @@ export async function applyScriptToFormal(
     change(applied)
   }
   const item = store.outlineItems.find(({ id }) => id === episodeOf(studio.board)?.outlineItemId)
-  const linkedChapter = () => store.chapters.find(({ outlineItemId }) => outlineItemId === item?.id)
+  const linkedChapter = () => item && chapterTelling(item.id, store.chapters)
   if (item && !linkedChapter()) store.createChapterFromOutlineItem(item)
   const chapterId = linkedChapter()?.id
   if (!chapterId) return void messages.error('无法创建正式章节，剧本候选仍已保留。')

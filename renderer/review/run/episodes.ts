@@ -11,7 +11,7 @@ import { type CheckJob, failCheck, RUN_KEY, type Run } from './run'
 
 const NAMED_EPISODES = 3
 /** Each request of an episode waits for its line by itself. */
-const ONCE = { isFree: () => false, isStopped: () => false }
+const ONCE = { isStopped: () => false, patienceMs: 0 }
 
 const episodeChecksOf = ({ live }: Run) =>
   executionChecksOf(live.report).filter(({ method, group }) => method === 'ai' && group !== 'range')

@@ -9,16 +9,15 @@ import type { EpisodeKey } from '@renderer/store/chapters/episode-text'
 import { readEpisode } from '@renderer/store/chapters/episode-text'
 import type { ScreenplayReview, ScreenplayRevision } from '@shared/ai/tasks/screenplay'
 import type { CutMark } from '@shared/ai/types'
+import { isOfText } from '@shared/chapters/source-mark'
+import type { FrozenEpisode } from '@shared/review/resume'
 import { formatScreenplayResult } from '@shared/review/screenplay-text'
 import { useMessage } from 'naive-ui'
 import { defineStore } from 'pinia'
 import { ref, shallowRef } from 'vue'
 import { CHAPTER_REVIEW_TASK_PREFIX, REVIEW_TASK } from '../state'
 
-export interface Consultation extends EpisodeKey {
-  title: string
-  /** The text that the findings speak of. */
-  sourceText: string
+export interface Consultation extends EpisodeKey, Pick<FrozenEpisode, 'title' | 'sourceContentHash'> {
   result: (ScreenplayReview | ScreenplayRevision) & CutMark
 }
 
@@ -30,6 +29,15 @@ export const useScriptDoctor = defineStore('script-doctor', () => ({
 }))
 
 export const findingsOf = ({ result }: Consultation) => ('findings' in result ? result.findings : [])
+
+const inputOf = (projectId: string, episode: FrozenEpisode) => ({
+  projectId,
+  title: episode.title,
+  sourceText: episode.sourceText,
+  sourceHash: episode.sourceContentHash,
+  sourceArtifactId: episode.chapterId,
+  specialty: 'script-doctor' as const,
+})
 
 export function useScriptDoctorEntries() {
   const store = useAppStore()
@@ -55,20 +63,14 @@ export function useScriptDoctorEntries() {
 
   async function examine({ projectId, chapterId }: EpisodeKey): Promise<void> {
     await store.assertNoCanonicalChapterConflict(chapterId, projectId)
-    const { title, sourceText, sourceContentHash: sourceHash } = await readEpisode(store, { projectId, chapterId })
+    const episode = await readEpisode(store, { projectId, chapterId })
+    const { title, sourceText, sourceContentHash } = episode
     if (!sourceText) throw new Error('当前分集正文为空，无法进行专项审阅')
-    const input = {
-      projectId,
-      title,
-      sourceText,
-      sourceHash,
-      sourceArtifactId: chapterId,
-      specialty: 'script-doctor' as const,
-    }
+    const input = inputOf(projectId, episode)
     const result = await trackAi(taskOf(projectId, '剧本医生'), (run) =>
       runScreenplayTask('screenplay-review', { ...input, userPrompt: '从多个内部视角做剧本医生会诊' }, run),
     )
-    publish('【独立剧本专项审阅 · 剧本医生】', { projectId, chapterId, title, sourceText, result })
+    publish('【独立剧本专项审阅 · 剧本医生】', { projectId, chapterId, title, sourceContentHash, result })
   }
 
   async function consult(): Promise<void> {
@@ -79,22 +81,17 @@ export function useScriptDoctorEntries() {
   }
 
   async function writeRevision(consultation: Consultation): Promise<void> {
-    const { projectId, chapterId } = consultation
+    const { projectId, sourceContentHash } = consultation
     const findings = findingsOf(consultation)
     const ticked = doctor.tickedIndexes.filter((index) => findings[index])
     if (ticked.length === 0) return void message.warning('请至少选择一条专项建议后再生成修订版本')
-    const { title, sourceText, sourceContentHash: sourceHash } = await readEpisode(store, consultation)
-    if (sourceText !== consultation.sourceText) {
+    const episode = await readEpisode(store, consultation)
+    if (!isOfText(sourceContentHash, episode.sourceText)) {
       doctor.tickedIndexes = []
       return void message.warning('当前正文已发生变化，上一份专项建议已过期；请重新运行专项审阅')
     }
     const input = {
-      projectId,
-      title,
-      sourceText,
-      sourceHash,
-      sourceArtifactId: chapterId,
-      specialty: 'script-doctor' as const,
+      ...inputOf(projectId, episode),
       selectedFindings: ticked.flatMap((index) => findings[index] ?? []),
       selectedFindingIds: ticked.map(String),
       userPrompt: '只按用户选中的专项建议生成最小必要修订版本',

@@ -1,9 +1,8 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
-import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { createChapterBatchDeletionPlan } from '@shared/chapters/deletion'
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
 import { findNextItem, insertByOutline } from '@shared/chapters/outline-place'
-import { plannedRange } from '@shared/chapters/outline-summary'
+import { chapterTelling, plannedRange } from '@shared/chapters/outline-summary'
 import {
   type ChapterSource,
   createChapterDraftFromOutlineItem,
@@ -74,7 +73,7 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
     const { chapters, outlineVolumes } = book
     const volumeId = resolveVolumeId(outlineVolumes, item.volumeId)
     const context = workspaces.getChapterContext(selectedProjectId.value)
-    const told = chaptersOfBook(chapters).find(({ outlineItemId }) => outlineItemId === item.id)
+    const told = chapterTelling(item.id, chapters)
     if (told && !plannedRange(item)) return openChapter(told.id)
     const source = nextChapterOf({ ...item, volumeId }, chapters)
     const number = unitNumberOf(source.title)

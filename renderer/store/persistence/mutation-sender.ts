@@ -9,6 +9,7 @@ import {
   MAX_WORKSPACE_MUTATION_BATCH_SIZE,
   type WorkspaceMutation,
 } from '@shared/mutations/types'
+import { fingerprintOf } from '@shared/text/digest'
 import { asRecord } from '@shared/values'
 import type { HostLink } from './host-link'
 import type { MutationQueue } from './mutation-queue'
@@ -99,9 +100,15 @@ export function createMutationSender(
       const payload = { ...mutation.payload, overrides: chapter.assetAssociationOverrides }
       return { ...mutation, payload, base: normalizeChapterAssetAssociationOverrides(agreed.assetAssociationOverrides) }
     }
-    if (mutation.payload.content === undefined) return mutation
-    const replaces = deps.bodies.storedFingerprint(projectId, entityId)
-    return replaces ? { ...mutation, replaces } : mutation
+    const { content, humanizedContent } = mutation.payload
+    const replaces = content === undefined ? undefined : deps.bodies.storedFingerprint(projectId, entityId)
+    const humanized =
+      humanizedContent === undefined ? undefined : unsaved.agreedChapter(projectId, entityId)?.humanizedContent
+    return {
+      ...mutation,
+      ...(replaces && { replaces }),
+      ...(humanized !== undefined && { replacesHumanized: fingerprintOf(humanized) }),
+    }
   }
 
   /** Answers why some of the batch is still queued, or nothing. */

@@ -190,10 +190,13 @@ test('before a batch begins, its author reads how many storyboards it makes anew
   ] as const) {
     store.upsertChapterParallelDocument('p1', aParallelDocument({ ...made, id: chapterId, chapterId, modelKey }))
   }
-  const told = (which: string) => expect.stringMatching(new RegExp(`其中 1 集已有稿件，${which}会被新稿取代。$`))
-  expect(note()).toMatchObject({ text: told('剧本或设置变了的'), replaces: true })
+  const told = (which: string) => expect.stringMatching(new RegExp(`其中 1 集已有稿件，${which}。$`))
+  expect(note()).toMatchObject({
+    text: told('剧本或设置变了的会被新稿取代，剧本只改了几处的只重修那几段'),
+    replaces: true,
+  })
   dialog.range.skipsMade.value = false
-  expect(note()).toMatchObject({ text: told(''), replaces: true })
+  expect(note()).toMatchObject({ text: told('会被新稿取代'), replaces: true })
 })
 
 test('whose script has changed in one speech alone need not buy the whole storyboard', async () => {

@@ -3,11 +3,10 @@ import { nameEpisodes } from '@renderer/storyboard/episode-batch'
 import { currentSplitDocument } from '@renderer/storyboard/publication-state'
 import { chosenSplitImages } from '@renderer/storyboard/split/source'
 import { supportsWritingModelImageInput } from '@shared/cloud/writing-runtime'
-import { storyboardIssueVideos } from '@shared/storyboard/check-shots'
 import { findFineStoryboardCheckpoint } from '@shared/storyboard/fine-checkpoint'
 import { countScreenplayDialogue } from '@shared/storyboard/screenplay-dialogue'
 import { estimateStoryboardSegmentCount } from '@shared/storyboard/screenplay-plan'
-import { isScriptChange, reportOnScript } from '@shared/storyboard/script-changes'
+import { findChangedVideos } from '@shared/storyboard/script-changes'
 import { FINE_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
 import { replacementNote, resolveSplitTarget } from '@shared/storyboard/split-target'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -96,8 +95,9 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices }: Confi
     if (range.targetMode.value === 'batch') {
       const text = '逐集生成，同模型同一时长的已有稿更新，其他模型稿件保留；空正文跳过，技术失败按规则重试一次。'
       const which = range.skipsMade.value ? '剧本或设置变了的' : ''
+      const parts = which && isAutomatic.value ? '，剧本只改了几处的只重修那几段' : ''
       return heldCount.value > 0
-        ? { text: `${text}其中 ${heldCount.value} 集已有稿件，${which}会被新稿取代。`, replaces: true }
+        ? { text: `${text}其中 ${heldCount.value} 集已有稿件，${which}会被新稿取代${parts}。`, replaces: true }
         : { text }
     }
     const unfinished =
@@ -119,8 +119,7 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices }: Confi
     const ofEpisode = store.chapterParallelDocuments.filter(({ chapterId }) => chapterId === store.selectedChapterId)
     const document = isOne ? currentSplitDocument(ofEpisode) : undefined
     const script = getPlainTextFromEditorContent(store.selectedChapter?.content)
-    const changes = (document && script && reportOnScript(document, script)?.issues.filter(isScriptChange)) || []
-    const videos = storyboardIssueVideos(changes.flatMap(({ shotIds }) => shotIds))
+    const videos = document && script ? findChangedVideos(document, script) : []
     return document && videos.length > 0 ? { document, videos } : undefined
   })
 

@@ -9,7 +9,7 @@ import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associ
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import { findFineStoryboardCheckpoint } from '@shared/storyboard/fine-checkpoint'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
-import { reportOnScript } from '@shared/storyboard/script-changes'
+import { findChangedVideos, reportOnScript } from '@shared/storyboard/script-changes'
 import { STORYBOARD_CHECK_DIMENSIONS } from '@shared/storyboard/types'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
 import { compileScriptSplitProductionDocument } from '@shared/storyboard/units/compile'
@@ -289,6 +289,49 @@ test('of a script that has changed in one speech, one segment is made anew, and 
   await drama.split(AUTO, { softCheckDocument: storyboard() })
   await waitFor(() => expect(messages).toHaveLength(2))
   expect([now, later].map(isOf)).toEqual([false, true])
+})
+
+test('a batch pays for the changed segments alone; until the last one the storyboard is neither of the old script nor of the new', async () => {
+  const speeches = ['谁在里面？', '站住！', '开灯！']
+  const scriptOf = (spoken: string[]) =>
+    spoken.map((text, at) => `1-${at + 1} 仓库${at} 夜 内\n林晚：${text}`).join('\n')
+  const [script, now] = [scriptOf(speeches), scriptOf(['谁在里面？', '把箱子还给我！', '算了。'])]
+  const states: unknown[] = []
+  const noteState = () => {
+    const [made] = drama.store.chapterParallelDocuments
+    states.push([script, now].map((text) => [isOfText(markIn(made!), text), findChangedVideos(made!, text)]))
+  }
+  const drama = await startDrama(aSegment(2, '，喊道：“把箱子还给我！”'), () => {
+    noteState()
+    return aSegment(3, '，说：“算了。”')
+  })
+  const { store, requests } = drama
+  const place = { chapterId: 'p1-c1', modelKey: MODEL, skillVersion: '1.16.0', ...sourceFieldsOf(script) }
+  const made = aCheckedStoryboard(script, 3, place)
+  const content = speeches.reduce(
+    (text, speech, at) => text.replace(`推开第${at + 1}扇铁门`, `$&，说：“${speech}”`),
+    made.content,
+  )
+  store.upsertChapterParallelDocument('p1', { ...made, content })
+  store.updateChapter('p1-c1', { content: now })
+  const message = { success() {}, warning() {}, error() {} } as never
+  const skill = { id: AUTO, name: '分镜', version: '1.16.0', scope: 'cloud' } as const
+  const { storyboardOptions } = made
+  const order = { chapters: store.chapters.slice(0, 1), skill, modelKey: MODEL, storyboardOptions, skipsMade: true }
+  expect(await runScriptSplitBatch(store, message, order)).toMatchObject({ success: 1, failed: 0 })
+  noteState()
+  expect(requests.map(({ context }) => context.scriptSplitSegmentRepairTarget?.videoNumber)).toEqual([2, 3])
+  expect(states).toEqual([
+    [
+      [false, [2]],
+      [false, [3]],
+    ],
+    [
+      [false, [2, 3]],
+      [true, []],
+    ],
+  ])
+  expect(await runScriptSplitBatch(store, message, order)).toMatchObject({ skipped: 1 })
 })
 
 const units = (from: number, to: number) =>

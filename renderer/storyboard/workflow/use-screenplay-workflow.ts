@@ -5,6 +5,7 @@ import { EPISODE_GONE, findEpisode, readEpisode } from '@renderer/store/chapters
 import { inItsWork } from '@renderer/store/other-work'
 import { withTextMarks } from '@shared/ai/text-marks'
 import { abortable, deferred } from '@shared/async/waits'
+import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import { formatScreenplayResult } from '@shared/review/screenplay-text'
@@ -67,7 +68,7 @@ export function useScreenplayWorkflowEntry() {
   async function splitFine(order: WorkflowOrder, sourceText: string, draftText?: string, signal?: AbortSignal) {
     const { project, chapterId, skill, modelKey, userPrompt, orderedDocuments, askToContinue } = order
     const latest = (await readEpisode(store, { projectId: project.id, chapterId })).sourceText
-    const isEdited = latest !== '' && latest !== sourceText
+    const isEdited = latest !== '' && !isOfText(sourceMarkOf(sourceText), latest)
     let failure: unknown = new Error('精细分镜没有生成有效平行文档')
     const document = await runScriptSplit({ id: chapterId }, skill, modelKey, {
       project,
@@ -89,7 +90,12 @@ export function useScreenplayWorkflowEntry() {
     const { title: chapterTitle, sourceText } = await readEpisode(store, episode)
     if (!sourceText) return void message.warning('当前分集正文为空，无法运行剧本全流程。')
 
-    const kept = openKeptRun(`workflow:${project.id}:${chapterId}`, [mode, sourceText, userPrompt])
+    const orderOf = (text: string) => [mode, text, userPrompt]
+    const kept = openKeptRun(
+      `workflow:${project.id}:${chapterId}`,
+      orderOf(sourceMarkOf(sourceText)),
+      orderOf(sourceText),
+    )
     /** Holds for the storyboard, too, which keeps its own parts. */
     let answer: boolean | undefined = true
     const ask = order.askToContinue

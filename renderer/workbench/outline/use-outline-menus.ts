@@ -3,12 +3,13 @@ import { useDraftLock } from '@renderer/ai/locks/use-draft-lock'
 import { choose, useConfirm } from '@renderer/design/confirm'
 import { useProject } from '@renderer/store/use-project'
 import { useMakingRefusal } from '@renderer/storyboard/use-making-refusal'
+import { chapterTelling } from '@shared/chapters/outline-summary'
 import { findUntiedTwin } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { type DropdownOption, useMessage } from 'naive-ui'
 import { shallowReactive } from 'vue'
-import { itemsOfVolume, linkChapters } from './outline-rules'
+import { itemsOfVolume } from './outline-rules'
 
 interface MenuEntry {
   label: string
@@ -94,7 +95,7 @@ export function useOutlineMenus({ editItem, editVolume }: Editors) {
     })
   }
 
-  const chapterOf = (item: OutlineItem) => linkChapters(store.chapters)(item)
+  const chapterOf = ({ id }: OutlineItem) => chapterTelling(id, store.chapters)
 
   /** Opens the chapter written from the item, which is made first when there is none. */
   async function writeItem(item: OutlineItem): Promise<void> {

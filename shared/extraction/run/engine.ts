@@ -1,6 +1,5 @@
 import { sourceMarkOf } from '@shared/chapters/source-mark'
-import { sha256Hex } from '@shared/text/sha256'
-import { isOneOf, isRecord, nowIso } from '@shared/values'
+import { isOneOf, isRecord, isSameValue, nowIso } from '@shared/values'
 import { type AssetExtractionType, assetExtractionTypes } from '../types'
 import {
   ASSET_EXTRACTION_MODES,
@@ -26,13 +25,9 @@ export const ASSET_EXTRACTION_SOURCE_CHANGED_ERROR = '正文版本或章节顺�
 const MAX_NAMED_CHUNKS = 3
 
 /** Of those among the chapters that a run reads, whatever numbers they have. Any others wait for the next run. */
-function sourceHash(
-  chapters: readonly ExtractionChapter[],
-  run: Pick<AssetExtractionInput, 'chapters' | 'chapterIds'>,
-): string {
+function sourceOf(chapters: readonly ExtractionChapter[], run: AssetExtractionRun) {
   const read = new Set(run.chapterIds ?? run.chapters.map(({ id }) => id))
-  const source = chapters.flatMap(({ id, text }) => (read.has(id) ? [[id, sourceMarkOf(text)]] : []))
-  return sha256Hex(JSON.stringify(source))
+  return chapters.flatMap(({ id, text }) => (read.has(id) ? [[id, sourceMarkOf(text)]] : []))
 }
 
 function checkChapters(chapters: readonly ExtractionChapter[]): void {
@@ -101,7 +96,6 @@ export class AssetExtractionEngine {
       ...input,
       id: crypto.randomUUID(),
       startedAt: nowIso(),
-      sourceHash: sourceHash(input.chapters, input),
       chunks,
       visuals: [],
       status: 'running',
@@ -123,7 +117,7 @@ export class AssetExtractionEngine {
     if (run.blocked && run.error !== ASSET_EXTRACTION_SOURCE_CHANGED_ERROR && !skips)
       throw new Error(run.error || CHUNK_TOO_DENSE)
     checkChapters(chapters)
-    if (sourceHash(chapters, run) !== sourceHash(run.chapters, run)) {
+    if (!isSameValue(sourceOf(chapters, run), sourceOf(run.chapters, run))) {
       const error = ASSET_EXTRACTION_SOURCE_CHANGED_ERROR
       this.#save(run, { blocked: true, error, description: '正文版本已变化，需新建全文或增量提取' })
       throw new Error(error)

@@ -85,7 +85,6 @@ export interface AssetExtractionRun extends AssetExtractionInput {
   id: string
   /** Runs of earlier versions lack it. */
   startedAt?: string
-  sourceHash: string
   chunks: AssetExtractionChunk[]
   visuals: AssetExtractionVisual[]
   status: AssetExtractionStatus

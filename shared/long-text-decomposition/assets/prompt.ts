@@ -1,4 +1,5 @@
 import { KEEP_SCRIPT } from '../../ai/prompt-layout'
+import { FORM_RULE } from '../../characters/asked-form'
 import { describeKnownCards } from '../../extraction/known-cards'
 import type { AssetExtractionType } from '../../extraction/types'
 import { groupBy } from '../../values'
@@ -15,7 +16,8 @@ const BRIEFS: Record<AssetExtractionType, { subject: string; brief: string }> = 
   characters: {
     subject: '角色',
     brief:
-      'description写成作者能直接取用的人物档案：先写身份和稳定的外貌、衣着，再写性格与关键关系，最后按先后写经历和状态变化。role是一句话身份；importance取main/supporting/minor；form、assetKind按原文填，动物不套人的长相。只有原文写明年龄才填age、lifeStage，多次写明时填最后一次（回忆里的不算），有声音描写或说话特点才填voice；ageSource、voiceSource各填本卡sources中作依据的一个ID（如a1），不是evidence的ID，填错则该项作废。称谓和举止不能把未成年人写成成年人。contextEvidence是别人条目里涉及此人的原文，只取确属此人的事实。',
+      'description写成作者能直接取用的人物档案：先写身份和稳定的外貌、衣着，再写性格与关键关系，最后按先后写经历和状态变化。role是一句话身份；importance取main/supporting/minor；assetKind按原文填，动物不套人的长相。只有原文写明年龄才填age、lifeStage，多次写明时填最后一次（回忆里的不算），有声音描写或说话特点才填voice；ageSource、voiceSource各填本卡sources中作依据的一个ID（如a1），不是evidence的ID，填错则该项作废。称谓和举止不能把未成年人写成成年人。contextEvidence是别人条目里涉及此人的原文，只取确属此人的事实。' +
+      FORM_RULE,
   },
   scenes: {
     subject: '场景',

@@ -33,5 +33,5 @@ const FIXED_TOKENS = 10_000
 export function assertIntegrationCanFit(model: LongTextModelSnapshot, chunkCount: number): void {
   const needed = chunkCount * TOKENS_PER_CHUNK + FIXED_TOKENS + requestOutputLimit(model.maxOutputTokens)
   const { contextWindow = 0 } = model
-  if (needed > contextWindow) throw new Error(`${WINDOW_TOO_SMALL}（${describeMissingWindow(needed, contextWindow)}）`)
+  if (needed > contextWindow) throw new Error(`${WINDOW_TOO_SMALL}。${describeMissingWindow(needed, contextWindow)}`)
 }

@@ -32,7 +32,6 @@ export function createLocalStep(session: AdaptationSession, signal: AbortSignal)
   const repeating = { isStopped: () => signal.aborted }
 
   async function call(task: AdaptationTask, fields: UnknownRecord): Promise<UnknownRecord> {
-    await line.untilUp(repeating.isStopped)
     try {
       return await line.repeat(() => ask(task, fields), repeating)
     } catch (error) {
