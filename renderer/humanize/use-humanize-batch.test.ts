@@ -40,7 +40,14 @@ test('the batch goes on in its own work while another one is open', async () => 
 test('a second batch also takes what the author has changed since, and the version before stays readable', async () => {
   const chapters = ['c1', 'c2'].map((id) => aChapter({ id, content: '<p>旧句</p>', humanizedContent: '旧版' }))
   const { store } = await startStore(aPayload({ chapters }), {
-    listOutdated: async () => ({ success: true, storyboards: [], states: [], reviews: [], humanized: ['c2'] }),
+    listOutdated: async () => ({
+      success: true,
+      storyboards: [],
+      states: [],
+      reviews: [],
+      summaries: [],
+      humanized: ['c2'],
+    }),
     humanizeTextCloud: async () => ({ success: true, result: { text: '新版', provider: '' } }),
   })
   const batch = useChapterHumanizeBatch()
@@ -124,7 +131,14 @@ test('what could not be made anew is not skipped by the next batch, and what cou
   const chapters = ['c1', 'c2', 'c3'].map((id) => aChapter({ id, content: `<p>${id}</p>`, humanizedContent: '旧版' }))
   const asked: string[] = []
   const { store } = await startStore(aPayload({ chapters }), {
-    listOutdated: async () => ({ success: true, storyboards: [], states: [], reviews: [], humanized: [] }),
+    listOutdated: async () => ({
+      success: true,
+      storyboards: [],
+      states: [],
+      reviews: [],
+      summaries: [],
+      humanized: [],
+    }),
     async humanizeTextCloud({ text }) {
       asked.push(text)
       if (text === 'c2' && asked.length < 4) return { success: false, error: '没有写完', status: 422 }

@@ -94,7 +94,7 @@ export function createChapterVersions(
     const answer = await platformApi
       .withdrawChapterState({ projectId, chapterId })
       .catch((error: unknown) => ({ success: false as const, error: errorMessage(error) }))
-    if (!answer.success) core.notices.call(`${done}，但世界状态还是原来那一稿的：${answer.error}`)
+    if (!answer.success) core.notices.call(`${done}，但故事状态还是原来那一稿的：${answer.error}`)
   }
 
   /** The manuscript stays as it is. */
