@@ -93,11 +93,13 @@ function bookOf(projectKind: ProjectKind) {
       content: text && `<p>${text}</p>`,
     })
   })
-  const copy = aChapter({ id: 'copy', title: conflictCopyTitle('假死'), content: `<p>${DELETED}</p>` })
+  const [copy, last] = ['copy', 'last'].map((id) =>
+    aChapter({ id, title: conflictCopyTitle(DELETED), content: `<p>${DELETED}</p>` }),
+  )
   const document = { key: 'novel_setting', title: '世界设定', content: MARKS.documents, updatedAt: '' } as const
   return aPayload(
     {
-      chapters: chapters.toSpliced(HERE - 1, 0, copy),
+      chapters: [...chapters.toSpliced(HERE - 1, 0, copy!), last!],
       outlineVolumes: [aVolume({ workflowDocuments: [document] })],
       outlineItems: numbers.map((number) =>
         anOutlineItem({ id: `o${number}`, title: `第${number}${unit}：潮${number}`, summary: plots[number] ?? '' }),
