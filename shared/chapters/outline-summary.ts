@@ -53,6 +53,11 @@ function firstWritten(...records: Summarized[]): string {
   return summaries.find((summary) => !isPlaceholderSummary(summary)) ?? summaries.find(Boolean) ?? ''
 }
 
+type Telling = Pick<ChapterRecord, 'id' | 'outlineItemId' | 'title'>
+
+export const othersTelling = (itemId: string, chapterId: string, chapters: readonly Telling[]): Telling[] =>
+  chaptersOfBook(chapters.filter(({ id, outlineItemId }) => outlineItemId === itemId && id !== chapterId))
+
 /**
  * Whether the item tells this chapter alone, so that both have one summary. One that is split over several chapters
  * tells all of them.
@@ -60,11 +65,10 @@ function firstWritten(...records: Summarized[]): string {
 export function tellsChapterAlone(
   item: Pick<OutlineItem, 'id' | 'title'> | null | undefined,
   chapter: Pick<ChapterRecord, 'id' | 'outlineItemId'>,
-  chapters: readonly Pick<ChapterRecord, 'id' | 'outlineItemId' | 'title'>[],
+  chapters: readonly Telling[],
 ): boolean {
   if (!item || item.id !== chapter.outlineItemId || plannedRange(item)) return false
-  const others = chapters.filter(({ id, outlineItemId }) => outlineItemId === item.id && id !== chapter.id)
-  return chaptersOfBook(others).length === 0
+  return othersTelling(item.id, chapter.id, chapters).length === 0
 }
 
 export function resolveChapterOutlineSummaryFromItems(
