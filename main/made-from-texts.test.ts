@@ -18,6 +18,7 @@ const AS_SEVENTH = '<p>第7集：赵妈的证词</p><p>7-1 面馆 夜 内</p><p>
 const AS_EIGHTH = '<p>第8集：病历本</p><p>8-1 面馆 夜 内</p><p>赵妈：夫人不是病死的。</p>'
 const REWRITTEN = AS_EIGHTH.replace('病死的', '摔死的')
 const text = getPlainTextFromEditorContent(AS_SEVENTH)
+const SUMMARY = { summary: '赵妈开了口。', summarySource: sourceMarkOf(text) }
 
 /** What the host need not tell: whether it still is of the text. */
 const HELD: Record<string, (now: string) => boolean> = {
@@ -50,7 +51,7 @@ const HELD: Record<string, (now: string) => boolean> = {
 it('is of today under another number and title, and old once a sentence has changed', async () => {
   const { store } = await openSeededWorkspace(
     aPayload({
-      chapters: [aChapter({ content: AS_SEVENTH, humanizedContent: '<p>改过</p>' })],
+      chapters: [aChapter({ ...SUMMARY, content: AS_SEVENTH, humanizedContent: '<p>改过</p>' })],
       chapterParallelDocuments: [aParallelDocument({ ...sourceFieldsOf(text), chapterId: 'c1' })],
     }),
   )
@@ -65,9 +66,10 @@ it('is of today under another number and title, and old once a sentence has chan
     const held = Object.entries(HELD).flatMap(([kind, isOfToday]) => (isOfToday(now) ? [] : kind))
     return { ...listOutdated(db, 'p1'), held }
   }
-  expect(await outdatedBy(AS_EIGHTH)).toEqual({ humanized: [], storyboards: [], states: [], reviews: [], held: [] })
+  const none = { humanized: [], storyboards: [], states: [], reviews: [], summaries: [], held: [] }
+  expect(await outdatedBy(AS_EIGHTH)).toEqual(none)
   expect(await outdatedBy(REWRITTEN)).toEqual({
-    ...{ humanized: ['c1'], storyboards: ['c1'], states: ['c1'], reviews: ['c1'] },
+    ...{ humanized: ['c1'], storyboards: ['c1'], states: ['c1'], reviews: ['c1'], summaries: ['c1'] },
     held: Object.keys(HELD),
   })
 })

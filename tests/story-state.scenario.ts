@@ -52,6 +52,11 @@ test('the state is filled from the written chapters, once, and is then audited',
   await button(page, '从已有章节补录状态').click()
   await shows(page, '《第3章》现在的正文还没有补录，其余的不用再读。继续要付约 1 次 AI 调用的费用')
   await page.keyboard.press('Escape')
+  // As a teammate's text does, while the panel stays open.
+  await page.evaluate(`${APP_STORE}.updateChapter('c4', { content: '<p>${'她没有上船。'.repeat(10)}</p>' })`)
+  await button(page, '从已有章节补录状态').click()
+  await shows(page, '《第3章》等 2 个章节现在的正文还没有补录')
+  await page.keyboard.press('Escape')
 
   cloud.queueReply('story-deep-audit', { text: '## 总评\n\n线索收得住。<script>alert(1)</script>' })
   await button(page, '开始审计').click()

@@ -16,7 +16,11 @@ import { useChapterFirstDraft } from '@renderer/chapter-studio/first-draft/use-f
 import { createOutlineGeneration } from '@renderer/fusion/generation/outlines'
 import { createScriptGeneration } from '@renderer/fusion/generation/scripts'
 import { relationshipRequest } from '@renderer/relations/requests'
+import { orderOf } from '@renderer/scenes/description'
+import { captureSceneGenerationInput } from '@renderer/scenes/generation-input'
 import type { AppStore } from '@renderer/store'
+import { contextOf as directorContext } from '@renderer/storyboard/director-script'
+import { buildSplitContext, readPreviousEpisode } from '@renderer/storyboard/split/source'
 import { startStore } from '@renderer/testing/store-fixture'
 import {
   buildBatchRequest,
@@ -28,9 +32,14 @@ import { normalizeSettings } from '@shared/ai/settings'
 import { type AiTaskKind, isAiTaskKind } from '@shared/ai/task-kinds'
 import { BOOK_SECTIONS, type BookSection, UNTOLD } from '@shared/ai/tasks/told'
 import type { AiStreamEventBody, AiTaskContext, AiTaskPayload } from '@shared/ai/types'
+import { ASSET_KINDS } from '@shared/assets/kinds'
 import { ALL_CONTEXT_MODULES } from '@shared/assistant/context-modules'
+import { sourceMarkOf } from '@shared/chapters/source-mark'
 import { createFusionWorkspaceState } from '@shared/fusion/state'
 import type { ProjectKind } from '@shared/projects/types'
+import { sceneArtGenerationContext } from '@shared/scenes/art-context'
+import { normalizeSceneLocations } from '@shared/scenes/normalize'
+import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import {
   aChapter,
   aCharacter,
@@ -84,11 +93,13 @@ function bookOf(projectKind: ProjectKind) {
       content: text && `<p>${text}</p>`,
     })
   })
-  const copy = aChapter({ id: 'copy', title: conflictCopyTitle('假死'), content: `<p>${DELETED}</p>` })
+  const [copy, last] = ['copy', 'last'].map((id) =>
+    aChapter({ id, title: conflictCopyTitle(DELETED), content: `<p>${DELETED}</p>` }),
+  )
   const document = { key: 'novel_setting', title: '世界设定', content: MARKS.documents, updatedAt: '' } as const
   return aPayload(
     {
-      chapters: chapters.toSpliced(HERE - 1, 0, copy),
+      chapters: [...chapters.toSpliced(HERE - 1, 0, copy!), last!],
       outlineVolumes: [aVolume({ workflowDocuments: [document] })],
       outlineItems: numbers.map((number) =>
         anOutlineItem({ id: `o${number}`, title: `第${number}${unit}：潮${number}`, summary: plots[number] ?? '' }),
@@ -170,6 +181,14 @@ async function writeOnBoard(store: AppStore, projectKind: ProjectKind): Promise<
   await createScriptGeneration(messages, outlines).generateSelectedEpisodeRange(HERE, HERE, { isRewrite: true })
 }
 
+function sceneDescription(store: AppStore) {
+  const kind = ASSET_KINDS.scene
+  const kit = { store, kind, ownerOf: () => ({ projectId: 'p1', entityType: kind.entityType, entityId: 's' }) }
+  const [scene] = normalizeSceneLocations([{ id: 's', name: '渡口' }])
+  const input = captureSceneGenerationInput(kit, scene!)
+  return orderOf(kit, scene!, sceneArtGenerationContext(scene!, input), input).context
+}
+
 async function contextsOf(store: AppStore): Promise<Contexts> {
   const [project, [volume]] = [store.currentProject!, store.outlineVolumes]
   const isShortDrama = project.projectKind === 'short-drama'
@@ -182,6 +201,8 @@ async function contextsOf(store: AppStore): Promise<Contexts> {
   const turn = { prompt: '沈砚怎么出场？', selection: null, history: [], enabledContextModules: ALL_CONTEXT_MODULES }
   const item = store.outlineItems[HERE - 1]!
   const look = { ...store.characters[0]!, assetKind: 'individual' as const }
+  const screenplay = screenplayMaterial(store, { projectId: project.id, sourceArtifactId: chapter.id })
+  const text = '沈砚和闻度过了江。'
   return {
     'worldview-entry': cardMaterial(store, [], [], BOOK_ROOM),
     'worldview-enhance': cardMaterial(store, ['沈砚'], [], BOOK_ROOM),
@@ -192,10 +213,24 @@ async function contextsOf(store: AppStore): Promise<Contexts> {
     'story-deep-audit': { ...auditMaterial(store, project.id) },
     'outline-item': (await buildItemRequest(store, volume!)).context,
     'outline-batch': (await buildBatchRequest(store, volume!)).context,
-    'outline-enhance': buildItemEnhanceRequest(store, item, item.id).context,
+    'outline-enhance': (await buildItemEnhanceRequest(store, item, item.id)).context,
     'chapter-assistant': buildTurnRequest(store, (await readTurnMaterial(store))!, turn).context,
     'global-assistant': projectMaterial(store, project, '沈砚怎么出场？'),
-    'screenplay-create': screenplayMaterial(store, { projectId: project.id, sourceArtifactId: chapter.id }),
+    'screenplay-create': screenplay,
+    'screenplay-review': screenplay,
+    'screenplay-repair': screenplay,
+    'scene-visual-description': sceneDescription(store),
+    'short-drama-script-split': buildSplitContext(
+      project,
+      { chapter, text, formalHash: sourceMarkOf(text) },
+      { options: normalizeStoryboardOptions({}), previousEpisode: await readPreviousEpisode(project.id, chapter.id) },
+    ),
+    'short-drama-director-script': directorContext(
+      store,
+      { projectId: project.id, chapterId: chapter.id, skill: { id: '' }, modelKey: '' },
+      { ...chapter, text },
+      MARKS.textBefore,
+    ),
   }
 }
 
@@ -210,7 +245,8 @@ async function promptsFor(projectKind: ProjectKind) {
     const settings = normalizeSettings({}, 'http://127.0.0.1')
     await knowledge.enrichTaskContextForGeneration({ task, context, settings }, settings)
     const handler = await getTaskHandler(task)
-    const { system, user } = handler.buildPrompt(buildPromptInput({ task, context }, [], undefined, handler))
+    const found = knowledge.retrieveKnowledgeContext({ task, context, settings })
+    const { system, user } = handler.buildPrompt(buildPromptInput({ task, context }, [], found, handler))
     prompts.set(task, system + user)
   }
   return prompts

@@ -49,5 +49,5 @@ export function assertCsrfToken(head: RequestHead): void {
 export function assertProtocol(head: RequestHead): void {
   const version = head.headers['x-vq-protocol-version']
   if (version !== PROTOCOL_VERSION && !(version === undefined && isRead(head)))
-    throw new Refusal(426, '客户端协议版本过旧，请刷新页面后重试')
+    throw new Refusal(426, '页面已过期，请刷新后重试')
 }

@@ -136,6 +136,6 @@ export function startPackage(
   return {
     outcome: outcome.promise,
     refusal: () => refusal || (isLineDown ? LINE_DOWN : ''),
-    kill: () => fail('工作包已停止，任务状态已保留'),
+    kill: () => fail('这一批已停止，已保存的成果都保留'),
   }
 }

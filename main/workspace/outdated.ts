@@ -22,6 +22,9 @@ const REVIEWS = `SELECT chapters.id, content, review_json ->> 'lastObservedConte
     FROM chapter_review_sessions AS review JOIN chapters ON chapters.id = review.chapter_id
   WHERE review.project_id = ?`
 
+const SUMMARIES = `SELECT id, content, extra_json ->> 'summarySource' AS source FROM chapters
+  WHERE project_id = ? AND extra_json ->> 'summarySource' <> ''`
+
 /** Of each episode, the storyboard that counts. */
 function chaptersOfOldStoryboards(db: SqliteDatabase, projectId: string): string[] {
   const rows = statement(db, `SELECT * FROM ${TABLES.chapterParallelDocuments.name} WHERE project_id = ?`).all(
@@ -43,10 +46,12 @@ export function listOutdated(db: SqliteDatabase, projectId: string): OutdatedCha
       if (!isOfToday(source, content)) outdated.push(cellText(id))
     return outdated
   }
+  const isOfMarked = (mark: unknown, body: unknown) => isOfBody(storedMark(mark), body)
   return {
     humanized: chaptersOf(HUMANIZED, hasSameWords),
     storyboards: chaptersOfOldStoryboards(db, projectId),
     states: chaptersOf(STATES, hasSameWords),
-    reviews: chaptersOf(REVIEWS, (mark, body) => isOfBody(storedMark(mark), body)),
+    reviews: chaptersOf(REVIEWS, isOfMarked),
+    summaries: chaptersOf(SUMMARIES, isOfMarked),
   }
 }

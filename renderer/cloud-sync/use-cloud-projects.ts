@@ -22,6 +22,7 @@ import { resultOf } from './answers'
 import { activeTeamName, hasActiveTeam, hasCloudTeamMembership, isCloudOverviewWritable } from './scope'
 
 const SAVE_FAILED = '同步前保存当前项目失败'
+const CHANGES_SENT = '正文以外的修改已同步到团队云'
 const ARRIVAL_LIMIT_MS = 15_000
 const TEAM_COPY = ' - 团队版'
 
@@ -103,7 +104,7 @@ export function useCloudProjects(openSettings: () => void) {
     if (await store.ensureProjectAssetPathsOwnedByProject(projectId)) await saveFirst(store, SAVE_FAILED)
     if (entry?.cloudProjectId) {
       resultOf(await platformApi.pushWorkspaceCloudPatches({ projectId }), '同步云端失败')
-      return '普通资料变更已推送到团队云'
+      return CHANGES_SENT
     }
     const request = { projectId, ownerType: 'team', userConfirmed: true, teamId } as const
     const answer = await askingToJoin((joinConfirmed) =>
@@ -111,7 +112,7 @@ export function useCloudProjects(openSettings: () => void) {
     )
     if (!answer) return undefined
     const result = resultOf(answer, '同步云端失败')
-    if (!result.chapterVerification) return isCopy ? '已复制为团队版并上传到团队云' : '普通资料变更已推送到团队云'
+    if (!result.chapterVerification) return isCopy ? '已复制为团队版并上传到团队云' : CHANGES_SENT
     const { remoteChapterCount, remoteWordCount } = result.chapterVerification
     const { counter } = unitWordsOf(store.projects.find(({ id }) => id === projectId)?.projectKind)
     return `已上传到团队云并核验：${remoteChapterCount} ${counter}，${remoteWordCount.toLocaleString('zh-CN')} 字`

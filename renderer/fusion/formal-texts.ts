@@ -1,7 +1,7 @@
 // What the author has made of the project counts for all that is written next, not what the board once handed over.
 import type { AppStore } from '@renderer/store'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
-import { chapterTelling, resolveToldPlot, toldSummary } from '@shared/chapters/outline-summary'
+import { chapterTelling, toldPlot } from '@shared/chapters/outline-summary'
 import { ownNameOf } from '@shared/chapters/reimport'
 import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
 import { outlineOf } from '@shared/fusion/from-project'
@@ -90,7 +90,7 @@ function withOutcome(store: AppStore, projectId: string, slot: FusionEpisodeSlot
   const chapter = chapterOf(store, slot, projectId)
   if (!draft || !scriptDraft || !chapter) return slot
   const { outlineItems, chapters } = store.getProjectWorkspace(projectId)
-  const summary = toldSummary(resolveToldPlot(chapter, outlineItems, chapters, scriptDraft.screenplay))
+  const summary = toldPlot(chapter, outlineItems, chapters, scriptDraft.screenplay)
   return { ...slot, draft: { ...draft, conflict: '', summary, endingHook: '' } }
 }
 

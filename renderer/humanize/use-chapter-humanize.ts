@@ -3,6 +3,7 @@ import { useAppStore } from '@renderer/store'
 import { findOutdated } from '@renderer/store/outdated'
 import type { ChapterTextSelection } from '@renderer/store/places'
 import { abortable } from '@shared/async/waits'
+import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
 import { isSameText } from '@shared/text/digest'
 import { getPlainTextFromEditorContent, LAYOUT } from '@shared/text/plain-text'
 import { unitWordsOf } from '@shared/text/unit-words'
@@ -62,9 +63,10 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
       hasSavedVersion.value && !isSameText(store.selectedChapter?.humanizedContent ?? '', review.value?.version ?? ''),
   )
   /** By another window or the team, as the author cannot type while the review is open. */
-  const isSourceChanged = computed(
-    () => !!review.value && store.selectedChapter?.content !== review.value.chapterContentAtRun,
-  )
+  const isSourceChanged = computed(() => {
+    const mark = sourceMarkOf(getPlainTextFromEditorContent(review.value?.chapterContentAtRun))
+    return !!review.value && !isOfText(mark, getPlainTextFromEditorContent(store.selectedChapter?.content))
+  })
   const unit = () => unitWordsOf(store.currentProject?.projectKind).unit
 
   async function run(): Promise<Outcome> {

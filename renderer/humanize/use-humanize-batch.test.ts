@@ -7,10 +7,12 @@ import ChapterHumanizeBatchDialog from './ChapterHumanizeBatchDialog.vue'
 import { useChapterHumanizeBatch } from './use-humanize-batch'
 
 test('a text that was changed while it was rewritten gets no de-AI version of its old words', async () => {
-  const chapters = ['c1', 'c2'].map((id) => aChapter({ id, content: '<p>旧句</p>' }))
+  const chapters = ['c1', 'c2'].map((id) => aChapter({ id, content: '<p>第2章：旧名</p><p>旧句</p>' }))
+  let number = 2
   const { store } = await startStore(aPayload({ chapters }), {
     async humanizeTextCloud() {
       store.updateChapter('c1', { content: '<p>新句</p>' })
+      store.updateChapter('c2', { content: `<p>第${++number}章：新名</p><p>旧句</p>` })
       return { success: true, result: { text: '改写的旧句', provider: '' } }
     },
   })
@@ -38,7 +40,14 @@ test('the batch goes on in its own work while another one is open', async () => 
 test('a second batch also takes what the author has changed since, and the version before stays readable', async () => {
   const chapters = ['c1', 'c2'].map((id) => aChapter({ id, content: '<p>旧句</p>', humanizedContent: '旧版' }))
   const { store } = await startStore(aPayload({ chapters }), {
-    listOutdated: async () => ({ success: true, storyboards: [], states: [], reviews: [], humanized: ['c2'] }),
+    listOutdated: async () => ({
+      success: true,
+      storyboards: [],
+      states: [],
+      reviews: [],
+      summaries: [],
+      humanized: ['c2'],
+    }),
     humanizeTextCloud: async () => ({ success: true, result: { text: '新版', provider: '' } }),
   })
   const batch = useChapterHumanizeBatch()
@@ -122,7 +131,14 @@ test('what could not be made anew is not skipped by the next batch, and what cou
   const chapters = ['c1', 'c2', 'c3'].map((id) => aChapter({ id, content: `<p>${id}</p>`, humanizedContent: '旧版' }))
   const asked: string[] = []
   const { store } = await startStore(aPayload({ chapters }), {
-    listOutdated: async () => ({ success: true, storyboards: [], states: [], reviews: [], humanized: [] }),
+    listOutdated: async () => ({
+      success: true,
+      storyboards: [],
+      states: [],
+      reviews: [],
+      summaries: [],
+      humanized: [],
+    }),
     async humanizeTextCloud({ text }) {
       asked.push(text)
       if (text === 'c2' && asked.length < 4) return { success: false, error: '没有写完', status: 422 }

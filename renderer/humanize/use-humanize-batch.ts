@@ -6,6 +6,7 @@ import { doubtAbout } from '@shared/ai/doubtful-text'
 import { createLinePause, ITEM_PATIENCE_MS, LINE_DOWN, type LinePause } from '@shared/ai/line-pause'
 import { createGate } from '@shared/async/gate'
 import { chapterKey } from '@shared/chapters/chapter-key'
+import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { exceedsHumanizeLimit, MAX_HUMANIZE_CHARACTERS } from '@shared/humanize/request'
 import type { ProjectRecord } from '@shared/projects/types'
@@ -78,7 +79,7 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     const chapter = await store.readChapterWithBody(chapterId, projectId)
     if (!chapter) throw new Error('对应章节已不存在，未写入结果')
     if (isVersionChanged(chapter)) throw new Error(KEPT_VERSION)
-    if (getPlainTextFromEditorContent(chapter.content) !== source) throw new Error(SOURCE_CHANGED)
+    if (!isOfText(sourceMarkOf(source), getPlainTextFromEditorContent(chapter.content))) throw new Error(SOURCE_CHANGED)
     const doubt = doubtAbout(text, { replaced: source }) ?? (isAbridged(text, source) && 'AI 没有写完全文')
     if (doubt) throw new Error(`${doubt}，没有写入去 AI 版`)
     const humanizedContent = await store.readHumanizedText(chapterId, projectId)

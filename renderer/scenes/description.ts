@@ -13,21 +13,22 @@ import { lacksNameOrDescription, type SceneEditor } from './scene-editor'
 
 export type SceneDescriptions = ReturnType<typeof useSceneDescriptions>
 
-function orderOf(
-  kit: AssetKit,
+export function orderOf(
+  kit: Pick<AssetKit, 'ownerOf'>,
   scene: SceneLocationRecord,
   art: SceneArtContext,
   input: GenerationInput,
   requirement?: string,
 ) {
-  const { projectId, projectTitle, projectGenre, worldviewTitles, worldviewEntries, autoMode, settings } = input
+  const { projectId, projectTitle, projectGenre, knowledgeDocuments, autoMode, settings } = input
+  const { worldviewTitles, worldviewEntries } = input
   return {
     owner: kit.ownerOf(scene.id, projectId),
     name: scene.name,
     settings,
     context: {
       ...art,
-      ...{ projectId, projectTitle, projectGenre, worldviewTitles, worldviewEntries },
+      ...{ projectId, projectTitle, projectGenre, knowledgeDocuments, worldviewTitles, worldviewEntries },
       ...(autoMode && { forcedSkillIds: [SCENE_GRAPH_AUTO_SKILL_ID] }),
       sceneGraphAutoMode: autoMode,
       sceneName: scene.name,

@@ -17,7 +17,7 @@ export function findScene({ store }: AssetKit, { projectId, entityId }: ImageOwn
 
 /** All that a scene's generation takes from its project. Records are never changed, so later edits do not reach it. */
 export function captureSceneGenerationInput(
-  kit: AssetKit,
+  kit: Pick<AssetKit, 'store' | 'kind'>,
   scene: SceneLocationRecord,
   projectId = kit.store.selectedProjectId,
 ) {
@@ -50,6 +50,7 @@ export function captureSceneGenerationInput(
     palette,
     settings: { ...settings },
     autoMode: workspace.sceneGraphAutoModeEnabled,
+    knowledgeDocuments: store.getProjectConstraints(projectId),
     worldviewTitles: worldviewEntries.map(({ title }) => title),
     worldviewEntries: pickFields(
       nearestEntries(worldviewEntries, work, MAX_WORLDVIEW_ENTRIES),

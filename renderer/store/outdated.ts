@@ -9,6 +9,7 @@ const NAMES: Record<keyof OutdatedChapters, string> = {
   storyboards: '分镜',
   states: '故事状态',
   reviews: '审阅',
+  summaries: '摘要',
 }
 const NAMED_CHAPTERS = 6
 
@@ -18,7 +19,7 @@ export async function findOutdated(store: AppStore, projectId = store.selectedPr
   await store.flushChapterMutations()
   await store.persistWorkspace()
   const answer = await platformApi.listOutdated({ projectId }).catch(() => undefined)
-  return answer?.success ? answer : { humanized: [], storyboards: [], states: [], reviews: [] }
+  return answer?.success ? answer : { humanized: [], storyboards: [], states: [], reviews: [], summaries: [] }
 }
 
 /** 第5集、第7集的分镜早于现在的正文, or nothing where none is. */

@@ -11,11 +11,12 @@ import { useProject } from '@renderer/store/use-project'
 import { TASK_STOPPED } from '@shared/ai/task-stopped'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { buildAuditReportDocument } from '@shared/knowledge/audit-report'
-import { BACKFILL_RUNNING, type ProjectStoryState } from '@shared/story-state/types'
+import { BACKFILL_RUNNING } from '@shared/story-state/types'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
-import { computed, type Ref, shallowReactive, watch } from 'vue'
+import { computed, shallowReactive, watch } from 'vue'
 import { runningBackfills, stopBackfill, takeBackfill, whileBackfilling } from './running-backfills'
+import type { useStoryState } from './use-story-state'
 
 const AUDIT_FAILED = '一致性审计失败'
 const BACKFILL_FAILED = '状态补录失败'
@@ -70,7 +71,10 @@ export function useStoryAudit() {
   }
 }
 
-export function useStateBackfill(storyState: Readonly<Ref<ProjectStoryState | undefined>>) {
+export function useStateBackfill({
+  storyState,
+  loadStoryState,
+}: Pick<ReturnType<typeof useStoryState>, 'storyState' | 'loadStoryState'>) {
   const { store, words } = useProject()
   const message = useMessage()
   const confirm = useConfirm()
@@ -153,6 +157,8 @@ export function useStateBackfill(storyState: Readonly<Ref<ProjectStoryState | un
     if (!projectId) return void message.warning('请先选择一个项目再执行状态补录。')
     if (runningBackfills.has(projectId)) return void message.info(BACKFILL_RUNNING)
     if (validChapters.value.length === 0) return void message.warning('当前项目还没有正文可以补录状态。')
+    // A teammate's text may have come since the panel was opened.
+    await loadStoryState()
     const wanted = await askHowMany()
     if (wanted && !runningBackfills.has(projectId)) await backfill(projectId, wanted.isAnew)
   }

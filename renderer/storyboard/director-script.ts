@@ -11,10 +11,12 @@ import {
 import type { ChapterAddress } from '@renderer/store/write-body'
 import { doubtAbout } from '@shared/ai/doubtful-text'
 import { withFate } from '@shared/ai/fate'
+import { refusedBy } from '@shared/ai/refusal'
 import type { DirectorScriptContext } from '@shared/ai/tasks/storyboard'
 import { splitWritingStyle } from '@shared/ai/writing-styles'
 import { neighboursOf } from '@shared/chapters/conflict-copy'
-import { resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
+import { toldPlot } from '@shared/chapters/outline-summary'
+import type { ChapterRecord } from '@shared/chapters/types'
 import { CLOUD_PROVIDER } from '@shared/settings/cloud-lines'
 import type { SkillDefinition } from '@shared/skills/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -50,9 +52,9 @@ async function readEpisode(store: AppStore, { projectId, chapterId }: ChapterAdd
   return chapter && { ...chapter, text: getPlainTextFromEditorContent(chapter.content) }
 }
 
-type Episode = NonNullable<Awaited<ReturnType<typeof readEpisode>>>
+type Episode = ChapterRecord & { text: string }
 
-function contextOf(store: AppStore, order: DirectorScriptOrder, episode: Episode, previousText: string) {
+export function contextOf(store: AppStore, order: DirectorScriptOrder, episode: Episode, previousText: string) {
   const { projectId, chapterId, skill, userPrompt } = order
   const project = store.projects.find(({ id }) => id === projectId)
   const workspace = store.projectWorkspaces[projectId]
@@ -71,7 +73,7 @@ function contextOf(store: AppStore, order: DirectorScriptOrder, episode: Episode
     chapterTitle: episode.title,
     chapterIndex: chapters.findIndex(({ id }) => id === chapterId) + 1,
     chapterContentSnapshot: episode.text,
-    chapterOutline: resolveChapterOutlineSummaryFromItems(episode, outlineItems, chapters),
+    chapterOutline: toldPlot(episode, outlineItems, chapters, episode.text),
     previousEpisodeEnding: previousText.slice(-PREVIOUS_ENDING_LENGTH),
     characters: workspace && storyMaterialAround(workspace, [episode.text], chapterId).characters,
     writingWishes: splitWritingStyle(project).writingWishes,
@@ -104,6 +106,7 @@ async function requestScript(key: string, context: ReturnType<typeof contextOf>,
     failureText: '导演剧本转化失败',
   }
   const { result, text } = await trackAi(task, ({ signal }) => streamAi(request, { signal, agent: true }))
+  if (result?.refusal) throw refusedBy(result.refusal)
   if (result?.truncated) throw new Error('导演剧本没有写完，正文没有改动，请重试。')
   const script = normalizeDirectorScriptText(result?.content ?? text)
   if (!script) throw new Error('导演剧本返回为空。')

@@ -51,7 +51,7 @@ export function useAppUpdate() {
     try {
       const saved = await store.persistWorkspace()
       if (store.persistenceError) throw new Error(store.persistenceError)
-      if (!saved.success) throw new Error(saved.error || '工作区尚未保存完成，请稍后重试')
+      if (!saved.success) throw new Error(saved.error || '作品还没有保存完，请稍后重试')
       const answer = await platformApi.installUpdate()
       if (!answer.success) throw new Error(answer.error)
     } catch (cause) {

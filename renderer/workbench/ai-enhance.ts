@@ -1,5 +1,5 @@
-import { type AiRequest, ANSWER_CUT, isAiCanceled } from '@renderer/ai/client'
-import { requestTrackedAi } from '@renderer/ai/tracked'
+import { type AiRequest, flawOf, isAiCanceled, requestAi } from '@renderer/ai/client'
+import { trackAi } from '@renderer/ai/tracked'
 import { useAppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
 import type { TypedTaskKind } from '@shared/ai/tasks/table'
@@ -36,7 +36,7 @@ interface Enhancement<Key extends string, Kind extends TypedTaskKind> {
   form: Ref<Record<Key, AiEnhanceValue | number>>
   fields(): EnhancedField<Key>[]
   task(): Omit<AiTaskInput, 'key'>
-  request(): AiRequest<Kind>
+  request(): AiRequest<Kind> | Promise<AiRequest<Kind>>
 }
 
 /** A model thinks of traits. What the program reads in the others stays. */
@@ -73,11 +73,11 @@ export function useAiEnhance<Key extends string, Kind extends TypedTaskKind = Ty
   async function start(): Promise<void> {
     if (loading.value) return
     try {
-      const { result } = await requestTrackedAi(
-        { ...task(), key: taskKey },
-        { ...request(), failureText: ENHANCE_FAILED },
+      const { result } = await trackAi({ ...task(), key: taskKey, isOneOrder: true }, async (run) =>
+        requestAi({ clientKey: taskKey, ...(await request()), failureText: ENHANCE_FAILED }, run),
       )
-      if (result.truncated) message.warning(ANSWER_CUT)
+      const flaw = flawOf(result)
+      if (flaw) message.warning(flaw)
       preview.fields = fields().map((field) => suggestionOf(field, form.value[field.key], asRecord(result)[field.key]))
       preview.show = true
     } catch (error) {

@@ -2,7 +2,7 @@
 // browsers. Without it, each kind of work reads the sentence by its own rules.
 import { tellsOfBalance } from '../cloud/balance'
 import { asRecord, errorCode, errorMessage, isOneOf, isRecord } from '../values'
-import { hasBeenAnswered, isLineFault, isUntakenRun, needsAuthor, ORDER_STAYS_FREE } from './line-faults'
+import { hasBeenAnswered, isUntakenStatus, NEVER_CONNECTED, ORDER_STAYS_FREE, statusInWords } from './line-faults'
 import { isRefusal } from './refusal'
 
 export const FATES = [
@@ -19,6 +19,19 @@ export type Fate = (typeof FATES)[number]
 
 const REFUSING_STATUSES = [400, 413, 422, 451]
 const ACCOUNT_STATUSES = [401, 402, 403]
+
+const LINE_FAULTS = [
+  NEVER_CONNECTED,
+  /超时|timeout|timed\s*out/i,
+  /(?:请求|写作流|等待)超过\s*\d+\s*秒/,
+  /检查网络|网络(?:连接|错误|异常|中断|不通)|network\s*(?:error|connection)|fetch failed|socket|econnreset|epipe|connection reset/i,
+  /^terminated$/,
+  /(?:stream disconnected|upstream response stream ended) before completion/i,
+]
+
+/** Without a connection no login is renewed, and no request sent. */
+const isUntaken = (status: unknown, code: unknown): boolean =>
+  isUntakenStatus(status) || NEVER_CONNECTED.test(String(code)) || code === 'AUTH_SESSION_REFRESH_FAILED'
 
 export const withFate = <Failure extends Error>(fate: Fate, error: Failure): Failure & { fate: Fate } =>
   Object.assign(error, { fate })
@@ -41,7 +54,7 @@ export function fateOf(error: unknown): Fate | undefined {
   const statusCode = error.statusCode ?? error.status ?? diagnostic.statusCode
   const code = errorCode(error) || diagnostic.errorCode
   const isPaid = hasBeenAnswered(aiRunMeta) || asRecord(received).text
-  if (isUntakenRun({ statusCode, errorCode: code }) && !tellsOfBalance(error)) return isPaid ? undefined : 'untaken'
+  if (isUntaken(statusCode, code) && !tellsOfBalance(error)) return isPaid ? undefined : 'untaken'
   if (isOneOf(statusCode, ACCOUNT_STATUSES) || (statusCode && tellsOfBalance(error))) return 'unpayable'
   if (isOneOf(statusCode, REFUSING_STATUSES)) return 'refused'
   const behind = fateOf(cause)
@@ -50,14 +63,16 @@ export function fateOf(error: unknown): Fate | undefined {
 
 export const isFreeToRepeat = (error: unknown): boolean => fateOf(error) === 'untaken'
 
-/** Whether the line is down or busy for the next order, too. */
-export const tellsOfLine = (error: unknown): boolean => {
-  const fate = fateOf(error)
-  return fate ? fate === 'untaken' : isLineFault(errorMessage(error))
+/** Whether the line is down or busy for the next order, too. An account that is used up often says so with 429. */
+export function tellsOfLine(error: unknown): boolean {
+  const [fate, message] = [fateOf(error), errorMessage(error)]
+  if (fate || tellsOfBalance(message)) return fate === 'untaken'
+  const status = statusInWords(message) ?? 0
+  return status >= 500 || isOneOf(status, [408, 429]) || LINE_FAULTS.some((fault) => fault.test(message))
 }
 
-/** Whether the next order would be refused like this one, until the author has seen to his account. */
-export const isForAuthor = (error: unknown): boolean => {
-  const fate = fateOf(error)
-  return fate ? fate === 'unpayable' : needsAuthor(errorMessage(error))
+/** Whether the next order would be refused like this one, until the author has seen to his account or its key. */
+export function isForAuthor(error: unknown): boolean {
+  const [fate, message] = [fateOf(error), errorMessage(error)]
+  return fate ? fate === 'unpayable' : tellsOfBalance(message) || isOneOf(statusInWords(message), [401, 402])
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { isLineFault } from './line-faults'
+import { tellsOfLine } from './fate'
 
 test.each([
   // What the host's requests fail with.
@@ -29,5 +29,5 @@ test.each([
   ['单个镜头超过 15 秒', false],
   ['这不像一篇网络小说', false],
 ])('"%s" is a fault of the line: %s', (message, expected) => {
-  expect(isLineFault(message)).toBe(expected)
+  expect(tellsOfLine(message)).toBe(expected)
 })

@@ -1,5 +1,4 @@
-// What a failure says of the line, read from its words: little else of it reaches a page.
-import { tellsOfBalance } from '../cloud/balance'
+// By what signs a failure is known to have cost nothing, or to come from the line. `fate.ts` judges by them.
 import { asRecord, isOneOf } from '../values'
 
 /** Codes of a request that reached nobody: nothing was ordered, and nothing can have been paid. */
@@ -18,10 +17,6 @@ export function hasBeenAnswered(run: unknown): boolean {
   return Boolean(usage || responsePreview)
 }
 
-/** The same of a run of the AI, by what its record tells. Without a connection no login is renewed, and no request sent. */
-export const isUntakenRun = ({ statusCode, errorCode }: { statusCode?: unknown; errorCode?: unknown } = {}): boolean =>
-  isUntakenStatus(statusCode) || NEVER_CONNECTED.test(String(errorCode)) || errorCode === 'AUTH_SESSION_REFRESH_FAILED'
-
 /** The code of an order that can be sent again without a second charge: it was not taken on, or it keeps its id. */
 export const ORDER_STAYS_FREE = 'ORDER_STAYS_FREE'
 
@@ -36,28 +31,8 @@ const STATUS_IN_WORDS = [
   new RegExp(`(?<!\\d)[45]\\d\\d(?= (?:${STATUS_NAMES})\\b)|^[45]\\d\\d$`, 'i'),
 ]
 
-const LINE_FAULTS = [
-  NEVER_CONNECTED,
-  /超时|timeout|timed\s*out/i,
-  /(?:请求|写作流|等待)超过\s*\d+\s*秒/,
-  /检查网络|网络(?:连接|错误|异常|中断|不通)|network\s*(?:error|connection)|fetch failed|socket|econnreset|epipe|connection reset/i,
-  /^terminated$/,
-  /(?:stream disconnected|upstream response stream ended) before completion/i,
-]
-
 /** The HTTP status that a message names. */
 export function statusInWords(message: string): number | undefined {
   const [status] = STATUS_IN_WORDS.flatMap((pattern) => pattern.exec(message)?.[0] ?? [])
   return status === undefined ? undefined : Number(status)
 }
-
-/** The line is down or busy, for whatever is asked. An account that is used up often says so with 429. */
-export function isLineFault(message: string): boolean {
-  if (tellsOfBalance(message)) return false
-  const status = statusInWords(message) ?? 0
-  return status >= 500 || isOneOf(status, [408, 429]) || LINE_FAULTS.some((fault) => fault.test(message))
-}
-
-/** Whatever is asked next gets the same answer, until the author has seen to his account or its key. */
-export const needsAuthor = (message: string): boolean =>
-  tellsOfBalance(message) || isOneOf(statusInWords(message), [401, 402])

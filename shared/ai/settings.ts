@@ -41,6 +41,6 @@ export function normalizeSettings(input: AiSettingsInput, defaultBaseUrl: string
 export function validateSettings({ model, writingRuntime }: AiTaskSettings): void {
   if (!model) throw new Error('请先在设置中选择写作模型。')
   if (writingRuntime && !isOneOf(writingRuntime.protocol, ['chat-completions', 'responses'])) {
-    throw new Error(`当前版本不支持写作模型 ${model} 的接口协议，请换一条线路。`)
+    throw new Error(`这个版本还不能使用写作模型 ${model}，请换一条写作线路。`)
   }
 }

@@ -155,13 +155,13 @@ export const cloudSyncRequests = {
   >('plotvane:canonical-chapter-sync-now', '团队正式正文同步失败'),
   previewCanonicalChapterPublication: request<{ projectId: string }, { result: CanonicalChapterPublicationSummary }>(
     'plotvane:canonical-chapter-publication-preview',
-    '读取团队正文发布差异失败',
+    '没能核对团队云的正文，请检查网络后重新查看',
   ),
   /** Makes the book here the team's, if it still is what the plan says. */
   publishCanonicalChapters: request<
     { projectId: string; expectedPlanHash: string },
     { result: CanonicalChapterPublicationResult }
-  >('plotvane:canonical-chapter-publication-publish', '发布团队正式正文失败'),
+  >('plotvane:canonical-chapter-publication-publish', '团队版没有更新完，请重新查看发布差异后继续'),
 }
 
 export const cloudSyncEvents = {

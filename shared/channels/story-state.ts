@@ -21,7 +21,7 @@ export const storyStateRequests = {
   /** Another text has taken the place of the chapter's. */
   withdrawChapterState: request<{ projectId: string; chapterId: string }>(
     'plotvane:ai-withdraw-chapter-state',
-    '世界状态未能更新',
+    '故事状态没有更新',
   ),
   backfillProjectState: request<StateBackfillRequest, { result: StateBackfillResult }>(
     'plotvane:ai-backfill-state',

@@ -18,7 +18,7 @@ export type WorkspaceLoadRequest =
   { partial?: boolean; projectId?: string; opens?: boolean; books?: string[]; takesDigests?: boolean } | undefined
 
 /** Chapters by what is older than their text: the de-AI version, the storyboard, what 故事状态 has read, the review. */
-export type OutdatedChapters = Record<'humanized' | 'storyboards' | 'states' | 'reviews', string[]>
+export type OutdatedChapters = Record<'humanized' | 'storyboards' | 'states' | 'reviews' | 'summaries', string[]>
 
 export interface LoadedWorkspace {
   payload: WorkspacePayload
@@ -101,7 +101,7 @@ export const workspaceRequests = {
   /** The run logs of the books that the page does not hold. */
   listAiRuns: request<{ heldProjectIds: string[] }, { books: Record<string, LoggedBook> }>(
     'plotvane:ai-run-list',
-    'AI 调用记录读取失败',
+    '没有读到 AI 调用记录，请关闭后重新打开',
   ),
   /** Those of all books: a new asset takes none of them. */
   listAssetIds: request<void, { ids: string[] }>('plotvane:asset-id-list', '读取资产标识失败'),

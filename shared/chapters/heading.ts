@@ -78,14 +78,11 @@ export function underHeadingOf(body: string, version: string): string {
   return carryHeading(version, other, own, !hasScenesOf(body, extractShortDramaEpisodeNumber(own) ?? 0))
 }
 
-/**
- * Whether two plain texts say the same, whatever their layout, or what else is `ignored`, and whatever the episode was
- * called in each.
- */
-export function isSameStory(one: string, other: string, ignored = LAYOUT): boolean {
+/** Whether two plain texts say the same, whatever their layout and whatever the episode was called in each. */
+export function isSameStory(one: string, other: string): boolean {
   // A heading that only one of them has may be all that its author has written by now.
   const areHeaded = isHeading(one) && isHeading(other)
   const wordsOf = (text: string) =>
-    withoutSceneNumbers(areHeaded ? text.slice(headingLineOf(text).length) : text).replace(ignored, '')
+    withoutSceneNumbers(areHeaded ? text.slice(headingLineOf(text).length) : text).replace(LAYOUT, '')
   return wordsOf(one) === wordsOf(other)
 }

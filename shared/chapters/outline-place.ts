@@ -5,6 +5,7 @@ import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { followNumber } from '../text/episode-titles'
+import { chaptersOfBook } from './conflict-copy'
 import { plannedRange, resolveChapterOutlineItem, tellsNumber } from './outline-summary'
 import type { ChapterRecord } from './types'
 
@@ -53,7 +54,7 @@ function goesOn(item: OutlineItem, own: Chapters): boolean {
  */
 export function findNextItem(volumeId: string, outlineItems: Items, chapters: Chapters): OutlineItem | undefined {
   const items = outlineItems.filter(ofVolume(volumeId))
-  const own = chapters.filter(ofVolume(volumeId))
+  const own = chaptersOfBook(chapters.filter(ofVolume(volumeId)))
   const itemsTold = own.map((chapter) => resolveChapterOutlineItem(chapter, items))
   const [last, told] = [own.at(-1), itemsTold.at(-1)]
   const chaptersOfTold = own.filter((_, at) => itemsTold[at] === told)

@@ -53,6 +53,11 @@ function firstWritten(...records: Summarized[]): string {
   return summaries.find((summary) => !isPlaceholderSummary(summary)) ?? summaries.find(Boolean) ?? ''
 }
 
+type Telling = Pick<ChapterRecord, 'id' | 'outlineItemId' | 'title'>
+
+export const othersTelling = (itemId: string, chapterId: string, chapters: readonly Telling[]): Telling[] =>
+  chaptersOfBook(chapters.filter(({ id, outlineItemId }) => outlineItemId === itemId && id !== chapterId))
+
 /**
  * Whether the item tells this chapter alone, so that both have one summary. One that is split over several chapters
  * tells all of them.
@@ -60,11 +65,10 @@ function firstWritten(...records: Summarized[]): string {
 export function tellsChapterAlone(
   item: Pick<OutlineItem, 'id' | 'title'> | null | undefined,
   chapter: Pick<ChapterRecord, 'id' | 'outlineItemId'>,
-  chapters: readonly Pick<ChapterRecord, 'id' | 'outlineItemId' | 'title'>[],
+  chapters: readonly Telling[],
 ): boolean {
   if (!item || item.id !== chapter.outlineItemId || plannedRange(item)) return false
-  const others = chapters.filter(({ id, outlineItemId }) => outlineItemId === item.id && id !== chapter.id)
-  return chaptersOfBook(others).length === 0
+  return othersTelling(item.id, chapter.id, chapters).length === 0
 }
 
 export function resolveChapterOutlineSummaryFromItems(
@@ -92,16 +96,18 @@ export interface ToldPlot {
 
 /**
  * What happens in the chapter, for those who write on from it: the summary of its text as it is, else what was planned.
- * Whoever has not read the text takes a summary of it for one of today.
+ * In the place of a text that is not at hand stands what is known of it. Whoever knows nothing takes a summary of it for one
+ * of today.
  */
 export function resolveToldPlot(
   chapter: ChapterRecord,
   outlineItems: Parameters<typeof resolveChapterPlot>[1],
   chapters: Parameters<typeof resolveChapterPlot>[2],
-  text?: string,
+  text?: string | { hasOldSummary: boolean },
 ): ToldPlot {
   const mark = storedMark(chapter.summarySource)
-  const own = mark && (text === undefined || isOfText(mark, text)) ? writtenText(chapter.summary) : ''
+  const isOld = typeof text === 'string' ? !isOfText(mark, text) : text?.hasOldSummary
+  const own = mark && !isOld ? writtenText(chapter.summary) : ''
   if (own) return { summary: own }
   const summary = resolveChapterPlot(chapter, outlineItems, chapters)
   return { summary, ...(summary && text && { isPlan: true }) }
@@ -111,4 +117,21 @@ export function resolveToldPlot(
 export function toldSummary({ summary, isPlan }: { summary?: unknown; isPlan?: unknown }): string {
   const text = trimmedText(summary)
   return isPlan === true && text ? `（原计划，正文可能已改）${text}` : text
+}
+
+/** Both in one text. */
+export const toldPlot = (...place: Parameters<typeof resolveToldPlot>): string => toldSummary(resolveToldPlot(...place))
+
+/** The plan as it has come to pass: of an item whose chapter is written, `toldOf` says what happens there. */
+export function withOutcomes<Item extends OutlineItem>(
+  items: readonly Item[],
+  chapters: readonly ChapterRecord[],
+  toldOf: (chapter: ChapterRecord) => ToldPlot | undefined,
+): Item[] {
+  return items.map((item) => {
+    const teller = chapters.find((chapter) => tellsChapterAlone(item, chapter, chapters))
+    const told = teller && toldOf(teller)
+    if (!told?.summary) return item
+    return { ...item, summary: toldSummary(told), conflict: told.isPlan ? item.conflict : '' }
+  })
 }

@@ -1,4 +1,5 @@
 // Writes the text from which a scene's pictures are drawn: the place as an empty stage.
+import { formatProjectConstraints } from '@shared/ai/constraint-lines'
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import {
@@ -151,6 +152,7 @@ function buildPrompt(input: Input) {
       input.skillsBlock,
       lines(work, listField('世界观关键词', context.worldviewTitles)),
       worldview,
+      optionalBlock('项目约束', formatProjectConstraints(context.knowledgeDocuments, 'first-draft')),
       place,
       optionalBlock('基础状态的视觉描述', textOf(context.sceneBaseVisualDescription)),
       optionalBlock('现有视觉描述（与事实相符的布局沿用，其余可以重写）', textOf(context.currentVisualDescription)),

@@ -13,7 +13,8 @@ export const conflictCopyTitle = (title: string) => `${title}（${MARK}）`
 /** For a de-AI text among the versions of its chapter. */
 export const humanizedTitle = (title: string) => `${title}（${HUMANIZED}）`
 
-export const isConflictCopy = ({ title }: Titled) => title.includes(`（${MARK}）`)
+/** Of a document or a version. Which chapters are copies, `chaptersOfBook` alone tells. */
+export const isConflictCopy = ({ title }: Titled & { outlineItemId?: never }) => title.includes(`（${MARK}）`)
 
 const marksOf = (title: string) => MARKS.exec(title)?.[0] ?? ''
 const countHumanized = ({ title }: Titled) => marksOf(title).split(HUMANIZED).length

@@ -2,6 +2,7 @@ import type { AgentToolScope } from '@main/ai/agent/tool-groups'
 import { openSeededWorkspace } from '@main/workspace/testing'
 import type { ProposedEdit } from '@shared/ai/edits'
 import type { AiTaskContext } from '@shared/ai/types'
+import { sourceMarkOf } from '@shared/chapters/source-mark'
 import {
   aChapter,
   aCharacter,
@@ -16,6 +17,7 @@ import { expect, it, vi } from 'vitest'
 import { startChapterAssistant } from './start'
 
 const BODY = '<p>雨停了。</p><p>船夫拿出青霜剑。</p>'
+const SUMMARY = { summary: '船夫献剑。', summarySource: sourceMarkOf('雨停了。\n船夫拿出青霜剑。') }
 const reference = (id: string, projectId: string, metadata: object) =>
   aKnowledgeDocument({
     id,
@@ -37,7 +39,7 @@ async function open(
       projects: [aProject({ selectedReferenceWorkIds: ['w1'] }), aProject({ id: 'p2' })],
       workspaces: {
         p1: aWorkspace({
-          chapters: [aChapter({ content })],
+          chapters: [aChapter({ ...SUMMARY, content })],
           chapterParallelDocuments: [aParallelDocument({ id: 'd1', content: '<p>镜头1：雨停了。</p>' })],
           characters: [aCharacter({ id: 'r1', role: '主角', description: '青霜剑的主人' })],
         }),
@@ -119,6 +121,16 @@ it('finds records and chapters, and lists chapters with their length', async () 
   expect(content.match(/entity_id: \w+/g)).toEqual(['entity_id: r1', 'entity_id: c1'])
   expect((await call('read_project_data')).content).toContain('## Characters (1)\n- [r1] 林晚 (主角)')
   expect((await call('list_chapters')).content).toContain('Total chapters: 1\n1. [c1] 第1章：开篇 (draft, 13 chars)')
+})
+
+it.each([
+  [BODY, '船夫献剑。'],
+  ['<p>船夫沉了船。</p>', '（原计划，正文可能已改）船夫献剑。'],
+])('says of a chapter with the text %s: %s', async (content, told) => {
+  const { call } = await open({}, {}, undefined, content)
+  expect((await call('list_chapters')).content).toContain(` chars) - ${told}`)
+  expect((await call('read_chapter', { include_content: false })).content).toContain(`\nSummary: ${told}`)
+  expect((await call('search_project', { query: '船夫', scope: ['chapters'] })).content).toContain(told)
 })
 
 it('tells in how many chapters a thing stands, and shows the last of them', async () => {

@@ -4,9 +4,10 @@ import { withoutMarkdown } from '@shared/ai/manuscript'
 import { manuscriptSoFar } from '@shared/ai/text-marks'
 import type { AgentTool, AgentToolContext } from '@shared/ai/tools'
 import { findOutlineByTitle } from '@shared/assistant/named-records'
-import { resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
+import { toldPlot } from '@shared/chapters/outline-summary'
 import { aliasesInTags, isFormOfAddress } from '@shared/characters/aliases'
 import { findFlexibleTextRange } from '@shared/text/flexible-range'
+import { getChapterCharacterCount, getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { unitWordsOf } from '@shared/text/unit-words'
 import { asText, clampedNumber, errorMessage, trimmedText, type UnknownRecord } from '@shared/values'
 import type { ChapterEditRequest } from '../edit/request'
@@ -114,13 +115,13 @@ export function createChapterTools(
     const { workspace } = await readMaterial(projectId)
     const chapter = workspace.chapters.find((one) => one.id === id)
     if (!chapter) throw new Error(`${words.unit} not found: ${id}`)
-    const summary =
-      resolveChapterOutlineSummaryFromItems(chapter, workspace.outlineItems, workspace.chapters) || '(none)'
-    const head = `Title: ${chapter.title}\nStatus: ${chapter.status}\nWord target: ${chapter.wordTarget}\nSummary: ${summary}`
-    if (args.include_content === false) return head
     const held = id === chapterId ? proposed.get('') : undefined
     const body = held?.body ?? (await bodies.read(projectId, id))
     const text = (await loadEngine()).getChapterPlainText(body, projectKind)
+    const summary =
+      toldPlot(chapter, workspace.outlineItems, workspace.chapters, getPlainTextFromEditorContent(body)) || '(none)'
+    const head = `Title: ${chapter.title}\nStatus: ${chapter.status}\nWord target: ${chapter.wordTarget}\nSummary: ${summary}`
+    if (args.include_content === false) return head
     const limit = Math.max(0, Math.min(MAX_READ_LENGTH, room - head.length - CUT_NOTE_LENGTH))
     const start = clampedNumber(args.start, 0, text.length, 0)
     const left = text.length - start - limit
@@ -213,14 +214,14 @@ export function createChapterTools(
   }
 
   async function listChapters({ projectId, room }: AgentToolContext): Promise<string> {
-    const { workspace, coldWordCounts } = await readMaterial(projectId)
-    if (workspace.chapters.length === 0) return `No ${unit}s exist in the current project.`
-    const rows = workspace.chapters.map((chapter, index) => {
-      const { id, title, status } = chapter
-      const summary = resolveChapterOutlineSummaryFromItems(chapter, workspace.outlineItems, workspace.chapters)
-      return `${index + 1}. [${id}] ${title} (${status}, ${coldWordCounts[id] ?? 0} chars)${summary && ` - ${summary}`}`
+    const { chapters, outlineItems } = (await readMaterial(projectId, { bodies: true })).workspace
+    if (chapters.length === 0) return `No ${unit}s exist in the current project.`
+    const rows = chapters.map((chapter, index) => {
+      const { id, title, status, content } = chapter
+      const summary = toldPlot(chapter, outlineItems, chapters, getPlainTextFromEditorContent(content))
+      return `${index + 1}. [${id}] ${title} (${status}, ${getChapterCharacterCount(content)} chars)${summary && ` - ${summary}`}`
     })
-    const place = workspace.chapters.findIndex(({ id }) => id === chapterId)
+    const place = chapters.findIndex(({ id }) => id === chapterId)
     return `Total ${unit}s: ${rows.length}\n${listWithin(rows, place < 0 ? rows.length : place, room)}`
   }
 

@@ -1,5 +1,5 @@
 // The project's material by module, each record in the one form that the index, the reads and the search all use.
-import { resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
+import { toldPlot } from '@shared/chapters/outline-summary'
 import { isNote } from '@shared/knowledge/binding'
 import { isProjectConstraint } from '@shared/knowledge/constraints'
 import { isReferenceDocument } from '@shared/knowledge/reference-documents'
@@ -146,13 +146,12 @@ export const DATA_MODULES = {
 /** Found by the search and read by `read_chapter`. The material must hold the bodies. */
 export const CHAPTER_MODULE: DataModule = {
   heading: 'Chapters',
-  entries: ({ workspace }) =>
-    workspace.chapters.map((chapter) => ({
-      id: chapter.id,
-      title: chapter.title,
-      facts: { summary: resolveChapterOutlineSummaryFromItems(chapter, workspace.outlineItems, workspace.chapters) },
-      text: getPlainTextFromEditorContent(chapter.content),
-    })),
+  entries: ({ workspace: { chapters, outlineItems } }) =>
+    chapters.map((chapter) => {
+      const text = getPlainTextFromEditorContent(chapter.content)
+      const summary = toldPlot(chapter, outlineItems, chapters, text)
+      return { id: chapter.id, title: chapter.title, facts: { summary }, text }
+    }),
 }
 
 export const readableEntries = (module: DataModule, material: ProjectMaterial) =>

@@ -37,7 +37,7 @@ async function coordinate(runtime: AgentRuntime, opened: OpenPackage, units: Dec
     if (earlier) return 'error' in earlier ? { unitId, error: '本工作包已派发，将按持久化尝试预算恢复' } : earlier
     const receipt = await runSubAgent(runtime, opened, unit).then(
       (receiptId) => ({ unitId, receiptId }),
-      (error) => ({ unitId, error: errorMessage(error, '子任务失败') }),
+      (error) => ({ unitId, error: errorMessage(error, '这一步没有完成') }),
     )
     receipts.set(unitId, receipt)
     return receipt

@@ -121,6 +121,6 @@ export async function runSubAgent(
     if (failure === CONTEXT_BUDGET_EXCEEDED && remaining.length < unread) continue
     // A failure of the line decides whether another attempt can help, so it goes before a refused submission.
     const isDecisive = hasBrokenOff || isRefusal(failure)
-    throw new Error((isDecisive ? failure : (refusal ?? failure)) ?? '子任务结束时没有取得持久化回执')
+    throw new Error((isDecisive ? failure : (refusal ?? failure)) ?? '模型没有交出这一步的成果')
   }
 }

@@ -32,7 +32,7 @@ export async function executePlainModel(request: ModelRequest, schema: z.ZodType
   addUsage(usage, reply)
   await request.onUsage(usage)
   if (reply.stopReason === 'length') {
-    throw codedError('模型回复达到单次输出上限被截断，未得到完整结果；请缩小本单元后继续。', OUTPUT_BUDGET_EXHAUSTED)
+    throw codedError('模型的回答达到单次输出上限，没有写完。请换用单次输出更长的模型。', OUTPUT_BUDGET_EXHAUSTED)
   }
   return reply.content.map((part) => (part.type === 'text' ? part.text : '')).join('')
 }

@@ -51,10 +51,12 @@ function diagnosticOf(error: unknown, { rawText }: AttemptFacts): LongTextDiagno
 export function describeFailure(given: unknown, facts: AttemptFacts, isCoordinator: boolean): LongTextFailure {
   const refusal = findingOf(given) && refusalIn(facts.rawText ?? '')
   const error = refusal ? refusedBy(refusal) : given
-  const diagnostic = diagnosticOf(error, facts)
   const finding = findingOf(error)
-  const message = error instanceof z.ZodError ? `${finding?.message}：${diagnostic?.details?.join('；')}` : error
-  const failure = { message: failureMessage(message), code: finding?.code ?? errorCode(error), diagnostic }
+  const failure = {
+    message: finding?.message ?? failureMessage(error),
+    code: finding?.code ?? errorCode(error),
+    diagnostic: diagnosticOf(error, facts),
+  }
 
   if (error instanceof NotAcceptedError || (!finding && tellsOfBalance(error))) return { ...failure, interrupted: true }
   // A coordinator's request makes nothing that could be made twice.

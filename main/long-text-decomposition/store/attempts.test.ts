@@ -243,7 +243,7 @@ it('lets a coordinator go on with its other children while one is of unknown fat
     expect(assigned).toEqual([SECOND])
     expect(() => dispatch(FIRST)).toThrow('未知请求必须先人工核实')
     if (round === 3) save(dispatch(SECOND))
-    expect(() => save(fence)).toThrow('仍有未完成的子任务')
+    expect(() => save(fence)).toThrow('还有步骤没有完成')
     store.failAttempt({ ...fence, message: '未完成', retryable: true })
   }
   store.resume(scoped)

@@ -184,6 +184,6 @@ export function claimDispatchedUnit(store: Store, input: LongTextStoreInput<'cla
   ) {
     throw new Error('子任务依赖未完成')
   }
-  if (!mayStartUnits(store, job)) throw new Error('云端未受理请求，已停止派发；继续任务后重新执行')
+  if (!mayStartUnits(store, job)) throw new Error('云端没有接受请求，已经停下；继续任务后会重新执行')
   return claimUnit(store, job, child, 15 * MINUTE)
 }

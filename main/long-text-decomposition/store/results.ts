@@ -95,7 +95,7 @@ export function stageResult(store: Store, input: LongTextStoreInput<'stageResult
   if (staged && (staged.data_json !== data || staged.usage_json !== usage)) throw new Error('同一尝试不能暂存不同结果')
   if (!staged) {
     if (unit.kind === 'coordinator' && childrenOf(store, unit).some(({ status }) => status !== 'done')) {
-      throw new Error('工作包仍有未完成的子任务')
+      throw new Error('这一批还有步骤没有完成')
     }
     staged = newResult(unit, attempt.id, data, usage)
     store.insert('ltd_staged', ...columnsOf(staged), job.generation)

@@ -72,7 +72,7 @@ export function lookUpUnit(store: Store, job: JobRow, unitId: string): UnitRow |
 
 export function findUnit(store: Store, job: JobRow, unitId: string): UnitRow {
   const unit = lookUpUnit(store, job, unitId)
-  if (!unit) throw new Error('工作单元不存在或不属于当前任务')
+  if (!unit) throw new Error('任务里没有这一步，请重新打开任务')
   return unit
 }
 

@@ -90,6 +90,7 @@ test('chapters are tied to the plan once, and one that is cut from it later stay
     aChapter({ id: 'told', title: '第1章：夜渡', summary: '她逃走了', content: '<p>她逃走了。</p>' }),
     aChapter({ id: 'numbered', title: '第2章：旧信', content: '<p>信</p>' }),
     aChapter({ id: 'named', title: '第3章：来信' }),
+    aChapter({ id: 'spare', title: '第2章：新章节' }),
     aChapter({ id: 'blank', title: '第4章：新章节' }),
     aChapter({ id: 'unplanned', title: '番外', summary: '她回来了', content: '<p>她回来了。</p>' }),
   ]
@@ -107,6 +108,7 @@ test('chapters are tied to the plan once, and one that is cut from it later stay
     ['i1', sourceMarkOf('她逃走了。')],
     ['i2', ''],
     ['i3', ''],
+    ['', ''],
     ['i4', ''],
     ['', sourceMarkOf('她回来了。')],
   ])

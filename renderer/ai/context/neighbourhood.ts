@@ -8,11 +8,10 @@ import {
   resolveChapterOutlineItem,
   resolveChapterPlot,
   resolveToldPlot,
-  tellsChapterAlone,
+  withOutcomes,
 } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { unitNumberOf } from '@shared/outline/next-number'
-import type { OutlineItem } from '@shared/outline/types'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { roomOnLine } from './rooms'
@@ -76,11 +75,10 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     title: each.title,
     ...resolveToldPlot(each, outlineItems, chapters, texts.get(each.id)),
   })
-  /** Of what is written, the plan around the chapter tells what has become of it. */
-  function withOutcome(item: OutlineItem): OutlineItem {
-    const teller = earlier.find((each) => textOf(each) && tellsChapterAlone(item, each, chapters))
-    const { summary = '', isPlan } = teller ? summarize(teller) : {}
-    return summary && !isPlan ? { ...item, conflict: '', summary } : item
+  /** Others are told as a plan, beside their texts. */
+  function outcomeOf(each: ChapterRecord) {
+    const told = earlier.includes(each) && textOf(each) ? summarize(each) : undefined
+    return told?.isPlan ? undefined : told
   }
   const preview = (each: ChapterRecord): RelatedChapter => ({
     ...summarize(each),
@@ -104,7 +102,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     chapter: { ...chapter, summary: resolveChapterPlot(chapter, outlineItems, chapters) },
     chapterVolume: book.outlineVolumes.find(({ id }) => id === chapter.volumeId),
     currentOutlineItem,
-    outlineItems: outlineAround(chapter, outlineItems, chapters).map(withOutcome),
+    outlineItems: withOutcomes(outlineAround(chapter, outlineItems, chapters), chapters, outcomeOf),
     outlineChapterSplit: split.totalParts > 1 ? split : null,
     relatedChapters: told.map(preview),
     earlierChapterSummaries: summarized.map(summarize),

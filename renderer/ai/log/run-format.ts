@@ -103,7 +103,7 @@ export function runFacts({ run, projectTitle, chapterTitle }: LoggedRun): [name:
     ['使用知识', formatUsedKnowledge(run.usedKnowledge)],
     ['使用技能', run.usedSkills.join('、')],
     ['工具调用', run.toolCalls?.length ? `共 ${run.toolCalls.length} 次 · 读取 ${reads} 次 · 命中 ${hits} 次` : ''],
-    ['格式修复', run.repairTriggered ? '回复不合格式，已追加一次修复请求' : ''],
+    ['格式修复', run.repairTriggered ? '回答缺少内容，已让 AI 补过一次' : ''],
     ['结束原因', FINISH_REASONS.get(run.finishReason ?? '') ?? ''],
     ['错误信息', run.error],
     ['原因', run.diagnostic?.reason ?? ''],

@@ -35,7 +35,10 @@ export interface RedrawRequest
 }
 
 /** The project's style references for the kind, as far as the image line takes any. */
-export function activeStyleReferencePaths({ store, kind }: AssetKit, projectId = store.selectedProjectId): string[] {
+export function activeStyleReferencePaths(
+  { store, kind }: Pick<AssetKit, 'store' | 'kind'>,
+  projectId = store.selectedProjectId,
+): string[] {
   if (!getImageProviderPreset(store.appSettings.imageProvider).supportsImageReferences) return []
   return enabledVisualStyleReferencePaths(store.getProjectWorkspace(projectId).visualStyleProfile, kind.kind)
 }

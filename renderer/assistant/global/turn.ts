@@ -1,5 +1,6 @@
 // One exchange with the agent.
 import { isAiCanceled, streamAi } from '@renderer/ai/client'
+import { readToldPlan } from '@renderer/ai/context/told-plan'
 import { type TrackedRun, trackAi } from '@renderer/ai/tracked'
 import { announce } from '@renderer/design/announcements'
 import type { OutlineCreate } from '@shared/assistant/types'
@@ -76,7 +77,6 @@ export async function runTurn(scope: RunScope, prompt: string, pasted: readonly 
   }
   store.pushUserMessage(prompt, at)
   const replyId = store.pushStreamingAssistantMessage(at)
-  const marked = { ...request, context: { ...request.context, assistantReplyId: replyId } }
   streamingMessageIds.add(replyId)
 
   let reply = ''
@@ -86,11 +86,16 @@ export async function runTurn(scope: RunScope, prompt: string, pasted: readonly 
     if (command?.screenplayTask) {
       return (await import('./screenplay-command')).runScreenplayCommand(scope, command, run)
     }
-    const { text, result, meta } = await streamAi(marked, {
-      agent: true,
-      signal: run.signal,
-      onProgress: (event) => store.recordAssistantProgress(replyId, event, at),
-    })
+    const outlineItems = await readToldPlan(store, at.projectId, request.context.outlineItems)
+    const context = { ...request.context, outlineItems, assistantReplyId: replyId }
+    const { text, result, meta } = await streamAi(
+      { ...request, context },
+      {
+        agent: true,
+        signal: run.signal,
+        onProgress: (event) => store.recordAssistantProgress(replyId, event, at),
+      },
+    )
     store.mergeProducedGlobalAssistantProposal(meta, at.projectId)
     return { text, truncated: result?.truncated }
   }

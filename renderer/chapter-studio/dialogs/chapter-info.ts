@@ -1,6 +1,7 @@
 import type { AppStore } from '@renderer/store'
 import {
   isPlaceholderSummary,
+  othersTelling,
   resolveChapterOutlineItem,
   resolveChapterOutlineSummaryFromItems,
   tellsChapterAlone,
@@ -20,10 +21,6 @@ export interface ChapterInfoForm
   extends Pick<ChapterRecord, 'volumeId' | 'outlineItemId' | 'title' | 'summary' | 'status' | 'wordTarget'> {
   /** The author has written in the summary field; otherwise it holds what was filled in. */
   summaryTyped: boolean
-}
-
-function otherChaptersBoundTo(store: AppStore, item: OutlineItem, chapterId: string): number {
-  return store.chapters.filter(({ id, outlineItemId }) => outlineItemId === item.id && id !== chapterId).length
 }
 
 export const blankChapterInfo = (): ChapterInfoForm => ({
@@ -60,7 +57,7 @@ export function outlineBindingOptions(
   const options = store.outlineItems
     .filter((item) => !volumeId || item.volumeId === volumeId || item.id === outlineItemId)
     .map((item) => {
-      const bound = otherChaptersBoundTo(store, item, chapterId)
+      const bound = othersTelling(item.id, chapterId, store.chapters).length
       return { value: item.id, label: bound ? `${item.title} · 已关联 ${bound} ${counter}，可继续绑定` : item.title }
     })
   return [{ value: '', label: '不绑定大纲节点' }, ...options]
@@ -80,7 +77,7 @@ function itemThatMovesAlong(store: AppStore, held: ChapterRecord, form: ChapterI
   const item = isEpisode ? itemBehindEpisode(store, held.id) : resolveChapterOutlineItem(held, store.outlineItems)
   const isMoved = held.volumeId !== form.volumeId
   const isLeftBehind = item && isMoved && !form.outlineItemId && item.volumeId !== form.volumeId
-  return isLeftBehind && otherChaptersBoundTo(store, item, held.id) === 0 ? item : undefined
+  return isLeftBehind && othersTelling(item.id, held.id, store.chapters).length === 0 ? item : undefined
 }
 
 /** What somebody says of a written chapter tells its text, whatever was planned. */

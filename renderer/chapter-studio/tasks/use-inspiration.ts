@@ -1,7 +1,7 @@
 import { addInspirationCards, buildInspirationContext } from '@renderer/ai/inspiration-pack'
 import { useAppStore } from '@renderer/store'
 import { outlineAround } from '@shared/chapters/outline-place'
-import { resolveChapterOutlineItem, resolveChapterPlot } from '@shared/chapters/outline-summary'
+import { resolveChapterOutlineItem, toldPlot } from '@shared/chapters/outline-summary'
 import { useChapterTask } from './chapter-task'
 
 export function useChapterInspiration() {
@@ -17,7 +17,6 @@ export function useChapterInspiration() {
     run(async (subject) => {
       const { project, workspace, chapter, title, text, counter } = subject
       const current = resolveChapterOutlineItem(chapter, workspace.outlineItems)
-      const items = workspace.outlineItems.filter(({ volumeId }) => volumeId === (current ?? chapter).volumeId)
       const { entries, truncated } = await ask(
         subject,
         { label: `AI 生成本${counter}灵感`, description: `正在为《${title}》生成「${focus}」灵感卡片` },
@@ -26,7 +25,7 @@ export function useChapterInspiration() {
           context: {
             ...buildInspirationContext(store, project, focus, text),
             chapterTitle: chapter.title,
-            chapterSummary: resolveChapterPlot(chapter, items, workspace.chapters),
+            chapterSummary: toldPlot(chapter, workspace.outlineItems, workspace.chapters, text),
             chapterContent: text,
             outlineItems: outlineAround(chapter, workspace.outlineItems, workspace.chapters).map((item) => ({
               ...item,

@@ -26,9 +26,9 @@ export function useChapterPublication() {
   let latest = 0
   const isPublishing = computed(() => step.value === 'publishing' && projectId.value === store.selectedProjectId)
 
-  function fail(error: unknown, fallback: string): void {
+  function fail(error: unknown): void {
     step.value = 'failed'
-    failure.value = errorMessage(error, fallback)
+    failure.value = errorMessage(error)
     if (!isShown.value) message.error(failure.value)
   }
 
@@ -45,7 +45,7 @@ export function useChapterPublication() {
       // A work that a teammate has taken out of the recycle bin is followed again.
       void refreshCloudSyncOverview()
     } catch (error) {
-      if (own === latest && isShown.value) fail(error, '没能核对团队云的正文，请检查网络后重新查看')
+      if (own === latest && isShown.value) fail(error)
     }
   }
 
@@ -64,7 +64,7 @@ export function useChapterPublication() {
       if (answer.result.verified) message.success('全部团队版已更新')
       else message.warning(answer.result.issues.join('；'))
     } catch (error) {
-      fail(error, '团队版没有更新完，请重新查看发布差异后继续')
+      fail(error)
     }
   }
 

@@ -59,7 +59,7 @@ export function createReportActions(parts: ReviewParts) {
   const { convertingDiagnosticId, generatingProposalId, creativeProposalErrors } = state
 
   function refuseWhileConverting(): void {
-    if (convertingDiagnosticId.value) throw new Error('已有一个跨集修复包正在生成子卡')
+    if (convertingDiagnosticId.value) throw new Error('另一处跨集问题正在生成修改卡，请等它完成')
   }
 
   async function updateDiagnostic(decision: DiagnosticDecision): Promise<void> {

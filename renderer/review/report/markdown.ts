@@ -144,7 +144,7 @@ export function buildReadableReport(
     ...section('## 情绪节奏', emotionBlocks(report, names)),
     ...section('## 各集结果', [table(['分集', '结果', '覆盖'], episodes)]),
     ...section('## 检查记录', checkBlocks(report)),
-    ...section('## 未成卡的候选与运行记录', audit),
+    ...section('## 没有做成修改卡的建议与运行记录', audit),
     retention.detailTruncated && `另有 ${retention.omittedAuditEventCount} 条较早的记录因保存上限没有保留。`,
   ]
   return `${blocks.filter(Boolean).join('\n\n')}\n`

@@ -12,6 +12,7 @@ import { aChapter, anOutlineItem, aParallelDocument, aPayload, aProject, aVersio
 import { sampleChapterBody } from '@shared/testing/large-workspace'
 import { digestOf } from '@shared/text/digest'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { conflictCopyTitle } from '@shared/text/title-marks'
 import { describe, expect, it, vi } from 'vitest'
 import { isReactive } from 'vue'
 import type { AppStore } from '..'
@@ -279,10 +280,14 @@ it('goes on with the plan, and puts a chapter where its item stands', async () =
   const outlineItems = [1, 2, 5, 3, 4].map((n) => anOutlineItem({ id: `o${n}`, title: `第${n}章：信${n}` }))
   const chapters = [aChapter({ title: '第一章 夜渡' })]
   const { store } = await startStore(aPayload({ chapters, outlineItems }))
-  store.createChapter()
-  expect(store.selectedChapter).toMatchObject({ title: '第2章：信2', outlineItemId: 'o2' })
+  for (const _ of ['new', 'in place of one that the team has deleted']) {
+    store.createChapter()
+    expect(store.selectedChapter).toMatchObject({ title: '第2章：信2', outlineItemId: 'o2' })
+    store.updateChapter(store.selectedChapterId, { title: conflictCopyTitle('第2章：信2') })
+  }
+  store.updateChapter(store.selectedChapterId, { title: '第2章：信2' })
   for (const at of [4, 3, 2]) store.createChapterFromOutlineItem(store.outlineItems[at]!)
-  expect(store.chapters.map(({ outlineItemId }) => outlineItemId)).toEqual(['', 'o2', 'o5', 'o3', 'o4'])
+  expect(store.chapters.map(({ outlineItemId }) => outlineItemId)).toEqual(['', 'o2', 'o2', 'o5', 'o3', 'o4'])
   store.createChapter()
   expect(store.selectedChapter).toMatchObject({ title: '第6章：新章节', outlineItemId: '' })
 })
@@ -359,18 +364,24 @@ describe('versions', () => {
     const withdrawChapterState = vi.fn(async () => ({ success: true as const }))
     const { store, host } = await startStore(undefined, { withdrawChapterState })
     await store.saveCurrentChapterVersion()
-    await store.restoreChapterVersion(store.chapterVersions[0]!.id)
+    const [version] = store.chapterVersions
+    store.updateChapterContent('<p>第2章：改了名</p><p>正文1</p>')
+    await store.restoreChapterVersion(version!.id)
     expect(withdrawChapterState).not.toHaveBeenCalled()
     const remove = store.registerEditorFlush(() => {
       remove()
       store.updateChapterContent('<p>后来所写</p>')
     })
-    expect(await store.restoreChapterVersion(store.chapterVersions[0]!.id)).toEqual({ success: true })
+    expect(await store.restoreChapterVersion(version!.id)).toEqual({ success: true })
     expect(withdrawChapterState).toHaveBeenCalledExactlyOnceWith({ projectId: 'p1', chapterId: 'p1-c1' })
 
     const stored = host.storage.payload.workspaces.p1
     expect(stored?.chapters[0]?.content).toBe('<p>正文1</p>')
-    expect(stored?.chapterVersions.map(({ content }) => content)).toEqual(['<p>后来所写</p>', '<p>正文1</p>'])
+    expect(stored?.chapterVersions.map(({ content }) => content)).toEqual([
+      '<p>后来所写</p>',
+      '<p>第2章：改了名</p><p>正文1</p>',
+      '<p>正文1</p>',
+    ])
     expect(await store.restoreChapterVersion('gone')).toEqual({ success: false, error: '未找到对应的历史版本。' })
   })
 

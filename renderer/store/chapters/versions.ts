@@ -2,6 +2,7 @@ import { platformApi } from '@renderer/platform/api'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { carryHeading } from '@shared/chapters/heading'
 import { createChapterVersion, createHumanizedVersion, normalizeChapterVersion } from '@shared/chapters/normalize'
+import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { isDigest, isSameText } from '@shared/text/digest'
 import { extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
@@ -96,7 +97,7 @@ export function createChapterVersions(
     const answer = await platformApi
       .withdrawChapterState({ projectId, chapterId })
       .catch((error: unknown) => ({ success: false as const, error: errorMessage(error) }))
-    if (!answer.success) core.notices.call(`${done}，但世界状态还是原来那一稿的：${answer.error}`)
+    if (!answer.success) core.notices.call(`${done}，但故事状态还是原来那一稿的：${answer.error}`)
   }
 
   /** The manuscript stays as it is. */
@@ -136,8 +137,8 @@ export function createChapterVersions(
       updateChapter(chapter.id, { title, summary, status, wordTarget, content }, { projectId })
       if (projectId === selectedProjectId.value) navigation.focusChapter(chapter.id)
       const saved = await persistence.persistWorkspace()
-      if (getPlainTextFromEditorContent(content) !== getPlainTextFromEditorContent(chapter.content))
-        await withdrawState(projectId, chapter.id)
+      const mark = sourceMarkOf(getPlainTextFromEditorContent(chapter.content))
+      if (!isOfText(mark, getPlainTextFromEditorContent(content))) await withdrawState(projectId, chapter.id)
       return saved.success ? { success: true } : { success: false, error: saved.error }
     } catch (error) {
       return { success: false, error: errorMessage(error) }

@@ -17,7 +17,7 @@ export const SETTINGS_PERSIST_DELAY_MS = 500
 /** The pauses after which a failed save is tried again; the last one repeats. */
 const RETRY_DELAYS_MS = [5000, 10_000, 20_000, 30_000]
 
-const NOT_LOADED = '工作区尚未加载，无法保存'
+const NOT_LOADED = '作品还没有读入，暂时不能保存'
 
 export type WorkspacePersistence = ReturnType<typeof createWorkspacePersistence>
 

@@ -24,7 +24,7 @@ export function useStoryboardPanels() {
   )
   const repairBlock = computed(() => {
     if (lockReason.value) return lockReason.value
-    if (run.value) return run.value.repairingSegmentVideo ? '请等待当前视频段重修完成' : '请等待后台校验完成'
+    if (run.value) return run.value.repairingSegmentVideo ? '请等待当前视频段重修完成' : '请等待后台软校验完成'
     if (!options.value || !report.value) return '请先重新软校验，再重修视频段'
     return reading.isStale ? '分镜或原文已更新，请先重新软校验' : ''
   })

@@ -145,7 +145,7 @@ export function createSplitRequests(run: SplitRequester) {
 
         const isAnswered = isOneOf(fateOf(error), ['refused', 'unusable'])
         const mayRepeat =
-          !isAnswered && !(failure instanceof PaidTextError) && isRetryableScriptSplitPhaseError(failure.message)
+          !isAnswered && !(failure instanceof PaidTextError) && isRetryableScriptSplitPhaseError(failure)
         if (!mayRepeat || tries === SCRIPT_SPLIT_PHASE_MAX_ATTEMPTS) {
           const summary = tries > 1 ? '同一线路已重试一次' : '未触发自动重试'
           throw new Error(`${label}失败（${summary}）：${failure.message}`, isPaid ? undefined : { cause: error })

@@ -1,4 +1,5 @@
-import { isLineFault } from '@shared/ai/line-faults'
+import { tellsOfLine } from '@shared/ai/fate'
+import { errorMessage } from '@shared/values'
 
 const STOPPED = /已取消|取消生成|cancell?ed|aborted/i
 
@@ -9,6 +10,7 @@ const PASSING_FAULTS = [
   /正文为空|空响应|truncat|finish_reason.{0,12}length|长度上限/is,
 ]
 
-export function isRetryableScriptSplitPhaseError(error: string): boolean {
-  return !STOPPED.test(error) && (isLineFault(error) || PASSING_FAULTS.some((fault) => fault.test(error)))
+export function isRetryableScriptSplitPhaseError(error: unknown): boolean {
+  const message = errorMessage(error)
+  return !STOPPED.test(message) && (tellsOfLine(error) || PASSING_FAULTS.some((fault) => fault.test(message)))
 }

@@ -1,6 +1,6 @@
 import { addInspirationCards, buildInspirationContext } from '@renderer/ai/inspiration-pack'
 import { useAppStore } from '@renderer/store'
-import { resolveChapterPlot } from '@shared/chapters/outline-summary'
+import { toldPlot } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { errorMessage } from '@shared/values'
@@ -21,6 +21,7 @@ export function useInspirationPack() {
   async function generate(focus: string): Promise<void> {
     if (running.value || !store.currentProject) return
     // Before the read: another project may be open after it.
+    const { outlineItems, chapters } = store
     const material = buildInspirationContext(store, store.currentProject, focus)
     let chapter: ChapterRecord | undefined
     try {
@@ -28,11 +29,12 @@ export function useInspirationPack() {
     } catch (error) {
       return void message.error(`正文读取失败：${errorMessage(error)}`)
     }
+    const text = getPlainTextFromEditorContent(chapter?.content)
     const context = {
       ...material,
       chapterTitle: chapter?.title,
-      chapterSummary: resolveChapterPlot(chapter, [], []),
-      chapterContent: getPlainTextFromEditorContent(chapter?.content),
+      chapterSummary: chapter && toldPlot(chapter, outlineItems, chapters, text),
+      chapterContent: text,
     }
     await run(
       `正在生成「${focus}」主题的灵感卡片`,

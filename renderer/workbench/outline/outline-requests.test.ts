@@ -1,4 +1,5 @@
 import { startStore } from '@renderer/testing/store-fixture'
+import { sourceMarkOf } from '@shared/chapters/source-mark'
 import { CONSTRAINT_MARK } from '@shared/knowledge/constraints'
 import { aChapter, aCharacter, aKnowledgeDocument, anOutlineItem, aPayload, aVolume } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
@@ -21,7 +22,7 @@ it('tells the AI of chapters that were written without a plan, in their place', 
 it('tells the AI of all that the author has forbidden', async () => {
   const rules = Array.from({ length: 6 }, (_, index) => aKnowledgeDocument({ id: `k${index}`, ...CONSTRAINT_MARK }))
   const { store } = await startStore(aPayload({ outlineVolumes: [aVolume()] }, { knowledgeDocuments: rules }))
-  const { context } = buildVolumeEnhanceRequest(store, store.outlineVolumes[0]!)
+  const { context } = await buildVolumeEnhanceRequest(store, store.outlineVolumes[0]!)
   expect(context.knowledgeDocuments).toHaveLength(6)
 })
 
@@ -39,7 +40,7 @@ it('tells the AI how the last volume ended when the next one is planned', async 
     aPayload({ outlineItems, outlineVolumes, characters: [...characters, aCharacter({ name: '柳十娘' })] }),
   )
   const planned = await buildBatchRequest(store, store.outlineVolumes[1]!)
-  const made = buildVolumeEnhanceRequest(store, { title: '终航', wordTarget: '', summary: '' }, 'v2')
+  const made = await buildVolumeEnhanceRequest(store, { title: '终航', wordTarget: '', summary: '' }, 'v2')
   for (const { context } of [planned, made]) {
     expect(context.previousVolume).toMatchObject({ title: '夜航' })
     expect(context.previousVolume?.lastOutlineItems.at(-1)).toMatchObject({ summary: '柳十娘沉了船。' })
@@ -68,17 +69,46 @@ it('tells a node nothing that lies behind it, also before it has a chapter, and 
   const { store } = await startStore(
     aPayload({ chapters, outlineVolumes, outlineItems, plotThreads, characters: [aCharacter()] }),
   )
-  const toldOf = (number: number) => {
+  const toldOf = async (number: number) => {
     const item = store.outlineItems[number - 1]!
-    const { context } = buildItemEnhanceRequest(store, item, item.id)
+    const { context } = await buildItemEnhanceRequest(store, item, item.id)
     return { threads: context.plotThreads?.map(({ title }) => title), ...context.passagesAbout }
   }
-  expect([2, 3].map(toldOf)).toEqual([
+  expect(await Promise.all([2, 3].map(toldOf))).toEqual([
     { threads: ['线1'], names: ['林晚'], until: 'c1' },
     { threads: ['线1', '线3'], names: ['林晚'], until: 'c3', chapterId: 'c3' },
   ])
   const fresh = { ...store.outlineItems[0]!, title: '第5章：来信', summary: '' }
-  expect(buildItemEnhanceRequest(store, fresh).context.passagesAbout).toMatchObject({ chapterId: 'c5' })
+  expect((await buildItemEnhanceRequest(store, fresh)).context.passagesAbout).toMatchObject({ chapterId: 'c5' })
   const { context } = await buildBatchRequest(store, store.outlineVolumes[0]!)
   expect(context.nextVolume).toMatchObject({ title: '归航', firstOutlineItems: [{ title: '第4章' }] })
+})
+
+it('plans on from what was written, and says where the text may have left the plan', async () => {
+  const titles = ['第1章', '第2章', '第3章', '第4章']
+  const outlineItems = titles.map((title, at) =>
+    anOutlineItem({ id: `o${at}`, title, summary: '王虎死了。', conflict: '王虎必须死' }),
+  )
+  const told = { summary: '王虎逃走了。', summarySource: sourceMarkOf('他逃了。') }
+  const chapters = titles.map((title, at) =>
+    aChapter({
+      ...(at < 2 && told),
+      id: `c${at}`,
+      title,
+      outlineItemId: `o${at}`,
+      content: at < 3 ? '<p>他逃了。</p>' : '',
+    }),
+  )
+  const outdated = { humanized: [], storyboards: [], states: [], reviews: [], summaries: ['c1'] }
+  const { store } = await startStore(aPayload({ chapters, outlineItems, outlineVolumes: [aVolume()] }), {
+    listOutdated: async () => ({ success: true, ...outdated }),
+  })
+  const left = { summary: '（原计划，正文可能已改）王虎死了。' }
+  const plan = [{ summary: '王虎逃走了。', conflict: '' }, left, left, { summary: '王虎死了。' }]
+  const item = { ...outlineItems[3]!, title: '第5章' }
+  for (const { context } of [await buildBatchRequest(store, aVolume()), await buildItemEnhanceRequest(store, item)])
+    expect(context.currentVolumeOutlineItems).toMatchObject(plan)
+  expect((await buildVolumeEnhanceRequest(store, aVolume({ id: '' }))).context.previousVolume).toMatchObject({
+    lastOutlineItems: plan,
+  })
 })

@@ -7,14 +7,16 @@ import { placeInBook } from '@renderer/ai/context/place'
 import { buildSkillSwitches, loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
 import { buildSelectedReferenceWorksPayload } from '@renderer/ai/context/references'
 import { roomOnLine } from '@renderer/ai/context/rooms'
+import { readToldPlan } from '@renderer/ai/context/told-plan'
 import type { AppStore } from '@renderer/store'
 import { chapterWithin, nearestWithin } from '@shared/ai/context-budget'
 import type { WorkTexts } from '@shared/ai/nearness'
 import type { OutlineContext } from '@shared/ai/tasks/outline'
 import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
-import { isPlaceholderSummary, resolveChapterPlot } from '@shared/chapters/outline-summary'
+import { toldPlot } from '@shared/chapters/outline-summary'
 import { findUntiedTwin } from '@shared/chapters/plan-links'
+import type { ChapterRecord } from '@shared/chapters/types'
 import { insertByNumber } from '@shared/outline/next-number'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
@@ -111,6 +113,10 @@ function projectContext(store: AppStore, request: string, work: WorkTexts, place
   } satisfies OutlineContext
 }
 
+/** Of a chapter that was read with its text. */
+const plotOf = ({ outlineItems, chapters }: AppStore, chapter: ChapterRecord): string =>
+  toldPlot(chapter, outlineItems, chapters, getPlainTextFromEditorContent(chapter.content))
+
 /** The latest chapters that no item has planned. Without them, the AI would plan a manuscript that was brought in anew. */
 async function writtenWithoutPlan(store: AppStore, volume: OutlineVolume): Promise<Plot[]> {
   const chapterOf = linkChapters(store.chapters)
@@ -119,10 +125,11 @@ async function writtenWithoutPlan(store: AppStore, volume: OutlineVolume): Promi
     ({ id, volumeId }) => volumeId === volume.id && !planned.has(id),
   )
   const latest = await store.ensureChapterBodiesLoaded(unplanned.slice(-UNPLANNED_CHAPTERS).map(({ id }) => id))
-  return latest.flatMap(({ title, volumeId, summary, content }) => {
+  return latest.flatMap((chapter) => {
+    const { title, volumeId, content } = chapter
     const text = getChapterPreviewText(content).slice(0, UNPLANNED_TEXT_LIMIT)
-    const plot = isPlaceholderSummary(summary) ? text : summary
-    return text ? { title, volumeId, conflict: '', summary: plot, status: 'done' } : []
+    const summary = plotOf(store, chapter) || text
+    return text ? { title, volumeId, conflict: '', summary, status: 'done' } : []
   })
 }
 
@@ -132,7 +139,8 @@ async function volumeContext(store: AppStore, volume: OutlineVolume, request: st
     ...(before ? await writtenWithoutPlan(store, before) : []),
     ...(await writtenWithoutPlan(store, volume)),
   ]
-  const plots = written.reduce<Plot[]>((list, chapter) => insertByNumber(list, chapter), store.outlineItems)
+  const plan: Plot[] = await readToldPlan(store)
+  const plots = written.reduce((list, chapter) => insertByNumber(list, chapter), plan)
   const own = plots.filter(({ volumeId }) => volumeId === volume.id)
   const previousVolume = endingOf(before, plots)
   const place = plots.findLastIndex(({ volumeId }) => volumeId === volume.id || volumeId === before?.id)
@@ -159,7 +167,6 @@ async function volumeContext(store: AppStore, volume: OutlineVolume, request: st
 
 export async function buildItemRequest(store: AppStore, volume: OutlineVolume): Promise<AiRequest<'outline-item'>> {
   const context = await volumeContext(store, volume, `请为当前${volumeNoun(store)}补充一个能承接已有内容的新剧情节点。`)
-  const { outlineItems } = store
   const current = store.findAuthorChapter()
   const [chapter] = current?.volumeId === volume.id ? await store.ensureChapterBodiesLoaded([current.id]) : []
   return {
@@ -169,7 +176,7 @@ export async function buildItemRequest(store: AppStore, volume: OutlineVolume): 
       ...context,
       chapterTitle: chapter?.title ?? '',
       chapterWordTarget: chapter?.wordTarget ?? '',
-      chapterSummary: chapter ? resolveChapterPlot(chapter, outlineItems, store.chapters) : '',
+      chapterSummary: chapter ? plotOf(store, chapter) : '',
       chapterContent: chapterWithin(getPlainTextFromEditorContent(chapter?.content), CHAPTER_TEXT_LIMIT),
     },
   }
@@ -186,13 +193,14 @@ export async function buildBatchRequest(store: AppStore, volume: OutlineVolume):
   }
 }
 
-export function buildItemEnhanceRequest(
+export async function buildItemEnhanceRequest(
   store: AppStore,
   form: Omit<OutlineItem, 'id' | 'sortOrder'>,
   itemId = '',
-): AiRequest<'outline-enhance'> {
+): Promise<AiRequest<'outline-enhance'>> {
   const { volumeId, title, wordTarget, conflict, summary } = form
-  const { outlineItems, outlineVolumes } = store
+  const outlineItems = await readToldPlan(store)
+  const { outlineVolumes } = store
   const volume = outlineVolumes.find(({ id }) => id === volumeId)
   const own = itemsOfVolume(outlineItems, volumeId)
   const edited = own.findIndex((item) => item.id === itemId)
@@ -231,12 +239,12 @@ export function buildItemEnhanceRequest(
   }
 }
 
-export function buildVolumeEnhanceRequest(
+export async function buildVolumeEnhanceRequest(
   store: AppStore,
   currentForm: Pick<OutlineVolume, 'title' | 'wordTarget' | 'summary'>,
   volumeId = '',
-): AiRequest<'outline-enhance'> {
-  const previousVolume = endingOf(volumeBefore(store, volumeId), store.outlineItems)
+): Promise<AiRequest<'outline-enhance'>> {
+  const previousVolume = endingOf(volumeBefore(store, volumeId), await readToldPlan(store))
   const request = `请补充或优化当前${volumeNoun(store)}规划，优先让桥段池转译为本项目自己的冲突和钩子。`
   return {
     task: 'outline-enhance',

@@ -6,12 +6,14 @@ import { placeInBook } from '@renderer/ai/context/place'
 import { loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
 import { buildSelectedReferenceWorksPayload } from '@renderer/ai/context/references'
 import { roomOnLine } from '@renderer/ai/context/rooms'
+import { readOutcomes } from '@renderer/ai/context/told-plan'
 import { trackAi } from '@renderer/ai/tracked'
 import type { AppStore } from '@renderer/store'
 import { highestFirst, nearestWithin, noteWithin } from '@shared/ai/context-budget'
 import type { OpeningContext } from '@shared/ai/tasks/opening'
 import { splitWritingStyle } from '@shared/ai/writing-styles'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
+import { toldSummary, withOutcomes } from '@shared/chapters/outline-summary'
 import { hasWrittenContent } from '@shared/chapters/outline-sync'
 import { describeAuthorChanges } from '@shared/opening/author-changes'
 import { OPENING_FLOWS, openingFlowTypeOf } from '@shared/opening/flows'
@@ -134,7 +136,8 @@ export function buildGenerationContext(store: AppStore, project: ProjectRecord, 
       roomOnLine(ROOM.outlineVolumes),
     ),
     outlineItems: nearestWithin(
-      outlineItems.map(({ volumeId, title, conflict, summary, status }) => ({
+      outlineItems.map(({ id, volumeId, title, conflict, summary, status }) => ({
+        id,
         volumeTitle: outlineVolumes.find(({ id }) => id === volumeId)?.title,
         title,
         conflict,
@@ -168,7 +171,7 @@ const TOLD_BY_TEXT =
 function describeProgress({ chapters, outlineItems, getChapterContext }: AppStore, { id, projectKind }: ProjectRecord) {
   const { unit, counter } = unitWordsOf(projectKind)
   const context = getChapterContext(id)
-  const written = chapters.findLast((chapter) => hasWrittenContent(chapter, context))
+  const written = chaptersOfBook(chapters).findLast((chapter) => hasWrittenContent(chapter, context))
   const planned = outlineItems.at(-1)
   const places = [written && `正文已经写到《${written.title}》`, planned && `大纲已经排到《${planned.title}》`]
   const told = places.filter(Boolean).join('，')
@@ -208,7 +211,7 @@ export async function supplementOpening(
   const allChapters = chaptersOfBook(store.chapters)
   const book = store.getProjectWorkspace(project.id)
   const nearby = new Set(material.chapters.map(({ id }) => id))
-  const buildContext = ({ texts }: ManuscriptExcerpts) => {
+  const buildContext = ({ texts }: ManuscriptExcerpts, toldOf: Awaited<ReturnType<typeof readOutcomes>>) => {
     const request = [
       userPrompt.trim() || DEFAULT_REQUEST,
       describeProgress(store, project),
@@ -216,12 +219,21 @@ export async function supplementOpening(
       isPartial && PARTLY_SHOWN,
       texts.size > 0 && TOLD_BY_TEXT,
     ]
+    const plan = new Map(withOutcomes(book.outlineItems, allChapters, toldOf).map((item) => [item.id, item]))
     return {
       ...material,
+      outlineItems: material.outlineItems.map(({ id, ...item }) => ({
+        ...item,
+        ...pickFields([plan.get(id) ?? item], 'conflict', 'summary')[0],
+      })),
       // Those that are told by their text may lie beyond all that have their plots from earlier runs.
       chapters: allChapters
         .filter(({ id }) => nearby.has(id) || texts.has(id))
-        .map(({ id, title, summary, status }) => ({ title, summary, status, text: texts.get(id) })),
+        .map((chapter) => ({
+          ...pickFields([chapter], 'title', 'status')[0],
+          summary: toldSummary(toldOf(chapter) ?? chapter),
+          text: texts.get(chapter.id),
+        })),
       knowledgeDocuments: store.getProjectConstraints(project.id),
       ...splitWritingStyle(project),
       projectId: project.id,
@@ -236,14 +248,15 @@ export async function supplementOpening(
   // A slow model needs many minutes for this much, and the author can stop it.
   const tracked = { key, kind: 'workflow', panel: 'workflow', label, description, timeoutMs: 0, isOneOrder: true }
   const { result, read } = await trackAi(tracked, async (run) => {
-    const [read, projectSkills] = await Promise.all([
+    const [read, toldOf, projectSkills] = await Promise.all([
       readManuscriptExcerpts(store, project.id, placeIn(store, volume)),
+      readOutcomes(store, project.id),
       loadEnabledProjectSkillsContext(project),
     ])
     const answer = await requestAi(
       {
         task,
-        context: { ...buildContext(read), projectSkills },
+        context: { ...buildContext(read, toldOf), projectSkills },
         settings: { aiDeadlineMode: 'client-controlled' },
         clientKey: key,
         failureText: '全流程开书续建失败',

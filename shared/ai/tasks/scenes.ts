@@ -4,7 +4,7 @@ import type { ProjectContext, StoryContext, Task } from './common'
 
 export interface SceneVisualDescriptionContext
   extends ProjectContext,
-    Pick<StoryContext, 'worldviewTitles' | 'worldviewEntries'>,
+    Pick<StoryContext, 'worldviewTitles' | 'worldviewEntries' | 'knowledgeDocuments'>,
     Partial<SceneArtContext> {
   /** Asks for the four-panel format; force its skill too. */
   sceneGraphAutoMode?: boolean

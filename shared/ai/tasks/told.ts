@@ -36,6 +36,7 @@ const LOOK = {
   ...nothingOf('cannot be seen', 'people', 'ties', 'organizations', 'threads'),
   ...nothingOf('tells of later wounds and clothes', 'documents', 'looks', 'planBefore', 'planBehind'),
 }
+const PLACE = { ...LOOK, passages: 'holds quotations of its own', looks: 'an empty stage' }
 const PLAN = {
   ...nothingOf('a plan goes on from plots', 'textBefore', 'textBehind'),
   looks: 'no part of a plot',
@@ -43,6 +44,10 @@ const PLAN = {
 const IDEAS = nothingOf('holds the chapter itself', 'textBefore', 'textBehind', 'passages')
 const WHOLE_BOOK = { looks: 'no part of a plot', ...nothingOf('holds no one place', 'textBefore', 'textBehind') }
 const SCREENPLAY = nothingOf('retells the text that it holds', 'textBefore', 'textBehind', 'passages')
+const ONE_SCRIPT = {
+  ...nothingOf('goes by the script that it holds', 'documents', 'world', 'organizations', 'threads'),
+  ...nothingOf('keeps to what it tells', 'planBefore', 'planBehind', 'textBehind', 'passages'),
+}
 const BY_TOOLS = nothingOf('read with tools', 'textBefore', 'textBehind', 'passages')
 const BY_MEMO = nothingOf('judged by the memo, which was told it', ...BOOK_SECTIONS.slice(1))
 const BY_SCRIPT = nothingOf('judged by plan and cards', 'world', 'organizations', 'threads')
@@ -53,7 +58,7 @@ const OTHER_BOOK = 'about another book'
 const ONE_TEXT = 'about the text that it holds'
 const REVIEWED = 'holds the basis that the author has confirmed'
 
-/** A text alone where a kind is told nothing of the book. */
+/** A text alone says why a kind is not held to the sections. */
 export const UNTOLD: Record<AiTaskKind, Untold | string> = {
   'worldview-entry': SETTING,
   'worldview-enhance': SETTING,
@@ -123,15 +128,15 @@ export const UNTOLD: Record<AiTaskKind, Untold | string> = {
   'short-drama-review-filmability-global': REVIEWED,
   'short-drama-review-card-inspiration': REVIEWED,
   'screenplay-create': SCREENPLAY,
-  'screenplay-review': ONE_TEXT,
-  'screenplay-repair': ONE_TEXT,
+  'screenplay-review': { ...SCREENPLAY, ...nothingOf('judged by plan and cards', 'organizations', 'threads') },
+  'screenplay-repair': { ...ONE_SCRIPT, textBefore: 'keeps to the script' },
   'fulltext-character-extract': ONE_TEXT,
   'fulltext-scene-extract': ONE_TEXT,
   'fulltext-prop-extract': ONE_TEXT,
   'character-appearance': LOOK,
-  'scene-visual-description': ONE_TEXT,
-  'short-drama-script-split': ONE_TEXT,
-  'short-drama-director-script': ONE_TEXT,
+  'scene-visual-description': PLACE,
+  'short-drama-script-split': { ...ONE_SCRIPT, people: 'told by role and temper', looks: 'shown by pictures' },
+  'short-drama-director-script': { ...ONE_SCRIPT, ties: 'stand in the script' },
   'short-drama-storyboard-emotion': ONE_TEXT,
   'short-drama-fusion-episode': {},
   'short-drama-fusion-reverse': 'derives the opening material from the outlines that it holds',

@@ -1,5 +1,7 @@
 // One range of a reference work, told as nothing but its plot.
+
 import { extractJsonObject } from '@shared/ai/extract-json'
+import { unusableAnswer } from '@shared/ai/fate'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { block, blocks, field, JSON_ONLY, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import { textsUnder } from '@shared/ai/reply-checks'
@@ -77,7 +79,7 @@ export const plotNodeHandler: AiTaskHandler<typeof TASK> = {
   },
   normalize(reply) {
     const nodeText = readNodeText(reply)
-    if (typeof nodeText !== 'string') throw new Error('AI 返回的内容里没有情节节点。')
+    if (typeof nodeText !== 'string') throw unusableAnswer('没有情节节点')
     return { nodeText: nodeText.trim() }
   },
   texts: textsUnder('nodeText'),

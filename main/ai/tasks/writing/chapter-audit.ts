@@ -1,5 +1,6 @@
 import { type AuditIssue, normalizeAuditPass, readSeverity } from '@shared/ai/audit'
 import { extractJsonObject } from '@shared/ai/extract-json'
+import { unusableAnswer } from '@shared/ai/fate'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import {
   block,
@@ -111,7 +112,7 @@ export const chapterAuditHandler: AiTaskHandler<'chapter-audit'> = {
     const data = extractJsonObject(reply)
     const audit = isRecord(data.audit) ? data.audit : data
     // Any other object has no issues either, and would pass the chapter unread.
-    if (audit.pass === undefined && !Array.isArray(audit.issues)) throw new Error('AI 没有返回审计结论')
+    if (audit.pass === undefined && !Array.isArray(audit.issues)) throw unusableAnswer('没有审计结论')
     const issues = readIssues(audit.issues)
     const wordCount = Math.max(0, Math.round(finiteNumber(audit.wordCount) ?? 0))
     return { audit: { pass: normalizeAuditPass(audit.pass, issues), wordCount, issues } }

@@ -1,4 +1,5 @@
 import { extractJsonList } from '@shared/ai/extract-json'
+import { unusableAnswer } from '@shared/ai/fate'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import {
   askInForm,
@@ -54,7 +55,7 @@ export const plotThreadDetectHandler: AiTaskHandler<'plot-thread-detect'> = {
   normalize(reply) {
     const entries = extractJsonList(reply, 'entries')
     // An empty list says that nothing was found; a reply without one says nothing.
-    if (!entries) throw new Error('AI 没有返回线索列表')
+    if (!entries) throw unusableAnswer('没有线索列表')
     const threads = readRecords(entries, 'title', 'description')
       .filter(({ title, description }) => textOf(title) || textOf(description))
       .slice(0, MAX_THREADS)

@@ -41,7 +41,7 @@ export function createRuntimeConfigReader(readToken: string, assertCloudPresent:
     }
     // The parser's own message would quote the text, keys included.
     const payload = parseJson(text)
-    if (!isRecord(payload)) throw new Error('runtime-config 返回了无法解析的响应')
+    if (!isRecord(payload)) throw new Error('云端的作图设置读不出来，请稍后重试')
     const config = asRecord(payload.configs)
     const etag = response.headers.get('etag')
     if (etag) cache.set(url, { etag, config })

@@ -1,0 +1,26 @@
+import type { AppStore } from '@renderer/store'
+import { findOutdated } from '@renderer/store/outdated'
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
+import { resolveToldPlot, withOutcomes } from '@shared/chapters/outline-summary'
+import type { ChapterRecord } from '@shared/chapters/types'
+
+/** What happens in a written chapter, as far as anybody knows who doesn't read its text. */
+export async function readOutcomes(store: AppStore, projectId: string) {
+  const old = new Set((await findOutdated(store, projectId)).summaries)
+  const { outlineItems, chapters } = store.getProjectWorkspace(projectId)
+  const counts = store.getChapterWordCounts(projectId)
+  return (chapter: ChapterRecord) =>
+    counts.get(chapter.id)
+      ? resolveToldPlot(chapter, outlineItems, chapters, { hasOldSummary: old.has(chapter.id) })
+      : undefined
+}
+
+/** The plan as whoever plans on must know it: an author leaves it as he writes. */
+export async function readToldPlan(
+  store: AppStore,
+  projectId = store.selectedProjectId,
+  items = store.getProjectWorkspace(projectId).outlineItems,
+) {
+  const toldOf = await readOutcomes(store, projectId)
+  return withOutcomes(items, chaptersOfBook(store.getProjectWorkspace(projectId).chapters), toldOf)
+}
