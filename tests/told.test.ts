@@ -201,7 +201,7 @@ async function contextsOf(store: AppStore): Promise<Contexts> {
   const turn = { prompt: '沈砚怎么出场？', selection: null, history: [], enabledContextModules: ALL_CONTEXT_MODULES }
   const item = store.outlineItems[HERE - 1]!
   const look = { ...store.characters[0]!, assetKind: 'individual' as const }
-  const screenplay = screenplayMaterial(store, { projectId: project.id, sourceArtifactId: chapter.id })
+  const screenplay = await screenplayMaterial(store, { projectId: project.id, sourceArtifactId: chapter.id })
   const text = '沈砚和闻度过了江。'
   return {
     'worldview-entry': cardMaterial(store, [], [], BOOK_ROOM),
