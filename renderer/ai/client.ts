@@ -18,7 +18,7 @@ export const ANSWER_CUT = 'AI 的回答没有写完，内容可能不完整，�
 
 /** The warning for a result that is used although it lacks a part, if it does. */
 export const flawOf = ({ truncated, refusal }: CutMark): string | undefined =>
-  refusal ? refusedBy(refusal).message : truncated && ANSWER_CUT
+  refusal ? `${ANSWER_CUT}。${refusedBy(refusal).message}` : truncated && ANSWER_CUT
 
 /** What a request had brought when it failed. The author may have paid for it. */
 export interface ReceivedOutput {

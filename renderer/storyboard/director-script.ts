@@ -19,6 +19,7 @@ import { toldPlot } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { CLOUD_PROVIDER } from '@shared/settings/cloud-lines'
 import type { SkillDefinition } from '@shared/skills/types'
+import { describePreviousEpisode } from '@shared/storyboard/episode-context'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { trimmedText } from '@shared/values'
 import { normalizeDirectorScriptText } from './director-script-text'
@@ -139,7 +140,8 @@ export async function convertToDirectorScript(
   signal?.addEventListener('abort', cancel)
   try {
     return await asDirectorScriptRun(key, async () => {
-      const script = await requestScript(key, contextOf(store, order, episode, previous?.text ?? ''), order)
+      const ending = describePreviousEpisode(previous, episode)?.sourceText ?? ''
+      const script = await requestScript(key, contextOf(store, order, episode, ending), order)
       await replaceWithDirectorScript(store, order, { title, converted, script, signal })
       rememberDirectorScript(order, converted)
       return { script, title }

@@ -30,7 +30,6 @@ export function createNodeSeries({ isStopped = () => false, tell = () => {}, mos
   return {
     /** Nothing for a range that is left out. */
     async order<Node>(label: string, request: () => Promise<Node>): Promise<Node | undefined> {
-      await line.untilUp(isStopped)
       try {
         const node = await line.repeat(request, { isStopped, patienceMs: ITEM_PATIENCE_MS })
         isTaken = true
