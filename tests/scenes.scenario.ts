@@ -351,7 +351,10 @@ test('palettes stay in their project, rule only where they are chosen, and stay 
   cloud.images.queueOutcome({ error: '线路繁忙' })
   await button(page, '全部图片同步色卡').click()
   await button(page, '开始同步').click()
-  await shows(page, '已完成 2 张，失败 1 张：')
+  await page
+    .getByText(/^已完成 2 张，失败 1 张。(封面|备选 \d)：/)
+    .first()
+    .waitFor()
   expect((await referencesOf(orders(studio).at(-1)!))[0]).toEqual(await pixelsOfStored(studio, ofScene[0]))
   await button(page, '全部图片同步色卡').click()
   await shows(page, '重构上次失败的 1 张图片')

@@ -93,11 +93,13 @@ function bookOf(projectKind: ProjectKind) {
       content: text && `<p>${text}</p>`,
     })
   })
-  const copy = aChapter({ id: 'copy', title: conflictCopyTitle('假死'), content: `<p>${DELETED}</p>` })
+  const [copy, last] = ['copy', 'last'].map((id) =>
+    aChapter({ id, title: conflictCopyTitle(DELETED), content: `<p>${DELETED}</p>` }),
+  )
   const document = { key: 'novel_setting', title: '世界设定', content: MARKS.documents, updatedAt: '' } as const
   return aPayload(
     {
-      chapters: chapters.toSpliced(HERE - 1, 0, copy),
+      chapters: [...chapters.toSpliced(HERE - 1, 0, copy!), last!],
       outlineVolumes: [aVolume({ workflowDocuments: [document] })],
       outlineItems: numbers.map((number) =>
         anOutlineItem({ id: `o${number}`, title: `第${number}${unit}：潮${number}`, summary: plots[number] ?? '' }),
@@ -199,7 +201,7 @@ async function contextsOf(store: AppStore): Promise<Contexts> {
   const turn = { prompt: '沈砚怎么出场？', selection: null, history: [], enabledContextModules: ALL_CONTEXT_MODULES }
   const item = store.outlineItems[HERE - 1]!
   const look = { ...store.characters[0]!, assetKind: 'individual' as const }
-  const screenplay = screenplayMaterial(store, { projectId: project.id, sourceArtifactId: chapter.id })
+  const screenplay = await screenplayMaterial(store, { projectId: project.id, sourceArtifactId: chapter.id })
   const text = '沈砚和闻度过了江。'
   return {
     'worldview-entry': cardMaterial(store, [], [], BOOK_ROOM),

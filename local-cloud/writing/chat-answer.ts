@@ -18,7 +18,7 @@ const DONE = Symbol('done')
 
 /** The words of single servers. Any other word means that the answer has come to its natural end. */
 const LIMIT_FINISH = /length|max.*tokens/
-const FILTER_FINISH = /filter|sensitive|safety/
+const FILTER_FINISH = /filter|sensitive|safety|refus|prohibited|blocklist/
 const FAILED_FINISH = /error|abort|insufficient/
 
 async function* readLines(body: ReadableStream<Uint8Array>): AsyncGenerator<string> {

@@ -62,6 +62,8 @@ describe('an answer', () => {
     [{ finishReason: 'eos' }, 'stop'],
     [{ finishReason: 'MAX_TOKENS' }, 'length'],
     [{ finishReason: 'sensitive' }, 'content_filter'],
+    [{ finishReason: 'refusal' }, 'content_filter'],
+    [{ finishReason: 'PROHIBITED_CONTENT' }, 'content_filter'],
     [{ deltas: [{ refusal: 'No.', content: null }] }, 'content_filter'],
     [{ finishReason: 'insufficient_system_resource' }, /调用失败.*insufficient/],
     [{ tail: 'data: {"object":"error","message":"显存不足"}\n\ndata: [DONE]\n\n' }, /调用失败：显存不足/],

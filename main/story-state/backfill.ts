@@ -36,8 +36,12 @@ function listDueChapters(db: SqliteDatabase, projectId: string): WrittenChapter[
 }
 
 const NAMED_REASONS = 3
-const describeFailures = ([reason, [first, ...others]]: [string, string[]]) =>
-  `《${first}》${others.length > 0 ? `等 ${others.length + 1} 处` : ''}：${reason}`
+const NAMED_CHAPTERS = 12
+
+function describeFailures([reason, titles]: [string, string[]]): string {
+  const named = titles.slice(0, NAMED_CHAPTERS).map((title) => `《${title}》`)
+  return `${named.join('')}${titles.length > NAMED_CHAPTERS ? `等 ${titles.length} 处` : ''}：${reason}`
+}
 
 /**
  * Builds the state from the chapters that are already written, one after the other. What a later one has told stays as it

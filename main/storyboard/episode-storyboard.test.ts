@@ -16,7 +16,7 @@ it('keeps text of a broken run until a whole storyboard takes its place, and tel
   const storyboardCreative = normalizeStoryboardCreativeConfig({ projectTone: '冷，少说话' })
   const chapters = [
     aChapter({ id: 'c1', content: '<p>雨停了。</p>' }),
-    aChapter({ id: 'c2', content: '<p>林晚上船。</p>' }),
+    aChapter({ id: 'c2', title: '第2集', content: '<p>林晚上船。</p>' }),
   ]
   const workspace = await openSeededWorkspace(
     aPayload({ chapters }, { projects: [aProject({ projectKind: 'short-drama', storyboardCreative })] }),

@@ -1,6 +1,7 @@
 // How pages talk to the AI: one-shot requests and streams, both stopped by an abort signal.
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
+import { refusedBy } from '@shared/ai/refusal'
 import type { AiContextOf, AiResultOf, TypedTaskKind } from '@shared/ai/tasks/table'
 import type { AiSettingsInput, AiStreamEvent, AiTaskPayload, CutMark } from '@shared/ai/types'
 import { deferred } from '@shared/async/waits'
@@ -14,6 +15,10 @@ const AI_CALL_FAILED = 'AI 调用失败'
 
 /** The warning for a result that is used although it is `truncated`. */
 export const ANSWER_CUT = 'AI 的回答没有写完，内容可能不完整，请检查后再用'
+
+/** The warning for a result that is used although it lacks a part, if it does. */
+export const flawOf = ({ truncated, refusal }: CutMark): string | undefined =>
+  refusal ? `${ANSWER_CUT}。${refusedBy(refusal).message}` : truncated && ANSWER_CUT
 
 /** What a request had brought when it failed. The author may have paid for it. */
 export interface ReceivedOutput {

@@ -13,8 +13,8 @@ test('a screenplay task knows the cast, the episode that it is about, the genre,
     aPayload(
       {
         characters: [aCharacter()],
-        outlineItems: ids.map((id) => anOutlineItem({ id: `o${id}`, title: `第${id}集：雨` })),
-        chapters: ids.map((id) => aChapter({ id: `c${id}`, outlineItemId: `o${id}` })),
+        outlineItems: ids.map((id) => anOutlineItem({ id: `o${id}`, title: `第${id}集：雨`, summary: '雨停了。' })),
+        chapters: ids.map((id) => aChapter({ id: `c${id}`, outlineItemId: `o${id}`, content: '<p>雪停了。</p>' })),
       },
       { projects: [aProject({ genre: '年代家庭', writingStylePrompt: '不写梦境' })] },
     ),
@@ -25,10 +25,12 @@ test('a screenplay task knows the cast, the episode that it is about, the genre,
   const told = vi.mocked(requestAi).mock.calls.map(([{ context }]) => {
     const { characters, outlineItems, projectBrief, writingWishes } = asRecord(context)
     const current = recordList(outlineItems).find(({ isCurrent }) => isCurrent)
-    return [recordList(characters)[0]?.name, current?.title, asRecord(projectBrief).genre, writingWishes]
+    const plots = recordList(outlineItems).map(({ summary }) => summary)
+    return [recordList(characters)[0]?.name, current?.title, asRecord(projectBrief).genre, writingWishes, ...plots]
   })
+  const left = '（原计划，正文可能已改）雨停了。'
   expect(told).toEqual([
-    ['林晚', '第2集：雨', '年代家庭', '不写梦境'],
-    ['林晚', '第3集：雨', '年代家庭', '不写梦境'],
+    ['林晚', '第2集：雨', '年代家庭', '不写梦境', left, '雨停了。', left],
+    ['林晚', '第3集：雨', '年代家庭', '不写梦境', left, left, '雨停了。'],
   ])
 })

@@ -41,6 +41,6 @@ export async function runScreenplayTask<Kind extends ScreenplayTask>(
   input: ScreenplayTaskInput,
   run?: Partial<TrackedRun>,
 ) {
-  const material = screenplayMaterial(useAppStore(), input)
+  const material = await screenplayMaterial(useAppStore(), input)
   return (await requestAi(screenplayRequest(task, { ...material, ...input }), run)).result
 }

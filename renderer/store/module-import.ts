@@ -65,6 +65,12 @@ export function createModuleImport(
     return new Map(texts)
   }
 
+  /** What has come in finds its counterpart, and the volume of that. */
+  function withPlaces(projectId: string, held: ProjectWorkspace, next: ProjectWorkspace): ProjectWorkspace {
+    const known = new Set([...held.chapters, ...held.outlineItems].map(({ id }) => id))
+    return inCommonVolumes(workspaces.withLinks(projectId, held, next), (id) => !known.has(id))
+  }
+
   /** `versions` are those that the import has to know, of which the page holds its own only. */
   async function runChapterImport(
     projectId: string,
@@ -110,10 +116,7 @@ export function createModuleImport(
     const outlineItems = renumbered(collections.outlineItems ?? held.outlineItems)
     whileTitlesChange(projectId, () =>
       core.changeProject(projectId, () =>
-        inCommonVolumes(
-          workspaces.withLinks(projectId, held, { ...held, ...collections, chapterVersions, outlineItems }),
-          (id) => !held.chapters.some((one) => one.id === id) && !held.outlineItems.some((one) => one.id === id),
-        ),
+        withPlaces(projectId, held, { ...held, ...collections, chapterVersions, outlineItems }),
       ),
     )
     // The save that follows at once carries the whole book; a publication would send it a second time.
@@ -208,10 +211,7 @@ export function createModuleImport(
     whileTitlesChange(projectId, () =>
       core.changeProject(projectId, (held) => {
         const merged = { ...held, ...mergeImportedOutline(held, payload, mode, kind) }
-        const linked = inCommonVolumes(
-          workspaces.withLinks(projectId, held, merged),
-          (id) => !held.chapters.some((one) => one.id === id) && !held.outlineItems.some((one) => one.id === id),
-        )
+        const linked = withPlaces(projectId, held, merged)
         return workspaces.withChaptersOfPlan(projectId, { ...linked, outlineItems: renumbered(linked.outlineItems) })
       }),
     )

@@ -1,4 +1,5 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { OutlineVolume } from '@shared/outline/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -29,7 +30,7 @@ export function createViews({ state, workspaces, ledger, bodies }: StoreCore) {
     const open = workspaces.findChapter(projectId, state.selectedChapterId.value)
     const opened = workspaces.findChapter(projectId, lastOpenChapter(projectId))
     if (open && (opened || open !== chapters[0])) return open
-    const last = chapters.findLast((chapter) => ledger.wordCount(projectId, chapter) > 0)
+    const last = chaptersOfBook(chapters).findLast((chapter) => ledger.wordCount(projectId, chapter) > 0)
     return opened ?? last ?? chapters[0]
   }
 

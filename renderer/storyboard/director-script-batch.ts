@@ -1,5 +1,6 @@
 import type { AppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
+import { neighboursOf } from '@shared/chapters/conflict-copy'
 import { uniqueBy, uniqueId } from '@shared/values'
 import type { MessageApi } from 'naive-ui'
 import { convertToDirectorScript, type DirectorScriptChoices } from './director-script'
@@ -27,9 +28,9 @@ export interface DirectorScriptBatchOrder extends DirectorScriptChoices {
 function chainsOf(episodes: readonly BatchEpisode[], book: readonly BatchEpisode[]): BatchEpisode[][] {
   const chains: BatchEpisode[][] = []
   for (const episode of inBookOrder(episodes, book)) {
-    const before = book[book.findIndex(({ id }) => id === episode.id) - 1]
+    const { previous } = neighboursOf(book, episode.id)
     const chain = chains.at(-1)
-    if (before && chain?.at(-1)?.id === before.id) chain.push(episode)
+    if (previous && chain?.at(-1)?.id === previous.id) chain.push(episode)
     else chains.push([episode])
   }
   return chains

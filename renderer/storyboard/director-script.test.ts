@@ -3,6 +3,7 @@ import { startStore } from '@renderer/testing/store-fixture'
 import type { AiStreamEventBody, AiTaskPayload } from '@shared/ai/types'
 import type { AiRunRecord } from '@shared/knowledge/types'
 import { aPayload, aProject } from '@shared/testing/builders'
+import { conflictCopyTitle } from '@shared/text/title-marks'
 import { waitUntil } from '@tests/waits'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { convertToDirectorScript } from './director-script'
@@ -156,6 +157,14 @@ test('a batch converts neighbours one after the other, goes on after a failure, 
   expect(toLines(drama)).toEqual(['c1<', 'c2<新一', 'c3<二'])
   expect(summary).toMatchObject({ total: 5, success: 2, failed: 1, skipped: 2, errors: [{ chapterId: 'c2' }] })
   expect(message.warning).toHaveBeenCalledWith('导演剧本转化完成：成功 2 集，失败 1 集，跳过 2 集。')
+})
+
+test('the copy of a deleted episode stands between no neighbours', async () => {
+  const drama = await openDrama(['一', '二', '三'], [done('新一'), done('新三')])
+  drama.store.updateChapter('c2', { title: conflictCopyTitle('第2集') })
+  const chapters = ['c1', 'c3'].map((id) => ({ id, title: id }))
+  await untilDone(runDirectorScriptBatch(drama.store, message, { ...ORDER, chapters }))
+  expect(toLines(drama)).toEqual(['c1<', 'c3<新一'])
 })
 
 test('episodes apart run side by side; after a cancel none begins and none is written', async () => {

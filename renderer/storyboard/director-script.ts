@@ -11,6 +11,7 @@ import {
 import type { ChapterAddress } from '@renderer/store/write-body'
 import { doubtAbout } from '@shared/ai/doubtful-text'
 import { withFate } from '@shared/ai/fate'
+import { refusedBy } from '@shared/ai/refusal'
 import type { DirectorScriptContext } from '@shared/ai/tasks/storyboard'
 import { splitWritingStyle } from '@shared/ai/writing-styles'
 import { neighboursOf } from '@shared/chapters/conflict-copy'
@@ -18,6 +19,7 @@ import { toldPlot } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { CLOUD_PROVIDER } from '@shared/settings/cloud-lines'
 import type { SkillDefinition } from '@shared/skills/types'
+import { describePreviousEpisode } from '@shared/storyboard/episode-context'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { trimmedText } from '@shared/values'
 import { normalizeDirectorScriptText } from './director-script-text'
@@ -105,6 +107,7 @@ async function requestScript(key: string, context: ReturnType<typeof contextOf>,
     failureText: '导演剧本转化失败',
   }
   const { result, text } = await trackAi(task, ({ signal }) => streamAi(request, { signal, agent: true }))
+  if (result?.refusal) throw refusedBy(result.refusal)
   if (result?.truncated) throw new Error('导演剧本没有写完，正文没有改动，请重试。')
   const script = normalizeDirectorScriptText(result?.content ?? text)
   if (!script) throw new Error('导演剧本返回为空。')
@@ -137,7 +140,8 @@ export async function convertToDirectorScript(
   signal?.addEventListener('abort', cancel)
   try {
     return await asDirectorScriptRun(key, async () => {
-      const script = await requestScript(key, contextOf(store, order, episode, previous?.text ?? ''), order)
+      const ending = describePreviousEpisode(previous, episode)?.sourceText ?? ''
+      const script = await requestScript(key, contextOf(store, order, episode, ending), order)
       await replaceWithDirectorScript(store, order, { title, converted, script, signal })
       rememberDirectorScript(order, converted)
       return { script, title }

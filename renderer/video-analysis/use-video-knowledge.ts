@@ -3,7 +3,7 @@ import { textRoomOnLine } from '@renderer/ai/context/rooms'
 import { platformApi } from '@renderer/platform/api'
 import { resultOf } from '@renderer/platform/result'
 import { replaceReferenceDocuments } from '@renderer/reference-library/deconstruction/library-writes'
-import { createRefusals, requestPlotNode } from '@renderer/reference-library/deconstruction/plot-node'
+import { createNodeSeries, requestPlotNode } from '@renderer/reference-library/deconstruction/plot-node'
 import { useAppStore } from '@renderer/store'
 import { holdPayer } from '@renderer/store/account-resets'
 import { createKeptList } from '@renderer/store/kept-list'
@@ -131,7 +131,7 @@ export const useVideoKnowledge = defineStore('video-knowledge', () => {
     const documents = episodes.map((episode) => buildEpisodeKnowledgeDocument(archive, episode, now))
     const filedBlocks = readFiledBlocks(archiveId)
     // The episodes are of use without it.
-    const refusals = createRefusals({
+    const series = createNodeSeries({
       most: Number.POSITIVE_INFINITY,
       tell: (notice) => notice && (knowledgeProgressText.value = notice),
     })
@@ -144,7 +144,7 @@ export const useVideoKnowledge = defineStore('video-knowledge', () => {
         assertSamePayer()
         return generateTenEpisodeBlock(archive, group)
       }
-      const block = known || (await refusals.allow(labelOf(group), order))
+      const block = known || (await series.order(labelOf(group), order))
       if (!block) continue
       if (!known) paidBlocks.keep({ id: source, archiveId, block })
       documents.push(buildTenEpisodeKnowledgeDocument(archive, group, block, now))
@@ -154,7 +154,7 @@ export const useVideoKnowledge = defineStore('video-knowledge', () => {
     const work = buildVideoArchiveReferenceWork(archive, episodes.length, blockCount)
     await fileKnowledge(archiveId, work, documents)
     for (const group of groups) paidBlocks.forget(hashPlotSource(group))
-    return { found, blockCount, refused: refusals.describe() }
+    return { found, blockCount, missing: series.describeMissing() }
   }
 
   /** Files the finished results of the open archive as a work of the reference library. */
@@ -164,13 +164,13 @@ export const useVideoKnowledge = defineStore('video-knowledge', () => {
     isOrganizingKnowledge.value = true
     organizedArchiveId.value = archive.archiveId
     try {
-      const { found, blockCount, refused } = await organize(archive)
+      const { found, blockCount, missing } = await organize(archive)
       messages.success(
         `已将 ${found.episodes.length} 集按集数写入《${archive.name}》拆书库，并生成 ${blockCount} 个 AI 情节块。`,
       )
       const notices = noticesOf(found)
       if (notices) messages.warning(notices)
-      if (refused) messages.warning(refused)
+      if (missing) messages.warning(missing)
     } catch (error) {
       const reason = errorMessage(error, '整理到拆书知识库失败')
       const isPaid = paidBlocks.list().some(({ archiveId }) => archiveId === archive.archiveId)

@@ -1,4 +1,4 @@
-import { type AiRequest, ANSWER_CUT, isAiCanceled } from '@renderer/ai/client'
+import { type AiRequest, flawOf, isAiCanceled } from '@renderer/ai/client'
 import { requestTrackedAi } from '@renderer/ai/tracked'
 import { useAppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
@@ -34,7 +34,8 @@ export function useAiAction({ fallback, ...task }: Action) {
       )
       if (!store.projects.some(({ id }) => id === projectId)) throw new Error('项目已不存在，本次结果未保存')
       const report = use(result, projectId)
-      if (result.truncated) message.warning(ANSWER_CUT)
+      const flaw = flawOf(result)
+      if (flaw) message.warning(flaw)
       else message.success(report)
     } catch (error) {
       if (!isAiCanceled(error)) message.error(errorMessage(error, fallback))

@@ -1,4 +1,4 @@
-import { type AiRequest, ANSWER_CUT, isAiCanceled, requestAi } from '@renderer/ai/client'
+import { type AiRequest, flawOf, isAiCanceled, requestAi } from '@renderer/ai/client'
 import { trackAi } from '@renderer/ai/tracked'
 import { useAppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
@@ -76,7 +76,8 @@ export function useAiEnhance<Key extends string, Kind extends TypedTaskKind = Ty
       const { result } = await trackAi({ ...task(), key: taskKey, isOneOrder: true }, async (run) =>
         requestAi({ clientKey: taskKey, ...(await request()), failureText: ENHANCE_FAILED }, run),
       )
-      if (result.truncated) message.warning(ANSWER_CUT)
+      const flaw = flawOf(result)
+      if (flaw) message.warning(flaw)
       preview.fields = fields().map((field) => suggestionOf(field, form.value[field.key], asRecord(result)[field.key]))
       preview.show = true
     } catch (error) {

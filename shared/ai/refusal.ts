@@ -46,9 +46,9 @@ export function refusalIn(reply: string, own = ''): string | undefined {
 }
 
 const REFUSED = '模型拒绝了这次请求：'
-export const refusedBy = (refusal: string) => new Error(REFUSED + refusal)
-
 const FILTERED = '内容审核拒绝了这次请求'
+
+export const refusedBy = (refusal: string) => new Error(refusal.includes(FILTERED) ? refusal : REFUSED + refusal)
 
 /** Not the model refuses but the filter of its provider, which also judges what the model has written. */
 export const filterRefusal = (service = '模型服务', given = '这一段内容') =>

@@ -49,7 +49,7 @@ export type AiTaskResult = UnknownRecord
 export interface CutMark {
   /** The reply broke off, and this is only what could be saved of it. */
   truncated?: true
-  /** How the model has refused a part, which is blank. */
+  /** How the model has refused a part, which is blank, or its filter the end. */
   refusal?: string
 }
 

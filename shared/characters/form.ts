@@ -240,7 +240,7 @@ export function statedSpecies(input: CharacterFormInput): string {
   // A short name may be a nickname: 小鱼 can be a cat.
   if (vague && name.length > 2 && SPECIES_LAST.test(name)) return vague + name
   // A written look begins with it: 一条银白长龙.
-  const seen = kindInText(readable(input.appearanceDescription), name)?.words
+  const seen = kindsInText(readable(input.appearanceDescription), name).find(({ kind }) => kind !== 'human')?.words
   const told = openingClauses(readable(description)).join('，')
   return seen || [!told.includes(vague) && vague, told].filter(Boolean).join('，')
 }

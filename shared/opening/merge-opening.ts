@@ -1,4 +1,5 @@
 // Brings an opening into a project that exists: what is missing is added, and only blanks are filled in.
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { type ChapterContext, hasWrittenContent } from '@shared/chapters/outline-sync'
 import { aliasesInTags } from '@shared/characters/aliases'
 import { toldApartByNotes, withoutNote } from '@shared/characters/found-names'
@@ -166,7 +167,7 @@ export function mergeStoryOpening(
     ...outline,
     plotThreads: threads.list,
   }
-  const writtenTo = merged.chapters.findLast((chapter) => hasWrittenContent(chapter, context))?.title
+  const writtenTo = chaptersOfBook(merged.chapters).findLast((chapter) => hasWrittenContent(chapter, context))?.title
   const outlineVolumes = mergeDocuments(merged.outlineVolumes, volumeId, result, writtenTo)
 
   const countNew = (after: readonly object[], before: readonly object[]) =>

@@ -39,8 +39,8 @@ export interface SplitWishes {
 /** What stands before the first episode tells of all that is to come, unless it has scenes itself. */
 const isTitlePage = (title: string, text: string, next: string) =>
   readUnitTitle(next)?.number === 1 &&
-  // An import calls it 第1集, too.
-  (readUnitTitle(title)?.number ?? 1) === 1 &&
+  // A drama numbers what has no number of its own.
+  [undefined, '第1集'].includes(readUnitTitle(title)?.label) &&
   !text.split('\n').some((line) => readScriptLine(line).heading)
 
 /** The episode before `next`, as the author left it. Nothing when there is none, or when it is still empty. */

@@ -23,8 +23,6 @@ const ROAD = /公路|高速|国道|省道|高架桥|服务区|收费站|加油�
 /** The texts of most presets speak of China. */
 const ELSEWHERE =
   /(?<!东方|都市|[古国]风|中式)奇幻|西幻|西方|欧[洲美]|中世纪|骑士|魔法|精灵(?!古怪)|矮人|冒险者公会|[公伯子男]爵|教[廷皇]|圣[光殿]|吸血鬼|狼人|巨龙|王国|日本|东京|韩国|首尔|美国|纽约|英国|伦敦|巴黎|海外/
-/** A 租界 has its 英国领事 and the Japanese at its gates. */
-const [IN_CHINA] = SCENE_ART_MATCH_RULES.find(([, presetId]) => presetId === 'republic')!
 const ANYWHERE: readonly SceneArtPresetId[] = [
   'everyday',
   'industrial',
@@ -61,7 +59,7 @@ interface Setting {
   world?: SceneArtPresetId
 }
 
-/** A project's genre, a family's name. What is told of them speaks of other places, too. */
+/** A project's genre, a family's name, a place's description. What is told of them speaks of other places, too. */
 export const firstLine = (text: string) => text.split('\n', 1)[0] ?? ''
 
 /** The palace of a star empire has no old roof. A genre alone may have been chosen by nobody. */
@@ -83,15 +81,16 @@ function worldOf(place: string, genre: string, times: readonly StoryTime[]): Sce
 }
 
 function settingOf({ identity, local, family, project }: SceneFactLayers): Setting {
-  const all = `${identity} ${local} ${family} ${project}`
   // The quotations of a place may speak of any time. Only a year or the like counts there, unless nothing else tells.
   const tellings = [timesIn(identity), statedTimesIn(local), timesIn(family), timesIn(project), timesIn(local)]
   const times = tellings.find((found) => found.length > 0) ?? []
   return {
     times,
-    isElsewhere: (ELSEWHERE.test(all) && !IN_CHINA.test(all)) || isFarFuture(project),
+    // Quotations and worldviews tell of other countries, too: 西方佛国, 海外市场, the Japanese at the gates of a 租界.
+    isElsewhere:
+      ELSEWHERE.test(`${identity} ${firstLine(local)} ${family} ${firstLine(project)}`) || isFarFuture(project),
     isRural: RURAL.test(identity),
-    isMartial: MARTIAL.test(all),
+    isMartial: MARTIAL.test(`${identity} ${local} ${family} ${project}`),
     world: worldOf(identity, firstLine(project), times),
   }
 }
@@ -146,7 +145,7 @@ const MOSTLY: Record<StoryTime, SceneArtPresetId> = {
 export function recommendSceneArtDirection(place = '', project = ''): SceneArtRecommendation {
   const [identity, widest] = [affirmativeDesignFacts(place), affirmativeDesignFacts(project)]
   const inferred = inferSceneArt({ identity, local: '', family: '', project: widest })
-  const time = ELSEWHERE.test(widest) ? undefined : storyTime(identity, widest)
+  const time = ELSEWHERE.test(firstLine(widest)) ? undefined : storyTime(identity, widest)
   const presetId = time ? MOSTLY[time] : 'everyday'
   return inferred ?? { presetId, richness: defaultSceneArtRichness(presetId), customPrompt: '' }
 }

@@ -3,6 +3,7 @@ import { needsSalvage } from '@shared/ai/extract-json'
 import { normalizeAssetExtractionResult } from '@shared/ai/extraction-result'
 import { unusableAnswer, withFate } from '@shared/ai/fate'
 import type { AiGenerationResult, StreamHandlers } from '@shared/ai/generation'
+import { FilteredReplyError } from '@shared/ai/reasoning-only'
 import { isRefusal, refusedBy } from '@shared/ai/refusal'
 import { buildRepairPrompt } from '@shared/ai/repair-prompt'
 import { assertNotRefused, describeResultErrors, isValidResult, withoutRefusals } from '@shared/ai/reply-checks'
@@ -91,6 +92,9 @@ export async function runHandlerTask(
   }
   const salvaged = !acceptsInvalid && first.isValid && hasLostText(prepared, reply) ? first.result : undefined
   if (first.result && !salvaged && (first.isValid || acceptsInvalid)) return first.result
+
+  // It would break the repair off as well.
+  if (reply.finishReason === 'content-filter') throw new FilteredReplyError()
 
   const errors = first.result && describeResultErrors(prepared, first.result)
   run.repairTriggered = true

@@ -88,6 +88,12 @@ describe('reading and repairing a reply', () => {
       ['{"error":"抱歉，我无法生成这个节点。"}'],
       { error: '模型拒绝了这次请求：抱歉，我无法生成这个节点。' },
     ],
+    [
+      'nor of what the filter has broken off',
+      aJsonHandler('outline-item'),
+      [{ text: '{"b":"她上了', finishReason: 'content-filter' }],
+      { error: expect.stringContaining('内容审核拒绝了这次请求') },
+    ],
     ['invents nothing for a blank reply', aJsonHandler('outline-item'), [' '], { success: false }],
     [
       'mends plain quotation marks',

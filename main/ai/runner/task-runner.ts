@@ -1,5 +1,6 @@
 import { needsSalvage } from '@shared/ai/extract-json'
 import type { StreamHandlers } from '@shared/ai/generation'
+import { filterRefusal } from '@shared/ai/refusal'
 import { ONE_SHOT_AGENT_TASKS } from '@shared/ai/task-kinds'
 import type { TaskStreamHandlers } from '@shared/ai/tools'
 import type { AiTaskPayload, AiTaskResult, KnowledgeContext } from '@shared/ai/types'
@@ -25,8 +26,8 @@ export interface TaskRunnerOptions extends AgentPorts {
 /** At the limit or by the provider's filter. Whether JSON came to its end it shows itself; of a text only its stream can tell. */
 function withCutMark({ details, replyText }: TaskRun, { handler }: PreparedTask, result: AiTaskResult): AiTaskResult {
   const lacksEnd = handler.outputType === 'json' ? needsSalvage(replyText) : details.streamCompleted === false
-  const isCut = lacksEnd || isOneOf(details.finishReason, ['length', 'content-filter'])
-  return isCut ? { ...result, truncated: true } : result
+  if (details.finishReason === 'content-filter') return { ...result, truncated: true, refusal: filterRefusal() }
+  return lacksEnd || details.finishReason === 'length' ? { ...result, truncated: true } : result
 }
 
 export type TaskRunner = ReturnType<typeof createTaskRunner>

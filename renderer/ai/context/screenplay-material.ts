@@ -10,6 +10,7 @@ import type { ProjectWorkspace } from '@shared/workspace/types'
 import { BOOK_ROOM, bookMaterial } from './book'
 import { placeOfNode } from './node-place'
 import { placeInBook } from './place'
+import { readToldPlan } from './told-plan'
 
 const MAX_CHARACTERS = 24
 const MAX_RELATIONSHIPS = 36
@@ -29,7 +30,10 @@ function askedItem({ outlineItems }: ProjectWorkspace, request = '') {
   return number ? outlineItems.find(({ title }) => numberIn(title) === number) : undefined
 }
 
-export function screenplayMaterial(store: AppStore, { projectId, sourceArtifactId, sourceText, userPrompt }: Work) {
+export async function screenplayMaterial(
+  store: AppStore,
+  { projectId, sourceArtifactId, sourceText, userPrompt }: Work,
+) {
   const workspace = store.getProjectWorkspace(projectId)
   const { chapters, outlineItems } = workspace
   const source = chapters.find(({ id }) => id === sourceArtifactId)
@@ -68,12 +72,12 @@ export function screenplayMaterial(store: AppStore, { projectId, sourceArtifactI
         ...tie,
       })),
     ...pickFields([material], 'worldviewEntries', 'organizations', 'plotThreads', 'workflowDocuments')[0],
-    outlineItems: outlineItems.map(({ id, title, conflict, summary }) => ({
-      title,
-      conflict,
-      summary,
-      isCurrent: id === current?.id,
-    })),
+    // The text at hand is judged by its own plan, whatever it tells.
+    outlineItems: (await readToldPlan(store, projectId)).map((item) => {
+      const isCurrent = item.id === current?.id
+      const { title, conflict, summary } = isCurrent ? current : item
+      return { title, conflict, summary, isCurrent }
+    }),
     projectConstraints: pickFields(knowledgeDocuments, 'title', 'content', 'metadata'),
   }
 }

@@ -14,6 +14,9 @@ import { useImageUploads } from './uploads'
 
 export type AssetImageList = ReturnType<typeof useAssetImageList>
 
+/** What stands under the image at this place of its list. */
+export const captionOf = ({ wording }: AssetKit, index: number) => (index === 0 ? wording.cover : `备选 ${index + 1}`)
+
 /** The dialog in which several images of the edited record are deleted at once. */
 function useTidying(kit: AssetKit, editor: AssetEditor) {
   const visible = ref(false)

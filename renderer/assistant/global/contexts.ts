@@ -1,9 +1,11 @@
 // What the assistant's requests tell of the project.
+import { BOOK_ROOM } from '@renderer/ai/context/book'
 import { castAround } from '@renderer/ai/context/cast'
 import { placeInBook } from '@renderer/ai/context/place'
 import { enabledProjectSkills } from '@renderer/ai/context/project-skills'
+import { roomOnLine } from '@renderer/ai/context/rooms'
 import type { AppStore } from '@renderer/store'
-import { highestFirst } from '@shared/ai/context-budget'
+import { highestFirst, notesWithin } from '@shared/ai/context-budget'
 import { nearestEntries, nearnessIn } from '@shared/ai/nearness'
 import type { GlobalAssistantContext } from '@shared/ai/tasks/global-assistant'
 import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
@@ -79,7 +81,7 @@ export function projectMaterial(store: AppStore, project: ProjectRecord, request
     inspirationEntries: workspace.inspirationEntries.slice(0, 30),
     outlineItems: outlineAround(workspace, place.currentOutlineItem?.id, request),
     plotThreads: highestFirst(openThreads.toReversed(), ({ title }) => nearness(title)).slice(0, 20),
-    workflowDocuments: toldDocuments(workspace, place.volumeId),
+    workflowDocuments: notesWithin(toldDocuments(workspace, place.volumeId), roomOnLine(BOOK_ROOM.documents)),
     knowledgeDocuments: documents.map((document) => ({
       id: document.id,
       title: document.title,

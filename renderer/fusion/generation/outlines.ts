@@ -1,4 +1,4 @@
-import { ANSWER_CUT, isAiCanceled } from '@renderer/ai/client'
+import { flawOf, isAiCanceled } from '@renderer/ai/client'
 import { requestTrackedAi } from '@renderer/ai/tracked'
 import { fateOf, tellsOfLine, withFate } from '@shared/ai/fate'
 import { ITEM_PATIENCE_MS, type Repeating } from '@shared/ai/line-pause'
@@ -70,7 +70,7 @@ async function requestGroup(
   { id, startEpisode, endEpisode }: FusionEpisodeGroup,
   numbers: readonly number[],
   instruction: string,
-): Promise<{ isCut: boolean }> {
+): Promise<string | undefined> {
   const { unit, outline, outlineShort } = run.words
   const inputs = await run.readInputs(id, numbers)
   const board = await run.boardToTell(numbers)
@@ -112,7 +112,7 @@ async function requestGroup(
       ? withFate('refused', new Error(`${text}。${refusedBy(refusal).message}`))
       : withFate('unusable', new Error(text))
   }
-  return { isCut: result.truncated === true }
+  return flawOf(result)
 }
 
 /** The form opens with what is asked of all episodes. Only what its author has changed there is for those of the range. */
@@ -143,10 +143,10 @@ export function createOutlineGeneration(messages: StudioMessages) {
     run.change(beginGroup(group.id))
     let error = ''
     try {
-      const { isCut } = await whileMarked(run, numbers, () =>
+      const flaw = await whileMarked(run, numbers, () =>
         run.line.repeat(() => requestGroup(run, group, numbers, instruction), waiting),
       )
-      if (isCut) messages.warning(ANSWER_CUT)
+      if (flaw) messages.warning(flaw)
       return undefined
     } catch (cause) {
       const { outlineRange } = run.marks()
@@ -263,7 +263,8 @@ export function createOutlineGeneration(messages: StudioMessages) {
         failureText,
       })
       if (!result.episode.summary.trim()) throw new Error(`AI 未返回可用的${outlineShort}正文`)
-      if (result.truncated) messages.warning(ANSWER_CUT)
+      const flaw = flawOf(result)
+      if (flaw) messages.warning(flaw)
       run.keep(
         (held) => {
           const stored = storeOutline(held, { ...result.episode, episodeNumber }, noted, instruction)

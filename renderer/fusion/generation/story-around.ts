@@ -1,22 +1,17 @@
 // What the project itself says of episodes that are to be written: its cards, settings and files, as drafts are told them.
+import { bookMaterial } from '@renderer/ai/context/book'
 import { passagesAskedBy } from '@renderer/ai/context/chapter-context'
 import { placeOfNode } from '@renderer/ai/context/node-place'
-import { roomOnLine } from '@renderer/ai/context/rooms'
-import { storyMaterialAround } from '@renderer/ai/context/story-material'
 import type { AppStore } from '@renderer/store'
-import { notesWithin } from '@shared/ai/context-budget'
 import { episodesWithin, findEpisode, resolveFusionGroup } from '@shared/fusion/board'
 import { isWritten } from '@shared/fusion/continuity'
 import { findGroupVolume } from '@shared/fusion/outline-volumes'
 import type { FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
 import { fusionWords } from '@shared/fusion/words'
-import { toldDocuments } from '@shared/outline/told-documents'
-import { pickFields } from '@shared/values'
 import { chapterOf } from '../formal-texts'
 
 /** In characters. The board has much of its own to tell. */
-const ROOM = { worldviewEntries: 6000, plotThreads: 2000 }
-const DOCUMENTS_ROOM = 4000
+const ROOM = { worldviewEntries: 6000, plotThreads: 2000, documents: 4000 }
 const NEIGHBOURS = 2
 const OPENING_LENGTH = 800
 
@@ -44,23 +39,26 @@ export function storyAround(
   const { chapters, chapterId } = placeOfNode(workspace, node, slot && chapterOf(store, slot, projectId)).place
   const distant = chapters[chapters.findIndex(({ id }) => id === chapterId) - NEIGHBOURS]
   const next = findEpisode(board, last + 1)
-  const book = { ...workspace, chapters }
   const textsOf = (start: number, end: number) => episodesWithin(board, start, end).map(textOf).join('\n')
   const work = [
     `${wish}\n${textsOf(first, last)}`,
     textsOf(first - NEIGHBOURS, last + NEIGHBOURS),
     [board.globalInstruction, ...(group?.macroSources ?? []).map(({ content }) => content)].join('\n'),
   ]
+  // The rules of the project go with every request of the board.
+  const { knowledgeDocuments, ...material } = bookMaterial(
+    store,
+    projectId,
+    work,
+    { volumeId: volume?.id, chapterId, chapters },
+    ROOM,
+  )
   return {
-    ...storyMaterialAround(book, work, chapterId, ROOM),
+    ...material,
     passagesAbout: passagesAskedBy({ characters: workspace.characters, lastDistantId: distant?.id }, work),
     textBehind:
       next && isWritten(next)
         ? { title: next.draft?.title ?? '', openingText: next.scriptDraft?.screenplay.slice(0, OPENING_LENGTH) ?? '' }
         : null,
-    workflowDocuments: notesWithin(
-      pickFields(toldDocuments(book, volume?.id, chapterId), 'key', 'title', 'content', 'when'),
-      roomOnLine(DOCUMENTS_ROOM),
-    ),
   }
 }

@@ -1,7 +1,8 @@
 import { forgetLongTextJobs, selectedJobId } from '@renderer/long-text-decomposition/client'
 import { aJob } from '@renderer/long-text-decomposition/testing'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
-import type { PlatformApi } from '@shared/channels'
+import { filterRefusal } from '@shared/ai/refusal'
+import type { AnswerOf, PlatformApi } from '@shared/channels'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import { buildReferenceAssetLibraries } from '@shared/knowledge/asset-library'
 import { buildKnowledgeCenterState } from '@shared/knowledge/center'
@@ -11,7 +12,7 @@ import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
 import type { KnowledgeDocumentDraft } from '@shared/knowledge/types'
 import type { LongTextCommand, LongTextStartInput } from '@shared/long-text-decomposition/commands'
 import { asRecord } from '@shared/values'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { activeReferenceOperationId, referenceOperations, stopReferenceOperation } from '../operations'
 import { handleAiDeepAnalyze } from './full-book'
 import type { RunMessages } from './messages'
@@ -96,24 +97,36 @@ test('a run goes on from the nodes of one that failed, which keep their ids and 
   expect(store.referenceWorks[0]!.metadata).toMatchObject({ importedOnly: false })
 })
 
-test('a chapter that the model refuses holds up no other, and another model is asked for that one alone', async () => {
+test.each<[AnswerOf<'generateAi'>, string]>([
+  [{ success: false, error: '模型拒绝了这次请求：抱歉，我无法处理这段内容。' }, '模型拒绝了 1 个情节块：第001章。'],
+  [
+    { success: true, result: { nodeText: '半', refusal: filterRefusal() }, meta: meta() },
+    '模型拒绝了 1 个情节块：第001章。',
+  ],
+  [
+    { success: false, error: '与模型的连接在回答途中断开（terminated），请检查网络后重试。' },
+    '没有做完 1 个情节块：第001章。',
+  ],
+])('a chapter that ends with %j holds up no other, and the next run asks for that one alone', async (failure, told) => {
   const asked: unknown[] = []
-  let refuses = true
+  let fails = true
   const { store, toasts, messages, confirm, asset } = await open({
     async generateAi({ context }) {
       asked.push(context.nodeLabel)
-      if (refuses && context.nodeLabel === '第001章') {
-        return { success: false, error: '模型拒绝了这次请求：抱歉，我无法处理这段内容。' }
-      }
+      if (fails && context.nodeLabel === '第001章') return failure
       return { success: true, result: { nodeText: '情节' }, meta: meta() }
     },
   })
-  await handlePlotDeconstruct(asset(), messages, confirm)
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const first = handlePlotDeconstruct(asset(), messages, confirm)
+  await vi.advanceTimersByTimeAsync(20_000)
+  await first
   expect(asked.splice(0)).toEqual(['第001章', '第002章', '第001-002章'])
-  expect(toasts).toEqual([expect.stringContaining('模型拒绝了 1 个情节块：第001章。')])
+  expect(toasts).toEqual([expect.stringContaining(told)])
   expect(store.knowledgeDocuments.map(({ content }) => content)).toContain('1. 第002章\n情节')
 
-  refuses = false
+  fails = false
   await handlePlotDeconstruct(asset(), messages, confirm)
   expect(asked).toEqual(['第001章'])
   expect(store.knowledgeDocuments.map(({ content }) => content)).toContain('1. 第001章\n情节\n\n2. 第002章\n情节')

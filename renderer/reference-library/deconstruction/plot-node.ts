@@ -1,13 +1,16 @@
 import { requestAi } from '@renderer/ai/client'
-import { fateOf } from '@shared/ai/fate'
+import { fateOf, tellsOfLine } from '@shared/ai/fate'
 import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
+import { refusedBy } from '@shared/ai/refusal'
 import type { ProjectContext } from '@shared/ai/tasks/common'
 import type { ReferenceWork } from '@shared/knowledge/types'
 import type { PlotChapterGroup } from '@shared/reference-library/plot-text'
 
-/** A model that has refused so many ranges, and taken none, will take no other. */
-const MOST_REFUSALS = 5
+/** A line or a model that has failed so many ranges, and given none, will give no other. */
+const MOST_FAILURES = 5
 const NAMED_RANGES = 12
+const REFUSED = '模型拒绝了'
+const BROKEN_OFF = '线路中断或超时，没有做完'
 
 interface NodeRun {
   isStopped?(): boolean
@@ -17,32 +20,37 @@ interface NodeRun {
 }
 
 /**
- * For a run of many requests, which waits while the line is down: a range that the model refuses is left out, and holds up
- * no other.
+ * For a run of many requests, which waits while the line is down. A range that the model refuses, or that was under way as
+ * the line broke off and may be paid for, is left out and holds up no other.
  */
-export function createRefusals({ isStopped = () => false, tell = () => {}, most = MOST_REFUSALS }: NodeRun = {}) {
+export function createNodeSeries({ isStopped = () => false, tell = () => {}, most = MOST_FAILURES }: NodeRun = {}) {
   const line = createLinePause(tell)
-  const refused: string[] = []
+  const missing = new Map<string, string[]>()
   let isTaken = false
   return {
-    /** Nothing for a range that was refused. */
-    async allow<Node>(label: string, request: () => Promise<Node>): Promise<Node | undefined> {
+    /** Nothing for a range that is left out. */
+    async order<Node>(label: string, request: () => Promise<Node>): Promise<Node | undefined> {
       try {
         const node = await line.repeat(request, { isStopped, patienceMs: ITEM_PATIENCE_MS })
         isTaken = true
         return node
       } catch (error) {
-        if (fateOf(error) !== 'refused') throw error
-        refused.push(label)
-        if (!isTaken && refused.length >= most) throw error
+        const reason = fateOf(error) === 'refused' ? REFUSED : tellsOfLine(error) && BROKEN_OFF
+        if (!reason) throw error
+        const labels = [...(missing.get(reason) ?? []), label]
+        missing.set(reason, labels)
+        if (!isTaken && labels.length >= most) throw error
         return undefined
       }
     },
-    /** Empty when there was none. */
-    describe(): string {
-      const named = refused.slice(0, NAMED_RANGES).join('、')
-      const rest = refused.length > NAMED_RANGES ? '等' : ''
-      return named && `模型拒绝了 ${refused.length} 个情节块：${named}${rest}。换一个模型再做一次，只会补这些。`
+    /** Empty when nothing was left out. */
+    describeMissing(): string {
+      const told = [...missing].map(([reason, labels]) => {
+        const rest = labels.length > NAMED_RANGES ? '等' : ''
+        return `${reason} ${labels.length} 个情节块：${labels.slice(0, NAMED_RANGES).join('、')}${rest}。`
+      })
+      const again = missing.has(REFUSED) ? '换一个模型再做一次' : '再做一次'
+      return told.length > 0 ? `${told.join('')}${again}，只会补这些。` : ''
     },
   }
 }
@@ -80,6 +88,7 @@ export async function requestPlotNode(
     },
     { clientTaskId },
   )
+  if (result.refusal) throw refusedBy(result.refusal)
   const nodeText = result.nodeText.trim()
   if (!nodeText) throw new Error(empty)
   return nodeText

@@ -33,7 +33,7 @@ import { buildAiProjectContext } from '../project-context'
 import { mergeReferenceDocuments, projectIdIfKept, updateReferenceWorkMetadata } from './library-writes'
 import type { RunMessages } from './messages'
 import { readOriginalText } from './original-text'
-import { createRefusals, requestPlotNode } from './plot-node'
+import { createNodeSeries, requestPlotNode } from './plot-node'
 
 const PLOT_FAILED = 'AI 拆情节失败'
 const STOPPED = '拆情节已停止。拆好的情节都在，再点“拆情节”会接着做。'
@@ -134,13 +134,13 @@ async function deconstruct(
     isStopping: false,
   })
 
-  /** Of a range that was refused, an earlier run may have had better luck. */
+  /** Of a range that was left out, an earlier run may have had better luck. */
   const contentOf = (group: PlotChapterGroup) =>
     nodes.get(group) ?? findPlotNodeDocument(useAppStore().knowledgeDocuments, asset, group)?.content
 
   const assertSamePayer = holdPayer()
   const isStopped = () => referenceOperations.value.get(operation)?.isStopping === true
-  const refusals = createRefusals({
+  const series = createNodeSeries({
     isStopped,
     tell: (notice) => notice && updateReferenceOperationProgress(operation, { detail: notice }),
   })
@@ -162,7 +162,7 @@ async function deconstruct(
       })
       const failures = { failed: PLOT_FAILED, empty: `AI 未返回 ${group.label} 的情节节点` }
       const source = group.granularity === 'ten' ? textOfGroup(group, singles, contentOf, cap) : group.text
-      const content = await refusals.allow(group.label, async () => {
+      const content = await series.order(group.label, async () => {
         assertSamePayer()
         return requestPlotNode(asset, { ...group, text: source }, project, failures)
       })
@@ -186,10 +186,10 @@ async function deconstruct(
       percent: 94,
     })
     // Without its end, the next run asks only for what is missing.
-    const refused = refusals.describe()
-    if (refused) {
+    const missing = series.describeMissing()
+    if (missing) {
       if (nodes.size > 0) updateReferenceWorkMetadata(asset.id, { importedOnly: false })
-      throw new Error(refused)
+      throw new Error(missing)
     }
     updateReferenceWorkMetadata(asset.id, { importedOnly: false, plotDeconstructedAt: nowIso() })
     const done = `已完成拆情节，生成/更新 ${total + 2} 个情节文档。`
@@ -197,8 +197,8 @@ async function deconstruct(
     messages.success(`已完成《${asset.title}》拆情节，生成/更新 ${counts}。`)
     if (notice) messages.info(notice)
   } catch (error) {
-    const reasons = new Set([errorMessage(error, PLOT_FAILED), refusals.describe()].filter(Boolean))
-    const reason = isStopped() ? STOPPED : [...reasons].join('。')
+    const reasons = new Set([errorMessage(error, PLOT_FAILED), series.describeMissing()].filter(Boolean))
+    const reason = isStopped() ? STOPPED : [...reasons].join('\n')
     finishReferenceOperationProgress(operation, 'error', reason)
     messages[reason === STOPPED ? 'info' : 'error'](reason)
   }

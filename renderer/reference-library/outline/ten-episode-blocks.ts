@@ -17,7 +17,7 @@ import { capPlotSource, PLOT_GROUP_SIZES, PLOT_NODE_SOURCE_TEXT_CHAR_CAP } from 
 import { errorMessage, nowIso } from '@shared/values'
 import { projectIdIfKept, replaceReferenceDocuments } from '../deconstruction/library-writes'
 import type { RunMessages } from '../deconstruction/messages'
-import { createRefusals, requestPlotNode } from '../deconstruction/plot-node'
+import { createNodeSeries, requestPlotNode } from '../deconstruction/plot-node'
 import {
   finishReferenceOperationProgress,
   startReferenceOperationProgress,
@@ -107,7 +107,7 @@ export async function completeEpisodeOutlineTenBlocks(
   try {
     const kept = blocksOfCutRun(run)
     const blocks: KnowledgeDocument[] = []
-    const refusals = createRefusals({
+    const series = createNodeSeries({
       tell: (notice) => notice && updateReferenceOperationProgress(operation, { detail: notice }),
     })
     for (const group of groups) {
@@ -128,13 +128,13 @@ export async function completeEpisodeOutlineTenBlocks(
         assertSamePayer()
         return makeBlock(run, group)
       }
-      const block = known ?? (await refusals.allow(label, order))
+      const block = known ?? (await series.order(label, order))
       if (!block) continue
       if (!known) useAppStore().mergeKnowledgeDocuments([block])
       blocks.push(block)
     }
-    const refused = refusals.describe()
-    if (refused) throw new Error(refused)
+    const missing = series.describeMissing()
+    if (missing) throw new Error(missing)
     updateReferenceOperationProgress(operation, {
       phase: '写入知识库',
       phaseKey: 'done',

@@ -1,6 +1,7 @@
 // Redraws pictures of a scene in the colours of its own palette. The sources stay.
 import { findUnrenewed, noteRenewed, noteUnrenewed } from '@renderer/ai/unrenewed'
-import type { AssetImageList } from '@renderer/assets/images/image-list'
+import { type Failure, withFailures } from '@renderer/assets/failures'
+import { type AssetImageList, captionOf } from '@renderer/assets/images/image-list'
 import type { AssetKit } from '@renderer/assets/kit'
 import { redrawImage } from '@renderer/assets/tasks/image-requests'
 import { type ImageTask, runImageTask, tellImageFailure } from '@renderer/assets/tasks/image-task'
@@ -43,7 +44,8 @@ async function syncImages(kit: AssetKit, task: ImageTask, { palette, images, lan
   const { owner, key, token } = task
   const line = createLinePause((notice = description) => kit.store.updateAiTaskDescription(key, notice))
   const repeating = { isStopped: () => token.canceled, patienceMs: ITEM_PATIENCE_MS }
-  const failures: string[] = []
+  const listed = kit.store.getWorkspaceImages(owner) ?? []
+  const failures: Failure[] = []
   let warning = ''
 
   async function sync(image: string): Promise<void> {
@@ -58,7 +60,7 @@ async function syncImages(kit: AssetKit, task: ImageTask, { palette, images, lan
       warning ||= stored.warning ?? ''
       noteRenewed(id)
     } catch (error) {
-      failures.push(errorMessage(error, '同步色卡失败'))
+      failures.push({ name: captionOf(kit, listed.indexOf(image)), error: errorMessage(error, '同步色卡失败') })
     } finally {
       release()
     }
@@ -69,7 +71,8 @@ async function syncImages(kit: AssetKit, task: ImageTask, { palette, images, lan
   await runConcurrent(images, lanes, sync, repeating.isStopped)
   token.throwIfCanceled()
   const saved = images.length - failures.length
-  return { saved, warning, flaw: failures[0] && `已完成 ${saved} 张，失败 ${failures.length} 张：${failures[0]}` }
+  const counts = `已完成 ${saved} 张，失败 ${failures.length} 张`
+  return { saved, warning, flaw: failures.length > 0 ? withFailures(counts, failures) : undefined }
 }
 
 export function usePaletteSync(kit: AssetKit, editor: SceneEditor, { preview }: AssetImageList) {

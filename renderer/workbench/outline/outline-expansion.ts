@@ -1,8 +1,9 @@
 // New outline items from the AI. An answer goes to the project that asked, whichever is open by then.
-import { requestAi } from '@renderer/ai/client'
+import { flawOf, requestAi } from '@renderer/ai/client'
 import { buildReferenceUsageLabel } from '@renderer/ai/context/references'
 import { trackAi } from '@renderer/ai/tracked'
 import type { AppStore } from '@renderer/store'
+import type { CutMark } from '@shared/ai/types'
 import type { OutlineNodeDraft } from '@shared/ai/writing-results'
 import { noteExpansion } from '@shared/outline/expansion-notes'
 import { followingTitles, resolveNextShortDramaEpisodeNumber } from '@shared/outline/next-number'
@@ -50,6 +51,11 @@ function addItems(store: AppStore, project: ProjectRecord, volumeId: string, ent
 const referenceNote = (store: AppStore, project: ProjectRecord) =>
   buildReferenceUsageLabel(project.selectedReferenceWorkIds, store.referenceWorks)
 
+const noteFlaw = (result: CutMark) => {
+  const flaw = flawOf(result)
+  return flaw ? `（${flaw}）` : ''
+}
+
 /** Where a single new item goes: to the volume that is being written. */
 export function expansionVolume(store: AppStore): OutlineVolume | undefined {
   return store.findAuthorVolume() ?? store.outlineVolumes[0]
@@ -69,7 +75,7 @@ export async function expandOutline(store: AppStore, project: ProjectRecord): Pr
   const [item] = addItems(store, project, volume.id, [{ ...result, summary: result.summary || UNTOLD_PLOT }])
   return {
     firstItemId: item?.id ?? '',
-    notice: `AI 已补充新的大纲节点${result.truncated ? '（AI 的回答没有写完，请检查它的剧情描述）' : ''}；${referenceNote(store, project)}`,
+    notice: `AI 已补充新的大纲节点${noteFlaw(result)}；${referenceNote(store, project)}`,
   }
 }
 
@@ -90,6 +96,6 @@ export async function expandVolume(store: AppStore, project: ProjectRecord, volu
     store.appendWorkflowDocumentEntry(volume.id, key, notes[key].title, notes[key].text, project.id)
   return {
     firstItemId: items[0]?.id ?? '',
-    notice: `已为 ${volume.title} 补充 ${entries.length} 个大纲节点${result.truncated ? '（AI 的回答没有写完，请检查最后一个）' : ''}；${referenceNote(store, project)}`,
+    notice: `已为 ${volume.title} 补充 ${entries.length} 个大纲节点${noteFlaw(result)}；${referenceNote(store, project)}`,
   }
 }

@@ -171,7 +171,7 @@ const TOLD_BY_TEXT =
 function describeProgress({ chapters, outlineItems, getChapterContext }: AppStore, { id, projectKind }: ProjectRecord) {
   const { unit, counter } = unitWordsOf(projectKind)
   const context = getChapterContext(id)
-  const written = chapters.findLast((chapter) => hasWrittenContent(chapter, context))
+  const written = chaptersOfBook(chapters).findLast((chapter) => hasWrittenContent(chapter, context))
   const planned = outlineItems.at(-1)
   const places = [written && `正文已经写到《${written.title}》`, planned && `大纲已经排到《${planned.title}》`]
   const told = places.filter(Boolean).join('，')

@@ -2,9 +2,10 @@
 import { startModelClient } from '@main/ai/model/testing'
 import { aTaskRequest, startTestAi } from '@main/ai/testing'
 import { buildPromptInput } from '@main/skills/prompt-input'
+import { filterRefusal } from '@shared/ai/refusal'
 import { EMPTY_EXPAND, EMPTY_VALIDATE } from '@shared/ai/spiral'
 import type { AiTaskKind } from '@shared/ai/task-kinds'
-import type { AiTaskContext } from '@shared/ai/types'
+import type { AiTaskContext, CutMark } from '@shared/ai/types'
 import { PROJECT_GENRE_OPTIONS } from '@shared/projects/options'
 import { expect, test } from 'vitest'
 import { bootstrapHandlers } from '../bootstrap/handlers'
@@ -127,15 +128,15 @@ test.each<[AiTaskKind, string]>([
   expect(requests).toHaveLength(2)
 })
 
-test.each<[AiTaskKind, string, 'length' | 'content-filter' | 'stop', true | undefined]>([
-  ['inspiration-pack', '{"entries":[{"title":"灯"},{"ti', 'stop', true],
-  ['inspiration-pack', '{"entries":[{"title":"灯"}]}', 'stop', undefined],
-  ['story-deep-audit', '### 审计', 'length', true],
-  ['story-deep-audit', '### 审计', 'content-filter', true],
-])('the result of %s says whether %s was cut', async (task, text, finishReason, truncated) => {
+test.each<[AiTaskKind, string, 'length' | 'content-filter' | 'stop', CutMark]>([
+  ['inspiration-pack', '{"entries":[{"title":"灯"},{"ti', 'stop', { truncated: true }],
+  ['inspiration-pack', '{"entries":[{"title":"灯"}]}', 'stop', {}],
+  ['story-deep-audit', '### 审计', 'length', { truncated: true }],
+  ['story-deep-audit', '### 审计', 'content-filter', { truncated: true, refusal: filterRefusal() }],
+])('the result of %s says whether %s was cut', async (task, text, finishReason, mark) => {
   const { channels } = startTestAi(HANDLERS, [{ text, finishReason }])
-  const { success, result } = await channels.invoke('generateAi', aTaskRequest(task))
-  expect([success, result?.truncated]).toEqual([true, truncated])
+  const { truncated, refusal }: CutMark = (await channels.invoke('generateAi', aTaskRequest(task))).result ?? {}
+  expect({ truncated, refusal }).toEqual(mark)
 })
 
 test("each takes the local cloud's sample at the first try", async () => {
