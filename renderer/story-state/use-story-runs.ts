@@ -144,12 +144,14 @@ export function useStateBackfill({
       })
       return answer ? { isAnew: answer !== 'positive' } : undefined
     }
+    const isAnew = due.length === 0 && storyState.value !== undefined
+    const again = isAnew ? '现在的正文都已经补录，再来一遍会再次计费。' : ''
     const isAgreed = await confirm({
       title: `从已有${unit}补录状态库`,
-      content: `将对 ${count} 个已有${unit}逐${counter}调用 AI 提取状态变更并写入状态库。这会消耗较多 token（约 ${count} 次 AI 调用）。确认继续？`,
+      content: `${again}将对 ${count} 个已有${unit}逐${counter}调用 AI 提取状态变更并写入状态库。这会消耗较多 token（约 ${count} 次 AI 调用）。确认继续？`,
       positiveText: '开始补录',
     })
-    return isAgreed ? { isAnew: due.length === 0 && storyState.value !== undefined } : undefined
+    return isAgreed ? { isAnew } : undefined
   }
 
   async function runStateBackfill(): Promise<void> {

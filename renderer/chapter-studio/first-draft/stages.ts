@@ -44,7 +44,7 @@ const CHAPTER_STAGES: Stages = {
   },
   audit: {
     task: 'chapter-audit',
-    name: '章节审计',
+    name: '质检',
     previewTitle: '章节审计进行中',
     progressText: '正在审计本章质量...',
     failureText: 'AI 章节审计失败',
@@ -69,7 +69,7 @@ const EPISODE_STAGES: Stages = {
   },
   audit: {
     task: 'short-drama-audit',
-    name: '剧本审计',
+    name: '质检',
     previewTitle: '剧本审计进行中',
     progressText: '正在审计本集剧本格式...',
     failureText: 'AI 剧本审计失败',
