@@ -1,9 +1,9 @@
-import { readStoredChapterBody } from '@main/workspace/chapters'
+import { isOfBody, readStoredChapterBody } from '@main/workspace/chapters'
 import { parallelDocumentCodec } from '@main/workspace/rows/chapters'
 import { deleteRow, statement, upsertRow } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
 import type { WorkspaceStore } from '@main/workspace/store'
-import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
+import { sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { serializeStoryboardMarkdown } from '@shared/storyboard/editor-html'
 import { normalizeChapterParallelDocument } from '@shared/storyboard/parallel-documents'
@@ -21,7 +21,6 @@ import { unfinishedTitle } from '@shared/storyboard/split-notices'
 import { resolveSplitTarget } from '@shared/storyboard/split-target'
 import { createFinalStaticReport } from '@shared/storyboard/static-report'
 import type { StoryboardOptions } from '@shared/storyboard/types'
-import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { nowIso, uniqueId } from '@shared/values'
 
 const TABLE = TABLES.chapterParallelDocuments
@@ -71,7 +70,7 @@ export function createEpisodeDocuments(
         ...written.map((payload) => ({ ...record, op: 'upsert' as const, entityId: payload.id, payload })),
         ...removed.map((entityId) => ({ ...record, op: 'delete' as const, entityId })),
       ]
-      const isOutdated = !isOfText(sourceMarkOf(source.text), getPlainTextFromEditorContent(body))
+      const isOutdated = !isOfBody(sourceMarkOf(source.text), body)
       return { stored, isOutdated, patches: [{ projectId, changes }] }
     })
   }

@@ -5,7 +5,7 @@ import { asRecord, errorCode, errorMessage, isOneOf, isRecord } from '../values'
 import { hasBeenAnswered, isUntakenStatus, NEVER_CONNECTED, ORDER_STAYS_FREE, statusInWords } from './line-faults'
 import { isRefusal } from './refusal'
 
-export const FATES = [
+const FATES = [
   /** Nobody took it on, or it keeps its id: asking again costs nothing. */
   'untaken',
   /** The account, its key or the login: nothing is taken until the author has seen to it. */

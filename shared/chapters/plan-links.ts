@@ -8,7 +8,7 @@ import type { ProjectWorkspace } from '@shared/workspace/types'
 import { chaptersOfBook } from './conflict-copy'
 import { numberOf, plannedRange, tellsNumber } from './outline-summary'
 import { type ChapterContext, hasWrittenContent } from './outline-sync'
-import { ownNameOf, uniqueIndex } from './reimport'
+import { ownNameOf, uniqueIndex, uniquePairs } from './reimport'
 import type { ChapterRecord } from './types'
 
 type Plan = Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'outlineVolumes'>
@@ -43,16 +43,9 @@ export function findPairs(
   const pairs = new Map<string, Unit>()
   const taken = new Set<Unit>()
   function match(keyOf: (unit: Unit) => string, itemKeyOf = keyOf): void {
-    const free = uniqueIndex(
-      items.filter((item) => !taken.has(item)),
-      itemKeyOf,
-    )
-    for (const [key, { id }] of uniqueIndex(
-      chapters.filter((chapter) => !pairs.has(chapter.id)),
-      keyOf,
-    )) {
-      const item = free.get(key)
-      if (!item) continue
+    const untied = chapters.filter(({ id }) => !pairs.has(id))
+    const free = items.filter((item) => !taken.has(item))
+    for (const [{ id }, item] of uniquePairs(untied, free, keyOf, itemKeyOf)) {
       pairs.set(id, item)
       if (!plannedRange(item)) taken.add(item)
     }

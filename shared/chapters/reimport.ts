@@ -36,6 +36,20 @@ export function uniqueIndex<T>(entries: readonly T[], keyOf: (entry: T) => strin
   return index
 }
 
+/** What has a key that stands once on each side. */
+export function uniquePairs<One, Other>(
+  ones: readonly One[],
+  others: readonly Other[],
+  keyOf: (one: One) => string,
+  otherKeyOf: (other: Other) => string,
+): [One, Other][] {
+  const index = uniqueIndex(others, otherKeyOf)
+  return [...uniqueIndex(ones, keyOf)].flatMap(([key, one]): [One, Other][] => {
+    const other = index.get(key)
+    return other ? [[one, other]] : []
+  })
+}
+
 const episodeNumberOf = ({ title }: MatchableChapter) => extractShortDramaEpisodeNumber(title)
 /** The name that somebody has given it; '' for a number alone. */
 export const ownNameOf = ({ title }: Pick<ChapterRecord, 'title'>) =>
@@ -78,15 +92,8 @@ export function matchStableChapterImportIds(
   const pairs: (readonly [existing: MatchableChapter, imported: MatchableChapter])[] = []
   function match(keyOf: (chapter: MatchableChapter) => string, existingKeyOf = keyOf): void {
     const taken = new Set(pairs.flat())
-    const candidates = uniqueIndex(
-      existing.filter((chapter) => !taken.has(chapter)),
-      existingKeyOf,
-    )
-    const unmatched = imported.filter((chapter) => !taken.has(chapter))
-    for (const [key, chapter] of uniqueIndex(unmatched, keyOf)) {
-      const twin = candidates.get(key)
-      if (twin) pairs.push([twin, chapter])
-    }
+    const [held, arriving] = [existing, imported].map((chapters) => chapters.filter((chapter) => !taken.has(chapter)))
+    for (const [chapter, twin] of uniquePairs(arriving!, held!, keyOf, existingKeyOf)) pairs.push([twin, chapter])
   }
   if (kind === 'short-drama') {
     if (isRevision(existing, imported)) match(ownNameOf)
@@ -113,8 +120,6 @@ export function preserveMatchedChapterImportArtifacts(
   }
   return { chapterVersions, chapterParallelDocuments: [...documents.values()] }
 }
-
-const wordsOf = (body: string) => getPlainTextFromEditorContent(body).replace(/\s+/g, '')
 
 /**
  * The chapter keeps its id, place and bindings. What the import leaves blank stays as it was, but for the de-AI text
@@ -159,7 +164,8 @@ function losesText(before: ChapterRecord, after: ChapterRecord, context: StoredC
 /** What an overwrite takes from a chapter, as versions: its text, then its de-AI text. */
 export function versionsOfLostTexts(before: ChapterRecord, after: ChapterRecord, context: StoredCounts) {
   const versions = losesText(before, after, context) ? [createChapterVersion(before)] : []
-  if (before.humanizedContent === after.humanizedContent || !wordsOf(before.humanizedContent)) return versions
+  if (before.humanizedContent === after.humanizedContent || !getChapterCharacterCount(before.humanizedContent))
+    return versions
   return [...versions, createHumanizedVersion(before)]
 }
 

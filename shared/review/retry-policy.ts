@@ -1,4 +1,4 @@
-// Which failures of an AI request are worth another attempt, judged by their message alone.
+// Which failures of an AI request are worth another attempt, judged by their message alone. Their fate is asked first.
 import { statusInWords } from '@shared/ai/line-faults'
 import { tellsOfBalance } from '@shared/cloud/balance'
 import { clamp, isOneOf } from '@shared/values'
@@ -16,8 +16,6 @@ const STABLE_VALIDATION_FAILURE = anyOf(
   /没有返回可解析的语义证据|无法编译为本地逐集审阅结果|结果未满足可定位、可采纳的结构要求/,
   /审阅卡片.*经过\s*\d+\s*次定点修复/,
   /返回的(?:剧情|语言|可拍性)审阅结构无效/,
-  // Its words quote the script, where a room may be number 503.
-  /(?:模型|审核)拒绝了这次请求/,
 )
 
 const OVERLOAD_STATUSES = [429, 502, 503, 504, 524]

@@ -1,6 +1,6 @@
 // Which chapter or outline item of a book an imported one stands for. Many novels count anew in each volume.
 
-import { matchStableChapterImportIds, uniqueIndex } from '@shared/chapters/reimport'
+import { matchStableChapterImportIds, uniquePairs } from '@shared/chapters/reimport'
 import { findVolume } from '@shared/outline/find-volume'
 import type { ProjectKind } from '@shared/projects/types'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
@@ -76,14 +76,9 @@ export function matchPlan({ entries, volumes }: Book, imported: Book, kind: Proj
     const isHome = ({ id: heldId, volumeId }: Titled) =>
       twin ? volumeId === twin.id : isUnnamedOutlineVolume(title, kind) || known.has(heldId)
     const homes = new Set(held.entries.filter(isHome).map(({ volumeId }) => volumeId))
-    const candidates = uniqueIndex(
-      held.entries.filter(({ volumeId }) => homes.has(volumeId)),
-      nameOf,
-    )
-    for (const [name, entry] of uniqueIndex(arriving, nameOf)) {
-      const match = candidates.get(name)
-      if (match && !taken.has(match.id) && !matches.has(entry.id)) matches.set(entry.id, match.id)
-    }
+    const candidates = held.entries.filter(({ volumeId }) => homes.has(volumeId))
+    for (const [entry, match] of uniquePairs(arriving, candidates, nameOf, nameOf))
+      if (!taken.has(match.id) && !matches.has(entry.id)) matches.set(entry.id, match.id)
   }
   return matches
 }

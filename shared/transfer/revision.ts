@@ -1,5 +1,5 @@
 // A novel comes back from its author's word processor with chapters inserted, dropped, renamed and rewritten.
-import { ownNameOf, uniqueIndex } from '@shared/chapters/reimport'
+import { ownNameOf, uniquePairs } from '@shared/chapters/reimport'
 import { unitNumberOf } from '@shared/outline/next-number'
 import type { UnitWords } from '@shared/text/unit-words'
 import { inOneScript } from './known-chapters'
@@ -92,15 +92,9 @@ export function matchRevision(
   const matches = matchByText(held, imported)
   const isKnownByText = matches.size > 0
   const taken = new Set(matches.values())
-  const names = uniqueIndex(
-    held.filter(({ id }) => !taken.has(id)),
-    ownNameOf,
-  )
+  const free = held.filter(({ id }) => !taken.has(id))
   const unmatched = imported.filter(({ id }) => !matches.has(id))
-  for (const [name, chapter] of uniqueIndex(unmatched, ownNameOf)) {
-    const twin = names.get(name)
-    if (twin) matches.set(chapter.id, twin.id)
-  }
+  for (const [chapter, twin] of uniquePairs(unmatched, free, ownNameOf, ownNameOf)) matches.set(chapter.id, twin.id)
   if (matches.size <= imported.length / 2 || (imported.length === 1 && !isKnownByText)) return undefined
   matchByNeighbours(held, imported, matches)
   return matches

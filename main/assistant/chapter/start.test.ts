@@ -13,10 +13,12 @@ import {
   aProject,
   aWorkspace,
 } from '@shared/testing/builders'
+import { conflictCopyTitle } from '@shared/text/title-marks'
 import { expect, it, vi } from 'vitest'
 import { startChapterAssistant } from './start'
 
 const BODY = '<p>雨停了。</p><p>船夫拿出青霜剑。</p>'
+const DELETED = aChapter({ id: 'copy', title: conflictCopyTitle('第2章'), content: BODY })
 const SUMMARY = { summary: '船夫献剑。', summarySource: sourceMarkOf('雨停了。\n船夫拿出青霜剑。') }
 const reference = (id: string, projectId: string, metadata: object) =>
   aKnowledgeDocument({
@@ -39,7 +41,7 @@ async function open(
       projects: [aProject({ selectedReferenceWorkIds: ['w1'] }), aProject({ id: 'p2' })],
       workspaces: {
         p1: aWorkspace({
-          chapters: [aChapter({ ...SUMMARY, content })],
+          chapters: [aChapter({ ...SUMMARY, content }), DELETED],
           chapterParallelDocuments: [aParallelDocument({ id: 'd1', content: '<p>镜头1：雨停了。</p>' })],
           characters: [aCharacter({ id: 'r1', role: '主角', description: '青霜剑的主人' })],
         }),
@@ -197,7 +199,7 @@ it('builds each proposal on the last good one, and commits one only once and nev
   expect(await commit()).toMatchObject({ success: true })
   expect(await commit()).toMatchObject({ error: expect.stringContaining('正文已在提案生成后发生变化') })
   expect((await stored()).workspaces.p1).toMatchObject({
-    chapters: [{ content: '<p>新停了。</p><p>新拿出青霜剑。</p>' }],
+    chapters: [{ content: '<p>新停了。</p><p>新拿出青霜剑。</p>' }, DELETED],
     chapterVersions: [{ content: BODY }],
   })
 })
@@ -272,7 +274,7 @@ it('writes at once, with a version, when nobody reviews', async () => {
   const { call, stored } = await open({ onEditApplied })
   await call('edit_chapter', { operation: 'append', content: '**完**' })
   expect((await stored()).workspaces.p1).toMatchObject({
-    chapters: [{ content: `${BODY}<p>完</p>` }],
+    chapters: [{ content: `${BODY}<p>完</p>` }, DELETED],
     chapterVersions: [{ id: onEditApplied.mock.calls[0]?.[0].versionId, content: BODY }],
   })
 })

@@ -2,6 +2,7 @@ import type { AgentToolScope } from '@main/ai/agent/tool-groups'
 import type { ProjectSnapshot } from '@main/workspace/snapshot/project'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { isTicked, withoutUnticked } from '@shared/assistant/context-modules'
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { documentsByWork } from '@shared/knowledge/document-owners'
 import { isReferenceDocument } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
@@ -16,19 +17,20 @@ export interface ProjectMaterial extends ProjectSnapshot {
 
 export type ProjectMaterialReader = (projectId: string, parts?: { bodies?: boolean }) => Promise<ProjectMaterial>
 
-/** Reads nothing that the author keeps from this run. */
+/** Reads nothing that the author keeps from this run, nor a deleted chapter's copy, unless he has that open. */
 export function readTicked(
   readMaterial: ProjectMaterialReader,
-  { request }: Pick<AgentToolScope, 'request'>,
+  { request, chapterId }: Pick<AgentToolScope, 'request' | 'chapterId'>,
 ): ProjectMaterialReader {
   const ticked = request.context.enabledContextModules
   return async (projectId, parts) => {
     const material = await readMaterial(projectId, parts)
+    const workspace = withoutUnticked(material.workspace, ticked)
     const isShown = (document: KnowledgeDocument) =>
       isTicked(ticked, isReferenceDocument(document) ? 'deconstructionLibrary' : 'knowledge')
     return {
       ...material,
-      workspace: withoutUnticked(material.workspace, ticked),
+      workspace: { ...workspace, chapters: chaptersOfBook(workspace.chapters, chapterId) },
       knowledgeDocuments: material.knowledgeDocuments.filter(isShown),
       visibleDocuments: material.visibleDocuments.filter(isShown),
     }

@@ -12,7 +12,7 @@ export function useAskToReplace() {
     !isWorkedOn ||
     confirm({
       title: order,
-      content: `${loss}，改过的文字不能恢复；重新生成会再次计费。`,
+      content: `${loss}，改过的文字不能恢复，而且会再次计费。`,
       positiveText: order,
       danger: true,
     })

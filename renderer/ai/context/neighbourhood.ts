@@ -20,6 +20,8 @@ const RELATED_CHAPTER_COUNT = 4
 /** Before the related ones, of whatever volume. A long book's summaries would outgrow what a model takes. */
 const SUMMARIZED_CHAPTER_COUNT = 12
 const PREVIEW_LENGTH = 800
+/** On the smallest line, where nothing else tells what happened. */
+const LEAST_PREVIEW = 400
 const ENDING_LENGTH = 800
 const OPENING_LENGTH = 800
 const ENDING_LINE_LENGTH = 120
@@ -80,10 +82,12 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     const told = earlier.includes(each) && textOf(each) ? summarize(each) : undefined
     return told?.isPlan ? undefined : told
   }
-  const preview = (each: ChapterRecord): RelatedChapter => ({
-    ...summarize(each),
-    preview: chapterWithin(collapseWhitespace(textOf(each)), roomOnLine(PREVIEW_LENGTH)),
-  })
+  function preview(each: ChapterRecord): RelatedChapter {
+    const told = summarize(each)
+    const isSummedUp = told.summary && !told.isPlan
+    const room = Math.max(roomOnLine(PREVIEW_LENGTH), isSummedUp ? 0 : LEAST_PREVIEW)
+    return { ...told, preview: chapterWithin(collapseWhitespace(textOf(each)), room) }
+  }
   // One that was only created says nothing, and the chapter goes on from the one before it.
   const told = related.filter((each) => textOf(each) || summarize(each).summary)
   const previous = told.at(-1)

@@ -1,14 +1,17 @@
+import { noteWritingLines } from '@renderer/ai/context/rooms'
 import { useFirstDraftLock } from '@renderer/ai/locks/first-draft'
 import { startStore } from '@renderer/testing/store-fixture'
 import { AUDIT_FAILURE_CATEGORY } from '@shared/ai/audit'
 import { LINE_DOWN } from '@shared/ai/line-pause'
 import type { AiStreamEventBody, AiTaskPayload } from '@shared/ai/types'
+import { sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { AiRunRecord } from '@shared/knowledge/types'
 import { normalizeWorkflowDocuments } from '@shared/outline/workflow-documents'
 import { normalizeProjectSkills } from '@shared/projects/skills'
 import type { ProjectKind } from '@shared/projects/types'
 import { aCharacter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
+import { recordList } from '@shared/values'
 import { waitFor } from '@tests/waits'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createDraftForm, type DraftConfig, type DraftForm, findDraftFormProblem, toDraftConfig } from './config'
@@ -215,6 +218,18 @@ test('deep in a long book a draft is told the nearest summaries, but no import n
     expect(context.earlierChapterSummaries).toMatchObject(chapters.slice(43, 55).map(({ title }) => ({ title })))
     expect(JSON.stringify(context)).not.toMatch(/导入，约|待补充/)
   }
+})
+
+test('on a small line, more is told of the texts that nobody has summed up', async () => {
+  noteWritingLines([{ value: 'm', label: '', writing: { protocol: 'chat-completions', contextWindow: 32_000 } }])
+  onTestFinished(() => noteWritingLines([]))
+  const text = '雨停了。'.repeat(500)
+  const summedUp = { summary: '雨停了。', summarySource: sourceMarkOf(text) }
+  const chapters = [{ content: `<p>${text}</p>` }, { content: `<p>${text}</p>`, ...summedUp }, {}]
+  const book = await openBook('novel', chapters, [MEMO, done('初稿')])
+  await book.start('c3')
+  const lengths = recordList(book.requests[0]?.context.relatedChapters).map(({ preview }) => String(preview).length)
+  expect(lengths[0]).toBeGreaterThan(2 * lengths[1]!)
 })
 
 test('the de-AI text of a script that was rewritten no longer stands for the new one', async () => {
