@@ -4,6 +4,7 @@ import { conflictCopyOf } from '@shared/chapters/conflict-copy'
 import { isOfText, markIn, sourceFieldsOf } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument, StoryboardContinuityInput } from '@shared/chapters/types'
 import type { AiRunRecord } from '@shared/knowledge/types'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { isConflictCopy } from '@shared/text/title-marks'
 import { choice } from '@shared/values'
@@ -53,7 +54,8 @@ export function splitDocumentFields(
     storyboardContinuitySource: previousEpisode,
     modelKey,
     modelProtocol: choice(meta?.modelProtocol, ['responses', 'chat-completions'], undefined),
-    ...sourceFieldsOf(source.text),
+    // A candidate screenplay comes from the episode's own text, too, and is as new as that.
+    ...sourceFieldsOf(getPlainTextFromEditorContent(source.chapter.content)),
   }
 }
 

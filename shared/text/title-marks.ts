@@ -1,4 +1,6 @@
 // What a title says of its text.
+import { readUnitTitle } from './unit-titles'
+
 const MARK = '冲突副本'
 const HUMANIZED = '去 AI 版'
 const MARKS = new RegExp(`(?:（(?:${MARK}|${HUMANIZED})）)*$`)
@@ -21,6 +23,9 @@ const countHumanized = ({ title }: Titled) => marksOf(title).split(HUMANIZED).le
 export const isHumanizedVersion = (version: Titled, chapter: Titled) =>
   countHumanized(version) > countHumanized(chapter)
 
-/** What a version calls its chapter, which keeps the marks that it has by now. */
-export const titleInVersion = (version: Titled, chapter: Titled) =>
-  version.title.replace(MARKS, '') + marksOf(chapter.title)
+/** What a version calls its chapter, which keeps the number and the marks that it has by now. */
+export function titleInVersion(version: Titled, chapter: Titled): string {
+  const [held, own] = [version.title, chapter.title].map(readUnitTitle)
+  const title = own && held?.unit === own.unit ? own.label + held.rest : version.title
+  return title.replace(MARKS, '') + marksOf(chapter.title)
+}

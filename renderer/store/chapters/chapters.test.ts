@@ -425,7 +425,7 @@ describe('versions', () => {
       { title: `${title}（去 AI 版）`, content: '<p>雨停了。</p>' },
       { title, content: '<p>正文1</p>' },
     ])
-    const changed = { title: `第2章${mark}`, content: '<p>后来所写</p>', humanizedContent: '天亮了。' }
+    const changed = { title: `第1章：夜渡${mark}`, content: '<p>后来所写</p>', humanizedContent: '天亮了。' }
     store.updateChapter('p1-c1', changed)
     for (const _ of [1, 2]) await store.restoreChapterVersion(humanized!.id)
     expect(store.selectedChapter).toMatchObject({ ...changed, humanizedContent: '<p>雨停了。</p>' })
@@ -433,6 +433,16 @@ describe('versions', () => {
     expect(store.selectedChapter).toMatchObject({ title, content: '<p>正文1</p>', humanizedContent: '<p>雨停了。</p>' })
     const kept = store.chapterVersions.slice(0, -2).map(({ content }) => content)
     expect(kept).toEqual(['<p>后来所写</p>', '<p>天亮了。</p>'])
+  })
+
+  it('of an episode that was renumbered since are of its present number', async () => {
+    const { store } = await startStore(undefined, { withdrawChapterState: async () => ({ success: true }) })
+    const bodyOf = (number: number, line: string) => `<p>${number}-1 报馆 夜 内</p><p>${line}</p>`
+    store.updateChapter('p1-c1', { title: '第9集：底片', content: bodyOf(9, '灯灭了。') })
+    await store.saveCurrentChapterVersion()
+    store.updateChapter('p1-c1', { title: '第10集：底片', content: bodyOf(10, '红灯亮着。') })
+    await store.restoreChapterVersion(store.chapterVersions[0]!.id)
+    expect(store.selectedChapter).toMatchObject({ title: '第10集：底片', content: bodyOf(10, '灯灭了。') })
   })
 
   it('that were kept as copies in a conflict give the chapter its own title back', async () => {

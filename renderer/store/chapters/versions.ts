@@ -1,10 +1,13 @@
 import { platformApi } from '@renderer/platform/api'
 import { chapterKey } from '@shared/chapters/chapter-key'
+import { carryHeading } from '@shared/chapters/heading'
 import { createChapterVersion, createHumanizedVersion, normalizeChapterVersion } from '@shared/chapters/normalize'
 import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { isDigest, isSameText } from '@shared/text/digest'
+import { extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { hasScenesOf } from '@shared/text/scene-numbers'
 import { isHumanizedVersion, titleInVersion } from '@shared/text/title-marks'
 import { hasHumanizedContent } from '@shared/transfer/book-text'
 import { errorMessage } from '@shared/values'
@@ -127,8 +130,10 @@ export function createChapterVersions(
       }
 
       keepChapter(core, projectId, chapter, known)
-      const { summary, status, wordTarget, content } = version
+      const { summary, status, wordTarget } = version
       const title = titleInVersion(version, chapter)
+      const countsScenesAnew = !hasScenesOf(chapter.content, extractShortDramaEpisodeNumber(title) ?? 0)
+      const content = carryHeading(version.content, version.title, title, countsScenesAnew)
       updateChapter(chapter.id, { title, summary, status, wordTarget, content }, { projectId })
       if (projectId === selectedProjectId.value) navigation.focusChapter(chapter.id)
       const saved = await persistence.persistWorkspace()

@@ -14,6 +14,7 @@ import { STORYBOARD_CHECK_DIMENSIONS } from '@shared/storyboard/types'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
 import { compileScriptSplitProductionDocument } from '@shared/storyboard/units/compile'
 import { productionInput } from '@shared/storyboard/units/document-input'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { aCheckedStoryboard, aSegment } from '@tests/harness/storyboard'
 import { waitFor } from '@tests/waits'
@@ -201,6 +202,17 @@ test('what is corrected in another window while the storyboard is made anew live
   const drama = await startDrama(storyboard, correct, storyboard)
   for (const _ of '123') await drama.split(AUTO, { storyboardAutoSoftCheckEnabled: false })
   expect(drama.texts()).toEqual([expect.stringContaining('林晚上船'), '我改过的镜头'])
+})
+
+test('the storyboard of a candidate screenplay is as new as the text that the candidate was written from', async () => {
+  const drama = await startDrama('## 视频编号 01｜雨夜\n\n总时长：30秒\n\n林晚上船。')
+  const { store } = drama
+  await drama.split(AUTO, { sourceTextOverride: '候选剧本', storyboardAutoSoftCheckEnabled: false })
+  expect(drama.requests[0]?.context.chapterContentSnapshot).toBe('候选剧本')
+  const { content = '' } = (await store.readChapterWithBody('p1-c1')) ?? {}
+  const isOf = (text: string) =>
+    isOfText(markIn(store.chapterParallelDocuments[0]!), getPlainTextFromEditorContent(text))
+  expect([content, `${content}改过`].map(isOf)).toEqual([true, false])
 })
 
 test('a storyboard that its author has corrected lives on beside the one for the new script, once', async () => {

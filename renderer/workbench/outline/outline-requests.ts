@@ -14,7 +14,7 @@ import type { WorkTexts } from '@shared/ai/nearness'
 import type { OutlineContext } from '@shared/ai/tasks/outline'
 import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
-import { toldPlot } from '@shared/chapters/outline-summary'
+import { linkChapters, toldPlot } from '@shared/chapters/outline-summary'
 import { findUntiedTwin } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { insertByNumber } from '@shared/outline/next-number'
@@ -24,7 +24,7 @@ import { isPlaceholderVolumeSummary } from '@shared/stand-ins/outline'
 import { getChapterPreviewText, getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { unitWordsOf } from '@shared/text/unit-words'
 import { pickFields } from '@shared/values'
-import { itemsOfVolume, linkChapters } from './outline-rules'
+import { itemsOfVolume } from './outline-rules'
 
 const CHAPTER_TEXT_LIMIT = 6000
 const UNPLANNED_CHAPTERS = 8
