@@ -14,7 +14,7 @@ const itemOf = async (machine: Machine, chapterId: string) =>
 
 it('a teammate who plans anew takes no chapter from another one’s plan', async () => {
   const ids = ['1', '2']
-  const outlineItems = ids.map((id) => anOutlineItem({ id: `i${id}`, title: `第${id}章：计划` }))
+  const outlineItems = [...ids, '3'].map((id) => anOutlineItem({ id: `i${id}`, title: `第${id}章：计划` }))
   const chapters = ids.map((id) =>
     aChapter({ id, outlineItemId: `i${id}`, title: `正文${id}`, content: `<p>${id}</p>` }),
   )
@@ -28,13 +28,24 @@ it('a teammate who plans anew takes no chapter from another one’s plan', async
   await retrySync(b)
   expect([await itemOf(a, '2'), await itemOf(b, '2')]).toEqual(['new', 'i2'])
 
-  await edit(b, (page) => editChapter(page, '1', { outlineItemId: 'i2' }))
+  await edit(b, (page) => editChapter(page, '1', { outlineItemId: 'i3' }))
   const plan = await b.channels.invoke('previewCanonicalChapterPublication', { projectId: 'p1' })
   expect(plan).toMatchObject({ success: true, result: { changes: [] } })
   await edit(b, (page) => editChapter(page, '2', { content: '<p>二，又改过</p>' }))
   await publish(b)
   await retrySync(a)
   expect([await itemOf(a, '2'), await itemOf(b, '2')]).toEqual(['new', 'i2'])
+
+  // Who decides for his own text sends it as it lies here, and older studios always do.
+  await edit(a, (page) => editChapter(page, '1', { content: '<p>甲</p>' }))
+  await publish(a)
+  await edit(b, (page) => editChapter(page, '1', { content: '<p>乙</p>' }))
+  await retrySync(b)
+  const conflicts = await b.channels.invoke('getWorkspaceCloudConflicts', { projectId: 'p1' })
+  const conflictId = (conflicts.success && conflicts.result[0]?.id) || ''
+  await b.channels.invoke('resolveWorkspaceCloudConflict', { conflictId, resolution: 'local' })
+  await retrySync(a)
+  expect((await a.stored()).workspaces.p1!.chapters[0]).toMatchObject({ content: '<p>乙</p>', outlineItemId: 'i1' })
 })
 
 it('a chapter that was only tied here goes with the teammate’s deletion, without a question', async () => {

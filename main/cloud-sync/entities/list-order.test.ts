@@ -1,4 +1,4 @@
-import { aChapter, aPayload } from '@shared/testing/builders'
+import { aChapter, aPayload, aVolume } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import { openBoundWorkspace } from '../testing'
 import { applyListOrderOfCloud, noteListOrderOfCloud, readListOrder, readListOrderToSend } from './list-order'
@@ -37,4 +37,13 @@ it.each([
   noteListOrderOfCloud(db, 'p1', { chapters: ['c1', 'c2', 'c3'] })
   expect(applyListOrderOfCloud(db, 'p1', { chapters: ofCloud }).map(({ id }) => id)).toEqual(movedBack)
   expect(readListOrder(db, 'p1').chapters).toEqual(expected)
+})
+
+it('who moves chapters to a later volume undoes nothing that others arrange in those that they leave', async () => {
+  const chapters = ['c3', 'c4', 'c1', 'c2'].map((id, place) => aChapter({ id, volumeId: place < 2 ? 'v1' : 'own' }))
+  const outlineVolumes = ['v1', 'own'].map((id) => aVolume({ id }))
+  const { db } = await openBoundWorkspace('team', aPayload({ chapters, outlineVolumes }))
+  noteListOrderOfCloud(db, 'p1', { chapters: ['c1', 'c2', 'c3', 'c4'] })
+  expect(applyListOrderOfCloud(db, 'p1', { chapters: ['c1', 'c2', 'c4', 'c3'] })).toEqual([])
+  expect(readListOrder(db, 'p1').chapters).toEqual(['c4', 'c3', 'c1', 'c2'])
 })

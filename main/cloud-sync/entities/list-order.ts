@@ -7,12 +7,14 @@ import { joinedOrder, movedApart } from '@shared/changes/joined-order'
 import { inListOrder } from '@shared/cloud-sync/list-order'
 import type { CloudListOrder } from '@shared/cloud-sync/wire'
 import { volumeNumberOf } from '@shared/outline/find-volume'
-import { hasLowerNumber } from '@shared/outline/next-number'
-import { asRecord, isSameValue, parseJson, trimmedList, uniqueTrimmedList } from '@shared/values'
+import { inVolumeOrder } from '@shared/outline/items'
+import { hasLowerNumber, unitNumberOf } from '@shared/outline/next-number'
+import { asRecord, groupBy, isSameValue, parseJson, trimmedList, uniqueTrimmedList } from '@shared/values'
 
 const LISTS: Record<string, Table> = {
-  chapters: TABLES.chapters,
+  // The chapters are arranged by them.
   outlineVolumes: TABLES.outlineVolumes,
+  chapters: TABLES.chapters,
   plotThreads: TABLES.plotThreads,
 }
 
@@ -57,26 +59,30 @@ export function noteListOrderOfCloud(db: SqliteDatabase, projectId: string, orde
   statement(db, sql).run(JSON.stringify({ ...readListOrderOfCloud(db, projectId), ...order }), projectId)
 }
 
-/** A volume by its number, and a chapter by its volume's place and its own number. Threads have none. */
-const ADDED_BEFORE: Record<string, (db: SqliteDatabase, projectId: string) => (id: string, added: string) => boolean> =
-  {
-    outlineVolumes(db, projectId) {
-      const title = (id: string) => cellText(selectRow(db, TABLES.outlineVolumes, { project_id: projectId, id })?.title)
-      return (id, added) => hasLowerNumber(title(id), title(added), volumeNumberOf)
-    },
-    chapters(db, projectId) {
-      const volumes = readIds(db, projectId, TABLES.outlineVolumes)
-      const sql = 'SELECT title, volume_id FROM chapters WHERE project_id = ? AND id = ?'
-      const read = (id: string) => {
-        const row = statement(db, sql).get(projectId, id)
-        return { title: cellText(row?.title), volume: volumes.indexOf(cellText(row?.volume_id)) }
-      }
-      return (id, added) => {
-        const [own, other] = [read(id), read(added)]
-        return own.volume === other.volume ? hasLowerNumber(own.title, other.title) : own.volume < other.volume
-      }
-    },
-  }
+/** What two have added in one place stands by its numbers. Threads have none. */
+const NUMBER_OF: Record<string, (title: string) => number | undefined> = {
+  outlineVolumes: volumeNumberOf,
+  chapters: unitNumberOf,
+}
+
+function numbersIn(db: SqliteDatabase, projectId: string, name: string) {
+  const numberOf = NUMBER_OF[name]
+  if (!numberOf) return undefined
+  const read = statement(db, `SELECT title FROM ${LISTS[name]!.name} WHERE project_id = ? AND id = ?`)
+  const title = (id: string) => cellText(read.get(projectId, id)?.title)
+  return (id: string, added: string) => hasLowerNumber(title(id), title(added), numberOf)
+}
+
+/** A chapter has its place among those of its volume: whoever takes some to another volume has not moved the rest. */
+function sectionsOf(db: SqliteDatabase, projectId: string, name: string): string[][] {
+  if (name !== 'chapters') return [readIds(db, projectId, LISTS[name]!)]
+  const sql = 'SELECT id, volume_id FROM chapters WHERE project_id = ? ORDER BY sort_order, rowid'
+  const rows = statement(db, sql).all(projectId)
+  const chapters = rows.map(({ id, volume_id }) => ({ id: cellText(id), volumeId: cellText(volume_id) }))
+  const volumes = readIds(db, projectId, TABLES.outlineVolumes).map((id) => ({ id }))
+  const sections = groupBy(inVolumeOrder(chapters, volumes), ({ volumeId }) => volumeId)
+  return [...sections.values()].map((section) => section.map(({ id }) => id))
+}
 
 function arrange(db: SqliteDatabase, projectId: string, table: Table, ids: readonly string[]): void {
   const place = statement(
@@ -112,7 +118,7 @@ export function placeVolumesOfTeam(
   const present = readIds(db, projectId, TABLES.outlineVolumes)
   const volumes = ofTeam.filter((id) => present.includes(id))
   const [known, before] = [volumes.filter((id) => held.has(id)), present.filter((id) => held.has(id))]
-  const hasLower = ADDED_BEFORE.outlineVolumes!(db, projectId)
+  const hasLower = numbersIn(db, projectId, 'outlineVolumes')!
   const ids = joinedOrder(known, volumes, before, 'yields', (volume, own) => !hasLower(own, volume))
   arrange(db, projectId, TABLES.outlineVolumes, ids)
 }
@@ -134,15 +140,18 @@ export function applyListOrderOfCloud(db: SqliteDatabase, projectId: string, ord
   const movedBack: Row[] = []
   for (const [name, table] of Object.entries(LISTS)) {
     if (isSameValue(known[name], order[name])) continue
-    const ids = readIds(db, projectId, table)
-    const [present, before] = [new Set(ids), known[name] ?? ids]
-    const ofCloud = uniqueTrimmedList(order[name]).filter((id) => present.has(id))
-    const [heard, named] = [new Set(before), new Set(ofCloud)]
-    const arrangedHere = ids.filter((id) => heard.has(id) || !named.has(id))
-    const goesBefore = ADDED_BEFORE[name]?.(db, projectId)
-    arrange(db, projectId, table, joinedOrder(before, arrangedHere, ofCloud, 'yields', goesBefore))
-    const apart = movedApart(before, arrangedHere, ofCloud)
-    movedBack.push(...apart.map((id) => selectRow(db, table, { project_id: projectId, id }) ?? {}))
+    const goesBefore = numbersIn(db, projectId, name)
+    const ids = sectionsOf(db, projectId, name).flatMap((section) => {
+      const present = new Set(section)
+      const before = (known[name] ?? section).filter((id) => present.has(id))
+      const ofCloud = uniqueTrimmedList(order[name]).filter((id) => present.has(id))
+      const [heard, named] = [new Set(before), new Set(ofCloud)]
+      const arrangedHere = section.filter((id) => heard.has(id) || !named.has(id))
+      const apart = movedApart(before, arrangedHere, ofCloud)
+      movedBack.push(...apart.map((id) => selectRow(db, table, { project_id: projectId, id }) ?? {}))
+      return joinedOrder(before, arrangedHere, ofCloud, 'yields', goesBefore)
+    })
+    arrange(db, projectId, table, ids)
   }
   noteListOrderOfCloud(db, projectId, order)
   return movedBack

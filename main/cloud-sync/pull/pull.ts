@@ -89,14 +89,16 @@ export function findBoundProject(db: SqliteDatabase, cloudProjectId: string): Wo
   return binding
 }
 
-/** A team's plans stay on their machines: a chapter that comes with another one's item goes on telling its own. */
+/** A team's plans stay on their machines: a chapter that is here goes on telling its own item, whatever comes with it. */
 function withOwnLink(
   db: SqliteDatabase,
   chapter: WorkspaceCloudEntity,
   plan: ReadonlySet<string>,
+  isTeam: boolean,
 ): WorkspaceCloudEntity {
   const payload = payloadRecord(chapter)
-  if (chapter.entityType !== 'chapter' || !payload || plan.has(asText(payload.outlineItemId))) return chapter
+  if (chapter.entityType !== 'chapter' || !payload) return chapter
+  if (!isTeam && plan.has(asText(payload.outlineItemId))) return chapter
   const { projectId, entityId: id } = chapter
   const held = cellText(selectRow(db, TABLES.chapters, { project_id: projectId, id })?.outline_item_id)
   return plan.has(held) ? toEntity({ ...chapter, payload: { ...payload, outlineItemId: held } }) : chapter
@@ -118,6 +120,7 @@ export function localizeCloudProject(
   const idMaps = readGlobalIdMaps(db, localProjectId, entities, isPrivateFile, project.ownerType === 'personal')
   const localization = { localProjectId, remoteProjectId, isPrivateFile, ...idMaps }
   const isLent = createLentCheck(db, localProjectId, idMaps)
+  const isTeam = project.ownerType === 'team'
   const plan = new Set([
     ...entities.flatMap(({ entityType, entityId }) => (entityType === 'outline_item' ? entityId : [])),
     ...statement(db, 'SELECT id FROM outline_items WHERE project_id = ?')
@@ -126,7 +129,7 @@ export function localizeCloudProject(
   ])
   return entities.flatMap((entity) => {
     if (isLent(entity)) return []
-    const localized = withOwnLink(db, localizeCloudEntityForProject(entity, localization), plan)
+    const localized = withOwnLink(db, localizeCloudEntityForProject(entity, localization), plan, isTeam)
     return { ...localized, remotePayloadHash: entity.payloadHash || localized.payloadHash }
   })
 }
