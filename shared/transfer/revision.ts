@@ -1,6 +1,7 @@
-// A novel comes back from its author's word processor with chapters inserted, dropped, renamed and rewritten.
+// A book comes back from its author's word processor with chapters inserted, dropped, renamed and rewritten.
 import { ownNameOf, uniquePairs } from '@shared/chapters/reimport'
 import { unitNumberOf } from '@shared/outline/next-number'
+import { extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
 import type { UnitWords } from '@shared/text/unit-words'
 import { inOneScript } from './known-chapters'
 
@@ -102,7 +103,7 @@ export function matchRevision(
 
 const MAX_NAMED = 5
 
-export function listTitles(chapters: readonly Titled[], counter: string): string {
+function listTitles(chapters: readonly Titled[], counter: string): string {
   const names = chapters.slice(0, MAX_NAMED).map(({ title }) => `“${title}”`)
   return names.join('、') + (chapters.length > MAX_NAMED ? `等 ${chapters.length} ${counter}` : '')
 }
@@ -134,3 +135,26 @@ export function describeRevision(
 /** What was planned and not written gets the text of its number, which the titles don't tell. */
 export const describePlanned = (filled: readonly Titled[], { counter }: Pick<UnitWords, 'counter'>): string =>
   filled.length > 0 ? `${listTitles(filled, counter)}只有计划，还没有写，会用上文件里对应的正文。` : ''
+
+const episodeNumberOf = ({ title }: Titled) => extractShortDramaEpisodeNumber(title) ?? 0
+
+/**
+ * What the author should know of the episodes that a revision has left out: they stay, and others may have their numbers
+ * now. Episodes before and behind those of the file were not left out.
+ */
+export function describeDropped(
+  held: readonly Titled[],
+  imported: readonly Titled[],
+  matchedIds: Iterable<string | undefined>,
+): string {
+  const matched = new Set(matchedIds)
+  const numbers = held.filter(({ id }) => matched.has(id)).map(episodeNumberOf)
+  const [first, last] = [Math.min(...numbers), Math.max(...numbers)]
+  const taken = new Set(imported.map(episodeNumberOf))
+  const dropped = held.filter((episode) => {
+    const number = episodeNumberOf(episode)
+    return !matched.has(episode.id) && number > 0 && (taken.has(number) || (number > first && number < last))
+  })
+  if (numbers.length === 0 || dropped.length === 0) return ''
+  return `文件里没有${listTitles(dropped, '集')}，仍保留在原处；集数可能和别的重复，请核对。`
+}
