@@ -2,7 +2,7 @@ import { trackAi } from '@renderer/ai/tracked'
 import { useOutcome } from '@renderer/ai/use-outcome'
 import { useAppStore } from '@renderer/store'
 import { EPISODE_GONE, findEpisode, readEpisode } from '@renderer/store/chapters/episode-text'
-import { inItsWork } from '@renderer/store/other-work'
+import { messagesOf } from '@renderer/store/other-work'
 import { withTextMarks } from '@shared/ai/text-marks'
 import { abortable, deferred } from '@shared/async/waits'
 import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
@@ -144,7 +144,7 @@ export function useScreenplayWorkflowEntry() {
     )
     if (!isComplete) return
     kept.forget()
-    message.success(inItsWork(store, project.id, '剧本全流程完成：精细分镜稿已列在本集下方。'))
+    messagesOf(store, project.id, message).success('剧本全流程完成：精细分镜稿已列在本集下方。')
   }
 
   /** Tells the outcome itself. */
