@@ -84,10 +84,10 @@ it('tells a node nothing that lies behind it, also before it has a chapter, and 
   expect(context.nextVolume).toMatchObject({ title: '归航', firstOutlineItems: [{ title: '第4章' }] })
 })
 
-it('plans on from what was written, and says where the text may have left the plan', async () => {
+it('plans on from what was written, in chapters as long as the others, and says where the text may have left the plan', async () => {
   const titles = ['第1章', '第2章', '第3章', '第4章']
   const outlineItems = titles.map((title, at) =>
-    anOutlineItem({ id: `o${at}`, title, summary: '王虎死了。', conflict: '王虎必须死' }),
+    anOutlineItem({ id: `o${at}`, title, wordTarget: '2000', summary: '王虎死了。', conflict: '王虎必须死' }),
   )
   const told = { summary: '王虎逃走了。', summarySource: sourceMarkOf('他逃了。') }
   const chapters = titles.map((title, at) =>
@@ -103,7 +103,7 @@ it('plans on from what was written, and says where the text may have left the pl
   const { store } = await startStore(aPayload({ chapters, outlineItems, outlineVolumes: [aVolume()] }), {
     listOutdated: async () => ({ success: true, ...outdated }),
   })
-  const left = { summary: '（原计划，正文可能已改）王虎死了。' }
+  const left = { wordTarget: '2000', summary: '（原计划，正文可能已改）王虎死了。' }
   const plan = [{ summary: '王虎逃走了。', conflict: '' }, left, left, { summary: '王虎死了。' }]
   const item = { ...outlineItems[3]!, title: '第5章' }
   for (const { context } of [await buildBatchRequest(store, aVolume()), await buildItemEnhanceRequest(store, item)])
