@@ -35,6 +35,7 @@ test('passages tell of somebody by all his names, up to a place, and not what wa
   expect(read({ names: ['沈砚'], firstOnly: true })).toBe(second)
   expect(read({ names: ['沈砚'], until: 'c1' })).toBe(first)
   expect(read({ names: ['沈砚'], until: 'c0' })).toBe('')
+  expect(read({ names: ['沈砚'], until: 'c1', chapterId: 'c1' })).toBe(first)
   expect(read({ names: [], chapterId: 'c0' })).toBe('【空船】七月的盐船进了港。\n没有人说话。')
   expect(read({ names: ['七'] })).toBe('【秤匠】七把秤递过去。')
   // What tells of both is told once.

@@ -98,6 +98,8 @@ export function passagesAbout(
     return firstOnly ? passages : fromBothEnds(passages)
   }
 
+  const own = chapterId ? readStoredChapter(db, projectId, chapterId) : undefined
+  const ownText = chapterWithin(getPlainTextFromEditorContent(own?.content), roomOf(contextWindow, OWN_TEXT))
   const found = uniqueTrimmedList(asked, { maxItems: MAX_NAMES }).map(passagesOf)
   const told = new Map<string, Paragraph & { place: number; title: string }>()
   let room = roomOf(contextWindow, ROOM)
@@ -105,7 +107,7 @@ export function passagesAbout(
   for (let turn = 0; room > 0 && found.some((passages) => turn < passages.length); turn++) {
     for (const { passage, place, title } of found.flatMap((passages) => passages[turn] ?? [])) {
       // Two people of one scene have passages that overlap.
-      const untold = passage.filter(({ line }) => !told.has(`${place}:${line}`))
+      const untold = passage.filter(({ line, text }) => !told.has(`${place}:${line}`) && !ownText.includes(text))
       if (!untold.length) continue
       room -= untold.reduce((sum, { text }) => sum + text.length + 1, title.length + 2)
       if (room < 0) break
@@ -115,7 +117,5 @@ export function passagesAbout(
   const passages = [...told.values()]
     .sort((a, b) => a.place - b.place || a.line - b.line)
     .map(({ place, line, title, text }) => (told.has(`${place}:${line - 1}`) ? text : `【${title}】${text}`))
-  const own = chapterId ? readStoredChapter(db, projectId, chapterId) : undefined
-  const text = chapterWithin(getPlainTextFromEditorContent(own?.content), roomOf(contextWindow, OWN_TEXT))
-  return lines(...passages, text && `【${own?.title}】${text}`)
+  return lines(...passages, ownText && `【${own?.title}】${ownText}`)
 }
