@@ -35,7 +35,7 @@ function listDueChapters(db: SqliteDatabase, projectId: string): WrittenChapter[
   return written.filter(({ place }) => due.has(place))
 }
 
-const NAMED_REASONS = 3
+const NAMED_REASONS = 10
 const NAMED_CHAPTERS = 12
 
 function describeFailures([reason, titles]: [string, string[]]): string {
@@ -106,7 +106,7 @@ export function createStateBackfill({
       }
     }
     onProgress({ projectId, current: total, total, chapterId: '', chapterTitle: '', phase: 'done' })
-    const reason = [...failures].slice(0, NAMED_REASONS).map(describeFailures).join('；') || undefined
+    const reason = [...failures].slice(0, NAMED_REASONS).map(describeFailures).join('\n') || undefined
     return { totalChapters: total, processedChapters, skipped: total - processedChapters, reason }
   }
 }

@@ -137,7 +137,7 @@ export async function runScriptSplitBatch(
     let failure: unknown
     const run = (options: ScriptSplitRunOptions) =>
       runScriptSplit({ id }, skill, modelKey, {
-        ...{ project, storyboardOptions, signal },
+        ...{ project, storyboardOptions, signal, batchId: key },
         onError: (error) => (failure = error),
         ...options,
       })
@@ -158,7 +158,7 @@ export async function runScriptSplitBatch(
     }
     if (repairs.length > 0) return true
 
-    const document = await run({ ...choices, orderedDocuments, batchId: key })
+    const document = await run({ ...choices, orderedDocuments })
     if (!document && isCurrent && !signal.aborted) noteUnrenewed(projectId, made.id, made.updatedAt)
     if (!document) throw failure ?? new Error(UNFINISHED)
     return true

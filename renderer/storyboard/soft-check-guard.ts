@@ -17,7 +17,7 @@ export const findParallelDocument = (store: AppStore, projectId: string, documen
 /** Tells whether all that a check rests on is still as it was at its start. */
 export function createSoftCheckGuard(
   store: AppStore,
-  { projectId, formalSourceHash }: { projectId: string; formalSourceHash: SourceMark },
+  { projectId, formalSourceHash, batchId }: { projectId: string; formalSourceHash: SourceMark; batchId?: string },
   document: ChapterParallelDocument,
 ) {
   const textHash = hashStoryboardCheckText(storyboardTextOf(document))
@@ -40,7 +40,7 @@ export function createSoftCheckGuard(
   /** Few bodies stay in memory. One that does not counts as unchanged. */
   function isCurrent(): boolean {
     const chapter = findChapter()
-    if (!chapter || store.selectedProjectId !== projectId) return false
+    if (!chapter || (!batchId && store.selectedProjectId !== projectId)) return false
     if (findActiveScriptSplitRun((run) => run.projectId === projectId && run.documentId === document.id)) return false
     const isLoaded = store.getChapterBodyLoadState(chapter.id, projectId) === 'loaded'
     return (!isLoaded || isFormalSource(chapter.content)) && isDocumentUnchanged()

@@ -1,14 +1,10 @@
 import { useConfirm } from '@renderer/design/confirm'
 import { useProject } from '@renderer/store/use-project'
-import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { findKnownChapters } from '@shared/transfer/known-chapters'
 import { findReplacedChapters } from '@shared/transfer/merge-chapters'
 import { describePlanned, describeRevision, matchRevision, type TextChapter } from '@shared/transfer/revision'
 import type { ChapterTextImportPayload } from '@shared/transfer/types'
-import { slicesOf } from '@shared/values'
 import { computed, ref, shallowRef } from 'vue'
-
-const READS_AT_ONCE = 16
 
 /** A book that is imported a second time must not stand there twice, unless its author wants that. */
 export function useKnownChapters() {
@@ -34,13 +30,7 @@ export function useKnownChapters() {
 
   async function lookFor(payload: ChapterTextImportPayload): Promise<void> {
     const imported = payload.chapters
-    store.flushEditorContent()
-    const held: TextChapter[] = []
-    for (const slice of slicesOf(store.chapters, READS_AT_ONCE)) {
-      const bodies = await Promise.all(slice.map((chapter) => store.peekChapterBody(chapter)))
-      const contentOf = (at: number) => getPlainTextFromEditorContent(bodies[at])
-      held.push(...slice.map(({ id, title }, at) => ({ id, title, content: contentOf(at) })))
-    }
+    const held = await store.readBookTexts()
     known.value = findKnownChapters(
       held.map(({ content }) => content),
       imported,

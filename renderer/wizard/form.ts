@@ -56,6 +56,13 @@ export const DRAMA_SPECS: readonly { key: DramaSpec; label: string; options: str
   },
 ]
 
+/** A minute of a script has about 500 characters. The usual target is that of 1-2分钟. */
+const WORDS_OF_DURATION: Record<string, string | undefined> = {
+  '1分钟以内': '600',
+  '2-3分钟': '1500',
+  '3-5分钟': '1800',
+}
+
 /** The ways to open a work. `outlook` tells what the next action leads to. */
 export const GENERATION_MODES: readonly (DescribedOption<GenerationMode> & { outlook: string })[] = [
   {
@@ -132,6 +139,7 @@ export function buildWizardValues(form: WizardForm): WizardValues {
       dramaMode,
       dramaLanguage,
       dramaEpisodeCount: form.dramaEpisodeCount,
+      dramaWordTarget: WORDS_OF_DURATION[form.dramaEpisodeDuration],
       targetPlatform: form.dramaPlatform,
     }),
     // The first work counts as the main style, so without one the beat pool would lend its own.

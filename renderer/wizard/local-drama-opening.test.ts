@@ -1,5 +1,8 @@
 import { startStore } from '@renderer/testing/store-fixture'
 import { createProjectWorkspaceSeed } from '@shared/opening/blank-seed'
+import { mergeStoryOpening } from '@shared/opening/merge-opening'
+import { createProjectWorkspaceSeedFromStoryOpening } from '@shared/opening/opening-seed'
+import { aWorkspace } from '@shared/testing/builders'
 import { asRecord } from '@shared/values'
 import { expect, test, vi } from 'vitest'
 import { ref } from 'vue'
@@ -223,6 +226,20 @@ test.each([
 ] as const)('a %s is planned for the platform "%s"', (projectKind, expected) => {
   const values = buildWizardValues({ ...createWizardForm(), projectKind, dramaPlatform: '抖音' })
   expect(createProjectWorkspaceSeed(values).project.targetPlatform).toBe(expected)
+})
+
+test.each([
+  ['1分钟以内', '600'],
+  ['1-2分钟', '1000'],
+  ['3-5分钟', '1800'],
+])('an episode of %s has %s characters, also where it is planned later', (dramaEpisodeDuration, expected) => {
+  const values = buildWizardValues({ ...createWizardForm(), projectKind: 'short-drama', dramaEpisodeDuration })
+  const opening = (title: string) => build({ 'drama-outline': { episodeOutlines: [{ title, summary: title }] } })
+  const { seed } = createProjectWorkspaceSeedFromStoryOpening(values, opening('第1集：退婚'))
+  const held = { ...aWorkspace(), ...seed }
+  const context = { projectKind: 'short-drama', storedCharacterCount: () => 0 } as const
+  const { workspace } = mergeStoryOpening(held, opening('第2集：夜查'), context, held.outlineVolumes[0]!.id)
+  expect(workspace.outlineItems.map(({ wordTarget }) => wordTarget)).toEqual([expected, expected])
 })
 
 test('what the author has chosen stands in the constraint alone, where he can change it', async () => {

@@ -35,6 +35,16 @@ export const chapterTelling = <Chapter extends Pick<ChapterRecord, 'outlineItemI
   chapters: readonly Chapter[],
 ): Chapter | undefined => chaptersOfBook(chapters.filter(({ outlineItemId }) => itemId && outlineItemId === itemId))[0]
 
+/** The same for many items. */
+export function linkChapters(chapters: readonly ChapterRecord[]) {
+  const linked = new Map(
+    chaptersOfBook(chapters)
+      .toReversed()
+      .map((chapter) => [chapter.outlineItemId, chapter]),
+  )
+  return ({ id }: Pick<OutlineItem, 'id'>) => linked.get(id)
+}
+
 export const numberOf = cachedFor(({ title }: Pick<ItemPlace, 'title'>) => unitNumberOf(title))
 
 /** The numbers of the chapters that an item tells together, as 第11-20章 and 11-20章 do. */

@@ -1,6 +1,6 @@
 // What the project has in the place of an episode is the episode's, whoever wrote it there: nobody pays for it again.
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
-import { resolveChapterPlot } from '@shared/chapters/outline-summary'
+import { linkChapters, resolveChapterPlot } from '@shared/chapters/outline-summary'
 import { uniqueIndex } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { unitNumberOf } from '@shared/outline/next-number'
@@ -39,10 +39,10 @@ export const outlineOf = ({ title, wordTarget, conflict, summary }: typeof NOTHI
 })
 
 function unitsOf({ outlineItems, chapters, isWritten }: Book): Unit[] {
-  const told = new Map(chapters.toReversed().map((chapter) => [chapter.outlineItemId, chapter]))
+  const chapterOf = linkChapters(chapters)
   const ids = new Set(outlineItems.map(({ id }) => id))
   return [
-    ...outlineItems.map((item) => ({ title: item.title, item, chapter: told.get(item.id) })),
+    ...outlineItems.map((item) => ({ title: item.title, item, chapter: chapterOf(item) })),
     ...chapters
       .filter((chapter) => !ids.has(chapter.outlineItemId) && isWritten(chapter))
       .map((chapter) => ({ title: chapter.title, chapter })),

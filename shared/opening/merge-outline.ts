@@ -149,7 +149,9 @@ function mergeItems(held: ProjectWorkspace, result: StoryOpeningResult, target: 
       items = items.with(items.indexOf(match), withBlanksFilled(match, texts, ['conflict', 'summary']))
       continue
     }
-    const wordTarget = normalizeOutlineWordTarget(offered.wordTarget, projectKind)
+    // An opening gives every episode the usual length, also where the author's are longer.
+    const length = (isDrama && items.at(-1)?.wordTarget) || offered.wordTarget
+    const wordTarget = normalizeOutlineWordTarget(length, projectKind)
     items = insert(items, { ...place, ...texts, id, wordTarget, status: 'planned', sortOrder: 0 })
     if (volumeTitle && !volume) astray.push(place.title)
   }

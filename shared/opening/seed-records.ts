@@ -64,8 +64,12 @@ function resolveNovelLengthPreset(length: unknown): NovelLengthPreset {
 
 function presetOf(values: WizardValues): NovelLengthPreset {
   if (!isShortDrama(values)) return resolveNovelLengthPreset(values.novelLength)
-  const { dramaEpisodeCount: count } = values
-  return { ...SHORT_DRAMA_PRESET, ...(count && { volumeWordTarget: `${count}集` }) }
+  const { dramaEpisodeCount: count, dramaWordTarget: chapterWordTarget } = values
+  return {
+    ...SHORT_DRAMA_PRESET,
+    ...(count && { volumeWordTarget: `${count}集` }),
+    ...(chapterWordTarget && { chapterWordTarget }),
+  }
 }
 
 /** All episodes have the same target, whatever was proposed. */

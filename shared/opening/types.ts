@@ -14,6 +14,8 @@ export interface WizardValues {
   dramaMode?: DramaMode
   dramaLanguage?: string
   dramaEpisodeCount?: string
+  /** Of an episode that is not of the usual length. */
+  dramaWordTarget?: string
   targetPlatform?: string
   /** The main-style work first. */
   selectedReferenceWorkIds?: string[]

@@ -124,7 +124,6 @@ export function buildEpisodeContext(
   if (narratorId) assetIds.character.add(narratorId)
   return {
     ...projectBasics(project),
-    projectKind: project.projectKind,
     chapterId: chapter.id,
     chapterTitle: chapter.title,
     chapterContentSnapshot: text,

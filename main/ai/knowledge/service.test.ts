@@ -283,11 +283,12 @@ describe('the back-fill', () => {
     })
   })
 
-  it('counts a chapter whose answer was cut as skipped', async () => {
+  it('counts the chapters whose answer was cut as skipped, and names each', async () => {
     const { channels, cloud } = await start(book())
-    cloud.queueReply('*', { text: JSON.stringify(FOUND_SWORD.json).slice(0, -6), cutOff: true })
+    const cut = { text: JSON.stringify(FOUND_SWORD.json).slice(0, -6), cutOff: true }
+    cloud.queueReply('*', cut, cut)
     expect(await channels.invoke('backfillProjectState', { projectId: 'p1', settings })).toMatchObject({
-      result: { processedChapters: 2, skipped: 1 },
+      result: { processedChapters: 1, skipped: 2, reason: expect.stringMatching(/^《题2》《题3》：/) },
     })
   })
 

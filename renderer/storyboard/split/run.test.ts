@@ -310,11 +310,13 @@ test('a batch pays for the changed segments alone; until the last one the storyb
   const [script, now] = [scriptOf(speeches), scriptOf(['谁在里面？', '把箱子还给我！', '算了。'])]
   const states: unknown[] = []
   const noteState = () => {
-    const [made] = drama.store.chapterParallelDocuments
+    const [made] = drama.store.getProjectWorkspace('p1').chapterParallelDocuments
     states.push([script, now].map((text) => [isOfText(markIn(made!), text), findChangedVideos(made!, text)]))
   }
   const drama = await startDrama(aSegment(2, '，喊道：“把箱子还给我！”'), () => {
     noteState()
+    // Its author looks at another work.
+    drama.store.selectedProjectId = ''
     return aSegment(3, '，说：“算了。”')
   })
   const { store, requests } = drama
@@ -343,6 +345,7 @@ test('a batch pays for the changed segments alone; until the last one the storyb
       [true, []],
     ],
   ])
+  store.selectedProjectId = 'p1'
   expect(await runScriptSplitBatch(store, message, order)).toMatchObject({ skipped: 1 })
 })
 

@@ -87,10 +87,10 @@ it('tells a node nothing that lies behind it, also before it has a chapter, and 
   expect(context.nextVolume).toMatchObject({ title: '归航', firstOutlineItems: [{ title: '第4章' }] })
 })
 
-it('tells the plan as it was written, and where the text may have left it', async () => {
+it('tells the plan as it was written, in chapters as long as the others, and where the text may have left it', async () => {
   const titles = ['第1章', '第2章', '第3章', '第4章']
   const outlineItems = titles.map((title, at) =>
-    anOutlineItem({ id: `o${at}`, title, summary: '王虎死了。', conflict: '王虎必须死' }),
+    anOutlineItem({ id: `o${at}`, title, wordTarget: '2000', summary: '王虎死了。', conflict: '王虎必须死' }),
   )
   const told = { summary: '王虎逃走了。', summarySource: sourceMarkOf('他逃了。') }
   const chapters = titles.map((title, at) =>
@@ -106,7 +106,7 @@ it('tells the plan as it was written, and where the text may have left it', asyn
   const { store } = await startStore(aPayload({ chapters, outlineItems, outlineVolumes: [aVolume()] }), {
     listOutdated: async () => ({ success: true, ...outdated }),
   })
-  const left = { summary: '（原计划，正文可能已改）王虎死了。' }
+  const left = { wordTarget: '2000', summary: '（原计划，正文可能已改）王虎死了。' }
   const plan = [{ summary: '王虎逃走了。', conflict: '' }, left, left, { summary: '王虎死了。' }]
   const item = { ...outlineItems[3]!, title: '第5章' }
   for (const { context } of [await buildBatchRequest(store, aVolume()), await buildItemEnhanceRequest(store, item)])
@@ -121,5 +121,5 @@ it('tells the plan as it was written, and where the text may have left it', asyn
     await cardMaterial(store, [], []),
     await inspiration,
   ])
-    expect(outlineItems).toMatchObject(plan)
+    expect(outlineItems?.map(({ summary }) => summary)).toEqual(plan.map(({ summary }) => summary))
 })

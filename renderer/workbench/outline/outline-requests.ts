@@ -14,7 +14,7 @@ import type { WorkTexts } from '@shared/ai/nearness'
 import type { OutlineContext } from '@shared/ai/tasks/outline'
 import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
-import { toldPlot } from '@shared/chapters/outline-summary'
+import { linkChapters, toldPlot } from '@shared/chapters/outline-summary'
 import { findUntiedTwin } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { insertByNumber } from '@shared/outline/next-number'
@@ -24,7 +24,7 @@ import { isPlaceholderVolumeSummary } from '@shared/stand-ins/outline'
 import { getChapterPreviewText, getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { unitWordsOf } from '@shared/text/unit-words'
 import { pickFields } from '@shared/values'
-import { itemsOfVolume, linkChapters } from './outline-rules'
+import { itemsOfVolume } from './outline-rules'
 
 const CHAPTER_TEXT_LIMIT = 6000
 const UNPLANNED_CHAPTERS = 8
@@ -36,7 +36,7 @@ const ROOM = { titles: 10_000, items: 20_000, cast: 30_000, book: { ...BOOK_ROOM
 const BEAT_POOL_RULE =
   '已选参考资产中，第 1 本只作为主文风；第 2 本及以后作为桥段池。请从桥段池抽象借鉴冲突组织、支线结构、反转铺垫、爽点释放、信息差和章尾钩子，并改造成当前项目自己的角色、设定和事件。禁止复制原书人物名、设定名、台词或具体事件。'
 
-type Plot = Pick<OutlineItem, 'title' | 'volumeId' | 'conflict' | 'summary' | 'status'>
+type Plot = Pick<OutlineItem, 'title' | 'volumeId' | 'wordTarget' | 'conflict' | 'summary' | 'status'>
 
 const titlesOf = (records: readonly { title: string }[]) => records.map(({ title }) => title)
 const volumeNoun = (store: AppStore) => unitWordsOf(store.currentProject?.projectKind).volume
@@ -58,7 +58,7 @@ function endingOf(volume: OutlineVolume | undefined, plots: readonly Plot[]) {
   return {
     title: volume.title,
     summary: volume.summary,
-    lastOutlineItems: pickFields(last, 'title', 'conflict', 'summary'),
+    lastOutlineItems: pickFields(last, 'title', 'wordTarget', 'conflict', 'summary'),
   }
 }
 
@@ -126,10 +126,10 @@ async function writtenWithoutPlan(store: AppStore, volume: OutlineVolume): Promi
   )
   const latest = await store.ensureChapterBodiesLoaded(unplanned.slice(-UNPLANNED_CHAPTERS).map(({ id }) => id))
   return latest.flatMap((chapter) => {
-    const { title, volumeId, content } = chapter
+    const { title, volumeId, wordTarget, content } = chapter
     const text = getChapterPreviewText(content).slice(0, UNPLANNED_TEXT_LIMIT)
     const summary = plotOf(store, chapter) || text
-    return text ? { title, volumeId, conflict: '', summary, status: 'done' } : []
+    return text ? { title, volumeId, wordTarget, conflict: '', summary, status: 'done' } : []
   })
 }
 
@@ -158,7 +158,7 @@ async function volumeContext(store: AppStore, volume: OutlineVolume, request: st
     chapterVolumeWordTarget: volume.wordTarget,
     outlineTitles: nearestWithin(titlesOf(plots), place, roomOnLine(ROOM.titles)),
     currentVolumeOutlineItems: nearestWithin(
-      pickFields(own, 'title', 'conflict', 'summary', 'status'),
+      pickFields(own, 'title', 'wordTarget', 'conflict', 'summary', 'status'),
       own.length,
       roomOnLine(ROOM.items),
     ),
@@ -231,7 +231,7 @@ export async function buildItemEnhanceRequest(
         roomOnLine(ROOM.titles),
       ),
       currentVolumeOutlineItems: nearestWithin(
-        pickFields(own, 'title', 'conflict', 'summary'),
+        pickFields(own, 'title', 'wordTarget', 'conflict', 'summary'),
         place,
         roomOnLine(ROOM.items),
       ),

@@ -1,4 +1,3 @@
-import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { knownChapterStatus } from '@shared/chapters/status'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { buildOutlineCollection } from '@shared/outline/collection'
@@ -35,16 +34,6 @@ export function isFusionVolume(volume: OutlineVolume, { fusionWorkspace }: Proje
 }
 
 export const awaitsCollection = ({ summary }: OutlineVolume): boolean => isStandIn(summary)
-
-/** The chapter written from an item. One that tells several has been begun with the first of them. */
-export function linkChapters(chapters: readonly ChapterRecord[]) {
-  const linked = new Map(
-    chaptersOfBook(chapters)
-      .toReversed()
-      .map((chapter) => [chapter.outlineItemId, chapter]),
-  )
-  return (item: OutlineItem) => linked.get(item.id)
-}
 
 export function linkedChapterLabel(chapter: ChapterRecord | undefined, { unit }: UnitWords): string {
   return chapter ? unit + CHAPTER_STATE_WORDS[knownChapterStatus(chapter.status)] : `未生成${unit}`

@@ -1,8 +1,9 @@
 import { whileShown } from '@renderer/design/while-shown'
 import { useProject } from '@renderer/store/use-project'
+import { linkChapters } from '@shared/chapters/outline-summary'
 import type { OutlineVolume } from '@shared/outline/types'
 import { computed, nextTick, type Ref, ref, shallowReactive, watch } from 'vue'
-import { itemsOfVolume, linkChapters, linkedChapterLabel } from './outline-rules'
+import { itemsOfVolume, linkedChapterLabel } from './outline-rules'
 
 /** Of rows and heads that nobody has seen yet. */
 export const ROW_HEIGHT = 32

@@ -173,7 +173,10 @@ function describeProgress({ chapters, outlineItems, getChapterContext }: AppStor
   const context = getChapterContext(id)
   const written = chaptersOfBook(chapters).findLast((chapter) => hasWrittenContent(chapter, context))
   const planned = outlineItems.at(-1)
-  const places = [written && `正文已经写到《${written.title}》`, planned && `大纲已经排到《${planned.title}》`]
+  const places = [
+    written && `正文已经写到《${written.title}》`,
+    planned && `大纲已经排到《${planned.title}》，每${counter} ${planned.wordTarget} 字`,
+  ]
   const told = places.filter(Boolean).join('，')
   const rule = `流程文件里的进度以此为准。执行要求里的“第1${counter}”和“前 10 ${counter}”是对新作品说的：这里已有的大纲和${unit}不要重写，只补空缺或往后续写。`
   return told && `${told}，${rule}`

@@ -25,7 +25,7 @@ const NOVEL: OutlineWording = {
   unit: '章节',
   languageRule: `${CHINESE_ONLY}。`,
   titleFormat: '',
-  wordTargetRule: 'wordTarget 使用“预估 xxxx字”的格式。',
+  wordTargetRule: 'wordTarget 使用“预估 xxxx字”的格式，篇幅与已有节点一致。',
   summaryRule: 'summary 用中文描述剧情推进，80 到 180 字，写清谁为了什么做了什么、遇到什么阻力、局面因此怎样改变。',
   beatPoolRule: '提供了桥段池时，把它的桥段功能写进 conflict 和 summary，转译成本项目自己的新情节。',
 }
@@ -41,7 +41,7 @@ const DOMESTIC: OutlineWording = {
   unit: '分集',
   languageRule: `${CHINESE_ONLY}。`,
   titleFormat: '；标题优先使用“第N集：标题”的格式',
-  wordTargetRule: 'wordTarget 写纯数字“1000”，不要写“约1集”。',
+  wordTargetRule: 'wordTarget 写纯数字，与已有节点一致，没有就写“1000”；不要写“约1集”。',
   summaryRule: episodeSummaryRule('600 到 900', '两三句话'),
   beatPoolRule:
     '提供了桥段池时，把它的桥段功能转译成本项目自己的连续事件链，落到具体动作、台词、筹码变化、反转铺垫和结尾承接压力上；只抽象地借一种冲突或钩子不算完成，也不得照搬任何具体桥段。',
@@ -51,7 +51,7 @@ const OVERSEAS: OutlineWording = {
   ...DOMESTIC,
   languageRule: `${CHINESE_ONLY}，海外模式也不得输出英文标题或英文集纲。`,
   titleFormat: '；标题必须使用“第N集：中文标题”的格式',
-  wordTargetRule: 'wordTarget 写纯数字“1000”。',
+  wordTargetRule: 'wordTarget 写纯数字，与已有节点一致，没有就写“1000”。',
   summaryRule: `${episodeSummaryRule('450 到 700', '一两句话')}保持海外平台的快冲突、强钩子和付费节奏。`,
 }
 
