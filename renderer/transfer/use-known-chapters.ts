@@ -18,15 +18,11 @@ export function useKnownChapters() {
   const overwriteNote = ref('')
 
   /** As the import finds them. */
-  const findReplaced = (payload: ChapterTextImportPayload) => [
-    ...findReplacedChapters(
-      store,
-      payload,
-      kind.value,
-      revision.value,
-      store.getChapterContext(store.selectedProjectId),
-    ).values(),
-  ]
+  function findReplacedIds(payload: ChapterTextImportPayload) {
+    const context = store.getChapterContext(store.selectedProjectId)
+    const replaced = findReplacedChapters(store, payload, kind.value, revision.value, context)
+    return [...replaced.values()].map((chapter) => chapter?.id)
+  }
 
   async function lookFor(payload: ChapterTextImportPayload): Promise<void> {
     const imported = payload.chapters
@@ -38,7 +34,7 @@ export function useKnownChapters() {
     leavesOutKnown.value = true
     revision.value = matchRevision(held, imported)
     const isUnwritten = ({ id }: TextChapter) => store.getChapterWordCount(id) === 0
-    const filled = new Set(findReplaced(payload).map((chapter) => chapter?.id))
+    const filled = new Set(findReplacedIds(payload))
     overwriteNote.value = revision.value
       ? describeRevision(held, imported, revision.value, words.value)
       : describePlanned(
@@ -62,5 +58,5 @@ export function useKnownChapters() {
   }
 
   const isRevision = computed(() => revision.value !== undefined)
-  return { known, leavesOutKnown, isRevision, overwriteNote, lookFor, findReplaced, mayAppend }
+  return { known, leavesOutKnown, isRevision, overwriteNote, lookFor, findReplacedIds, mayAppend }
 }
