@@ -78,7 +78,14 @@ test('a project travels to another machine, and parts of it come back over the o
   await page.getByText('覆盖项目', { exact: true }).click()
   await button(page, '全不选').click()
   await expectNotice(studio, '请至少选择一个要导入的模块', () => button(page, '开始导入').click())
-  await page.getByRole('checkbox', { name: '章节正文' }).click()
+  for (const [module, count] of [
+    ['章节版本', 3],
+    ['大纲', 0],
+    ['章节正文', 2],
+  ] as const) {
+    await page.getByRole('checkbox', { name: module }).click()
+    expect(await page.getByRole('checkbox', { checked: true }).count()).toBe(count)
+  }
   await button(page, '开始导入').click()
   await page.getByText(/^章节：第13章/).waitFor()
   await expectNotice(studio, '项目归档包已导入', () => studio.pressInBox('仍然覆盖'))

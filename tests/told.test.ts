@@ -10,7 +10,7 @@ import { cardMaterial } from '@renderer/ai/context/card'
 import { screenplayMaterial } from '@renderer/ai/context/screenplay-material'
 import { buildInspirationContext } from '@renderer/ai/inspiration-pack'
 import { buildTurnRequest, readTurnMaterial } from '@renderer/assistant/chapter/request'
-import { projectMaterial } from '@renderer/assistant/global/contexts'
+import { projectFacts, projectMaterial } from '@renderer/assistant/global/contexts'
 import { createDraftForm, toDraftConfig } from '@renderer/chapter-studio/first-draft/config'
 import { useChapterFirstDraft } from '@renderer/chapter-studio/first-draft/use-first-draft'
 import { createOutlineGeneration } from '@renderer/fusion/generation/outlines'
@@ -204,13 +204,13 @@ async function contextsOf(store: AppStore): Promise<Contexts> {
   const screenplay = await screenplayMaterial(store, { projectId: project.id, sourceArtifactId: chapter.id })
   const text = '沈砚和闻度过了江。'
   return {
-    'worldview-entry': cardMaterial(store, [], [], BOOK_ROOM),
-    'worldview-enhance': cardMaterial(store, ['沈砚'], [], BOOK_ROOM),
-    'character-enhance': { ...cardMaterial(store, ['沈砚'], []), currentForm: { name: '沈砚' } },
+    'worldview-entry': await cardMaterial(store, [], [], BOOK_ROOM),
+    'worldview-enhance': await cardMaterial(store, ['沈砚'], [], BOOK_ROOM),
+    'character-enhance': { ...(await cardMaterial(store, ['沈砚'], [])), currentForm: { name: '沈砚' } },
     'character-appearance': appearanceContext(store, project.id, look),
-    'relation-enhance': relationshipRequest(store, { fromCharacterId: 'shen', toCharacterId: 'wen' }).context,
-    'inspiration-pack': buildInspirationContext(store, project, ''),
-    'story-deep-audit': { ...auditMaterial(store, project.id) },
+    'relation-enhance': (await relationshipRequest(store, { fromCharacterId: 'shen', toCharacterId: 'wen' })).context,
+    'inspiration-pack': await buildInspirationContext(store, project, ''),
+    'story-deep-audit': { ...projectFacts(project), ...(await auditMaterial(store, project.id)) },
     'outline-item': (await buildItemRequest(store, volume!)).context,
     'outline-batch': (await buildBatchRequest(store, volume!)).context,
     'outline-enhance': (await buildItemEnhanceRequest(store, item, item.id)).context,
@@ -253,7 +253,8 @@ async function promptsFor(projectKind: ProjectKind) {
 }
 
 test('a request is told of its book what the table says', async () => {
-  const prompts = [...(await promptsFor('novel')), ...(await promptsFor('short-drama'))]
+  const ofDrama = [...(await promptsFor('short-drama'))]
+  const prompts = [...(await promptsFor('novel')), ...ofDrama]
   const untold: Partial<Record<AiTaskKind, string[]>> = {}
   for (const [task, prompt] of prompts) {
     const lacks = (section: BookSection) => untold[task]?.includes(section) || !prompt.includes(MARKS[section])
@@ -264,4 +265,5 @@ test('a request is told of its book what the table says', async () => {
   )
   expect(untold).toEqual(Object.fromEntries(rows))
   expect(prompts.flatMap(([task, prompt]) => (prompt.includes(DELETED) ? task : []))).toEqual([])
+  expect(ofDrama.flatMap(([task, prompt]) => (/你是[^，。]*小说|当前小说/.test(prompt) ? task : []))).toEqual([])
 })

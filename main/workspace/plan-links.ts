@@ -1,7 +1,6 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import type { ChapterContext } from '@shared/chapters/outline-sync'
 import { linkNewcomers } from '@shared/chapters/plan-links'
-import { isBlankChapter } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { OutlineItem } from '@shared/outline/types'
 import { normalizeProjectKind } from '@shared/projects/options'
@@ -34,13 +33,11 @@ export function linkStoredChapters(
     storedCharacterCount: (id) => lengths.get(id) ?? 0,
   }
   const held = {
-    chapterVersions: [],
-    chapterParallelDocuments: [],
     outlineItems,
     outlineVolumes: rowsOf('SELECT * FROM outline_volumes').map(outlineVolumeCodec.fromRow),
     chapters: rows.map(chapterCodec.fromRow),
   }
-  const { chapters } = linkNewcomers(held, isNew, (chapter) => isBlankChapter(chapter, held, context))
+  const { chapters } = linkNewcomers(held, context, isNew)
   const linked = chapters.filter((chapter, at) => chapter !== held.chapters[at])
   const write = statement(db, 'UPDATE chapters SET outline_item_id = ? WHERE project_id = ? AND id = ?')
   return linked.flatMap((chapter) => {

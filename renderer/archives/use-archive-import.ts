@@ -11,7 +11,6 @@ import { saveFirst } from './save-first'
 export interface ArchiveChoices {
   mode: ArchiveImportMode
   targetProjectId: string
-  /** In the order in which they were ticked. */
   modules: ProjectArchiveModule[]
 }
 

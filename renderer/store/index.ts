@@ -98,7 +98,7 @@ export const useAppStore = defineStore('app', () => {
     createWaitingDocuments(core),
     createAssetAssociations(core, editing),
     createChapterConflictGuard(core),
-    createModuleImport(core, entityImages, headings),
+    createModuleImport(core, entityImages, headings, bodies),
     createHandOffs(core),
     volumes,
     createOutlineItems(core, headings, chapterList, volumes),

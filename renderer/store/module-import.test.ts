@@ -1,12 +1,12 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { resolveChapterPlot } from '@shared/chapters/outline-summary'
+import { matchStableChapterImportIds } from '@shared/chapters/reimport'
 import type { ProjectKind } from '@shared/projects/types'
 import { aChapter, aCharacter, anOutlineItem, aPayload, aProject, aVersion } from '@shared/testing/builders'
 import { sampleChapterBody } from '@shared/testing/large-workspace'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { formatChineseNumber } from '@shared/text/unit-numbers'
 import { describeDropped } from '@shared/transfer/dropped-episodes'
-import { matchEpisodes } from '@shared/transfer/merge-outline'
 import { buildChapterTextImportPayload, buildOutlineTextImportPayload } from '@shared/transfer/payloads'
 import type { ImportMode } from '@shared/transfer/types'
 import { parseOutlineUnits, parseTextUnits } from '@shared/transfer/units'
@@ -218,7 +218,7 @@ test.each(['outline', 'chapters'] as const)(
     // 对质 has another name, and 假死 is left out.
     const revised = ['雨夜', '管家', '账本', '当面对质', '真相']
     const payload = outlineOf(fileOf(revised, String), 'short-drama').outlineItems
-    const matches = matchEpisodes(store.outlineItems, payload)
+    const matches = matchStableChapterImportIds(store.outlineItems, payload, 'short-drama')
     expect(describeDropped(store.outlineItems, payload, matches.values())).toContain('文件里没有“第4集：假死”，')
     await importers[first](revised)
     await importers[first === 'outline' ? 'chapters' : 'outline'](revised)

@@ -6,14 +6,13 @@ import { inCommonVolumes } from '@shared/chapters/plan-links'
 import { type ChapterOverwrite, isBlankChapter } from '@shared/chapters/reimport'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { isDigest } from '@shared/text/digest'
-import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { findReplacedChapters, mergeImportedChapters } from '@shared/transfer/merge-chapters'
 import { mergeImportedOutline } from '@shared/transfer/merge-outline'
-import { matchRevision, type TextChapter } from '@shared/transfer/revision'
+import { matchRevision } from '@shared/transfer/revision'
 import type { ImportMode, ImportModule, ImportPayloads } from '@shared/transfer/types'
-import { slicesOf } from '@shared/values'
 import { STORY_COLLECTIONS } from '@shared/workspace/payload'
 import type { ProjectWorkspace } from '@shared/workspace/types'
+import type { ChapterBodies } from './chapters/bodies'
 import type { ChapterHeadings } from './chapters/headings'
 import { joinVersions, listChapterVersions } from './chapters/stored-versions'
 import type { StoreCore } from './core'
@@ -43,6 +42,7 @@ export function createModuleImport(
   core: StoreCore,
   { syncWorkspaceImageEntityOperation }: Pick<EntityImages, 'syncWorkspaceImageEntityOperation'>,
   { whileTitlesChange }: ChapterHeadings,
+  { readBookTexts }: ChapterBodies,
 ) {
   const { state, ledger, workspaces, persistence } = core
 
@@ -133,23 +133,9 @@ export function createModuleImport(
     return listChapterVersions(core, projectId, ids)
   }
 
-  /** Whether the file is another version of a novel, whose chapters are known by their texts. */
-  async function findRevision(projectId: string, { chapters }: ImportPayloads['chapters']) {
-    core.editorFlushes.call()
-    const held = workspaces.getProjectWorkspace(projectId).chapters
-    const known: TextChapter[] = []
-    for (const slice of slicesOf(held, READS_AT_ONCE)) {
-      // One that can't be read is known by its title. Should it be replaced, the import ends there.
-      const texts = await Promise.all(slice.map((chapter) => readTexts(projectId, chapter).catch(() => undefined)))
-      const contentOf = (at: number) => getPlainTextFromEditorContent(texts[at]?.[1].content)
-      known.push(...slice.map(({ id, title }, at) => ({ id, title, content: contentOf(at) })))
-    }
-    return matchRevision(known, chapters)
-  }
-
   const importChapters: Importer<'chapters'> = async (payload, mode, projectId) => {
     const versions = mode === 'overwrite' ? await listVersionsOfBlanks(projectId) : []
-    const revision = mode === 'overwrite' ? await findRevision(projectId, payload) : undefined
+    const revision = mode === 'overwrite' ? matchRevision(await readBookTexts(projectId), payload.chapters) : undefined
     return runChapterImport(projectId, versions, (book) => {
       const kind = workspaces.getProjectKind(projectId)
       const replaced =

@@ -34,13 +34,13 @@ export function useStoryAudit() {
     const project = store.currentProject
     if (!project) return void message.warning('请先选择一个项目再执行一致性审计。')
     if (audits.has(project.id)) return void message.info('上一次一致性审计还在进行中，请稍候。')
-    const material = auditMaterial(store, project.id)
-    const chapterCount = material.currentChapterIndex
     const controller = new AbortController()
     audits.set(project.id, controller)
     const closing = messagesOf(store, project.id, message)
     const waiting = message.loading('AI 正在对全局状态进行一致性审计，可能需要 1-2 分钟…', { duration: 0 })
     try {
+      const material = await auditMaterial(store, project.id)
+      const chapterCount = material.currentChapterIndex
       const context = {
         projectId: project.id,
         projectTitle: project.title,

@@ -1,14 +1,10 @@
 import { useConfirm } from '@renderer/design/confirm'
 import { useProject } from '@renderer/store/use-project'
-import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { findKnownChapters } from '@shared/transfer/known-chapters'
 import { findReplacedChapters } from '@shared/transfer/merge-chapters'
 import { describePlanned, describeRevision, matchRevision, type TextChapter } from '@shared/transfer/revision'
 import type { ChapterTextImportPayload } from '@shared/transfer/types'
-import { slicesOf } from '@shared/values'
 import { computed, ref, shallowRef } from 'vue'
-
-const READS_AT_ONCE = 16
 
 /** A book that is imported a second time must not stand there twice, unless its author wants that. */
 export function useKnownChapters() {
@@ -22,25 +18,15 @@ export function useKnownChapters() {
   const overwriteNote = ref('')
 
   /** As the import finds them. */
-  const findReplaced = (payload: ChapterTextImportPayload) => [
-    ...findReplacedChapters(
-      store,
-      payload,
-      kind.value,
-      revision.value,
-      store.getChapterContext(store.selectedProjectId),
-    ).values(),
-  ]
+  function findReplacedIds(payload: ChapterTextImportPayload) {
+    const context = store.getChapterContext(store.selectedProjectId)
+    const replaced = findReplacedChapters(store, payload, kind.value, revision.value, context)
+    return [...replaced.values()].map((chapter) => chapter?.id)
+  }
 
   async function lookFor(payload: ChapterTextImportPayload): Promise<void> {
     const imported = payload.chapters
-    store.flushEditorContent()
-    const held: TextChapter[] = []
-    for (const slice of slicesOf(store.chapters, READS_AT_ONCE)) {
-      const bodies = await Promise.all(slice.map((chapter) => store.peekChapterBody(chapter)))
-      const contentOf = (at: number) => getPlainTextFromEditorContent(bodies[at])
-      held.push(...slice.map(({ id, title }, at) => ({ id, title, content: contentOf(at) })))
-    }
+    const held = await store.readBookTexts()
     known.value = findKnownChapters(
       held.map(({ content }) => content),
       imported,
@@ -48,7 +34,7 @@ export function useKnownChapters() {
     leavesOutKnown.value = true
     revision.value = matchRevision(held, imported)
     const isUnwritten = ({ id }: TextChapter) => store.getChapterWordCount(id) === 0
-    const filled = new Set(findReplaced(payload).map((chapter) => chapter?.id))
+    const filled = new Set(findReplacedIds(payload))
     overwriteNote.value = revision.value
       ? describeRevision(held, imported, revision.value, words.value)
       : describePlanned(
@@ -72,5 +58,5 @@ export function useKnownChapters() {
   }
 
   const isRevision = computed(() => revision.value !== undefined)
-  return { known, leavesOutKnown, isRevision, overwriteNote, lookFor, findReplaced, mayAppend }
+  return { known, leavesOutKnown, isRevision, overwriteNote, lookFor, findReplacedIds, mayAppend }
 }

@@ -8,6 +8,7 @@ export function projectBasics(project: ProjectRecord | undefined) {
     projectId: project?.id,
     projectTitle: project?.title,
     projectGenre: project?.genre,
+    projectKind: project?.projectKind,
     writingStyleLabel: label,
     writingStylePrompt: prompt,
   }

@@ -1,7 +1,6 @@
 import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn } from '@shared/stand-ins/texts'
 import type { PlotThread, ProjectWorkspace } from '@shared/workspace/types'
-import { resolveChapterOutlineItem } from './outline-summary'
 import { type ChapterContext, hasWrittenContent } from './outline-sync'
 import type { ChapterRecord } from './types'
 
@@ -42,12 +41,11 @@ function detachThread(thread: PlotThread, deletedIds: ReadonlySet<string>): Plot
 
 /** What no chapter tells any more is a plan again. */
 function replanned(items: OutlineItem[], going: readonly ChapterRecord[], staying: readonly ChapterRecord[]) {
-  const itemsOf = (chapters: readonly ChapterRecord[]) =>
-    new Set(chapters.map((chapter) => resolveChapterOutlineItem(chapter, items)))
-  const [told, stillTold] = [itemsOf(going), itemsOf(staying)]
+  const itemIdsOf = (chapters: readonly ChapterRecord[]) => new Set(chapters.map(({ outlineItemId }) => outlineItemId))
+  const [told, stillTold] = [itemIdsOf(going), itemIdsOf(staying)]
   return items.map((item) => {
     const isBegun = item.status === 'done' || item.status === 'drafting'
-    return isBegun && told.has(item) && !stillTold.has(item) ? { ...item, status: 'planned' as const } : item
+    return isBegun && told.has(item.id) && !stillTold.has(item.id) ? { ...item, status: 'planned' as const } : item
   })
 }
 

@@ -121,14 +121,11 @@ export function followItems(
   if (changes.length === 0) return chapters
   let placed = chapters
   for (const { former, item } of changes) {
-    const { id: outlineItemId, volumeId } = item
-    const own = chapters.filter(
-      (chapter) => chapter.volumeId === former.volumeId && resolveChapterOutlineItem(chapter, outlineItems) === former,
-    )
-    placed = placed.filter(({ id }) => !own.some((chapter) => chapter.id === id))
+    const own = chapters.filter(ofVolume(former.volumeId)).filter(({ outlineItemId }) => outlineItemId === item.id)
+    placed = placed.filter((chapter) => !own.includes(chapter))
     for (const chapter of own) {
       const title = isDrama ? followNumber(chapter.title, former.title, item.title) : chapter.title
-      placed = insertByOutline(placed, { ...chapter, title, outlineItemId, volumeId }, next)
+      placed = insertByOutline(placed, { ...chapter, title, volumeId: item.volumeId }, next)
     }
   }
   return inVolumeOrder(placed, outlineVolumes)

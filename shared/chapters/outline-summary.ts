@@ -7,8 +7,8 @@ import { chaptersOfBook } from './conflict-copy'
 import { isOfText, storedMark } from './source-mark'
 import type { ChapterRecord } from './types'
 
-type ChapterPlace = Pick<ChapterRecord, 'volumeId' | 'outlineItemId' | 'title'>
-type ItemPlace = Pick<OutlineItem, 'id' | 'volumeId' | 'title'>
+type Titled = Pick<OutlineItem, 'id' | 'title'>
+type Telling = Pick<ChapterRecord, 'id' | 'outlineItemId' | 'title'>
 type Summarized = { summary?: string } | null | undefined
 
 /** The whole text: 暂无证据，沈砚只能… tells what happens. */
@@ -22,8 +22,8 @@ export function isPlaceholderSummary(summary: unknown): boolean {
 }
 
 /** The item that the chapter tells. Its id alone says so: `linkNewcomers` has found it when one of the two came in. */
-export function resolveChapterOutlineItem<Item extends ItemPlace>(
-  chapter: Pick<ChapterPlace, 'outlineItemId'> | null | undefined,
+export function resolveChapterOutlineItem<Item extends Titled>(
+  chapter: Pick<ChapterRecord, 'outlineItemId'> | null | undefined,
   outlineItems: readonly Item[],
 ): Item | null {
   return outlineItems.find(({ id }) => id === chapter?.outlineItemId) ?? null
@@ -45,15 +45,15 @@ export function linkChapters(chapters: readonly ChapterRecord[]) {
   return ({ id }: Pick<OutlineItem, 'id'>) => linked.get(id)
 }
 
-export const numberOf = cachedFor(({ title }: Pick<ItemPlace, 'title'>) => unitNumberOf(title))
+export const numberOf = cachedFor(({ title }: Pick<Titled, 'title'>) => unitNumberOf(title))
 
 /** The numbers of the chapters that an item tells together, as 第11-20章 and 11-20章 do. */
-export const plannedRange = cachedFor(({ title }: Pick<ItemPlace, 'title'>) => {
+export const plannedRange = cachedFor(({ title }: Pick<Titled, 'title'>) => {
   const { number, last } = readUnitTitle(title) ?? readUnitTitle(`第${title.trim()}`) ?? {}
   return number && last ? { first: number, last } : undefined
 })
 
-export const tellsNumber = (item: Pick<ItemPlace, 'title'>, number: number): boolean => {
+export const tellsNumber = (item: Pick<Titled, 'title'>, number: number): boolean => {
   const range = plannedRange(item)
   return range ? number >= range.first && number <= range.last : numberOf(item) === number
 }
@@ -63,8 +63,6 @@ function firstWritten(...records: Summarized[]): string {
   return summaries.find((summary) => !isPlaceholderSummary(summary)) ?? summaries.find(Boolean) ?? ''
 }
 
-type Telling = Pick<ChapterRecord, 'id' | 'outlineItemId' | 'title'>
-
 export const othersTelling = (itemId: string, chapterId: string, chapters: readonly Telling[]): Telling[] =>
   chaptersOfBook(chapters.filter(({ id, outlineItemId }) => outlineItemId === itemId && id !== chapterId))
 
@@ -73,7 +71,7 @@ export const othersTelling = (itemId: string, chapterId: string, chapters: reado
  * tells all of them.
  */
 export function tellsChapterAlone(
-  item: Pick<OutlineItem, 'id' | 'title'> | null | undefined,
+  item: Titled | null | undefined,
   chapter: Pick<ChapterRecord, 'id' | 'outlineItemId'>,
   chapters: readonly Telling[],
 ): boolean {
@@ -83,8 +81,8 @@ export function tellsChapterAlone(
 
 export function resolveChapterOutlineSummaryFromItems(
   chapter: ChapterRecord | null | undefined,
-  outlineItems: readonly (ItemPlace & Pick<OutlineItem, 'summary'>)[],
-  chapters: readonly (ChapterPlace & Pick<ChapterRecord, 'id'>)[],
+  outlineItems: readonly (Titled & Pick<OutlineItem, 'summary'>)[],
+  chapters: readonly Telling[],
 ): string {
   const item = resolveChapterOutlineItem(chapter, outlineItems)
   // Else each of its chapters would tell what happens in all of them.

@@ -8,7 +8,7 @@ import { normalizeLookupKey, readUnitTitle } from '@shared/text/unit-titles'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { buildStarterChapter, normalizeChapterDraft } from './normalize'
 import { insertByOutline } from './outline-place'
-import { plannedRange, resolveChapterOutlineItem } from './outline-summary'
+import { plannedRange } from './outline-summary'
 import type { ChapterRecord } from './types'
 
 export interface ChapterContext {
@@ -46,7 +46,7 @@ export function nextChapterOf<Source extends ChapterSource>(item: Source, chapte
   const range = plannedRange(item)
   if (!range) return item
   const own = chapters.filter(({ volumeId }) => volumeId === item.volumeId)
-  const told = own.filter((chapter) => resolveChapterOutlineItem(chapter, [item]) === item)
+  const told = own.filter(({ outlineItemId }) => outlineItemId === item.id)
   const number = Math.max(range.first - 1, ...unitNumbers(told)) + 1
   const neighbours = [...own.toReversed(), item].flatMap(({ title }) => readUnitTitle(title) ?? [])
   const { token = '1', unit = '章' } = neighbours[0] ?? {}
@@ -67,7 +67,7 @@ export function withStarterOfPlan<Workspace extends Outline>(workspace: Workspac
   const { chapters, outlineItems, outlineVolumes } = workspace
   const starter = findBlankStarter(chapters, context)
   const [first] = inVolumeOrder(outlineItems, outlineVolumes)
-  if (!starter || !first || resolveChapterOutlineItem(starter, outlineItems)) return workspace
+  if (!starter || !first) return workspace
   const { title, outlineItemId, volumeId, wordTarget } = createChapterDraftFromOutlineItem(
     nextChapterOf(first, []),
     context.projectKind,

@@ -8,7 +8,7 @@ import type { ProjectWorkspace } from '@shared/workspace/types'
 import { chaptersOfBook } from './conflict-copy'
 import { numberOf, plannedRange, tellsNumber } from './outline-summary'
 import { type ChapterContext, hasWrittenContent } from './outline-sync'
-import { ownNameOf, uniqueIndex, uniquePairs } from './reimport'
+import { isBlankChapter, ownNameOf, uniqueIndex, uniquePairs } from './reimport'
 import type { ChapterRecord } from './types'
 
 type Plan = Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'outlineVolumes'>
@@ -100,8 +100,8 @@ function lacksVolumes({ chapters, outlineItems, outlineVolumes }: Plan): boolean
  */
 export function linkNewcomers<Book extends Plan>(
   book: Book,
+  context: ChapterContext,
   isNew: (id: string) => boolean = () => true,
-  isBlank: (chapter: ChapterRecord) => boolean = () => false,
 ): Book {
   const itemsById = new Map(book.outlineItems.map((item) => [item.id, item]))
   const present = chaptersOfBook(book.chapters)
@@ -113,7 +113,7 @@ export function linkNewcomers<Book extends Plan>(
   const chapters = present.filter(isFree)
   const items = book.outlineItems.filter((item) => !told.has(item.id) || plannedRange(item))
   if (items.length === 0 || ![...chapters, ...items].some(({ id }) => isNew(id))) return book
-  const blank = new Set(chapters.filter(isBlank))
+  const blank = new Set(chapters.filter((chapter) => isBlankChapter(chapter, book, context)))
   const begun = (chapter: ChapterRecord) => !blank.has(chapter)
   const crosses = lacksVolumes({ ...book, chapters: present.filter(begun) })
   const pairs = new Map<string, Unit>()
@@ -136,11 +136,9 @@ export function linkNewcomers<Book extends Plan>(
 }
 
 /** For a book that comes whole: it was tied where it comes from, and what is free was cut; but older studios tied nothing. */
-export function linkWholeBook<Book extends Plan>(book: Book, isBlank: (chapter: ChapterRecord) => boolean): Book {
+export function linkWholeBook<Book extends Plan>(book: Book, context: ChapterContext): Book {
   const itemIds = new Set(book.outlineItems.map(({ id }) => id))
-  return book.chapters.some(({ outlineItemId }) => itemIds.has(outlineItemId))
-    ? book
-    : linkNewcomers(book, undefined, isBlank)
+  return book.chapters.some(({ outlineItemId }) => itemIds.has(outlineItemId)) ? book : linkNewcomers(book, context)
 }
 
 /** What has no volume of its own stands in that of its counterpart, else in that of the one before it. */

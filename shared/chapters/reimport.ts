@@ -13,8 +13,9 @@ import type { ChapterParallelDocument, ChapterRecord } from './types'
 
 type ChapterArtifacts = Pick<ProjectWorkspace, 'chapterVersions' | 'chapterParallelDocuments'>
 export type ChapterCollections = ChapterArtifacts & Pick<ProjectWorkspace, 'chapters'>
-type ExistingChapters = ChapterCollections & Partial<Pick<ProjectWorkspace, 'outlineVolumes'>>
-type MatchableChapter = Pick<ChapterRecord, 'id' | 'title' | 'outlineItemId'>
+type Volumes = Pick<ProjectWorkspace, 'outlineVolumes'>
+type ExistingChapters = ChapterCollections & Volumes
+type MatchableChapter = Pick<ChapterRecord, 'id' | 'title'> & Partial<Pick<ChapterRecord, 'outlineItemId'>>
 
 export interface ChapterOverwrite extends ChapterCollections {
   /** The ids that the imported chapters now have, in the order of the import. */
@@ -103,7 +104,7 @@ export function matchStableChapterImportIds(
       (chapter) => String(presentNumberOf(chapter) ?? ''),
     )
   }
-  match(({ outlineItemId }) => outlineItemId.trim())
+  match(({ outlineItemId = '' }) => outlineItemId.trim())
   match(({ title }) => normalizeLookupKey(title))
   return new Map(pairs.map(([twin, chapter]) => [chapter.id, twin.id]))
 }
@@ -170,14 +171,14 @@ export function versionsOfLostTexts(before: ChapterRecord, after: ChapterRecord,
 }
 
 /** The starter chapter of a new project repeats the premise, which its volume keeps. */
-function hasOwnSummary({ summary, volumeId }: ChapterRecord, { outlineVolumes = [] }: ExistingChapters): boolean {
+function hasOwnSummary({ summary, volumeId }: ChapterRecord, { outlineVolumes }: Volumes): boolean {
   return !isDefaultSummary(summary) && summary !== outlineVolumes.find(({ id }) => id === volumeId)?.summary
 }
 
 /** Nobody has named, planned or written it. It may still have versions or documents. */
-export function isBlankChapter(chapter: ChapterRecord, existing: ExistingChapters, context: ChapterContext): boolean {
+export function isBlankChapter(chapter: ChapterRecord, book: Volumes, context: ChapterContext): boolean {
   if (chapter.outlineItemId || hasOwnName(chapter.title)) return false
-  return !hasOwnSummary(chapter, existing) && !hasWrittenContent(chapter, context)
+  return !hasOwnSummary(chapter, book) && !hasWrittenContent(chapter, context)
 }
 
 function holdsNothing(chapter: ChapterRecord, existing: ExistingChapters, context: ChapterContext): boolean {

@@ -58,7 +58,7 @@ test.each([
   [{ name: '龙哥', appearanceDescription: '光头，左臂纹着一条巨龙，右臂白虎' }, 'human', 'unknown'],
   [{ name: '白狐', role: '杀手', appearanceDescription: '二十五岁，黑色皮衣' }, 'human', 'human'],
   [{ name: '老狗', description: '退休刑警，喜欢喝酒' }, 'human', 'human'],
-  [{ name: '赵四', description: '江湖大盗，偷了县令的马' }, 'human', 'unknown'],
+  [{ name: '阿狸', appearanceDescription: '通体雪白，尾巴蓬松的狐狸' }, 'non-human', 'animal'],
   [{ name: '白狐', appearanceDescription: '通体雪白，九条尾巴' }, 'non-human', 'animal'],
   [{ name: '阿蛮', role: '灵兽宗弟子', description: '身边跟着一只白狐' }, 'human', 'human'],
   [{ name: '小狗', description: '邻家小孩，总跟在林晚身后' }, 'human', 'human'],

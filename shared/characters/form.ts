@@ -163,13 +163,11 @@ export function openingClauses(text: string): string[] {
   return opening.replace(QUOTATION_MARKS, '').split(CLAUSE_ENDS).filter(Boolean)
 }
 
-/** What each clause that speaks of it says. The first decides. A later 偷了县令的马 tells what somebody did. */
+/** What each clause that speaks of it says. The first decides. */
 function kindsInText(text: string, name = ''): Finding[] {
-  return openingClauses(text).flatMap((clause, index) => {
-    const found = kindInClause(clause)
-    const isAnothers = index > 0 && clause.includes('的') && found?.kind !== 'human'
-    return kindBeforeName(clause, name) ?? (isAnothers ? undefined : found) ?? countedKind(clause, name, index) ?? []
-  })
+  return openingClauses(text).flatMap(
+    (clause, index) => kindBeforeName(clause, name) ?? kindInClause(clause) ?? countedKind(clause, name, index) ?? [],
+  )
 }
 
 const kindInText = (text: string, name?: string): Finding | undefined => kindsInText(text, name)[0]
@@ -224,13 +222,15 @@ const TELLS_NO_SHAPE = /(?:灵宠|宠物|坐骑|[妖灵神魔凶异仙瑞圣巨�
 
 /**
  * What a creature is, in the words of its card: 橘猫, 九尾狐幼崽. Where only a tag tells that it is one, no list may know
- * it, and its look or the card's opening sentence says it.
+ * it, and the card's opening sentence says it.
  */
 export function statedSpecies(input: CharacterFormInput): string {
   if (inferCharacterVisualForm(input) === 'human') return ''
-  const { species, description, role, characterTags } = input
+  const { species, appearanceDescription, description, role, characterTags } = input
   const name = readable(input.name)
-  const texts = [species, description, name, role, ...characterTagLabels(characterTags)].map(readable)
+  const texts = [species, appearanceDescription, description, name, role, ...characterTagLabels(characterTags)].map(
+    readable,
+  )
   const findings = texts
     .flatMap((text) => kindsInText(text, name))
     .filter(({ kind, words }) => kind !== 'human' && words)
@@ -239,8 +239,6 @@ export function statedSpecies(input: CharacterFormInput): string {
   if (shaped) return shaped
   // A short name may be a nickname: 小鱼 can be a cat.
   if (vague && name.length > 2 && SPECIES_LAST.test(name)) return vague + name
-  // A written look begins with it: 一条银白长龙.
-  const seen = kindsInText(readable(input.appearanceDescription), name).find(({ kind }) => kind !== 'human')?.words
   const told = openingClauses(readable(description)).join('，')
-  return seen || [!told.includes(vague) && vague, told].filter(Boolean).join('，')
+  return [!told.includes(vague) && vague, told].filter(Boolean).join('，')
 }

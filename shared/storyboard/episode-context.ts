@@ -50,14 +50,8 @@ export function describePreviousEpisode(
 ): StoryboardContinuityInput | undefined {
   const sourceText = getPlainTextFromEditorContent(chapter?.content)
   if (!chapter || !sourceText || isTitlePage(chapter.title, sourceText, next.title)) return undefined
-  const { id, title, content } = chapter
-  return {
-    kind: 'formal-source',
-    chapterId: id,
-    title,
-    sourceHash: sourceMarkOf(getPlainTextFromEditorContent(content)),
-    sourceText,
-  }
+  const { id: chapterId, title } = chapter
+  return { kind: 'formal-source', chapterId, title, sourceHash: sourceMarkOf(sourceText), sourceText }
 }
 
 export function resolveEpisodeAssetIds(
@@ -124,7 +118,6 @@ export function buildEpisodeContext(
   if (narratorId) assetIds.character.add(narratorId)
   return {
     ...projectBasics(project),
-    projectKind: project.projectKind,
     chapterId: chapter.id,
     chapterTitle: chapter.title,
     chapterContentSnapshot: text,

@@ -1,11 +1,11 @@
 import { extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
+import { listTitles } from './revision'
 
 interface Titled {
   id: string
   title: string
 }
 
-const MAX_NAMED = 5
 const numberOf = ({ title }: Titled) => extractShortDramaEpisodeNumber(title) ?? 0
 
 /**
@@ -26,7 +26,5 @@ export function describeDropped(
     return !matched.has(episode.id) && number > 0 && (taken.has(number) || (number > first && number < last))
   })
   if (numbers.length === 0 || dropped.length === 0) return ''
-  const names = dropped.slice(0, MAX_NAMED).map(({ title }) => `“${title}”`)
-  const more = dropped.length > MAX_NAMED ? `等 ${dropped.length} 集` : ''
-  return `文件里没有${names.join('、')}${more}，仍保留在原处；集数可能和别的重复，请核对。`
+  return `文件里没有${listTitles(dropped, '集')}，仍保留在原处；集数可能和别的重复，请核对。`
 }

@@ -1,6 +1,6 @@
 // Which chapter or outline item of a book an imported one stands for. Many novels count anew in each volume.
 
-import { matchStableChapterImportIds, uniquePairs } from '@shared/chapters/reimport'
+import { uniquePairs } from '@shared/chapters/reimport'
 import { findVolume } from '@shared/outline/find-volume'
 import type { ProjectKind } from '@shared/projects/types'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
@@ -19,13 +19,11 @@ interface Book {
   volumes: readonly { id: string; title: string }[]
 }
 
-const unbound = ({ id, title }: Titled) => ({ id, title, outlineItemId: '' })
+const titleKey = ({ title }: Titled) => normalizeLookupKey(title)
 
-/** The number that each entry's volume bears in its title. */
-function volumeNumbers({ entries, volumes }: Book) {
-  const numbers = new Map(volumes.map(({ id, title }) => [id, extractNumberedUnit(title, '卷')]))
-  return new Map(entries.map(({ id, volumeId }) => [id, numbers.get(volumeId)]))
-}
+/** The numbers that the volumes bear in their titles. */
+const volumeNumbers = ({ volumes }: Book) =>
+  new Map(volumes.map(({ id, title }) => [id, extractNumberedUnit(title, '卷')]))
 
 /** Imported id → held id: by the title within its volume, then within the whole book. */
 export function matchByTitle(held: Book, imported: Book, kind: ProjectKind): Map<string, string> {
@@ -35,7 +33,7 @@ export function matchByTitle(held: Book, imported: Book, kind: ProjectKind): Map
     const taken = new Set(matches.values())
     const free = candidates.filter(({ id }) => !taken.has(id))
     const unmatched = arriving.filter(({ id }) => !matches.has(id))
-    return matchStableChapterImportIds(free.map(unbound), unmatched.map(unbound), 'novel')
+    return uniquePairs(unmatched, free, titleKey, titleKey)
   }
 
   for (const { id, title } of imported.volumes) {
@@ -44,15 +42,14 @@ export function matchByTitle(held: Book, imported: Book, kind: ProjectKind): Map
       held.entries.filter(({ volumeId }) => volumeId === twin?.id),
       imported.entries.filter(({ volumeId }) => volumeId === id),
     )
-    for (const [importedId, heldId] of found) matches.set(importedId, heldId)
+    for (const [entry, twin] of found) matches.set(entry.id, twin.id)
   }
 
   const [heldNumbers, importedNumbers] = [volumeNumbers(held), volumeNumbers(imported)]
-  const bare = new Set(imported.entries.flatMap(({ id, title }) => (isBareUnitNumber(title, kind) ? id : [])))
-  for (const [importedId, heldId] of match(held.entries, imported.entries)) {
-    const [from, to] = [importedNumbers.get(importedId), heldNumbers.get(heldId)]
+  for (const [entry, twin] of match(held.entries, imported.entries)) {
+    const [from, to] = [importedNumbers.get(entry.volumeId), heldNumbers.get(twin.volumeId)]
     // The third volume's 第一章 is not the first one's.
-    if (!bare.has(importedId) || !from || !to || from === to) matches.set(importedId, heldId)
+    if (!isBareUnitNumber(entry.title, kind) || !from || !to || from === to) matches.set(entry.id, twin.id)
   }
   return matches
 }

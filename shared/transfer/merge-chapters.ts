@@ -100,8 +100,7 @@ function findPlannedFor(
   )
   const arriving = imported.map(({ id, title, volumeId }) => ({ id, title, volumeId: homes.get(volumeId) ?? '' }))
   const crosses = volumes.length === 0 && countsThrough(chapters)
-  const planned = chapters.filter(isPlanned).map(({ id, title, volumeId }) => ({ id, title, volumeId }))
-  return [...findPairs(arriving, planned, crosses)].map(([importedId, { id }]) => [importedId, id])
+  return [...findPairs(arriving, chapters.filter(isPlanned), crosses)].map(([importedId, { id }]) => [importedId, id])
 }
 
 /** Imported id → the chapter that an overwriting import replaces with it. A made-up number matches nothing. */
@@ -197,47 +196,32 @@ function placeInVolumes(
   return { ...merged, outlineVolumes: volumes, chapters: inVolumeOrder(chapters, volumes) }
 }
 
-/** The episodes of a drama stand as the file has them, and their outline items follow, in number and place. */
-function placeEpisodes<Merged extends ChapterOverwrite>(book: Book, merged: Merged) {
-  const former = new Map(book.chapters.map((chapter) => [chapter.id, chapter]))
-  const byId = new Map(merged.chapters.map((chapter) => [chapter.id, chapter]))
-  const inFile = merged.importedChapterIds.flatMap((id) => byId.get(id) ?? [])
-  const held = merged.chapters.filter(({ id }) => former.has(id))
-  const chapters = inFileOrder(placeAsInFile(held, inFile), merged.importedChapterIds, ({ id }) => id)
-  const chapterOf = new Map(inFile.map((chapter) => [chapter.outlineItemId, chapter]))
-  const outlineItems = book.outlineItems.map((item) => {
-    const chapter = chapterOf.get(item.id)
-    const formerTitle = chapter && former.get(chapter.id)?.title
-    if (!formerTitle || formerTitle === chapter.title) return item
-    const isNamesake = item.title === formerTitle
-    return { ...item, title: isNamesake ? chapter.title : followNumber(item.title, formerTitle, chapter.title) }
-  })
-  return { ...merged, chapters, outlineItems: inFileOrder(outlineItems, [...chapterOf.keys()], ({ id }) => id) }
-}
-
 /**
- * What a revised novel inserts stands as in the file. Each chapter keeps its outline item, though numbers and names have
- * changed.
+ * What a revision inserts stands as in the file, and an item that bears its chapter's title gets the new one. The episodes
+ * of a drama all stand as the file has them, and their items follow, in number and place.
  */
-function placeChapters<Merged extends ChapterOverwrite>(book: Book, merged: Merged) {
+function placeRevised<Merged extends ChapterOverwrite>(book: Book, merged: Merged, kind: ProjectKind) {
   const former = new Map(book.chapters.map((chapter) => [chapter.id, chapter]))
   const items = new Map(book.outlineItems.map((item) => [item.id, item]))
-  const titles = new Map(
-    merged.chapters.flatMap(({ id, title }) => {
-      const before = former.get(id)
-      const item = items.get(before?.outlineItemId ?? '')
-      return item && item.title === before?.title ? [[item.id, title]] : []
-    }),
-  )
   const byId = new Map(merged.chapters.map((chapter) => [chapter.id, chapter]))
   const inFile = merged.importedChapterIds.flatMap((id) => byId.get(id) ?? [])
+  const titles = new Map(
+    inFile.flatMap(({ id, outlineItemId, title }) => {
+      const [before, item] = [former.get(id), items.get(outlineItemId)]
+      if (!before || !item) return []
+      if (item.title === before.title) return [[item.id, title]]
+      return kind === 'short-drama' ? [[item.id, followNumber(item.title, before.title, title)]] : []
+    }),
+  )
+  const held = merged.chapters.filter(({ id }) => former.has(id))
+  const chapters = placeAsInFile(held, inFile)
+  const outlineItems = book.outlineItems.map((item) => ({ ...item, title: titles.get(item.id) ?? item.title }))
+  if (kind === 'novel') return { ...merged, chapters, outlineItems }
+  const toldItemIds = [...new Set(inFile.map(({ outlineItemId }) => outlineItemId))]
   return {
     ...merged,
-    chapters: placeAsInFile(
-      merged.chapters.filter(({ id }) => former.has(id)),
-      inFile,
-    ),
-    outlineItems: book.outlineItems.map((item) => ({ ...item, title: titles.get(item.id) ?? item.title })),
+    chapters: inFileOrder(chapters, merged.importedChapterIds, ({ id }) => id),
+    outlineItems: inFileOrder(outlineItems, toldItemIds, ({ id }) => id),
   }
 }
 
@@ -271,8 +255,7 @@ export function mergeImportedChapters(
     if (revises && match) home = match.volumeId
     else if (chapter.volumeId !== payload.chapters[position - 1]?.volumeId)
       home = knownVolumeIds.get(chapter.volumeId) ?? home
-    const isOfKnownVolume = revision && knownVolumeIds.has(chapter.volumeId)
-    const volumeId = (!isOfKnownVolume && chapter.volumeId) || home || lastVolumeId
+    const volumeId = (!knownVolumeIds.has(chapter.volumeId) && chapter.volumeId) || home || lastVolumeId
     const record = normalizeChapterDraft({ ...chapter, id: uniqueId('chapter'), volumeId, title, content }, kind)
     if (match) matches.set(record.id, match.id)
     return keepingOwnWords(record, match)
@@ -281,8 +264,7 @@ export function mergeImportedChapters(
     const collections = { chapters, chapterVersions: [], chapterParallelDocuments: [] }
     const overwritten = overwriteChaptersFromImport(book, collections, context, matches)
     const merged = placeInVolumes(book, payload, overwritten, kind)
-    if (revision && kind === 'novel') return placeChapters(book, merged)
-    return revises ? placeEpisodes(book, merged) : merged
+    return revises ? placeRevised(book, merged, kind) : merged
   }
 
   const end = book.chapters.findLastIndex((chapter) => chapter.volumeId === lastVolumeId) + 1

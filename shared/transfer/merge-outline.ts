@@ -15,13 +15,6 @@ import type { ImportMode, OutlineTextImportPayload } from './types'
 import { extractOutlineConflict, findLabelledConflict, isHeadlessOutlineTitle } from './units'
 
 type Outline = VolumeCollections<OutlineItem, ChapterRecord>
-type Titled = { id: string; title: string }
-
-/** Imported id → existing id, as `matchStableChapterImportIds` finds it. */
-export function matchEpisodes(existing: readonly Titled[], imported: readonly Titled[]) {
-  const unbound = ({ id, title }: Titled) => ({ id, title, outlineItemId: '' })
-  return matchStableChapterImportIds(existing.map(unbound), imported.map(unbound), 'short-drama')
-}
 
 /** Only what the file says replaces the author's words; what the importer filled in leaves them. `read` is as parsed. */
 function replaceItem(held: OutlineItem, next: OutlineItem, read: OutlineItem, kind: ProjectKind): OutlineItem {
@@ -68,7 +61,7 @@ export function mergeImportedOutline(
   const replaceable =
     mode === 'overwrite' ? outline.outlineItems.filter(({ title }) => !isHeadlessOutlineTitle(title, kind)) : []
   const matches = isDrama
-    ? matchEpisodes(replaceable, headed)
+    ? matchStableChapterImportIds(replaceable, headed, kind)
     : matchPlan(
         { entries: replaceable, volumes: outline.outlineVolumes },
         { entries: headed, volumes: payload.outlineVolumes },

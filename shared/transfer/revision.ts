@@ -102,7 +102,7 @@ export function matchRevision(
 
 const MAX_NAMED = 5
 
-function listTitles(chapters: readonly Titled[], counter: string): string {
+export function listTitles(chapters: readonly Titled[], counter: string): string {
   const names = chapters.slice(0, MAX_NAMED).map(({ title }) => `“${title}”`)
   return names.join('、') + (chapters.length > MAX_NAMED ? `等 ${chapters.length} ${counter}` : '')
 }

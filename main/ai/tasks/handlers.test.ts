@@ -305,6 +305,8 @@ describe('replies', () => {
 test.each<[AiTaskKind, AiTaskContext, number]>([
   ['chapter-first-draft', { targetWordCount: 3000 }, 4000],
   ['chapter-first-draft', { targetWordCount: 6000 }, 8400],
+  ['chapter-assistant', { userPrompt: '从正文停下的地方续写 300 到 500 字。' }, 900],
+  ['chapter-assistant', { userPrompt: '续写两千字' }, 2800],
   ['outline-batch', {}, 1200],
   ['outline-batch', DRAMA, 7000],
 ])('%s with %j has room for what it asks: %i tokens', async (task, context, maxTokens) => {

@@ -16,6 +16,7 @@ import { effectScope } from 'vue'
 import { updateCard, updateCardNote } from '../edits/card-edits'
 import { updateStage, updateStageEvents } from '../edits/stage-edits'
 import { aRun } from '../testing'
+import { createProjectFor } from './fusion-entry'
 import { useAdaptationDeconstruction } from './use-adaptation-deconstruction'
 
 const TEXT = Array.from({ length: 12 }, (_, at) => `第${at + 101}章 夜航\r\n沈舟上了船。`).join('\r\n')
@@ -252,6 +253,16 @@ test('a project that waits for another book is not filled with this one', async 
   expect(store.currentProject?.title).toBe('灯船｜80集改编')
   expect(await driver.findFusionProject()).toBe(store.currentProject)
   expect(store.projectWorkspaces[waiting]?.fusionWorkspace?.stagedSources).toEqual([])
+})
+
+test('a drama takes over the platform of the drama that is open, and not that of the novel', async () => {
+  const { store } = await open()
+  const platformAfter = (targetPlatform: string) => {
+    store.updateProject(store.selectedProjectId, { targetPlatform })
+    createProjectFor(store, { sourceTitle: '灯船', referenceWorkId: 'w', targetEpisodeCount: 80 })
+    return store.currentProject?.targetPlatform
+  }
+  expect([platformAfter('番茄小说'), platformAfter('红果')]).toEqual(['', '红果'])
 })
 
 test('an edit made during a save is kept, and states in between are not sent', async () => {

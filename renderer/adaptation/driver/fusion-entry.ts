@@ -80,7 +80,9 @@ type AdaptedBook = Pick<AdaptationRun, 'sourceTitle' | 'referenceWorkId' | 'targ
 
 /** Also for an author without any project, so that the jobs of the run have theirs. */
 export function createProjectFor(store: AppStore, book: AdaptedBook): void {
-  const { targetPlatform = '', dramaMode = 'domestic' } = store.currentProject ?? {}
+  const { currentProject: open } = store
+  // A drama isn't made for the site of the novel that it adapts.
+  const { targetPlatform = '', dramaMode = 'domestic' } = open?.projectKind === 'short-drama' ? open : {}
   store.createFusionProject({
     projectTitle: `${book.sourceTitle}｜80集改编`,
     projectKind: 'short-drama',

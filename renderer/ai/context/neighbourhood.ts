@@ -63,10 +63,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   const isFollowed = next !== undefined && isNextTo(chapter, next)
 
   const currentOutlineItem = resolveChapterOutlineItem(chapter, outlineItems)
-  const volumeItems = outlineItems.filter(({ volumeId }) => volumeId === (currentOutlineItem ?? chapter).volumeId)
-  const parts = chapters.filter(
-    (each) => currentOutlineItem && resolveChapterOutlineItem(each, volumeItems) === currentOutlineItem,
-  )
+  const parts = chapters.filter(({ outlineItemId }) => outlineItemId === currentOutlineItem?.id)
   const partIndex = parts.findIndex(({ id }) => id === chapter.id)
   const previousParts = parts.slice(0, partIndex).slice(-RELATED_CHAPTER_COUNT)
 

@@ -14,7 +14,9 @@ import { aCharacter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/
 import { recordList } from '@shared/values'
 import { waitFor } from '@tests/waits'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { createApp } from 'vue'
 import { createDraftForm, type DraftConfig, type DraftForm, findDraftFormProblem, toDraftConfig } from './config'
+import DraftPreview from './DraftPreview.vue'
 import { readMemoLines } from './memo-text'
 import { useChapterFirstDraft } from './use-first-draft'
 
@@ -286,6 +288,23 @@ test('a batch leaves out what a teammate has written meanwhile, and goes on', as
   expect(episodes.map((_, index) => book.stored(`c${index + 1}`))).toEqual(texts)
   expect(book.draft.batch?.overtakenTitles).toEqual(['第3集：开篇'])
   expect(book.draft.progress.text).toBe('批量生成完成，已生成 2/2 集')
+})
+
+test('a repair that finds another text in the chapter is shown before its author has it written all the same', async () => {
+  const overtaken: Reply = () => {
+    book.receive('c1', '<p>队友重写了这一集</p>')
+    return done('修好的稿子')
+  }
+  const book = await openBook('short-drama', [{ title: '第1集' }], [done('初稿'), FAILED_AUDIT, overtaken])
+  await expect(book.start('c1', { enableQualityCheck: true })).rejects.toThrow('正文在生成期间有改动')
+  const page = document.createElement('div')
+  const app = createApp(DraftPreview, { run: book.draft.run! })
+  app.mount(page)
+  onTestFinished(() => app.unmount())
+  expect(page.textContent).toMatch(/^未写入.*修好的稿子$/)
+  await book.draft.takeOffer()
+  expect(book.stored('c1')).toBe('<p>修好的稿子</p>')
+  expect(page.textContent).toBe('已写入正文修好的稿子')
 })
 
 test('a draft that broke off is tried again from its memo', async () => {

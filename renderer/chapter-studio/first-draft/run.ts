@@ -156,7 +156,7 @@ async function openSession(store: AppStore, run: DraftRun, config: DraftConfig, 
     run.findings = null
   }
   function offer(text: string): void {
-    if (text) run.offer = () => write(text, true)
+    if (text) run.offer = { text, accept: () => write(text, true) }
   }
   return {
     ...material,

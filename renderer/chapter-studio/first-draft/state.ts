@@ -19,8 +19,8 @@ export interface DraftRun extends DraftTarget {
   previewContent: string
   /** The text that this run has put into the chapter. */
   writtenText: string
-  /** Writes an answer all the same that seems to be no manuscript, was broken off, or has found the chapter changed. */
-  offer: (() => Promise<void>) | null
+  /** Not written, since it seems to be no manuscript, was broken off, or has found the chapter changed. The author decides. */
+  offer: { text: string; accept(): Promise<void> } | null
   /** Why the draft has no end; empty for a whole one. */
   cutOff: string
   memo: ChapterMemo | null

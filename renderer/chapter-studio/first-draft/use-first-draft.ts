@@ -134,7 +134,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
     if (isBusy.value || !offered?.offer) return
     isBusy.value = true
     try {
-      await offered.offer()
+      await offered.offer.accept()
       Object.assign(offered, { offer: null, outcome: 'done', executionLabel: '已写入正文' })
     } catch (error) {
       offered.executionLabel = errorMessage(error)

@@ -13,7 +13,7 @@ import { beginFusionRun, fusionTaskKey } from '../generation/run'
 import type { StudioMessages } from '../messages'
 import { useFusionBoard } from '../use-fusion-board'
 import { changeStage, confirmStage, hasAllOutlines, REVERSE_STAGE_LABELS } from './reverse-stages'
-import { deletedPeopleIn, writeStage } from './write-stage'
+import { deletedPeopleIn, keptCardsIn, writeStage } from './write-stage'
 
 export function useReverseStages(messages: StudioMessages) {
   const store = useAppStore()
@@ -136,8 +136,12 @@ export function useReverseStages(messages: StudioMessages) {
       .map(({ fromName, toName }) => ({ fromName: scalarText(fromName), toName: scalarText(toName) }))
       .filter(({ fromName, toName }) => !leftOut.includes(fromName) && !leftOut.includes(toName))
     const { open: relationships } = bindRelationships(ties, store.characters)
-    const lack = describeOpenEnds({ relationships, outlineItems: [] }, store.currentProject?.projectKind ?? 'novel')
-    if (lack) messages.warning(`本阶段已确认并写入项目。${lack}`)
+    const kept = keptCardsIn(store, payload).filter((name) => !leftOut.includes(name))
+    const notes = [
+      describeOpenEnds({ relationships, outlineItems: [] }, store.currentProject?.projectKind ?? 'novel'),
+      kept.length > 0 && `你自己写过或删掉的没有改动：${kept.join('、')}`,
+    ].filter(Boolean)
+    if (notes.length > 0) messages.warning(`本阶段已确认并写入项目。${notes.join('。')}`)
     else messages.success('本阶段已确认并写入项目。')
   }
 

@@ -1,6 +1,6 @@
 import { startStore } from '@renderer/testing/store-fixture'
 import { expect, test } from 'vitest'
-import { deletedPeopleIn, writeStage } from './write-stage'
+import { deletedPeopleIn, keptCardsIn, writeStage } from './write-stage'
 
 test('what is derived anew takes the place of what was derived before, not of what the author wrote', async () => {
   const { store } = await startStore()
@@ -22,6 +22,14 @@ test('what is derived anew takes the place of what was derived before, not of wh
   store.saveCharacterForm(boatman!.id, { name: '老周', tags: [{ label: '别名：船夫' }] })
   writeStage(store, 'world', world('新'), world('旧'))
   writeStage(store, 'characters', people('新'), people('旧'))
+  const shown = {
+    worldviewEntries: [
+      { title: '渡口', content: '新' },
+      { title: '灯塔', content: '塔上没有人' },
+    ],
+    organizations: [{ name: '船帮', description: '管着渡口' }],
+  }
+  expect(keptCardsIn(store, shown)).toEqual(['船帮', '灯塔'])
   expect(store.worldviewEntries.map(({ title, content }) => [title, content])).toEqual([
     ['渡口', '新'],
     ['灯塔', '作者改的'],

@@ -144,6 +144,21 @@ function writeWorld(store: AppStore, payload: UnknownRecord, written: UnknownRec
   }
 }
 
+/** What the author was shown, and what still reads as he has written it, or is gone as he has left it. */
+export function keptCardsIn(
+  { characters, organizations, worldviewEntries }: AppStore,
+  payload: UnknownRecord,
+): string[] {
+  const texts = new Set([
+    ...[...characters, ...organizations].map(({ description }) => description),
+    ...worldviewEntries.map(({ content }) => content),
+  ])
+  return [payload.characters, payload.organizations, payload.worldviewEntries]
+    .flatMap(recordList)
+    .filter(({ description, content = description }) => scalarText(content) && !texts.has(scalarText(content)))
+    .map(({ name, title = name }) => scalarText(title))
+}
+
 /** The working files of a volume, as a stage fills them. */
 function documentsOf(id: FusionReverseStageId, payload: UnknownRecord): [key: WorkflowDocumentKey, text: string][] {
   const text = (name: string) => scalarText(payload[name])

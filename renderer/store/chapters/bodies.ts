@@ -1,9 +1,13 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { isDigest } from '@shared/text/digest'
-import { uniqueTrimmedList } from '@shared/values'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import type { TextChapter } from '@shared/transfer/revision'
+import { slicesOf, uniqueTrimmedList } from '@shared/values'
 import type { StoreCore } from '../core'
 import type { ChapterBodyLoadState } from '../core/body-ledger'
+
+const READS_AT_ONCE = 16
 
 export type ChapterBodies = ReturnType<typeof createChapterBodies>
 
@@ -57,6 +61,19 @@ export function createChapterBodies({ state, ledger, workspaces, bodies, persist
     return (await bodies.readStoredChapter(projectId, chapter.id))?.content
   }
 
+  /** The plain texts of a book. A chapter that can't be read is known by its title alone. */
+  async function readBookTexts(projectId = selectedProjectId.value): Promise<TextChapter[]> {
+    async function readText(chapter: ChapterRecord): Promise<TextChapter> {
+      const content = getPlainTextFromEditorContent(await peekChapterBody(chapter, projectId))
+      return { id: chapter.id, title: chapter.title, content }
+    }
+    editorFlushes.call()
+    const texts: TextChapter[] = []
+    for (const slice of slicesOf(workspaces.getProjectWorkspace(projectId).chapters, READS_AT_ONCE))
+      texts.push(...(await Promise.all(slice.map(readText))))
+    return texts
+  }
+
   /** The whole de-AI text, of which the chapter in memory may have the digest only. Rejects on a failed read. */
   async function readHumanizedText(chapterId: string, projectId = selectedProjectId.value): Promise<string> {
     const { title = '', humanizedContent = '' } = workspaces.findChapter(projectId, chapterId) ?? {}
@@ -94,6 +111,7 @@ export function createChapterBodies({ state, ledger, workspaces, bodies, persist
     ensureChapterBodyLoaded,
     readChapterWithBody,
     peekChapterBody,
+    readBookTexts,
     readHumanizedText,
     ensureChapterBodiesLoaded,
     reloadChapterFromDb,

@@ -387,6 +387,7 @@ describe('versions', () => {
 
   it('keep a title and summary that are newer than the text, once', async () => {
     const { store } = await startStore()
+    store.updateChapter('p1-c1', { summary: '林晚上了船。' })
     await store.saveCurrentChapterVersion()
     const [first] = store.chapterVersions
     const own = { title: '第1章：夜渡', summary: '林晚在渡口认出了账本。' }
@@ -443,6 +444,14 @@ describe('versions', () => {
     store.updateChapter('p1-c1', { title: '第10集：底片', content: bodyOf(10, '红灯亮着。') })
     await store.restoreChapterVersion(store.chapterVersions[0]!.id)
     expect(store.selectedChapter).toMatchObject({ title: '第10集：底片', content: bodyOf(10, '灯灭了。') })
+  })
+
+  it('from before there was a summary leave it', async () => {
+    const { store } = await startStore(undefined, { withdrawChapterState: async () => ({ success: true }) })
+    await store.saveCurrentChapterVersion()
+    store.updateChapter('p1-c1', { summary: '她上了船。', content: '<p>后来所写</p>' })
+    await store.restoreChapterVersion(store.chapterVersions[0]!.id)
+    expect(store.selectedChapter).toMatchObject({ summary: '她上了船。', content: '<p>正文1</p>' })
   })
 
   it('that were kept as copies in a conflict give the chapter its own title back', async () => {

@@ -4,6 +4,7 @@ import { carryHeading } from '@shared/chapters/heading'
 import { createChapterVersion, createHumanizedVersion, normalizeChapterVersion } from '@shared/chapters/normalize'
 import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
+import { isStandIn } from '@shared/stand-ins/texts'
 import { isDigest, isSameText } from '@shared/text/digest'
 import { extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -130,8 +131,9 @@ export function createChapterVersions(
       }
 
       keepChapter(core, projectId, chapter, known)
-      const { summary, status, wordTarget } = version
+      const { status, wordTarget } = version
       const title = titleInVersion(version, chapter)
+      const summary = isStandIn(version.summary) ? chapter.summary : version.summary
       const countsScenesAnew = !hasScenesOf(chapter.content, extractShortDramaEpisodeNumber(title) ?? 0)
       const content = carryHeading(version.content, version.title, title, countsScenesAnew)
       updateChapter(chapter.id, { title, summary, status, wordTarget, content }, { projectId })

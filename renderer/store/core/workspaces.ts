@@ -1,7 +1,6 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { type ChapterContext, syncOutlineItemsToChapters, withStarterOfPlan } from '@shared/chapters/outline-sync'
 import { linkNewcomers } from '@shared/chapters/plan-links'
-import { isBlankChapter } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { formatProjectWordCount } from '@shared/projects/display'
 import type { ProjectKind, ProjectRecord } from '@shared/projects/types'
@@ -88,12 +87,7 @@ export function createWorkspaces(state: StoreState, ledger: BodyLedger) {
       if (known.has(outlineItemId) && !items!.has(outlineItemId)) known.delete(id)
       if (!chapters!.has(id)) known.delete(outlineItemId)
     }
-    const context = getChapterContext(projectId)
-    return linkNewcomers(
-      next,
-      (id) => !known.has(id),
-      (chapter) => isBlankChapter(chapter, next, context),
-    )
+    return linkNewcomers(next, getChapterContext(projectId), (id) => !known.has(id))
   }
 
   /** False when the project is not listed, for instance because it was deleted while an answer was on its way. */

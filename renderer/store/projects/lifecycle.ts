@@ -1,8 +1,6 @@
 import { platformApi } from '@renderer/platform/api'
 import { buildStarterChapter } from '@shared/chapters/normalize'
 import { linkWholeBook } from '@shared/chapters/plan-links'
-import { isBlankChapter } from '@shared/chapters/reimport'
-import type { ChapterRecord } from '@shared/chapters/types'
 import type { ProjectWorkspaceSeed } from '@shared/opening/types'
 import { createOutlineVolume } from '@shared/outline/volumes'
 import type { ProjectRecord } from '@shared/projects/types'
@@ -58,8 +56,7 @@ export function createProjectLifecycle(
   /** Lists a project and opens it in the workbench. */
   function addProject(project: ProjectRecord, workspace: ProjectWorkspace, panel: ActivePanel): void {
     const context = { projectKind: project.projectKind, storedCharacterCount: () => 0 }
-    const isBlank = (chapter: ChapterRecord) => isBlankChapter(chapter, workspace, context)
-    listProject(project, linkWholeBook(workspace, isBlank))
+    listProject(project, linkWholeBook(workspace, context))
     void navigation.selectProject(project.id)
     state.pendingChapterInsertion.value = null
     state.activePanel.value = panel

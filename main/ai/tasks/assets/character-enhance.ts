@@ -13,6 +13,7 @@ import {
 } from '@shared/ai/prompt-layout'
 import { FORM_CHOICES, FORM_RULE } from '@shared/characters/asked-form'
 import { normalizeCharacterProfileEvidence } from '@shared/characters/profile-grounds'
+import { resolveProjectKindLabel } from '@shared/projects/options'
 import { asList, asRecord } from '@shared/values'
 import { formatCharacters } from '../prompt/cast'
 import { writingStyleForNotes } from '../prompt/references'
@@ -73,7 +74,10 @@ function buildPrompt(input: PromptInput<'character-enhance'>) {
     jsonListField('角色标签', form.tags),
   ]
   return withPreamble(input, {
-    system: blocks(`你是小说角色设定助手。${mode.directive}`, block('重要约束', bullets(constraints))),
+    system: blocks(
+      `你是${resolveProjectKindLabel(context.projectKind)}角色设定助手。${mode.directive}`,
+      block('重要约束', bullets(constraints)),
+    ),
     user: blocks(
       block('当前表单状态', bullets(card)),
       lines(

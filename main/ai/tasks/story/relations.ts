@@ -5,6 +5,7 @@ import { askInForm, block, blocks, field, JSON_ONLY, lines, requirements, textOf
 import { textsUnder } from '@shared/ai/reply-checks'
 import type { RelationDraft, RelationMode } from '@shared/ai/tasks/story'
 import type { AiTaskContext } from '@shared/ai/types'
+import { resolveProjectKindLabel } from '@shared/projects/options'
 import { asRecord, choice, clamp, type UnknownRecord } from '@shared/values'
 import { formatCharacters } from '../prompt/cast'
 import { writingStyleForNotes } from '../prompt/references'
@@ -122,7 +123,7 @@ export const relationEnhanceHandler: AiTaskHandler<'relation-enhance'> = {
     const { task, labels, subject, rules, template } = modeOf(context)
     const form = asRecord(context.currentForm)
     return askInForm(input, template, {
-      system: `你是小说人物关系与势力的设定助手，写下的每一条都要能变成一场戏。${JSON_ONLY}键名使用返回格式里的英文字段名。`,
+      system: `你是${resolveProjectKindLabel(context.projectKind)}人物关系与势力的设定助手，写下的每一条都要能变成一场戏。${JSON_ONLY}键名使用返回格式里的英文字段名。`,
       user: blocks(
         task,
         subject(context),

@@ -3,6 +3,7 @@ import type { AiTaskHandler } from '@shared/ai/handler'
 import { askInForm, blocks, JSON_ONLY, lines, optionalBlock, requirements } from '@shared/ai/prompt-layout'
 import { textsUnder } from '@shared/ai/reply-checks'
 import type { WorldviewDraft } from '@shared/ai/tasks/story'
+import { resolveProjectKindLabel } from '@shared/projects/options'
 import { asRecord } from '@shared/values'
 import { WORLDVIEW_TYPES } from '@shared/workspace/story-kinds'
 import { formatOrganizations } from '../prompt/cast'
@@ -28,9 +29,9 @@ export const worldviewEntryHandler: AiTaskHandler<'worldview-entry'> = {
   buildPrompt(input) {
     const { context } = input
     return askInForm(input, EMPTY_WORLDVIEW, {
-      system: `你是小说世界观设定助手，写出的每条设定都要能生出情节。${JSON_ONLY}字段必须包含 type、title、content。`,
+      system: `你是${resolveProjectKindLabel(context.projectKind)}世界观设定助手，写出的每条设定都要能生出情节。${JSON_ONLY}字段必须包含 type、title、content。`,
       user: blocks(
-        '请根据以下上下文，为当前小说项目新增一条世界观词条。',
+        `请根据以下上下文，为当前${resolveProjectKindLabel(context.projectKind)}项目新增一条世界观词条。`,
         titleAndGenre(context),
         storyBlocks(context),
         optionalBlock('已有组织', formatOrganizations(context.organizations)),
@@ -56,7 +57,7 @@ export const worldviewEnhanceHandler: AiTaskHandler<'worldview-enhance'> = {
     const { context } = input
     const { type, title, content } = asRecord(context.currentForm)
     return askInForm(input, EMPTY_WORLDVIEW, {
-      system: `你是小说世界观设定补充助手。作者正在编辑一条世界观词条：空着的字段由你补全，已填写的字段在保留作者原意的前提下扩写。${JSON_ONLY}`,
+      system: `你是${resolveProjectKindLabel(context.projectKind)}世界观设定补充助手。作者正在编辑一条世界观词条：空着的字段由你补全，已填写的字段在保留作者原意的前提下扩写。${JSON_ONLY}`,
       user: blocks(
         formBlock([
           ['词条分类', type],

@@ -13,11 +13,13 @@ import {
   withPreamble,
 } from '@shared/ai/prompt-layout'
 import { ASK_TO_MARK_TEXTS } from '@shared/ai/text-marks'
+import { wordsIn } from '@shared/outline/word-targets'
 import { SHORT_DRAMA_RULE } from '../global-assistant/wording'
 import { enabledSkillsBlock, resolveWritingStyleInstruction, retrievedKnowledgeBlock } from '../prompt/references'
 import { formatCurrentOutlineItem, formatRecentMessages, formatTextBehind, STORY_END_RULE } from '../prompt/story'
 import { TEXT_REPLY } from '../text-reply'
 import { castBlocks, projectLines, settingBlocks, storySoFarBlocks } from './chapter-blocks'
+import { outputCapFor } from './chapter-draft'
 import {
   CONTINUITY_RULES,
   CRAFT_PRINCIPLES,
@@ -27,6 +29,9 @@ import {
   NATURAL_PROSE_RULES,
   REWRITE_BOUNDS,
 } from './prose-craft'
+
+/** In characters. */
+const LONGEST_USUAL_REPLY = 1000
 
 const REPLY_RULE = '不要使用 Markdown 标题，不要提到自己是 AI，不要返回 JSON。'
 const MARKS = lines('【可以放进正文的文字】', ASK_TO_MARK_TEXTS)
@@ -76,6 +81,8 @@ export const chapterAssistantHandler: AiTaskHandler<'chapter-assistant'> = {
   texts: undefined,
   name: 'chapter-assistant',
   defaultCapabilities: ['chapters', 'analysis', 'versioning', 'writing-style', 'project-skills'],
+  // The cap of a chat would cut 续写 3000 字 into several paid calls, and an edit of that length to nothing.
+  resolveMaxTokens: ({ context }) => outputCapFor(Number(wordsIn(context.userPrompt) ?? 0), LONGEST_USUAL_REPLY),
   buildPrompt(input) {
     const { context } = input
     const [volume, unit] = isShortDrama(context) ? (['分集组', '分集'] as const) : (['分卷', '章节'] as const)

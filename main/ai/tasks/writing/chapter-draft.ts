@@ -60,8 +60,8 @@ const USUAL_TARGET = 3000
 const TOKENS_PER_CHARACTER = 1.4
 const MAX_TOKENS = 16_000
 
-function outputCapFor(target: number): number | undefined {
-  return target > USUAL_TARGET ? Math.min(MAX_TOKENS, Math.round(target * TOKENS_PER_CHARACTER)) : undefined
+export function outputCapFor(target: number, usual = USUAL_TARGET): number | undefined {
+  return target > usual ? Math.min(MAX_TOKENS, Math.round(target * TOKENS_PER_CHARACTER)) : undefined
 }
 
 const targetOf = (context: AiTaskContext) => parseChapterWordTarget(targetWordCountOf(context))
