@@ -204,13 +204,13 @@ async function contextsOf(store: AppStore): Promise<Contexts> {
   const screenplay = await screenplayMaterial(store, { projectId: project.id, sourceArtifactId: chapter.id })
   const text = '沈砚和闻度过了江。'
   return {
-    'worldview-entry': cardMaterial(store, [], [], BOOK_ROOM),
-    'worldview-enhance': cardMaterial(store, ['沈砚'], [], BOOK_ROOM),
-    'character-enhance': { ...cardMaterial(store, ['沈砚'], []), currentForm: { name: '沈砚' } },
+    'worldview-entry': await cardMaterial(store, [], [], BOOK_ROOM),
+    'worldview-enhance': await cardMaterial(store, ['沈砚'], [], BOOK_ROOM),
+    'character-enhance': { ...(await cardMaterial(store, ['沈砚'], [])), currentForm: { name: '沈砚' } },
     'character-appearance': appearanceContext(store, project.id, look),
-    'relation-enhance': relationshipRequest(store, { fromCharacterId: 'shen', toCharacterId: 'wen' }).context,
-    'inspiration-pack': buildInspirationContext(store, project, ''),
-    'story-deep-audit': { ...projectFacts(project), ...auditMaterial(store, project.id) },
+    'relation-enhance': (await relationshipRequest(store, { fromCharacterId: 'shen', toCharacterId: 'wen' })).context,
+    'inspiration-pack': await buildInspirationContext(store, project, ''),
+    'story-deep-audit': { ...projectFacts(project), ...(await auditMaterial(store, project.id)) },
     'outline-item': (await buildItemRequest(store, volume!)).context,
     'outline-batch': (await buildBatchRequest(store, volume!)).context,
     'outline-enhance': (await buildItemEnhanceRequest(store, item, item.id)).context,

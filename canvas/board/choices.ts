@@ -127,9 +127,9 @@ function durationWith({ duration }: CanvasCard, durations: Durations = {}): numb
   return wanted && clamp(min + Math.ceil((Math.round(wanted) - min) / step) * step, min, max)
 }
 
-/** A storyboard can ask for one that the model does not make. */
-function ratioWith({ ratio }: CanvasCard, offered: readonly string[] = []): string {
-  return ratio && (!offered.length || offered.includes(ratio)) ? ratio : (offered[0] ?? '')
+/** A storyboard, or the model's earlier self, can ask for what the model does not make. */
+function offeredOr(wanted: string, offered: readonly string[] = [], standard = offered[0] ?? ''): string {
+  return wanted && (!offered.length || offered.includes(wanted)) ? wanted : standard
 }
 
 export function chooseFor(card: CanvasCard, catalog?: Models): CardChoices {
@@ -152,8 +152,8 @@ export function chooseFor(card: CanvasCard, catalog?: Models): CardChoices {
     model,
     modelValue: card.model || (model?.value ?? ''),
     mode,
-    ratio: ratioWith(card, model?.aspectRatios),
-    resolution: card.resolution || (model?.defaultResolution ?? model?.resolutions?.[0] ?? ''),
+    ratio: offeredOr(card.ratio, model?.aspectRatios),
+    resolution: offeredOr(card.resolution, model?.resolutions, model?.defaultResolution),
     duration: model?.fixedDuration ?? durationWith(card, durations),
     durations: isFixed ? undefined : durations,
     params: { ...Object.fromEntries(defaults), ...card.params },

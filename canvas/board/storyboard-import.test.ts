@@ -55,6 +55,9 @@ test('a card asks for what its storyboard wants, and says where the model falls 
     expect(choices).toMatchObject({ ratio, duration })
     expect(describeOrder(asked, choices, ASSETS)).toBe(line)
   }
+  const offered = catalogWith({ resolutions: ['720p', '1080p'], defaultResolution: '1080p' })
+  const resolutions = ['480p', '720p', ''].map((resolution) => chooseFor({ ...card, resolution }, offered).resolution)
+  expect(resolutions).toEqual(['1080p', '720p', '1080p'])
 })
 
 test('a card tells the model what the storyboard fixes for the film and for its people', () => {

@@ -9,16 +9,19 @@ import { bookMaterial } from './context/book'
 import { placeInBook } from './context/place'
 import { buildSkillSwitches } from './context/project-skills'
 import { buildReferenceContext } from './context/references'
+import { readToldPlan } from './context/told-plan'
 
 /** Everything but the chapter. */
-export function buildInspirationContext(
+export async function buildInspirationContext(
   store: AppStore,
   project: ProjectRecord,
   focusType: string,
   chapterText = '',
-): InspirationContext {
+  chapterId = store.authorChapterId(project.id),
+): Promise<InspirationContext> {
+  const plan = await readToldPlan(store, project.id)
   const workspace = store.getProjectWorkspace(project.id)
-  const place = placeInBook(workspace, store.authorChapterId(project.id))
+  const place = placeInBook(workspace, chapterId)
   const style = buildProjectWritingStyleContext(project)
   const workIds = project.selectedReferenceWorkIds
   return {
@@ -44,7 +47,10 @@ export function buildInspirationContext(
       chapterId: place.chapter?.id,
       isPlan: true,
     }),
-    outlineItems: outlineAround(place.chapter, workspace.outlineItems, workspace.chapters),
+    outlineItems: outlineAround(place.chapter, plan, workspace.chapters).map((item) => ({
+      ...item,
+      isCurrent: item.id === place.chapter?.outlineItemId,
+    })),
   }
 }
 

@@ -1,4 +1,5 @@
 import { characterFacts, distinctNames } from '@shared/assets/namesakes'
+import type { ProjectWorkspace } from '@shared/workspace/types'
 
 /** The options of a select, in the order of their labels. */
 export const labelledOptions = <Value extends string>(labels: Readonly<Record<Value, string>>) =>
@@ -11,4 +12,17 @@ export function namedOptions<Named extends { id: string; name: string; role?: st
 ) {
   const names = distinctNames(records, factsOf)
   return records.map(({ id, name }, at) => ({ value: id, label: names[at] ?? name }))
+}
+
+/** The options of a select that offers chapters. Every volume may have its own 尾声. */
+export function chapterOptions(
+  chapters: readonly { id: string; title: string }[],
+  { chapters: held, outlineVolumes }: Pick<ProjectWorkspace, 'chapters' | 'outlineVolumes'>,
+) {
+  const volumes = new Map(outlineVolumes.map(({ id, title }) => [id, title]))
+  const places = new Map(held.map(({ id, volumeId }) => [id, volumes.get(volumeId)]))
+  return namedOptions(
+    chapters.map(({ id, title }) => ({ id, name: title || '未命名章节' })),
+    ({ id }) => [places.get(id)],
+  )
 }

@@ -1,4 +1,5 @@
 import type { FusionWorkspaceState } from '@shared/fusion/types'
+import { DRAMA_PLATFORMS } from '@shared/projects/options'
 import { clamp } from '@shared/values'
 
 type ProjectKind = FusionWorkspaceState['projectKind']
@@ -14,10 +15,6 @@ export interface FusionSetupForm {
 }
 
 const NOVEL_PLATFORMS = ['番茄小说', '起点中文网', '晋江文学城', '七猫小说', '知乎盐选'] as const
-const DRAMA_PLATFORMS = {
-  domestic: ['红果', '抖音', '快手', '微信短剧'],
-  overseas: ['ReelShort', 'DramaBox', 'ShortMax', 'GoodShort'],
-} as const
 
 export const EPISODE_COUNT = { min: 10, max: 200, step: 10 }
 const USUAL_COUNTS: Record<ProjectKind, number> = { novel: 100, 'short-drama': 60 }

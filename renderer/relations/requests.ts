@@ -13,7 +13,7 @@ export function readIntensity(value: unknown): number {
   return clamp(finiteNumber(value) || DEFAULT_RELATIONSHIP_INTENSITY, 0, 100)
 }
 
-function request(store: AppStore, context: RelationContext): AiRequest<'relation-enhance'> {
+async function request(store: AppStore, context: RelationContext): Promise<AiRequest<'relation-enhance'>> {
   const { fromCharacterName, toCharacterName, characterName, organizationName, currentForm } = context
   const named = [fromCharacterName, toCharacterName, characterName, organizationName ?? currentForm.name]
   const described = [
@@ -25,11 +25,11 @@ function request(store: AppStore, context: RelationContext): AiRequest<'relation
   return {
     task: 'relation-enhance',
     context: {
-      ...cardMaterial(
+      ...(await cardMaterial(
         store,
         named.flatMap((name) => name || []),
         [Object.values(currentForm).join('\n'), described.join('\n')],
-      ),
+      )),
       ...context,
     },
   }

@@ -24,10 +24,10 @@ export function useGenerations() {
     if (!ids.every(isHeld)) throw new Error('相关的角色或组织已删除，本次结果未保存')
   }
 
-  function handleGenerateOrganization(): void {
-    void organization.run(
+  async function handleGenerateOrganization(): Promise<void> {
+    await organization.run(
       '正在根据项目上下文生成新组织',
-      { ...organizationRequest(store), failureText: organization.failureText },
+      { ...(await organizationRequest(store)), failureText: organization.failureText },
       ({ name = '新组织', type, description, motto }, projectId) => {
         store.createOrganization({ name, type, description, motto }, projectId)
         return 'AI 已生成新的组织草稿'
@@ -35,14 +35,14 @@ export function useGenerations() {
     )
   }
 
-  function handleGenerateRelationship(): void {
+  async function handleGenerateRelationship(): Promise<void> {
     const from = drawFrom(store.characters)
     const to = drawFrom(store.characters.filter((character) => character !== from))
     if (!from || !to) return
     const pair = { fromCharacterId: from.id, toCharacterId: to.id }
-    void relationship.run(
+    await relationship.run(
       `正在为 ${from.name} 和 ${to.name} 生成关系`,
-      { ...relationshipRequest(store, pair), failureText: relationship.failureText },
+      { ...(await relationshipRequest(store, pair)), failureText: relationship.failureText },
       ({ type = '待设定', description, intensity }, projectId) => {
         assertHeld(projectId, Object.values(pair))
         store.createCharacterRelationship(
@@ -54,14 +54,14 @@ export function useGenerations() {
     )
   }
 
-  function handleGenerateMembership(): void {
+  async function handleGenerateMembership(): Promise<void> {
     const character = drawFrom(store.characters)
     const camp = drawFrom(store.organizations)
     if (!character || !camp) return
     const pair = { characterId: character.id, organizationId: camp.id }
-    void membership.run(
+    await membership.run(
       `正在为 ${character.name} 生成在 ${camp.name} 的归属`,
-      { ...membershipRequest(store, pair), failureText: membership.failureText },
+      { ...(await membershipRequest(store, pair)), failureText: membership.failureText },
       ({ role = '成员', notes }, projectId) => {
         assertHeld(projectId, Object.values(pair))
         store.createOrganizationMembership({ ...pair, role, notes }, projectId)

@@ -2,6 +2,7 @@
 import { useOutcome } from '@renderer/ai/use-outcome'
 import { useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
+import { isInStudio, messagesOf } from '@renderer/store/other-work'
 import { REVIEW_TAB, useRightRail } from '@renderer/store/right-rail'
 import type { ChapterReviewConfiguration } from '@shared/review/resume'
 import { useMessage } from 'naive-ui'
@@ -42,8 +43,11 @@ export function useReviewEntries() {
 
   async function follow(run: Promise<RunOutcome>): Promise<void> {
     const { selectedProjectId } = store
-    if ((await run) !== 'partial-failure') return
-    message.warning('审阅有检查项没有完成，已完成的结果都已保存')
+    const closing = messagesOf(store, selectedProjectId, message)
+    const outcome = await run
+    if (outcome === 'completed' && !isInStudio(store, selectedProjectId)) closing.success('AI 审阅已完成')
+    if (outcome !== 'partial-failure') return
+    closing.warning('审阅有检查项没有完成，已完成的结果都已保存')
     if (selectedProjectId === store.selectedProjectId) review.view = 'report'
   }
 

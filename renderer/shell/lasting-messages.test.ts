@@ -2,24 +2,25 @@ import type { useMessage } from 'naive-ui'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { keepUntilRead } from './lasting-messages'
 
-test('a failure while the author was away is still shown on return, and stays as long as it takes to read', () => {
+test('what ended while the author was away is still shown on return, and stays as long as it takes to read', () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const ended: string[] = []
   const show = (text: string) => ({ destroy: () => ended.push(text) })
-  const messages = { error: show, warning: show } as unknown as ReturnType<typeof useMessage>
+  const messages = { error: show, success: show, warning: show } as unknown as ReturnType<typeof useMessage>
   keepUntilRead(messages)
   const long = '模型服务不接受密钥。'.repeat(10)
   messages.error('短')
+  messages.success('图片已补齐')
   messages.warning(long)
   messages.error('留着', { duration: 0 })
   vi.advanceTimersByTime(3_600_000)
   expect(ended).toEqual([])
   document.dispatchEvent(new Event('pointermove'))
   vi.advanceTimersByTime(10_000)
-  expect(ended).toEqual(['短'])
+  expect(ended).toEqual(['短', '图片已补齐'])
   vi.runAllTimers()
-  expect(ended).toEqual(['短', long])
+  expect(ended).toEqual(['短', '图片已补齐', long])
 })
 
 test('what is told again is shown once', () => {
@@ -30,7 +31,7 @@ test('what is told again is shown once', () => {
     shown.add(id)
     return { destroy: () => shown.delete(id) }
   }
-  const messages = { error: show, warning: show } as unknown as ReturnType<typeof useMessage>
+  const messages = { error: show, success: show, warning: show } as unknown as ReturnType<typeof useMessage>
   keepUntilRead(messages)
   messages.warning('同步失败', { duration: 0 })
   messages.warning('余额不足', { duration: 0 })

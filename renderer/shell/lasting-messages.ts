@@ -1,7 +1,7 @@
 import { whenAuthorIsThere } from '@renderer/platform/presence'
 import type { useMessage } from 'naive-ui'
 
-type Messages = Pick<ReturnType<typeof useMessage>, 'error' | 'warning'>
+type Messages = Pick<ReturnType<typeof useMessage>, 'error' | 'success' | 'warning'>
 type Message = ReturnType<Messages['error']>
 
 const LEAST_MS = 3000
@@ -15,13 +15,13 @@ function endWhenRead(message: Message, ms: number): void {
 }
 
 /**
- * Errors and warnings stay as long as their length needs. Long work ends while its author is away, so the time counts from
+ * What went wrong or well stays as long as its length needs. Long work ends while its author is away, so the time counts from
  * the next sign of him. A duration that a caller names is the least one; 0 leaves it to the caller. What is told again
  * takes the place of the first.
  */
 export function keepUntilRead(messages: Messages): void {
   const shown = new Map<unknown, Message>()
-  for (const type of ['error', 'warning'] as const) {
+  for (const type of ['error', 'success', 'warning'] as const) {
     const show = messages[type]
     messages[type] = (content, options) => {
       const leastMs = options?.duration ?? LEAST_MS

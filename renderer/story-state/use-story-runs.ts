@@ -5,7 +5,7 @@ import { loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-sk
 import { choose, useConfirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
-import { inItsWork } from '@renderer/store/other-work'
+import { messagesOf } from '@renderer/store/other-work'
 import { tellOutdated } from '@renderer/store/outdated'
 import { useProject } from '@renderer/store/use-project'
 import { TASK_STOPPED } from '@shared/ai/task-stopped'
@@ -34,13 +34,13 @@ export function useStoryAudit() {
     const project = store.currentProject
     if (!project) return void message.warning('请先选择一个项目再执行一致性审计。')
     if (audits.has(project.id)) return void message.info('上一次一致性审计还在进行中，请稍候。')
-    const material = auditMaterial(store, project.id)
-    const chapterCount = material.currentChapterIndex
     const controller = new AbortController()
     audits.set(project.id, controller)
-    const told = (text: string) => inItsWork(store, project.id, text)
+    const closing = messagesOf(store, project.id, message)
     const waiting = message.loading('AI 正在对全局状态进行一致性审计，可能需要 1-2 分钟…', { duration: 0 })
     try {
+      const material = await auditMaterial(store, project.id)
+      const chapterCount = material.currentChapterIndex
       const context = {
         projectId: project.id,
         projectTitle: project.title,
@@ -54,10 +54,10 @@ export function useStoryAudit() {
       if (!store.projects.some(({ id }) => id === project.id)) throw new Error('项目已不存在，本次结果未保存')
       const report = result.content + (result.truncated ? CUT_REPORT_NOTE : '')
       store.mergeKnowledgeDocuments([buildAuditReportDocument({ askedIn: 'panel', project, chapterCount, report })])
-      if (result.truncated) message.warning(told('审计报告没有写完，已归档写出的部分。'))
-      else message.success(told('一致性审计完成，报告已归档。'))
+      if (result.truncated) closing.warning('审计报告没有写完，已归档写出的部分。')
+      else closing.success('一致性审计完成，报告已归档。')
     } catch (error) {
-      if (!isAiCanceled(error)) message.error(told(errorMessage(error, AUDIT_FAILED)))
+      if (!isAiCanceled(error)) closing.error(errorMessage(error, AUDIT_FAILED))
     } finally {
       waiting.destroy()
       audits.delete(project.id)
@@ -107,19 +107,20 @@ export function useStateBackfill({
 
   async function backfill(projectId: string, isAnew: boolean): Promise<void> {
     const { counter } = words.value
+    const closing = messagesOf(store, projectId, message)
     const request = { settings: store.appSettings, projectId, isAnew }
     try {
       const answer = await whileBackfilling(projectId, () =>
         whileAwaited({ task: 'state-backfill', context: { projectId } }, platformApi.backfillProjectState(request)),
       )
       if (!answer.success && answer.error === TASK_STOPPED)
-        return void message.info('状态补录已停止，已经补录的状态保留。')
+        return void closing.info('状态补录已停止，已经补录的状态保留。')
       if (!answer.success) throw new Error(answer.error)
       const { processedChapters, totalChapters, skipped, reason } = answer.result
       const outcome = `状态补录完成：${processedChapters} / ${totalChapters} ${counter}成功，${skipped} ${counter}跳过。${reason ?? ''}`
-      message[skipped > 0 ? 'warning' : 'success'](inItsWork(store, projectId, outcome))
+      closing[skipped > 0 ? 'warning' : 'success'](outcome)
     } catch (error) {
-      message.error(inItsWork(store, projectId, errorMessage(error, BACKFILL_FAILED)))
+      closing.error(errorMessage(error, BACKFILL_FAILED))
     }
   }
 

@@ -2,6 +2,7 @@
 import { findUnrenewed, noteUnrenewed } from '@renderer/ai/unrenewed'
 import type { AppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
+import { messagesOf } from '@renderer/store/other-work'
 import { activeScriptSplitRunList, activeScriptSplitRuns, scriptSplitTaskKey } from '@renderer/store/split-runs'
 import { isOfText, markIn } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
@@ -15,7 +16,6 @@ import { isSameValue, uniqueBy, uniqueId } from '@shared/values'
 import type { MessageApi } from 'naive-ui'
 import {
   type BatchEpisode,
-  closingOf,
   type EpisodeBatchSummary,
   inBookOrder,
   laneCountOf,
@@ -188,7 +188,7 @@ export async function runScriptSplitBatch(
 
   const { success, failed, skipped, canceled } = summary
   const counts = `成功 ${success} 集，失败 ${failed} 集`
-  const closing = closingOf(store, projectId, message)
+  const closing = messagesOf(store, projectId, message)
   if (canceled) {
     store.finalizeManualTask(key, 'error', `已取消；${counts}`)
     closing.warning(`批量拆分已取消：已完整完成 ${success} 集；各集最后成功检查点均已保留。`)

@@ -1,12 +1,12 @@
 import type { AppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
+import { messagesOf } from '@renderer/store/other-work'
 import { neighboursOf } from '@shared/chapters/conflict-copy'
 import { uniqueBy, uniqueId } from '@shared/values'
 import type { MessageApi } from 'naive-ui'
 import { convertToDirectorScript, type DirectorScriptChoices } from './director-script'
 import {
   type BatchEpisode,
-  closingOf,
   type EpisodeBatchSummary,
   inBookOrder,
   laneCountOf,
@@ -75,7 +75,7 @@ export async function runDirectorScriptBatch(
     },
   })
 
-  const closing = closingOf(store, project.id, message)
+  const closing = messagesOf(store, project.id, message)
   tellFailures(closing, task, summary, chains.flat())
   const { success, failed, skipped, canceled } = summary
   if (canceled) {

@@ -4,7 +4,6 @@
 import { endBatchWarning, warnOfBatch } from '@renderer/design/batch-warnings'
 import type { AppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
-import { inItsWork } from '@renderer/store/other-work'
 import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
 import { runConcurrent } from '@shared/async/run-concurrent'
 import type { ChapterRecord } from '@shared/chapters/types'
@@ -51,19 +50,6 @@ export interface EpisodeBatch {
   lanes: number
   /** Answers whether there was anything to do. An episode that ends after a cancel without success is not counted. */
   work: (episode: BatchEpisode, signal: AbortSignal) => Promise<boolean>
-}
-
-type Closing = Pick<MessageApi, 'success' | 'warning'>
-
-/** A batch may end while its author is in another work. */
-export const closingOf = (store: AppStore, projectId: string, message: Closing): Closing => {
-  const told = (text: unknown) => inItsWork(store, projectId, String(text))
-  return {
-    success: (text, ...options) => message.success(told(text), ...options),
-    // What stays on show names its work once another one is open.
-    warning: (text, ...options) =>
-      message.warning(typeof text === 'function' ? () => told(text()) : told(text), ...options),
-  }
 }
 
 /** Fills the summary. The caller ends the task, which says how it went. */

@@ -45,7 +45,7 @@ export function checkOnReturn(
   }
 
   const before = lastTurns.get(projectId)
-  if (!before) message?.warning('离开了这部作品，分镜的后台软校验会在重新打开它时继续。')
+  if (!before) message?.warning('分镜的后台软校验已暂停，重新打开这部作品时继续。')
   const turn = (before ?? Promise.resolve())
     .then(takeTurn)
     // Another account pays for nothing here. The storyboard shows that its check is unfinished.

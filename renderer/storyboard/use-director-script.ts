@@ -1,4 +1,5 @@
 import { useAppStore } from '@renderer/store'
+import { messagesOf } from '@renderer/store/other-work'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { convertToDirectorScript, type DirectorSkill } from './director-script'
@@ -22,6 +23,7 @@ export function useDirectorScript() {
       message.error('请先打开一个短剧项目并选择分集。')
       return undefined
     }
+    const closing = messagesOf(store, project.id, message)
     try {
       const conversion = await convertToDirectorScript(store, {
         projectId: project.id,
@@ -30,11 +32,11 @@ export function useDirectorScript() {
         modelKey,
         userPrompt,
       })
-      if (conversion.refusal !== undefined) message.warning(conversion.refusal)
-      else message.success(`《${conversion.title}》导演剧本已转化并覆盖保存。`)
+      if (conversion.refusal !== undefined) closing.warning(conversion.refusal)
+      else closing.success(`《${conversion.title}》导演剧本已转化并覆盖保存。`)
       return conversion.script
     } catch (error) {
-      message.error(errorMessage(error))
+      closing.error(errorMessage(error))
       return undefined
     }
   }

@@ -1,5 +1,6 @@
 import { useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
+import { messagesOf } from '@renderer/store/other-work'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
 import { MAX_STORYBOARD_USER_PROMPT_LENGTH } from '@shared/storyboard/parallel-documents'
 import type { SplitSkill } from '@shared/storyboard/split-target'
@@ -25,7 +26,8 @@ export function useScriptSplit() {
     modelKey: string,
     options: ScriptSplitRunOptions = {},
   ): Promise<ChapterParallelDocument | null> {
-    return runScriptSplit(chapter, skill, modelKey, { ...options, message })
+    const projectId = options.project?.id ?? store.selectedProjectId
+    return runScriptSplit(chapter, skill, modelKey, { ...options, message: messagesOf(store, projectId, message) })
   }
 
   async function repairStoryboardSegment(

@@ -2,6 +2,7 @@ import { type AiRequest, flawOf, isAiCanceled } from '@renderer/ai/client'
 import { requestTrackedAi } from '@renderer/ai/tracked'
 import { useAppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
+import { messagesOf } from '@renderer/store/other-work'
 import type { AiResultOf, TypedTaskKind } from '@shared/ai/tasks/table'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
@@ -15,8 +16,8 @@ interface Action extends Pick<AiTaskInput, 'key' | 'kind' | 'label' | 'panel'> {
 /** A request of a panel that belongs to the project which asked, whichever is open when the answer comes. */
 export function useAiAction({ fallback, ...task }: Action) {
   const store = useAppStore()
-  const message = useMessage()
   const projectId = store.selectedProjectId
+  const message = messagesOf(store, projectId, useMessage())
   const key = `${task.key}:${projectId}`
   const running = computed(() => store.isAiTaskRunning(key))
 

@@ -86,6 +86,7 @@ const toldAllocation = (
   evidence?: FusionEpisodeEvidence,
 ) => ({
   ...allocationOfEpisode(board, episodeNumber),
+  episodeNumber,
   sourceChapterRanges: evidence?.sourceChapterRanges ?? [],
 })
 

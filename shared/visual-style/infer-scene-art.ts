@@ -23,6 +23,8 @@ const ROAD = /公路|高速|国道|省道|高架桥|服务区|收费站|加油�
 /** The texts of most presets speak of China. */
 const ELSEWHERE =
   /(?<!东方|都市|[古国]风|中式)奇幻|西幻|西方|欧[洲美]|中世纪|骑士|魔法|精灵(?!古怪)|矮人|冒险者公会|[公伯子男]爵|教[廷皇]|圣[光殿]|吸血鬼|狼人|巨龙|王国|日本|东京|韩国|首尔|美国|纽约|英国|伦敦|巴黎|海外/
+/** A 租界 has its 英国领事. */
+const [IN_CHINA] = SCENE_ART_MATCH_RULES.find(([, presetId]) => presetId === 'republic')!
 const ANYWHERE: readonly SceneArtPresetId[] = [
   'everyday',
   'industrial',
@@ -84,11 +86,11 @@ function settingOf({ identity, local, family, project }: SceneFactLayers): Setti
   // The quotations of a place may speak of any time. Only a year or the like counts there, unless nothing else tells.
   const tellings = [timesIn(identity), statedTimesIn(local), timesIn(family), timesIn(project), timesIn(local)]
   const times = tellings.find((found) => found.length > 0) ?? []
+  // Quotations and worldviews tell of other countries, too: 西方佛国, 海外市场.
+  const named = `${identity} ${firstLine(local)} ${family} ${firstLine(project)}`
   return {
     times,
-    // Quotations and worldviews tell of other countries, too: 西方佛国, 海外市场, the Japanese at the gates of a 租界.
-    isElsewhere:
-      ELSEWHERE.test(`${identity} ${firstLine(local)} ${family} ${firstLine(project)}`) || isFarFuture(project),
+    isElsewhere: (ELSEWHERE.test(named) && !IN_CHINA.test(named)) || isFarFuture(project),
     isRural: RURAL.test(identity),
     isMartial: MARTIAL.test(`${identity} ${local} ${family} ${project}`),
     world: worldOf(identity, firstLine(project), times),

@@ -141,6 +141,7 @@ describe('the design of a scene', () => {
     ['新房客厅', '海景大平层', '豪门', 'facts'],
     ['顾家客厅', '顾家公馆的客厅', '豪门\n海城 2024年\n顾家 民国时开纱厂起家', 'luxury'],
     ['顾家客厅', '顾家公馆的客厅', '言情\n时代 1936年的上海，租界里有电灯\n战事 日本人的军舰停在江上', 'republic'],
+    ['洋行大堂', '法租界一家英国洋行的大堂，铜吊扇', '谍战 1936年', 'republic'],
   ])('draws %s (%s) in a story of "%s" as %s', (sceneIdentity, sceneFacts, projectFacts, presetId) => {
     expect(resolveSceneDesign({ sceneIdentity, sceneFacts, projectFacts }).direction?.presetId).toBe(presetId)
   })

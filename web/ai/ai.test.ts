@@ -200,10 +200,18 @@ test.each<[object, UnknownRecord]>([
     },
   ],
   [
-    { task: 'worldview-entry', context: { projectTitle: '长夜', worldviewTitles: ['雾港'], writingStyleLabel: '冷' } },
+    {
+      task: 'worldview-entry',
+      context: {
+        projectKind: 'short-drama',
+        projectTitle: '长夜',
+        worldviewTitles: ['雾港'],
+        writingStyleLabel: '冷',
+      },
+    },
     {
       prompt: expect.stringMatching(
-        /^为当前.+\n\n项目标题：长夜\n\n项目题材：\n\n已有世界观标题：\["雾港"\]\n\n写作风格要求：冷\n\n.+""}。$/s,
+        /^为当前微短剧剧本项目.+\n\n项目标题：长夜\n\n项目题材：\n\n已有世界观标题：\["雾港"\]\n\n写作风格要求：冷\n\n.+""}。$/s,
       ),
     },
   ],

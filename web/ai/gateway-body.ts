@@ -1,3 +1,4 @@
+import { resolveProjectKindLabel } from '@shared/projects/options'
 import { asRecord, asText, dropUndefined, finiteNumber, type UnknownRecord } from '@shared/values'
 import type { PreparedExtraction } from '../asset-extraction/prompt'
 import type { WebAiTask } from './task'
@@ -23,7 +24,7 @@ const withContext = (order: string, context: UnknownRecord) =>
 
 function worldviewEntryPrompt(context: UnknownRecord): string {
   return [
-    '为当前小说项目新增一条不重复的世界观设定。只返回 JSON 对象，不要使用 Markdown。',
+    `为当前${resolveProjectKindLabel(context.projectKind)}项目新增一条不重复的世界观设定。只返回 JSON 对象，不要使用 Markdown。`,
     'type 必须为“地理”“法则”“物种”“势力”“历史”之一。title 要简洁，content 用中文完整描述，长度 80 到 180 字。',
     `项目标题：${asText(context.projectTitle)}`,
     `项目题材：${asText(context.projectGenre)}`,

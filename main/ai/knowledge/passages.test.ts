@@ -29,16 +29,19 @@ async function start() {
 
 test('passages tell of somebody by all his names, up to a place, and not what was deleted', async () => {
   const read = await start()
-  const first = '【秤匠】沈砚抬起头。他瞎了左眼，少两根手指。七把秤递过去。'
-  const second = `${first}\n【渡口】老秤头换上官服，胸口有伤。远处，长歌没有回头。`
+  const first = '【秤匠】沈砚抬起头。\n他瞎了左眼，少两根手指。\n七把秤递过去。'
+  const second = `${first}\n【渡口】老秤头换上官服，胸口有伤。\n远处，长歌没有回头。`
   expect(read({ names: ['沈砚'] })).toBe(`${second}\n【夜审】沈砚少了一条腿。`)
   expect(read({ names: ['沈砚'], firstOnly: true })).toBe(second)
   expect(read({ names: ['沈砚'], until: 'c1' })).toBe(first)
   expect(read({ names: ['沈砚'], until: 'c0' })).toBe('')
+  expect(read({ names: ['沈砚'], until: 'c1', chapterId: 'c1' })).toBe(first)
   expect(read({ names: [], chapterId: 'c0' })).toBe('【空船】七月的盐船进了港。\n没有人说话。')
   expect(read({ names: ['七'] })).toBe('【秤匠】七把秤递过去。')
+  // What tells of both is told once.
+  expect(read({ names: ['七', '沈砚'], until: 'c1' })).toBe(first)
   expect(read({ names: ['顾长歌'] })).toBe('【渡口】远处，长歌没有回头。')
-  expect(read({ names: ['盐船', ' '] })).toBe('【空船】七月的盐船进了港。没有人说话。')
+  expect(read({ names: ['盐船', ' '] })).toBe('【空船】七月的盐船进了港。\n没有人说话。')
 })
 
 test('on a small line, too, a long paragraph that names somebody is told', async () => {

@@ -39,32 +39,30 @@ const NAMING = `WITH book AS MATERIALIZED (
     ORDER BY CASE WHEN :firstOnly THEN -place
       ELSE (place IN ((SELECT min(place) FROM naming), (SELECT max(place) FROM naming))) * 1e9 + named END DESC
     LIMIT iif(:firstOnly, ${FIRST_CHAPTERS}, ${MAX_CHAPTERS}))
-  SELECT title, content, place FROM told JOIN chapters ON chapters.rowid = row`
+  SELECT title, content, place FROM told JOIN chapters ON chapters.rowid = row ORDER BY place`
 
 const roomOf = (contextWindow: number | undefined, characters: number): number =>
   Math.max(LEAST_ROOM, roomIn(contextWindow, characters))
 
-interface Passage {
-  place: number
-  /** Of its paragraph in the chapter. */
+/** Its line tells which one of the chapter it is. */
+interface Paragraph {
   line: number
-  title: string
   text: string
 }
 
 /** From each paragraph that names it on: the next ones say 他. */
 function passagesIn(paragraphs: readonly string[], isNamed: (text: string) => boolean, names: readonly string[]) {
-  const found: { line: number; text: string }[] = []
+  const found: Paragraph[][] = []
   for (let line = 0; line < paragraphs.length; line++) {
     const first = paragraphs[line] ?? ''
     if (!isNamed(first)) continue
     const at = Math.max(0, ...names.map((name) => first.indexOf(name)))
     const start = clamp(at - LONGEST / 2, 0, Math.max(0, first.length - LONGEST))
-    const passage = { line, text: first.slice(start, start + LONGEST) }
-    for (let next = paragraphs[line + 1]; next !== undefined; next = paragraphs[line + 1]) {
-      if (passage.text.length + next.length > LONGEST) break
-      passage.text += next
-      line++
+    const passage = [{ line, text: first.slice(start, start + LONGEST) }]
+    let room = LONGEST - first.length
+    for (let next = paragraphs[line + 1]; next !== undefined && next.length <= room; next = paragraphs[line + 1]) {
+      room -= next.length
+      passage.push({ line: ++line, text: next })
     }
     found.push(passage)
   }
@@ -83,7 +81,7 @@ export function passagesAbout(
 ): string {
   const cast = readCast(db, projectId)
 
-  function passagesOf(name: string): Passage[] {
+  function passagesOf(name: string) {
     const names = [...new Set([name, ...namesOfPeopleIn(name, cast)])]
     const isMeant = createPeopleReader([{ id: name, name }])
     const isNamed = (text: string) =>
@@ -95,28 +93,29 @@ export function passagesAbout(
     const passages = rows.flatMap(({ title, content, place }) => {
       const paragraphs = trimmedList(getPlainTextFromEditorContent(cellText(content)).split('\n'))
       const found = passagesIn(paragraphs, isNamed, names)
-      return found.map((passage) => ({ ...passage, place: Number(place), title: cellText(title) }))
+      return found.map((passage) => ({ passage, place: Number(place), title: cellText(title) }))
     })
-    passages.sort((a, b) => a.place - b.place || a.line - b.line)
     return firstOnly ? passages : fromBothEnds(passages)
   }
 
+  const own = chapterId ? readStoredChapter(db, projectId, chapterId) : undefined
+  const ownText = chapterWithin(getPlainTextFromEditorContent(own?.content), roomOf(contextWindow, OWN_TEXT))
   const found = uniqueTrimmedList(asked, { maxItems: MAX_NAMES }).map(passagesOf)
-  const told = new Map<string, Passage>()
+  const told = new Map<string, Paragraph & { place: number; title: string }>()
   let room = roomOf(contextWindow, ROOM)
   // Each name in its turn, so that one that stands everywhere leaves room for the others.
-  for (let turn = 0; found.some((passages) => turn < passages.length); turn++) {
-    for (const passage of found.flatMap((passages) => passages[turn] ?? [])) {
-      const key = `${passage.place}:${passage.line}`
-      if (told.has(key)) continue
-      room -= passage.text.length + passage.title.length + 3
+  for (let turn = 0; room > 0 && found.some((passages) => turn < passages.length); turn++) {
+    for (const { passage, place, title } of found.flatMap((passages) => passages[turn] ?? [])) {
+      // Two people of one scene have passages that overlap.
+      const untold = passage.filter(({ line, text }) => !told.has(`${place}:${line}`) && !ownText.includes(text))
+      if (!untold.length) continue
+      room -= untold.reduce((sum, { text }) => sum + text.length + 1, title.length + 2)
       if (room < 0) break
-      told.set(key, passage)
+      for (const paragraph of untold) told.set(`${place}:${paragraph.line}`, { ...paragraph, place, title })
     }
-    if (room < 0) break
   }
-  const inOrder = [...told.values()].sort((a, b) => a.place - b.place || a.line - b.line)
-  const own = chapterId ? readStoredChapter(db, projectId, chapterId) : undefined
-  const text = chapterWithin(getPlainTextFromEditorContent(own?.content), roomOf(contextWindow, OWN_TEXT))
-  return lines(...inOrder.map(({ title, text }) => `【${title}】${text}`), text && `【${own?.title}】${text}`)
+  const passages = [...told.values()]
+    .sort((a, b) => a.place - b.place || a.line - b.line)
+    .map(({ place, line, title, text }) => (told.has(`${place}:${line - 1}`) ? text : `【${title}】${text}`))
+  return lines(...passages, ownText && `【${own?.title}】${ownText}`)
 }

@@ -1,3 +1,4 @@
+import { namedOptions } from '@renderer/design/options'
 import type { AdaptationCharacter, AdaptationMergeSuggestion } from '@shared/adaptation/run-types'
 import { useMessage } from 'naive-ui'
 import type { AdaptationDriver } from '../driver/types'
@@ -20,6 +21,7 @@ export function useCharacterActions({ run, updateRun }: AdaptationDriver) {
 
 /** Who can take over the part of a character. */
 export const mergeTargetsOf = ({ id }: AdaptationCharacter, characters: readonly AdaptationCharacter[]) =>
-  characters
-    .filter((other) => other.id !== id && other.userDecision !== 'omit')
-    .map((other) => ({ value: other.id, label: other.name }))
+  namedOptions(
+    characters.filter((other) => other.id !== id && other.userDecision !== 'omit'),
+    ({ identity }) => [identity],
+  )

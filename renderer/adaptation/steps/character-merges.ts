@@ -19,14 +19,18 @@ function finalTarget(id: string, merges: Merges): string {
   return target
 }
 
+/** Whom somebody is to be merged into. Whoever is left out himself takes over nobody's part. */
+export const mergeTargetOf = ({ id, mergeTargetId, mergeCandidates }: AdaptationCharacter, find: Find) =>
+  [mergeTargetId, ...mergeCandidates]
+    .map(find)
+    .find((other) => other && other.id !== id && other.userDecision !== 'omit')
+
 /** A merge that would lead back to its own source is not made, or all people of the circle would be gone. */
 function mergesOf(characters: readonly AdaptationCharacter[], find: Find): Merges {
   const merges: Merges = new Map()
-  for (const { id, userDecision, mergeTargetId, mergeCandidates } of characters) {
-    if (userDecision !== 'merge') continue
-    const target = [mergeTargetId, ...mergeCandidates]
-      .map(find)
-      .find((other) => other && other.id !== id && other.userDecision !== 'omit')
+  for (const character of characters) {
+    const { id, userDecision } = character
+    const target = userDecision === 'merge' ? mergeTargetOf(character, find) : undefined
     if (target && finalTarget(target.id, merges) !== id) merges.set(id, target.id)
   }
   return merges

@@ -8,19 +8,21 @@ import { bookMaterial } from './book'
 import { castBriefFor } from './cast'
 import { placeInBook } from './place'
 import { roomOnLine } from './rooms'
+import { readToldPlan } from './told-plan'
 
 /** In characters. */
 const ROOM = { outlineItems: 30_000, characters: 12_000 }
 const TEXT_LIMIT = 500
 
-export function auditMaterial(store: AppStore, projectId: string) {
+export async function auditMaterial(store: AppStore, projectId: string) {
+  const plan = await readToldPlan(store, projectId)
   const workspace = store.getProjectWorkspace(projectId)
   const { chapters, outlineItems, characters } = workspace
   const book = new Set(chaptersOfBook(chapters))
   const counts = store.getChapterWordCounts(projectId)
   const isWritten = (chapter: ChapterRecord) => book.has(chapter) && (counts.get(chapter.id) ?? 0) > 0
   const cut = (text: string) => cutText(text, TEXT_LIMIT, '…（后略）')
-  const outline = outlineItems.map(({ title, conflict, summary }) => ({ title, conflict, summary: cut(summary) }))
+  const outline = plan.map(({ title, conflict, summary }) => ({ title, conflict, summary: cut(summary) }))
   const { currentOutlineItem, work, volumeId } = placeInBook(workspace, store.authorChapterId(projectId))
   const material = bookMaterial(store, projectId, work, { volumeId })
   const nameOf = (characterId: string) => characters.find(({ id }) => id === characterId)?.name

@@ -8,6 +8,7 @@ import { cutText } from '@shared/values'
 import { BOOK_ROOM, bookMaterial } from './book'
 import { placeInBook } from './place'
 import { roomOnLine } from './rooms'
+import { readToldPlan } from './told-plan'
 
 /** In characters. A card is short, and so is what its request tells. */
 const ROOM = { ...BOOK_ROOM, worldviewEntries: 2000, plotThreads: 600 }
@@ -22,11 +23,12 @@ const MAX_NEAREST = 4
  * `names` are whom or what it is about, `texts` whatever else the author has of it. Without names, it is to fit the place
  * where he writes. A setting has more `room`, as it must agree with all others.
  */
-export function cardMaterial(store: AppStore, names: readonly string[], texts: WorkTexts, room = ROOM) {
-  const { selectedProjectId, currentProject, outlineItems } = store
+export async function cardMaterial(store: AppStore, names: readonly string[], texts: WorkTexts, room = ROOM) {
+  const { selectedProjectId, currentProject } = store
   const { work, currentOutlineItem, volumeId } = placeInBook(store, store.authorChapterId())
   const material = bookMaterial(store, selectedProjectId, [names.join('\n'), ...texts, ...work], { volumeId }, room)
   const asked = names.filter(Boolean)
+  const outlineItems = await readToldPlan(store)
   const at = outlineItems.findIndex(({ id }) => id === currentOutlineItem?.id)
   const plots = highestFirst(outlineItems, ({ title, conflict, summary }, index) => {
     const isAbout = asked.some((name) => [title, conflict, summary].join('\n').includes(name))

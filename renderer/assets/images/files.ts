@@ -3,10 +3,10 @@
 import { platformApi } from '@renderer/platform/api'
 import { resolveAssetImage } from '@renderer/store/images/asset-image-cache'
 import { assetImagesOf } from '@shared/assets/kinds'
+import { recordNames } from '@shared/assets/record-names'
 import { errorMessage } from '@shared/values'
 import { withFailures } from '../failures'
 import type { AssetKit } from '../kit'
-import { recordNames } from '../record-names'
 
 export const sanitizeFileName = (name: string, fallback: string) =>
   name.trim().replace(/[\\/:*?"<>|]|\s+/g, '_') || fallback

@@ -1,11 +1,11 @@
 // Deleting images across a whole library.
 import type { ImageOwner } from '@renderer/store/images/image-lists'
 import { type AssetRecord, assetImagesOf } from '@shared/assets/kinds'
+import { recordNames } from '@shared/assets/record-names'
 import { errorMessage } from '@shared/values'
 import { computed, proxyRefs, ref } from 'vue'
 import { consequenceFor, takeImagesOut } from '../images/removal'
 import { type AssetKit, allImagesOf } from '../kit'
-import { recordNames } from '../record-names'
 
 interface DeleteTarget {
   owner: ImageOwner

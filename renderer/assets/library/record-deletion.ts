@@ -1,6 +1,6 @@
+import { recordNames } from '@shared/assets/record-names'
 import { batchTaskKeyPrefix } from '@shared/assets/task-keys'
 import { type AssetKit, allImagesOf } from '../kit'
-import { recordNames } from '../record-names'
 import { describeOpenOrders } from './open-orders'
 
 export interface DeletionRules {

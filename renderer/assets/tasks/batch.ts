@@ -1,6 +1,6 @@
 import { endBatchWarning, warnOfBatch } from '@renderer/design/batch-warnings'
 import { platformApi } from '@renderer/platform/api'
-import { inItsWork } from '@renderer/store/other-work'
+import { messagesOf } from '@renderer/store/other-work'
 import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
 import { batchTaskKeyPrefix, createBatchTaskKey } from '@shared/assets/task-keys'
 import { runConcurrent } from '@shared/async/run-concurrent'
@@ -90,21 +90,21 @@ export function useAssetBatch(kit: AssetKit) {
   }
 
   function end(key: string, plan: BatchPlan, { projectId, token }: BatchRun, failures: readonly Failure[]): void {
-    const told = (text: string) => inItsWork(store, projectId, text)
+    const closing = messagesOf(store, projectId, message)
     if (token.canceled) {
       store.updateAiTaskDescription(key, '任务已停止，已完成的图片已保留')
       store.finalizeManualTask(key, 'canceled')
-      message.info(told(plan.stopped ?? '批量生成已停止，已完成的图片已保留'))
+      closing.info(plan.stopped ?? '批量生成已停止，已完成的图片已保留')
     } else if (failures.length > 0) {
       const { entry, warning } = plan.failed(failures.length)
       console.warn(`[${panel}] batch media generation failed:`, failures)
       store.finalizeManualTask(key, entry ? 'error' : 'done', entry)
-      warnOfBatch(message, { label: plan.label, projectId }, () => withFailures(told(warning), failures))
+      warnOfBatch(closing, { label: plan.label, projectId }, () => withFailures(warning, failures))
     } else {
       const waiting = plan.waiting ? plan.waiting() : waitingForTeam(plan, projectId)
       store.finalizeManualTask(key, 'done')
-      if (waiting) message.warning(told(waiting))
-      else message.success(told(plan.success))
+      if (waiting) closing.warning(waiting)
+      else closing.success(plan.success)
     }
   }
 

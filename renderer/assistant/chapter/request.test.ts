@@ -49,7 +49,7 @@ it('a short novel is written by its own craft, whoever is asked', async () => {
   const turn = { prompt: '续写', selection: null, history: [], enabledContextModules: [] }
   const contexts = [
     buildTurnRequest(store, material!, turn).context,
-    buildInspirationContext(store, store.currentProject!, '反转'),
+    await buildInspirationContext(store, store.currentProject!, '反转'),
   ]
   const craft = [
     { id: 'story-short-write', enabled: true },

@@ -1,6 +1,6 @@
-import { isAiCanceled } from '@renderer/ai/client'
+import { isAiCanceled, requestAi } from '@renderer/ai/client'
 import { auditMaterial } from '@renderer/ai/context/audit-material'
-import { requestTrackedAi } from '@renderer/ai/tracked'
+import { trackAi } from '@renderer/ai/tracked'
 import { buildAuditReportDocument } from '@shared/knowledge/audit-report'
 import { errorMessage } from '@shared/values'
 import { projectFacts } from './contexts'
@@ -14,15 +14,15 @@ const CUT_NOTE = '\n\n> 报告达到长度上限，以上内容不完整。'
 export async function runAudit(scope: RunScope, prompt: string): Promise<void> {
   const { store, toast, project, at } = scope
   if (store.isAiTaskRunning(runKey(AUDIT_TASK_KEY, at))) return
-  const material = auditMaterial(store, project.id)
-  const chapterCount = material.currentChapterIndex
   const userPrompt = prompt || '请基于当前项目设定与章节状态执行一次一致性审计。'
   try {
-    const { result } = await requestTrackedAi(taskOf(AUDIT_TASK_KEY, at, '一致性审计'), {
-      task: 'story-deep-audit',
-      settings: settingsForSession(scope),
-      context: { ...projectFacts(project), ...material, userPrompt },
-      failureText: FAILURE_TEXT,
+    const task = { ...taskOf(AUDIT_TASK_KEY, at, '一致性审计'), isOneOrder: true }
+    const { result, chapterCount } = await trackAi(task, async (run) => {
+      const material = await auditMaterial(store, project.id)
+      const context = { ...projectFacts(project), ...material, userPrompt }
+      const request = { clientKey: task.key, settings: settingsForSession(scope), context, failureText: FAILURE_TEXT }
+      const { result } = await requestAi({ task: 'story-deep-audit', ...request }, run)
+      return { result, chapterCount: material.currentChapterIndex }
     })
     if (!result.content.trim()) throw new Error('审计结果为空')
     if (!store.projects.some(({ id }) => id === project.id)) throw new Error('项目已不存在，本次结果未保存')

@@ -470,6 +470,7 @@ test('a batch opens each episode in the studio, and does not get in the way of a
     views.push(`${book.store.currentView} ${book.store.selectedChapterId}`)
     if (views.length === 1) book.draft.minimized = true
     if (views.length === 2) book.store.setPanel('characters')
+    if (views.length === 3) void book.store.openProject('p2')
     return done(text)
   }
   const episodes = [1, 2, 3].map((n) => ({ title: `第${n}集` }))
@@ -483,6 +484,8 @@ test('a batch opens each episode in the studio, and does not get in the way of a
   expect(views).toEqual(['chapter-studio c1', 'chapter-studio c2', 'workbench c2'])
   expect(book.draft.minimized).toBe(true)
   expect(progress).toEqual([0, 1, 2].map((completed) => ({ completed, total: 3 })))
+  const { title } = book.store.projects[0]!
+  expect(book.draft.progress.text).toBe(`《${title}》批量生成完成，已生成 3/3 集`)
 })
 
 test.each<[Partial<DraftForm>, string]>([

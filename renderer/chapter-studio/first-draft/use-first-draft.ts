@@ -2,6 +2,7 @@ import { CHAPTER_DRAFT_BATCH_TASK_PREFIX, CHAPTER_DRAFT_TASK_KEY } from '@render
 import { trackAi } from '@renderer/ai/tracked'
 import { useAppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
+import { inItsWork, isInStudio } from '@renderer/store/other-work'
 import { nameEpisodes } from '@renderer/storyboard/episode-batch'
 import { errorMessage, uniqueId } from '@shared/values'
 import { defineStore } from 'pinia'
@@ -25,6 +26,9 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
   const isBusy = ref(false)
   const isStopping = ref(false)
   const minimized = ref(false)
+  const projectId = ref('')
+  /** One may be read in another work. */
+  const told = (text: string) => inItsWork(store, projectId.value, text)
   const elapsedSeconds = ref(0)
   let taskKey = ''
   let stopReason = ''
@@ -89,8 +93,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
         hasText: ({ id }) => store.getChapterWordCount(id, projectId) > 0,
         async draft({ id: chapterId, title }) {
           // Whoever works on another page meanwhile stays there.
-          const isInView = store.selectedProjectId === projectId && store.currentView === 'chapter-studio'
-          if (isInView) store.selectChapter(chapterId)
+          if (isInStudio(store, projectId)) store.selectChapter(chapterId)
           store.updateAiTaskProgress(task.key, begun)
           const episode = beginRun({ projectId, chapterId, isShortDrama: true }, config)
           try {
@@ -108,6 +111,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
     if (isBusy.value) return
     isBusy.value = true
     lastStart = [target, config]
+    projectId.value = target.projectId
     try {
       const isRange = target.isShortDrama && config.generationMode === 'range'
       store.flushEditorContent()
@@ -155,7 +159,11 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
     elapsedSeconds,
     modalVisible: computed(() => (batch.value ?? run.value) !== null),
     outcome: computed(() => (batch.value ?? run.value)?.outcome),
-    progress: computed(() => describeProgress(run.value, batch.value)),
+    progress: computed(() => {
+      const { percent, text } = describeProgress(run.value, batch.value)
+      return { percent, text: told(text) }
+    }),
+    told,
     start,
     retry,
     takeOffer,

@@ -1,7 +1,6 @@
 import { addInspirationCards, buildInspirationContext } from '@renderer/ai/inspiration-pack'
 import { useAppStore } from '@renderer/store'
-import { outlineAround } from '@shared/chapters/outline-place'
-import { resolveChapterOutlineItem, toldPlot } from '@shared/chapters/outline-summary'
+import { toldPlot } from '@shared/chapters/outline-summary'
 import { useChapterTask } from './chapter-task'
 
 export function useChapterInspiration() {
@@ -16,21 +15,16 @@ export function useChapterInspiration() {
   const generate = (focus: string) =>
     run(async (subject) => {
       const { project, workspace, chapter, title, text, counter } = subject
-      const current = resolveChapterOutlineItem(chapter, workspace.outlineItems)
       const { entries, truncated } = await ask(
         subject,
         { label: `AI 生成本${counter}灵感`, description: `正在为《${title}》生成「${focus}」灵感卡片` },
         {
           task: 'inspiration-pack',
           context: {
-            ...buildInspirationContext(store, project, focus, text),
+            ...(await buildInspirationContext(store, project, focus, text, chapter.id)),
             chapterTitle: chapter.title,
             chapterSummary: toldPlot(chapter, workspace.outlineItems, workspace.chapters, text),
             chapterContent: text,
-            outlineItems: outlineAround(chapter, workspace.outlineItems, workspace.chapters).map((item) => ({
-              ...item,
-              isCurrent: item === current,
-            })),
           },
         },
       )

@@ -1,6 +1,7 @@
 import { castAround } from '@renderer/ai/context/cast'
 import { type Question, useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
+import { inItsWork } from '@renderer/store/other-work'
 import { doubtAbout } from '@shared/ai/doubtful-text'
 import { tellsChapterAlone } from '@shared/chapters/outline-summary'
 import { sourceMarkOf } from '@shared/chapters/source-mark'
@@ -56,7 +57,7 @@ export function useChapterSummary() {
     )
     const doubt = doubtAbout(summary, { length, given: subject.text })
     const question = {
-      title: `${doubt}，仍然存为摘要吗？`,
+      title: inItsWork(store, projectId, `${doubt}，仍然存为摘要吗？`),
       content: shown(summary),
       positiveText: '仍然保存',
       unasked: true,
@@ -83,7 +84,9 @@ export function useChapterSummary() {
         if (item) store.updateOutlineItem(item.id, { summary }, { projectId })
         return true
       }
-      if (!(await confirm(questionAbout(subject, texts, summary)))) return chapter.summary === summary
+      const question = questionAbout(subject, texts, summary)
+      const title = inItsWork(store, projectId, question.title)
+      if (!(await confirm({ ...question, title }))) return chapter.summary === summary
       agreed = texts
     }
   }

@@ -2,6 +2,7 @@ import { saveFirst } from '@renderer/archives/save-first'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { refreshCloudSyncOverview } from '@renderer/store/cloud-projects'
+import { messagesOf } from '@renderer/store/other-work'
 import type {
   CanonicalChapterPublicationResult,
   CanonicalChapterPublicationSummary,
@@ -22,6 +23,7 @@ export function useChapterPublication() {
   const plan = shallowRef<CanonicalChapterPublicationSummary>()
   const result = shallowRef<CanonicalChapterPublicationResult>()
   const projectId = ref('')
+  const closing = () => messagesOf(store, projectId.value, message)
   /** Counts the comparisons: the answer to an earlier one says nothing any more. */
   let latest = 0
   const isPublishing = computed(() => step.value === 'publishing' && projectId.value === store.selectedProjectId)
@@ -29,7 +31,7 @@ export function useChapterPublication() {
   function fail(error: unknown): void {
     step.value = 'failed'
     failure.value = errorMessage(error)
-    if (!isShown.value) message.error(failure.value)
+    if (!isShown.value) closing().error(failure.value)
   }
 
   async function compare(): Promise<void> {
@@ -61,8 +63,8 @@ export function useChapterPublication() {
       result.value = answer.result
       step.value = 'published'
       if (isShown.value) return
-      if (answer.result.verified) message.success('全部团队版已更新')
-      else message.warning(answer.result.issues.join('；'))
+      if (answer.result.verified) closing().success('全部团队版已更新')
+      else closing().warning(answer.result.issues.join('；'))
     } catch (error) {
       fail(error)
     }

@@ -3,7 +3,7 @@ import { type AssetKit, allImagesOf } from '@renderer/assets/kit'
 import { platformApi } from '@renderer/platform/api'
 import { changeRecord } from '@renderer/store/change-record'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
-import { inItsWork } from '@renderer/store/other-work'
+import { messagesOf } from '@renderer/store/other-work'
 import { CHARACTER_MEDIA_VALIDATION, characterMediaValidationKey } from '@shared/assets/task-keys'
 import type { ProjectValidationOutcome } from '@shared/channels/characters'
 import { normalizeCharacterAssetCompliance } from '@shared/characters/compliance'
@@ -117,6 +117,8 @@ export function useCompliance(kit: AssetKit, tell = tellVerdict) {
       timeoutMs: 0,
       progress: { completed: 0, total },
     }
+    // Forty characters take long, and their author is elsewhere.
+    const closing = messagesOf(store, projectId, message)
     try {
       const outcome = await store.runTrackedAiTask(entry, async () => {
         const answer = await platformApi.validateAllCharacterAssets({ projectId, force: true })
@@ -125,13 +127,10 @@ export function useCompliance(kit: AssetKit, tell = tellVerdict) {
       })
       for (const [id, verdicts] of Object.entries(outcome.complianceByCharacter))
         merge(kit.ownerOf(id, projectId), verdicts, known.get(id))
-      const { type, text: result } = summarizeValidation(targets, outcome)
-      const text = inItsWork(store, projectId, result)
-      // Forty characters take long, and their author is elsewhere.
-      if (type === 'warning') message.warning(text)
-      else message.success(text)
+      const { type, text } = summarizeValidation(targets, outcome)
+      closing[type](text)
     } catch (error) {
-      message.error(inItsWork(store, projectId, errorMessage(error, '批量角色素材校验失败')))
+      closing.error(errorMessage(error, '批量角色素材校验失败'))
     }
   }
 

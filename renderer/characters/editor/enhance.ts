@@ -6,10 +6,10 @@ import { ENHANCE_TASK_KEY } from '../task-keys'
 import type { CharacterEditor } from './character-editor'
 
 export function useCharacterEnhance({ store, panel }: AssetKit, editor: CharacterEditor) {
-  function context() {
+  async function context() {
     const { name, role, description, tags, sourceEvidence, firstSeenTitle } = editor.form
     return {
-      ...cardMaterial(store, [name], [`${description}\n${sourceEvidence}`]),
+      ...(await cardMaterial(store, [name], [`${description}\n${sourceEvidence}`])),
       currentForm: { name, role, description, tags },
       characterSourceEvidence: sourceEvidence,
       characterFirstSeenTitle: firstSeenTitle,
@@ -27,6 +27,6 @@ export function useCharacterEnhance({ store, panel }: AssetKit, editor: Characte
       { key: 'tags', label: '角色标签', type: 'tags' },
     ],
     task: () => ({ kind: 'character', label: 'AI 补充角色', description: '正在根据上下文补充角色信息', panel }),
-    request: () => ({ task: 'character-enhance', context: context() }),
+    request: async () => ({ task: 'character-enhance', context: await context() }),
   })
 }

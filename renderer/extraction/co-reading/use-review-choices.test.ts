@@ -4,6 +4,8 @@ import { nextTick, ref, shallowRef } from 'vue'
 import type { CoReading } from './use-co-reading'
 import { useReviewChoices } from './use-review-choices'
 
+const NAMES = new Map([['card-林晚', '林晚（掌柜）']])
+
 function openReview() {
   const candidates = ['林晚', '苏晴', '老周'].map((name) => ({ id: name, kind: 'characters', name }))
   const existingAssets = ['林晚', '老周'].map((name) => ({ id: `card-${name}`, kind: 'characters', name }))
@@ -12,7 +14,18 @@ function openReview() {
   const send = vi.fn(async () => {})
   const confirm = vi.fn(async () => false)
   const reading = { task, checked, send, isBlocked: ref(false) } as unknown as CoReading
-  return { task, checked, send, confirm, review: useReviewChoices(reading, () => 'p1', confirm) }
+  return {
+    task,
+    checked,
+    send,
+    confirm,
+    review: useReviewChoices(
+      reading,
+      () => 'p1',
+      confirm,
+      () => NAMES,
+    ),
+  }
 }
 
 it('ticks all new ones beside the namesake that the author has given its card', async () => {
@@ -24,6 +37,8 @@ it('ticks all new ones beside the namesake that the author has given its card', 
   expect([checked.value, review.plan.value.reuse]).toEqual([['林晚', '苏晴'], { 林晚: 'card-林晚' }])
   review.toggleAll()
   expect(checked.value).toEqual([])
+  const labels = review.optionsOf(review.candidates.value[0]!).map(({ label }) => label)
+  expect(labels).toEqual(['新建独立卡', '复用该卡 · 林晚（掌柜）', '复用该卡 · 老周'])
 })
 
 it('asks before it throws away all that was found, and not while there is nothing to lose', async () => {

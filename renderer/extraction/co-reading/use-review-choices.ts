@@ -14,6 +14,8 @@ export function useReviewChoices(
   { task, checked, isBlocked, send }: CoReading,
   projectId: () => string,
   confirm: (question: Question) => Promise<boolean>,
+  /** By id, what tells a card from its namesakes. */
+  names: () => ReadonlyMap<string, string>,
 ) {
   const page = ref(1)
   /** Candidate id to the id of the card that it is written onto. */
@@ -49,7 +51,7 @@ export function useReviewChoices(
     const isGone = choice && !cards.some((asset) => asset.id === choice)
     return [
       { value: NEW_CARD, label: '新建独立卡' },
-      ...cards.map((asset) => ({ value: asset.id, label: `复用该卡 · ${asset.name}` })),
+      ...cards.map((asset) => ({ value: asset.id, label: `复用该卡 · ${names().get(asset.id) ?? asset.name}` })),
       ...(isGone ? [{ value: choice, label: '原复用卡已不可用，请重新选择', disabled: true }] : []),
     ]
   }

@@ -107,7 +107,7 @@ test('the checks of storyboards that were finished while another project was ope
   const states = () => store.getProjectWorkspace(projectId).chapterParallelDocuments.map((d) => d.storyboardSoftCheck)
   store.selectedProjectId = ''
   for (const id of ['p1-c1', 'p1-c2']) await drama.split(AUTO, { project }, id)
-  const notice = '离开了这部作品，分镜的后台软校验会在重新打开它时继续。'
+  const notice = '分镜的后台软校验已暂停，重新打开这部作品时继续。'
   await waitFor(() => expect(messages).toContain(notice))
   expect(states()).toMatchObject([{ status: 'running' }, { status: 'running' }])
 

@@ -8,10 +8,10 @@ import { useScreenplayWorkflow } from './view'
 
 vi.mock('@renderer/ai/screenplay-task')
 vi.mock('../split/run')
-vi.mock('naive-ui', () => {
-  const tell = () => {}
-  return { useMessage: () => ({ success: tell, warning: tell, error: tell, info: tell, loading: tell }) }
-})
+const tell = vi.hoisted(() => vi.fn<(text: string) => void>())
+vi.mock('naive-ui', () => ({
+  useMessage: () => ({ success: tell, warning: tell, error: tell, info: tell, loading: tell }),
+}))
 
 test('who begins the workflow anew gets a new storyboard, too; a new number of the episode begins nothing anew', async () => {
   vi.mocked(runScreenplayTask).mockResolvedValue({ draftText: '候选剧本' } as never)
@@ -38,4 +38,6 @@ test('who begins the workflow anew gets a new storyboard, too; a new number of t
   expect([await run(), await run(true), await run(false)]).toEqual(
     [true, true, false].map((isKept) => ['候选剧本', isKept]),
   )
+  // Nobody has the studio open, where the question stands.
+  expect(tell.mock.calls.filter(([text]) => text.includes('在等你决定'))).toHaveLength(3)
 })

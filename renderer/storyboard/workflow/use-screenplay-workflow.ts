@@ -2,7 +2,7 @@ import { trackAi } from '@renderer/ai/tracked'
 import { useOutcome } from '@renderer/ai/use-outcome'
 import { useAppStore } from '@renderer/store'
 import { EPISODE_GONE, findEpisode, readEpisode } from '@renderer/store/chapters/episode-text'
-import { inItsWork } from '@renderer/store/other-work'
+import { isInStudio, messagesOf } from '@renderer/store/other-work'
 import { withTextMarks } from '@shared/ai/text-marks'
 import { abortable, deferred } from '@shared/async/waits'
 import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
@@ -15,6 +15,7 @@ import { useMessage } from 'naive-ui'
 import { type AskToContinue, openKeptRun } from '../kept-run'
 import { runScriptSplit } from '../split/run'
 import { runScreenplayWorkflow, type WorkflowReports } from './run'
+import { STATUS_LOOKS } from './stage-looks'
 import type { WorkflowMode, WorkflowStage } from './stages'
 import { useScreenplayWorkflow, WORKFLOW_TASK_KEY } from './view'
 
@@ -30,6 +31,8 @@ interface WorkflowOrder {
   orderedDocuments: readonly ChapterParallelDocument[]
   askToContinue?: AskToContinue
 }
+
+const GATE_NOTICE = '剧本全流程在等你决定是否进入精细分镜：请到分集正文，点底部状态栏的“剧本流程”'
 
 const gateMessage = (reports: WorkflowReports) =>
   [
@@ -56,6 +59,7 @@ export function useScreenplayWorkflowEntry() {
     const { promise, resolve } = deferred<boolean>()
     view.gate = { answer: resolve, draftText, sessionId }
     view.isShown = projectId === store.selectedProjectId
+    if (!isInStudio(store, projectId)) messagesOf(store, projectId, message).warning(GATE_NOTICE)
     try {
       return await abortable(promise, signal)
     } finally {
@@ -102,11 +106,15 @@ export function useScreenplayWorkflowEntry() {
     if (!(await kept.begin(ask && (async (results) => (answer = await ask(results)))))) return
 
     const workflowRunId = uniqueId('workflow')
+    const closing = messagesOf(store, project.id, message)
     function showStages(stages: readonly WorkflowStage[], changed?: WorkflowStage): void {
       view.workflow = { workflowRunId, projectId: project.id, chapterTitle, stages }
       const completed = stages.filter(({ status }) => status === 'completed').length
       store.updateAiTaskProgress(WORKFLOW_TASK_KEY, { completed, total: stages.length })
-      if (changed?.status === 'running') message.info(`剧本流程 · ${changed.label}`, { duration: STAGE_NOTICE_MS })
+      if (!changed) return
+      const state = STATUS_LOOKS[changed.status].label
+      store.updateAiTaskDescription(WORKFLOW_TASK_KEY, `《${chapterTitle}》${changed.label}：${state}`)
+      if (changed.status === 'running') closing.info(`剧本流程 · ${changed.label}`, { duration: STAGE_NOTICE_MS })
     }
     const task = {
       key: WORKFLOW_TASK_KEY,
@@ -144,7 +152,7 @@ export function useScreenplayWorkflowEntry() {
     )
     if (!isComplete) return
     kept.forget()
-    message.success(inItsWork(store, project.id, '剧本全流程完成：精细分镜稿已列在本集下方。'))
+    closing.success('剧本全流程完成：精细分镜稿已列在本集下方。')
   }
 
   /** Tells the outcome itself. */

@@ -1,7 +1,6 @@
 import { addInspirationCards, buildInspirationContext } from '@renderer/ai/inspiration-pack'
 import { useAppStore } from '@renderer/store'
 import { toldPlot } from '@shared/chapters/outline-summary'
-import type { ChapterRecord } from '@shared/chapters/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
@@ -19,16 +18,18 @@ export function useInspirationPack() {
   })
 
   async function generate(focus: string): Promise<void> {
-    if (running.value || !store.currentProject) return
-    // Before the read: another project may be open after it.
-    const { outlineItems, chapters } = store
-    const material = buildInspirationContext(store, store.currentProject, focus)
-    let chapter: ChapterRecord | undefined
-    try {
-      chapter = await store.readChapterWithBody(store.authorChapterId())
-    } catch (error) {
-      return void message.error(`正文读取失败：${errorMessage(error)}`)
-    }
+    // Before the reads: another project may be open after them.
+    const { currentProject: project, outlineItems, chapters } = store
+    if (running.value || !project) return
+    const reads = [
+      buildInspirationContext(store, project, focus),
+      store.readChapterWithBody(store.authorChapterId(), project.id),
+    ] as const
+    const [material, chapter] = await Promise.all(reads).catch((error) => {
+      message.error(`正文读取失败：${errorMessage(error)}`)
+      return []
+    })
+    if (!material) return
     const text = getPlainTextFromEditorContent(chapter?.content)
     const context = {
       ...material,

@@ -1,3 +1,6 @@
+import { auditMaterial } from '@renderer/ai/context/audit-material'
+import { cardMaterial } from '@renderer/ai/context/card'
+import { buildInspirationContext } from '@renderer/ai/inspiration-pack'
 import { startStore } from '@renderer/testing/store-fixture'
 import { sourceMarkOf } from '@shared/chapters/source-mark'
 import { CONSTRAINT_MARK } from '@shared/knowledge/constraints'
@@ -84,7 +87,7 @@ it('tells a node nothing that lies behind it, also before it has a chapter, and 
   expect(context.nextVolume).toMatchObject({ title: '归航', firstOutlineItems: [{ title: '第4章' }] })
 })
 
-it('plans on from what was written, in chapters as long as the others, and says where the text may have left the plan', async () => {
+it('tells the plan as it was written, in chapters as long as the others, and where the text may have left it', async () => {
   const titles = ['第1章', '第2章', '第3章', '第4章']
   const outlineItems = titles.map((title, at) =>
     anOutlineItem({ id: `o${at}`, title, wordTarget: '2000', summary: '王虎死了。', conflict: '王虎必须死' }),
@@ -111,4 +114,12 @@ it('plans on from what was written, in chapters as long as the others, and says 
   expect((await buildVolumeEnhanceRequest(store, aVolume({ id: '' }))).context.previousVolume).toMatchObject({
     lastOutlineItems: plan,
   })
+  store.selectChapter('c3')
+  const inspiration = buildInspirationContext(store, store.currentProject!, '')
+  for (const { outlineItems } of [
+    await auditMaterial(store, 'p1'),
+    await cardMaterial(store, [], []),
+    await inspiration,
+  ])
+    expect(outlineItems?.map(({ summary }) => summary)).toEqual(plan.map(({ summary }) => summary))
 })

@@ -1,4 +1,5 @@
 import { isAiCanceled } from '@renderer/ai/client'
+import { messagesOf } from '@renderer/store/other-work'
 import { useProject } from '@renderer/store/use-project'
 import type { OutlineVolume } from '@shared/outline/types'
 import type { ProjectRecord } from '@shared/projects/types'
@@ -21,12 +22,13 @@ export function useOutlineAi(reveal: (itemId: string) => unknown) {
 
   async function run(key: string, failureText: string, expand: (project: ProjectRecord) => Promise<Expansion>) {
     if (!store.currentProject || store.isAiTaskRunning(key)) return
+    const closing = messagesOf(store, store.selectedProjectId, message)
     try {
       const { firstItemId, notice } = await expand(store.currentProject)
-      message.success(notice)
+      closing.success(notice)
       reveal(firstItemId)
     } catch (error) {
-      if (!isAiCanceled(error)) message.error(errorMessage(error, failureText))
+      if (!isAiCanceled(error)) closing.error(errorMessage(error, failureText))
     }
   }
 

@@ -4,7 +4,7 @@ import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { block, blocks, field, isOverseasMode, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import { textsUnder } from '@shared/ai/reply-checks'
 import { firstClause, lastSentence } from '@shared/text/clauses'
-import { finiteNumber, isRecord } from '@shared/values'
+import { finiteNumber, isRecord, recordList } from '@shared/values'
 import { mergedSelfNote } from '../prompt/story'
 import { parseDialogueAnchors, parseLooseFusionEpisode, readOutline } from './outline-reply'
 import {
@@ -84,6 +84,8 @@ function buildPrompt(input: Input) {
   const unit = unitOf(context)
   const role = isNovel(context) ? NOVEL_ROLE : DRAMA_ROLE
   const rules = isNovel(context) ? NOVEL_RULES : dramaRules(isOverseasMode(context.dramaMode))
+  const number = finiteNumber(context.episodeNumber) ?? 1
+  const isFirst = !recordList(context.neighborEpisodes).some((each) => Number(each.episodeNumber) < number)
   const mode = modeRule(context, '长篇小说：章节承载连续的叙事、人物弧线、伏笔和阶段性的兑现')
 
   const prompt = withPreamble(input, {
@@ -92,7 +94,7 @@ function buildPrompt(input: Input) {
       lines(
         field('目标平台', context.targetPlatform),
         field('模式', mode),
-        field(`目标${unit}`, episodeLabel(context, finiteNumber(context.episodeNumber) ?? 1)),
+        field(`目标${unit}`, episodeLabel(context, number)),
         field(`所属十${unit}素材`, listText(context.groupSources)),
         field(`本${unit}素材`, listText(context.episodeSources)),
         field('本集素材分配', recordText(context.groupAllocation)),
@@ -105,7 +107,7 @@ function buildPrompt(input: Input) {
         field('禁止重新出现的角色', listText(context.forbiddenCharacters)),
         mergedSelfNote(context),
         field(`相邻${unit}状态/素材`, listText(context.neighborEpisodes)),
-        field('已形成的连续性账本', context.continuityLedger, `暂无，由本${unit}建立主线。`),
+        field('已形成的连续性账本', context.continuityLedger, isFirst ? `暂无，由本${unit}建立主线。` : '暂无'),
         field('全书基调约束', recordText(context.adaptationToneProfile)),
         field('项目全局要求', context.globalInstruction),
         field(`现有${unit}纲`, recordText(context.currentDraft)),
@@ -119,7 +121,7 @@ function buildPrompt(input: Input) {
       ),
       storyBlocks(context),
       block('要求', numbered(...rules)),
-      finaleRule(context, finiteNumber(context.episodeNumber) ?? 1),
+      finaleRule(context, number),
       lines(evidenceRule(context), ANCHOR_RULE, isRecord(context.adaptationToneProfile) && TONE_RULE),
       replyForm(unit),
     ),

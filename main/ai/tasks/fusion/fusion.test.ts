@@ -45,6 +45,8 @@ test.each<[AiTaskKind, AiTaskContext, string[]]>([
       '【集纲】',
     ],
   ],
+  [EPISODE, { episodeNumber: 7, neighborEpisodes: [{ episodeNumber: 6 }] }, ['已形成的连续性账本：暂无\n']],
+  [BATCH, { previousEpisodes: [{ episodeNumber: 6 }] }, ['连续性账本：暂无。\n']],
   [
     EPISODE,
     { ...NOVEL, adaptationMode: 'faithful-adaptation' },

@@ -95,6 +95,7 @@ function buildPrompt(input: Input) {
   ].join('；')
   const rules = isNovel(context) ? NOVEL_RULES : dramaRules(isOverseasMode(context.dramaMode))
   const form = replyTemplate(context)
+  const isFirst = asList(context.previousEpisodes).length === 0
 
   return withPreamble(input, {
     system: blocks(isFaithful(context) ? FAITHFUL_ROLE : fusionRole, continuityRule(context, CONTINUITY_DEMAND)),
@@ -114,7 +115,11 @@ function buildPrompt(input: Input) {
         field('角色合并账本', listText(context.characterMergeLedger)),
         field('禁止重新出现的角色', listText(context.forbiddenCharacters)),
         mergedSelfNote(context),
-        field('连续性账本', context.continuityLedger, '暂无。第一批需要建立原创主角、核心阻力和主线承诺。'),
+        field(
+          '连续性账本',
+          context.continuityLedger,
+          `暂无。${isFirst ? '第一批需要建立原创主角、核心阻力和主线承诺。' : ''}`,
+        ),
         field('全书基调约束', recordText(context.adaptationToneProfile)),
         field('项目全局要求', context.globalInstruction),
         field('用户要求', context.userPrompt, `连续完成本批${unit}纲。`),

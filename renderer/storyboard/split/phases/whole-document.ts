@@ -23,7 +23,7 @@ export async function saveWholeDocument(
     const saved = await documents.saveFinished(output, author, checkByRules(run, options, output, author.modelKey))
     const isReviewed = saved.storyboardSoftCheck?.status === 'running'
     const next = isReviewed ? '正在后台轻量软校验' : '规则检查已保存'
-    message?.info(`分镜已生成，${next}（可直接查看或编辑）`)
+    message?.success(`分镜已生成，${next}（可直接查看或编辑）`)
     return saved
   }
   const saved = await documents.saveFinished(output, author)
