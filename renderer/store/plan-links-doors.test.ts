@@ -1,7 +1,10 @@
 import { buildReviewFiles, writeBack } from '@renderer/assistant/global/review-files'
+import { applyEpisodeToFormal } from '@renderer/fusion/project/outlines'
 import { startStore } from '@renderer/testing/store-fixture'
 import { normalizeGlobalAssistantProposal } from '@shared/assistant/proposals'
 import { plannedRange } from '@shared/chapters/outline-summary'
+import { changeEpisode } from '@shared/fusion/board'
+import { aBoard, aDraft } from '@shared/fusion/testing'
 import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
 import { normalizeLookupKey } from '@shared/text/unit-titles'
 import { buildChapterTextImportPayload, buildOutlineTextImportPayload } from '@shared/transfer/payloads'
@@ -62,6 +65,13 @@ const DOORS: Record<string, (store: Store, dice: Dice, unit: string) => unknown>
     const create = { title: titleOf(dice, 1 + dice(8), unit), summary: '新的剧情' }
     const proposal = normalizeGlobalAssistantProposal({ outlineCreates: [create] })
     writeBack(store, buildReviewFiles(store, proposal, {}), {})
+  },
+  fusion(store, dice, unit) {
+    const number = 1 + dice(8)
+    const draft = aDraft({ title: titleOf(dice, number, unit), summary: '新的剧情' })
+    const board = { ...aBoard(20), projectKind: store.currentProject!.projectKind }
+    const planned = changeEpisode(board, number, (slot) => ({ ...slot, draft }))
+    applyEpisodeToFormal(store, planned, number, { warn() {}, keeps: false })
   },
   item: (store, dice, unit) =>
     store.createOutlineItem({
