@@ -34,7 +34,7 @@ export interface Step {
 const MOST_BOOKS = 6
 const MOST_CHAPTERS = 16
 /** Always the same, since a reply that a kill left in the cloud's queue answers the next draft. Long enough for any chapter. */
-const DRAFT = `${'雨停的时候，渡口只剩下最后一条船。'.repeat(80)}\n林晚在舱底摸到一把青霜剑。`
+const DRAFT = `${'雨停的时候，渡口只剩下最后一条船。'.repeat(250)}\n林晚在舱底摸到一把青霜剑。`
 
 async function type(desk: Desk): Promise<void> {
   await typeInto(desk, await openAnyChapter(desk))
