@@ -6,6 +6,8 @@ import { createApp, h, nextTick } from 'vue'
 import ChapterHumanizeBatchDialog from './ChapterHumanizeBatchDialog.vue'
 import { useChapterHumanizeBatch } from './use-humanize-batch'
 
+const NONE_OUTDATED = { success: true as const, humanized: [], storyboards: [], states: [], reviews: [], summaries: [] }
+
 test('a text that was changed while it was rewritten gets no de-AI version of its old words', async () => {
   const chapters = ['c1', 'c2'].map((id) => aChapter({ id, content: '<p>第2章：旧名</p><p>旧句</p>' }))
   let number = 2
@@ -40,14 +42,7 @@ test('the batch goes on in its own work while another one is open', async () => 
 test('a second batch also takes what the author has changed since, and the version before stays readable', async () => {
   const chapters = ['c1', 'c2'].map((id) => aChapter({ id, content: '<p>旧句</p>', humanizedContent: '旧版' }))
   const { store } = await startStore(aPayload({ chapters }), {
-    listOutdated: async () => ({
-      success: true,
-      storyboards: [],
-      states: [],
-      reviews: [],
-      summaries: [],
-      humanized: ['c2'],
-    }),
+    listOutdated: async () => ({ ...NONE_OUTDATED, humanized: ['c2'] }),
     humanizeTextCloud: async () => ({ success: true, result: { text: '新版', provider: '' } }),
   })
   const batch = useChapterHumanizeBatch()
@@ -131,14 +126,7 @@ test('what could not be made anew is not skipped by the next batch, and what cou
   const chapters = ['c1', 'c2', 'c3'].map((id) => aChapter({ id, content: `<p>${id}</p>`, humanizedContent: '旧版' }))
   const asked: string[] = []
   const { store } = await startStore(aPayload({ chapters }), {
-    listOutdated: async () => ({
-      success: true,
-      storyboards: [],
-      states: [],
-      reviews: [],
-      summaries: [],
-      humanized: [],
-    }),
+    listOutdated: async () => NONE_OUTDATED,
     async humanizeTextCloud({ text }) {
       asked.push(text)
       if (text === 'c2' && asked.length < 4) return { success: false, error: '没有写完', status: 422 }

@@ -191,13 +191,13 @@ async function perform(split: Split): Promise<ChapterParallelDocument> {
   const project = split.project ?? useAppStore().currentProject
   if (project?.projectKind !== 'short-drama') throw new Error('请先打开一个短剧项目并选择分集。')
   const material = await prepare(split, project)
+  if (split.signal?.aborted) throw new Error(SPLIT_CANCELED)
   const { softCheckDocument: document, repairIssue: issue, repairSegmentVideo: segmentVideo } = split
   if (document) {
     const { askToUse, onError, batchId } = split
     startBackgroundStoryboardCheck({ ...material.check, document, issue, segmentVideo, askToUse, onError, batchId })
     return document
   }
-  if (split.signal?.aborted) throw new Error(SPLIT_CANCELED)
   if (!split.sourceTextOverride && isBecomingDirectorScript(project.id, split.chapterId))
     throw new Error(TEXT_GIVES_WAY)
   const saved = await generate(split, project, material)
