@@ -109,7 +109,7 @@ it('a published text takes the place of another one only where a version of that
     '第1章（去 AI 版）<p>甲改过的一</p>',
   ])
   expect(notices(a).join().split('\n')).toEqual([
-    '“第1章”“第1章（去 AI 版）”的团队版已由乙换成另一份正文；从本机发布的那一份在“历史版本”里',
+    '“第1章”“第1章（去 AI 版）”的团队版已由乙换成另一份；从本机发布的那一份在“历史版本”里',
     '“第2章”已由乙从团队云删除；正文是从本机发布的，作为“冲突副本”留在章节列表里',
   ])
   expect(await publish(a)).toMatchObject({ result: { publishedCount: 0 } })

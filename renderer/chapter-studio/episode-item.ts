@@ -1,5 +1,7 @@
 import type { AppStore } from '@renderer/store'
+import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
 import type { OutlineItem } from '@shared/outline/types'
+import { isSameValue } from '@shared/values'
 
 /** In a short drama, the outline item that is copied onto this episode whenever the studio opens a text. */
 export function itemBehindEpisode(store: AppStore, chapterId: string): OutlineItem | undefined {
@@ -10,14 +12,16 @@ export function itemBehindEpisode(store: AppStore, chapterId: string): OutlineIt
   return first?.id === chapterId ? item : undefined
 }
 
-/** Hands an edit on to the item, which would else undo it: the target, the group, and the title of an episode without text. */
+/** Hands an edit on to the item, which would else undo it: the target, the group, and the plan of an episode without text. */
 export function carryEditToItem(store: AppStore, chapterId: string, item = itemBehindEpisode(store, chapterId)): void {
   const episode = store.chapters.find(({ id }) => id === chapterId)
   if (!item || !episode) return
   const { wordTarget, volumeId } = episode
-  const title = store.getChapterWordCount(chapterId) > 0 ? item.title : episode.title
-  const isCarried = title === item.title && wordTarget === item.wordTarget && volumeId === item.volumeId
-  if (!isCarried) store.updateOutlineItem(item.id, { title, wordTarget, volumeId })
+  const isWritten = store.getChapterWordCount(chapterId) > 0
+  const title = isWritten ? item.title : episode.title
+  const summary = isWritten || isPlaceholderSummary(episode.summary) ? item.summary : episode.summary
+  const carried = { ...item, title, summary, wordTarget, volumeId }
+  if (!isSameValue(carried, item)) store.updateOutlineItem(item.id, { title, summary, wordTarget, volumeId })
 }
 
 /** What the question before a deletion adds, since every item of a short drama gets its episode again. */

@@ -37,7 +37,7 @@ interface Panel {
   /** The panel shows the store's focus target and clears it; for any other the page clears it. */
   showsFocus?: boolean
   /** What a team's work says of what reaches nobody else after the first upload. */
-  staysHere?: string
+  staysHere?: Words
   /** That is the style of its pictures, which most clouds take along. */
   staysWithStyle?: true
 }
@@ -72,7 +72,8 @@ const PANELS: Record<SidebarId, Panel> = {
     description: ({ volume }) => `${volume}与剧情节点`,
     icon: ListTree,
     component: defineAsyncComponent(() => import('./outline/OutlinePanel.vue')),
-    staysHere: `${STAYS_HERE}；分卷名会随正文发布`,
+    staysHere: ({ counter, volume }) =>
+      `${STAYS_HERE}；${volume}名${counter === '集' ? '，以及还没写的分集的标题和剧情描述，' : ''}会随正文发布`,
     showsFocus: true,
   },
   fusion: {

@@ -44,7 +44,14 @@ it('the confirmation holds for this book and this cloud alone', () => {
 
 it.each([
   ['no chapter', [], [one], ['本机没有任何章节，已阻止清空团队正式正文'], []],
-  ['an empty one', [one, chapter('c3', '第2集', '<p>&nbsp;</p>')], [], ['“第2集”正文为空，不能覆盖团队正式稿'], []],
+  [
+    'an empty one',
+    [one, chapter('c2', '第2集', '<p>&nbsp;</p>')],
+    [one, two],
+    ['“第2集”正文为空，不能覆盖团队正式稿'],
+    [],
+  ],
+  ['one that is only planned so far', [one, chapter('c3', '第2集', '')], [one], [], []],
   [
     'one that is as empty in the cloud',
     [one, chapter('c2', '第2集：夜', '')],
@@ -92,5 +99,5 @@ it("a teammate's broken markup holds up nobody", () => {
   const broken = ['<', '<p', '<li', '<br ', '<style>', '</p'].map((part) => part.repeat(200_000))
   const chapters = broken.map((text, index) => chapter(`c${index}`, `第${index + 1}集`, `<p>${text}</p>`))
   expect(plan(chapters).summary).toMatchObject({ canPublish: true, unchangedCount: 6 })
-  expect(plan([chapter('c1', '第1集', '<style>p { }</style><p>&nbsp;</p>')], []).summary.canPublish).toBe(false)
+  expect(plan([chapter('c1', '第1集', '<style>p { }</style><p>&nbsp;</p>')], [one]).summary.canPublish).toBe(false)
 })

@@ -38,8 +38,8 @@ export interface CanonicalChapterPublicationPlan {
 
 const titleOf = (chapter: WorkspaceCloudEntity) => trimmedText(payloadRecord(chapter)?.title)
 const shownTitleOf = (chapter: WorkspaceCloudEntity) => titleOf(chapter) || '未命名分集'
-const isEmpty = (chapter?: WorkspaceCloudEntity) =>
-  chapter !== undefined && !canonicalChapterPlainText(payloadRecord(chapter)?.content)
+const hasText = (chapter?: WorkspaceCloudEntity) =>
+  canonicalChapterPlainText(chapter && payloadRecord(chapter)?.content) !== ''
 
 function duplicateIds(chapters: readonly WorkspaceCloudEntity[]): CanonicalChapterPublicationIssue[] {
   const byId = groupBy(chapters, ({ entityId }) => entityId.trim())
@@ -126,8 +126,8 @@ export function buildCanonicalChapterPublicationPlan(sources: PublicationSources
     changes.push({ chapterId: entityId, title: shownTitleOf(chapter), action: 'delete' })
   }
 
-  // An episode that is only planned, and as empty in the cloud, takes no text from the team.
-  const empty = [...planned].filter(([chapterId, chapter]) => isEmpty(chapter) && !isEmpty(remote.get(chapterId)))
+  // What is only planned takes no text from the team.
+  const empty = [...planned].filter(([chapterId, chapter]) => !hasText(chapter) && hasText(remote.get(chapterId)))
   const episodes =
     projectKind === 'short-drama'
       ? checkEpisodeNumbers(localChapters)

@@ -227,12 +227,13 @@ it('publishes what was confirmed, or nothing', async () => {
   await edit(a, (page) => editChapter(page, 'c0', { content: text('改') }))
   const isChanged = { success: false, error: '确认后本机正文或团队云正文发生了变化，请重新查看发布差异后再确认' }
   expect(await publish(a, planHash)).toEqual(isChanged)
-  await edit(a, (page) => insert(page, 'c3', 2, ''))
-  expect(await confirmAndPublish(a)).toEqual({ success: false, error: '“c3”正文为空，不能覆盖团队正式稿' })
+  const setText = a.db.prepare("UPDATE chapters SET content = ? WHERE id = 'c1'")
+  setText.run('<p>&nbsp;</p>')
+  expect(await confirmAndPublish(a)).toEqual({ success: false, error: '“第1章”正文为空，不能覆盖团队正式稿' })
   expect(patches()).toEqual([])
 
   // What a teammate has written meanwhile is taken over, not undone.
-  await edit(a, ({ workspaces }) => workspaces.p1!.chapters.pop())
+  setText.run(text('c1'))
   await edit(b, (page) => {
     editChapter(page, 'c1', { content: text('队友') })
     insert(page, 'c4', 2)

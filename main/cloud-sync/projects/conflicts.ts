@@ -2,12 +2,12 @@ import type { SqliteDatabase } from '@main/support/sqlite'
 import { readStoredChapter } from '@main/workspace/chapters'
 import type { AnswerOf, RequestOf } from '@shared/channels'
 import { requiresExplicitCanonicalChapterSync } from '@shared/cloud-sync/binding'
+import { canonicalChapterPlainText } from '@shared/cloud-sync/canonical-chapters'
 import { type CloudWorkspaceConflict, isLocalConflictId } from '@shared/cloud-sync/conflicts'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import type { CloudPushOutcome } from '@shared/cloud-sync/outcomes'
-import { getChapterCharacterCount } from '@shared/text/plain-text'
-import { isOneOf, trimmedText } from '@shared/values'
+import { asRecord, isOneOf, trimmedText } from '@shared/values'
 import { backUpBeforeCloudSync } from '../backup'
 import { sendCanonicalChapter } from '../chapters/send-chapter'
 import type { CloudSyncContext } from '../context'
@@ -136,12 +136,15 @@ export function createConflictResolution(context: CloudSyncContext, push: Projec
     db: SqliteDatabase,
     conflicts: readonly CloudWorkspaceConflict[],
   ): Promise<ProjectConflict[]> {
-    for (const { projectId, entityType, entityId } of conflicts) {
-      const isTeamText =
-        entityType === 'chapter' &&
-        requiresExplicitCanonicalChapterSync(readWorkspaceCloudProjectBinding(db, projectId)) &&
-        getChapterCharacterCount(readStoredChapter(db, projectId, entityId)?.content ?? '') > 0
-      const newer = isTeamText ? await sendCanonicalChapter(context, projectId, entityId) : []
+    for (const { projectId, entityType, entityId, remotePayload } of conflicts) {
+      const binding = readWorkspaceCloudProjectBinding(db, projectId)
+      const own =
+        entityType === 'chapter' && requiresExplicitCanonicalChapterSync(binding)
+          ? readStoredChapter(db, projectId, entityId)
+          : undefined
+      if (own && !canonicalChapterPlainText(own.content) && canonicalChapterPlainText(asRecord(remotePayload).content))
+        throw new Error(`“${own.title}”正文为空，不能覆盖团队正式稿`)
+      const newer = own ? await sendCanonicalChapter(context, projectId, entityId) : []
       if (newer.length > 0) return newer
     }
     return markLocalSide(db, conflicts)

@@ -50,6 +50,9 @@ async function takeProject(
     statement(db, 'DELETE FROM deleted_local_projects WHERE id = ?').run(localProjectId)
     const entities = localizeCloudProject(db, workspace.dataDirectory, localProjectId, cloudProjectId, changes)
     const notice = tellNews(db, localProjectId, noteUnread(db, entities))
+    // What comes is written as a team's or as an author's own.
+    const pulled = { ...bindingOf(project), localProjectId, revision: changes.nextRevision, cursor: changes.nextCursor }
+    markProjectPulled(db, { ...pulled, syncedEntities: [] })
     const { skipped, patch } = applyWorkspaceEntityPatches(
       db,
       {
@@ -60,16 +63,9 @@ async function takeProject(
         ...(listOrder && { listOrder }),
         volumeTitles: readVolumeTitles(volumeTitles),
       },
-      (syncedEntities) =>
-        markProjectPulled(db, {
-          ...bindingOf(project),
-          localProjectId,
-          revision: changes.nextRevision,
-          cursor: changes.nextCursor,
-          syncedEntities,
-        }),
+      (syncedEntities) => markProjectPulled(db, { ...pulled, syncedEntities }),
     )
-    // Only now there is a place for it. Without it, what is moved here next would count as the cloud's.
+    // Without it, what is moved here next would count as the cloud's.
     if (listOrder) noteListOrderOfCloud(db, localProjectId, listOrder)
     keepOrphans(db, skipped)
     if (!selectRow(db, TABLES.projects, { id: localProjectId }))

@@ -1,11 +1,12 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { cellText, type Row } from '@main/workspace/rows/codec'
-import { deleteRow, selectRow, statement, updateRow } from '@main/workspace/rows/statements'
+import { deleteRow, insertRow, selectRow, statement, updateRow } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
 import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
 import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
+import { NEW_ITEM_CONFLICT } from '@shared/stand-ins/texts'
 import { isSameValue, parseJson, trimmedText } from '@shared/values'
 import { readChapterBelongings } from '../entities/chapter-belongings'
 import { toDeletedEntity } from '../entities/model'
@@ -25,8 +26,35 @@ const isTeamDrama = (db: SqliteDatabase, projectId: string) => isDrama(db, proje
 const itemIdOf = (db: SqliteDatabase, projectId: string, chapterId: string) =>
   cellText(selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })?.outline_item_id)
 
+const readItemIds = (db: SqliteDatabase, projectId: string) =>
+  statement(db, 'SELECT id FROM outline_items WHERE project_id = ?')
+    .all(projectId)
+    .map(({ id }) => cellText(id))
+
 const FIRST_EPISODE = `SELECT id FROM chapters WHERE project_id = ? AND outline_item_id = ?
   ORDER BY sort_order, rowid LIMIT 1`
+
+const isPlanned = ({ word_count, humanized_content }: Row) => !word_count && !humanized_content
+
+/** What a teammate has planned stands in the outline here, too: behind the item of the episode before it. */
+function makeItem(db: SqliteDatabase, projectId: string, episode: Row): string[] {
+  const { outline_item_id: id, volume_id, title, summary, word_target, sort_order } = episode
+  if (!id || !isPlanned(episode)) return []
+  const before = statement(
+    db,
+    `SELECT max(item.sort_order) AS place FROM outline_items AS item JOIN chapters AS chapter
+      ON chapter.project_id = item.project_id AND chapter.outline_item_id = item.id
+      WHERE item.project_id = ? AND chapter.sort_order < ?`,
+  ).get(projectId, sort_order)
+  const place = Number(before?.place ?? -1) + 1
+  statement(db, 'UPDATE outline_items SET sort_order = sort_order + 1 WHERE project_id = ? AND sort_order >= ?').run(
+    projectId,
+    place,
+  )
+  const item = { volume_id, title, summary, word_target, conflict: NEW_ITEM_CONFLICT, status: 'planned' }
+  insertRow(db, TABLES.outlineItems, { id, project_id: projectId, ...item, sort_order: place })
+  return [cellText(id)]
+}
 
 /** Their items take over what has been written into the episodes. Answers those that have changed. */
 export function carryEpisodesToItems(db: SqliteDatabase, projectId: string, chapterIds: readonly string[]): string[] {
@@ -35,13 +63,13 @@ export function carryEpisodesToItems(db: SqliteDatabase, projectId: string, chap
     const episode = selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })
     const itemId = cellText(episode?.outline_item_id)
     const item = selectRow(db, TABLES.outlineItems, { project_id: projectId, id: itemId })
-    if (!episode || !item) return []
-    const { volume_id, word_target, title, summary, word_count, humanized_content } = episode
-    const isPlanned = !word_count && !humanized_content
+    if (!episode) return []
+    if (!item) return makeItem(db, projectId, episode)
+    const { volume_id, word_target, title, summary } = episode
     const fields = {
       volume_id,
       word_target,
-      ...(isPlanned && { title, ...(!isPlaceholderSummary(summary) && { summary }) }),
+      ...(isPlanned(episode) && { title, ...(!isPlaceholderSummary(summary) && { summary }) }),
     }
     const isSame = Object.entries(fields).every(([column, value]) => item[column] === value)
     if (isSame || statement(db, FIRST_EPISODE).get(projectId, itemId)?.id !== chapterId) return []
@@ -59,16 +87,20 @@ export function itemsOfDeletedEpisodes(
   projectId: string,
   chapterIds: readonly string[],
 ): () => string[] {
-  if (chapterIds.length === 0 || !isTeamDrama(db, projectId)) return () => []
+  if (chapterIds.length === 0) return () => []
+  const isFresh = !selectRow(db, TABLES.projects, { id: projectId })
   const itemIds = new Set(chapterIds.map((chapterId) => itemIdOf(db, projectId, chapterId)))
-  return () =>
-    [...itemIds].filter((itemId) => {
+  return () => {
+    // A fresh copy knows none of them, and has the items of the first upload, when each had its episode.
+    const left = isFresh ? readItemIds(db, projectId) : [...itemIds]
+    return (isTeamDrama(db, projectId) ? left : []).filter((itemId) => {
       const item = selectRow(db, TABLES.outlineItems, { project_id: projectId, id: itemId })
       if (!item || statement(db, FIRST_EPISODE).get(projectId, itemId)) return false
       const { title, conflict, summary } = item
       logTexts(db, projectId, `“${title}”已从团队云删除，它的集纲随之删除`, { title, conflict, summary })
       return deleteRow(db, TABLES.outlineItems, item)
     })
+  }
 }
 
 /** Nothing but what the outline says stands in it, and the cloud has never heard of it. */

@@ -9,7 +9,12 @@ import { isEdited } from '@shared/changes/fields'
 import type { ContestedField } from '@shared/changes/types'
 import type { WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
-import { entityKey, isTeamExplicitFormalTextEntityType, leavesSyncMark } from '@shared/cloud-sync/entity-types'
+import {
+  entityKey,
+  isAutomaticTeamGraphParentEntityType,
+  isTeamExplicitFormalTextEntityType,
+  leavesSyncMark,
+} from '@shared/cloud-sync/entity-types'
 import type { CloudReportedConflict } from '@shared/cloud-sync/wire'
 import type { WorkspaceImageOperation } from '@shared/images/list-operations'
 import { withWaitingImageOperation, workspaceEntityImagePaths } from '@shared/images/payload-images'
@@ -29,6 +34,7 @@ import { CHAPTER_TEXTS, type ChapterText, findReplacedOwnTexts } from '../state/
 import { readSent } from '../state/sent'
 import type { MakerOfChapter } from './maker'
 import type { PullNews } from './news'
+import { underFormerTitle, underOneTitle } from './one-title'
 import type { ReplacedRecord } from './replaced-record'
 import { withoutDeletedVoices, withUnsentVoices } from './unsent-voices'
 
@@ -91,6 +97,8 @@ function namedBy(text: ChapterText, payload: unknown) {
 
 /** In which volume a chapter lies, with its place in the plan. The team's stands, as in the order of the chapters. */
 const isVolume = ({ path: [field = ''] }: ContestedField) => ['volumeId', 'outlineItemId'].includes(field)
+
+const isWritten = ({ content }: UnknownRecord) => getChapterCharacterCount(asText(content)) > 0
 
 const gone = (entity: WorkspaceCloudEntity | undefined) => !entity || entity.deleted
 
@@ -179,11 +187,19 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     for (const tie of readTiesOf(db, local)) staying.add(entityKey(tie))
   }
 
+  /** What both sides last agreed on, the record here, and the cloud's. */
+  function readSides(entity: WorkspaceCloudEntity, local: WorkspaceCloudEntity) {
+    const [own, now] = [asRecord(local.payload), asRecord(entity.payload)]
+    const base = readAgreedPayload(db, entity, [own, now])
+    if (!base || entity.entityType !== 'chapter') return { base, own, now }
+    const former = [own, now].flatMap((side) => underFormerTitle(side, base.title))
+    return underOneTitle({ base: readAgreedPayload(db, entity, [own, now, ...former]) ?? base, own, now })
+  }
+
   /** The cloud's record with what was changed here. In the same field the cloud's value stands. */
   function join(entity: WorkspaceCloudEntity, local: WorkspaceCloudEntity, row: SyncRow | undefined): void {
     const key = entityKey(entity)
-    const [stored, now] = [asRecord(local.payload), asRecord(entity.payload)]
-    const base = readAgreedPayload(db, entity, [stored, now])
+    const { base, own: stored, now } = readSides(entity, local)
     const edited = base ? withoutDeletedVoices(stored, base, now) : stored
     // A chapter that was kept as a copy while the team had deleted it is the team's again.
     const isBack = entity.entityType === 'chapter' && edited.title === conflictCopyTitle(asText(now.title))
@@ -216,12 +232,13 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
   /** Whoever only renames a chapter, moves it, or sums it up, has no quarrel with those who are writing in it. */
   function isDisputed(entity: WorkspaceCloudEntity, local: WorkspaceCloudEntity): boolean {
     const key = entityKey(entity)
-    const [own, now] = [asRecord(local.payload), asRecord(entity.payload)]
-    const base = readAgreedPayload(db, entity, [own, now])
+    const { base, own, now } = readSides(entity, local)
     if (!base || undecided.some((conflict) => entityKey(conflict) === key)) return true
     const isRewritten = (side: UnknownRecord) =>
       CHAPTER_TEXTS.some((field) => asText(side[field]) !== asText(base[field]))
     if (isRewritten(own) && isRewritten(now)) return true
+    // Who writes an episode and who plans it anew do not stand in each other's way.
+    if (isWritten(own) !== isWritten(now)) return false
     return !applyChange(now, { base, own }, { late: 'yields' }).contested.every(isVolume)
   }
 
@@ -281,10 +298,12 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
           merge.news.push({ kind: 'copied', payload: local.payload, by })
           return
         }
-        if (deleted) merge.news.push({ kind: 'deleted', payload: local.payload, by })
         for (const text of deleted ? [] : replaced)
           merge.news.push({ kind: 'superseded', payload: namedBy(text, local.payload), by })
       }
+      const isTold =
+        ownerType === 'team' && (entityType === 'chapter' || isAutomaticTeamGraphParentEntityType(entityType))
+      if (deleted && local && isTold) merge.news.push({ kind: 'deleted', payload: local.payload })
       takeCloudSide()
       return
     }

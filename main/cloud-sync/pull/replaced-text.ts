@@ -4,6 +4,7 @@ import { cellText } from '@main/workspace/rows/codec'
 import { insertRow, selectRow, updateRow } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
 import { asHumanized } from '@shared/chapters/normalize'
+import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
 import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { conflictCopyTitle } from '@shared/text/title-marks'
@@ -23,9 +24,12 @@ function copyDocument(db: SqliteDatabase, projectId: string, entity: Replacement
   return [{ entityType: 'chapter_parallel_document', entityId: id }]
 }
 
+const isWritten = (content: unknown) => getChapterCharacterCount(asText(content)) > 0
+
 /**
- * Where the cloud's text of a chapter is about to replace another one, that becomes a version, as does its de-AI text. As a
- * copy the manuscript is kept even when it is the same, under a title that says so.
+ * Where the cloud's text of a chapter is about to replace another one, that becomes a version, as does its de-AI text. While
+ * nobody has written the chapter, its plan is what it says. As a copy the manuscript is kept even when it is the same, under
+ * a title that says so.
  */
 export function keepReplacedTexts(
   db: SqliteDatabase,
@@ -40,13 +44,15 @@ export function keepReplacedTexts(
     if (!stored) return []
     const chapter = asCopy ? { ...stored, title: conflictCopyTitle(stored.title) } : stored
     const next = payloadRecord(entity)
-    const replaced = [
-      ...(asCopy || chapter.content !== asText(next?.content) ? [chapter] : []),
-      ...(chapter.humanizedContent !== asText(next?.humanizedContent) ? [asHumanized(chapter)] : []),
-    ]
-    return replaced
-      .filter(({ content }) => getChapterCharacterCount(content) > 0)
-      .map((text) => ({ entityType: 'chapter_version', entityId: keepChapterVersion(db, projectId, text) }))
+    const { content, humanizedContent, summary } = stored
+    const isReplaced = isWritten(content)
+      ? asCopy || content !== asText(next?.content)
+      : !isPlaceholderSummary(summary) && summary !== asText(next?.summary)
+    const isRewritten = isWritten(humanizedContent) && humanizedContent !== asText(next?.humanizedContent)
+    return [...(isReplaced ? [chapter] : []), ...(isRewritten ? [asHumanized(chapter)] : [])].map((text) => ({
+      entityType: 'chapter_version',
+      entityId: keepChapterVersion(db, projectId, text),
+    }))
   })
   if (kept.length === 0) return []
   const updatedAt = nowIso()

@@ -3,9 +3,10 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { cellText } from '@main/workspace/rows/codec'
 import { selectRow, statement, upsertRow } from '@main/workspace/rows/statements'
+import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { asRecord, parseJson, trimmedList } from '@shared/values'
+import { asRecord, asText, isRecord, parseJson, trimmedList, type UnknownRecord } from '@shared/values'
 
 const TABLE = { name: 'cloud_sync_own_texts', key: ['project_id', 'chapter_id'] }
 const COLUMNS = { content: 'texts_json', humanizedContent: 'humanized_texts_json' }
@@ -18,6 +19,13 @@ const LEFT_BY_CORRECTION = 0.75
 
 const clausesOf = (text: string) => text.split(/[\s\p{P}]+/u).filter(Boolean)
 const plainClauses = (content: unknown) => clausesOf(getPlainTextFromEditorContent(content))
+const isPlanned = (chapter: UnknownRecord) => plainClauses(chapter.content).length === 0
+/** What a chapter says: while nobody has written it, its plan. */
+function clausesIn(chapter: unknown, text: ChapterText): string[] {
+  const { summary, ...texts } = asRecord(chapter)
+  const isPlan = text === 'content' && isPlanned(texts) && !isPlaceholderSummary(summary)
+  return isPlan ? clausesOf(asText(summary)) : plainClauses(texts[text])
+}
 const lengthOf = (clauses: readonly string[]) => clauses.join('').length
 
 function read(db: SqliteDatabase, projectId: string, chapterId: string): Record<ChapterText, string[]> {
@@ -35,8 +43,8 @@ export function notePublishedText(
 ): void {
   const noted = read(db, projectId, chapterId)
   const written = CHAPTER_TEXTS.flatMap((text) => {
-    const known = new Set(plainClauses(asRecord(former)[text]))
-    const own = plainClauses(asRecord(chapter)[text]).filter((clause) => !known.has(clause))
+    const known = new Set(clausesIn(former, text))
+    const own = clausesIn(chapter, text).filter((clause) => !known.has(clause))
     return own.length > 0 ? { text, texts: [own.join('\n'), ...noted[text]].slice(0, KEPT) } : []
   })
   if (written.length === 0) return
@@ -74,7 +82,9 @@ export function findReplacedOwnTexts(
   const noted = read(db, projectId, chapterId)
   return CHAPTER_TEXTS.filter((text) => {
     if (noted[text].length === 0) return false
-    const [present, staying] = [held, next].map((chapter) => new Set(plainClauses(asRecord(chapter)[text])))
+    // A plan ends with the text, or with the chapter.
+    if (text === 'content' && isPlanned(asRecord(held)) && !(isRecord(next) && isPlanned(next))) return false
+    const [present, staying] = [held, next].map((chapter) => new Set(clausesIn(chapter, text)))
     return noted[text].some((published) => {
       const own = clausesOf(published).filter((clause) => present!.has(clause))
       return lengthOf(own.filter((clause) => staying!.has(clause))) < lengthOf(own) * LEFT_BY_CORRECTION

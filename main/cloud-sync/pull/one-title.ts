@@ -1,0 +1,25 @@
+// A text begins with the title of its chapter, and the scenes of an episode bear its number. Whoever gives it another one
+// has not written in it.
+import { carryHeading } from '@shared/chapters/heading'
+import { extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
+import { hasScenesOf } from '@shared/text/scene-numbers'
+import { asText, type UnknownRecord } from '@shared/values'
+
+const carried = (chapter: UnknownRecord, title: unknown, countsScenesAnew: boolean): UnknownRecord => ({
+  ...chapter,
+  content: carryHeading(asText(chapter.content), asText(chapter.title), asText(title), countsScenesAnew),
+})
+
+/** The texts that the chapter may have had under its former title. */
+export const underFormerTitle = (chapter: UnknownRecord, title: unknown): UnknownRecord[] =>
+  chapter.title === title ? [] : [false, true].map((countsScenesAnew) => carried(chapter, title, countsScenesAnew))
+
+/** All sides of a merge with their texts as they read under the title that will stand. The titles stay. */
+export function underOneTitle<Sides extends Record<'base' | 'own' | 'now', UnknownRecord>>({ base, own, now }: Sides) {
+  const titled = now.title === base.title ? own : now
+  const number = extractShortDramaEpisodeNumber(asText(titled.title)) ?? 0
+  const countsScenesAnew = !hasScenesOf(asText(titled.content), number)
+  const under = (side: UnknownRecord) =>
+    side.title === titled.title ? side : carried(side, titled.title, countsScenesAnew)
+  return { base: under(base), own: under(own), now: under(now) }
+}
