@@ -5,7 +5,7 @@ import { unitWordsOf } from '@shared/text/unit-words'
 import { BLANK_FILE_MESSAGE } from '@shared/transfer/imported-text'
 import { buildChapterTextImportPayload, buildOutlineTextImportPayload } from '@shared/transfer/payloads'
 import type { TextImportRequest } from '@shared/transfer/types'
-import { parseOutlineUnits, readManuscript, type TextUnit } from '@shared/transfer/units'
+import { isUnnamedOutlineVolume, readManuscript, readOutline, type TextUnit } from '@shared/transfer/units'
 import { readReferenceNovelTextFromFile } from './reading/read-text'
 
 type Request = Required<TextImportRequest>
@@ -52,13 +52,20 @@ export async function previewChapterText(filePath: string, request: Request) {
 
 export async function previewOutlineText(filePath: string, request: Request) {
   const { text, file } = await readSource(filePath, request, true)
-  const units = parseOutlineUnits(text, request.projectKind)
-  if (units.length === 0) throw new Error('导入的文件没有可用大纲，请确认文件里包含“第1集 / Episode 1 / 第1章”等标题。')
-  const payload = buildOutlineTextImportPayload(request, file.fileName, units)
+  const outline = readOutline(text, request.projectKind)
+  if (outline.volumes.length === 0)
+    throw new Error('导入的文件没有可用大纲，请确认文件里包含“第1集 / Episode 1 / 第1章”等标题。')
+  const payload = buildOutlineTextImportPayload(request, file.fileName, outline)
+  const titles = payload.outlineVolumes.map(({ title }) => title)
+  const isPlanned = outline.units.length > 0
+  const planned = outline.volumes.map(({ title, introduction }) => ({ title, content: introduction }))
+  const words = unitWordsOf(request.projectKind)
   return {
     ...file,
-    ...describeUnits(units, request.projectKind === 'short-drama' ? '集纲' : '大纲节点'),
-    volumeTitles: [],
+    ...(isPlanned
+      ? describeUnits(outline.units, request.projectKind === 'short-drama' ? '集纲' : '大纲节点')
+      : describeUnits(planned, words.volume)),
+    volumeTitles: isPlanned ? titles.filter((title) => !isUnnamedOutlineVolume(title, request.projectKind)) : [],
     bareHeadings: [],
     payload,
   }

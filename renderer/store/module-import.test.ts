@@ -9,13 +9,13 @@ import { formatChineseNumber } from '@shared/text/unit-numbers'
 import { buildChapterTextImportPayload, buildOutlineTextImportPayload } from '@shared/transfer/payloads'
 import { describeDropped } from '@shared/transfer/revision'
 import type { ImportMode } from '@shared/transfer/types'
-import { parseOutlineUnits, parseTextUnits } from '@shared/transfer/units'
+import { parseTextUnits, readOutline } from '@shared/transfer/units'
 import { expect, test } from 'vitest'
 
 const chaptersOf = (text: string, projectKind: ProjectKind) =>
   buildChapterTextImportPayload({ projectKind, projectTitle: '' }, 'a.txt', parseTextUnits(text, projectKind))
 const outlineOf = (text: string, projectKind: ProjectKind) =>
-  buildOutlineTextImportPayload({ projectKind, projectTitle: '' }, 'a.txt', parseOutlineUnits(text, projectKind))
+  buildOutlineTextImportPayload({ projectKind, projectTitle: '' }, 'a.txt', readOutline(text, projectKind))
 
 test('an overwriting import changes nothing when an old text cannot be read', async () => {
   const { store, host } = await startStore(libraryOf(3))

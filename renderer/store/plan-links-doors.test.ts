@@ -8,7 +8,7 @@ import { aBoard, aDraft } from '@shared/fusion/testing'
 import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
 import { normalizeLookupKey } from '@shared/text/unit-titles'
 import { buildChapterTextImportPayload, buildOutlineTextImportPayload } from '@shared/transfer/payloads'
-import { parseOutlineUnits, parseTextUnits } from '@shared/transfer/units'
+import { parseTextUnits, readOutline } from '@shared/transfer/units'
 import { groupBy } from '@shared/values'
 import { expect, test } from 'vitest'
 
@@ -49,7 +49,7 @@ const DOORS: Record<string, (store: Store, dice: Dice, unit: string) => unknown>
   },
   plan(store, dice, unit) {
     const kind = store.currentProject!.projectKind
-    const read = parseOutlineUnits(tellFile(dice, unit), kind)
+    const read = readOutline(tellFile(dice, unit), kind)
     const payload = buildOutlineTextImportPayload({ projectKind: kind, projectTitle: '' }, '大纲.txt', read)
     return store.importModuleData('outline', payload, dice(4) === 0 ? 'copy' : 'overwrite')
   },

@@ -4,7 +4,7 @@ import type { ProjectKind } from '@shared/projects/types'
 import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { buildChapterTextImportPayload, buildOutlineTextImportPayload } from '@shared/transfer/payloads'
-import { parseOutlineUnits, parseTextUnits } from '@shared/transfer/units'
+import { parseTextUnits, readOutline } from '@shared/transfer/units'
 import { expect, test } from 'vitest'
 
 type Store = Awaited<ReturnType<typeof startStore>>['store']
@@ -18,7 +18,7 @@ const importText = (store: Store, text: string, kind: ProjectKind = 'novel') =>
 const importPlan = (store: Store, text: string) =>
   store.importModuleData(
     'outline',
-    buildOutlineTextImportPayload(request('novel'), '大纲.txt', parseOutlineUnits(text, 'novel')),
+    buildOutlineTextImportPayload(request('novel'), '大纲.txt', readOutline(text, 'novel')),
     'overwrite',
   )
 const units = (names: readonly string[]) =>

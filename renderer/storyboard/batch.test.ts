@@ -130,3 +130,16 @@ test('after a cancel no episode begins, not even one whose text is being read', 
   expect(await batch).toMatchObject({ success: 1, failed: 0, skipped: 0, canceled: true })
   expect(splitIds()).toEqual(['c1'])
 })
+
+test('what stands above the first episode is ordered by no batch', async () => {
+  const chapters = ['第1集：导入前置正文', '第1集', '第2集'].map((title, at) => ({
+    ...{ id: `c${at + 1}`, title },
+    content: at ? '<p>1-1 渡口 夜 外</p><p>林晚：走。</p>' : '<p>林晚最后回到渡口。</p>',
+  }))
+  const projects = [aProject({ projectKind: 'short-drama' })]
+  const { store } = await startStore(aPayload({ chapters }, { projects, selectedProjectId: 'p1' }))
+  split.mockResolvedValue(aParallelDocument())
+  const summary = await runScriptSplitBatch(store, message, { chapters, skill: OTHER, modelKey: 'm1' })
+  expect(splitIds()).toEqual(['c2', 'c3'])
+  expect(summary).toMatchObject({ success: 2, skipped: 1 })
+})

@@ -11,7 +11,6 @@ import { findChangedVideos } from '@shared/storyboard/script-changes'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
 import { resolveSplitTarget, type SplitSkill } from '@shared/storyboard/split-target'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
-import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { isSameValue, uniqueBy, uniqueId } from '@shared/values'
 import type { MessageApi } from 'naive-ui'
 import {
@@ -20,6 +19,7 @@ import {
   inBookOrder,
   laneCountOf,
   MAX_EPISODE_BATCH_CONCURRENCY,
+  readEpisodeText,
   runEpisodeBatch,
   startSummary,
   tellFailures,
@@ -46,15 +46,6 @@ export interface ScriptSplitBatchOrder extends ScriptSplitBatchChoices {
   modelKey: string
   /** Automatic storyboards are always made one after the other. */
   concurrency?: number
-}
-
-async function readText(store: AppStore, projectId: string, chapterId: string): Promise<string> {
-  store.flushEditorContent()
-  const chapter = await store.readChapterWithBody(chapterId, projectId).catch(() => {
-    throw new Error('正文读取失败')
-  })
-  if (!chapter) throw new Error('对应分集已不存在')
-  return getPlainTextFromEditorContent(chapter.content)
 }
 
 /** Tells the outcome itself. An episode that fails keeps its last checkpoint and does not stop the others. */
@@ -129,7 +120,7 @@ export async function runScriptSplitBatch(
 
   async function splitEpisode(episode: BatchEpisode, signal: AbortSignal): Promise<boolean> {
     const { id } = episode
-    const text = await readText(store, projectId, id)
+    const text = await readEpisodeText(store, projectId, id)
     const made = findMade(id)
     const isCurrent = made && isOfText(markIn(made), text)
     if (!text || signal.aborted || isBeingSplit(episode)) return false

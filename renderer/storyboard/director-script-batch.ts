@@ -11,6 +11,7 @@ import {
   inBookOrder,
   laneCountOf,
   MAX_EPISODE_BATCH_CONCURRENCY,
+  readEpisodeText,
   runEpisodeBatch,
   startSummary,
   tellFailures,
@@ -64,7 +65,8 @@ export async function runDirectorScriptBatch(
     lanes: laneCountOf(concurrency),
     async work({ id: chapterId }, signal) {
       const { chapters = [] } = store.projectWorkspaces[project.id] ?? {}
-      if (!chapters.some(({ id }) => id === chapterId)) return false
+      if (!chapters.some(({ id }) => id === chapterId) || !(await readEpisodeText(store, project.id, chapterId)))
+        return false
       const address = { projectId: project.id, chapterId }
       const { refusal } = await convertToDirectorScript(store, { ...address, ...choices }, signal).catch((error) => {
         // The script that it has from before was to be made anew.

@@ -6,7 +6,10 @@ import type { AppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
 import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
 import { runConcurrent } from '@shared/async/run-concurrent'
+import { neighboursOf } from '@shared/chapters/conflict-copy'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { isTitlePage } from '@shared/storyboard/episode-context'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { clamp, errorMessage, groupBy } from '@shared/values'
 import type { MessageApi } from 'naive-ui'
 
@@ -41,6 +44,18 @@ export function inBookOrder(episodes: readonly BatchEpisode[], book: readonly Ba
   const positions = new Map(book.map(({ id }, index) => [id, index]))
   const positionOf = ({ id }: BatchEpisode) => positions.get(id) ?? book.length
   return episodes.toSorted((a, b) => positionOf(a) - positionOf(b))
+}
+
+/** Empty for what stands above the first episode: it tells of the whole drama, and a batch orders nothing from it. */
+export async function readEpisodeText(store: AppStore, projectId: string, chapterId: string): Promise<string> {
+  store.flushEditorContent()
+  const chapter = await store.readChapterWithBody(chapterId, projectId).catch(() => {
+    throw new Error('正文读取失败')
+  })
+  if (!chapter) throw new Error('对应分集已不存在')
+  const text = getPlainTextFromEditorContent(chapter.content)
+  const { next } = neighboursOf(store.projectWorkspaces[projectId]?.chapters ?? [], chapterId)
+  return next && isTitlePage(chapter.title, text, next.title) ? '' : text
 }
 
 export interface EpisodeBatch {

@@ -10,6 +10,7 @@ import {
 } from '@shared/text/headings'
 import { readUnitTitle } from '@shared/text/unit-titles'
 import { HEADING_READINGS, separateVolumesFromUnits, withNamesFromBelow } from '@shared/transfer/heading-lines'
+import { withMarkedVolumes } from '@shared/transfer/outer-lines'
 
 export interface ChapterPlace {
   /** The line of its heading. */
@@ -85,7 +86,10 @@ function placesIn(text: string, lines: readonly Line[]): ChapterPlace[] {
 /** None for a text without at least two. */
 export function findChapterPlaces(text: string): ChapterPlace[] {
   for (const read of HEADING_READINGS) {
-    const places = placesIn(text, readLines(read(text)))
+    const places = placesIn(
+      text,
+      readLines(withMarkedVolumes(read(text), (line) => !!extractUnitHeading(line, 'novel'))),
+    )
     if (places.length > 1) return places
   }
   return []

@@ -1,6 +1,7 @@
 // A finished episode outline (集纲): the plot of a short drama, told episode by episode.
 import { withoutWhitespace } from '@shared/text/plain-text'
 import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
+import { findLinesOfNoUnit } from '@shared/transfer/outer-lines'
 import { spreadOutlineTables } from '@shared/transfer/outline-tables'
 import { extractEpisodeNumberFromFileName, parseEpisodeNumberToken } from './episode-numbers'
 
@@ -84,7 +85,15 @@ export function parseEpisodeOutlineDocument(rawText: string, fileName = ''): Imp
   const text = rawText.replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n')
   if (!text.trim()) return []
   const lines = text.split('\n')
-  const headings = findHeadings(lines)
+  const found = findHeadings(lines)
+  const numbers = found.map(({ heading }) => heading.episodeNumber)
+  const firstOnes = found.filter((_, at) => numbers.indexOf(numbers[at] ?? 0) === at)
+  const outside = findLinesOfNoUnit(
+    lines,
+    new Map(firstOnes.map(({ heading, start }) => [start, heading.episodeNumber])),
+  )
+  // 四、付费点 names episodes again.
+  const headings = found.filter(({ start }) => !outside.has(start))
   const [first] = headings
   if (!first) {
     const spread = spreadOutlineTables(text)
@@ -94,14 +103,24 @@ export function parseEpisodeOutlineDocument(rawText: string, fileName = ''): Imp
   }
 
   const seen = new Set<number>()
-  const preface = lines.slice(0, first.start).join('\n').trim()
+  // What stands above several episodes goes with the first of them.
+  const startOf = (start: number) => {
+    let first = start
+    while (first > 0 && outside.has(first - 1)) first--
+    return first
+  }
   return headings
     .map(({ heading, start }, index) => {
       const { episodeNumber } = heading
       if (seen.has(episodeNumber)) throw new Error(`集纲中出现重复集数：第${episodeNumber}集。请合并后重新导入。`)
       seen.add(episodeNumber)
-      const own = lines.slice(start, headings[index + 1]?.start).join('\n')
-      return episodeOf(heading, index === 0 && preface ? `${preface}\n\n${own}` : own)
+      const next = headings[index + 1]
+      const above = lines
+        .slice(index === 0 ? 0 : startOf(start), start)
+        .join('\n')
+        .trim()
+      const own = lines.slice(start, next && startOf(next.start)).join('\n')
+      return episodeOf(heading, above ? `${above}\n\n${own}` : own)
     })
     .sort((a, b) => a.episodeNumber - b.episodeNumber)
 }

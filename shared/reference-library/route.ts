@@ -1,4 +1,5 @@
 // Decides what kind of work a reference text is, and so how it is taken apart.
+import { readScriptLine } from '@shared/screenplay/script-line'
 import { withoutWhitespace } from '@shared/text/plain-text'
 import { findUnitTitle } from '@shared/text/unit-titles'
 import { isOneOf } from '@shared/values'
@@ -32,6 +33,7 @@ export const LONGEST_SHORT = 20_000
 const MARKER_SAMPLE_LENGTH = 120_000
 
 const HEADING_ROOM = 24
+const LONGEST_SCENE_HEADING = 60
 
 const BLANKS = '[ \\t　]*'
 
@@ -95,8 +97,15 @@ function isScriptThroughout(text: string): boolean {
   return marks > Math.max(chapters, 2) || (chapters === 0 && count(SPEAKER_LINE) > count(/\S.*$/gm) / 3)
 }
 
+/** A novel may count in 集, too. */
+const hasScenes = (text: string) =>
+  text
+    .slice(0, MARKER_SAMPLE_LENGTH)
+    .split('\n')
+    .some((line) => line.length <= LONGEST_SCENE_HEADING && readScriptLine(line).heading)
+
 function readsAsScript(text: string): boolean {
-  if (countScreenplayMarkers(text) < SCRIPT_SCORE) return false
+  if (countScreenplayMarkers(text) < SCRIPT_SCORE && !(hasScreenplayMarkers(text) && hasScenes(text))) return false
   return withoutWhitespace(text).length <= LONGEST_SHORT || isScriptThroughout(text)
 }
 

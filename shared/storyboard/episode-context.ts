@@ -37,7 +37,7 @@ export interface SplitWishes {
 }
 
 /** What stands before the first episode tells of all that is to come, unless it has scenes itself. */
-const isTitlePage = (title: string, text: string, next: string) =>
+export const isTitlePage = (title: string, text: string, next: string) =>
   readUnitTitle(next)?.number === 1 &&
   // A drama numbers what has no number of its own.
   [undefined, '第1集'].includes(readUnitTitle(title)?.label) &&

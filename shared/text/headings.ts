@@ -89,12 +89,12 @@ interface HeadingParts {
   isSentence: boolean
 }
 
-function splitUnitHeading(line: string, kind: ProjectKind): HeadingParts | undefined {
+function splitUnitHeading(line: string, kind: ProjectKind, isPlan = false): HeadingParts | undefined {
   const text = stripImportedLinePrefix(line)
   const episode = kind === 'short-drama' ? ENGLISH_EPISODE.exec(text) : null
   const { label = episode?.[0], last, unit } = readUnitTitle(text) ?? {}
-  // 第3-4章 may be one chapter, but episodes are written one by one: 第31-40集 stands above them.
-  if (!label || (last && unit === '集')) return undefined
+  // 第3-4章 may be one chapter, but episodes are written one by one. Only a plan tells several at once.
+  if (!label || (last && unit === '集' && !isPlan)) return undefined
   const words = text.slice(label.length)
   return {
     prefix: episode ? `第${Number(episode[1]) || 1}集` : label.replace(/\s+/g, ''),
@@ -137,7 +137,7 @@ const NAME_AND_PLOT = /^([^，,。！？!?；;：:—“”「」]{1,20}?)\s*(?:
 
 /** An outline often tells a unit's whole plot on its heading line; its first clause then serves as the title. */
 export function normalizeOutlineHeadingForImport(line: string, kind: ProjectKind): UnitHeading | undefined {
-  const parts = splitUnitHeading(line, kind)
+  const parts = splitUnitHeading(line, kind, true)
   const heading = parts && headingOf(parts)
   if (!heading || !parts?.rest) return heading
   const { prefix, rest, isSentence } = parts

@@ -11,7 +11,7 @@ const UNIT = `(${NUMBER})\\s*${NO_OTHER_WORD}(${UNIT_CHARACTERS})`
 const RANGE = `(${NUMBER})\\s*(${UNIT_CHARACTERS}?)\\s*([-–—~～至到]+|[、/+＋&和与])\\s*第?\\s*${UNIT}`
 const UNIT_TITLE = new RegExp(`^\\s*(第\\s*${UNIT})([^]*)$`)
 const RANGE_TITLE = new RegExp(`^\\s*(第\\s*${RANGE})([^]*)$`)
-const ANY_RANGE = new RegExp(`第\\s*${RANGE}`)
+const ANY_RANGE = new RegExp(`(?:第\\s*)?${RANGE}`)
 /** What stands between the number and the name. An ellipsis belongs to the name. */
 const BEFORE_NAME = /^(?:[\s：:·｜|、—–-]|[.．](?![.．]))+/
 
@@ -73,7 +73,7 @@ export function findUnitTitle(text: string, unit?: string): UnitTitle | undefine
 export const findUnitTitles = (text: string): UnitTitle[] =>
   [...text.matchAll(/第/g)].flatMap(({ index }) => readUnitTitle(text.slice(index)) ?? [])
 
-/** The units that a text promises anywhere, as a volume's title does: 潮落（第11-20集）. */
+/** The units that a text promises anywhere, as a volume's title does: 潮落（第11-20集） or 起（1-4集）. */
 export function findUnitRange(text: string): { start: number; end: number } | undefined {
   const range = readRange(ANY_RANGE.exec(text)?.slice(1) ?? [])
   return range && { start: range.number, end: range.last }

@@ -75,9 +75,11 @@ export function mergeImportedOutline(
   })
   const known = new Map(imported.map(({ id }) => [id, held.find((item) => item.id === matches.get(id))]))
 
-  const neededVolumes = payload.outlineVolumes.filter(({ id }) =>
-    imported.some((item) => item.volumeId === id && !known.get(item.id)),
-  )
+  const neededVolumes = payload.outlineVolumes.filter(({ id }) => {
+    const own = imported.filter((item) => item.volumeId === id)
+    // One without items is still to be planned.
+    return own.length === 0 || own.some((item) => !known.get(item.id))
+  })
   const { volumes, ids } = placeVolumes(outline.outlineVolumes, neededVolumes, kind, {
     reusable: mode === 'overwrite' ? outline.outlineVolumes : [],
     isVacant: () => outline.outlineItems.length === 0,

@@ -1,8 +1,9 @@
 import type { ProjectKind } from '@shared/projects/types'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
+import { findUnitRange } from '@shared/text/unit-titles'
 import { countTextCharacters } from './imported-text'
 import type { ChapterTextImportPayload, ImportedProject, OutlineTextImportPayload, TextImportRequest } from './types'
-import type { OutlineUnit, TextUnit } from './units'
+import type { Outline, TextUnit } from './units'
 
 type Request = Required<TextImportRequest>
 
@@ -48,24 +49,23 @@ export function buildChapterTextImportPayload(
 export function buildOutlineTextImportPayload(
   { projectKind, projectTitle }: Request,
   fileName: string,
-  units: readonly OutlineUnit[],
+  { volumes, units }: Outline,
 ): OutlineTextImportPayload {
   const isDrama = projectKind === 'short-drama'
-  const volumeTitles = [...new Set(units.map(({ volumeTitle }) => volumeTitle))]
-  const volumeIdOf = (title: string) => `import-volume-${volumeTitles.indexOf(title) + 1}`
+  const volumeIdOf = (title: string) => `import-volume-${volumes.findIndex((volume) => volume.title === title) + 1}`
+  const countOf = (title: string) => {
+    const { start = 1, end = 0 } = findUnitRange(title) ?? {}
+    return units.filter(({ volumeTitle }) => volumeTitle === title).length || end - start + 1
+  }
   return {
     project: projectOf(projectTitle.trim() || '导入集纲', projectKind),
-    outlineVolumes: volumeTitles.map((title, sortOrder) => {
-      const own = units.filter(({ volumeTitle }) => volumeTitle === title)
-      const introduction = own.flatMap(({ introduction }) => introduction || []).join('\n')
-      return {
-        id: volumeIdOf(title),
-        title,
-        wordTarget: isDrama ? `${own.length}集` : `约 ${own.length} 章`,
-        summary: introduction || `从《${fileName}》导入的大纲分组。`,
-        sortOrder,
-      }
-    }),
+    outlineVolumes: volumes.map(({ title, introduction }, sortOrder) => ({
+      id: volumeIdOf(title),
+      title,
+      wordTarget: countOf(title) ? (isDrama ? `${countOf(title)}集` : `约 ${countOf(title)} 章`) : '',
+      summary: introduction || `从《${fileName}》导入的大纲分组。`,
+      sortOrder,
+    })),
     outlineItems: units.map(({ title, content, conflict, volumeTitle }, sortOrder) => ({
       id: `import-outline-${sortOrder + 1}`,
       volumeId: volumeIdOf(volumeTitle),

@@ -4,7 +4,7 @@ import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { expect, test } from 'vitest'
 import { buildBookExportText } from './book-text'
 import { buildOutlineTextImportPayload } from './payloads'
-import { findLabelledConflict, parseOutlineUnits, parseTextUnits } from './units'
+import { findLabelledConflict, parseOutlineUnits, parseTextUnits, readOutline } from './units'
 
 test.each<[string, ProjectKind, string, Record<string, string>]>([
   [
@@ -370,11 +370,11 @@ test('an outline item is called by the first clause of a plot on its heading lin
 
 test('an outline becomes volumes and items with a conflict each', () => {
   const plot = '林凡在宗门大比中被师兄暗算，重伤坠崖，却在谷底意外获得上古传承'
-  const units = parseOutlineUnits(
+  const outline = readOutline(
     `前言\n第1集 初入京城\n第二组 反击\n第2集 ${plot}\n第3集 对质\n他回来了。\n核心冲突 : 师徒反目`,
     'short-drama',
   )
-  const payload = buildOutlineTextImportPayload({ projectKind: 'short-drama', projectTitle: ' ' }, '纲.txt', units)
+  const payload = buildOutlineTextImportPayload({ projectKind: 'short-drama', projectTitle: ' ' }, '纲.txt', outline)
   expect(payload.outlineVolumes).toMatchObject([
     { id: 'import-volume-1', title: '导入分集集纲', wordTarget: '1集', summary: '前言' },
     { id: 'import-volume-2', title: '第二组 反击', wordTarget: '2集' },
@@ -478,8 +478,10 @@ test.each<[string, string, [volume: string, title: string, content: string, intr
     ],
   ],
 ])('notes of an author are read with %s', (_, text, expected) => {
-  const units = parseOutlineUnits(text, 'novel')
-  expect(
-    units.map(({ volumeTitle, title, content, introduction }) => [volumeTitle, title, content, introduction]),
-  ).toEqual(expected.map(([volume, title, content, introduction = '']) => [volume, title, content, introduction]))
+  const { volumes, units } = readOutline(text, 'novel')
+  expect(units.map(({ volumeTitle, title, content }) => [volumeTitle, title, content])).toEqual(
+    expected.map(([volume, title, content]) => [volume, title, content]),
+  )
+  const introductions = expected.flatMap(([, , , introduction]) => introduction ?? [])
+  expect(volumes.flatMap(({ introduction }) => introduction || []).join('\n')).toBe(introductions.join('\n'))
 })

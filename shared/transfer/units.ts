@@ -28,6 +28,7 @@ import {
   withoutRepeatedHeadingPrefix,
 } from './heading-lines'
 import { normalizeImportedUnitContent, normalizeNovelText } from './imported-text'
+import { areCountedAlike, findOuterLines, splitOuterLine, withMarkedVolumes } from './outer-lines'
 import { nameListedPlots } from './outline-lists'
 import { spreadManuscriptTables, spreadOutlineTables, spreadTabbedRows } from './outline-tables'
 import { isTitlePage } from './title-page'
@@ -44,13 +45,12 @@ export interface TextUnit {
 export interface OutlineUnit extends TextUnit {
   conflict: string
   volumeTitle: string
-  /** What stands between the unit before, or the volume's heading, and this unit's heading. */
-  introduction: string
 }
 
 /** A heading with the text under it. The first section of a text has no heading. */
 interface Section {
-  type: 'start' | 'volume' | 'unit'
+  /** A part of a plan holds units or notes. */
+  type: 'start' | 'volume' | 'part' | 'unit'
   title: string
   text: string
 }
@@ -182,8 +182,9 @@ function withoutDoubleHeadings(sections: readonly Section[]): Section[] {
   return kept
 }
 
-function splitSections(rawText: string, kind: ProjectKind, headingOf: HeadingRule): Section[] {
-  const text = separateVolumesFromUnits(rawText, kind)
+function splitSections(rawText: string, kind: ProjectKind, headingOf: HeadingRule, isPlan = false): Section[] {
+  const separate = separateVolumesFromUnits(rawText, kind)
+  const text = isPlan ? separate : withMarkedVolumes(separate, (line) => headingOf(line, kind) !== undefined)
   const lines = [...text.matchAll(POSSIBLE_HEADINGS)]
   let volume = 0
   const headings = lines.flatMap(({ 0: line, index }, at) => {
@@ -198,19 +199,25 @@ function splitSections(rawText: string, kind: ProjectKind, headingOf: HeadingRul
     return []
   })
   const mentions = findMentions(headings)
+  const units = headings.filter(({ index }) => !mentions.has(index))
+  const outer = new Map((isPlan ? findOuterLines(text, units) : []).map((found) => [found.index, found]))
+  const possible = lines.map(({ 0: line, index }) => ({ line, index })).filter(({ index }) => !outer.has(index))
   const sections: Section[] = []
   let end = text.length
   let nextHeading = -1
   // From the last to the first: a doubtful volume counts only where the next line with text is a heading.
-  for (const { 0: line, index } of lines.reverse()) {
+  for (const { line, index } of [...possible, ...outer.values()].sort((a, b) => b.index - a.index)) {
     const textStart = index + line.length + 1
     const isBeforeHeading = () => nextHeading >= 0 && !withoutSeparators(text.slice(textStart, nextHeading)).trim()
     const volume = isContentsTitle(line) ? undefined : classifyVolumeHeading(line, kind)
-    const isVolume = volume === 'named' || (volume === 'doubtful' && isBeforeHeading())
+    const isVolume = volume === 'named' || (volume === 'doubtful' && isBeforeHeading()) || outer.has(index)
     const heading = mentions.has(index) ? undefined : headingOf(line, kind)
     const own = text.slice(textStart, end)
     if (isVolume) {
-      sections.push({ type: 'volume', title: collapseWhitespace(stripImportedLinePrefix(line)), text: own })
+      const name = collapseWhitespace(stripImportedLinePrefix(line))
+      const { title, plot } = outer.has(index) ? splitOuterLine(name) : { title: name, plot: '' }
+      const isPart = volume !== 'named' && outer.get(index)?.isGroup === false
+      sections.push({ type: isPart ? 'part' : 'volume', title, text: `${plot}\n${own}` })
     } else if (heading) {
       sections.push({ type: 'unit', title: heading.title, text: `${heading.inlineContent}\n${own}` })
     }
@@ -241,11 +248,11 @@ function buildPreludeUnits(prelude: string, kind: ProjectKind, fileName?: string
   if (named.length === 0 && isTitlePage(opening, fileName)) return []
   const kept = opening.split('\n')
   const start = /^#\s/.test(kept[0] ?? '') && !isPreludeHeading(kept[0] ?? '') ? 1 : 0
-  const first = kept[start]
+  const first = kept.slice(start).find(Boolean)
   // A Markdown file's title alone makes no chapter.
   if (!first) return named
   const unit = isPreludeHeading(first)
-    ? { title: stripImportedLinePrefix(first), content: kept.toSpliced(start, 1).join('\n') }
+    ? { title: stripImportedLinePrefix(first), content: kept.toSpliced(kept.indexOf(first), 1).join('\n').trim() }
     : { title: WORDS[kind].prelude, content: opening }
   return [unit, ...named]
 }
@@ -328,6 +335,12 @@ function withoutInnerForewords(units: readonly TextUnit[]): TextUnit[] {
   return kept
 }
 
+const withoutContentsTitles = (text: string) =>
+  text
+    .split('\n')
+    .filter((line) => !isContentsTitle(line) && !STORY_TITLE.test(line))
+    .join('\n')
+
 function cutAtHeadings(text: string, kind: ProjectKind): CutText {
   const sections = splitSections(text, kind, extractUnitHeading)
   const firstUnit = sections.findIndex(({ type }) => type === 'unit')
@@ -353,11 +366,7 @@ function cutAtHeadings(text: string, kind: ProjectKind): CutText {
   }
   const last = units.at(-1)
   if (last) last.content = joinTexts(last.content, carried)
-  const lines = before
-    .map((section) => section.text)
-    .join('')
-    .split('\n')
-  const prelude = lines.filter((line) => !isContentsTitle(line) && !STORY_TITLE.test(line)).join('\n')
+  const prelude = withoutContentsTitles(before.map((section) => section.text).join(''))
   const cut = withoutContents({ prelude, units }, kind)
   return { ...cut, units: withoutInnerForewords(cut.units) }
 }
@@ -447,17 +456,125 @@ function nameNumberedPlots(text: string, kind: ProjectKind): string {
   return first && /^[\s#]*(?:chapter|0)/i.test(first.line) ? nameNumberedChapters(text) : text
 }
 
-/** No unit only for a blank text. */
-export function parseOutlineUnits(rawText: string, kind: ProjectKind): OutlineUnit[] {
-  const text = spreadTabbedRows(normalizeNovelText(rawText), kind)
-  if (!text) return []
-  const units: OutlineUnit[] = []
-  let volumeTitle = WORDS[kind].outlineVolume
-  let introduction = ''
-  const add = (title: string, content: string) =>
-    units.push({ title, content, conflict: extractOutlineConflict(content, kind), volumeTitle, introduction })
+interface OutlineVolumeText {
+  title: string
+  introduction: string
+}
 
-  const sections = splitSections(text, kind, normalizeOutlineHeadingForImport)
+export interface Outline {
+  /** In their order, also those without a unit, which are still to be planned. */
+  volumes: OutlineVolumeText[]
+  units: OutlineUnit[]
+}
+
+/** 第3-5集：同居 among single episodes is told with the first of them. */
+function withFirstNumber(title: string): string {
+  const { number, last, unit = '', name } = readUnitTitle(title) ?? {}
+  return last ? `第${number}${unit}：${name}（第${number}-${last}${unit}）` : title
+}
+
+/** Ranges without 第, as in 1-5集：退婚 */
+const BARE_RANGE = /^([^\S\n]*(?:#+[^\S\n]+)?(?:\*\*)?[【[]?)(?=\d+\s*[-–—~～至到]+\s*\d+\s*[章集回][：:\s】\]])/gm
+
+interface Block extends OutlineVolumeText {
+  type: Section['type']
+  units: TextUnit[]
+}
+
+/** The unit of which a list of high points tells again, such as 第4集：全场起立 below 四、付费点. */
+function findTold(blocks: readonly Block[], title: string, kind: ProjectKind): TextUnit | undefined {
+  const block = blocks.at(-1)
+  const { number, last } = readUnitTitle(title) ?? {}
+  if (!block || !number) return undefined
+  // A volume that begins with another number than 1 goes on with the others.
+  const goesOn = block.type === 'part' || (readUnitTitle(block.units[0]?.title ?? title)?.number ?? 1) > 1
+  const before = goesOn ? blocks.flatMap(({ units }) => units) : block.units
+  const told = before.findLast((unit) => {
+    const other = readUnitTitle(unit.title)
+    return other?.number === number && other.last === last
+  })
+  // Of two that follow each other both may be meant, and many novels begin anew.
+  return block.type === 'part' || (kind === 'short-drama' && told !== before.at(-1)) ? told : undefined
+}
+
+function readBlocks(sections: readonly Section[], kind: ProjectKind, asideOf: (content: string) => number): Block[] {
+  const blocks: Block[] = []
+  const lastSingle = sections.findLastIndex(({ type, title }) => type === 'unit' && !readUnitTitle(title)?.last)
+  for (const [at, { type, title, text }] of sections.entries()) {
+    // What stands above the first unit, such as 前言, is no chapter.
+    const isStart = type === 'start'
+    const { opening, named } = isStart
+      ? { opening: normalizeImportedUnitContent(text), named: [] }
+      : cutAtNames(text, kind)
+    const isPlanned = type === 'unit' && kind === 'short-drama' && at > lastSingle
+    const block = blocks.at(-1)
+    if (!block || type !== 'unit' || isPlanned) {
+      const name = isStart ? WORDS[kind].outlineVolume : title.replace('：', isPlanned ? ' ' : '：')
+      blocks.push({ type: isPlanned ? 'volume' : type, title: name, introduction: opening, units: named })
+      continue
+    }
+    const end = asideOf(opening)
+    const plot = end < 0 ? opening : opening.slice(0, end).trimEnd()
+    block.introduction = joinTexts(block.introduction, end < 0 ? '' : opening.slice(end))
+    const told = findTold(blocks, title, kind)
+    const { name = '' } = readUnitTitle(title) ?? {}
+    if (told) told.content = joinTexts(told.content, plot.includes(name) ? '' : name, plot)
+    else block.units.push({ title: kind === 'short-drama' ? withFirstNumber(title) : title, content: plot })
+    block.units.push(...named)
+  }
+  return blocks
+}
+
+/** What holds no unit is told of the volume before it, or of the one that follows, unless it is a volume without a plan. */
+function toVolumes(blocks: readonly Block[]): Block[] {
+  const areVolumes = blocks.filter(({ type, units }) => type === 'part' && units.length > 0).length > 1
+  const volumes: Block[] = []
+  let above = ''
+  for (const [at, block] of blocks.entries()) {
+    const { type, title, introduction, units } = block
+    const next = blocks.slice(at + 1).find((one) => one.type === 'volume')
+    const isPlanned = type === 'volume' && (!next || areCountedAlike(title, next.title))
+    const isVolume = units.length > 0 ? type !== 'part' || areVolumes : isPlanned
+    const told = joinTexts(type === 'start' || isVolume ? '' : title, introduction)
+    const same = volumes.find((one) => one.title === title)
+    const held = isVolume ? same : volumes.at(-1)
+    if (held) {
+      held.introduction = joinTexts(held.introduction, above, told)
+      held.units.push(...units)
+    } else if (isVolume || units.length > 0) {
+      volumes.push({
+        ...block,
+        title: isVolume ? title : (blocks[0]?.title ?? ''),
+        introduction: joinTexts(above, told),
+      })
+    } else {
+      above = joinTexts(above, told)
+      continue
+    }
+    above = ''
+  }
+  return volumes
+}
+
+/** Without the entries above the first plot that head one further down, as in a table of contents. */
+function withoutEntries(text: string, kind: ProjectKind): string {
+  const lines = text.split('\n')
+  const keys = lines.map((line) => headingKey(line.trim()))
+  const lastPlaces = new Map(keys.map((key, at) => [key, at]))
+  const standsAgain = (at: number) => keys[at] !== '' && (lastPlaces.get(keys[at] ?? '') ?? 0) > at
+  const isEntry = (at: number) => standsAgain(at) && (!lines[at + 1]?.trim() || standsAgain(at + 1))
+  const headings = lines.flatMap((line, at) => (extractUnitHeading(line, kind) ? at : []))
+  const end = headings.findIndex((at) => !isEntry(at))
+  const last = end > 1 ? (headings[end - 1] ?? -1) : -1
+  return lines.filter((_, at) => at > last || !standsAgain(at)).join('\n')
+}
+
+/** No volume only for a blank text. */
+export function readOutline(rawText: string, kind: ProjectKind): Outline {
+  const read = spreadTabbedRows(normalizeNovelText(rawText), kind).replace(BARE_RANGE, '$1第')
+  const text = withoutEntries(withoutContentsTitles(read), kind).trim()
+  if (!text) return { volumes: [], units: [] }
+  const sections = splitSections(text, kind, normalizeOutlineHeadingForImport, true)
   if (!sections.some(({ type }) => type === 'unit')) {
     const others = [
       spreadOutlineTables,
@@ -468,25 +585,24 @@ export function parseOutlineUnits(rawText: string, kind: ProjectKind): OutlineUn
     ]
     for (const nameUnits of others) {
       const named = nameUnits(text, kind)
-      if (named !== text) return parseOutlineUnits(named, kind)
+      if (named !== text) return readOutline(named, kind)
     }
-    add(WORDS[kind].wholeOutline, text)
-    return units
+    const volumeTitle = WORDS[kind].outlineVolume
+    const unit = { title: WORDS[kind].wholeOutline, content: text, conflict: extractOutlineConflict(text, kind) }
+    return { volumes: [{ title: volumeTitle, introduction: '' }], units: [{ ...unit, volumeTitle }] }
   }
   const asides = text.match(ASIDE) ?? []
   // Where each unit has such a line, it speaks of the unit.
   const hasAsides = new Set(asides).size === asides.length
-  for (const { type, title, text: own } of sections) {
-    const content = normalizeImportedUnitContent(own)
-    const end = type === 'unit' && hasAsides ? content.search(ASIDE) : -1
-    const [plot, aside] = end < 0 ? [content, ''] : [content.slice(0, end).trimEnd(), content.slice(end)]
-    if (type === 'volume') volumeTitle = title
-    introduction = joinTexts(introduction, type === 'unit' ? aside : content)
-    if (type !== 'unit') continue
-    add(title, plot || title)
-    introduction = ''
-  }
-  const last = units.at(-1)
-  if (last) last.content = joinTexts(last.content, introduction)
-  return units
+  const volumes = toVolumes(readBlocks(sections, kind, (content) => (hasAsides ? content.search(ASIDE) : -1)))
+  const units = volumes.flatMap(({ title: volumeTitle, units }) =>
+    units.map(({ title, content }) => {
+      const plot = content || title
+      return { title, content: plot, conflict: extractOutlineConflict(plot, kind), volumeTitle }
+    }),
+  )
+  return { volumes: volumes.map(({ title, introduction }) => ({ title, introduction })), units }
 }
+
+export const parseOutlineUnits = (...outline: Parameters<typeof readOutline>): OutlineUnit[] =>
+  readOutline(...outline).units

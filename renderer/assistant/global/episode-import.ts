@@ -6,6 +6,8 @@ import type { GlobalAssistantProposal, OutlineCreate } from '@shared/assistant/t
 import type { ProjectRecord } from '@shared/projects/types'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { NO_OTHER_WORD, parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
+import { findUnitTitle } from '@shared/text/unit-titles'
+import { findLinesOfNoUnit } from '@shared/transfer/outer-lines'
 import { cutText, groupBy } from '@shared/values'
 
 type Project = Pick<ProjectRecord, 'projectKind' | 'dramaMode'>
@@ -60,10 +62,22 @@ export function parseRawEpisodeOutlineCreates(input: string): OutlineCreate[] {
   if (!lead) return []
   const { 0: before, index } = headings.asked.exec(text.slice(0, lead.index)) ?? lead
   const blocks: { title: string; lines: string[] }[] = []
-  for (const line of text.slice(index + before.length).split('\n')) {
+  const start = index + before.length
+  // With what stands above the first episode: the stages of a plan go on from there.
+  const lines = [...text.slice(0, start).split('\n').slice(0, -1), ...text.slice(start).split('\n')]
+  const numbers = lines.flatMap((line, at): [number, number][] =>
+    headings.line.test(line) ? [[at, findUnitTitle(line)?.number ?? 0]] : [],
+  )
+  const outside = findLinesOfNoUnit(lines, new Map(numbers))
+  for (const [at, line] of lines.entries()) {
     if (headings.line.test(line)) blocks.push({ title: compactOutlineTitleFromRawLine(line), lines: [] })
-    blocks.at(-1)?.lines.push(line)
+    if (!outside.has(at)) blocks.at(-1)?.lines.push(line)
   }
+  // Below a list without blank lines he speaks to the assistant again. Where it has some, they may part a plot.
+  const last = blocks.at(-1)
+  const end = last?.lines.findIndex((line) => !line.trim()) ?? -1
+  const others = blocks.slice(0, -1).flatMap(({ lines }) => lines)
+  if (last && end > 0 && others.length > 0 && others.every((line) => line.trim())) last.lines.length = end
   const episodes = groupBy(blocks, ({ title }) => extractEpisodeKey(title))
   const hasEpisode = ([, first = '']: RegExpExecArray) => episodes.has(`episode:${parseUnitNumberToken(first)}`)
   // What stands for several episodes alone would be lost.

@@ -1,0 +1,120 @@
+// What an author brings keeps its order: no unit is told what belongs to others.
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { parseEpisodeOutlineDocument } from '@shared/reference-library/episode-outline'
+import { inferReferenceRoute } from '@shared/reference-library/route'
+import { afterAll, describe, expect, test } from 'vitest'
+import { previewChapterText, previewOutlineText } from './previews'
+
+const folder = mkdtempSync(join(tmpdir(), 'structure-'))
+afterAll(() => rmSync(folder, { recursive: true }))
+
+async function outline(text: string, projectKind: 'novel' | 'short-drama' = 'short-drama') {
+  const path = join(folder, '大纲.txt')
+  writeFileSync(path, text)
+  const { payload } = await previewOutlineText(path, { projectKind, projectTitle: '' })
+  return payload.outlineVolumes.map(({ id, title, summary }) => ({
+    title,
+    summary,
+    items: payload.outlineItems.flatMap((item) => (item.volumeId === id ? `${item.title}|${item.summary}` : [])),
+  }))
+}
+
+async function manuscript(text: string, projectKind: 'novel' | 'short-drama' = 'novel') {
+  const path = join(folder, '正文.txt')
+  writeFileSync(path, text)
+  const { payload } = await previewChapterText(path, { projectKind, projectTitle: '' })
+  const titles = new Map(payload.outlineVolumes.map(({ id, title }) => [id, title]))
+  return payload.chapters.map(({ volumeId, title, content }) => [titles.get(volumeId) ?? '', title, content])
+}
+
+const staged = (first: string, second: string) =>
+  `${first}\n苏念被退婚。\n\n第1集：退婚\n她撕了婚书。\n第2集：领证\n两人领证。\n\n${second}\n顾沉的身份曝光。\n\n第3集：年会\n他坐在主位。\n第4集：出走\n她走了。`
+
+describe('an outline', () => {
+  test.each([
+    ['第一阶段：退婚（第1-2集）', '第二阶段：掉马（第3-4集）'],
+    ['第一幕 退婚', '第二幕 掉马'],
+    ['第一部分：退婚', '第二部分：掉马'],
+    ['第1-2集：退婚', '第3-4集：掉马'],
+    ['阶段一：退婚', '阶段二：掉马'],
+    ['上篇 退婚', '下篇 掉马'],
+    ['## 退婚篇', '## 掉马篇'],
+    ['一、退婚（1-2集）', '二、掉马（3-4集）'],
+  ])('has %s and %s as groups', async (first, second) => {
+    const volumes = await outline(staged(first, second))
+    expect(volumes.map(({ items }) => items)).toEqual([
+      ['第1集：退婚|她撕了婚书。', '第2集：领证|两人领证。'],
+      ['第3集：年会|他坐在主位。', '第4集：出走|她走了。'],
+    ])
+    expect(volumes.map(({ summary }) => summary)).toEqual(['苏念被退婚。', '顾沉的身份曝光。'])
+  })
+
+  test('tells an episode once, also below a table of contents and above a list of high points', async () => {
+    const [volume, ...others] = await outline(
+      '目录\n第1集：退婚\n第2集：领证\n\n一、分集大纲\n第1集：退婚\n她撕了婚书。\n第2集：领证\n两人领证。\n\n二、付费点\n第2集：助理喊出顾总\n\n三、预算\n每集三万元。',
+    )
+    expect(others).toEqual([])
+    expect(volume?.items).toEqual(['第1集：退婚|她撕了婚书。', '第2集：领证|两人领证。\n助理喊出顾总'])
+    expect(volume?.summary).toContain('每集三万元。')
+  })
+
+  test('of ranges is a plan of groups, and a range among single episodes an item of its own', async () => {
+    const groups = await outline('1-5集：苏念被退婚，嫁给修车工。\n6-10集：婆婆上门，顾沉暗中摆平。')
+    expect(groups).toMatchObject([
+      { summary: '苏念被退婚，嫁给修车工。', items: [] },
+      { summary: '婆婆上门，顾沉暗中摆平。', items: [] },
+    ])
+    const [mixed] = await outline('第1集：退婚\n她走了。\n第2-4集：同居\n婆婆上门。\n第5集：掉马\n他来了。')
+    expect(mixed?.items).toEqual(['第1集：退婚|她走了。', '第2集：同居（第2-4集）|婆婆上门。', '第5集：掉马|他来了。'])
+  })
+
+  test('keeps volumes that have no chapters yet, and an epilogue, apart from the last chapter', async () => {
+    const volumes = await outline(
+      '第一卷 渡口\n第1章 夜航\n她回到渡口。\n尾声\n灯灭了。\n第二卷 上京\n她进京告状。\n第三卷 归来\n她回乡。',
+      'novel',
+    )
+    expect(volumes).toMatchObject([
+      { title: '第一卷 渡口', items: ['第1章：夜航|她回到渡口。', '尾声|灯灭了。'] },
+      { title: '第二卷 上京', summary: '她进京告状。', items: [] },
+      { title: '第三卷 归来', summary: '她回乡。', items: [] },
+    ])
+  })
+})
+
+test.each([
+  ['第一部 离家', '第二部 归来'],
+  ['第一篇', '第二篇'],
+  ['上部 离家', '下部 归来'],
+  ['第一季', '第二季'],
+])('a novel has %s and %s as volumes', async (first, second) => {
+  expect(await manuscript(`${first}\n第1章 渡口\n雨停了。\n\n${second}\n\n第2章 归途\n船来了。`)).toEqual([
+    [first, '第1章：渡口', '雨停了。'],
+    [second, '第2章：归途', '船来了。'],
+  ])
+})
+
+test('days that a story counts are no volumes', async () => {
+  const text = '第1章 渡口\n第一天\n雨停了。\n第二天\n第2章 归途\n第三天\n船来了。'
+  expect(await manuscript(text)).toEqual([
+    ['', '第1章：渡口', '第一天\n雨停了。\n第二天'],
+    ['', '第2章：归途', '第三天\n船来了。'],
+  ])
+})
+
+test('what stands between the title of a Markdown file and its first chapter is kept', async () => {
+  const story = '雨下了一夜。\n'.repeat(6)
+  const [opening] = await manuscript(`# 灯船\n\n${story}\n## 第一章 始\n船来了。`)
+  expect(opening?.[2]).toContain('雨下了一夜。')
+})
+
+test('the library takes the same outline and knows a script', () => {
+  const episodes = parseEpisodeOutlineDocument(`${staged('第一幕', '第二幕')}\n\n第三幕\n第4集：再说一次`)
+  expect(episodes[1]?.content).toBe('第2集：领证\n两人领证。')
+  expect(episodes[2]?.content).toContain('顾沉的身份曝光。')
+  const script = ['一', '二', '三'].map(
+    (number, at) => `第${number}集\n${at + 1}-1 沈家客厅 日 内\n沈念：好。\n顾霆：签。`,
+  )
+  expect(inferReferenceRoute({ sourceText: script.join('\n') }).sourceForm).toBe('screenplay')
+})
