@@ -195,6 +195,6 @@ test('an outline file fills the outline panel', async () => {
   await studio.restart()
   expect(studio.query('SELECT title, conflict FROM outline_items ORDER BY sort_order')).toEqual([
     { title: '第1章：靠岸', conflict: '师徒反目' },
-    { title: '第2章：离港', conflict: '第2章：离港' },
+    { title: '第2章：离港', conflict: '离港' },
   ])
 })

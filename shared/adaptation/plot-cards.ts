@@ -83,6 +83,7 @@ export function normalizePlotCardCandidate(
     userNote: scalarText(card.userNote),
     version: ordinal(card.version),
     status: choice(card.status, ['candidate', 'confirmed', 'rejected', 'stale'], 'candidate'),
+    ...(card.isAsMade === true && { isAsMade: true }),
   }
 }
 

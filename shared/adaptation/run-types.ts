@@ -136,6 +136,8 @@ export interface AdaptationPlotCard extends AdaptationRanges {
   /** From 1, raised by every edit of the author. */
   version: number
   status: 'candidate' | 'confirmed' | 'rejected' | 'stale'
+  /** Confirmed as it was made: it stays while what it rests on does. */
+  isAsMade?: true
 }
 
 export interface AdaptationMergeSuggestion {

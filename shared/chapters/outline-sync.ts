@@ -90,7 +90,7 @@ export function withValuesOfItems(
   return chapters.map((chapter) => {
     const [before, item] = [formerOf.get(chapter.outlineItemId), changed.get(chapter.outlineItemId)]
     if (!before || !item || hasWrittenContent(chapter, context)) return chapter
-    const followed = (['title', 'wordTarget'] as const).filter(
+    const followed = (['title', 'summary', 'wordTarget'] as const).filter(
       (field) => item[field] !== before[field] && chapter[field] === before[field],
     )
     return followed.length > 0

@@ -2,8 +2,10 @@
 import { inVolumeOrder } from '@shared/outline/items'
 import { unitNumberOf, unitNumbers } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
+import { isStandIn } from '@shared/stand-ins/texts'
 import { isNamedUnit } from '@shared/text/unit-names'
-import { normalizeLookupKey } from '@shared/text/unit-titles'
+import { formatNumberLike } from '@shared/text/unit-numbers'
+import { normalizeLookupKey, readUnitTitle } from '@shared/text/unit-titles'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { chaptersOfBook } from './conflict-copy'
 import { numberOf, plannedRange, tellsNumber } from './outline-summary'
@@ -30,6 +32,28 @@ function isNumberedAnew(chapters: readonly Unit[], items: readonly Unit[]): bool
   return known > 1 && known > Math.min(names!.size, planned!.size) / 2
 }
 
+type Pairs = readonly (readonly [chapter: Unit, item: Unit | undefined])[]
+type Side = 'text' | 'plan'
+
+/**
+ * The number that a unit of one side has on the other. What was inserted or dropped on one of them has moved the numbers
+ * behind it.
+ */
+function numberAcross(pairs: Pairs, from: Side) {
+  const to = from === 'text' ? 'plan' : 'text'
+  const moved = pairs
+    .flatMap(([chapter, item]) => {
+      const [text, plan] = [numberOf(chapter), item && numberOf(item)]
+      return text && plan ? { volumeId: chapter.volumeId, text, plan } : []
+    })
+    .sort((a, b) => a[from] - b[from])
+  return (unit: Unit): number | undefined => {
+    const number = numberOf(unit)
+    const before = moved.findLast((pair) => pair.volumeId === unit.volumeId && number && pair[from] < number)
+    return number && number + (before ? before[to] - before[from] : 0)
+  }
+}
+
 /**
  * Id → counterpart, for what agrees in its title, its name or its number. Where two could be meant, nothing does. Those that
  * are `tied` already tell how far the numbers have moved.
@@ -38,7 +62,7 @@ export function findPairs(
   chapters: readonly Unit[],
   items: readonly Unit[],
   crosses: boolean,
-  tied: readonly (readonly [chapter: Unit, item: Unit | undefined])[] = [],
+  tied: Pairs = [],
 ): Map<string, Unit> {
   const pairs = new Map<string, Unit>()
   const taken = new Set<Unit>()
@@ -57,18 +81,8 @@ export function findPairs(
   // A bare number is no title: it may have moved.
   match(within((unit) => (numberOf(unit) && !ownNameOf(unit) ? '' : normalizeLookupKey(unit.title))))
   if (isNumberedAnew(chapters, items)) match(nameOf)
-  // What was inserted or dropped on one side has moved the numbers behind it.
-  const moved = [...tied, ...chapters.map((chapter) => [chapter, pairs.get(chapter.id)] as const)]
-    .flatMap(([chapter, item]) => {
-      const [number, planned] = [numberOf(chapter), item && numberOf(item)]
-      return number && planned ? { volumeId: chapter.volumeId, number, by: planned - number } : []
-    })
-    .sort((a, b) => a.number - b.number)
-  const plannedNumber = (unit: Unit) => {
-    const number = numberOf(unit)
-    const before = moved.findLast((pair) => pair.volumeId === unit.volumeId && number && pair.number < number)
-    return number && number + (before?.by ?? 0)
-  }
+  const found = chapters.map((chapter) => [chapter, pairs.get(chapter.id)] as const)
+  const plannedNumber = numberAcross([...tied, ...found], 'text')
   match(within(plannedNumber), within(numberOf))
   if (crosses)
     match(
@@ -170,6 +184,46 @@ export function inCommonVolumes<Book extends Plan>(book: Book, isNew: (id: strin
   const homes = new Map(chapters.map(({ outlineItemId, volumeId }) => [outlineItemId, volumeId]))
   const placed = inVolumesOf(outlineItems, isNew, ({ id }) => homes.get(id))
   return { ...book, outlineItems: inVolumeOrder(placed, outlineVolumes) }
+}
+
+const pairsOf = ({ chapters, outlineItems }: Plan, apart = ''): Pairs => {
+  const items = new Map(outlineItems.map((item) => [item.id, item]))
+  return chaptersOfBook(chapters).flatMap((chapter) =>
+    chapter.id === apart ? [] : [[chapter, items.get(chapter.outlineItemId)] as const],
+  )
+}
+
+/** The next chapter of an item goes on with the numbers of the text, which may count one more by now than the plan. */
+export function numberedOn<Source extends Unit>(source: Source, book: Plan): Source {
+  const [number, token] = [numberAcross(pairsOf(book), 'plan')(source), readUnitTitle(source.title)?.token]
+  const isTaken = book.chapters.some((other) => other.volumeId === source.volumeId && numberOf(other) === number)
+  if (!number || !token || number === numberOf(source) || isTaken) return source
+  return { ...source, title: source.title.replace(token, formatNumberLike(number, token)) }
+}
+
+/** The chapter with another tie, or none. What it had from its former item alone stays with that. */
+export function withTie(chapter: ChapterRecord, outlineItemId: string, items: readonly OutlineItem[]): ChapterRecord {
+  const [former, next] = [chapter.outlineItemId, outlineItemId].map((id) => items.find((item) => item.id === id))
+  const isOwn = chapter.summarySource || !(isStandIn(chapter.summary) || chapter.summary === former?.summary.trim())
+  const summary = next && !plannedRange(next) ? next.summary : ''
+  return { ...chapter, outlineItemId, ...(!isOwn && { summary }) }
+}
+
+/**
+ * The item that a chapter still tells, although its new title has neither the item's number nor its name: the second half
+ * of another chapter, or a notice to the readers. Only the author can say.
+ */
+export function findLeftItem(book: Plan, chapterId: string, formerTitle: string): OutlineItem | undefined {
+  const chapter = book.chapters.find(({ id }) => id === chapterId)
+  const item = book.outlineItems.find(({ id }) => id === chapter?.outlineItemId)
+  if (!chapter || !item || plannedRange(item) || !numberOf(item)) return undefined
+  const isSameName = [{ title: formerTitle }, item].some((other) => ownNameOf(other) === ownNameOf(chapter))
+  if (isSameName || numberOf(chapter) === unitNumberOf(formerTitle)) return undefined
+  const others = pairsOf(book, chapterId).filter(([{ volumeId }, told]) => told && volumeId === chapter.volumeId)
+  // Many an author lets the site number his chapters.
+  const [last] = others.at(-1) ?? []
+  if (!numberOf(chapter) && !(last && numberOf(last))) return undefined
+  return numberAcross(others, 'text')(chapter) === numberOf(item) ? undefined : item
 }
 
 /** A written chapter with the number of an item that none tells. Only the author can say whether it is the item's. */

@@ -1,5 +1,6 @@
 // Where plot blocks may lie: in the staging area, on groups of ten, and in single episodes.
 import { clamp, finiteNumber } from '@shared/values'
+import { buildFusionGroupAllocationPlan } from './allocation'
 import {
   changeEpisode,
   changeGroup,
@@ -102,6 +103,29 @@ export function episodeNumbersOfGroup(board: FusionWorkspaceState, groupId: stri
   return Array.from({ length: group.endEpisode - group.startEpisode + 1 }, (_, index) => group.startEpisode + index)
 }
 
+/** What the cards of its group have to play in each episode, by its number. */
+function playedBeats({ groups }: FusionWorkspaceState): ReadonlyMap<number, string> {
+  const plans = groups.map((group) => {
+    const macroSources = group.macroSources.filter(({ cardId }) => cardId)
+    return buildFusionGroupAllocationPlan({ ...group, macroSources }).allocations
+  })
+  return new Map(
+    plans.flat().map(({ episodeNumber, sourceIds, requiredBeats }) => {
+      return [episodeNumber, JSON.stringify([sourceIds, requiredBeats])]
+    }),
+  )
+}
+
+/** An outline is out of date when its episode has something else to play than before, and only then. */
+function withOutdated(before: FusionWorkspaceState, board: FusionWorkspaceState): FusionWorkspaceState {
+  const [former, present] = [before, board].map(playedBeats)
+  const numbers = board.episodes.map(({ episodeNumber }) => episodeNumber)
+  return invalidateEpisodes(
+    board,
+    numbers.filter((number) => former?.get(number) !== present?.get(number)),
+  )
+}
+
 /** What was planned with the block is planned anew, or it would go on telling the outlines what happens. */
 function withoutMacroSource(group: FusionEpisodeGroup, blockId: string): FusionEpisodeGroup {
   if (!holdsSource(group.macroSources, blockId)) return group
@@ -118,7 +142,8 @@ export function removeMacroSource(board: FusionWorkspaceState, groupId: string, 
       ? { ...episode, sourceBlocks: withoutSource(episode.sourceBlocks, blockId) }
       : episode,
   )
-  return invalidateEpisodes({ ...removed, episodes }, numbers)
+  const isCard = board.groups.some(({ macroSources }) => macroSources.some(isCopy))
+  return isCard ? withOutdated(board, { ...removed, episodes }) : invalidateEpisodes({ ...removed, episodes }, numbers)
 }
 
 /** A card stands on every group that its episodes touch, and nowhere else. Without a target it keeps its range. */
@@ -146,10 +171,7 @@ export function placeAdaptationCard(
       return isCovered ? staleGroup({ ...left, macroSources: [...left.macroSources, placed] }) : left
     }),
   }
-  return invalidateEpisodes(
-    cleared,
-    holders.map(({ episodeNumber }) => episodeNumber),
-  )
+  return withOutdated(board, cleared)
 }
 
 function addMacroSource(

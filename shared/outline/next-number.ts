@@ -1,5 +1,9 @@
 import type { ProjectKind } from '@shared/projects/types'
-import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
+import {
+  cleanEpisodeTitleBody,
+  extractShortDramaEpisodeNumber,
+  normalizeShortDramaEpisodeTitle,
+} from '@shared/text/episode-titles'
 import { isConflictCopy } from '@shared/text/title-marks'
 import { isNamedUnit } from '@shared/text/unit-names'
 import { formatNumberLike } from '@shared/text/unit-numbers'
@@ -47,6 +51,23 @@ export function resolveNextShortDramaEpisodeNumber(volume: NamedVolume, allUnits
   const own = unitNumbers(allUnits.filter(({ volumeId }) => volumeId === volume.id))
   if (own.length > 0) return Math.max(...own) + 1
   return titledRange(volume)?.start ?? Math.max(allUnits.length, ...unitNumbers(allUnits)) + 1
+}
+
+/**
+ * The items of a drama for a new one with this title: the one that has its number moves on, and so do those right behind
+ * that. Where every group counts anew, all stay.
+ */
+export function withRoomFor<T extends Unit>(title: string, items: readonly T[]): T[] {
+  const [number = 0, numbers] = [unitNumberOf(title), unitNumbers(items)]
+  const taken = new Set(numbers)
+  let free = number
+  while (taken.has(free)) free++
+  if (free === number || taken.size < numbers.length) return [...items]
+  return items.map((item) => {
+    const own = unitNumberOf(item.title) ?? 0
+    const isInWay = own >= number && own < free
+    return isInWay ? { ...item, title: normalizeShortDramaEpisodeTitle(item.title, own + 1) } : item
+  })
 }
 
 const numbersOf = ({ id }: NamedVolume, units: readonly Unit[]) =>

@@ -12,20 +12,20 @@ import { matchPlan } from './match-titles'
 import { placeVolumes } from './merge-volumes'
 import { inFileOrder, placeAsInFile } from './place-as-in-file'
 import type { ImportMode, OutlineTextImportPayload } from './types'
-import { extractOutlineConflict, findLabelledConflict, isHeadlessOutlineTitle } from './units'
+import { conflictUnder, findLabelledConflict, isHeadlessOutlineTitle } from './units'
 
 type Outline = VolumeCollections<OutlineItem, ChapterRecord>
 
 /** Only what the file says replaces the author's words; what the importer filled in leaves them. `read` is as parsed. */
 function replaceItem(held: OutlineItem, next: OutlineItem, read: OutlineItem, kind: ProjectKind): OutlineItem {
   const hasSummary = read.summary !== read.title
-  const hasOwnConflict = held.conflict.trim() && held.conflict !== extractOutlineConflict(held.summary, kind)
-  const takesConflict = findLabelledConflict(read.summary) || (hasSummary && !hasOwnConflict)
+  const summary = hasSummary ? next.summary : held.summary
+  const takesConflict = findLabelledConflict(read.summary) || (hasSummary && !held.conflict.trim())
   return {
     ...held,
     title: cleanEpisodeTitleBody(read.title) ? next.title : followNumber(held.title, held.title, next.title),
-    summary: hasSummary ? next.summary : held.summary,
-    conflict: takesConflict ? next.conflict : held.conflict,
+    summary,
+    conflict: takesConflict ? next.conflict : conflictUnder(summary, held, kind),
   }
 }
 

@@ -4,7 +4,7 @@ import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { expect, test } from 'vitest'
 import { buildBookExportText } from './book-text'
 import { buildOutlineTextImportPayload } from './payloads'
-import { findLabelledConflict, parseOutlineUnits, parseTextUnits, readOutline } from './units'
+import { conflictUnder, findLabelledConflict, parseOutlineUnits, parseTextUnits, readOutline } from './units'
 
 test.each<[string, ProjectKind, string, Record<string, string>]>([
   [
@@ -484,4 +484,12 @@ test.each<[string, string, [volume: string, title: string, content: string, intr
   )
   const introductions = expected.flatMap(([, , , introduction]) => introduction ?? [])
   expect(volumes.flatMap(({ introduction }) => introduction || []).join('\n')).toBe(introductions.join('\n'))
+})
+
+test.each([
+  ['离港', '船在夜里离港'],
+  ['第2章：离港', '船在夜里离港'],
+  ['师徒反目', '师徒反目'],
+])('under a new plot the conflict “%s” is “%s”', (conflict, expected) => {
+  expect(conflictUnder('船在夜里离港。', { conflict, summary: '第2章：离港' }, 'novel')).toBe(expected)
 })

@@ -1,6 +1,9 @@
 // Cuts a manuscript into chapters or episodes, and an outline into its items.
 
+import { withoutHeading } from '@shared/chapters/heading'
+import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
+import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { normalizeLookupKey, readUnitTitle } from '@shared/text/unit-titles'
 import {
@@ -439,11 +442,20 @@ export const isUnnamedOutlineVolume = (title: string, kind: ProjectKind) => titl
 
 export const isHeadlessOutlineTitle = (title: string, kind: ProjectKind) => title === WORDS[kind].wholeOutline
 
+const firstSentence = (text: string) => collapseWhitespace(text).split(SENTENCE_MARK, 1)[0]!.trim().slice(0, 90)
+
 export function extractOutlineConflict(content: string, kind: ProjectKind): string {
   const labelled = findLabelledConflict(content)
   if (labelled) return labelled
-  const [firstSentence = ''] = collapseWhitespace(content).split(SENTENCE_MARK, 1)
-  return firstSentence.trim().slice(0, 90) || WORDS[kind].conflict
+  // A pasted outline keeps the line with the episode's number.
+  return firstSentence(withoutHeading(content).trim() || cleanEpisodeTitleBody(content)) || WORDS[kind].conflict
+}
+
+/** The conflict of an item under a new plot: one that was only read out of the old plot is read anew. */
+export function conflictUnder(summary: string, held: Pick<OutlineItem, 'conflict' | 'summary'>, kind: ProjectKind) {
+  // Earlier versions read the number, too.
+  const isRead = [extractOutlineConflict(held.summary, kind), firstSentence(held.summary)].includes(held.conflict)
+  return isRead ? extractOutlineConflict(summary, kind) : held.conflict
 }
 
 /** What such a line opens at the end of a volume belongs to all its units. */

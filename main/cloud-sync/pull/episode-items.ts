@@ -7,6 +7,7 @@ import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/ent
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import { NEW_ITEM_CONFLICT } from '@shared/stand-ins/texts'
+import { conflictUnder } from '@shared/transfer/units'
 import { isSameValue, parseJson, trimmedText } from '@shared/values'
 import { readChapterBelongings } from '../entities/chapter-belongings'
 import { toDeletedEntity } from '../entities/model'
@@ -56,6 +57,12 @@ function makeItem(db: SqliteDatabase, projectId: string, episode: Row): string[]
   return [cellText(id)]
 }
 
+function plotOf({ summary }: Row, item: Row): Row {
+  if (isPlaceholderSummary(summary)) return {}
+  const held = { summary: cellText(item.summary), conflict: cellText(item.conflict) }
+  return { summary, conflict: conflictUnder(cellText(summary), held, 'short-drama') }
+}
+
 /** Their items take over what has been written into the episodes. Answers those that have changed. */
 export function carryEpisodesToItems(db: SqliteDatabase, projectId: string, chapterIds: readonly string[]): string[] {
   if (chapterIds.length === 0 || !isTeamDrama(db, projectId)) return []
@@ -65,12 +72,8 @@ export function carryEpisodesToItems(db: SqliteDatabase, projectId: string, chap
     const item = selectRow(db, TABLES.outlineItems, { project_id: projectId, id: itemId })
     if (!episode) return []
     if (!item) return makeItem(db, projectId, episode)
-    const { volume_id, word_target, title, summary } = episode
-    const fields = {
-      volume_id,
-      word_target,
-      ...(isPlanned(episode) && { title, ...(!isPlaceholderSummary(summary) && { summary }) }),
-    }
+    const { volume_id, word_target, title } = episode
+    const fields = { volume_id, word_target, ...(isPlanned(episode) && { title, ...plotOf(episode, item) }) }
     const isSame = Object.entries(fields).every(([column, value]) => item[column] === value)
     if (isSame || statement(db, FIRST_EPISODE).get(projectId, itemId)?.id !== chapterId) return []
     updateRow(db, TABLES.outlineItems, { project_id: projectId, id: itemId, ...fields })

@@ -255,6 +255,25 @@ test('a project that waits for another book is not filled with this one', async 
   expect(store.projectWorkspaces[waiting]?.fusionWorkspace?.stagedSources).toEqual([])
 })
 
+test('what the author has done in the project that waits is no reason to leave it', async () => {
+  const { store, runs, visit } = await open(STAGED)
+  store.createFusionProject({
+    ...{ projectKind: 'short-drama', targetEpisodeCount: 80, targetPlatform: '', dramaMode: 'domestic' },
+    projectTitle: '灯船｜80集改编',
+    selectedReferenceWorkIds: [STAGED.referenceWorkId],
+  })
+  const waiting = store.selectedProjectId
+  store.createCharacter({ name: '阿禾' })
+  runs.set(STAGED.id, { ...STAGED, longTextProjectId: waiting })
+  const { driver } = visit()
+  await driver.load()
+  expect(await driver.findTouchedProject()).toMatchObject({ id: waiting })
+  await driver.enterFusion({ joins: true })
+  expect(store.selectedProjectId).toBe(waiting)
+  expect(store.characters.map(({ name }) => name)).toContain('阿禾')
+  expect(store.fusionWorkspace?.adaptationRunId).toBe(STAGED.id)
+})
+
 test('a drama takes over the platform of the drama that is open, and not that of the novel', async () => {
   const { store } = await open()
   const platformAfter = (targetPlatform: string) => {

@@ -93,18 +93,20 @@ export function createProjectFor(store: AppStore, book: AdaptedBook): void {
   })
 }
 
-/** Whether the run's project is a fusion project for this book and length in which nobody has done anything. */
-function isProjectWaiting(store: AppStore, run: AdaptationRun): boolean {
+/** The run's project, where it is a fusion project for this book and length that holds no adaptation yet. */
+export function findPreparedProject(store: AppStore, run: AdaptationRun): ProjectRecord | undefined {
   const { longTextProjectId = '', targetEpisodeCount, referenceWorkId } = run
-  const {
-    fusionWorkspace: board,
-    characters,
-    chapters,
-    outlineItems,
-  } = store.projectWorkspaces[longTextProjectId] ?? {}
-  if (!board || board.adaptationRunId || board.targetEpisodeCount !== targetEpisodeCount) return false
-  if (board.selectedReferenceWorkIds.some((id) => id !== referenceWorkId)) return false
+  const board = store.projectWorkspaces[longTextProjectId]?.fusionWorkspace
+  if (!board || board.adaptationRunId || board.targetEpisodeCount !== targetEpisodeCount) return undefined
+  if (board.selectedReferenceWorkIds.some((id) => id !== referenceWorkId)) return undefined
+  return store.projects.find(({ id }) => id === longTextProjectId)
+}
+
+/** Whether nobody has done anything there. Else only the author knows where the adaptation belongs. */
+export function isUntouched(store: AppStore, { id }: ProjectRecord): boolean {
+  const { fusionWorkspace: board, characters, chapters, outlineItems } = store.projectWorkspaces[id] ?? {}
   const isUsed =
+    !board ||
     board.stagedSources.length > 0 ||
     board.groups.some(({ macroSources }) => macroSources.length > 0) ||
     board.episodes.some(({ draft, sourceBlocks }) => draft || sourceBlocks.length > 0)
@@ -129,9 +131,17 @@ export async function findAdaptedProject(store: AppStore, run: AdaptationRun): P
   return undefined
 }
 
-/** Opens the project, whose book must be there, and answers the run as it was handed over. */
-export function createAdaptedProject(store: AppStore, run: AdaptationRun, sourceFileName = ''): AdaptationRun {
-  if (isProjectWaiting(store, run)) void store.openFusionStudio(run.longTextProjectId)
+/**
+ * Opens the project, whose book must be there, and answers the run as it was handed over. `joins` puts it beside what the
+ * author has done in the prepared one.
+ */
+export function createAdaptedProject(
+  store: AppStore,
+  run: AdaptationRun,
+  { sourceFileName = '', joins = false } = {},
+): AdaptationRun {
+  const prepared = findPreparedProject(store, run)
+  if (prepared && (joins || isUntouched(store, prepared))) void store.openFusionStudio(prepared.id)
   else createProjectFor(store, run)
   const cards = createCast(store, run)
   const board = store.fusionWorkspace

@@ -76,8 +76,10 @@ export interface AdaptationDriver {
 
   /** The project that has been made from the run already. */
   findFusionProject(): Promise<ProjectRecord | undefined>
-  /** Opens a new project with what was retained. */
-  enterFusion(): Promise<void>
+  /** The project that waited for the run, and in which the author has done something meanwhile. */
+  findTouchedProject(): Promise<ProjectRecord | undefined>
+  /** Opens a project with what was retained: a new one, unless it `joins` what the author has done. */
+  enterFusion(options?: { joins?: boolean }): Promise<void>
   exportAssetPackage(): void
   uploadToCloud(): Promise<void>
 }

@@ -14,7 +14,13 @@ import { isOtherLead, withConfirmedStages, withLead } from '../steps/stages'
 import { downloadAssetPackage, uploadRun } from './asset-package'
 import { createBackgroundEngine } from './background/background-engine'
 import type { BackgroundStep } from './background/job-request'
-import { awaitProjectOf, createAdaptedProject, findAdaptedProject } from './fusion-entry'
+import {
+  awaitProjectOf,
+  createAdaptedProject,
+  findAdaptedProject,
+  findPreparedProject,
+  isUntouched,
+} from './fusion-entry'
 import { saveAdaptationDocuments } from './knowledge-documents'
 import { readEarlierRuns, readRun } from './load-run'
 import { createAdaptationSession } from './session'
@@ -169,7 +175,12 @@ export function useAdaptationDeconstruction(referenceWorkId: string, messages: A
     },
 
     findFusionProject: async () => run.value && findAdaptedProject(store, run.value),
-    async enterFusion() {
+    async findTouchedProject() {
+      if (!run.value || !(await awaitProjectOf(store, run.value)) || !run.value) return undefined
+      const prepared = findPreparedProject(store, run.value)
+      return prepared && !isUntouched(store, prepared) ? prepared : undefined
+    },
+    async enterFusion({ joins = false } = {}) {
       const isOpen = run.value?.characters.some(({ userDecision }) =>
         ['pending', 'merge', 'omit'].includes(userDecision),
       )
@@ -182,9 +193,12 @@ export function useAdaptationDeconstruction(referenceWorkId: string, messages: A
         messages.warning('请至少选择一张剧情卡再进入融合开书。')
         return
       }
-      run.value = createAdaptedProject(store, held, session.referenceWork.value?.fileName)
+      run.value = createAdaptedProject(store, held, {
+        sourceFileName: session.referenceWork.value?.fileName,
+        joins,
+      })
       void session.persist().catch(session.report)
-      messages.success('已创建 80 集融合开书项目。')
+      messages.success(joins ? '剧情卡和角色已放进这个项目。' : '已创建 80 集融合开书项目。')
     },
     exportAssetPackage() {
       if (run.value) messages.success(`已导出到“下载”文件夹：${downloadAssetPackage(run.value)}`)

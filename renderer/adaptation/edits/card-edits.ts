@@ -13,9 +13,10 @@ type Edit = (card: AdaptationPlotCard) => Partial<AdaptationPlotCard>
 
 function changeCard(run: AdaptationRun, cardId: string, edit: Edit): AdaptationRun {
   if (!run.plotCards.some(({ id }) => id === cardId)) return run
-  const plotCards = run.plotCards.map(
-    (card): AdaptationPlotCard => (card.id === cardId ? { ...card, status: 'stale', ...edit(card) } : card),
-  )
+  const plotCards = run.plotCards.map((card): AdaptationPlotCard => {
+    const { isAsMade: _, ...held } = card
+    return card.id === cardId ? { ...held, status: 'stale', ...edit(card) } : card
+  })
   return { ...run, plotCards }
 }
 

@@ -29,8 +29,9 @@ function mergedCard(target: AdaptationPlotCard, source: AdaptationPlotCard): Ada
   const inOrder = source.sourceChapterStart < target.sourceChapterStart ? [source, target] : [target, source]
   const texts = JOINED.map((key) => [key, [target[key], source[key]].filter((text) => text.trim()).join('；')])
   const references = REFERENCES.map((key) => [key, united(target[key], source[key])])
+  const { isAsMade: _, ...held } = target
   return {
-    ...target,
+    ...held,
     ...Object.fromEntries([...texts, ...references]),
     storyBeats: fitting(
       united(inOrder.flatMap(({ storyBeats }) => storyBeats.map((beat) => beat.trim()).filter(Boolean))),

@@ -45,17 +45,18 @@ export function takeCard(
 export const withEndedCard = (run: AdaptationRun): AdaptationRun =>
   withStageStates({ ...run, status: restingStatus(run) }, { 'plot-cards': 'waiting-user' })
 
-function confirmedStatus({ reuseMode, status }: AdaptationPlotCard): AdaptationPlotCard['status'] {
-  if (status === 'candidate') return 'candidate'
-  return reuseMode === 'omit' ? 'rejected' : 'confirmed'
-}
-
 export function withConfirmedCards(
   run: AdaptationRun,
   confirmed: readonly AdaptationPlotCard[],
   startsCharacters: boolean,
 ): AdaptationRun {
-  const plotCards = confirmed.map((card) => ({ ...card, status: confirmedStatus(card) }))
+  const plotCards = confirmed.map(
+    (card): AdaptationPlotCard => ({
+      ...card,
+      status: card.reuseMode === 'omit' ? 'rejected' : 'confirmed',
+      ...(card.status === 'candidate' && { isAsMade: true }),
+    }),
+  )
   const next: AdaptationRun = {
     ...run,
     plotCards,

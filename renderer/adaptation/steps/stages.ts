@@ -14,12 +14,15 @@ import { restingStatus, withStageStates } from './stage-states'
 
 const RANGES = ['sourceChapterStart', 'sourceChapterEnd', 'targetEpisodeStart', 'targetEpisodeEnd'] as const
 
-/** What they rest on has changed. A card that nobody has touched stays a candidate, or the next pass would keep it. */
+/** What they rest on has changed. A card that nobody has touched is a candidate again, or the next pass would keep it. */
 export const staleCards = (
   cards: readonly AdaptationPlotCard[],
   isConcerned: (card: AdaptationPlotCard) => boolean,
 ): AdaptationPlotCard[] =>
-  cards.map((card) => (card.status !== 'candidate' && isConcerned(card) ? { ...card, status: 'stale' } : card))
+  cards.map((card) => {
+    if (card.status === 'candidate' || !isConcerned(card)) return card
+    return { ...card, status: card.isAsMade ? 'candidate' : 'stale' }
+  })
 
 /** The stages have changed, and so what was said of the whole. Cached plot cards are known by these versions. */
 function withStaleTone(run: AdaptationRun): AdaptationRun {

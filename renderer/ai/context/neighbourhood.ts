@@ -12,6 +12,7 @@ import {
 } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { unitNumberOf } from '@shared/outline/next-number'
+import { withoutAuthorNote } from '@shared/text/author-note'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { roomOnLine } from './rooms'
@@ -69,7 +70,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
 
   const read = [opener, ...summarized, ...previousParts, ...related, isFollowed ? next : undefined]
   const texts = await readTexts([...new Set(read.flatMap((each) => each?.id ?? []))])
-  const textOf = ({ id }: ChapterRecord) => texts.get(id) ?? ''
+  const textOf = ({ id }: ChapterRecord) => withoutAuthorNote(texts.get(id) ?? '')
   const summarize = (each: ChapterRecord): ChapterSummary => ({
     title: each.title,
     ...resolveToldPlot(each, outlineItems, chapters, texts.get(each.id)),

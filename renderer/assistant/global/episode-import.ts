@@ -8,6 +8,7 @@ import { collapseWhitespace } from '@shared/text/plain-text'
 import { NO_OTHER_WORD, parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import { findUnitTitle } from '@shared/text/unit-titles'
 import { findLinesOfNoUnit } from '@shared/transfer/outer-lines'
+import { extractOutlineConflict } from '@shared/transfer/units'
 import { cutText, groupBy } from '@shared/values'
 
 type Project = Pick<ProjectRecord, 'projectKind' | 'dramaMode'>
@@ -110,11 +111,13 @@ export function buildRawEpisodeOutlineProposal(
 ): GlobalAssistantProposal {
   const lists = createEmptySettingProposalDraft()
   const { outlineCreates, outlineUpdates, notes } = lists
-  for (const item of pasted) {
-    const { title, wordTarget, summary } = item
+  for (const raw of pasted) {
+    // What was said of the old plot is not true of the new one. Its length is the author's.
+    const item = { ...raw, conflict: extractOutlineConflict(raw.summary, 'short-drama') }
+    const { title, conflict, summary } = item
     const matchTitle = findOutlineByTitle(existing, title)?.title
     const reason = '用户导入了完整分集集纲，替换旧梗概或旧集纲。'
-    if (matchTitle) outlineUpdates.push({ matchTitle, reason, title, wordTarget, summary, isPasted: true })
+    if (matchTitle) outlineUpdates.push({ matchTitle, reason, title, conflict, summary, isPasted: true })
     else outlineCreates.push({ ...item, isPasted: true })
   }
   notes.push('已使用本地解析完整保留用户粘贴的每集集纲原文；同集数已存在时会更新旧节点，不新增重复节点。')

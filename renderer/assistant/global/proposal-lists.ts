@@ -60,7 +60,8 @@ export interface Category {
   find(targets: Target[], title: string, texts: FieldTexts): Target[]
   /** Gives a new item its place, where nobody has named one. */
   placer?(store: AppStore): (texts: FieldTexts) => FieldTexts
-  create(store: AppStore, texts: FieldTexts): void
+  /** `isOfProposal` tells what the same proposal has made. */
+  create(store: AppStore, texts: FieldTexts, isOfProposal: (id: string) => boolean): void
   update?(store: AppStore, id: string, texts: FieldTexts): void
   remove?(store: AppStore, id: string): void
 }
@@ -240,10 +241,11 @@ function newVolumeFinder(store: AppStore) {
   }
 }
 
-function createOutlineItem(store: AppStore, texts: FieldTexts): void {
+function createOutlineItem(store: AppStore, texts: FieldTexts, isOfProposal: (id: string) => boolean): void {
   const fields = { ...outlineFields(store, texts), status: 'planned' as const }
   const { title = '', volumeId } = fields
-  const made = findPlanned(store.outlineItems, title, (item) => !volumeId || item.volumeId === volumeId)
+  const ofProposal = store.outlineItems.filter(({ id }) => isOfProposal(id))
+  const made = findPlanned(ofProposal, title, (item) => !volumeId || item.volumeId === volumeId)
   // A prologue stands before the first chapter.
   const isPrelude = kindOf(store) === 'novel' && isPreludeHeading(title)
   const number = isPrelude ? 0 : extractShortDramaEpisodeNumber(title)

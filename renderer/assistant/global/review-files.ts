@@ -286,7 +286,10 @@ function writeCategory(store: AppStore, category: Category, writes: readonly Wri
     else category.update?.(store, file.target.id, texts)
   }
   const created = writes.filter(({ file }) => !file.target)
-  for (const { texts } of category.listsNewFirst ? created.toReversed() : created) category.create(store, texts)
+  const earlier = new Set(category.targets(store).map(({ id }) => id))
+  const isOfProposal = (id: string) => !earlier.has(id)
+  for (const { texts } of category.listsNewFirst ? created.toReversed() : created)
+    category.create(store, texts, isOfProposal)
 }
 
 function reportedName({ file: { action, target }, texts }: Write): string {

@@ -37,8 +37,8 @@ test('whoever lets the assistant delete a character learns what is still being m
 
 test('what was turned down in the review is not written back with the rest', async () => {
   const characterCreates = ['船夫', '债主'].map((name) => ({ name, description: '新角色' }))
-  const store = await openProposal({ characterCreates }, ({ files, noteIgnored, applyAll }) => {
-    noteIgnored(files.value.slice(0, 1))
+  const store = await openProposal({ characterCreates }, ({ files, decisions, applyAll }) => {
+    decisions.set(files.value[0]!.id, 'rejected')
     void applyAll()
   })
   const button = () => [...document.querySelectorAll('button')].find((one) => one.textContent === '只写回其余的')

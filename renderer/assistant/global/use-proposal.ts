@@ -25,6 +25,7 @@ import {
   writeBack,
 } from './review-files'
 import { useGlobalAssistant } from './use-global-assistant'
+import type { Decisions } from './use-review'
 
 type Reply = Pick<AssistantMessage, 'id' | 'content' | 'isTruncated'>
 
@@ -37,9 +38,12 @@ function firstNames(names: readonly string[]): string {
 
 /** The targets that the author chose, by session. They are not saved. */
 const bindings = shallowReactive(new Map<string, TextsByFile>())
-accountResets.add(() => bindings.clear())
-/** The items that were turned down in a review. They are not saved. */
-const ignoredIds = new Set<string>()
+/** What was decided in a review and waits to be written. They are not saved. */
+const decisions: Decisions = shallowReactive(new Map())
+accountResets.add(() => {
+  bindings.clear()
+  decisions.clear()
+})
 /** The reply whose proposal was cleared last, and the one whose suggestion was turned down last. */
 const ignoredReplyId = ref('')
 const dismissedReplyId = ref('')
@@ -123,6 +127,8 @@ export function useProposal() {
     keepReplaced(store, records, () => {
       for (const sentence of writeBack(store, all, edits)) toast.success(sentence)
     })
+    // The same item may be proposed again, and must not come back decided.
+    for (const { id } of all) decisions.delete(id)
     store.updateAssistantSessionProposal({
       proposal: withoutFiles(isAll ? { ...held, notes: [] } : held, written, needed),
     })
@@ -132,7 +138,7 @@ export function useProposal() {
 
   /** All of these at once. What was turned down in a review may be meant, or not. */
   async function applyTogether(chosen: readonly ProposalDiffFile[]): Promise<void> {
-    const ignored = chosen.filter(({ id }) => ignoredIds.has(id))
+    const ignored = chosen.filter(({ id }) => decisions.get(id) === 'rejected')
     const others = chosen.filter((file) => !ignored.includes(file))
     const question = {
       title: '写回忽略过的条目？',
@@ -240,9 +246,7 @@ export function useProposal() {
     applyFiles,
     applyCategory,
     applyAll: () => applyTogether(files.value.filter(({ canApply }) => canApply)),
-    noteIgnored(ignored: readonly ProposalDiffFile[]): void {
-      for (const { id } of ignored) ignoredIds.add(id)
-    },
+    decisions,
     clearProposal,
     regenerateProposal,
     generateOmitted: () => generate(proposedReply(), { omitted: proposal.value?.omitted }),

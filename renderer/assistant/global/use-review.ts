@@ -4,9 +4,11 @@ import { type Draft, type DraftsByFile, type ProposalDiffFile, rebasedDraft } fr
 
 export type Decision = 'accepted' | 'rejected'
 
-/** What the author has decided and typed in one opening of the review. A file without a decision is pending. */
-export function useReview(files: () => readonly ProposalDiffFile[]) {
-  const decisions = shallowReactive(new Map<string, Decision>())
+/** By file id. A file without a decision is pending. */
+export type Decisions = Map<string, Decision>
+
+/** What the author decides and types in a review. What he has typed ends with it. */
+export function useReview(files: () => readonly ProposalDiffFile[], decisions: Decisions) {
   const edits = shallowReactive(new Map<string, Draft>())
   const chosenId = ref('')
 
@@ -21,9 +23,9 @@ export function useReview(files: () => readonly ProposalDiffFile[]) {
   const decided = (decision: Decision) => files().filter(({ id }) => decisions.get(id) === decision)
 
   // The same item may be proposed again later, and must not come back decided.
-  watch(files, (present) => {
+  watch(files, (present, before) => {
     const ids = new Set(present.map(({ id }) => id))
-    for (const kept of [decisions, edits]) for (const id of kept.keys()) if (!ids.has(id)) kept.delete(id)
+    for (const kept of [decisions, edits]) for (const { id } of before) if (!ids.has(id)) kept.delete(id)
   })
 
   return {

@@ -49,15 +49,25 @@ it('leaves a chapter bound to an item that only a teammate has, until the author
   expect(store.chapters).toMatchObject([{ outlineItemId: '' }])
 })
 
-it('carries no summary from one item to another, and fills only a placeholder', async () => {
-  const { store } = await startStore(aPayload({ chapters: [bound('c1', '自己')], outlineItems }))
+it('shows what the chapter will tell under another item, and keeps what the author has typed', async () => {
+  const { store } = await startStore(aPayload({ chapters: [bound('c1', '大纲')], outlineItems }))
   const form = readChapterInfo(store, store.chapters[0]!)
-  bindOutlineItem(form, outlineItems[1])
-  saveChapterInfo(store, 'c1', form)
-  expect([form.summary, ...store.outlineItems.map(({ summary }) => summary)]).toEqual(['大纲', '大纲', '别处'])
-  form.summary = '暂无'
-  bindOutlineItem(form, outlineItems[1])
-  expect(form.summary).toBe('别处')
+  const shownFor = (itemId: string) => {
+    bindOutlineItem(store, store.chapters[0]!, form, itemId)
+    return form.summary
+  }
+  expect(['o2', '', 'o1'].map(shownFor)).toEqual(['别处', '', '大纲'])
+  Object.assign(form, { summary: '新写', summaryTyped: true })
+  expect(shownFor('o2')).toBe('新写')
+})
+
+it('leaves the summary of an item with that', async () => {
+  const chapters = [bound('c1', '大纲'), bound('c2', '自己')]
+  const { store } = await startStore(aPayload({ chapters, outlineItems }))
+  for (const chapter of store.chapters)
+    saveChapterInfo(store, chapter.id, { ...readChapterInfo(store, chapter), outlineItemId: '' })
+  expect(store.chapters.map(({ summary }) => summary)).toEqual(['待补充章节摘要', '自己'])
+  expect(store.outlineItems).toMatchObject([{ summary: '大纲' }, { summary: '别处' }])
 })
 
 it('keeps the edits of an episode although its item is copied onto it', async () => {

@@ -1,11 +1,11 @@
 import type { AppStore } from '@renderer/store'
 import {
-  isPlaceholderSummary,
   othersTelling,
   resolveChapterOutlineItem,
   resolveChapterOutlineSummaryFromItems,
   tellsChapterAlone,
 } from '@shared/chapters/outline-summary'
+import { withTie } from '@shared/chapters/plan-links'
 import { sourceMarkOf } from '@shared/chapters/source-mark'
 import { knownChapterStatus } from '@shared/chapters/status'
 import type { ChapterRecord } from '@shared/chapters/types'
@@ -63,12 +63,10 @@ export function outlineBindingOptions(
   return [{ value: '', label: '不绑定大纲节点' }, ...options]
 }
 
-/** A written summary is never replaced. */
-export function bindOutlineItem(form: ChapterInfoForm, item: OutlineItem | undefined): void {
-  form.outlineItemId = item?.id ?? ''
-  if (!item || isStandIn(item.summary) || !isPlaceholderSummary(form.summary)) return
-  form.summary = item.summary.trim()
-  form.summaryTyped = false
+/** The field shows what the chapter will tell. What the author has written there is never replaced. */
+export function bindOutlineItem(store: AppStore, chapter: ChapterRecord, form: ChapterInfoForm, itemId: string): void {
+  form.outlineItemId = itemId
+  if (!form.summaryTyped) form.summary = readChapterInfo(store, withTie(chapter, itemId, store.outlineItems)).summary
 }
 
 /** An item left behind in the old volume would seem unwritten and soon get a second chapter, or take its episode back. */
@@ -100,14 +98,14 @@ export function saveChapterInfo(store: AppStore, chapterId: string, form: Chapte
   const { summaryTyped, summary, ...fields } = { ...form, outlineItemId }
   const wordTarget = normalizeOutlineWordTarget(fields.wordTarget, store.currentProject?.projectKind)
   // The field may show the item's summary, which is no reason to put it over the chapter's.
-  const isNewSummary = summary !== readChapterInfo(store, held).summary
+  const isNewSummary = summaryTyped && summary !== readChapterInfo(store, held).summary
   store.updateChapter(chapterId, { ...fields, wordTarget, ...(isNewSummary && { summary }) })
   void store.followTitle(chapterId, held.title)
-  if (isNewSummary && summaryTyped) void noteSourceOfSummary(store, chapterId, summary.trim())
+  if (isNewSummary) void noteSourceOfSummary(store, chapterId, summary.trim())
   if (store.currentProject?.projectKind === 'short-drama') carryEditToItem(store, chapterId, moved)
   else if (moved) store.updateOutlineItem(moved.id, { volumeId: fields.volumeId })
   const item = store.outlineItems.find(({ id }) => id === fields.outlineItemId)
-  if (item && summaryTyped && isNewSummary && tellsChapterAlone(item, { ...fields, id: chapterId }, store.chapters))
+  if (item && isNewSummary && tellsChapterAlone(item, { ...fields, id: chapterId }, store.chapters))
     store.updateOutlineItem(item.id, { summary })
 }
 

@@ -1,5 +1,6 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
+import { withTie } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { ChapterMutationPayload } from '@shared/mutations/types'
 import { inVolumeOrder } from '@shared/outline/items'
@@ -84,6 +85,10 @@ export function createChapterEditing(core: StoreCore) {
     // The placeholder of a cold chapter, handed back with its other fields, is no new body.
     if (ledger.cold.has(key) && given.content === held.content) delete given.content
     if (isDigest(given.humanizedContent)) delete given.humanizedContent
+    if (given.outlineItemId !== undefined && given.outlineItemId !== held.outlineItemId) {
+      const { outlineItems } = workspaces.getProjectWorkspace(projectId)
+      given.summary ??= withTie(held, given.outlineItemId, outlineItems).summary
+    }
     const { summarySource: _ofFormerSummary, ...untold } = held
     const isSameSummary = given.summary === undefined || given.summary === held.summary
     const next = normalizeChapterDraft({ ...(isSameSummary ? held : untold), ...given, id: chapterId }, kind)

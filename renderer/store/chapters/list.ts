@@ -9,11 +9,13 @@ import {
   findBlankStarter,
   nextChapterOf,
 } from '@shared/chapters/outline-sync'
+import { numberedOn } from '@shared/chapters/plan-links'
 import { isBlankChapter } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { inVolumeOrder, moveItemWithinVolume, type VolumePlacement } from '@shared/outline/items'
 import { createUnitTitles, nextUnitNumber, unitNumberOf } from '@shared/outline/next-number'
 import { resolveShortDramaChapterFallbackTitle } from '@shared/text/episode-titles'
+import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { StoreCore } from '../core'
 import { moveOnto, removeById, resolveVolumeId } from '../core/lists'
 import type { Navigation } from '../navigation'
@@ -43,13 +45,18 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
     return chapter.id
   }
 
+  /** Each chapter of a range has a number of its own already. */
+  const nextChapterFor = (item: ChapterSource, book: ProjectWorkspace) =>
+    plannedRange(item) ? nextChapterOf(item, book.chapters) : numberedOn(item, book)
+
   /** The chapter with which the volume goes on, as planned if it is. Answers its id. */
   function createChapter(requestedVolumeId?: string): string {
-    const { chapters, outlineItems, outlineVolumes } = workspace()
+    const book = workspace()
+    const { chapters, outlineItems, outlineVolumes } = book
     const selected = workspaces.findChapter(selectedProjectId.value, selectedChapterId.value)
     const volumeId = resolveVolumeId(outlineVolumes, requestedVolumeId ?? selected?.volumeId)
     const planned = findNextItem(volumeId, outlineItems, chapters)
-    if (planned) return addAndOpen(createChapterDraftFromOutlineItem(nextChapterOf(planned, chapters), projectKind()))
+    if (planned) return addAndOpen(createChapterDraftFromOutlineItem(nextChapterFor(planned, book), projectKind()))
     const title =
       projectKind() === 'novel'
         ? createUnitTitles(outlineVolumes, volumeId, chapters)('新章节')
@@ -75,7 +82,7 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
     const context = workspaces.getChapterContext(selectedProjectId.value)
     const told = chapterTelling(item.id, chapters)
     if (told && !plannedRange(item)) return openChapter(told.id)
-    const source = nextChapterOf({ ...item, volumeId }, chapters)
+    const source = nextChapterFor({ ...item, volumeId }, book)
     const number = unitNumberOf(source.title)
     const isSameUnit = (chapter: ChapterRecord) =>
       chapter.volumeId === volumeId && number !== undefined && unitNumberOf(chapter.title) === number

@@ -4,7 +4,7 @@ import { type ChapterContext, withValuesOfItems } from '@shared/chapters/outline
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { followItem } from '@shared/outline/expansion-notes'
 import { insertIntoVolumeSection } from '@shared/outline/items'
-import { createUnitTitles, insertByNumber, nextUnitNumber } from '@shared/outline/next-number'
+import { createUnitTitles, insertByNumber, nextUnitNumber, withRoomFor } from '@shared/outline/next-number'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { createOutlineVolume as buildVolume } from '@shared/outline/volumes'
 import { normalizeOutlineWordTarget, normalizeVolumeWordTarget } from '@shared/outline/word-targets'
@@ -16,6 +16,7 @@ import {
 } from '@shared/stand-ins/outline'
 import { NEW_ITEM_CONFLICT, NEW_ITEM_SUMMARY } from '@shared/stand-ins/texts'
 import { extractShortDramaEpisodeNumber, withEpisodeNumber } from '@shared/text/episode-titles'
+import { conflictUnder } from '@shared/transfer/units'
 import { uniqueId } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { ChapterHeadings } from '../chapters/headings'
@@ -157,7 +158,8 @@ export function createOutlineItems(
       (kind === 'novel' ? createUnitTitles(outlineVolumes, volumeId, units)(NEW_ITEM_TITLE) : '')
     const number = nextUnitNumber(outlineVolumes, volumeId, units, kind)
     const item = buildItem({ ...fields, title }, volumeId, number, kind)
-    return setItems(projectId, insertByNumber(outlineItems, item), { changed: [item] }) ? item.id : ''
+    const others = kind === 'novel' ? outlineItems : withRoomFor(item.title, outlineItems)
+    return setItems(projectId, insertByNumber(others, item), { changed: [item] }) ? item.id : ''
   }
 
   /** Answers the ids of the new items. */
@@ -186,13 +188,15 @@ export function createOutlineItems(
     if (!requireProject(projectId) || !held) return
     const kind = workspaces.getProjectKind(projectId)
     const title = fields.title?.trim() || held.title
+    const summary = fields.summary?.trim() || held.summary
+    const conflict = optionalText(fields.conflict, held.conflict, fromForm)
     const item: OutlineItem = {
       ...held,
       volumeId: fields.volumeId || held.volumeId,
       status: fields.status || held.status,
       title: kind === 'novel' ? title : withEpisodeNumber(title, extractShortDramaEpisodeNumber(held.title)),
-      conflict: optionalText(fields.conflict, held.conflict, fromForm),
-      summary: fields.summary?.trim() || held.summary,
+      conflict: conflict === held.conflict ? conflictUnder(summary, held, kind) : conflict,
+      summary,
       wordTarget: normalizeOutlineWordTarget(fields.wordTarget ?? held.wordTarget, kind),
     }
     const placed =

@@ -1,0 +1,25 @@
+import { choose, useConfirm } from '@renderer/design/confirm'
+import { useAppStore } from '@renderer/store'
+import { findLeftItem } from '@shared/chapters/plan-links'
+
+/** To be asked once the author is done with a title. Who closes the question leaves the chapter as it is. */
+export function useLeftItem() {
+  const store = useAppStore()
+  const confirm = useConfirm()
+
+  return async (chapterId: string, formerTitle: string): Promise<void> => {
+    if (store.currentProject?.projectKind !== 'novel') return
+    const leftItem = () => findLeftItem(store, chapterId, formerTitle)
+    const item = leftItem()
+    const chapter = store.chapters.find(({ id }) => id === chapterId)
+    if (!item || !chapter) return
+    const answer = await choose(confirm, {
+      title: `“${chapter.title}”还是这个节点的章节吗？`,
+      content: `节点：${item.title}\n如果不是，这个节点留给下一章。`,
+      positiveText: '还是这一章',
+      negativeText: '不是',
+      holds: () => leftItem() === item,
+    })
+    if (answer === 'negative') store.updateChapter(chapterId, { outlineItemId: '' })
+  }
+}

@@ -1,0 +1,96 @@
+// The plan and what is written from it stay together.
+import { readNeighbourhood } from '@renderer/ai/context/neighbourhood'
+import { buildRawEpisodeOutlineProposal, pastedEpisodes } from '@renderer/assistant/global/episode-import'
+import { buildReviewFiles, writeBack } from '@renderer/assistant/global/review-files'
+import { startStore } from '@renderer/testing/store-fixture'
+import { createEmptySettingProposalDraft } from '@shared/assistant/proposals'
+import type { ProjectKind } from '@shared/projects/types'
+import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
+import { expect, test } from 'vitest'
+
+const NAMES = ['葬礼', '遗嘱', '验尸', '对质', '出海']
+const PLOTS = ['全镇送葬。', '遗嘱留下钟表铺。', '指甲里有船漆。', '两人绝交。', '船在夜里离港。']
+const TEXT = `<p>${'雾还没有散，钟停在三点十七分。'.repeat(20)}</p>`
+
+/** Its first chapters are written; `volumeOf` is told the place of each, from 0. */
+async function aBook(kind: ProjectKind, written: number, volumeOf: (at: number) => string = () => 'v1') {
+  const units = NAMES.map((name, at) => ({
+    volumeId: volumeOf(at),
+    title: `第${at + 1}${kind === 'novel' ? '章' : '集'}：${name}`,
+    summary: PLOTS[at],
+    wordTarget: '1500',
+  }))
+  const outlineItems = units.map((unit, at) => anOutlineItem({ ...unit, id: `i${at + 1}` }))
+  const chapters = units
+    .slice(0, written)
+    .map((unit, at) => aChapter({ ...unit, id: `c${at + 1}`, outlineItemId: `i${at + 1}`, content: TEXT }))
+  const outlineVolumes = [...new Set(units.map(({ volumeId }) => volumeId))].map((id) => aVolume({ id }))
+  const projects = [aProject({ projectKind: kind })]
+  const { store } = await startStore(aPayload({ chapters, outlineItems, outlineVolumes }, { projects }))
+  return store
+}
+const titles = (units: readonly { title: string }[]) => units.map(({ title }) => title)
+
+test('a chapter that leaves its node leaves the summary there, and the next one gets the plot', async () => {
+  const store = await aBook('novel', 3)
+  const half = store.createChapter('v1')
+  store.updateChapter(half, { content: TEXT })
+  store.updateChapter(half, { title: '第2章：遗嘱（下）' })
+  store.repositionChapter(half, 'up')
+  store.updateChapter(half, { outlineItemId: '' })
+  expect(store.chapters.find(({ id }) => id === half)?.summary).toBe('待补充章节摘要')
+  store.createChapter('v1')
+  expect(store.chapters.at(-1)).toMatchObject({ title: '第4章：对质', summary: '两人绝交。' })
+})
+
+test('the next chapter goes on with the numbers of the text', async () => {
+  const store = await aBook('novel', 3)
+  store.updateChapter('c3', { title: '第4章：验尸' })
+  store.createChapter('v1')
+  expect(titles(store.chapters).slice(-2)).toEqual(['第4章：验尸', '第5章：对质'])
+})
+
+test('a conflict that was read out of the plot changes with that, and one of its own stays', async () => {
+  const store = await aBook('novel', 0)
+  const conflictAfter = (conflict: string) => {
+    store.updateOutlineItem('i2', { summary: '签收人是二叔。二叔就是内鬼。', conflict })
+    store.updateOutlineItem('i2', { summary: '签收人是顾南枝。', conflict }, { fromForm: true })
+    return store.outlineItems[1]?.conflict
+  }
+  expect(['签收人是二叔', '信任与背叛'].map(conflictAfter)).toEqual(['签收人是顾南枝', '信任与背叛'])
+})
+
+test('a pasted outline brings its conflicts, and keeps the lengths', async () => {
+  const store = await aBook('short-drama', 2)
+  store.updateOutlineItem('i1', { conflict: '送葬的人各怀鬼胎' })
+  const text = '导入集纲：\n第1集：退婚\n沈念当众退婚。顾家翻脸。\n第2集：打脸\n顾家跪求。'
+  const pasted = pastedEpisodes(text, store.currentProject!)
+  writeBack(store, buildReviewFiles(store, buildRawEpisodeOutlineProposal(pasted, store.outlineItems), {}), {})
+  expect(store.outlineItems[0]).toMatchObject({ title: '第1集：退婚', conflict: '沈念当众退婚', wordTarget: '1500' })
+})
+
+test('a new episode in an earlier group moves those behind it on', async () => {
+  const store = await aBook('short-drama', 5, (at) => (at < 3 ? 'v1' : 'v2'))
+  store.createOutlineItem({ volumeId: 'v1', title: '夜宴', summary: '仇人都在席上。' })
+  const expected = ['第1集：葬礼', '第2集：遗嘱', '第3集：验尸', '第4集：夜宴', '第5集：对质', '第6集：出海']
+  expect([store.outlineItems, store.chapters].map(titles)).toEqual([expected, expected])
+})
+
+test('a new episode that its author has numbered anew in the review stays one of its own', async () => {
+  const store = await aBook('short-drama', 2)
+  const outlineCreates = [{ title: '第6集：夜宴', summary: '仇人都在席上。', conflict: '不能先动手', wordTarget: '' }]
+  const files = buildReviewFiles(store, { summary: '', ...createEmptySettingProposalDraft(), outlineCreates }, {})
+  writeBack(store, files, { [files[0]!.id]: files[0]!.newText.replace('第6集', '第2集') })
+  expect(store.outlineItems.slice(0, 3).map(({ title, summary }) => [title, summary])).toEqual([
+    ['第1集：葬礼', '全镇送葬。'],
+    ['第2集：夜宴', '仇人都在席上。'],
+    ['第3集：遗嘱', '遗嘱留下钟表铺。'],
+  ])
+})
+
+test('a note to the readers does not take the place of the ending', async () => {
+  const store = await aBook('novel', 2)
+  const text = `${'雾没有散。\n'.repeat(100)}她把伞推了回去。\n作者有话说：${'感谢“盐多必失”的打赏，'.repeat(90)}`
+  const { previous } = await readNeighbourhood(store, store.chapters[1]!, async () => new Map([['c1', text]]))
+  expect(previous?.endingText.endsWith('她把伞推了回去。')).toBe(true)
+})
