@@ -46,33 +46,68 @@ test('reopening a stage takes the later ones out of the opening until they are c
   await opening.finalize()
   expect(store.projects).toHaveLength(1)
 
+  // Nothing has changed, so nothing is ordered.
   await opening.confirm()
-  expect(statuses()).toBe('locked locked reviewing stale stale')
+  expect(statuses()).toBe('locked locked locked locked locked')
+  expect(generateAi).toHaveBeenCalledTimes(5)
+})
+
+test('a draft stays when an earlier stage changes, is brought into line on demand, and can be put back', async () => {
+  const { opening, generateAi, confirmAll, statuses } = await startOpening('long')
+  const answers = (draftMarkdown: string) => generateAi.mockResolvedValueOnce(answerWith({ draftMarkdown }))
+  await confirmAll()
+  opening.activate('long-cast')
+  opening.reopen()
+  answers('孟七是内鬼')
+  await opening.generate()
+  await opening.confirm()
+  expect(statuses()).toBe('locked locked stale stale stale')
+  expect(generateAi).toHaveBeenCalledTimes(6)
+
+  answers('第一卷孟七出卖沈舟')
+  await opening.generate()
   expect(generateAi.mock.lastCall?.[0].context).toMatchObject({
     stageId: 'long-volumes',
-    lockedStages: [{ id: 'long-core' }, { id: 'long-cast' }],
+    userFeedback: expect.stringContaining('其余保持原样'),
+    lockedStages: [{ id: 'long-core' }, { id: 'long-cast', draftMarkdown: '孟七是内鬼' }],
     currentDraft: { draftMarkdown: '草案 long-volumes' },
   })
+  expect(opening.activeStage.value).toMatchObject({ status: 'reviewing', feedbackHistory: [] })
+
+  opening.turnTo(1)
+  expect(opening.activeStage.value).toMatchObject({ status: 'stale', draftMarkdown: '草案 long-volumes' })
+  opening.turnTo(2)
+  expect(opening.activeStage.value).toMatchObject({ status: 'reviewing', draftMarkdown: '第一卷孟七出卖沈舟' })
+
+  // With the old cast, what followed from it counts again.
+  opening.activate('long-cast')
+  opening.reopen()
+  opening.turnTo(1)
+  await opening.confirm()
+  opening.turnTo(1)
+  await opening.confirm()
+  expect(statuses()).toBe('locked locked locked locked locked')
+  expect(generateAi).toHaveBeenCalledTimes(7)
 })
 
 test('a failed revision keeps draft and feedback, and an empty one keeps draft and patch', async () => {
   const { opening, message, generateAi } = await startOpening('short')
   const kept = { status: 'reviewing', draftMarkdown: '草案 short-emotion', structuredPatch: { settled: true } }
   generateAi.mockResolvedValueOnce({ success: false, error: '' }).mockResolvedValueOnce(answerWith({}))
-  opening.feedback.value = ' 再狠一点 '
+  opening.activeStage.value!.feedback = ' 再狠一点 '
   await opening.submitFeedback()
   expect(message.error).toHaveBeenCalledWith('协同开书阶段生成失败')
   expect(opening.activeStage.value).toMatchObject({ ...kept, feedbackHistory: [{ role: 'user', content: '再狠一点' }] })
-  expect(opening.feedback.value).toBe(' 再狠一点 ')
+  expect(opening.activeStage.value?.feedback).toBe(' 再狠一点 ')
 
   await opening.submitFeedback()
   expect(opening.activeStage.value).toMatchObject({ ...kept, confirmationQuestion: '这个阶段是否可以确认？' })
-  expect(opening.feedback.value).toBe('')
+  expect(opening.activeStage.value?.feedback).toBe('')
   expect(opening.activeStage.value?.feedbackHistory.filter(({ role }) => role === 'user')).toHaveLength(1)
 
-  opening.feedback.value = '女主更强势'
+  opening.activeStage.value!.feedback = '女主更强势'
   await opening.generate()
-  expect(opening.feedback.value).toBe('女主更强势')
+  expect(generateAi.mock.lastCall?.[0].context.userFeedback).toBe('女主更强势')
 })
 
 test('a stage cannot be confirmed while it is drafted again', async () => {

@@ -8,21 +8,24 @@ import type { OpeningProgress } from './kept-openings'
 import {
   allowsManualEpisodeOutlineImport,
   applyStageResult,
-  awaitAuthor,
+  basisOf,
   canFinalizeOpening,
   createOpeningStages,
   EPISODE_OUTLINE_STAGE,
   isLocked,
-  markLaterStagesStale,
   noteFeedback,
   type OpeningStageState,
   serializeOpeningStage,
+  settleStages,
+  showDraft,
 } from './opening-stages'
 import type { ProjectCreation } from './project-creation'
 import type { WizardAi, WizardMessages } from './use-wizard-ai'
 
 const STAGE_FAILED = '协同开书阶段生成失败'
 const FINALIZE_FAILED = '协同开书最终整理失败'
+/** Without a word of the author's a draft is written in another way, and with it goes what he has had corrected. */
+const FOLLOW_EARLIER_STAGES = '前面的阶段改动过：只改这份草案里与它们对不上的地方，其余保持原样。'
 
 interface OpeningServices {
   ai: WizardAi
@@ -36,7 +39,6 @@ export type CollaborativeOpening = ReturnType<typeof createCollaborativeOpening>
 export function createCollaborativeOpening({ ai, creation, message, projectContext }: OpeningServices) {
   const stages = ref<OpeningStageState[]>([])
   const activeStageId = ref('')
-  const feedback = ref('')
   const activeStage = computed(() => stages.value.find(({ id }) => id === activeStageId.value))
   const lockedStages = computed(() => stages.value.filter(isLocked))
   let flowType: OpeningFlowType = 'long'
@@ -46,7 +48,6 @@ export function createCollaborativeOpening({ ai, creation, message, projectConte
       id: projectId.value,
       stages: stages.value,
       activeStageId: activeStageId.value,
-      feedback: feedback.value,
     }),
   )
 
@@ -61,26 +62,32 @@ export function createCollaborativeOpening({ ai, creation, message, projectConte
     }
   }
 
-  /** Drafts the stage on show. After a failure the feedback stays in its box, to be sent again. */
-  function generate(userFeedback = ''): Promise<void> {
+  /** Drafts the stage on show as its box says. After a failure that stays in the box, to be sent again. */
+  function generate(): Promise<void> {
     return ai.runExclusively(STAGE_FAILED, async () => {
       const stage = activeStage.value
       if (!stage) return
-      noteFeedback(stage, 'user', userFeedback)
+      const typed = stage.feedback.trim()
+      const userFeedback = typed || (stage.status === 'stale' ? FOLLOW_EARLIER_STAGES : '')
+      noteFeedback(stage, 'user', typed)
+      stage.isConfirmed = false
+      settleStages(stages.value)
       stage.status = 'drafting'
       try {
         const context = buildOpeningAiContext(stage, userFeedback)
         const task = OPENING_FLOWS[flowType].stageTask
         const { result } = await ai.runWizardGenerateAi({ task, context, failureText: STAGE_FAILED })
         const isCut = result.truncated === true
-        applyStageResult(stage, readOpeningStageDraft(result), { isRevision: userFeedback !== '', isCut })
-        // What was typed and not sent is still the author's to send.
-        if (userFeedback) feedback.value = ''
+        // A novel's patch is only read, with the draft. A drama's goes into the project, and may list changes alone.
+        const isRevision = userFeedback !== '' && flowType === 'short-drama'
+        applyStageResult(stage, readOpeningStageDraft(result), { isRevision, isCut })
+        stage.basis = basisOf(stages.value, stage)
+        stage.feedback = ''
         if (!isCut) return
         const notice = 'AI 的回答没有写完，这份草案可能不完整，请检查后再确认。'
         message.warning(notice)
       } finally {
-        awaitAuthor(stage)
+        settleStages(stages.value)
       }
     })
   }
@@ -90,12 +97,11 @@ export function createCollaborativeOpening({ ai, creation, message, projectConte
     projectId.value = reached.id
     stages.value = reached.stages
     activeStageId.value = reached.activeStageId
-    feedback.value = reached.feedback
   }
 
   function reset(flow = flowType): void {
     const blank = createOpeningStages(flow)
-    resume(flow, { id: uniqueId('project'), stages: blank, activeStageId: blank[0]?.id ?? '', feedback: '' })
+    resume(flow, { id: uniqueId('project'), stages: blank, activeStageId: blank[0]?.id ?? '' })
   }
 
   function start(flow: OpeningFlowType): Promise<void> {
@@ -107,28 +113,35 @@ export function createCollaborativeOpening({ ai, creation, message, projectConte
   async function confirm(): Promise<void> {
     const stage = activeStage.value
     if (!stage?.draftMarkdown || ai.isGenerating.value) return
-    stage.status = 'locked'
-    markLaterStagesStale(stages.value, stage)
+    stage.isConfirmed = true
+    stage.basis = basisOf(stages.value, stage)
+    settleStages(stages.value)
     const next = stages.value[stages.value.indexOf(stage) + 1]
     if (!next) return
     activeStageId.value = next.id
+    // A draft is the author's to replace.
+    if (next.draftMarkdown) return
     if (next.id === EPISODE_OUTLINE_STAGE) {
       message.info('已确认角色/阻力系统，可以直接创建项目；如需 AI 生成集纲，点击“重新生成”继续。')
-    } else if (!next.draftMarkdown || next.status === 'stale') await generate()
+    } else await generate()
   }
 
   function reopen(): void {
     const stage = activeStage.value
     if (!stage || ai.isGenerating.value) return
-    awaitAuthor(stage)
-    markLaterStagesStale(stages.value, stage)
+    stage.isConfirmed = false
+    settleStages(stages.value)
   }
 
   async function submitFeedback(): Promise<void> {
-    const text = feedback.value.trim()
-    if (!text) return void message.warning('请先写下要修改的方向')
-    reopen()
-    await generate(text)
+    if (!activeStage.value?.feedback.trim()) return void message.warning('请先写下要修改的方向')
+    await generate()
+  }
+
+  function turnTo(draftNumber: number): void {
+    if (!activeStage.value || ai.isGenerating.value) return
+    showDraft(activeStage.value, draftNumber)
+    settleStages(stages.value)
   }
 
   /** The project lacks much of what was confirmed, so the stages go on as an opening of their own. */
@@ -140,8 +153,12 @@ export function createCollaborativeOpening({ ai, creation, message, projectConte
   async function finalize(): Promise<void> {
     if (!canFinalizeOpening(stages.value)) return
     await ai.runExclusively(FINALIZE_FAILED, async () => {
+      const id = projectId.value
       if (flowType === 'short-drama') {
-        if (!creation.createFromDramaStages(projectId.value, lockedStages.value)) keepStages()
+        const isWhole = creation.createFromDramaStages(id, lockedStages.value)
+        const left = stages.value.filter((stage) => !isLocked(stage))
+        if (creation.fileDrafts(id, left)) message.info('没有确认的草案留在“故事状态”的知识文档里。')
+        if (!isWhole) keepStages()
         return
       }
       const allowManualEpisodeOutlineImport = allowsManualEpisodeOutlineImport(stages.value)
@@ -150,7 +167,8 @@ export function createCollaborativeOpening({ ai, creation, message, projectConte
         context: { ...buildOpeningAiContext(), allowManualEpisodeOutlineImport },
         failureText: FINALIZE_FAILED,
       })
-      creation.createFromAnswer(projectId.value, answer, '协同开书完成，项目已创建')
+      creation.createFromAnswer(id, answer, '协同开书完成，项目已创建')
+      creation.fileDrafts(id, stages.value)
       if (answer.result.truncated) keepStages()
     })
   }
@@ -162,7 +180,6 @@ export function createCollaborativeOpening({ ai, creation, message, projectConte
   return {
     stages,
     activeStage,
-    feedback,
     progress,
     start,
     resume,
@@ -172,6 +189,7 @@ export function createCollaborativeOpening({ ai, creation, message, projectConte
     confirm,
     reopen,
     submitFeedback,
+    turnTo,
     finalize,
   }
 }

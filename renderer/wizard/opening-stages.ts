@@ -9,7 +9,7 @@ export const CAST_STAGE = 'drama-characters'
 export const EPISODE_OUTLINE_STAGE = 'drama-outline'
 const STAGES_BEFORE_EPISODES = ['drama-start', PLAN_STAGE, CAST_STAGE]
 
-/** A stale stage was locked before an earlier one changed. It keeps its draft, but no longer counts. */
+/** A stale stage was drafted or confirmed before an earlier one changed. It keeps its draft, but doesn't count. */
 export type OpeningStageStatus = 'drafting' | 'reviewing' | 'locked' | 'stale'
 
 export interface OpeningFeedback {
@@ -18,12 +18,27 @@ export interface OpeningFeedback {
   createdAt: string
 }
 
-export interface OpeningStageState extends Required<Omit<OpeningStageDraft, 'stageId'>> {
+/** One draft of a stage. */
+export interface StageDraft extends Required<Omit<OpeningStageDraft, 'stageId' | 'title'>> {
+  /** Counted from 1; 0 before the first. */
+  number: number
+  /** The earlier drafts that counted when this one was made or confirmed. One of an earlier studio doesn't say. */
+  basis?: string
+  /** The answer broke off. */
+  isCut: boolean
+}
+
+/** With the draft on show. */
+export interface OpeningStageState extends StageDraft {
   id: string
+  title: string
   desc: string
   status: OpeningStageStatus
-  /** The last answer broke off. */
-  isCut: boolean
+  isConfirmed: boolean
+  /** Each was paid for, so one that gave way to another can be put back. */
+  otherDrafts: StageDraft[]
+  /** Typed, and not sent yet. */
+  feedback: string
   feedbackHistory: OpeningFeedback[]
 }
 
@@ -37,18 +52,29 @@ export function createOpeningStages(flowType: OpeningFlowType): OpeningStageStat
     title,
     desc,
     status: 'drafting',
+    isConfirmed: false,
+    otherDrafts: [],
+    feedback: '',
+    feedbackHistory: [],
+    number: 0,
     isCut: false,
     draftMarkdown: '',
     structuredPatch: {},
     confirmationQuestion: '',
     revisionFocus: [],
     nextRequiredActions: [],
-    feedbackHistory: [],
   }))
 }
 
-export function serializeOpeningStage({ status, isCut, ...content }: OpeningStageState) {
-  return content
+function draftOf(stage: OpeningStageState): StageDraft {
+  const { id, title, desc, status, isConfirmed, otherDrafts, feedback, feedbackHistory, ...draft } = stage
+  return draft
+}
+
+export function serializeOpeningStage(stage: OpeningStageState) {
+  const { number, basis, isCut, ...draft } = draftOf(stage)
+  const { id, title, desc, feedbackHistory } = stage
+  return { id, title, desc, ...draft, feedbackHistory }
 }
 
 export function noteFeedback(stage: OpeningStageState, role: OpeningFeedback['role'], content: string): void {
@@ -70,7 +96,11 @@ export function applyStageResult(
   { isRevision, isCut }: StageAnswer,
 ): void {
   const patch = draft.structuredPatch ?? stage.structuredPatch
-  stage.draftMarkdown = draft.draftMarkdown || stage.draftMarkdown
+  if (draft.draftMarkdown) {
+    if (stage.draftMarkdown) stage.otherDrafts.push(draftOf(stage))
+    stage.number = stage.otherDrafts.length + 1
+    stage.draftMarkdown = draft.draftMarkdown
+  }
   stage.structuredPatch = isRevision ? reviseSettled(stage.structuredPatch, patch, stage.draftMarkdown) : patch
   stage.isCut = isCut
   stage.confirmationQuestion = draft.confirmationQuestion || DEFAULT_CONFIRMATION_QUESTION
@@ -79,12 +109,33 @@ export function applyStageResult(
   noteFeedback(stage, 'assistant', draft.confirmationQuestion)
 }
 
-export function awaitAuthor(stage: OpeningStageState): void {
-  stage.status = stage.draftMarkdown ? 'reviewing' : 'drafting'
+/** Puts another of its drafts on show. */
+export function showDraft(stage: OpeningStageState, number: number): void {
+  const wanted = stage.otherDrafts.find((draft) => draft.number === number)
+  if (!wanted) return
+  stage.otherDrafts = [...stage.otherDrafts.filter((draft) => draft !== wanted), draftOf(stage)]
+  Object.assign(stage, wanted, { isConfirmed: false })
 }
 
-export function markLaterStagesStale(stages: Stages, stage: OpeningStageState): void {
-  for (const later of stages.slice(stages.indexOf(stage) + 1).filter(isLocked)) later.status = 'stale'
+/** The drafts that count before a stage. */
+export const basisOf = (stages: Stages, stage: OpeningStageState): string =>
+  stages
+    .slice(0, stages.indexOf(stage))
+    .filter(isLocked)
+    .map(({ id, number }) => `${id}:${number}`)
+    .join(' ')
+
+/**
+ * Says of each stage whether it counts. Where an earlier one was only looked at again, or its draft has been put back, what
+ * follows from it counts as before.
+ */
+export function settleStages(stages: Stages): void {
+  for (const stage of stages) {
+    const basis = basisOf(stages, stage)
+    if (!stage.draftMarkdown) stage.status = 'drafting'
+    else if ((stage.basis ??= basis) !== basis) stage.status = 'stale'
+    else stage.status = stage.isConfirmed ? 'locked' : 'reviewing'
+  }
 }
 
 /** A short drama may be created before it has episode outlines. */

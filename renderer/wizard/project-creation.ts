@@ -7,6 +7,7 @@ import { createProjectWorkspaceSeed } from '@shared/opening/blank-seed'
 import { createProjectWorkspaceSeedFromStoryOpening } from '@shared/opening/opening-seed'
 import { describeOpenEnds } from '@shared/opening/references'
 import type { ProjectWorkspaceSeed, StoryOpeningResult } from '@shared/opening/types'
+import { uniqueId } from '@shared/values'
 import type { Ref } from 'vue'
 import type { ConfirmedStage } from './drama-patches'
 import { buildWizardValues, describeChosenSpecs, type WizardForm } from './form'
@@ -49,6 +50,24 @@ export function createProjectCreation(form: Ref<WizardForm>, store: AppStore, me
   }
 
   return {
+    /**
+     * What the project doesn't take word for word stays with it as notes, which bind nobody. Answers whether there was any.
+     */
+    fileDrafts(projectId: string, stages: readonly ConfirmedStage[]): boolean {
+      const drafted = stages.filter(({ draftMarkdown }) => draftMarkdown)
+      const notes = drafted.map(({ title, draftMarkdown: content }) => ({
+        id: uniqueId('knowledge'),
+        projectId,
+        title: `开书草案：${title}`,
+        sourceType: 'workflow-document' as const,
+        sourceLabel: '协同开书',
+        content,
+        summary: '',
+        metadata: { agentTask: 'story-opening-stage' },
+      }))
+      if (notes.length > 0) store.mergeKnowledgeDocuments(notes)
+      return notes.length > 0
+    },
     createBlank(): void {
       const seed = createProjectWorkspaceSeed(buildWizardValues(form.value))
       create(seed, `空白项目已创建；${NO_KNOWLEDGE_USED}`)

@@ -98,7 +98,8 @@ export function useWizard() {
     step.value = target
   }
 
-  function resume(unfinished: KeptOpening): void {
+  async function resume(unfinished: KeptOpening): Promise<void> {
+    if (!(await mayLeave())) return
     form.value = unfinished.form
     opening.resume(openingFlowTypeOf(unfinished.form), unfinished)
     step.value = COLLABORATIVE_STEPS.length

@@ -63,6 +63,17 @@ export function createWorkflowDocumentsFromOpening(
   })
 }
 
+/** The author's own words stand above what a model has made of them. */
+function withPremise(
+  { workflowDocuments: texts }: StoryOpeningResult,
+  { premise }: WizardValues,
+): StoryOpeningResult['workflowDocuments'] {
+  const words = premise.trim()
+  const overview = trimmedText(texts.current_status)
+  if (overview.includes(words)) return texts
+  return { ...texts, current_status: ['# 项目概况', words, overview.replace(/^# .*\s*/, '')].join('\n\n').trim() }
+}
+
 function seedOutline(values: WizardValues, result: StoryOpeningResult, createdAt: string) {
   const projectKind = normalizeProjectKind(values.projectKind)
   // The author has said how many episodes a drama has, and a model says so only of its groups.
@@ -72,8 +83,9 @@ function seedOutline(values: WizardValues, result: StoryOpeningResult, createdAt
     const wordTarget = isCounted ? '' : ownText(values, volume.wordTarget, 'volumeWordTarget')
     return seedVolume(values, { ...volume, title, wordTarget }, index)
   })
+  const workflowDocuments = withPremise(result, values)
   const outlineVolumes = [
-    { ...first, workflowDocuments: createWorkflowDocumentsFromOpening(result, createdAt) },
+    { ...first, workflowDocuments: createWorkflowDocumentsFromOpening({ workflowDocuments }, createdAt) },
     ...others,
   ]
   const volumesTitled = titleLookup(outlineVolumes, result.outlineVolumes)

@@ -145,7 +145,8 @@ export function seedWorldviewEntries(entries: Partial<OpeningWorldviewEntry>[], 
 export function buildBlankStarterChapter(values: WizardValues, volumeId: string): ChapterRecord {
   return {
     ...buildStarterChapter(volumeId, values.projectKind),
-    summary: values.premise.trim() || resolveFallbackChapterSummary(values.projectKind),
+    // The premise is the volume's: a chapter that has it for its plot is written as the whole book.
+    summary: resolveFallbackChapterSummary(values.projectKind),
     wordTarget: resolveGeneratedChapterWordTarget(values),
   }
 }

@@ -39,7 +39,7 @@ describe('a blank project', () => {
     [
       { ...SHORT_NOVEL, premise: ' 秤砣 ' },
       ['故事开端', '预估 3万字', /^秤砣$/],
-      ['第1章：开篇', '预估 2000字', '秤砣'],
+      ['第1章：开篇', '预估 2000字', '待补充章节摘要'],
     ],
     [DRAMA, ['微短剧分集', '60集', /付费卡点/], ['第1集：开篇', '1000', '待补充分集集纲']],
   ] as const)('starts with one volume and one chapter (%#)', (values, volume, [title, wordTarget, summary]) => {

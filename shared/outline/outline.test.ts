@@ -6,7 +6,7 @@ import { findVolume } from './find-volume'
 import { insertIntoVolumeSection, moveItemWithinVolume } from './items'
 import { createUnitTitles, followingTitles, nextUnitNumber } from './next-number'
 import { findLegacyGeneratedEmptyVolumeIds, formatVolumeLabel } from './volumes'
-import { normalizeOutlineWordTarget, normalizeVolumeWordTarget } from './word-targets'
+import { nextWordTarget, normalizeOutlineWordTarget, normalizeVolumeWordTarget } from './word-targets'
 import { normalizeWorkflowDocuments } from './workflow-documents'
 
 describe('word targets', () => {
@@ -187,4 +187,19 @@ it.each([
 ])('plots go on from the last one %s', (_, titles, before, expected) => {
   const items = before.map((title) => ({ title, volumeId: 'v2' }))
   expect(followingTitles(titles, [aVolume({ id: 'v1' }), aVolume({ id: 'v2' })], 'v2', items)).toEqual(expected)
+})
+
+it.each([
+  [['2000'], '2000'],
+  [['2000', '2000', '2500'], '2000'],
+  [['2000', '2000', '2500', '2500'], '2500'],
+  [['8214', '4137', '6512'], '3000'],
+  [[], '3000'],
+])('after parts of %j characters the next one has %s', (targets, expected) => {
+  expect(
+    nextWordTarget(
+      targets.map((wordTarget) => ({ wordTarget })),
+      'novel',
+    ),
+  ).toBe(expected)
 })

@@ -38,6 +38,16 @@ export function resolveFallbackChapterWordTarget(kind: ProjectKind): string {
   return kind === 'short-drama' ? DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET : DEFAULT_CHAPTER_WORD_TARGET
 }
 
+/**
+ * Of a new chapter or outline item: the last one that two of those before it share, so that a work keeps the length it was
+ * opened with. An imported chapter has its own length for a target.
+ */
+export function nextWordTarget(units: readonly { wordTarget: string }[], kind: ProjectKind): string {
+  const targets = units.map(({ wordTarget }) => wordTarget)
+  const shared = targets.findLast((target, at) => targets.indexOf(target) < at)
+  return normalizeOutlineWordTarget(shared ?? (targets.length === 1 ? targets[0] : ''), kind)
+}
+
 /** Free text for a novel, a number of episodes for a short drama. */
 export function normalizeVolumeWordTarget(target: unknown, kind: ProjectKind = 'novel'): string {
   if (kind !== 'short-drama') return scalarText(target) || DEFAULT_VOLUME_WORD_TARGET

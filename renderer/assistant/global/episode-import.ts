@@ -85,7 +85,7 @@ export function parseRawEpisodeOutlineCreates(input: string): OutlineCreate[] {
   if (![...text.matchAll(SEVERAL_EPISODES)].every(hasEpisode)) return []
   return [...episodes.values()].map((parts) => ({
     title: parts[0]?.title ?? '',
-    wordTarget: '1000',
+    wordTarget: '',
     conflict: '',
     summary: parts
       .flatMap(({ lines }) => lines)

@@ -14,6 +14,7 @@ import { isBlankChapter } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { inVolumeOrder, moveItemWithinVolume, type VolumePlacement } from '@shared/outline/items'
 import { createUnitTitles, nextUnitNumber, unitNumberOf } from '@shared/outline/next-number'
+import { nextWordTarget } from '@shared/outline/word-targets'
 import { resolveShortDramaChapterFallbackTitle } from '@shared/text/episode-titles'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { StoreCore } from '../core'
@@ -64,7 +65,7 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
             nextUnitNumber(outlineVolumes, volumeId, chapters, 'short-drama'),
             '新分集',
           )
-    return addAndOpen({ volumeId, title })
+    return addAndOpen({ volumeId, title, wordTarget: nextWordTarget(chapters, projectKind()) })
   }
 
   function openChapter(chapterId: string): string {

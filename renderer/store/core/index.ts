@@ -107,7 +107,9 @@ export function createStoreCore() {
   function changeProject(projectId: string, updater: WorkspaceUpdater, saving?: { isWork: boolean }): boolean {
     if (!requireProject(projectId)) return false
     books.whenHeld(projectId, () => {
+      const before = workspaces.findWorkspace(projectId)
       workspaces.updateProjectWorkspace(projectId, updater)
+      if (saving?.isWork !== false && workspaces.findWorkspace(projectId) !== before) workspaces.markEdited(projectId)
       workspaces.syncProjectWordCount(projectId)
       workspaces.syncSelectedChapter()
       persistence.schedulePersist('fast', saving)

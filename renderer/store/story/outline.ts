@@ -7,7 +7,7 @@ import { insertIntoVolumeSection } from '@shared/outline/items'
 import { createUnitTitles, insertByNumber, nextUnitNumber, withRoomFor } from '@shared/outline/next-number'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { createOutlineVolume as buildVolume } from '@shared/outline/volumes'
-import { normalizeOutlineWordTarget, normalizeVolumeWordTarget } from '@shared/outline/word-targets'
+import { nextWordTarget, normalizeOutlineWordTarget, normalizeVolumeWordTarget } from '@shared/outline/word-targets'
 import type { ProjectKind } from '@shared/projects/types'
 import {
   normalizeVolumeSummaryForProject,
@@ -31,14 +31,20 @@ export type OutlineItemFields = Partial<Omit<OutlineItem, 'id'>>
 
 const NEW_ITEM_TITLE = '新剧情节点'
 
-function buildItem(fields: OutlineItemFields, volumeId: string, number: number, kind: ProjectKind): OutlineItem {
+interface Place {
+  volumeId: string
+  number: number
+  before: readonly OutlineItem[]
+}
+
+function buildItem(fields: OutlineItemFields, { volumeId, number, before }: Place, kind: ProjectKind): OutlineItem {
   const isNovel = kind === 'novel'
   const title = fields.title?.trim()
   return {
     id: uniqueId('outline'),
     volumeId,
     title: isNovel ? title || `第${number}章：${NEW_ITEM_TITLE}` : withEpisodeNumber(title || NEW_ITEM_TITLE, number),
-    wordTarget: normalizeOutlineWordTarget(fields.wordTarget, kind),
+    wordTarget: fields.wordTarget ? normalizeOutlineWordTarget(fields.wordTarget, kind) : nextWordTarget(before, kind),
     conflict: fields.conflict?.trim() || NEW_ITEM_CONFLICT,
     summary: fields.summary?.trim() || (isNovel ? NEW_ITEM_SUMMARY : resolveFallbackChapterSummary(kind)),
     status: fields.status || 'planned',
@@ -157,7 +163,7 @@ export function createOutlineItems(
       fields.title?.trim() ||
       (kind === 'novel' ? createUnitTitles(outlineVolumes, volumeId, units)(NEW_ITEM_TITLE) : '')
     const number = nextUnitNumber(outlineVolumes, volumeId, units, kind)
-    const item = buildItem({ ...fields, title }, volumeId, number, kind)
+    const item = buildItem({ ...fields, title }, { volumeId, number, before: outlineItems }, kind)
     const others = kind === 'novel' ? outlineItems : withRoomFor(item.title, outlineItems)
     return setItems(projectId, insertByNumber(others, item), { changed: [item] }) ? item.id : ''
   }
@@ -175,7 +181,8 @@ export function createOutlineItems(
     if (!anchor) return []
     const added = list.map((fields, index) => {
       const volumeId = resolveVolumeId(outlineVolumes, fields.volumeId, anchor.volumeId)
-      return buildItem(fields, volumeId, position + index + 1, workspaces.getProjectKind(projectId))
+      const place = { volumeId, number: position + index + 1, before: [anchor] }
+      return buildItem(fields, place, workspaces.getProjectKind(projectId))
     })
     setItems(projectId, outlineItems.toSpliced(position, 0, ...added), { changed: added })
     return added.map(({ id }) => id)
