@@ -330,6 +330,7 @@ const services = {
 /** Storyboards, and the canvas that shows them. */
 const storyboards = {
   openVqCanvas: 'own',
+  reserveCanvasWindow: 'own',
   closeVqCanvas: 'own',
   injectVqCanvasStoryboard: 'own',
   readCloudCanvas: 'own',

@@ -74,3 +74,19 @@ it('hears of the canvas that it has opened, and of nothing after a change of acc
   say('p1', 'saved')
   expect(heard).toHaveBeenCalledTimes(2)
 })
+
+it('takes the canvas window in the click itself, as a browser opens none at the end of a slow line', async () => {
+  const opened = { location: { href: 'about:blank' }, document: { title: '' }, close: vi.fn() }
+  const open = vi.spyOn(window, 'open').mockReturnValue(opened as unknown as Window)
+  onTestFinished(() => void vi.restoreAllMocks())
+  const members = answering(200, { success: true, result: { projectId: 'p1', chapterId: 'c1' } })
+  const release = members.reserveCanvasWindow()
+  await members.openVqCanvas({ projectId: 'p1', chapterId: 'c1' })
+  expect(open.mock.calls.map(([address]) => address)).toEqual(['', expect.stringContaining('chapterId=c1')])
+  expect(new Set(open.mock.calls.map(([, name]) => name)).size).toBe(1)
+  release()
+  expect(opened.close).toHaveBeenCalledOnce()
+  opened.location.href = 'http://127.0.0.1/canvas/'
+  members.reserveCanvasWindow()()
+  expect(opened.close).toHaveBeenCalledOnce()
+})

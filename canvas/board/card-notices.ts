@@ -11,11 +11,14 @@ const urlOf = ({ url }: { url: string }) => url
 /** What the author should know before he pays for the card. */
 export function noticesOf({ segment, references }: CanvasCard): string[] {
   if (!segment || segment.isReplaced) return []
-  const { scriptChange, usualLooks = [], brought } = segment
+  const { scriptChange, usualLooks = [], newLooks = [], brought } = segment
   // Whoever has chosen other pictures since knows what they show.
   const isAsBrought = isSameValue(references.map(urlOf), brought?.references.map(urlOf))
   return [
     ...(scriptChange ? [OF_SCRIPT[scriptChange]] : []),
     ...(usualLooks.length > 0 && isAsBrought ? [`“${usualLooks.join('”“')}”还没有图片，用的是平时的形象。`] : []),
+    ...(newLooks.length > 0 && isAsBrought
+      ? [`“${newLooks.join('”“')}”比这份分镜新，用的仍是平时的形象。要用新形象，请换图片。`]
+      : []),
   ]
 }

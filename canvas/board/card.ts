@@ -68,6 +68,7 @@ const canvasCardSchema = z.object({
       scriptChange: z.enum(['here', 'elsewhere']).optional().catch(undefined),
       /** Whose look has no picture, as 林晚（婚纱）. */
       usualLooks: z.array(z.string()).optional().catch(undefined),
+      newLooks: z.array(z.string()).optional().catch(undefined),
       /** The storyboard has another text in its place by now, or none. */
       isReplaced: z.boolean().optional().catch(undefined),
     })

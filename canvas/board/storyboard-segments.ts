@@ -20,7 +20,8 @@ export function segmentsOf(
 ): StoryboardSegment[] {
   const parsed = videos.flatMap((video) => readStoryboardVideo(video) ?? [])
   return parsed.map(({ video, title, prompt: text, look, duration = commonDuration, ratio = commonRatio }) => {
-    const { pictures = [], people, usualLooks, scriptChange } = shown.find((entry) => entry.video === video) ?? {}
+    const entry = shown.find((segment) => segment.video === video)
+    const { pictures = [], people, usualLooks, newLooks, scriptChange } = entry ?? {}
     const settings = {
       title: `视频 ${video}${title && ` · ${title}`}`,
       prompt: wholePromptOf({ look, prompt: text }),
@@ -28,7 +29,8 @@ export function segmentsOf(
       ratio: ratio ?? '',
       references: pictures.flatMap((asset) => referenceTo(asset) ?? []),
     }
-    const segment = { documentId, video, brought: settings, duration, ratio, people, usualLooks, scriptChange }
+    const told = { people, usualLooks, newLooks, scriptChange }
+    const segment = { documentId, video, brought: settings, duration, ratio, ...told }
     return { card: newCard('video', { ...settings, segment, isUntouched: true }), text }
   })
 }

@@ -63,12 +63,14 @@ export function useEpisodeCanvas() {
     const episode = selectedEpisode()
     if (!episode || episodeCanvasOpening.value) return
     episodeCanvasOpening.value = true
+    const release = platformApi.reserveCanvasWindow?.()
     const waiting = message.loading('正在打开本集画布…', { duration: 0 })
     try {
       await prepare(episode)
       await openInWindow(episode)
       message.success(hasDesktopBridge() ? '砚舟画布 已打开；画布项目和工作流由本机保存' : '云画布已打开')
     } catch (error) {
+      release?.()
       const detail = errorMessage(error, '本集制作画布启动失败')
       message.error(`${detail}；请检查画布运行状态后重试`, UNTIL_CLOSED)
     } finally {
@@ -90,11 +92,13 @@ export function useEpisodeCanvas() {
     episodeCanvasInjecting.value = true
     episodeCanvasOpening.value = true
     clearWarnings()
+    const release = platformApi.reserveCanvasWindow?.()
     const waiting = message.loading('正在把分镜放上画布…', { duration: 0 })
     try {
       await prepare(request)
       await injectInWindow(request)
     } catch (error) {
+      release?.()
       message.error(errorMessage(error, '注入画布失败'), UNTIL_CLOSED)
     } finally {
       waiting.destroy()

@@ -6,10 +6,10 @@ import { messagesOf } from '@renderer/store/other-work'
 import { activeScriptSplitRunList, activeScriptSplitRuns, scriptSplitTaskKey } from '@renderer/store/split-runs'
 import { isOfText, markIn } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
-import { normalizeStoryboardOptions, parseStoryboardOptionsSnapshot } from '@shared/storyboard/options'
+import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { findChangedVideos } from '@shared/storyboard/script-changes'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
-import { resolveSplitTarget, type SplitSkill } from '@shared/storyboard/split-target'
+import { orderOf, resolveSplitTarget, type SplitSkill } from '@shared/storyboard/split-target'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
 import { isSameValue, uniqueBy, uniqueId } from '@shared/values'
 import type { MessageApi } from 'naive-ui'
@@ -103,10 +103,6 @@ export async function runScriptSplitBatch(
   const isMadeSince = (made: ChapterParallelDocument) =>
     orderedDocuments.every(({ id, generatedAt }) => id !== made.id || generatedAt < made.generatedAt)
 
-  const orderOf = (made: Partial<ChapterParallelDocument>) => [
-    ...[made.skillId, made.skillVersion || '', made.modelKey, made.storyboardUserPrompt || ''],
-    parseStoryboardOptionsSnapshot(made.storyboardOptions),
-  ]
   const order = orderOf({
     ...{ skillId: skill.id, skillVersion: skill.version, modelKey },
     ...{ storyboardUserPrompt: choices.userPrompt, storyboardOptions },

@@ -1,11 +1,13 @@
 // Two repairs of a checked storyboard, each with one request: one issue by small replacements, or one segment anew.
 import { isStoryboardIssueAutoRepairable, storyboardIssueVideos } from '@shared/storyboard/check-shots'
 import { hashStoryboardCheckText, isCheckedAgainst, matchesStoryboardCheckHash } from '@shared/storyboard/check-text'
+import { isScriptChange } from '@shared/storyboard/script-changes'
 import {
   DoubtfulSegmentError,
   extractStoryboardVideoBlock,
   replaceStoryboardVideoBlock,
 } from '@shared/storyboard/segment-blocks'
+import { withOwnLocks } from '@shared/storyboard/segment-header'
 import { twoDigits } from '@shared/storyboard/segments'
 import { applyStoryboardSoftPatches } from '@shared/storyboard/soft-patches'
 import { collectStoryboardStaticIssues } from '@shared/storyboard/static-check'
@@ -126,7 +128,12 @@ export async function repairStoryboardSegmentOutput(
 
   const own = report.issues.filter(belongsToSegment)
   const answer = await askForRepair(input, own, '视频段重修达到等待上限，保留当前稿件。')
-  const rewritten = await placeRewritten(input, answer.output)
+  const placed = await placeRewritten(input, answer.output)
+  const { start, block = '' } = extractStoryboardVideoBlock(placed, videoNumber) ?? {}
+  const isOfNewScript = placed !== output && start !== undefined && own.some(isScriptChange)
+  const rewritten = isOfNewScript
+    ? placed.slice(0, start) + withOwnLocks(block) + placed.slice(start + block.length)
+    : placed
   if (rewritten === output) throw new Error('未产生有效的段级修正，保留原稿。')
   const changes = {
     status: 'incomplete',

@@ -88,6 +88,8 @@ export interface WebEditionApi extends ArchiveMigrationApi {
   changeEpisodeCloudImage(projectId: string, chapterId: string, change: EpisodeCloudImageChange): Promise<unknown>
   /** Null when the project has no such artifact. */
   getScreenplayArtifact(projectId: string, artifactId: string): Promise<Envelope<{ result: ScreenplayArtifact | null }>>
+  /** In the click itself: a moment later the browser opens none. Answers how to let go of it unused. */
+  reserveCanvasWindow(): () => void
   /** For the canvas page itself. */
   readCloudCanvas(
     scope: CanvasChapterScope,

@@ -98,10 +98,14 @@ function narratorIdOf({ characters }: ProjectWorkspace, { chapter, text }: Episo
 function describePerson({ name, tags, appearanceVariants }: CharacterRecord): EpisodeAssetEntry {
   const aliases = tellingAliases(aliasesInTags(tags))
   const looks = appearanceVariants.map((look) => look.name)
+  const notes = appearanceVariants.flatMap((look) =>
+    !look.isBase && look.deltaDescription ? `${look.name}：${look.deltaDescription}` : [],
+  )
   return {
     ...{ kind: 'character', name },
     ...(aliases.length > 0 && { aliases }),
     ...(looks.length > 1 && { looks }),
+    ...(looks.length > 1 && notes.length > 0 && { lookNotes: notes }),
   }
 }
 

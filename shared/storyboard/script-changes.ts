@@ -4,7 +4,7 @@ import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { storyboardIssueVideos } from './check-shots'
 import { isCheckedAgainst } from './check-text'
-import { twoDigits } from './segments'
+import { splitStoryboardVideoBlocks, twoDigits } from './segments'
 import { bounded } from './soft-check-report'
 import { scriptChangesFor } from './standing-segments'
 import { createFinalStaticReport } from './static-report'
@@ -45,7 +45,7 @@ function findScriptChanges(storyboard: string, before: string, script: string): 
       changeOf(`new-${at + 1}`, {
         sourceQuote: bounded(head),
         message: '正文里新加了这一场，分镜里还没有。',
-        suggestion: '用“拆分剧本”全部重拆，或在分镜里自己补上。',
+        suggestion: '用“拆分剧本”重拆，正文没有改过的几段会保持原样；也可以在分镜里自己补上。',
       }),
     ),
   ]
@@ -76,11 +76,19 @@ export function reportOnScript(
 const scriptChangesIn = (document: ChapterParallelDocument, script: string) =>
   reportOnScript(document, script)?.issues.filter(isScriptChange) ?? []
 
-/** The segments that the script has left behind. None where a whole scene is new: that takes a new split. */
+/** So few segments cost less anew than a whole split, however short the storyboard is. */
+const FEW_SEGMENTS = 2
+
+/**
+ * The segments that the script has left behind. None where a whole scene is new, or most segments are old: that takes a new
+ * split, which keeps the others.
+ */
 export function findChangedVideos(document: ChapterParallelDocument, script: string): number[] {
   const changes = scriptChangesIn(document, script)
-  const isInSegments = changes.every(({ shotIds }) => shotIds.length > 0)
-  return isInSegments ? storyboardIssueVideos(changes.flatMap(({ shotIds }) => shotIds)) : []
+  if (changes.some(({ shotIds }) => shotIds.length === 0)) return []
+  const videos = storyboardIssueVideos(changes.flatMap(({ shotIds }) => shotIds))
+  const { length } = splitStoryboardVideoBlocks(getScriptSplitTextFromEditorContent(document.content))
+  return videos.length <= Math.max(FEW_SEGMENTS, length / 2) ? videos : []
 }
 
 /**

@@ -12,11 +12,24 @@ export interface StoryboardPromptHeader {
   redLines: string
   overhead: string
   references: string
+  /** Of a segment that was made anew, in place of what the storyboard had fixed for an earlier script. */
+  locks: string
 }
 
 /** The first one with a value wins. */
 const DURATION_LABELS = ['总时长', '本段总时长', '目标时长', '本段目标时长', '时长', '本段时长']
-const LABELS = ['场景', '人物', '道具', '光影与摄像', '空间拓扑', '人物内核', '表演与声音红线', '俯视站位参考', '指代']
+const LABELS = [
+  '场景',
+  '人物',
+  '道具',
+  '光影与摄像',
+  '空间拓扑',
+  '人物内核',
+  '表演与声音红线',
+  '俯视站位参考',
+  '指代',
+  '固定状态',
+]
 
 const BOLD = String.raw`(?:\*\*|__)`
 const FIELD_LINE = new RegExp(
@@ -25,9 +38,11 @@ const FIELD_LINE = new RegExp(
 )
 const HEADER_END = new RegExp(String.raw`${SHOT_HEADING_START}|^[ \t]*(?:\||←衔接至)|^.*\|[ \t]*时长[ \t]*\|`, 'm')
 
+const headerEndOf = (masked: string) => HEADER_END.exec(masked)?.index ?? masked.length
+
 function readFields(block: string): Map<string, string> {
   const masked = maskMarkdownFencedCode(block)
-  const headerEnd = HEADER_END.exec(masked)?.index ?? masked.length
+  const headerEnd = headerEndOf(masked)
   const fields = [...masked.slice(0, headerEnd).matchAll(FIELD_LINE)]
   return new Map(
     fields.map((field, index) => {
@@ -55,5 +70,13 @@ export function parseStoryboardPromptHeader(block: string): StoryboardPromptHead
     redLines: allLines('表演与声音红线'),
     overhead: allLines('俯视站位参考'),
     references: allLines('指代'),
+    locks: allLines('固定状态'),
   }
+}
+
+/** What the storyboard had fixed for an earlier script no longer binds the segment. */
+export function withOwnLocks(block: string): string {
+  if (parseStoryboardPromptHeader(block).locks) return block
+  const end = headerEndOf(maskMarkdownFencedCode(block))
+  return `${block.slice(0, end).trimEnd()}\n固定状态：以本段所写为准\n\n${block.slice(end)}`
 }

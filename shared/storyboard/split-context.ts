@@ -39,6 +39,8 @@ export interface EpisodeAssetEntry {
   /** Of a person who is also called otherwise, or has more than one look. */
   aliases?: string[]
   looks?: string[]
+  /** What the author says of them, such as 短发西装：第9集起，剪了短发. */
+  lookNotes?: string[]
   /** Whom the text calls 我. */
   isNarrator?: boolean
 }

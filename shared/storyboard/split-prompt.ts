@@ -15,6 +15,7 @@ const NAMES = [
   'completed_segments',
   'previous_segment_tail',
   'next_segment_head',
+  'fixed_states',
   'target_segment',
   'segment_issues',
   'prior_output',

@@ -2,6 +2,7 @@
 
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import type { SkillDefinition } from '@shared/skills/types'
+import { parseStoryboardOptionsSnapshot } from '@shared/storyboard/options'
 import { latestAutomaticStoryboardDocument, latestSplitDocument } from '@shared/storyboard/source-context'
 import { isRecoveryCopy } from '@shared/storyboard/split-notices'
 import type { StoryboardDuration } from '@shared/storyboard/types'
@@ -24,6 +25,12 @@ export interface SplitTarget {
    */
   workingId: string
 }
+
+/** What a document was ordered with, to be compared. Its text may have changed since. */
+export const orderOf = (made: Partial<ChapterParallelDocument>) => [
+  ...[made.skillId, made.skillVersion || '', made.modelKey, made.storyboardUserPrompt || ''],
+  parseStoryboardOptionsSnapshot(made.storyboardOptions),
+]
 
 export interface SplitPlace {
   chapterId: string

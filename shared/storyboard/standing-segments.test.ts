@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { scriptChangesFor } from './standing-segments'
+import { scriptChangesFor, withStandingSegments } from './standing-segments'
 
 const standingSegments = (storyboard: string, before: string, now: string) =>
   scriptChangesFor(storyboard, before, now).segments.flatMap(({ video, isStanding }) => (isStanding ? video : []))
@@ -52,4 +52,52 @@ it('tells what the script says in the place of a segment by now, and which scene
   expect(newScenes).toEqual(['7-3 船上 夜 内'])
   const longer = `${SCRIPT}\n7-3 船上 夜 内\n沈念：靠岸。`
   expect(scriptChangesFor(STORYBOARD, SCRIPT, longer)).toMatchObject({ newScenes: ['7-3 船上 夜 内'] })
+})
+
+const segment = (video: number, title: string, ...said: string[]) =>
+  [`## 视频编号 0${video}｜${title}`, '### 镜头01（0–3秒｜近景）', ...said.map((words) => `- “${words}”`)].join('\n')
+
+it.each([
+  [
+    'alike',
+    [segment(1, '新写', '大小姐，夫人当年不是病死的。', '柳如玉签的字？'), segment(2, '新写', '站住！')],
+    [1, 2],
+  ],
+  [
+    'otherwise',
+    [segment(1, '新写', '大小姐，夫人当年不是病死的。'), segment(2, '新写', '柳如玉签的字？', '站住！')],
+    [1, 2],
+  ],
+  [
+    'into more',
+    [
+      segment(1, '新写', '大小姐，夫人当年不是病死的。'),
+      segment(2, '新写', '柳如玉签的字？'),
+      segment(3, '新写', '站住！'),
+    ],
+    [3],
+  ],
+])(
+  'of an episode that has taken in another one, the former segments stand where the new ones are cut %s',
+  (_, told, kept) => {
+    const script = `${SCRIPT}\n7-3 江边 夜 外\n沈念：我回来了。`
+    const last = segment(told.length + 1, '江边', '我回来了。')
+    const next = ['# 自动分镜', ...told, last, '## 自检', '- 已核对'].join('\n')
+    const result = withStandingSegments(next, { storyboard: STORYBOARD, script: SCRIPT }, script)
+    expect(result.kept).toEqual(kept)
+    const titles = [...result.storyboard.matchAll(/^## .*/gm)].map(([line]) => line)
+    const heads = kept.length > 1 ? ['01｜证词', '02｜抢走'] : ['01｜新写', '02｜新写', '03｜抢走']
+    expect(titles).toEqual([...heads.map((head) => `## 视频编号 ${head}`), last.split('\n')[0], '## 自检'])
+  },
+)
+
+it('a new split tells a changed scene anew', () => {
+  const script = SCRIPT.replace('站住', '还给我')
+  const next = [
+    segment(1, '新写', '大小姐，夫人当年不是病死的。', '柳如玉签的字？'),
+    segment(2, '新写', '还给我！'),
+  ].join('\n')
+  const result = withStandingSegments(next, { storyboard: STORYBOARD, script: SCRIPT }, script)
+  expect(result.kept).toEqual([1])
+  expect(result.storyboard).toMatch(/01｜证词[\s\S]*02｜新写/)
 })

@@ -4,7 +4,7 @@ import { wordsToCompare as wordsOf } from '@shared/chapters/source-mark'
 import { sceneOpenings } from '@shared/screenplay/script-line'
 import { diffArrays } from 'diff'
 import { extractShortDramaDialogueTurns } from './dialogue'
-import { splitStoryboardVideoBlocks } from './segments'
+import { splitStoryboardVideoBlocks, twoDigits } from './segments'
 import { findBalancedQuotedSpans } from './shot-dialogue'
 
 const openingsOf = (lines: readonly string[]) =>
@@ -50,6 +50,8 @@ export interface ScriptChanges {
     isStanding: boolean
     /** What the script tells there by now. */
     lines: string[]
+    /** The places of the first and the last of these in the script, or -1. */
+    span: [first: number, last: number]
   }[]
   /** The heads of scenes that no segment can tell yet. */
   newScenes: string[]
@@ -68,7 +70,7 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
   // Where a line is gone, changed or has got a new neighbour.
   const touched = new Set<number>()
   /** The former lines in whose place each present one stands. */
-  const places: { text: string; start: number; end: number }[] = []
+  const places: { text: string; at: number; start: number; end: number }[] = []
   const newScenes: string[] = []
   let [at, present] = [0, 0]
   /** What the next lines may replace. */
@@ -83,9 +85,10 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
     }
     if (added && !isBetween) {
       touched.add(at - 0.5)
-      places.push(...texts.map((text) => ({ text, start: gone?.from ?? at - 0.5, end: at - 0.5 })))
+      const [start, end] = [gone?.from ?? at - 0.5, at - 0.5]
+      places.push(...texts.map((text, index) => ({ text, at: present + index, start, end })))
     } else if (!added && !removed)
-      places.push(...texts.map((text, index) => ({ text, start: at + index, end: at + index })))
+      places.push(...texts.map((text, index) => ({ text, at: present + index, start: at + index, end: at + index })))
     if (removed) for (let line = at; line < at + count; line++) touched.add(line)
     const isGone = (place: number) => place >= at && place < at + count
     gone = removed ? { from: at, scenes: openings.filter(isGone).length } : undefined
@@ -102,12 +105,14 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
     const scene = openings.findLast((place) => place > start && place <= (first ?? start))
     const from = scene === undefined ? start : scene - 0.4
     const next = last === undefined ? end : (openings.find((place) => place > last && place < end) ?? end)
+    const told = places.filter((place) => place.end > from && place.start < next)
     return {
       video,
       from,
       next,
       isStanding: ![...touched].some((place) => place > from && place < next),
-      lines: places.filter((place) => place.end > from && place.start < next).map(({ text }) => text),
+      lines: told.map(({ text }) => text),
+      span: [told[0]?.at ?? -1, told.at(-1)?.at ?? -1] as [number, number],
     }
   })
 
@@ -121,4 +126,52 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
     return [...lines.filter((_, place) => place <= from), ...told, ...after].join('\n')
   }
   return { segments, newScenes, sourceWith }
+}
+
+type Told = ScriptChanges['segments']
+
+/** Where no line belongs to both sides, as between two scenes. */
+const isCut = (segments: Told, at: number) =>
+  at === 0 || at === segments.length || segments[at - 1]!.span[1] < segments[at]!.span[0]
+
+/** How many segments from here on tell the very same lines in both storyboards, up to the next cut. */
+function sharedRun(before: Told, first: number, now: Told, start: number): number {
+  if (start < 0 || !isCut(before, first) || !isCut(now, start)) return 0
+  for (let count = 1; before[first + count - 1]?.isStanding && now[start + count - 1]; count++) {
+    const isSameEnd = before[first + count - 1]!.span[1] === now[start + count - 1]!.span[1]
+    if (isSameEnd && isCut(before, first + count) && isCut(now, start + count)) return count
+  }
+  return 0
+}
+
+/**
+ * A new storyboard of a script that has changed in part, with the former segments wherever the script is as it was: their
+ * clips are paid for. `kept` are their numbers now.
+ */
+export function withStandingSegments(
+  storyboard: string,
+  former: { storyboard: string; script: string },
+  script: string,
+): { storyboard: string; kept: number[] } {
+  const before = scriptChangesFor(former.storyboard, former.script, script).segments
+  const now = scriptChangesFor(storyboard, script, script).segments
+  const formerBlocks = splitStoryboardVideoBlocks(former.storyboard)
+  const blocks = splitStoryboardVideoBlocks(storyboard)
+  const texts = blocks.map(({ block }) => block)
+  const kept: number[] = []
+  for (let first = 0, run = 0; first < before.length; first += run || 1) {
+    const [line] = before[first]!.span
+    const start = now.findIndex(({ span }) => line >= 0 && span[0] === line)
+    run = sharedRun(before, first, now, start)
+    for (let at = start; at < start + run; at++) {
+      const { video } = blocks[at]!
+      texts[at] = formerBlocks[first + at - start]!.block.replace(/\d+/, twoDigits(video))
+      kept.push(video)
+    }
+  }
+  const whole = blocks.reduceRight(
+    (text, { offset, block }, at) => text.slice(0, offset) + texts[at] + text.slice(offset + block.length),
+    storyboard,
+  )
+  return { storyboard: whole, kept }
 }

@@ -13,7 +13,12 @@ const WINDOW_NAME = 'vq-cloud-canvas'
 
 type CanvasMembers = Pick<
   PlatformApi & WebEditionApi,
-  'openVqCanvas' | 'closeVqCanvas' | 'injectVqCanvasStoryboard' | 'onVqCanvasEvent' | 'readCloudCanvas'
+  | 'openVqCanvas'
+  | 'reserveCanvasWindow'
+  | 'closeVqCanvas'
+  | 'injectVqCanvasStoryboard'
+  | 'onVqCanvasEvent'
+  | 'readCloudCanvas'
 >
 
 interface Workflow {
@@ -62,6 +67,15 @@ function shotsIn({ shots, nodes }: UnknownRecord): unknown[] | undefined {
 function countOf(data: UnknownRecord, given: unknown, text: string): number {
   const listed = [data.shots, data.nodes].find(Array.isArray)
   return finiteNumber(data.count) ?? listed?.length ?? numberOf(given) ?? splitAtShotMarks(text).length
+}
+
+/** An earlier one may show another site by now, and says nothing then. */
+function isEmpty(shown: Window | null | undefined): shown is Window {
+  try {
+    return shown?.location.href === 'about:blank'
+  } catch {
+    return false
+  }
 }
 
 /** The canvas of an episode, a page of the backend in a window of its own. */
@@ -205,7 +219,17 @@ export function createCanvasMembers(context: WebContext): CanvasMembers {
     return { success: true as const, result: undefined }
   }
 
+  /** Under its name the same window shows the canvas later, or goes on showing it. */
+  function reserveCanvasWindow() {
+    const reserved = globalThis.open?.('', WINDOW_NAME)
+    if (isEmpty(reserved)) reserved.document.title = '正在打开本集画布…'
+    return () => {
+      if (isEmpty(reserved)) reserved.close()
+    }
+  }
+
   return {
+    reserveCanvasWindow,
     openVqCanvas: async (opening) => (await open(opening)) as Awaited<ReturnType<CanvasMembers['openVqCanvas']>>,
     closeVqCanvas: close,
     injectVqCanvasStoryboard: async (storyboard) =>

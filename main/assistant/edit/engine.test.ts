@@ -94,9 +94,9 @@ describe('an edit of a script', () => {
 
   it.each<[Partial<ChapterEditRequest>, string[]]>([
     [{ target: '「你好」' }, [...first.slice(0, 2), '林晚：新', ...first.slice(3), ...second]],
-    [{ target: '你好', targetType: 'dialogue' }, [...first.slice(0, 2), '新', ...first.slice(3), ...second]],
-    [{ target: '１－１', targetType: 'scene', content: '一\n二' }, ['一', '二', '', ...second]],
-    [{ target: '1-2', targetType: 'scene' }, [...first, '新']],
+    [{ target: '你好', targetType: 'dialogue' }, [...first.slice(0, 2), '林晚：新', ...first.slice(3), ...second]],
+    [{ target: '１－１', targetType: 'scene', content: '一\n二' }, [first[0]!, '一', '二', '', ...second]],
+    [{ target: '1-2', targetType: 'scene' }, [...first, second[0]!, '新']],
     [{ target: '镜头 1', targetType: 'shot' }, [...first.slice(0, 1), '新', ...first.slice(3), ...second]],
     [{ target: '镜2', targetType: 'shot' }, [...first.slice(0, 3), '新', '', ...second]],
     [{ operation: 'insert', target: '渡口', targetType: 'scene' }, [...first.slice(0, 5), '新', '', ...second]],
@@ -157,14 +157,14 @@ describe('an edit of a script', () => {
   it.each<[Partial<ChapterEditRequest>, string]>([
     [{ search: '灯灭了。' }, '△ 新'],
     [{ search: '灯灭了', targetType: 'dialogue' }, '新'],
-    [{ target: '渡口', targetType: 'scene' }, ''],
+    [{ target: '渡口', targetType: 'scene' }, '新'],
   ])('where the author has selected recurring words: %j', (edit, line) => {
     const scene = (number: number, last = '△ 灯灭了。') => [`1-${number} 夜 外 渡口`, last]
     const text = paragraphs(...scene(1), ...scene(2), ...scene(3))
     const start = getChapterPlainText(text, 'short-drama').indexOf('灯', 30)
     const request = { operation: 'replace', content: '新', ...edit }
     const { newContent } = computeChapterEdit(text, request, 'short-drama', { start, end: start + 4 })
-    expect(newContent).toBe(paragraphs(...scene(1), ...(line ? scene(2, line) : ['新']), ...scene(3)))
+    expect(newContent).toBe(paragraphs(...scene(1), ...scene(2, line), ...scene(3)))
   })
 
   it('changes a recurring line at all places or at none', () => {

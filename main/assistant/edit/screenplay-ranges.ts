@@ -19,6 +19,9 @@ interface Line extends TextRange {
 const SHOT_NUMBER = /^(?:△\s*)?(?:分?镜头?|shot)\s*(\d+)/i
 const HEAD_FIELD = new RegExp(`^(${CAST_LABEL}|时间|地点|道具|服装)\\s*[:：]`)
 
+/** 林晚（低声）： before what she says, and 字幕： before what is read. */
+const CUE = /^(?!\s*[△▲])[^:：\n]{1,65}[:：]\s*/
+
 const bare = (line: string) => toAsciiDigits(line).replace(/^[#*【\s]+/, '')
 const shotNumberOf = (line: string) => SHOT_NUMBER.exec(bare(line))?.[1]
 const isShotHeading = ({ text }: Line) => shotNumberOf(text) !== undefined
@@ -96,4 +99,24 @@ export function findSceneHead(source: string, scene: TextRange, content: string)
   const to = fields.findIndex((line, index) => index >= from && !isSaidAnew(line))
   const replaced = [...(newHeading ? [heading] : []), ...fields.slice(from, to < 0 ? fields.length : to)]
   return { start: replaced[0]?.start ?? heading.end, end: replaced.at(-1)?.end ?? heading.end }
+}
+
+/**
+ * What an edit replaces of the scene or the line that it names. Its heading or its speaker stays, unless `content` brings one
+ * itself, or an action.
+ */
+export function withoutOpening(source: string, range: TextRange, type: TargetType, content: string): TextRange {
+  const given = splitTextLines(content)
+  const [first] = splitTextLines(source.slice(range.start, range.end))
+  if (!first || sceneOpenings(given).length > 0) return range
+  if (type === 'dialogue') {
+    const isSpeech = given.every(({ text }) => !CUE.test(text) && !/^\s*[△▲]/.test(text))
+    return isSpeech ? { ...range, start: range.start + (CUE.exec(first.text)?.[0].length ?? 0) } : range
+  }
+  const lines = splitTextLines(source.slice(0, range.end)).filter(({ start }) => start >= range.start)
+  const isScene = type === 'scene' && sceneOpenings(splitTextLines(source)).some(({ start }) => start === range.start)
+  if (!isScene) return range
+  const labels = given.flatMap((line) => fieldOf(line) ?? [])
+  const body = lines.slice(1).find((line) => !fieldOf(line) || labels.includes(fieldOf(line)!))
+  return { ...range, start: body?.start ?? range.end }
 }

@@ -7,7 +7,7 @@ import { choice } from '@shared/values'
 import { findWords, replaceWithinBlocks } from './novel'
 import { parseBody, renderParagraphs, sourceOf } from './parsed-body'
 import { ambiguousQuote, type ChapterEditRequest, type EditedBody, linesOf, quoted, type TextRange } from './request'
-import { findSceneHead, findScreenplayRanges, TARGET_TYPES, type TargetType } from './screenplay-ranges'
+import { findSceneHead, findScreenplayRanges, TARGET_TYPES, type TargetType, withoutOpening } from './screenplay-ranges'
 import { outsideNames, withoutOverlaps } from './selected-place'
 
 const BLOCK_END_TAG = /^<\/(?:p|div|h[1-6]|blockquote)>$/i
@@ -129,7 +129,7 @@ export function computeShortDramaContentEdit(body: string, edit: ChapterEditRequ
   if (operation === 'insert') return edited(insertedAt(text, insertionOffset()), `Inserted ${size}`)
   if (operation !== 'replace') throw new Error(`Unsupported operation: ${operation}`)
   if (!target) throw new Error('replace requires search or target')
-  const places = find(target).map((range) => headOf(range) ?? range)
+  const places = find(target).map((range) => headOf(range) ?? withoutOpening(text, range, type, content))
   const lines = linesOf(content)
   const newContent =
     (lines.length === 1 ? replaceWords(body, text, places, content) : undefined) ??

@@ -2,6 +2,7 @@ import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
 import type { CanvasStoryboardContext, CanvasStoryboardSegment } from '@shared/canvas/page-hooks'
 import { parseStoryboardVideos } from '@shared/canvas/storyboard-videos'
 import { isUnnamedExtras } from '@shared/characters/asset-kind'
+import type { CharacterAppearanceVariant } from '@shared/characters/types'
 import {
   assetInventory,
   bindableAsset,
@@ -23,6 +24,7 @@ import { comparableAssetName, readRoleCodes, roleCodeOf } from '@shared/storyboa
 import { normalizeScriptSplitProductionText } from '@shared/storyboard/units/source-text'
 import type { ScriptSplitProductionUnit } from '@shared/storyboard/units/types'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
+import { findUnitTitle, readUnitTitle } from '@shared/text/unit-titles'
 import { groupBy, uniqueBy } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { ManagedAsset, ManagedAssetIndex } from './managed-index'
@@ -119,6 +121,21 @@ export function storyboardContext(
   const looks = new Map(
     characters.flatMap(({ appearanceVariants }) => appearanceVariants.map((look) => [look.id, look])),
   )
+  const episode = readUnitTitle(chapters.find(({ id }) => id === document.chapterId)?.title ?? '')?.number
+
+  /** The author may say from which episode on somebody looks so. */
+  function isWornHere({ deltaDescription }: CharacterAppearanceVariant): boolean {
+    const { number, last } = findUnitTitle(deltaDescription, '集') ?? {}
+    return !episode || !number || (episode >= number && episode <= (last ?? episode))
+  }
+  const looksSince = new Map(
+    characters.map(({ id, appearanceVariants }) => [
+      id,
+      appearanceVariants.filter(
+        (look) => !look.isBase && look.images.length > 0 && look.createdAt > document.generatedAt && isWornHere(look),
+      ),
+    ]),
+  )
   const contentText = withSegments(normalizeScriptSplitProductionText(document.content))
   const input = { ...productionInput(document), contentText, skillId: AUTO_STORYBOARD_SKILL_ID }
   const { units } = compileScriptSplitProductionDocument(input)
@@ -177,11 +194,15 @@ export function storyboardContext(
     const cast = shown.filter(({ asset }) => asset.kind === 'character').map(({ asset }) => asset.id)
     const strangers = unfiled.filter((name) => !added.some((picture) => picture.name === name))
     const unpictured = usualLooks.filter((one) => isIn(one) && !chosenOf(one, unit.rawBlock))
+    const newLooks = shown
+      .filter((one) => lookOf(one)?.isBase !== false && !chosenOf(one, unit.rawBlock))
+      .flatMap(({ asset }) => (looksSince.get(asset.id) ?? []).map((look) => `${asset.name}（${look.name}）`))
     const all = uniqueBy(pictures, ({ assetId }) => assetId)
     const taken = all.slice(0, MAX_PICTURES).toSorted((a, b) => placeOf(a) - placeOf(b))
     return {
       ...{ video, people: [...cast, ...strangers], unclear, pictures: taken },
       ...(unpictured.length > 0 && { usualLooks: unpictured.map(({ name }) => name) }),
+      ...(newLooks.length > 0 && { newLooks }),
       ...(all.length > taken.length && { isCut: true }),
     }
   })

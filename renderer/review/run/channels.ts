@@ -4,7 +4,7 @@ import { EPISODE_CHECK_IDS } from '@shared/review/checks'
 import { lastingIgnored, withoutIgnored } from '@shared/review/ignored-cards'
 import type { ShortDramaReviewResult } from '@shared/review/results'
 import { startSession } from '@shared/review/sessions'
-import type { ChapterReviewSession } from '@shared/review/types'
+import type { ChapterReviewSession, ShortDramaReviewFinding } from '@shared/review/types'
 import { MAX_SHORT_DRAMA_REVIEW_FINDINGS } from '@shared/review/vocabulary'
 import { uniqueBy } from '@shared/values'
 import { buildContext, type Groundwork } from './context'
@@ -58,10 +58,14 @@ export async function reviewEpisode(run: Run, groundwork: Groundwork, lane: Lane
     return result
   }
 
-  /** Cards that the author had made from this run's diagnostics meanwhile are part of its result. */
+  /** Repairs that the author has ordered: of this run's diagnostics meanwhile, or earlier and not yet decided on. */
   function repairCardsOf(held: ChapterReviewSession | null) {
     const bundles = run.live.report.repairBundles
-    return held?.findings.filter((card) => bundles.some(({ id }) => id === card.repairBundleId)) ?? []
+    const isOpen = ({ status, sourceText }: ShortDramaReviewFinding) =>
+      status === 'pending' && episode.sourceText.includes(sourceText)
+    const isKept = (card: ShortDramaReviewFinding) =>
+      card.repairBundleId && (isOpen(card) || bundles.some(({ id }) => id === card.repairBundleId))
+    return held?.findings.filter(isKept) ?? []
   }
 
   async function keep({ review }: ShortDramaReviewResult): Promise<void> {

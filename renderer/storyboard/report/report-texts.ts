@@ -44,8 +44,11 @@ export function reportHeading(
   { running, stale }: { running: boolean; stale: boolean },
 ): string {
   if (!report) return '尚无软校验记录 · 待人工检查'
-  const changes = report.issues.filter(isScriptChange).length
-  if (changes && !running) return `正文改过 · 分镜有 ${changes} 处还没有跟上，可逐段重修`
+  const changes = report.issues.filter(isScriptChange)
+  if (changes.length > 0 && !running) {
+    const remedy = changes.some(({ shotIds }) => shotIds.length === 0) ? '有新场次，要重新拆分' : '可逐段重修'
+    return `正文改过 · 分镜有 ${changes.length} 处还没有跟上，${remedy}`
+  }
   if (report.status === 'running') return running ? '正在软校验 · 原分镜已保存' : '软校验尚未完成 · 已保留分镜'
   if (report.status === 'incomplete') return '软校验未完成 · 已保留分镜'
   if (report.status === 'unavailable') return '软校验暂不可用 · 已保留分镜'

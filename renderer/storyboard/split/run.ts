@@ -8,18 +8,22 @@ import {
   scriptSplitTaskKey,
   startingScriptSplitRuns,
 } from '@renderer/store/split-runs'
-import { fingerprintBesideMark, sourceMarkOf } from '@shared/chapters/source-mark'
+import { fingerprintBesideMark, isOfText, markIn, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { MAX_STORYBOARD_USER_PROMPT_LENGTH } from '@shared/storyboard/parallel-documents'
+import { findChangedVideos } from '@shared/storyboard/script-changes'
 import { assertSkillSupports45Seconds } from '@shared/storyboard/skill-version'
 import { joinSections } from '@shared/storyboard/split-notices'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
 import type { SplitSkill } from '@shared/storyboard/split-target'
-import { resolveSplitTarget } from '@shared/storyboard/split-target'
+import { orderOf, resolveSplitTarget } from '@shared/storyboard/split-target'
+import { withStandingSegments } from '@shared/storyboard/standing-segments'
 import type { StoryboardOptions } from '@shared/storyboard/types'
-import { errorMessage, trimmedText } from '@shared/values'
+import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
+import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
+import { errorMessage, isSameValue, trimmedText } from '@shared/values'
 import { openKeptRun } from '../kept-run'
 import type { ScriptSplitRunOptions } from '../run-options'
 import { startBackgroundStoryboardCheck } from '../soft-check'
@@ -83,8 +87,8 @@ async function generate(
 ): Promise<ChapterParallelDocument> {
   const { taskKey, chapterId, skill, modelKey, options, message, resumeFineStoryboardDocument: resumed } = split
   const projectId = project.id
-  const orderOf = (text: string) => [text, skill.id, skill.version, options, userPrompt]
-  const kept = openKeptRun(taskKey, orderOf(sourceMarkOf(source.text)), orderOf(fingerprintBesideMark(source.text)))
+  const orderFor = (text: string) => [text, skill.id, skill.version, options, userPrompt]
+  const kept = openKeptRun(taskKey, orderFor(sourceMarkOf(source.text)), orderFor(fingerprintBesideMark(source.text)))
   if (!resumed && !(await kept.begin(split.askToContinue))) throw new SplitDeclined()
 
   const target = resolveSplitTarget(useAppStore().getProjectWorkspace(projectId).chapterParallelDocuments, {
@@ -96,6 +100,15 @@ async function generate(
   })
   // Two automatic skills share the storyboard of a duration and model.
   if (findActiveScriptSplitRun(({ documentId }) => documentId === target.documentId)) throw new Error(ALREADY_UNDER_WAY)
+  const former = target.replaced
+  const order = { skillId: skill.id, skillVersion: skill.version, modelKey, storyboardUserPrompt: userPrompt }
+  const isFollowing =
+    former?.sourceText &&
+    !isIncompleteScriptSplitDocument(former.content) &&
+    !isOfText(markIn(former), source.text) &&
+    // Whoever might have had a few of them made anew, and orders all, wants all.
+    findChangedVideos(former, source.text).length === 0 &&
+    isSameValue(orderOf(former), orderOf({ ...order, storyboardOptions: options }))
   const documents = createSplitDocuments({
     taskKey,
     projectId,
@@ -135,7 +148,12 @@ async function generate(
         sourceText: source.text,
         options,
         autoSoftCheck: split.storyboardAutoSoftCheckEnabled !== false,
-        isRemade: target.replaced !== undefined,
+        isRemade: former !== undefined,
+        keepStanding(storyboard) {
+          if (!isFollowing) return { storyboard, kept: [] }
+          const before = { storyboard: getScriptSplitTextFromEditorContent(former.content), script: former.sourceText! }
+          return withStandingSegments(storyboard, before, source.text)
+        },
         resumed,
         documents: {
           ...documents,

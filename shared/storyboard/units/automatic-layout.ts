@@ -46,7 +46,7 @@ function storyboardPromptSections(
     labelled('空间拓扑', header.topology),
     labelled('俯视站位参考', header.overhead),
     labelled('指代', header.references),
-    ...locks.map((lock) => labelled('固定状态', lock)),
+    ...(header.locks ? [header.locks] : locks).map((lock) => labelled('固定状态', lock)),
   ]
   const acting = [header.core && `人物内核：\n${header.core}`, labelled('人物表演', anchors.performance)]
   return [

@@ -5,7 +5,7 @@ import type { StoryboardPromptHeader } from '../segment-header'
 import { markdownFieldLines, markdownSection, storyboardContinuityLocks } from './automatic-readers'
 import { readRoleCodes, roleCodeOf, tokenizeTypedNames } from './mentions'
 
-const LOCK_SECTION = '视觉与连续性锁定'
+export const LOCK_SECTION = '视觉与连续性锁定'
 /** The fields that go into every prompt. */
 const ANCHOR_LABELS = ['画幅', '载体', '画风', '视觉风格', '视觉基线', '色调', '光影', '光影基调', '光影与摄像']
 
@@ -21,7 +21,8 @@ export function readLockSection(content: string) {
   const { rows, sourceWithoutTable } = parseMarkdownTable(markdownSection(content, LOCK_SECTION))
   return {
     anchors: markdownFieldLines(sourceWithoutTable.replaceAll('**', ''), ANCHOR_LABELS),
-    /** The fixed states of the film and of those whom the segment names. */
-    locksFor: (header: StoryboardPromptHeader) => storyboardContinuityLocks(rows, lockedNames(header)),
+    /** The fixed states of the film and of those whom the segment names, unless it has its own. */
+    locksFor: (header: StoryboardPromptHeader) =>
+      header.locks ? [] : storyboardContinuityLocks(rows, lockedNames(header)),
   }
 }

@@ -18,6 +18,8 @@ export interface SplitPhases {
   options?: StoryboardOptions
   autoSoftCheck: boolean
   isRemade: boolean
+  /** Puts the segments back of which the script is as it was. `kept` are their numbers. */
+  keepStanding(storyboard: string): { storyboard: string; kept: number[] }
   resumed?: ChapterParallelDocument
   documents: SplitDocuments
   /** Silent when absent. */

@@ -111,6 +111,7 @@ export function repairInstructions(video: number, options?: StoryboardOptions): 
       'target_segment 是现稿。逐条解决 segment_issues，并落实 user_request；没有问题的镜头、台词和构图尽量保留原样，不要借机整段改写。',
       '首镜从 previous_segment_tail 接起，尾镜能接到 next_segment_head：人物位置、朝向、手中物件、光线和情绪都不断。',
       '剧情事实、台词原意与发声人以 episode_source 为准；修正不得引入原文没有的人物、物件或结果。',
+      '给出 fixed_states 时，那是整份分镜按改动前的原文锁定的状态：在段首字段里写一行“固定状态：”，只列本段此刻仍然成立的（天色、伤痕、手中物件等）。',
     ]),
   ].join('\n')
 }

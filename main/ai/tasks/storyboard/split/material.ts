@@ -30,7 +30,7 @@ const ASSET_LABELS: Record<AssetKind, string> = { character: '人物', scene: '�
 
 const MAX_FURTHER_NAMES = 20
 const NAMES_RULE =
-  '“人物”字段写明此刻以哪种形象出场，如“林晚（婚纱）”；剧情里以另一身份现身、旁人不知其真名的，写那个称呼（另有人叫这个名字时除外），形象照样写明，如“黑衣人（蒙面）”。'
+  '“人物”字段写明此刻以哪种形象出场，如“林晚（婚纱）”，形象说明里写了从哪一集起的，以它为准；剧情里以另一身份现身、旁人不知其真名的，写那个称呼（另有人叫这个名字时除外），形象照样写明，如“黑衣人（蒙面）”。'
 
 function cleanName(value: unknown, max = MAX_NAME_LENGTH): string {
   return trimmedText(asText(value).replace(/(?![\x80-\x9f])\p{Cc}/gu, ' '), max)
@@ -89,12 +89,13 @@ const furtherNames = (value: unknown) =>
 
 export function normalizeEpisodeAssetCatalog(value: unknown): EpisodeAssetEntry[] {
   const entries = recordList(asList(value).slice(0, MAX_CATALOG_ITEMS)).flatMap((entry) => {
-    const { kind, name, aliases, looks, isNarrator } = entry
+    const { kind, name, aliases, looks, lookNotes, isNarrator } = entry
     const cleaned = cleanName(name)
-    const [called, worn] = [furtherNames(aliases), furtherNames(looks)]
+    const [called, worn, notes] = [aliases, looks, lookNotes].map(furtherNames) as [string[], string[], string[]]
     const more = {
       ...(called.length > 0 && { aliases: called }),
       ...(worn.length > 0 && { looks: worn }),
+      ...(notes.length > 0 && { lookNotes: notes }),
       ...(isNarrator === true && { isNarrator }),
     }
     return isOneOf(kind, ['character', 'scene', 'prop']) && cleaned ? [{ kind, name: cleaned, ...more }] : []
@@ -107,9 +108,10 @@ export function buildEpisodeAssetCatalogBlock(value: unknown): string {
   const lines = entries.map(({ kind, name }) => `${ASSET_LABELS[kind]}：${JSON.stringify(name)}`)
   const selves = entries
     .filter(({ aliases, looks, isNarrator }) => aliases || looks || isNarrator)
-    .map(({ name, aliases, looks, isNarrator }) =>
-      JSON.stringify({ 姓名: name, 又称: aliases, 形象: looks, 叙述者: isNarrator && '原文叙述里的“我”就是此人' }),
-    )
+    .map(({ name, aliases, looks, lookNotes, isNarrator }) => {
+      const narrator = isNarrator && '原文叙述里的“我”就是此人'
+      return JSON.stringify({ 姓名: name, 又称: aliases, 形象: looks, 形象说明: lookNotes, 叙述者: narrator })
+    })
   return splitBlock('episode_asset_catalog', [...lines, ...selves, ...(selves.length ? [NAMES_RULE] : [])].join('\n'))
 }
 

@@ -3,11 +3,14 @@ import { blocks, bullets, lines, optionalBlock, optionalField } from '@shared/ai
 import type { PromptPair } from '@shared/ai/types'
 import { normalizeStoryboardFocusedBatchScope } from '@shared/storyboard/focused-batches'
 import { MAX_STORYBOARD_USER_PROMPT_LENGTH } from '@shared/storyboard/parallel-documents'
+import { isScriptChange } from '@shared/storyboard/script-changes'
 import { parseVideoNumber } from '@shared/storyboard/segments'
 import { resolveStoryboardSoftCheckPhase } from '@shared/storyboard/soft-check-report'
 import type { SCRIPT_SPLIT_TASK } from '@shared/storyboard/split-profiles'
 import { splitBlock } from '@shared/storyboard/split-prompt'
 import type { StoryboardFocusedBatchScope, StoryboardOptions } from '@shared/storyboard/types'
+import { markdownSection } from '@shared/storyboard/units/automatic-readers'
+import { LOCK_SECTION } from '@shared/storyboard/units/lock-section'
 import { asRecord, asText, pickFields, recordList, scalarTextList, trimmedText } from '@shared/values'
 import { batchScopeRules, planInstructions, repairInstructions } from './instructions'
 import { buildCatalogs, buildScreenplayDialogue, buildStoryboardMaterial, describeOptions } from './material'
@@ -43,6 +46,8 @@ function stepMaterial(context: SplitContext, step: SplitStep, scope?: Storyboard
   }
   if (step === 'repair') {
     const target = asRecord(context.scriptSplitSegmentRepairTarget)
+    const storyboard = asText(context.scriptSplitSoftCheckOutput)
+    const isOfNewScript = recordList(target.segmentIssues).some(({ id }) => isScriptChange({ id: asText(id) }))
     const issues = pickFields(
       recordList(target.segmentIssues),
       'category',
@@ -53,6 +58,7 @@ function stepMaterial(context: SplitContext, step: SplitStep, scope?: Storyboard
       'suggestion',
     )
     return [
+      splitBlock('fixed_states', isOfNewScript ? markdownSection(storyboard, LOCK_SECTION) : ''),
       previousTail,
       splitBlock('next_segment_head', trimmedText(context.scriptSplitSegmentNextHead)),
       splitBlock('target_segment', trimmedText(target.currentSegmentMarkdown)),

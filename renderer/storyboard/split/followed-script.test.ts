@@ -1,0 +1,95 @@
+// A script has changed, and its storyboard follows: what was paid for and is still true stays, and nothing old is ordered.
+import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import type { ScriptSplitTaskContext } from '@shared/ai/tasks/storyboard'
+import type { AiTaskPayload } from '@shared/ai/types'
+import { parseStoryboardVideos, wholePromptOf } from '@shared/canvas/storyboard-videos'
+import { sourceFieldsOf } from '@shared/chapters/source-mark'
+import { normalizeAiRun } from '@shared/knowledge/ai-runs'
+import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
+import { aCheckedStoryboard, aSegment } from '@tests/harness/storyboard'
+import { waitFor } from '@tests/waits'
+import { expect, test } from 'vitest'
+import { runScriptSplitBatch } from '../batch'
+import { runScriptSplit } from './run'
+
+const MODEL = 'gpt-5.4'
+const SKILL = { id: 'director-storyboard-short-drama', name: '分镜', version: '1.16.0', scope: 'cloud' } as const
+const MESSAGE = { info() {}, success() {}, warning() {}, error() {} } as never
+const SPEECHES = ['谁在里面？', '站住！', '开灯！', '把箱子给我！', '船要开了。']
+
+const scriptOf = (spoken: readonly string[]) =>
+  spoken.map((text, at) => `1-${at + 1} 仓库${at} 夜 内\n林晚：${text}`).join('\n')
+const said = (text: string, speeches: readonly string[]) =>
+  speeches.reduce((all, speech, at) => all.replace(`推开第${at + 1}扇铁门`, `$&，说：“${speech}”`), text)
+const storyboardOf = (speeches: readonly string[], mark = '') =>
+  said(['# 自动分镜', ...speeches.map((_, at) => aSegment(at + 1, mark)), '## 自检', '- 已核对'].join('\n'), speeches)
+
+/** A drama with a storyboard of its first episode, a script that has changed since, and a model with these answers. */
+async function startDrama(before: readonly string[], now: readonly string[], ...replies: string[]) {
+  const library = libraryOf(2)
+  const requests: ScriptSplitTaskContext[] = []
+  const { store, bridge } = await startStore(
+    { ...library, projects: [{ ...library.projects[0]!, projectKind: 'short-drama' }] },
+    {
+      async startAiAgentStream(payload) {
+        const streamId = `s${requests.push((payload as AiTaskPayload & { context: ScriptSplitTaskContext }).context)}`
+        const meta = normalizeAiRun({ id: `run-${streamId}`, model: MODEL })
+        bridge.emit('onAiStreamEvent', { streamId, type: 'done', content: replies.shift() ?? '', meta } as never)
+        return { success: true, result: { streamId } }
+      },
+      stopAiStream: async () => ({ success: true, result: { settled: true, alreadySettled: false } }),
+    },
+  )
+  const place = { chapterId: 'p1-c1', modelKey: MODEL, skillVersion: '1.16.0', ...sourceFieldsOf(scriptOf(before)) }
+  const made = aCheckedStoryboard(scriptOf(before), before.length, place)
+  const locks =
+    '<h2>视觉与连续性锁定</h2><table><tbody><tr><th>对象</th><th>固定状态</th></tr><tr><td>全片</td><td>白天</td></tr></tbody></table>'
+  const content = said(made.content, before).replace('</h1>', `</h1>${locks}`)
+  const storyboardOptions = { ...made.storyboardOptions!, segmentCount: 'unlimited' as const }
+  store.upsertChapterParallelDocument('p1', { ...made, content, storyboardOptions })
+  store.updateChapter('p1-c1', { content: scriptOf(now) })
+  const textOf = () => getScriptSplitTextFromEditorContent(store.chapterParallelDocuments[0]!.content)
+  const videos = () => parseStoryboardVideos(textOf()).videos
+  return { store, requests, storyboardOptions, videos }
+}
+
+test('a segment that follows the new script is not filmed with what was fixed for the old one', async () => {
+  const now = SPEECHES.with(1, '别走！')
+  const drama = await startDrama(SPEECHES, now, said(aSegment(2), ['', '别走！']))
+  const softCheckDocument = drama.store.chapterParallelDocuments[0]!
+  await runScriptSplit({ id: 'p1-c1' }, SKILL, MODEL, { softCheckDocument, repairSegmentVideo: 2 })
+  await waitFor(() => expect(drama.videos()[1]?.prompt).toContain('别走'))
+  expect(drama.videos().map((video) => wholePromptOf(video).includes('白天'))).toEqual([true, false, true, true, true])
+})
+
+test('where most segments have changed a batch orders one new split, and the one that stands stays', async () => {
+  const now = SPEECHES.map((text, at) => (at === 2 ? text : `真的，${text}`))
+  const drama = await startDrama(SPEECHES, now, storyboardOf(now, '，新写'))
+  const { store, storyboardOptions, requests } = drama
+  const [before] = [drama.videos()]
+  const chapters = store.chapters.slice(0, 1)
+  const order = { chapters, skill: SKILL, modelKey: MODEL, storyboardOptions, skipsMade: true }
+  const choices = { ...order, storyboardAutoSoftCheckEnabled: false }
+  expect(await runScriptSplitBatch(store, MESSAGE, choices)).toMatchObject({ success: 1 })
+  expect(requests.map(({ scriptSplitSegmentRepairTarget }) => scriptSplitSegmentRepairTarget)).toEqual([undefined])
+  const isAsBefore = drama.videos().map(({ prompt }, at) => prompt === before?.[at]?.prompt)
+  expect(isAsBefore).toEqual([false, false, true, false, false])
+})
+
+test('an episode that takes in another one keeps the segments of its own scenes, and their clips', async () => {
+  const now = [...SPEECHES, '我回来了。', '太晚了。']
+  const drama = await startDrama(SPEECHES, now, storyboardOf(now, '，新写'))
+  const { storyboardOptions } = drama
+  const before = drama.videos().map(({ prompt }) => prompt)
+  await runScriptSplit({ id: 'p1-c1' }, SKILL, MODEL, { storyboardOptions, storyboardAutoSoftCheckEnabled: false })
+  const prompts = drama.videos().map(({ prompt }) => prompt)
+  expect(prompts).toHaveLength(7)
+  expect(prompts.slice(0, 5)).toEqual(before)
+})
+
+test('whoever splits all anew where one segment would do gets all anew', async () => {
+  const now = SPEECHES.with(1, '别走！')
+  const { storyboardOptions, videos } = await startDrama(SPEECHES, now, storyboardOf(now, '，新写'))
+  await runScriptSplit({ id: 'p1-c1' }, SKILL, MODEL, { storyboardOptions, storyboardAutoSoftCheckEnabled: false })
+  expect(videos().every(({ prompt }) => prompt.includes('新写'))).toBe(true)
+})
