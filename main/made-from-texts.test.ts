@@ -26,7 +26,7 @@ const HELD: Record<string, (now: string) => boolean> = {
     const read = mergeAssetExtractionRecords(undefined, 'characters', [
       buildAssetExtractionRecord({ id: 'c1', title: '', text }),
     ])
-    return unreadChapters(read, 'characters', [{ id: 'c1', text: now }]).length === 0
+    return unreadChapters(read, 'characters', [{ id: 'c1', text: now }], []).length === 0
   },
   'a paused reading': (now) => {
     let run: AssetExtractionRun | undefined

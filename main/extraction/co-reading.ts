@@ -4,6 +4,7 @@ import type { WorkspaceStore } from '@main/workspace/store'
 import type { AiSettingsInput } from '@shared/ai/types'
 import type { CoReadingAsset, CoReadingRunRequest } from '@shared/co-reading/types'
 import { writeCoReadingCards } from '@shared/co-reading/writes'
+import { renamedIn } from '@shared/episodes/name-index'
 import { KNOWN_ASSETS, projectContext } from '@shared/extraction/context'
 import { unreadChapters } from '@shared/extraction/state'
 import type { AssetExtractionType } from '@shared/extraction/types'
@@ -37,7 +38,7 @@ function assetsOf({ characters, sceneLocations, propItems }: ProjectWorkspace): 
 /** A search for one asset reads only where it is mentioned, unless it is to read everything. */
 function chosenChapters(held: ProjectWorkspace, { assetType, mode, chapterIds, target }: CoReadingRunRequest) {
   const chosen = chaptersOf(held).filter(({ id }) => chapterIds.includes(id))
-  if (mode === 'incremental') return unreadChapters(held.assetExtractionState, assetType, chosen)
+  if (mode === 'incremental') return unreadChapters(held.assetExtractionState, assetType, chosen, renamedIn(held))
   if (!target || target.scanAll) return chosen
   const terms = [target.name, ...target.aliases, target.excerpt ?? ''].map(normalizeQuery).filter(Boolean)
   const found = chosen.filter(({ text }) => terms.some((term) => matchesQuery(term, text)))

@@ -1,8 +1,10 @@
 // The state is kept by the places of the chapters in the book. They change whenever a chapter is added, moved or deleted.
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
-import { hasSameWords, IS_OF_BOOK } from '@main/workspace/chapters'
+import { readRenamed } from '@main/workspace/cast'
+import { IS_OF_BOOK, tellsTheSame } from '@main/workspace/chapters'
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
+import type { Renamed } from '@shared/chapters/source-mark'
 import type { UntoldChapter } from '@shared/story-state/types'
 import { asRecord, finiteNumber, isSameValue } from '@shared/values'
 import { redraftCharacters, retellCharacters } from './characters'
@@ -35,9 +37,12 @@ export function findPlace(db: SqliteDatabase, projectId: string, chapterId: stri
 }
 
 /** Of readings from before their texts were kept, the length alone is known. */
-function reasonToRead({ id, due, read_text, content, has_other_length }: Row): UntoldChapter['reason'] | undefined {
+function reasonToRead(
+  { id, due, read_text, content, has_other_length }: Row,
+  renamed: Renamed,
+): UntoldChapter['reason'] | undefined {
   if (!id) return 'unread'
-  if (read_text ? !hasSameWords(read_text, content) : has_other_length) return 'rewritten'
+  if (read_text ? !tellsTheSame(read_text, content, renamed) : has_other_length) return 'rewritten'
   return due ? 'due' : undefined
 }
 
@@ -49,10 +54,11 @@ export function findUntoldChapters(db: SqliteDatabase, projectId: string): Untol
     WHERE chapters.project_id = :projectId
       AND iif(told.id IS NULL, word_count >= ${MIN_BODY_LENGTH}, has_other_length OR read_text <> '' OR due <> '')
     ORDER BY chapter.place`
+  const renamed = readRenamed(db, projectId)
   const untold: UntoldChapter[] = []
   // One by one: together, the texts can be larger than the memory.
   for (const row of statement(db, sql).iterate({ projectId })) {
-    const reason = reasonToRead(row)
+    const reason = reasonToRead(row, renamed)
     if (reason) untold.push({ place: Number(row.place), reason })
   }
   return untold

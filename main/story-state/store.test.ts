@@ -29,6 +29,12 @@ function openState() {
   db.exec(
     "CREATE TABLE characters (id TEXT PRIMARY KEY, project_id TEXT, name TEXT, tags_json TEXT, character_profile_json TEXT DEFAULT '{}')",
   )
+  for (const [table, former] of [
+    ['scene_locations', 'former_names_json'],
+    ['scene_families', 'extra_json'],
+    ['prop_items', 'aliases_json'],
+  ])
+    db.exec(`CREATE TABLE ${table} (project_id TEXT, name TEXT, ${former} TEXT)`)
   const addCard = (name: string, aliases: readonly string[] = [], formerNames: readonly string[] = []) =>
     db
       .prepare(

@@ -2,14 +2,14 @@ import { randomUUID } from 'node:crypto'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import type { StoredChapter } from '@shared/channels/workspace'
 import { underHeadingOf } from '@shared/chapters/heading'
-import { isOfText, type SourceMark, sourceMarkOf } from '@shared/chapters/source-mark'
+import { isOfText, type Renamed, type SourceMark, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
 import { textFingerprint } from '@shared/text/fingerprint'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { conflictCopyTitle } from '@shared/text/title-marks'
-import { nowIso, parseJson } from '@shared/values'
+import { cachedFor, nowIso, parseJson } from '@shared/values'
 import { chapterCodec, chapterVersionCodec, parallelDocumentCodec } from './rows/chapters'
 import { cellText, type Row } from './rows/codec'
 import { insertRow, selectRow, statement, upsertRow } from './rows/statements'
@@ -43,13 +43,27 @@ function markOf(body: unknown): SourceMark {
   return mark
 }
 
+/** Likewise, for texts in which only names have changed. */
+const verdicts = new Map<string, boolean>()
+const keyOfNames = cachedFor((renamed: Renamed) => textFingerprint(JSON.stringify(renamed)))
+
 /** `isOfText` for a stored body. */
-export const isOfBody = (mark: SourceMark, body: unknown): boolean =>
-  !mark || mark === markOf(body) || isOfText(mark, getPlainTextFromEditorContent(cellText(body)))
+export function isOfBody(mark: SourceMark, body: unknown, renamed: Renamed = []): boolean {
+  const present = markOf(body)
+  if (!mark || mark === present) return true
+  const key = [mark, present, keyOfNames(renamed)].join('|')
+  const verdict = verdicts.get(key) ?? isOfText(mark, getPlainTextFromEditorContent(cellText(body)), renamed)
+  verdicts.set(key, verdict)
+  return verdict
+}
 
 /** Whether an edit has left a stored body its words: what was made of it, or read in it, still holds. */
 export const hasSameWords = (before: unknown, body: unknown): boolean =>
   before === body || markOf(before) === markOf(body)
+
+/** Whether it says the same of the same people, whatever they are called by now. */
+export const tellsTheSame = (before: unknown, body: unknown, renamed: Renamed): boolean =>
+  before === body || isOfBody(markOf(before), body, renamed)
 
 /** Whether the de-AI version, if there is one, says what the author has written. */
 export const isHumanizedOfToday = ({ humanized_from: from, content }: Row) => !from || hasSameWords(from, content)

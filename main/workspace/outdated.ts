@@ -1,11 +1,14 @@
 // What was made from a chapter's text, or read in it, and is older than the text by now.
 import type { SqliteDatabase } from '@main/support/sqlite'
 import type { OutdatedChapters } from '@shared/channels/workspace'
-import { markIn, storedMark } from '@shared/chapters/source-mark'
+import { markIn, type Renamed, storedMark } from '@shared/chapters/source-mark'
+import { isOfScript } from '@shared/storyboard/present-names'
 import { latestSplitDocument } from '@shared/storyboard/source-context'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { isConflictCopy } from '@shared/text/title-marks'
 import { groupBy } from '@shared/values'
-import { hasSameWords, isOfBody, readStoredChapterBody } from './chapters'
+import { readRenamed } from './cast'
+import { hasSameWords, isOfBody, readStoredChapterBody, tellsTheSame } from './chapters'
 import { parallelDocumentCodec } from './rows/chapters'
 import { cellText, type Row } from './rows/codec'
 import { statement } from './rows/statements'
@@ -26,7 +29,7 @@ const SUMMARIES = `SELECT id, content, extra_json ->> 'summarySource' AS source 
   WHERE project_id = ? AND extra_json ->> 'summarySource' <> ''`
 
 /** Of each episode, the storyboard that counts. */
-function chaptersOfOldStoryboards(db: SqliteDatabase, projectId: string): string[] {
+function chaptersOfOldStoryboards(db: SqliteDatabase, projectId: string, renamed: Renamed): string[] {
   const rows = statement(db, `SELECT * FROM ${TABLES.chapterParallelDocuments.name} WHERE project_id = ?`).all(
     projectId,
   )
@@ -34,7 +37,8 @@ function chaptersOfOldStoryboards(db: SqliteDatabase, projectId: string): string
   return [...groupBy(documents, ({ chapterId }) => chapterId)].flatMap(([chapterId, ofEpisode]) => {
     const latest = latestSplitDocument(ofEpisode)
     const body = latest && readStoredChapterBody(db, projectId, chapterId)
-    return body === undefined || isOfBody(markIn(latest!), body) ? [] : chapterId
+    if (body === undefined || isOfBody(markIn(latest!), body)) return []
+    return isOfScript(latest!, getPlainTextFromEditorContent(body), renamed) ? [] : chapterId
   })
 }
 
@@ -46,11 +50,12 @@ export function listOutdated(db: SqliteDatabase, projectId: string): OutdatedCha
       if (!isOfToday(source, content)) outdated.push(cellText(id))
     return outdated
   }
-  const isOfMarked = (mark: unknown, body: unknown) => isOfBody(storedMark(mark), body)
+  const renamed = readRenamed(db, projectId)
+  const isOfMarked = (mark: unknown, body: unknown) => isOfBody(storedMark(mark), body, renamed)
   return {
     humanized: chaptersOf(HUMANIZED, hasSameWords),
-    storyboards: chaptersOfOldStoryboards(db, projectId),
-    states: chaptersOf(STATES, hasSameWords),
+    storyboards: chaptersOfOldStoryboards(db, projectId, renamed),
+    states: chaptersOf(STATES, (before, body) => tellsTheSame(before, body, renamed)),
     reviews: chaptersOf(REVIEWS, isOfMarked),
     summaries: chaptersOf(SUMMARIES, isOfMarked),
   }

@@ -4,9 +4,10 @@ import type { AppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
 import { messagesOf } from '@renderer/store/other-work'
 import { activeScriptSplitRunList, activeScriptSplitRuns, scriptSplitTaskKey } from '@renderer/store/split-runs'
-import { isOfText, markIn } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { renamedIn } from '@shared/episodes/name-index'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
+import { isOfScript } from '@shared/storyboard/present-names'
 import { findChangedVideos } from '@shared/storyboard/script-changes'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
 import { orderOf, resolveSplitTarget, type SplitSkill } from '@shared/storyboard/split-target'
@@ -109,6 +110,7 @@ export async function runScriptSplitBatch(
   })
 
   const isUnrenewed = findUnrenewed()
+  const renamed = () => renamedIn(store.getProjectWorkspace(projectId))
 
   /** What an equal order has made stays, as far as the script has. */
   const isKept = (made: ChapterParallelDocument) =>
@@ -118,7 +120,7 @@ export async function runScriptSplitBatch(
     const { id } = episode
     const text = await readEpisodeText(store, projectId, id)
     const made = findMade(id)
-    const isCurrent = made && isOfText(markIn(made), text)
+    const isCurrent = made && isOfScript(made, text, renamed())
     if (!text || signal.aborted || isBeingSplit(episode)) return false
     if (isCurrent && (isMadeSince(made) || isKept(made))) return false
     let failure: unknown
@@ -131,7 +133,10 @@ export async function runScriptSplitBatch(
 
     const repairs =
       made && isKept(made)
-        ? findChangedVideos(made, text).map((video) => ({ softCheckDocument: made, repairSegmentVideo: video }))
+        ? findChangedVideos(made, text, renamed()).map((video) => ({
+            softCheckDocument: made,
+            repairSegmentVideo: video,
+          }))
         : []
     for (const repair of repairs) {
       const runKey = softCheckRunKey(projectId, repair.softCheckDocument.id)

@@ -7,6 +7,7 @@ import { persistResults } from '@renderer/store/persist-results'
 import { SOFT_CHECK_TIMEOUT_STOP } from '@shared/ai/types'
 import { sourceFieldsOf } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { renamedIn } from '@shared/episodes/name-index'
 import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
 import { withHeldSections } from '@shared/storyboard/editor-html'
 import { findSourceWith } from '@shared/storyboard/script-changes'
@@ -51,6 +52,8 @@ export function createSoftCheckLink(
     abort(new Error('后台软校验已取消。'))
   }
 
+  const renamed = () => renamedIn(store.getProjectWorkspace(projectId))
+
   /** Nothing may have changed: a check also ends when its author goes to another project. */
   const endedBecause = (change: string) =>
     store.selectedProjectId === projectId ? new Error(change) : new LeftProjectError()
@@ -86,7 +89,7 @@ export function createSoftCheckLink(
     const held = findParallelDocument(store, projectId, document.id)
     if (!held) return undefined
     const updatedAt = nowIso()
-    const text = findSourceWith(report, document, start.source, segmentVideo)
+    const text = findSourceWith(report, document, start.source, renamed(), segmentVideo)
     const source = text !== undefined && sourceFieldsOf(text)
     if (!isRepair) {
       const outputHash = hashStoryboardCheckText(storyboardTextOf(held))
@@ -114,6 +117,7 @@ export function createSoftCheckLink(
   }
 
   return {
+    renamed,
     canceled: () => isCanceled,
     isStopped: () => stopReason !== undefined,
     isCurrent: () => !stopReason && isRegistered() && guard.isCurrent(),

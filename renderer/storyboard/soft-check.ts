@@ -20,7 +20,7 @@ async function perform(
   link: SoftCheckLink,
 ): Promise<SoftCheckResult> {
   const { storyboardOptions: options } = document
-  const report = reportOnScript(document, source)
+  const report = reportOnScript(document, source, link.renamed())
   const originalOutput = report?.originalOutput
   const input = { ...link, source, output: storyboardTextOf(document), options, modelKey, originalOutput }
   const toRepair = () => {

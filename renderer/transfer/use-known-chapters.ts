@@ -27,10 +27,7 @@ export function useKnownChapters() {
   async function lookFor(payload: ChapterTextImportPayload): Promise<void> {
     const imported = payload.chapters
     const held = await store.readBookTexts()
-    known.value = findKnownChapters(
-      held.map(({ content }) => content),
-      imported,
-    )
+    known.value = findKnownChapters(held, imported)
     leavesOutKnown.value = true
     revision.value = matchRevision(held, imported)
     const isUnwritten = ({ id }: TextChapter) => store.getChapterWordCount(id) === 0

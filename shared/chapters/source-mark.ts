@@ -3,9 +3,10 @@
 import { fnv1aBase36, textFingerprint } from '@shared/text/fingerprint'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { episodeOfScenes, withoutSceneNumbers, withScenesOf } from '@shared/text/scene-numbers'
+import { escapeRegExp } from '@shared/text/search'
 import { formatNumberLike } from '@shared/text/unit-numbers'
 import { readUnitTitle } from '@shared/text/unit-titles'
-import { asText } from '@shared/values'
+import { asText, cachedFor } from '@shared/values'
 import { withoutHeading } from './heading'
 
 declare const ofStory: unique symbol
@@ -32,11 +33,11 @@ export const markIn = (record: Marked): SourceMark =>
 export const wordsToCompare = (text: string): string =>
   withoutSceneNumbers(text).replace(UNSAID, '').replaceAll('？', '?').replaceAll('！', '!')
 
+const storyOf = (text: string) => wordsToCompare(withoutHeading(text.trim()))
+const markOfStory = (story: string) => `${PREFIX}${story.length.toString(36)}-${fnv1aBase36(story)}` as SourceMark
+
 /** Of a plain text: what it tells, whatever number and title its chapter has and however it is set. */
-export function sourceMarkOf(text: string): SourceMark {
-  const story = wordsToCompare(withoutHeading(text.trim()))
-  return `${PREFIX}${story.length.toString(36)}-${fnv1aBase36(story)}` as SourceMark
-}
+export const sourceMarkOf = (text: string): SourceMark => markOfStory(storyOf(text))
 
 /** What a storyboard keeps of the text that it was made from, or has been found right against. */
 export const sourceFieldsOf = (text: string) => ({
@@ -71,6 +72,50 @@ function fitsEarlierMark(mark: string, text: string): boolean {
   })
 }
 
-/** Whether something is of the plain text as it is. Nobody pays for a guess: what has no mark counts as of today. */
-export const isOfText = (mark: SourceMark, text: string): boolean =>
-  !mark || (mark.startsWith(PREFIX) ? mark === sourceMarkOf(text) : fitsEarlierMark(mark, text))
+/** What the author has renamed: each name with those that it had before, the latest last. */
+export type Renamed = readonly (readonly [name: string, ...former: string[]])[]
+
+const MOST_TRIES = 64
+
+const formerWords = cachedFor((renamed: Renamed) => {
+  const names = renamed.map((one) => one.map(wordsToCompare)).filter(([name = '']) => name.length > 1)
+  return new Map(names.map(([name = '', ...former]) => [name, former]))
+})
+
+const anyOf = cachedFor((names: ReadonlyMap<string, readonly string[]>) => {
+  const longestFirst = [...names.keys()].toSorted((a, b) => b.length - a.length)
+  return new RegExp(`(${longestFirst.map(escapeRegExp).join('|')})`)
+})
+
+/** A mark can't be made anew of a text that is gone. Each name that the present one may have had there is tried. */
+function fitsFormerNames(mark: string, text: string, renamed: Renamed): boolean {
+  const former = formerWords(renamed)
+  if (former.size === 0) return false
+  // Every second piece is a name.
+  const pieces = storyOf(text).split(anyOf(former))
+  const named = [...new Set(pieces.filter((_, at) => at % 2 === 1))]
+  const calls = named.reduce<Map<string, string>[]>(
+    (told, name) => {
+      const names = [name, ...(former.get(name) ?? [])]
+      // Of many, the last ones were renamed together.
+      const tried = told.length * names.length > MOST_TRIES ? names.slice(-1) : names
+      return tried.flatMap((one) => told.map((called) => new Map([...called, [name, one]])))
+    },
+    [new Map()],
+  )
+  const length = Number.parseInt(mark.slice(PREFIX.length), 36)
+  return calls.some((called) => {
+    const then = pieces.map((piece, at) => (at % 2 === 1 ? called.get(piece) : undefined) ?? piece)
+    return then.reduce((sum, piece) => sum + piece.length, 0) === length && markOfStory(then.join('')) === mark
+  })
+}
+
+/**
+ * Whether something is of the plain text as it is. Nobody pays for a guess: what has no mark counts as of today. Whoever
+ * hands in what was `renamed` doesn't mind other names.
+ */
+export const isOfText = (mark: SourceMark, text: string, renamed: Renamed = []): boolean =>
+  !mark ||
+  (mark.startsWith(PREFIX)
+    ? mark === sourceMarkOf(text) || fitsFormerNames(mark, text, renamed)
+    : fitsEarlierMark(mark, text))

@@ -27,7 +27,8 @@ it('writes approved candidates as new cards, or onto the chosen ones, and the sa
   const read = { props: [buildAssetExtractionRecord({ id: 'c1', title: '渡口', text: '雾散了。' })] }
   const first = writeCoReadingCards(workspace, { ...approval, read })
   const chapter = { id: 'c1', text: '雾散了。' }
-  const unread = (text: string) => unreadChapters(first.workspace.assetExtractionState, 'props', [{ ...chapter, text }])
+  const unread = (text: string) =>
+    unreadChapters(first.workspace.assetExtractionState, 'props', [{ ...chapter, text }], [])
   expect([unread(chapter.text), unread('雾又起了。')]).toMatchObject([[], [{ id: 'c1' }]])
   const { characters, sceneLocations, sceneFamilies, propItems } = first.workspace
   expect(characters.map(({ id }) => id)).toEqual(['held'])

@@ -2,7 +2,7 @@ import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber, hasOwnName } fro
 import { normalizeSearchValue } from '@shared/text/search'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import { readUnitTitle } from '@shared/text/unit-titles'
-import { groupBy, uniqueTrimmedList } from '@shared/values'
+import { groupBy, isRecord, uniqueTrimmedList } from '@shared/values'
 
 /**
  * Equal for two titles of one episode: its number when the title has one, else the bare title. Empty for no title.
@@ -61,4 +61,43 @@ export function createCurrentTitles(chapters: readonly { title: string }[]): (ti
   }
   const placeOf = (title: string) => places.get(title) ?? today.length
   return (titles) => uniqueTrimmedList(uniqueTrimmedList(titles).map(currentOf)).sort((a, b) => placeOf(a) - placeOf(b))
+}
+
+const TITLES = ['firstSeenTitle', 'chapterTitle', 'chapterTitles']
+
+function withTitles<Value>(value: Value, presentOf: (title: string) => string, isTitle = false): Value {
+  if (typeof value === 'string') return (isTitle ? presentOf(value) : value) as Value
+  if (Array.isArray(value)) {
+    const next = value.map((entry) => withTitles(entry, presentOf, isTitle))
+    return next.some((entry, at) => entry !== value[at]) ? (next as Value) : value
+  }
+  if (!isRecord(value)) return value
+  const changed = Object.entries(value).flatMap(([key, member]) => {
+    const next = withTitles(member, presentOf, TITLES.includes(key))
+    return next === member ? [] : [[key, next] as const]
+  })
+  return changed.length > 0 ? { ...value, ...Object.fromEntries(changed) } : value
+}
+
+/**
+ * The cards with the numbers that episodes have by now. Where no name tells them apart, as 导入正文 does not, what was read in
+ * one would be said of its neighbour.
+ */
+export function followingNumbers<Card>(
+  cards: readonly Card[],
+  before: readonly { id: string; title: string }[],
+  now: ReadonlyMap<string, string>,
+): Card[] {
+  const bearers = groupBy(before, ({ title }) => nameKeyOf(title))
+  const hasNameAlone = (title: string) => nameKeyOf(title) !== '' && bearers.get(nameKeyOf(title))?.length === 1
+  const moved = new Map(
+    before.flatMap(({ id, title }) => {
+      const present = now.get(id) ?? title
+      return present === title || hasNameAlone(title) ? [] : [[title, present] as const]
+    }),
+  )
+  if (moved.size === 0) return cards as Card[]
+  const recorded = createCurrentTitles(before)
+  const presentOf = (title: string) => moved.get(recorded([title])[0] ?? title) ?? title
+  return withTitles(cards, presentOf) as Card[]
 }

@@ -1,9 +1,13 @@
 // Whom and what a text means. All who look for people, places and props by their names ask here.
-import { aliasesOfCast } from '@shared/characters/former-names'
+import type { Renamed } from '@shared/chapters/source-mark'
+import { aliasesOfCast, tellingFormerNames } from '@shared/characters/former-names'
 import { withoutNote } from '@shared/characters/found-names'
 import { givenNameOf, shortNamesOf } from '@shared/characters/short-names'
+import type { CharacterRecord } from '@shared/characters/types'
 import { ASSET_ENTITY_TYPES } from '@shared/images/types'
-import { withNamesInTexts } from '@shared/scenes/former-names'
+import type { PropItemRecord } from '@shared/props/types'
+import { withFormerNames, withNamesInTexts } from '@shared/scenes/former-names'
+import type { SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
 import { normalizeSearchValue } from '@shared/text/search'
 import { createNameScanner, type ScannedName, type ScanOptions } from './name-scan'
 import type { AssetKind, EpisodeAssets, NamedAsset, NamedLook } from './types'
@@ -60,6 +64,31 @@ export function episodeAssetGroups({ characters, scenes, props = [] }: EpisodeAs
     looks: looks ?? appearanceVariants,
   }))
   return { character: cast, scene: withNamesInTexts(scenes), prop: props }
+}
+
+interface Nameable {
+  characters: readonly Pick<CharacterRecord, 'name' | 'formerNames'>[]
+  sceneFamilies?: readonly Pick<SceneFamilyRecord, 'name' | 'formerNames'>[]
+  sceneLocations: readonly Pick<SceneLocationRecord, 'name' | 'formerNames'>[]
+  propItems: readonly Pick<PropItemRecord, 'name' | 'aliases'>[]
+}
+
+/** Asked with each key that is typed, which leaves the lists of cards as they are. */
+let latest: { lists: readonly unknown[]; renamed: Renamed } | undefined
+
+/** What the author calls otherwise by now, for whoever compares an earlier text with the present one. */
+export function renamedIn(cards: Nameable): Renamed {
+  const lists = [cards.characters, cards.sceneFamilies, cards.sceneLocations, cards.propItems]
+  if (!latest || lists.some((list, at) => list !== latest?.lists[at])) latest = { lists, renamed: readRenamed(cards) }
+  return latest.renamed
+}
+
+function readRenamed({ characters, sceneFamilies = [], sceneLocations, propItems }: Nameable): Renamed {
+  const formerNamesOf = tellingFormerNames(characters)
+  const people = characters.map((one) => [withoutNote(one.name.trim()), ...formerNamesOf(one)] as const)
+  const places = [...withFormerNames(sceneFamilies), ...withFormerNames(sceneLocations)]
+  const others = [...places, ...propItems].map(({ name, aliases }) => [name, ...aliases] as const)
+  return [...people, ...others].filter(({ length }) => length > 1)
 }
 
 function idsByName(

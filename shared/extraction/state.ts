@@ -1,4 +1,11 @@
-import { fingerprintBesideMark, isOfText, markIn, sourceMarkOf, storedMark } from '@shared/chapters/source-mark'
+import {
+  fingerprintBesideMark,
+  isOfText,
+  markIn,
+  type Renamed,
+  sourceMarkOf,
+  storedMark,
+} from '@shared/chapters/source-mark'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { asRecord, cachedFor, finiteNumber, nowIso, scalarText } from '@shared/values'
 import { mergedAssetDeletions, normalizeAssetDeletions } from './deletions'
@@ -23,10 +30,11 @@ export function unreadChapters<Chapter extends { id: string; text: string }>(
   state: AssetExtractionState | undefined,
   assetType: AssetExtractionType,
   chapters: readonly Chapter[],
+  renamed: Renamed,
 ): Chapter[] {
   return chapters.filter((chapter) => {
     const read = state?.[assetType][chapter.id]
-    return !read || (read.sourceMark !== markOf(chapter) && !isOfText(markIn(read), chapter.text))
+    return !read || (read.sourceMark !== markOf(chapter) && !isOfText(markIn(read), chapter.text, renamed))
   })
 }
 

@@ -13,7 +13,7 @@ import {
   compactFusionOutlineStages,
   compactFusionPreviousEpisodes,
 } from './prompt-material'
-import { compactEpisodeOutline, compactSource } from './script-context'
+import { compactEpisodeOutline, compactSource, returningFirst } from './script-context'
 import { allocationOfEpisode, type FusionEpisodeEvidence, forbiddenTexts, rangeKey } from './source-material'
 import type { FusionEpisodeGroup, FusionEpisodeSlot, FusionSourceSnapshot, FusionWorkspaceState } from './types'
 
@@ -62,7 +62,7 @@ function mergesAround(
   sourceText: string,
 ) {
   const isNear = (episodeNumber: number) => episodeNumber >= first - MERGE_REACH && episodeNumber <= last + MERGE_REACH
-  return merges
+  return returningFirst(merges, sourceText)
     .filter(
       ({ affectedEpisodeNumbers, sourceCharacterName, targetCharacterName }) =>
         affectedEpisodeNumbers.some(isNear) ||

@@ -6,6 +6,7 @@ import type {
   AdaptationRelationship,
   AdaptationToneProfile,
 } from '@shared/adaptation/run-types'
+import { highestFirst } from '@shared/ai/context-budget'
 import type { FusionScriptContext } from '@shared/ai/tasks/fusion'
 import { createPeopleReader } from '@shared/episodes/people-in'
 import { asList, asRecord, finiteNumber, scalarText } from '@shared/values'
@@ -136,6 +137,10 @@ export function compactRelationships(
     }))
 }
 
+/** Whom the material names could come back: he goes before those whose heir alone is there. */
+export const returningFirst = (merges: readonly AdaptationCharacterMerge[], text: string) =>
+  highestFirst(merges, ({ sourceCharacterName: name }) => Number(name !== '' && text.includes(name)))
+
 export function compactMerges(
   merges: readonly AdaptationCharacterMerge[],
   characterIds: ReadonlySet<string>,
@@ -143,7 +148,7 @@ export function compactMerges(
   episodeNumber: number,
 ) {
   const isNamed = (name: string) => name !== '' && mentionText.includes(name)
-  return merges
+  return returningFirst(merges, mentionText)
     .filter(
       (merge) =>
         merge.affectedEpisodeNumbers.includes(episodeNumber) ||

@@ -1,9 +1,10 @@
 // A script was changed in part. Its storyboard is mended segment by segment, which costs a fraction of a new one.
-import { isOfText, markIn } from '@shared/chapters/source-mark'
+import { isOfText, markIn, type Renamed } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { storyboardIssueVideos } from './check-shots'
 import { isCheckedAgainst } from './check-text'
+import { withPresentNames } from './present-names'
 import { splitStoryboardVideoBlocks, twoDigits } from './segments'
 import { bounded } from './soft-check-report'
 import { scriptChangesFor } from './standing-segments'
@@ -53,9 +54,11 @@ function findScriptChanges(storyboard: string, before: string, script: string): 
 
 /** What is known of a storyboard on the script as it is: its report, or else what has changed since it was made. */
 export function reportOnScript(
-  document: ChapterParallelDocument,
+  held: ChapterParallelDocument,
   script: string,
+  renamed: Renamed,
 ): StoryboardSoftCheckReport | undefined {
+  const document = withPresentNames(held, script, renamed)
   const { storyboardSoftCheck: report, storyboardOptions: options, sourceText, modelKey } = document
   // What it once had to follow is no longer asked of it.
   if (isOfText(markIn(document), script))
@@ -73,8 +76,8 @@ export function reportOnScript(
   }
 }
 
-const scriptChangesIn = (document: ChapterParallelDocument, script: string) =>
-  reportOnScript(document, script)?.issues.filter(isScriptChange) ?? []
+const scriptChangesIn = (document: ChapterParallelDocument, script: string, renamed: Renamed) =>
+  reportOnScript(document, script, renamed)?.issues.filter(isScriptChange) ?? []
 
 /** So few segments cost less anew than a whole split, however short the storyboard is. */
 const FEW_SEGMENTS = 2
@@ -83,8 +86,8 @@ const FEW_SEGMENTS = 2
  * The segments that the script has left behind. None where a whole scene is new, or most segments are old: that takes a new
  * split, which keeps the others.
  */
-export function findChangedVideos(document: ChapterParallelDocument, script: string): number[] {
-  const changes = scriptChangesIn(document, script)
+export function findChangedVideos(document: ChapterParallelDocument, script: string, renamed: Renamed): number[] {
+  const changes = scriptChangesIn(document, script, renamed)
   if (changes.some(({ shotIds }) => shotIds.length === 0)) return []
   const videos = storyboardIssueVideos(changes.flatMap(({ shotIds }) => shotIds))
   const { length } = splitStoryboardVideoBlocks(getScriptSplitTextFromEditorContent(document.content))
@@ -99,12 +102,13 @@ export function findSourceWith(
   report: StoryboardSoftCheckReport,
   document: ChapterParallelDocument,
   script: string,
+  renamed: Renamed,
   renewed?: number,
 ): string | undefined {
-  const isMending = scriptChangesIn(document, script).length > 0
+  const isMending = scriptChangesIn(document, script, renamed).length > 0
   const isRight = !report.issues.some(({ category }) => category === 'source')
   if (isRight) return isMending || report.status === 'completed' ? script : undefined
-  const { content, sourceText } = document
+  const { content, sourceText } = withPresentNames(document, script, renamed)
   if (!isMending || !sourceText || renewed === undefined) return undefined
   return scriptChangesFor(getScriptSplitTextFromEditorContent(content), sourceText, script).sourceWith(renewed)
 }

@@ -1,22 +1,58 @@
-// Which chapters of a file the book holds already, whatever they are called there.
+// Which chapters of a file the book holds already, whatever they and their people are called there.
 import { toSimplified } from '@shared/text/script'
-import type { ImportedChapter } from './types'
 
-/** A book may come back in the other script, which has quotation marks of its own. */
-export const inOneScript = (text: string) => toSimplified(text).replace(/[“”‘’「」『』]/g, '')
+interface WithText {
+  id: string
+  content: string
+}
 
+/**
+ * Between any two signs: a script names somebody on each line, and a revision may have changed all names. The names
+ * themselves, like the places, stand in any other episode as well. A book may come back in the other script, too.
+ */
+const clausesOf = (text: string) =>
+  toSimplified(text)
+    .split(/[\p{P}\p{S}\s]+/u)
+    .filter(({ length }) => length > 3)
 const linesOf = (text: string) =>
-  inOneScript(text)
+  toSimplified(text)
     .split('\n')
-    .flatMap((line) => line.trim() || [])
+    .flatMap((line) => line.replace(/[\p{P}\p{S}\s]/gu, '') || [])
 
-/** The ids of the imported chapters of which most words stand in the texts of the book. */
-export function findKnownChapters(bookTexts: readonly string[], imported: readonly ImportedChapter[]): Set<string> {
-  const held = new Set(bookTexts.flatMap(linesOf))
-  const lengthOf = (lines: readonly string[]) => lines.reduce((sum, line) => sum + line.length, 0)
-  const isKnown = ({ content }: ImportedChapter) => {
-    const lines = linesOf(content)
-    return lengthOf(lines.filter((line) => held.has(line))) > lengthOf(lines) / 2
+const lengthOf = (clauses: readonly string[]) => clauses.reduce((sum, { length }) => sum + length, 0)
+
+/** Of what a single chapter says. Two of one book have next to nothing of that in common, however much is polished. */
+const LEAST_SHARED = 0.3
+
+/** Each imported chapter with the held ones that tell the same, and how much of it. */
+export function findTwins(held: readonly WithText[], imported: readonly WithText[]) {
+  const lengths = new Map<string, number>()
+  /** What several chapters say tells none of them. */
+  const homes = new Map<string, string>()
+  for (const { id, content } of held) {
+    const clauses = clausesOf(content)
+    lengths.set(id, lengthOf(clauses))
+    for (const clause of clauses) homes.set(clause, (homes.get(clause) ?? id) === id ? id : '')
   }
-  return new Set(imported.filter(isKnown).map(({ id }) => id))
+  return imported.flatMap(({ id, content }) => {
+    const clauses = clausesOf(content)
+    const shared = new Map<string, number>()
+    for (const clause of clauses) {
+      const home = homes.get(clause)
+      if (home) shared.set(home, (shared.get(home) ?? 0) + clause.length)
+    }
+    const isTwin = ([home, length]: readonly [string, number]) =>
+      length > Math.min(lengthOf(clauses), lengths.get(home) ?? 0) * LEAST_SHARED
+    return [...shared].filter(isTwin).map(([home, length]) => ({ id, home, length }))
+  })
+}
+
+/** The ids of the imported chapters that the book holds, be it several times. */
+export function findKnownChapters(held: readonly WithText[], imported: readonly WithText[]): Set<string> {
+  const lines = new Set(held.flatMap(({ content }) => linesOf(content)))
+  const isCopy = ({ content }: WithText) => {
+    const own = linesOf(content)
+    return lengthOf(own.filter((line) => lines.has(line))) > lengthOf(own) / 2
+  }
+  return new Set([...findTwins(held, imported), ...imported.filter(isCopy)].map(({ id }) => id))
 }

@@ -24,8 +24,8 @@ test('a revision is known by texts, names and numbers, and tells what only one s
   const matches = matchRevision(book, file)!
   expect([...matches]).toEqual([
     ['第1章：起航', '第1章：夜航'],
-    ['尾声', '尾声'],
     ['第3章：重逢', '第3章：重逢'],
+    ['尾声', '尾声'],
     ['第2章：管家', '第2章：雾港'],
   ])
   const inserted = chapters({
@@ -48,8 +48,7 @@ test('a book that comes back in traditional characters replaces its chapters, wh
   ]
   expect([...matchRevision(spoken, file)!].sort()).toEqual(matches)
   expect([...matchStableChapterImportIds(spoken, file, 'novel')]).toEqual(matches)
-  const texts = spoken.map(({ content }) => content)
-  expect([...findKnownChapters(texts, file)]).toEqual(file.map(({ id }) => id))
+  expect([...findKnownChapters(spoken, file)]).toEqual(file.map(({ id }) => id))
 })
 
 test.each([
@@ -57,4 +56,81 @@ test.each([
   [{ '第30章：重逢': '她笑了。' }],
 ])('the next chapters of a book are no revision', (titles) => {
   expect(matchRevision(book, chapters(titles))).toBeUndefined()
+})
+
+const SCENES = [
+  ['沈念', '这份合同，我不会签', '把钢笔放回笔筒', '你父亲签过了', '推过来一只牛皮纸信封'],
+  ['顾霆深', '谁让你动她的东西', '一脚踢开书房的门', '钥匙是老太太给的', '窗外的雨越下越大'],
+  ['沈念', '孩子是你的，信不信由你', '撕掉化验单', '三年前你怎么不说', '电梯门慢慢合上'],
+  ['陆景川', '股东大会改到明天早上', '挂断电话', '谁走漏了风声', '屏幕上的曲线跌到谷底'],
+  ['沈念', '我替他坐过牢，他欠我的', '摘下戒指放在碑前', '墓园八点关门', '一只黑猫从石阶上跑过'],
+]
+const episode = (
+  [who, one, act, other, last]: string[],
+  number: number,
+  names: Record<string, string> = {},
+  every = 0,
+) => {
+  const lines = [
+    `${number}-1 日 内 老宅`,
+    `${who}（${act}）：${one}。`,
+    `管家：${other}。`,
+    `△${who}没有回头，${last}。`,
+  ]
+  const written = lines.map((line, at) =>
+    every && at % every === 1 ? `${who}：这一句是编剧新写的第${number}句` : line,
+  )
+  return Object.entries(names).reduce((text, [name, now]) => text.replaceAll(name, now), written.join('\n'))
+}
+
+test.each([
+  ['one lead has another name', { 沈念: '沈微' }, 0],
+  ['both leads have', { 沈念: '苏荷', 顾霆深: '周叙', 陆景川: '林远' }, 0],
+  ['lines are polished', {}, 3],
+  ['all of that', { 沈念: '苏荷', 顾霆深: '周叙', 陆景川: '林远' }, 3],
+])('a script without titles replaces its own episodes behind an inserted one: %s', (_, names, every) => {
+  const held = SCENES.map((scene, at) =>
+    aChapter({ id: `h${at + 1}`, title: `第${at + 1}集：导入正文`, content: episode(scene, at + 1) }),
+  )
+  const added = ['采茶女', '今年的新茶出来了', '背着竹篓下山', '先给我留二两', '山谷里响起歌声']
+  const revised = SCENES.toSpliced(1, 0, added).map((scene, at) =>
+    aChapter({ id: `f${at + 1}`, title: `第${at + 1}集`, content: episode(scene, at + 1, names, every) }),
+  )
+  const matches = matchRevision(held, revised)
+  expect([...(matches ?? [])].sort()).toEqual([
+    ['f1', 'h1'],
+    ['f3', 'h2'],
+    ['f4', 'h3'],
+    ['f5', 'h4'],
+    ['f6', 'h5'],
+  ])
+  expect(findKnownChapters(held, revised)).toEqual(new Set(['f1', 'f3', 'f4', 'f5', 'f6']))
+})
+
+test('as many new episodes behind it make a revision no other file', () => {
+  const held = SCENES.map((scene, at) =>
+    aChapter({ id: `h${at + 1}`, title: `第${at + 1}集：导入正文`, content: episode(scene, at + 1) }),
+  )
+  const news = Array.from({ length: 8 }, (_, at) => [
+    `新人${at}`,
+    `新的台词${at}甲`,
+    `新的动作${at}乙`,
+    `回答${at}丙`,
+    `新的画面${at}丁`,
+  ])
+  const revised = [news[0]!, ...SCENES, ...news.slice(1)].map((scene, at) =>
+    aChapter({ id: `f${at + 1}`, title: `第${at + 1}集`, content: episode(scene, at + 1) }),
+  )
+  const matches = matchRevision(held, revised)!
+  expect([...matches].sort()).toEqual([
+    ['f2', 'h1'],
+    ['f3', 'h2'],
+    ['f4', 'h3'],
+    ['f5', 'h4'],
+    ['f6', 'h5'],
+  ])
+  expect(describeRevision(held, revised, matches, unitWordsOf('short-drama'))).toContain(
+    '按正文对应：“第2集”是书里的“第1集：导入正文”、',
+  )
+  expect(matchRevision(held, revised.slice(6))).toBeUndefined()
 })

@@ -3,7 +3,7 @@ import { ownNameOf, uniquePairs } from '@shared/chapters/reimport'
 import { unitNumberOf } from '@shared/outline/next-number'
 import { extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
 import type { UnitWords } from '@shared/text/unit-words'
-import { inOneScript } from './known-chapters'
+import { findTwins } from './known-chapters'
 
 interface Titled {
   id: string
@@ -17,36 +17,18 @@ export interface TextChapter extends Titled {
   isHeadless?: true
 }
 
-const sentencesOf = (text: string) =>
-  inOneScript(text)
-    .split(/[\s。！？!?；;…]+/)
-    .filter((sentence) => sentence.length > 1)
-const lengthOf = (sentences: readonly string[]) => sentences.reduce((sum, { length }) => sum + length, 0)
-
-/** Imported id → held id, for the chapters that have most of their words in common. */
+/** Imported id → held id, for the chapters that have the most in common. */
 function matchByText(held: readonly TextChapter[], imported: readonly TextChapter[]): Map<string, string> {
-  const lengths = new Map<string, number>()
-  /** What several chapters say tells none of them. */
-  const homes = new Map<string, string>()
-  for (const { id, content } of held) {
-    const sentences = sentencesOf(content)
-    lengths.set(id, lengthOf(sentences))
-    for (const sentence of sentences) homes.set(sentence, (homes.get(sentence) ?? id) === id ? id : '')
-  }
-  const twins = imported.flatMap(({ id, content }) => {
-    const sentences = sentencesOf(content)
-    const shared = new Map<string, number>()
-    for (const sentence of sentences) {
-      const home = homes.get(sentence)
-      if (home) shared.set(home, (shared.get(home) ?? 0) + sentence.length)
-    }
-    const isTwin = ([home, length]: readonly [string, number]) =>
-      length > Math.min(lengthOf(sentences), lengths.get(home) ?? 0) / 2
-    return [...shared].filter(isTwin).map(([home, length]) => ({ id, home, length }))
-  })
   const matches = new Map<string, string>()
   const taken = new Set<string>()
-  for (const { id, home } of twins.sort((a, b) => b.length - a.length)) {
+  const [names, heldNames] = [imported, held].map(
+    (chapters) => new Map(chapters.map((one) => [one.id, ownNameOf(one)])),
+  )
+  // Of a chapter that was cut in two, the half with its name is the chapter.
+  const isNamesake = ({ id, home }: { id: string; home: string }) =>
+    Number(!!names!.get(id) && names!.get(id) === heldNames!.get(home))
+  const twins = findTwins(held, imported)
+  for (const { id, home } of twins.sort((a, b) => isNamesake(b) - isNamesake(a) || b.length - a.length)) {
     if (matches.has(id) || taken.has(home)) continue
     matches.set(id, home)
     taken.add(home)
@@ -82,8 +64,7 @@ function matchByNeighbours(held: readonly Titled[], imported: readonly Titled[],
 }
 
 /**
- * Imported id → id in the book, where the book knows most of the file's chapters by their text or their name. Nothing for
- * any other file: among the next chapters of a book, 第30章 重逢 is not 第3章 重逢.
+ * Imported id → id in the book, where the two have most chapters of one of them in common. Nothing for any other file: among the next chapters of a book, 第30章 重逢 is not 第3章 重逢.
  */
 export function matchRevision(
   held: readonly TextChapter[],
@@ -91,22 +72,31 @@ export function matchRevision(
 ): Map<string, string> | undefined {
   const imported = arriving.filter(({ isHeadless }) => !isHeadless)
   const matches = matchByText(held, imported)
-  const isKnownByText = matches.size > 0
+  const knownByText = matches.size
+  const written = held.filter(({ content }) => content.trim()).length
   const taken = new Set(matches.values())
   const free = held.filter(({ id }) => !taken.has(id))
   const unmatched = imported.filter(({ id }) => !matches.has(id))
   for (const [chapter, twin] of uniquePairs(unmatched, free, ownNameOf, ownNameOf)) matches.set(chapter.id, twin.id)
-  if (matches.size <= imported.length / 2 || (imported.length === 1 && !isKnownByText)) return undefined
+  // Most of the file, or most of the book with as many new chapters behind it.
+  const isRevision = matches.size > imported.length / 2 || knownByText > written / 2
+  if (!isRevision || (imported.length === 1 && knownByText === 0)) return undefined
   matchByNeighbours(held, imported, matches)
   return matches
 }
 
 const MAX_NAMED = 5
 
-function listTitles(chapters: readonly Titled[], counter: string): string {
-  const names = chapters.slice(0, MAX_NAMED).map(({ title }) => `“${title}”`)
-  return names.join('、') + (chapters.length > MAX_NAMED ? `等 ${chapters.length} ${counter}` : '')
-}
+const listed = (names: readonly string[], counter: string) =>
+  names.slice(0, MAX_NAMED).join('、') + (names.length > MAX_NAMED ? `等 ${names.length} ${counter}` : '')
+
+const listTitles = (chapters: readonly Titled[], counter: string) =>
+  listed(
+    chapters.map(({ title }) => `“${title}”`),
+    counter,
+  )
+
+const nameOf = (title: string) => ownNameOf({ title })
 
 /**
  * What the author should know before a revision is imported: the chapters that only the file or only the book has. Those
@@ -123,9 +113,17 @@ export function describeRevision(
   const covered = held.slice(held.findIndex(isReplaced), held.findLastIndex(isReplaced))
   const added = imported.filter(({ id }) => !matches.has(id))
   const left = covered.filter((chapter) => !isReplaced(chapter))
+  const titles = new Map(held.map(({ id, title }) => [id, title]))
+  // Neither name nor number tells the author which is which.
+  const moved = imported.flatMap((chapter) => {
+    const title = titles.get(matches.get(chapter.id) ?? '')
+    const isPlain = !title || [unitNumberOf, nameOf].some((read) => read(title) && read(title) === read(chapter.title))
+    return isPlain ? [] : `“${chapter.title}”是书里的“${title}”`
+  })
   return [
     `文件是书里正文的修订稿，认出了 ${matches.size} ${counter}。`,
     added.length > 0 && `${listTitles(added, counter)}在书里没有对应的${unit}，会按文件里的位置加入。`,
+    moved.length > 0 && `按正文对应：${listed(moved, counter)}，请核对。`,
     left.length > 0 && `文件里没有${listTitles(left, counter)}，仍保留在原处。`,
   ]
     .filter(Boolean)

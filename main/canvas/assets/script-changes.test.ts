@@ -19,6 +19,6 @@ it.each([
     content: '<h2>视频编号 01</h2><p>“谁在里面？”</p><h2>视频编号 02</h2><p>“是我。”</p>',
     ...members,
   })
-  const told = withScriptChanges({ segments }, document, script).segments
+  const told = withScriptChanges({ segments }, document, script, []).segments
   expect(told?.map(({ scriptChange }) => scriptChange)).toEqual(expected)
 })

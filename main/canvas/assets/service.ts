@@ -1,4 +1,5 @@
 import type { CanvasAssets } from '@main/canvas/session/assets'
+import { readRenamed } from '@main/workspace/cast'
 import { readStoredChapterBody } from '@main/workspace/chapters'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { isCloudAssetMediaReference } from '@shared/images/references'
@@ -60,7 +61,8 @@ export function createCanvasAssets({ workspace, ...options }: CanvasAssetOptions
       const context = storyboardContext(known.index, known.project, documentId, known.kind)
       const document = known.project.chapterParallelDocuments.find(({ id }) => id === documentId)
       const body = document && readStoredChapterBody(db, projectId, document.chapterId)
-      return body === undefined ? context : withScriptChanges(context, document!, getPlainTextFromEditorContent(body))
+      if (body === undefined) return context
+      return withScriptChanges(context, document!, getPlainTextFromEditorContent(body), readRenamed(db, projectId))
     },
     resolveLocalAssetSource,
     async resolveManagedAssetReference(assetId, projectId) {

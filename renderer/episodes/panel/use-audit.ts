@@ -1,9 +1,10 @@
 import { useAppStore } from '@renderer/store'
 import { tellOutdated } from '@renderer/store/outdated'
-import { isOfText, markIn } from '@shared/chapters/source-mark'
 import { assetInventory, meantInEpisode } from '@shared/episodes/inventory'
+import { renamedIn } from '@shared/episodes/name-index'
 import type { EpisodeTexts } from '@shared/episodes/types'
 import { resolveEpisodeImageOverride } from '@shared/images/image-overrides'
+import { isOfScript } from '@shared/storyboard/present-names'
 import type { ScriptSplitAssetBinding } from '@shared/storyboard/units/bindings'
 import { productionInput } from '@shared/storyboard/units/document-input'
 import { errorMessage } from '@shared/values'
@@ -30,7 +31,7 @@ export function useEpisodeAudit(isShown: Readonly<Ref<boolean>>, texts: () => Ep
   )
   const outdated = computed(() => {
     const text = texts()?.chapterPlainText
-    const isOld = text && document.value && !isOfText(markIn(document.value), text)
+    const isOld = text && document.value && !isOfScript(document.value, text, renamedIn(store))
     return isOld ? tellOutdated(store, 'storyboards', [store.selectedChapterId]) : ''
   })
   const segments = computed(() => result.value?.segments ?? [])

@@ -5,6 +5,7 @@ import type { EpisodeKey } from '@renderer/store/chapters/episode-text'
 import { findEpisode, readEpisode } from '@renderer/store/chapters/episode-text'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
+import { renamedIn } from '@shared/episodes/name-index'
 import { compileRewording, reviewCardExcerpt } from '@shared/review/quotations'
 import { withCard } from '@shared/review/sessions'
 import type { ChapterReviewSession, ShortDramaReviewFinding } from '@shared/review/types'
@@ -103,7 +104,7 @@ export function createCardActions({ store, state, sessions }: ReviewParts, isRea
     editorNow(review)
     if (!review.snapshotVersionId) await keepTextBeforeReview(review)
 
-    const isReviewed = isOfText(review.lastObservedContentHash, textOf(review))
+    const isReviewed = isOfText(review.lastObservedContentHash, textOf(review), renamedIn(store))
     const applied = editorNow(review).applyReviewReplacement(id)
     if (!applied.success) {
       await updateFindingStatus(id, 'stale', applied.error)

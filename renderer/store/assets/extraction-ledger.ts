@@ -1,3 +1,4 @@
+import { renamedIn } from '@shared/episodes/name-index'
 import { mergeAssetExtractionRecords, unreadChapters } from '@shared/extraction/state'
 import type { AssetExtractionRecord, AssetExtractionType } from '@shared/extraction/types'
 import type { StoreCore } from '../core'
@@ -12,7 +13,8 @@ export function createExtractionLedger(core: StoreCore) {
     chapters: readonly Chapter[],
     projectId = selectedProjectId.value,
   ): Chapter[] {
-    return unreadChapters(core.workspaces.getProjectWorkspace(projectId).assetExtractionState, assetType, chapters)
+    const workspace = core.workspaces.getProjectWorkspace(projectId)
+    return unreadChapters(workspace.assetExtractionState, assetType, chapters, renamedIn(workspace))
   }
 
   function markAssetExtractionChapters(

@@ -1,9 +1,8 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { carryHeading } from '@shared/chapters/heading'
-import { isOfText, markIn, sourceFieldsOf } from '@shared/chapters/source-mark'
-import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { followingNumbers } from '@shared/episodes/episode-titles'
 import { withRetitledText } from '@shared/extraction/state'
-import { checkedSourceOf, isCheckedAgainst } from '@shared/storyboard/check-text'
+import { ofReworded } from '@shared/storyboard/present-names'
 import { extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { hasScenesOf } from '@shared/text/scene-numbers'
@@ -12,22 +11,6 @@ import type { ChapterBodies } from './bodies'
 import type { ChapterEditing } from './editing'
 
 export type ChapterHeadings = ReturnType<typeof createChapterHeadings>
-
-/**
- * A split document and the check of it, as new as they were before the heading of their text changed. What has no mark yet
- * would be of another text, and so it would be in the earlier studio of a teammate.
- */
-function ofRetitledText(document: ChapterParallelDocument, former: string, text: string): ChapterParallelDocument {
-  const { sourceChapterContentHash, storyboardSoftCheck: check } = document
-  const isMadeOfIt = sourceChapterContentHash !== '' && isOfText(markIn(document), former)
-  const isChecked = check && isCheckedAgainst(check, former)
-  if (!isMadeOfIt && !isChecked) return document
-  return {
-    ...document,
-    ...(isMadeOfIt && sourceFieldsOf(text)),
-    ...(isChecked && { storyboardSoftCheck: { ...check, ...checkedSourceOf(text) } }),
-  }
-}
 
 export function createChapterHeadings(
   core: StoreCore,
@@ -68,7 +51,7 @@ export function createChapterHeadings(
       ...held,
       assetExtractionState: withRetitledText(held.assetExtractionState, chapterId, former, text),
       chapterParallelDocuments: held.chapterParallelDocuments.map((document) =>
-        document.chapterId === chapterId ? ofRetitledText(document, former, text) : document,
+        document.chapterId === chapterId ? ofReworded(document, former, text) : document,
       ),
     }))
   }
@@ -94,6 +77,14 @@ export function createChapterHeadings(
     const result = change()
     const titles = new Map(core.workspaces.findWorkspace(projectId)?.chapters.map(({ id, title }) => [id, title]))
     const retitled = before.filter(({ id, title }) => (titles.get(id) ?? title) !== title)
+    if (retitled.length > 0)
+      core.changeProject(projectId, (held) => ({
+        ...held,
+        characters: followingNumbers(held.characters, before, titles),
+        sceneFamilies: followingNumbers(held.sceneFamilies, before, titles),
+        sceneLocations: followingNumbers(held.sceneLocations, before, titles),
+        propItems: followingNumbers(held.propItems, before, titles),
+      }))
     void followTitles(new Map(retitled.map(({ id, title }) => [id, title])))
     return result
   }

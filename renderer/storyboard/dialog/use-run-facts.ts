@@ -3,6 +3,7 @@ import { nameEpisodes } from '@renderer/storyboard/episode-batch'
 import { currentSplitDocument } from '@renderer/storyboard/publication-state'
 import { chosenSplitImages } from '@renderer/storyboard/split/source'
 import { supportsWritingModelImageInput } from '@shared/cloud/writing-runtime'
+import { renamedIn } from '@shared/episodes/name-index'
 import { findFineStoryboardCheckpoint } from '@shared/storyboard/fine-checkpoint'
 import { countScreenplayDialogue } from '@shared/storyboard/screenplay-dialogue'
 import { estimateStoryboardSegmentCount } from '@shared/storyboard/screenplay-plan'
@@ -119,7 +120,7 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices }: Confi
     const ofEpisode = store.chapterParallelDocuments.filter(({ chapterId }) => chapterId === store.selectedChapterId)
     const document = isOne ? currentSplitDocument(ofEpisode) : undefined
     const script = getPlainTextFromEditorContent(store.selectedChapter?.content)
-    const videos = document && script ? findChangedVideos(document, script) : []
+    const videos = document && script ? findChangedVideos(document, script, renamedIn(store)) : []
     return document && videos.length > 0 ? { document, videos } : undefined
   })
 

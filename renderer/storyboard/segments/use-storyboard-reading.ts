@@ -1,5 +1,7 @@
 import { useAppStore } from '@renderer/store'
+import type { Renamed } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { renamedIn } from '@shared/episodes/name-index'
 import { isCheckedAgainst, matchesStoryboardCheckHash } from '@shared/storyboard/check-text'
 import { reportOnScript } from '@shared/storyboard/script-changes'
 import { extractStoryboardSegments, storyboardVideoBlocks } from '@shared/storyboard/segment-blocks'
@@ -14,9 +16,9 @@ import { useOpenStoryboard } from './use-open-storyboard'
 const PAUSE_MS = 800
 
 /** Of the episode's script there may be none in memory, which says nothing about the report. */
-function readStoryboard(document: ChapterParallelDocument, script?: string) {
+function readStoryboard(document: ChapterParallelDocument, renamed: Renamed, script?: string) {
   const text = getScriptSplitTextFromEditorContent(document.content)
-  const report = script === undefined ? document.storyboardSoftCheck : reportOnScript(document, script)
+  const report = script === undefined ? document.storyboardSoftCheck : reportOnScript(document, script, renamed)
   const isOfScript = !report || script === undefined || isCheckedAgainst(report, script)
   const blocks = text.length > STORYBOARD_CHECK_LIMIT ? [] : storyboardVideoBlocks(text)
   return {
@@ -50,7 +52,7 @@ export const useStoryboardReading = defineStore('storyboard-reading', () => {
 
   function read(): void {
     const { document } = storyboard
-    reading.value = document && readStoryboard(document, script.value)
+    reading.value = document && readStoryboard(document, renamedIn(store), script.value)
   }
 
   watch([reportKey, script], read, { immediate: true })

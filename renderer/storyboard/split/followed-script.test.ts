@@ -76,16 +76,21 @@ test('where most segments have changed a batch orders one new split, and the one
   expect(isAsBefore).toEqual([false, false, true, false, false])
 })
 
-test('an episode that takes in another one keeps the segments of its own scenes, and their clips', async () => {
-  const now = [...SPEECHES, '我回来了。', '太晚了。']
-  const drama = await startDrama(SPEECHES, now, storyboardOf(now, '，新写'))
-  const { storyboardOptions } = drama
-  const before = drama.videos().map(({ prompt }) => prompt)
-  await runScriptSplit({ id: 'p1-c1' }, SKILL, MODEL, { storyboardOptions, storyboardAutoSoftCheckEnabled: false })
-  const prompts = drama.videos().map(({ prompt }) => prompt)
-  expect(prompts).toHaveLength(7)
-  expect(prompts.slice(0, 5)).toEqual(before)
-})
+test.each(['林晚', '林晓'])(
+  'an episode that takes in another one keeps its own segments and their clips: %s',
+  async (lead) => {
+    const now = [...SPEECHES, '我回来了。', '太晚了。']
+    const drama = await startDrama(SPEECHES, now, storyboardOf(now, '，新写'))
+    const { store, storyboardOptions } = drama
+    const before = drama.videos().map(({ prompt }) => prompt)
+    store.createCharacter({ name: lead, formerNames: ['林晚'] })
+    store.updateChapter('p1-c1', { content: scriptOf(now).replaceAll('林晚', lead) })
+    await runScriptSplit({ id: 'p1-c1' }, SKILL, MODEL, { storyboardOptions, storyboardAutoSoftCheckEnabled: false })
+    const prompts = drama.videos().map(({ prompt }) => prompt)
+    expect(prompts).toHaveLength(7)
+    expect(prompts.slice(0, 5)).toEqual(before)
+  },
+)
 
 test('whoever splits all anew where one segment would do gets all anew', async () => {
   const now = SPEECHES.with(1, '别走！')

@@ -287,7 +287,7 @@ test('of a script that has changed in one speech, one segment is made anew, and 
   const storyboard = () => store.chapterParallelDocuments[0]!
   store.updateChapter('p1-c1', { content: now })
   const changed = { id: 'script-change-02', shotIds: ['02'], sourceQuote: expect.stringContaining('还给我') }
-  expect(reportOnScript(storyboard(), now)?.issues).toMatchObject([changed])
+  expect(reportOnScript(storyboard(), now, [])?.issues).toMatchObject([changed])
 
   await drama.split(AUTO, { softCheckDocument: storyboard(), repairSegmentVideo: 2 })
   await waitFor(() => expect(messages).toHaveLength(1))
@@ -311,7 +311,7 @@ test('a batch pays for the changed segments alone; until the last one the storyb
   const states: unknown[] = []
   const noteState = () => {
     const [made] = drama.store.getProjectWorkspace('p1').chapterParallelDocuments
-    states.push([script, now].map((text) => [isOfText(markIn(made!), text), findChangedVideos(made!, text)]))
+    states.push([script, now].map((text) => [isOfText(markIn(made!), text), findChangedVideos(made!, text, [])]))
   }
   const drama = await startDrama(aSegment(2, '，喊道：“把箱子还给我！”'), () => {
     noteState()

@@ -10,9 +10,11 @@ import {
 } from '@renderer/store/split-runs'
 import { fingerprintBesideMark, isOfText, markIn, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
+import { renamedIn } from '@shared/episodes/name-index'
 import type { ProjectRecord } from '@shared/projects/types'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { MAX_STORYBOARD_USER_PROMPT_LENGTH } from '@shared/storyboard/parallel-documents'
+import { withPresentNames } from '@shared/storyboard/present-names'
 import { findChangedVideos } from '@shared/storyboard/script-changes'
 import { assertSkillSupports45Seconds } from '@shared/storyboard/skill-version'
 import { joinSections } from '@shared/storyboard/split-notices'
@@ -91,7 +93,8 @@ async function generate(
   const kept = openKeptRun(taskKey, orderFor(sourceMarkOf(source.text)), orderFor(fingerprintBesideMark(source.text)))
   if (!resumed && !(await kept.begin(split.askToContinue))) throw new SplitDeclined()
 
-  const target = resolveSplitTarget(useAppStore().getProjectWorkspace(projectId).chapterParallelDocuments, {
+  const workspace = useAppStore().getProjectWorkspace(projectId)
+  const target = resolveSplitTarget(workspace.chapterParallelDocuments, {
     chapterId,
     skill,
     modelKey,
@@ -100,14 +103,15 @@ async function generate(
   })
   // Two automatic skills share the storyboard of a duration and model.
   if (findActiveScriptSplitRun(({ documentId }) => documentId === target.documentId)) throw new Error(ALREADY_UNDER_WAY)
-  const former = target.replaced
+  const renamed = renamedIn(workspace)
+  const former = target.replaced && withPresentNames(target.replaced, source.text, renamed)
   const order = { skillId: skill.id, skillVersion: skill.version, modelKey, storyboardUserPrompt: userPrompt }
   const isFollowing =
     former?.sourceText &&
     !isIncompleteScriptSplitDocument(former.content) &&
     !isOfText(markIn(former), source.text) &&
     // Whoever might have had a few of them made anew, and orders all, wants all.
-    findChangedVideos(former, source.text).length === 0 &&
+    findChangedVideos(former, source.text, renamed).length === 0 &&
     isSameValue(orderOf(former), orderOf({ ...order, storyboardOptions: options }))
   const documents = createSplitDocuments({
     taskKey,

@@ -94,6 +94,24 @@ function replacedNames(
   return replaced.filter((name) => !others.has(canonical(name)))
 }
 
+/**
+ * Leads from a candidate to the one with which it becomes one card: whoever gives it the name of another says that they are
+ * one. Two that were found under one name are told apart.
+ */
+export function joinedCandidates(candidates: readonly CharacterReviewCandidate[]) {
+  const isTyped = ({ foundName, name }: CharacterReviewCandidate) =>
+    foundName !== undefined && canonical(name) !== canonical(foundName)
+  const namesakes = [...groupBy(candidates.filter(isChosen), ({ name }) => canonical(name)).values()]
+  return new Map(
+    namesakes
+      .filter((rows) => rows.some(isTyped))
+      .flatMap((rows) => {
+        const lead = rows.find((row) => !isTyped(row)) ?? rows[0]!
+        return rows.filter((row) => row !== lead && !row.mergeTargetId).map((row) => [row, lead] as const)
+      }),
+  )
+}
+
 const foundRole = ({ role }: CharacterReviewCandidate) => (role === UNCONFIRMED_ROLE ? '' : role.trim())
 
 function newFields(candidate: CharacterReviewCandidate, replaced: readonly string[]): CharacterFields {
@@ -285,8 +303,11 @@ export function writeReviewedCharacters(
   const chosen = draft.candidates.filter(isChosen)
   const titles = chapters.map(({ title }) => title.trim())
   const written = new Map<CharacterReviewCandidate, string>()
-  for (const candidate of chosen) {
-    const held = cast.get(candidate.extractionAssetId ?? '') ?? cast.get(candidate.mergeTargetId)
+  const joined = joinedCandidates(chosen)
+  for (const candidate of chosen.toSorted((a, b) => Number(joined.has(a)) - Number(joined.has(b)))) {
+    const lead = joined.get(candidate)
+    const held =
+      cast.get(candidate.extractionAssetId ?? '') ?? cast.get((lead && written.get(lead)) || candidate.mergeTargetId)
     if (!held && candidate.mergeTargetId) throw vanishedTargetError(candidate.name)
     const known = [...cast.values()]
     const replaced = replacedNames(candidate, held, draft.candidates, known)

@@ -11,7 +11,7 @@ import { groupBy, uniqueTrimmedList } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { asAppearanceOwners } from './character-candidates'
 import { type KnownProp, type PropReviewCandidate, resolvePropReviewTarget, rootOf } from './prop-candidates'
-import { higherImportance, isChosen } from './rows'
+import { foundNameOf, higherImportance, isChosen } from './rows'
 
 export interface PropWrite {
   /** Empty for a new prop. */
@@ -102,7 +102,19 @@ function buildNewProp(row: PropReviewCandidate, sceneLocationId: string, charact
   const { name, aliases, type, description, visualDescription, storyFunction, currentState, importance } = row
   const { extractionAssetId: id, firstSeenTitle, chapterTitles, tags, appearances, evidence } = row
   const texts = { name, type, description, visualDescription, storyFunction, currentState, firstSeenTitle }
-  return { id, ...texts, aliases, chapterTitles, sceneLocationId, characterId, tags, appearances, evidence, importance }
+  const called = aliasesBeside(name, [...aliases, foundNameOf(row)])
+  return {
+    id,
+    ...texts,
+    aliases: called,
+    chapterTitles,
+    sceneLocationId,
+    characterId,
+    tags,
+    appearances,
+    evidence,
+    importance,
+  }
 }
 
 type Linkable = Pick<ProjectWorkspace, 'sceneLocations' | 'characters'>

@@ -66,6 +66,9 @@ export function withPresentTargets<Row extends ReviewRow & { mergeTargetId: stri
   })
 }
 
+/** As the text has it, whatever the author calls it in the review. A draft of an earlier version doesn't know. */
+export const foundNameOf = ({ foundName, name }: { foundName?: string; name: string }): string => foundName ?? name
+
 export const isChosen = (row: ReviewRow & { name: string }) => row.selected && row.name.trim() !== ''
 
 export const vanishedTargetError = (name: string) => new Error(`“${name}”的合并目标已不存在，请重新选择`)

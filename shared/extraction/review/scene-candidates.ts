@@ -47,6 +47,7 @@ export interface SceneExtractionCandidate extends FoundScene, ReviewRow {
   /** A scene's id, or `NEW_SCENE_TARGET`. */
   mergeTargetId: string
   initialMergeTargetId: string
+  foundName?: string
   /** Several scenes may be the one that was found. It waits until the author says which. */
   isContested?: boolean
 }
@@ -172,6 +173,7 @@ function newCandidate(scene: FoundScene, key: string, lookUp: ReturnType<typeof 
     familyKey: familyKeyOf(scene),
     familyName,
     name,
+    foundName: name,
     type: scene.type?.trim() || '场景',
     description: scene.description?.trim() || DEFAULT_SCENE_DESCRIPTION,
     familyRole: scene.familyRole?.trim() || name,

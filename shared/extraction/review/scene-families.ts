@@ -22,6 +22,7 @@ export interface SceneFamilyExtractionCandidate extends FoundFamily, ReviewRow {
   /** The family that it is merged into; empty for a new one. */
   familyId: string
   initialFamilyId: string
+  foundName?: string
 }
 
 export function mergeExtractedTextIntoExisting(held: string, found: string): string {
@@ -123,6 +124,7 @@ export function mergeExtractedFamilies(
       ...family,
       key,
       name: family.name.trim(),
+      foundName: family.name.trim(),
       description: family.description.trim(),
       sharedVisualRules: family.sharedVisualRules.trim(),
       spatialBlueprint: normalizeExtractedSpatialBlueprint(family.spatialBlueprint),

@@ -2,13 +2,21 @@
 
 import { sceneShouldRunAsDerivedState } from '@shared/scenes/asset-state'
 import { comparedSceneState } from '@shared/scenes/base-state'
+import { rememberingName } from '@shared/scenes/former-names'
 import { sceneAssetStateHasMajorSpatialChange } from '@shared/scenes/identity'
 import { normalizeSceneName } from '@shared/scenes/lists'
 import { normalizeSceneAssetState } from '@shared/scenes/normalize'
 import type { SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
 import { DEFAULT_SCENE_DESCRIPTION } from '@shared/stand-ins/texts'
 import type { SceneExtractionReview } from './draft'
-import { hasSupplement, isChosen, isPlaceholderDescription, vanishedTargetError, withFoundDescription } from './rows'
+import {
+  foundNameOf,
+  hasSupplement,
+  isChosen,
+  isPlaceholderDescription,
+  vanishedTargetError,
+  withFoundDescription,
+} from './rows'
 import {
   joinSceneFindings,
   NEW_SCENE_TARGET,
@@ -68,7 +76,10 @@ export function existingFamilyOf(
 function writeFamily(row: SceneFamilyExtractionCandidate, review: Reviewed, writer: SceneLibraryWriter): string {
   const { extractionAssetId: id, name, description, sharedVisualRules, spatialBlueprint, sourceRefs } = row
   const held = existingFamilyOf(row, review, writer.read())
-  if (!held) return writer.createFamily({ id, name, description, sharedVisualRules, spatialBlueprint, sourceRefs })
+  if (!held) {
+    const fields = { id, name, description, sharedVisualRules, spatialBlueprint, sourceRefs }
+    return writer.createFamily(rememberingName({ name: foundNameOf(row) }, fields))
+  }
   writer.updateFamily(held.id, {
     description: mergeSceneDescription(held, row),
     sharedVisualRules: mergeExtractedTextIntoExisting(held.sharedVisualRules, sharedVisualRules),
@@ -87,7 +98,10 @@ function unchosenFamilyId(scene: SceneExtractionCandidate, review: Reviewed, wri
     ? existingFamilyOf({ ...row, name }, review, library)?.id
     : inferMergedSceneFamilyId(scene.familyKey, review.candidates, library.sceneLocations) ||
       resolveExistingFamilyId(name, library.sceneFamilies)
-  return heldId || writer.createFamily({ id: row?.extractionAssetId, name })
+  return (
+    heldId ||
+    writer.createFamily(rememberingName({ name: row ? foundNameOf(row) : name }, { id: row?.extractionAssetId, name }))
+  )
 }
 
 /** Base and forerunner are sought in the scene's own family. Without a base there, a ruin is a base itself. */
@@ -96,6 +110,7 @@ function linkedState(
   familyId: string,
   library: SceneLibrary,
   written: Map<string, string>,
+  { candidates }: Reviewed,
 ) {
   const state = normalizeSceneAssetState({ ...row.assetState, sourceEntityId: row.longTextIdentityId }, row.name)
   if (!sceneShouldRunAsDerivedState(row)) return state
@@ -106,12 +121,18 @@ function linkedState(
     .sort((a, b) => Number(isIntact(b)) - Number(isIntact(a)))
   function named(scenes: readonly SceneLocationRecord[], name: string) {
     const key = normalizeSceneName(name)
-    return byId(scenes, written.get(`${familyId}:${key}`)) ?? scenes.find((one) => normalizeSceneName(one.name) === key)
+    const isSo = (one: string) => normalizeSceneName(one) === key
+    return (
+      byId(scenes, written.get(`${familyId}:${key}`)) ??
+      scenes.find((one) => isSo(one.name)) ??
+      scenes.find(({ formerNames = [] }) => formerNames.some(isSo))
+    )
   }
-  const base =
-    named(bases, row.assetState.baseSceneName) ??
-    byId(bases, byId(library.sceneFamilies, familyId)?.baseSceneId) ??
-    bases[0]
+  // The author may have left out the room that it is of, or moved it to another house. No other room is its base then.
+  const { baseSceneName } = row.assetState
+  const isOfAnother = candidates.some((other) => other !== row && foundNameOf(other) === baseSceneName)
+  const ofFamily = byId(bases, byId(library.sceneFamilies, familyId)?.baseSceneId) ?? bases[0]
+  const base = named(bases, baseSceneName) ?? (isOfAnother ? undefined : ofFamily)
   // As a base it would have the key of the intact place, unless its state tells the two apart.
   if (!base) return sceneAssetStateHasMajorSpatialChange(state) ? { ...state, isBaseState: true } : state
   const forerunner = named(kin, row.assetState.inheritedFromSceneName) ?? base
@@ -120,12 +141,16 @@ function linkedState(
 
 function newSceneFields(row: SceneExtractionCandidate): Partial<SceneLocationRecord> {
   const { extractionAssetId: id, name, type, description, familyRole, firstSeenTitle, generateAssetImage } = row
-  return { id, name, type, description, familyRole, firstSeenTitle, generateAssetImage, ...joinSceneFindings(row, row) }
+  const fields = { id, name, type, description, familyRole, firstSeenTitle, generateAssetImage }
+  return { ...rememberingName({ name: foundNameOf(row) }, fields), ...joinSceneFindings(row, row) }
 }
 
 function mergedSceneFields(held: SceneLocationRecord, row: SceneExtractionCandidate): Partial<SceneLocationRecord> {
+  const isAuthorsWord = row.targetEdited || row.name !== foundNameOf(row)
+  const { formerNames } = isAuthorsWord ? rememberingName({ name: foundNameOf(row) }, held) : held
   return {
     ...joinSceneFindings(held, row),
+    ...(formerNames && { formerNames }),
     description: mergeSceneDescription(held, row),
     type: held.type === '场景' ? row.type : held.type,
     firstSeenTitle: held.firstSeenTitle || row.firstSeenTitle,
@@ -137,12 +162,12 @@ function inWritingOrder({ candidates, familyCandidates }: Reviewed): SceneExtrac
   const chosen = candidates.filter(isChosen)
   const baseNames = new Map(familyCandidates.map(({ key, baseSceneName }) => [key, baseSceneName]))
   function depthOf(row: SceneExtractionCandidate, passed: SceneExtractionCandidate[]): number {
-    if (!sceneShouldRunAsDerivedState(row)) return baseNames.get(row.familyKey) === row.name ? 0 : 1
+    if (!sceneShouldRunAsDerivedState(row)) return baseNames.get(row.familyKey) === foundNameOf(row) ? 0 : 1
     const path = [...passed, row]
     const forerunner = chosen.find(
       (other) =>
         other.familyKey === row.familyKey &&
-        other.name === row.assetState.inheritedFromSceneName &&
+        foundNameOf(other) === row.assetState.inheritedFromSceneName &&
         !path.includes(other),
     )
     return Math.max(2, forerunner ? depthOf(forerunner, path) + 1 : 0)
@@ -161,12 +186,12 @@ export function writeReviewedScenes(review: Reviewed, writer: SceneLibraryWriter
 
   const families = review.familyCandidates.filter(isChosen)
   const familyIds = new Map(families.map((row) => [row.key, writeFamily(row, review, writer)]))
-  // By family and the candidate's name, which the scene that it was merged into need not bear.
+  // By family and the name in the text, which the scene need not bear.
   const written = new Map<string, string>()
 
   function create(row: SceneExtractionCandidate): SceneLocationRecord | undefined {
     const familyId = familyIds.get(row.familyKey) ?? unchosenFamilyId(row, review, writer)
-    const assetState = linkedState(row, familyId, writer.read(), written)
+    const assetState = linkedState(row, familyId, writer.read(), written, review)
     return sceneOf(writer.createScene({ ...newSceneFields(row), familyId, assetState }))
   }
 
@@ -175,7 +200,7 @@ export function writeReviewedScenes(review: Reviewed, writer: SceneLibraryWriter
     const scene = target ?? create(row)
     if (!scene) continue
     if (target || scene.id !== row.extractionAssetId) writer.updateScene(scene.id, mergedSceneFields(scene, row))
-    const name = `${scene.familyId}:${normalizeSceneName(row.name)}`
+    const name = `${scene.familyId}:${normalizeSceneName(foundNameOf(row))}`
     if (!written.has(name)) written.set(name, scene.id)
   }
   return { familyCount: families.length, sceneCount: scenes.length }

@@ -96,8 +96,8 @@ function bookBlocks(context: AiTaskContext): string {
     ({ title, conflict, summary }) => `- ${[title, conflict, summary].map(textOf).filter(Boolean).join(' ｜ ')}`,
   )
   const cast = recordList(characters).map(
-    ({ name, role, age, description }) =>
-      `- ${[name, role, age, description].map(textOf).filter(Boolean).join(' ｜ ')}`,
+    ({ name, role, age, description, 曾用名: former }) =>
+      `- ${[name, role, age, description, optionalField('曾用名', former)].map(textOf).filter(Boolean).join(' ｜ ')}`,
   )
   return blocks(
     outline.length > 0 && lines('## 大纲（标题 ｜ 冲突 ｜ 剧情）', ...outline),

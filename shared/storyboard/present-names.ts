@@ -1,0 +1,62 @@
+// A new name costs no storyboard: whoever bears it looks as before. But the clips speak, and one that says the old name is old.
+import { isOfText, markIn, type Renamed, sourceFieldsOf, wordsToCompare } from '@shared/chapters/source-mark'
+import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { escapeRegExp } from '@shared/text/search'
+import { cachedFor } from '@shared/values'
+import { checkedSourceOf, isCheckedAgainst } from './check-text'
+import { dialogueColonIndex, isDialoguePrefix } from './dialogue'
+
+/** A storyboard and the check of it, as new as they were before their text got other words for the same. */
+export function ofReworded(document: ChapterParallelDocument, former: string, text: string): ChapterParallelDocument {
+  const { sourceChapterContentHash, storyboardSoftCheck: check } = document
+  const isMadeOfIt = sourceChapterContentHash !== '' && isOfText(markIn(document), former)
+  const isChecked = check && isCheckedAgainst(check, former)
+  if (!isMadeOfIt && !isChecked) return document
+  return {
+    ...document,
+    ...(isMadeOfIt && sourceFieldsOf(text)),
+    ...(isChecked && { storyboardSoftCheck: { ...check, ...checkedSourceOf(text) } }),
+  }
+}
+
+/** Puts the present names in the place of former ones. */
+const renamer = cachedFor((renamed: Renamed) => {
+  const names = new Map(renamed.flatMap(([name, ...former]) => former.map((one) => [one, name] as const)))
+  const known = [...names.keys()].filter(({ length }) => length > 1).toSorted((a, b) => b.length - a.length)
+  const former = new RegExp(known.map(escapeRegExp).join('|') || '$^', 'g')
+  return (text: string) => text.replace(former, (name) => names.get(name) ?? name)
+})
+
+const SPOKEN = /(“[^”]*”|「[^」]*」)/
+const DIRECTION = /([（(][^）)]*[）)])/
+
+function unspokenRenamed(line: string, rename: (text: string) => string): string {
+  const colon = dialogueColonIndex(line)
+  const speech = colon > 0 && isDialoguePrefix(line.slice(0, colon)) ? line.slice(colon) : ''
+  const head = line.slice(0, line.length - speech.length)
+  const told = head.split(SPOKEN).map((part, at) => (at % 2 === 1 ? part : rename(part)))
+  const said = speech.split(DIRECTION).map((part, at) => (at % 2 === 1 ? rename(part) : part))
+  return [...told, ...said].join('')
+}
+
+/** The storyboard as of a source that calls everybody as the script does by now, wherever that changes no spoken word. */
+export function withPresentNames(
+  document: ChapterParallelDocument,
+  script: string,
+  renamed: Renamed,
+): ChapterParallelDocument {
+  const { sourceText } = document
+  if (!sourceText || renamed.length === 0 || isOfText(markIn(document), script)) return document
+  const present = new Set(script.split('\n').map(wordsToCompare))
+  const isThere = (line: string) => present.has(wordsToCompare(line))
+  const lines = sourceText.split('\n').map((line) => {
+    const now = isThere(line) ? line : unspokenRenamed(line, renamer(renamed))
+    return isThere(now) ? now : line
+  })
+  const text = lines.join('\n')
+  return text === sourceText ? document : ofReworded(document, sourceText, text)
+}
+
+/** Whether a storyboard is of the script as it is. */
+export const isOfScript = (document: ChapterParallelDocument, script: string, renamed: Renamed): boolean =>
+  isOfText(markIn(withPresentNames(document, script, renamed)), script)
