@@ -10,7 +10,7 @@ import { APP_STORE } from './harness/interface'
 
 const OLD_TEXT = '<p>旧稿还在。</p>'
 const DRAFT = `${'雨停的时候，渡口只剩下最后一条船。'.repeat(40)}\n\n林晚在舱底摸到一把青霜剑。`
-const REPAIRED = '修好的第一段。'.repeat(90)
+const REPAIRED = Array.from({ length: 90 }, (_, at) => `修好的第${at + 1}段。`).join('')
 const AUTHOR_WISH = '先不揭示反派的动机。'
 const NOVEL_TASKS = ['chapter-memo', 'chapter-first-draft', 'chapter-audit', 'chapter-repair']
 /** The request that follows a novel's draft names no task type. */

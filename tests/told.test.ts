@@ -156,7 +156,7 @@ async function requestsFor(projectKind: ProjectKind): Promise<Contexts> {
       note(request)
       const event = {
         type: 'done',
-        content: '他过了江。'.repeat(800),
+        content: Array.from({ length: 800 }, (_, at) => `他过了第${at + 1}条江。`).join(''),
         result: REPLIES[request.task] ?? {},
         meta: { usedKnowledge: [] },
       }

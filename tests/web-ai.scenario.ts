@@ -9,7 +9,7 @@ import { openWeb } from './harness/web'
 const OPENING = 'story-opening'
 const ASSISTANT = 'chapter-assistant'
 const DRAFT = 'chapter-first-draft'
-const TEXT = '雨停的时候，渡口只剩下最后一条船。'.repeat(40)
+const TEXT = Array.from({ length: 40 }, (_, at) => `雨停的时候，渡口只剩下第${at + 10}条船。`).join('')
 
 const progress = (page: Page) => page.getByRole('dialog', { name: /^AI (初稿|单集剧本)/ })
 const manuscript = (page: Page) => page.getByRole('textbox', { name: '正文', exact: true })

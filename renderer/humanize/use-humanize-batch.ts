@@ -1,8 +1,7 @@
 import { findUnrenewed, noteUnrenewed } from '@renderer/ai/unrenewed'
 import { useAppStore } from '@renderer/store'
 import { findOutdated } from '@renderer/store/outdated'
-import { isAbridged } from '@shared/ai/abridged-text'
-import { doubtAbout } from '@shared/ai/doubtful-text'
+import { doubtAboutRewriting } from '@shared/ai/doubtful-text'
 import { createLinePause, ITEM_PATIENCE_MS, LINE_DOWN, type LinePause } from '@shared/ai/line-pause'
 import { createGate } from '@shared/async/gate'
 import { chapterKey } from '@shared/chapters/chapter-key'
@@ -80,7 +79,7 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     if (!chapter) throw new Error('对应章节已不存在，未写入结果')
     if (isVersionChanged(chapter)) throw new Error(KEPT_VERSION)
     if (!isOfText(sourceMarkOf(source), getPlainTextFromEditorContent(chapter.content))) throw new Error(SOURCE_CHANGED)
-    const doubt = doubtAbout(text, { replaced: source }) ?? (isAbridged(text, source) && 'AI 没有写完全文')
+    const doubt = doubtAboutRewriting(text, source)
     if (doubt) throw new Error(`${doubt}，没有写入去 AI 版`)
     const humanizedContent = await store.readHumanizedText(chapterId, projectId)
     const error = await storeHumanizedText(store, projectId, chapterId, text)

@@ -1,14 +1,7 @@
 // A model that is to write a text out again may send only the part that it has changed, and the whole would be replaced.
 import { sceneOpenings } from '../screenplay/script-line'
 import { toSimplified } from '../text/script'
-
-/** （后文保持不变） */
-const LEFT_OUT =
-  /^[\s（(【[…⋯.—*-]*(?:(?:以[下上]|后[文续面]|下文|前文|其[余他它]|剩余|此处|中间|本[场段]|未改动?)[^，。“”"：:]{0,12}(?:不变|同上|同原[文稿]|与原[文稿](?:一致|相同)|省略|从略|略)|(?:同上|同原文|省略|略))[\s。.…⋯）)】\]*—-]*$/
-
-/** （余下部分保持原样），（后略）: in brackets, where no story says so. */
-const LEFT_OUT_ASIDE =
-  /^[\s…⋯.—*]*[（(【[]\s*(?:(?:以[下上]|余下|其余|此后|[后原]文|第[^，。]{1,4}[章场段])[^，。“”"：:他她]{0,12}(?:不变|原样|(?:保持|[接为是同与])原[文稿](?:相同|一致|第[^，。]{1,4}段)?|[未无]作?(?:修改|改动))(?:[，,][^。“”"]{0,10})?|接原文|[前中后下]略)\s*[）)】\]][\s。.…⋯*—]*$/
+import { isBrokenOff, isLeftOut } from './left-out'
 
 const PIECE_LENGTH = 60
 const STEP = 6
@@ -43,23 +36,27 @@ function placeOf(piece: string, text: string): { before: number; after: number }
 
 const linesOf = (whole: string) => whole.split('\n').map((line) => ({ text: line.trim() }))
 
-/** Whether a text says that some of it is to be read elsewhere. */
+/** Whether a text says that some of it is missing, and the author did not. */
 export function tellsOfGap(text: string, given: string): boolean {
-  const gaps = linesOf(text).filter(({ text: line }) =>
-    [LEFT_OUT, LEFT_OUT_ASIDE].some((form) => form.test(toSimplified(line))),
-  )
-  return gaps.length > 0 && !gaps.every((gap) => linesOf(given).some((line) => line.text === gap.text))
+  const lines = text.trim().split('\n')
+  const gaps = lines.filter((line, at) => isLeftOut(line) || (at === lines.length - 1 && isBrokenOff(line)))
+  return gaps.some((gap) => !linesOf(given).some((line) => line.text === gap.trim()))
 }
 
-/**
- * Whether a text that was to be written out again lacks scenes, or begins or stops in the midst of the old one. An end in
- * new words is none that is missing.
- */
+const pieceAt = (text: string, start: number, end?: number) => lettersOf(text).slice(start, end)
+
+/** Whether a text that was to be written out again stops in the midst of the old one. An end in new words is none. */
+export function lacksEnd(text: string, given: string): boolean {
+  const old = lettersOf(given)
+  const end = pieceAt(text, -PIECE_LENGTH)
+  if (end.length < PIECE_LENGTH || old.length < 2 * PIECE_LENGTH) return false
+  return (placeOf(end, old)?.after ?? 0) > GREATEST_LOSS.end
+}
+
+/** The same, or whether it lacks scenes, or begins in the midst of the old one. */
 export function isAbridged(text: string, given: string): boolean {
-  if (sceneOpenings(linesOf(text)).length < sceneOpenings(linesOf(given)).length) return true
-  const [written, old] = [lettersOf(text), lettersOf(given)]
-  if (written.length < PIECE_LENGTH || old.length < 2 * PIECE_LENGTH) return false
-  const end = placeOf(written.slice(-PIECE_LENGTH), old)
-  const start = placeOf(written.slice(0, PIECE_LENGTH), old)
-  return (end?.after ?? 0) > GREATEST_LOSS.end || (start?.before ?? 0) > GREATEST_LOSS.start
+  if (sceneOpenings(linesOf(text)).length < sceneOpenings(linesOf(given)).length || lacksEnd(text, given)) return true
+  const [start, old] = [pieceAt(text, 0, PIECE_LENGTH), lettersOf(given)]
+  if (start.length < PIECE_LENGTH || old.length < 2 * PIECE_LENGTH) return false
+  return (placeOf(start, old)?.before ?? 0) > GREATEST_LOSS.start
 }

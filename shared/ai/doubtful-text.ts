@@ -1,8 +1,11 @@
 // An answer may be sound and still not be the work: a question back, a few words, another language. Nobody should find it
 // in his book without having been asked.
+import { withoutWhitespace } from '../text/plain-text'
 import { toSimplified } from '../text/script'
+import { readUnitTitle } from '../text/unit-titles'
 import { asRecord, finiteNumber, scalarText } from '../values'
-import { isAbridged, tellsOfGap } from './abridged-text'
+import { isAbridged, lettersOf, shareOfPairs, tellsOfGap } from './abridged-text'
+import { goesRound } from './repetition'
 import type { AiTaskContext } from './types'
 
 interface Order {
@@ -65,6 +68,8 @@ export function doubtAbout(
   if (isQuestionBack(text) && !isQuestionBack(given)) return 'AI 在反问'
   if (isForeign(text) && !isForeign(given) && !NAMED_LANGUAGE.test(wishes)) return 'AI 用了别的语言'
   if (tellsOfGap(text, given)) return 'AI 略去了一部分'
+  if (goesRound(text) && !goesRound(given)) return 'AI 在重复同一段话'
+  if (replaced.trim() && withoutWhitespace(text) === withoutWhitespace(replaced)) return 'AI 没有改动原文'
   const least = Math.max(
     Math.min(replaced.length, length || replaced.length) * LEAST_SHARE,
     Math.min(length * LEAST_NEW.share, LEAST_NEW.length),
@@ -73,17 +78,34 @@ export function doubtAbout(
 }
 
 const LEAST_REPAIR_SHARE = 0.5
+/** Two neighbours of any novel have less than a sixth of their endings in common. */
+const LEAST_ALIKE = 0.5
 
-/** A refusal, or only the changed passages. A draft that is far too long may rightly shrink towards its target. */
-export function isFragmentOf(repaired: string, written: string, targetWordCount: number): boolean {
-  if (doubtAbout(repaired, { length: targetWordCount, replaced: written }) || isAbridged(repaired, written)) return true
-  return repaired.length < Math.min(written.length, targetWordCount) * LEAST_REPAIR_SHARE
+/**
+ * The same of a text that was to be written out anew. A draft that is far too long may rightly shrink towards its
+ * target.
+ */
+export function doubtAboutRewriting(text: string, written: string, length = written.length): string | undefined {
+  const doubt = doubtAbout(text, { length, replaced: written })
+  if (doubt) return doubt
+  const isShort = text.length < Math.min(written.length, length) * LEAST_REPAIR_SHARE
+  return isShort || isAbridged(text, written) ? 'AI 没有写完全文' : undefined
+}
+
+/** Whether a script is the one before it, by its number and its end. */
+function isPreviousAgain(text: string, title: string, ending: string): boolean {
+  const [asked, told] = [title, text].map((one) => readUnitTitle(one.split('\n')[0] ?? '')?.number)
+  if (!asked || !told || asked === told) return false
+  const end = lettersOf(ending)
+  return end !== '' && shareOfPairs(end, lettersOf(text).slice(-end.length)) > LEAST_ALIKE
 }
 
 /** The same of a chapter's or an episode's first draft. */
 export function doubtAboutDraft(text: string, context: AiTaskContext): string | undefined {
   const before = asRecord(context.previousChapterHandoff ?? context.previousEpisodeHandoff)
   const replaced = scalarText(context.chapterContent)
+  if (isPreviousAgain(text, scalarText(context.chapterTitle), scalarText(before.endingText)))
+    return 'AI 又写了一遍上一集'
   return doubtAbout(text, {
     length: finiteNumber(context.targetWordCount),
     replaced,

@@ -4,6 +4,8 @@ import { toSimplified } from '../text/script'
 import { readUnitTitle } from '../text/unit-titles'
 import { isRecord, scalarText } from '../values'
 import { findWholeRecord } from './extract-json'
+import { isBrokenOff, isOmitted } from './left-out'
+import { isRepeated, withoutRepeatedEnding } from './repetition'
 import {
   bareForm,
   CLOSINGS,
@@ -33,6 +35,8 @@ interface ManuscriptOptions {
   title?: string
   /** The reply was given in a conversation, where a model talks more. */
   isTalk?: boolean
+  /** What stands before the text. A model may begin with its last lines once more. */
+  before?: string
   /** The text orders a picture or a video, and may itself speak of texts and their length. */
   isPrompt?: boolean
   /** The reply speaks of a text. Only its courtesies and Markdown go. */
@@ -211,7 +215,11 @@ function readMarkedText(reply: string, { own = '', title = '', isTalk }: Manuscr
   const lines = withoutBlockquote(marked.texts.map(withoutFence).join('\n\n').split(/\r?\n/))
   const isOwn = (line: string) => own.split('\n').some((one) => one.trim() === line.trim())
   const first = lines.findIndex((line) => line.trim() && (isOwn(line) || !isTitle(line.trim(), title)))
-  return withoutMarkdown(lines.slice(Math.max(first, 0)).join('\n').trim(), own)
+  // Behind its end a model may say that this is but the first half.
+  const missing = (isTalk ? [] : marked.around)
+    .flatMap((text) => text.split('\n'))
+    .filter((line) => isBrokenOff(line) || isOmitted(line))
+  return withoutMarkdown([lines.slice(Math.max(first, 0)).join('\n').trim(), ...missing].join('\n\n'), own)
 }
 
 /** Without the marks, and without what stands beyond them, if there are any. */
@@ -224,25 +232,24 @@ function unmarked(reply: string, own: string): string {
 export const tellsText = (reply: string, options: ManuscriptOptions = {}): boolean =>
   readMarkedText(reply, options) !== undefined
 
-/** A verse, a letter or a day may come again in a story, but no whole chapter. */
-const LONGEST_REFRAIN = 500
-
 /** Whether a mark or a word on the text stands above it. */
 function isHandedOver(text: string, reply: string): boolean {
   const [opening = ''] = text.split('\n')
   const above = reply.slice(0, Math.max(0, reply.lastIndexOf(opening))).trimEnd()
   const line = above.slice(above.lastIndexOf('\n') + 1).trim()
-  return withoutTextMarks(line) !== line || LABEL.test(bareForm(line)) || isAboutText(line)
+  return withoutTextMarks(line) !== line || LABEL.test(bareForm(line)) || (/[：:]$/.test(line) && isAboutText(line))
 }
 
 export function readManuscript(reply: string, options: ManuscriptOptions = {}): string {
-  const { own = '', isAdvice, isTalk, isPrompt } = options
+  const { own = '', before = '', isAdvice, isTalk, isPrompt } = options
   if (isAdvice) return readUnmarkedText(withoutTextMarks(reply), options)
   const text = readMarkedText(reply, options) ?? readUnmarkedText(unmarked(reply, own), options)
   // Who talks may want several versions, and two shots are told in much the same words.
   if (isTalk || isPrompt || lastWriting(own) !== own) return text
   const last = lastWriting(text)
-  return last.length > LONGEST_REFRAIN || isHandedOver(last, reply) ? last : text
+  // A verse, a letter or a day may come again in a story, and then it is told in other words.
+  const isSecond = isHandedOver(last, reply) || isRepeated(last, text.slice(0, text.length - last.length))
+  return withoutRepeatedEnding(isSecond ? last : text, own ? '' : before)
 }
 
 function readUnmarkedText(

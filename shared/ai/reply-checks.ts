@@ -1,6 +1,7 @@
 import { asText, isRecord } from '@shared/values'
 import { findJsonObject } from './extract-json'
 import type { AiTaskHandler, PromptInput } from './handler'
+import { tellsNothing } from './left-out'
 import { refusalIn, refusedBy } from './refusal'
 import type { CutMark } from './types'
 
@@ -30,6 +31,9 @@ export const textsUnder =
   (value: unknown): string[] =>
     partsOf(value).flatMap(([name, part]) => (names.includes(name) ? textsIn : textsUnder(...names))(part))
 
+/** Where the story is told. In a finding, 同上 speaks of the one above, and …… may be a line of dialogue. */
+const STORY = ['summary', 'conflict', 'content', 'screenplay', 'draftText']
+
 /** For a reply without a result. A repair pass would be refused, and paid for, as well. */
 export function assertNotRefused(reply: string): void {
   const record = /^\s*(?:```json\s*)?\{/.test(reply) ? findJsonObject(reply) : undefined
@@ -38,28 +42,29 @@ export function assertNotRefused(reply: string): void {
   if (refusal) throw refusedBy(refusal)
 }
 
-function without(value: unknown, texts: readonly unknown[]): unknown {
-  if (Array.isArray(value)) return value.map((part) => without(part, texts))
-  if (isRecord(value))
-    return Object.fromEntries(Object.entries(value).map(([name, part]) => [name, without(part, texts)]))
-  return texts.includes(value) ? '' : value
+function without(value: unknown, isGone: (text: string, name: string) => boolean, name = ''): unknown {
+  if (typeof value === 'string') return isGone(value, name) ? '' : value
+  if (Array.isArray(value)) return value.map((part) => without(part, isGone))
+  if (!isRecord(value)) return value
+  return Object.fromEntries(Object.entries(value).map(([key, part]) => [key, without(part, isGone, key)]))
 }
 
 /**
- * The result as it may be stored: what the model has refused in part is blank, and marked. Fails where it has refused all,
- * or where `reply` says so and nothing else.
+ * The result as it may be stored: what the model has left out is blank, so that it counts as missing, and so is what it has
+ * refused in part, which is marked. Fails where it has refused all, or where `reply` says so and nothing else.
  */
 export function withoutRefusals<Result extends object>(
   { texts }: Pick<AiTaskHandler, 'texts'>,
-  result: Result,
+  given: Result,
   reply: string,
 ): Result & CutMark {
-  if (!texts) return result
+  if (!texts) return given
+  const result = without(given, (text, name) => STORY.includes(name) && tellsNothing(text)) as Result
   const stored = texts(result).filter((text) => text.trim())
   const refused = stored.filter((text) => refusalIn(text))
   const refusal = refusalIn(refused[0] ?? '')
   if (stored.length === 0) assertNotRefused(reply)
   if (!refusal) return result
   if (refused.length === stored.length) throw refusedBy(refusal)
-  return { ...(without(result, refused) as Result), refusal }
+  return { ...(without(result, (text) => refused.includes(text)) as Result), refusal }
 }

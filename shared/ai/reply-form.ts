@@ -4,6 +4,7 @@ import { toSimplified } from '@shared/text/script'
 import { withDigits } from '@shared/text/unit-numbers'
 import { asRecord, isRecord, isSameValue, scalarText, type UnknownRecord } from '@shared/values'
 import { findWholeReplies } from './extract-json'
+import { isLeftOut } from './left-out'
 import { readDocument } from './manuscript'
 import { readLines, SAYS_NONE } from './reply-values'
 
@@ -181,7 +182,9 @@ function laidInto(value: unknown, form: unknown): unknown {
   const given = typeof value === 'string' ? (SAYS_NONE.test(value.trim()) ? [] : [value]) : value
   const entries = isRecord(part) ? entriesOf(given, part) : given
   if (!Array.isArray(entries)) return entries
-  return entries.map((entry) => (part === undefined ? textOrRecord(entry) : laidInto(entry, part)))
+  // ……（第5-10章略） is none.
+  const written = isRecord(part) ? entries.filter((entry) => typeof entry !== 'string' || !isLeftOut(entry)) : entries
+  return written.map((entry) => (part === undefined ? textOrRecord(entry) : laidInto(entry, part)))
 }
 
 export function readInForm(reply: UnknownRecord, form: object): UnknownRecord {

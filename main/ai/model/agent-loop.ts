@@ -10,7 +10,7 @@ import {
   withPhantomToolStubs,
 } from './agent-recoveries'
 import { createStepTracker, createToolRunner, longestStringLeaf, type StepRecord, type ToolOutput } from './agent-tools'
-import { continuedText, MAX_CONTINUATIONS, unlessRefused } from './continued-text'
+import { continuedText, MAX_CONTINUATIONS, mayGoOn, unlessRefused } from './continued-text'
 import { isToolUseNotSupportedError } from './line-rules'
 import type { CreateModel } from './providers'
 import { type StreamedReply, type StreamRequest, streamCall } from './stream-call'
@@ -100,7 +100,7 @@ async function finishAnswer(createModel: CreateModel, steps: Steps): Promise<Age
   if (!reply.text.trim() && steps.outputs.length > 0) {
     join(await synthesizeFinalAnswerFromToolOutputs(createModel, params, steps.outputs))
   }
-  for (let count = 0; count < MAX_CONTINUATIONS && answered && reply.finishReason === 'length'; count += 1) {
+  for (let count = 0; count < MAX_CONTINUATIONS && answered && mayGoOn(reply); count += 1) {
     const continuation = await continueTruncatedAnswer(createModel, params, await reply.readMessages()).catch(
       unlessRefused,
     )

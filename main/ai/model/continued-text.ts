@@ -1,4 +1,6 @@
 // An answer that was cut at the output limit is asked for to its end.
+import type { AiGenerationResult } from '@shared/ai/generation'
+import { goesRound } from '@shared/ai/repetition'
 import { withoutRepeatedMark } from '@shared/ai/text-marks'
 import { tellsOfBalance } from '@shared/cloud/balance'
 import { asRecord } from '@shared/values'
@@ -6,6 +8,11 @@ import { asRecord } from '@shared/values'
 export const MAX_CONTINUATIONS = 3
 export const CONTINUE_REQUEST =
   '上一条回答在输出上限处被截断了。请严格从截断处接着写：不要重复已有内容，不要解释，不要从头再来，一直写到自然结束。'
+
+/** A model that writes the same sentences over and over would go on with them. */
+export const mayGoOn = ({ finishReason, text }: Pick<AiGenerationResult, 'finishReason' | 'text'>): boolean =>
+  finishReason === 'length' && !goesRound(text)
+
 const REFUSAL_STATUSES = new Set<unknown>([400, 402, 413, 422])
 /** What is shorter may be the story's own: 走，走。 */
 const SHORTEST_REPETITION = 4

@@ -1,7 +1,7 @@
 // Brings the story's state and index up to date with a draft. Nobody waits for it.
 import type { KnowledgePort } from '@main/ports/knowledge'
 import { logError } from '@main/support/log-error'
-import { doubtAboutDraft, isFragmentOf } from '@shared/ai/doubtful-text'
+import { doubtAboutDraft, doubtAboutRewriting } from '@shared/ai/doubtful-text'
 import { isDraftTask } from '@shared/ai/task-kinds'
 import type { AiTaskResult } from '@shared/ai/types'
 import { chapterKey } from '@shared/chapters/chapter-key'
@@ -57,7 +57,7 @@ export function createDraftFollowUps({ knowledge, work, relay }: Dependencies) {
     const { chapterContent, targetWordCount, auditIssues } = run.request.context
     if (!run.projectId || asList(auditIssues).length === 0) return
     const isWhole = text.trim() && !isCut
-    if (isWhole && !isFragmentOf(text, asText(chapterContent), finiteNumber(targetWordCount) ?? 0)) {
+    if (isWhole && !doubtAboutRewriting(text, asText(chapterContent), finiteNumber(targetWordCount))) {
       waiting.delete(chapterKey(run.projectId, run.chapterId))
       read(run, prepared, text)
     } else readWaiting(run)

@@ -5,7 +5,7 @@ import { isReasoningOnlyOutputError, ReasoningOnlyOutputError, UnusableReplyErro
 import { isStructuredReviewTask } from '@shared/ai/task-kinds'
 import type { AiTaskContext, PromptPair } from '@shared/ai/types'
 import { asRecord, finiteNumber, isOneOf } from '@shared/values'
-import { CONTINUE_REQUEST, continuedText, MAX_CONTINUATIONS, unlessRefused } from '../model/continued-text'
+import { CONTINUE_REQUEST, continuedText, MAX_CONTINUATIONS, mayGoOn, unlessRefused } from '../model/continued-text'
 import type { PreparedTask, TaskRun } from './task-run'
 
 const MAX_REASONING_RECOVERIES = 2
@@ -121,7 +121,7 @@ export function createTaskGenerator(model: ModelPort, run: TaskRun, prepared: Ge
     if (schema || isRecoverable || handler.outputType !== 'json') return reply
     const { system, user } = prepared.prompt
     let whole = reply
-    for (let count = 0; whole.finishReason === 'length' && count < MAX_CONTINUATIONS; count++) {
+    for (let count = 0; mayGoOn(whole) && count < MAX_CONTINUATIONS; count++) {
       const prompt = { system, user: `${user}\n\n【上一条回答】\n${whole.text}\n\n${CONTINUE_REQUEST}` }
       const next = await generateOnce({ label: 'CONTINUE', prompt, maxTokens }).catch(unlessRefused)
       if (!next) break

@@ -2,7 +2,7 @@ import { readDocument, readManuscript, tellsText, withoutFence } from '@shared/a
 import type { AiTaskContext } from '@shared/ai/types'
 import type { TextResult } from '@shared/ai/writing-results'
 import { stripShortDramaHookPreviewLabels } from '@shared/short-drama/hook-labels'
-import { asText, scalarText } from '@shared/values'
+import { asRecord, asText, scalarText } from '@shared/values'
 import { withScriptMarks } from './script-marks'
 
 type Input = { context: AiTaskContext }
@@ -25,11 +25,19 @@ export const DOCUMENT_REPLY = {
   normalize: (reply: string): TextResult => ({ content: readDocument(reply) }),
 } as const
 
+/** How the chapter or episode before it ends. */
+const endingBefore = ({ previousChapterHandoff, previousEpisodeHandoff }: AiTaskContext) =>
+  asText(asRecord(previousEpisodeHandoff ?? previousChapterHandoff).endingText)
+
 /** A chapter's text. Its title stands above the editor already. */
 export const CHAPTER_REPLY = {
   ...TEXT_REPLY,
   normalize: (reply: string, { context }: Input): TextResult => ({
-    content: readManuscript(reply, { own: asText(context.chapterContent), title: scalarText(context.chapterTitle) }),
+    content: readManuscript(reply, {
+      own: asText(context.chapterContent),
+      title: scalarText(context.chapterTitle),
+      before: endingBefore(context),
+    }),
   }),
 } as const
 

@@ -427,6 +427,12 @@ async function writeOverBusyLine(replies: Reply[]) {
   return book
 }
 
+test('an episode that comes back from its repair unchanged is not repaired', async () => {
+  const book = await writeOverBusyLine([done(SOUND), FAILED_AUDIT, BUSY, done(SOUND)])
+  expect(book.draft.run).toMatchObject({ isRepaired: false, auditResult: { issues: [FAULT] } })
+  expect(book.draft.run?.executionLabel).toContain('已保留修复前的正文')
+})
+
 test('an episode whose check broke off is checked again, not written anew', async () => {
   const book = await writeOverBusyLine([done(SOUND), BUSY, PASSED_AUDIT])
   expect(book.requests.map(({ task }) => task)).toEqual([
@@ -439,7 +445,7 @@ test('an episode whose check broke off is checked again, not written anew', asyn
 })
 
 test('an episode whose repair broke off is repaired after the audit that is paid for', async () => {
-  const book = await writeOverBusyLine([done(SOUND), FAILED_AUDIT, BUSY, done(SOUND)])
+  const book = await writeOverBusyLine([done(SOUND), FAILED_AUDIT, BUSY, done(`${SOUND}\n△ 灯灭了。`)])
   expect(book.requests.map(({ task }) => task)).toEqual([
     'short-drama-episode-draft',
     'short-drama-audit',

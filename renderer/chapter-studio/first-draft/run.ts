@@ -3,7 +3,7 @@ import { type AiStreamOutcome, isAiCanceled, receivedOutputOf } from '@renderer/
 import type { AppStore } from '@renderer/store'
 import { OvertakenTextError } from '@renderer/store/write-body'
 import { AUDIT_FAILURE_CATEGORY, type AuditIssue } from '@shared/ai/audit'
-import { doubtAboutDraft, isFragmentOf } from '@shared/ai/doubtful-text'
+import { doubtAboutDraft, doubtAboutRewriting } from '@shared/ai/doubtful-text'
 import type { DraftContext } from '@shared/ai/tasks/writing'
 import { manuscriptSoFar } from '@shared/ai/text-marks'
 import type { AiRunMeta } from '@shared/knowledge/types'
@@ -106,8 +106,8 @@ async function repair(session: Session, issues: AuditIssue[], fields: DraftConte
   // A repair without its end would cost the chapter its own.
   if (cutOffNotice(repaired.meta)) return void notes.push('自动修复没有写完，已保留修复前的正文')
   const text = manuscriptOf(repaired, run)
-  if (isFragmentOf(text, run.writtenText, run.targetWordCount))
-    return void notes.push('自动修复没有给出完整的正文，已保留修复前的正文')
+  const doubt = doubtAboutRewriting(text, run.writtenText, run.targetWordCount)
+  if (doubt) return void notes.push(`自动修复没有完成：${doubt}，已保留修复前的正文`)
   await write(text)
   run.isRepaired = true
 }

@@ -106,8 +106,19 @@ test('an outline that the model refuses stays blank and is named, and the next g
   expect(board.told).toEqual([`第1-10集集纲没有全部生成：第4集未返回集纲。模型拒绝了这次请求：${refusal}`])
 })
 
+test('a first script that is a question back, or says that it is but a part, is none', async () => {
+  const answers = ['请提供第1集的集纲，我再开始写正文。', '△ 林晚踏上跳板。\n（以下略）']
+  const board = await openBoard(() => ({ result: { script: { screenplay: answers.shift() } } }))
+  board.put(1, { draft: aDraft() })
+  for (const reason of ['AI 在反问', 'AI 略去了一部分']) {
+    await board.scripts.generateEpisodeScript(1)
+    expect(board.slot(1)?.scriptDraft ?? null).toBeNull()
+    expect(board.told.at(-1)).toContain(reason)
+  }
+})
+
 test('a new script that is far too short leaves the old one', async () => {
-  const old = '△ 林晚踏上跳板。'.repeat(40)
+  const old = Array.from({ length: 40 }, (_, at) => `△ 林晚踏上第${at}块跳板。`).join('\n')
   let screenplay = old
   const board = await openBoard(() => ({ result: { script: { screenplay } } }))
   board.put(1, { draft: aDraft() })

@@ -57,9 +57,12 @@ async function writeScript(
     const { result, failure } = await requestAnyResult(request, tracked)
     const screenplay = asText(result.script?.screenplay)
     if (!screenplay.trim()) throw new Error(failure || failureText)
-    const replaced = findEpisode(run.board(), episodeNumber)?.scriptDraft?.screenplay
-    const doubt = replaced && doubtAbout(screenplay, { replaced, wishes: rewriteInstruction })
-    if (doubt) throw withFate('unusable', new Error(`${doubt}，已保留原来的正文。AI 写的在“AI 调用记录”里。`))
+    const { scriptDraft, draft } = findEpisode(run.board(), episodeNumber) ?? {}
+    const replaced = scriptDraft?.screenplay
+    const given = [replaced, draft?.summary].filter(Boolean).join('\n')
+    const doubt = doubtAbout(screenplay, { replaced, given, wishes: rewriteInstruction })
+    const kept = replaced ? '已保留原来的正文' : '没有存为正文'
+    if (doubt) throw withFate('unusable', new Error(`${doubt}，${kept}。AI 写的在“AI 调用记录”里。`))
     return {
       script: { ...result.script, screenplay },
       warnings: [

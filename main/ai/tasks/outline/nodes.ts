@@ -1,4 +1,5 @@
 import { unusableAnswer } from '@shared/ai/fate'
+import { tellsNothing } from '@shared/ai/left-out'
 import { isShortDrama, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import type { OutlineEntriesResult, OutlineNodeDraft } from '@shared/ai/writing-results'
@@ -43,8 +44,10 @@ export function normalizeOutline(value: unknown): OutlineNodeDraft {
   }
 }
 
+/** A node whose plot is 同上 is none, and the others are paid for. A blank one is asked for again. */
 export function normalizeOutlineEntries(entries: unknown): OutlineEntriesResult {
-  return { entries: asList(entries).slice(0, MAX_NODES).map(normalizeOutline) }
+  const nodes = asList(entries).slice(0, MAX_NODES).map(normalizeOutline)
+  return { entries: nodes.filter(({ summary }) => summary === '' || !tellsNothing(summary)) }
 }
 
 export const isValidOutlineResult = ({ title, summary }: OutlineNodeDraft): boolean => title !== '' && summary !== ''

@@ -1,4 +1,5 @@
 import type { AiTaskHandler } from '@shared/ai/handler'
+import { isOmitted } from '@shared/ai/left-out'
 import { withPlainLabels } from '@shared/markdown/lines'
 import { inStoryboardForm } from '@shared/storyboard/heading-forms'
 import { resolveStoryboardSoftCheckPhase } from '@shared/storyboard/soft-check-report'
@@ -24,6 +25,7 @@ export const scriptSplitHandler: AiTaskHandler<typeof SCRIPT_SPLIT_TASK> = {
     const reply = withoutSplitBlockTags(result.content).trim()
     const content = step === 'plan' ? withPlainLabels(reply) : inStoryboardForm(reply)
     assertStoryboardDelivery(content, options, step, context)
-    return { ...result, content: withSelfCheck(content, options, step) }
+    const delivered = { ...result, content: withSelfCheck(content, options, step) }
+    return content.split('\n').some(isOmitted) ? { ...delivered, truncated: true } : delivered
   },
 }
