@@ -1,5 +1,6 @@
 // What the author has made of the project counts for all that is written next, not what the board once handed over.
 import type { AppStore } from '@renderer/store'
+import type { AdaptationRelationship } from '@shared/adaptation/run-types'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { chapterTelling, toldPlot } from '@shared/chapters/outline-summary'
 import { ownNameOf } from '@shared/chapters/reimport'
@@ -11,6 +12,8 @@ import type { OutlineItem } from '@shared/outline/types'
 import { writtenText } from '@shared/stand-ins/texts'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { pickFields } from '@shared/values'
+import type { CharacterRelationship } from '@shared/workspace/types'
 
 /** The episode with its outline as it stands in the project. A newer one on the board waits to be applied, and stays. */
 export function withFormalOutline(slot: FusionEpisodeSlot, items: readonly OutlineItem[]): FusionEpisodeSlot {
@@ -94,6 +97,20 @@ function withOutcome(store: AppStore, projectId: string, slot: FusionEpisodeSlot
   return { ...slot, draft: { ...draft, conflict: '', summary, endingHook: '' } }
 }
 
+/** A tie that the author has changed since is told from the project alone. */
+function withoutFormerTies(board: FusionWorkspaceState, ties: readonly CharacterRelationship[]): FusionWorkspaceState {
+  const cards = new Map(board.adaptationCharacterLedger.map(({ id, characterId }) => [id, characterId]))
+  const isFormer = ({ fromCharacterId: from, toCharacterId: to, type }: AdaptationRelationship) =>
+    ties.some(
+      (tie) =>
+        tie.formerNames?.includes(type) &&
+        tie.fromCharacterId === cards.get(from) &&
+        tie.toCharacterId === cards.get(to),
+    )
+  const adaptationRelationshipLedger = board.adaptationRelationshipLedger.filter((tie) => !isFormer(tie))
+  return { ...board, adaptationRelationshipLedger }
+}
+
 /** For a request on the episodes `asked`: the board itself keeps what its candidates were made from. */
 export async function withFormalTexts(
   store: AppStore,
@@ -102,7 +119,7 @@ export async function withFormalTexts(
   projectId: string,
 ): Promise<FusionWorkspaceState> {
   const episodes: FusionEpisodeSlot[] = []
-  const { outlineItems, characters } = store.getProjectWorkspace(projectId)
+  const { outlineItems, characters, characterRelationships } = store.getProjectWorkspace(projectId)
   for (const slot of board.episodes) {
     const present = withNamedItem(await withFormalText(store, slot, projectId), outlineItems)
     const { scriptDraft } = present
@@ -110,5 +127,7 @@ export async function withFormalTexts(
     const isOwnText = scriptDraft?.status === 'confirmed' && !isOfText(mark, scriptDraft.screenplay)
     episodes.push(isOwnText && !asked.includes(slot.episodeNumber) ? withOutcome(store, projectId, present) : present)
   }
-  return withPresentNames({ ...board, episodes }, characters)
+  const project = store.projects.find(({ id }) => id === projectId)
+  const market = project?.targetPlatform ? pickFields([project], 'targetPlatform', 'dramaMode')[0] : undefined
+  return withPresentNames(withoutFormerTies({ ...board, ...market, episodes }, characterRelationships), characters)
 }

@@ -1,5 +1,5 @@
 import type { FusionWorkspaceState } from '@shared/fusion/types'
-import { DRAMA_PLATFORMS } from '@shared/projects/options'
+import { DRAMA_PLATFORMS } from '@shared/short-drama/drama-mode'
 import { clamp } from '@shared/values'
 
 type ProjectKind = FusionWorkspaceState['projectKind']

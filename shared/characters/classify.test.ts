@@ -113,6 +113,11 @@ test.each([
   [{ description: '皇帝最宠爱的贵妃' }, '性别：女'],
   [{ description: '伪装成富家千金' }, ''],
   [{ appearanceDescription: '瘦小，羊角辫', ageProfile: { ageDescription: '二十四岁', hasGrownUp: true } }, ''],
+  [
+    { appearanceDescription: '十九岁少女，长发', ageProfile: { ageDescription: '四十二岁', isAuthors: true } },
+    '年龄：四十二岁（外型描述里的年龄与此不同时，以此为准）',
+  ],
+  [{ appearanceDescription: '八岁女童', ageProfile: { ageDescription: '二十四岁', isAuthors: true } }, ''],
   [{ role: '顾总的妻子', description: '苏念的姐姐' }, '性别：女'],
   [{ description: '女杀手', appearanceDescription: '二十岁的少女，黑衣' }, ''],
   [{ description: '琴师', defaultVoiceProfile: { description: '清冷女声，语速慢' } }, '性别：女'],

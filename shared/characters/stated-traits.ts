@@ -41,7 +41,8 @@ const STATED_AGE = new RegExp(
 )
 
 /** A child's look stays one when its card tells of the grown-up. */
-const AGE_IN_LOOK = /岁|童|孩|幼|婴|丫头|娃|稚[气嫩]|少[年女]|青年|中年|老[年人者妇翁婆汉]/
+const CHILD_IN_LOOK = /童|孩|幼|婴|丫头|娃|稚[气嫩]/
+const AGE_IN_LOOK = new RegExp(`岁|少[年女]|青年|中年|老[年人者妇翁婆汉]|${CHILD_IN_LOOK.source}`)
 
 export type TraitsSubject = CharacterFormInput & { ageProfile?: unknown; defaultVoiceProfile?: unknown }
 
@@ -103,6 +104,13 @@ function missingAge(subject: TraitsSubject): string {
   return hasGrownUp && !isAuthors ? '' : characterAgeProfileLabel(subject) || ageInTexts(subject)
 }
 
+/** The author has typed it, and the look goes on telling another one. */
+function correctedAge({ ageProfile }: TraitsSubject, look: string): string {
+  const { ageDescription, isAuthors, hasGrownUp } = normalizeCharacterAgeProfile(ageProfile)
+  const isOfNow = isAuthors && !hasGrownUp && !CHILD_IN_LOOK.test(look)
+  return isOfNow && ageDescription && !look.includes(toSimplified(ageDescription)) ? ageDescription : ''
+}
+
 /** What a picture needs to know beside the written look. */
 export function traitsMissingInLook(subject: TraitsSubject): string {
   const look = toSimplified(subject.appearanceDescription ?? '')
@@ -113,7 +121,10 @@ export function traitsMissingInLook(subject: TraitsSubject): string {
         !(sexInDisguise(subject) ? look.includes(sexInDisguise(subject)) : sexInLook(subject)) &&
           statedSex(subject) &&
           `性别：${statedSex(subject)}`,
-        !AGE_IN_LOOK.test(look) && missingAge(subject) && `年龄：${missingAge(subject)}`,
+        AGE_IN_LOOK.test(look)
+          ? correctedAge(subject, look) &&
+            `年龄：${correctedAge(subject, look)}（外型描述里的年龄与此不同时，以此为准）`
+          : missingAge(subject) && `年龄：${missingAge(subject)}`,
       ]
   return traits.filter(Boolean).join('；')
 }

@@ -1,4 +1,4 @@
-import { toldDocuments } from '@shared/outline/told-documents'
+import { toldDocuments } from '@shared/opening/told-documents'
 import type { ProjectKind } from '@shared/projects/types'
 import { aChapter, aCharacter, anOutlineItem, aVolume, aWorkspace } from '@shared/testing/builders'
 import type { ProjectWorkspace } from '@shared/workspace/types'

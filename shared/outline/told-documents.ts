@@ -1,14 +1,8 @@
 // The working files as requests are told them: what the author has laid down, and apart from it those that tell how the
 // story stood when they were written.
-import { readUnitTitle } from '@shared/text/unit-titles'
 import { nowIso } from '@shared/values'
-import type { OutlineVolume, WorkflowDocument, WorkflowDocumentKey } from './types'
-import { resolveWorkflowDocumentsInForce, STATE_HEADING } from './workflow-documents'
-
-export interface ToldDocument extends WorkflowDocument {
-  /** Of one that tells how the story stood: when that was. */
-  when?: string
-}
+import type { ToldDocument, WorkflowDocument, WorkflowDocumentKey } from './types'
+import { STATE_HEADING } from './workflow-documents'
 
 const STATE_KEYS: readonly WorkflowDocumentKey[] = ['progress', 'current_status', 'resource_ledger']
 
@@ -39,9 +33,6 @@ function asState(document: WorkflowDocument, isToCome: (chapterTitle: string) =>
   }
 }
 
-/** It began with a state that is still to come. */
-const HEADING_ALONE = /^#.*$/
-
 const DRAMA_PLAN = '# 微短剧创作方案\n'
 const COPIED_FACTS = /^(?:项目|题材|规格)：.*\n*/gm
 
@@ -54,27 +45,3 @@ export function withoutCopiedFacts(content: string): string {
 
 export const asTold = (document: WorkflowDocument, isToCome = (_chapterTitle: string) => false): ToldDocument =>
   tellsState(document) ? asState(document, isToCome) : { ...document, content: withoutCopiedFacts(document.content) }
-
-interface Book {
-  outlineVolumes: readonly Pick<OutlineVolume, 'id' | 'workflowDocuments'>[]
-  chapters: readonly { id: string; title: string }[]
-}
-
-/** What holds in a volume. To a chapter, nothing is told of how things stood from it on. */
-export function toldDocuments(
-  { outlineVolumes, chapters }: Book,
-  volumeId?: string,
-  chapterId?: string,
-): ToldDocument[] {
-  const place = chapters.findIndex(({ id }) => id === chapterId)
-  const numberOf = (title = '') => readUnitTitle(title)?.number ?? 0
-  const current = numberOf(chapters[place]?.title)
-  /** One that has been renamed since is known by its number alone. */
-  function isToCome(title: string): boolean {
-    const at = chapters.findLastIndex((chapter) => chapter.title === title)
-    return place >= 0 && (at < 0 ? current > 0 && numberOf(title) >= current : at >= place)
-  }
-  return resolveWorkflowDocumentsInForce(outlineVolumes, volumeId)
-    .map((document) => asTold(document, isToCome))
-    .filter(({ content }) => !HEADING_ALONE.test(content))
-}

@@ -52,3 +52,11 @@ export interface NovelWorkflowStage {
   id: NovelWorkflowStageId
   status: NovelWorkflowStageStatus
 }
+
+/** As requests are told it. */
+export interface ToldDocument extends WorkflowDocument {
+  /** Of one that tells how the story stood: when that was. */
+  when?: string
+  /** Of what it names: what its author has deleted, closed or renamed since. */
+  since?: string[]
+}

@@ -81,10 +81,6 @@ export const PROJECT_KIND_OPTIONS: readonly DescribedOption<ProjectKind>[] = [
 ]
 
 export const PLATFORM_SUGGESTIONS = ['番茄小说', '起点中文网', '晋江文学城', '知乎盐言', '七猫小说', '刺猬猫'] as const
-export const DRAMA_PLATFORMS = {
-  domestic: ['红果', '抖音', '快手', '微信短剧'],
-  overseas: ['ReelShort', 'DramaBox', 'ShortMax', 'GoodShort'],
-} as const
 
 export function resolveProjectKindLabel(kind: unknown): string {
   return kind === 'short-drama' ? '微短剧剧本' : '小说'

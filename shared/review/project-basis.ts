@@ -63,6 +63,8 @@ export function gatherReviewBasis(
   { title, genre, targetPlatform, dramaMode, writingStylePrompt: wishes }: ProjectRecord,
   workspace: ProjectWorkspace,
   constraints: readonly KnowledgeDocument[],
+  /** Of what a document tells: what its author has changed elsewhere since. */
+  changesIn: (text: string, listsThreads: boolean) => readonly string[] = () => [],
 ): Required<Basis> {
   const workflowDocuments = collectWorkflowDocuments(workspace)
   const storyOverview = workflowDocuments
@@ -70,6 +72,7 @@ export function gatherReviewBasis(
     .filter((document) => TELLS_THE_STORY.test(`${document.key} ${document.title}`))
     .map((document) => `【${document.title}】\n${document.content}`)
     .join('\n\n')
+  const changes = workflowDocuments.flatMap(({ key, content }) => changesIn(content, key.endsWith('pending_hooks')))
   const names = new Map(workspace.characters.map(({ id, name }) => [id, name]))
   const formerNamesOf = tellingFormerNames(workspace.characters)
   return {
@@ -100,6 +103,16 @@ export function gatherReviewBasis(
     projectConstraints: [
       ...constraints.map(({ id, title, content }) => ({ key: id, title, content, included: true })),
       ...(wishes?.trim() ? [{ key: 'writing-wishes', title: '作者的写作要求', content: wishes, included: true }] : []),
+      ...(changes.length > 0
+        ? [
+            {
+              key: 'author-changes',
+              title: '作者后来改了这些，项目资料里的旧说法作废',
+              content: uniqueBy(changes, String).join('；'),
+              included: true,
+            },
+          ]
+        : []),
     ],
     createdAt: nowIso(),
   }

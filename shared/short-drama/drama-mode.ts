@@ -1,5 +1,11 @@
 import type { WorkflowDocument } from '@shared/outline/types'
 import type { DramaMode, ProjectRecord } from '@shared/projects/types'
+import { isOneOf } from '@shared/values'
+
+export const DRAMA_PLATFORMS = {
+  domestic: ['红果', '抖音', '快手', '微信短剧'],
+  overseas: ['ReelShort', 'DramaBox', 'ShortMax', 'GoodShort'],
+} as const
 
 type Documents = readonly Pick<WorkflowDocument, 'content'>[]
 
@@ -17,5 +23,7 @@ export function resolveProjectDramaMode(
 ): DramaMode {
   if (project.projectKind !== 'short-drama') return 'domestic'
   if (project.dramaMode === 'overseas' || OVERSEAS_PLATFORMS.includes(project.targetPlatform)) return 'overseas'
+  // The files may still speak of the platform that it began for, or of one to learn from.
+  if (isOneOf(project.targetPlatform, DRAMA_PLATFORMS.domestic)) return 'domestic'
   return inferDramaModeFromWorkflowDocuments(documents)
 }

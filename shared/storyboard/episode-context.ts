@@ -17,6 +17,7 @@ import type { SceneLocationRecord } from '@shared/scenes/types'
 import { readScriptLine } from '@shared/screenplay/script-line'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { readUnitTitle } from '@shared/text/unit-titles'
+import { describeMedium } from '@shared/visual-style/style-prompts'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { storyboardOptionsToContext } from './options'
 import { buildStoryboardCharacterContext } from './source-context'
@@ -115,7 +116,7 @@ export function buildEpisodeContext(
   episode: EpisodeText,
   { options, userPrompt, previousEpisode }: SplitWishes,
 ): ScriptSplitTaskContext {
-  const { characters, sceneLocations, characterRelationships } = workspace
+  const { characters, sceneLocations, characterRelationships, visualStyleProfile } = workspace
   const { chapter, text } = episode
   const assetIds = resolveEpisodeAssetIds(workspace, episode)
   const narratorId = narratorIdOf(workspace, episode)
@@ -128,6 +129,10 @@ export function buildEpisodeContext(
     ...(options && storyboardOptionsToContext(options)),
     scriptSplitUserPrompt: userPrompt,
     scriptSplitStoryboardContinuity: previousEpisode,
+    ...(visualStyleProfile &&
+      (options?.productionMedium ?? 'auto') === 'auto' && {
+        scriptSplitVisualStyle: describeMedium(visualStyleProfile),
+      }),
     scriptSplitCharacterContext: buildStoryboardCharacterContext({
       episodeCharacterIds: [...assetIds.character],
       creative: options?.creative,

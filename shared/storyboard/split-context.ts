@@ -49,6 +49,8 @@ export interface EpisodeAssetEntry {
 export interface ScriptSplitSourceContext extends StoryboardOptionsContext {
   scriptSplitUserPrompt?: string
   scriptSplitStoryboardContinuity?: StoryboardContinuityInput
+  /** Of the project, where the author has left the medium to it. */
+  scriptSplitVisualStyle?: string
   scriptSplitCharacterContext?: StoryboardCharacterContext
   /** Its characters are the only ones that the character context may name. */
   scriptSplitEpisodeAssets?: EpisodeAssetEntry[]

@@ -5,6 +5,7 @@ const NAMES = [
   'storyboard_options',
   'screenplay_dialogue_lock',
   'screenplay_dialogue_reference',
+  'project_visual_style',
   'previous_episode',
   'character_context',
   'episode_asset_catalog',

@@ -38,6 +38,11 @@ const MEDIA: Readonly<Record<VisualStyleRenderMode, string>> = {
   'live-action': '真人实拍',
   'stylized-3d': '风格化3D动画',
 }
+
+/** 女频3D（风格化3D动画）. */
+export const describeMedium = ({ name, renderMode }: Pick<VisualStyleProfile, 'name' | 'renderMode'>) =>
+  `${name}（${MEDIA[renderMode]}）`
+
 const MEDIUM_BANS: Readonly<Record<VisualStyleRenderMode, string>> = {
   'live-action': '3D动画、CG渲染、游戏画面、插画、二维平涂、卡通、建筑可视化',
   'stylized-3d': '真人实拍、纯照片质感、真人影视剧照、摄影棚实拍、建筑摄影、照片级建筑可视化',

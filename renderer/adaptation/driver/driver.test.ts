@@ -6,6 +6,7 @@ import { normalizeCharacter } from '@shared/adaptation/characters'
 import { normalizePlotCardCandidate } from '@shared/adaptation/plot-cards'
 import { withRunChange } from '@shared/adaptation/run-change'
 import type { AdaptationCheckpoint, AdaptationRun } from '@shared/adaptation/run-types'
+import { normalizeToneProfile } from '@shared/adaptation/tone'
 import { deferred } from '@shared/async/waits'
 import type { PlatformApi } from '@shared/channels'
 import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
@@ -173,6 +174,14 @@ test('an author without a project gets one, and the cards go into that', async (
   ])
   expect(store.fusionWorkspace?.adaptationOmittedCharacters).toEqual(['老六'])
   expect(store.fusionWorkspace?.globalInstruction).toMatch(/^不写梦境\n\n来源于《灯船》/)
+
+  const toneProfile = normalizeToneProfile({ coreTone: '轻松诙谐' })!
+  driver.updateRun((run) => ({ ...run, toneProfile }))
+  await driver.confirmTone()
+  expect(store.fusionWorkspace).toMatchObject({
+    adaptationToneProfile: { coreTone: '轻松诙谐', status: 'confirmed' },
+    globalInstruction: expect.stringMatching(/^不写梦境\n\n来源于《灯船》.*总体气质：轻松诙谐/s),
+  })
   expect(store.fusionWorkspace?.stagedSources).toMatchObject([{ label: '上船' }])
 })
 

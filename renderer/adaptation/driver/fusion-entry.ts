@@ -131,6 +131,20 @@ export async function findAdaptedProject(store: AppStore, run: AdaptationRun): P
   return undefined
 }
 
+/** The project that was made from the run goes by the tone that its author has confirmed since. */
+export async function carryTone(store: AppStore, run: AdaptationRun): Promise<void> {
+  const project = await findAdaptedProject(store, run)
+  const board = project && store.projectWorkspaces[project.id]?.fusionWorkspace
+  if (!board) return
+  const { toneProfile } = run
+  const [former, present] = [board.adaptationToneProfile, toneProfile].map(toneInstruction)
+  const globalInstruction = board.globalInstruction.replace(former!, () => present!)
+  store.updateFusionWorkspace(
+    { ...board, adaptationToneProfile: toneProfile, globalInstruction },
+    { projectId: project.id },
+  )
+}
+
 /**
  * Opens the project, whose book must be there, and answers the run as it was handed over. `joins` puts it beside what the
  * author has done in the prepared one.

@@ -63,6 +63,7 @@ export interface AdaptationDriver {
   openEarlierRun(runId: string): Promise<void>
   confirmLead(selection: AdaptationLeadSelection): Promise<void>
   generateToneProfile(): Promise<void>
+  confirmTone(): Promise<void>
   regenerateStage(stageId: string): Promise<void>
   /** Plot cards are generated next. */
   confirmStages(stages: readonly AdaptationStage[]): Promise<void>

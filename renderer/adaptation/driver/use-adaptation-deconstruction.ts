@@ -7,6 +7,7 @@ import { validateAdaptationRun } from '@shared/adaptation/run-reminders'
 import type { AdaptationRun } from '@shared/adaptation/run-types'
 import { errorMessage } from '@shared/values'
 import { computed, onScopeDispose, ref } from 'vue'
+import { withToneVersion } from '../edits/stage-edits'
 import { withConfirmedCards } from '../steps/cards'
 import { withConfirmedCharacters } from '../steps/characters'
 import { cloudFieldsRemoved } from '../steps/cloud-copy'
@@ -16,6 +17,7 @@ import { createBackgroundEngine } from './background/background-engine'
 import type { BackgroundStep } from './background/job-request'
 import {
   awaitProjectOf,
+  carryTone,
   createAdaptedProject,
   findAdaptedProject,
   findPreparedProject,
@@ -172,6 +174,12 @@ export function useAdaptationDeconstruction(referenceWorkId: string, messages: A
       await changeAndSave((held) => withConfirmedCharacters(held, characters))
       saveKnowledgeDocuments()
       if (!silent) messages.success('80 集改编拆书完成，所有未舍弃卡片都已进入最终选择池。')
+    },
+
+    async confirmTone() {
+      driver.updateRun((held) => ({ ...held, toneProfile: withToneVersion(held.toneProfile, 'confirmed') }))
+      saveKnowledgeDocuments()
+      if (run.value) await carryTone(store, run.value)
     },
 
     findFusionProject: async () => run.value && findAdaptedProject(store, run.value),

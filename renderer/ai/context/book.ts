@@ -2,7 +2,7 @@
 import type { AppStore } from '@renderer/store'
 import { notesWithin } from '@shared/ai/context-budget'
 import type { WorkTexts } from '@shared/ai/nearness'
-import { toldDocuments } from '@shared/outline/told-documents'
+import { toldDocuments } from '@shared/opening/told-documents'
 import { pickFields } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { roomOnLine } from './rooms'
@@ -30,7 +30,7 @@ export function bookMaterial(
 ) {
   const held = store.getProjectWorkspace(projectId)
   const book = chapters ? { ...held, chapters } : held
-  const documents = pickFields(toldDocuments(book, volumeId, chapterId), 'key', 'title', 'content', 'when')
+  const documents = pickFields(toldDocuments(book, volumeId, chapterId), 'key', 'title', 'content', 'when', 'since')
   return {
     knowledgeDocuments: store.getProjectConstraints(projectId),
     workflowDocuments: notesWithin(documents, roomOnLine(room.documents)),

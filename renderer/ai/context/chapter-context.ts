@@ -18,8 +18,7 @@ import { withPresentNames } from '@shared/fusion/present-names'
 import { compactTone } from '@shared/fusion/script-context'
 import { forbiddenTexts } from '@shared/fusion/source-material'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
-import type { ToldDocument } from '@shared/outline/told-documents'
-import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
+import type { OutlineItem, OutlineVolume, ToldDocument } from '@shared/outline/types'
 import { formLabelOf } from '@shared/projects/options'
 import type { ProjectRecord } from '@shared/projects/types'
 import type { SkillContextEntry } from '@shared/skills/types'
@@ -115,7 +114,7 @@ function buildOutlineContext({ currentOutlineItem: current, outlineItems }: Chap
 function buildDocumentContext({ workflowDocuments = [], knowledgeDocuments = [] }: ChapterContextInput) {
   return {
     workflowDocuments: notesWithin(
-      pickFields(workflowDocuments, 'key', 'title', 'content', 'when'),
+      pickFields(workflowDocuments, 'key', 'title', 'content', 'when', 'since'),
       roomOnLine(WORKING_FILES_ROOM),
     ),
     knowledgeDocuments: pickFields(

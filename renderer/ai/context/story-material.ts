@@ -1,6 +1,7 @@
 // What prompts are told of a story's setting, cast and threads: all of a short book, of a long one what is at hand.
 import { highestWithin } from '@shared/ai/context-budget'
 import { nearnessIn, type WorkTexts } from '@shared/ai/nearness'
+import { isOpenAt } from '@shared/opening/author-changes'
 import { cutText } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { castAround } from './cast'
@@ -33,7 +34,7 @@ function openThreads({ plotThreads, chapters }: StoryMaterial, chapterId = '', i
   if (here === undefined) return plotThreads.filter(({ status }) => status === 'open')
   const placeOf = (id = '') => places.get(id) ?? -1
   return plotThreads
-    .filter(({ status, closedInChapterId }) => status === 'open' || placeOf(closedInChapterId) >= here)
+    .filter(isOpenAt({ chapters }, chapterId))
     .filter(({ openedInChapterId }) => placeOf(openedInChapterId) <= here)
     .map((thread) =>
       isPlan || places.has(thread.openedInChapterId)

@@ -4,6 +4,7 @@ import { trackAi } from '@renderer/ai/tracked'
 import type { AppStore } from '@renderer/store'
 import { findEpisode, freezeEpisodes, readEpisode, toScopeChapter } from '@renderer/store/chapters/episode-text'
 import type { TypedTaskKind } from '@shared/ai/tasks/table'
+import { createChangesReader } from '@shared/opening/author-changes'
 import type { ShortDramaReviewContextSnapshot } from '@shared/review/basis'
 import { union } from '@shared/review/batch-report'
 import { gatherReviewBasis, prepareShortDramaReviewContextSnapshot } from '@shared/review/project-basis'
@@ -38,7 +39,7 @@ function contextFor(store: AppStore, projectId: string, review: ChapterReviewSes
   const workspace = store.projectWorkspaces[projectId]
   if (!project || !workspace) throw new Error('作品已经不存在')
   const basis: ShortDramaReviewContextSnapshot = review?.reviewContextSnapshot ?? {
-    ...gatherReviewBasis(project, workspace, store.getProjectConstraints(projectId)),
+    ...gatherReviewBasis(project, workspace, store.getProjectConstraints(projectId), createChangesReader(workspace)),
     ...review?.reviewContextSummary,
   }
   return {

@@ -1,5 +1,6 @@
 import { useAppStore } from '@renderer/store'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
+import { createChangesReader } from '@shared/opening/author-changes'
 import type { ShortDramaReviewContextSnapshot } from '@shared/review/basis'
 import { basisDocumentsInForce, gatherReviewBasis } from '@shared/review/project-basis'
 import type { ChapterReviewConfiguration } from '@shared/review/resume'
@@ -40,7 +41,12 @@ export function useReviewSetup() {
 
   function resetFromProject(): void {
     if (!store.currentProject) return
-    original.value = gatherReviewBasis(store.currentProject, store.currentWorkspace, store.projectConstraints)
+    original.value = gatherReviewBasis(
+      store.currentProject,
+      store.currentWorkspace,
+      store.projectConstraints,
+      createChangesReader(store.currentWorkspace),
+    )
     basis.value = copyOf(original.value)
     chooseDocuments()
   }

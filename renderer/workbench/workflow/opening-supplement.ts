@@ -19,7 +19,7 @@ import { describeAuthorChanges } from '@shared/opening/author-changes'
 import { OPENING_FLOWS, openingFlowTypeOf } from '@shared/opening/flows'
 import type { OpeningCounts } from '@shared/opening/merge-opening'
 import { describeOpenEnds } from '@shared/opening/references'
-import { toldDocuments } from '@shared/outline/told-documents'
+import { toldDocuments } from '@shared/opening/told-documents'
 import { type OutlineVolume, WORKFLOW_DOCUMENT_KEYS } from '@shared/outline/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import { isDefaultSummary, isPlaceholderVolumeSummary } from '@shared/stand-ins/outline'
@@ -98,11 +98,9 @@ export function buildGenerationContext(store: AppStore, project: ProjectRecord, 
       store.fusionWorkspace,
     ),
     referenceSelectionMode: project.selectedReferenceWorkIds.length > 0 ? 'manual' : 'none',
-    workflowDocuments: toldDocuments(store, volume?.id).map(({ key, title, content, when }) => ({
-      key,
-      title,
-      content: noteWithin(content, roomOnLine(ROOM.document)),
-      when,
+    workflowDocuments: toldDocuments(store.getProjectWorkspace(project.id), volume?.id).map((document) => ({
+      ...pickFields([document], 'key', 'title', 'when', 'since')[0],
+      content: noteWithin(document.content, roomOnLine(ROOM.document)),
     })),
     worldviewEntries: nearestWithin(
       pickFields(store.worldviewEntries, 'type', 'title', 'content'),

@@ -1,8 +1,7 @@
 // What the contexts of several subjects share.
 import type { PlaceInPlan } from '@shared/knowledge/lent-documents'
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
-import type { ToldDocument } from '@shared/outline/told-documents'
-import type { OutlineItem } from '@shared/outline/types'
+import type { OutlineItem, ToldDocument } from '@shared/outline/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import type { SkillContextEntry } from '@shared/skills/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'

@@ -13,7 +13,6 @@ import {
 } from '@shared/ai/prompt-layout'
 import { formatCharacterRelationships, formatCharacters, formatOrganizations } from '../prompt/cast'
 import {
-  agedPlanRule,
   formatInspirationEntries,
   formatOpenPlotThreads,
   formatOutlineItems,
@@ -58,8 +57,7 @@ function materialBlocks({ context, knowledgeBlock }: Input): string {
     block(isShortDrama(context) ? '分集集纲' : '剧情大纲', formatOutlineItems(outline)),
     block('活跃剧情线索', formatOpenPlotThreads(threads)),
     block('项目灵感', formatInspirationEntries(inspiration)),
-    agedPlanRule(context),
-    workflowDocumentBlocks('流程文档摘录', context.workflowDocuments, {
+    workflowDocumentBlocks('流程文档摘录', context, {
       characters: WORKFLOW_EXCERPTS_LENGTH,
       none: '暂无',
     }),

@@ -17,7 +17,7 @@ import { OPENING_FLOWS, stageLabel } from '@shared/opening/flows'
 import { resolveGenreQualityProfile } from '@shared/short-drama/genre-recognition'
 import type { UnknownRecord } from '@shared/values'
 import { writingRules } from '../prompt/references'
-import { agedPlanRule, workflowDocumentBlocks } from '../prompt/story'
+import { workflowDocumentBlocks } from '../prompt/story'
 import {
   CHARACTER_TEMPLATE,
   constraintsBlock,
@@ -137,8 +137,7 @@ export function buildDramaOpeningPrompt(input: PromptInput): TaskPrompt {
         writingRules(context, '项目约束和已有资料'),
       ),
       groundwork(input),
-      agedPlanRule(context),
-      workflowDocumentBlocks('当前项目流程文件', context.workflowDocuments),
+      workflowDocumentBlocks('当前项目流程文件', context),
       materialBlock(context, STORY_LISTS),
       block('执行要求', requirements),
       RESULT_FORM_BLOCK,

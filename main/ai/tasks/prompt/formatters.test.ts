@@ -83,20 +83,26 @@ test('records without substance show nothing, and odd numbers read as 1', () => 
 test('an invalid skill frees its place, an empty workflow document does not', () => {
   const nine = Array.from({ length: 9 }, (_, at) => ({ id: `s${at}`, name: `n${at}`, content: at ? `文${at}` : ' ' }))
   expect(formatProjectSkillsContext(nine)).toContain('项目 Skill 8：n8\n内容摘录：\n文8')
-  expect(workflowDocumentBlocks('资料', nine)).toMatch(/^资料：\n【流程文档】\n文1\n\n.*文7$/s)
+  expect(workflowDocumentBlocks('资料', { workflowDocuments: nine })).toMatch(
+    /^流程文档.*\n\n资料：\n【流程文档】\n文1\n\n.*文7$/s,
+  )
 })
 
 test('of long notes the newest part is told too, and what is left out is named', () => {
   const hooks = Array.from({ length: 900 }, (_, at) => `- 钩子${at + 1}：${'悬'.repeat(20)}`).join('\n')
-  const told = workflowDocumentBlocks('资料', [
-    { title: '伏笔悬念', content: hooks },
-    { title: '设定', content: '雾港' },
-  ])
+  const told = workflowDocumentBlocks('资料', {
+    workflowDocuments: [
+      { title: '伏笔悬念', content: hooks },
+      { title: '设定', content: '雾港' },
+    ],
+  })
   expect(told).toMatch(/- 钩子1：悬+\n(?:- 钩子\d+：悬{20}\n)+\n（中间约 \d+ 字没有列出）\n\n- 钩子/)
   expect(told).toMatch(/- 钩子900：悬+\n\n【设定】\n雾港$/)
-  const cutTwice = workflowDocumentBlocks('资料', [{ title: '伏笔悬念', content: noteWithin(hooks, 4000) }], {
-    characters: 3000,
-  })
+  const cutTwice = workflowDocumentBlocks(
+    '资料',
+    { workflowDocuments: [{ title: '伏笔悬念', content: noteWithin(hooks, 4000) }] },
+    { characters: 3000 },
+  )
   expect(Number(/中间约 (\d+) 字/.exec(cutTwice)?.[1])).toBeGreaterThan(hooks.length - 3200)
 })
 

@@ -43,11 +43,20 @@ export function formatOpenPlotThreads(threads: unknown): string {
   return lines(...open.map(({ title, description }) => field(textOf(title), description)))
 }
 
-/** An author changes his plot, and these go on telling the former one. */
-export const agedPlanRule = ({ workflowDocuments, plotThreads, chapterVolumeSummary }: AiTaskContext) =>
-  recordList(workflowDocuments).length + recordList(plotThreads).length > 0 || textOf(chapterVolumeSummary)
-    ? '流程文档、剧情线索和分卷（分集组）摘要可能还是旧的打算：与现在的大纲或已经写成的正文不一致时，以大纲和正文为准。'
-    : ''
+const RANK =
+  '流程文档、剧情线索和分卷（分集组）摘要可能还是旧的打算：与现在的大纲或已经写成的正文不一致时，以大纲和正文为准；人物、关系、组织和设定另有资料的，以资料为准。'
+
+/** An author changes his plot and his people, and these go on telling the former ones. */
+function rankOfPapers({ workflowDocuments, plotThreads, chapterVolumeSummary }: AiTaskContext): string {
+  const documents = recordList(workflowDocuments)
+  if (documents.length + recordList(plotThreads).length === 0 && !textOf(chapterVolumeSummary)) return ''
+  const changes = new Set(documents.flatMap(({ since }) => scalarTextList(since)))
+  return lines(
+    RANK,
+    changes.size > 0 &&
+      `作者后来改了这些，流程文档里的旧说法作废（大纲和正文仍写到的，照大纲和正文）：${[...changes].join('；')}。`,
+  )
+}
 
 interface DocumentLayout {
   /** What they have in all: a long one takes the room of those that are short, or not written. */
@@ -56,13 +65,16 @@ interface DocumentLayout {
   none?: string
 }
 
-/** What the author has laid down, under its label, and apart from it how the story stood when it was written. */
+/**
+ * What the author has laid down, under its label, and apart from it how the story stood when it was written. In front,
+ * how far it holds.
+ */
 export function workflowDocumentBlocks(
   label: string,
-  documents: unknown,
+  context: AiTaskContext,
   { characters = 18_000, none = '' }: DocumentLayout = {},
 ): string {
-  const shown = recordList(documents)
+  const shown = recordList(context.workflowDocuments)
     .slice(0, 8)
     .map(({ key, title, content, when }) => ({
       title: textOf(title) || textOf(key) || '流程文档',
@@ -76,6 +88,7 @@ export function workflowDocumentBlocks(
   const settled = textsOf('') || none
   const times = [...byTime.keys()].filter(Boolean)
   return blocks(
+    rankOfPapers(context),
     optionalBlock(label, settled),
     ...times.map((when) => block('故事进展', lines(stateHint(when), textsOf(when)))),
   )

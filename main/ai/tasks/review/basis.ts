@@ -74,7 +74,10 @@ export function formatReviewContextForPrompt(snapshot: unknown): string {
     optionalBlock('情绪与节奏基线', formatEmotionBaseline(asRecord(basis.emotionBaseline))),
     optionalBlock('人物', bullets(recordList(basis.characters).map(formatCharacter))),
     optionalBlock('人物关系', bullets(recordList(basis.relationships).map(formatRelationship))),
-    optionalBlock('项目资料', formatDocuments(basis.workflowDocuments)),
+    optionalBlock(
+      '项目资料（可能还是旧的打算，与人物、人物关系、集纲和正文不一致时，以它们为准）',
+      formatDocuments(basis.workflowDocuments),
+    ),
     optionalBlock('项目硬约束', formatDocuments(basis.projectConstraints)),
   )
   return text || '无。只依据正文判断。'

@@ -10,7 +10,6 @@ import { asRecord, choice, isRecord, scalarText, trimmedText } from '@shared/val
 import { formatCharacterRelationships, formatCharacters, formatOrganizations } from '../prompt/cast'
 import { writingRules } from '../prompt/references'
 import {
-  agedPlanRule,
   formatOpenPlotThreads,
   formatOutlineItems,
   formatWorldviewEntries,
@@ -45,8 +44,7 @@ function bookBlocks({ context }: Input): string {
     optionalBlock('已有资料·大纲', formatOutlineItems(context.outlineItems)),
     optionalBlock('已有资料·世界观', formatWorldviewEntries(context.worldviewEntries)),
     optionalBlock('已有资料·未收伏笔', formatOpenPlotThreads(context.plotThreads)),
-    agedPlanRule(context),
-    workflowDocumentBlocks('已有资料·流程文档', context.workflowDocuments),
+    workflowDocumentBlocks('已有资料·流程文档', context),
   )
 }
 

@@ -73,7 +73,7 @@ function buildPrompt(input: Input) {
     lines(
       field('项目档案', JSON.stringify(context.projectBrief ?? {})),
       castAndConstraints(context),
-      workflowDocumentBlocks('项目资料', context.workflowDocuments),
+      workflowDocumentBlocks('项目资料', context),
       optionalBlock('集纲（【当前】是正在审的这一集，其余各集只用来核对前后）', planOf(context)),
       optionalBlock('世界观', formatWorldviewEntries(context.worldviewEntries)),
       writingRules(context, '剧本格式或用户要求'),

@@ -23,7 +23,6 @@ import { DEFAULT_INSPIRATION_FOCUS, INSPIRATION_FOCUSES } from '@shared/workspac
 import { formatCharacters } from '../prompt/cast'
 import { resolveWritingStyleInstruction } from '../prompt/references'
 import {
-  agedPlanRule,
   formatOpenPlotThreads,
   formatOutlineItems,
   formatWorldviewEntries,
@@ -158,8 +157,7 @@ export const inspirationPackHandler: AiTaskHandler<'inspiration-pack'> = {
         lines(field('灵感焦点', focus), jsonListField('已有灵感标题', context.existingInspirationTitles)),
         materialBlocks(context, '大纲'),
         optionalBlock('未收伏笔 / 活跃剧情线', formatOpenPlotThreads(context.plotThreads)),
-        agedPlanRule(context),
-        workflowDocumentBlocks('项目流程文档', context.workflowDocuments, { characters: DOCUMENTS_LENGTH }),
+        workflowDocumentBlocks('项目流程文档', context, { characters: DOCUMENTS_LENGTH }),
         constraintsBlock(context),
         optionalBlock('主文风参考', textOf(context.referenceStyleContext)),
         optionalBlock('桥段池参考（只借结构功能，用于新情节设计）', textOf(context.referenceBeatPoolContext)),

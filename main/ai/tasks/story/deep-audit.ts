@@ -13,13 +13,7 @@ import {
 import type { AiTaskContext } from '@shared/ai/types'
 import { asList, finiteNumber, recordList } from '@shared/values'
 import { formatCharacterRelationships, formatOrganizations } from '../prompt/cast'
-import {
-  agedPlanRule,
-  formatOpenPlotThreads,
-  formatWorldviewEntries,
-  STORY_END_CHECK,
-  workflowDocumentBlocks,
-} from '../prompt/story'
+import { formatOpenPlotThreads, formatWorldviewEntries, STORY_END_CHECK, workflowDocumentBlocks } from '../prompt/story'
 import { DOCUMENT_REPLY } from '../text-reply'
 import { constraintsBlock } from './material'
 
@@ -145,8 +139,7 @@ export const storyDeepAuditHandler: AiTaskHandler<'story-deep-audit'> = {
           ),
         constraintsBlock(context),
         bookBlocks(context),
-        agedPlanRule(context),
-        workflowDocumentBlocks('项目流程文档', context.workflowDocuments, { characters: DOCUMENTS_LENGTH }),
+        workflowDocumentBlocks('项目流程文档', context, { characters: DOCUMENTS_LENGTH }),
         lines('## 当前世界状态（来自结构化状态库）', textOf(context.storyStateBlock) || EMPTY_STATE),
         lines(
           '## 审计指令',

@@ -5,7 +5,6 @@ import type { AiTaskContext } from '@shared/ai/types'
 import { asList, recordList, scalarText, scalarTextList, type UnknownRecord } from '@shared/values'
 import { formatCharacterRelationships, formatOrganizationMemberships, formatOrganizations } from '../prompt/cast'
 import {
-  agedPlanRule,
   formatOpenPlotThreads,
   formatOutlineItems,
   formatWorldviewEntries,
@@ -21,12 +20,11 @@ export function titleAndGenre({ projectTitle, projectGenre }: AiTaskContext): st
 
 /** What holds for the whole work. Of a large setting, the names of what is not told. */
 export function storyBlocks(context: AiTaskContext): string {
-  const { workflowDocuments, worldviewEntries, worldviewTitles, plotThreads } = context
+  const { worldviewEntries, worldviewTitles, plotThreads } = context
   const told = recordList(worldviewEntries).map(({ title }) => textOf(title))
   const others = scalarTextList(worldviewTitles).filter((title) => !told.includes(title))
   return blocks(
-    agedPlanRule(context),
-    workflowDocumentBlocks('项目流程文档', workflowDocuments),
+    workflowDocumentBlocks('项目流程文档', context),
     block('已有世界观', formatWorldviewEntries(worldviewEntries)),
     others.length > 0 && field('其他世界观词条', others.join('、')),
     optionalBlock('未收伏笔 / 活跃剧情线', formatOpenPlotThreads(plotThreads)),

@@ -11,7 +11,6 @@ import {
   formatOrganizations,
 } from '../prompt/cast'
 import {
-  agedPlanRule,
   formatAdaptation,
   formatEarlierChapterSummaries,
   formatInspirationEntries,
@@ -69,8 +68,7 @@ export function projectLines(context: AiTaskContext, volume: string): string {
 export function settingBlocks(context: AiTaskContext): string {
   const { organizations, organizationMemberships, characters } = context
   return blocks(
-    agedPlanRule(context),
-    workflowDocumentBlocks('项目流程文档（其中尚未写到的情节只作方向）', context.workflowDocuments),
+    workflowDocumentBlocks('项目流程文档（其中尚未写到的情节只作方向）', context),
     optionalBlock('相关世界观', formatWorldviewEntries(context.worldviewEntries)),
     optionalBlock('相关组织', formatOrganizations(organizations)),
     optionalBlock('成员归属', formatOrganizationMemberships(organizationMemberships, organizations, characters)),

@@ -23,7 +23,6 @@ import type { ChapterMemo } from '@shared/ai/writing-results'
 import { isRecord, recordList, scalarTextList, type UnknownRecord } from '@shared/values'
 import { formatOrganizations } from '../prompt/cast'
 import {
-  agedPlanRule,
   formatCurrentOutlineItem,
   formatEarlierChapterSummaries,
   formatOpenPlotThreads,
@@ -124,8 +123,7 @@ function memoRequest(context: AiTaskContext): string {
     block('相关世界观', formatWorldviewEntries(context.worldviewEntries)),
     castBlocks(context),
     optionalBlock('相关组织', formatOrganizations(context.organizations)),
-    agedPlanRule(context),
-    workflowDocumentBlocks('项目流程文档（其中尚未写到的情节只作方向）', context.workflowDocuments, {
+    workflowDocumentBlocks('项目流程文档（其中尚未写到的情节只作方向）', context, {
       characters: DOCUMENTS_LENGTH,
     }),
     block('未收伏笔 / 活跃剧情线', formatOpenPlotThreads(context.plotThreads)),

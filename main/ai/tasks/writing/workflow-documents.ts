@@ -54,7 +54,7 @@ export const workflowDocumentsHandler: AiTaskHandler<'workflow-documents'> = {
           optionalField('当前阶段', context.volumeTitle),
           optionalField('阶段摘要', context.volumeSummary),
         ),
-        workflowDocumentBlocks('现有流程文档', context.workflowDocuments, { none: '暂无' }),
+        workflowDocumentBlocks('现有流程文档', context, { none: '暂无' }),
         block('世界观', formatWorldviewEntries(context.worldviewEntries)),
         castBlocks(context),
         block('大纲', formatOutlineItems(context.outlineItems)),

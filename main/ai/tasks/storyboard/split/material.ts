@@ -204,7 +204,9 @@ export function buildStoryboardMaterial(context: SplitContext): string[] {
   const assets = normalizeEpisodeAssetCatalog(context.scriptSplitEpisodeAssets)
   const names = assets.filter(({ kind }) => kind === 'character').map(({ name }) => name)
   const people = normalizeStoryboardCharacterContext(context.scriptSplitCharacterContext, names)
+  const style = trimmedText(context.scriptSplitVisualStyle, MAX_NAME_LENGTH)
   return [
+    splitBlock('project_visual_style', style && `${style}。锁定区的载体和画风照它写。`),
     previousEpisodeBlock(context.scriptSplitStoryboardContinuity),
     splitBlock('character_context', people.characters.length ? JSON.stringify(people) : ''),
   ]

@@ -1,0 +1,38 @@
+import { normalizeAssetDeletions } from '@shared/extraction/deletions'
+import { aChapter, aCharacter, aWorkspace } from '@shared/testing/builders'
+import { expect, test } from 'vitest'
+import { createChangesReader } from './author-changes'
+
+const bookWithout = (deleted: object, members = {}) => {
+  const book = aWorkspace(members)
+  return { ...book, assetExtractionState: { ...book.assetExtractionState, deleted: normalizeAssetDeletions(deleted) } }
+}
+
+test.each([
+  ['顾衍', '林晚是顾衍的徒弟。', ['角色“顾衍”已删去']],
+  ['顾衍', '林晚守着渡口。', []],
+  ['沈砚（少年）', '沈砚守着渡口。', []],
+  ['沈砚舟', '沈砚守着渡口。', []],
+  ['砚哥', '砚哥守着渡口。', []],
+  ['掌柜', '掌柜守着渡口。', ['角色“掌柜”已删去']],
+])('of “%s”, whom the author has deleted, “%s” makes a request hear %j', (name, text, told) => {
+  const characters = [
+    aCharacter({ id: 'a', name: '沈砚', tags: [{ label: '别名：砚哥', tone: 'default' }] }),
+    aCharacter({ id: 'b', name: '林晚' }),
+  ]
+  const book = bookWithout({ characters: { [name]: { name, deletedAt: '2026-01-01' } } }, { characters })
+  expect(createChangesReader(book)(text, false)).toEqual(told)
+})
+
+test.each([
+  ['', ['线索“缺页”已收尾']],
+  ['c3', ['线索“缺页”已收尾']],
+  ['c2', []],
+  ['c1', []],
+])('a thread that chapter 2 closes is told of as closed at “%s”: %j', (chapterId, told) => {
+  const chapters = ['c1', 'c2', 'c3'].map((id) => aChapter({ id }))
+  const plotThreads = [{ id: 't', title: '缺页', status: 'resolved', openedInChapterId: 'c1', closedInChapterId: 'c2' }]
+  const read = createChangesReader(aWorkspace({ chapters, plotThreads }), chapterId)
+  expect(read('旧信少了一张。', true)).toEqual(told)
+  expect(read('旧信少了一张。', false)).toEqual([])
+})
