@@ -9,7 +9,7 @@ import { applyStateDelta } from './apply-delta'
 import { type ExtractingModel, extractStateDelta } from './extraction'
 import { findPlace, findUntoldChapters, followChapters, MIN_BODY_LENGTH, wantAllAnew } from './follow-chapters'
 import { narratorNear } from './narrator'
-import { buildStoryStateContext, everyThread } from './read'
+import { buildStoryStateContext } from './read'
 import { recordedChanges } from './recorded'
 import { type OpenDatabase, saveLateResult } from './save'
 
@@ -87,7 +87,7 @@ export function createStateBackfill({
           return extractStateDelta(
             model,
             { settings, text, signal, onUsage, recorded: recordedChanges(db, projectId, present) },
-            { ...buildStoryStateContext(db, projectId, [], present, everyThread), narrator },
+            { ...buildStoryStateContext(db, projectId, [], present), narrator },
           )
         }
         const { delta, isPartial } = await line.repeat(read, repeating)

@@ -14,7 +14,7 @@ import { applyStateDelta } from './apply-delta'
 import { type ExtractingModel, extractStateDelta } from './extraction'
 import { findPlace, withdrawReplacedText } from './follow-chapters'
 import { narratorNear } from './narrator'
-import { buildStoryStateContext, everyThread } from './read'
+import { buildStoryStateContext } from './read'
 import { type OpenDatabase, saveLateResult } from './save'
 
 /** A step's label in the log, and what the author is told when it fails. */
@@ -104,7 +104,7 @@ export function createPostGenerationPipelines(dependencies: Dependencies) {
       const involved = extractCharacterIds(draft.context)
       const narrator = narratorNear(db, projectId, chapterIndex, draft.text)
       const before = {
-        ...buildStoryStateContext(db, projectId, involved, chapterIndex, everyThread),
+        ...buildStoryStateContext(db, projectId, involved, chapterIndex),
         narrator,
       }
       const extracted = await report.attempt(EXTRACT, () => extractStateDelta(model, draft, before))

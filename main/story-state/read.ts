@@ -3,12 +3,13 @@ import { readCast } from '@main/workspace/cast'
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
 import { highestFirst } from '@shared/ai/context-budget'
+import { createPeopleReader } from '@shared/episodes/people-in'
 import { NORMAL_STATE } from '@shared/story-state/characters'
 import { MAX_SHOWN_THREADS } from '@shared/story-state/prompt-text'
 import type {
-  CharacterState,
   CountdownClock,
   ForeshadowingState,
+  PresentState,
   RelationshipState,
   StoryStateContext,
   TimelineEntry,
@@ -21,7 +22,6 @@ import { knownRelationships, relationshipAfter, stepsThatHold, toldStatus } from
 import { createRewrittenMarks } from './rewritten'
 import { storedList, storedTexts } from './rows'
 
-const MAX_ACTIVE_THREADS = 30
 const RECENT_TIMELINE_LENGTH = 5
 /** Before the chapter, or in its earlier draft if later chapters go on from it. */
 const IS_PLANTED = `(planted_chapter < ? OR planted_chapter = ? AND EXISTS (
@@ -30,7 +30,7 @@ const AFTER_THE_LAST_CHAPTER = Number.MAX_SAFE_INTEGER
 
 const optionalChapter = (cell: unknown) => finiteNumber(cell) ?? null
 
-const toCharacterState = (row: Row): CharacterState => ({
+const toCharacterState = (row: Row): PresentState => ({
   characterId: cellText(row.character_id),
   chapterIndex: Number(row.chapter_index),
   location: cellText(row.location),
@@ -41,6 +41,7 @@ const toCharacterState = (row: Row): CharacterState => ({
   knowledge: storedTexts(row.knowledge_json),
   inventory: storedTexts(row.inventory_json),
   goals: storedTexts(row.goals_json),
+  formerWounds: storedTexts(row.wounds_json),
 })
 
 const toThread = (row: Row): ForeshadowingState => ({
@@ -90,13 +91,15 @@ const toClock = (row: Row): CountdownClock => ({
 })
 
 /** Each character as the last chapter before `beforeChapter` that names it has left it. */
-export function getLatestCharacterStates(
-  db: SqliteDatabase,
-  projectId: string,
-  beforeChapter: number,
-): CharacterState[] {
+export function getLatestCharacterStates(db: SqliteDatabase, projectId: string, beforeChapter: number): PresentState[] {
   const sql = `
-    SELECT state.* FROM story_character_state AS state JOIN (
+    SELECT state.*, (
+      SELECT json_group_array(physical_state) FROM (
+        SELECT physical_state FROM story_character_state AS past
+        WHERE past.project_id = state.project_id AND past.character_id = state.character_id
+          AND past.chapter_index < state.chapter_index AND physical_state NOT IN ('', '${NORMAL_STATE}', state.physical_state)
+        GROUP BY physical_state ORDER BY MIN(past.chapter_index))
+    ) AS wounds_json FROM story_character_state AS state JOIN (
       SELECT project_id, character_id, MAX(chapter_index) AS chapter_index FROM story_character_state
       WHERE project_id = ? AND chapter_index < ? GROUP BY character_id
     ) USING (project_id, character_id, chapter_index) ORDER BY state.rowid`
@@ -115,29 +118,17 @@ const lastTouched = ({ plantedChapter, clues }: ForeshadowingState) =>
   Math.max(plantedChapter, ...clues.map(chapterOfClue))
 
 /**
- * Of a long book a prompt shows a few threads only. Whoever writes a chapter goes on with the latest; the book as a whole
- * is asked for those that wait longest.
- */
-function threadsAtHand(threads: ForeshadowingState[], beforeChapter: number): ForeshadowingState[] {
-  if (threads.length <= MAX_SHOWN_THREADS || beforeChapter === AFTER_THE_LAST_CHAPTER)
-    return threads.slice(0, MAX_ACTIVE_THREADS)
-  return highestFirst(threads, lastTouched).slice(0, MAX_ACTIVE_THREADS)
-}
-
-/** For a reading, which can close only what it is shown. */
-export const everyThread = (threads: ForeshadowingState[]) => highestFirst(threads, lastTouched)
-
-/**
- * No names stand for all characters; of the given ones, the first come first. Nobody can name those without a card, who
- * follow, the latest first: a dead one must not come back. `beforeChapter` holds back what that chapter and later ones
- * have told.
+ * No names stand for all characters. Whom the plan of the chapter names comes first, then who was last seen; without a plan,
+ * the first of the given ones. Nobody can name those without a card: a dead one must not come back. `beforeChapter` holds
+ * back what that chapter and later ones have told. Whoever writes it goes on with the latest threads; the book as a whole is
+ * asked for those that wait longest.
  */
 export function buildStoryStateContext(
   db: SqliteDatabase,
   projectId: string,
   involvedCharacterIds: readonly string[] = [],
   beforeChapter = AFTER_THE_LAST_CHAPTER,
-  chooseThreads = threadsAtHand,
+  plan = '',
 ): StoryStateContext {
   followChapters(db, projectId)
   followNames(db, projectId)
@@ -145,21 +136,26 @@ export function buildStoryStateContext(
     statement(db, `SELECT * FROM ${table} WHERE project_id = ? ${rest}`).all(projectId, ...values)
   const states = getLatestCharacterStates(db, projectId, beforeChapter)
   const places = new Map(involvedCharacterIds.map((name, index) => [name, index]))
-  const cast = places.size > 0 ? readCast(db, projectId).map(({ name }) => name) : []
+  const cast = places.size > 0 ? readCast(db, projectId) : []
   const untoldChapters = findUntoldChapters(db, projectId).filter(({ place }) => place < beforeChapter)
   const { mark, markStates } = createRewrittenMarks(db, projectId, untoldChapters)
-  const leftOut = new Set(cast.filter((name) => !places.has(name)))
+  const leftOut = new Set(cast.flatMap(({ name }) => (places.has(name) ? [] : name)))
   const isInvolved = (name: string) => !leftOut.has(name)
 
-  const lastChapter = Math.max(0, ...states.map(({ chapterIndex }) => chapterIndex))
-  const placeOf = ({ characterId, chapterIndex }: CharacterState) =>
-    places.get(characterId) ?? places.size + lastChapter - chapterIndex
-  const nearness = (...people: string[]) => people.reduce((sum, name) => sum - (places.get(name) ?? places.size), 0)
+  const spoken = new Set(createPeopleReader(cast)(plan))
+  const named = cast.filter(({ id }) => spoken.has(id)).map(({ name }) => [name, 0] as const)
+  const near = plan ? new Map(named) : places
+  const lastSeen = new Map(states.map(({ characterId, chapterIndex }) => [characterId, chapterIndex]))
+  const lastChapter = Math.max(0, ...lastSeen.values())
+  const distanceOf = (name: string) => near.get(name) ?? places.size + lastChapter - (lastSeen.get(name) ?? 0)
+  const nearness = (...people: string[]) =>
+    places.size > 0 ? people.reduce((sum, name) => sum - distanceOf(name), 0) : 0
 
   const openThreads = `AND (status IN ('active', 'advanced') OR resolved_chapter >= ?) AND ${IS_PLANTED}
     ORDER BY planted_chapter, rowid`
   const threads = select('story_foreshadowing', openThreads, ...Array<number>(4).fill(beforeChapter)).map(toThread)
   const lastChapters = 'AND chapter_index < ? ORDER BY chapter_index DESC LIMIT ?'
+  const isCut = beforeChapter < AFTER_THE_LAST_CHAPTER && threads.length > MAX_SHOWN_THREADS
   const { selfOf } = createNameReader(db, projectId)
   const relationships = knownRelationships(select('story_relationships', 'ORDER BY rowid'), selfOf).flatMap(
     ({ row, selves, steps, isJoined }) => {
@@ -176,14 +172,15 @@ export function buildStoryStateContext(
     },
   )
   return {
-    characterStates: highestFirst(markStates(states.filter(({ characterId }) => isInvolved(characterId))), (state) =>
-      places.size > 0 ? -placeOf(state) : 0,
+    characterStates: highestFirst(
+      markStates(states.filter(({ characterId }) => isInvolved(characterId))),
+      ({ characterId }) => nearness(characterId),
     ),
-    activeForeshadowing: chooseThreads(
+    activeForeshadowing: highestFirst(
       threads
         .map((thread) => threadBefore(thread, beforeChapter))
         .map((thread) => mark(thread, [thread.plantedChapter, ...thread.clues.map(chapterOfClue)])),
-      beforeChapter,
+      (thread) => (isCut ? lastTouched(thread) : 0),
     ),
     relationships: highestFirst(relationships, ({ people }) => nearness(...people)).map(({ tie }) => tie),
     recentTimeline: select('story_timeline', lastChapters, beforeChapter, RECENT_TIMELINE_LENGTH)

@@ -2,12 +2,12 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { cellText } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
-import type { CharacterState, Told, UntoldChapter } from '@shared/story-state/types'
+import type { PresentState, Told, UntoldChapter } from '@shared/story-state/types'
 import { changesBetween } from './characters'
 import { CHARACTERS } from './rows'
 
 /** What a chapter has told of somebody, as far as it still holds. What he knows only grows, and would mark him for ever. */
-function stillHolds(told: ReturnType<typeof changesBetween>, now: CharacterState): boolean {
+function stillHolds(told: ReturnType<typeof changesBetween>, now: PresentState): boolean {
   const { location, physical_state, mental_state, arc_progression, power_level, inventory_delta, goals_update } = told
   const texts = [
     [location.to, now.location],
@@ -39,7 +39,7 @@ export function createRewrittenMarks(db: SqliteDatabase, projectId: string, unto
   return {
     mark,
     /** A state repeats what earlier chapters have told. */
-    markStates(states: readonly CharacterState[]): Told<CharacterState>[] {
+    markStates(states: readonly PresentState[]): Told<PresentState>[] {
       if (rewritten.size === 0) return [...states]
       const present = new Map(states.map((state) => [state.characterId, state]))
       const found = new Map<string, number>()

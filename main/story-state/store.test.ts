@@ -12,7 +12,7 @@ import { getChapterCharacterCount } from '@shared/text/plain-text'
 import type { UnknownRecord } from '@shared/values'
 import { describe, expect, it, onTestFinished } from 'vitest'
 import { applyStateDelta } from './apply-delta'
-import { buildStoryStateContext, everyThread } from './read'
+import { buildStoryStateContext } from './read'
 
 function openState() {
   const db = openDatabase(':memory:')
@@ -302,7 +302,7 @@ describe('the story state', () => {
       apply(chapter, { foreshadowing_delta: { planted: [aThread(`线${chapter}`)] } })
     expect(read().recentTimeline.map(({ chapterIndex }) => chapterIndex)).toEqual([31, 32, 33, 34, 35])
     const [heading, ...lines] = formatStoryStateForPrompt({ ...read(), recentTimeline: [] }).split('\n')
-    expect([heading, lines.length, lines[0]?.slice(0, 5)]).toEqual(['### 活跃伏笔 (30条)', 15, '- 线1['])
+    expect([heading, lines.length, lines[0]?.slice(0, 5)]).toEqual(['### 活跃伏笔 (35条)', 15, '- 线1['])
   })
 
   it('takes no character, relationship or thread from a skeleton that was copied back', () => {
@@ -510,7 +510,7 @@ describe('the story state', () => {
     const planted = (id: string, description: string) => aThread(id, { description })
     for (let chapter = 1; chapter <= 60; chapter++)
       apply(chapter, { foreshadowing_delta: { planted: [planted(`F${chapter}`, `谜团之${chapter}`)] } })
-    const shown = formatStoryStateForPrompt(buildStoryStateContext(db, 'p1', [], 61, everyThread), true)
+    const shown = formatStoryStateForPrompt(buildStoryStateContext(db, 'p1', [], 61), true)
     expect(shown).toContain('- F1[active]: 谜团之1 (')
     apply(61, {
       foreshadowing_delta: {

@@ -6,6 +6,9 @@ const ORDINARY_WINDOW = 128_000
 const FIXED_TOKENS = 16_000
 const LEAST_SHARE = 0.1
 
+/** Of a long book's hundreds, a prompt prints the cards of the nearest. */
+export const MAX_TOLD_CHARACTERS = 8
+
 /** Characters as a line with this window has them. A larger one takes no more: it would be paid for each time. */
 export function roomIn(contextWindow = ORDINARY_WINDOW, characters: number): number {
   const share = (contextWindow - FIXED_TOKENS) / (ORDINARY_WINDOW - FIXED_TOKENS)

@@ -1,4 +1,6 @@
-import { nearestWithin, roomIn } from '@shared/ai/context-budget'
+import { highestFirst, nearestWithin, roomIn } from '@shared/ai/context-budget'
+import { TELLS, type Telling } from '@shared/ai/nearness'
+import { recordList } from '@shared/values'
 import { NORMAL_STATE } from './characters'
 import type {
   CharacterState,
@@ -21,7 +23,7 @@ interface Rooms {
   section: number
 }
 
-const FOR_WRITING: Rooms = { threads: MAX_SHOWN_THREADS, lists: [200, 60, 20], section: 15_000 }
+const FOR_WRITING: Rooms = { threads: MAX_SHOWN_THREADS, lists: [200, 60, 20], section: 6000 }
 /** What a reading is not shown it can't take back. */
 const FOR_READING: Rooms = { threads: Number.POSITIVE_INFINITY, lists: [600, 200, 60], section: 30_000 }
 
@@ -151,6 +153,11 @@ function narratorNote(narrator: string | undefined, isForReading: boolean): stri
     : `（前文是第一人称，叙述里的“我”是${narrator}。）`
 }
 
+const chapterNames =
+  ({ chapterTitles }: StoryStateContext): NameChapter =>
+  (place) =>
+    chapterTitles[place - 1] ? `《${chapterTitles[place - 1]}》` : `第${place}章`
+
 /** Empty when nothing is known yet. */
 export function formatStoryStateForPrompt(
   state: StoryStateContext,
@@ -159,8 +166,7 @@ export function formatStoryStateForPrompt(
 ): string {
   const rooms = isForReading ? FOR_READING : FOR_WRITING
   const threads = state.activeForeshadowing
-  const nameOf = (place: number) =>
-    state.chapterTitles[place - 1] ? `《${state.chapterTitles[place - 1]}》` : `第${place}章`
+  const nameOf = chapterNames(state)
   const section = sectionIn(rooms, nameOf, contextWindow)
   const gap = findGap(state)
   const lastUnread = gap.at(-1) ?? 0
@@ -177,4 +183,53 @@ export function formatStoryStateForPrompt(
   ]
     .filter(Boolean)
     .join('\n\n')
+}
+
+interface Asked {
+  telling: Telling
+  plan: string
+  /** Whose cards the request prints. They tell nothing of a death. */
+  cards: readonly string[]
+}
+
+/**
+ * What is recorded of whatever a plan speaks of, the most telling first: where a thread stands, who knows of it, has it or has
+ * promised it. Before it, who of those concerned is dead or hurt. `threads` are those told there.
+ */
+export function recordsTelling(
+  state: StoryStateContext,
+  { telling, plan, cards }: Asked,
+  characters: number,
+): { records: string[]; threads: ForeshadowingState[] } {
+  const nameOf = chapterNames(state)
+  const threads = state.activeForeshadowing.map((thread) => {
+    const clues = recordList(thread.clues).map(({ chapter, clue }) => ({ at: nameOf(Number(chapter)), clue }))
+    const steps = [`${nameOf(thread.plantedChapter)}埋下`, ...clues.map(({ at, clue }) => `${at}：${clue}`)]
+    return {
+      thread,
+      told: telling([thread.description, ...clues.map(({ clue }) => clue)].join('\n')),
+      text: `未收的伏笔：${thread.description}（${steps.join('；')}）${rewrittenNote(thread, nameOf)}`,
+    }
+  })
+  const people = state.characterStates.flatMap((one) =>
+    Object.entries({ 知道: one.knowledge, 持有: one.inventory, 要做的事: one.goals }).flatMap(([label, entries]) =>
+      entries.map((entry) => {
+        const text = `${one.characterId}${label}：${entry}`
+        return { thread: undefined, told: telling(text), text: text + rewrittenNote(one, nameOf) }
+      }),
+    ),
+  )
+  let room = characters
+  const found = highestFirst([...threads, ...people], ({ told }) => told).filter(
+    ({ told, text }) => told >= TELLS && (room -= text.length) >= 0,
+  )
+  const records = found.map(({ text }) => text)
+  const concerned = [plan, ...cards, ...records].join('\n')
+  const hurt = state.characterStates.flatMap(({ characterId, chapterIndex, physicalState, formerWounds }) => {
+    const now = unlessNormal(physicalState) && `${physicalState}（${nameOf(chapterIndex)}）`
+    const former = plan.includes(characterId) && formerWounds.length > 0 && `以前有过：${formerWounds.join('、')}`
+    const told = [now, former].filter(Boolean).join('；')
+    return told && concerned.includes(characterId) ? `${characterId}的身体：${told}` : []
+  })
+  return { records: [...hurt, ...records], threads: found.flatMap(({ thread }) => thread ?? []) }
 }

@@ -12,6 +12,11 @@ export interface CharacterState {
   goals: string[]
 }
 
+export interface PresentState extends CharacterState {
+  /** What earlier chapters have told of the body. A reading may report the new wound alone, and the eye stays blind. */
+  formerWounds: string[]
+}
+
 export interface ForeshadowingState {
   foreshadowingId: string
   type: string
@@ -75,7 +80,7 @@ export type Told<Record = object> = Record & {
 
 /** Where the story stands after the chapters written so far. */
 export interface StoryStateContext {
-  characterStates: Told<CharacterState>[]
+  characterStates: Told<PresentState>[]
   activeForeshadowing: Told<ForeshadowingState>[]
   relationships: Told<RelationshipState>[]
   recentTimeline: Told<TimelineEntry>[]

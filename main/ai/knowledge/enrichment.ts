@@ -5,12 +5,14 @@ import { narratorNear } from '@main/story-state/narrator'
 import { buildStoryStateContext } from '@main/story-state/read'
 import type { OpenDatabase } from '@main/story-state/save'
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { MAX_TOLD_CHARACTERS } from '@shared/ai/context-budget'
 import { DRAFT_TASKS } from '@shared/ai/task-kinds'
 import type { PassagesAsked } from '@shared/ai/tasks/common'
 import type { AiTaskContext, AiTaskPayload } from '@shared/ai/types'
 import { isTicked, withoutUnticked } from '@shared/assistant/context-modules'
 import { extractCharacterIds } from '@shared/story-state/characters'
 import { formatStoryStateForPrompt } from '@shared/story-state/prompt-text'
+import type { StoryStateContext } from '@shared/story-state/types'
 import { asRecord, finiteNumber, isOneOf, trimmedList, trimmedText } from '@shared/values'
 import type { EmbedTexts } from './embeddings'
 import { passagesAbout } from './passages'
@@ -26,14 +28,17 @@ const HYBRID_RETRIEVAL_TASKS = [
 
 /** Nothing where nobody is asked for, or where the author has not let the assistant consult his chapters. */
 function readPassagesAsked({ passagesAbout, enabledContextModules }: AiTaskContext): PassagesAsked | undefined {
-  const { names, chapterId, until, firstOnly } = asRecord(passagesAbout)
+  const { names, plan, chapterId, until, firstOnly } = asRecord(passagesAbout)
   const asked = {
     names: trimmedList(names),
+    plan: trimmedText(plan),
     chapterId: trimmedText(chapterId),
     until: trimmedText(until),
     firstOnly: firstOnly === true,
   }
-  return (asked.names.length > 0 || asked.chapterId) && isTicked(enabledContextModules, 'chapter') ? asked : undefined
+  return (asked.names.length > 0 || asked.plan || asked.chapterId) && isTicked(enabledContextModules, 'chapter')
+    ? asked
+    : undefined
 }
 
 const isShortDrama = (context: AiTaskContext) => context.projectKind === 'short-drama'
@@ -43,18 +48,13 @@ function usesStoryState({ task, context }: AiTaskPayload): boolean {
 }
 
 /** What later chapters bring about binds no earlier one. */
-function storyStateBlock(
-  db: SqliteDatabase,
-  projectId: string,
-  context: AiTaskContext,
-  contextWindow?: number,
-): string {
+function readState(db: SqliteDatabase, projectId: string, context: AiTaskContext, plan?: string): StoryStateContext {
   const chapter = finiteNumber(context.chapterIndex ?? context.chapterSortOrder)
   const state = {
-    ...buildStoryStateContext(db, projectId, extractCharacterIds(context), chapter),
+    ...buildStoryStateContext(db, projectId, extractCharacterIds(context), chapter, plan),
     narrator: narratorNear(db, projectId, chapter),
   }
-  return formatStoryStateForPrompt(withoutUnticked(state, context.enabledContextModules), false, contextWindow)
+  return withoutUnticked(state, context.enabledContextModules)
 }
 
 /** An empty block also takes away what a page may have sent under its name. */
@@ -72,18 +72,24 @@ export function createContextEnrichment(
     const projectId = trimmedText(context.projectId)
     if (!projectId) return
     const { contextWindow } = settings.writingRuntime ?? {}
-    const stateFrom = (db: SqliteDatabase) => storyStateBlock(db, projectId, context, contextWindow)
     const asked = readPassagesAsked(context)
     delete context.passagesBlock
+    const isAudit = task === 'story-deep-audit'
+    const isHybrid = isOneOf(task, HYBRID_RETRIEVAL_TASKS)
+    if (!asked && !isAudit && !isHybrid) return
     try {
-      if (asked)
-        setBlock(context, 'passagesBlock', passagesAbout(await openDatabase(), projectId, asked, contextWindow))
-      if (task === 'story-deep-audit') {
-        const state = stateFrom(await openDatabase())
-        if (state) context.storyStateBlock = state
-      } else if (isOneOf(task, HYBRID_RETRIEVAL_TASKS)) {
-        const db = await openDatabase()
-        setBlock(context, 'storyStateBlock', usesStoryState(request) ? stateFrom(db) : '')
+      const db = await openDatabase()
+      // Without its place, a plan would be told what comes later.
+      const isPlaced = asked?.plan && finiteNumber(context.chapterIndex) !== undefined
+      const isToldState = isAudit || (usesStoryState(request) && (isHybrid || isPlaced))
+      const state = isToldState ? readState(db, projectId, context, asked?.plan) : undefined
+      const cards = extractCharacterIds(context).slice(0, MAX_TOLD_CHARACTERS)
+      if (asked) setBlock(context, 'passagesBlock', passagesAbout(db, projectId, asked, contextWindow, state, cards))
+      const stateBlock = state ? formatStoryStateForPrompt(state, false, contextWindow) : ''
+      if (isAudit) {
+        if (stateBlock) context.storyStateBlock = stateBlock
+      } else if (isHybrid) {
+        setBlock(context, 'storyStateBlock', stateBlock)
         const segments = await retrieveSemanticSegments(db, embedTexts, { projectId, context, settings, signal }).catch(
           () => [],
         )

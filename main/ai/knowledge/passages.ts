@@ -4,16 +4,20 @@ import { readCast } from '@main/workspace/cast'
 import { IS_OF_BOOK, readStoredChapter } from '@main/workspace/chapters'
 import { cellText } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
-import { chapterWithin, roomIn } from '@shared/ai/context-budget'
+import { chapterWithin, highestFirst, roomIn } from '@shared/ai/context-budget'
+import { createTelling, TELLS, type Telling } from '@shared/ai/nearness'
 import { lines } from '@shared/ai/prompt-layout'
 import type { PassagesAsked } from '@shared/ai/tasks/common'
 import { createPeopleReader, namesOfPeopleIn } from '@shared/episodes/people-in'
+import { recordsTelling } from '@shared/story-state/prompt-text'
+import type { StoryStateContext } from '@shared/story-state/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { clamp, trimmedList, uniqueTrimmedList } from '@shared/values'
+import { asRecord, clamp, finiteNumber, trimmedList, uniqueTrimmedList } from '@shared/values'
 
 /** In characters of a 128k window, some 2000 tokens. */
 const ROOM = 1800
 const LONGEST = 300
+const HALF = LONGEST / 2
 /** All bodies are searched for each. */
 const MAX_NAMES = 6
 const OWN_TEXT = 2000
@@ -41,8 +45,25 @@ const NAMING = `WITH book AS MATERIALIZED (
     LIMIT iif(:firstOnly, ${FIRST_CHAPTERS}, ${MAX_CHAPTERS}))
   SELECT title, content, place FROM told JOIN chapters ON chapters.rowid = row ORDER BY place`
 
+/** As far as a plan may look back. */
+const CHAPTERS = `WITH book AS MATERIALIZED (
+    SELECT rowid AS row, id, row_number() OVER (ORDER BY sort_order, rowid) AS place
+    FROM chapters WHERE project_id = :projectId)
+  SELECT title, summary, content, place FROM book JOIN chapters ON chapters.rowid = row
+  WHERE ${IS_OF_BOOK} AND (:until = '' OR place <= (SELECT place FROM book WHERE id = :until)) ORDER BY place`
+/** The paragraphs of so many are read. */
+const MAX_SEARCHED = 24
+
 const roomOf = (contextWindow: number | undefined, characters: number): number =>
   Math.max(LEAST_ROOM, roomIn(contextWindow, characters))
+
+interface StoredText {
+  title: string
+  content: string
+  place: number
+}
+
+const paragraphsOf = (content: string) => trimmedList(getPlainTextFromEditorContent(content).split('\n'))
 
 /** Its line tells which one of the chapter it is. */
 interface Paragraph {
@@ -50,14 +71,17 @@ interface Paragraph {
   text: string
 }
 
-/** From each paragraph that names it on: the next ones say 他. */
-function passagesIn(paragraphs: readonly string[], isNamed: (text: string) => boolean, names: readonly string[]) {
+/** From each paragraph that names it on: the next ones say 他. Of a long one, what stands around the place. */
+function passagesIn(
+  paragraphs: readonly string[],
+  isNamed: (text: string) => boolean,
+  placeIn: (text: string) => number,
+) {
   const found: Paragraph[][] = []
   for (let line = 0; line < paragraphs.length; line++) {
     const first = paragraphs[line] ?? ''
     if (!isNamed(first)) continue
-    const at = Math.max(0, ...names.map((name) => first.indexOf(name)))
-    const start = clamp(at - LONGEST / 2, 0, Math.max(0, first.length - LONGEST))
+    const start = clamp(placeIn(first) - HALF, 0, Math.max(0, first.length - LONGEST))
     const passage = [{ line, text: first.slice(start, start + LONGEST) }]
     let room = LONGEST - first.length
     for (let next = paragraphs[line + 1]; next !== undefined && next.length <= room; next = paragraphs[line + 1]) {
@@ -73,13 +97,87 @@ function passagesIn(paragraphs: readonly string[], isNamed: (text: string) => bo
 const fromBothEnds = <Entry>(entries: readonly Entry[]): Entry[] =>
   entries.map((_, at) => entries.at(at % 2 === 0 ? at / 2 : -(at + 1) / 2)!)
 
+/** Where a thing was left comes first, then where it comes from. */
+const lastAndFirst = <Entry>(entries: readonly Entry[], rank: (entry: Entry) => number): Entry[] => [
+  ...new Set([...entries.slice(-1), ...entries.slice(0, 1), ...highestFirst(entries, rank)]),
+]
+
+interface Passage {
+  passage: Paragraph[]
+  place: number
+  title: string
+}
+
+/** The part of a long paragraph that tells most. */
+function mostTelling(text: string, telling: Telling): { place: number; told: number } {
+  const parts = Array.from({ length: Math.max(1, Math.ceil(text.length / HALF) - 1) }, (_, at) => {
+    const start = at * HALF
+    return { place: start + HALF, told: telling(text.slice(start, start + LONGEST)) }
+  })
+  return parts.reduce((best, part) => (part.told > best.told ? part : best))
+}
+
+/** Of each chapter that tells of what the plan speaks of, the passage that tells most. Of the `known` ones this is recorded. */
+function passagesTelling(
+  chapters: readonly StoredText[],
+  telling: Telling,
+  known: ReadonlySet<number | undefined>,
+): Passage[] {
+  const isKnown = ({ place }: { place: number }) => known.has(place)
+  const others = chapters.filter((chapter) => !isKnown(chapter))
+  const likeliest = highestFirst(others, ({ content }) => telling(content)).slice(0, MAX_SEARCHED)
+  const found = [...chapters.filter(isKnown), ...likeliest].flatMap(({ content, ...chapter }) => {
+    const paragraphs = paragraphsOf(content)
+    const parts = new Map(paragraphs.map((text) => [text, mostTelling(text, telling)]))
+    const told = Math.max(0, ...[...parts.values()].map((part) => part.told))
+    const [passage] = passagesIn(
+      paragraphs,
+      (text) => parts.get(text)?.told === told,
+      (text) => parts.get(text)?.place ?? 0,
+    )
+    return passage && told >= TELLS ? [{ ...chapter, passage, told }] : []
+  })
+  const most = Math.max(0, ...found.map(({ told }) => told))
+  return lastAndFirst(
+    found.filter((one) => isKnown(one) || one.told > most / 3).sort((a, b) => a.place - b.place),
+    ({ told }) => told,
+  )
+}
+
+/** `state` is what the chapters before have left, where the request is told it, and `cards` whom it describes. */
 export function passagesAbout(
   db: SqliteDatabase,
   projectId: string,
-  { names: asked, chapterId, until = '', firstOnly = false }: PassagesAsked,
+  { names: asked = [], plan = '', chapterId, until = '', firstOnly = false }: PassagesAsked,
   contextWindow?: number,
+  state?: StoryStateContext,
+  cards: readonly string[] = [],
 ): string {
   const cast = readCast(db, projectId)
+
+  function toldOfPlan() {
+    const rows = statement(db, CHAPTERS).all({ projectId, until })
+    const spoken = lines(plan, ...namesOfPeopleIn(plan, cast))
+    // Where the lead tells the story, only its summaries name him.
+    const texts = rows.map(({ summary, content }) => `${cellText(summary)}\n${cellText(content)}`)
+    const telling = createTelling(spoken, texts)
+    const asked = { telling, plan: spoken, cards }
+    const { records, threads } = state
+      ? recordsTelling(state, asked, roomOf(contextWindow, ROOM))
+      : { records: [], threads: [] }
+    const chapters = rows.map(({ title, content, place }) => ({
+      title: cellText(title),
+      content: cellText(content),
+      place: Number(place),
+    }))
+    const words = threads.map(({ description }) => description)
+    const known = threads.flatMap(({ plantedChapter, clues }) => [
+      plantedChapter,
+      ...clues.map((clue) => finiteNumber(asRecord(clue).chapter)),
+    ])
+    const wider = words.length > 0 ? createTelling(lines(spoken, ...words), texts) : telling
+    return { passages: passagesTelling(chapters, wider, new Set(known)), records }
+  }
 
   function passagesOf(name: string) {
     const names = [...new Set([name, ...namesOfPeopleIn(name, cast)])]
@@ -91,8 +189,8 @@ export function passagesAbout(
       names: JSON.stringify(names),
     })
     const passages = rows.flatMap(({ title, content, place }) => {
-      const paragraphs = trimmedList(getPlainTextFromEditorContent(cellText(content)).split('\n'))
-      const found = passagesIn(paragraphs, isNamed, names)
+      const placeIn = (text: string) => Math.max(0, ...names.map((called) => text.indexOf(called)))
+      const found = passagesIn(paragraphsOf(cellText(content)), isNamed, placeIn)
       return found.map((passage) => ({ passage, place: Number(place), title: cellText(title) }))
     })
     return firstOnly ? passages : fromBothEnds(passages)
@@ -100,7 +198,8 @@ export function passagesAbout(
 
   const own = chapterId ? readStoredChapter(db, projectId, chapterId) : undefined
   const ownText = chapterWithin(getPlainTextFromEditorContent(own?.content), roomOf(contextWindow, OWN_TEXT))
-  const found = uniqueTrimmedList(asked, { maxItems: MAX_NAMES }).map(passagesOf)
+  const { passages: ofPlan, records } = plan ? toldOfPlan() : { passages: [], records: [] }
+  const found = [ofPlan, ...uniqueTrimmedList(asked, { maxItems: MAX_NAMES }).map(passagesOf)]
   const told = new Map<string, Paragraph & { place: number; title: string }>()
   let room = roomOf(contextWindow, ROOM)
   // Each name in its turn, so that one that stands everywhere leaves room for the others.
@@ -117,5 +216,5 @@ export function passagesAbout(
   const passages = [...told.values()]
     .sort((a, b) => a.place - b.place || a.line - b.line)
     .map(({ place, line, title, text }) => (told.has(`${place}:${line - 1}`) ? text : `【${title}】${text}`))
-  return lines(...passages, ownText && `【${own?.title}】${ownText}`)
+  return lines(...records, ...passages, ownText && `【${own?.title}】${ownText}`)
 }

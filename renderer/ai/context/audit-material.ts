@@ -1,9 +1,17 @@
 // What an audit of the whole book rests on, beside the story's state. A book that was typed or imported has no state yet.
 import type { AppStore } from '@renderer/store'
-import { highestWithin, nearestWithin } from '@shared/ai/context-budget'
+import { highestWithin } from '@shared/ai/context-budget'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { volumeNumberOf } from '@shared/outline/find-volume'
+import { unitNumberOf } from '@shared/outline/next-number'
+import type { OutlineItem } from '@shared/outline/types'
+import type { ProjectKind } from '@shared/projects/types'
+import { volumeNameOf } from '@shared/text/headings'
+import { extractNumberedUnit } from '@shared/text/unit-numbers'
+import { findUnitRange } from '@shared/text/unit-titles'
 import { cutText } from '@shared/values'
+import type { ProjectWorkspace } from '@shared/workspace/types'
 import { bookMaterial } from './book'
 import { castBriefFor } from './cast'
 import { placeInBook } from './place'
@@ -14,7 +22,24 @@ import { readToldPlan } from './told-plan'
 const ROOM = { outlineItems: 30_000, characters: 12_000 }
 const TEXT_LIMIT = 500
 
-export async function auditMaterial(store: AppStore, projectId: string) {
+/** Whether an item belongs to what the author asks about: chapters by their numbers, volumes by name or number. */
+function askedItems(asked: string, { outlineVolumes }: Pick<ProjectWorkspace, 'outlineVolumes'>, kind?: ProjectKind) {
+  const range = findUnitRange(asked)
+  const number = extractNumberedUnit(asked, kind === 'short-drama' ? '组' : '卷')
+  const volumes = outlineVolumes.filter(({ title }, place) => {
+    const name = volumeNameOf(title, kind ?? 'novel')
+    return (volumeNumberOf(title) ?? place + 1) === number || (name.length > 1 && asked.includes(name))
+  })
+  return ({ title, volumeId }: Pick<OutlineItem, 'title' | 'volumeId'>) => {
+    const unit = unitNumberOf(title) ?? 0
+    return volumes.length > 0
+      ? volumes.some(({ id }) => id === volumeId)
+      : range !== undefined && unit >= range.start && unit <= range.end
+  }
+}
+
+/** `asked` is what the author wants to know, in his words. */
+export async function auditMaterial(store: AppStore, projectId: string, asked = '') {
   const plan = await readToldPlan(store, projectId)
   const workspace = store.getProjectWorkspace(projectId)
   const { chapters, outlineItems, characters } = workspace
@@ -26,7 +51,9 @@ export async function auditMaterial(store: AppStore, projectId: string) {
   const { currentOutlineItem, work, volumeId } = placeInBook(workspace, store.authorChapterId(projectId))
   const material = bookMaterial(store, projectId, work, { volumeId })
   const nameOf = (characterId: string) => characters.find(({ id }) => id === characterId)?.name
+  const isAsked = askedItems(asked, workspace, store.projects.find(({ id }) => id === projectId)?.projectKind)
   const place = outlineItems.findIndex(({ id }) => id === currentOutlineItem?.id)
+  const nearness = (_: unknown, index: number) => (isAsked(plan[index]!) ? plan.length : 0) - Math.abs(index - place)
   const cast = castBriefFor(characters).map((one) => ({ ...one, description: cut(one.description) }))
   return {
     ...material,
@@ -42,7 +69,8 @@ export async function auditMaterial(store: AppStore, projectId: string) {
       if (!book.has(chapter)) return ''
       return isWritten(chapter) ? chapter.title : `${chapter.title}（还没有写）`
     }),
-    outlineItems: nearestWithin(outline, place, roomOnLine(ROOM.outlineItems)),
+    outlineItems: highestWithin(outline, nearness, roomOnLine(ROOM.outlineItems)),
+    passagesAbout: asked ? { plan: asked } : undefined,
     characters: highestWithin(cast, (_, index) => -index, roomOnLine(ROOM.characters)),
   }
 }

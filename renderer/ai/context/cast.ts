@@ -1,4 +1,4 @@
-import { highestFirst } from '@shared/ai/context-budget'
+import { highestFirst, MAX_TOLD_CHARACTERS } from '@shared/ai/context-budget'
 import { nearnessIn, type WorkTexts } from '@shared/ai/nearness'
 import { tellingFormerNames } from '@shared/characters/former-names'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
@@ -29,16 +29,14 @@ const castFor = (characters: readonly CharacterRecord[]) => {
   )
 }
 
-/** As many as the prompts of a long book print. */
-const MAX_TOLD = 8
 const MAX_LEADS = 2
 
 /** Outlines may say 我 or 她 of the lead, whose card goes along all the same, behind those whom the work names. */
 function withLeads(nearest: readonly CharacterRecord[]): CharacterRecord[] {
   const leads = nearest.filter(({ importance }) => importance === 'main').slice(0, MAX_LEADS)
-  const left = leads.filter((lead) => !nearest.slice(0, MAX_TOLD).includes(lead))
+  const left = leads.filter((lead) => !nearest.slice(0, MAX_TOLD_CHARACTERS).includes(lead))
   const others = nearest.filter((character) => !left.includes(character))
-  return others.toSpliced(MAX_TOLD - left.length, 0, ...left)
+  return others.toSpliced(MAX_TOLD_CHARACTERS - left.length, 0, ...left)
 }
 
 /**

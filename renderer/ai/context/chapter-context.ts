@@ -26,7 +26,6 @@ import { isStandIn } from '@shared/stand-ins/texts'
 import { pickFields } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { pickRelevantInspirationEntries } from './inspiration'
-import { namesIn } from './nearness'
 import type { ReferenceContext } from './references'
 import { roomOnLine } from './rooms'
 import { type StoryMaterial, storyMaterialAround } from './story-material'
@@ -57,6 +56,8 @@ interface ChapterContextInput
   /** The last chapter of which nothing is told but its plot. */
   lastDistantId?: string
   userPrompt: string
+  /** Of these, `userPrompt` may be a part only. */
+  authorWishes?: string
   selectedText?: string
 }
 
@@ -83,19 +84,20 @@ export interface ChapterFirstDraftInput extends ChapterContextInput {
 /** What the chapter is about, the nearest first. */
 function workTextsOf(input: ChapterContextInput, chapterContent: string): WorkTexts {
   const { chapter, currentOutlineItem: item, previousChapterHandoff: previous } = input
-  const asked = [input.userPrompt, input.selectedText, chapter?.title, chapter?.summary, item?.conflict]
+  const asked = [
+    input.authorWishes ?? input.userPrompt,
+    input.selectedText,
+    chapter?.title,
+    chapter?.summary,
+    item?.conflict,
+  ]
   const around = input.relatedChapters.toReversed().map(({ summary, preview }) => `${summary}\n${preview}`)
   return [asked.join('\n'), chapterContent, previous?.endingText, ...around]
 }
 
-/** Those whom the plan or the author names may have been away for a long time. */
-export function passagesAskedBy(
-  { characters, lastDistantId: until }: Pick<ChapterContextInput, 'characters' | 'lastDistantId'>,
-  [asked]: WorkTexts,
-) {
-  const names = namesIn(asked ?? '', characters)
-  return until && names.length > 0 ? { names, until } : undefined
-}
+/** What the plan or the author speaks of may have been told a long time ago. */
+export const passagesAskedBy = (lastDistantId: string | undefined, [plan]: WorkTexts) =>
+  lastDistantId && plan?.trim() ? { plan, until: lastDistantId } : undefined
 
 function buildOutlineContext({ currentOutlineItem: current, outlineItems }: ChapterContextInput) {
   return {
@@ -167,7 +169,7 @@ function buildChapterContext(input: ChapterContextInput, chapterContent: string)
     earlierChapterSummaries: input.earlierChapterSummaries,
     novelOpenerSummary: input.novelOpenerSummary ?? null,
     textBehind: input.textBehind ?? null,
-    passagesAbout: passagesAskedBy(input, work),
+    passagesAbout: passagesAskedBy(input.lastDistantId, work),
     ...storyMaterialAround(input, work, chapter?.id),
     ...buildAdaptationContext(input),
     inspirationEntries: pickFields(cards, 'type', 'title', 'content', 'tags'),

@@ -12,9 +12,3 @@ export function nearnessOfPeople(work: WorkTexts, cast: EpisodeAssets['character
   })
   return (id) => nearnessOf(named, (counts) => counts.get(id) ?? 0)
 }
-
-/** The names on the cards of those whom a text names. */
-export function namesIn(text: string, cast: EpisodeAssets['characters']): string[] {
-  const named = new Set(createPeopleReader(cast)(text))
-  return cast.filter(({ id }) => named.has(id)).map(({ name }) => name)
-}

@@ -18,7 +18,7 @@ export async function runAudit(scope: RunScope, prompt: string): Promise<void> {
   try {
     const task = { ...taskOf(AUDIT_TASK_KEY, at, '一致性审计'), isOneOrder: true }
     const { result, chapterCount } = await trackAi(task, async (run) => {
-      const material = await auditMaterial(store, project.id)
+      const material = await auditMaterial(store, project.id, prompt)
       const context = { ...projectFacts(project), ...material, userPrompt }
       const request = { clientKey: task.key, settings: settingsForSession(scope), context, failureText: FAILURE_TEXT }
       const { result } = await requestAi({ task: 'story-deep-audit', ...request }, run)

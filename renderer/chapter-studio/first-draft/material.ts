@@ -63,6 +63,7 @@ export async function gatherDraftMaterial(store: AppStore, target: DraftTarget, 
       chapterContent: chapterWithin(chapterText, EXISTING_TEXT_LIMIT),
       targetWordCount: config.targetWordCount,
       userPrompt: buildUserPrompt(config, isShortDrama),
+      authorWishes: config.userPrompt,
       previousChapterHandoff: previous,
     }),
     projectSkills: [

@@ -55,7 +55,7 @@ export function storyAround(
   )
   return {
     ...material,
-    passagesAbout: passagesAskedBy({ characters: workspace.characters, lastDistantId: distant?.id }, work),
+    passagesAbout: passagesAskedBy(distant?.id, work),
     textBehind:
       next && isWritten(next)
         ? { title: next.draft?.title ?? '', openingText: next.scriptDraft?.screenplay.slice(0, OPENING_LENGTH) ?? '' }

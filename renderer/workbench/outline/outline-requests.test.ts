@@ -78,8 +78,8 @@ it('tells a node nothing that lies behind it, also before it has a chapter, and 
     return { threads: context.plotThreads?.map(({ title }) => title), ...context.passagesAbout }
   }
   expect(await Promise.all([2, 3].map(toldOf))).toEqual([
-    { threads: ['线1'], names: ['林晚'], until: 'c1' },
-    { threads: ['线1', '线3'], names: ['林晚'], until: 'c3', chapterId: 'c3' },
+    { threads: ['线1'], plan: '第2章\n\n林晚过江。', until: 'c1' },
+    { threads: ['线1', '线3'], plan: '第3章\n\n林晚过江。', until: 'c3', chapterId: 'c3' },
   ])
   const fresh = { ...store.outlineItems[0]!, title: '第5章：来信', summary: '' }
   expect((await buildItemEnhanceRequest(store, fresh)).context.passagesAbout).toMatchObject({ chapterId: 'c5' })

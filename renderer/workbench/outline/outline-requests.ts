@@ -1,7 +1,6 @@
 // What the outline's AI entries send. All of it is read from the project that is open at the call.
 import type { AiRequest } from '@renderer/ai/client'
 import { BOOK_ROOM, bookMaterial } from '@renderer/ai/context/book'
-import { namesIn } from '@renderer/ai/context/nearness'
 import { placeOfNode } from '@renderer/ai/context/node-place'
 import { placeInBook } from '@renderer/ai/context/place'
 import { buildSkillSwitches, loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
@@ -215,7 +214,7 @@ export async function buildItemEnhanceRequest(
     context: {
       ...projectContext(store, request, workOf([asked, volume?.summary ?? ''], own.slice(0, place)), position),
       passagesAbout: {
-        names: lastTold ? namesIn(asked, store.characters) : [],
+        plan: lastTold ? asked : '',
         chapterId: chapter?.id,
         until: lastTold?.id,
       },

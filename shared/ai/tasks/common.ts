@@ -30,7 +30,9 @@ export interface SelectedReferenceWork extends Omit<ReferenceWork, 'metadata'> {
 
 /** Whom or what a request is about: the host tells it where the texts speak of them. */
 export interface PassagesAsked {
-  names: readonly string[]
+  names?: readonly string[]
+  /** What a chapter is to tell, in the author's words. Whatever they speak of may have been told long ago. */
+  plan?: string
   /** The chapter that it tells, if that is written: its text goes along. */
   chapterId?: string
   /** The last chapter that may be told, where something stands at a place in the story. Else the whole book is. */

@@ -49,7 +49,7 @@ const ONE_SCRIPT = {
   ...nothingOf('keeps to what it tells', 'planBefore', 'planBehind', 'textBehind', 'passages'),
 }
 const BY_TOOLS = nothingOf('read with tools', 'textBefore', 'textBehind', 'passages')
-const BY_MEMO = nothingOf('judged by the memo, which was told it', ...BOOK_SECTIONS.slice(1))
+const BY_MEMO = nothingOf('judged by the memo, which was told it', ...BOOK_SECTIONS.slice(1, -1))
 const BY_SCRIPT = nothingOf('judged by plan and cards', 'world', 'organizations', 'threads')
 
 const UNASKED = 'no page asks for it'
@@ -68,7 +68,7 @@ export const UNTOLD: Record<AiTaskKind, Untold | string> = {
   'inspiration-pack': IDEAS,
   'plot-thread-detect': ONE_TEXT,
   'workflow-documents': UNASKED,
-  'story-deep-audit': { ...WHOLE_BOOK, passages: 'about nobody' },
+  'story-deep-audit': { ...WHOLE_BOOK, passages: 'about nobody, unless the author asks' },
   'outline-item': { ...PLAN, passages: 'about nobody yet' },
   'outline-batch': { ...PLAN, passages: 'about nobody yet' },
   'outline-chain': UNASKED,

@@ -1,5 +1,6 @@
 // Characters, organizations and their ties, as every prompt shows them.
 
+import { MAX_TOLD_CHARACTERS } from '@shared/ai/context-budget'
 import { field, optionalField, textOf } from '@shared/ai/prompt-layout'
 import { isFormTag } from '@shared/characters/form'
 import { datedCharacterAge } from '@shared/characters/labels'
@@ -86,7 +87,7 @@ function nameIn(records: unknown, id: unknown): string {
 }
 
 export function formatCharacters(characters: unknown): string {
-  return recordList(characters).slice(0, 8).map(formatCharacter).join('\n')
+  return recordList(characters).slice(0, MAX_TOLD_CHARACTERS).map(formatCharacter).join('\n')
 }
 
 const lineHead = (name: unknown, kind: unknown) => [name, kind].map(textOf).filter(Boolean).join(' / ')

@@ -141,6 +141,7 @@ export const storyDeepAuditHandler: AiTaskHandler<'story-deep-audit'> = {
         bookBlocks(context),
         workflowDocumentBlocks('项目流程文档', context, { characters: DOCUMENTS_LENGTH }),
         lines('## 当前世界状态（来自结构化状态库）', textOf(context.storyStateBlock) || EMPTY_STATE),
+        textOf(context.passagesBlock) && lines('## 正文里写到作者所问之事的地方', textOf(context.passagesBlock)),
         lines(
           '## 审计指令',
           optionalField('作者的要求', context.userPrompt),

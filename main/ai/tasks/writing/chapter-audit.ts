@@ -101,6 +101,7 @@ export const chapterAuditHandler: AiTaskHandler<'chapter-audit'> = {
         section('主文风参考', context.referenceStyleContext),
         section('桥段池参考', context.referenceBeatPoolContext),
         section('项目约束', context.projectConstraints),
+        section('前文已经写到的（正文与它矛盾的，按 project-constraint 报告）', context.passagesBlock),
         '## 章节正文',
         draft,
         '返回审计 JSON。',

@@ -5,7 +5,7 @@ import type { AiTaskContext } from '@shared/ai/types'
 import { countTextCharacters } from '@shared/transfer/imported-text'
 import { asRecord, scalarTextList } from '@shared/values'
 import { authorWishesBlock, enabledSkillsBlock, retrievedKnowledgeBlock } from '../prompt/references'
-import { formatAuditIssues } from '../prompt/story'
+import { formatAuditIssues, passagesBlock } from '../prompt/story'
 import { CHAPTER_REPLY } from '../text-reply'
 import { memoList } from './chapter-blocks'
 import { ENDING_RULES, NATURAL_PROSE_RULES } from './prose-craft'
@@ -64,6 +64,7 @@ function auditBlocks(context: AiTaskContext, issues: string): string {
     holds.length > 0 && memoList('暂不掀的底牌（改动后的文字也不得说破）', holds),
     lengthLine(context),
     optionalBlock('项目约束（修复时不得违背）', textOf(context.projectConstraints)),
+    passagesBlock(context),
     authorWishesBlock(context),
   )
 }
