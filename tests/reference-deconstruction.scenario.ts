@@ -46,6 +46,8 @@ test('the plot of a book is taken apart node by node, through a crash and with t
   const asked = (count: number) => cloud.waitForRequest(({ taskType }) => taskType === PLOT, count)
   cloud.queueReply(PLOT, ...['甲', '乙', '丙', '丁', '戊'].map(node), { stall: 'headers' })
   await button(studio.page, '拆情节').click()
+  await studio.page.getByText('共计费 26 次 AI 调用').waitFor()
+  await button(studio.page, '开始拆解').click()
   const first = await asked(1)
   expect(first.prompt).toContain('节点范围：第001章\n')
   expect(first.prompt).toContain('《灯船》\n佚名\n第1章：夜航\n灯船第1次靠岸。')

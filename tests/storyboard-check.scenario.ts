@@ -30,7 +30,7 @@ function storedText(studio: Studio): string {
   return normalizeStoryboardCheckText(getScriptSplitTextFromEditorContent(row?.content))
 }
 
-test('a check outlasts a look at other episodes, ends when the storyboard is edited, and believes no invented quote', async () => {
+test('a check outlasts a look at other episodes and a correction, and believes no invented quote', async () => {
   const studio = await openStoryboard(7)
   const { page, cloud } = studio
   const before = storedText(studio)
@@ -51,12 +51,7 @@ test('a check outlasts a look at other episodes, ends when the storyboard is edi
   await manuscript(studio).click()
   await typeAtEnd(studio, '灯光再暗一点。')
   answer.release()
-  // A slow machine has saved the words before the answer comes, which ends the check a little earlier.
-  await page
-    .getByText(/已变化/)
-    .first()
-    .waitFor()
-  await page.getByText('软校验尚未完成 · 已保留分镜').waitFor()
+  await page.getByText('软校验已过期 · 待重新核对').waitFor()
 
   const evidence = [{ shotId: '01-01', quote: '分镜里没有的话' }]
   const checks = [{ id: 'source', status: 'checked', summary: '已核对', evidence }]

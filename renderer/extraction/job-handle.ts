@@ -130,6 +130,8 @@ export function useJobExtraction(
     if (!summary) throw new Error('未找到可继续的新版资产提取任务')
     // Of a job that has ended, only the way of its candidates into the review is tried again.
     if (!RESUMABLE_JOB_STATES.includes(summary.status)) return
+    // There its author is asked, and can say no.
+    if (summary.configuration.targetedConsent === 'asked') return openLongTextJob(summary.id)
     const chapters = await readJobChapters(store, summary)
     if (boundId.value !== summary.id) throw new Error('项目或提取任务已变化，请重新继续')
     // The panel also tells why the job does not go on, and what its author can do about it.

@@ -14,10 +14,10 @@ export const storyboardTextOf = ({ content }: Pick<ChapterParallelDocument, 'con
 export const findParallelDocument = (store: AppStore, projectId: string, documentId: string) =>
   store.projectWorkspaces[projectId]?.chapterParallelDocuments.find(({ id }) => id === documentId)
 
-/** Tells whether all that a check rests on is still as it was at its start. */
+/** Tells whether all that a run rests on is still as it was at its start. Which work is open makes no difference. */
 export function createSoftCheckGuard(
   store: AppStore,
-  { projectId, formalSourceHash, batchId }: { projectId: string; formalSourceHash: SourceMark; batchId?: string },
+  { projectId, formalSourceHash }: { projectId: string; formalSourceHash: SourceMark },
   document: ChapterParallelDocument,
 ) {
   const textHash = hashStoryboardCheckText(storyboardTextOf(document))
@@ -26,11 +26,17 @@ export function createSoftCheckGuard(
   const findChapter = () => store.projectWorkspaces[projectId]?.chapters.find(({ id }) => id === document.chapterId)
   const isFormalSource = (body: string) => isOfText(formalSourceHash, getPlainTextFromEditorContent(body))
 
+  /** Whether it is the storyboard of the start, whatever its author has corrected in it since. */
+  function isSameStoryboard(): boolean {
+    const stored = findParallelDocument(store, projectId, document.id)
+    if (!stored || !findChapter() || !isSameValue(stored.storyboardSoftCheck, expectedReport)) return false
+    return !findActiveScriptSplitRun((run) => run.projectId === projectId && run.documentId === document.id)
+  }
+
   function isDocumentUnchanged(): boolean {
     const stored = findParallelDocument(store, projectId, document.id)
     return (
       !!stored &&
-      isSameValue(stored.storyboardSoftCheck, expectedReport) &&
       isSameValue(stored.storyboardOptions, document.storyboardOptions) &&
       isSameValue(stored.storyboardSegmentPlans, document.storyboardSegmentPlans) &&
       (stored.content === document.content || hashStoryboardCheckText(storyboardTextOf(stored)) === textHash)
@@ -40,8 +46,7 @@ export function createSoftCheckGuard(
   /** Few bodies stay in memory. One that does not counts as unchanged. */
   function isCurrent(): boolean {
     const chapter = findChapter()
-    if (!chapter || (!batchId && store.selectedProjectId !== projectId)) return false
-    if (findActiveScriptSplitRun((run) => run.projectId === projectId && run.documentId === document.id)) return false
+    if (!chapter || !isSameStoryboard()) return false
     const isLoaded = store.getChapterBodyLoadState(chapter.id, projectId) === 'loaded'
     return (!isLoaded || isFormalSource(chapter.content)) && isDocumentUnchanged()
   }
@@ -56,6 +61,7 @@ export function createSoftCheckGuard(
   }
 
   return {
+    isSameStoryboard,
     isCurrent,
     isCurrentForSure,
     /** The run's own report does not count as a change. */

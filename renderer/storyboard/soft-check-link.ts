@@ -19,13 +19,6 @@ import { createSoftCheckGuard, findParallelDocument, storyboardTextOf } from './
 import { buildSoftCheckRequest, type CheckableDocument, type StoryboardCheckStart } from './soft-check-request'
 import type { SoftCheckAnswer, SoftCheckQuestion } from './soft-check-runner'
 
-/** Nothing has changed: its author has gone to another project. */
-export class LeftProjectError extends Error {
-  constructor() {
-    super('离开了这部作品，后台复核没有做完；分镜稿保持不变。')
-  }
-}
-
 export type SoftCheckLink = ReturnType<typeof createSoftCheckLink>
 
 /** `isRegistered` is false once another run has taken the place of this one. */
@@ -54,24 +47,24 @@ export function createSoftCheckLink(
 
   const renamed = () => renamedIn(store.getProjectWorkspace(projectId))
 
-  /** Nothing may have changed: a check also ends when its author goes to another project. */
-  const endedBecause = (change: string) =>
-    store.selectedProjectId === projectId ? new Error(change) : new LeftProjectError()
+  /** A review changes no text. What it has cost is worth reading also beside a storyboard that was corrected meanwhile. */
+  const isWanted = () => (isRepair ? guard.isCurrent() : guard.isSameStoryboard())
 
-  async function ensureCurrent(): Promise<void> {
-    if (isRegistered() && (await guard.isCurrentForSure())) return
-    throw endedBecause('分镜、原文或报告已变化，保留当前稿件，不覆盖用户修改。')
+  async function ensure(holds: () => boolean | Promise<boolean>): Promise<void> {
+    store.flushEditorContent()
+    if (isRegistered() && (await holds())) return
+    throw new Error('分镜、原文或报告已变化，保留当前稿件，不覆盖用户修改。')
   }
 
   async function generate(question: SoftCheckQuestion): Promise<SoftCheckAnswer> {
-    await ensureCurrent()
+    await ensure(guard.isCurrentForSure)
     if (stopReason) throw stopReason
     try {
       const { text: output, meta } = await streamAi(buildSoftCheckRequest(start, document, question), {
         agent: true,
         isUnasked: !isRepair,
         signal: stopping.signal,
-        onProgress: () => guard.isCurrent() || abort(endedBecause('稿件已变化，后台复核已停止。')),
+        onProgress: () => isWanted() || abort(new Error('稿件已变化，后台复核已停止。')),
       })
       return {
         output,
@@ -92,8 +85,7 @@ export function createSoftCheckLink(
     const text = findSourceWith(report, document, start.source, renamed(), segmentVideo)
     const source = text !== undefined && sourceFieldsOf(text)
     if (!isRepair) {
-      const outputHash = hashStoryboardCheckText(storyboardTextOf(held))
-      const storyboardSoftCheck = { ...report, outputHash }
+      const storyboardSoftCheck = { ...report, outputHash: hashStoryboardCheckText(output) }
       return store.upsertChapterParallelDocument(projectId, { ...held, ...source, storyboardSoftCheck, updatedAt })
     }
     const copy = copyOfRepaired(held)
@@ -108,7 +100,7 @@ export function createSoftCheckLink(
   }
 
   async function save(text: string, report: StoryboardSoftCheckReport): Promise<void> {
-    await ensureCurrent()
+    await ensure(isRepair ? guard.isCurrentForSure : guard.isSameStoryboard)
     if (isRepair && stopReason) throw stopReason
     const stored = write(text, report)
     if (!stored) throw new Error('分镜已移除，复核结果未写入。')

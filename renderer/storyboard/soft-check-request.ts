@@ -42,8 +42,6 @@ export interface StoryboardCheckStart {
   /** Without it the run says nothing. */
   message?: Pick<MessageApi, 'success' | 'warning'>
   onError?: (error: unknown) => void
-  /** Of a batch, which goes on while another project is open. */
-  batchId?: string
 }
 
 /** What a model is told of the segment that it writes anew, and of its two neighbours. */

@@ -1,14 +1,14 @@
 // Checks and repairs a saved storyboard in the background, while the author reads and writes on.
+import { trackAi } from '@renderer/ai/tracked'
 import { useAppStore } from '@renderer/store'
 import { deferred } from '@shared/async/waits'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { reportOnScript } from '@shared/storyboard/script-changes'
 import { errorMessage } from '@shared/values'
 import { findParallelDocument, storyboardTextOf } from './soft-check-guard'
-import { createSoftCheckLink, LeftProjectError, type SoftCheckLink } from './soft-check-link'
+import { createSoftCheckLink, type SoftCheckLink } from './soft-check-link'
 import { repairSingleStoryboardIssue, repairStoryboardSegmentOutput } from './soft-check-repairs'
 import type { CheckableDocument, StoryboardCheckStart } from './soft-check-request'
-import { checkOnReturn } from './soft-check-return'
 import { runStoryboardSoftCheck, type SoftCheckResult } from './soft-check-runner'
 import { activeSoftCheckRuns, type SoftCheckRun, softCheckRunKey } from './soft-check-runs'
 
@@ -68,16 +68,27 @@ export function startBackgroundStoryboardCheck(start: StoryboardCheckStart): voi
     if (held?.outputHash === result.report.outputHash) tellOutcome(start, result)
   }
 
-  function tellOrWait(error: unknown): void {
+  function tellFailure(error: unknown): void {
     start.onError?.(error)
-    const isFullCheck = !issue && segmentVideo === undefined
-    if (isFullCheck && error instanceof LeftProjectError) checkOnReturn(store, start, startBackgroundStoryboardCheck)
-    else message?.warning(errorMessage(error))
+    message?.warning(errorMessage(error))
   }
 
-  perform(start, document, link)
+  const { chapters } = store.getProjectWorkspace(projectId)
+  const title = chapters.find(({ id }) => id === document.chapterId)?.title ?? document.title
+  const isRepair = issue !== undefined || segmentVideo !== undefined
+  // It goes on while its author is anywhere else, so there he can stop it.
+  const task = {
+    ...{ key: `storyboard-soft-check:${key}`, kind: 'storyboard-check', panel: 'chapters', projectId },
+    ...{
+      label: `${isRepair ? '重修分镜' : '软校验'} · ${title}`,
+      timeoutMs: 0,
+      isOneOrder: true,
+      onCancel: link.cancel,
+    },
+  }
+  trackAi(task, () => perform(start, document, link))
     .then(tellIfCurrent)
-    .catch(tellOrWait)
+    .catch(tellFailure)
     .finally(() => {
       if (activeSoftCheckRuns.get(key) === run) activeSoftCheckRuns.delete(key)
       ended.resolve()

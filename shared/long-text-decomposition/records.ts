@@ -65,6 +65,8 @@ export interface LongTextConfiguration extends UnknownRecord {
   knownCards?: KnownCards
   targetedSearchedAliases?: string[]
   targetedExpansionRounds?: number
+  /** Whether its author pays for many more chapters than he was told of. */
+  targetedConsent?: 'asked' | 'given' | 'refused'
   /** The id of the result that the user has taken over. */
   reviewAcknowledged?: Partial<Record<AssetExtractionType, string>>
 }

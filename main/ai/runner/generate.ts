@@ -1,4 +1,5 @@
 import type { ModelPort } from '@main/ports/model'
+import { withLastBrace } from '@shared/ai/extract-json'
 import type { AiGenerationOptions, AiGenerationResult, ReasoningEffort, StreamHandlers } from '@shared/ai/generation'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { isReasoningOnlyOutputError, ReasoningOnlyOutputError, UnusableReplyError } from '@shared/ai/reasoning-only'
@@ -74,7 +75,9 @@ export function createTaskGenerator(model: ModelPort, run: TaskRun, prepared: Ge
     run.stage = 'model-or-response'
     const sentAt = Date.now()
     const generation = await send(call)
-    const { text, usage, finishReason, rawFinishReason } = generation
+    const { usage, finishReason, rawFinishReason } = generation
+    const isEndedRecord = handler.outputType === 'json' && finishReason === 'stop'
+    const text = isEndedRecord ? withLastBrace(generation.text) : generation.text
     const details = { usedSkills: run.usedSkills, finishReason, rawFinishReason }
     model.log.logResponse(call.label, settings, task, text, Date.now() - sentAt, details)
     // A repair pass would have to invent the whole result of a blank reply.
@@ -84,7 +87,7 @@ export function createTaskGenerator(model: ModelPort, run: TaskRun, prepared: Ge
     run.details.finishReason = finishReason
     run.details.streamCompleted = call.stream && isOneOf(finishReason, ORDERLY_ENDINGS)
     signal?.throwIfAborted()
-    return generation
+    return { ...generation, text }
   }
 
   /** Less thinking, and for an extraction more room. Nothing when another try would only repeat the last. */

@@ -66,6 +66,8 @@ function hasLostText({ handler }: PreparedTask, { finishReason, text }: AiGenera
   return finishReason === 'stop' && needsSalvage(text)
 }
 
+const sizeOf = (result: object) => JSON.stringify(result).length
+
 /** One reply, read and judged by the handler, and repaired at most once. */
 export async function runHandlerTask(
   model: ModelPort,
@@ -104,6 +106,11 @@ export async function runHandlerTask(
     if (reply.finishReason === 'length') run.details.finishReason = 'length'
     const second = readReply(run, prepared, repairedReply)
     if (!second.result) throw second.error
+    // Asked for twenty again, a model may hand in eight.
+    if (salvaged && sizeOf(second.result) < sizeOf(salvaged)) {
+      run.replyText = reply.text
+      return salvaged
+    }
     if (second.isValid || acceptsInvalid) return second.result
     throw unusableAnswer(describeResultErrors(prepared, second.result).slice(0, MAX_NAMED_ERRORS).join('；'))
   } catch (error) {

@@ -108,6 +108,18 @@ describe('reading and repairing a reply', () => {
       { result: { title: '乙' } },
     ],
     [
+      'asks for nothing again where only the last brace is missing',
+      aJsonHandler('outline-item'),
+      ['```json\n{"title":"甲","b":[{"c":1}],"d":"江心"\n```'],
+      { result: { title: '甲', b: [{ c: 1 }], d: '江心' } },
+    ],
+    [
+      'keeps what is left when the model then hands in less',
+      aJsonHandler('outline-item'),
+      ['{"title":"甲","a":[1,2,3],"b":[{"c":1]}', '{"title":"乙","a":[1]}'],
+      { result: { title: '甲', a: [1, 2, 3], truncated: true } },
+    ],
+    [
       'keeps what is left when that fails, and says so',
       aJsonHandler('outline-item'),
       ['{"title":"甲","b":[{"c":1]}', new Error('断线')],

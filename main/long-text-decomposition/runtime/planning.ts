@@ -124,7 +124,7 @@ export async function planNext({ store, report }: RuntimeContext, job: Job, all:
     const aliases = quotedAliases(job, readingCards(await readAll()))
     const widened = await store('expandTargetedReading', { ...access, aliases })
     report(widened)
-    if (widened.counts.total > job.counts.total) return true
+    if (widened.counts.total > job.counts.total || widened.status !== 'running') return true
   }
   if (!units.some(({ id }) => id === REGISTRY_UNIT_ID)) {
     if (isTansy) return add('registry', planTansyRegistryStep(job, await readAll(), hasRegistry))

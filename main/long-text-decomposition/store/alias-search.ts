@@ -9,6 +9,7 @@ import {
 import { uniqueTrimmedList } from '@shared/values'
 import type { LongTextStoreInput } from './api'
 import type { Store } from './context'
+import { block } from './control'
 import { chapterName, planReading } from './reading-plan'
 import { summary } from './records'
 import { findJob, modelsOf } from './rows'
@@ -17,6 +18,9 @@ import { chaptersOfChunks, readChapters, storeChunk } from './source'
 import { insertUnits } from './units'
 
 const MAX_EXPANSIONS = 2
+/** So many more are read without a question, and always as many as were announced. */
+const UNASKED_CHAPTERS = 5
+const NAMED_ALIASES = 3
 /** As many as an event can hold. */
 const LOGGED_ALIASES = 20
 
@@ -56,6 +60,14 @@ export function expandTargetedReading(store: Store, input: LongTextStoreInput<'e
   const chunks = planReading(chapters, modelsOf(job).reading, configuration).chunks.filter(
     ({ chapterId }) => found.has(chapterId) && !planned.has(chapterId),
   )
+  const { targetedConsent } = configuration
+  if (chunks.length > Math.max(UNASKED_CHAPTERS, planned.size) && targetedConsent !== 'given') {
+    if (targetedConsent === 'refused') return summary(store, job)
+    store.writeConfiguration(job, { ...configuration, targetedConsent: 'asked' })
+    const names = aliases.slice(0, NAMED_ALIASES).map((alias) => `“${alias}”`)
+    const error = `${names.join('、')}也是“${request.name}”的叫法，另有 ${chunks.length} 处正文提到，还没有读。读完要再付 ${chunks.length} 次 AI 调用的费用。`
+    return block(store, { ...input, error })
+  }
   for (const chunk of chunks) storeChunk(store, job.source_id, chunk)
   const units = chunks.map(
     (chunk): LongTextUnitSpec => ({
@@ -72,6 +84,8 @@ export function expandTargetedReading(store: Store, input: LongTextStoreInput<'e
     ...configuration,
     targetedSearchedAliases: [...targetedSearchedAliases, ...aliases],
     targetedExpansionRounds: targetedExpansionRounds + 1,
+    // It was given for these.
+    targetedConsent: undefined,
   })
   store.event(job, 'targeted.alias_search', { aliases: aliases.slice(0, LOGGED_ALIASES), count: units.length })
   return summary(store, job)

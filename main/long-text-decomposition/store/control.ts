@@ -92,6 +92,9 @@ export function resume(store: Store, input: LongTextStoreInput<'resume'>) {
     store.event(job, 'job.session_rebound')
   }
   const retryUnknown = input.retryUnknown === true
+  const configuration = store.configuration(job)
+  if (configuration.targetedConsent === 'asked')
+    store.writeConfiguration(job, { ...configuration, targetedConsent: retryUnknown ? 'given' : 'refused' })
   commitStagedResults(store, job)
   requeueStoppedUnits(store, job, retryUnknown)
   store.run(`UPDATE ltd_jobs SET status = 'running', error = NULL WHERE id = ?`, job.id)

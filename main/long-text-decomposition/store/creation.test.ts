@@ -158,6 +158,21 @@ it('reads for a gap fill only the chapters of the name and, once each, those of 
   expect(units().map(({ title }) => title)).toEqual(['通读块 1 · 第1章 ～ 第1章', '第1章 · 1–8', '别名补查 · 第3章'])
 })
 
+it.each([
+  [true, 8],
+  [false, 2],
+])('asks before a gap fill reads many more chapters than were announced (%s)', (isAgreed, total) => {
+  const { store, start } = openTestStore()
+  const texts = Array.from({ length: 6 }, () => '阿晚上了船。')
+  const { access, scoped } = start({ ...gapFill('林晚'), source: sourceOf('林晚，人称阿晚。', ...texts) })
+  const expand = () => store.expandTargetedReading({ ...access, aliases: ['阿晚'] })
+  const asked = expand()
+  expect(asked).toMatchObject({ status: 'blocked', counts: { total: 2 }, configuration: { targetedConsent: 'asked' } })
+  expect(asked.error).toContain('“阿晚”也是“林晚”的叫法，另有 6 处正文提到')
+  store.resume({ ...scoped, retryUnknown: isAgreed })
+  expect(expand()).toMatchObject({ status: 'running', counts: { total } })
+})
+
 it('leaves nothing of a deleted project in its files, and keeps the others', () => {
   const { store, start, dbPath } = openTestStore()
   const kept = start({ ...PLAIN_JOB, projectId: 'p2', source: sourceOf('别的书') })

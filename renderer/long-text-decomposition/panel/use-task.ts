@@ -96,19 +96,32 @@ function useControls(job: Job) {
       })
     })
 
-  /** After many pauses nobody should have to agree to each of the requests that these cut off. */
+  /** What the job would pay for beyond what its author knows of. */
+  function extraCosts() {
+    const { status, counts, error = '', configuration } = job.value
+    if (status !== 'blocked') return undefined
+    if (configuration.targetedConsent === 'asked') {
+      return {
+        title: '继续读这些正文？',
+        content: `${error}\n不读也可以：只用已经读过的正文写卡。`,
+        positiveText: '继续读',
+        negativeText: '只用读过的',
+      }
+    }
+    if (counts.unknown === 0) return undefined
+    // After many pauses nobody should have to agree to each of the requests that these cut off.
+    return {
+      title: '重试全部待核实的请求？',
+      content: `有 ${counts.unknown} 个请求在中断前已经发给模型，没有收到答复，可能已经计费。重试会再次计费；已保存的成果都保留。`,
+      positiveText: '一起重试',
+      negativeText: '只继续其他部分',
+    }
+  }
+
   async function resume(): Promise<void> {
-    const { status, counts } = job.value
-    const isAsked = status === 'blocked' && counts.unknown > 0
-    const answer =
-      isAsked &&
-      (await choose(confirm, {
-        title: '重试全部待核实的请求？',
-        content: `有 ${counts.unknown} 个请求在中断前已经发给模型，没有收到答复，可能已经计费。重试会再次计费；已保存的成果都保留。`,
-        positiveText: '一起重试',
-        negativeText: '只继续其他部分',
-      }))
-    if (!isAsked || answer) await control({ operation: 'resume' }, answer === 'positive')
+    const question = extraCosts()
+    const answer = question && (await choose(confirm, question))
+    if (!question || answer) await control({ operation: 'resume' }, answer === 'positive')
   }
 
   async function retry(unit: LongTextUnitRecord): Promise<void> {

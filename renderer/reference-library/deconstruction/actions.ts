@@ -34,7 +34,7 @@ export function useDeconstructionActions(): AssetAction[] {
       icon: BookOpenText,
       isShown: isFullBookOffered,
       isBusy: ({ id }) => isAssetBusy('full-job', id),
-      run: (asset) => handleAiDeepAnalyze(asset, messages),
+      run: (asset) => handleAiDeepAnalyze(asset, messages, confirm),
     },
     {
       label: '重新完整拆书',
@@ -44,7 +44,7 @@ export function useDeconstructionActions(): AssetAction[] {
         return job !== undefined && !isLongTextJobActive(job)
       },
       isBusy: () => false,
-      run: (asset) => handleAiDeepAnalyze(asset, messages, true),
+      run: (asset) => handleAiDeepAnalyze(asset, messages, confirm, true),
     },
   ]
 }

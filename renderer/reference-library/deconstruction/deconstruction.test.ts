@@ -132,6 +132,22 @@ test.each<[AnswerOf<'generateAi'>, string]>([
   expect(store.knowledgeDocuments.map(({ content }) => content)).toContain('1. 第001章\n情节\n\n2. 第002章\n情节')
 })
 
+test('the first run over a long book names its number of requests, and one that goes on does not', async () => {
+  let orders = 0
+  const { messages, confirm, questions, asset } = await open({
+    readReferenceNovelText: async () => ({ success: true, content: book(30) }),
+    async generateAi() {
+      if (++orders === 2) stopReferenceOperation(activeReferenceOperationId.value)
+      return { success: true, result: { nodeText: '情节' }, meta: meta() }
+    },
+  })
+  await handlePlotDeconstruct(asset(), messages, confirm)
+  expect([orders, questions]).toEqual([0, [expect.stringContaining('33 次 AI 调用')]])
+  await handlePlotDeconstruct(asset(), messages, confirm)
+  await handlePlotDeconstruct(asset(), messages, confirm)
+  expect([orders, questions.length]).toEqual([33, 2])
+})
+
 test('a run that is stopped asks for nothing more, and goes on later', async () => {
   const asked: unknown[] = []
   const { toasts, messages, confirm, asset } = await open({
@@ -228,8 +244,11 @@ test.each([
     success: true,
     result: answers[command.operation]!(command),
   })
-  const { store, toasts, messages, asset } = await open({ longTextDecomposition } as Partial<PlatformApi>, metadata)
-  await handleAiDeepAnalyze(asset(), messages)
+  const members = { longTextDecomposition } as Partial<PlatformApi>
+  const { store, toasts, messages, confirm, questions, asset } = await open(members, metadata)
+  if (startedIn) await handleAiDeepAnalyze({ ...asset(), chapterCount: 800 }, messages, confirm)
+  expect([started, questions]).toEqual([[], startedIn ? [expect.stringContaining('800 次 AI 调用')] : []])
+  await handleAiDeepAnalyze(asset(), messages, confirm)
   expect(toasts).toEqual([])
   expect(started.map(({ projectId }) => projectId)).toEqual(startedIn ? [startedIn] : [])
   expect(selectedJobId.value).toBe(startedIn ? 'ltd_2' : 'ltd_1')

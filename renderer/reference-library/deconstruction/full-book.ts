@@ -13,6 +13,7 @@ import type { LongTextJobSummary } from '@shared/long-text-decomposition/records
 import { errorMessage, trimmedText } from '@shared/values'
 import { isAssetBusy, whileAssetBusy } from '../asset-marks'
 import { projectIdIfKept, updateReferenceWorkMetadata } from './library-writes'
+import { type Confirm, mayOrder } from './may-order'
 import type { RunMessages } from './messages'
 
 /** A work made from analysed videos has no text. */
@@ -50,10 +51,20 @@ async function startFullBookJob({ id, title }: ReferenceAssetLibrary, projectId:
   updateReferenceWorkMetadata(id, { longTextJobId: job.id, longTextProjectId: projectId })
 }
 
+/** Later jobs take over what the first has read. */
+function mayReadBook({ title, chapterCount: count }: ReferenceAssetLibrary, confirm: Confirm): Promise<boolean> {
+  return mayOrder(confirm, count, {
+    title: '完整拆书',
+    content: `《${title}》会逐章通读，约计费 ${count} 次 AI 调用。中途可以暂停，读完的部分不再计费。`,
+    positiveText: '开始拆书',
+  })
+}
+
 /** 完整拆书: opens the job of the work, or starts one. A job that still runs is opened also when a new one is wanted. */
 export async function handleAiDeepAnalyze(
   asset: ReferenceAssetLibrary,
   messages: RunMessages,
+  confirm: Confirm,
   startsNew = false,
 ): Promise<void> {
   if (isAssetBusy('full-job')) return
@@ -63,8 +74,8 @@ export async function handleAiDeepAnalyze(
       const job = fullBookJobOf(asset.id) ?? (await findRememberedJob(asset.id))
       if (job && (!startsNew || isLongTextJobActive(job))) return openLongTextJob(job.id)
       const projectId = job?.projectId ?? store.selectedProjectId
-      if (projectId) await startFullBookJob(asset, projectId)
-      else messages.info('请先选择所属项目，再开始完整拆书。参考作品成果会保留在参考知识库中。')
+      if (!projectId) messages.info('请先选择所属项目，再开始完整拆书。参考作品成果会保留在参考知识库中。')
+      else if (job || (await mayReadBook(asset, confirm))) await startFullBookJob(asset, projectId)
     } catch (error) {
       messages.error(errorMessage(error, '完整拆书启动失败'))
     }

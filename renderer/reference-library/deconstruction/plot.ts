@@ -1,5 +1,4 @@
 import { textRoomOnLine } from '@renderer/ai/context/rooms'
-import type { Question } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import { holdPayer } from '@renderer/store/account-resets'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
@@ -31,6 +30,7 @@ import {
 } from '../operations'
 import { buildAiProjectContext } from '../project-context'
 import { mergeReferenceDocuments, projectIdIfKept, updateReferenceWorkMetadata } from './library-writes'
+import { type Confirm, mayOrder } from './may-order'
 import type { RunMessages } from './messages'
 import { readOriginalText } from './original-text'
 import { createNodeSeries, requestPlotNode } from './plot-node'
@@ -71,14 +71,21 @@ function noticeOfCuts(groups: readonly PlotChapterGroup[], hasBoundaries: boolea
   return `${cut.length} 个情节块的原文过长，只依据各自的${part}生成。`
 }
 
-type Confirm = (question: Question) => Promise<boolean>
-
 /** Without headings the book is one long chapter, of which most would not be read. */
 function mayReadBeginning({ title }: ReferenceAssetLibrary, cap: number, confirm: Confirm): Promise<boolean> {
   return confirm({
     title: '没有识别到章节',
     content: `《${title}》里没有“第1章”这样的标题，只能把全文的前 ${cap.toLocaleString('zh-CN')} 字拆成一个情节。在原文里加上标题后重新导入，就能逐章拆解。`,
     positiveText: '只拆开头',
+  })
+}
+
+/** A long novel costs hundreds of requests. */
+function mayBegin({ title }: ReferenceAssetLibrary, counts: string, total: number, confirm: Confirm): Promise<boolean> {
+  return mayOrder(confirm, total, {
+    title: '拆情节',
+    content: `《${title}》会拆成${counts}，共计费 ${total} 次 AI 调用。中途可以停止，拆好的情节都保留，下次接着做。`,
+    positiveText: '开始拆解',
   })
 }
 
@@ -120,7 +127,9 @@ async function deconstruct(
   const notice = noticeOfCuts(groups, plot.hasBoundaries, cap)
   const isBeginning = !plot.hasBoundaries && notice !== ''
   if (isRepetition && !(await mayRepeat(asset, total, confirm))) return
-  if (isBeginning && !isRepetition && nodes.size === 0 && !(await mayReadBeginning(asset, cap, confirm))) return
+  const isFirst = !isRepetition && nodes.size === 0
+  if (isFirst && isBeginning && !(await mayReadBeginning(asset, cap, confirm))) return
+  if (isFirst && !(await mayBegin(asset, counts, total, confirm))) return
   const kept = nodes.size > 0 ? `其中 ${nodes.size} 个沿用上次已生成的，` : ''
   const operation = startReferenceOperationProgress({
     kind: 'plot',

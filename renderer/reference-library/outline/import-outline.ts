@@ -1,4 +1,3 @@
-import type { Question } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { persistResults } from '@renderer/store/persist-results'
@@ -16,6 +15,7 @@ import { errorMessage, nowIso, trimmedText } from '@shared/values'
 import { shallowRef } from 'vue'
 import { isAssetBusy, whileAssetBusy } from '../asset-marks'
 import { projectIdIfKept, replaceReferenceDocuments } from '../deconstruction/library-writes'
+import type { Confirm } from '../deconstruction/may-order'
 import type { RunMessages } from '../deconstruction/messages'
 import { readOriginalText } from '../deconstruction/original-text'
 import { buildAiProjectContext } from '../project-context'
@@ -69,6 +69,8 @@ export async function importEpisodeOutline(messages: RunMessages): Promise<void>
     const count = episodes.length
     const correction = isCorrected ? '，并自动纠正旧进程的解析结果' : ''
     messages.success(`已无损导入《${work.title}》${count} 集${correction}，十集情节块正在后台生成。`)
+    const calls = buildContiguousEpisodeGroups(episodes).length
+    if (calls > 1) messages.info(`《${work.title}》的十集情节块另外计费（${calls} 次 AI 调用），可以在进度里停止。`)
     void whileAssetBusy('outline', work.id, () =>
       completeEpisodeOutlineTenBlocks(run, `${count} 集原始情节块已无损保存`, messages),
     )
@@ -120,8 +122,6 @@ export function continueTenEpisodeBlocks(asset: ReferenceAssetLibrary, messages:
     }
   })
 }
-
-type Confirm = (question: Question) => Promise<boolean>
 
 /** The blocks of ten are paid for once more. */
 async function mayMakeBlocksAgain({ id, title }: ReferenceAssetLibrary, total: number, confirm: Confirm) {

@@ -8,7 +8,7 @@ import { waitFor } from '@tests/waits'
 import { expect, test } from 'vitest'
 import { isAssetBusy } from '../asset-marks'
 import type { RunMessages } from '../deconstruction/messages'
-import { referenceOperations } from '../operations'
+import { activeReferenceOperationId, referenceOperations, stopReferenceOperation } from '../operations'
 import {
   continueTenEpisodeBlocks,
   importEpisodeOutline,
@@ -77,6 +77,7 @@ test('a failed block leaves the episodes, and the next run replaces what an earl
   await settled()
   expect(toasts).toEqual([
     '已无损导入《归来》25 集，并自动纠正旧进程的解析结果，十集情节块正在后台生成。',
+    '《归来》的十集情节块另外计费（3 次 AI 调用），可以在进度里停止。',
     '《归来》逐集情节已保留，但后台十集块生成失败：余额不足',
   ])
   expect(asked).toEqual(['p1', 'p1'])
@@ -116,6 +117,20 @@ test('a failed block leaves the episodes, and the next run replaces what an earl
       metadata: { chapterCount: 12, tenEpisodeBlockCount: 2 },
     },
   ])
+})
+
+test('the blocks of an import can be stopped, and go on later without the ones that are there', async () => {
+  const opened = await open((label) => {
+    if (label === '第001-010集') stopReferenceOperation(activeReferenceOperationId.value)
+    return '梗概'
+  })
+  const { asked, toasts, messages, settled, asset, blocks } = opened
+  await importEpisodeOutline(messages)
+  await settled()
+  expect([asked.length, toasts.at(-1)]).toEqual([1, expect.stringContaining('已停止生成')])
+  expect(lacksTenEpisodeBlocks(asset())).toBe(true)
+  await continueTenEpisodeBlocks(asset(), messages)
+  expect([asked.length, blocks().length]).toEqual([3, 3])
 })
 
 test('an import that cannot be saved is no success, and costs no request', async () => {

@@ -20,11 +20,13 @@ import type { RunMessages } from '../deconstruction/messages'
 import { createNodeSeries, requestPlotNode } from '../deconstruction/plot-node'
 import {
   finishReferenceOperationProgress,
+  referenceOperations,
   startReferenceOperationProgress,
   updateReferenceOperationProgress,
 } from '../operations'
 
 const BLOCKS_FAILED = '十集情节块生成失败'
+const STOPPED = '十集情节块已停止生成。生成好的都在，点“继续生成十集情节块”会接着做。'
 const cutNote = (cap: number) =>
   `本情节块超过 ${cap} 字，单集原文已完整入库；本次十集摘要只依据以上内容，缺失处写“集纲未明确”。`
 
@@ -102,12 +104,15 @@ export async function completeEpisodeOutlineTenBlocks(
     steps: ['saving', 'plot-analysis', 'done'],
     chunkTotal: total,
     chunkUnitLabel: '十集块',
+    isStopping: false,
   })
+  const isStopped = () => referenceOperations.value.get(operation)?.isStopping === true
   const assertSamePayer = holdPayer()
   try {
     const kept = blocksOfCutRun(run)
     const blocks: KnowledgeDocument[] = []
     const series = createNodeSeries({
+      isStopped,
       tell: (notice) => notice && updateReferenceOperationProgress(operation, { detail: notice }),
     })
     for (const group of groups) {
@@ -124,6 +129,7 @@ export async function completeEpisodeOutlineTenBlocks(
         chunkLabel: label,
       })
       const known = kept.get(outlineBlockId(work.id, group))
+      if (!known && isStopped()) throw new Error(STOPPED)
       const order = async () => {
         assertSamePayer()
         return makeBlock(run, group)
@@ -147,8 +153,9 @@ export async function completeEpisodeOutlineTenBlocks(
     finishReferenceOperationProgress(operation, 'success', result)
     messages.success(`《${title}》的十集情节块已在后台生成完成。`)
   } catch (error) {
-    const reason = errorMessage(error, BLOCKS_FAILED)
+    const reason = isStopped() ? STOPPED : errorMessage(error, BLOCKS_FAILED)
     finishReferenceOperationProgress(operation, 'error', reason)
-    messages.error(`《${title}》逐集情节已保留，但后台十集块生成失败：${reason}`)
+    if (reason === STOPPED) messages.info(reason)
+    else messages.error(`《${title}》逐集情节已保留，但后台十集块生成失败：${reason}`)
   }
 }

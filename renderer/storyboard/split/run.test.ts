@@ -7,6 +7,7 @@ import { isOfText, markIn, sourceFieldsOf } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
+import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
 import { findFineStoryboardCheckpoint } from '@shared/storyboard/fine-checkpoint'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { findChangedVideos, reportOnScript } from '@shared/storyboard/script-changes'
@@ -97,24 +98,42 @@ test('no storyboard is ordered from a text that is just giving way to its direct
   expect([drama.messages, drama.requests]).toEqual([['本集正在转化为导演剧本，请等它完成后再拆分。'], []])
 })
 
-test('the checks of storyboards that were finished while another project was open follow when theirs is opened', async () => {
+test('storyboards that are finished while another work is open are checked there and then, once', async () => {
   const storyboard = '## 视频编号 01｜雨夜\n\n总时长：30秒\n\n林晚上船。'
   const review = JSON.stringify({ checks: [], issues: [] })
-  const drama = await startDrama(storyboard, storyboard, review, review)
-  const { store, requests, messages } = drama
+  const drama = await startDrama(storyboard, review, storyboard, review)
+  const { store, requests } = drama
   const projectId = store.selectedProjectId
   const project = store.currentProject
   const states = () => store.getProjectWorkspace(projectId).chapterParallelDocuments.map((d) => d.storyboardSoftCheck)
   store.selectedProjectId = ''
-  for (const id of ['p1-c1', 'p1-c2']) await drama.split(AUTO, { project }, id)
-  const notice = '分镜的后台软校验已暂停，重新打开这部作品时继续。'
-  await waitFor(() => expect(messages).toContain(notice))
-  expect(states()).toMatchObject([{ status: 'running' }, { status: 'running' }])
-
+  for (const [at, id] of ['p1-c1', 'p1-c2'].entries()) {
+    await drama.split(AUTO, { project }, id)
+    await waitFor(() => expect(states()[at]?.reviewerRunIds).toHaveLength(1))
+  }
   store.selectedProjectId = projectId
-  await waitFor(() => expect(states().map((report) => report?.reviewerRunIds)).toEqual([['run-s3'], ['run-s4']]))
+  await waitFor(() => expect(store.runningAiTasks).toEqual([]))
   expect(requests).toHaveLength(4)
-  expect(messages.filter((text) => text === notice)).toHaveLength(1)
+})
+
+test('what a check has found is kept beside a storyboard that was corrected meanwhile, as of the older text', async () => {
+  const evidence = [{ shotId: '01-01', quote: '灯光从左侧照来' }]
+  const checks = STORYBOARD_CHECK_DIMENSIONS.map((id) => ({ id, status: 'checked', summary: '已核对', evidence }))
+  const drama = await startDrama(() => {
+    const [held] = drama.store.chapterParallelDocuments
+    drama.store.updateChapterParallelDocument(held!.id, { content: `${held!.content}<p>灯光再暗一点。</p>` })
+    return JSON.stringify({ checks, issues: [] })
+  })
+  const { store, requests, messages } = drama
+  const episode = await store.readChapterWithBody('p1-c1')
+  store.upsertChapterParallelDocument('p1', aCheckedStoryboard(episode!.content, 2, { chapterId: 'p1-c1' }))
+  await drama.split(AUTO, { softCheckDocument: store.chapterParallelDocuments[0]! })
+  await waitFor(() => expect(messages).toHaveLength(1))
+  const [held] = store.chapterParallelDocuments
+  expect(drama.texts()).toEqual([expect.stringMatching(/灯光再暗一点。$/)])
+  expect(held!.storyboardSoftCheck).toMatchObject({ status: 'completed', reviewerRunIds: ['run-s1'] })
+  expect(held!.storyboardSoftCheck!.outputHash).not.toBe(hashStoryboardCheckText(drama.texts()[0]!))
+  expect(requests).toHaveLength(1)
 })
 
 test('what the author corrects while a batch is still at other episodes lives on beside the new storyboard', async () => {

@@ -216,8 +216,8 @@ async function perform(split: Split): Promise<ChapterParallelDocument> {
   if (split.signal?.aborted) throw new Error(SPLIT_CANCELED)
   const { softCheckDocument: document, repairIssue: issue, repairSegmentVideo: segmentVideo } = split
   if (document) {
-    const { askToUse, onError, batchId } = split
-    startBackgroundStoryboardCheck({ ...material.check, document, issue, segmentVideo, askToUse, onError, batchId })
+    const { askToUse, onError } = split
+    startBackgroundStoryboardCheck({ ...material.check, document, issue, segmentVideo, askToUse, onError })
     return document
   }
   if (!split.sourceTextOverride && isBecomingDirectorScript(project.id, split.chapterId))
