@@ -69,7 +69,9 @@ export function findNextItem(volumeId: string, outlineItems: Items, chapters: Ch
     return items[items.findLastIndex((item) => itemsTold.includes(item)) + 1]
   }
   const next = findNext()
-  return next && !itemsTold.includes(next) ? next : undefined
+  return next && !chaptersOfBook([...chapters]).some(({ outlineItemId }) => outlineItemId === next.id)
+    ? next
+    : undefined
 }
 
 /**

@@ -105,7 +105,8 @@ function lacksVolumes({ chapters, outlineItems, outlineVolumes }: Plan): boolean
   const [ofText, ofPlan] = [chapters, outlineItems].map((units) =>
     units.every(({ volumeId }) => volumeId === first?.id),
   )
-  return ofText !== ofPlan && countsThrough(chapters) && countsThrough(outlineItems)
+  const spans = [chapters, outlineItems].some((units) => new Set(units.map(({ volumeId }) => volumeId)).size > 1)
+  return ofText !== ofPlan && spans && countsThrough(chapters) && countsThrough(outlineItems)
 }
 
 /**

@@ -81,12 +81,10 @@ export function createWorkspaces(state: StoreState, ledger: BodyLedger) {
   function withLinks(projectId: string, held: ProjectWorkspace, next: ProjectWorkspace): ProjectWorkspace {
     if (hasSameIds(held.chapters, next.chapters) && hasSameIds(held.outlineItems, next.outlineItems)) return next
     const known = new Set([...held.chapters, ...held.outlineItems].map(({ id }) => id))
-    // What a deletion has freed may be told anew.
-    const [items, chapters] = [next.outlineItems, next.chapters].map((units) => new Set(units.map(({ id }) => id)))
-    for (const { id, outlineItemId } of held.chapters) {
-      if (known.has(outlineItemId) && !items!.has(outlineItemId)) known.delete(id)
-      if (!chapters!.has(id)) known.delete(outlineItemId)
-    }
+    // A chapter whose item was deleted may tell a new one. An item whose chapter was deleted waits for a new chapter.
+    const items = new Set(next.outlineItems.map(({ id }) => id))
+    for (const { id, outlineItemId } of held.chapters)
+      if (known.has(outlineItemId) && !items.has(outlineItemId)) known.delete(id)
     return linkNewcomers(next, getChapterContext(projectId), (id) => !known.has(id))
   }
 
