@@ -108,7 +108,7 @@ export function doubtAboutDraft(text: string, context: AiTaskContext): string | 
   if (isPreviousAgain(text, scalarText(context.chapterTitle), scalarText(before.endingText)))
     return 'AI 又写了一遍上一集'
   return doubtAbout(text, {
-    length: finiteNumber(context.targetWordCount),
+    length: finiteNumber(context.targetWordCount) ?? 0,
     replaced,
     given: [replaced, scalarText(context.chapterSummary), scalarText(before.endingText)].join('\n'),
     wishes: scalarText(context.authorWishes) + JSON.stringify(context.knowledgeDocuments ?? ''),
