@@ -1,7 +1,7 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { PlatformApi } from '@shared/channels'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
-import { aPayload, anOutlineItem, aProject } from '@shared/testing/builders'
+import { anOutlineItem, aPayload, aProject } from '@shared/testing/builders'
 import { describe, expect, it, vi } from 'vitest'
 import { settle, useFakeClock } from '../testing'
 
