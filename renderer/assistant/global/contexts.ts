@@ -12,6 +12,7 @@ import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
 import { adaptedWorkId } from '@shared/fusion/board'
 import { toldSourceOf } from '@shared/knowledge/binding'
 import { isProjectConstraint } from '@shared/knowledge/constraints'
+import { isOpeningDraft } from '@shared/knowledge/opening-drafts'
 import { isReferenceDocument } from '@shared/knowledge/reference-documents'
 import { toldDocuments } from '@shared/opening/told-documents'
 import type { ProjectRecord } from '@shared/projects/types'
@@ -63,7 +64,7 @@ export function projectMaterial(store: AppStore, project: ProjectRecord, request
   // The constraints have a place of their own. A reference work may have hundreds of documents.
   const documents = store
     .getProjectKnowledgeDocuments(project.id)
-    .filter((document) => !isProjectConstraint(document))
+    .filter((document) => !isProjectConstraint(document) && !isOpeningDraft(document))
     .sort((a, b) => Number(isReferenceDocument(a)) - Number(isReferenceDocument(b)))
     .slice(0, 30)
   return {
