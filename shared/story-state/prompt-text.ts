@@ -185,6 +185,9 @@ export function formatStoryStateForPrompt(
     .join('\n\n')
 }
 
+/** In characters, of each who is named. */
+const FORMER_WOUNDS = 100
+
 interface Asked {
   telling: Telling
   plan: string
@@ -227,7 +230,8 @@ export function recordsTelling(
   const concerned = [plan, ...cards, ...records].join('\n')
   const hurt = state.characterStates.flatMap(({ characterId, chapterIndex, physicalState, formerWounds }) => {
     const now = unlessNormal(physicalState) && `${physicalState}（${nameOf(chapterIndex)}）`
-    const former = plan.includes(characterId) && formerWounds.length > 0 && `以前有过：${formerWounds.join('、')}`
+    const healed = plan.includes(characterId) ? formerWounds.filter((wound) => !physicalState.includes(wound)) : []
+    const former = listed('以前有过', healed, '、', FORMER_WOUNDS)
     const told = [now, former].filter(Boolean).join('；')
     return told && concerned.includes(characterId) ? `${characterId}的身体：${told}` : []
   })
