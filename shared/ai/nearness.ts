@@ -52,7 +52,7 @@ export const TELLS = 2 / 3
 export function createTelling(plan: string, chapters: readonly string[]): Telling {
   const weights = new Map<number, number>()
   const begins = new Uint8Array(CHARACTERS)
-  for (const [run] of plan.matchAll(/[\p{L}\p{N}]{2,}/gu)) {
+  for (const [run] of plan.matchAll(/\p{L}{2,}/gu)) {
     for (let at = 0; at + 1 < run.length; at++) {
       weights.set(pairAt(run, at), 1)
       begins[run.charCodeAt(at)] = 1
@@ -79,8 +79,10 @@ export function createTelling(plan: string, chapters: readonly string[]): Tellin
   }
   for (const [pair, found] of times) {
     const byChance = (characters[pair >>> 16]! * characters[pair & (CHARACTERS - 1)]!) / length
-    const rarity = 1 - Math.log(places.get(pair) ?? 1) / Math.log(chapters.length + 1)
-    weights.set(pair, found < BY_CHANCE * byChance ? 0 : rarity ** 2)
+    const told = places.get(pair) ?? 1
+    const rarity = 1 - Math.log(told) / Math.log(chapters.length + 1)
+    // Where a letter matters, it is spoken of more than once.
+    weights.set(pair, found < BY_CHANCE * byChance ? 0 : rarity ** 2 * Math.min(1, found / told / 2))
   }
   return (text) => [...new Set(pairsIn(text))].reduce((sum, pair) => sum + (weights.get(pair) ?? 0), 0)
 }

@@ -105,10 +105,11 @@ function passagesIn(
 const fromBothEnds = <Entry>(entries: readonly Entry[]): Entry[] =>
   entries.map((_, at) => entries.at(at % 2 === 0 ? at / 2 : -(at + 1) / 2)!)
 
-/** Where a thing was left comes first, then where it comes from. */
-const lastAndFirst = <Entry>(entries: readonly Entry[], rank: (entry: Entry) => number): Entry[] => [
-  ...new Set([...entries.slice(-1), ...entries.slice(0, 1), ...highestFirst(entries, rank)]),
-]
+/** What tells most comes first, then where a thing was left, and where it comes from. */
+function mostLastAndFirst<Entry>(entries: readonly Entry[], rank: (entry: Entry) => number): Entry[] {
+  const ranked = highestFirst(entries, rank)
+  return [...new Set([...ranked.slice(0, 1), ...entries.slice(-1), ...entries.slice(0, 1), ...ranked])]
+}
 
 interface Passage {
   passage: Paragraph[]
@@ -134,7 +135,8 @@ function passagesTelling(
   const isKnown = ({ place }: { place: number }) => known.has(place)
   const others = chapters.filter((chapter) => !isKnown(chapter))
   const likeliest = highestFirst(others, ({ content }) => telling(content)).slice(0, MAX_SEARCHED)
-  const found = [...chapters.filter(isKnown), ...likeliest].flatMap(({ content, ...chapter }) => {
+  const recorded = fromBothEnds(chapters.filter(isKnown)).slice(0, MAX_SEARCHED)
+  const found = [...recorded, ...likeliest].flatMap(({ content, ...chapter }) => {
     const paragraphs = paragraphsOf(content)
     const parts = new Map(paragraphs.map((text) => [text, mostTelling(text, telling)]))
     const told = Math.max(0, ...[...parts.values()].map((part) => part.told))
@@ -146,8 +148,8 @@ function passagesTelling(
     return passage && told >= TELLS ? [{ ...chapter, passage, told }] : []
   })
   const most = Math.max(0, ...found.map(({ told }) => told))
-  return lastAndFirst(
-    found.filter((one) => isKnown(one) || one.told > most / 3).sort((a, b) => a.place - b.place),
+  return mostLastAndFirst(
+    found.filter((one) => isKnown(one) || one.told > most / 2).sort((a, b) => a.place - b.place),
     ({ told }) => told,
   )
 }
