@@ -1,5 +1,6 @@
 // An answer may be sound and still not be the work: a question back, a few words, another language. Nobody should find it
 // in his book without having been asked.
+import { wordsIn } from '../outline/word-targets'
 import { withoutWhitespace } from '../text/plain-text'
 import { toSimplified } from '../text/script'
 import { readUnitTitle } from '../text/unit-titles'
@@ -15,7 +16,7 @@ interface Order {
   replaced?: string
   /** What else tells the author's language. */
   given?: string
-  /** The author's demands, of which one may name a language. */
+  /** What else was demanded, which may name a language, or a length: 压到500字. */
   wishes?: string
 }
 
@@ -63,7 +64,7 @@ function isForeign(text: string): boolean {
 /** Why a text cannot be what was asked for, if so. It is then offered, and not written. */
 export function doubtAbout(
   text: string,
-  { length = 0, replaced = '', given = replaced, wishes = '' }: Order,
+  { replaced = '', given = replaced, wishes = '', length = Number(wordsIn(wishes) ?? 0) }: Order,
 ): string | undefined {
   if (isQuestionBack(text) && !isQuestionBack(given)) return 'AI 在反问'
   if (isForeign(text) && !isForeign(given) && !NAMED_LANGUAGE.test(wishes)) return 'AI 用了别的语言'

@@ -1,10 +1,10 @@
 // Where the plan and the chapters meet: a chapter that no item knows has a place in the outline, too.
 import { inVolumeOrder } from '@shared/outline/items'
+import { followNumber } from '@shared/outline/moved-numbers'
 import { hasLowerNumber, insertByNumber, unitNumberOf, unitNumbers } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import { followNumber } from '../text/episode-titles'
 import { chaptersOfBook } from './conflict-copy'
 import { plannedRange, resolveChapterOutlineItem, tellsNumber } from './outline-summary'
 import type { ChapterRecord } from './types'

@@ -1,4 +1,4 @@
-import { unitNumberOf } from '@shared/outline/next-number'
+import { numberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn, writtenText } from '@shared/stand-ins/texts'
 import { readUnitTitle } from '@shared/text/unit-titles'
@@ -44,8 +44,6 @@ export function linkChapters(chapters: readonly ChapterRecord[]) {
   )
   return ({ id }: Pick<OutlineItem, 'id'>) => linked.get(id)
 }
-
-export const numberOf = cachedFor(({ title }: Pick<Titled, 'title'>) => unitNumberOf(title))
 
 /** The numbers of the chapters that an item tells together, as 第11-20章 and 11-20章 do. */
 export const plannedRange = cachedFor(({ title }: Pick<Titled, 'title'>) => {

@@ -1,6 +1,7 @@
 // Which chapter tells which item of the plan. It is found once, when one of the two comes in; from then on the id alone says so.
 import { inVolumeOrder } from '@shared/outline/items'
-import { unitNumberOf, unitNumbers } from '@shared/outline/next-number'
+import { numberAcross, type Pairs } from '@shared/outline/moved-numbers'
+import { countsThrough, numberOf, unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn } from '@shared/stand-ins/texts'
 import { isNamedUnit } from '@shared/text/unit-names'
@@ -8,19 +9,13 @@ import { formatNumberLike } from '@shared/text/unit-numbers'
 import { normalizeLookupKey, readUnitTitle } from '@shared/text/unit-titles'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { chaptersOfBook } from './conflict-copy'
-import { numberOf, plannedRange, tellsNumber } from './outline-summary'
+import { plannedRange, tellsNumber } from './outline-summary'
 import { type ChapterContext, hasWrittenContent } from './outline-sync'
 import { isBlankChapter, ownNameOf, uniqueIndex, uniquePairs } from './reimport'
 import type { ChapterRecord } from './types'
 
 type Plan = Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'outlineVolumes'>
 type Unit = Pick<OutlineItem, 'id' | 'volumeId' | 'title'>
-
-/** Whether no number stands twice. Elsewhere it says nothing without its volume. */
-export function countsThrough(units: readonly Unit[]): boolean {
-  const numbers = unitNumbers(units)
-  return new Set(numbers).size === numbers.length
-}
 
 /** Every volume may have its own 尾声. */
 const nameOf = (unit: Unit) => (isNamedUnit(unit.title) ? '' : ownNameOf(unit))
@@ -30,28 +25,6 @@ function isNumberedAnew(chapters: readonly Unit[], items: readonly Unit[]): bool
   const [names, planned] = [chapters, items].map((units) => uniqueIndex(units, nameOf))
   const known = [...names!.keys()].filter((name) => planned!.has(name)).length
   return known > 1 && known > Math.min(names!.size, planned!.size) / 2
-}
-
-type Pairs = readonly (readonly [chapter: Unit, item: Unit | undefined])[]
-type Side = 'text' | 'plan'
-
-/**
- * The number that a unit of one side has on the other. What was inserted or dropped on one of them has moved the numbers
- * behind it.
- */
-function numberAcross(pairs: Pairs, from: Side) {
-  const to = from === 'text' ? 'plan' : 'text'
-  const moved = pairs
-    .flatMap(([chapter, item]) => {
-      const [text, plan] = [numberOf(chapter), item && numberOf(item)]
-      return text && plan ? { volumeId: chapter.volumeId, text, plan } : []
-    })
-    .sort((a, b) => a[from] - b[from])
-  return (unit: Unit): number | undefined => {
-    const number = numberOf(unit)
-    const before = moved.findLast((pair) => pair.volumeId === unit.volumeId && number && pair[from] < number)
-    return number && number + (before ? before[to] - before[from] : 0)
-  }
 }
 
 /**

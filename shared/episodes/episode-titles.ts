@@ -1,3 +1,4 @@
+import { followedTitles } from '@shared/outline/moved-numbers'
 import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber, hasOwnName } from '@shared/text/episode-titles'
 import { normalizeSearchValue } from '@shared/text/search'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
@@ -90,12 +91,7 @@ export function followingNumbers<Card>(
 ): Card[] {
   const bearers = groupBy(before, ({ title }) => nameKeyOf(title))
   const hasNameAlone = (title: string) => nameKeyOf(title) !== '' && bearers.get(nameKeyOf(title))?.length === 1
-  const moved = new Map(
-    before.flatMap(({ id, title }) => {
-      const present = now.get(id) ?? title
-      return present === title || hasNameAlone(title) ? [] : [[title, present] as const]
-    }),
-  )
+  const moved = new Map([...followedTitles(before, now)].filter(([title]) => !hasNameAlone(title)))
   if (moved.size === 0) return cards as Card[]
   const recorded = createCurrentTitles(before)
   const presentOf = (title: string) => moved.get(recorded([title])[0] ?? title) ?? title

@@ -21,18 +21,18 @@ test.each([
     aCharacter({ id: 'b', name: '林晚' }),
   ]
   const book = bookWithout({ characters: { [name]: { name, deletedAt: '2026-01-01' } } }, { characters })
-  expect(createChangesReader(book)(text, false)).toEqual(told)
+  expect(createChangesReader(book)({ key: 'novel_setting', content: text })).toEqual(told)
 })
 
 test.each([
-  ['', ['线索“缺页”已收尾']],
-  ['c3', ['线索“缺页”已收尾']],
+  ['', ['线索“缺页”已在《第二章》收尾']],
+  ['c3', ['线索“缺页”已在《第二章》收尾']],
   ['c2', []],
   ['c1', []],
 ])('a thread that chapter 2 closes is told of as closed at “%s”: %j', (chapterId, told) => {
-  const chapters = ['c1', 'c2', 'c3'].map((id) => aChapter({ id }))
+  const chapters = ['一', '二', '三'].map((n, at) => aChapter({ id: `c${at + 1}`, title: `第${n}章` }))
   const plotThreads = [{ id: 't', title: '缺页', status: 'resolved', openedInChapterId: 'c1', closedInChapterId: 'c2' }]
   const read = createChangesReader(aWorkspace({ chapters, plotThreads }), chapterId)
-  expect(read('旧信少了一张。', true)).toEqual(told)
-  expect(read('旧信少了一张。', false)).toEqual([])
+  expect(read({ key: 'pending_hooks', content: '旧信少了一张。' })).toEqual(told)
+  expect(read({ key: 'novel_setting', content: '旧信少了一张。' })).toEqual([])
 })

@@ -24,5 +24,5 @@ export function toldDocuments(book: ProjectWorkspace, volumeId?: string, chapter
   return resolveWorkflowDocumentsInForce(outlineVolumes, volumeId)
     .map((document) => asTold(document, isToCome))
     .filter(({ content }) => !HEADING_ALONE.test(content))
-    .map((document) => ({ ...document, since: changesIn(document.content, document.key === 'pending_hooks') }))
+    .map((document) => ({ ...document, since: changesIn(document) }))
 }

@@ -33,20 +33,25 @@ export function noteExpansion(noun: string, volumeTitle: string, items: readonly
   }
 }
 
+/** An item as it was, and as it is now, if it still is. */
+export type ItemChange = readonly [former: NotedItem, item: NotedItem | undefined]
+
 /**
- * With the lines on the item as it is now, but for those that the author has changed. Without it they go, and so does a
- * section of which nothing else is left.
+ * With the lines on the items as they are now, but for those that the author has changed. Of what is gone they go, and so
+ * does a section of which nothing else is left.
  */
-function withNotesOn(former: NotedItem, item: NotedItem | undefined, content: string): string {
-  // The item may have had a new number since.
-  const noted = new Map([
-    [cleanEpisodeTitleBody(hookOf(former)), item && hookOf(item)],
-    [cleanEpisodeTitleBody(former.title), item?.title],
+function withNotesOn(changes: readonly ItemChange[], content: string): string {
+  const notes = changes.flatMap(([former, item]) => [
+    [hookOf(former), item && hookOf(item)] as const,
+    [former.title, item?.title] as const,
   ])
+  // An item may have had a new number since.
+  const noted = new Map([...notes.map(([note, text]) => [cleanEpisodeTitleBody(note), text] as const), ...notes])
   function followed(line: string): string[] {
-    const [mark] = MARK.exec(line) ?? []
-    const note = mark && cleanEpisodeTitleBody(line.slice(mark.length))
-    if (!note || !noted.has(note)) return [line]
+    const [mark = ''] = MARK.exec(line) ?? []
+    const written = line.slice(mark.length)
+    const note = noted.has(written) ? written : cleanEpisodeTitleBody(written)
+    if (!mark || !note || !noted.has(note)) return [line]
     const text = noted.get(note)
     return text ? [mark + text] : []
   }
@@ -60,12 +65,11 @@ function withNotesOn(former: NotedItem, item: NotedItem | undefined, content: st
   return sections.join('')
 }
 
-/**
- * The volume after its item has become another, or is gone: its working files would go on telling drafts of the old plot.
- */
-export function followItem(former: NotedItem, item: NotedItem | undefined, volume: OutlineVolume): OutlineVolume {
+/** The volume after items of it have changed or gone: its working files would go on telling drafts of the old plot. */
+export function withNotesOfItems(volume: OutlineVolume, changes: readonly ItemChange[]): OutlineVolume {
+  if (changes.length === 0) return volume
   const workflowDocuments = volume.workflowDocuments.map((document) => {
-    const content = withNotesOn(former, item, document.content)
+    const content = withNotesOn(changes, document.content)
     if (content === document.content) return document
     // A heading alone would hide what the volume before has written there.
     const isEmpty = /^#.*\s*$/.test(content)

@@ -1,13 +1,10 @@
 import type { ProjectKind } from '@shared/projects/types'
-import {
-  cleanEpisodeTitleBody,
-  extractShortDramaEpisodeNumber,
-  normalizeShortDramaEpisodeTitle,
-} from '@shared/text/episode-titles'
+import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
 import { isConflictCopy } from '@shared/text/title-marks'
 import { isNamedUnit } from '@shared/text/unit-names'
 import { formatNumberLike } from '@shared/text/unit-numbers'
 import { findUnitRange, readUnitTitle } from '@shared/text/unit-titles'
+import { cachedFor } from '@shared/values'
 import { insertIntoVolumeSection } from './items'
 import type { OutlineVolume } from './types'
 import type { InVolume } from './volumes'
@@ -31,6 +28,8 @@ export const unitNumberOf = (title: string): number | undefined =>
     ? undefined
     : (extractShortDramaEpisodeNumber(title) ?? (readSingle(title)?.number || undefined))
 
+export const numberOf = cachedFor(({ title }: Pick<Unit, 'title'>) => unitNumberOf(title))
+
 /** What two have added side by side stands in the order of its numbers. */
 export function hasLowerNumber(title: string, other: string, numberOf = unitNumberOf): boolean {
   const [number, next] = [numberOf(title), numberOf(other)]
@@ -39,6 +38,12 @@ export function hasLowerNumber(title: string, other: string, numberOf = unitNumb
 
 export const unitNumbers = (units: readonly Pick<Unit, 'title'>[]) =>
   units.flatMap(({ title }) => unitNumberOf(title) ?? [])
+
+/** Whether no number stands twice. Elsewhere it says nothing without its volume. */
+export function countsThrough(units: readonly Pick<Unit, 'title'>[]): boolean {
+  const numbers = unitNumbers(units)
+  return new Set(numbers).size === numbers.length
+}
 
 /** Inserts before the first unit of the volume with a higher number, else at the volume's end. */
 export function insertByNumber<T extends Unit>(units: readonly T[], unit: T): T[] {
@@ -51,23 +56,6 @@ export function resolveNextShortDramaEpisodeNumber(volume: NamedVolume, allUnits
   const own = unitNumbers(allUnits.filter(({ volumeId }) => volumeId === volume.id))
   if (own.length > 0) return Math.max(...own) + 1
   return titledRange(volume)?.start ?? Math.max(allUnits.length, ...unitNumbers(allUnits)) + 1
-}
-
-/**
- * The items of a drama for a new one with this title: the one that has its number moves on, and so do those right behind
- * that. Where every group counts anew, all stay.
- */
-export function withRoomFor<T extends Unit>(title: string, items: readonly T[]): T[] {
-  const [number = 0, numbers] = [unitNumberOf(title), unitNumbers(items)]
-  const taken = new Set(numbers)
-  let free = number
-  while (taken.has(free)) free++
-  if (free === number || taken.size < numbers.length) return [...items]
-  return items.map((item) => {
-    const own = unitNumberOf(item.title) ?? 0
-    const isInWay = own >= number && own < free
-    return isInWay ? { ...item, title: normalizeShortDramaEpisodeTitle(item.title, own + 1) } : item
-  })
 }
 
 const numbersOf = ({ id }: NamedVolume, units: readonly Unit[]) =>

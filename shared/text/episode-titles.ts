@@ -80,12 +80,6 @@ export function withEpisodeNumber(title: string, episodeNumber: number | undefin
   return normalizeShortDramaEpisodeTitle(title, episodeNumber)
 }
 
-/** An episode that has the number of its outline item, or the other way round, has it also when that changes. */
-export function followNumber(title: string, former: string, next: string): string {
-  const [number, from, to] = [title, former, next].map(extractShortDramaEpisodeNumber)
-  return to && from !== to && number === from ? normalizeShortDramaEpisodeTitle(title, to) : title
-}
-
 /** A title keeps the number it has, or every load would rename episodes; only one without is numbered by position. */
 export function normalizeShortDramaUnitTitle(title: unknown, position: number, fallbackLabel: string): string {
   const text = trimmedText(title)

@@ -1,7 +1,12 @@
 // Reads the title of a chapter or an episode, wherever one stands: in a manuscript, an outline, an answer or a list.
 import { withoutWhitespace } from './plain-text'
 import { toSimplified } from './script'
-import { NO_OTHER_WORD, UNIT_NUMBER_TOKEN_PATTERN as NUMBER, parseUnitNumberToken } from './unit-numbers'
+import {
+  formatNumberLike,
+  NO_OTHER_WORD,
+  UNIT_NUMBER_TOKEN_PATTERN as NUMBER,
+  parseUnitNumberToken,
+} from './unit-numbers'
 
 /** Pattern source of what novels and dramas count in. */
 export const UNIT_CHARACTERS = '[章节節回集话話]'
@@ -78,3 +83,10 @@ export function findUnitRange(text: string): { start: number; end: number } | un
   const range = readRange(ANY_RANGE.exec(text)?.slice(1) ?? [])
   return range && { start: range.number, end: range.last }
 }
+
+/** With other numbers in such a range. */
+export const withUnitRange = (text: string, start: number, end: number): string =>
+  text.replace(ANY_RANGE, (range) => {
+    const numbers = [end, start]
+    return range.replace(new RegExp(NUMBER, 'g'), (token) => formatNumberLike(numbers.pop() ?? end, token))
+  })

@@ -4,7 +4,7 @@ import { leavingTitle, withoutTitleLine } from '@shared/chapters/heading'
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
 import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import { type ChapterContext, hasWrittenContent } from '@shared/chapters/outline-sync'
-import { countsThrough, findPairs } from '@shared/chapters/plan-links'
+import { findPairs } from '@shared/chapters/plan-links'
 import {
   type ChapterCollections,
   type ChapterOverwrite,
@@ -14,13 +14,14 @@ import {
 import type { ChapterRecord } from '@shared/chapters/types'
 import { findVolume } from '@shared/outline/find-volume'
 import { inVolumeOrder } from '@shared/outline/items'
+import { followNumber } from '@shared/outline/moved-numbers'
+import { countsThrough } from '@shared/outline/next-number'
 import type { ProjectKind } from '@shared/projects/types'
 import { isStandIn } from '@shared/stand-ins/texts'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import {
   cleanEpisodeTitleBody,
   extractShortDramaEpisodeNumber,
-  followNumber,
   hasOwnName,
   normalizeShortDramaUnitTitle,
 } from '@shared/text/episode-titles'

@@ -2,9 +2,10 @@ import { chaptersWithoutVolume, episodesWithoutItem } from '@shared/chapters/del
 import { followItems } from '@shared/chapters/outline-place'
 import { type ChapterContext, withValuesOfItems } from '@shared/chapters/outline-sync'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
-import { followItem } from '@shared/outline/expansion-notes'
+import { withNotesOfItems } from '@shared/outline/expansion-notes'
 import { insertIntoVolumeSection } from '@shared/outline/items'
-import { createUnitTitles, insertByNumber, nextUnitNumber, withRoomFor } from '@shared/outline/next-number'
+import { withoutGap, withPresentRanges, withRoomFor } from '@shared/outline/moved-numbers'
+import { createUnitTitles, insertByNumber, nextUnitNumber } from '@shared/outline/next-number'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { createOutlineVolume as buildVolume } from '@shared/outline/volumes'
 import { nextWordTarget, normalizeOutlineWordTarget, normalizeVolumeWordTarget } from '@shared/outline/word-targets'
@@ -99,15 +100,21 @@ export function createOutlineVolumes({ state, workspaces, persistence, changePro
   return { createOutlineVolume, updateOutlineVolume, canDeleteOutlineVolume, deleteOutlineVolume }
 }
 
-/** The studio's own notes on items, in the working files of their volumes. */
-function withNotesOfItems(volumes: OutlineVolume[], former: readonly OutlineItem[], changed: readonly OutlineItem[]) {
-  const formerOf = new Map(former.map((item) => [item.id, item]))
-  return changed.reduce((held, item) => {
-    const before = formerOf.get(item.id)
-    if (!before || (before.title === item.title && before.conflict === item.conflict)) return held
-    const present = before.volumeId === item.volumeId ? item : undefined
-    return updateById(held, before.volumeId, (volume) => followItem(before, present, volume))
-  }, volumes)
+/** What the studio has noted of items in the working files of their volumes follows them. */
+function withNotes(volumes: OutlineVolume[], former: readonly OutlineItem[], items: readonly OutlineItem[]) {
+  const present = new Map(items.map((item) => [item.id, item]))
+  const changed = former.flatMap((before) => {
+    const item = present.get(before.id)
+    if (item && item.title === before.title && item.conflict === before.conflict) return []
+    return [{ before, item: item?.volumeId === before.volumeId ? item : undefined }]
+  })
+  return volumes.map((volume) => {
+    const own = changed.filter(({ before }) => before.volumeId === volume.id)
+    return withNotesOfItems(
+      volume,
+      own.map(({ before, item }) => [before, item]),
+    )
+  })
 }
 
 export function createOutlineItems(
@@ -136,7 +143,7 @@ export function createOutlineItems(
     movedId?: string
   }
 
-  function setItems(projectId: string, items: OutlineItem[], { changed = [], movedId }: ItemChanges): boolean {
+  function setItems(projectId: string, items: OutlineItem[], { changed = [], movedId }: ItemChanges = {}): boolean {
     const kind = workspaces.getProjectKind(projectId)
     const set = () =>
       changeProject(projectId, (held) => {
@@ -145,7 +152,8 @@ export function createOutlineItems(
           kind === 'novel'
             ? withValuesOfItems(followed, held.outlineItems, items, workspaces.getChapterContext(projectId))
             : followed
-        const outlineVolumes = withNotesOfItems(held.outlineVolumes, held.outlineItems, changed)
+        const noted = withNotes(held.outlineVolumes, held.outlineItems, items)
+        const outlineVolumes = kind === 'novel' ? noted : withPresentRanges(noted, held.outlineItems, items)
         const workspace = { ...held, outlineItems: renumbered(items), outlineVolumes, chapters }
         return changed.length > 0 ? workspaces.withChaptersOfPlan(projectId, workspace, changed) : workspace
       })
@@ -272,16 +280,14 @@ export function createOutlineItems(
     const projectId = selectedProjectId.value
     const found = itemsOf(projectId).find(({ id }) => id === itemId)
     if (!found) return
-    const { going } = await episodesWithout(found)
+    const { going, staying } = await episodesWithout(found)
     const items = itemsOf(projectId)
     const item = items.find(({ id }) => id === itemId)
     if (!item || projectId !== selectedProjectId.value) return
     persistence.queueExplicitCloudDelete(projectId, 'outline_item', itemId)
-    changeProject(projectId, (held) => ({
-      ...held,
-      outlineItems: renumbered(removeById(items, itemId)),
-      outlineVolumes: updateById(held.outlineVolumes, item.volumeId, (volume) => followItem(item, undefined, volume)),
-    }))
+    const others = removeById(items, itemId)
+    const isFree = workspaces.getProjectKind(projectId) === 'short-drama' && staying.length === 0
+    setItems(projectId, isFree ? withoutGap(item.title, others) : others)
     deleteChapters(going.map(({ id }) => id))
   }
 

@@ -154,10 +154,10 @@ it('deletes an empty episode with its item, but none that holds something, and n
   const items = ['雨', '账本', '真相'].map((title) => store.createOutlineItem({ title, summary: `${title}的集纲` }))
   store.updateChapterContent('<p>写好的</p>', store.chapters[1]!.id)
   for (const id of items.slice(0, 2)) await store.deleteOutlineItem(id)
-  expect(store.chapters.map(({ title }) => title)).toEqual(['第2集：账本', '第3集：真相'])
+  expect(store.chapters.map(({ title }) => title)).toEqual(['第1集：账本', '第2集：真相'])
   store.deleteChapter(store.chapters[0]!.id)
   await store.deleteOutlineItem(items[2]!)
-  expect(store.chapters.map(({ title }) => title)).toEqual(['第3集：真相'])
+  expect(store.chapters.map(({ title }) => title)).toEqual(['第2集：真相'])
 })
 
 it('tells the cloud of every deletion', async () => {

@@ -1,0 +1,76 @@
+import { anOutlineItem, aVolume } from '@shared/testing/builders'
+import { expect, test } from 'vitest'
+import { followedTitles, withoutGap, withPresentRanges, withRoomFor } from './moved-numbers'
+
+const titles = (list: readonly { title: string }[]) => list.map(({ title }) => title)
+/** Groups by their titles, each with the numbers of its episodes. */
+function aPlan(groups: Record<string, number[]>) {
+  const volumes = Object.keys(groups).map((title) => aVolume({ id: title, title }))
+  const items = Object.entries(groups).flatMap(([volumeId, numbers]) =>
+    numbers.map((number) =>
+      anOutlineItem({ id: `${volumeId}-${number}`, volumeId, title: `第${number}集：甲${number}` }),
+    ),
+  )
+  return { volumes, items }
+}
+
+test.each([
+  ['full', { '起（第1-3集）': [1, 2, 3], '第4-6集 承': [4, 5, 6] }, '起（第1-4集）', '第5-7集 承', '第7集：甲6'],
+  ['with room', { '起（第1-3集）': [1, 2, 3], '第4-9集 承': [4, 5] }, '起（第1-4集）', '第5-9集 承', '第6集：甲5'],
+  ['planned only', { 第一至三集: [1, 2, 3], 第四至九集: [] }, '第一至四集', '第四至九集', '第3集：甲3'],
+])('a new episode of the first group moves the second one, which is %s', (_, groups, first, second, last) => {
+  const { volumes, items } = aPlan(groups)
+  const added = anOutlineItem({ id: 'new', volumeId: volumes[0]!.id, title: '第4集：夜宴' })
+  const moved = withRoomFor(added.title, items)
+  const present = withPresentRanges(volumes, items, [...moved, added])
+  expect([...titles(present), moved.at(-1)?.title]).toEqual([first, second, last])
+  const left = withoutGap(added.title, moved)
+  expect(left).toEqual(items)
+  expect(titles(withPresentRanges(present, [...moved, added], left))).toEqual(titles(volumes))
+})
+
+test('numbers stay where each group counts anew, and where another episode has that of the deleted one', () => {
+  const { items } = aPlan({ 一: [1, 2, 3], 二: [1, 2] })
+  expect(withRoomFor('第2集：夜宴', items)).toEqual(items)
+  expect(withoutGap('第2集：夜宴', items.slice(0, 3))).toEqual(items.slice(0, 3))
+})
+
+test.each([
+  ['all at once', [[2, 3, 4]], [2, 3, 4]],
+  [
+    'from the last',
+    [
+      [1, 2, 4],
+      [1, 3, 4],
+      [2, 3, 4],
+    ],
+    [2, 3, 4],
+  ],
+  [
+    'from the first, when nobody knows which is meant',
+    [
+      [2, 2, 3],
+      [2, 3, 3],
+      [2, 3, 4],
+    ],
+    [1, 2, 3],
+  ],
+  [
+    'as two are swapped',
+    [
+      [2, 2, 3],
+      [2, 1, 3],
+    ],
+    [1, 2, 3],
+  ],
+])('what is said of nameless episodes follows their numbers %s', (_, steps, expected) => {
+  const titled = (numbers: readonly number[]) => numbers.map((number, at) => ({ id: `${at}`, title: `第${number}集` }))
+  let [before, said] = [titled([1, 2, 3]), ['第1集', '第2集', '第3集']]
+  for (const step of steps) {
+    const now = titled(step)
+    const followed = followedTitles(before, new Map(now.map(({ id, title }) => [id, title])))
+    said = said.map((title) => followed.get(title) ?? title)
+    before = now
+  }
+  expect(said).toEqual(titles(titled(expected)))
+})

@@ -1,0 +1,101 @@
+// What moves with a number: whoever inserts, deletes or renumbers asks here what the others are called by then.
+import { extractShortDramaEpisodeNumber, normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
+import { withUnitRange } from '@shared/text/unit-titles'
+import { groupBy } from '@shared/values'
+import { countsThrough, numberOf, titledRange, unitNumberOf, unitNumbers } from './next-number'
+import type { OutlineVolume } from './types'
+import type { InVolume } from './volumes'
+
+interface Titled {
+  title: string
+}
+type Unit = InVolume & Titled
+
+/** An episode that has the number of its outline item, or the other way round, has it also when that changes. */
+export function followNumber(title: string, former: string, next: string): string {
+  const [number, from, to] = [title, former, next].map(extractShortDramaEpisodeNumber)
+  return to && from !== to && number === from ? normalizeShortDramaEpisodeTitle(title, to) : title
+}
+
+/** The episodes from a number on, as far as they stand without a gap, one further. Where every group counts anew, all stay. */
+function withRowMoved<T extends Titled>(items: readonly T[], first: number, step: 1 | -1): T[] {
+  const taken = new Set(unitNumbers(items))
+  let free = first
+  while (taken.has(free)) free++
+  if (free === first || !countsThrough(items)) return [...items]
+  return items.map((item) => {
+    const number = unitNumberOf(item.title) ?? 0
+    const isInRow = number >= first && number < free
+    return isInRow ? { ...item, title: normalizeShortDramaEpisodeTitle(item.title, number + step) } : item
+  })
+}
+
+/** The others of a drama for a new one with this title: the one that has its number moves on, and so do those right behind. */
+export const withRoomFor = <T extends Titled>(title: string, others: readonly T[]): T[] =>
+  withRowMoved(others, unitNumberOf(title) ?? 0, 1)
+
+/** Those that are left when the one with this title has gone: what stood right behind it moves back. */
+export function withoutGap<T extends Titled>(title: string, others: readonly T[]): T[] {
+  const number = unitNumberOf(title)
+  return number && !unitNumbers(others).includes(number) ? withRowMoved(others, number + 1, -1) : [...others]
+}
+
+/** Groups whose titles tell their first and last episode, as 第11-20集 does, go on telling them. */
+export function withPresentRanges(
+  volumes: readonly OutlineVolume[],
+  former: readonly Unit[],
+  present: readonly Unit[],
+): OutlineVolume[] {
+  const numbersIn = (units: readonly Unit[], { id }: OutlineVolume) =>
+    unitNumbers(units.filter(({ volumeId }) => volumeId === id))
+  if (!countsThrough(former)) return [...volumes]
+  const taken = new Set(unitNumbers(former))
+  return volumes.map((volume) => {
+    const range = titledRange(volume)
+    const [before, now] = [numbersIn(former, volume), numbersIn(present, volume)]
+    if (!range || now.length === 0) return volume
+    const tellsFirst = before.length > 0 ? range.start === Math.min(...before) : taken.has(range.start)
+    const start = tellsFirst ? Math.min(...now) : range.start
+    const end = range.end === Math.max(...before) ? Math.max(...now) : Math.max(range.end, start)
+    return start === range.start && end === range.end
+      ? volume
+      : { ...volume, title: withUnitRange(volume.title, start, end) }
+  })
+}
+
+/**
+ * The titles of units before and after a change. Left out is a number that another one has by now, or had: while two are
+ * swapped by hand, nobody can say which of them is meant.
+ */
+export function followedTitles(
+  before: readonly (Titled & { id: string })[],
+  now: ReadonlyMap<string, string>,
+): Map<string, string> {
+  const had = groupBy(before, ({ title }) => unitNumberOf(title))
+  const has = groupBy([...now.values()], unitNumberOf)
+  const isAlone = (title: string, present: string) =>
+    had.get(unitNumberOf(title))?.length === 1 && has.get(unitNumberOf(present))?.length === 1
+  const titles = before.map(({ id, title }) => [title, now.get(id) ?? title] as const)
+  return new Map(titles.filter(([title, present]) => title !== present && isAlone(title, present)))
+}
+
+export type Pairs = readonly (readonly [chapter: Unit, item: Unit | undefined])[]
+
+/**
+ * The number that a unit of the text has in the plan, or the other way round. What was inserted or dropped on one side has
+ * moved the numbers behind it.
+ */
+export function numberAcross(pairs: Pairs, from: 'text' | 'plan') {
+  const to = from === 'text' ? 'plan' : 'text'
+  const moved = pairs
+    .flatMap(([chapter, item]) => {
+      const [text, plan] = [numberOf(chapter), item && numberOf(item)]
+      return text && plan ? { volumeId: chapter.volumeId, text, plan } : []
+    })
+    .sort((a, b) => a[from] - b[from])
+  return (unit: Unit): number | undefined => {
+    const number = numberOf(unit)
+    const before = moved.findLast((pair) => pair.volumeId === unit.volumeId && number && pair[from] < number)
+    return number && number + (before ? before[to] - before[from] : 0)
+  }
+}
