@@ -53,7 +53,7 @@ const CHAPTERS = `WITH book AS MATERIALIZED (
   WHERE ${IS_OF_BOOK} AND (:until = '' OR place <= (SELECT place FROM book WHERE id = :until))`
 /** The paragraphs of so many are read. */
 const MAX_SEARCHED = 24
-/** Whoever stands in a third of these is about, and needs no introduction. */
+/** Whoever stands in more than a sixth of these is about, and needs no introduction. */
 const LATEST = 12
 
 const roomOf = (contextWindow: number | undefined, characters: number): number =>
@@ -197,13 +197,13 @@ export function passagesAbout(
     function endsNaming(names: readonly string[]): StoredText[] {
       const isNamed = ({ content }: StoredText) => names.some((called) => content.includes(called))
       const latest = chapters.slice(-LATEST)
-      if (latest.filter(isNamed).length > latest.length / 3) return []
+      if (latest.filter(isNamed).length > latest.length / 6) return []
       return [...new Set([chapters.find(isNamed), chapters.findLast(isNamed)])].flatMap((chapter) => chapter ?? [])
     }
     const ids = new Set(createPeopleReader(cast)(plan))
     const people = cast.filter(({ id, name }) => ids.has(id) && name !== state?.narrator)
-    const ofPeople = people.map(({ name }) => fromBothEnds(passagesNaming(name, endsNaming)).slice(0, 2))
-    return { records, passages: [passagesTelling(chapters, wider, new Set(known)), ...ofPeople] }
+    const ofPeople = people.flatMap(({ name }) => fromBothEnds(passagesNaming(name, endsNaming)).slice(0, 2))
+    return { records, passages: [passagesTelling(chapters, wider, new Set(known)), ofPeople] }
   }
 
   function passagesOf(name: string) {
