@@ -2,6 +2,8 @@
 import { tellingFormerNames } from '@shared/characters/former-names'
 import { createPeopleReader } from '@shared/episodes/people-in'
 import type { AssetDeletions, DeletedAsset } from '@shared/extraction/types'
+import type { ProjectRecord } from '@shared/projects/types'
+import { DRAMA_PLATFORMS, dramaModeOfPlatform } from '@shared/short-drama/drama-mode'
 import { normalizeSearchValue } from '@shared/text/search'
 import type { PlotThread, ProjectWorkspace } from '@shared/workspace/types'
 import { asTie, describeTie, type Tie } from './known-material'
@@ -108,6 +110,18 @@ function renamingsIn({ characters, organizations, worldviewEntries, plotThreads,
   ]
 }
 
+export type Market = Pick<ProjectRecord, 'targetPlatform' | 'dramaMode'>
+
+const MARKETS = { domestic: '国内短剧', overseas: '海外短剧' } as const
+
+/** A new drama may have the preset platform of the other market: then nobody has chosen it. */
+function marketOf({ targetPlatform, dramaMode }: Market): Change[] {
+  if (dramaModeOfPlatform(targetPlatform) !== dramaMode) return []
+  const other = dramaMode === 'domestic' ? 'overseas' : 'domestic'
+  const named = [MARKETS[other], ...DRAMA_PLATFORMS[other]].map((name) => isNamed(name))
+  return [[`现在是投放${targetPlatform}的${MARKETS[dramaMode]}`, (paper) => named.some((isIn) => isIn(paper))]]
+}
+
 const tell = (changes: Change[][], isTold: (change: Change) => boolean) =>
   changes.flatMap((kind) =>
     kind
@@ -125,9 +139,15 @@ export function describeAuthorChanges(book: ProjectWorkspace): string {
 /** Of what an older text names: what its author has deleted, closed, renamed or tied otherwise since. */
 export function createChangesReader(
   book: ProjectWorkspace,
+  project?: Market,
   chapterId?: string,
 ): (paper: { key: string; content: string }) => string[] {
-  const changes = [...deletionsIn(book), closingsBefore(book, chapterId), ...renamingsIn(book)]
+  const changes = [
+    ...deletionsIn(book),
+    closingsBefore(book, chapterId),
+    ...renamingsIn(book),
+    project ? marketOf(project) : [],
+  ]
   if (changes.flat().length === 0) return () => []
   const peopleIn = createPeopleReader([
     ...book.characters,
