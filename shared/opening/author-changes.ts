@@ -82,7 +82,7 @@ function deletionsIn(book: ProjectWorkspace, people = deletedPeople(book)): Chan
 }
 
 /** Where one chapter is written, what it closes itself or a later one closes is open. */
-export function isOpenAt({ chapters }: Pick<ProjectWorkspace, 'chapters'>, chapterId = '') {
+export function isOpenAt({ chapters }: { chapters: readonly { id: string }[] }, chapterId = '') {
   const places = new Map(chapters.map(({ id }, place) => [id, place]))
   const here = places.get(chapterId) ?? Number.POSITIVE_INFINITY
   return ({ status, closedInChapterId = '' }: PlotThread) =>
