@@ -25,8 +25,8 @@ export function watchStructure(author: Author, { moves }: Step) {
       if (moves !== 'order' && now.place < last) throw new Fault('order', `${title} stands before another one now`)
       last = now.place
       if (!moves && now.title !== title) throw new Fault('title', `${title} became ${now.title}`)
-      const isUntied = moves !== 'order' && items.has(outlineItemId) && now.outlineItemId !== outlineItemId
-      if (isUntied || (!moves && now.outlineItemId !== outlineItemId))
+      const [former, present] = [outlineItemId, now.outlineItemId].map((itemId) => (items.has(itemId) ? itemId : ''))
+      if (former !== present && (!moves || (moves === 'titles' && former)))
         throw new Fault('tie', `${title} tells another plan`)
     }
   }

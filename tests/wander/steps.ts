@@ -93,7 +93,11 @@ const CHAPTER_STEPS: Steps = {
       await author.retitle(id, numberOf(title) ? author.titled(numberOf(title)) : author.name())
     },
   },
-  numberOnly: { weight: 1, run: async (author) => (author.namesChapters = !author.namesChapters) },
+  numberOnly: {
+    weight: 1,
+    // An episode gets a name by itself.
+    run: async (author) => !author.isDrama && void (author.namesChapters = !author.namesChapters),
+  },
   renumber: { weight: 1, moves: 'titles', run: (author) => author.renumber() },
   countAnew: {
     weight: 1,
