@@ -145,6 +145,27 @@ test('an image is kept under the name that the gateway expects, and reported onc
   })
 })
 
+test('what a deleted episode has made can be looked at and downloaded from the others', async () => {
+  const output = '/output/managed-cloud-image/token/0/result.png'
+  const chapterIds = ['chapter-1', 'chapter-2']
+  const { start } = await startTestHost({
+    ...CATALOG,
+    '/api/v2/vq/managed-assets': () => ({ json: { assets: [], chapterIds } }),
+    '/api/v2/proxy/image': () => ({ json: { success: true, resultUrls: [output] } }),
+    [output]: () => ({ bytes: PNG, type: 'image/png' }),
+  })
+  const { generate, open, outputOf, request } = await start()
+  const { id } = await generate({ kind: 'image', title: '林舟' })
+  await waitFor(async () => expect((await outputOf(id)).results).toHaveLength(1))
+  const [{ url }] = (await outputOf(id)).results as [{ url: string }]
+  await open({ scope: { ...SCOPE, chapterId: 'chapter-2' }, chapterTitle: '第二集' })
+  const left = async () => (await (await request('/api/vq/managed-assets')).json()).left
+  expect(await left()).toEqual([])
+  chapterIds.shift()
+  expect(await left()).toEqual([{ kind: 'image', url, title: '第一集 林舟' }])
+  expect(Buffer.from(await (await request(url)).arrayBuffer())).toEqual(PNG)
+})
+
 test('an image whose answer was cut off is found again, also by the next backend and after a broken download', async () => {
   const output = '/output/managed-cloud-image/token/0/result.png'
   let isDrawn = false
