@@ -3,6 +3,7 @@ import { cp, mkdir, readdir, readFile, rename, symlink, writeFile } from 'node:f
 import { join } from 'node:path'
 import type { ProjectedCatalog } from '@shared/canvas/catalog/projected'
 import { CANVAS_ACCOUNT_HEADER } from '@shared/canvas/session'
+import { asRecord } from '@shared/values'
 import { waitFor } from '@tests/waits'
 import Database from 'better-sqlite3'
 import sharp from 'sharp'
@@ -157,9 +158,9 @@ test('what a deleted episode has made can be looked at and downloaded from the o
   const { generate, open, outputOf, request } = await start()
   const { id } = await generate({ kind: 'image', title: '林舟' })
   await waitFor(async () => expect((await outputOf(id)).results).toHaveLength(1))
-  const [{ url }] = (await outputOf(id)).results as [{ url: string }]
+  const { url } = (await outputOf(id)).results[0]!
   await open({ scope: { ...SCOPE, chapterId: 'chapter-2' }, chapterTitle: '第二集' })
-  const left = async () => (await (await request('/api/vq/managed-assets')).json()).left
+  const left = async () => asRecord(await (await request('/api/vq/managed-assets')).json()).left
   expect(await left()).toEqual([])
   chapterIds.shift()
   expect(await left()).toEqual([{ kind: 'image', url, title: '第一集 林舟' }])
