@@ -48,6 +48,10 @@ test('the next chapter goes on with the numbers of the text', async () => {
   store.updateChapter('c3', { title: '第4章：验尸' })
   store.createChapter('v1')
   expect(titles(store.chapters).slice(-2)).toEqual(['第4章：验尸', '第5章：对质'])
+  const notice = store.createChapter('v1')
+  store.updateChapter(notice, { title: '上架感言', content: TEXT, outlineItemId: '' })
+  store.createChapter('v1')
+  expect(store.chapters.at(-1)).toMatchObject({ title: '第6章：出海', summary: '船在夜里离港。' })
 })
 
 test('a conflict that was read out of the plot changes with that, and one of its own stays', async () => {
@@ -97,9 +101,17 @@ test('a new episode that its author has numbered anew in the review stays one of
   ])
 })
 
-test('a note to the readers does not take the place of the ending', async () => {
+const THANKS = '感谢“盐多必失”的打赏，'.repeat(90)
+const ENDING = '她把伞推了回去。'
+
+test.each([
+  ['a note to the readers does not take the place of it', `${ENDING}\n作者有话说：${THANKS}`],
+  ['nor does one of several lines', `${ENDING}\n\n【作者的话】\n${THANKS}\n明天加更。\n`],
+  ['a sentence that begins alike belongs to the story', `作者的话音刚落，全场起立。\n${ENDING}`],
+  ['a note in the middle ends nothing', `作者有话说：第一更送上。\n${'雾没有散。\n'.repeat(20)}${ENDING}`],
+])('the ending of a chapter: %s', async (_, end) => {
   const store = await aBook('novel', 2)
-  const text = `${'雾没有散。\n'.repeat(100)}她把伞推了回去。\n作者有话说：${'感谢“盐多必失”的打赏，'.repeat(90)}`
+  const text = `${'雾没有散。\n'.repeat(100)}${end}`
   const { previous } = await readNeighbourhood(store, store.chapters[1]!, async () => new Map([['c1', text]]))
-  expect(previous?.endingText.endsWith('她把伞推了回去。')).toBe(true)
+  expect(previous?.endingText.endsWith(ENDING)).toBe(true)
 })
