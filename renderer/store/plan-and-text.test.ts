@@ -51,7 +51,10 @@ test('the next chapter goes on with the numbers of the text', async () => {
   const notice = store.createChapter('v1')
   store.updateChapter(notice, { title: '上架感言', content: TEXT, outlineItemId: '' })
   store.createChapter('v1')
-  expect(store.chapters.at(-1)).toMatchObject({ title: '第6章：出海', summary: '船在夜里离港。' })
+  const next = store.chapters.at(-1)!
+  expect(next).toMatchObject({ title: '第6章：出海', summary: '船在夜里离港。' })
+  const { previous } = await readNeighbourhood(store, next, async (ids) => new Map(ids.map((id) => [id, TEXT])))
+  expect(previous?.title).toBe('第5章：对质')
 })
 
 test('a conflict that was read out of the plot changes with that, and one of its own stays', async () => {
@@ -82,6 +85,7 @@ test('a new episode in an earlier group moves those behind it on, and back when 
     /节点1：.*/.exec(store.outlineVolumes[1]!.workflowDocuments.map(({ content }) => content).join('\n'))?.[0],
   ]
   const before = shown()
+  expect(titles(store.episodesMovedBy([{ volumeId: 'v1' }]))).toEqual(['第4集：对质', '第5集：出海'])
   const added = store.createOutlineItem({ volumeId: 'v1', title: '夜宴', summary: '仇人都在席上。' })
   const expected = ['第1集：葬礼', '第2集：遗嘱', '第3集：验尸', '第4集：夜宴', '第5集：对质', '第6集：出海']
   expect(shown()).toEqual([['第1-4集', '第5-6集'], expected, expected, '节点1：第5集：对质'])
