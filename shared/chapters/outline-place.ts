@@ -116,21 +116,21 @@ export function followItems(
   { kind, movedId }: ItemChange,
 ): ChapterRecord[] {
   const formerOf = new Map(outlineItems.map((item) => [item.id, item]))
-  const isDrama = kind === 'short-drama'
-  const changes = next.flatMap((item) => {
+  let placed = [...chapters]
+  for (const item of next) {
     const former = formerOf.get(item.id)
-    if (!former || former === item) return []
-    const isPlaced = item.id === movedId || unitNumberOf(item.title) !== unitNumberOf(former.title)
-    return former.volumeId !== item.volumeId || (isDrama && isPlaced) ? { former, item } : []
-  })
-  if (changes.length === 0) return chapters
-  let placed = chapters
-  for (const { former, item } of changes) {
-    const own = chapters.filter(ofVolume(former.volumeId)).filter(({ outlineItemId }) => outlineItemId === item.id)
-    placed = placed.filter((chapter) => !own.includes(chapter))
-    for (const chapter of own) {
-      const title = isDrama ? followNumber(chapter.title, former.title, item.title) : chapter.title
-      placed = insertByOutline(placed, { ...chapter, title, volumeId: item.volumeId }, next)
+    const isPlaced = former?.volumeId !== item.volumeId || (kind === 'short-drama' && item.id === movedId)
+    const isNumbered = kind === 'short-drama' && former?.title !== item.title
+    if (!former || (!isPlaced && !isNumbered)) continue
+    for (const chapter of chapters) {
+      if (chapter.outlineItemId !== item.id || chapter.volumeId !== former.volumeId) continue
+      const title = isNumbered ? followNumber(chapter.title, former.title, item.title) : chapter.title
+      const followed = { ...chapter, title, volumeId: item.volumeId }
+      // Another number is no other place: its author may have put the episode elsewhere than its item.
+      const others = placed.filter(({ id }) => id !== chapter.id)
+      placed = isPlaced
+        ? insertByOutline(others, followed, next)
+        : placed.map((each) => (each.id === chapter.id ? followed : each))
     }
   }
   return inVolumeOrder(placed, outlineVolumes)

@@ -108,23 +108,23 @@ function missingAge(subject: TraitsSubject): string {
 function correctedAge({ ageProfile }: TraitsSubject, look: string): string {
   const { ageDescription, isAuthors, hasGrownUp } = normalizeCharacterAgeProfile(ageProfile)
   const isOfNow = isAuthors && !hasGrownUp && !CHILD_IN_LOOK.test(look)
-  return isOfNow && ageDescription && !look.includes(toSimplified(ageDescription)) ? ageDescription : ''
+  return isOfNow && ageDescription && !look.includes(toSimplified(ageDescription))
+    ? `${ageDescription}（外型描述里的年龄与此不同时，以此为准）`
+    : ''
 }
 
 /** What a picture needs to know beside the written look. */
 export function traitsMissingInLook(subject: TraitsSubject): string {
   const look = toSimplified(subject.appearanceDescription ?? '')
   const species = statedSpecies(subject)
+  const age = AGE_IN_LOOK.test(look) ? correctedAge(subject, look) : missingAge(subject)
   const traits = species
     ? [!look.includes(species) && `物种：${species}`]
     : [
         !(sexInDisguise(subject) ? look.includes(sexInDisguise(subject)) : sexInLook(subject)) &&
           statedSex(subject) &&
           `性别：${statedSex(subject)}`,
-        AGE_IN_LOOK.test(look)
-          ? correctedAge(subject, look) &&
-            `年龄：${correctedAge(subject, look)}（外型描述里的年龄与此不同时，以此为准）`
-          : missingAge(subject) && `年龄：${missingAge(subject)}`,
+        age && `年龄：${age}`,
       ]
   return traits.filter(Boolean).join('；')
 }

@@ -1,84 +1,17 @@
 // What the author has changed in the records of a story, for requests that are told older texts beside them.
 import { tellingFormerNames } from '@shared/characters/former-names'
+import { buildAssetNameIndex, episodeAssetGroups } from '@shared/episodes/name-index'
 import { createPeopleReader } from '@shared/episodes/people-in'
-import type { DeletedAsset, StoryMaterialType } from '@shared/extraction/types'
+import type { AssetDeletions, DeletedAsset } from '@shared/extraction/types'
+import type { ProjectRecord } from '@shared/projects/types'
+import { DRAMA_PLATFORMS, dramaModeOfPlatform } from '@shared/short-drama/drama-mode'
 import { normalizeSearchValue } from '@shared/text/search'
 import type { PlotThread, ProjectWorkspace } from '@shared/workspace/types'
 import { asTie, describeTie, type Tie } from './known-material'
 import { byName, byTitle } from './merge-records'
-import { createPersonFinder } from './references'
 
 /** Of each kind the latest. */
 const TOLD_OF_EACH = 40
-
-type Kind = 'characters' | StoryMaterialType
-
-/** What is there again, or goes without saying, isn't told. */
-function deletedOf(type: Kind, { assetExtractionState }: ProjectWorkspace, isTold: (one: DeletedAsset) => boolean) {
-  const deleted: DeletedAsset[] = Object.values(assetExtractionState.deleted?.[type] ?? {})
-  return deleted
-    .filter(isTold)
-    .sort((one, other) => other.deletedAt.localeCompare(one.deletedAt))
-    .slice(0, TOLD_OF_EACH)
-}
-
-function deletedRecords(workspace: ProjectWorkspace): [kind: Kind, label: string, deleted: DeletedAsset[]][] {
-  const { characters, organizations, worldviewEntries, plotThreads, characterRelationships } = workspace
-  const personNamed = createPersonFinder(characters)
-  const isIn = (keys: string[]) => (one: DeletedAsset) => !keys.includes(byName(one))
-  const ids = new Set(characters.map(({ id }) => id))
-  const isOfCast = (one: DeletedAsset) => {
-    const { fromCharacterId: from, toCharacterId: to, type } = asTie(one)
-    const isThere = characterRelationships.some(
-      (tie) => tie.fromCharacterId === from && tie.toCharacterId === to && tie.type === type,
-    )
-    return ids.has(from) && ids.has(to) && !isThere
-  }
-  return [
-    ['characters', '角色', deletedOf('characters', workspace, ({ name }) => !personNamed(name))],
-    ['organizations', '组织', deletedOf('organizations', workspace, isIn(organizations.map(byName)))],
-    ['characterRelationships', '关系', deletedOf('characterRelationships', workspace, isOfCast)],
-    ['worldviewEntries', '设定', deletedOf('worldviewEntries', workspace, isIn(worldviewEntries.map(byTitle)))],
-    ['plotThreads', '线索', deletedOf('plotThreads', workspace, isIn(plotThreads.map(byTitle)))],
-  ]
-}
-
-/** What each is called now, and was called before. */
-function renamedRecords({ characters, organizations, worldviewEntries, plotThreads }: ProjectWorkspace) {
-  const formerNamesOf = tellingFormerNames(characters)
-  const renamed = [
-    ...characters.map((one) => [one.name, formerNamesOf(one)] as const),
-    ...organizations.map(({ name, formerNames = [] }) => [name, formerNames] as const),
-    ...[...worldviewEntries, ...plotThreads].map(({ title, formerNames = [] }) => [title, formerNames] as const),
-  ]
-  return renamed.filter(([, former]) => former.length > 0)
-}
-
-/** Blank when the author has done neither. */
-export function describeAuthorChanges(workspace: ProjectWorkspace): string {
-  const deleted = deletedRecords(workspace).flatMap(([kind, label, records]) => {
-    const names = records.map((one) =>
-      kind === 'characterRelationships' ? describeTie(asTie(one), workspace.characters) : one.name,
-    )
-    return names.length > 0 ? `${label}：${names.join('、')}` : []
-  })
-  const renamed = renamedRecords(workspace).slice(0, TOLD_OF_EACH)
-  return [
-    deleted.length > 0 && `作者已经删去这些内容，不要再写进来：${deleted.join('；')}。`,
-    renamed.length > 0 &&
-      `作者已经改名，只用新名：${renamed.map(([name, former]) => `${former.join('、')} → ${name}`).join('；')}。`,
-  ]
-    .filter(Boolean)
-    .join('\n')
-}
-
-/** Where one chapter is written, what it closes itself or a later one closes is open. */
-export function isOpenAt({ chapters }: Pick<ProjectWorkspace, 'chapters'>, chapterId = '') {
-  const places = new Map(chapters.map(({ id }, place) => [id, place]))
-  const here = places.get(chapterId) ?? Number.POSITIVE_INFINITY
-  return ({ status, closedInChapterId = '' }: PlotThread) =>
-    status === 'open' || (places.get(closedInChapterId) ?? -1) >= here
-}
 
 interface Paper {
   /** As names are compared. */
@@ -91,9 +24,11 @@ interface Paper {
 
 type Change = [told: string, isIn: (paper: Paper) => boolean]
 
-function isNamed(name: string) {
+/** `now` may hold the former name. */
+function isNamed(name: string, now = '') {
   const called = normalizeSearchValue(name)
-  return ({ text }: Paper) => called.length > 1 && text.includes(called)
+  const rest = (text: string) => (now ? text.replaceAll(normalizeSearchValue(now), ' ') : text)
+  return ({ text }: Paper) => called.length > 1 && text.includes(called) && rest(text).includes(called)
 }
 
 const isThread = (title: string) => (paper: Paper) => paper.listsThreads || isNamed(title)(paper)
@@ -103,47 +38,131 @@ const isPair =
   ({ people }: Paper) =>
     people.has(from) && people.has(to)
 
-/** Of what an older text names: what its author has deleted, closed, renamed or tied otherwise since. */
-export function createChangesReader(
-  book: ProjectWorkspace,
-  chapterId?: string,
-): (text: string, listsThreads: boolean) => string[] {
-  const { characters, characterRelationships, plotThreads } = book
-  const deleted = deletedRecords(book)
-  const goneId = ({ name }: DeletedAsset) => `deleted/${name}`
-  const isDeletedIn = (kind: Kind, one: DeletedAsset): Change[1] => {
-    if (kind === 'characters') return ({ people }) => people.has(goneId(one))
-    if (kind === 'characterRelationships') return isPair(asTie(one))
-    return kind === 'plotThreads' ? isThread(one.name) : isNamed(one.name)
-  }
+const idOfDeleted = (name: string) => `deleted/${name}`
+const isPerson =
+  (name: string) =>
+  ({ people }: Paper) =>
+    people.has(idOfDeleted(name))
+
+const deletedIn = ({ assetExtractionState }: ProjectWorkspace, type: keyof AssetDeletions) =>
+  Object.values<DeletedAsset>(assetExtractionState.deleted?.[type] ?? {}).sort((one, other) =>
+    other.deletedAt.localeCompare(one.deletedAt),
+  )
+
+/** Nobody who was merged into another, or has a card again. */
+function deletedPeople(book: ProjectWorkspace): DeletedAsset[] {
+  const deleted = deletedIn(book, 'characters')
+  if (deleted.length === 0) return []
+  const { find } = buildAssetNameIndex(episodeAssetGroups({ characters: book.characters, scenes: [] }))
+  return deleted.filter(({ name }) => find('character', name).size === 0)
+}
+
+/** What is there again, or goes without saying, isn't told. */
+function deletionsIn(book: ProjectWorkspace, people = deletedPeople(book)): Change[][] {
+  const { characters, characterRelationships: ties, organizations, worldviewEntries, plotThreads } = book
+  const absentFrom = (present: string[], type: keyof AssetDeletions) =>
+    deletedIn(book, type).filter((one) => !present.includes(byName(one)))
+  const gone = (label: string, deleted: DeletedAsset[], isToldIn: (name: string) => Change[1] = isNamed) =>
+    deleted.map(({ name }): Change => [`${label}“${name}”已删去`, isToldIn(name)])
+  const cast = new Set(characters.map(({ id }) => id))
+  const isGoneTie = ({ fromCharacterId: from, toCharacterId: to, type }: Tie) =>
+    cast.has(from) &&
+    cast.has(to) &&
+    !ties.some((tie) => tie.fromCharacterId === from && tie.toCharacterId === to && tie.type === type)
+  return [
+    gone('角色', people, isPerson),
+    gone('组织', absentFrom(organizations.map(byName), 'organizations')),
+    deletedIn(book, 'characterRelationships')
+      .map(asTie)
+      .filter(isGoneTie)
+      .map((tie) => [`${describeTie(tie, characters)}已删去`, isPair(tie)]),
+    gone('设定', absentFrom(worldviewEntries.map(byTitle), 'worldviewEntries')),
+    gone('线索', absentFrom(plotThreads.map(byTitle), 'plotThreads'), isThread),
+  ]
+}
+
+/** Where one chapter is written, what it closes itself or a later one closes is open. */
+export function isOpenAt({ chapters }: { chapters: readonly { id: string }[] }, chapterId = '') {
+  const places = new Map(chapters.map(({ id }, place) => [id, place]))
+  const here = places.get(chapterId) ?? Number.POSITIVE_INFINITY
+  return ({ status, closedInChapterId = '' }: PlotThread) =>
+    status === 'open' || (places.get(closedInChapterId) ?? -1) >= here
+}
+
+function closingsBefore(book: ProjectWorkspace, chapterId?: string): Change[] {
   const isOpen = isOpenAt(book, chapterId)
-  const changes: Change[] = [
-    ...deleted.flatMap(([kind, label, records]) =>
-      records.map((one): Change => {
-        const name = kind === 'characterRelationships' ? describeTie(asTie(one), characters) : `${label}“${one.name}”`
-        return [`${name}已删去`, isDeletedIn(kind, one)]
-      }),
-    ),
-    ...plotThreads
-      .filter((thread) => !isOpen(thread))
-      .slice(-TOLD_OF_EACH)
-      .map(({ title }): Change => [`线索“${title}”已收尾`, isThread(title)]),
-    ...characterRelationships.flatMap((tie): Change[] => {
+  const closed = book.plotThreads.filter((thread) => !isOpen(thread))
+  return closed.toReversed().map(({ title, closedInChapterId }) => {
+    const place = book.chapters.find(({ id }) => id === closedInChapterId)
+    return [`线索“${title}”已${place ? `在《${place.title}》` : ''}收尾`, isThread(title)]
+  })
+}
+
+function renamingsIn({ characters, organizations, worldviewEntries, plotThreads, ...book }: ProjectWorkspace) {
+  const formerNamesOf = tellingFormerNames(characters)
+  const renamed = (name: string, former: readonly string[] = []) =>
+    former.map((old): Change => [`“${old}”改名为“${name}”`, isNamed(old, name)])
+  return [
+    book.characterRelationships.flatMap((tie): Change[] => {
       const former = tie.formerNames?.join('、')
       return former ? [[`${describeTie({ ...tie, type: former }, characters)}改成了${tie.type}`, isPair(tie)]] : []
     }),
-    ...renamedRecords(book).flatMap(([name, former]) =>
-      former.map((old): Change => [`“${old}”改名为“${name}”`, isNamed(old)]),
-    ),
+    characters.flatMap((one) => renamed(one.name, formerNamesOf(one))),
+    organizations.flatMap(({ name, formerNames }) => renamed(name, formerNames)),
+    [...worldviewEntries, ...plotThreads].flatMap(({ title, formerNames }) => renamed(title, formerNames)),
   ]
-  if (changes.length === 0) return () => []
-  const gone = deleted.flatMap(([kind, , records]) => (kind === 'characters' ? records : []))
+}
+
+export type Market = Pick<ProjectRecord, 'targetPlatform' | 'dramaMode'>
+
+const MARKETS = { domestic: '国内短剧', overseas: '海外短剧' } as const
+
+/** A new drama may have the preset platform of the other market: then nobody has chosen it. */
+function marketOf({ targetPlatform, dramaMode }: Market): Change[] {
+  if (dramaModeOfPlatform(targetPlatform) !== dramaMode) return []
+  const other = dramaMode === 'domestic' ? 'overseas' : 'domestic'
+  const named = [MARKETS[other], ...DRAMA_PLATFORMS[other]].map((name) => isNamed(name))
+  return [[`现在是投放${targetPlatform}的${MARKETS[dramaMode]}`, (paper) => named.some((isIn) => isIn(paper))]]
+}
+
+const tell = (changes: Change[][], isTold: (change: Change) => boolean) =>
+  changes.flatMap((kind) =>
+    kind
+      .filter(isTold)
+      .slice(0, TOLD_OF_EACH)
+      .map(([told]) => told),
+  )
+
+/** All of it, for whoever fills up what a story lacks. Blank when there is none. */
+export function describeAuthorChanges(book: ProjectWorkspace): string {
+  const told = tell([...deletionsIn(book), ...renamingsIn(book)], () => true)
+  return told.length > 0 ? `作者后来改了这些，删去的不要再写进来，改过的照新的写：${told.join('；')}。` : ''
+}
+
+/** Of what an older text names: what its author has deleted, closed, renamed or tied otherwise since. */
+export function createChangesReader(
+  book: ProjectWorkspace,
+  project?: Market,
+  chapterId?: string,
+): (paper: { key: string; content: string }) => string[] {
+  const people = deletedPeople(book)
+  const changes = [
+    ...deletionsIn(book, people),
+    closingsBefore(book, chapterId),
+    ...renamingsIn(book),
+    project ? marketOf(project) : [],
+  ]
+  if (changes.flat().length === 0) return () => []
   const peopleIn = createPeopleReader([
-    ...characters,
-    ...gone.map((one) => ({ id: goneId(one), name: one.name, formerNames: one.aliases })),
+    ...book.characters,
+    ...people.map(({ name, aliases }) => ({ id: idOfDeleted(name), name, formerNames: aliases })),
   ])
-  return (text, listsThreads) => {
-    const paper = { text: normalizeSearchValue(text), people: new Set(peopleIn(text)), listsThreads }
-    return changes.filter(([, isIn]) => isIn(paper)).map(([told]) => told)
+  return ({ key, content }) => {
+    const paper = {
+      text: normalizeSearchValue(content),
+      people: new Set(peopleIn(content)),
+      listsThreads: key.endsWith('pending_hooks'),
+    }
+    return tell(changes, ([, isIn]) => isIn(paper))
   }
 }

@@ -18,6 +18,8 @@ type Basis = ShortDramaReviewContextSnapshot
 
 const TELLS_THE_STORY = /novel_setting|current_status|故事|设定|现状/
 
+const CHANGES_TITLE = '作者后来改了这些，项目资料里的旧说法作废'
+
 const keyIn = (volume: OutlineVolume, key: string) => `${volume.id}:${key}`
 
 /** The keys of the documents that hold in these volumes. To an episode, a later one tells what has not happened yet. */
@@ -64,7 +66,7 @@ export function gatherReviewBasis(
   workspace: ProjectWorkspace,
   constraints: readonly KnowledgeDocument[],
   /** Of what a document tells: what its author has changed elsewhere since. */
-  changesIn: (text: string, listsThreads: boolean) => readonly string[] = () => [],
+  changesIn: (document: ReviewBasisDocument) => readonly string[],
 ): Required<Basis> {
   const workflowDocuments = collectWorkflowDocuments(workspace)
   const storyOverview = workflowDocuments
@@ -72,7 +74,7 @@ export function gatherReviewBasis(
     .filter((document) => TELLS_THE_STORY.test(`${document.key} ${document.title}`))
     .map((document) => `【${document.title}】\n${document.content}`)
     .join('\n\n')
-  const changes = workflowDocuments.flatMap(({ key, content }) => changesIn(content, key.endsWith('pending_hooks')))
+  const changes = [...new Set(workflowDocuments.flatMap(changesIn))].join('；')
   const names = new Map(workspace.characters.map(({ id, name }) => [id, name]))
   const formerNamesOf = tellingFormerNames(workspace.characters)
   return {
@@ -103,16 +105,7 @@ export function gatherReviewBasis(
     projectConstraints: [
       ...constraints.map(({ id, title, content }) => ({ key: id, title, content, included: true })),
       ...(wishes?.trim() ? [{ key: 'writing-wishes', title: '作者的写作要求', content: wishes, included: true }] : []),
-      ...(changes.length > 0
-        ? [
-            {
-              key: 'author-changes',
-              title: '作者后来改了这些，项目资料里的旧说法作废',
-              content: uniqueBy(changes, String).join('；'),
-              included: true,
-            },
-          ]
-        : []),
+      ...(changes ? [{ key: 'author-changes', title: CHANGES_TITLE, content: changes, included: true }] : []),
     ],
     createdAt: nowIso(),
   }

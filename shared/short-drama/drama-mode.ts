@@ -7,6 +7,10 @@ export const DRAMA_PLATFORMS = {
   overseas: ['ReelShort', 'DramaBox', 'ShortMax', 'GoodShort'],
 } as const
 
+/** Nothing of a platform that the author has named himself. */
+export const dramaModeOfPlatform = (platform: string): DramaMode | undefined =>
+  (['domestic', 'overseas'] as const).find((mode) => isOneOf(platform, DRAMA_PLATFORMS[mode]))
+
 type Documents = readonly Pick<WorkflowDocument, 'content'>[]
 
 const OVERSEAS_PLATFORMS = ['ReelShort', 'DramaBox']

@@ -120,29 +120,31 @@ export async function awaitProjectOf(store: AppStore, { longTextProjectId = '' }
 }
 
 /** The project that was made from the run before, the newest of several. */
-export async function findAdaptedProject(store: AppStore, run: AdaptationRun): Promise<ProjectRecord | undefined> {
+export async function findAdaptedProject(
+  store: AppStore,
+  run: AdaptationRun,
+  bring = store.awaitProject,
+): Promise<ProjectRecord | undefined> {
   for (const project of store.projects) {
     const { id, selectedReferenceWorkIds } = project
     const isCandidate = id === run.longTextProjectId || selectedReferenceWorkIds.includes(run.referenceWorkId)
     // Only its board names the run, and that is read with the book.
-    if (!isCandidate || !(await store.awaitProject(id))) continue
+    if (!isCandidate || !(await bring(id))) continue
     if (store.projectWorkspaces[id]?.fusionWorkspace?.adaptationRunId === run.id) return project
   }
   return undefined
 }
 
-/** The project that was made from the run goes by the tone that its author has confirmed since. */
+/** The project that was made from the run goes by the tone that its author has confirmed since, wherever he is now. */
 export async function carryTone(store: AppStore, run: AdaptationRun): Promise<void> {
-  const project = await findAdaptedProject(store, run)
-  const board = project && store.projectWorkspaces[project.id]?.fusionWorkspace
+  const { id: projectId = '' } = (await findAdaptedProject(store, run, store.ensureProjectWorkspace)) ?? {}
+  const board = store.projectWorkspaces[projectId]?.fusionWorkspace
   if (!board) return
-  const { toneProfile } = run
-  const [former, present] = [board.adaptationToneProfile, toneProfile].map(toneInstruction)
-  const globalInstruction = board.globalInstruction.replace(former!, () => present!)
-  store.updateFusionWorkspace(
-    { ...board, adaptationToneProfile: toneProfile, globalInstruction },
-    { projectId: project.id },
+  const [former, adaptationToneProfile] = [board.adaptationToneProfile, run.toneProfile]
+  const globalInstruction = board.globalInstruction.replace(toneInstruction(former), () =>
+    toneInstruction(adaptationToneProfile),
   )
+  store.updateFusionWorkspace({ ...board, adaptationToneProfile, globalInstruction }, { projectId })
 }
 
 /**

@@ -34,12 +34,17 @@ export interface Repair {
 }
 
 /** The basis that the review was made on, else the project as it is now. */
-function contextFor(store: AppStore, projectId: string, review: ChapterReviewSession | null) {
+function contextFor(store: AppStore, projectId: string, review: ChapterReviewSession | null, lastChapterId?: string) {
   const project = store.projects.find(({ id }) => id === projectId)
   const workspace = store.projectWorkspaces[projectId]
   if (!project || !workspace) throw new Error('作品已经不存在')
   const basis: ShortDramaReviewContextSnapshot = review?.reviewContextSnapshot ?? {
-    ...gatherReviewBasis(project, workspace, store.getProjectConstraints(projectId), createChangesReader(workspace)),
+    ...gatherReviewBasis(
+      project,
+      workspace,
+      store.getProjectConstraints(projectId),
+      createChangesReader(workspace, project, lastChapterId),
+    ),
     ...review?.reviewContextSummary,
   }
   return {
@@ -77,7 +82,7 @@ export async function requestProposal(
   diagnostic: ShortDramaReviewDiagnostic,
   userInstruction: string,
 ): Promise<CreativeProposalContent> {
-  const shared = contextFor(parts.store, projectId, parts.state.session.value)
+  const shared = contextFor(parts.store, projectId, parts.state.session.value, chapterIds.at(-1))
   const range = (await freezeEpisodes(parts.store, projectId, chapterIds)).map(toScopeChapter)
   if (range.length === 0) throw new Error('关联分集正文不可用')
   const line = await readReviewLine(parts.store.appSettings.model)
@@ -146,7 +151,7 @@ export async function convertDiagnosticTarget(
     {
       task: 'short-drama-review-diagnostic-conversion',
       context: {
-        ...contextFor(store, projectId, stored),
+        ...contextFor(store, projectId, stored, chapterId),
         ...(proposal && shareOf(proposal, chapterId)),
         chapterId,
         diagnostic,

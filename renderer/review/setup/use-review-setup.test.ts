@@ -30,6 +30,21 @@ test('an episode is judged by what holds in its volume, and not by what happens 
   expect(setup.isBasisEdited.value).toBe(false)
 })
 
+test('a thread is open to the episodes before the one that closes it', async () => {
+  const volume = aVolume({ id: 'v1', workflowDocuments: documentsSaying('蓝布遗信还没有人拆。') })
+  const chapters = [1, 2, 3].map((n) => aChapter({ id: `c${n}`, title: `第${n}集`, volumeId: 'v1' }))
+  const letter = { id: 't', title: '蓝布遗信', status: 'resolved', openedInChapterId: 'c1', closedInChapterId: 'c2' }
+  const { store } = await startStore(aPayload({ outlineVolumes: [volume], chapters, plotThreads: [letter] }))
+  store.selectChapter('c1')
+  const setup = useReviewSetup()
+  setup.resetFromProject()
+  const told = () => setup.basis.value?.projectConstraints.map(({ content }) => content)
+  expect(told()).toEqual([])
+  setup.scope.value = 'full-book'
+  await nextTick()
+  expect(told()).toEqual(['线索“蓝布遗信”已在《第2集》收尾'])
+})
+
 test('what the author leaves out of the documents is not told by the overview', async () => {
   await startStore(aPayload({ outlineVolumes: [aVolume({ workflowDocuments: documentsSaying('沈青禾还在牢里。') })] }))
   const setup = useReviewSetup()

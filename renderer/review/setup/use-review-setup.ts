@@ -45,7 +45,7 @@ export function useReviewSetup() {
       store.currentProject,
       store.currentWorkspace,
       store.projectConstraints,
-      createChangesReader(store.currentWorkspace),
+      createChangesReader(store.currentWorkspace, store.currentProject, selectedChapters.value.at(-1)?.id),
     )
     basis.value = copyOf(original.value)
     chooseDocuments()
@@ -64,6 +64,12 @@ export function useReviewSetup() {
     }
   }
   watch(volumesInScope, chooseDocuments)
+
+  const isBasisEdited = computed(() => JSON.stringify(basis.value) !== JSON.stringify(original.value))
+  /** A thread that a later episode closes is open in those chosen. */
+  watch([scope, windowStartId, windowSize], () => {
+    if (!isBasisEdited.value) resetFromProject()
+  })
 
   async function resetDialog(): Promise<void> {
     store.flushEditorContent()
@@ -106,7 +112,7 @@ export function useReviewSetup() {
     baselineText,
     selectedChapters,
     writtenCount,
-    isBasisEdited: computed(() => JSON.stringify(basis.value) !== JSON.stringify(original.value)),
+    isBasisEdited,
     plan: computed(() => describePlan(type.value, scope.value, writtenCount.value, store.appSettings.model)),
     resetFromProject,
     resetDialog,

@@ -3,6 +3,7 @@ import { DEFAULT_PROJECT_COVER, normalizeProjectSummary } from '@shared/projects
 import { normalizeDramaMode } from '@shared/projects/options'
 import { normalizeChapterAssistantTemplates } from '@shared/projects/skills'
 import type { ProjectRecord } from '@shared/projects/types'
+import { dramaModeOfPlatform } from '@shared/short-drama/drama-mode'
 import { parseStoryboardCreativeConfig } from '@shared/storyboard/creative-config'
 import { dropUndefined, nowIso } from '@shared/values'
 
@@ -24,9 +25,14 @@ export function newProjectSummary(fields: Partial<ProjectRecord> & { id: string 
   })
 }
 
-/** A blank title, genre, style preset or cover keeps the old one. Every change stamps the project as edited. */
+/**
+ * A blank title, genre, style preset or cover keeps the old one. Whoever moves a drama to another platform writes for its
+ * market. Every change stamps the project as edited.
+ */
 export function changedProjectSummary(project: ProjectRecord, changes: ProjectChanges): ProjectRecord {
   const { chapterAssistantTemplates: templates, storyboardCreative } = changes
+  const targetPlatform = changes.targetPlatform?.trim() ?? project.targetPlatform
+  const moved = targetPlatform === project.targetPlatform ? undefined : dramaModeOfPlatform(targetPlatform)
   return dropUndefined<ProjectRecord>({
     ...project,
     title: changes.title?.trim() || project.title,
@@ -41,7 +47,7 @@ export function changedProjectSummary(project: ProjectRecord, changes: ProjectCh
     coverHistory: changes.coverHistory ?? project.coverHistory,
     lastEdited: changes.lastEdited?.trim() || nowIso(),
     writingStylePrompt: changes.writingStylePrompt?.trim() ?? project.writingStylePrompt,
-    targetPlatform: changes.targetPlatform?.trim() ?? project.targetPlatform,
+    targetPlatform,
     chapterAssistantTemplates: templates
       ? normalizeChapterAssistantTemplates(templates)
       : project.chapterAssistantTemplates,
@@ -49,7 +55,7 @@ export function changedProjectSummary(project: ProjectRecord, changes: ProjectCh
       storyboardCreative === undefined
         ? project.storyboardCreative
         : (parseStoryboardCreativeConfig(storyboardCreative) ?? undefined),
-    dramaMode: normalizeDramaMode(changes.dramaMode ?? project.dramaMode),
+    dramaMode: normalizeDramaMode(changes.dramaMode ?? moved ?? project.dramaMode),
     dramaLanguage: DRAMA_LANGUAGE,
   })
 }

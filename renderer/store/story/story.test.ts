@@ -108,10 +108,11 @@ it('lets an episode follow its item, in its place and its number', async () => {
   })
   expect(chapterOf(third).content).toBe('<p>4-1 江上</p>')
 
-  // Where the author has put an episode elsewhere, other edits of its item leave it there.
+  // Where the author has put an episode elsewhere, other edits of the plan leave it there.
   store.moveChapter(written, store.chapters[0]!.id)
   store.updateOutlineItem(second!, { summary: '改过的集纲' })
-  expect(titles()[0]).toBe('第3集：账本')
+  await store.deleteOutlineItem(inserted)
+  expect(titles()).toEqual(['第2集：账本', '第1集：雨', '第3集：章里改的'])
 })
 
 it('carries the headings of all episodes that are numbered anew at once', async () => {

@@ -98,10 +98,14 @@ export function buildGenerationContext(store: AppStore, project: ProjectRecord, 
       store.fusionWorkspace,
     ),
     referenceSelectionMode: project.selectedReferenceWorkIds.length > 0 ? 'manual' : 'none',
-    workflowDocuments: toldDocuments(store.getProjectWorkspace(project.id), volume?.id).map((document) => ({
-      ...pickFields([document], 'key', 'title', 'when', 'since')[0],
-      content: noteWithin(document.content, roomOnLine(ROOM.document)),
-    })),
+    workflowDocuments: toldDocuments(store.getProjectWorkspace(project.id), project, volume?.id).map(
+      ({ key, title, content, when }) => ({
+        key,
+        title,
+        content: noteWithin(content, roomOnLine(ROOM.document)),
+        when,
+      }),
+    ),
     worldviewEntries: nearestWithin(
       pickFields(store.worldviewEntries, 'type', 'title', 'content'),
       0,

@@ -100,7 +100,7 @@ function buildPrompt(input: PromptInput) {
     '请审计以下微短剧单集剧本。',
     lines('【本集写作时遵循的规格：用作审计依据，不是对你输出格式的要求】', writingContract(context, 'audit')),
     formatProfile(profile),
-    workflowDocumentBlocks('已锁定短剧开书资料', context, {
+    workflowDocumentBlocks('短剧开书资料', context, {
       characters: DOCUMENTS_LENGTH,
       none: '无',
     }),

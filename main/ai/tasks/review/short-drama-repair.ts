@@ -85,7 +85,7 @@ function buildPrompt(input: PromptInput) {
     repairRules(isStrictOutline(context)),
     !issues && '审计没有列出具体问题：对照题材标准的每集必备与硬性不合格自查，只修确有的硬伤。',
     block('当前题材标准', formatProfile(resolveContextGenreProfile(context))),
-    workflowDocumentBlocks('已锁定短剧开书资料', context, {
+    workflowDocumentBlocks('短剧开书资料', context, {
       characters: DOCUMENTS_LENGTH,
       none: '无',
     }),

@@ -1,0 +1,118 @@
+// Versions, copies and archives: what comes back is what was there.
+import type { RequestMember } from '@shared/channels'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { type Author, Fault, numberOf, type Steps, sentencesIn, settled } from './author'
+
+/** All that its author sees of a book, whatever ids it has. */
+export async function portray(author: Author): Promise<string> {
+  const { store } = author
+  const itemTitles = new Map(store.outlineItems.map(({ id, title }) => [id, title]))
+  const lines = author.chapters.map(async ({ id, title, volumeId, outlineItemId, summary }) => {
+    const beside = store.chapterParallelDocuments
+      .filter(({ chapterId }) => chapterId === id)
+      .map((document) => document.title)
+    const text = (await author.read(id)).flatMap(sentencesIn)
+    const volume = store.outlineVolumes.find((each) => each.id === volumeId)?.title
+    return [volume, title, `{${text}}`, `tells ${itemTitles.get(outlineItemId)}`, summary.slice(0, 12), ...beside].join(
+      ' | ',
+    )
+  })
+  const plan = store.outlineItems.map(({ title, summary }) => `- ${title}: ${summary}`)
+  return [...(await Promise.all(lines)), ...plan].join('\n')
+}
+
+export async function expectSame(author: Author, kind: string, before: string): Promise<void> {
+  const after = await portray(author)
+  if (before !== after) throw new Fault(kind, `\n${before}\n  became\n${after}`)
+}
+
+async function invoke(author: Author, member: RequestMember, request: object) {
+  const answer: { success: boolean; error?: string; selectedProjectId?: string } = await author.host.channels.invoke(
+    member,
+    request as never,
+  )
+  if (!answer.success) throw new Fault(member, answer.error ?? '')
+  return answer.selectedProjectId ?? ''
+}
+
+async function compareOther(author: Author, kind: string, id: string, before: string): Promise<void> {
+  const { store, projectId } = author
+  await store.openProject(id)
+  await expectSame(author, kind, before)
+  await store.openProject(projectId)
+  await settled()
+}
+
+export const KEEPING_STEPS: Steps = {
+  saveVersion: {
+    weight: 1,
+    async run(author, random) {
+      if (!author.written.length) return false
+      const { id } = random.pick(author.written)
+      const saved = await author.store.saveChapterVersion(id)
+      if (!saved.success) throw new Fault('saveVersion', saved.error)
+      author.keep(id)
+    },
+  },
+  restore: {
+    weight: 2,
+    moves: 'titles',
+    async run(author, random) {
+      const { store } = author
+      if (!author.kept.length) return false
+      const { id } = random.pick(author.kept)
+      const title = store.chapters.find((chapter) => chapter.id === id)?.title
+      const versions = title ? await store.getChapterVersions(id) : []
+      if (!versions.length) return false
+      const version = await store.readChapterVersion(random.pick(versions).id)
+      const lines = getPlainTextFromEditorContent(version?.content)
+        .split('\n')
+        .map((line) => line.trim())
+      const text = lines.filter((line) => sentencesIn(line).length > 0)
+      if (!version || !text.length || version.title.includes('去 AI')) return false
+      author.keep(id)
+      const restored = await store.restoreChapterVersion(version.id)
+      if (!restored.success) throw new Fault('restore', restored.error)
+      author.means(id, text)
+      const now = author.chapter(id).title
+      if (numberOf(now) !== numberOf(title!)) throw new Fault('restore-number', `${title} became ${now}`)
+    },
+  },
+  reopen: {
+    weight: 1,
+    async run(author) {
+      await author.save()
+      const before = await portray(author)
+      await author.reopen()
+      await expectSame(author, 'reopen', before)
+    },
+  },
+  copy: {
+    weight: 1,
+    async run(author) {
+      await author.save()
+      const before = await portray(author)
+      const id = await author.store.duplicateProjectAsLocal(author.projectId, {})
+      await author.save()
+      await compareOther(author, 'copy', id, before)
+    },
+  },
+  archive: {
+    weight: 1,
+    async run(author) {
+      const { host, projectId } = author
+      await author.save()
+      const before = await portray(author)
+      await invoke(author, 'exportProjectArchive', { projectId, projectTitle: '书' })
+      const file = { filePath: host.archive }
+      const id = await invoke(author, 'importProjectArchive', { ...file, mode: 'new-project' })
+      await author.store.initialize()
+      await compareOther(author, 'archive', id, before)
+      await invoke(author, 'importProjectArchive', { ...file, mode: 'overwrite-project', targetProjectId: projectId })
+      await author.store.initialize()
+      await author.store.openProject(projectId)
+      await settled()
+      await expectSame(author, 'archive-over', before)
+    },
+  },
+}

@@ -1,0 +1,113 @@
+import { join } from 'node:path'
+import type { ProjectKind } from '@shared/projects/types'
+import { errorMessage } from '@shared/values'
+import { test, vi } from 'vitest'
+import { createRandom } from '../torture/random'
+import { Author, Fault } from './author'
+import { type Host, startHost } from './host'
+import { checkAll, checkTexts, watchStructure } from './oracles'
+import { STEPS } from './steps'
+
+// Modules of a page have addresses from which the host can't tell its folder.
+vi.mock('@main/support/installation', () => {
+  const path = (...segments: string[]) => join(process.cwd(), ...segments)
+  return {
+    ...{ PRODUCT_NAME: '砚舟写作', APP_VERSION: '1.0.0', isInstalled: () => false },
+    ...{ applicationPath: path, resourcePath: path.bind(null, 'resources'), builtPath: path.bind(null, 'dist') },
+  }
+})
+
+const options: { kind: ProjectKind; minutes: number; seed: number; steps: string } = JSON.parse(process.env.WANDER!)
+/** A step with the seed of its own chances, so that it does the same when others are left out: `split:17`. */
+type Plan = readonly string[]
+
+const BOOKS_PER_HOST = 25
+const DEEP_EVERY = 5
+const MAX_TRIES = 200
+
+const deck = Object.entries(STEPS).flatMap(([name, { weight }]) => Array<string>(weight).fill(name))
+const done = new Map<string, number>()
+
+async function play(host: Host, plan: Plan) {
+  const author = new Author(host, await host.openPage(), options.kind)
+  try {
+    await author.begin()
+    for (const [at, entry] of plan.entries()) {
+      const name = entry.split(':')[0]!
+      const step = STEPS[name]!
+      author.trail.push(entry)
+      const checkStructure = watchStructure(author, step)
+      if ((await step.run(author, createRandom(entry))) === false) {
+        author.trail.splice(-1, 1, `${entry} (nothing to do)`)
+        continue
+      }
+      done.set(name, (done.get(name) ?? 0) + 1)
+      await author.save()
+      checkStructure()
+      await checkTexts(author)
+      if (at % DEEP_EVERY === DEEP_EVERY - 1) await checkAll(author)
+    }
+    await checkAll(author)
+    await STEPS.reopen!.run(author, createRandom(''))
+    await checkAll(author)
+  } catch (error) {
+    const kind = error instanceof Fault ? error.kind : errorMessage(error).slice(0, 60)
+    return { kind, trail: author.trail, error: error instanceof Fault ? error.message : (error as Error).stack }
+  } finally {
+    author.close()
+  }
+}
+
+/** Leaves out whatever the fault doesn't need, in ever smaller pieces. */
+async function shrink(host: Host, plan: Plan, kind: string): Promise<Plan> {
+  let fewest = plan
+  let tries = 0
+  for (let size = Math.ceil(plan.length / 2), found = false; size > 0; size = found ? size : Math.floor(size / 2)) {
+    found = false
+    for (let at = fewest.length - size; at >= 0 && tries < MAX_TRIES; at -= size) {
+      const fewer = fewest.toSpliced(at, size)
+      tries++
+      if ((await play(host, fewer))?.kind !== kind) continue
+      fewest = fewer
+      found = size === 1
+    }
+  }
+  return fewest
+}
+
+async function report(host: Host, plan: Plan): Promise<void> {
+  const fault = await play(host, plan)
+  console.log(fault ? `\n${fault.trail.join('\n')}\n${fault.error}` : 'All that the author meant holds.')
+  console.log(`Replay: npm run wander -- --kind ${options.kind} --steps ${plan.join()}\n`)
+}
+
+test('wander', async () => {
+  const known = new Map<string, number>()
+  let host = startHost()
+  if (options.steps) await report(host, options.steps.split(','))
+  else {
+    const end = Date.now() + options.minutes * 60_000
+    let books = 0
+    for (; Date.now() < end; books++) {
+      if (books % BOOKS_PER_HOST === BOOKS_PER_HOST - 1) {
+        await host.close()
+        host = startHost()
+      }
+      const random = createRandom(`${options.seed}/${books}`)
+      const plan = Array.from(
+        { length: random.between(10, 50) },
+        () => `${random.pick(deck)}:${random.between(1, 1e6)}`,
+      )
+      const fault = await play(host, plan)
+      if (!fault) continue
+      const times = known.get(fault.kind) ?? 0
+      known.set(fault.kind, times + 1)
+      if (times > 0) continue
+      const tried = plan.slice(0, fault.trail.filter((line) => !line.startsWith(' ')).length)
+      await report(host, await shrink(host, tried, fault.kind))
+    }
+    for (const [name, count] of [...done].sort()) console.log(`${String(count).padStart(6)}  ${name}`)
+    console.log(`Seed ${options.seed}: ${books} books; faults: ${JSON.stringify(Object.fromEntries(known))}`)
+  }
+  await host.close()
+})
