@@ -1,5 +1,6 @@
 // What the author has changed in the records of a story, for requests that are told older texts beside them.
 import { tellingFormerNames } from '@shared/characters/former-names'
+import { buildAssetNameIndex, episodeAssetGroups } from '@shared/episodes/name-index'
 import { createPeopleReader } from '@shared/episodes/people-in'
 import type { AssetDeletions, DeletedAsset } from '@shared/extraction/types'
 import type { ProjectRecord } from '@shared/projects/types'
@@ -8,7 +9,6 @@ import { normalizeSearchValue } from '@shared/text/search'
 import type { PlotThread, ProjectWorkspace } from '@shared/workspace/types'
 import { asTie, describeTie, type Tie } from './known-material'
 import { byName, byTitle } from './merge-records'
-import { createPersonFinder } from './references'
 
 /** Of each kind the latest. */
 const TOLD_OF_EACH = 40
@@ -26,8 +26,9 @@ type Change = [told: string, isIn: (paper: Paper) => boolean]
 
 /** `now` may hold the former name. */
 function isNamed(name: string, now = '') {
-  const [called, calledNow] = [name, now].map(normalizeSearchValue) as [string, string]
-  return ({ text }: Paper) => called.length > 1 && (calledNow ? text.replaceAll(calledNow, ' ') : text).includes(called)
+  const called = normalizeSearchValue(name)
+  const rest = (text: string) => (now ? text.replaceAll(normalizeSearchValue(now), ' ') : text)
+  return ({ text }: Paper) => called.length > 1 && text.includes(called) && rest(text).includes(called)
 }
 
 const isThread = (title: string) => (paper: Paper) => paper.listsThreads || isNamed(title)(paper)
@@ -50,12 +51,14 @@ const deletedIn = ({ assetExtractionState }: ProjectWorkspace, type: keyof Asset
 
 /** Nobody who was merged into another, or has a card again. */
 function deletedPeople(book: ProjectWorkspace): DeletedAsset[] {
-  const personNamed = createPersonFinder(book.characters)
-  return deletedIn(book, 'characters').filter(({ name }) => !personNamed(name))
+  const deleted = deletedIn(book, 'characters')
+  if (deleted.length === 0) return []
+  const { find } = buildAssetNameIndex(episodeAssetGroups({ characters: book.characters, scenes: [] }))
+  return deleted.filter(({ name }) => find('character', name).size === 0)
 }
 
 /** What is there again, or goes without saying, isn't told. */
-function deletionsIn(book: ProjectWorkspace): Change[][] {
+function deletionsIn(book: ProjectWorkspace, people = deletedPeople(book)): Change[][] {
   const { characters, characterRelationships: ties, organizations, worldviewEntries, plotThreads } = book
   const absentFrom = (present: string[], type: keyof AssetDeletions) =>
     deletedIn(book, type).filter((one) => !present.includes(byName(one)))
@@ -67,7 +70,7 @@ function deletionsIn(book: ProjectWorkspace): Change[][] {
     cast.has(to) &&
     !ties.some((tie) => tie.fromCharacterId === from && tie.toCharacterId === to && tie.type === type)
   return [
-    gone('角色', deletedPeople(book), isPerson),
+    gone('角色', people, isPerson),
     gone('组织', absentFrom(organizations.map(byName), 'organizations')),
     deletedIn(book, 'characterRelationships')
       .map(asTie)
@@ -79,7 +82,7 @@ function deletionsIn(book: ProjectWorkspace): Change[][] {
 }
 
 /** Where one chapter is written, what it closes itself or a later one closes is open. */
-export function isOpenAt({ chapters }: Pick<ProjectWorkspace, 'chapters'>, chapterId = '') {
+export function isOpenAt({ chapters }: { chapters: readonly { id: string }[] }, chapterId = '') {
   const places = new Map(chapters.map(({ id }, place) => [id, place]))
   const here = places.get(chapterId) ?? Number.POSITIVE_INFINITY
   return ({ status, closedInChapterId = '' }: PlotThread) =>
@@ -142,8 +145,9 @@ export function createChangesReader(
   project?: Market,
   chapterId?: string,
 ): (paper: { key: string; content: string }) => string[] {
+  const people = deletedPeople(book)
   const changes = [
-    ...deletionsIn(book),
+    ...deletionsIn(book, people),
     closingsBefore(book, chapterId),
     ...renamingsIn(book),
     project ? marketOf(project) : [],
@@ -151,7 +155,7 @@ export function createChangesReader(
   if (changes.flat().length === 0) return () => []
   const peopleIn = createPeopleReader([
     ...book.characters,
-    ...deletedPeople(book).map(({ name, aliases }) => ({ id: idOfDeleted(name), name, formerNames: aliases })),
+    ...people.map(({ name, aliases }) => ({ id: idOfDeleted(name), name, formerNames: aliases })),
   ])
   return ({ key, content }) => {
     const paper = {

@@ -2,7 +2,7 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { readCast } from '@main/workspace/cast'
 import { IS_OF_BOOK, readStoredChapter } from '@main/workspace/chapters'
-import { cellText } from '@main/workspace/rows/codec'
+import { cellText, type Row } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
 import { chapterWithin, highestFirst, roomIn } from '@shared/ai/context-budget'
 import { createTelling, TELLS, type Telling } from '@shared/ai/nearness'
@@ -45,14 +45,16 @@ const NAMING = `WITH book AS MATERIALIZED (
     LIMIT iif(:firstOnly, ${FIRST_CHAPTERS}, ${MAX_CHAPTERS}))
   SELECT title, content, place FROM told JOIN chapters ON chapters.rowid = row ORDER BY place`
 
-/** As far as a plan may look back. */
+/** As far as a plan may look back. Sorted by the database, all texts would be copied. */
 const CHAPTERS = `WITH book AS MATERIALIZED (
     SELECT rowid AS row, id, row_number() OVER (ORDER BY sort_order, rowid) AS place
     FROM chapters WHERE project_id = :projectId)
-  SELECT title, summary, content, place FROM book JOIN chapters ON chapters.rowid = row
-  WHERE ${IS_OF_BOOK} AND (:until = '' OR place <= (SELECT place FROM book WHERE id = :until)) ORDER BY place`
+  SELECT title, summary, content, place FROM book CROSS JOIN chapters ON chapters.rowid = row
+  WHERE ${IS_OF_BOOK} AND (:until = '' OR place <= (SELECT place FROM book WHERE id = :until))`
 /** The paragraphs of so many are read. */
 const MAX_SEARCHED = 24
+/** Whoever stands in more than a sixth of these is about, and needs no introduction. */
+const LATEST = 12
 
 const roomOf = (contextWindow: number | undefined, characters: number): number =>
   Math.max(LEAST_ROOM, roomIn(contextWindow, characters))
@@ -62,6 +64,12 @@ interface StoredText {
   content: string
   place: number
 }
+
+const toText = ({ title, content, place }: Row): StoredText => ({
+  title: cellText(title),
+  content: cellText(content),
+  place: Number(place),
+})
 
 const paragraphsOf = (content: string) => trimmedList(getPlainTextFromEditorContent(content).split('\n'))
 
@@ -97,10 +105,11 @@ function passagesIn(
 const fromBothEnds = <Entry>(entries: readonly Entry[]): Entry[] =>
   entries.map((_, at) => entries.at(at % 2 === 0 ? at / 2 : -(at + 1) / 2)!)
 
-/** Where a thing was left comes first, then where it comes from. */
-const lastAndFirst = <Entry>(entries: readonly Entry[], rank: (entry: Entry) => number): Entry[] => [
-  ...new Set([...entries.slice(-1), ...entries.slice(0, 1), ...highestFirst(entries, rank)]),
-]
+/** What tells most comes first, then where a thing was left, and where it comes from. */
+function mostLastAndFirst<Entry>(entries: readonly Entry[], rank: (entry: Entry) => number): Entry[] {
+  const ranked = highestFirst(entries, rank)
+  return [...new Set([...ranked.slice(0, 1), ...entries.slice(-1), ...entries.slice(0, 1), ...ranked])]
+}
 
 interface Passage {
   passage: Paragraph[]
@@ -126,7 +135,8 @@ function passagesTelling(
   const isKnown = ({ place }: { place: number }) => known.has(place)
   const others = chapters.filter((chapter) => !isKnown(chapter))
   const likeliest = highestFirst(others, ({ content }) => telling(content)).slice(0, MAX_SEARCHED)
-  const found = [...chapters.filter(isKnown), ...likeliest].flatMap(({ content, ...chapter }) => {
+  const recorded = fromBothEnds(chapters.filter(isKnown)).slice(0, MAX_SEARCHED)
+  const found = [...recorded, ...likeliest].flatMap(({ content, ...chapter }) => {
     const paragraphs = paragraphsOf(content)
     const parts = new Map(paragraphs.map((text) => [text, mostTelling(text, telling)]))
     const told = Math.max(0, ...[...parts.values()].map((part) => part.told))
@@ -138,8 +148,8 @@ function passagesTelling(
     return passage && told >= TELLS ? [{ ...chapter, passage, told }] : []
   })
   const most = Math.max(0, ...found.map(({ told }) => told))
-  return lastAndFirst(
-    found.filter((one) => isKnown(one) || one.told > most / 3).sort((a, b) => a.place - b.place),
+  return mostLastAndFirst(
+    found.filter((one) => isKnown(one) || one.told > most / 2).sort((a, b) => a.place - b.place),
     ({ told }) => told,
   )
 }
@@ -155,51 +165,60 @@ export function passagesAbout(
 ): string {
   const cast = readCast(db, projectId)
 
-  function toldOfPlan() {
-    const rows = statement(db, CHAPTERS).all({ projectId, until })
-    const spoken = lines(plan, ...namesOfPeopleIn(plan, cast))
-    // Where the lead tells the story, only its summaries name him.
-    const texts = rows.map(({ summary, content }) => `${cellText(summary)}\n${cellText(content)}`)
-    const telling = createTelling(spoken, texts)
-    const asked = { telling, plan: spoken, cards }
-    const { records, threads } = state
-      ? recordsTelling(state, asked, roomOf(contextWindow, ROOM))
-      : { records: [], threads: [] }
-    const chapters = rows.map(({ title, content, place }) => ({
-      title: cellText(title),
-      content: cellText(content),
-      place: Number(place),
-    }))
-    const words = threads.map(({ description }) => description)
-    const known = threads.flatMap(({ plantedChapter, clues }) => [
-      plantedChapter,
-      ...clues.map((clue) => finiteNumber(asRecord(clue).chapter)),
-    ])
-    const wider = words.length > 0 ? createTelling(lines(spoken, ...words), texts) : telling
-    return { passages: passagesTelling(chapters, wider, new Set(known)), records }
-  }
-
-  function passagesOf(name: string) {
+  function passagesNaming(name: string, findChapters: (names: string[]) => StoredText[]): Passage[] {
     const names = [...new Set([name, ...namesOfPeopleIn(name, cast)])]
     const isMeant = createPeopleReader([{ id: name, name }])
     const isNamed = (text: string) =>
       names.some((called) => (called.length > 1 ? text.includes(called) : isMeant(text).length > 0))
-    const rows = statement(db, NAMING).all({
-      ...{ projectId, until, firstOnly: Number(firstOnly) },
-      names: JSON.stringify(names),
-    })
-    const passages = rows.flatMap(({ title, content, place }) => {
-      const placeIn = (text: string) => Math.max(0, ...names.map((called) => text.indexOf(called)))
-      const found = passagesIn(paragraphsOf(cellText(content)), isNamed, placeIn)
-      return found.map((passage) => ({ passage, place: Number(place), title: cellText(title) }))
-    })
+    const placeIn = (text: string) => Math.max(0, ...names.map((called) => text.indexOf(called)))
+    return findChapters(names).flatMap(({ title, content, place }) =>
+      passagesIn(paragraphsOf(content), isNamed, placeIn).map((passage) => ({ passage, place, title })),
+    )
+  }
+
+  function toldOfPlan() {
+    const rows = statement(db, CHAPTERS).all({ projectId, until })
+    const chapters = rows.map(toText).sort((a, b) => a.place - b.place)
+    // Where the lead tells the story, only its summaries name him.
+    const texts = rows.flatMap(({ summary, content }) => [cellText(summary), cellText(content)])
+    const spoken = lines(plan, ...namesOfPeopleIn(plan, cast))
+    const telling = createTelling(spoken, texts)
+    const { records, threads } = state
+      ? recordsTelling(state, { telling, plan: spoken, cards }, roomOf(contextWindow, ROOM))
+      : { records: [], threads: [] }
+    const known = threads.flatMap(({ plantedChapter, clues }) => [
+      plantedChapter,
+      ...clues.map((clue) => finiteNumber(asRecord(clue).chapter)),
+    ])
+    const words = threads.map(({ description }) => description)
+    const wider = words.length > 0 ? createTelling(lines(spoken, ...words), texts) : telling
+
+    /** Of somebody who is seldom seen by now: where he came in, and where he was left. */
+    function endsNaming(names: readonly string[]): StoredText[] {
+      const isNamed = ({ content }: StoredText) => names.some((called) => content.includes(called))
+      const latest = chapters.slice(-LATEST)
+      if (latest.filter(isNamed).length > latest.length / 6) return []
+      return [...new Set([chapters.find(isNamed), chapters.findLast(isNamed)])].flatMap((chapter) => chapter ?? [])
+    }
+    const ids = new Set(createPeopleReader(cast)(plan))
+    const people = cast.filter(({ id, name }) => ids.has(id) && name !== state?.narrator)
+    const ofPeople = people.flatMap(({ name }) => fromBothEnds(passagesNaming(name, endsNaming)).slice(0, 2))
+    return { records, passages: [passagesTelling(chapters, wider, new Set(known)), ofPeople] }
+  }
+
+  function passagesOf(name: string) {
+    const passages = passagesNaming(name, (names) =>
+      statement(db, NAMING)
+        .all({ projectId, until, firstOnly: Number(firstOnly), names: JSON.stringify(names) })
+        .map(toText),
+    )
     return firstOnly ? passages : fromBothEnds(passages)
   }
 
   const own = chapterId ? readStoredChapter(db, projectId, chapterId) : undefined
   const ownText = chapterWithin(getPlainTextFromEditorContent(own?.content), roomOf(contextWindow, OWN_TEXT))
   const { passages: ofPlan, records } = plan ? toldOfPlan() : { passages: [], records: [] }
-  const found = [ofPlan, ...uniqueTrimmedList(asked, { maxItems: MAX_NAMES }).map(passagesOf)]
+  const found = [...ofPlan, ...uniqueTrimmedList(asked, { maxItems: MAX_NAMES }).map(passagesOf)]
   const told = new Map<string, Paragraph & { place: number; title: string }>()
   let room = roomOf(contextWindow, ROOM)
   // Each name in its turn, so that one that stands everywhere leaves room for the others.
