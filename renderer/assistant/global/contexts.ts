@@ -82,7 +82,7 @@ export function projectMaterial(store: AppStore, project: ProjectRecord, request
     inspirationEntries: workspace.inspirationEntries.slice(0, 30),
     outlineItems: outlineAround(workspace, place.currentOutlineItem?.id, request),
     plotThreads: highestFirst(openThreads.toReversed(), ({ title }) => nearness(title)).slice(0, 20),
-    workflowDocuments: notesWithin(toldDocuments(workspace, place.volumeId), roomOnLine(BOOK_ROOM.documents)),
+    workflowDocuments: notesWithin(toldDocuments(workspace, project, place.volumeId), roomOnLine(BOOK_ROOM.documents)),
     knowledgeDocuments: documents.map((document) => ({
       id: document.id,
       title: document.title,
