@@ -62,11 +62,14 @@ export function readToldLines(segments: readonly string[], lines: readonly strin
   const tellersAt = remembering((place) => {
     const own = quotedBy.get(place)
     if (own) return own
+    // By day or by night is how the whole scene is filmed.
+    const end = openings.includes(place) ? (openings.find((opening) => opening > place) ?? lines.length) : place
+    const inScene = spoken.filter((line) => line > place && line < end)
     const before = spoken.findLast((line) => line < place) ?? -1
     const after = spoken.find((line) => line > place) ?? lines.length
     const around = [isParted(before, place) ? -1 : before, isParted(place, after) ? -1 : after]
     const between = silent.filter(({ start, end }) => place > start && place < end).map(({ segment }) => segment)
-    return [...new Set([...around.flatMap((line) => quotedBy.get(line) ?? []), ...between])]
+    return [...new Set([...[...around, ...inScene].flatMap((line) => quotedBy.get(line) ?? []), ...between])]
   })
 
   /** Who quotes the line, or tells it alone. Heads of scenes are nobody's: they tell nothing. */
