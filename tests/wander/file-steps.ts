@@ -140,6 +140,11 @@ async function importOutline(author: Author, random: Random): Promise<unknown> {
   const titles = new Set(units.map(({ title }) => readUnitTitle(title)?.name || title))
   if (units.length < 3 || titles.size < units.length || store.outlineVolumes.length > 1) return false
   const file = units.map(({ id, title, summary }) => ({ id, title, plot: plotsIn(summary)[0] ?? author.plot() }))
+  // Whose plan has drifted numbers it through first.
+  const first = numberOf(file[0]!.title) || 1
+  if (file.some(({ title }, place) => numberOf(title) !== first + place))
+    for (const [place, unit] of file.entries())
+      unit.title = author.titled(first + place, readUnitTitle(unit.title)?.name)
   const at = random.between(0, file.length - 1)
   const edit = random.pick(['rewrite', 'insert', 'drop', 'append', 'nothing'] as const)
   author.trail.push(`  outline: ${edit} at ${at + 1}`)

@@ -5,6 +5,7 @@ import { test, vi } from 'vitest'
 import { createRandom } from '../torture/random'
 import { Author, Fault } from './author'
 import { type Host, startHost } from './host'
+import { portray } from './keeping-steps'
 import { checkAll, checkTexts, watchStructure } from './oracles'
 import { STEPS } from './steps'
 
@@ -43,6 +44,7 @@ async function play(host: Host, plan: Plan) {
       }
       done.set(name, (done.get(name) ?? 0) + 1)
       await author.save()
+      if (options.steps) author.trail.push(await portray(author))
       checkStructure()
       await checkTexts(author)
       if (at % DEEP_EVERY === DEEP_EVERY - 1) await checkAll(author)
