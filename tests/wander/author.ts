@@ -1,13 +1,11 @@
 // An author who knows what he means, at the page's own store and editor.
 import { type DocumentKey, mainDocumentKey } from '@renderer/chapter-studio/editor/document-key'
-import { useStoreEditor } from '@renderer/chapter-studio/pane/use-store-editor'
 import type { AppStore } from '@renderer/store'
 import type { OutdatedChapters } from '@shared/channels/workspace'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { ProjectKind } from '@shared/projects/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { readUnitTitle } from '@shared/text/unit-titles'
-import { effectScope, ref } from 'vue'
 import type { Random } from '../torture/random'
 import type { Host, Page } from './host'
 
@@ -75,18 +73,17 @@ export class Author {
   namesChapters = true
   countsPerVolume = false
   projectId = ''
-  store: AppStore
   #serial = 0
-  #editing = effectScope(true)
-  #editor!: ReturnType<typeof useStoreEditor>
+  #otherPage: Page | undefined
 
   constructor(
     readonly host: Host,
     public page: Page,
     readonly kind: ProjectKind,
-  ) {
-    this.store = page.store
-    this.#openEditor()
+  ) {}
+
+  get store(): AppStore {
+    return this.page.store
   }
 
   get isDrama() {
@@ -138,17 +135,12 @@ export class Author {
     }
   }
 
-  #openEditor(): void {
-    this.#editing.run(() => (this.#editor = useStoreEditor(ref(false))))
-    this.#editor.chapterEditor.editor.view.setProps({ handleScrollToSelection: () => true })
-  }
-
   async #open(id: string) {
     this.store.showView('chapter-studio')
     this.store.selectChapter(id)
     await this.store.ensureChapterBodyLoaded(id)
     await settled()
-    const { chapterEditor } = this.#editor
+    const { chapterEditor } = this.page.editor
     const shown = chapterEditor.getReviewDocumentKey()
     if (shown !== mainDocumentKey(id)) throw new Fault('editor', `shows ${shown}, not ${id}`)
     return chapterEditor
@@ -218,8 +210,8 @@ export class Author {
     if (former === title) return
     await this.#open(id)
     const key: DocumentKey = mainDocumentKey(id)
-    this.#editor.updateActiveDocumentTitle(key, title)
-    this.#editor.followTitle(key, former)
+    this.page.editor.updateActiveDocumentTitle(key, title)
+    this.page.editor.followTitle(key, former)
     await this.save()
     if (this.chapter(id).title !== title)
       throw new Fault('title', `${former}, called ${title}, became ${this.chapter(id).title}`)
@@ -243,20 +235,29 @@ export class Author {
     if (text.length) this.kept.push({ id, text: text.join('\n') })
   }
 
-  async reopen(): Promise<void> {
-    await this.save()
-    this.close()
+  async #openBook(): Promise<void> {
     this.page = await this.host.openPage()
-    this.store = this.page.store
-    this.#editing = effectScope(true)
-    this.#openEditor()
-    await this.store.openProject(this.projectId)
+    await this.page.inside(() => this.store.openProject(this.projectId))
     await settled()
   }
 
-  close(): void {
-    this.#editing.stop()
+  async reopen(): Promise<void> {
+    await this.save()
     this.page.close()
+    await this.#openBook()
+  }
+
+  /** Goes to the other window, in which the book is open, too. */
+  async changeWindow(): Promise<void> {
+    const former = this.page
+    if (this.#otherPage) this.page = this.#otherPage
+    else await this.#openBook()
+    this.#otherPage = former
+  }
+
+  close(): void {
+    this.page.close()
+    this.#otherPage?.close()
   }
 }
 

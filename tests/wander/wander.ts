@@ -31,27 +31,28 @@ const done = new Map<string, number>()
 
 async function play(host: Host, plan: Plan) {
   const author = new Author(host, await host.openPage(), options.kind)
+  const inside = <T>(work: () => T) => author.page.inside(work)
   try {
-    await author.begin()
+    await inside(() => author.begin())
     for (const [at, entry] of plan.entries()) {
       const name = entry.split(':')[0]!
       const step = STEPS[name]!
       author.trail.push(entry)
       const checkStructure = watchStructure(author, step)
-      if ((await step.run(author, createRandom(entry))) === false) {
+      if ((await inside(() => step.run(author, createRandom(entry)))) === false) {
         author.trail.splice(-1, 1, `${entry} (nothing to do)`)
         continue
       }
       done.set(name, (done.get(name) ?? 0) + 1)
-      await author.save()
-      if (options.steps) author.trail.push(await portray(author))
+      await inside(() => author.save())
+      if (options.steps) author.trail.push(await inside(() => portray(author)))
       checkStructure()
-      await checkTexts(author)
-      if (at % DEEP_EVERY === DEEP_EVERY - 1) await checkAll(author)
+      await inside(() => checkTexts(author))
+      if (at % DEEP_EVERY === DEEP_EVERY - 1) await inside(() => checkAll(author))
     }
-    await checkAll(author)
-    await STEPS.reopen!.run(author, createRandom(''))
-    await checkAll(author)
+    await inside(() => checkAll(author))
+    await inside(() => STEPS.reopen!.run(author, createRandom('')))
+    await inside(() => checkAll(author))
   } catch (error) {
     const kind = error instanceof Fault ? error.kind : errorMessage(error).slice(0, 60)
     return { kind, trail: author.trail, error: error instanceof Fault ? error.message : (error as Error).stack }
