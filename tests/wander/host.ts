@@ -15,6 +15,7 @@ import { installReviewWorker } from '@renderer/testing/review-worker'
 import { HOST_EVENTS, REQUEST_CHANNELS, type RequestMember } from '@shared/channels'
 import { createPinia, disposePinia, setActivePinia } from 'pinia'
 import { effectScope, ref } from 'vue'
+import { startStage } from './filming/stage'
 
 export type Host = ReturnType<typeof startHost>
 export type Page = Awaited<ReturnType<Host['openPage']>>
@@ -121,12 +122,16 @@ export function startHost() {
     return page
   }
 
+  const stage = startStage(channels, workspace)
+
   return {
     channels,
     workspace,
+    stage,
     archive,
     openPage,
     async close() {
+      stage.close()
       await workspace.close()
       rmSync(dataDirectory, { recursive: true, force: true })
     },

@@ -2,7 +2,8 @@
 import { delay } from '@shared/async/waits'
 import type { RequestMember } from '@shared/channels'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { type Author, Fault, numberOf, type Steps, sentencesIn, settled } from './author'
+import { type Author, Fault, type Steps, settled } from './author'
+import { linesIn, numberOf, sentencesIn } from './marks'
 
 /** All that its author sees of a book, whatever ids it has. */
 export async function portray(author: Author): Promise<string> {
@@ -79,10 +80,7 @@ export const KEEPING_STEPS: Steps = {
       const versions = title ? await store.getChapterVersions(id) : []
       if (!versions.length) return false
       const version = await store.readChapterVersion(random.pick(versions).id)
-      const lines = getPlainTextFromEditorContent(version?.content)
-        .split('\n')
-        .map((line) => line.trim())
-      const text = lines.filter((line) => sentencesIn(line).length > 0)
+      const text = linesIn(getPlainTextFromEditorContent(version?.content ?? ''))
       if (!version || !text.length || version.title.includes('去 AI')) return false
       author.keep(id)
       const restored = await store.restoreChapterVersion(version.id)
