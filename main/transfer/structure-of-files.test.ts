@@ -83,6 +83,12 @@ describe('an outline', () => {
     expect(volume?.items).toEqual([`第1集：退婚|${first}`, `第2集：领证|${second}`])
   })
 
+  test('may name its stages before it tells all episodes', async () => {
+    const overview = '第一阶段（1-2集）：退婚\n第二阶段（3-4集）：掉马'
+    const [volume, ...others] = await outline(`${overview}\n${staged('', '').trim()}`)
+    expect([volume?.items.length, others]).toEqual([4, []])
+  })
+
   test('may be volumes alone, and tells of a chapter what a list says of it', async () => {
     expect(await outline('第一卷 渡口\n她回到渡口。\n第二卷 上京\n她进京告状。', 'novel')).toEqual([
       { title: '第一卷 渡口', summary: '她回到渡口。', items: [] },
@@ -110,11 +116,17 @@ test.each([
   ['第一篇', '第二篇'],
   ['上部 离家', '下部 归来'],
   ['第一季', '第二季'],
+  ['第一集 离家', '第二集 归来'],
 ])('a novel has %s and %s as volumes', async (first, second) => {
   expect(await manuscript(`${first}\n第1章 渡口\n雨停了。\n\n${second}\n\n第2章 归途\n船来了。`)).toEqual([
     [first, '第1章：渡口', '雨停了。'],
     [second, '第2章：归途', '船来了。'],
   ])
+})
+
+test('chapters are no volumes where one has a text above its sections', async () => {
+  const text = '第一章 渡口\n第一节\n雨停了。\n第二章 雾港\n第一节\n雾大。\n第三章 归途\n船来了。\n第一节\n天亮了。'
+  expect((await manuscript(text)).map(([volume]) => volume)).toEqual(['', '', '', '', '', ''])
 })
 
 test('days that a story counts are no volumes', async () => {

@@ -5,7 +5,7 @@ import { withoutWhitespace } from '../text/plain-text'
 import { toSimplified } from '../text/script'
 import { readUnitTitle } from '../text/unit-titles'
 import { asRecord, finiteNumber, scalarText } from '../values'
-import { isAbridged, lettersOf, shareOfPairs, tellsOfGap } from './abridged-text'
+import { isAbridged, lacksEnd, lettersOf, shareOfPairs, tellsOfGap } from './abridged-text'
 import { goesRound } from './repetition'
 import type { AiTaskContext } from './types'
 
@@ -61,6 +61,8 @@ function isForeign(text: string): boolean {
   return words.length >= FEW_WORDS && chinese < words.length * LEAST_CHINESE
 }
 
+export const UNCHANGED = 'AI 没有改动原文'
+
 /** Why a text cannot be what was asked for, if so. It is then offered, and not written. */
 export function doubtAbout(
   text: string,
@@ -70,7 +72,7 @@ export function doubtAbout(
   if (isForeign(text) && !isForeign(given) && !NAMED_LANGUAGE.test(wishes)) return 'AI 用了别的语言'
   if (tellsOfGap(text, given)) return 'AI 略去了一部分'
   if (goesRound(text) && !goesRound(given)) return 'AI 在重复同一段话'
-  if (replaced.trim() && withoutWhitespace(text) === withoutWhitespace(replaced)) return 'AI 没有改动原文'
+  if (replaced.trim() && withoutWhitespace(text) === withoutWhitespace(replaced)) return UNCHANGED
   const least = Math.max(
     Math.min(replaced.length, length || replaced.length) * LEAST_SHARE,
     Math.min(length * LEAST_NEW.share, LEAST_NEW.length),
@@ -93,6 +95,10 @@ export function doubtAboutRewriting(text: string, written: string, length = writ
   return isShort || isAbridged(text, written) ? 'AI 没有写完全文' : undefined
 }
 
+/** The same of a script in another form. It may join scenes or part them, but has to come to the episode's end. */
+export const doubtAboutConversion = (text: string, replaced = '', wishes = ''): string | undefined =>
+  doubtAbout(text, { replaced, wishes }) ?? (lacksEnd(text, replaced) ? 'AI 没有写到本集的结尾' : undefined)
+
 /** Whether a script is the one before it, by its number and its end. */
 function isPreviousAgain(text: string, title: string, ending: string): boolean {
   const [asked, told] = [title, text].map((one) => readUnitTitle(one.split('\n')[0] ?? '')?.number)
@@ -108,7 +114,7 @@ export function doubtAboutDraft(text: string, context: AiTaskContext): string | 
   if (isPreviousAgain(text, scalarText(context.chapterTitle), scalarText(before.endingText)))
     return 'AI 又写了一遍上一集'
   return doubtAbout(text, {
-    length: finiteNumber(context.targetWordCount),
+    length: finiteNumber(context.targetWordCount) ?? 0,
     replaced,
     given: [replaced, scalarText(context.chapterSummary), scalarText(before.endingText)].join('\n'),
     wishes: scalarText(context.authorWishes) + JSON.stringify(context.knowledgeDocuments ?? ''),

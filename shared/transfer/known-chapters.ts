@@ -23,6 +23,8 @@ const lengthOf = (clauses: readonly string[]) => clauses.reduce((sum, { length }
 
 /** Of what a single chapter says. Two of one book have next to nothing of that in common, however much is polished. */
 const LEAST_SHARED = 0.3
+/** Of the longer one: 第二天早上 stands in many chapters, and may be all that one of the book has so far. */
+const LEAST_OF_LONGER = 0.05
 
 /** Each imported chapter with the held ones that tell the same, and how much of it. */
 export function findTwins(held: readonly WithText[], imported: readonly WithText[]) {
@@ -41,8 +43,10 @@ export function findTwins(held: readonly WithText[], imported: readonly WithText
       const home = homes.get(clause)
       if (home) shared.set(home, (shared.get(home) ?? 0) + clause.length)
     }
-    const isTwin = ([home, length]: readonly [string, number]) =>
-      length > Math.min(lengthOf(clauses), lengths.get(home) ?? 0) * LEAST_SHARED
+    const isTwin = ([home, length]: readonly [string, number]) => {
+      const both = [lengthOf(clauses), lengths.get(home) ?? 0]
+      return length > Math.max(Math.min(...both) * LEAST_SHARED, Math.max(...both) * LEAST_OF_LONGER)
+    }
     return [...shared].filter(isTwin).map(([home, length]) => ({ id, home, length }))
   })
 }

@@ -133,18 +133,24 @@ export function findOuterLines(text: string, units: readonly Unit[]): OuterLine[
   const inside = new Map<string, { count: Count; at: number }>()
   const looks = new Map<string, OuterLine>()
   let hasRanges = false
+  let named: { index: number; unitsAbove: number } | undefined
   for (const { line, index, isUnit, unitsAbove } of lines) {
     const plain = plainLine(line)
     const range = rangeOf(line)
     const next = units[unitsAbove]?.number ?? 0
     const group = readCount(line, GROUPS)
     // 怀表（第4-6集） may be told of an episode, where no other line names several.
-    const isTold = range && (hasRanges || group || unitsAbove === 0 || BEGINS_WITH_NUMBER.test(plain))
+    const isRange = range && (group || BEGINS_WITH_NUMBER.test(plain))
+    const isTold = range && (isRange || hasRanges || unitsAbove === 0)
     const names = isTold && range[0] <= next && next <= range[1]
     const found = { line, index, isGroup: !!group || !!names }
     if (names) {
       hasRanges = true
       outer.set(index, found)
+      named = { index, unitsAbove }
+    } else if (isRange && named?.unitsAbove === unitsAbove && unitsAbove < units.length) {
+      // An overview names all groups, and then tells the units.
+      outer.delete(named.index)
     }
     const isShort = plain.length <= LONGEST && !PROSE.test(plain)
     if (isUnit || !(isShort || NAME_AND_PLOT.test(plain))) continue
@@ -214,16 +220,19 @@ export function findVolumeLines(text: string, kind: ProjectKind): OuterLine[] {
   const places = new Set<number>()
   const lines = [...text.matchAll(MAY_COUNT)]
   const found = lines.flatMap(({ 0: line, index }) => {
-    if (isUnit(line) || PROSE.test(plainLine(line))) return []
     const below = /\S.*/.exec(text.slice(index + line.length, index + line.length + 400))?.[0] ?? ''
-    if (!isUnit(below)) return []
+    if (!isUnit(below) || PROSE.test(plainLine(line))) return []
+    const [own, next] = [line, below].map((heading) => readUnitTitle(stripImportedLinePrefix(heading)))
+    // 第一集 above 第一章 is a volume.
+    if (isUnit(line) && (!own || !next || own.last || own.unit === next.unit)) return []
     const [start = 0, end = 0] = rangeOf(line) ?? []
-    const number = readUnitTitle(stripImportedLinePrefix(below))?.number ?? -1
-    if (start <= number && number <= end) places.add(index)
+    if (next && start <= next.number && next.number <= end) places.add(index)
     const count = readCount(line, GROUPS)
     return count ? { line, index, count } : []
   })
-  const first = [...text.slice(0, found[1]?.index).matchAll(/^.*第.*$/gm)].find(([line]) => isUnit(line))?.index ?? 0
+  const above = new Set(found.map(({ index }) => index))
+  const headings = [...text.slice(0, found[1]?.index).matchAll(/^.*第.*$/gm)]
+  const first = headings.find(({ 0: line, index }) => isUnit(line) && !above.has(index))?.index ?? 0
   const volumes = new Map<string, typeof found>()
   for (const one of found.length > 1 ? found : []) {
     const before = volumes.get(one.count.form) ?? []
@@ -232,6 +241,12 @@ export function findVolumeLines(text: string, kind: ProjectKind): OuterLine[] {
     if (isNext || before.some(({ line }) => line.trim() === one.line.trim()))
       volumes.set(one.count.form, [...before, one])
   }
-  for (const all of volumes.values()) if (all.length > 1) for (const { index } of all) places.add(index)
+  const unitOf = (line: string) => readUnitTitle(stripImportedLinePrefix(line))?.unit
+  for (const all of volumes.values()) {
+    const unit = unitOf(all[0]?.line ?? '')
+    // Where one of them has a text of its own, all are units.
+    const areUnits = unit && lines.filter(([line]) => unitOf(line) === unit).length > all.length
+    if (all.length > 1 && !areUnits) for (const { index } of all) places.add(index)
+  }
   return lines.flatMap(({ 0: line, index }) => (places.has(index) ? { line, index, isGroup: true } : []))
 }

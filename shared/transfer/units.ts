@@ -197,6 +197,10 @@ function splitSections(rawText: string, kind: ProjectKind, headingOf: HeadingRul
   const lines = withOuter(volumes)
   let volume = 0
   const headings = lines.flatMap(({ line, index }, at) => {
+    if (volumes.some((one) => one.index === index)) {
+      volume++
+      return []
+    }
     const { title, isSentence = false } = headingOf(line, kind) ?? {}
     if (title) {
       const { number, last } = readUnitTitle(title) ?? {}
@@ -204,7 +208,7 @@ function splitSections(rawText: string, kind: ProjectKind, headingOf: HeadingRul
     }
     const name = classifyVolumeHeading(line, kind)
     const isRightAbove = () => !text.slice(index + line.length, lines[at + 1]?.index).trim()
-    if (name === 'named' || (name && isRightAbove()) || volumes.some((one) => one.index === index)) volume++
+    if (name === 'named' || (name && isRightAbove())) volume++
     return []
   })
   const mentions = findMentions(headings)

@@ -98,7 +98,7 @@ export function buildGenerationContext(store: AppStore, project: ProjectRecord, 
       store.fusionWorkspace,
     ),
     referenceSelectionMode: project.selectedReferenceWorkIds.length > 0 ? 'manual' : 'none',
-    workflowDocuments: toldDocuments(store.getProjectWorkspace(project.id), volume?.id).map(
+    workflowDocuments: toldDocuments(store.getProjectWorkspace(project.id), project, volume?.id).map(
       ({ key, title, content, when }) => ({
         key,
         title,
