@@ -101,8 +101,8 @@ export class Author {
   sentences(random: Random, least: number, most: number): string[] {
     return Array.from({ length: random.between(least, most) }, () => this.sentence(random))
   }
-  /** A scene is numbered as it is written. */
-  typed = (line: string) => (isScene(line) ? `1-${++this.serial} ${line}` : line)
+  /** A scene is numbered within its episode. */
+  typed = (line: string, title: string) => (isScene(line) ? `${numberOf(title) || 1}-${++this.serial} ${line}` : line)
   plot = () => markOf(++this.serial, BRANCHES)
   name(): string {
     const serial = ++this.serial
@@ -153,7 +153,9 @@ export class Author {
     const sizeOf = (some: typeof paragraphs) => some.reduce((size, { nodeSize }) => size + nodeSize, 0)
     const from = sizeOf(paragraphs.slice(0, same))
     const to = from + sizeOf(paragraphs.slice(same, before.length - sameBehind))
-    const typed = after.slice(same, after.length - sameBehind).map((text) => `<p>${this.typed(text)}</p>`)
+    const typed = after
+      .slice(same, after.length - sameBehind)
+      .map((text) => `<p>${this.typed(text, this.chapter(id).title)}</p>`)
     if (typed.length) editor.commands.insertContentAt({ from, to }, typed.join(''))
     else if (to > from) editor.commands.deleteRange({ from, to })
     flushEditorContent()

@@ -9,7 +9,7 @@ const CANVAS_SERVICE = '/api/desktop/canvas-pro/api'
 export interface Medium {
   name: string
   mime: string
-  bytes: Buffer<ArrayBuffer>
+  bytes: Buffer
 }
 
 const receiptInvalid = (stage: ReferenceStage, message: string, httpStatus: number) =>
