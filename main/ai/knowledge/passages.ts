@@ -35,7 +35,7 @@ const CHAPTERS = `WITH book AS MATERIALIZED (
   WHERE ${IS_OF_BOOK} AND (:until = '' OR place <= (SELECT place FROM book WHERE id = :until))`
 /** The paragraphs of so many are read. */
 const MAX_SEARCHED = 24
-/** Whoever stands in more than a sixth of these is about, and needs no introduction. */
+/** Whoever stands in more than two of these is about, and needs no introduction. */
 const LATEST = 12
 
 const roomOf = (contextWindow: number | undefined, characters: number): number =>
@@ -174,7 +174,7 @@ export function passagesAbout(
     /** Of somebody who is seldom seen by now: where he came in, and where he was left. */
     function endsOf(naming: StoredText[]): StoredText[] {
       const latest = new Set(chapters.slice(-LATEST))
-      const isAbout = naming.filter((chapter) => latest.has(chapter)).length > latest.size / 6
+      const isAbout = naming.filter((chapter) => latest.has(chapter)).length > 2
       return isAbout ? [] : [...new Set([...naming.slice(0, 1), ...naming.slice(-1)])]
     }
     const ids = new Set(createPeopleReader(cast)(plan))
