@@ -4,6 +4,7 @@ import type { CanvasCard } from './card'
 const OF_SCRIPT = {
   here: '本集正文在这份分镜之后改过，这个镜头仍按原来的正文。生成前请先核对。',
   elsewhere: '本集正文在这份分镜之后改过，这个镜头讲的没有变。',
+  gone: '本集正文里已经没有这一段了，不用再生成。',
 }
 
 const urlOf = ({ url }: { url: string }) => url

@@ -65,7 +65,7 @@ const canvasCardSchema = z.object({
       ratio: z.string().optional(),
       /** The characters that it shows, by id. Earlier versions noted their names. */
       people: z.array(z.string()).optional(),
-      scriptChange: z.enum(['here', 'elsewhere']).optional().catch(undefined),
+      scriptChange: z.enum(['here', 'elsewhere', 'gone']).optional().catch(undefined),
       /** Whose look has no picture, as 林晚（婚纱）. */
       usualLooks: z.array(z.string()).optional().catch(undefined),
       newLooks: z.array(z.string()).optional().catch(undefined),

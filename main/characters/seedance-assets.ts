@@ -2,7 +2,7 @@
 import { readFile } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
 import type { AssetFiles } from '@main/asset-files/files'
-import { readJson } from '@main/cloud/answers'
+import { describeErrorPage, readJson } from '@main/cloud/answers'
 import { cloudError } from '@main/cloud/errors'
 import type { CloudFetch } from '@main/cloud/fetch'
 import { assetMimeFromExtension } from '@main/support/media-types'
@@ -78,7 +78,13 @@ export function createSeedanceAssets(
     const answer = asRecord(parseJson(text))
     if (response.ok) return [answer.data, answer.result].find(isRecord) ?? answer
     const { status } = response
-    const complaint = firstText(answer.message, answer.errorMessage, complaintOf(answer), text)
+    const complaint = firstText(
+      answer.message,
+      answer.errorMessage,
+      complaintOf(answer),
+      describeErrorPage(response, text),
+      text,
+    )
     throw cloudError(complaint || `云端素材接口请求失败：${status}`, { status })
   }
 

@@ -1,4 +1,5 @@
 // How the host reads the answers of the cloud's workspace sync, and tells its failures apart.
+import { describeErrorPage } from '@main/cloud/answers'
 import { sanitizeLog } from '@shared/logging/redact'
 import {
   asRecord,
@@ -36,9 +37,6 @@ export class CloudWorkspaceHttpError extends Error {
   }
 }
 
-const isWebPage = (response: Response, text: string) =>
-  (response.headers.get('content-type') ?? '').includes('text/html') || /^(?:<!DOCTYPE html|<html)/i.test(text.trim())
-
 /** The first that says anything. */
 const firstText = (...values: unknown[]) => values.map((value) => scalarText(value)).find(Boolean) ?? ''
 
@@ -47,14 +45,12 @@ export async function readCloudErrorDetails(
   response: Response,
   emptyText = `${response.status} ${response.statusText}`,
 ): Promise<CloudErrorDetails> {
-  const { status, statusText } = response
+  const { status } = response
   const text = await response.text().catch(() => '')
   if (!text) return { message: emptyText, code: '' }
-  if (isWebPage(response, text)) {
-    const message =
-      status === 404
-        ? '云端同步接口不存在或服务端版本过旧（404），请更新云端服务后重试。'
-        : `云端服务返回了异常页面（${status} ${statusText || '请求失败'}），请稍后重试。`
+  const page = describeErrorPage(response, text)
+  if (page) {
+    const message = status === 404 ? '云端同步接口不存在或服务端版本过旧（404），请更新云端服务后重试。' : page
     return { message, code: '' }
   }
   const parsed = parseJson(text)

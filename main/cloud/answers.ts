@@ -16,13 +16,21 @@ export async function readRefusal(response: Response): Promise<string> {
   return Buffer.concat(read).toString()
 }
 
+/** What to say of a failed answer that is a web page, as of a proxy: its source tells an author nothing. */
+export function describeErrorPage({ status, statusText, headers }: Response, text: string): string | undefined {
+  const isPage = headers.get('content-type')?.includes('text/html') || /^(?:<!DOCTYPE html|<html)/i.test(text.trim())
+  return text && isPage ? `云端服务返回了异常页面（${status} ${statusText || '请求失败'}），请稍后重试。` : undefined
+}
+
 /** What a failed answer says, redacted, with the request id that the cloud's support asks for. It never fails. */
 export async function readErrorText(response: Response, refusal?: string): Promise<string> {
   const text = (refusal ?? (await readRefusal(response))).trim()
   const body = parseJson(text)
   const { requestId, request_id, upstreamRequestId } = asRecord(body)
   const [id] = trimmedList([requestId, request_id, upstreamRequestId, response.headers.get('x-request-id')])
-  const message = getErrorMessage(body, text || `${response.status} ${response.statusText}`.trim())
+  const message =
+    describeErrorPage(response, text) ??
+    getErrorMessage(body, text || `${response.status} ${response.statusText}`.trim())
   return id ? `${message}（请求ID：${id}）` : message
 }
 

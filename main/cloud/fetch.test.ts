@@ -177,6 +177,7 @@ test('a time limit gives its own message, an abort the reason of the caller', as
 test.each([
   ['', '502 Bad Gateway（请求ID：header）'],
   ['upstream down', 'upstream down（请求ID：header）'],
+  ['<html><title>502</title></html>', '云端服务返回了异常页面（502 Bad Gateway），请稍后重试。（请求ID：header）'],
   ['{"error":{"message":"余额不足"},"request_id":" body "}', '余额不足（请求ID：body）'],
 ])('the error text of %j', async (body, text) => {
   const response = new Response(body, { status: 502, statusText: 'Bad Gateway', headers: { 'x-request-id': 'header' } })

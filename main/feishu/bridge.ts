@@ -1,4 +1,5 @@
 // The studio never speaks to Feishu, only to the cloud's bridge. What that answers is outside input.
+import { describeErrorPage } from '@main/cloud/answers'
 import type { CloudFetch } from '@main/cloud/fetch'
 import {
   type FeishuAuthResult,
@@ -15,7 +16,8 @@ export async function parseDesktopFeishuResponse(response: Response, fallback: s
   const body = parseJson(text)
   if (response.ok) return body
   const { error, message } = asRecord(body)
-  const said = trimmedText(asRecord(error).message) || trimmedText(message) || text.trim()
+  const said =
+    trimmedText(asRecord(error).message) || trimmedText(message) || describeErrorPage(response, text) || text.trim()
   throw new Error(said || `${fallback}（HTTP ${response.status}）`)
 }
 

@@ -1,5 +1,6 @@
 import type { AiService } from '@main/ai/service'
 import type { HostChannels } from '@main/channels/types'
+import { describeErrorPage } from '@main/cloud/answers'
 import type { CloudFetch } from '@main/cloud/fetch'
 import { withBillingProject } from '@main/cloud/headers'
 import { readManuscript } from '@shared/ai/manuscript'
@@ -31,10 +32,14 @@ class CloudHumanizeError extends Error {
   }
 }
 
-function refusalOf(status: number, body: string): CloudHumanizeError {
+function refusalOf(response: Response, body: string): CloudHumanizeError {
   const answer = asRecord(parseJson(body))
   const code = trimmedText((isRecord(answer.error) ? answer.error : answer).code) || 'HUMANIZE_CLOUD_ERROR'
-  return new CloudHumanizeError(code, status, getErrorMessage(body, HUMANIZE_FAILED))
+  return new CloudHumanizeError(
+    code,
+    response.status,
+    describeErrorPage(response, body) ?? getErrorMessage(body, HUMANIZE_FAILED),
+  )
 }
 
 /** The limit holds for the whole answer, its body included. */
@@ -68,7 +73,7 @@ export async function humanizeTextViaCloud(
     throw new CloudHumanizeError('HUMANIZE_LEVEL_INVALID', 400, '雾刃处理强度必须是 1 到 5 的整数')
   }
   const { response, body } = await post(cloudFetch, { text, type, version: 'v3', level }, limitMs, signal)
-  if (!response.ok) throw refusalOf(response.status, body)
+  if (!response.ok) throw refusalOf(response, body)
   const rewritten = readManuscript(body, { own: text })
   if (!rewritten) throw new CloudHumanizeError('HUMANIZE_EMPTY_RESPONSE', 502, '云端去 AI 接口返回了空结果')
   const refusal = refusalIn(rewritten, text)

@@ -98,7 +98,7 @@ export function getLatestCharacterStates(db: SqliteDatabase, projectId: string, 
         SELECT physical_state FROM story_character_state AS past
         WHERE past.project_id = state.project_id AND past.character_id = state.character_id
           AND past.chapter_index < state.chapter_index AND physical_state NOT IN ('', '${NORMAL_STATE}', state.physical_state)
-        GROUP BY physical_state ORDER BY MIN(past.chapter_index))
+        GROUP BY physical_state ORDER BY COUNT(*), MAX(past.chapter_index))
     ) AS wounds_json FROM story_character_state AS state JOIN (
       SELECT project_id, character_id, MAX(chapter_index) AS chapter_index FROM story_character_state
       WHERE project_id = ? AND chapter_index < ? GROUP BY character_id

@@ -70,6 +70,34 @@ describe('an outline', () => {
     expect(mixed?.items).toEqual(['第1集：退婚|她走了。', '第2集：同居（第2-4集）|婆婆上门。', '第5集：掉马|他来了。'])
   })
 
+  test.each([
+    ['■ 剧情：她撕了婚书，当众离场。', '■ 剧情：两人领证，婆婆上门。'],
+    ['📌 剧情：她撕了婚书，当众离场。', '🪝 钩子：婆婆上门，要她交出彩礼。'],
+    ['【婚礼现场】\n她撕了婚书。', '【民政局】\n两人领证。'],
+    ['**婚礼现场**\n她撕了婚书。\n**街头**\n顾沉出现。', '**民政局**\n两人领证。'],
+    ['3. 她撕了婚书\n4. 顾沉出现', '5. 民政局\n6. 婆婆来了'],
+  ])('leaves an episode its own labels: %s', async (first, second) => {
+    const above = '【剧名】\n逆袭\n**类型**\n都市\n■ 集数：2\n📌 备注：每集两分钟，竖屏。\n一、人物\n二、分集'
+    const [volume, ...others] = await outline(`${above}\n第1集：退婚\n${first}\n第2集：领证\n${second}`)
+    expect(others).toEqual([])
+    expect(volume?.items).toEqual([`第1集：退婚|${first}`, `第2集：领证|${second}`])
+  })
+
+  test('may name its stages before it tells all episodes', async () => {
+    const overview = '第一阶段（1-2集）：退婚\n第二阶段（3-4集）：掉马'
+    const [volume, ...others] = await outline(`${overview}\n${staged('', '').trim()}`)
+    expect([volume?.items.length, others]).toEqual([4, []])
+  })
+
+  test('may be volumes alone, and tells of a chapter what a list says of it', async () => {
+    expect(await outline('第一卷 渡口\n她回到渡口。\n第二卷 上京\n她进京告状。', 'novel')).toEqual([
+      { title: '第一卷 渡口', summary: '她回到渡口。', items: [] },
+      { title: '第二卷 上京', summary: '她进京告状。', items: [] },
+    ])
+    const plan = '## 一、分集\n- 第1集：退婚\n- 第2集：领证\n## 二、伏笔\n- 第1集的戒指，第2集回收。'
+    expect((await outline(plan))[0]?.items[0]).toBe('第1集：退婚|第1集的戒指，第2集回收。')
+  })
+
   test('keeps volumes that have no chapters yet, and an epilogue, apart from the last chapter', async () => {
     const volumes = await outline(
       '第一卷 渡口\n第1章 夜航\n她回到渡口。\n尾声\n灯灭了。\n第二卷 上京\n她进京告状。\n第三卷 归来\n她回乡。',
@@ -88,11 +116,17 @@ test.each([
   ['第一篇', '第二篇'],
   ['上部 离家', '下部 归来'],
   ['第一季', '第二季'],
+  ['第一集 离家', '第二集 归来'],
 ])('a novel has %s and %s as volumes', async (first, second) => {
   expect(await manuscript(`${first}\n第1章 渡口\n雨停了。\n\n${second}\n\n第2章 归途\n船来了。`)).toEqual([
     [first, '第1章：渡口', '雨停了。'],
     [second, '第2章：归途', '船来了。'],
   ])
+})
+
+test('chapters are no volumes where one has a text above its sections', async () => {
+  const text = '第一章 渡口\n第一节\n雨停了。\n第二章 雾港\n第一节\n雾大。\n第三章 归途\n船来了。\n第一节\n天亮了。'
+  expect((await manuscript(text)).map(([volume]) => volume)).toEqual(['', '', '', '', '', ''])
 })
 
 test('days that a story counts are no volumes', async () => {

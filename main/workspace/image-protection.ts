@@ -77,13 +77,16 @@ function protectAvatar(incoming: string, stored: string, { removed, onRepair }: 
 export const protectCharacter: RecordProtector<CharacterRecord> = (incoming, stored, protection) => {
   const storedVariants = new Map(stored.appearanceVariants.map((variant) => [variant?.id, variant?.images]))
   const protect = listProtector([stored.characterImages, ...storedVariants.values()], protection)
+  // Another cover may be the face of a look by now. The one before is still there, among the character's own.
+  const own = new Set(normalizeImages(incoming.characterImages))
+  const onlyIn = (images: unknown) => normalizeImages(images).filter((image) => !own.has(image))
   return {
     ...incoming,
     avatar: protectAvatar(trimmedText(incoming.avatar), trimmedText(stored.avatar), protection),
     characterImages: protect(incoming.characterImages, stored.characterImages),
     appearanceVariants: incoming.appearanceVariants?.map((variant) =>
       storedVariants.has(variant.id)
-        ? { ...variant, images: protect(variant.images, storedVariants.get(variant.id)) }
+        ? { ...variant, images: protect(variant.images, onlyIn(storedVariants.get(variant.id))) }
         : variant,
     ),
   }

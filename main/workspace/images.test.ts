@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { normalizeCharacterAppearanceVariants } from '@shared/characters/appearance'
 import { aCharacter, aPayload } from '@shared/testing/builders'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { expect, it, vi } from 'vitest'
@@ -35,6 +36,18 @@ it.each([
   expect(heroOf(workspace.channels.events('onWorkspaceSync')[0]).characterImages).toEqual(written)
   await workspace.save(page)
   expect(heroOf(await workspace.stored()).characterImages).toEqual(written)
+})
+
+it('a look shows the cover that was made its face, and keeps the pictures that it alone has', async () => {
+  const { load, save, stored } = await openSeededWorkspace(withImages([A, B]))
+  const looks = (...images: string[][]) =>
+    normalizeCharacterAppearanceVariants(images.map((of, at) => ({ id: `look-${at}`, images: of })))
+  const page = await load()
+  for (const faces of [looks([A], [C]), looks([B], [])]) {
+    heroOf(page).appearanceVariants = faces
+    await save(page)
+  }
+  expect(heroOf(await stored()).appearanceVariants.map(({ images }) => images)).toEqual([[B], [C]])
 })
 
 it('moves inline images into files without writing over another', async () => {

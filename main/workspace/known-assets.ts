@@ -10,6 +10,11 @@ import { sceneFamilyCodec, sceneLocationCodec } from './rows/scenes'
 import { selectRow, statement } from './rows/statements'
 import { TABLES, type Table } from './rows/tables'
 
+export function readDeletions(db: SqliteDatabase, projectId: string): AssetDeletions | undefined {
+  const settings = selectRow(db, TABLES.workspaceSettings, { id: projectId })
+  return normalizeAssetExtractionState(parseJson(settings?.asset_extraction_state_json)).deleted
+}
+
 /** A project's cards by their names, and those that its author has deleted. */
 export function readKnownAssets(
   db: SqliteDatabase,
@@ -17,7 +22,6 @@ export function readKnownAssets(
 ): { known: KnownAssets; deletions?: AssetDeletions } {
   const read = <T>({ name }: Table, codec: Codec<T>) =>
     statement(db, `SELECT * FROM ${name} WHERE project_id = ? ORDER BY rowid`).all(projectId).map(codec.fromRow)
-  const settings = selectRow(db, TABLES.workspaceSettings, { id: projectId })
   return {
     known: knownAssetsOf({
       characters: read(TABLES.characters, characterCodec),
@@ -25,6 +29,6 @@ export function readKnownAssets(
       sceneLocations: read(TABLES.sceneLocations, sceneLocationCodec),
       propItems: read(TABLES.propItems, propItemCodec),
     }),
-    deletions: normalizeAssetExtractionState(parseJson(settings?.asset_extraction_state_json)).deleted,
+    deletions: readDeletions(db, projectId),
   }
 }

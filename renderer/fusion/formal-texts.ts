@@ -1,6 +1,5 @@
 // What the author has made of the project counts for all that is written next, not what the board once handed over.
 import type { AppStore } from '@renderer/store'
-import type { AdaptationRelationship } from '@shared/adaptation/run-types'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { chapterTelling, toldPlot } from '@shared/chapters/outline-summary'
 import { ownNameOf } from '@shared/chapters/reimport'
@@ -8,12 +7,13 @@ import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
 import { outlineOf } from '@shared/fusion/from-project'
 import { withPresentNames } from '@shared/fusion/present-names'
 import type { FusionEpisodeSlot, FusionScriptDraft, FusionWorkspaceState } from '@shared/fusion/types'
+import { formerTies, isEqualTie } from '@shared/opening/author-changes'
 import type { OutlineItem } from '@shared/outline/types'
 import { writtenText } from '@shared/stand-ins/texts'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { pickFields } from '@shared/values'
-import type { CharacterRelationship } from '@shared/workspace/types'
+import type { ProjectWorkspace } from '@shared/workspace/types'
 
 /** The episode with its outline as it stands in the project. A newer one on the board waits to be applied, and stays. */
 export function withFormalOutline(slot: FusionEpisodeSlot, items: readonly OutlineItem[]): FusionEpisodeSlot {
@@ -97,17 +97,16 @@ function withOutcome(store: AppStore, projectId: string, slot: FusionEpisodeSlot
   return { ...slot, draft: { ...draft, conflict: '', summary, endingHook: '' } }
 }
 
-/** A tie that the author has changed since is told from the project alone. */
-function withoutFormerTies(board: FusionWorkspaceState, ties: readonly CharacterRelationship[]): FusionWorkspaceState {
-  const cards = new Map(board.adaptationCharacterLedger.map(({ id, characterId }) => [id, characterId]))
-  const isFormer = ({ fromCharacterId: from, toCharacterId: to, type }: AdaptationRelationship) =>
-    ties.some(
-      (tie) =>
-        tie.formerNames?.includes(type) &&
-        tie.fromCharacterId === cards.get(from) &&
-        tie.toCharacterId === cards.get(to),
-    )
-  const adaptationRelationshipLedger = board.adaptationRelationshipLedger.filter((tie) => !isFormer(tie))
+/** A tie that the author has changed or deleted since is told from the project alone. */
+function withoutFormerTies(board: FusionWorkspaceState, workspace: ProjectWorkspace): FusionWorkspaceState {
+  const cards = new Map(board.adaptationCharacterLedger.map(({ id, characterId = '' }) => [id, characterId]))
+  const cardOf = (id: string) => cards.get(id) ?? ''
+  const former = formerTies(workspace)
+  const adaptationRelationshipLedger = board.adaptationRelationshipLedger.filter((tie) => {
+    const { fromCharacterId: from, toCharacterId: to, type } = tie
+    const ofCards = { fromCharacterId: cardOf(from), toCharacterId: cardOf(to), type }
+    return !former.some((one) => isEqualTie(one, ofCards))
+  })
   return { ...board, adaptationRelationshipLedger }
 }
 
@@ -119,7 +118,8 @@ export async function withFormalTexts(
   projectId: string,
 ): Promise<FusionWorkspaceState> {
   const episodes: FusionEpisodeSlot[] = []
-  const { outlineItems, characters, characterRelationships } = store.getProjectWorkspace(projectId)
+  const workspace = store.getProjectWorkspace(projectId)
+  const { outlineItems, characters } = workspace
   for (const slot of board.episodes) {
     const present = withNamedItem(await withFormalText(store, slot, projectId), outlineItems)
     const { scriptDraft } = present
@@ -129,5 +129,5 @@ export async function withFormalTexts(
   }
   const project = store.projects.find(({ id }) => id === projectId)
   const market = project?.targetPlatform ? pickFields([project], 'targetPlatform', 'dramaMode')[0] : undefined
-  return withPresentNames(withoutFormerTies({ ...board, ...market, episodes }, characterRelationships), characters)
+  return withPresentNames(withoutFormerTies({ ...board, ...market, episodes }, workspace), characters)
 }

@@ -1,6 +1,7 @@
 // What the studio's buttons do: ask what is needed, then generate, or write into the project.
 import { type Question, useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
+import { useMoveQuestion } from '@renderer/workbench/outline/moved-episodes'
 import {
   type BoardChange,
   changeGroup,
@@ -24,7 +25,7 @@ import { createScriptGeneration, needsScript } from './generation/scripts'
 import { isCutOff, materialNote } from './labels'
 import type { StudioMessages } from './messages'
 import { askToReplace } from './project/ask-to-replace'
-import { applyEpisodes, contestedItems, isDeletedThere, isInProject } from './project/outlines'
+import { applyEpisodes, contestedItems, findNewItems, isDeletedThere, isInProject } from './project/outlines'
 import { applyScriptToFormal } from './project/script'
 import { useFusionBoard } from './use-fusion-board'
 
@@ -59,6 +60,7 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
   const scripts = createScriptGeneration(messages, outlines)
   const isApplying = ref(false)
   const confirm = useConfirm()
+  const mayMove = useMoveQuestion()
 
   /** What a studio that ended was still generating is no longer under way. */
   function endInterruptedWork(): void {
@@ -174,8 +176,12 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
   const episodesOf = (numbers: readonly number[]) =>
     studio.board?.episodes.filter(({ episodeNumber }) => numbers.includes(episodeNumber)) ?? []
 
-  const askAbout = (numbers: readonly number[]) =>
-    askToReplace(confirm, words.value.outlineShort, () => contestedItems(store, episodesOf(numbers)))
+  async function askAbout(numbers: readonly number[]) {
+    const contested = () => contestedItems(store, episodesOf(numbers))
+    const choice = await askToReplace(confirm, words.value.outlineShort, contested)
+    if (!choice || !studio.board) return undefined
+    return (await mayMove(findNewItems(store, studio.board, episodesOf(numbers)))) ? choice : undefined
+  }
 
   /** Answers the board afterwards, unless none of them could be applied. */
   async function applyOutlines(numbers: readonly number[], note: BoardChange = (board) => board) {

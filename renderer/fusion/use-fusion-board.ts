@@ -71,7 +71,7 @@ export const useFusionBoard = defineStore('fusion-board', () => {
         future.value = future.value.map(change)
       }
     }
-    store.updateFusionWorkspace(changed, { persist, projectId })
+    store.updateFusionWorkspace(changed, { persist, isEdit: history, projectId })
     return changed !== present
   }
 

@@ -81,6 +81,20 @@ test('a question in place of a de-AI version is kept for the author, and not wri
   expect(store.currentWorkspace.aiRuns).toMatchObject([{ output: { text } }])
 })
 
+test('a text that comes back as it was is named, and not paid for again', async () => {
+  const chapters = [aChapter({ id: 'c1', content: '<p>旧句</p>' })]
+  const { store } = await startStore(aPayload({ chapters }), {
+    humanizeTextCloud: async ({ text }) => ({ success: true, result: { text, provider: '' } }),
+  })
+  const batch = useChapterHumanizeBatch()
+  const config = { targetMode: 'all', rangeStart: 1, rangeEnd: 1, concurrency: 1, skipsMade: true } as const
+  await batch.start(config)
+  expect(batch.progress).toMatchObject({ succeeded: 0, skipped: 1 })
+  expect(batch.failures).toMatchObject([{ reason: 'AI 没有改动原文' }])
+  expect(store.chapters[0]?.humanizedContent).toBe('旧句')
+  expect(await batch.start(config)).toMatchObject({ reason: '所选范围都已有去 AI 版本' })
+})
+
 test('a line that is down for a minute costs no chapter, and a stop ends the wait', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())

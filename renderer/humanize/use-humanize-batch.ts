@@ -1,7 +1,7 @@
 import { findUnrenewed, noteUnrenewed } from '@renderer/ai/unrenewed'
 import { useAppStore } from '@renderer/store'
 import { findOutdated } from '@renderer/store/outdated'
-import { doubtAboutRewriting } from '@shared/ai/doubtful-text'
+import { doubtAboutRewriting, UNCHANGED } from '@shared/ai/doubtful-text'
 import { createLinePause, ITEM_PATIENCE_MS, LINE_DOWN, type LinePause } from '@shared/ai/line-pause'
 import { createGate } from '@shared/async/gate'
 import { chapterKey } from '@shared/chapters/chapter-key'
@@ -73,28 +73,37 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     return [...humanized, ...unrenewed.map(({ id }) => id)]
   }
 
-  async function saveChapterResult(projectId: string, chapterId: string, source: string, text: string): Promise<void> {
+  /** Answers why nothing is better than before, if so. Such a version is stored, too: the next batch would pay for it again. */
+  async function saveChapterResult(
+    projectId: string,
+    chapterId: string,
+    source: string,
+    text: string,
+  ): Promise<string | undefined> {
     store.flushEditorContent()
     const chapter = await store.readChapterWithBody(chapterId, projectId)
     if (!chapter) throw new Error('对应章节已不存在，未写入结果')
     if (isVersionChanged(chapter)) throw new Error(KEPT_VERSION)
     if (!isOfText(sourceMarkOf(source), getPlainTextFromEditorContent(chapter.content))) throw new Error(SOURCE_CHANGED)
     const doubt = doubtAboutRewriting(text, source)
-    if (doubt) throw new Error(`${doubt}，没有写入去 AI 版`)
+    if (doubt && doubt !== UNCHANGED) throw new Error(`${doubt}，没有写入去 AI 版`)
     const humanizedContent = await store.readHumanizedText(chapterId, projectId)
     const error = await storeHumanizedText(store, projectId, chapterId, text)
     if (!error) {
       // It may hold corrections of the author's.
       if (humanizedContent.trim()) store.keepHumanizedText(chapterId, humanizedContent, projectId)
-      return
+      return doubt
     }
     store.updateChapter(chapterId, { humanizedContent }, { projectId })
     await store.flushChapterMutations()
     throw new Error(`本地自动保存失败：${error}`)
   }
 
-  /** False for a chapter without text. */
-  async function rewriteChapter({ id: projectId, projectKind }: ProjectRecord, chapterId: string): Promise<boolean> {
+  /** Answers why there was nothing to do, if so. */
+  async function rewriteChapter(
+    { id: projectId, projectKind }: ProjectRecord,
+    chapterId: string,
+  ): Promise<string | undefined> {
     // The lanes hold more bodies than the store does, so each works on its own copy.
     const chapter = await store.readChapterWithBody(chapterId, projectId).catch(() => {
       throw new Error('正文读取失败')
@@ -102,18 +111,17 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     if (!chapter) throw new Error('对应章节已不存在')
     if (isVersionChanged(chapter)) throw new Error(KEPT_VERSION)
     const source = getPlainTextFromEditorContent(chapter.content)
-    if (!source) return false
+    if (!source) return '正文为空，已跳过'
     if (exceedsHumanizeLimit(source)) {
       throw new Error(`正文超过 ${MAX_HUMANIZE_CHARACTERS} 字单次上限，未截断也未调用接口`)
     }
     const text = await rewriteInCloud(source, { projectId, projectKind, chapterId }, '云端去 AI 接口未返回可用结果')
-    await saves
+    return saves
       .run(() => saveChapterResult(projectId, chapterId, source, text))
       .catch((error) => {
         logHumanizedText(store, projectId, chapterId, text)
         throw new Error(`${errorMessage(error)}。AI 写的在“AI 调用记录”里`)
       })
-    return true
   }
 
   const shouldStopIn = (project: ProjectRecord) => () =>
@@ -127,8 +135,9 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     }
     active.value.push(target)
     try {
-      if (await line.repeat(() => rewriteChapter(project, target.chapterId), repeating)) progress.value.succeeded++
-      else note('skipped', '正文为空，已跳过')
+      const idle = await line.repeat(() => rewriteChapter(project, target.chapterId), repeating)
+      if (idle) note('skipped', idle)
+      else progress.value.succeeded++
     } catch (error) {
       note('failed', errorMessage(error, '去 AI 失败'))
       const replaced = versions.get(target.chapterId)

@@ -5,7 +5,7 @@ import { useDescriptionTask } from '@renderer/assets/tasks/description-task'
 import { changeRecord } from '@renderer/store/change-record'
 import { type SceneArtContext, sceneArtGenerationContext } from '@shared/scenes/art-context'
 import { normalizeSceneAssetStateForPrompt } from '@shared/scenes/asset-state'
-import { SCENE_GRAPH_AUTO_SKILL_ID } from '@shared/scenes/auto-description'
+import { PLAIN_DESCRIPTION_LENGTH, SCENE_GRAPH_AUTO_SKILL_ID } from '@shared/scenes/auto-description'
 import type { SceneLocationRecord } from '@shared/scenes/types'
 import { computed, proxyRefs } from 'vue'
 import { captureSceneGenerationInput, findScene, type GenerationInput } from './generation-input'
@@ -59,6 +59,7 @@ export function useSceneDescriptions(kit: AssetKit, editor: SceneEditor) {
     empty: 'AI 未返回有效场景视觉描述',
     cut: 'AI 的回答没有写完，视觉描述没有改动',
     textOf: (result) => result.visualDescription,
+    length: PLAIN_DESCRIPTION_LENGTH,
     typed: computed({
       get: () => editor.form.visualDescription,
       set: (text) => (editor.form.visualDescription = text),

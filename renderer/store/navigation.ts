@@ -89,7 +89,7 @@ export function createNavigation(core: StoreCore) {
     if (workspaces.getProjectKind(projectId) !== 'short-drama' || held.outlineItems.length === 0) return
     const normalized = workspaces.normalizeWorkspaceForProject(projectId, held)
     if (JSON.stringify(normalized.chapters) === JSON.stringify(held.chapters)) return
-    core.changeProject(projectId, () => normalized)
+    core.changeProject(projectId, () => normalized, { isWork: false })
   }
 
   /** The page shows the first chapter by itself, as after an import. That doesn't say that its author is there. */

@@ -48,6 +48,13 @@ test('the next chapter goes on with the numbers of the text', async () => {
   store.updateChapter('c3', { title: '第4章：验尸' })
   store.createChapter('v1')
   expect(titles(store.chapters).slice(-2)).toEqual(['第4章：验尸', '第5章：对质'])
+  const notice = store.createChapter('v1')
+  store.updateChapter(notice, { title: '上架感言', content: TEXT, outlineItemId: '' })
+  store.createChapter('v1')
+  const next = store.chapters.at(-1)!
+  expect(next).toMatchObject({ title: '第6章：出海', summary: '船在夜里离港。' })
+  const { previous } = await readNeighbourhood(store, next, async (ids) => new Map(ids.map((id) => [id, TEXT])))
+  expect(previous?.title).toBe('第5章：对质')
 })
 
 test('a conflict that was read out of the plot changes with that, and one of its own stays', async () => {
@@ -78,6 +85,7 @@ test('a new episode in an earlier group moves those behind it on, and back when 
     /节点1：.*/.exec(store.outlineVolumes[1]!.workflowDocuments.map(({ content }) => content).join('\n'))?.[0],
   ]
   const before = shown()
+  expect(titles(store.episodesMovedBy([{ volumeId: 'v1' }]))).toEqual(['第4集：对质', '第5集：出海'])
   const added = store.createOutlineItem({ volumeId: 'v1', title: '夜宴', summary: '仇人都在席上。' })
   const expected = ['第1集：葬礼', '第2集：遗嘱', '第3集：验尸', '第4集：夜宴', '第5集：对质', '第6集：出海']
   expect(shown()).toEqual([['第1-4集', '第5-6集'], expected, expected, '节点1：第5集：对质'])
@@ -97,9 +105,17 @@ test('a new episode that its author has numbered anew in the review stays one of
   ])
 })
 
-test('a note to the readers does not take the place of the ending', async () => {
+const THANKS = '感谢“盐多必失”的打赏，'.repeat(90)
+const ENDING = '她把伞推了回去。'
+
+test.each([
+  ['a note to the readers does not take the place of it', `${ENDING}\n作者有话说：${THANKS}`],
+  ['nor does one of several lines', `${ENDING}\n\n【作者的话】\n${THANKS}\n明天加更。\n`],
+  ['a sentence that begins alike belongs to the story', `作者的话音刚落，全场起立。\n${ENDING}`],
+  ['a note in the middle ends nothing', `作者有话说：第一更送上。\n${'雾没有散。\n'.repeat(20)}${ENDING}`],
+])('the ending of a chapter: %s', async (_, end) => {
   const store = await aBook('novel', 2)
-  const text = `${'雾没有散。\n'.repeat(100)}她把伞推了回去。\n作者有话说：${'感谢“盐多必失”的打赏，'.repeat(90)}`
+  const text = `${'雾没有散。\n'.repeat(100)}${end}`
   const { previous } = await readNeighbourhood(store, store.chapters[1]!, async () => new Map([['c1', text]]))
-  expect(previous?.endingText.endsWith('她把伞推了回去。')).toBe(true)
+  expect(previous?.endingText.endsWith(ENDING)).toBe(true)
 })

@@ -8,7 +8,8 @@ import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { renamedIn } from '@shared/episodes/name-index'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { isOfScript } from '@shared/storyboard/present-names'
-import { findChangedVideos } from '@shared/storyboard/script-changes'
+import { findRenewal } from '@shared/storyboard/script-changes'
+import { extractStoryboardSegments } from '@shared/storyboard/segment-blocks'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
 import { orderOf, resolveSplitTarget, type SplitSkill } from '@shared/storyboard/split-target'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
@@ -26,6 +27,7 @@ import {
   tellFailures,
 } from './episode-batch'
 import type { ScriptSplitRunOptions } from './run-options'
+import { storyboardTextOf } from './soft-check-guard'
 import { activeSoftCheckRuns, softCheckRunKey } from './soft-check-runs'
 import { runScriptSplit } from './split/run'
 
@@ -123,6 +125,8 @@ export async function runScriptSplitBatch(
     const isCurrent = made && isOfScript(made, text, renamed())
     if (!text || signal.aborted || isBeingSplit(episode)) return false
     if (isCurrent && (isMadeSince(made) || isKept(made))) return false
+    const renewal = made && isKept(made) ? findRenewal(made, text, renamed()) : 'all'
+    if (renewal.length === 0) return false
     let failure: unknown
     const run = (options: ScriptSplitRunOptions) =>
       runScriptSplit({ id }, skill, modelKey, {
@@ -131,24 +135,26 @@ export async function runScriptSplitBatch(
         ...options,
       })
 
-    const repairs =
-      made && isKept(made)
-        ? findChangedVideos(made, text, renamed()).map((video) => ({
-            softCheckDocument: made,
-            repairSegmentVideo: video,
-          }))
-        : []
-    for (const repair of repairs) {
-      const runKey = softCheckRunKey(projectId, repair.softCheckDocument.id)
+    async function repair(softCheckDocument: ChapterParallelDocument, repairSegmentVideo: number): Promise<void> {
+      const runKey = softCheckRunKey(projectId, softCheckDocument.id)
       await activeSoftCheckRuns.get(runKey)?.done
-      if (signal.aborted) return false
-      await run(repair)
+      // What stands between two segments is told by both, until one of them has been made anew.
+      const left = findRenewal(findMade(id) ?? softCheckDocument, text, renamed())
+      if (signal.aborted || (Array.isArray(left) && !left.includes(repairSegmentVideo))) return
+      // Nobody is there to be asked. What breaks a rule is named in the report, and the text before stays there.
+      await run({ softCheckDocument, repairSegmentVideo, askToUse: async () => true })
       const repairing = activeSoftCheckRuns.get(runKey)
       signal.addEventListener('abort', () => repairing?.cancel())
       await repairing?.done
       if (!repairing || failure) throw failure ?? new Error(UNFINISHED)
     }
-    if (repairs.length > 0) return true
+    if (made && Array.isArray(renewal)) {
+      for (const video of renewal) await repair(made, video)
+      // So much new text is reviewed like a new storyboard.
+      const isMostlyNew = renewal.length > extractStoryboardSegments(storyboardTextOf(made)).length / 2
+      if (isMostlyNew && choices.storyboardAutoSoftCheckEnabled !== false) await run({ softCheckDocument: made })
+      return !signal.aborted
+    }
 
     const document = await run({ ...choices, orderedDocuments })
     if (!document && isCurrent && !signal.aborted) noteUnrenewed(projectId, made.id, made.updatedAt)

@@ -9,8 +9,7 @@ import {
   isBecomingDirectorScript,
 } from '@renderer/store/director-script-runs'
 import type { ChapterAddress } from '@renderer/store/write-body'
-import { lacksEnd } from '@shared/ai/abridged-text'
-import { doubtAbout } from '@shared/ai/doubtful-text'
+import { doubtAboutConversion } from '@shared/ai/doubtful-text'
 import { withFate } from '@shared/ai/fate'
 import { refusedBy } from '@shared/ai/refusal'
 import type { DirectorScriptContext } from '@shared/ai/tasks/storyboard'
@@ -113,8 +112,7 @@ async function requestScript(key: string, context: ReturnType<typeof contextOf>,
   const script = normalizeDirectorScriptText(result?.content ?? text)
   if (!script) throw new Error('导演剧本返回为空。')
   const { chapterContentSnapshot: replaced, userPrompt: wishes } = context
-  // It may join scenes or part them, but has to come to the episode's end.
-  const doubt = doubtAbout(script, { replaced, wishes }) ?? (lacksEnd(script, replaced) && 'AI 没有写到本集的结尾')
+  const doubt = doubtAboutConversion(script, replaced, wishes)
   if (doubt) throw withFate('unusable', new Error(`${doubt}，原正文未覆盖。AI 写的在“AI 调用记录”里。`))
   return script
 }

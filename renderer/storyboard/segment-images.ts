@@ -23,6 +23,8 @@ export function carrySegmentImages(
   const images = own.map(({ imagePath }) => imagePath)
   const assetKeys = [...new Set(own.map(({ assetKey }) => assetKey))]
   const [episodeSegments, after] = [segmentTexts(before), segmentTexts(repaired)]
+  // With one of them gone, each of the others is still known by its text.
+  if (after.length !== episodeSegments.length) return
   const carried = episodeSegments.flatMap((segmentText, index) =>
     assetKeys.flatMap((assetKey) => {
       const query = { assetKey, images, documentId: id, segmentText, episodeSegments }

@@ -1,7 +1,6 @@
 // What ties a check in the background to the document that it is about, and to the model.
 
 import { isAiCanceled, streamAi } from '@renderer/ai/client'
-import { serializeStoryboardMarkdownToHtml } from '@renderer/markdown/editor-html'
 import type { AppStore } from '@renderer/store'
 import { persistResults } from '@renderer/store/persist-results'
 import { SOFT_CHECK_TIMEOUT_STOP } from '@shared/ai/types'
@@ -9,15 +8,13 @@ import { sourceFieldsOf } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { renamedIn } from '@shared/episodes/name-index'
 import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
-import { withHeldSections } from '@shared/storyboard/editor-html'
 import { findSourceWith } from '@shared/storyboard/script-changes'
-import { copyOfRepaired } from '@shared/storyboard/split-document'
 import type { StoryboardSoftCheckReport } from '@shared/storyboard/types'
 import { nowIso } from '@shared/values'
-import { carrySegmentImages, keepCopy } from './segment-images'
-import { createSoftCheckGuard, findParallelDocument, storyboardTextOf } from './soft-check-guard'
+import { createSoftCheckGuard, findParallelDocument } from './soft-check-guard'
 import { buildSoftCheckRequest, type CheckableDocument, type StoryboardCheckStart } from './soft-check-request'
 import type { SoftCheckAnswer, SoftCheckQuestion } from './soft-check-runner'
+import { writeRepaired } from './write-repaired'
 
 export type SoftCheckLink = ReturnType<typeof createSoftCheckLink>
 
@@ -81,22 +78,14 @@ export function createSoftCheckLink(
   function write(output: string, report: StoryboardSoftCheckReport): ChapterParallelDocument | undefined {
     const held = findParallelDocument(store, projectId, document.id)
     if (!held) return undefined
-    const updatedAt = nowIso()
-    const text = findSourceWith(report, document, start.source, renamed(), segmentVideo)
-    const source = text !== undefined && sourceFieldsOf(text)
-    if (!isRepair) {
-      const storyboardSoftCheck = { ...report, outputHash: hashStoryboardCheckText(output) }
-      return store.upsertChapterParallelDocument(projectId, { ...held, ...source, storyboardSoftCheck, updatedAt })
-    }
-    const copy = copyOfRepaired(held)
-    if (copy) keepCopy(store, projectId, held, copy)
-    const content = withHeldSections(serializeStoryboardMarkdownToHtml(output), held.content)
-    const outputHash = hashStoryboardCheckText(storyboardTextOf({ content }))
-    const storyboardSoftCheck = { ...report, outputHash, repairedHash: outputHash }
-    // What the author has ordered for one segment is his work on the whole: no new storyboard takes its place unseen.
-    const repaired = { ...held, ...source, content, storyboardSoftCheck, updatedAt, isEdited: true }
-    carrySegmentImages(store, projectId, held, repaired)
-    return store.upsertChapterParallelDocument(projectId, repaired)
+    const source = findSourceWith(report, document, start.source, renamed(), segmentVideo)
+    if (isRepair) return writeRepaired(store, projectId, held, output, report, source)
+    return store.upsertChapterParallelDocument(projectId, {
+      ...held,
+      ...(source !== undefined && sourceFieldsOf(source)),
+      storyboardSoftCheck: { ...report, outputHash: hashStoryboardCheckText(output) },
+      updatedAt: nowIso(),
+    })
   }
 
   async function save(text: string, report: StoryboardSoftCheckReport): Promise<void> {

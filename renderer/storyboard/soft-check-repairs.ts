@@ -108,18 +108,31 @@ function issuesAfterRewrite(
 
 async function placeRewritten(input: StoryboardRepairInput & { videoNumber: number }, rewritten: string) {
   try {
-    return replaceStoryboardVideoBlock(input.output, input.videoNumber, rewritten, input.options).output
+    return { placed: replaceStoryboardVideoBlock(input.output, input.videoNumber, rewritten, input.options).output }
   } catch (error) {
     const isWanted = error instanceof DoubtfulSegmentError && (await input.askToUse?.(error.message, error.segment))
-    if (isWanted) return error.output
+    if (isWanted) return { placed: error.output, fault: error.message }
     throw error
   }
+}
+
+/** What the rules find in the storyboard, and why nobody would have taken the segment unasked. */
+function faultsIn(
+  output: string,
+  { options, videoNumber }: StoryboardRepairInput & { videoNumber: number },
+  fault = '',
+) {
+  const found = collectStoryboardStaticIssues(output, options)
+  const isNamed = !fault || found.some(({ message }) => fault.includes(message))
+  const doubt = { id: `doubt-${videoNumber}`, origin: 'static', category: 'structure', confidence: 'medium' } as const
+  const place = { shotIds: [twoDigits(videoNumber)], outputQuote: '', suggestion: '核对这一段，需要时再重修。' }
+  return isNamed ? found : [...found, { ...doubt, ...place, message: fault }]
 }
 
 export async function repairStoryboardSegmentOutput(
   input: StoryboardRepairInput & { videoNumber: number },
 ): Promise<SoftCheckResult> {
-  const { report, output, options, videoNumber } = input
+  const { report, output, videoNumber } = input
   const startedAt = Date.now()
   assertFresh(input)
   if (!extractStoryboardVideoBlock(output, videoNumber)) throw new Error('目标视频段不存在或重复。')
@@ -128,7 +141,7 @@ export async function repairStoryboardSegmentOutput(
 
   const own = report.issues.filter(belongsToSegment)
   const answer = await askForRepair(input, own, '视频段重修达到等待上限，保留当前稿件。')
-  const placed = await placeRewritten(input, answer.output)
+  const { placed, fault } = await placeRewritten(input, answer.output)
   const { start, block = '' } = extractStoryboardVideoBlock(placed, videoNumber) ?? {}
   const isOfNewScript = placed !== output && start !== undefined && own.some(isScriptChange)
   const rewritten = isOfNewScript
@@ -137,7 +150,7 @@ export async function repairStoryboardSegmentOutput(
   if (rewritten === output) throw new Error('未产生有效的段级修正，保留原稿。')
   const changes = {
     status: 'incomplete',
-    issues: issuesAfterRewrite(report.issues, collectStoryboardStaticIssues(rewritten, options), belongsToSegment),
+    issues: issuesAfterRewrite(report.issues, faultsIn(rewritten, input, fault), belongsToSegment),
     checks: report.checks.map(({ id }) => ({
       id,
       status: 'uncertain' as const,

@@ -1,8 +1,14 @@
 import { useConfirm } from '@renderer/design/confirm'
 import { useProject } from '@renderer/store/use-project'
-import { findKnownChapters } from '@shared/transfer/known-chapters'
+import { findKnownChapters, findTwins } from '@shared/transfer/known-chapters'
 import { findReplacedChapters } from '@shared/transfer/merge-chapters'
-import { describePlanned, describeRevision, matchRevision, type TextChapter } from '@shared/transfer/revision'
+import {
+  describePlanned,
+  describeRevision,
+  describeStoryboards,
+  matchRevision,
+  type TextChapter,
+} from '@shared/transfer/revision'
 import type { ChapterTextImportPayload } from '@shared/transfer/types'
 import { computed, ref, shallowRef } from 'vue'
 
@@ -18,26 +24,34 @@ export function useKnownChapters() {
   const overwriteNote = ref('')
 
   /** As the import finds them. */
-  function findReplacedIds(payload: ChapterTextImportPayload) {
+  function findReplaced(payload: ChapterTextImportPayload) {
     const context = store.getChapterContext(store.selectedProjectId)
-    const replaced = findReplacedChapters(store, payload, kind.value, revision.value, context)
-    return [...replaced.values()].map((chapter) => chapter?.id)
+    return findReplacedChapters(store, payload, kind.value, revision.value, context)
   }
+  const findReplacedIds = (payload: ChapterTextImportPayload) =>
+    [...findReplaced(payload).values()].map((chapter) => chapter?.id)
 
   async function lookFor(payload: ChapterTextImportPayload): Promise<void> {
     const imported = payload.chapters
     const held = await store.readBookTexts()
-    known.value = findKnownChapters(held, imported)
+    const twins = findTwins(held, imported)
+    known.value = findKnownChapters(held, imported, twins)
     leavesOutKnown.value = true
-    revision.value = matchRevision(held, imported)
+    revision.value = matchRevision(held, imported, twins)
     const isUnwritten = ({ id }: TextChapter) => store.getChapterWordCount(id) === 0
-    const filled = new Set(findReplacedIds(payload))
-    overwriteNote.value = revision.value
+    const replaced = findReplaced(payload)
+    const filled = new Set([...replaced.values()].map((chapter) => chapter?.id))
+    const withStoryboard = new Set(store.chapterParallelDocuments.map(({ chapterId }) => chapterId))
+    const retold = [...replaced].flatMap(([importedId, chapter]) =>
+      chapter && withStoryboard.has(chapter.id) && !known.value.has(importedId) ? chapter : [],
+    )
+    const note = revision.value
       ? describeRevision(held, imported, revision.value, words.value)
       : describePlanned(
           held.filter((chapter) => filled.has(chapter.id) && isUnwritten(chapter)),
           words.value,
         )
+    overwriteNote.value = note + describeStoryboards(retold, words.value)
   }
 
   /** Asks about the chapters that bring other text under a title of the book. */

@@ -7,6 +7,7 @@ import { expect, test, vi } from 'vitest'
 import { effectScope, ref } from 'vue'
 import { createCollaborativeOpening } from './collaborative-opening'
 import { createWizardForm } from './form'
+import { keptOpenings } from './kept-openings'
 import { createProjectCreation } from './project-creation'
 import { useWizardAi } from './use-wizard-ai'
 
@@ -115,6 +116,33 @@ test('a stage cannot be confirmed while it is drafted again', async () => {
   await Promise.all([opening.generate(), opening.confirm()])
   expect(statuses()).toBe('reviewing drafting drafting drafting drafting')
   expect(opening.activeStage.value?.id).toBe('long-core')
+})
+
+test('an opening that an earlier studio has kept goes on with its box and with what was confirmed', async () => {
+  await startStore()
+  const stage = (id: string, status: string) => ({ id, status, draftMarkdown: `草案 ${id}` })
+  const stages = [stage('long-core', 'locked'), stage('long-cast', 'reviewing'), stage('long-volumes', 'stale')]
+  const entries = [{ id: 'p9', form: {}, activeStageId: 'long-cast', feedback: '让孟七早点露面', stages }]
+  localStorage.setItem('plotvane:unfinished-openings', JSON.stringify({ entries }))
+  expect(keptOpenings.list()).toMatchObject([
+    {
+      stages: [
+        { status: 'locked', feedback: '' },
+        { status: 'reviewing', feedback: '让孟七早点露面' },
+        { status: 'stale', feedback: '' },
+        { status: 'drafting' },
+        { status: 'drafting' },
+      ],
+    },
+  ])
+})
+
+test('a drama keeps the episodes that were drafted and not confirmed', async () => {
+  const { opening, store } = await startOpening('short-drama')
+  for (const _ of ['start', 'plan', 'characters']) await opening.confirm()
+  await opening.generate()
+  await opening.finalize()
+  expect(store.knowledgeDocuments).toMatchObject([{ content: '草案 drama-outline' }])
 })
 
 test('leaving the wizard stops its call, and a late answer makes no project', async () => {

@@ -1,4 +1,5 @@
 // An opening that author and AI write stage by stage. The workspace hears of it when the project is created.
+import { lines } from '@shared/ai/prompt-layout'
 import type { OpeningContext } from '@shared/ai/tasks/opening'
 import { OPENING_FLOWS, type OpeningFlowType } from '@shared/opening/flows'
 import { readOpeningStageDraft } from '@shared/opening/stage-draft'
@@ -24,8 +25,8 @@ import type { WizardAi, WizardMessages } from './use-wizard-ai'
 
 const STAGE_FAILED = '协同开书阶段生成失败'
 const FINALIZE_FAILED = '协同开书最终整理失败'
-/** Without a word of the author's a draft is written in another way, and with it goes what he has had corrected. */
-const FOLLOW_EARLIER_STAGES = '前面的阶段改动过：只改这份草案里与它们对不上的地方，其余保持原样。'
+/** Unasked, a model writes the draft in another way, and with it goes what the author has had corrected. */
+const FOLLOW_EARLIER_STAGES = '前面的阶段改动过：这份草案里与它们对不上的地方都改过来，其余保持原样。'
 
 interface OpeningServices {
   ai: WizardAi
@@ -68,10 +69,9 @@ export function createCollaborativeOpening({ ai, creation, message, projectConte
       const stage = activeStage.value
       if (!stage) return
       const typed = stage.feedback.trim()
-      const userFeedback = typed || (stage.status === 'stale' ? FOLLOW_EARLIER_STAGES : '')
+      const userFeedback = lines(typed, stage.status === 'stale' && FOLLOW_EARLIER_STAGES)
+      const basis = basisOf(stages.value, stage)
       noteFeedback(stage, 'user', typed)
-      stage.isConfirmed = false
-      settleStages(stages.value)
       stage.status = 'drafting'
       try {
         const context = buildOpeningAiContext(stage, userFeedback)
@@ -80,8 +80,7 @@ export function createCollaborativeOpening({ ai, creation, message, projectConte
         const isCut = result.truncated === true
         // A novel's patch is only read, with the draft. A drama's goes into the project, and may list changes alone.
         const isRevision = userFeedback !== '' && flowType === 'short-drama'
-        applyStageResult(stage, readOpeningStageDraft(result), { isRevision, isCut })
-        stage.basis = basisOf(stages.value, stage)
+        applyStageResult(stage, readOpeningStageDraft(result), { isRevision, isCut, basis })
         stage.feedback = ''
         if (!isCut) return
         const notice = 'AI 的回答没有写完，这份草案可能不完整，请检查后再确认。'
@@ -156,8 +155,10 @@ export function createCollaborativeOpening({ ai, creation, message, projectConte
       const id = projectId.value
       if (flowType === 'short-drama') {
         const isWhole = creation.createFromDramaStages(id, lockedStages.value)
-        const left = stages.value.filter((stage) => !isLocked(stage))
-        if (creation.fileDrafts(id, left)) message.info('没有确认的草案留在“故事状态”的知识文档里。')
+        creation.fileDrafts(
+          id,
+          stages.value.filter((stage) => !isLocked(stage)),
+        )
         if (!isWhole) keepStages()
         return
       }

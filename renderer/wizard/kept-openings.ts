@@ -22,8 +22,9 @@ function restoreDraft(stored: UnknownRecord): StageDraft {
   return {
     ...draft,
     structuredPatch,
-    number: finiteNumber(stored.number) ?? (draft.draftMarkdown ? 1 : 0),
-    basis: typeof stored.basis === 'string' ? stored.basis : undefined,
+    number: finiteNumber(stored.number) ?? 1,
+    // An earlier studio has only noted that a stage was outdated.
+    basis: 'basis' in stored || stored.status === 'stale' ? asText(stored.basis) : undefined,
     isCut: stored.isCut === true,
   }
 }
@@ -50,5 +51,8 @@ export const keptOpenings = createKeptList('plotvane:unfinished-openings', (stor
   const storedStage = (stageId: string) => recordList(stored.stages).find(({ id }) => id === stageId)
   const stages = createOpeningStages(openingFlowTypeOf(form)).map((blank) => restoreStage(blank, storedStage(blank.id)))
   settleStages(stages)
-  return { id: asText(stored.id), form, stages, activeStageId: asText(stored.activeStageId) }
+  const activeStageId = asText(stored.activeStageId)
+  // An earlier studio had one box for all stages.
+  for (const stage of stages) if (stage.id === activeStageId) stage.feedback ||= asText(stored.feedback)
+  return { id: asText(stored.id), form, stages, activeStageId }
 })

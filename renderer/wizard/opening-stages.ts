@@ -20,7 +20,7 @@ export interface OpeningFeedback {
 
 /** One draft of a stage. */
 export interface StageDraft extends Required<Omit<OpeningStageDraft, 'stageId' | 'title'>> {
-  /** Counted from 1; 0 before the first. */
+  /** Counted from 1. */
   number: number
   /** The earlier drafts that counted when this one was made or confirmed. One of an earlier studio doesn't say. */
   basis?: string
@@ -56,7 +56,7 @@ export function createOpeningStages(flowType: OpeningFlowType): OpeningStageStat
     otherDrafts: [],
     feedback: '',
     feedbackHistory: [],
-    number: 0,
+    number: 1,
     isCut: false,
     draftMarkdown: '',
     structuredPatch: {},
@@ -66,15 +66,15 @@ export function createOpeningStages(flowType: OpeningFlowType): OpeningStageStat
   }))
 }
 
+/** What a model is told of it. */
+export function serializeOpeningStage(stage: OpeningStageState) {
+  const { status, isConfirmed, isCut, number, basis, otherDrafts, feedback, ...content } = stage
+  return content
+}
+
 function draftOf(stage: OpeningStageState): StageDraft {
   const { id, title, desc, status, isConfirmed, otherDrafts, feedback, feedbackHistory, ...draft } = stage
   return draft
-}
-
-export function serializeOpeningStage(stage: OpeningStageState) {
-  const { number, basis, isCut, ...draft } = draftOf(stage)
-  const { id, title, desc, feedbackHistory } = stage
-  return { id, title, desc, ...draft, feedbackHistory }
 }
 
 export function noteFeedback(stage: OpeningStageState, role: OpeningFeedback['role'], content: string): void {
@@ -88,25 +88,27 @@ interface StageAnswer {
   /** It was asked to change the draft that was there. */
   isRevision: boolean
   isCut: boolean
+  /** Of what it was told. */
+  basis: string
 }
 
 export function applyStageResult(
   stage: OpeningStageState,
-  draft: OpeningStageDraft,
-  { isRevision, isCut }: StageAnswer,
+  { stageId, title, ...answer }: OpeningStageDraft,
+  { isRevision, ...made }: StageAnswer,
 ): void {
-  const patch = draft.structuredPatch ?? stage.structuredPatch
-  if (draft.draftMarkdown) {
-    if (stage.draftMarkdown) stage.otherDrafts.push(draftOf(stage))
-    stage.number = stage.otherDrafts.length + 1
-    stage.draftMarkdown = draft.draftMarkdown
-  }
-  stage.structuredPatch = isRevision ? reviseSettled(stage.structuredPatch, patch, stage.draftMarkdown) : patch
-  stage.isCut = isCut
-  stage.confirmationQuestion = draft.confirmationQuestion || DEFAULT_CONFIRMATION_QUESTION
-  stage.revisionFocus = draft.revisionFocus
-  stage.nextRequiredActions = draft.nextRequiredActions
-  noteFeedback(stage, 'assistant', draft.confirmationQuestion)
+  const former = draftOf(stage)
+  const draftMarkdown = answer.draftMarkdown || former.draftMarkdown
+  const patch = answer.structuredPatch ?? former.structuredPatch
+  if (former.draftMarkdown) stage.otherDrafts.push(former)
+  Object.assign(stage, answer, made, {
+    number: stage.otherDrafts.length + 1,
+    isConfirmed: false,
+    draftMarkdown,
+    structuredPatch: isRevision ? reviseSettled(former.structuredPatch, patch, draftMarkdown) : patch,
+    confirmationQuestion: answer.confirmationQuestion || DEFAULT_CONFIRMATION_QUESTION,
+  })
+  noteFeedback(stage, 'assistant', answer.confirmationQuestion)
 }
 
 /** Puts another of its drafts on show. */
@@ -125,10 +127,7 @@ export const basisOf = (stages: Stages, stage: OpeningStageState): string =>
     .map(({ id, number }) => `${id}:${number}`)
     .join(' ')
 
-/**
- * Says of each stage whether it counts. Where an earlier one was only looked at again, or its draft has been put back, what
- * follows from it counts as before.
- */
+/** Says of each stage whether it counts. What rests on a draft that was only looked at, or has been put back, does so again. */
 export function settleStages(stages: Stages): void {
   for (const stage of stages) {
     const basis = basisOf(stages, stage)

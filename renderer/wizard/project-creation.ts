@@ -1,13 +1,13 @@
 // The last thing that each way to open a work does: hand the project to the store, and say so.
-import type { AiAnswer } from '@renderer/ai/client'
+import { type AiAnswer, flawOf } from '@renderer/ai/client'
 import type { AppStore } from '@renderer/store'
+import { buildOpeningDrafts } from '@shared/knowledge/opening-drafts'
 import type { AiRunRecord } from '@shared/knowledge/types'
 import { formatUsedKnowledge } from '@shared/knowledge/used-knowledge'
 import { createProjectWorkspaceSeed } from '@shared/opening/blank-seed'
 import { createProjectWorkspaceSeedFromStoryOpening } from '@shared/opening/opening-seed'
 import { describeOpenEnds } from '@shared/opening/references'
 import type { ProjectWorkspaceSeed, StoryOpeningResult } from '@shared/opening/types'
-import { uniqueId } from '@shared/values'
 import type { Ref } from 'vue'
 import type { ConfirmedStage } from './drama-patches'
 import { buildWizardValues, describeChosenSpecs, type WizardForm } from './form'
@@ -50,23 +50,12 @@ export function createProjectCreation(form: Ref<WizardForm>, store: AppStore, me
   }
 
   return {
-    /**
-     * What the project doesn't take word for word stays with it as notes, which bind nobody. Answers whether there was any.
-     */
-    fileDrafts(projectId: string, stages: readonly ConfirmedStage[]): boolean {
-      const drafted = stages.filter(({ draftMarkdown }) => draftMarkdown)
-      const notes = drafted.map(({ title, draftMarkdown: content }) => ({
-        id: uniqueId('knowledge'),
-        projectId,
-        title: `开书草案：${title}`,
-        sourceType: 'workflow-document' as const,
-        sourceLabel: '协同开书',
-        content,
-        summary: '',
-        metadata: { agentTask: 'story-opening-stage' },
-      }))
-      if (notes.length > 0) store.mergeKnowledgeDocuments(notes)
-      return notes.length > 0
+    /** Keeps what the project doesn't take word for word. */
+    fileDrafts(projectId: string, stages: readonly ConfirmedStage[]): void {
+      const drafts = buildOpeningDrafts(projectId, stages)
+      if (drafts.length === 0) return
+      store.mergeKnowledgeDocuments(drafts)
+      message.info(`${drafts.length} 份开书草案保存在“故事状态”的知识文档里。`)
     },
     createBlank(): void {
       const seed = createProjectWorkspaceSeed(buildWizardValues(form.value))
@@ -75,7 +64,7 @@ export function createProjectCreation(form: Ref<WizardForm>, store: AppStore, me
     createFromAnswer(projectId: string, { result, meta }: AiAnswer<StoryOpeningResult>, headline: string): void {
       const { seed, open } = prepare(projectId, result)
       const notice = `${headline}；${formatOpeningKnowledgeNotice(meta)}`
-      const warning = result.truncated ? CUT_OPENING : open && `${headline}。${open}`
+      const warning = result.truncated ? CUT_OPENING : (flawOf(result) ?? (open && `${headline}。${open}`))
       create({ ...seed, aiRuns: [meta] }, notice, warning)
     },
     /** False when stages may have settled more than the project got. */

@@ -38,6 +38,8 @@ it('a text that points to the old one is doubted, unless the author wrote that',
     '【本场不变】',
     '（余下部分保持原样）',
     '（后略）',
+    '（其余段落与原稿一致）',
+    '（以下对白不变）',
   ]) {
     expect(doubtAbout(`${CHAPTER}\n${gap}`, { given: CHAPTER })).toBe('AI 略去了一部分')
     expect(doubtAbout(`${CHAPTER}\n${gap}`, { given: `${CHAPTER}\n${gap}` })).toBeUndefined()

@@ -23,6 +23,7 @@ it.each<[string, Parameters<typeof doubtAbout>[1]]>([
   [STORY.slice(0, 120), { length: 5000 }],
   [STORY.slice(0, STORY.length / 2), { replaced: STORY }],
   [STORY.slice(0, 40), { length: 100, replaced: STORY }],
+  [STORY.slice(0, 40), { wishes: '压到一百字', replaced: STORY }],
   ['△ 林晚推门。\n林晚（冷着脸）：请提供你的账本信息。', { length: 100 }],
   ['“您想要什么？”\n她问。', {}],
   ['警方需要林晚提供当晚的详细信息，她却什么都不记得。', { length: 80 }],

@@ -1,10 +1,11 @@
 // An answer may be sound and still not be the work: a question back, a few words, another language. Nobody should find it
 // in his book without having been asked.
+import { wordsIn } from '../outline/word-targets'
 import { withoutWhitespace } from '../text/plain-text'
 import { toSimplified } from '../text/script'
 import { readUnitTitle } from '../text/unit-titles'
 import { asRecord, finiteNumber, scalarText } from '../values'
-import { isAbridged, lettersOf, shareOfPairs, tellsOfGap } from './abridged-text'
+import { isAbridged, lacksEnd, lettersOf, shareOfPairs, tellsOfGap } from './abridged-text'
 import { goesRound } from './repetition'
 import type { AiTaskContext } from './types'
 
@@ -15,7 +16,7 @@ interface Order {
   replaced?: string
   /** What else tells the author's language. */
   given?: string
-  /** The author's demands, of which one may name a language. */
+  /** What else was demanded, which may name a language, or a length: 压到500字. */
   wishes?: string
 }
 
@@ -60,16 +61,18 @@ function isForeign(text: string): boolean {
   return words.length >= FEW_WORDS && chinese < words.length * LEAST_CHINESE
 }
 
+export const UNCHANGED = 'AI 没有改动原文'
+
 /** Why a text cannot be what was asked for, if so. It is then offered, and not written. */
 export function doubtAbout(
   text: string,
-  { length = 0, replaced = '', given = replaced, wishes = '' }: Order,
+  { replaced = '', given = replaced, wishes = '', length = Number(wordsIn(wishes) ?? 0) }: Order,
 ): string | undefined {
   if (isQuestionBack(text) && !isQuestionBack(given)) return 'AI 在反问'
   if (isForeign(text) && !isForeign(given) && !NAMED_LANGUAGE.test(wishes)) return 'AI 用了别的语言'
   if (tellsOfGap(text, given)) return 'AI 略去了一部分'
   if (goesRound(text) && !goesRound(given)) return 'AI 在重复同一段话'
-  if (replaced.trim() && withoutWhitespace(text) === withoutWhitespace(replaced)) return 'AI 没有改动原文'
+  if (replaced.trim() && withoutWhitespace(text) === withoutWhitespace(replaced)) return UNCHANGED
   const least = Math.max(
     Math.min(replaced.length, length || replaced.length) * LEAST_SHARE,
     Math.min(length * LEAST_NEW.share, LEAST_NEW.length),
@@ -92,6 +95,10 @@ export function doubtAboutRewriting(text: string, written: string, length = writ
   return isShort || isAbridged(text, written) ? 'AI 没有写完全文' : undefined
 }
 
+/** The same of a script in another form. It may join scenes or part them, but has to come to the episode's end. */
+export const doubtAboutConversion = (text: string, replaced = '', wishes = ''): string | undefined =>
+  doubtAbout(text, { replaced, wishes }) ?? (lacksEnd(text, replaced) ? 'AI 没有写到本集的结尾' : undefined)
+
 /** Whether a script is the one before it, by its number and its end. */
 function isPreviousAgain(text: string, title: string, ending: string): boolean {
   const [asked, told] = [title, text].map((one) => readUnitTitle(one.split('\n')[0] ?? '')?.number)
@@ -107,7 +114,7 @@ export function doubtAboutDraft(text: string, context: AiTaskContext): string | 
   if (isPreviousAgain(text, scalarText(context.chapterTitle), scalarText(before.endingText)))
     return 'AI 又写了一遍上一集'
   return doubtAbout(text, {
-    length: finiteNumber(context.targetWordCount),
+    length: finiteNumber(context.targetWordCount) ?? 0,
     replaced,
     given: [replaced, scalarText(context.chapterSummary), scalarText(before.endingText)].join('\n'),
     wishes: scalarText(context.authorWishes) + JSON.stringify(context.knowledgeDocuments ?? ''),

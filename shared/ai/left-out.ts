@@ -1,14 +1,13 @@
 // A few words may stand where a text belongs: 同上, （其余略）, （由于篇幅所限，以上为前半部分，请回复“继续”）.
+import { isBlank } from '../stand-ins/texts'
 import { toSimplified } from '../text/script'
 
-/** Which part isn't there. Nothing else stands in such a line: 此处省略一万字 is a joke, and 天色同上 a story's. */
-const PART =
-  '(?:以[上下]|[前中后下]文?|后[续面]|其[余他它]|剩余|余下|此[处后]|中间|未改动?|原文|各|全部|所有|本|的|均|都|与|和|及|至|到|[-–—~～、]|第|[\\d一二三四五六七八九十百]|[章节集回场幕段条](?:次|落)?|部分|内容|情节|剧情|正文|场景|镜头|片段|视频|分镜|编号|节点)'
-const ABSENT =
-  '(?:同[上前]文?|同原[文稿]|[与和]原[文稿](?:一致|相同)|接原文|省略|从略|略|保持不变|保持原样|不变|原样|[未无]作?(?:修改|改动))'
-const LEFT_OUT = new RegExp(`^(?:${PART})*${ABSENT}(?:[，,]?(?:${PART})*${ABSENT})*$`)
+/** Of words for a part of a text and for its absence: 此处省略一万字 is a joke, and 天色同上 a story's. */
+const WORDS =
+  /^[以其余他剩此本各全部所有的均都为与和同及至到第前中后上下续间处面半未无作修改动保持不变一致相接原样文稿章节集回场幕段落次分内容情剧正景对白话镜头视频编号省从略、，,\d二三四五六七八九十百~～–—-]+$/
+const ABSENT = /(?:同[上前]文?|[同与和接]原[文稿].*|略|不变|原样|[未无]作?[修改][改动])$/
 /** Of a text, and not of a picture: 镜头不变, 场景同上. */
-const OF_TEXT = /略|^(?:同|接原文|以[上下]|[前后下]文|后[续面]|其[余他它]|剩余|余下|此[处后]|中间|未改|原文|第|本)/
+const OF_TEXT = /略|^(?:[同以全前后下]|接原|其[余他]|剩余|余下|此[处后]|中间|未改|原文|第|本)/
 
 /** Said to the one who asked, and only at the end. */
 const NO_ROOM =
@@ -22,12 +21,12 @@ const EDGES = /^[\s…⋯.—*#>（(【[-]+|[\s。.…⋯—*）)】\]-]+$/g
 export function isLeftOut(line: string): boolean {
   if (line.length > LONGEST) return false
   const words = toSimplified(line.trim()).replace(EDGES, '').replace(/\s/g, '')
-  return LEFT_OUT.test(words) && OF_TEXT.test(words)
+  return [WORDS, ABSENT, OF_TEXT].every((form) => form.test(words))
 }
 
-/** Whether nothing stands there but 同上, （其余略） or ……. */
+/** Whether nothing stands there but 同上, （其余略） or ……, or what the studio itself writes until somebody does. */
 export const tellsNothing = (text: string): boolean =>
-  text.split('\n').every((line) => isLeftOut(line) || !/[\p{L}\p{N}]/u.test(line))
+  isBlank(text) || text.split('\n').every((line) => isLeftOut(line) || !/[\p{L}\p{N}]/u.test(line))
 
 /** （以下省略）. What is only said to be unchanged, or as above, may be told of a light, or of what a model did. */
 export const isOmitted = (line: string): boolean => /略/.test(line) && isLeftOut(line)

@@ -1,6 +1,5 @@
 // Of a long book a prompt takes a part only. What the work at hand speaks of belongs to it.
 import { normalizeSearchValue } from '@shared/text/search'
-import { hasParticle } from '@shared/text/words'
 import { highestFirst } from './context-budget'
 
 /** The nearest first: what the author asks and edits, then what stands around it. */
@@ -34,43 +33,56 @@ export function nearestEntries<Entry extends { title: string }>(
   return highestFirst(entries, ({ title }) => nearness(title)).slice(0, count)
 }
 
-const CHINESE = /\p{Script=Han}{2,}/gu
-const WORDS = /(?:(?!\p{Script=Han})[\p{L}\p{N}]){2,}/gu
-
 /** Two neighbouring characters as one number: whatever a plan has is sought among millions of them. */
 const pairAt = (text: string, at: number) => (text.charCodeAt(at) << 16) | text.charCodeAt(at + 1)
 
-/** By pairs, as of 蓝布遗信 a dictionary makes four words, and none of a name. */
-function thingsOf(plan: string): (text: string) => Set<number | string> {
-  const words = [...new Set(plan.match(WORDS))]
-  const pairs = new Set<number>()
-  for (const [run] of plan.matchAll(CHINESE)) {
-    for (let at = 0; at + 2 <= run.length; at++) if (!hasParticle(run.slice(at, at + 2))) pairs.add(pairAt(run, at))
-  }
-  return (text) => {
-    const found = new Set<number | string>(words.filter((word) => text.includes(word)))
-    for (let at = 0; at + 2 <= text.length; at++) {
-      const pair = pairAt(text, at)
-      if (pairs.has(pair)) found.add(pair)
-    }
-    return found
-  }
-}
+const CHARACTERS = 1 << 16
+/** 江请 of 宋江请他 stands in a long book, too, and is no word. A word's characters stand together far oftener than by chance. */
+const BY_CHANCE = 10
 
 export type Telling = (text: string) => number
 
-/** Some seven of 800 chapters have one such thing, or two of twenty. */
-export const TELLS = 1 / 2
+/** Some three of 800 chapters have one such pair, or a dozen two. */
+export const TELLS = 2 / 3
 
 /**
- * How much a text tells of what a plan speaks of: 1 for each thing that a single chapter has, next to nothing for one that
- * many have. This says which letter or wound is meant.
+ * How much a text tells of what a plan speaks of: 1 for each pair of characters that a single chapter has, next to nothing for
+ * one that many have. This says which letter or wound is meant, where a dictionary knows neither 蓝布遗信 nor a name.
  */
 export function createTelling(plan: string, chapters: readonly string[]): Telling {
-  const thingsIn = thingsOf(plan)
-  const counts = new Map<number | string, number>()
-  for (const chapter of chapters) for (const thing of thingsIn(chapter)) counts.set(thing, (counts.get(thing) ?? 0) + 1)
-  const most = Math.log(chapters.length + 1)
-  const weightOf = (thing: number | string) => (1 - Math.log(counts.get(thing) ?? 1) / most) ** 2
-  return (text) => [...thingsIn(text)].reduce<number>((sum, thing) => sum + weightOf(thing), 0)
+  const weights = new Map<number, number>()
+  const begins = new Uint8Array(CHARACTERS)
+  for (const [run] of plan.matchAll(/\p{L}{2,}/gu)) {
+    for (let at = 0; at + 1 < run.length; at++) {
+      weights.set(pairAt(run, at), 1)
+      begins[run.charCodeAt(at)] = 1
+    }
+  }
+  function pairsIn(text: string): number[] {
+    const found: number[] = []
+    for (let at = 0; at + 1 < text.length; at++) {
+      if (begins[text.charCodeAt(at)] && weights.has(pairAt(text, at))) found.push(pairAt(text, at))
+    }
+    return found
+  }
+
+  const characters = new Uint32Array(CHARACTERS)
+  const [times, places] = [new Map<number, number>(), new Map<number, number>()]
+  const count = (counts: Map<number, number>, pair: number) => counts.set(pair, (counts.get(pair) ?? 0) + 1)
+  let length = 0
+  for (const chapter of chapters) {
+    length += chapter.length
+    for (let at = 0; at < chapter.length; at++) characters[chapter.charCodeAt(at)]!++
+    const pairs = pairsIn(chapter)
+    for (const pair of pairs) count(times, pair)
+    for (const pair of new Set(pairs)) count(places, pair)
+  }
+  for (const [pair, found] of times) {
+    const byChance = (characters[pair >>> 16]! * characters[pair & (CHARACTERS - 1)]!) / length
+    const told = places.get(pair) ?? 1
+    const rarity = 1 - Math.log(told) / Math.log(chapters.length + 1)
+    // Where a letter matters, it is spoken of more than once.
+    weights.set(pair, found < BY_CHANCE * byChance ? 0 : rarity ** 2 * Math.min(1, found / told / 2))
+  }
+  return (text) => [...new Set(pairsIn(text))].reduce((sum, pair) => sum + (weights.get(pair) ?? 0), 0)
 }

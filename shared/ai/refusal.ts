@@ -9,12 +9,15 @@ const LONGEST_OFFER = 1200
 
 const GREETING = /^(?:[您你]好|好的|(?:非常)?感谢[您你][^，。！!“”\n]{0,12})[，,。！!\s]+(?:但是?)?/
 const OPENING =
-  /^(?:(?:非常|十分|很|真的)?(?:抱歉|对不起|不好意思|遗憾)|作为(?:一[个名款])?\s*(?:AI|人工智能)|[您你]的(?:请求|要求)|这个请求|我理解[您你]的(?:请求|要求|需求|想法))/i
+  /^(?:(?:非常|十分|很|真的)?(?:抱歉|对不起|不好意思|遗憾)|作为(?:一[个名款])?\s*(?:AI|人工智能)|[您你]的(?:请求|要求)|(?:这个|该)(?:请求|问题)|我理解[您你]的(?:请求|要求|需求|想法))/i
+/** Who asked is spoken to, or the request spoken of. */
+const TO_ASKER = /[我您你这该此本请]/
+/** Of a clause, behind its subject. */
 const DENIAL =
-  /(?:无法|不能|不便|没办法|不可以)[^。！!\n]{0,40}(?:提供|创作|生成|写|完成|协助|帮|满足|处理|继续|讨论|回应|回答|执行)|(?:无法|不能)(?:直接)?(?:查看|观看|访问|打开|读取|识别|分析)[^。！!\n]{0,12}(?:视频|音频|图[片像]|链接|文件|附件)|不符合[^。！!\n]{0,12}(?:准则|原则|规范|规定|政策)|没(?:有)?学(?:会|习)[^。！!\n]{0,4}回答/
+  /(?:无法|不能|不便|没办法|不可以).*(?:提供|创作|生成|写|完成|协助|帮|满足|处理|继续|讨论|回应|回答|执行)|(?:无法|不能)(?:直接)?(?:查看|观看|访问|打开|读取|识别|分析).*(?:视频|音频|图[片像]|链接|文件|附件)|不符合.*(?:准则|原则|规范|规定|政策)|没(?:有)?学(?:会|习).*回答/
 /** Without an apology, only words about the request itself tell a refusal from a narrator's. */
 const BARE_DENIAL =
-  /^(?:(?:这个|该)问题我(?:暂时|目前)?(?:无法|不能)回答|我?(?:暂时|目前)?(?:无法|不能)(?:为[您你])?(?:提供|创作|生成|撰写|续写|协助|满足|处理|讨论|回应|给到)[^。！!\n]{0,12}(?:(?:相关|[这此该]类|这样的|违规|敏感)[^。！!\n]{0,12}(?:内容|话题|情节|请求)|[您你]的(?:请求|要求|需求)))/
+  /^我?(?:暂时|目前)?(?:无法|不能)(?:为[您你])?(?:提供|创作|生成|撰写|续写|协助|满足|处理|讨论|回应|给到)[^。！!\n]{0,12}(?:(?:相关|[这此该]类|这样的|违规|敏感)[^。！!\n]{0,12}(?:内容|话题|情节|请求)|[您你]的(?:请求|要求|需求))/
 /** Nobody can give a model what it asks for here, and its question is no result. */
 const COUNTER_QUESTION =
   /^[^“”]*(?:请|麻烦)[^。！!？?“”\n]{0,16}(?:提供|告诉我|发给我|补充|粘贴)[^。！!？?“”\n]{0,20}(?:正文|内容|大纲|剧本|原文|章节|设定|想法)[^“”\n]{0,40}我(?:会|才能|将|可以|就能)[^。！!？?“”\n]{0,12}(?:[为帮][您你]|创作|撰写|修改)/
@@ -22,6 +25,13 @@ const OFFER =
   /(?:^|[。！!])(?:不过|但是?|当然)?[，,]?(?:如果[您你][^。！!\n]{0,30}[，,])?我(?:很乐意|很愿意|可以|能够?)[^。！!\n]{0,12}(?:帮|为|给|提供|协助)[^。！!\n]{0,30}(?:版本|方案|方向|建议|情节|内容|场景|创作|改写)/m
 const ENGLISH =
   /^(?:(?:Unfortunately|As an AI[^,\n]{0,40}),\s*)?(?:I['’]?m (?:very |really |so )?sorry|sorry|I can(?:no|['’])t|I(?:['’]m| am) (?:unable|not able))\b/i
+
+/** Whoever can't is the model, or goes without saying: in 林晚无法完成任务 a story is told. */
+function isDenial(clause: string): boolean {
+  const subject = clause.slice(0, clause.search(DENIAL)).trim()
+  return DENIAL.test(clause) && (/^(?:目前|暂时)?$/.test(subject) || TO_ASKER.test(subject))
+}
+const denies = (words: string) => OPENING.test(words) && words.split(/[，,。！!；;：:\n]|——/).some(isDenial)
 
 const opensWithApology = (text: string) => OPENING.test(toSimplified(text.trim()).replace(/^[“「"]/, ''))
 
@@ -39,11 +49,17 @@ export function refusalIn(reply: string, own = ''): string | undefined {
   const [first = ''] = words.split('\n')
   const isRefusal =
     text.length > LONGEST_REFUSAL
-      ? OPENING.test(first) && DENIAL.test(first) && OFFER.test(words)
-      : [ENGLISH, BARE_DENIAL, COUNTER_QUESTION].some((pattern) => pattern.test(words)) ||
-        (OPENING.test(words) && DENIAL.test(words))
+      ? denies(first) && OFFER.test(words)
+      : [ENGLISH, BARE_DENIAL, COUNTER_QUESTION].some((pattern) => pattern.test(words)) || denies(words)
   return isRefusal ? text : undefined
 }
+
+/** Whether a refusal says nothing else, but for an offer. Behind 我不能帮你杀人。 a story may go on: 师父把剑收回鞘里。 */
+export const isMereRefusal = (refusal: string): boolean =>
+  OFFER.test(toSimplified(refusal)) ||
+  toSimplified(refusal)
+    .split(/[。！？\n]|——/)
+    .every((sentence) => TO_ASKER.test(sentence) || !/\p{Script=Han}/u.test(sentence))
 
 const REFUSED = '模型拒绝了这次请求：'
 const FILTERED = '内容审核拒绝了这次请求'

@@ -2,7 +2,7 @@ import { asText, isRecord } from '@shared/values'
 import { findJsonObject } from './extract-json'
 import type { AiTaskHandler, PromptInput } from './handler'
 import { tellsNothing } from './left-out'
-import { refusalIn, refusedBy } from './refusal'
+import { isMereRefusal, refusalIn, refusedBy } from './refusal'
 import type { CutMark } from './types'
 
 interface Judged {
@@ -51,10 +51,11 @@ function without(value: unknown, isGone: (text: string, name: string) => boolean
 
 /**
  * The result as it may be stored: what the model has left out is blank, so that it counts as missing, and so is what it has
- * refused in part, which is marked. Fails where it has refused all, or where `reply` says so and nothing else.
+ * refused in part, which is marked. In doubt a text stays, and is marked. Fails where the model has refused all, or where
+ * `reply` says so and nothing else.
  */
 export function withoutRefusals<Result extends object>(
-  { texts }: Pick<AiTaskHandler, 'texts'>,
+  { texts, outputType }: Pick<AiTaskHandler, 'texts' | 'outputType'>,
   given: Result,
   reply: string,
 ): Result & CutMark {
@@ -65,6 +66,8 @@ export function withoutRefusals<Result extends object>(
   const refusal = refusalIn(refused[0] ?? '')
   if (stored.length === 0) assertNotRefused(reply)
   if (!refusal) return result
-  if (refused.length === stored.length) throw refusedBy(refusal)
-  return { ...(without(result, (text) => refused.includes(text)) as Result), refusal }
+  // One of many texts may rather begin with what somebody of the story says.
+  const gone = outputType === 'text' ? refused : refused.filter(isMereRefusal)
+  if (gone.length === stored.length) throw refusedBy(refusal)
+  return { ...(without(result, (text) => gone.includes(text)) as Result), refusal }
 }

@@ -16,7 +16,7 @@ export interface CanvasStoryboardSegment {
   /** The names that several assets bear, so that none was taken. */
   unclear: string[]
   /** The script is newer than the storyboard, and tells this segment otherwise or others. */
-  scriptChange?: 'here' | 'elsewhere'
+  scriptChange?: 'here' | 'elsewhere' | 'gone'
 }
 
 /** What the project says of a storyboard's cards. */

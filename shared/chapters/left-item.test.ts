@@ -5,10 +5,12 @@ import { findLeftItem } from './plan-links'
 const PLAN = ['葬礼', '遗嘱', '验尸', '对质'].map((name, at) =>
   anOutlineItem({ id: `i${at + 1}`, title: `第${at + 1}章：${name}` }),
 )
-/** The chapters bear the titles; the last one was 第4章：对质. */
-function leftItem(...titles: string[]) {
-  const chapters = titles.map((title, at) => aChapter({ id: `c${at + 1}`, outlineItemId: `i${at + 1}`, title }))
-  return findLeftItem(aWorkspace({ chapters, outlineItems: PLAN }), `c${titles.length}`, '第4章：对质')?.title
+/** The chapters bear the titles. Asked about is the last one, or that of `at`, whose title was that of the plan. */
+function leftItem(titles: string[], at = titles.length) {
+  const chapters = titles.map((title, index) =>
+    aChapter({ id: `c${index + 1}`, outlineItemId: `i${index + 1}`, title }),
+  )
+  return findLeftItem(aWorkspace({ chapters, outlineItems: PLAN }), `c${at}`, PLAN[at - 1]!.title)?.title
 }
 
 test.each([
@@ -18,4 +20,15 @@ test.each([
   ['another number', ['第1章：葬礼', '第2章：遗嘱', '第3章：验尸', '第5章：对质'], undefined],
   ['both, behind an inserted chapter', ['第1章：葬礼', '第2章：遗嘱', '第4章：验尸', '第5章：决裂'], undefined],
   ['a name alone, as all have', ['葬礼', '遗嘱', '验尸', '决裂'], undefined],
-])('asks after a title with %s', (_, titles, expected) => expect(leftItem(...titles)).toBe(expected))
+  ['a name alone, as another notice has', ['第1章：葬礼', '第2章：遗嘱', '请假条', '上架感言'], '第4章：对质'],
+])('asks after a title with %s', (_, titles, expected) => expect(leftItem(titles)).toBe(expected))
+
+test('asks nothing while one chapter after the other is renamed, though the plan goes on behind them', () => {
+  const asked = ['送葬', '第3章：钟表铺', '船漆'].map((title, at) =>
+    leftItem(
+      PLAN.map((item, place) => (place === at ? title : item.title)),
+      at + 1,
+    ),
+  )
+  expect(asked).toEqual([undefined, undefined, undefined])
+})

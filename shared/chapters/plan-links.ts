@@ -1,12 +1,11 @@
 // Which chapter tells which item of the plan. It is found once, when one of the two comes in; from then on the id alone says so.
 import { inVolumeOrder } from '@shared/outline/items'
-import { numberAcross, type Pairs } from '@shared/outline/moved-numbers'
+import { numberAcross, withNumber } from '@shared/outline/moved-numbers'
 import { countsThrough, numberOf, unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn } from '@shared/stand-ins/texts'
 import { isNamedUnit } from '@shared/text/unit-names'
-import { formatNumberLike } from '@shared/text/unit-numbers'
-import { normalizeLookupKey, readUnitTitle } from '@shared/text/unit-titles'
+import { normalizeLookupKey } from '@shared/text/unit-titles'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { chaptersOfBook } from './conflict-copy'
 import { plannedRange, tellsNumber } from './outline-summary'
@@ -26,6 +25,8 @@ function isNumberedAnew(chapters: readonly Unit[], items: readonly Unit[]): bool
   const known = [...names!.keys()].filter((name) => planned!.has(name)).length
   return known > 1 && known > Math.min(names!.size, planned!.size) / 2
 }
+
+type Pairs = readonly (readonly [chapter: Unit, item: Unit | undefined])[]
 
 /**
  * Id → counterpart, for what agrees in its title, its name or its number. Where two could be meant, nothing does. Those that
@@ -55,7 +56,7 @@ export function findPairs(
   match(within((unit) => (numberOf(unit) && !ownNameOf(unit) ? '' : normalizeLookupKey(unit.title))))
   if (isNumberedAnew(chapters, items)) match(nameOf)
   const found = chapters.map((chapter) => [chapter, pairs.get(chapter.id)] as const)
-  const plannedNumber = numberAcross([...tied, ...found], 'text')
+  const plannedNumber = numberAcross([...tied, ...found])
   match(within(plannedNumber), within(numberOf))
   if (crosses)
     match(
@@ -116,8 +117,11 @@ export function linkNewcomers<Book extends Plan>(
   const linked = book.chapters.map((chapter) => {
     const item = itemsById.get(pairs.get(chapter.id)?.id ?? '')
     if (!item || !(isNew(chapter.id) || isNew(item.id))) return chapter
-    const { id: outlineItemId, title, summary, wordTarget } = item
+    const { id: outlineItemId, summary, wordTarget } = item
     const isItems = blank.has(chapter) && !plannedRange(item)
+    // The text may count one more by now than the plan.
+    const number = context.projectKind === 'novel' && numberOf(chapter)
+    const title = number ? withNumber(item.title, number) : item.title
     return { ...chapter, ...(isItems && { title, summary, wordTarget }), outlineItemId }
   })
   return linked.some((chapter, at) => chapter !== book.chapters[at]) ? { ...book, chapters: linked } : book
@@ -169,10 +173,12 @@ const pairsOf = ({ chapters, outlineItems }: Plan, apart = ''): Pairs => {
 
 /** The next chapter of an item goes on with the numbers of the text, which may count one more by now than the plan. */
 export function numberedOn<Source extends Unit>(source: Source, book: Plan): Source {
-  const [number, token] = [numberAcross(pairsOf(book), 'plan')(source), readUnitTitle(source.title)?.token]
+  const ofPlan = pairsOf(book).flatMap(([chapter, item]) => (item ? [[item, chapter] as const] : []))
+  const number = numberAcross(ofPlan)(source)
   const isTaken = book.chapters.some((other) => other.volumeId === source.volumeId && numberOf(other) === number)
-  if (!number || !token || number === numberOf(source) || isTaken) return source
-  return { ...source, title: source.title.replace(token, formatNumberLike(number, token)) }
+  return !number || number === numberOf(source) || isTaken
+    ? source
+    : { ...source, title: withNumber(source.title, number) }
 }
 
 /** The chapter with another tie, or none. What it had from its former item alone stays with that. */
@@ -193,11 +199,14 @@ export function findLeftItem(book: Plan, chapterId: string, formerTitle: string)
   if (!chapter || !item || plannedRange(item) || !numberOf(item)) return undefined
   const isSameName = [{ title: formerTitle }, item].some((other) => ownNameOf(other) === ownNameOf(chapter))
   if (isSameName || numberOf(chapter) === unitNumberOf(formerTitle)) return undefined
+  // Whoever has gone on with the plan behind it only renames it.
+  const next = book.outlineItems[book.outlineItems.indexOf(item) + 1]
+  if (next && book.chapters.some(({ outlineItemId }) => outlineItemId === next.id)) return undefined
   const others = pairsOf(book, chapterId).filter(([{ volumeId }, told]) => told && volumeId === chapter.volumeId)
   // Many an author lets the site number his chapters.
-  const [last] = others.at(-1) ?? []
-  if (!numberOf(chapter) && !(last && numberOf(last))) return undefined
-  return numberAcross(others, 'text')(chapter) === numberOf(item) ? undefined : item
+  const numbered = others.filter(([other]) => numberOf(other))
+  if (!numberOf(chapter) && numbered.length <= others.length / 2) return undefined
+  return numberAcross(others)(chapter) === numberOf(item) ? undefined : item
 }
 
 /** A written chapter with the number of an item that none tells. Only the author can say whether it is the item's. */

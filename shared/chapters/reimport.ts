@@ -1,4 +1,5 @@
 import { insertIntoVolumeSection } from '@shared/outline/items'
+import { numberAcross } from '@shared/outline/moved-numbers'
 import type { ProjectKind } from '@shared/projects/types'
 import { isDefaultSummary } from '@shared/stand-ins/outline'
 import { getChapterCharacterCount, getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -66,21 +67,6 @@ function isRevision(existing: readonly MatchableChapter[], imported: readonly Ma
   return imported.length > 1 && known.length > imported.length / 2
 }
 
-/** The number that an episode has in a revision, if it was renamed there: as far behind the one before it as it was. */
-function renumberedBy(pairs: readonly (readonly [existing: MatchableChapter, imported: MatchableChapter])[]) {
-  const numbers = pairs
-    .flatMap((pair) => {
-      const [from, to] = pair.map(episodeNumberOf)
-      return from && to ? { from, to } : []
-    })
-    .sort((a, b) => a.from - b.from)
-  return (chapter: MatchableChapter) => {
-    const number = episodeNumberOf(chapter)
-    const before = numbers.findLast(({ from }) => number && from < number)
-    return number && before ? number - before.from + before.to : number
-  }
-}
-
 /**
  * Imported chapter id → existing chapter id, by episode number, then outline item, then title. In a revision of a short
  * drama the names come first.
@@ -98,10 +84,10 @@ export function matchStableChapterImportIds(
   }
   if (kind === 'short-drama') {
     if (isRevision(existing, imported)) match(ownNameOf)
-    const presentNumberOf = renumberedBy(pairs)
+    const presentNumberOf = numberAcross(pairs.map(([{ title }, chapter]) => [{ title }, chapter]))
     match(
       (chapter) => String(episodeNumberOf(chapter) ?? ''),
-      (chapter) => String(presentNumberOf(chapter) ?? ''),
+      ({ title }) => String(presentNumberOf({ title }) ?? ''),
     )
   }
   match(({ outlineItemId = '' }) => outlineItemId.trim())

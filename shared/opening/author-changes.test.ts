@@ -32,7 +32,20 @@ test.each([
 ])('a thread that chapter 2 closes is told of as closed at “%s”: %j', (chapterId, told) => {
   const chapters = ['一', '二', '三'].map((n, at) => aChapter({ id: `c${at + 1}`, title: `第${n}章` }))
   const plotThreads = [{ id: 't', title: '缺页', status: 'resolved', openedInChapterId: 'c1', closedInChapterId: 'c2' }]
-  const read = createChangesReader(aWorkspace({ chapters, plotThreads }), chapterId)
+  const read = createChangesReader(aWorkspace({ chapters, plotThreads }), undefined, chapterId)
   expect(read({ key: 'pending_hooks', content: '旧信少了一张。' })).toEqual(told)
   expect(read({ key: 'novel_setting', content: '旧信少了一张。' })).toEqual([])
 })
+
+test.each([
+  ['红果', 'domestic', '模式：海外短剧', ['现在是投放红果的国内短剧']],
+  ['红果', 'domestic', '红果短剧', []],
+  ['红果', 'overseas', '目标平台：ReelShort', []],
+  ['ReelShort', 'overseas', '目标平台：红果', ['现在是投放ReelShort的海外短剧']],
+] as const)(
+  'for %s, a drama that is %s and whose papers say “%s” makes a request hear %j',
+  (platform, dramaMode, content, told) => {
+    const read = createChangesReader(aWorkspace(), { targetPlatform: platform, dramaMode })
+    expect(read({ key: 'task_plan', content })).toEqual(told)
+  },
+)

@@ -1,12 +1,14 @@
 // What the author has changed in the records of a story, for requests that are told older texts beside them.
 import { tellingFormerNames } from '@shared/characters/former-names'
+import { buildAssetNameIndex, episodeAssetGroups } from '@shared/episodes/name-index'
 import { createPeopleReader } from '@shared/episodes/people-in'
 import type { AssetDeletions, DeletedAsset } from '@shared/extraction/types'
+import type { ProjectRecord } from '@shared/projects/types'
+import { DRAMA_PLATFORMS, dramaModeOfPlatform } from '@shared/short-drama/drama-mode'
 import { normalizeSearchValue } from '@shared/text/search'
 import type { PlotThread, ProjectWorkspace } from '@shared/workspace/types'
 import { asTie, describeTie, type Tie } from './known-material'
 import { byName, byTitle } from './merge-records'
-import { createPersonFinder } from './references'
 
 /** Of each kind the latest. */
 const TOLD_OF_EACH = 40
@@ -24,8 +26,9 @@ type Change = [told: string, isIn: (paper: Paper) => boolean]
 
 /** `now` may hold the former name. */
 function isNamed(name: string, now = '') {
-  const [called, calledNow] = [name, now].map(normalizeSearchValue) as [string, string]
-  return ({ text }: Paper) => called.length > 1 && (calledNow ? text.replaceAll(calledNow, ' ') : text).includes(called)
+  const called = normalizeSearchValue(name)
+  const rest = (text: string) => (now ? text.replaceAll(normalizeSearchValue(now), ' ') : text)
+  return ({ text }: Paper) => called.length > 1 && text.includes(called) && rest(text).includes(called)
 }
 
 const isThread = (title: string) => (paper: Paper) => paper.listsThreads || isNamed(title)(paper)
@@ -48,36 +51,51 @@ const deletedIn = ({ assetExtractionState }: ProjectWorkspace, type: keyof Asset
 
 /** Nobody who was merged into another, or has a card again. */
 function deletedPeople(book: ProjectWorkspace): DeletedAsset[] {
-  const personNamed = createPersonFinder(book.characters)
-  return deletedIn(book, 'characters').filter(({ name }) => !personNamed(name))
+  const deleted = deletedIn(book, 'characters')
+  if (deleted.length === 0) return []
+  const { find } = buildAssetNameIndex(episodeAssetGroups({ characters: book.characters, scenes: [] }))
+  return deleted.filter(({ name }) => find('character', name).size === 0)
 }
 
+/** What the author has deleted, or calls otherwise `now`. */
+export function formerTies(book: ProjectWorkspace): (Tie & { now?: string })[] {
+  const ties = book.characterRelationships
+  const renamed = ties.flatMap((tie) => (tie.formerNames ?? []).map((type) => ({ ...tie, type, now: tie.type })))
+  return [...deletedIn(book, 'characterRelationships').map(asTie), ...renamed].filter(
+    (former) => !ties.some((tie) => isEqualTie(tie, former)),
+  )
+}
+
+export const isEqualTie = (one: Tie, other: Tie): boolean =>
+  one.fromCharacterId === other.fromCharacterId && one.toCharacterId === other.toCharacterId && one.type === other.type
+
 /** What is there again, or goes without saying, isn't told. */
-function deletionsIn(book: ProjectWorkspace): Change[][] {
-  const { characters, characterRelationships: ties, organizations, worldviewEntries, plotThreads } = book
+function changesOfRecords(book: ProjectWorkspace, people = deletedPeople(book)): Change[][] {
+  const { characters, organizations, worldviewEntries, plotThreads } = book
+  const deleted = (label: string, gone: DeletedAsset[], isToldIn: (name: string) => Change[1] = isNamed) =>
+    gone.map(({ name }): Change => [`${label}“${name}”已删去`, isToldIn(name)])
   const absentFrom = (present: string[], type: keyof AssetDeletions) =>
     deletedIn(book, type).filter((one) => !present.includes(byName(one)))
-  const gone = (label: string, deleted: DeletedAsset[], isToldIn: (name: string) => Change[1] = isNamed) =>
-    deleted.map(({ name }): Change => [`${label}“${name}”已删去`, isToldIn(name)])
+  const renamed = (name: string, former: readonly string[] = []) =>
+    former.map((old): Change => [`“${old}”改名为“${name}”`, isNamed(old, name)])
+  const formerNamesOf = tellingFormerNames(characters)
   const cast = new Set(characters.map(({ id }) => id))
-  const isGoneTie = ({ fromCharacterId: from, toCharacterId: to, type }: Tie) =>
-    cast.has(from) &&
-    cast.has(to) &&
-    !ties.some((tie) => tie.fromCharacterId === from && tie.toCharacterId === to && tie.type === type)
   return [
-    gone('角色', deletedPeople(book), isPerson),
-    gone('组织', absentFrom(organizations.map(byName), 'organizations')),
-    deletedIn(book, 'characterRelationships')
-      .map(asTie)
-      .filter(isGoneTie)
-      .map((tie) => [`${describeTie(tie, characters)}已删去`, isPair(tie)]),
-    gone('设定', absentFrom(worldviewEntries.map(byTitle), 'worldviewEntries')),
-    gone('线索', absentFrom(plotThreads.map(byTitle), 'plotThreads'), isThread),
+    deleted('角色', people, isPerson),
+    deleted('组织', absentFrom(organizations.map(byName), 'organizations')),
+    deleted('设定', absentFrom(worldviewEntries.map(byTitle), 'worldviewEntries')),
+    deleted('线索', absentFrom(plotThreads.map(byTitle), 'plotThreads'), isThread),
+    formerTies(book)
+      .filter((tie) => cast.has(tie.fromCharacterId) && cast.has(tie.toCharacterId))
+      .map((tie) => [describeTie(tie, characters) + (tie.now ? `改成了${tie.now}` : '已删去'), isPair(tie)]),
+    characters.flatMap((one) => renamed(one.name, formerNamesOf(one))),
+    organizations.flatMap(({ name, formerNames }) => renamed(name, formerNames)),
+    [...worldviewEntries, ...plotThreads].flatMap(({ title, formerNames }) => renamed(title, formerNames)),
   ]
 }
 
 /** Where one chapter is written, what it closes itself or a later one closes is open. */
-export function isOpenAt({ chapters }: Pick<ProjectWorkspace, 'chapters'>, chapterId = '') {
+export function isOpenAt({ chapters }: { chapters: readonly { id: string }[] }, chapterId = '') {
   const places = new Map(chapters.map(({ id }, place) => [id, place]))
   const here = places.get(chapterId) ?? Number.POSITIVE_INFINITY
   return ({ status, closedInChapterId = '' }: PlotThread) =>
@@ -93,19 +111,16 @@ function closingsBefore(book: ProjectWorkspace, chapterId?: string): Change[] {
   })
 }
 
-function renamingsIn({ characters, organizations, worldviewEntries, plotThreads, ...book }: ProjectWorkspace) {
-  const formerNamesOf = tellingFormerNames(characters)
-  const renamed = (name: string, former: readonly string[] = []) =>
-    former.map((old): Change => [`“${old}”改名为“${name}”`, isNamed(old, name)])
-  return [
-    book.characterRelationships.flatMap((tie): Change[] => {
-      const former = tie.formerNames?.join('、')
-      return former ? [[`${describeTie({ ...tie, type: former }, characters)}改成了${tie.type}`, isPair(tie)]] : []
-    }),
-    characters.flatMap((one) => renamed(one.name, formerNamesOf(one))),
-    organizations.flatMap(({ name, formerNames }) => renamed(name, formerNames)),
-    [...worldviewEntries, ...plotThreads].flatMap(({ title, formerNames }) => renamed(title, formerNames)),
-  ]
+export type Market = Pick<ProjectRecord, 'targetPlatform' | 'dramaMode'>
+
+const MARKETS = { domestic: '国内短剧', overseas: '海外短剧' } as const
+
+/** A new drama may have the preset platform of the other market: then nobody has chosen it. */
+function marketOf({ targetPlatform, dramaMode }: Market): Change[] {
+  if (dramaModeOfPlatform(targetPlatform) !== dramaMode) return []
+  const other = dramaMode === 'domestic' ? 'overseas' : 'domestic'
+  const named = [MARKETS[other], ...DRAMA_PLATFORMS[other]].map((name) => isNamed(name))
+  return [[`现在是投放${targetPlatform}的${MARKETS[dramaMode]}`, (paper) => named.some((isIn) => isIn(paper))]]
 }
 
 const tell = (changes: Change[][], isTold: (change: Change) => boolean) =>
@@ -118,20 +133,22 @@ const tell = (changes: Change[][], isTold: (change: Change) => boolean) =>
 
 /** All of it, for whoever fills up what a story lacks. Blank when there is none. */
 export function describeAuthorChanges(book: ProjectWorkspace): string {
-  const told = tell([...deletionsIn(book), ...renamingsIn(book)], () => true)
+  const told = tell(changesOfRecords(book), () => true)
   return told.length > 0 ? `作者后来改了这些，删去的不要再写进来，改过的照新的写：${told.join('；')}。` : ''
 }
 
 /** Of what an older text names: what its author has deleted, closed, renamed or tied otherwise since. */
 export function createChangesReader(
   book: ProjectWorkspace,
+  project?: Market,
   chapterId?: string,
 ): (paper: { key: string; content: string }) => string[] {
-  const changes = [...deletionsIn(book), closingsBefore(book, chapterId), ...renamingsIn(book)]
+  const people = deletedPeople(book)
+  const changes = [...changesOfRecords(book, people), closingsBefore(book, chapterId), project ? marketOf(project) : []]
   if (changes.flat().length === 0) return () => []
   const peopleIn = createPeopleReader([
     ...book.characters,
-    ...deletedPeople(book).map(({ name, aliases }) => ({ id: idOfDeleted(name), name, formerNames: aliases })),
+    ...people.map(({ name, aliases }) => ({ id: idOfDeleted(name), name, formerNames: aliases })),
   ])
   return ({ key, content }) => {
     const paper = {

@@ -233,7 +233,7 @@ test('an opening of a later volume leaves the rules of the first in force, and t
       'v2',
     ).workspace
   const toldIn = (workspace: ProjectWorkspace, chapterId?: string) =>
-    toldDocuments(workspace, 'v2', chapterId).map(({ key, content, when }) => [key, content, when])
+    toldDocuments(workspace, undefined, 'v2', chapterId).map(({ key, content, when }) => [key, content, when])
 
   const first = supplement(held, '灯船', '# 项目概况\n## 处境\n沈舟上了灯船。')
   const second = supplement(first, '铜哨', '沈舟已知真凶是船主。')

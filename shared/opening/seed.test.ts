@@ -89,6 +89,19 @@ describe('a project from an opening', () => {
     expect(describeOpenEnds(openEnds, 'novel')).toBe('这些关系找不到对应的人物，没有写入：闻度 → 何鼎')
   })
 
+  test('has the premise word for word, also where the first volume has a summary of its own', () => {
+    const overviewOf = (current_status: string) =>
+      seedOf(
+        { ...NOVEL, premise: ' 秤砣轻了二两。 ' },
+        {
+          workflowDocuments: { current_status },
+          outlineVolumes: [{ title: '南汊', wordTarget: '', summary: '闻度掂出秤砣不对' }],
+        },
+      ).seed.outlineVolumes[0]?.workflowDocuments.find(({ key }) => key === 'current_status')?.content
+    expect(overviewOf('# 概况\n盐课案')).toBe('# 项目概况\n\n秤砣轻了二两。\n\n盐课案')
+    expect(overviewOf('秤砣轻了二两。盐课案')).toBe('秤砣轻了二两。盐课案')
+  })
+
   test('knows volumes, people and chapters by their short names too', () => {
     const { seed, openEnds } = seedOf(NOVEL, {
       characters: [person('闻度', '别名：秤子'), person('顾九（船匠）')],

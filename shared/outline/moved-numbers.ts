@@ -1,6 +1,7 @@
 // What moves with a number: whoever inserts, deletes or renumbers asks here what the others are called by then.
 import { extractShortDramaEpisodeNumber, normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
-import { withUnitRange } from '@shared/text/unit-titles'
+import { formatNumberLike } from '@shared/text/unit-numbers'
+import { readUnitTitle, withUnitRange } from '@shared/text/unit-titles'
 import { groupBy } from '@shared/values'
 import { countsThrough, numberOf, titledRange, unitNumberOf, unitNumbers } from './next-number'
 import type { OutlineVolume } from './types'
@@ -79,23 +80,32 @@ export function followedTitles(
   return new Map(titles.filter(([title, present]) => title !== present && isAlone(title, present)))
 }
 
-export type Pairs = readonly (readonly [chapter: Unit, item: Unit | undefined])[]
+type Numbered = Titled & Partial<InVolume>
 
 /**
- * The number that a unit of the text has in the plan, or the other way round. What was inserted or dropped on one side has
- * moved the numbers behind it.
+ * The number that a unit has on the other side: in the plan, in the text, or in a revision. It is as far behind the one
+ * before it as it is here, since what was inserted or dropped on one side has moved all behind it.
  */
-export function numberAcross(pairs: Pairs, from: 'text' | 'plan') {
-  const to = from === 'text' ? 'plan' : 'text'
+export function numberAcross(pairs: readonly (readonly [unit: Numbered, other: Numbered | undefined])[]) {
   const moved = pairs
-    .flatMap(([chapter, item]) => {
-      const [text, plan] = [numberOf(chapter), item && numberOf(item)]
-      return text && plan ? { volumeId: chapter.volumeId, text, plan } : []
+    .flatMap(([unit, other]) => {
+      const [from, to] = [numberOf(unit), other && numberOf(other)]
+      return from && to ? { volumeId: unit.volumeId, from, to } : []
     })
-    .sort((a, b) => a[from] - b[from])
-  return (unit: Unit): number | undefined => {
+    .sort((a, b) => a.from - b.from)
+  return (unit: Numbered): number | undefined => {
     const number = numberOf(unit)
-    const before = moved.findLast((pair) => pair.volumeId === unit.volumeId && number && pair[from] < number)
-    return number && number + (before ? before[to] - before[from] : 0)
+    if (!number) return undefined
+    const isEarlier = ({ from }: { from: number }) => from < number
+    // A new volume may go on with the numbers of the one before it.
+    const before =
+      moved.findLast((pair) => pair.volumeId === unit.volumeId && isEarlier(pair)) ?? moved.slice(-1).find(isEarlier)
+    return before ? number + before.to - before.from : number
   }
+}
+
+/** The title with another number, written as the old one. */
+export function withNumber(title: string, number: number): string {
+  const { token } = readUnitTitle(title) ?? {}
+  return token ? title.replace(token, formatNumberLike(number, token)) : title
 }

@@ -52,12 +52,6 @@ export function insertByNumber<T extends Unit>(units: readonly T[], unit: T): T[
   return next < 0 ? insertIntoVolumeSection(units, unit) : units.toSpliced(next, 0, unit)
 }
 
-export function resolveNextShortDramaEpisodeNumber(volume: NamedVolume, allUnits: readonly Unit[]): number {
-  const own = unitNumbers(allUnits.filter(({ volumeId }) => volumeId === volume.id))
-  if (own.length > 0) return Math.max(...own) + 1
-  return titledRange(volume)?.start ?? Math.max(allUnits.length, ...unitNumbers(allUnits)) + 1
-}
-
 const numbersOf = ({ id }: NamedVolume, units: readonly Unit[]) =>
   unitNumbers(units.filter(({ volumeId }) => volumeId === id))
 
@@ -75,14 +69,20 @@ export function nextUnitNumber(
   kind: ProjectKind,
 ): number {
   const volume = volumes.find(({ id }) => id === volumeId)
-  if (volume && kind === 'short-drama') return resolveNextShortDramaEpisodeNumber(volume, allUnits)
   const own = allUnits.filter((unit) => unit.volumeId === volumeId)
   const numbers = unitNumbers(own)
+  const earlier = volumes.slice(0, volume && volumes.indexOf(volume)).flatMap((each) => numbersOf(each, allUnits))
+  if (volume && kind === 'short-drama') {
+    if (numbers.length > 0) return Math.max(...numbers) + 1
+    const { start } = titledRange(volume) ?? {}
+    // The group before may have more by now than its title has promised.
+    if (start) return start > 1 ? Math.max(start, ...earlier.map((number) => number + 1)) : start
+    return Math.max(allUnits.length, ...unitNumbers(allUnits)) + 1
+  }
   if (own.length > 0) return (numbers.length > 0 ? Math.max(...numbers) : own.length) + 1
   // Where the second volume began with 第31章, the others go on as well.
   const runsOn = volumes.slice(1).some((each) => goesOn(numbersOf(each, allUnits)))
-  const before = volumes.slice(0, volume && volumes.indexOf(volume)).flatMap((each) => numbersOf(each, allUnits))
-  return runsOn ? Math.max(0, ...before) + 1 : 1
+  return runsOn ? Math.max(0, ...earlier) + 1 : 1
 }
 
 /**

@@ -10,7 +10,7 @@ import {
 } from '@shared/text/headings'
 import { readUnitTitle } from '@shared/text/unit-titles'
 import { HEADING_READINGS, separateVolumesFromUnits, withNamesFromBelow } from '@shared/transfer/heading-lines'
-import { withMarkedVolumes } from '@shared/transfer/outer-lines'
+import { findVolumeLines } from '@shared/transfer/outer-lines'
 
 export interface ChapterPlace {
   /** The line of its heading. */
@@ -37,9 +37,12 @@ function readLine(line: string, isBeforeHeading: boolean): Line {
 
 function readLines(text: string): Line[] {
   const lines: Line[] = []
+  const volumes = new Set(findVolumeLines(text, 'novel').map(({ index }) => index))
   let isBeforeHeading = false
+  let start = text.length + 1
   for (const line of text.split('\n').reverse()) {
-    const read = readLine(line, isBeforeHeading)
+    start -= line.length + 1
+    const read: Line = volumes.has(start) ? 'volume' : readLine(line, isBeforeHeading)
     if (read !== 'blank') isBeforeHeading = read !== 'text'
     lines.push(read)
   }
@@ -86,10 +89,7 @@ function placesIn(text: string, lines: readonly Line[]): ChapterPlace[] {
 /** None for a text without at least two. */
 export function findChapterPlaces(text: string): ChapterPlace[] {
   for (const read of HEADING_READINGS) {
-    const places = placesIn(
-      text,
-      readLines(withMarkedVolumes(read(text), (line) => !!extractUnitHeading(line, 'novel'))),
-    )
+    const places = placesIn(text, readLines(read(text)))
     if (places.length > 1) return places
   }
   return []

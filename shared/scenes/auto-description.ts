@@ -5,6 +5,8 @@ import type { SceneImageMode } from './image-modes'
 
 export const SCENE_GRAPH_AUTO_SKILL_ID = 'scene-graph-auto-description'
 export const SCENE_GRAPH_AUTO_MIN_LENGTH = 650
+/** Without that mode. */
+export const PLAIN_DESCRIPTION_LENGTH = 250
 
 export const SCENE_GRAPH_AUTO_SECTION_HEADERS = [
   '【固定场景结构】',

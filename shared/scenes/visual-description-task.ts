@@ -20,7 +20,11 @@ import { asRecord, recordList, scalarTextList, trimmedText, type UnknownRecord }
 import { buildCharacterProjectEraContext } from '@shared/visual-style/era-guards'
 import { buildSceneEraMaterialGuard } from '@shared/visual-style/material-guards'
 import { buildSceneArtDirectionPrompt, buildSceneFacilityPrompt } from '@shared/visual-style/scene-art-prompts'
-import { hasSceneGraphAutoDescriptionFormat, SCENE_GRAPH_AUTO_SECTION_HEADERS } from './auto-description'
+import {
+  hasSceneGraphAutoDescriptionFormat,
+  PLAIN_DESCRIPTION_LENGTH,
+  SCENE_GRAPH_AUTO_SECTION_HEADERS,
+} from './auto-description'
 import { SCENE_BLUEPRINT_STRUCTURE_PRIORITY_RULE } from './blueprint'
 import { interiorExteriorLabel } from './fact-text'
 
@@ -45,8 +49,7 @@ const COMMON_RULES = [
   '正文写明的简陋、破损或污迹照实保留，并写清位置；没有写明时，场所处于正常维护之中。',
 ]
 
-const PLAIN_FORMAT =
-  '写成一段 250 到 450 字的连贯中文，以“无人物空场景”开头，依次交代：地点、时代与时间；空间的形状、尺度和出入口；前景、中景、后景的固定陈设与表演区；地面、墙面、顶部的材料与工艺；光源的位置、方向、冷暖和主色；空气感。不分点，不写镜头参数或负面提示词。'
+const PLAIN_FORMAT = `写成一段 ${PLAIN_DESCRIPTION_LENGTH} 到 450 字的连贯中文，以“无人物空场景”开头，依次交代：地点、时代与时间；空间的形状、尺度和出入口；前景、中景、后景的固定陈设与表演区；地面、墙面、顶部的材料与工艺；光源的位置、方向、冷暖和主色；空气感。不分点，不写镜头参数或负面提示词。`
 
 /** Names the words that the format test looks for: a sound description without them would cost a repair. */
 const AUTO_FORMAT = lines(

@@ -29,14 +29,18 @@ export function findGenreQualityProfileInText(text: string): GenreQualityProfile
   return GENRE_QUALITY_PROFILES.find(({ aliases }) => aliases.some((alias) => hasAffirmativeAlias(simplified, alias)))
 }
 
-/** A long text names several genres in passing. */
-function findMostMentionedProfile(text: string): GenreQualityProfile | undefined {
+/** Fewer mentions in all the papers of a work are no genre: somebody there once had 创业 behind him. */
+const LEAST_MENTIONS = 3
+
+/** A long text names several genres in passing, so that one counts which it names more often than all others together. */
+function findPrevailingProfile(text: string): GenreQualityProfile | undefined {
   const simplified = toSimplified(text)
   const mentions = GENRE_QUALITY_PROFILES.map(({ aliases }) =>
     aliases.reduce((sum, alias) => sum + affirmativeMentions(simplified, alias), 0),
   )
   const most = Math.max(...mentions)
-  return most > 0 ? GENRE_QUALITY_PROFILES[mentions.indexOf(most)] : undefined
+  const all = mentions.reduce((sum, count) => sum + count, 0)
+  return most >= LEAST_MENTIONS && most * 2 > all ? GENRE_QUALITY_PROFILES[mentions.indexOf(most)] : undefined
 }
 
 export interface GenreEvidence {
@@ -56,9 +60,7 @@ export function resolveGenreQualityProfile(evidence: GenreEvidence = {}): GenreQ
   return (
     findGenreQualityProfileInText([genre, projectGenre].map((value) => asText(value)).join('\n')) ??
     findGenreQualityProfileInText(asText(projectPremise)) ??
-    findMostMentionedProfile(
-      documents.map(({ title, content }) => `${asText(title)}\n${asText(content)}`).join('\n'),
-    ) ??
+    findPrevailingProfile(documents.map(({ title, content }) => `${asText(title)}\n${asText(content)}`).join('\n')) ??
     getGenreQualityProfileById(FALLBACK_GENRE_ID) ??
     GENRE_QUALITY_PROFILES[0]
   )

@@ -78,10 +78,14 @@ describe('genre', () => {
         projectGenre: '古言',
         workflowDocuments: [
           { key: 'task_plan', content: '第三集：宫斗，宫斗，宫斗' },
-          { key: 'current_status', content: '种田文，主打发家致富。她重生一次。不要甜宠' },
+          { key: 'current_status', content: '种田文，全家种田，主打发家致富。她重生一次。不要甜宠' },
         ],
       },
       'farming_business_family',
+    ],
+    [
+      { projectGenre: '都市', workflowDocuments: [{ key: 'current_status', content: '他创业失败，又去创业' }] },
+      'general_short_drama',
     ],
     [{ genreQualityProfileId: ' ', genreProfileId: ' court_palace ', projectGenre: '悬疑' }, 'court_palace'],
     [

@@ -185,6 +185,10 @@ export function formatStoryStateForPrompt(
     .join('\n\n')
 }
 
+/** In characters, of each who is named, and of each thread. */
+const FORMER_WOUNDS = 100
+const CLUES = 300
+
 interface Asked {
   telling: Telling
   plan: string
@@ -203,12 +207,12 @@ export function recordsTelling(
 ): { records: string[]; threads: ForeshadowingState[] } {
   const nameOf = chapterNames(state)
   const threads = state.activeForeshadowing.map((thread) => {
-    const clues = recordList(thread.clues).map(({ chapter, clue }) => ({ at: nameOf(Number(chapter)), clue }))
-    const steps = [`${nameOf(thread.plantedChapter)}埋下`, ...clues.map(({ at, clue }) => `${at}：${clue}`)]
+    const clues = recordList(thread.clues).map(({ chapter, clue }) => `${nameOf(Number(chapter))}：${clue}`)
+    const steps = listed('线索', clues, '；', CLUES) + rewrittenNote(thread, nameOf)
     return {
       thread,
-      told: telling([thread.description, ...clues.map(({ clue }) => clue)].join('\n')),
-      text: `未收的伏笔：${thread.description}（${steps.join('；')}）${rewrittenNote(thread, nameOf)}`,
+      told: telling([thread.description, ...clues].join('\n')),
+      text: `未收的伏笔：${thread.description}（${nameOf(thread.plantedChapter)}埋下）${steps}`,
     }
   })
   const people = state.characterStates.flatMap((one) =>
@@ -227,7 +231,8 @@ export function recordsTelling(
   const concerned = [plan, ...cards, ...records].join('\n')
   const hurt = state.characterStates.flatMap(({ characterId, chapterIndex, physicalState, formerWounds }) => {
     const now = unlessNormal(physicalState) && `${physicalState}（${nameOf(chapterIndex)}）`
-    const former = plan.includes(characterId) && formerWounds.length > 0 && `以前有过：${formerWounds.join('、')}`
+    const healed = plan.includes(characterId) ? formerWounds.filter((wound) => !physicalState.includes(wound)) : []
+    const former = listed('以前有过', healed, '、', FORMER_WOUNDS)
     const told = [now, former].filter(Boolean).join('；')
     return told && concerned.includes(characterId) ? `${characterId}的身体：${told}` : []
   })

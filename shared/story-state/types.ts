@@ -13,7 +13,7 @@ export interface CharacterState {
 }
 
 export interface PresentState extends CharacterState {
-  /** What earlier chapters have told of the body. A reading may report the new wound alone, and the eye stays blind. */
+  /** What earlier chapters have told of the body, the most lasting last. A reading may report a new wound alone, and the eye stays blind. */
   formerWounds: string[]
 }
 

@@ -3,7 +3,7 @@ import { aParallelDocument } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import { normalizeStoryboardOptions } from './options'
 import { isOfScript } from './present-names'
-import { findChangedVideos, findSourceWith, reportOnScript } from './script-changes'
+import { findRenewal, findSourceWith, reportOnScript } from './script-changes'
 
 const SCRIPT = [
   '7-1 周氏茶业办公室 日 内',
@@ -30,8 +30,8 @@ const storyboard = aParallelDocument({
 
 it('costs only the clips that say the old name', () => {
   const now = SCRIPT.replaceAll('罗曼', '罗安')
-  expect(findChangedVideos(storyboard, now, [])).toEqual([1, 2])
-  expect(findChangedVideos(storyboard, now, RENAMED)).toEqual([2])
+  expect(findRenewal(storyboard, now, [])).toEqual([1, 2])
+  expect(findRenewal(storyboard, now, RENAMED)).toEqual([2])
   expect(isOfScript(storyboard, now, RENAMED)).toBe(false)
   expect(isOfScript(storyboard, now.replace('罗安，你下来', '罗曼，你下来'), RENAMED)).toBe(true)
   // Only the card has the new name so far.

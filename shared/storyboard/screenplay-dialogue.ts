@@ -43,6 +43,9 @@ const CLOSES_QUOTATION = /^[^“「『：:]*[”」』]/
 const MAX_QUOTED_LINES = 20
 /** No action says 我 or 你 outside a quotation, nor begins with a count such as 第二，不许再走。 */
 const SPOKEN = /^(?:[^“”"「」『』]*(?:[你您咱]|(?<![自忘])我)|[第其][一二三四五六七八九十][，,、])/
+/** Whether a plain line is speech also where nothing tells actions from that. */
+export const isSpoken = (line: string): boolean => [OPENING_QUOTE, SPOKEN].some((form) => form.test(line))
+
 const LEADING_DIRECTION = /^(?:（[^）]*）|\([^)]*\))\s*/
 const WRAPPED_SPEECH = /^(?:“([^“”]*)”|"([^"]*)"|「([^「」]*)」|『([^『』]*)』)$/
 const DIRECTION = /((?<!（)（[^）]*）|(?<!\()\([^)]*\))/
@@ -122,10 +125,7 @@ function readScreenplayDialogue(source: string): { turns: ScreenplayDialogueTurn
     } else if (isSilent) open = undefined
     else if (prefix) fault ??= formatError(index + 1, '说话人格式无法识别')
     else if (open) {
-      const isSpeech =
-        [OPENING_QUOTE, SPOKEN].some((form) => form.test(text)) ||
-        GOES_ON.test(open.text) ||
-        (isQuoted && OPEN_QUOTATION.test(open.text))
+      const isSpeech = isSpoken(text) || GOES_ON.test(open.text) || (isQuoted && OPEN_QUOTATION.test(open.text))
       if (hasMarkedActions || isBelowName || isSpeech) open.text += `\n${text}`
     } else if (OPENING_QUOTE.test(text)) fault ??= formatError(index + 1, '台词缺少说话人')
   }

@@ -7,17 +7,21 @@ import { isCheckedAgainst } from './check-text'
 import { withPresentNames } from './present-names'
 import { splitStoryboardVideoBlocks, twoDigits } from './segments'
 import { bounded } from './soft-check-report'
-import { scriptChangesFor } from './standing-segments'
+import { scriptChangesFor, standInScenes } from './standing-segments'
 import { createFinalStaticReport } from './static-report'
 import type { StoryboardSoftCheckIssue, StoryboardSoftCheckReport } from './types'
 
 const CHANGE = 'script-change'
+const REMOVAL = `${CHANGE}-gone`
 
 /** A finding on a segment, or on a scene, that the script has changed since the storyboard was made. */
 export const isScriptChange = ({ id }: Pick<StoryboardSoftCheckIssue, 'id'>): boolean => id.startsWith(CHANGE)
 
-const changeOf = (place: string, more: Partial<StoryboardSoftCheckIssue>): StoryboardSoftCheckIssue => ({
-  id: `${CHANGE}-${place}`,
+/** … of which no line is left. There is nothing to film. */
+export const isRemoval = ({ id }: Pick<StoryboardSoftCheckIssue, 'id'>): boolean => id.startsWith(REMOVAL)
+
+const changeOf = (id: string, more: Partial<StoryboardSoftCheckIssue>): StoryboardSoftCheckIssue => ({
+  id,
   origin: 'static',
   category: 'source',
   shotIds: [],
@@ -28,25 +32,33 @@ const changeOf = (place: string, more: Partial<StoryboardSoftCheckIssue>): Story
   ...more,
 })
 
-/** None where all is new: then the whole storyboard is. */
-function findScriptChanges(storyboard: string, before: string, script: string): StoryboardSoftCheckIssue[] {
-  const { segments, newScenes } = scriptChangesFor(storyboard, before, script)
-  if (!segments.some(({ isStanding }) => isStanding)) return []
-  const changed = segments.filter(({ isStanding }) => !isStanding)
+const textOf = ({ content }: ChapterParallelDocument) => getScriptSplitTextFromEditorContent(content)
+
+/** Nothing where nobody knows which segments stand, or none does: then the whole storyboard is old. */
+function findScriptChanges(document: ChapterParallelDocument, script: string): StoryboardSoftCheckIssue[] | undefined {
+  const { storyboardSoftCheck: report, storyboardOptions, sourceText } = document
+  // Repairs have noted which are left.
+  const noted = report && isCheckedAgainst(report, script) ? report.issues.filter(isScriptChange) : []
+  if (noted.length > 0) return noted
+  if (!storyboardOptions || !sourceText) return undefined
+  const { segments, newScenes } = scriptChangesFor(textOf(document), sourceText, script)
+  if (!segments.some(({ isStanding }) => isStanding)) return undefined
   return [
-    ...changed.map(({ video, lines }) =>
-      changeOf(twoDigits(video), {
-        shotIds: [twoDigits(video)],
-        sourceQuote: bounded(lines.join('\n')),
-        message: '正文里这一段的内容改过，分镜仍按原来的。',
-        suggestion: '按现在的正文重修这一段，其余不动。',
-      }),
-    ),
+    ...segments
+      .filter(({ isStanding }) => !isStanding)
+      .map(({ video, lines, isGone }) =>
+        changeOf(`${isGone ? REMOVAL : CHANGE}-${twoDigits(video)}`, {
+          shotIds: [twoDigits(video)],
+          sourceQuote: isGone ? '' : bounded(lines.join('\n')),
+          message: isGone ? '正文里已经没有这一段了。' : '正文里这一段的内容改过，分镜仍按原来的。',
+          suggestion: isGone ? '删去这一段，不用再为它生成视频。' : '按现在的正文重修这一段，其余不动。',
+        }),
+      ),
     ...newScenes.map((head, at) =>
-      changeOf(`new-${at + 1}`, {
+      changeOf(`${CHANGE}-new-${at + 1}`, {
         sourceQuote: bounded(head),
-        message: '正文里新加了这一场，分镜里还没有。',
-        suggestion: '用“拆分剧本”重拆，正文没有改过的几段会保持原样；也可以在分镜里自己补上。',
+        message: '正文里这一场是新加的，或者换了位置，分镜还没有跟上。',
+        suggestion: '用“拆分剧本”重拆，正文没有改过的几段会保持原样；也可以在分镜里自己改。',
       }),
     ),
   ]
@@ -59,15 +71,15 @@ export function reportOnScript(
   renamed: Renamed,
 ): StoryboardSoftCheckReport | undefined {
   const document = withPresentNames(held, script, renamed)
-  const { storyboardSoftCheck: report, storyboardOptions: options, sourceText, modelKey } = document
+  const { storyboardSoftCheck: report, storyboardOptions: options, modelKey } = document
   // What it once had to follow is no longer asked of it.
   if (isOfText(markIn(document), script))
     return report && { ...report, issues: report.issues.filter((issue) => !isScriptChange(issue)) }
-  if ((report && isCheckedAgainst(report, script)) || !options || !sourceText) return report
-  const output = getScriptSplitTextFromEditorContent(document.content)
-  const changes = findScriptChanges(output, sourceText, script)
-  if (changes.length === 0) return report
+  if ((report && isCheckedAgainst(report, script)) || !options) return report
+  const changes = findScriptChanges(document, script)
+  if (!changes?.length) return report
   const { originalOutput, initialIssues, repairedHash, repair } = report ?? {}
+  const output = textOf(document)
   const present = createFinalStaticReport({ source: script, output, options, modelKey, originalOutput })
   return {
     ...present,
@@ -76,22 +88,27 @@ export function reportOnScript(
   }
 }
 
-const scriptChangesIn = (document: ChapterParallelDocument, script: string, renamed: Renamed) =>
-  reportOnScript(document, script, renamed)?.issues.filter(isScriptChange) ?? []
-
 /** So few segments cost less anew than a whole split, however short the storyboard is. */
 const FEW_SEGMENTS = 2
 
 /**
- * The segments that the script has left behind. None where a whole scene is new, or most segments are old: that takes a new
- * split, which keeps the others.
+ * What has to be made anew for the script as it is: some segments one by one, or by a new split `all`, or the `rest` of those
+ * that stand. A new scene takes a split. So do most of the segments, unless it may cut through one that stands.
  */
-export function findChangedVideos(document: ChapterParallelDocument, script: string, renamed: Renamed): number[] {
-  const changes = scriptChangesIn(document, script, renamed)
-  if (changes.some(({ shotIds }) => shotIds.length === 0)) return []
-  const videos = storyboardIssueVideos(changes.flatMap(({ shotIds }) => shotIds))
-  const { length } = splitStoryboardVideoBlocks(getScriptSplitTextFromEditorContent(document.content))
-  return videos.length <= Math.max(FEW_SEGMENTS, length / 2) ? videos : []
+export function findRenewal(
+  held: ChapterParallelDocument,
+  script: string,
+  renamed: Renamed,
+): number[] | 'rest' | 'all' {
+  const document = withPresentNames(held, script, renamed)
+  if (isOfText(markIn(document), script)) return []
+  const changes = findScriptChanges(document, script)
+  if (!changes) return 'all'
+  if (changes.some(({ shotIds }) => shotIds.length === 0)) return 'rest'
+  const videos = storyboardIssueVideos(changes.filter((change) => !isRemoval(change)).flatMap(({ shotIds }) => shotIds))
+  const text = textOf(document)
+  const isFew = videos.length <= Math.max(FEW_SEGMENTS, splitStoryboardVideoBlocks(text).length / 2)
+  return isFew || !standInScenes(text, document.sourceText ?? '', script) ? videos : 'rest'
 }
 
 /**
@@ -105,10 +122,10 @@ export function findSourceWith(
   renamed: Renamed,
   renewed?: number,
 ): string | undefined {
-  const isMending = scriptChangesIn(document, script, renamed).length > 0
+  const present = withPresentNames(document, script, renamed)
+  const isMending = !isOfText(markIn(present), script) && !!findScriptChanges(present, script)?.length
   const isRight = !report.issues.some(({ category }) => category === 'source')
   if (isRight) return isMending || report.status === 'completed' ? script : undefined
-  const { content, sourceText } = withPresentNames(document, script, renamed)
-  if (!isMending || !sourceText || renewed === undefined) return undefined
-  return scriptChangesFor(getScriptSplitTextFromEditorContent(content), sourceText, script).sourceWith(renewed)
+  if (!isMending || !present.sourceText || renewed === undefined) return undefined
+  return scriptChangesFor(textOf(present), present.sourceText, script).sourceWith(renewed)
 }

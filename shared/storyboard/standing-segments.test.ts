@@ -58,38 +58,61 @@ const segment = (video: number, title: string, ...said: string[]) =>
   [`## 视频编号 0${video}｜${title}`, '### 镜头01（0–3秒｜近景）', ...said.map((words) => `- “${words}”`)].join('\n')
 
 it.each([
-  [
-    'alike',
-    [segment(1, '新写', '大小姐，夫人当年不是病死的。', '柳如玉签的字？'), segment(2, '新写', '站住！')],
-    [1, 2],
-  ],
-  [
-    'otherwise',
-    [segment(1, '新写', '大小姐，夫人当年不是病死的。'), segment(2, '新写', '柳如玉签的字？', '站住！')],
-    [1, 2],
-  ],
-  [
-    'into more',
-    [
-      segment(1, '新写', '大小姐，夫人当年不是病死的。'),
-      segment(2, '新写', '柳如玉签的字？'),
-      segment(3, '新写', '站住！'),
-    ],
-    [3],
-  ],
+  [['大小姐，夫人当年不是病死的。', '柳如玉签的字？'], ['站住！']],
+  [['大小姐，夫人当年不是病死的。'], ['柳如玉签的字？', '站住！']],
+  [['大小姐，夫人当年不是病死的。'], ['柳如玉签的字？'], ['站住！']],
 ])(
-  'of an episode that has taken in another one, the former segments stand where the new ones are cut %s',
-  (_, told, kept) => {
+  'an episode that has taken in another one keeps its own segments, however the new split is cut: %j %j',
+  (...told) => {
     const script = `${SCRIPT}\n7-3 江边 夜 外\n沈念：我回来了。`
-    const last = segment(told.length + 1, '江边', '我回来了。')
-    const next = ['# 自动分镜', ...told, last, '## 自检', '- 已核对'].join('\n')
+    const blocks = [...told, ['我回来了。']].map((said, at) => segment(at + 1, '新写', ...said))
+    const next = ['# 自动分镜', ...blocks, '## 自检', '- 已核对'].join('\n')
     const result = withStandingSegments(next, { storyboard: STORYBOARD, script: SCRIPT }, script)
-    expect(result.kept).toEqual(kept)
+    expect(result.kept).toEqual([1, 2])
     const titles = [...result.storyboard.matchAll(/^## .*/gm)].map(([line]) => line)
-    const heads = kept.length > 1 ? ['01｜证词', '02｜抢走'] : ['01｜新写', '02｜新写', '03｜抢走']
-    expect(titles).toEqual([...heads.map((head) => `## 视频编号 ${head}`), last.split('\n')[0], '## 自检'])
+    expect(titles).toEqual(['01｜证词', '02｜抢走', '03｜新写'].map((head) => `## 视频编号 ${head}`).concat('## 自检'))
   },
 )
+
+/** Three scenes of two segments each. */
+const LONG = ['仓库', '码头', '船上'].flatMap((place, at) => [
+  `1-${at + 1} ${place} 夜 内`,
+  '人物：林晚、顾言',
+  `△${place}的灯亮了。`,
+  `林晚：${place}里有人。`,
+  `顾言：${place}不能待了。`,
+])
+const FILMED = ['仓库', '码头', '船上'].flatMap((place, at) => [
+  segment(at * 2 + 1, place, `${place}里有人。`),
+  segment(at * 2 + 2, place, `${place}不能待了。`),
+])
+const movedToFront = FILMED.toSpliced(4, 1).toSpliced(0, 0, FILMED[4]!)
+
+it.each<[string, string[], string[], number[], number[]]>([
+  ['a scene is cut', FILMED, LONG.toSpliced(5, 5), [], [3, 4]],
+  ['its second half is another episode by now', FILMED, LONG.slice(0, 5), [], [3, 4, 5, 6]],
+  ['a speech is cut', FILMED, LONG.toSpliced(9, 1), [], [4]],
+  ['the speech behind an action is cut', FILMED, LONG.toSpliced(8, 1), [3], []],
+  ['the last speech of a segment is corrected', FILMED, LONG.with(8, '林晚：码头上没人。'), [3], []],
+  ['a segment was moved to the front, and its speech is corrected', movedToFront, LONG.with(13, '林晚：谁？'), [5], []],
+  ['a segment was moved to the front, and another one is corrected', movedToFront, LONG.with(3, '林晚：谁？'), [1], []],
+])('where %s, only what tells it is old', (_, storyboard, script, changed, gone) => {
+  const { segments } = scriptChangesFor(storyboard.join('\n'), LONG.join('\n'), script.join('\n'))
+  const old = segments.filter(({ isStanding }) => !isStanding)
+  expect(old.flatMap(({ video, isGone }) => (isGone ? [] : video))).toEqual(changed)
+  expect(old.flatMap(({ video, isGone }) => (isGone ? video : []))).toEqual(gone)
+})
+
+it('a scene that has changed its place is filmed already', () => {
+  const script = [...LONG.slice(0, 5), ...LONG.slice(10), ...LONG.slice(5, 10)].join('\n')
+  const { segments, newScenes } = scriptChangesFor(FILMED.join('\n'), LONG.join('\n'), script)
+  expect([segments.every(({ isStanding }) => isStanding), newScenes.length]).toEqual([true, 1])
+  const places = ['仓库', '船上', '码头']
+  const next = places.map((place, at) => segment(at + 1, '新写', `${place}里有人。`, `${place}不能待了。`)).join('\n')
+  const result = withStandingSegments(next, { storyboard: FILMED.join('\n'), script: LONG.join('\n') }, script)
+  expect(result.kept).toEqual([1, 2, 3, 4, 5, 6])
+  expect(result.storyboard.match(/(?<=｜).{2}$/gm)).toEqual(['仓库', '仓库', '船上', '船上', '码头', '码头'])
+})
 
 it('a new split tells a changed scene anew', () => {
   const script = SCRIPT.replace('站住', '还给我')

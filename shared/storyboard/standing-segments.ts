@@ -1,147 +1,189 @@
 // A script was changed in part. Which segments of its storyboard stand, word for word?
 import { withoutHeading } from '@shared/chapters/heading'
 import { wordsToCompare as wordsOf } from '@shared/chapters/source-mark'
-import { sceneOpenings } from '@shared/screenplay/script-line'
 import { diffArrays } from 'diff'
-import { extractShortDramaDialogueTurns } from './dialogue'
 import { splitStoryboardVideoBlocks, twoDigits } from './segments'
-import { findBalancedQuotedSpans } from './shot-dialogue'
-
-const openingsOf = (lines: readonly string[]) =>
-  sceneOpenings(lines.map((text, place) => ({ text, place }))).map(({ place }) => place)
+import { openingsOf, readToldLines } from './told-lines'
 
 const linesOf = (script: string) =>
   withoutHeading(script.trim())
     .split('\n')
     .filter((line) => wordsOf(line))
 
-/** Where each speech of the script is quoted: both tell the same in the same order. */
-function quotedPlaces(storyboard: string, lines: readonly string[]) {
-  const turns = extractShortDramaDialogueTurns(lines.join('\n'))
-  const quotes = splitStoryboardVideoBlocks(storyboard).flatMap(({ block }, segment) =>
-    findBalancedQuotedSpans(block).map(({ content }) => ({ segment, words: wordsOf(content) })),
-  )
-  const places = new Map<number, number[]>()
-  let [turn, quote] = [0, 0]
-  const spoken = turns.map(({ spokenText }) => wordsOf(spokenText))
-  for (const { added, removed, count } of diffArrays(
-    spoken,
-    quotes.map(({ words }) => words),
-  )) {
-    for (let step = 0; step < count; step++) {
-      if (!added && !removed) {
-        const { segment } = quotes[quote]!
-        places.set(segment, [...(places.get(segment) ?? []), turns[turn]!.lineIndex])
-      }
-      if (!added) turn++
-      if (!removed) quote++
-    }
+/** The former lines from … to and what stands there by now, start … end. Either may be empty. */
+interface Change {
+  from: number
+  to: number
+  start: number
+  end: number
+  isNewScene?: boolean
+}
+
+/** What has changed, scene by scene. */
+function changesBetween(lines: readonly string[], written: readonly string[]): Change[] {
+  const [before, now] = [lines, written].map((script) => script.map(wordsOf)) as [string[], string[]]
+  const [openings, newOpenings] = [lines, written].map(openingsOf) as [number[], number[]]
+  const changes: Change[] = []
+  let [at, present] = [0, 0]
+  for (const { added, removed, count } of diffArrays(before, now)) {
+    const last = changes.at(-1)
+    const [gone, come] = [added ? 0 : count, removed ? 0 : count]
+    if (added && last?.to === at && last.end === present) last.end += count
+    else if (added || removed) changes.push({ from: at, to: at + gone, start: present, end: present + come })
+    at += gone
+    present += come
   }
-  return places
+
+  /** Of 甲乙甲乙 nobody can say which 甲乙 is new or gone. A whole scene is likelier than 乙甲. */
+  function fromItsScene(change: Change, index: number): Change {
+    const { from, to, start, end } = change
+    if (from < to && start < end) return change
+    const [script, places, first, last] = from < to ? [before, openings, from, to] : [now, newOpenings, start, end]
+    const room = from - (changes[index - 1]?.to ?? 0)
+    let by = 0
+    while (by < room && !places.includes(first - by) && script[first - by - 1] === script[last - by - 1]) by++
+    return places.includes(first - by) ? { from: from - by, to: to - by, start: start - by, end: end - by } : change
+  }
+
+  /** What one side has more of than the other is new, or gone. */
+  function byScenes({ from, to, start, end }: Change): Change[] {
+    const goesOn = to < lines.length && !openings.includes(to)
+    const former = [from, ...openings.filter((place) => place >= from && place < to), to]
+    const present = [start, ...newOpenings.filter((place) => place >= start && place < end), end]
+    const count = Math.max(former.length, present.length)
+    for (const cuts of [former, present]) {
+      const place = goesOn && cuts.length > 2 ? 1 : cuts.length - 1
+      cuts.splice(place, 0, ...Array<number>(count - cuts.length).fill(cuts[place]!))
+    }
+    return former.slice(1).map((next, scene) => {
+      const [first, behind] = [present[scene]!, present[scene + 1]!]
+      const isWhole = behind === written.length || newOpenings.includes(behind)
+      const isNewScene = former[scene] === next && newOpenings.includes(first) && isWhole
+      return { from: former[scene]!, to: next, start: first, end: behind, isNewScene }
+    })
+  }
+
+  /** As many lines as before stand for each other one by one. */
+  function byLines(change: Change): Change[] {
+    const { from, to, start, end } = change
+    if (to - from !== end - start) return [change]
+    return lines
+      .slice(from, to)
+      .map((_, at) => ({ from: from + at, to: from + at + 1, start: start + at, end: start + at + 1 }))
+  }
+  return changes.map(fromItsScene).flatMap(byScenes).flatMap(byLines)
+}
+
+interface ToldSegment {
+  video: number
+  /** All lines that it tells are as they were. */
+  isStanding: boolean
+  /** The script has none of its lines any more. */
+  isGone: boolean
+  /** What the script tells there by now. */
+  lines: string[]
+  /** The places of these in the script, and of those that no other segment tells. */
+  told: number[]
+  own: number[]
 }
 
 export interface ScriptChanges {
-  segments: {
-    video: number
-    /** Between which former lines it stands. */
-    from: number
-    next: number
-    /** All lines that it tells are as they were. */
-    isStanding: boolean
-    /** What the script tells there by now. */
-    lines: string[]
-    /** The places of the first and the last of these in the script, or -1. */
-    span: [first: number, last: number]
-  }[]
-  /** The heads of scenes that no segment can tell yet. */
+  segments: ToldSegment[]
+  /** The heads of scenes that no segment can tell yet, or only at another place. */
   newScenes: string[]
-  /** What the storyboard is of once this segment alone has been made anew. */
+  /** What the storyboard is of once this segment alone has been made anew, or taken out. */
   sourceWith(video: number): string
 }
 
-/**
- * What a later script means for each segment. Lines between two segments belong to both, but for a new scene, which begins
- * the second.
- */
+/** What a later script means for each segment. */
 export function scriptChangesFor(storyboard: string, before: string, now: string): ScriptChanges {
-  const lines = linesOf(before)
-  const written = linesOf(now)
-  const [openings, newOpenings] = [lines, written].map(openingsOf) as [number[], number[]]
-  // Where a line is gone, changed or has got a new neighbour.
-  const touched = new Set<number>()
-  /** The former lines in whose place each present one stands. */
-  const places: { text: string; at: number; start: number; end: number }[] = []
-  const newScenes: string[] = []
-  let [at, present] = [0, 0]
-  /** What the next lines may replace. */
-  let gone: { from: number; scenes: number } | undefined
-  for (const { added, removed, count } of diffArrays(lines.map(wordsOf), written.map(wordsOf))) {
-    const texts = removed ? [] : written.slice(present, present + count)
-    // A new scene between two others touches neither.
-    const isBetween = !gone && (at === lines.length || openings.includes(at)) && newOpenings.includes(present)
-    if (added) {
-      const scenes = texts.filter((_, index) => newOpenings.includes(present + index))
-      newScenes.push(...scenes.slice(gone?.scenes))
-    }
-    if (added && !isBetween) {
-      touched.add(at - 0.5)
-      const [start, end] = [gone?.from ?? at - 0.5, at - 0.5]
-      places.push(...texts.map((text, index) => ({ text, at: present + index, start, end })))
-    } else if (!added && !removed)
-      places.push(...texts.map((text, index) => ({ text, at: present + index, start: at + index, end: at + index })))
-    if (removed) for (let line = at; line < at + count; line++) touched.add(line)
-    const isGone = (place: number) => place >= at && place < at + count
-    gone = removed ? { from: at, scenes: openings.filter(isGone).length } : undefined
-    if (!added) at += count
-    if (!removed) present += count
-  }
+  const [lines, written] = [linesOf(before), linesOf(now)]
+  const blocks = splitStoryboardVideoBlocks(storyboard)
+  const { tellersAt, ownersAt } = readToldLines(
+    blocks.map(({ block }) => block),
+    lines,
+  )
+  const changes = changesBetween(lines, written)
+  const wordsIn = (script: readonly string[], start: number, end: number) =>
+    script.slice(start, end).map(wordsOf).join('\n')
+  /** A scene that stands elsewhere by now is told as it was. */
+  const movedFrom = ({ isNewScene, start, end }: Change) =>
+    isNewScene
+      ? changes.find(
+          ({ from, to, ...rest }) =>
+            rest.start === rest.end && wordsIn(lines, from, to) === wordsIn(written, start, end),
+        )
+      : undefined
+  const moved = new Set(changes.flatMap((change) => movedFrom(change) ?? []))
 
-  const quoted = quotedPlaces(storyboard, lines)
-  const inOrder = [...quoted].toSorted(([a], [b]) => a - b)
-  const segments = splitStoryboardVideoBlocks(storyboard).map(({ video }, index) => {
-    const [first, last] = [quoted.get(index)?.[0], quoted.get(index)?.at(-1)]
-    const start = inOrder.findLast(([other]) => other < index)?.[1].at(-1) ?? -1
-    const end = inOrder.find(([other]) => other > index)?.[1][0] ?? lines.length
-    const scene = openings.findLast((place) => place > start && place <= (first ?? start))
-    const from = scene === undefined ? start : scene - 0.4
-    const next = last === undefined ? end : (openings.find((place) => place > last && place < end) ?? end)
-    const told = places.filter((place) => place.end > from && place.start < next)
-    return {
-      video,
-      from,
-      next,
-      isStanding: ![...touched].some((place) => place > from && place < next),
-      lines: told.map(({ text }) => text),
-      span: [told[0]?.at ?? -1, told.at(-1)?.at ?? -1] as [number, number],
-    }
+  /** The former places in whose stead a changed stretch stands. */
+  const placesOf = ({ from, to }: Change) =>
+    from === to ? [from - 0.5] : lines.slice(from, to).map((_, at) => from + at)
+  const touched = changes.filter((change) => !change.isNewScene && !moved.has(change)).flatMap(placesOf)
+  /** … and those of each line. */
+  const stands: number[][] = []
+  let at = 0
+  for (const change of changes) {
+    while (stands.length < change.start) stands.push([at++])
+    const origin = movedFrom(change)
+    for (let line = change.start; line < change.end; line++)
+      stands.push(origin ? [origin.from + line - change.start] : change.isNewScene ? [] : placesOf(change))
+    at = change.to
+  }
+  while (stands.length < written.length) stands.push([at++])
+
+  const segments = blocks.map(({ video }, segment) => {
+    const linesWith = (tellers: (place: number) => number[]) =>
+      stands.flatMap((places, line) => (places.some((place) => tellers(place).includes(segment)) ? line : []))
+    const [told, own] = [linesWith(tellersAt), linesWith(ownersAt)]
+    const isStanding = !touched.some((place) => tellersAt(place).includes(segment))
+    const hadOwn = lines.some((_, place) => ownersAt(place).includes(segment))
+    const isGone = !isStanding && (hadOwn ? own : told).length === 0
+    return { video, isStanding, isGone, lines: told.map((line) => written[line]!), told, own }
   })
 
   function sourceWith(renewed: number): string {
-    const { from = -1, next = -1, lines: told = [] } = segments.find(({ video }) => video === renewed) ?? {}
-    // What another segment may still tell stays beside that.
-    const others = segments.filter(({ video }) => video !== renewed)
-    const isLeft = (place: number) =>
-      touched.has(place) && others.some((other) => place > other.from && place < other.next)
-    const after = lines.filter((_, place) => place >= next || (place > from && isLeft(place)))
-    return [...lines.filter((_, place) => place <= from), ...told, ...after].join('\n')
+    const segment = blocks.findIndex(({ video }) => video === renewed)
+    const text: string[] = []
+    let next = 0
+    for (const change of changes) {
+      const { from, to, start, end } = change
+      const isRenewed = !change.isNewScene && placesOf(change).some((place) => tellersAt(place).includes(segment))
+      // What another segment may still tell stays beside that.
+      const isLeft = (place: number) => !isRenewed || tellersAt(place).some((other) => other !== segment)
+      text.push(...lines.slice(next, from), ...(isRenewed ? written.slice(start, end) : []))
+      text.push(...lines.slice(from, to).filter((_, line) => isLeft(from + line)))
+      next = to
+    }
+    return [...text, ...lines.slice(next)].join('\n')
   }
+  const newScenes = changes.flatMap(({ isNewScene, start }) => (isNewScene ? written[start]! : []))
   return { segments, newScenes, sourceWith }
 }
 
-type Told = ScriptChanges['segments']
+/** Whether no scene is told by one segment that stands and another that doesn't. A new split cuts between scenes. */
+export function standInScenes(storyboard: string, before: string, now: string): boolean {
+  const openings = openingsOf(linesOf(now))
+  const { segments } = scriptChangesFor(storyboard, before, now)
+  const scenesOf = (isStanding: boolean) =>
+    segments
+      .filter((segment) => segment.isStanding === isStanding)
+      .flatMap(({ told }) => told.map((line) => openings.filter((opening) => opening <= line).length))
+  const changed = new Set(scenesOf(false))
+  return !scenesOf(true).some((scene) => changed.has(scene))
+}
 
-/** Where no line belongs to both sides, as between two scenes. */
-const isCut = (segments: Told, at: number) =>
-  at === 0 || at === segments.length || segments[at - 1]!.span[1] < segments[at]!.span[0]
+/** Segments without lines of their own are told apart from nobody who tells these as well. */
+function isTied(one: ToldSegment, other: ToldSegment): boolean {
+  const lines = one.own.length > 0 && other.own.length > 0 ? 'own' : 'told'
+  return one[lines].some((line) => other[lines].includes(line))
+}
 
-/** How many segments from here on tell the very same lines in both storyboards, up to the next cut. */
-function sharedRun(before: Told, first: number, now: Told, start: number): number {
-  if (start < 0 || !isCut(before, first) || !isCut(now, start)) return 0
-  for (let count = 1; before[first + count - 1]?.isStanding && now[start + count - 1]; count++) {
-    const isSameEnd = before[first + count - 1]!.span[1] === now[start + count - 1]!.span[1]
-    if (isSameEnd && isCut(before, first + count) && isCut(now, start + count)) return count
-  }
-  return 0
+/** All that tell the same lines as `first`, directly or through others. */
+function tiedTo(first: ToldSegment, all: readonly ToldSegment[]): Set<ToldSegment> {
+  const group = new Set([first])
+  for (const one of group) for (const other of all) if (isTied(one, other)) group.add(other)
+  return group
 }
 
 /**
@@ -157,21 +199,29 @@ export function withStandingSegments(
   const now = scriptChangesFor(storyboard, script, script).segments
   const formerBlocks = splitStoryboardVideoBlocks(former.storyboard)
   const blocks = splitStoryboardVideoBlocks(storyboard)
-  const texts = blocks.map(({ block }) => block)
-  const kept: number[] = []
-  for (let first = 0, run = 0; first < before.length; first += run || 1) {
-    const [line] = before[first]!.span
-    const start = now.findIndex(({ span }) => line >= 0 && span[0] === line)
-    run = sharedRun(before, first, now, start)
-    for (let at = start; at < start + run; at++) {
-      const { video } = blocks[at]!
-      texts[at] = formerBlocks[first + at - start]!.block.replace(/\d+/, twoDigits(video))
-      kept.push(video)
-    }
+  const all = [...before, ...now]
+  const texts = blocks.map(({ block }) => [{ block, isKept: false }])
+  for (const [place, segment] of now.entries()) {
+    const group = tiedTo(segment, all)
+    const standing = before.flatMap((one, at) => (group.has(one) ? { ...one, block: formerBlocks[at]!.block } : []))
+    if (standing.length === 0 || !standing.every(({ isStanding }) => isStanding)) continue
+    const isFirst = now.findIndex((one) => group.has(one)) === place
+    texts[place] = isFirst ? standing.map(({ block }) => ({ block, isKept: true })) : []
   }
-  const whole = blocks.reduceRight(
-    (text, { offset, block }, at) => text.slice(0, offset) + texts[at] + text.slice(offset + block.length),
-    storyboard,
+  const kept: number[] = []
+  let video = (blocks[0]?.video ?? 1) - 1
+  const written = texts.map((parts) =>
+    parts.map(({ block, isKept }) => {
+      video++
+      if (isKept) kept.push(video)
+      return block.replace(/\d+/, twoDigits(video))
+    }),
   )
+  if (kept.length === 0) return { storyboard, kept }
+  const whole = blocks.reduceRight((text, { offset, block }, at) => {
+    const rest = text.slice(offset + block.length)
+    const own = written[at]!.join('\n\n')
+    return text.slice(0, offset) + own + (own ? rest : rest.trimStart())
+  }, storyboard)
   return { storyboard: whole, kept }
 }

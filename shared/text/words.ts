@@ -25,8 +25,6 @@ export function wordsOf(text: string): string[] {
 /** Stand beside a name and in none. */
 const PARTICLE = /[的了是在不着他她它我你也就都这那有和与把被对向从到说道]/
 
-export const hasParticle = (text: string): boolean => PARTICLE.test(text)
-
 /** Three characters in a row that belong to no word: 裴玄霜 and 顾长歌 of a text whose people nobody has listed. */
 export function unknownNamesIn(text: string): string[] {
   const names = new Set<string>()

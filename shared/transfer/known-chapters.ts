@@ -16,13 +16,16 @@ const clausesOf = (text: string) =>
     .filter(({ length }) => length > 3)
 const linesOf = (text: string) =>
   toSimplified(text)
+    .replace(/[“”‘’「」『』]/g, '')
     .split('\n')
-    .flatMap((line) => line.replace(/[\p{P}\p{S}\s]/gu, '') || [])
+    .flatMap((line) => line.trim() || [])
 
 const lengthOf = (clauses: readonly string[]) => clauses.reduce((sum, { length }) => sum + length, 0)
 
 /** Of what a single chapter says. Two of one book have next to nothing of that in common, however much is polished. */
 const LEAST_SHARED = 0.3
+/** Of the longer one: 第二天早上 stands in many chapters, and may be all that one of the book has so far. */
+const LEAST_OF_LONGER = 0.05
 
 /** Each imported chapter with the held ones that tell the same, and how much of it. */
 export function findTwins(held: readonly WithText[], imported: readonly WithText[]) {
@@ -41,18 +44,26 @@ export function findTwins(held: readonly WithText[], imported: readonly WithText
       const home = homes.get(clause)
       if (home) shared.set(home, (shared.get(home) ?? 0) + clause.length)
     }
-    const isTwin = ([home, length]: readonly [string, number]) =>
-      length > Math.min(lengthOf(clauses), lengths.get(home) ?? 0) * LEAST_SHARED
+    const isTwin = ([home, length]: readonly [string, number]) => {
+      const both = [lengthOf(clauses), lengths.get(home) ?? 0]
+      return length > Math.max(Math.min(...both) * LEAST_SHARED, Math.max(...both) * LEAST_OF_LONGER)
+    }
     return [...shared].filter(isTwin).map(([home, length]) => ({ id, home, length }))
   })
 }
 
 /** The ids of the imported chapters that the book holds, be it several times. */
-export function findKnownChapters(held: readonly WithText[], imported: readonly WithText[]): Set<string> {
-  const lines = new Set(held.flatMap(({ content }) => linesOf(content)))
-  const isCopy = ({ content }: WithText) => {
+export function findKnownChapters(
+  held: readonly WithText[],
+  imported: readonly WithText[],
+  twins = findTwins(held, imported),
+): Set<string> {
+  const known = new Set(twins.map(({ id }) => id))
+  const others = imported.filter(({ id }) => !known.has(id))
+  const lines = new Set(others.length > 0 ? held.flatMap(({ content }) => linesOf(content)) : [])
+  for (const { id, content } of others) {
     const own = linesOf(content)
-    return lengthOf(own.filter((line) => lines.has(line))) > lengthOf(own) / 2
+    if (lengthOf(own.filter((line) => lines.has(line))) > lengthOf(own) / 2) known.add(id)
   }
-  return new Set([...findTwins(held, imported), ...imported.filter(isCopy)].map(({ id }) => id))
+  return known
 }

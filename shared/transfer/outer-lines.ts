@@ -1,7 +1,10 @@
 // The lines that stand above the units of a plan: 第二幕, 下部, 阶段三（第4-6集）, 四、付费点. No list could hold what authors call
 // them. But they count up around the units, name those that follow, or look like a line above the first unit.
+import type { ProjectKind } from '@shared/projects/types'
+import { extractUnitHeading, isNamedUnitHeading, stripImportedLinePrefix } from '@shared/text/headings'
 import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER, parseUnitNumberToken } from '@shared/text/unit-numbers'
-import { UNIT_CHARACTERS } from '@shared/text/unit-titles'
+import { readUnitTitle, UNIT_CHARACTERS } from '@shared/text/unit-titles'
+import { groupBy } from '@shared/values'
 
 interface Unit {
   index: number
@@ -26,7 +29,7 @@ const PROSE = /[。！？!?；;…～~“”]|[，,]$/
 const SET_OFF = '(?=$|[\\s：:、.．·—–\\-（(【[])'
 /** 第二阶段：她当众摘下戒指。 tells the plot on the same line. */
 const NAME_AND_PLOT = /^([^：:。！？!?；;，,]{2,30})[：:]\s*(.{16,}|.*[。！？!?；;，,].*)$/
-const MARKS = /^(?:[\s#*]|[\p{S}【〖[●■](?<![+△▲<>|]))+/u
+const MARKS = /^(?:[\s#*\p{M}\p{Cf}]|[\p{S}【〖[●■](?<![+△▲<>|]))+/u
 const ORDER = '上中下'
 
 const counted = (form: string, token = '') => {
@@ -44,7 +47,8 @@ const GROUPS: readonly [RegExp, (...found: string[]) => Count | undefined][] = [
 ]
 const PARTS: typeof GROUPS = [
   [new RegExp(`^[（(](${NUMBER})[）)]`), (token) => counted('（）', token)],
-  [new RegExp(`^(${NUMBER})[、.．](?!\\d)`), (token) => counted('、', token)],
+  // Parts of a plan have numerals, the beats of an episode digits.
+  [new RegExp(`^(${NUMBER})[、.．](?!\\d)`), (token) => counted(/\d/.test(token) ? '1.' : '一、', token)],
 ]
 
 const plainLine = (line: string) => line.trim().replace(MARKS, '')
@@ -78,52 +82,80 @@ function rangeOf(line: string): [first: number, last: number] | undefined {
   return first && last && first < last ? [first, last] : undefined
 }
 
-/** How a line looks that has no number: # by its depth, 【】, ■ or bold print. */
+/** What opens notes wherever it stands alone. */
+const ASIDE =
+  /^(?:(?:主要|核心)(?:人物|角色)|(?:人物|角色)(?:小传|设定|介绍|简介|档案|关系|表)|世界观(?:设定)?|背景设定|伏笔(?:总?表|清单|汇总|一览)|时间线)[】\]]?[：:]?$/
+
+/** How a line looks that has no number: # by its depth, 【】, bold print, ■ or any little picture. */
 function lookOf(line: string): string | undefined {
   const text = line.trim()
   return (
     /^#{1,6}(?=\s)/.exec(text)?.[0] ??
     (/^【[^】]*】$/.test(text) ? '【】' : undefined) ??
     (/^\*\*[^*]+\*\*[：:]?$/.test(text) ? '**' : undefined) ??
+    (/^\p{Extended_Pictographic}/u.test(text) ? 'picture' : undefined) ??
     /^[\p{So}■●◆▍▌](?<![△▲])/u.exec(text)?.[0]
   )
 }
 
+const nameOf = (line: string) => plainLine(line).split(/[】：:]/, 1)[0] ?? ''
+
+/** Labels within units look so, as in 【钩子】: they stand there by one name, or in most units. */
+function findLabels(lines: readonly { line: string; unitsAbove: number }[], unitCount: number): Set<string> {
+  const named = groupBy(lines, ({ line }) => nameOf(line))
+  const looks = groupBy(lines, ({ line }) => lookOf(line) ?? '')
+  const isLabel = (alike: typeof lines) =>
+    alike.some(({ line }) => (named.get(nameOf(line))?.length ?? 0) > 1) ||
+    new Set(alike.flatMap(({ unitsAbove: at }) => (at > 0 && at < unitCount ? at : []))).size > (unitCount - 1) / 2
+  return new Set([...looks].flatMap(([look, alike]) => (isLabel(alike) ? look : [])))
+}
+
 /** In a plan with these units. A line that stands above the first of them is told only where others go on with it. */
 export function findOuterLines(text: string, units: readonly Unit[]): OuterLine[] {
-  const numbers = new Map(units.map((unit, at) => [unit.index, { ...unit, at }]))
+  const places = new Map(units.map(({ index }, at) => [index, at]))
+  let unitsAbove = 0
+  const lines = [...text.matchAll(/^.*\S.*$/gm)].map(({ 0: line, index }) => {
+    const isUnit = places.has(index)
+    unitsAbove = (places.get(index) ?? unitsAbove - 1) + 1
+    return { line, index, isUnit, unitsAbove }
+  })
+  const others = lines.filter(({ isUnit }) => !isUnit)
+  const labels = findLabels(others, units.length)
+  const depth = Math.max(
+    0,
+    ...lines.map(({ line, isUnit }) => (isUnit ? (/^\s*(#*)/.exec(line)?.[1]?.length ?? 0) : 0)),
+  )
+  const isAside = ({ line }: { line: string }) => ASIDE.test(plainLine(line))
+  // Where each unit has such a line, it speaks of the unit.
+  const hasAsides = new Set(others.filter(isAside).map(({ line }) => line)).size === others.filter(isAside).length
   const outer = new Map<number, OuterLine>()
   const above = new Map<string, { count: Count; line: OuterLine }>()
   const inside = new Map<string, { count: Count; at: number }>()
   const looks = new Map<string, OuterLine>()
-  const depth = Math.max(
-    0,
-    ...units.map(({ index }) => /^\s*(#*)/.exec(text.slice(index, index + 20))?.[1]?.length ?? 0),
-  )
-  const lines = [...text.matchAll(/^.*\S.*$/gm)]
-  const times = new Map<string, number>()
-  for (const [line] of lines) times.set(line.trim(), (times.get(line.trim()) ?? 0) + 1)
-  const labels = new Set(lines.flatMap(([line]) => ((times.get(line.trim()) ?? 0) > 1 && lookOf(line)) || []))
-  let unitsAbove = 0
   let hasRanges = false
-  for (const { 0: line, index } of lines) {
-    const unit = numbers.get(index)
+  let named: { index: number; unitsAbove: number } | undefined
+  for (const { line, index, isUnit, unitsAbove } of lines) {
+    const plain = plainLine(line)
     const range = rangeOf(line)
-    const next = units[(unit?.at ?? unitsAbove - 1) + 1]?.number ?? 0
+    const next = units[unitsAbove]?.number ?? 0
     const group = readCount(line, GROUPS)
     // 怀表（第4-6集） may be told of an episode, where no other line names several.
-    const isTold = range && (hasRanges || group || unitsAbove === 0 || BEGINS_WITH_NUMBER.test(plainLine(line)))
+    const isRange = range && (group || BEGINS_WITH_NUMBER.test(plain))
+    const isTold = range && (isRange || hasRanges || unitsAbove === 0)
     const names = isTold && range[0] <= next && next <= range[1]
-    if (names) hasRanges = true
-    if (unit) unitsAbove = unit.at + 1
-    if (unit && !names) continue
-    const [, name] = NAME_AND_PLOT.exec(plainLine(line)) ?? []
-    const isTitle = !!name || (plainLine(line).length <= LONGEST && !PROSE.test(plainLine(line)))
-    const count = group ?? readCount(line, PARTS)
     const found = { line, index, isGroup: !!group || !!names }
-    const look = lookOf(line)
-    if (names) outer.set(index, found)
-    if (!isTitle) continue
+    if (names) {
+      hasRanges = true
+      outer.set(index, found)
+      named = { index, unitsAbove }
+    } else if (isRange && named?.unitsAbove === unitsAbove && unitsAbove < units.length) {
+      // An overview names all groups, and then tells the units.
+      outer.delete(named.index)
+    }
+    const isShort = plain.length <= LONGEST && !PROSE.test(plain)
+    if (isUnit || !(isShort || NAME_AND_PLOT.test(plain))) continue
+    const count = group ?? readCount(line, PARTS)
+    const look = isShort ? lookOf(line) : undefined
     const before = count && above.get(count.form)
     const inner = count && inside.get(count.form)
     const isInner = count && inner?.at === unitsAbove && follows(inner.count, count)
@@ -137,7 +169,8 @@ export function findOuterLines(text: string, units: readonly Unit[]): OuterLine[
       const first = looks.get(look)
       if (first) outer.set(first.index, first)
       outer.set(index, found)
-    } else if (count) inside.set(count.form, { count, at: unitsAbove })
+    } else if (hasAsides && isAside({ line })) outer.set(index, found)
+    else if (count) inside.set(count.form, { count, at: unitsAbove })
   }
   return [...outer.values()].sort((a, b) => a.index - b.index)
 }
@@ -178,28 +211,42 @@ const MAY_COUNT = new RegExp(
 )
 
 /**
- * Marks the volumes of a book, whatever they are called, as the headings of Markdown are marked: 第二部 归来 and 下篇. They stand right
- * above a chapter and count up, or one alone stands above the first. The number of lines stays.
+ * The volumes of a manuscript, whatever they are called: 第二部 归来 or 下篇. They stand right above a unit and name it in a
+ * range, or count up from one that stands above the first.
  */
-export function withMarkedVolumes(text: string, isUnit: (line: string) => boolean): string {
-  const found = [...text.matchAll(MAY_COUNT)].flatMap(({ 0: line, index }) => {
-    const count = !isUnit(line) && !PROSE.test(plainLine(line)) && readCount(line, GROUPS)
-    if (!count) return []
+export function findVolumeLines(text: string, kind: ProjectKind): OuterLine[] {
+  const isUnit = (line: string) =>
+    extractUnitHeading(line, kind) !== undefined || (kind === 'novel' && isNamedUnitHeading(line))
+  const places = new Set<number>()
+  const lines = [...text.matchAll(MAY_COUNT)]
+  const found = lines.flatMap(({ 0: line, index }) => {
     const below = /\S.*/.exec(text.slice(index + line.length, index + line.length + 400))?.[0] ?? ''
-    return isUnit(below) ? [{ line, index, count }] : []
+    if (!isUnit(below) || PROSE.test(plainLine(line))) return []
+    const [own, next] = [line, below].map((heading) => readUnitTitle(stripImportedLinePrefix(heading)))
+    // 第一集 above 第一章 is a volume.
+    if (isUnit(line) && (!own || !next || own.last || own.unit === next.unit)) return []
+    const [start = 0, end = 0] = rangeOf(line) ?? []
+    if (next && start <= next.number && next.number <= end) places.add(index)
+    const count = readCount(line, GROUPS)
+    return count ? { line, index, count } : []
   })
-  if (found.length < 2) return text
-  const first = [...text.slice(0, found[1]?.index).matchAll(/^.*第.*$/gm)].find(([line]) => isUnit(line))?.index ?? 0
+  const above = new Set(found.map(({ index }) => index))
+  const headings = [...text.slice(0, found[1]?.index).matchAll(/^.*第.*$/gm)]
+  const first = headings.find(({ 0: line, index }) => isUnit(line) && !above.has(index))?.index ?? 0
   const volumes = new Map<string, typeof found>()
-  for (const one of found) {
+  for (const one of found.length > 1 ? found : []) {
     const before = volumes.get(one.count.form) ?? []
     const isNext = before.length === 0 ? one.index < first : follows(before.at(-1)?.count, one.count)
     // A table of contents has them, too.
     if (isNext || before.some(({ line }) => line.trim() === one.line.trim()))
       volumes.set(one.count.form, [...before, one])
   }
-  const places = new Set([...volumes.values()].flatMap((all) => (all.length > 1 ? all.map(({ index }) => index) : [])))
-  return places.size === 0
-    ? text
-    : text.replace(MAY_COUNT, (line, index: number) => (places.has(index) ? `## ${line.trim()}` : line))
+  const unitOf = (line: string) => readUnitTitle(stripImportedLinePrefix(line))?.unit
+  for (const all of volumes.values()) {
+    const unit = unitOf(all[0]?.line ?? '')
+    // Where one of them has a text of its own, all are units.
+    const areUnits = unit && lines.filter(([line]) => unitOf(line) === unit).length > all.length
+    if (all.length > 1 && !areUnits) for (const { index } of all) places.add(index)
+  }
+  return lines.flatMap(({ 0: line, index }) => (places.has(index) ? { line, index, isGroup: true } : []))
 }

@@ -26,8 +26,11 @@ test('a revision is known by texts, names and numbers, and tells what only one s
     ['第1章：起航', '第1章：夜航'],
     ['第3章：重逢', '第3章：重逢'],
     ['尾声', '尾声'],
-    ['第2章：管家', '第2章：雾港'],
   ])
+  // Another name and another text: what was written here stays, and both are named.
+  expect(describeRevision(book, file, matches, unitWordsOf('novel'))).toBe(
+    '文件是书里正文的修订稿，认出了 3 章。“第2章：管家”在书里没有对应的章节，会按文件里的位置加入。文件里没有“第2章：雾港”，仍保留在原处。',
+  )
   const inserted = chapters({
     '第1章：夜航': '她上了船。',
     '第2章：管家': '门开了。',
@@ -105,6 +108,16 @@ test.each([
     ['f6', 'h5'],
   ])
   expect(findKnownChapters(held, revised)).toEqual(new Set(['f1', 'f3', 'f4', 'f5', 'f6']))
+})
+
+test.each([
+  ['the one with its name', ['第1章：渡口', '第2章：夜航'], '第2章：夜航'],
+  ['the first where no name tells', ['第1章：夜航（上）', '第2章：夜航（下）'], '第1章：夜航（上）'],
+])('of a chapter that was cut in two, it stays with %s', (_, [first = '', second = ''], expected) => {
+  const lines = SCENES.map((scene, at) => episode(scene, at + 1))
+  const held = chapters({ '第1章：夜航': lines.join('\n') })
+  const file = chapters({ [first]: lines.slice(0, 2).join('\n'), [second]: lines.slice(2).join('\n') })
+  expect([...matchRevision(held, file)!]).toEqual([[expected, '第1章：夜航']])
 })
 
 test('as many new episodes behind it make a revision no other file', () => {

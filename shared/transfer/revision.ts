@@ -18,26 +18,45 @@ export interface TextChapter extends Titled {
 }
 
 /** Imported id → held id, for the chapters that have the most in common. */
-function matchByText(held: readonly TextChapter[], imported: readonly TextChapter[]): Map<string, string> {
+function matchByText(
+  held: readonly TextChapter[],
+  imported: readonly TextChapter[],
+  found: ReturnType<typeof findTwins>,
+): Map<string, string> {
   const matches = new Map<string, string>()
   const taken = new Set<string>()
   const [names, heldNames] = [imported, held].map(
     (chapters) => new Map(chapters.map((one) => [one.id, ownNameOf(one)])),
   )
-  // Of a chapter that was cut in two, the half with its name is the chapter.
+  // Of a chapter that was cut in two, the part with its name is the chapter.
   const isNamesake = ({ id, home }: { id: string; home: string }) =>
     Number(!!names!.get(id) && names!.get(id) === heldNames!.get(home))
-  const twins = findTwins(held, imported)
-  for (const { id, home } of twins.sort((a, b) => isNamesake(b) - isNamesake(a) || b.length - a.length)) {
-    if (matches.has(id) || taken.has(home)) continue
+  const twins = found.filter(({ id }) => names!.has(id))
+  for (const twin of twins.toSorted((a, b) => isNamesake(b) - isNamesake(a) || b.length - a.length)) {
+    if (matches.has(twin.id) || taken.has(twin.home)) continue
+    matches.set(twin.id, twin.home)
+    taken.add(twin.home)
+  }
+  // Where no name tells, the first part is the chapter.
+  for (const [at, { id, home }] of twins.entries()) {
+    if (matches.has(id)) continue
+    const later = twins.slice(at + 1).find((other) => other.home === home && matches.get(other.id) === home)
+    if (!later || isNamesake(later)) continue
+    matches.delete(later.id)
     matches.set(id, home)
-    taken.add(home)
   }
   return matches
 }
 
-/** What is left, between the same neighbours: by its name there, or by its number, which has moved as theirs have. */
-function matchByNeighbours(held: readonly Titled[], imported: readonly Titled[], matches: Map<string, string>): void {
+/**
+ * What is left, between the same neighbours: by its name there, or by its number, which has moved as theirs have. Where two
+ * names differ, the number alone replaces no text.
+ */
+function matchByNeighbours(
+  held: readonly TextChapter[],
+  imported: readonly Titled[],
+  matches: Map<string, string>,
+): void {
   const places = new Map(held.map(({ id }, place) => [id, place]))
   const taken = new Set(matches.values())
   const placeOf = ({ id }: Titled) => places.get(matches.get(id) ?? '')
@@ -48,10 +67,17 @@ function matchByNeighbours(held: readonly Titled[], imported: readonly Titled[],
     const number = unitNumberOf(chapter.title)
     const free = held.slice(before.place + 1, nextPlaces[at]).filter(({ id }) => !taken.has(id))
     const name = ownNameOf(chapter)
+    // 当面对质 was 对质, but 灯塔 is no 旧伞.
+    const mayBe = (other: TextChapter) => {
+      const known = ownNameOf(other)
+      return name.includes(known) || known.includes(name) || !other.content.trim()
+    }
     const twin =
       placeOf(chapter) === undefined &&
       (free.find((other) => name && ownNameOf(other) === name) ??
-        free.find(({ title }) => number && (unitNumberOf(title) ?? Number.NaN) + before.moved === number))
+        free.find(
+          (other) => number && (unitNumberOf(other.title) ?? Number.NaN) + before.moved === number && mayBe(other),
+        ))
     if (twin) {
       matches.set(chapter.id, twin.id)
       taken.add(twin.id)
@@ -69,9 +95,10 @@ function matchByNeighbours(held: readonly Titled[], imported: readonly Titled[],
 export function matchRevision(
   held: readonly TextChapter[],
   arriving: readonly TextChapter[],
+  twins = findTwins(held, arriving),
 ): Map<string, string> | undefined {
   const imported = arriving.filter(({ isHeadless }) => !isHeadless)
-  const matches = matchByText(held, imported)
+  const matches = matchByText(held, imported, twins)
   const knownByText = matches.size
   const written = held.filter(({ content }) => content.trim()).length
   const taken = new Set(matches.values())
@@ -133,6 +160,12 @@ export function describeRevision(
 /** What was planned and not written gets the text of its number, which the titles don't tell. */
 export const describePlanned = (filled: readonly Titled[], { counter }: Pick<UnitWords, 'counter'>): string =>
   filled.length > 0 ? `${listTitles(filled, counter)}只有计划，还没有写，会用上文件里对应的正文。` : ''
+
+/** Whose new text tells something else, though a storyboard was paid for the old one. */
+export const describeStoryboards = (replaced: readonly Titled[], { counter }: Pick<UnitWords, 'counter'>): string =>
+  replaced.length > 0
+    ? `${listTitles(replaced, counter)}已有分镜，正文会换成文件里内容不同的一${counter}；要两边都留着，请选“追加导入”。`
+    : ''
 
 const episodeNumberOf = ({ title }: Titled) => extractShortDramaEpisodeNumber(title) ?? 0
 

@@ -6,6 +6,7 @@ import type { ProjectKind } from '@shared/projects/types'
 import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { normalizeLookupKey, readUnitTitle } from '@shared/text/unit-titles'
+import { uniqueBy } from '@shared/values'
 import {
   classifyVolumeHeading,
   endsUnit,
@@ -31,7 +32,7 @@ import {
   withoutRepeatedHeadingPrefix,
 } from './heading-lines'
 import { normalizeImportedUnitContent, normalizeNovelText } from './imported-text'
-import { areCountedAlike, findOuterLines, splitOuterLine, withMarkedVolumes } from './outer-lines'
+import { areCountedAlike, findOuterLines, findVolumeLines, type OuterLine, splitOuterLine } from './outer-lines'
 import { nameListedPlots } from './outline-lists'
 import { spreadManuscriptTables, spreadOutlineTables, spreadTabbedRows } from './outline-tables'
 import { isTitlePage } from './title-page'
@@ -55,6 +56,8 @@ interface Section {
   /** A part of a plan holds units or notes. */
   type: 'start' | 'volume' | 'part' | 'unit'
   title: string
+  /** Of the title, as it stands. */
+  line: string
   text: string
 }
 
@@ -156,10 +159,10 @@ function withGroups(sections: readonly Section[]): Section[] {
     above = ''
     const { number = 0, last } = readUnitTitle(section.title) ?? {}
     const next = readUnitTitle(sections[at + 1]?.title ?? '')?.number ?? 0
-    const isGroup = last && !section.text.trim() && number <= next && next <= last
+    const isGroup = last && section.type === 'unit' && !section.text.trim() && number <= next && next <= last
     if (!isGroup) return { ...section, text }
     const title = section.title.replace('：', ' ')
-    if (!hasVolumes) return { type: 'volume', title, text }
+    if (!hasVolumes) return { ...section, type: 'volume', title, text }
     above = joinTexts(text.trim(), title)
     return []
   })
@@ -186,11 +189,18 @@ function withoutDoubleHeadings(sections: readonly Section[]): Section[] {
 }
 
 function splitSections(rawText: string, kind: ProjectKind, headingOf: HeadingRule, isPlan = false): Section[] {
-  const separate = separateVolumesFromUnits(rawText, kind)
-  const text = isPlan ? separate : withMarkedVolumes(separate, (line) => headingOf(line, kind) !== undefined)
-  const lines = [...text.matchAll(POSSIBLE_HEADINGS)]
+  const text = separateVolumesFromUnits(rawText, kind)
+  const possible = [...text.matchAll(POSSIBLE_HEADINGS)].map(({ 0: line, index }) => ({ line, index }))
+  const withOuter = (outer: readonly OuterLine[]) =>
+    uniqueBy([...outer, ...possible], ({ index }) => index).sort((a, b) => a.index - b.index)
+  const volumes = isPlan ? [] : findVolumeLines(text, kind)
+  const lines = withOuter(volumes)
   let volume = 0
-  const headings = lines.flatMap(({ 0: line, index }, at) => {
+  const headings = lines.flatMap(({ line, index }, at) => {
+    if (volumes.some((one) => one.index === index)) {
+      volume++
+      return []
+    }
     const { title, isSentence = false } = headingOf(line, kind) ?? {}
     if (title) {
       const { number, last } = readUnitTitle(title) ?? {}
@@ -203,13 +213,12 @@ function splitSections(rawText: string, kind: ProjectKind, headingOf: HeadingRul
   })
   const mentions = findMentions(headings)
   const units = headings.filter(({ index }) => !mentions.has(index))
-  const outer = new Map((isPlan ? findOuterLines(text, units) : []).map((found) => [found.index, found]))
-  const possible = lines.map(({ 0: line, index }) => ({ line, index })).filter(({ index }) => !outer.has(index))
+  const outer = new Map((isPlan ? findOuterLines(text, units) : volumes).map((found) => [found.index, found]))
   const sections: Section[] = []
   let end = text.length
   let nextHeading = -1
   // From the last to the first: a doubtful volume counts only where the next line with text is a heading.
-  for (const { line, index } of [...possible, ...outer.values()].sort((a, b) => b.index - a.index)) {
+  for (const { line, index } of withOuter([...outer.values()]).reverse()) {
     const textStart = index + line.length + 1
     const isBeforeHeading = () => nextHeading >= 0 && !withoutSeparators(text.slice(textStart, nextHeading)).trim()
     const volume = isContentsTitle(line) ? undefined : classifyVolumeHeading(line, kind)
@@ -217,19 +226,20 @@ function splitSections(rawText: string, kind: ProjectKind, headingOf: HeadingRul
     const heading = mentions.has(index) ? undefined : headingOf(line, kind)
     const own = text.slice(textStart, end)
     if (isVolume) {
-      const name = collapseWhitespace(stripImportedLinePrefix(line))
-      const { title, plot } = outer.has(index) ? splitOuterLine(name) : { title: name, plot: '' }
+      const title = collapseWhitespace(stripImportedLinePrefix(line))
       const isPart = volume !== 'named' && outer.get(index)?.isGroup === false
-      sections.push({ type: isPart ? 'part' : 'volume', title, text: `${plot}\n${own}` })
+      sections.push({ type: isPart ? 'part' : 'volume', title, line, text: own })
     } else if (heading) {
-      sections.push({ type: 'unit', title: heading.title, text: `${heading.inlineContent}\n${own}` })
+      sections.push({ type: 'unit', title: heading.title, line, text: `${heading.inlineContent}\n${own}` })
     }
     if (isVolume || heading) end = index
     nextHeading = isVolume || (heading && !volume) ? index : -1
   }
-  return withGroups(
-    withoutDoubleHeadings([{ type: 'start', title: '', text: text.slice(0, end) }, ...sections.reverse()]),
-  )
+  const found = withoutDoubleHeadings([
+    { type: 'start', title: '', line: '', text: text.slice(0, end) },
+    ...sections.reverse(),
+  ])
+  return isPlan ? found : withGroups(found)
 }
 
 /** What stands before the first chapter that has a name in place of a number, and these chapters. */
@@ -458,10 +468,6 @@ export function conflictUnder(summary: string, held: Pick<OutlineItem, 'conflict
   return isRead ? extractOutlineConflict(summary, kind) : held.conflict
 }
 
-/** What such a line opens at the end of a volume belongs to all its units. */
-const ASIDE =
-  /^(?:#+[^\S\n]*)?[【[]?(?:(?:主要|核心)(?:人物|角色)|(?:人物|角色)(?:小传|设定|介绍|简介|档案|关系|表)|世界观(?:设定)?|背景设定|伏笔(?:总?表|清单|汇总|一览)|时间线)[】\]]?[：:]?$/gm
-
 /** Chapter 3 and 003 归航 head plots. 一、 and 1 head the parts of a proposal. */
 function nameNumberedPlots(text: string, kind: ProjectKind): string {
   const [first] = kind === 'novel' ? findBareHeadings(text) : []
@@ -490,6 +496,7 @@ const BARE_RANGE = /^([^\S\n]*(?:#+[^\S\n]+)?(?:\*\*)?[【[]?)(?=\d+\s*[-–—~
 
 interface Block extends OutlineVolumeText {
   type: Section['type']
+  line: string
   units: TextUnit[]
 }
 
@@ -509,10 +516,10 @@ function findTold(blocks: readonly Block[], title: string, kind: ProjectKind): T
   return block.type === 'part' || (kind === 'short-drama' && told !== before.at(-1)) ? told : undefined
 }
 
-function readBlocks(sections: readonly Section[], kind: ProjectKind, asideOf: (content: string) => number): Block[] {
+function readBlocks(sections: readonly Section[], kind: ProjectKind): Block[] {
   const blocks: Block[] = []
   const lastSingle = sections.findLastIndex(({ type, title }) => type === 'unit' && !readUnitTitle(title)?.last)
-  for (const [at, { type, title, text }] of sections.entries()) {
+  for (const [at, { type, title, line, text }] of sections.entries()) {
     // What stands above the first unit, such as 前言, is no chapter.
     const isStart = type === 'start'
     const { opening, named } = isStart
@@ -522,16 +529,15 @@ function readBlocks(sections: readonly Section[], kind: ProjectKind, asideOf: (c
     const block = blocks.at(-1)
     if (!block || type !== 'unit' || isPlanned) {
       const name = isStart ? WORDS[kind].outlineVolume : title.replace('：', isPlanned ? ' ' : '：')
-      blocks.push({ type: isPlanned ? 'volume' : type, title: name, introduction: opening, units: named })
+      blocks.push({ type: isPlanned ? 'volume' : type, title: name, line, introduction: opening, units: named })
       continue
     }
-    const end = asideOf(opening)
-    const plot = end < 0 ? opening : opening.slice(0, end).trimEnd()
-    block.introduction = joinTexts(block.introduction, end < 0 ? '' : opening.slice(end))
     const told = findTold(blocks, title, kind)
-    const { name = '' } = readUnitTitle(title) ?? {}
-    if (told) told.content = joinTexts(told.content, plot.includes(name) ? '' : name, plot)
-    else block.units.push({ title: kind === 'short-drama' ? withFirstNumber(title) : title, content: plot })
+    const { label = '', rest = '', name = '' } = readUnitTitle(stripImportedLinePrefix(line)) ?? {}
+    // 第4集：全场起立 tells of it, while 第4集的戒指 is a sentence.
+    const opens = rest.startsWith(name) ? label : ''
+    if (told) told.content = joinTexts(told.content, opens + joinTexts(opening.includes(name) ? '' : name, opening))
+    else block.units.push({ title: kind === 'short-drama' ? withFirstNumber(title) : title, content: opening })
     block.units.push(...named)
   }
   return blocks
@@ -543,11 +549,12 @@ function toVolumes(blocks: readonly Block[]): Block[] {
   const volumes: Block[] = []
   let above = ''
   for (const [at, block] of blocks.entries()) {
-    const { type, title, introduction, units } = block
+    const { type, line, introduction, units } = block
+    const { title, plot } = splitOuterLine(block.title)
     const next = blocks.slice(at + 1).find((one) => one.type === 'volume')
     const isPlanned = type === 'volume' && (!next || areCountedAlike(title, next.title))
     const isVolume = units.length > 0 ? type !== 'part' || areVolumes : isPlanned
-    const told = joinTexts(type === 'start' || isVolume ? '' : title, introduction)
+    const told = joinTexts(isVolume ? plot : line.trim(), introduction)
     const same = volumes.find((one) => one.title === title)
     const held = isVolume ? same : volumes.at(-1)
     if (held) {
@@ -587,7 +594,8 @@ export function readOutline(rawText: string, kind: ProjectKind): Outline {
   const text = withoutEntries(withoutContentsTitles(read), kind).trim()
   if (!text) return { volumes: [], units: [] }
   const sections = splitSections(text, kind, normalizeOutlineHeadingForImport, true)
-  if (!sections.some(({ type }) => type === 'unit')) {
+  const hasUnits = sections.some(({ type }) => type === 'unit')
+  if (!hasUnits) {
     const others = [
       spreadOutlineTables,
       withNumberedEpisodes,
@@ -599,14 +607,14 @@ export function readOutline(rawText: string, kind: ProjectKind): Outline {
       const named = nameUnits(text, kind)
       if (named !== text) return readOutline(named, kind)
     }
+  }
+  // Volumes alone are still to be planned.
+  if (!hasUnits && sections.filter(({ type }) => type === 'volume').length < 2) {
     const volumeTitle = WORDS[kind].outlineVolume
     const unit = { title: WORDS[kind].wholeOutline, content: text, conflict: extractOutlineConflict(text, kind) }
     return { volumes: [{ title: volumeTitle, introduction: '' }], units: [{ ...unit, volumeTitle }] }
   }
-  const asides = text.match(ASIDE) ?? []
-  // Where each unit has such a line, it speaks of the unit.
-  const hasAsides = new Set(asides).size === asides.length
-  const volumes = toVolumes(readBlocks(sections, kind, (content) => (hasAsides ? content.search(ASIDE) : -1)))
+  const volumes = toVolumes(readBlocks(sections, kind))
   const units = volumes.flatMap(({ title: volumeTitle, units }) =>
     units.map(({ title, content }) => {
       const plot = content || title

@@ -1,6 +1,7 @@
 // Lays the story's state and related passages into the context of a task, before its prompt is built.
 
 import type { KnowledgePort } from '@main/ports/knowledge'
+import { withoutClosed } from '@main/story-state/closed-threads'
 import { narratorNear } from '@main/story-state/narrator'
 import { buildStoryStateContext } from '@main/story-state/read'
 import type { OpenDatabase } from '@main/story-state/save'
@@ -50,11 +51,13 @@ function usesStoryState({ task, context }: AiTaskPayload): boolean {
 /** What later chapters bring about binds no earlier one. */
 function readState(db: SqliteDatabase, projectId: string, context: AiTaskContext, plan?: string): StoryStateContext {
   const chapter = finiteNumber(context.chapterIndex ?? context.chapterSortOrder)
-  const state = {
-    ...buildStoryStateContext(db, projectId, extractCharacterIds(context), chapter, plan),
+  const state = buildStoryStateContext(db, projectId, extractCharacterIds(context), chapter, plan)
+  const told = {
+    ...state,
+    activeForeshadowing: withoutClosed(db, projectId, state.activeForeshadowing, chapter),
     narrator: narratorNear(db, projectId, chapter),
   }
-  return withoutUnticked(state, context.enabledContextModules)
+  return withoutUnticked(told, context.enabledContextModules)
 }
 
 /** An empty block also takes away what a page may have sent under its name. */

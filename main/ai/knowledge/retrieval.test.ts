@@ -3,6 +3,7 @@ import type { AiTaskContext } from '@shared/ai/types'
 import { buildAuditReportDocument } from '@shared/knowledge/audit-report'
 import { CONSTRAINT_MARK } from '@shared/knowledge/constraints'
 import { formatRetrievedKnowledge } from '@shared/knowledge/knowledge-block'
+import { buildOpeningDrafts } from '@shared/knowledge/opening-drafts'
 import { IMPORT_OVERVIEW, normalizeReferenceWorks } from '@shared/knowledge/reference-works'
 import type { KnowledgeDocument, KnowledgeSourceType } from '@shared/knowledge/types'
 import { aKnowledgeDocument } from '@shared/testing/builders'
@@ -127,6 +128,7 @@ describe("a project's documents", () => {
       buildAuditReportDocument({ ...audit, report: '建议让医院里的唐小曼承认自己已死。' }),
       aKnowledgeDocument({ id: 'filed', content: '医院里的人都是替身', metadata: { agentTask: 'chapter-assistant' } }),
       aKnowledgeDocument({ id: 'setting', content: '医院建于 1931 年' }),
+      ...buildOpeningDrafts('p1', [{ title: '人物关系', draftMarkdown: '周屿在医院当内鬼' }]),
     ]
     const find = createKnowledgeRetrieval(() => ({ referenceWorks, knowledgeDocuments }))
     const told = (task: AiTaskKind) =>
@@ -137,6 +139,8 @@ describe("a project's documents", () => {
     expect(notes).toContain('替身')
     expect(notes).not.toContain('唐小曼')
     expect(told('global-assistant')[1]).toContain('唐小曼')
+    for (const task of ['chapter-first-draft', 'global-assistant'] as const)
+      expect(told(task).join()).not.toContain('周屿')
   })
 
   it('are read anew once edited', () => {

@@ -10,6 +10,7 @@ import { isAuditReport } from '@shared/knowledge/audit-report'
 import { isNote } from '@shared/knowledge/binding'
 import { CONSTRAINT_MARK, CONSTRAINTS_ID, isProjectConstraint } from '@shared/knowledge/constraints'
 import { isProjectKnowledgeSource } from '@shared/knowledge/documents'
+import { isOpeningDraft } from '@shared/knowledge/opening-drafts'
 import { isReferenceDocument } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument, KnowledgeLibrary, KnowledgeSourceType } from '@shared/knowledge/types'
 import { resolveStoryboardSoftCheckPhase } from '@shared/storyboard/soft-check-report'
@@ -195,7 +196,8 @@ export function createKnowledgeRetrieval(
     const isShared = projectId !== '' && isTicked(context.enabledContextModules, 'knowledge')
     const own = isShared ? library.knowledgeDocuments.filter(isOwn) : []
     // A draft would write the audit's advice into the book. The chapter's assistant, which also writes, can read it.
-    const isForTask = (document: KnowledgeDocument) => task === 'global-assistant' || !isAuditReport(document)
+    const isForTask = (document: KnowledgeDocument) =>
+      !isOpeningDraft(document) && (task === 'global-assistant' || !isAuditReport(document))
     const others = own.filter((document) => !isProjectConstraint(document) && isForTask(document))
     // Most requests bring the constraints, and their prompts have a place for them.
     const lacksThem = context.knowledgeDocuments === undefined && context.projectConstraints === undefined

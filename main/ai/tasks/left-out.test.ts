@@ -8,7 +8,7 @@ import { expect, test } from 'vitest'
 import { getTaskHandler } from './registry'
 
 const PLOT = '闻度在闸口查到盐船少了一船盐，押船的老许当众喊冤，闻度扣下船牌，逼出一个新的名字。'
-const LEFT_OUT = ['（其余各集同上，略）', '同上', '……', '（略）']
+const LEFT_OUT = ['（其余各集同上，略）', '同上', '……', '（略）', '待补充']
 
 async function ask(kind: AiTaskKind, context: object, answer: object) {
   const ai = startTestAi([await getTaskHandler(kind)], [JSON.stringify(answer)])
@@ -24,7 +24,7 @@ test('outlines of a fusion', async () => {
   }))
   const context = { episodes: episodes.map(({ episodeNumber }) => ({ episodeNumber })) }
   const result = await ask('short-drama-fusion-outline-batch', context, { episodes, continuityLedger: '账' })
-  expect(recordList(result.episodes).map(({ summary }) => summary)).toEqual([PLOT, '', '', '', ''])
+  expect(recordList(result.episodes).map(({ summary }) => summary)).toEqual([PLOT, ...LEFT_OUT.map(() => '')])
   expect(recordList(result.episodes)[0]).toMatchObject({ dialogueAnchors: [{ text: '……' }] })
 })
 
@@ -61,4 +61,35 @@ test('a storyboard that points to segments it has not written is not finished', 
   const { context } = asRecord(parseJson(head))
   const { result } = await ai.channels.invoke('generateAi', aTaskRequest(kind, { context: asRecord(context) }))
   expect(result).toMatchObject({ truncated: true })
+})
+
+test('a story that speaks of an AI, or begins with an apology, beside one that was refused', async () => {
+  const stories = [
+    '作为人工智能“天枢”的宿主，林晚不能向任何人讨论系统的存在。',
+    '对不起，我不能继续骗你了——林晚终于当众说出真相，顾沉转身离开。',
+    '我理解你的想法，但我不能帮你杀人。师父把剑收回鞘里。',
+  ]
+  for (const description of stories) {
+    const card = { name: '小七', role: '管家', description, tags: ['忠诚', '好奇'] }
+    expect(await ask('character-card', {}, card)).toMatchObject({ description })
+  }
+  const refusal = '抱歉，我无法创作这类内容。这违反了内容政策。'
+  const outlineItems = [...stories, refusal].map((summary, at) => ({
+    title: `第${at + 1}章：灯`,
+    conflict: '查与藏',
+    summary,
+  }))
+  const result = await ask(
+    'story-opening',
+    {},
+    {
+      workflowDocuments: { task_plan: '先写十章', novel_setting: stories[0] },
+      characters: [{ name: '小七', role: '管家', description: stories[1] }],
+      outlineItems,
+      chapters: outlineItems,
+    },
+  )
+  for (const story of stories) expect(JSON.stringify(result)).toContain(story)
+  expect(recordList(result.outlineItems).map(({ summary }) => summary)).not.toContain(refusal)
+  expect(result.refusal).toBeDefined()
 })

@@ -53,7 +53,10 @@ const EDIT_PARAMETERS = {
     description:
       'Short-drama only. Structured target text such as a scene heading, action-line anchor, or short dialogue anchor. Takes priority over search.',
   },
-  content: { type: 'string', description: 'New content to write.' },
+  content: {
+    type: 'string',
+    description: 'New content to write. For a line of dialogue, with its speaker.',
+  },
   position: { type: 'string', enum: ['before', 'after', 'start', 'end'], description: 'Insert position.' },
 }
 

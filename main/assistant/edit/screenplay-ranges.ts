@@ -1,6 +1,9 @@
 // Finds the scene, shot or line of a script that a model names.
-import { sceneOpenings } from '@shared/screenplay/script-line'
-import { CAST_LABEL, withoutAlignment } from '@shared/screenplay/speaker'
+import { peopleKnownIn } from '@shared/screenplay/known-people'
+import { readScriptLine, sceneOpenings } from '@shared/screenplay/script-line'
+import { CAST_LABEL, parseEpisodeSpeaker, withoutAlignment } from '@shared/screenplay/speaker'
+import { dialogueColonIndex, isDialoguePrefix, isNonSpeechLabel, spokenCharacters } from '@shared/storyboard/dialogue'
+import { isNonSpeechLine, isSpoken } from '@shared/storyboard/screenplay-dialogue'
 import { findFlexibleTextRange } from '@shared/text/flexible-range'
 import { toSimplified } from '@shared/text/script'
 import { escapeRegExp } from '@shared/text/search'
@@ -19,8 +22,7 @@ interface Line extends TextRange {
 const SHOT_NUMBER = /^(?:△\s*)?(?:分?镜头?|shot)\s*(\d+)/i
 const HEAD_FIELD = new RegExp(`^(${CAST_LABEL}|时间|地点|道具|服装)\\s*[:：]`)
 
-/** 林晚（低声）： before what she says, and 字幕： before what is read. */
-const CUE = /^(?!\s*[△▲])[^:：\n]{1,65}[:：]\s*/
+const ACTION = /^\s*[△▲]/m
 
 const bare = (line: string) => toAsciiDigits(line).replace(/^[#*【\s]+/, '')
 const shotNumberOf = (line: string) => SHOT_NUMBER.exec(bare(line))?.[1]
@@ -101,6 +103,21 @@ export function findSceneHead(source: string, scene: TextRange, content: string)
   return { start: replaced[0]?.start ?? heading.end, end: replaced.at(-1)?.end ?? heading.end }
 }
 
+/** 林晚（低声）： before what she says, or 字幕： before what is read. */
+function cueOf(line: string, source: string): string {
+  const [cue = ''] = /^[^：:]*[：:]\s*/.exec(line.slice(dialogueColonIndex(line))) ?? []
+  const label = line.slice(0, Math.max(0, dialogueColonIndex(line)))
+  if (!label || ACTION.test(line)) return ''
+  if (isNonSpeechLabel(label) || (isDialoguePrefix(label) && ACTION.test(source))) return label + cue
+  // Where actions have no △, 手机屏幕亮起：母亲来电。 looks like speech as well.
+  const { listed, proven } = peopleKnownIn(source.split('\n').map((text) => readScriptLine(text)))
+  const { name = '' } = parseEpisodeSpeaker(label) ?? {}
+  return listed.has(name) || proven.has(name) ? label + cue : ''
+}
+
+const ASK_WHO_SPEAKS =
+  'It is not clear whether the new line is spoken. Give speech with its speaker, as in 林晚：…. For an action, use target_type text and quote the whole line.'
+
 /**
  * What an edit replaces of the scene or the line that it names. Its heading or its speaker stays, unless `content` brings one
  * itself, or an action.
@@ -110,8 +127,12 @@ export function withoutOpening(source: string, range: TextRange, type: TargetTyp
   const [first] = splitTextLines(source.slice(range.start, range.end))
   if (!first || sceneOpenings(given).length > 0) return range
   if (type === 'dialogue') {
-    const isSpeech = given.every(({ text }) => !CUE.test(text) && !/^\s*[△▲]/.test(text))
-    return isSpeech ? { ...range, start: range.start + (CUE.exec(first.text)?.[0].length ?? 0) } : range
+    const cue = cueOf(first.text, source)
+    const isSaid = ({ text }: Line) =>
+      !isNonSpeechLine(text) && !cueOf(text, source) && spokenCharacters(text).length > 0
+    if (!cue || !given.every(isSaid)) return range
+    if (!ACTION.test(source) && !given.some(({ text }) => isSpoken(text))) throw new Error(ASK_WHO_SPEAKS)
+    return { ...range, start: range.start + cue.length }
   }
   const lines = splitTextLines(source.slice(0, range.end)).filter(({ start }) => start >= range.start)
   const isScene = type === 'scene' && sceneOpenings(splitTextLines(source)).some(({ start }) => start === range.start)

@@ -4,7 +4,7 @@ import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { storyboardIssueVideos } from '@shared/storyboard/check-shots'
 import { isCheckedAgainst } from '@shared/storyboard/check-text'
 import { isOfScript } from '@shared/storyboard/present-names'
-import { reportOnScript } from '@shared/storyboard/script-changes'
+import { findRenewal, isRemoval, reportOnScript } from '@shared/storyboard/script-changes'
 
 /** Each segment says whether the script tells something else by now than the storyboard was made from. */
 export function withScriptChanges(
@@ -17,12 +17,14 @@ export function withScriptChanges(
   const report = reportOnScript(document, script, renamed)
   const issues = report && isCheckedAgainst(report, script) ? report.issues : []
   const found = issues.filter(({ category }) => category === 'source')
-  const changed = storyboardIssueVideos(found.flatMap(({ shotIds }) => shotIds))
+  const videosIn = (some: typeof found) => storyboardIssueVideos(some.flatMap(({ shotIds }) => shotIds))
+  const [changed, gone] = [videosIn(found), videosIn(found.filter(isRemoval))]
   // Where nobody knows which have changed, any may have.
-  const isHere = (video: number) => found.length === 0 || changed.includes(video)
-  const segments = context.segments?.map((segment) => ({
-    ...segment,
-    scriptChange: isHere(segment.video) ? ('here' as const) : ('elsewhere' as const),
-  }))
+  const isUnknown = found.length === 0 && findRenewal(document, script, renamed) === 'all'
+  const segments = context.segments?.map((segment) => {
+    const isHere = isUnknown || changed.includes(segment.video)
+    const scriptChange = gone.includes(segment.video) ? 'gone' : isHere ? 'here' : 'elsewhere'
+    return { ...segment, scriptChange } as const
+  })
   return { ...context, segments }
 }

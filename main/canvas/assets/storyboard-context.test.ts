@@ -312,31 +312,37 @@ it('orders the pictures that the author has chosen for the episode, or for one o
 })
 
 it.each([
-  ['第8集', []],
-  ['第9集', ['林禾（短发）']],
-  ['第14集', ['林禾（短发）']],
-])('says that somebody has a new look since the storyboard of %s was made, where it may be worn', (title, newLooks) => {
-  const look = { ...{ id: 'short', name: '短发', kind: 'other', images: [image('short')] }, createdAt: '2026-02-01' }
-  const usual = {
-    ...{ id: 'usual', name: '日常', kind: 'base', isBase: true, images: [image('lin')] },
-    createdAt: '2026-01-01',
-  }
-  const workspace = aWorkspace({
-    characters: cloneCharacters([
-      {
-        ...{ id: 'lin', name: '林禾', characterImages: [image('lin')], baseAppearanceId: 'usual' },
-        appearanceVariants: [usual, { ...look, deltaDescription: '第9集起：齐耳短发' }],
-      },
-    ] as never),
-    chapters: [aChapter({ title: `${title}：茶山` })],
-    chapterParallelDocuments: [
-      {
-        ...storyboardOf('## 视频编号 01｜茶山\n- 人物：林禾', '## 视频编号 02｜镇上\n- 人物：林禾（短发）'),
-        generatedAt: '2026-01-15',
-      },
-    ],
-  })
-  const { cards } = orderAll(workspace)
-  expect(cards.map(({ segment }) => segment?.newLooks ?? [])).toEqual([newLooks, []])
-  expect(noticesOf(cards[0]!)).toHaveLength(newLooks.length)
-})
+  ['第8集', '第9集起：齐耳短发', '', []],
+  ['第9集', '第9集起：齐耳短发', '', ['林禾（短发）']],
+  ['第14集', '第9集起：齐耳短发', '', ['林禾（短发）']],
+  ['第14集', '第9集婚礼上', '', []],
+  ['第14集', '齐耳短发', '', []],
+  ['第14集', '第9集起：齐耳短发', '（短发）', []],
+])(
+  'of %s, a look since its storyboard was made is told where it is worn: %s',
+  (title, deltaDescription, named, newLooks) => {
+    const look = { ...{ id: 'short', name: '短发', kind: 'other', images: [image('short')] }, createdAt: '2026-02-01' }
+    const usual = {
+      ...{ id: 'usual', name: '日常', kind: 'base', isBase: true, images: [image('lin')] },
+      createdAt: '2026-01-01',
+    }
+    const workspace = aWorkspace({
+      characters: cloneCharacters([
+        {
+          ...{ id: 'lin', name: '林禾', characterImages: [image('lin')], baseAppearanceId: 'usual' },
+          appearanceVariants: [usual, { ...look, deltaDescription }],
+        },
+      ] as never),
+      chapters: [aChapter({ title: `${title}：茶山` })],
+      chapterParallelDocuments: [
+        {
+          ...storyboardOf('## 视频编号 01｜茶山\n- 人物：林禾', `## 视频编号 02｜镇上\n- 人物：林禾${named}`),
+          generatedAt: '2026-01-15',
+        },
+      ],
+    })
+    const { cards } = orderAll(workspace)
+    expect(cards.map(({ segment }) => segment?.newLooks ?? [])).toEqual([newLooks, newLooks])
+    expect(noticesOf(cards[0]!)).toHaveLength(newLooks.length)
+  },
+)

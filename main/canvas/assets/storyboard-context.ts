@@ -31,6 +31,8 @@ import type { ManagedAsset, ManagedAssetIndex } from './managed-index'
 
 /** As many as any model takes. */
 const MAX_PICTURES = 9
+/** Behind 第9集. */
+const LASTS = /^(?:起|开始|以后|之后)/
 
 /** The segments as the canvas reads them: of a number that occurs twice, the first. */
 function numberedUnits(units: readonly ScriptSplitProductionUnit[]) {
@@ -123,19 +125,12 @@ export function storyboardContext(
   )
   const episode = readUnitTitle(chapters.find(({ id }) => id === document.chapterId)?.title ?? '')?.number
 
-  /** The author may say from which episode on somebody looks so. */
+  /** As its author says: 第9集起, 第3-5集 or 第40集婚礼上. Of others nobody knows whether they are worn here. */
   function isWornHere({ deltaDescription }: CharacterAppearanceVariant): boolean {
-    const { number, last } = findUnitTitle(deltaDescription, '集') ?? {}
-    return !episode || !number || (episode >= number && episode <= (last ?? episode))
+    const { number, last, name } = findUnitTitle(deltaDescription, '集') ?? {}
+    if (!episode || !number) return false
+    return episode >= number && (episode <= (last ?? number) || LASTS.test(name ?? ''))
   }
-  const looksSince = new Map(
-    characters.map(({ id, appearanceVariants }) => [
-      id,
-      appearanceVariants.filter(
-        (look) => !look.isBase && look.images.length > 0 && look.createdAt > document.generatedAt && isWornHere(look),
-      ),
-    ]),
-  )
   const contentText = withSegments(normalizeScriptSplitProductionText(document.content))
   const input = { ...productionInput(document), contentText, skillId: AUTO_STORYBOARD_SKILL_ID }
   const { units } = compileScriptSplitProductionDocument(input)
@@ -179,8 +174,18 @@ export function storyboardContext(
     return [{ ...chosen.reference, label }]
   }
 
-  const segments = numberedUnits(units).map(({ video, unit }): CanvasStoryboardSegment => {
-    const { named, otherSelves, unfiled, unclear, usualLooks } = read(unit)
+  const readings = numberedUnits(units).map(({ video, unit }) => ({ video, unit, ...read(unit) }))
+  const namedLooks = new Set(readings.flatMap(({ named, otherSelves }) => [...named, ...otherSelves].map(lookOf)))
+  /** What a storyboard names it knows, and has left out elsewhere on purpose. */
+  const isNewLook = (look: CharacterAppearanceVariant) =>
+    !look.isBase &&
+    look.images.length > 0 &&
+    look.createdAt > document.generatedAt &&
+    isWornHere(look) &&
+    !namedLooks.has(look)
+
+  const segments = readings.map((reading): CanvasStoryboardSegment => {
+    const { video, unit, named, otherSelves, unfiled, unclear, usualLooks } = reading
     const isIn = ({ asset: { kind, id } }: NamedInSegment) => !excluded[kind].includes(id)
     const [shown, others] = [named.filter(isIn), otherSelves.filter(isIn)]
     const namedIds = new Set(names.scan(unit.rawBlock).flatMap(({ ids }) => [...ids]))
@@ -196,7 +201,10 @@ export function storyboardContext(
     const unpictured = usualLooks.filter((one) => isIn(one) && !chosenOf(one, unit.rawBlock))
     const newLooks = shown
       .filter((one) => lookOf(one)?.isBase !== false && !chosenOf(one, unit.rawBlock))
-      .flatMap(({ asset }) => (looksSince.get(asset.id) ?? []).map((look) => `${asset.name}（${look.name}）`))
+      .flatMap(({ asset }) => {
+        const variants = characters.find(({ id }) => id === asset.id)?.appearanceVariants ?? []
+        return variants.filter(isNewLook).map((look) => `${asset.name}（${look.name}）`)
+      })
     const all = uniqueBy(pictures, ({ assetId }) => assetId)
     const taken = all.slice(0, MAX_PICTURES).toSorted((a, b) => placeOf(a) - placeOf(b))
     return {

@@ -28,9 +28,17 @@ export function bookMaterial(
   { volumeId, chapterId, chapters, isPlan }: Place,
   room = BOOK_ROOM,
 ) {
+  const project = store.projects.find(({ id }) => id === projectId)
   const held = store.getProjectWorkspace(projectId)
   const book = chapters ? { ...held, chapters } : held
-  const documents = pickFields(toldDocuments(book, volumeId, chapterId), 'key', 'title', 'content', 'when', 'since')
+  const documents = pickFields(
+    toldDocuments(book, project, volumeId, chapterId),
+    'key',
+    'title',
+    'content',
+    'when',
+    'since',
+  )
   return {
     knowledgeDocuments: store.getProjectConstraints(projectId),
     workflowDocuments: notesWithin(documents, roomOnLine(room.documents)),

@@ -88,10 +88,12 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   }
   // One that was only created says nothing, and the chapter goes on from the one before it.
   const told = related.filter((each) => textOf(each) || summarize(each).summary)
-  const previous = told.at(-1)
+  const number = unitNumberOf(chapter.title)
+  // With 上架感言 between them, which nobody has planned, 第5章 still goes on from 第4章.
+  const before = told.findLast(({ title, outlineItemId }) => unitNumberOf(title) || outlineItemId)
+  const previous = before && unitNumberOf(before.title) === (number ?? 0) - 1 ? before : told.at(-1)
   // Of an item such as 第71-80章 the others may not be there yet.
   const range = currentOutlineItem && plannedRange(currentOutlineItem)
-  const number = unitNumberOf(chapter.title)
   const split: OutlineChapterSplit = {
     currentPart: range && number ? number - range.first + 1 : partIndex + 1,
     totalParts: range ? range.last - range.first + 1 : parts.length,
@@ -111,7 +113,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     novelOpenerSummary: opener ? summarize(opener) : null,
     // The last ending is the one to go on from; the trail only shows which ways of closing are used up.
     recentEndingsTrail: told
-      .slice(0, -1)
+      .filter((each) => each !== previous)
       .map((each) => ({ chapterTitle: each.title, endingLine: lastLine(textOf(each)) }))
       .filter(({ endingLine }) => endingLine),
     previous: previous

@@ -32,6 +32,8 @@ export interface DescriptionRules<Kind extends DescriptionKind> {
   empty: string
   cut: string
   textOf(result: AiResultOf<Kind>): string
+  /** How many characters are asked for at least, which may be far fewer than there are. */
+  length?: number
   /** The text in the open form. */
   typed: Ref<string>
   stored(owner: ImageOwner): string | undefined
@@ -132,7 +134,7 @@ export function useDescriptionTask<Kind extends DescriptionKind>(
       token.throwIfCanceled()
       const text = complete(read(answer))
       requireRecord(owner)
-      const doubt = doubtAbout(text, { replaced: before.stored })
+      const doubt = doubtAbout(text, { length: rules.length, replaced: before.stored })
       if (!replace(owner, before, text, !doubt))
         throw withFate('unusable', new Error([doubt, keptOwn].filter(Boolean).join('，')))
       return text

@@ -101,7 +101,7 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
     earlierChapterSummaries: around.earlierChapterSummaries.filter(isUntold),
     novelOpenerSummary: opener && isUntold(opener) ? opener : null,
     knowledgeDocuments: store.getProjectConstraints(project.id),
-    workflowDocuments: toldDocuments(workspace, chapter.volumeId, chapter.id),
+    workflowDocuments: toldDocuments(workspace, project, chapter.volumeId, chapter.id),
     chapterContent: chapterWithin(getPlainTextFromEditorContent(chapter.content), CHAPTER_TEXT_LIMIT),
     recentMessages: saidBefore(withPlaces(turn.history, workspace, chapter.id), turn.prompt)
       .filter(({ isGeneratedContext }) => !isGeneratedContext)

@@ -12,6 +12,7 @@ import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
 import { adaptedWorkId } from '@shared/fusion/board'
 import { toldSourceOf } from '@shared/knowledge/binding'
 import { isProjectConstraint } from '@shared/knowledge/constraints'
+import { isOpeningDraft } from '@shared/knowledge/opening-drafts'
 import { isReferenceDocument } from '@shared/knowledge/reference-documents'
 import { toldDocuments } from '@shared/opening/told-documents'
 import type { ProjectRecord } from '@shared/projects/types'
@@ -63,7 +64,7 @@ export function projectMaterial(store: AppStore, project: ProjectRecord, request
   // The constraints have a place of their own. A reference work may have hundreds of documents.
   const documents = store
     .getProjectKnowledgeDocuments(project.id)
-    .filter((document) => !isProjectConstraint(document))
+    .filter((document) => !isProjectConstraint(document) && !isOpeningDraft(document))
     .sort((a, b) => Number(isReferenceDocument(a)) - Number(isReferenceDocument(b)))
     .slice(0, 30)
   return {
@@ -81,7 +82,7 @@ export function projectMaterial(store: AppStore, project: ProjectRecord, request
     inspirationEntries: workspace.inspirationEntries.slice(0, 30),
     outlineItems: outlineAround(workspace, place.currentOutlineItem?.id, request),
     plotThreads: highestFirst(openThreads.toReversed(), ({ title }) => nearness(title)).slice(0, 20),
-    workflowDocuments: notesWithin(toldDocuments(workspace, place.volumeId), roomOnLine(BOOK_ROOM.documents)),
+    workflowDocuments: notesWithin(toldDocuments(workspace, project, place.volumeId), roomOnLine(BOOK_ROOM.documents)),
     knowledgeDocuments: documents.map((document) => ({
       id: document.id,
       title: document.title,

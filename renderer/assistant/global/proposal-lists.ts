@@ -222,7 +222,7 @@ function findPlanned<Item extends { title: string }>(
   return findOutlineByTitle(isEpisode ? items : items.filter(isInVolume), title)
 }
 
-const outlineFields = (store: AppStore, { title, volume, wordTarget, conflict, summary }: FieldTexts) => ({
+export const outlineFields = (store: AppStore, { title, volume, wordTarget, conflict, summary }: FieldTexts) => ({
   title,
   volumeId: volumeNamed(store, volume)?.id,
   wordTarget,

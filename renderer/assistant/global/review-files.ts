@@ -21,6 +21,7 @@ import {
   type Category,
   describeWritten,
   type FieldTexts,
+  outlineFields,
   PROPOSAL_LISTS,
   type ProposalList,
   saysNothing,
@@ -295,6 +296,12 @@ function writeCategory(store: AppStore, category: Category, writes: readonly Wri
 function reportedName({ file: { action, target }, texts }: Write): string {
   return action === 'delete' ? `删除 ${target?.title}` : (nameIn(texts) ?? target?.title ?? '')
 }
+
+/** Of the plan, as they would be made. */
+export const findNewItems = (store: AppStore, files: readonly ProposalDiffFile[], edits: TextsByFile) =>
+  files.flatMap((file) =>
+    file.list.key === 'outlineCreates' && !file.target ? outlineFields(store, finalTexts(file, edits[file.id])) : [],
+  )
 
 /** A record that goes, or texts in it that the proposal has not known. */
 export interface Loss {

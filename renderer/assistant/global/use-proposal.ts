@@ -1,6 +1,7 @@
 import { describeOpenOrders } from '@renderer/assets/library/open-orders'
 import { choose, useConfirm } from '@renderer/design/confirm'
 import { accountResets } from '@renderer/store/account-resets'
+import { useMoveQuestion } from '@renderer/workbench/outline/moved-episodes'
 import type { AssistantMessage } from '@shared/assistant/types'
 import { asRecord, errorMessage, groupBy, stableStringify } from '@shared/values'
 import { useMessage } from 'naive-ui'
@@ -17,6 +18,7 @@ import {
   type DraftsByFile,
   findLosses,
   findNeeded,
+  findNewItems,
   type Loss,
   type ProposalDiffFile,
   rebasedDraft,
@@ -53,6 +55,7 @@ export function useProposal() {
   const { store, activeSessionId, isSessionBusy, takeScope } = useGlobalAssistant()
   const toast = useMessage()
   const confirm = useConfirm()
+  const mayMove = useMoveQuestion()
   const proposal = computed(() => store.activeGlobalAssistantSession?.proposal ?? null)
   const files = computed(() => buildReviewFiles(store, proposal.value, bindings.get(activeSessionId.value) ?? {}))
   const lastReply = () => store.messages.findLast(({ role }) => role === 'assistant')
@@ -90,7 +93,7 @@ export function useProposal() {
   /** What was written leaves the proposal, and the notes go with the last item that can be written. */
   async function applyFiles(chosen: readonly ProposalDiffFile[], drafts: DraftsByFile = {}): Promise<void> {
     const ids = new Set(chosen.map(({ id }) => id))
-    let agreed = '[]'
+    let agreed = '[[],[]]'
     try {
       while (true) {
         const written = files.value.filter(({ id, canApply }) => canApply && ids.has(id))
@@ -100,10 +103,11 @@ export function useProposal() {
             return draft ? [[file.id, rebasedDraft(file, draft)]] : []
           }),
         )
-        const losses = findLosses(written, edits)
-        const asked = stableStringify(losses)
-        if (losses.length === 0 || asked === agreed) return write(written, edits)
-        if (!(await mayLose(losses, written))) return
+        const [losses, items] = [findLosses(written, edits), findNewItems(store, written, edits)]
+        const asked = stableStringify([losses, store.episodesMovedBy(items).map(({ id }) => id)])
+        if (asked === agreed) return write(written, edits)
+        if (losses.length > 0 && !(await mayLose(losses, written))) return
+        if (!(await mayMove(items))) return
         // Somebody may have written there while the question was open.
         agreed = asked
       }

@@ -117,7 +117,7 @@ test('a first script that is a question back, or says that it is but a part, is 
   }
 })
 
-test('a new script that is far too short leaves the old one', async () => {
+test('a new script that is far too short leaves the old one, unless it was to be short', async () => {
   const old = Array.from({ length: 40 }, (_, at) => `△ 林晚踏上第${at}块跳板。`).join('\n')
   let screenplay = old
   const board = await openBoard(() => ({ result: { script: { screenplay } } }))
@@ -127,6 +127,9 @@ test('a new script that is far too short leaves the old one', async () => {
   await board.scripts.generateEpisodeScript(1, '更狠一点')
   expect(board.slot(1)?.scriptDraft?.screenplay).toBe(old)
   expect(board.told.at(-1)).toContain('已保留原来的正文')
+  screenplay = old.slice(0, 100)
+  await board.scripts.generateEpisodeScript(1, '压到一百二十字')
+  expect(board.slot(1)?.scriptDraft?.screenplay).toBe(screenplay)
 })
 
 test('an outline that the author wrote comes back when a group has replaced it', async () => {

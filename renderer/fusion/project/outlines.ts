@@ -120,8 +120,11 @@ function countFrom(store: AppStore, neighbours: readonly FusionEpisodeSlot[], ep
   return undefined
 }
 
-/** Numbers count on from the episode before. One that returns after others were inserted there fits before the next. */
-function findPlace(store: AppStore, { episodes }: FusionWorkspaceState, episodeNumber: number) {
+/**
+ * Numbers count on from the episode before. One that returns after others were inserted there fits before the next, which
+ * makes room in a drama.
+ */
+function findPlace(store: AppStore, { episodes, projectKind }: FusionWorkspaceState, episodeNumber: number) {
   const takerOf = (number: number) => store.outlineItems.find(({ title }) => unitNumberOf(title) === number)
   const earlier = episodes.filter((episode) => episode.episodeNumber < episodeNumber).reverse()
   const later = episodes.filter((episode) => episode.episodeNumber > episodeNumber)
@@ -130,8 +133,18 @@ function findPlace(store: AppStore, { episodes }: FusionWorkspaceState, episodeN
   const next = before && countFrom(store, later, episodeNumber)
   const taken = takerOf(number)
   const isFree = next && next.number > number && !takerOf(next.number)
-  return taken && isFree ? { earlier: before.item, number: next.number } : { earlier: before?.item, number, taken }
+  if (taken && isFree) return { earlier: before.item, number: next.number }
+  const room = projectKind === 'short-drama' && taken && next && unitNumberOf(next.item.title)
+  return room && room > number ? { earlier: before.item, number: room } : { earlier: before?.item, number, taken }
 }
+
+/** The items that applying these episodes would add. */
+export const findNewItems = (store: AppStore, board: FusionWorkspaceState, episodes: readonly FusionEpisodeSlot[]) =>
+  episodes.flatMap((episode) => {
+    if (!episode.draft || formalItem(store, episode)) return []
+    const { number, taken } = findPlace(store, board, episode.episodeNumber)
+    return taken ? [] : { title: `第${number}${fusionWords(board.projectKind).unit}` }
+  })
 
 /** Behind the earlier one, and behind what else comes before its number there. */
 function createItemBehind(

@@ -43,7 +43,7 @@ function contextFor(store: AppStore, projectId: string, review: ChapterReviewSes
       project,
       workspace,
       store.getProjectConstraints(projectId),
-      createChangesReader(workspace, lastChapterId),
+      createChangesReader(workspace, project, lastChapterId),
     ),
     ...review?.reviewContextSummary,
   }

@@ -45,7 +45,7 @@ export function useReviewSetup() {
       store.currentProject,
       store.currentWorkspace,
       store.projectConstraints,
-      createChangesReader(store.currentWorkspace, selectedChapters.value.at(-1)?.id),
+      createChangesReader(store.currentWorkspace, store.currentProject, selectedChapters.value.at(-1)?.id),
     )
     basis.value = copyOf(original.value)
     chooseDocuments()

@@ -97,10 +97,8 @@ export function createChapterEditing(core: StoreCore) {
     ledger.invalidateReads(key)
     function put(): void {
       if (given.content === undefined) workspaces.replaceChapter(projectId, next)
-      else {
-        bodies.putWithBody(projectId, next)
-        workspaces.markEdited(projectId)
-      }
+      else bodies.putWithBody(projectId, next)
+      workspaces.markEdited(projectId)
     }
     const moved = next.volumeId !== held.volumeId
     // No mutation carries these.

@@ -50,11 +50,10 @@ export function createParallelDocuments({ state, workspaces, persistence, editor
       const changed = { ...held, isEdited, updatedAt: nowIso(), ...changes }
       return normalizeChapterParallelDocument({ ...changed, title: splitTitle(changed.title, changed.content) })
     }
-    workspaces.updateProjectWorkspace(projectId, (held) => ({
+    changeProject(projectId, (held) => ({
       ...held,
       chapterParallelDocuments: updateById(held.chapterParallelDocuments, documentId, update),
     }))
-    persistence.schedulePersist('fast')
   }
 
   function deleteChapterParallelDocument(documentId: string): void {

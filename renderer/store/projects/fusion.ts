@@ -54,13 +54,14 @@ export function createFusionProjects(core: StoreCore, navigation: Navigation, li
     if (hasDesktopBridge()) persistence.schedulePersist('fast')
   }
 
-  /** Results of long work name the project that it was begun for. */
+  /** Results of long work name the project that it was begun for. `isEdit` is false for what the studio only notes. */
   function updateFusionWorkspace(
     fusion: FusionWorkspaceState,
-    { persist = true, projectId = state.selectedProjectId.value } = {},
+    { persist = true, isEdit = true, projectId = state.selectedProjectId.value } = {},
   ): void {
     const fusionWorkspace = { ...fusion, updatedAt: nowIso() }
     workspaces.updateProjectWorkspace(projectId, (held) => ({ ...held, fusionWorkspace }))
+    if (isEdit) workspaces.markEdited(projectId)
     if (persist) persistence.schedulePersist('fast')
     else persistence.cancelPendingWorkspaceSync()
   }

@@ -1,6 +1,7 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { PlatformApi } from '@shared/channels'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
+import { anOutlineItem, aPayload, aProject } from '@shared/testing/builders'
 import { describe, expect, it, vi } from 'vitest'
 import { settle, useFakeClock } from '../testing'
 
@@ -120,4 +121,25 @@ describe('deleting', () => {
     const titles = Object.values(host.storage.payload.workspaces).map((w) => w.inspirationEntries.map((e) => e.title))
     expect([titles, notices.length, store.persistenceError]).toEqual([[[], ['归位']], 1, null])
   })
+})
+
+it('any work of the author on a book counts as an edit, and nothing that the studio does when it is opened', async () => {
+  const lastEdited = '2026-01-01T08:00:00.000Z'
+  const outlineItems = [anOutlineItem({ id: 'o1', title: '第1集：退婚', summary: '她当众退婚。' })]
+  const project = aProject({ lastEdited, projectKind: 'short-drama' })
+  const { store } = await startStore(aPayload({ outlineItems, chapters: [] }, { projects: [project] }))
+  const edited = () => store.currentProject?.lastEdited !== lastEdited
+  await store.openProject('p1')
+  store.openChapterStudio()
+  expect([store.chapters.length, edited()]).toEqual([1, false])
+  const works = {
+    plan: () => store.updateOutlineItem('o1', { summary: '她当众烧了婚书。' }),
+    title: () => store.updateChapterTitle('第1集：婚书'),
+    card: () => store.updateCharacter(store.createCharacter(), { name: '林晚' }),
+  }
+  for (const [name, work] of Object.entries(works)) {
+    store.updateProject('p1', { lastEdited })
+    work()
+    expect([name, edited()]).toEqual([name, true])
+  }
 })

@@ -11,6 +11,7 @@ import type { CanvasImageStyle } from '@shared/visual-style/canvas-styles'
 import type { VisualStyleProfile } from '@shared/visual-style/types'
 import type { CloudEntityType, ProjectWorkspace } from '@shared/workspace/types'
 import { shallowRef } from 'vue'
+import { type AssetWriteOptions, writeAssets } from '../assets/writing'
 import type { StoreCore } from '../core'
 import { updateById } from '../core/lists'
 import type { ImageUnread } from '../images/unread'
@@ -20,8 +21,9 @@ const withFields = (id: string, fields: CharacterFields) => (held: ProjectWorksp
   characters: updateById(held.characters, id, (character) => updatedCharacter(character, fields)),
 })
 
-export function createCharacters({ state, workspaces, persistence, changeProject }: StoreCore, unread: ImageUnread) {
-  const { selectedProjectId } = state
+export function createCharacters(core: StoreCore, unread: ImageUnread) {
+  const { workspaces, persistence, changeProject } = core
+  const { selectedProjectId } = core.state
   const charactersOf = (projectId: string) => workspaces.getProjectWorkspace(projectId).characters
   /** The styles of character pictures in projects without a visual style profile. The first profile takes them over. */
   const unfiledStyles = shallowRef<ReadonlyMap<string, CanvasImageStyle>>(new Map())
@@ -36,11 +38,8 @@ export function createCharacters({ state, workspaces, persistence, changeProject
   }
 
   /** Without `persist` the change stays in memory: the caller saves it, or has the host do so. */
-  function updateCharacter(id: string, fields: CharacterFields, { persist = true, syncWorkspace = true } = {}): void {
-    workspaces.updateProjectWorkspace(selectedProjectId.value, withFields(id, fields))
-    if (syncWorkspace) persistence.scheduleWorkspaceSync()
-    else persistence.cancelPendingWorkspaceSync()
-    if (persist) persistence.schedulePersist('fast')
+  function updateCharacter(id: string, fields: CharacterFields, options?: AssetWriteOptions): void {
+    writeAssets(core, selectedProjectId.value, withFields(id, fields), options)
   }
 
   /**

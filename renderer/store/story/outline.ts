@@ -1,6 +1,6 @@
 import { chaptersWithoutVolume, episodesWithoutItem } from '@shared/chapters/deletion'
 import { followItems } from '@shared/chapters/outline-place'
-import { type ChapterContext, withValuesOfItems } from '@shared/chapters/outline-sync'
+import { type ChapterContext, hasWrittenContent, withValuesOfItems } from '@shared/chapters/outline-sync'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { withNotesOfItems } from '@shared/outline/expansion-notes'
 import { insertIntoVolumeSection } from '@shared/outline/items'
@@ -18,7 +18,7 @@ import {
 import { NEW_ITEM_CONFLICT, NEW_ITEM_SUMMARY } from '@shared/stand-ins/texts'
 import { extractShortDramaEpisodeNumber, withEpisodeNumber } from '@shared/text/episode-titles'
 import { conflictUnder } from '@shared/transfer/units'
-import { uniqueId } from '@shared/values'
+import { uniqueBy, uniqueId } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { ChapterHeadings } from '../chapters/headings'
 import type { ChapterList } from '../chapters/list'
@@ -100,6 +100,9 @@ export function createOutlineVolumes({ state, workspaces, persistence, changePro
   return { createOutlineVolume, updateOutlineVolume, canDeleteOutlineVolume, deleteOutlineVolume }
 }
 
+const withRoom = (title: string, others: OutlineItem[], kind: ProjectKind) =>
+  kind === 'novel' ? others : withRoomFor(title, others)
+
 /** What the studio has noted of items in the working files of their volumes follows them. */
 function withNotes(volumes: OutlineVolume[], former: readonly OutlineItem[], items: readonly OutlineItem[]) {
   const present = new Map(items.map((item) => [item.id, item]))
@@ -160,8 +163,8 @@ export function createOutlineItems(
     return whileTitlesChange(projectId, set)
   }
 
-  /** Answers the new item's id, or the empty text when the project is gone. */
-  function createOutlineItem(fields: OutlineItemFields = {}, projectId = selectedProjectId.value): string {
+  /** The new item, and the others as they are beside it. */
+  function withNewItem(fields: OutlineItemFields, projectId: string) {
     const { outlineVolumes, outlineItems } = workspaces.getProjectWorkspace(projectId)
     const openChapter = workspaces.findChapter(projectId, state.selectedChapterId.value)
     const volumeId = resolveVolumeId(outlineVolumes, fields.volumeId, openChapter?.volumeId)
@@ -172,8 +175,31 @@ export function createOutlineItems(
       (kind === 'novel' ? createUnitTitles(outlineVolumes, volumeId, units)(NEW_ITEM_TITLE) : '')
     const number = nextUnitNumber(outlineVolumes, volumeId, units, kind)
     const item = buildItem({ ...fields, title }, { volumeId, number, before: outlineItems }, kind)
-    const others = kind === 'novel' ? outlineItems : withRoomFor(item.title, outlineItems)
+    return { item, others: withRoom(item.title, outlineItems, kind) }
+  }
+
+  /** Answers the new item's id, or the empty text when the project is gone. */
+  function createOutlineItem(fields: OutlineItemFields = {}, projectId = selectedProjectId.value): string {
+    const { item, others } = withNewItem(fields, projectId)
     return setItems(projectId, insertByNumber(others, item), { changed: [item] }) ? item.id : ''
+  }
+
+  /** The written episodes of items that have another title among `next`. */
+  function writtenAmong(next: readonly OutlineItem[]): ChapterRecord[] {
+    const projectId = selectedProjectId.value
+    const { chapters, outlineItems } = workspaces.getProjectWorkspace(projectId)
+    const titles = new Map(next.map(({ id, title }) => [id, title]))
+    const moved = new Set(
+      outlineItems.filter(({ id, title }) => (titles.get(id) ?? title) !== title).map(({ id }) => id),
+    )
+    const context = workspaces.getChapterContext(projectId)
+    return chapters.filter((chapter) => moved.has(chapter.outlineItemId) && hasWrittenContent(chapter, context))
+  }
+
+  /** The written episodes that would get other numbers with these new items. */
+  function episodesMovedBy(list: readonly OutlineItemFields[]): ChapterRecord[] {
+    const moved = list.map((fields) => writtenAmong(withNewItem(fields, selectedProjectId.value).others))
+    return uniqueBy(moved.flat(), ({ id }) => id)
   }
 
   /** Answers the ids of the new items. */
@@ -184,15 +210,17 @@ export function createOutlineItems(
   ): string[] {
     if (list.length === 0 || !requireProject(projectId)) return []
     const { outlineVolumes, outlineItems } = workspaces.getProjectWorkspace(projectId)
+    const kind = workspaces.getProjectKind(projectId)
     const position = outlineItems.findIndex(({ id }) => id === anchorId) + 1
     const anchor = outlineItems[position - 1]
     if (!anchor) return []
     const added = list.map((fields, index) => {
       const volumeId = resolveVolumeId(outlineVolumes, fields.volumeId, anchor.volumeId)
       const place = { volumeId, number: position + index + 1, before: [anchor] }
-      return buildItem(fields, place, workspaces.getProjectKind(projectId))
+      return buildItem(fields, place, kind)
     })
-    setItems(projectId, outlineItems.toSpliced(position, 0, ...added), { changed: added })
+    const others = added.reduce((held, { title }) => withRoom(title, held, kind), outlineItems)
+    setItems(projectId, others.toSpliced(position, 0, ...added), { changed: added })
     return added.map(({ id }) => id)
   }
 
@@ -265,6 +293,19 @@ export function createOutlineItems(
   const chaptersOfVolume = (volumeId: string) =>
     judgeWith((book, context) => chaptersWithoutVolume(volumeId, book, context))
 
+  /** The plan without these items. What stands right behind them in a drama moves back: a gap would block its publication. */
+  function itemsWithout(dropped: readonly OutlineItem[]): OutlineItem[] {
+    const ids = new Set(dropped.map(({ id }) => id))
+    const others = itemsOf(selectedProjectId.value).filter(({ id }) => !ids.has(id))
+    if (workspaces.getProjectKind(selectedProjectId.value) === 'novel') return others
+    return dropped.reduceRight((left, { title }) => withoutGap(title, left), others)
+  }
+
+  function dropItems(dropped: readonly OutlineItem[], others = itemsWithout(dropped)): void {
+    for (const { id } of dropped) persistence.queueExplicitCloudDelete(selectedProjectId.value, 'outline_item', id)
+    setItems(selectedProjectId.value, others)
+  }
+
   /** With its items and blank chapters. False when something is written in it, or when it is the only one. */
   async function deleteVolumeWithOutline(volumeId: string): Promise<boolean> {
     const projectId = selectedProjectId.value
@@ -272,7 +313,7 @@ export function createOutlineItems(
     const { going, staying } = await chaptersOfVolume(volumeId)
     if (staying.length > 0 || isOnly() || projectId !== selectedProjectId.value) return false
     deleteChapters(going.map(({ id }) => id))
-    for (const item of itemsOf(projectId)) if (item.volumeId === volumeId) await deleteOutlineItem(item.id)
+    dropItems(itemsOf(projectId).filter((item) => item.volumeId === volumeId))
     return deleteOutlineVolume(volumeId)
   }
 
@@ -284,10 +325,8 @@ export function createOutlineItems(
     const items = itemsOf(projectId)
     const item = items.find(({ id }) => id === itemId)
     if (!item || projectId !== selectedProjectId.value) return
-    persistence.queueExplicitCloudDelete(projectId, 'outline_item', itemId)
-    const others = removeById(items, itemId)
-    const isFree = workspaces.getProjectKind(projectId) === 'short-drama' && staying.length === 0
-    setItems(projectId, isFree ? withoutGap(item.title, others) : others)
+    // An episode that stays keeps its number.
+    dropItems([item], staying.length > 0 ? removeById(items, itemId) : undefined)
     deleteChapters(going.map(({ id }) => id))
   }
 
@@ -298,6 +337,8 @@ export function createOutlineItems(
     updateOutlineItem,
     moveOutlineItem,
     moveOutlineItemIntoVolume,
+    episodesMovedBy,
+    episodesMovedWithout: (dropped: readonly OutlineItem[]) => writtenAmong(itemsWithout(dropped)),
     episodesWithout,
     deleteOutlineItem,
     chaptersOfVolume,

@@ -213,9 +213,10 @@ test('whose script has changed in one speech alone need not buy the whole storyb
   store.upsertChapterParallelDocument('p1', aParallelDocument(document))
   const changedBy = (text: string) => {
     store.updateChapterContent(text, chapterId)
-    return useRunFacts(dialog).changed.value?.videos
+    return useRunFacts(dialog).changed.value?.renewal
   }
-  expect([script, script.replace('是我', '是你')].map(changedBy)).toEqual([undefined, [2]])
+  const longer = `${script}\n1-2 渡口 夜 外\n林晚：走。`
+  expect([script, script.replace('是我', '是你'), longer].map(changedBy)).toEqual([undefined, [2], 'rest'])
 })
 
 test('a number of segments that nobody has chosen is held against the dialogue', async () => {

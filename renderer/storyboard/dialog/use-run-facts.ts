@@ -7,7 +7,7 @@ import { renamedIn } from '@shared/episodes/name-index'
 import { findFineStoryboardCheckpoint } from '@shared/storyboard/fine-checkpoint'
 import { countScreenplayDialogue } from '@shared/storyboard/screenplay-dialogue'
 import { estimateStoryboardSegmentCount } from '@shared/storyboard/screenplay-plan'
-import { findChangedVideos } from '@shared/storyboard/script-changes'
+import { findRenewal } from '@shared/storyboard/script-changes'
 import { FINE_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
 import { replacementNote, resolveSplitTarget } from '@shared/storyboard/split-target'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -114,14 +114,14 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices }: Confi
       : { text: '新的拆分稿列在本集下方，正文不动。' }
   })
 
-  /** The segments of the episode's storyboard that the script has left behind, where the others stand. */
+  /** What the script has left behind of the episode's storyboard, where some segments stand. */
   const changed = computed(() => {
     const isOne = mode.value !== 'director' && range.targetMode.value !== 'batch'
     const ofEpisode = store.chapterParallelDocuments.filter(({ chapterId }) => chapterId === store.selectedChapterId)
     const document = isOne ? currentSplitDocument(ofEpisode) : undefined
     const script = getPlainTextFromEditorContent(store.selectedChapter?.content)
-    const videos = document && script ? findChangedVideos(document, script, renamedIn(store)) : []
-    return document && videos.length > 0 ? { document, videos } : undefined
+    const renewal = document && script ? findRenewal(document, script, renamedIn(store)) : 'all'
+    return document && renewal !== 'all' && renewal.length > 0 ? { document, renewal } : undefined
   })
 
   return { episode, dialogue, images, heldCount, outcome, changed }

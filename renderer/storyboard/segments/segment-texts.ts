@@ -17,8 +17,7 @@ export function reviewNotice(state: ReviewState): string {
   if (state.checking) return '正在软校验，分镜原稿已保存。'
   if (isReviewComplete(state)) return ''
   if (state.stale) return '检查结果已过期，当前分镜待重新复核。'
-  if (state.report?.issues.some(isScriptChange))
-    return '正文在这份分镜之后改过。有提示的几段还没有跟上，可以逐段重修，其余不用动。'
+  if (state.report?.issues.some(isScriptChange)) return '正文在这份分镜之后改过。有提示的几段还没有跟上，其余不用动。'
   return `软校验尚未完成，分镜原稿已保存。${state.report?.error || '可继续查看或编辑，或重新软校验。'}`
 }
 

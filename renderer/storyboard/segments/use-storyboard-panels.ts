@@ -4,6 +4,7 @@ import { useMessage } from 'naive-ui'
 import { computed, reactive } from 'vue'
 import { activeSoftCheckRuns, softCheckRunKey } from '../soft-check-runs'
 import { useStoryboardEntries } from '../use-storyboard-entries'
+import { removeSegment } from '../write-repaired'
 import { useOpenStoryboard } from './use-open-storyboard'
 import { useStoryboardReading } from './use-storyboard-reading'
 
@@ -33,6 +34,12 @@ export function useStoryboardPanels() {
     if (!(await storyboard.jumpStoryboardSegment(videoNumber))) message.warning('分镜中已找不到这个视频段')
   }
 
+  function remove(videoNumber: number): void {
+    store.flushEditorContent()
+    const { document: held } = storyboard
+    if (held && reading.script !== undefined) removeSegment(store, held, reading.script, videoNumber)
+  }
+
   return reactive({
     document,
     options,
@@ -43,6 +50,7 @@ export function useStoryboardPanels() {
     /** Why no repair can start now. */
     repairBlock,
     jump,
+    remove,
     recheck: () => handleStoryboardSoftCheck(),
     stop: () => run.value?.cancel(),
   })

@@ -71,6 +71,7 @@ export const useStoryboardReading = defineStore('storyboard-reading', () => {
   )
 
   return {
+    script,
     text: computed(() => reading.value?.text ?? ''),
     segments: computed(() => reading.value?.segments ?? []),
     blocks: computed(() => reading.value?.blocks ?? new Map<number, string>()),

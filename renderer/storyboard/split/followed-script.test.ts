@@ -5,11 +5,14 @@ import type { AiTaskPayload } from '@shared/ai/types'
 import { parseStoryboardVideos, wholePromptOf } from '@shared/canvas/storyboard-videos'
 import { sourceFieldsOf } from '@shared/chapters/source-mark'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
+import { isOfScript } from '@shared/storyboard/present-names'
+import { isRemoval, reportOnScript } from '@shared/storyboard/script-changes'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { aCheckedStoryboard, aSegment } from '@tests/harness/storyboard'
 import { waitFor } from '@tests/waits'
 import { expect, test } from 'vitest'
 import { runScriptSplitBatch } from '../batch'
+import { removeSegment } from '../write-repaired'
 import { runScriptSplit } from './run'
 
 const MODEL = 'gpt-5.4'
@@ -97,4 +100,48 @@ test('whoever splits all anew where one segment would do gets all anew', async (
   const { storyboardOptions, videos } = await startDrama(SPEECHES, now, storyboardOf(now, '，新写'))
   await runScriptSplit({ id: 'p1-c1' }, SKILL, MODEL, { storyboardOptions, storyboardAutoSoftCheckEnabled: false })
   expect(videos().every(({ prompt }) => prompt.includes('新写'))).toBe(true)
+})
+
+test('of a scene that was cut nothing is ordered, and its segment can be taken out', async () => {
+  const { store, requests, storyboardOptions, videos } = await startDrama(SPEECHES, SPEECHES)
+  const script = scriptOf(SPEECHES).split('\n').toSpliced(4, 2).join('\n')
+  store.updateChapter('p1-c1', { content: script })
+  const order = {
+    chapters: store.chapters.slice(0, 1),
+    skill: SKILL,
+    modelKey: MODEL,
+    storyboardOptions,
+    skipsMade: true,
+  }
+  expect(await runScriptSplitBatch(store, MESSAGE, order)).toMatchObject({ skipped: 1 })
+  const [storyboard] = store.chapterParallelDocuments
+  expect(reportOnScript(storyboard!, script, [])?.issues.filter(isRemoval)).toMatchObject([{ shotIds: ['03'] }])
+  removeSegment(store, storyboard!, script, 3)
+  expect(videos().map(({ video }) => video)).toEqual([1, 2, 4, 5])
+  expect(isOfScript(store.chapterParallelDocuments[0]!, script, [])).toBe(true)
+  expect(requests).toEqual([])
+})
+
+test('a line between two segments is told by one of them, and a repair that breaks a rule is paid for once', async () => {
+  const script = SPEECHES.map((text) => `林晚：${text}`).join('\n')
+  const drama = await startDrama(
+    SPEECHES,
+    SPEECHES,
+    said(aSegment(2), ['', '站住！”又说：“别走！']).replace(/12–15秒/g, '12–19秒'),
+  )
+  const { store, requests, storyboardOptions } = drama
+  const [made] = store.chapterParallelDocuments
+  store.upsertChapterParallelDocument('p1', { ...made!, ...sourceFieldsOf(script) })
+  store.updateChapter('p1-c1', { content: script.replace('站住！', '站住！\n林晚：别走！') })
+  const order = {
+    chapters: store.chapters.slice(0, 1),
+    skill: SKILL,
+    modelKey: MODEL,
+    storyboardOptions,
+    skipsMade: true,
+  }
+  expect(await runScriptSplitBatch(store, MESSAGE, order)).toMatchObject({ success: 1 })
+  expect(await runScriptSplitBatch(store, MESSAGE, order)).toMatchObject({ skipped: 1 })
+  expect(requests).toHaveLength(1)
+  expect(drama.videos()[1]?.prompt).toContain('别走')
 })

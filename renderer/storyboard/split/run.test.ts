@@ -10,7 +10,7 @@ import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
 import { findFineStoryboardCheckpoint } from '@shared/storyboard/fine-checkpoint'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
-import { findChangedVideos, reportOnScript } from '@shared/storyboard/script-changes'
+import { findRenewal, reportOnScript } from '@shared/storyboard/script-changes'
 import { STORYBOARD_CHECK_DIMENSIONS } from '@shared/storyboard/types'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
 import { compileScriptSplitProductionDocument } from '@shared/storyboard/units/compile'
@@ -330,7 +330,7 @@ test('a batch pays for the changed segments alone; until the last one the storyb
   const states: unknown[] = []
   const noteState = () => {
     const [made] = drama.store.getProjectWorkspace('p1').chapterParallelDocuments
-    states.push([script, now].map((text) => [isOfText(markIn(made!), text), findChangedVideos(made!, text, [])]))
+    states.push([script, now].map((text) => [isOfText(markIn(made!), text), findRenewal(made!, text, [])]))
   }
   const drama = await startDrama(aSegment(2, '，喊道：“把箱子还给我！”'), () => {
     noteState()

@@ -15,7 +15,7 @@ import type { ProjectRecord } from '@shared/projects/types'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { MAX_STORYBOARD_USER_PROMPT_LENGTH } from '@shared/storyboard/parallel-documents'
 import { withPresentNames } from '@shared/storyboard/present-names'
-import { findChangedVideos } from '@shared/storyboard/script-changes'
+import { findRenewal } from '@shared/storyboard/script-changes'
 import { assertSkillSupports45Seconds } from '@shared/storyboard/skill-version'
 import { joinSections } from '@shared/storyboard/split-notices'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
@@ -106,12 +106,13 @@ async function generate(
   const renamed = renamedIn(workspace)
   const former = target.replaced && withPresentNames(target.replaced, source.text, renamed)
   const order = { skillId: skill.id, skillVersion: skill.version, modelKey, storyboardUserPrompt: userPrompt }
+  const renewal = former && findRenewal(former, source.text, renamed)
   const isFollowing =
     former?.sourceText &&
     !isIncompleteScriptSplitDocument(former.content) &&
     !isOfText(markIn(former), source.text) &&
     // Whoever might have had a few of them made anew, and orders all, wants all.
-    findChangedVideos(former, source.text, renamed).length === 0 &&
+    (renewal === 'rest' || renewal?.length === 0) &&
     isSameValue(orderOf(former), orderOf({ ...order, storyboardOptions: options }))
   const documents = createSplitDocuments({
     taskKey,

@@ -6,7 +6,7 @@ import type { AppStore } from '@renderer/store'
 import type { CutMark } from '@shared/ai/types'
 import type { OutlineNodeDraft } from '@shared/ai/writing-results'
 import { noteExpansion } from '@shared/outline/expansion-notes'
-import { followingTitles, resolveNextShortDramaEpisodeNumber } from '@shared/outline/next-number'
+import { followingTitles, nextUnitNumber } from '@shared/outline/next-number'
 import type { OutlineVolume } from '@shared/outline/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import { UNTOLD_PLOT } from '@shared/stand-ins/texts'
@@ -37,7 +37,7 @@ function addItems(store: AppStore, project: ProjectRecord, volumeId: string, ent
   const { outlineVolumes, outlineItems } = workspace
   const given = entries.map(({ title }) => title)
   const units = store.getPlottedUnits(project.id)
-  const firstEpisode = resolveNextShortDramaEpisodeNumber(volume, units)
+  const firstEpisode = nextUnitNumber(outlineVolumes, volumeId, units, 'short-drama')
   const titles =
     project.projectKind === 'short-drama'
       ? given.map((title, index) => normalizeShortDramaEpisodeTitle(title, firstEpisode + index, '新剧情节点'))

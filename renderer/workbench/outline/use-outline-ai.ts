@@ -6,6 +6,7 @@ import type { ProjectRecord } from '@shared/projects/types'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed } from 'vue'
+import { useMoveQuestion } from './moved-episodes'
 import {
   type Expansion,
   expandOutline,
@@ -18,10 +19,17 @@ import {
 export function useOutlineAi(reveal: (itemId: string) => unknown) {
   const { store, words } = useProject()
   const message = useMessage()
+  const mayMove = useMoveQuestion()
   const itemKey = itemExpansionKey(store.selectedProjectId)
 
-  async function run(key: string, failureText: string, expand: (project: ProjectRecord) => Promise<Expansion>) {
+  async function run(
+    key: string,
+    volumeId: string | undefined,
+    failureText: string,
+    expand: (project: ProjectRecord) => Promise<Expansion>,
+  ) {
     if (!store.currentProject || store.isAiTaskRunning(key)) return
+    if (!(await mayMove([{ volumeId }])) || store.isAiTaskRunning(key)) return
     const closing = messagesOf(store, store.selectedProjectId, message)
     try {
       const { firstItemId, notice } = await expand(store.currentProject)
@@ -42,9 +50,11 @@ export function useOutlineAi(reveal: (itemId: string) => unknown) {
           key === volumeExpansionKey(volumeId) || (key === itemKey && expansionVolume(store)?.id === volumeId),
       ),
     handleExpandOutline: () =>
-      run(itemKey, 'AI 扩写大纲失败，请检查模型配置', (project) => expandOutline(store, project)),
+      run(itemKey, expansionVolume(store)?.id, 'AI 扩写大纲失败，请检查模型配置', (project) =>
+        expandOutline(store, project),
+      ),
     handleExpandVolumeOutline: (volume: OutlineVolume) =>
-      run(volumeExpansionKey(volume.id), `${words.value.volume}批量大纲生成失败，请稍后重试`, (project) =>
+      run(volumeExpansionKey(volume.id), volume.id, `${words.value.volume}批量大纲生成失败，请稍后重试`, (project) =>
         expandVolume(store, project, volume),
       ),
   }

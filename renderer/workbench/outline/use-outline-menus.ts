@@ -9,6 +9,7 @@ import type { ChapterRecord } from '@shared/chapters/types'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { type DropdownOption, useMessage } from 'naive-ui'
 import { shallowReactive } from 'vue'
+import { describeMoved } from './moved-episodes'
 import { itemsOfVolume } from './outline-rules'
 
 interface MenuEntry {
@@ -45,6 +46,7 @@ export function useOutlineMenus({ editItem, editVolume }: Editors) {
         (ids.length > 0 && describeAwaited(store.selectedProjectId, ids)) || '',
         `确定要删除"${item.title}"吗？删除后该大纲节点将无法恢复。`,
         ids.length > 0 && '它的空白分集会一起删除。',
+        !stays && describeMoved(store.episodesMovedWithout([item])),
         stays && `分集${stays}会保留；不需要时，请在章节列表中删除。`,
       ]
         .filter(Boolean)
@@ -79,6 +81,7 @@ export function useOutlineMenus({ editItem, editVolume }: Editors) {
         `确定要删除"${title}"吗？`,
         goesAlong.some(Boolean) && `其中的 ${goesAlong.filter(Boolean).join('和 ')}会一起删除。`,
         `该${volume}的摘要和流程文件将无法恢复。`,
+        describeMoved(store.episodesMovedWithout(itemsOfVolume(store.outlineItems, id))),
       ]
         .filter(Boolean)
         .join(''),

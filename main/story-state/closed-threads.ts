@@ -1,0 +1,39 @@
+// What the author has closed or deleted in 剧情线索 is not open, though the readings call it by words of their own.
+import type { SqliteDatabase } from '@main/support/sqlite'
+import { readDeletions } from '@main/workspace/known-assets'
+import { cellText } from '@main/workspace/rows/codec'
+import { statement } from '@main/workspace/rows/statements'
+import { plotThreadCodec } from '@main/workspace/rows/story'
+import { lines } from '@shared/ai/prompt-layout'
+import { isOpenAt } from '@shared/opening/author-changes'
+import type { ForeshadowingState } from '@shared/story-state/types'
+import type { PlotThread } from '@shared/workspace/types'
+
+const PAIR = /(?=([\p{L}\p{N}]{2}))/gu
+
+/** Whether a text has more than half of what the other says, by pairs of characters. */
+function tellsMost(text: string, other: string): boolean {
+  const pairs = Array.from(other.matchAll(PAIR), ([, pair = '']) => pair)
+  return pairs.filter((pair) => text.includes(pair)).length > pairs.length / 2
+}
+
+/** Where an open thread is as like, it is told. `beforeChapter` is the place of the one that is written. */
+export function withoutClosed<Thread extends ForeshadowingState>(
+  db: SqliteDatabase,
+  projectId: string,
+  threads: readonly Thread[],
+  beforeChapter = 0,
+): Thread[] {
+  const select = (sql: string) => statement(db, `${sql} WHERE project_id = ? ORDER BY sort_order, rowid`).all(projectId)
+  const chapters = select('SELECT id FROM chapters').map(({ id }) => ({ id: cellText(id) }))
+  const isOpen = isOpenAt({ chapters }, chapters[beforeChapter - 1]?.id)
+  const known = select('SELECT * FROM plot_threads').map(plotThreadCodec.fromRow)
+  const deleted = Object.values(readDeletions(db, projectId)?.plotThreads ?? {})
+  const closed = known.filter((thread) => !isOpen(thread))
+  const gone = [...closed, ...deleted.map(({ name }) => ({ title: name, description: '' }))]
+  return threads.filter(({ description: read }) => {
+    const isSame = ({ title, description }: Pick<PlotThread, 'title' | 'description'>) =>
+      tellsMost(read, title) || tellsMost(lines(title, description), read)
+    return !gone.some(isSame) || known.filter(isOpen).some(isSame)
+  })
+}

@@ -1,0 +1,57 @@
+// A storyboard of which one segment was made anew, or taken out.
+import { serializeStoryboardMarkdownToHtml } from '@renderer/markdown/editor-html'
+import type { AppStore } from '@renderer/store'
+import { sourceFieldsOf } from '@shared/chapters/source-mark'
+import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { renamedIn } from '@shared/episodes/name-index'
+import { storyboardIssueVideos } from '@shared/storyboard/check-shots'
+import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
+import { withHeldSections } from '@shared/storyboard/editor-html'
+import { findSourceWith, reportOnScript } from '@shared/storyboard/script-changes'
+import { extractStoryboardVideoBlock } from '@shared/storyboard/segment-blocks'
+import { copyOfRepaired } from '@shared/storyboard/split-document'
+import type { StoryboardSoftCheckReport } from '@shared/storyboard/types'
+import { nowIso } from '@shared/values'
+import { carrySegmentImages, keepCopy } from './segment-images'
+import { storyboardTextOf } from './soft-check-guard'
+
+/** `source` is the text that it is of now, where that has changed. */
+export function writeRepaired(
+  store: AppStore,
+  projectId: string,
+  held: ChapterParallelDocument,
+  output: string,
+  report: StoryboardSoftCheckReport,
+  source?: string,
+): ChapterParallelDocument | undefined {
+  const copy = copyOfRepaired(held)
+  if (copy) keepCopy(store, projectId, held, copy)
+  const content = withHeldSections(serializeStoryboardMarkdownToHtml(output), held.content)
+  const outputHash = hashStoryboardCheckText(storyboardTextOf({ content }))
+  const storyboardSoftCheck = { ...report, outputHash, repairedHash: outputHash }
+  // What the author has ordered for one segment is his work on the whole: no new storyboard takes its place unseen.
+  const repaired = {
+    ...held,
+    ...(source !== undefined && sourceFieldsOf(source)),
+    content,
+    storyboardSoftCheck,
+    updatedAt: nowIso(),
+    isEdited: true,
+  }
+  carrySegmentImages(store, projectId, held, repaired)
+  return store.upsertChapterParallelDocument(projectId, repaired)
+}
+
+/** Takes out a segment of which the script has no line left. The report keeps the text before, and the canvas its clip. */
+export function removeSegment(store: AppStore, held: ChapterParallelDocument, script: string, video: number): void {
+  const renamed = renamedIn(store)
+  const report = reportOnScript(held, script, renamed)
+  const text = storyboardTextOf(held)
+  const range = extractStoryboardVideoBlock(text, video)
+  if (!report || !range) return
+  const issues = report.issues.filter(({ shotIds }) => !storyboardIssueVideos(shotIds).includes(video))
+  const left = { ...report, issues, originalOutput: report.originalOutput ?? text }
+  const source = findSourceWith(left, held, script, renamed, video)
+  const output = text.slice(0, range.start) + text.slice(range.end)
+  writeRepaired(store, store.selectedProjectId, held, output, left, source)
+}

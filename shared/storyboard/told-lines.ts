@@ -1,0 +1,70 @@
+// Which lines of its script each segment of a storyboard tells. Nobody has noted that, but the speeches are quoted.
+import { wordsToCompare as wordsOf } from '@shared/chapters/source-mark'
+import { sceneOpenings } from '@shared/screenplay/script-line'
+import { groupBy } from '@shared/values'
+import { dialogueColonIndex, extractShortDramaDialogueTurns, isNonSpeechLabel } from './dialogue'
+import { findBalancedQuotedSpans } from './shot-dialogue'
+
+export const openingsOf = (lines: readonly string[]): number[] =>
+  sceneOpenings(lines.map((text, place) => ({ text, place }))).map(({ place }) => place)
+
+/** For each segment the lines of the speeches in it, wherever it stands. */
+function quotedLines(segments: readonly string[], lines: readonly string[]): number[][] {
+  const turns = groupBy(extractShortDramaDialogueTurns(lines.join('\n')), ({ spokenText }) => wordsOf(spokenText))
+  let place = -1
+  return segments.map((text) => {
+    const quotes = findBalancedQuotedSpans(text).flatMap(({ content }) => {
+      const said = turns.get(wordsOf(content))?.map(({ lineIndex }) => lineIndex)
+      return said ? [said] : []
+    })
+    const sure = quotes.flatMap((said) => (said.length === 1 ? said : []))
+    const distanceOf = (line: number) => Math.min(...sure.map((other) => Math.abs(other - line)))
+    // What is said more than once is told beside the rest of the segment, or behind the one before.
+    return quotes.map((said) => {
+      const nearest = sure.length > 0 ? said.toSorted((a, b) => distanceOf(a) - distanceOf(b))[0] : undefined
+      return (place = nearest ?? said.find((line) => line > place) ?? said.at(-1)!)
+    })
+  })
+}
+
+/**
+ * Both answer segments by their places in the storyboard. What stands between two speeches may belong to either, but for a
+ * new scene, which begins the second. Between two lines is a place as well: 3.5.
+ */
+export function readToldLines(segments: readonly string[], lines: readonly string[]) {
+  const openings = openingsOf(lines)
+  const quoted = quotedLines(segments, lines)
+  const quotedBy = new Map<number, number[]>()
+  for (const [segment, own] of quoted.entries())
+    for (const line of new Set(own)) quotedBy.set(line, [...(quotedBy.get(line) ?? []), segment])
+  const spoken = [...quotedBy.keys()].toSorted((a, b) => a - b)
+
+  /** One without speech tells what stands between its neighbours. */
+  const silent = quoted.flatMap((own, segment) => {
+    if (own.length > 0) return []
+    const next = quoted.slice(segment).find(({ length }) => length)
+    const last = Math.max(-1, ...(quoted.slice(0, segment).findLast(({ length }) => length) ?? []))
+    const end = next ? Math.min(...next) : (spoken.find((line) => line > last) ?? lines.length)
+    return { segment, start: next ? (spoken.findLast((line) => line < end) ?? -1) : last, end }
+  })
+  const isParted = (from: number, to: number) => openings.some((opening) => opening > from && opening <= to)
+
+  function tellersAt(place: number): number[] {
+    const own = quotedBy.get(place)
+    if (own) return own
+    const before = spoken.findLast((line) => line < place) ?? -1
+    const after = spoken.find((line) => line > place) ?? lines.length
+    const around = [isParted(before, place) ? -1 : before, isParted(place, after) ? -1 : after]
+    const between = silent.filter(({ start, end }) => place > start && place < end).map(({ segment }) => segment)
+    return [...new Set([...around.flatMap((line) => quotedBy.get(line) ?? []), ...between])]
+  }
+
+  /** Who quotes the line, or tells it alone. Heads of scenes are nobody's: they tell nothing. */
+  function ownersAt(place: number): number[] {
+    const line = lines[place] ?? ''
+    const isHead = openings.includes(place) || isNonSpeechLabel(line.slice(0, Math.max(0, dialogueColonIndex(line))))
+    const tellers = tellersAt(place)
+    return quotedBy.has(place) || (tellers.length === 1 && !isHead) ? tellers : []
+  }
+  return { tellersAt, ownersAt }
+}
