@@ -8,7 +8,7 @@ import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { readUnitTitle } from '@shared/text/unit-titles'
 import type { Random } from '../torture/random'
 import type { Host, Page } from './host'
-import { BRANCHES, isScene, linesIn, markOf, STEMS, sentencesIn } from './marks'
+import { BRANCHES, isScene, linesIn, markOf, numberOf, STEMS, sentencesIn } from './marks'
 
 const NAMES =
   '归航 雾港 账本 来信 夜渡 旧伞 灯塔 盐场 断桥 渔火 铜铃 纸船 暗礁 潮声 落锁 空船 远灯 石阶 药铺 绳结 长堤 白帆'
