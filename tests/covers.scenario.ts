@@ -46,7 +46,7 @@ test('a cover is generated, kept over a restart, ordered again and saved to a fi
   await expectPictureAndCard(page)
 
   await button(page, '保存到本地').click()
-  expect(await studio.choosePath(null)).toMatch(/cover-封面-\d+\.png$/)
+  expect(await studio.choosePath(null)).toMatch(/潮下盐-封面-\d+\.png$/)
   const file = join(studio.filesDir, '封面.png')
   await button(page, '保存封面').click()
   await studio.choosePath(file)

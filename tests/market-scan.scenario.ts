@@ -69,6 +69,13 @@ test('an author scans a list, takes a book apart, and gets back what a crash cut
   await press('拆书')
   await shows(studio.page, '《夜渡》已经拆完')
   await press('取消')
+  sites.books['21'] = { title: '夜渡', chapters: chaptersOf(6) }
+  await studio.page.getByLabel('拆前几章').fill('6')
+  await press('拆书')
+  await shows(studio.page, '6 章有正文')
+  await shows(studio.page, '重试拆书完成')
+  expect(paid()).toBe(6)
+  await studio.page.getByLabel('拆前几章').fill('5')
 
   await press('返回书目')
   sites.books['23'] = { title: '潮信', chapters: chaptersOf(3) }

@@ -221,7 +221,7 @@ test('a blank short drama is given its opening later, from the workbench', async
   await page.evaluate(`${APP_STORE}.setPanel('workflow')`)
   await page.getByRole('textbox', { name: '补充说明' }).fill('酱园少东家被当众退婚')
   await button(page, '补齐短剧资料').click()
-  await shown(page, /^已补齐开书资料：.*1 条大纲、1 个分集、1 条线索、8 份流程文件$/)
+  await shown(page, /《.*》已补齐开书资料：.*1 条大纲、1 个分集、1 条线索、8 份流程文件$/)
   await expect
     .poll(async () => (await storedWork(studio, '空白')).chapters)
     .toMatchObject([{ id: blank.chapters[0]?.id, title: '第1集：示例标题' }])

@@ -2,6 +2,7 @@ import type { AnswerOf, Envelope } from '@shared/channels'
 import type { FeishuAssetImportSummary, FeishuPublishJob } from '@shared/feishu/types'
 import { asList, asRecord, isRecord, trimmedList, trimmedText, type UnknownRecord } from '@shared/values'
 import type { WebContext } from './core/context'
+import { reserveWindow } from './core/open-external'
 import type { Fence } from './core/session-scope'
 import type { MembersOf } from './members'
 import { getWebBillingProjectContext } from './transport/billing'
@@ -70,7 +71,7 @@ const isJob = (value: unknown): value is FeishuPublishJob & UnknownRecord =>
 
 /** A project's assets out to a Feishu Base and back. Accounts and bindings are the cloud's; the host does the work. */
 export function createFeishuMembers(context: WebContext): Members {
-  const { request, runLong, captureFence, isFenceValid, openExternalUrl, notify } = context
+  const { request, runLong, captureFence, isFenceValid, notify } = context
   const { dataOf, failed, failure, ok, required, staleResult, queryString } = context
 
   async function ask<Answer extends Envelope>(
@@ -91,20 +92,25 @@ export function createFeishuMembers(context: WebContext): Members {
   return {
     getFeishuAuthSession: () => ask('/auth/session'),
     async startFeishuAuth(payload) {
+      const page = reserveWindow()
       const answer = await ask<AnswerOf<'startFeishuAuth'>>(
         '/auth/start',
         'POST',
         payload ?? {},
         trimmedText(payload?.projectId),
       )
-      if (!answer.success) return answer
-      const { authRequestId, authorizeUrl } = asRecord(answer.result)
-      for (const [name, value] of Object.entries({ authRequestId, authorizeUrl }))
-        if (!trimmedText(value)) return failed(`Feishu authorization response is missing ${name}`)
       try {
-        await openExternalUrl(authorizeUrl, true)
+        if (!answer.success) {
+          page.close()
+          return answer
+        }
+        const { authRequestId, authorizeUrl } = asRecord(answer.result)
+        for (const [name, value] of Object.entries({ authRequestId, authorizeUrl }))
+          if (!trimmedText(value)) throw new Error(`Feishu authorization response is missing ${name}`)
+        page.show(authorizeUrl)
         return answer
       } catch (error) {
+        page.close()
         return failed(error)
       }
     },

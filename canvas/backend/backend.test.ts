@@ -3,6 +3,7 @@ import { cp, mkdir, readdir, readFile, rename, symlink, writeFile } from 'node:f
 import { join } from 'node:path'
 import type { ProjectedCatalog } from '@shared/canvas/catalog/projected'
 import { CANVAS_ACCOUNT_HEADER } from '@shared/canvas/session'
+import { asRecord } from '@shared/values'
 import { waitFor } from '@tests/waits'
 import Database from 'better-sqlite3'
 import sharp from 'sharp'
@@ -143,6 +144,27 @@ test('an image is kept under the name that the gateway expects, and reported onc
       images: ['tidewren-asset:asset-1'],
     },
   })
+})
+
+test('what a deleted episode has made can be looked at and downloaded from the others', async () => {
+  const output = '/output/managed-cloud-image/token/0/result.png'
+  const chapterIds = ['chapter-1', 'chapter-2']
+  const { start } = await startTestHost({
+    ...CATALOG,
+    '/api/v2/vq/managed-assets': () => ({ json: { assets: [], chapterIds } }),
+    '/api/v2/proxy/image': () => ({ json: { success: true, resultUrls: [output] } }),
+    [output]: () => ({ bytes: PNG, type: 'image/png' }),
+  })
+  const { generate, open, outputOf, request } = await start()
+  const { id } = await generate({ kind: 'image', title: '林舟' })
+  await waitFor(async () => expect((await outputOf(id)).results).toHaveLength(1))
+  const { url } = (await outputOf(id)).results[0]!
+  await open({ scope: { ...SCOPE, chapterId: 'chapter-2' }, chapterTitle: '第二集' })
+  const left = async () => asRecord(await (await request('/api/vq/managed-assets')).json()).left
+  expect(await left()).toEqual([])
+  chapterIds.shift()
+  expect(await left()).toEqual([{ kind: 'image', url, title: '第一集 林舟' }])
+  expect(Buffer.from(await (await request(url)).arrayBuffer())).toEqual(PNG)
 })
 
 test('an image whose answer was cut off is found again, also by the next backend and after a broken download', async () => {

@@ -33,16 +33,18 @@ export function createBackend(settings: BackendSettings, origin: () => string, p
   const media = new MediaLibrary(settings, gateway)
 
   /** The project's assets as they are now; as the host told of them last while it does not answer. */
-  async function readAssets(signal?: AbortSignal): Promise<readonly CanvasAssetReference[]> {
+  async function readLibrary(signal?: AbortSignal) {
     const listed = await gateway.getJson('/api/v2/vq/managed-assets', { signal }).catch(() => undefined)
-    return (listed?.assets as CanvasAssetReference[] | undefined) ?? session.opened?.managedAssets ?? []
+    const assets = (listed?.assets as CanvasAssetReference[] | undefined) ?? session.opened?.managedAssets ?? []
+    const chapterIds = listed?.chapterIds as string[] | undefined
+    return { assets, left: chapterIds ? boards.leftBehind(projectId, chapterIds) : [] }
   }
 
   const services = {
     gateway,
     media,
     projectId,
-    readAssets: () => readAssets(),
+    readAssets: async (): Promise<readonly CanvasAssetReference[]> => (await readLibrary()).assets,
     pause: (attempt: number) => delay(pauseMs * Math.min(1 + attempt / 10, 5), stopping.signal),
   }
   const generations = new Generations({ services, boards, session, diagnostics })
@@ -52,5 +54,5 @@ export function createBackend(settings: BackendSettings, origin: () => string, p
     stopping.abort()
     await gateway.close()
   }
-  return { settings, diagnostics, session, gateway, boards, media, generations, readAssets, close }
+  return { settings, diagnostics, session, gateway, boards, media, generations, readLibrary, close }
 }

@@ -2,6 +2,7 @@ import { useImageLine } from '@renderer/images/image-line'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { resolveAssetImage } from '@renderer/store/images/asset-image-cache'
+import { useKeptForm } from '@renderer/workbench/kept-form'
 import type { CoverWorkbenchHistoryItem } from '@shared/projects/types'
 import { errorMessage } from '@shared/values'
 import { computed, ref, shallowRef } from 'vue'
@@ -19,7 +20,8 @@ import { createHistoryItem } from './history'
 
 /** The inputs and the prompt that was last built from them, or taken from the history. */
 function useCoverPrompt(message: CoverMessages) {
-  const workbench = ref<CoverInputs>({ bookTitle: '', genre: '', targetPlatform: '', authorName: '', extraNotes: '' })
+  const blank = (): CoverInputs => ({ bookTitle: '', genre: '', targetPlatform: '', authorName: '', extraNotes: '' })
+  const { form: workbench } = useKeptForm('封面工作台', blank, '')
   const generatedPrompt = shallowRef<CoverPromptWorkbenchResult>()
   const fingerprint = ref('')
   const isPromptStale = computed(

@@ -7,7 +7,7 @@ import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
 import { outlineOf } from '@shared/fusion/from-project'
 import { withPresentNames } from '@shared/fusion/present-names'
 import type { FusionEpisodeSlot, FusionScriptDraft, FusionWorkspaceState } from '@shared/fusion/types'
-import { asTie, type Tie } from '@shared/opening/known-material'
+import { formerTies, isEqualTie } from '@shared/opening/author-changes'
 import type { OutlineItem } from '@shared/outline/types'
 import { writtenText } from '@shared/stand-ins/texts'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
@@ -97,23 +97,16 @@ function withOutcome(store: AppStore, projectId: string, slot: FusionEpisodeSlot
   return { ...slot, draft: { ...draft, conflict: '', summary, endingHook: '' } }
 }
 
-const tieKey = ({ fromCharacterId: from = '', toCharacterId: to = '', type }: Partial<Tie>) =>
-  [from, to, type].join('/')
-
 /** A tie that the author has changed or deleted since is told from the project alone. */
-function withoutFormerTies(
-  board: FusionWorkspaceState,
-  { characterRelationships: ties, assetExtractionState }: ProjectWorkspace,
-): FusionWorkspaceState {
-  const cards = new Map(board.adaptationCharacterLedger.map(({ id, characterId }) => [id, characterId]))
-  const renamed = ties.flatMap((tie) => (tie.formerNames ?? []).map((type) => ({ ...tie, type })))
-  const deleted = Object.values(assetExtractionState.deleted?.characterRelationships ?? {}).map(asTie)
-  const present = new Set(ties.map(tieKey))
-  const former = new Set([...renamed, ...deleted].map(tieKey).filter((key) => !present.has(key)))
-  const adaptationRelationshipLedger = board.adaptationRelationshipLedger.filter(
-    ({ fromCharacterId: from, toCharacterId: to, type }) =>
-      !former.has(tieKey({ fromCharacterId: cards.get(from), toCharacterId: cards.get(to), type })),
-  )
+function withoutFormerTies(board: FusionWorkspaceState, workspace: ProjectWorkspace): FusionWorkspaceState {
+  const cards = new Map(board.adaptationCharacterLedger.map(({ id, characterId = '' }) => [id, characterId]))
+  const cardOf = (id: string) => cards.get(id) ?? ''
+  const former = formerTies(workspace)
+  const adaptationRelationshipLedger = board.adaptationRelationshipLedger.filter((tie) => {
+    const { fromCharacterId: from, toCharacterId: to, type } = tie
+    const ofCards = { fromCharacterId: cardOf(from), toCharacterId: cardOf(to), type }
+    return !former.some((one) => isEqualTie(one, ofCards))
+  })
   return { ...board, adaptationRelationshipLedger }
 }
 

@@ -2,7 +2,7 @@ import { installFakeBridge } from '@renderer/testing/fake-bridge'
 import { deferred } from '@shared/async/waits'
 import { defaultIpSettings, type IpMonitorSettings } from '@shared/ip-monitor/settings'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { effectScope } from 'vue'
+import { effectScope, nextTick } from 'vue'
 import { useIpMonitor } from './use-ip-monitor'
 
 const idle = { running: false, message: '', fetched: 0, total: 0 }
@@ -72,4 +72,22 @@ test('a page that shows the newest month goes on to the next one with the daily 
   monitor.show({ month: '2026-11' })
   await syncDaily('2027-01')
   expect(monitor.query.value.month).toBe('2026-11')
+})
+
+test('a sync on the first of a month shows the newest report, and typed rules are there again', async () => {
+  const runs = [{ status: 'success', month: '2020-01' }]
+  const state = async () => ({ success: true, result: { settings: defaultIpSettings(), runs, progress: idle } })
+  const query = vi.fn(async () => ({ success: true, result: {} }))
+  const run = async () => ({ success: true, result: true })
+  installFakeBridge({ ipMonitor: { state, query, run } } as never)
+  const first = openMonitor()
+  await first.open()
+  await first.synchronize()
+  expect(query).toHaveBeenLastCalledWith(expect.objectContaining({ month: '2020-01' }))
+
+  first.form.value!.tierAReaders = 54_321
+  await nextTick()
+  const second = openMonitor()
+  await second.open()
+  expect(second.form.value?.tierAReaders).toBe(54_321)
 })

@@ -1,5 +1,6 @@
 import { platformApi } from '@renderer/platform/api'
 import { resultOf } from '@renderer/platform/result'
+import { useKeptForm } from '@renderer/workbench/kept-form'
 import { applyChange } from '@shared/changes/apply-change'
 import { grouped } from '@shared/ip-monitor/numbers'
 import type {
@@ -12,7 +13,7 @@ import type {
 import { effectiveIpMonth, type IpMonitorSettings } from '@shared/ip-monitor/settings'
 import { errorMessage } from '@shared/values'
 import type { MessageApi } from 'naive-ui'
-import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
+import { computed, getCurrentScope, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
 import { createReportLoader } from './report-loader'
 import { bookAddress, genresOf } from './texts'
 
@@ -35,13 +36,15 @@ export function useIpMonitor(message: Pick<MessageApi, 'success' | 'info' | 'war
     (next) => resultOf(ipMonitor.query(next)),
     () => query.value,
   )
+  const page = getCurrentScope()
   let isGone = false
 
   async function loadState(): Promise<void> {
     const answer = await resultOf(ipMonitor.state())
     if (isGone) return
     state.value = answer
-    form.value ??= toForm(answer.settings)
+    const ruled = () => toForm(state.value?.settings ?? answer.settings)
+    form.value ??= page?.run(() => useKeptForm('监控规则', ruled, '').form.value)
     progress.value = answer.progress
   }
 
@@ -88,7 +91,8 @@ export function useIpMonitor(message: Pick<MessageApi, 'success' | 'info' | 'war
     await act('starting', async () => {
       const isNewer = await resultOf(ipMonitor.run())
       if (isGone) return
-      showMonth(ruledMonth())
+      await loadState()
+      showMonth(newestMonth())
       if (isNewer) message.success('云端日报已更新')
       else message.info('已是云端最新版本，无需重复下载')
     })
@@ -103,7 +107,7 @@ export function useIpMonitor(message: Pick<MessageApi, 'success' | 'info' | 'war
       if (isGone) return
       state.value = { ...state.value, settings: rules }
       // The author may have gone on typing.
-      form.value = applyChange(form.value, { base, own: toForm(rules) }, { late: 'yields' }).value
+      Object.assign(form.value, applyChange(form.value, { base, own: toForm(rules) }, { late: 'yields' }).value)
       showMonth(ruledMonth())
       await load(true)
       message.success('监控规则已保存')

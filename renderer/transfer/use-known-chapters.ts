@@ -1,6 +1,6 @@
 import { useConfirm } from '@renderer/design/confirm'
 import { useProject } from '@renderer/store/use-project'
-import { findKnownChapters } from '@shared/transfer/known-chapters'
+import { findKnownChapters, findTwins } from '@shared/transfer/known-chapters'
 import { findReplacedChapters } from '@shared/transfer/merge-chapters'
 import {
   describePlanned,
@@ -34,9 +34,10 @@ export function useKnownChapters() {
   async function lookFor(payload: ChapterTextImportPayload): Promise<void> {
     const imported = payload.chapters
     const held = await store.readBookTexts()
-    known.value = findKnownChapters(held, imported)
+    const twins = findTwins(held, imported)
+    known.value = findKnownChapters(held, imported, twins)
     leavesOutKnown.value = true
-    revision.value = matchRevision(held, imported)
+    revision.value = matchRevision(held, imported, twins)
     const isUnwritten = ({ id }: TextChapter) => store.getChapterWordCount(id) === 0
     const replaced = findReplaced(payload)
     const filled = new Set([...replaced.values()].map((chapter) => chapter?.id))

@@ -1,7 +1,7 @@
+import { selectWorks } from '@shared/knowledge/main-style-choices'
 import type { WizardValues } from '@shared/opening/types'
 import { type DescribedOption, PROJECT_GENRE_OPTIONS } from '@shared/projects/options'
 import type { DramaMode, NovelLength, ProjectKind } from '@shared/projects/types'
-import { uniqueTrimmedList } from '@shared/values'
 
 export type GenerationMode = 'collaborative' | 'quick' | 'off'
 
@@ -142,7 +142,6 @@ export function buildWizardValues(form: WizardForm): WizardValues {
       dramaWordTarget: WORDS_OF_DURATION[form.dramaEpisodeDuration],
       targetPlatform: form.dramaPlatform,
     }),
-    // The first work counts as the main style, so without one the beat pool would lend its own.
-    selectedReferenceWorkIds: mainStyleId ? uniqueTrimmedList([mainStyleId, ...form.beatReferenceWorkIds]) : [],
+    selectedReferenceWorkIds: selectWorks(mainStyleId, form.beatReferenceWorkIds),
   }
 }

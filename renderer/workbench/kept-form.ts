@@ -14,15 +14,24 @@ const keptForms = createKeptList('plotvane:typed-forms', ({ id, base, own }) => 
   own: asRecord(own),
 }))
 
-/** `stored` answers what the form of this work shows while the author has typed nothing. */
-export function useKeptForm<Form extends Record<keyof Form, string>>(name: string, stored: () => Form) {
-  const id = `${useAppStore().selectedProjectId}/${name}`
+const wordsOf = (value: unknown) => String(value ?? '').trim()
+
+/**
+ * `stored` answers what the form of this work shows while the author has typed nothing. The `projectId` is empty for a form
+ * that belongs to no work.
+ */
+export function useKeptForm<Form extends Record<keyof Form, string | number | boolean>>(
+  name: string,
+  stored: () => Form,
+  projectId = useAppStore().selectedProjectId,
+) {
+  const id = `${projectId}/${name}`
   const left = keptForms.list().find((kept) => kept.id === id)
   /** What was stored when the author began to type. */
   const begunWith: Form = { ...stored(), ...left?.base }
   const form = ref({ ...stored(), ...left?.own })
   const fields = Object.keys(stored()) as (keyof Form)[]
-  const typed = computed(() => fields.filter((field) => form.value[field].trim() !== stored()[field].trim()))
+  const typed = computed(() => fields.filter((field) => wordsOf(form.value[field]) !== wordsOf(stored()[field])))
   const isTyped = computed(() => typed.value.length > 0)
   let isKept = left !== undefined
   let isFull = false

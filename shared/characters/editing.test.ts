@@ -20,3 +20,14 @@ test('an edit trims its texts, and sets every field that it gives, also one that
   expect(updatedCharacter(created, cleared)).toEqual(expected)
   expect(updatedCharacter(created, { ...texts, role: undefined })).toEqual(created)
 })
+
+test('待完善 goes when what was missing is there, and one that the author sets on a finished card stays', () => {
+  const labels = (fields: CharacterFields) => fields.tags?.map(({ label }) => label)
+  const blank = newCharacter({ name: '林晚' }, [])
+  const begun = updatedCharacter(blank, { role: '信使', tags: [...blank.tags, { label: '冷静' }] })
+  expect(labels(begun)).toEqual(['待完善', '冷静'])
+  const finished = updatedCharacter(begun, { description: '替人送最后一封信。' })
+  expect(labels(finished)).toEqual(['冷静'])
+  expect(labels(updatedCharacter(finished, { tags: [{ label: '待完善' }] }))).toEqual(['待完善'])
+  expect(labels(newCharacter({ role: '信使', description: '替人送信。' }, []))).toEqual([])
+})

@@ -2,7 +2,7 @@
 import { givenFields } from '@shared/assets/given-fields'
 import { rememberingRemovals } from '@shared/assets/removed-labels'
 import { updatePropCharacterLinks } from '@shared/images/associations'
-import { NEW_CHARACTER_DESCRIPTION, UNFINISHED_TAG, UNSET_ROLE } from '@shared/stand-ins/texts'
+import { isStandIn, NEW_CHARACTER_DESCRIPTION, UNFINISHED_TAG, UNSET_ROLE } from '@shared/stand-ins/texts'
 import { uniqueId, uniqueTrimmedList } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { formerNamesAfter } from './former-names'
@@ -30,9 +30,12 @@ export function prependCharacters(
 
 const MUST_BE_FILLED = ['name', 'description', 'avatar', 'importance'] as const
 
+const isUnfinished = ({ role, description }: CharacterFields) => isStandIn(role) || isStandIn(description)
+
 export function newCharacter(fields: CharacterFields, others: readonly CharacterRecord[]): CharacterRecord {
   const number = others.length + 1
   const given = givenFields(fields, [...MUST_BE_FILLED, 'id', 'assetCode', 'role'])
+  const mark = isUnfinished(given) ? [{ label: UNFINISHED_TAG, tone: 'warning' }] : []
   return normalizeCharacter({
     id: uniqueId('char'),
     assetCode: `CHAR-${String(number).padStart(2, '0')}`,
@@ -42,22 +45,26 @@ export function newCharacter(fields: CharacterFields, others: readonly Character
     description: NEW_CHARACTER_DESCRIPTION,
     ...given,
     sortOrder: characterSortOrderAtFront(others),
-    tags: fields.tags?.length ? fields.tags : [{ label: UNFINISHED_TAG, tone: 'warning' }],
+    tags: fields.tags?.length ? fields.tags : mark,
   })
 }
 
 /** A blank name or description keeps the old one; any other blank text clears its field. */
 export function updatedCharacter(old: CharacterRecord, fields: CharacterFields): CharacterRecord {
   const { id, sortOrder } = old
-  const tags = fields.tags?.length ? fields.tags : old.tags
+  const next = { ...old, ...givenFields(fields, MUST_BE_FILLED) }
+  const isFinished = isUnfinished(old) && !isUnfinished(next)
+  const tags = (fields.tags?.length ? fields.tags : old.tags).filter(
+    ({ label }) => !(isFinished && label === UNFINISHED_TAG),
+  )
   const voiceReference = fields.voiceReference === undefined ? old.voiceReference : fields.voiceReference
   const chapterTitles = uniqueTrimmedList(fields.chapterTitles ?? old.chapterTitles)
   const kept = { id, sortOrder, tags, voiceReference, chapterTitles }
-  const updated = normalizeCharacter({ ...old, ...givenFields(fields, MUST_BE_FILLED), ...kept })
+  const updated = normalizeCharacter({ ...next, ...kept })
   const given = updated.tags.map(({ label }) => label)
   const comparable = { ...old, tags: old.tags.filter(({ label }) => !isReplacedBy(label, given)) }
-  const next = rememberingRemovals(comparable, updated)
-  return next.name === old.name ? next : { ...next, formerNames: formerNamesAfter(old, next.name) }
+  const remembering = rememberingRemovals(comparable, updated)
+  return updated.name === old.name ? remembering : { ...remembering, formerNames: formerNamesAfter(old, updated.name) }
 }
 
 /** Their relationships, their memberships and the links of props go with them. */

@@ -88,7 +88,9 @@ export function resolveAssetContract(
 ): AssetContract {
   const isAnalysed = work?.analysis !== undefined
   const missingOutputs = resolveMissingOutputs(metadata, views)
-  const stored = trimmedText(metadata.contractStatus) || (isAnalysed ? 'legacy' : '')
+  // A job over the whole book says only that it has brought a part: what is there decides.
+  const isWholeBook = views.some(({ document }) => trimmedText(document.metadata.longTextPublicationId) !== '')
+  const stored = isWholeBook ? 'complete' : trimmedText(metadata.contractStatus) || (isAnalysed ? 'legacy' : '')
   const isStyleOnly = hasFingerprintDocument(views) && !hasContractDocument(views)
   const isPartial = stored === 'complete' && missingOutputs.length > 0
   const isImportedOnly = metadata.importedOnly === true && !isStyleOnly && !hasContractDocument(views)

@@ -3,7 +3,7 @@ import type { UnknownRecord } from '@shared/values'
 import { expect, test } from 'vitest'
 import { buildReferenceAssetLibraries, documentsOnlyOf, sanitizeReferenceKeywords } from './asset-library'
 import { buildKnowledgeCenterState } from './center'
-import { mainStyleChoices } from './main-style-choices'
+import { mainStyleChoices, mainStyleIdOf, mainStyleRefusal, selectWorks } from './main-style-choices'
 import { IMPORT_OVERVIEW, normalizeReferenceStyleAnalysis } from './reference-works'
 import type { KnowledgeDocument, ReferenceWork } from './types'
 
@@ -111,6 +111,20 @@ test.each([
     'partial',
     true,
   ],
+  [
+    'all that a job over the whole book has brought',
+    { workKind: 'novel-short' },
+    ['reference-contract', 'reference-beat-unit', 'reference-style-profile'].map((kind) =>
+      aDocument(kind as 'reference-contract', {
+        ...owned,
+        contractStatus: 'partial',
+        longTextPublicationId: 'p',
+        primaryOutputs: { structureCounts: true },
+      }),
+    ),
+    'complete',
+    true,
+  ],
 ] as const)('the status and use of a work that has %s', (_name, metadata, documents, contractStatus, allowed) => {
   const [asset] = librariesOf([aWork({ metadata })], [...documents])
   expect(asset).toMatchObject({ contractStatus, canUseAsMainStyle: allowed })
@@ -169,4 +183,13 @@ test('repeats and contradictions are found, the newest first', () => {
     { documents: [{ document: { id: fifth }, conflictGroupId: 'conflict-1' }, { document: { id: third } }] },
   ])
   expect(stats).toMatchObject({ duplicateDocuments: 1, conflictDocuments: 2, referenceDocuments: 2 })
+})
+
+test('a plot can be borrowed without a main style, which a video never is', () => {
+  const video = aWork({ metadata: { videoAnalysisKnowledge: true, hasFingerprint: true, sourceForm: 'prose' } })
+  const [choice] = mainStyleChoices({ referenceWorks: [video], knowledgeDocuments: [] }, false)
+  expect(mainStyleRefusal(choice!.obstacle)).toContain('只能放进桥段池')
+  const selected = selectWorks('', ['w1', 'w2'])
+  expect([mainStyleIdOf(selected), selected.slice(1)]).toEqual(['', ['w1', 'w2']])
+  expect([selectWorks('w1', ['w2', 'w1']), selectWorks('', [])]).toEqual([['w1', 'w2'], []])
 })

@@ -12,7 +12,7 @@ import {
 } from './document-view'
 import { formatKnowledgeDateTime } from './labels'
 import { isReferenceWorkAllowedAsPrimaryStyle } from './primary-style'
-import { isReferenceDocument, MISSING_WORK, ownerIdOf } from './reference-documents'
+import { isFromVideo, isReferenceDocument, MISSING_WORK, ownerIdOf } from './reference-documents'
 import { IMPORT_OVERVIEW } from './reference-works'
 import type { KnowledgeDocument, ReferenceWork } from './types'
 
@@ -139,7 +139,7 @@ export function buildReferenceAssetLibrary(
       work ?? { ...missingWork(primary?.document, fallbackTitle), metadata },
       { isShortDramaProject: contract.sourceForm === 'screenplay', knowledgeDocuments: documents },
     ),
-    isVideoArchive: [work, ...documents].some((each) => each?.metadata.videoAnalysisKnowledge === true),
+    isVideoArchive: isFromVideo(work, documents),
     isEpisodeOutline: [work, ...documents].some((each) => each?.metadata.episodeOutlineImport === true),
     updatedAtLabel: formatKnowledgeDateTime(latest > 0 ? new Date(latest).toISOString() : ''),
     primaryDocument: primary,

@@ -1,13 +1,14 @@
-import { trimmedText } from '@shared/values'
+import { trimmedText, uniqueTrimmedList } from '@shared/values'
 import { documentsByWork } from './document-owners'
 import { formatWorkKind } from './labels'
 import { isReferenceWorkAllowedAsPrimaryStyle, resolveReferenceSourceForm } from './primary-style'
-import { isFingerprintDocument } from './reference-documents'
+import { isFingerprintDocument, isFromVideo } from './reference-documents'
 import type { KnowledgeDocument, KnowledgeLibrary, ReferenceWork } from './types'
 
 const NO_FINGERPRINT = '缺风格指纹'
 const NO_PLOT = '缺情节'
 export const OTHER_FORM = '形态不同'
+const PLOT_ONLY = '视频只借情节'
 
 export interface MainStyleChoice {
   work: ReferenceWork
@@ -44,7 +45,13 @@ export function mainStyleChoices(
     return {
       work,
       kind: workKind && formatWorkKind(workKind),
-      obstacle: isAllowed ? '' : fitsProject ? NO_FINGERPRINT : OTHER_FORM,
+      obstacle: isFromVideo(work, byWork.get(work.id))
+        ? PLOT_ONLY
+        : isAllowed
+          ? ''
+          : fitsProject
+            ? NO_FINGERPRINT
+            : OTHER_FORM,
       plotGap: lendsPlot(work, byWork.get(work.id)) ? '' : NO_PLOT,
     }
   })
@@ -56,8 +63,19 @@ export function mainStyleRefusal(
   obstacle: string,
   ofOtherForm = '跨形态资产不能设为主文风，只能作为桥段池参考。',
 ): string {
+  if (obstacle === PLOT_ONLY) return '视频没有可学的文风，只能放进桥段池。'
   return obstacle === NO_FINGERPRINT ? '这部作品还没有风格指纹，请先在拆书知识库里提取。' : ofOtherForm
 }
+
+/** Stands in the place of the main style, whose works come first, where an author borrows plots alone. */
+const NO_MAIN_STYLE = 'no-main-style'
+
+/** The works of a project as it lists them: its main style, then the beat pool. */
+export const selectWorks = (mainStyleId: string, pool: readonly string[]): string[] =>
+  mainStyleId || pool.length > 0 ? uniqueTrimmedList([mainStyleId || NO_MAIN_STYLE, ...pool]) : []
+
+/** Empty when there is none. */
+export const mainStyleIdOf = ([first = '']: readonly string[]): string => (first === NO_MAIN_STYLE ? '' : first)
 
 /** A project may still name a work that has left the library. */
 export const goneWorkChoice = (value: string | number) => ({ value, label: '已删除的作品' })

@@ -5,6 +5,9 @@ import type { KnowledgeDocument, ReferenceWork } from './types'
 export const MISSING_WORK = 'reference-asset-'
 const FINGERPRINT_FIELD = /author_fingerprint|style_fingerprint/i
 
+export const isFromVideo = (work: ReferenceWork | undefined, documents: readonly KnowledgeDocument[] = []): boolean =>
+  [work, ...documents].some((each) => each?.metadata.videoAnalysisKnowledge === true)
+
 export function isReferenceDocument(document: KnowledgeDocument): boolean {
   return document.sourceType.startsWith('reference-')
 }

@@ -57,27 +57,40 @@ function deletedPeople(book: ProjectWorkspace): DeletedAsset[] {
   return deleted.filter(({ name }) => find('character', name).size === 0)
 }
 
+/** What the author has deleted, or calls otherwise `now`. */
+export function formerTies(book: ProjectWorkspace): (Tie & { now?: string })[] {
+  const ties = book.characterRelationships
+  const renamed = ties.flatMap((tie) => (tie.formerNames ?? []).map((type) => ({ ...tie, type, now: tie.type })))
+  return [...deletedIn(book, 'characterRelationships').map(asTie), ...renamed].filter(
+    (former) => !ties.some((tie) => isEqualTie(tie, former)),
+  )
+}
+
+export const isEqualTie = (one: Tie, other: Tie): boolean =>
+  one.fromCharacterId === other.fromCharacterId && one.toCharacterId === other.toCharacterId && one.type === other.type
+
 /** What is there again, or goes without saying, isn't told. */
-function deletionsIn(book: ProjectWorkspace, people = deletedPeople(book)): Change[][] {
-  const { characters, characterRelationships: ties, organizations, worldviewEntries, plotThreads } = book
+function changesOfRecords(book: ProjectWorkspace, people = deletedPeople(book)): Change[][] {
+  const { characters, organizations, worldviewEntries, plotThreads } = book
+  const deleted = (label: string, gone: DeletedAsset[], isToldIn: (name: string) => Change[1] = isNamed) =>
+    gone.map(({ name }): Change => [`${label}“${name}”已删去`, isToldIn(name)])
   const absentFrom = (present: string[], type: keyof AssetDeletions) =>
     deletedIn(book, type).filter((one) => !present.includes(byName(one)))
-  const gone = (label: string, deleted: DeletedAsset[], isToldIn: (name: string) => Change[1] = isNamed) =>
-    deleted.map(({ name }): Change => [`${label}“${name}”已删去`, isToldIn(name)])
+  const renamed = (name: string, former: readonly string[] = []) =>
+    former.map((old): Change => [`“${old}”改名为“${name}”`, isNamed(old, name)])
+  const formerNamesOf = tellingFormerNames(characters)
   const cast = new Set(characters.map(({ id }) => id))
-  const isGoneTie = ({ fromCharacterId: from, toCharacterId: to, type }: Tie) =>
-    cast.has(from) &&
-    cast.has(to) &&
-    !ties.some((tie) => tie.fromCharacterId === from && tie.toCharacterId === to && tie.type === type)
   return [
-    gone('角色', people, isPerson),
-    gone('组织', absentFrom(organizations.map(byName), 'organizations')),
-    deletedIn(book, 'characterRelationships')
-      .map(asTie)
-      .filter(isGoneTie)
-      .map((tie) => [`${describeTie(tie, characters)}已删去`, isPair(tie)]),
-    gone('设定', absentFrom(worldviewEntries.map(byTitle), 'worldviewEntries')),
-    gone('线索', absentFrom(plotThreads.map(byTitle), 'plotThreads'), isThread),
+    deleted('角色', people, isPerson),
+    deleted('组织', absentFrom(organizations.map(byName), 'organizations')),
+    deleted('设定', absentFrom(worldviewEntries.map(byTitle), 'worldviewEntries')),
+    deleted('线索', absentFrom(plotThreads.map(byTitle), 'plotThreads'), isThread),
+    formerTies(book)
+      .filter((tie) => cast.has(tie.fromCharacterId) && cast.has(tie.toCharacterId))
+      .map((tie) => [describeTie(tie, characters) + (tie.now ? `改成了${tie.now}` : '已删去'), isPair(tie)]),
+    characters.flatMap((one) => renamed(one.name, formerNamesOf(one))),
+    organizations.flatMap(({ name, formerNames }) => renamed(name, formerNames)),
+    [...worldviewEntries, ...plotThreads].flatMap(({ title, formerNames }) => renamed(title, formerNames)),
   ]
 }
 
@@ -96,21 +109,6 @@ function closingsBefore(book: ProjectWorkspace, chapterId?: string): Change[] {
     const place = book.chapters.find(({ id }) => id === closedInChapterId)
     return [`线索“${title}”已${place ? `在《${place.title}》` : ''}收尾`, isThread(title)]
   })
-}
-
-function renamingsIn({ characters, organizations, worldviewEntries, plotThreads, ...book }: ProjectWorkspace) {
-  const formerNamesOf = tellingFormerNames(characters)
-  const renamed = (name: string, former: readonly string[] = []) =>
-    former.map((old): Change => [`“${old}”改名为“${name}”`, isNamed(old, name)])
-  return [
-    book.characterRelationships.flatMap((tie): Change[] => {
-      const former = tie.formerNames?.join('、')
-      return former ? [[`${describeTie({ ...tie, type: former }, characters)}改成了${tie.type}`, isPair(tie)]] : []
-    }),
-    characters.flatMap((one) => renamed(one.name, formerNamesOf(one))),
-    organizations.flatMap(({ name, formerNames }) => renamed(name, formerNames)),
-    [...worldviewEntries, ...plotThreads].flatMap(({ title, formerNames }) => renamed(title, formerNames)),
-  ]
 }
 
 export type Market = Pick<ProjectRecord, 'targetPlatform' | 'dramaMode'>
@@ -135,7 +133,7 @@ const tell = (changes: Change[][], isTold: (change: Change) => boolean) =>
 
 /** All of it, for whoever fills up what a story lacks. Blank when there is none. */
 export function describeAuthorChanges(book: ProjectWorkspace): string {
-  const told = tell([...deletionsIn(book), ...renamingsIn(book)], () => true)
+  const told = tell(changesOfRecords(book), () => true)
   return told.length > 0 ? `作者后来改了这些，删去的不要再写进来，改过的照新的写：${told.join('；')}。` : ''
 }
 
@@ -146,12 +144,7 @@ export function createChangesReader(
   chapterId?: string,
 ): (paper: { key: string; content: string }) => string[] {
   const people = deletedPeople(book)
-  const changes = [
-    ...deletionsIn(book, people),
-    closingsBefore(book, chapterId),
-    ...renamingsIn(book),
-    project ? marketOf(project) : [],
-  ]
+  const changes = [...changesOfRecords(book, people), closingsBefore(book, chapterId), project ? marketOf(project) : []]
   if (changes.flat().length === 0) return () => []
   const peopleIn = createPeopleReader([
     ...book.characters,

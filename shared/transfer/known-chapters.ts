@@ -16,8 +16,9 @@ const clausesOf = (text: string) =>
     .filter(({ length }) => length > 3)
 const linesOf = (text: string) =>
   toSimplified(text)
+    .replace(/[“”‘’「」『』]/g, '')
     .split('\n')
-    .flatMap((line) => line.replace(/[\p{P}\p{S}\s]/gu, '') || [])
+    .flatMap((line) => line.trim() || [])
 
 const lengthOf = (clauses: readonly string[]) => clauses.reduce((sum, { length }) => sum + length, 0)
 
@@ -52,11 +53,17 @@ export function findTwins(held: readonly WithText[], imported: readonly WithText
 }
 
 /** The ids of the imported chapters that the book holds, be it several times. */
-export function findKnownChapters(held: readonly WithText[], imported: readonly WithText[]): Set<string> {
-  const lines = new Set(held.flatMap(({ content }) => linesOf(content)))
-  const isCopy = ({ content }: WithText) => {
+export function findKnownChapters(
+  held: readonly WithText[],
+  imported: readonly WithText[],
+  twins = findTwins(held, imported),
+): Set<string> {
+  const known = new Set(twins.map(({ id }) => id))
+  const others = imported.filter(({ id }) => !known.has(id))
+  const lines = new Set(others.length > 0 ? held.flatMap(({ content }) => linesOf(content)) : [])
+  for (const { id, content } of others) {
     const own = linesOf(content)
-    return lengthOf(own.filter((line) => lines.has(line))) > lengthOf(own) / 2
+    if (lengthOf(own.filter((line) => lines.has(line))) > lengthOf(own) / 2) known.add(id)
   }
-  return new Set([...findTwins(held, imported), ...imported.filter(isCopy)].map(({ id }) => id))
+  return known
 }

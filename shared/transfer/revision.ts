@@ -18,7 +18,11 @@ export interface TextChapter extends Titled {
 }
 
 /** Imported id → held id, for the chapters that have the most in common. */
-function matchByText(held: readonly TextChapter[], imported: readonly TextChapter[]): Map<string, string> {
+function matchByText(
+  held: readonly TextChapter[],
+  imported: readonly TextChapter[],
+  found: ReturnType<typeof findTwins>,
+): Map<string, string> {
   const matches = new Map<string, string>()
   const taken = new Set<string>()
   const [names, heldNames] = [imported, held].map(
@@ -27,7 +31,7 @@ function matchByText(held: readonly TextChapter[], imported: readonly TextChapte
   // Of a chapter that was cut in two, the part with its name is the chapter.
   const isNamesake = ({ id, home }: { id: string; home: string }) =>
     Number(!!names!.get(id) && names!.get(id) === heldNames!.get(home))
-  const twins = findTwins(held, imported)
+  const twins = found.filter(({ id }) => names!.has(id))
   for (const twin of twins.toSorted((a, b) => isNamesake(b) - isNamesake(a) || b.length - a.length)) {
     if (matches.has(twin.id) || taken.has(twin.home)) continue
     matches.set(twin.id, twin.home)
@@ -35,8 +39,9 @@ function matchByText(held: readonly TextChapter[], imported: readonly TextChapte
   }
   // Where no name tells, the first part is the chapter.
   for (const [at, { id, home }] of twins.entries()) {
+    if (matches.has(id)) continue
     const later = twins.slice(at + 1).find((other) => other.home === home && matches.get(other.id) === home)
-    if (matches.has(id) || !later || isNamesake(later)) continue
+    if (!later || isNamesake(later)) continue
     matches.delete(later.id)
     matches.set(id, home)
   }
@@ -90,9 +95,10 @@ function matchByNeighbours(
 export function matchRevision(
   held: readonly TextChapter[],
   arriving: readonly TextChapter[],
+  twins = findTwins(held, arriving),
 ): Map<string, string> | undefined {
   const imported = arriving.filter(({ isHeadless }) => !isHeadless)
-  const matches = matchByText(held, imported)
+  const matches = matchByText(held, imported, twins)
   const knownByText = matches.size
   const written = held.filter(({ content }) => content.trim()).length
   const taken = new Set(matches.values())

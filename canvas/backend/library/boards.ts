@@ -1,7 +1,7 @@
 import { nowIso, parseJson, uniqueId } from '@shared/values'
 import { type BoardContent, boardContentSchema } from '../../board/card'
-import { EMPTY_BOARD } from '../../board/new-card'
-import type { BoardOutputs, CardOutput } from '../../board/outputs'
+import { EMPTY_BOARD, fileNameOf } from '../../board/new-card'
+import type { BoardOutputs, CardOutput, LeftResult } from '../../board/outputs'
 import type { LibraryDatabase } from './database'
 
 const RECOVERY_POINTS_PER_BOARD = 10
@@ -80,6 +80,22 @@ export class BoardStore {
         this.#write(chapterId, 'outputs', { ...this.read(chapterId).outputs, [cardId]: output })
       })
       .immediate()
+  }
+
+  /** What the project's other chapters have left that it has no more. */
+  leftBehind(projectId: string, chapterIds: readonly string[]): LeftResult[] {
+    return this.#db
+      .prepare<string, { id: string; name: string }>(
+        'SELECT id, name FROM workflows WHERE folder_id = ? ORDER BY updated_at DESC',
+      )
+      .all(projectId)
+      .filter(({ id }) => !chapterIds.includes(id))
+      .flatMap(({ id, name }) => {
+        const { content, outputs } = this.read(id)
+        return [...content.cards, ...content.removed].flatMap((card) =>
+          (outputs[card.id]?.results ?? []).map(({ kind, url }) => ({ kind, url, title: fileNameOf(card, name) })),
+        )
+      })
   }
 
   chapterIds(): string[] {

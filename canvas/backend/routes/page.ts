@@ -122,7 +122,7 @@ export const pageRoutes: readonly Route[] = [
   {
     methods: ['GET'],
     path: '/api/vq/managed-assets',
-    handle: async ({ readAssets }, exchange) => writeJson(exchange, { assets: await readAssets(exchange.hungUp) }),
+    handle: async ({ readLibrary }, exchange) => writeJson(exchange, await readLibrary(exchange.hungUp)),
   },
   {
     methods: ['GET'],

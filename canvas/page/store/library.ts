@@ -2,16 +2,21 @@ import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
 import type { ProjectedCatalog } from '@shared/canvas/catalog/projected'
 import { errorMessage } from '@shared/values'
 import { ref, shallowRef } from 'vue'
+import type { LeftResult } from '../../board/outputs'
 import { askBackend } from '../backend'
 
 /** What cards work with: the project's assets, and the models of the account. */
 export function createProjectLibrary() {
   const assets = shallowRef<CanvasAssetReference[]>([])
+  /** What deleted chapters have made. */
+  const left = shallowRef<LeftResult[]>([])
   const catalog = shallowRef<ProjectedCatalog>()
   const catalogFailure = ref('')
 
   async function loadAssets(): Promise<void> {
-    assets.value = (await askBackend<{ assets: CanvasAssetReference[] }>('/api/vq/managed-assets')).assets
+    const library = await askBackend<{ assets: CanvasAssetReference[]; left: LeftResult[] }>('/api/vq/managed-assets')
+    assets.value = library.assets
+    left.value = library.left
   }
 
   async function loadCatalog(): Promise<void> {
@@ -23,5 +28,5 @@ export function createProjectLibrary() {
     }
   }
 
-  return { assets, catalog, catalogFailure, loadAssets, loadCatalog }
+  return { assets, left, catalog, catalogFailure, loadAssets, loadCatalog }
 }

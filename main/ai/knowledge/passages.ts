@@ -18,7 +18,6 @@ import { asRecord, clamp, finiteNumber, trimmedList, uniqueTrimmedList } from '@
 const ROOM = 1800
 const LONGEST = 300
 const HALF = LONGEST / 2
-/** All bodies are searched for each. */
 const MAX_NAMES = 6
 const OWN_TEXT = 2000
 /** On the smallest line. With less, no passage fits, and a card is made up against the text. */
@@ -28,24 +27,7 @@ const MAX_CHAPTERS = 8
 /** He may be only spoken of in the first one. */
 const FIRST_CHAPTERS = 2
 
-// The bodies are read once to search them, and then only those that are told.
-const NAMING = `WITH book AS MATERIALIZED (
-    SELECT rowid AS row, id, row_number() OVER (ORDER BY sort_order, rowid) AS place
-    FROM chapters WHERE project_id = :projectId),
-  naming AS MATERIALIZED (
-    SELECT row, place,
-      (SELECT sum(length(content) - length(replace(content, value, ''))) FROM json_each(:names)) AS named
-    FROM book JOIN chapters ON chapters.rowid = row
-    WHERE ${IS_OF_BOOK} AND (:until = '' OR place <= (SELECT place FROM book WHERE id = :until))
-      AND EXISTS (SELECT 1 FROM json_each(:names) WHERE instr(content, value) > 0)),
-  told AS MATERIALIZED (
-    SELECT row, place FROM naming
-    ORDER BY CASE WHEN :firstOnly THEN -place
-      ELSE (place IN ((SELECT min(place) FROM naming), (SELECT max(place) FROM naming))) * 1e9 + named END DESC
-    LIMIT iif(:firstOnly, ${FIRST_CHAPTERS}, ${MAX_CHAPTERS}))
-  SELECT title, content, place FROM told JOIN chapters ON chapters.rowid = row ORDER BY place`
-
-/** As far as a plan may look back. Sorted by the database, all texts would be copied. */
+/** Sorted by the database, all texts would be copied. */
 const CHAPTERS = `WITH book AS MATERIALIZED (
     SELECT rowid AS row, id, row_number() OVER (ORDER BY sort_order, rowid) AS place
     FROM chapters WHERE project_id = :projectId)
@@ -53,7 +35,7 @@ const CHAPTERS = `WITH book AS MATERIALIZED (
   WHERE ${IS_OF_BOOK} AND (:until = '' OR place <= (SELECT place FROM book WHERE id = :until))`
 /** The paragraphs of so many are read. */
 const MAX_SEARCHED = 24
-/** Whoever stands in more than a sixth of these is about, and needs no introduction. */
+/** Whoever stands in more than two of these is about, and needs no introduction. */
 const LATEST = 12
 
 const roomOf = (contextWindow: number | undefined, characters: number): number =>
@@ -80,16 +62,13 @@ interface Paragraph {
 }
 
 /** From each paragraph that names it on: the next ones say 他. Of a long one, what stands around the place. */
-function passagesIn(
-  paragraphs: readonly string[],
-  isNamed: (text: string) => boolean,
-  placeIn: (text: string) => number,
-) {
+function passagesIn(paragraphs: readonly string[], placeIn: (text: string) => number | undefined) {
   const found: Paragraph[][] = []
   for (let line = 0; line < paragraphs.length; line++) {
     const first = paragraphs[line] ?? ''
-    if (!isNamed(first)) continue
-    const start = clamp(placeIn(first) - HALF, 0, Math.max(0, first.length - LONGEST))
+    const place = placeIn(first)
+    if (place === undefined) continue
+    const start = clamp(place - HALF, 0, Math.max(0, first.length - LONGEST))
     const passage = [{ line, text: first.slice(start, start + LONGEST) }]
     let room = LONGEST - first.length
     for (let next = paragraphs[line + 1]; next !== undefined && next.length <= room; next = paragraphs[line + 1]) {
@@ -138,14 +117,10 @@ function passagesTelling(
   const recorded = fromBothEnds(chapters.filter(isKnown)).slice(0, MAX_SEARCHED)
   const found = [...recorded, ...likeliest].flatMap(({ content, ...chapter }) => {
     const paragraphs = paragraphsOf(content)
-    const parts = new Map(paragraphs.map((text) => [text, mostTelling(text, telling)]))
-    const told = Math.max(0, ...[...parts.values()].map((part) => part.told))
-    const [passage] = passagesIn(
-      paragraphs,
-      (text) => parts.get(text)?.told === told,
-      (text) => parts.get(text)?.place ?? 0,
-    )
-    return passage && told >= TELLS ? [{ ...chapter, passage, told }] : []
+    const parts = paragraphs.map((text) => ({ text, ...mostTelling(text, telling) }))
+    const [best] = highestFirst(parts, ({ told }) => told)
+    const [passage] = passagesIn(paragraphs, (text) => (text === best?.text ? best.place : undefined))
+    return passage && best && best.told >= TELLS ? [{ ...chapter, passage, told: best.told }] : []
   })
   const most = Math.max(0, ...found.map(({ told }) => told))
   return mostLastAndFirst(
@@ -165,20 +140,23 @@ export function passagesAbout(
 ): string {
   const cast = readCast(db, projectId)
 
-  function passagesNaming(name: string, findChapters: (names: string[]) => StoredText[]): Passage[] {
+  const rows = plan || asked.length > 0 ? statement(db, CHAPTERS).all({ projectId, until }) : []
+  const chapters = rows.map(toText).sort((a, b) => a.place - b.place)
+
+  function passagesNaming(name: string, choose: (naming: StoredText[], names: readonly string[]) => StoredText[]) {
     const names = [...new Set([name, ...namesOfPeopleIn(name, cast)])]
     const isMeant = createPeopleReader([{ id: name, name }])
     const isNamed = (text: string) =>
       names.some((called) => (called.length > 1 ? text.includes(called) : isMeant(text).length > 0))
-    const placeIn = (text: string) => Math.max(0, ...names.map((called) => text.indexOf(called)))
-    return findChapters(names).flatMap(({ title, content, place }) =>
-      passagesIn(paragraphsOf(content), isNamed, placeIn).map((passage) => ({ passage, place, title })),
+    const placeIn = (text: string) =>
+      isNamed(text) ? Math.max(0, ...names.map((called) => text.indexOf(called))) : undefined
+    const naming = chapters.filter(({ content }) => names.some((called) => content.includes(called)))
+    return choose(naming, names).flatMap(({ title, content, place }) =>
+      passagesIn(paragraphsOf(content), placeIn).map((passage) => ({ passage, place, title })),
     )
   }
 
   function toldOfPlan() {
-    const rows = statement(db, CHAPTERS).all({ projectId, until })
-    const chapters = rows.map(toText).sort((a, b) => a.place - b.place)
     // Where the lead tells the story, only its summaries name him.
     const texts = rows.flatMap(({ summary, content }) => [cellText(summary), cellText(content)])
     const spoken = lines(plan, ...namesOfPeopleIn(plan, cast))
@@ -194,25 +172,26 @@ export function passagesAbout(
     const wider = words.length > 0 ? createTelling(lines(spoken, ...words), texts) : telling
 
     /** Of somebody who is seldom seen by now: where he came in, and where he was left. */
-    function endsNaming(names: readonly string[]): StoredText[] {
-      const isNamed = ({ content }: StoredText) => names.some((called) => content.includes(called))
-      const latest = chapters.slice(-LATEST)
-      if (latest.filter(isNamed).length > latest.length / 6) return []
-      return [...new Set([chapters.find(isNamed), chapters.findLast(isNamed)])].flatMap((chapter) => chapter ?? [])
+    function endsOf(naming: StoredText[]): StoredText[] {
+      const latest = new Set(chapters.slice(-LATEST))
+      const isAbout = naming.filter((chapter) => latest.has(chapter)).length > 2
+      return isAbout ? [] : [...new Set([...naming.slice(0, 1), ...naming.slice(-1)])]
     }
     const ids = new Set(createPeopleReader(cast)(plan))
     const people = cast.filter(({ id, name }) => ids.has(id) && name !== state?.narrator)
-    const ofPeople = people.flatMap(({ name }) => fromBothEnds(passagesNaming(name, endsNaming)).slice(0, 2))
+    const ofPeople = people.flatMap(({ name }) => fromBothEnds(passagesNaming(name, endsOf)).slice(0, 2))
     return { records, passages: [passagesTelling(chapters, wider, new Set(known)), ofPeople] }
   }
 
   function passagesOf(name: string) {
-    const passages = passagesNaming(name, (names) =>
-      statement(db, NAMING)
-        .all({ projectId, until, firstOnly: Number(firstOnly), names: JSON.stringify(names) })
-        .map(toText),
-    )
-    return firstOnly ? passages : fromBothEnds(passages)
+    if (firstOnly) return passagesNaming(name, (naming) => naming.slice(0, FIRST_CHAPTERS))
+    const passages = passagesNaming(name, (naming, names) => {
+      const countIn = ({ content }: StoredText) =>
+        names.reduce((sum, called) => sum + content.split(called).length - 1, 0)
+      const told = new Set(mostLastAndFirst(naming, countIn).slice(0, MAX_CHAPTERS))
+      return naming.filter((chapter) => told.has(chapter))
+    })
+    return fromBothEnds(passages)
   }
 
   const own = chapterId ? readStoredChapter(db, projectId, chapterId) : undefined

@@ -47,6 +47,7 @@ export function createCanvasAssets({ workspace, ...options }: CanvasAssetOptions
 
   return {
     getManagedAssets: (projectId) => readIndex(projectId)?.index.assets ?? [],
+    getChapterIds: (projectId) => readIndex(projectId)?.project.chapters.map(({ id }) => id),
     async getEpisodeAssets(projectId, chapterId) {
       const db = await workspace.ensureWorkspaceDb()
       const known = readIndex(projectId)

@@ -182,6 +182,7 @@ test('the host answers for the assets of the open project', async () => {
   const { post, request } = await startTestGateway({
     options: {
       getManagedAssets: (projectId) => [{ ...asset, label: projectId }],
+      getChapterIds: () => ['c1'],
       getStoryboardContext: async (projectId, documentId) => ({ ratio: `${projectId} ${documentId}` }),
       resolveLocalAssetSource: async (assetId) => ({ rootPath: '/data', relativePath: `assets/${assetId}.png` }),
       async resolveExistingReference(source) {
@@ -201,6 +202,7 @@ test('the host answers for the assets of the open project', async () => {
   })
   expect(await (await request('/api/v2/vq/managed-assets')).json()).toEqual({
     assets: [{ ...asset, label: TEST_SCOPE.projectId }],
+    chapterIds: ['c1'],
   })
   expect(await (await request('/api/v2/vq/storyboard-context?documentId=d1')).json()).toEqual({
     ratio: `${TEST_SCOPE.projectId} d1`,

@@ -73,6 +73,8 @@ export interface CanvasGatewaySession {
   /** Nothing when the author cancelled. */
   selectDownloadSavePath(request: unknown): Promise<string | undefined>
   getManagedAssets(projectId: string): CanvasAssetReference[]
+  /** Of the chapters that the project still has. Nothing while it isn't known. */
+  getChapterIds(projectId: string): string[] | undefined
   getStoryboardContext(projectId: string, documentId: string): Promise<CanvasStoryboardContext>
   resolveLocalAssetSource(assetId: string, projectId: string): Promise<CanvasLocalSource | null>
   /** The https address of an asset's copy in the cloud; nothing when the source names no asset. */

@@ -67,6 +67,7 @@ export async function startTestGateway({ cloud, options }: TestGatewayOptions = 
     getGenerationTaskContext: () => ({ ...TEST_SCOPE, outputRoot, ffprobe: 'ffprobe' }),
     selectDownloadSavePath: unexpected('selectDownloadSavePath'),
     getManagedAssets: () => [],
+    getChapterIds: () => undefined,
     getStoryboardContext: async () => ({}),
     resolveLocalAssetSource: async () => null,
     resolveExistingReference: async () => undefined,

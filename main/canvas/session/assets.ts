@@ -4,6 +4,7 @@ import type { CanvasStoryboardContext } from '@shared/canvas/page-hooks'
 /** What the canvas may know of the media of a project. */
 export interface CanvasAssets {
   getManagedAssets(projectId: string): CanvasAssetReference[]
+  getChapterIds(projectId: string): string[] | undefined
   /** Those that belong to one chapter. */
   getEpisodeAssets(projectId: string, chapterId: string): Promise<CanvasAssetReference[]>
   /** What a storyboard's cards take from the project. */

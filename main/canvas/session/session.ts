@@ -79,6 +79,7 @@ export function createCanvasSession(options: CanvasSessionOptions & Surroundings
       getGenerationTaskContext: () => ({ ...active, ...outputPlace() }),
       selectDownloadSavePath: options.selectDownloadSavePath,
       getManagedAssets: assets.getManagedAssets,
+      getChapterIds: assets.getChapterIds,
       getStoryboardContext: assets.getStoryboardContext,
       resolveLocalAssetSource: assets.resolveLocalAssetSource,
       resolveExistingReference,

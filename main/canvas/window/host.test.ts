@@ -53,6 +53,7 @@ function openHost() {
     services: {} as CanvasGatewayServices,
     assets: {
       getManagedAssets: () => [],
+      getChapterIds: () => undefined,
       getEpisodeAssets: async () => [],
       getStoryboardContext: async () => ({}),
       resolveLocalAssetSource: async () => null,

@@ -86,7 +86,7 @@ function normalizeIp(value: unknown): IpRecord {
 export function parseIpPage(body: unknown): IpListPage {
   const { code, data } = asRecord(body)
   if (code === -100) throw new TemporaryIpError('红果接口暂时失败，请稍后重试；历史数据保持不变')
-  if (code !== 0) throw new Error('红果接口未授权或登录已过期，请打开“登录红果”重新登录后同步')
+  if (code !== 0) throw new Error('红果接口未授权或登录已过期，请点“验证原站登录”重新登录后同步')
   const { ip_list: items, total, has_more: hasMore } = asRecord(data)
   const isCount = typeof total === 'number' && Number.isInteger(total) && total >= 0
   if (!Array.isArray(items) || !isCount || (hasMore !== undefined && typeof hasMore !== 'boolean'))

@@ -30,7 +30,7 @@ test('a request carries the login, and tells what went wrong', async () => {
   const partition = createMemoryPartition('site')
   const { read, cancelAll } = createSiteRequests(partition, site.origin)
   const address = addressOf(site.origin)
-  await expect(read(address)).rejects.toThrow('请先在“登录红果”窗口完成登录')
+  await expect(read(address)).rejects.toThrow('请先点“验证原站登录”完成登录')
   await partition.setCookies([aCookie()])
   expect(JSON.parse(await read(address))).toMatchObject({ code: 0, data: { total: 1 } })
   expect(site.requests.at(-1)?.headers).toMatchObject({

@@ -15,7 +15,7 @@ export interface SiteRequestOptions {
 }
 
 function assertAnswered({ ok, status, body }: Response): void {
-  if (status === 401 || status === 403) throw new Error('请先在“登录红果”窗口完成登录，再同步')
+  if (status === 401 || status === 403) throw new Error('请先点“验证原站登录”完成登录，再同步')
   if (status === 429) throw new Error(SITE_FAILURES.rateLimited)
   if (!ok) throw new Error(`红果接口暂不可用（HTTP ${status}），请稍后重试`)
   if (!body) throw new Error('接口未返回内容')

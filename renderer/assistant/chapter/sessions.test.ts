@@ -1,5 +1,6 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { type AssistantSessionRecord, SESSION_OUTDATED } from '@shared/assistant/chapter-sessions'
+import { aChapter, aParallelDocument, aPayload } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import { newMessage } from './replies'
 import { createSessions } from './sessions'
@@ -35,4 +36,34 @@ it('what is said in two windows stands in one conversation', async () => {
     { content: '这边问' },
   ])
   expect(current.value.messages).toEqual(stored.messages)
+})
+
+it('a new conversation about a document is still the open one after a look at the text', async () => {
+  const chapterParallelDocuments = [aParallelDocument({ id: 'd1', chapterId: 'c1' })]
+  const { store } = await startStore(aPayload({ chapters: [aChapter({ id: 'c1' })], chapterParallelDocuments }), {
+    listSessions: async () => ({ success: true, result: [] }),
+    loadSession: async (id) => ({
+      success: true,
+      result: {
+        id,
+        title: '',
+        created_at: '',
+        updated_at: '1',
+        project_id: 'p1',
+        messages: [newMessage('user', '旧')],
+      },
+    }),
+  })
+  const sessions = createSessions(store)
+  const said = () => sessions.current.value.messages.map(({ content }) => content)
+  async function open(documentId?: string) {
+    store.selectChapterDocument('c1', documentId)
+    await sessions.syncSessionToActiveDocument()
+  }
+  await open('d1')
+  expect(said()).toContain('旧')
+  await sessions.newSession()
+  await open()
+  await open('d1')
+  expect(said()).toEqual([])
 })

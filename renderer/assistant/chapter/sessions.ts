@@ -53,7 +53,8 @@ export function createSessions(store: AppStore) {
   const sessions = shallowRef<AssistantSessionRow[]>([])
   /** A stored conversation that could not be read. Nothing is saved under its id; what is said meanwhile gets its own. */
   const unread = shallowRef<{ id: string; error: string }>()
-  const mainSessionIds = new Map<string, string>()
+  /** Empty for a new one in which nothing has been said. */
+  const leftSessionIds = new Map<string, string>()
   const inOrder = createGate(1)
   let scope: SessionScope | undefined
 
@@ -153,7 +154,7 @@ export function createSessions(store: AppStore) {
   }
 
   async function enter(next: SessionScope): Promise<void> {
-    const id = next.sessionId ?? mainSessionIds.get(next.key)
+    const id = leftSessionIds.get(next.key) ?? next.sessionId
     const answer = id && !findOpen(id) ? await platformApi.loadSession(id) : undefined
     scope = next
     sessions.value = []
@@ -176,7 +177,7 @@ export function createSessions(store: AppStore) {
   async function syncSessionToActiveDocument(): Promise<void> {
     while (wantedScope.value.key !== scope?.key) {
       await save()
-      if (scope?.kind === 'chapter') mainSessionIds.set(scope.key, current.value.id)
+      if (scope && !unread.value) leftSessionIds.set(scope.key, current.value.id)
       if (wantedScope.value.key !== scope?.key) await enter(wantedScope.value)
     }
   }

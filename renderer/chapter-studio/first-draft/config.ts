@@ -1,10 +1,9 @@
 import { enabledProjectSkills } from '@renderer/ai/context/project-skills'
 import type { ChapterRecord } from '@shared/chapters/types'
-import { mainStyleRefusal, OTHER_FORM } from '@shared/knowledge/main-style-choices'
+import { mainStyleIdOf, mainStyleRefusal, OTHER_FORM, selectWorks } from '@shared/knowledge/main-style-choices'
 import { parseChapterWordTarget, resolveFallbackChapterWordTarget } from '@shared/outline/word-targets'
 import type { ProjectRecord } from '@shared/projects/types'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
-import { uniqueTrimmedList } from '@shared/values'
 
 export type OutlineAdherenceMode = 'strict' | 'creative'
 
@@ -49,12 +48,11 @@ export function createDraftForm(
   const works = project.selectedReferenceWorkIds
   // The first work of an adapted drama is its novel, which can lend a script no style.
   const isOfOtherForm = works[0] !== undefined && mainStyleObstacleOf(works[0]) === OTHER_FORM
-  const [primaryStyleId = null, ...beatPoolIds] = isOfOtherForm ? [] : works
   const episode = extractNumberedUnit(chapter.title, '集') ?? 1
   return {
     targetWordCount: defaultTarget(project, chapter),
-    primaryStyleId,
-    beatPoolIds,
+    primaryStyleId: isOfOtherForm ? null : mainStyleIdOf(works) || null,
+    beatPoolIds: isOfOtherForm ? [] : works.slice(1),
     userPrompt: '',
     outlineAdherenceMode: project.projectKind === 'short-drama' ? 'strict' : 'creative',
     generationMode: 'single',
@@ -75,15 +73,14 @@ export function findDraftFormProblem(form: DraftForm, mainStyleObstacleOf: (work
     if (start <= 0 || end <= 0) return '请输入有效的起止集数'
     if (start > end) return '起始集数不能大于结束集数'
   }
-  if (!form.primaryStyleId) return form.beatPoolIds.length > 0 ? '使用桥段池前必须先选择 1 本主文风' : ''
-  const obstacle = mainStyleObstacleOf(form.primaryStyleId)
-  return obstacle && mainStyleRefusal(obstacle)
+  const obstacle = form.primaryStyleId && mainStyleObstacleOf(form.primaryStyleId)
+  return obstacle ? mainStyleRefusal(obstacle) : ''
 }
 
 export function toDraftConfig(form: DraftForm, project: ProjectRecord, chapter: DraftedChapter): DraftConfig {
   const config: DraftConfig = {
     targetWordCount: form.targetWordCount ?? defaultTarget(project, chapter),
-    selectedReferenceWorkIds: uniqueTrimmedList([form.primaryStyleId ?? '', ...form.beatPoolIds]),
+    selectedReferenceWorkIds: selectWorks(form.primaryStyleId ?? '', form.beatPoolIds),
     enabledSkillIds: enabledProjectSkills(project, 'draft').map(({ id }) => id),
     userPrompt: form.userPrompt.trim(),
     generationMode: 'single',

@@ -498,7 +498,7 @@ test.each<[Partial<DraftForm>, string]>([
   [{ rangeStart: 2.6 }, ''],
   [{ rangeStart: null }, '请输入有效的起止集数'],
   [{ rangeEnd: 11 }, '起始集数不能大于结束集数'],
-  [{ beatPoolIds: ['w2'] }, '使用桥段池前必须先选择 1 本主文风'],
+  [{ beatPoolIds: ['w2'] }, ''],
   [{ primaryStyleId: 'w1' }, '跨形态资产不能设为主文风，只能作为桥段池参考。'],
 ])('the form of 第十二集 with %j', (fields, problem) => {
   const form = createDraftForm(aProject({ projectKind: 'short-drama' }), { title: '第十二集', wordTarget: '' })

@@ -158,6 +158,14 @@ async function mayRepeat(desk: MarketDesk, book: MarketNovelRecord, confirm: Con
   })
 }
 
+/** More chapters are asked for than the last time: the outlines that there are stay, and only the others are paid for. */
+async function asksForMore({ chapterLimit }: MarketDesk, { id: novelId, status }: MarketNovelRecord): Promise<boolean> {
+  if (status !== 'analyzed') return false
+  const answer = await platformApi.getMarketNovelDetail({ novelId })
+  const [last] = answer.success ? answer.result.deconstructions : []
+  return last !== undefined && last.chapterLimit < chapterLimit
+}
+
 async function findStoredBook({ projectId }: MarketDesk, address: string): Promise<MarketNovelRecord | undefined> {
   const path = parseWebAddress(address)?.pathname.split('/')
   const answer = await platformApi.listMarketNovels({ projectId })
@@ -174,6 +182,10 @@ export async function readAddress(desk: MarketDesk, confirm: Confirm): Promise<v
     return ask(desk, address, () => settled(platformApi.scanMarketRank(request)))
   }
   const book = await findStoredBook(desk, address)
+  if (book && (await asksForMore(desk, book))) {
+    desk.openNovelId = book.id
+    return retryBook(desk, book)
+  }
   if (book && !(await mayRepeat(desk, book, confirm))) return
   desk.awaitsBook = true
   return analyse(desk, address, (order) => platformApi.analyzeMarketNovel({ ...order, projectId, novelUrl: address }))
@@ -183,6 +195,7 @@ export async function readAddress(desk: MarketDesk, confirm: Confirm): Promise<v
 export async function analyseBook(desk: MarketDesk, book: MarketNovelRecord, confirm: Confirm): Promise<void> {
   const { projectId } = desk
   const { id, sourceUrl } = book
+  if (await asksForMore(desk, book)) return retryBook(desk, book)
   if (!(await mayRepeat(desk, book, confirm))) return
   return analyse(desk, id, (order) => platformApi.analyzeMarketNovel({ ...order, projectId, novelUrl: sourceUrl }))
 }

@@ -27,7 +27,7 @@ export function useDeconstructionActions(): AssetAction[] {
       icon: Fingerprint,
       isShown: hasText,
       isBusy: ({ id }) => isAssetBusy('fingerprint', id),
-      run: (asset) => handleStyleFingerprintExtract(asset, messages),
+      run: (asset) => handleStyleFingerprintExtract(asset, messages, confirm),
     },
     {
       label: '完整拆书',

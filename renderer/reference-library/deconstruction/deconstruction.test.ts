@@ -216,7 +216,7 @@ test('a work gets its fingerprint, and a run that saves nothing of use has faile
     { generateAi: async () => ({ success: true, result: { content: '' }, meta: meta(drafts.shift()) }) },
     { importedOnly: true },
   )
-  for (const _ of [...drafts]) await handleStyleFingerprintExtract(asset(), messages)
+  for (const _ of [...drafts]) await handleStyleFingerprintExtract(asset(), messages, async () => true)
   const advice = 'AI 已返回结果，但没有写入风格指纹知识文档。请切换到支持工具调用的模型后重试。'
   expect(toasts).toEqual([advice, advice, expect.stringContaining('新增 1 篇知识文档')])
   expect(store.knowledgeDocuments).toMatchObject([{ summary: '短句。', metadata: { referenceWorkId: 'w' } }])

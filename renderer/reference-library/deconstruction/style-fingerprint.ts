@@ -2,6 +2,7 @@ import { ANSWER_CUT, requestAi } from '@renderer/ai/client'
 import { roomOnLine } from '@renderer/ai/context/rooms'
 import { useAppStore } from '@renderer/store'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
+import { isStyleFingerprintKnowledgeDocument } from '@shared/knowledge/reference-documents'
 import { resolveRequestedWorkKind } from '@shared/reference-library/plot-text'
 import { withoutWhitespace } from '@shared/text/plain-text'
 import { errorMessage } from '@shared/values'
@@ -12,6 +13,7 @@ import {
   updateReferenceOperationProgress,
 } from '../operations'
 import { buildAiProjectContext } from '../project-context'
+import type { Confirm } from './may-order'
 import type { RunMessages } from './messages'
 import { readOriginalText } from './original-text'
 import { mergeProducedKnowledgeDocuments } from './produced-documents'
@@ -83,12 +85,24 @@ async function extract(asset: ReferenceAssetLibrary, text: string, messages: Run
   }
 }
 
+const hasFingerprint = ({ relatedDocumentIds }: ReferenceAssetLibrary) =>
+  useAppStore().knowledgeDocuments.some(
+    (document) => relatedDocumentIds.includes(document.id) && isStyleFingerprintKnowledgeDocument(document),
+  )
+
 /** Has the author's way of writing described, so that the work can serve as a main style. */
 export async function handleStyleFingerprintExtract(
   asset: ReferenceAssetLibrary,
   messages: RunMessages,
+  confirm: Confirm,
 ): Promise<void> {
   if (isAssetBusy('fingerprint', asset.id)) return void messages.info(`《${asset.title}》风格指纹提取正在进行中。`)
+  const question = {
+    title: '重新提取风格指纹',
+    content: `《${asset.title}》已经有风格指纹。重新提取会再次计费（1 次 AI 调用），并替换现有的指纹。`,
+    positiveText: '重新提取',
+  }
+  if (hasFingerprint(asset) && !(await confirm(question))) return
   await whileAssetBusy('fingerprint', asset.id, async () => {
     try {
       await extract(asset, await readOriginalText(asset, messages, ORIGINAL), messages)

@@ -10,6 +10,7 @@ import { readToldPlan } from '@renderer/ai/context/told-plan'
 import type { AppStore } from '@renderer/store'
 import { chapterWithin, nearestWithin } from '@shared/ai/context-budget'
 import type { WorkTexts } from '@shared/ai/nearness'
+import type { SelectedReferenceWork } from '@shared/ai/tasks/common'
 import type { OutlineContext } from '@shared/ai/tasks/outline'
 import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
@@ -33,15 +34,19 @@ const FOLLOWING_ITEMS = 3
 const WORK_ITEMS = 12
 const ROOM = { titles: 10_000, items: 20_000, cast: 30_000, book: { ...BOOK_ROOM, documents: 6000 } }
 const BEAT_POOL_RULE =
-  '已选参考资产中，第 1 本只作为主文风；第 2 本及以后作为桥段池。请从桥段池抽象借鉴冲突组织、支线结构、反转铺垫、爽点释放、信息差和章尾钩子，并改造成当前项目自己的角色、设定和事件。禁止复制原书人物名、设定名、台词或具体事件。'
+  '请从桥段池抽象借鉴冲突组织、支线结构、反转铺垫、爽点释放、信息差和章尾钩子，并改造成当前项目自己的角色、设定和事件。禁止复制原书人物名、设定名、台词或具体事件。'
 
 type Plot = Pick<OutlineItem, 'title' | 'volumeId' | 'wordTarget' | 'conflict' | 'summary' | 'status'>
 
 const titlesOf = (records: readonly { title: string }[]) => records.map(({ title }) => title)
 const volumeNoun = (store: AppStore) => unitWordsOf(store.currentProject?.projectKind).volume
 
-export function buildBeatPoolPrompt(request: string, referenceCount: number): string {
-  return referenceCount > 1 ? `${request}\n\n${BEAT_POOL_RULE}` : request
+export function buildBeatPoolPrompt(request: string, works: readonly SelectedReferenceWork[]): string {
+  const isPoolOnly = works[0]?.referenceRole === 'beat-pool'
+  const roles = isPoolOnly
+    ? '已选参考资产都只作为桥段池。'
+    : '已选参考资产中，第 1 本只作为主文风；第 2 本及以后作为桥段池。'
+  return isPoolOnly || works.length > 1 ? `${request}\n\n${roles}${BEAT_POOL_RULE}` : request
 }
 
 /** A volume that is not there yet comes after all others. */
@@ -108,7 +113,7 @@ function projectContext(store: AppStore, request: string, work: WorkTexts, place
     selectedReferenceWorks: works,
     projectSkills: project ? buildSkillSwitches(project, 'outline') : [],
     forcedSkillIds: project?.projectKind === 'short-drama' ? [SHORT_DRAMA_SKILL_ID] : undefined,
-    userPrompt: buildBeatPoolPrompt(request, works.length),
+    userPrompt: buildBeatPoolPrompt(request, works),
   } satisfies OutlineContext
 }
 

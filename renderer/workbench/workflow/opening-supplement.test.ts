@@ -105,7 +105,7 @@ test('what the author has deleted or renamed stays so the second time, and is to
   expect(material()).toEqual(before)
   const userPrompt = requestAi.mock.lastCall?.[0].context.userPrompt
   expect(userPrompt).toContain(
-    '角色“孟七”已删去；组织“盐帮”已删去；闻度与周淮的债主关系已删去；设定“盐引”已删去；线索“缺角的印”已删去；',
+    '角色“孟七”已删去；组织“盐帮”已删去；设定“盐引”已删去；线索“缺角的印”已删去；闻度与周淮的债主关系已删去；',
   )
   expect(userPrompt).toContain(
     '“周屿”改名为“周淮”；“漕会”改名为“漕行”；“南汊场”改名为“北汊场”；“空引”改名为“谁开的空引”。',

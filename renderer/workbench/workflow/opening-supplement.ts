@@ -281,7 +281,7 @@ export async function supplementOpening(
     unread > 0 && `正文太长，还有 ${unread} ${words.counter}没有读，再补齐一次会接着读`,
   ].filter(Boolean)
   return {
-    notice: [describeSupplement(outcome.counts, words), ...open].join('。'),
+    notice: [`《${project.title}》${describeSupplement(outcome.counts, words)}`, ...open].join('。'),
     isCut: result.truncated === true,
     hasOpenEnds: open.length > 0,
   }

@@ -9,7 +9,8 @@ const ASSET_ID = /^[\w:-]{1,512}$/
 async function listManagedAssets({ gateway, projectId, response }: GatewayExchange): Promise<void> {
   if (!projectId) return writeJson(response, 503, { error: '当前项目资产列表不可用，请重新打开画布' })
   try {
-    writeJson(response, 200, { assets: gateway.options.getManagedAssets(projectId) })
+    const { getManagedAssets, getChapterIds } = gateway.options
+    writeJson(response, 200, { assets: getManagedAssets(projectId), chapterIds: getChapterIds(projectId) })
   } catch (error) {
     gateway.options.onDiagnostic(`managed assets: ${getErrorMessage(error)}`)
     writeJson(response, 503, { error: '读取当前项目资产失败，请稍后重试' })
