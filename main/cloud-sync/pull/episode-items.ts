@@ -74,7 +74,7 @@ export function carryEpisodesToItems(db: SqliteDatabase, projectId: string, chap
     if (!episode) return []
     if (!item) return makeItem(db, projectId, episode)
     const { volume_id, word_target } = episode
-    const [planned, title] = [item.title, episode.title].map(cellText) as [string, string]
+    const [planned, title] = [cellText(item.title), cellText(episode.title)]
     const words = isPlanned(episode)
       ? { title, ...plotOf(episode, item) }
       : { title: followNumber(planned, planned, title) }
