@@ -1,5 +1,5 @@
 // The last thing that each way to open a work does: hand the project to the store, and say so.
-import type { AiAnswer } from '@renderer/ai/client'
+import { type AiAnswer, flawOf } from '@renderer/ai/client'
 import type { AppStore } from '@renderer/store'
 import { buildOpeningDrafts } from '@shared/knowledge/opening-drafts'
 import type { AiRunRecord } from '@shared/knowledge/types'
@@ -64,7 +64,7 @@ export function createProjectCreation(form: Ref<WizardForm>, store: AppStore, me
     createFromAnswer(projectId: string, { result, meta }: AiAnswer<StoryOpeningResult>, headline: string): void {
       const { seed, open } = prepare(projectId, result)
       const notice = `${headline}；${formatOpeningKnowledgeNotice(meta)}`
-      const warning = result.truncated ? CUT_OPENING : open && `${headline}。${open}`
+      const warning = result.truncated ? CUT_OPENING : (flawOf(result) ?? (open && `${headline}。${open}`))
       create({ ...seed, aiRuns: [meta] }, notice, warning)
     },
     /** False when stages may have settled more than the project got. */
