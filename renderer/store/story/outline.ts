@@ -35,7 +35,7 @@ const NEW_ITEM_TITLE = '新剧情节点'
 interface Place {
   volumeId: string
   number: number
-  before: readonly OutlineItem[]
+  before: readonly Pick<OutlineItem, 'wordTarget'>[]
 }
 
 function buildItem(fields: OutlineItemFields, { volumeId, number, before }: Place, kind: ProjectKind): OutlineItem {
