@@ -6,6 +6,8 @@ import { startStore } from '@renderer/testing/store-fixture'
 import { createEmptySettingProposalDraft } from '@shared/assistant/proposals'
 import type { ProjectKind } from '@shared/projects/types'
 import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
+import { buildOutlineTextImportPayload } from '@shared/transfer/payloads'
+import { readOutline } from '@shared/transfer/units'
 import { expect, test } from 'vitest'
 
 const NAMES = ['葬礼', '遗嘱', '验尸', '对质', '出海']
@@ -74,6 +76,14 @@ test('a pasted outline brings its conflicts, and keeps the lengths', async () =>
   const pasted = pastedEpisodes(text, store.currentProject!)
   writeBack(store, buildReviewFiles(store, buildRawEpisodeOutlineProposal(pasted, store.outlineItems), {}), {})
   expect(store.outlineItems[0]).toMatchObject({ title: '第1集：退婚', conflict: '沈念当众退婚', wordTarget: '1500' })
+})
+
+test('the new episodes of a file are as long as the others', async () => {
+  const store = await aBook('short-drama', 2)
+  const file = readOutline('第5集 出海\n船离港。\n第6集 回港\n船回来了。', 'short-drama')
+  const project = { projectKind: 'short-drama', projectTitle: '' } as const
+  await store.importModuleData('outline', buildOutlineTextImportPayload(project, 'a.txt', file), 'overwrite')
+  expect(store.outlineItems.find(({ title }) => title === '第6集：回港')).toMatchObject({ wordTarget: '1500' })
 })
 
 test('a new episode in an earlier group moves those behind it on, and back when it goes', async () => {

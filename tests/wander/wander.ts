@@ -3,8 +3,12 @@ import type { ProjectKind } from '@shared/projects/types'
 import { errorMessage } from '@shared/values'
 import { test, vi } from 'vitest'
 import { createRandom } from '../torture/random'
-import { Author, Fault } from './author'
-import { type Host, startHost } from './host'
+import { Author, Fault, type Steps } from './author'
+import { Filmer } from './filming/filmer'
+import { checkBoards } from './filming/oracles'
+import { FILMING_STEPS } from './filming/steps'
+import { type Host, type Page, startHost } from './host'
+import { portray } from './keeping-steps'
 import { checkAll, checkTexts, watchStructure } from './oracles'
 import { STEPS } from './steps'
 
@@ -17,7 +21,9 @@ vi.mock('@main/support/installation', () => {
   }
 })
 
-const options: { kind: ProjectKind; minutes: number; seed: number; steps: string } = JSON.parse(process.env.WANDER!)
+const options: { kind: ProjectKind | 'filming'; minutes: number; seed: number; steps: string } = JSON.parse(
+  process.env.WANDER!,
+)
 /** A step with the seed of its own chances, so that it does the same when others are left out: `split:17`. */
 type Plan = readonly string[]
 
@@ -25,31 +31,38 @@ const BOOKS_PER_HOST = 25
 const DEEP_EVERY = 5
 const MAX_TRIES = 200
 
-const deck = Object.entries(STEPS).flatMap(([name, { weight }]) => Array<string>(weight).fill(name))
+/** A drama that is filmed has steps of its own, and others matter less. */
+const steps: Steps = options.kind === 'filming' ? { ...STEPS, ...FILMING_STEPS } : STEPS
+const createAuthor = (host: Host, page: Page) =>
+  options.kind === 'filming' ? new Filmer(host, page) : new Author(host, page, options.kind)
+const deck = Object.entries(steps).flatMap(([name, { weight }]) => Array<string>(weight).fill(name))
 const done = new Map<string, number>()
 
 async function play(host: Host, plan: Plan) {
-  const author = new Author(host, await host.openPage(), options.kind)
+  const author = createAuthor(host, await host.openPage())
+  const inside = <T>(work: () => T) => author.page.inside(work)
   try {
-    await author.begin()
+    await inside(() => author.begin(createRandom('begin')))
     for (const [at, entry] of plan.entries()) {
       const name = entry.split(':')[0]!
-      const step = STEPS[name]!
+      const step = steps[name]!
       author.trail.push(entry)
       const checkStructure = watchStructure(author, step)
-      if ((await step.run(author, createRandom(entry))) === false) {
+      if ((await inside(() => step.run(author, createRandom(entry)))) === false) {
         author.trail.splice(-1, 1, `${entry} (nothing to do)`)
         continue
       }
       done.set(name, (done.get(name) ?? 0) + 1)
-      await author.save()
+      await inside(() => author.save())
+      if (options.steps) author.trail.push(await inside(() => portray(author)))
       checkStructure()
-      await checkTexts(author)
-      if (at % DEEP_EVERY === DEEP_EVERY - 1) await checkAll(author)
+      await inside(() => checkTexts(author))
+      if (author instanceof Filmer) await checkBoards(author)
+      if (at % DEEP_EVERY === DEEP_EVERY - 1) await inside(() => checkAll(author))
     }
-    await checkAll(author)
-    await STEPS.reopen!.run(author, createRandom(''))
-    await checkAll(author)
+    await inside(() => checkAll(author))
+    await inside(() => STEPS.reopen!.run(author, createRandom('')))
+    await inside(() => checkAll(author))
   } catch (error) {
     const kind = error instanceof Fault ? error.kind : errorMessage(error).slice(0, 60)
     return { kind, trail: author.trail, error: error instanceof Fault ? error.message : (error as Error).stack }

@@ -35,7 +35,7 @@ const NEW_ITEM_TITLE = '新剧情节点'
 interface Place {
   volumeId: string
   number: number
-  before: readonly OutlineItem[]
+  before: readonly Pick<OutlineItem, 'wordTarget'>[]
 }
 
 function buildItem(fields: OutlineItemFields, { volumeId, number, before }: Place, kind: ProjectKind): OutlineItem {
@@ -165,7 +165,7 @@ export function createOutlineItems(
 
   /** The new item, and the others as they are beside it. */
   function withNewItem(fields: OutlineItemFields, projectId: string) {
-    const { outlineVolumes, outlineItems } = workspaces.getProjectWorkspace(projectId)
+    const { outlineVolumes, outlineItems, chapters } = workspaces.getProjectWorkspace(projectId)
     const openChapter = workspaces.findChapter(projectId, state.selectedChapterId.value)
     const volumeId = resolveVolumeId(outlineVolumes, fields.volumeId, openChapter?.volumeId)
     const kind = workspaces.getProjectKind(projectId)
@@ -174,7 +174,7 @@ export function createOutlineItems(
       fields.title?.trim() ||
       (kind === 'novel' ? createUnitTitles(outlineVolumes, volumeId, units)(NEW_ITEM_TITLE) : '')
     const number = nextUnitNumber(outlineVolumes, volumeId, units, kind)
-    const item = buildItem({ ...fields, title }, { volumeId, number, before: outlineItems }, kind)
+    const item = buildItem({ ...fields, title }, { volumeId, number, before: [...chapters, ...outlineItems] }, kind)
     return { item, others: withRoom(item.title, outlineItems, kind) }
   }
 
