@@ -459,8 +459,8 @@ export function extractOutlineConflict(content: string, kind: ProjectKind): stri
   const labelled = findLabelledConflict(content)
   if (labelled) return labelled
   // A pasted outline keeps the line with the episode's number.
-  const plot = withoutHeading(content).trim() || cleanEpisodeTitleBody(content)
-  return firstSentence(withoutMarks(plot)) || WORDS[kind].conflict
+  const plain = withoutMarks(content)
+  return firstSentence(withoutHeading(plain).trim() || cleanEpisodeTitleBody(plain)) || WORDS[kind].conflict
 }
 
 /** The conflict of an item under a new plot: one that was only read out of the old plot is read anew. */
