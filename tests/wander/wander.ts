@@ -30,6 +30,7 @@ type Plan = readonly string[]
 const BOOKS_PER_HOST = 25
 const DEEP_EVERY = 5
 const MAX_TRIES = 200
+const MAX_REPLAYS = 25
 
 /** A drama that is filmed has steps of its own, and others matter less. */
 const steps: Steps = options.kind === 'filming' ? { ...STEPS, ...FILMING_STEPS } : STEPS
@@ -54,7 +55,7 @@ async function play(host: Host, plan: Plan) {
       }
       done.set(name, (done.get(name) ?? 0) + 1)
       await inside(() => author.save())
-      if (options.steps) author.trail.push(await inside(() => portray(author)))
+      if (options.steps) author.trail.push(await portray(author, author.textOf))
       checkStructure()
       await inside(() => checkTexts(author))
       if (author instanceof Filmer) await checkBoards(author)
@@ -89,7 +90,9 @@ async function shrink(host: Host, plan: Plan, kind: string): Promise<Plan> {
 }
 
 async function report(host: Host, plan: Plan): Promise<void> {
-  const fault = await play(host, plan)
+  let fault: Awaited<ReturnType<typeof play>>
+  // Some faults hang on who is faster.
+  for (let tries = 0; tries < MAX_REPLAYS && !fault; tries++) fault = await play(host, plan)
   console.log(fault ? `\n${fault.trail.join('\n')}\n${fault.error}` : 'All that the author meant holds.')
   console.log(`Replay: npm run wander -- --kind ${options.kind} --steps ${plan.join()}\n`)
 }
