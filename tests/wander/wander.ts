@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
 import { join } from 'node:path'
 import type { ProjectKind } from '@shared/projects/types'
 import { errorMessage } from '@shared/values'
@@ -21,6 +22,14 @@ vi.mock('@main/support/installation', () => {
   }
 })
 
+// One queue runs the watchers of all windows. Each goes on in the window that it belongs to.
+vi.mock('vue', async (importOriginal) => {
+  const vue = await importOriginal<typeof import('vue')>()
+  const watch = (source: never, callback: () => void, options?: object) =>
+    vue.watch(source, AsyncLocalStorage.bind(callback), options)
+  return { ...vue, watch }
+})
+
 const options: { kind: ProjectKind | 'filming'; minutes: number; seed: number; steps: string } = JSON.parse(
   process.env.WANDER!,
 )
@@ -30,7 +39,7 @@ type Plan = readonly string[]
 const BOOKS_PER_HOST = 25
 const DEEP_EVERY = 5
 const MAX_TRIES = 200
-const MAX_REPLAYS = 25
+const MAX_REPLAYS = 60
 
 /** A drama that is filmed has steps of its own, and others matter less. */
 const steps: Steps = options.kind === 'filming' ? { ...STEPS, ...FILMING_STEPS } : STEPS
