@@ -38,7 +38,7 @@ type Unit = Pick<OutlineItem, 'id' | 'title'>
 interface Place {
   volumeId: string
   number: number
-  before: readonly OutlineItem[]
+  before: readonly Pick<OutlineItem, 'wordTarget'>[]
 }
 
 function buildItem(fields: OutlineItemFields, { volumeId, number, before }: Place, kind: ProjectKind): OutlineItem {
@@ -175,7 +175,7 @@ export function createOutlineItems(
 
   /** The new item, and the others as they are beside it. */
   function withNewItem(fields: OutlineItemFields, projectId: string) {
-    const { outlineVolumes, outlineItems } = workspaces.getProjectWorkspace(projectId)
+    const { outlineVolumes, outlineItems, chapters } = workspaces.getProjectWorkspace(projectId)
     const openChapter = workspaces.findChapter(projectId, state.selectedChapterId.value)
     const volumeId = resolveVolumeId(outlineVolumes, fields.volumeId, openChapter?.volumeId)
     const kind = workspaces.getProjectKind(projectId)
@@ -184,7 +184,7 @@ export function createOutlineItems(
       fields.title?.trim() ||
       (kind === 'novel' ? createUnitTitles(outlineVolumes, volumeId, units)(NEW_ITEM_TITLE) : '')
     const number = nextUnitNumber(outlineVolumes, volumeId, units, kind)
-    const item = buildItem({ ...fields, title }, { volumeId, number, before: outlineItems }, kind)
+    const item = buildItem({ ...fields, title }, { volumeId, number, before: [...chapters, ...outlineItems] }, kind)
     return { item, others: withRoom(item.title, outlineItems, kind) }
   }
 
