@@ -273,7 +273,9 @@ test('what the author has done in the project that waits is no reason to leave i
   })
   const waiting = store.selectedProjectId
   store.createCharacter({ name: '阿禾' })
-  const characters = ['阿禾', '沈舟'].map((name) => normalizeCharacter({ id: name, name, userDecision: 'keep' }))
+  const characters = ['阿禾', '沈舟'].map((name, at) =>
+    normalizeCharacter({ id: name, name, userDecision: 'keep' }, at),
+  )
   runs.set(STAGED.id, { ...STAGED, characters, longTextProjectId: waiting })
   const { driver } = visit()
   await driver.load()
