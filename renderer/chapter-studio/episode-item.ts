@@ -1,8 +1,8 @@
 import type { AppStore } from '@renderer/store'
+import { describeMoved } from '@renderer/workbench/outline/moved-episodes'
 import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
 import type { OutlineItem } from '@shared/outline/types'
 import { isSameValue } from '@shared/values'
-import { describeMoved } from './moved-episodes'
 
 /** In a short drama, the outline item that is copied onto this episode whenever the studio opens a text. */
 export function itemBehindEpisode(store: AppStore, chapterId: string): OutlineItem | undefined {

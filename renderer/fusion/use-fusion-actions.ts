@@ -1,8 +1,8 @@
 // What the studio's buttons do: ask what is needed, then generate, or write into the project.
 
-import { useMoveQuestion } from '@renderer/chapter-studio/moved-episodes'
 import { type Question, useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
+import { useMoveQuestion } from '@renderer/workbench/outline/moved-episodes'
 import {
   type BoardChange,
   changeGroup,

@@ -1,7 +1,7 @@
 import { describeOpenOrders } from '@renderer/assets/library/open-orders'
-import { useMoveQuestion } from '@renderer/chapter-studio/moved-episodes'
 import { choose, useConfirm } from '@renderer/design/confirm'
 import { accountResets } from '@renderer/store/account-resets'
+import { useMoveQuestion } from '@renderer/workbench/outline/moved-episodes'
 import type { AssistantMessage } from '@shared/assistant/types'
 import { asRecord, errorMessage, groupBy, stableStringify } from '@shared/values'
 import { useMessage } from 'naive-ui'

@@ -1,5 +1,4 @@
 import { isAiCanceled } from '@renderer/ai/client'
-import { useMoveQuestion } from '@renderer/chapter-studio/moved-episodes'
 import { messagesOf } from '@renderer/store/other-work'
 import { useProject } from '@renderer/store/use-project'
 import type { OutlineVolume } from '@shared/outline/types'
@@ -7,6 +6,7 @@ import type { ProjectRecord } from '@shared/projects/types'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed } from 'vue'
+import { useMoveQuestion } from './moved-episodes'
 import {
   type Expansion,
   expandOutline,

@@ -1,6 +1,5 @@
 import { describeAwaited } from '@renderer/ai/awaited'
 import { useDraftLock } from '@renderer/ai/locks/use-draft-lock'
-import { describeMoved } from '@renderer/chapter-studio/moved-episodes'
 import { choose, useConfirm } from '@renderer/design/confirm'
 import { useProject } from '@renderer/store/use-project'
 import { useMakingRefusal } from '@renderer/storyboard/use-making-refusal'
@@ -10,6 +9,7 @@ import type { ChapterRecord } from '@shared/chapters/types'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { type DropdownOption, useMessage } from 'naive-ui'
 import { shallowReactive } from 'vue'
+import { describeMoved } from './moved-episodes'
 import { itemsOfVolume } from './outline-rules'
 
 interface MenuEntry {
