@@ -19,10 +19,11 @@ import { logTexts } from './replaced-record'
 // In a short drama every load lays the outline over the episodes, and the outline of a team's work stays on each machine.
 // It would undo what the team has published, unless the items follow.
 
-const isDrama = (db: SqliteDatabase, projectId: string) =>
+export const isDrama = (db: SqliteDatabase, projectId: string) =>
   selectRow(db, TABLES.projects, { id: projectId })?.project_kind === 'short-drama'
 
-const isTeamDrama = (db: SqliteDatabase, projectId: string) => isDrama(db, projectId) && holdsTeamText(db, projectId)
+export const isTeamDrama = (db: SqliteDatabase, projectId: string) =>
+  isDrama(db, projectId) && holdsTeamText(db, projectId)
 
 const itemIdOf = (db: SqliteDatabase, projectId: string, chapterId: string) =>
   cellText(selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })?.outline_item_id)
