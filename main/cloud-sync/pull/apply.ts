@@ -144,7 +144,7 @@ export function applyWorkspaceEntityPatches(
     const outline = [
       ...volumes.joined.map((change) => ({ ...change, updatedAt: nowIso() })),
       ...moved.map(({ entityType, entityId }) => ofOutline('upsert', entityType)(entityId)),
-      ...carryEpisodesToItems(db, projectId, idsOfChapters(records)).map(ofOutline('upsert', 'outline_item')),
+      ...carryEpisodesToItems(db, projectId, idsOfChapters(records), arriving).map(ofOutline('upsert', 'outline_item')),
       ...deleteItems().map(ofOutline('delete', 'outline_item')),
       ...linked.flatMap(({ chapter: { id } }) => (arriving.has(id) ? [] : ofOutline('upsert', 'chapter')(id))),
     ]

@@ -41,7 +41,7 @@ const isPlanned = ({ word_count, humanized_content }: Row) => !word_count && !hu
 /** What a teammate has planned stands in the outline here, too: behind the item of the episode before it. */
 function makeItem(db: SqliteDatabase, projectId: string, episode: Row): string[] {
   const { outline_item_id: id, volume_id, title, summary, word_target, sort_order } = episode
-  if (!id || !isPlanned(episode)) return []
+  if (!id) return []
   const before = statement(
     db,
     `SELECT max(item.sort_order) AS place FROM outline_items AS item JOIN chapters AS chapter
@@ -64,15 +64,23 @@ function plotOf({ summary }: Row, item: Row): Row {
   return { summary, conflict: conflictUnder(cellText(summary), held, 'short-drama') }
 }
 
-/** Their items take over what has been written into the episodes. Answers those that have changed. */
-export function carryEpisodesToItems(db: SqliteDatabase, projectId: string, chapterIds: readonly string[]): string[] {
+/**
+ * Their items take over what has been written into the episodes. Answers those that have changed. Who has deleted the item
+ * of a script gets none again unless the script is new here.
+ */
+export function carryEpisodesToItems(
+  db: SqliteDatabase,
+  projectId: string,
+  chapterIds: readonly string[],
+  arriving: ReadonlySet<string>,
+): string[] {
   if (chapterIds.length === 0 || !isTeamDrama(db, projectId)) return []
   return chapterIds.flatMap((chapterId) => {
     const episode = selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })
     const itemId = cellText(episode?.outline_item_id)
     const item = selectRow(db, TABLES.outlineItems, { project_id: projectId, id: itemId })
     if (!episode) return []
-    if (!item) return makeItem(db, projectId, episode)
+    if (!item) return arriving.has(chapterId) || isPlanned(episode) ? makeItem(db, projectId, episode) : []
     const { volume_id, word_target, title } = episode
     const fields = { volume_id, word_target, ...(isPlanned(episode) && { title, ...plotOf(episode, item) }) }
     const isSame = Object.entries(fields).every(([column, value]) => item[column] === value)
