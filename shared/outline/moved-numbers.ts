@@ -41,22 +41,6 @@ export function withoutGap<T extends Titled>(title: string, others: readonly T[]
   return number && !unitNumbers(others).includes(number) ? withRowMoved(others, number + 1, -1) : [...others]
 }
 
-/** The others when those beside them have other titles: they make room for new numbers, and close up where one has gone. */
-export function besideRetitled<T extends Titled>(
-  others: readonly T[],
-  former: readonly string[],
-  present: readonly string[],
-): T[] {
-  const without = (titles: readonly string[], known: readonly string[]) => {
-    const numbers = new Set(known.map(unitNumberOf))
-    return titles
-      .filter((title) => !numbers.has(unitNumberOf(title)))
-      .toSorted((a, b) => (unitNumberOf(a) ?? 0) - (unitNumberOf(b) ?? 0))
-  }
-  const closed = without(former, present).reduceRight((held, title) => withoutGap(title, held), [...others])
-  return without(present, former).reduce((held, title) => withRoomFor(title, held), closed)
-}
-
 /** Groups whose titles tell their first and last episode, as 第11-20集 does, go on telling them. */
 export function withPresentRanges(
   volumes: readonly OutlineVolume[],

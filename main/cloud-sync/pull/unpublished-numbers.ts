@@ -4,7 +4,8 @@ import { updateRow } from '@main/workspace/rows/statements'
 import { TABLES, type Table } from '@main/workspace/rows/tables'
 import { hasWrittenContent } from '@shared/chapters/outline-sync'
 import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
-import { besideRetitled, followNumber, withPresentRanges } from '@shared/outline/moved-numbers'
+import { followNumber, withoutGap, withPresentRanges, withRoomFor } from '@shared/outline/moved-numbers'
+import { unitNumberOf } from '@shared/outline/next-number'
 import { trimmedText } from '@shared/values'
 import { readPublishedWorkspaceCloudChapterIds } from '../state/binding'
 import { isTeamDrama } from './episode-items'
@@ -15,36 +16,45 @@ interface Titled {
 }
 
 /**
- * Called before a team's episodes take their numbers, or leave them. What is only planned here, and of which the team has
- * not heard, moves on or back: with two of one number, or a gap, its author could publish nothing. Scripts keep theirs until
- * he has chosen others. Answers the records that have new titles.
+ * Called before a team's episodes arrive, or go. What is only planned here, and of which the team has not heard, moves on or
+ * back, as if they had been added here: with two of one number, or a gap, its author could publish nothing. Where scripts or
+ * the team's episodes would move along, he decides. Answers the records that have new titles.
  */
-export function moveUnpublishedPlans(db: SqliteDatabase, projectId: string, incoming: readonly WorkspaceCloudEntity[]) {
-  const arriving = incoming.filter(({ entityType }) => entityType === 'chapter')
-  if (arriving.length === 0 || !isTeamDrama(db, projectId)) return []
-  const titles = new Map(arriving.map((chapter) => [chapter.entityId, trimmedText(payloadRecord(chapter)?.title)]))
+export function moveUnpublishedPlans(db: SqliteDatabase, projectId: string, entities: readonly WorkspaceCloudEntity[]) {
+  const incoming = new Map(entities.flatMap((each) => (each.entityType === 'chapter' ? [[each.entityId, each]] : [])))
+  if (incoming.size === 0 || !isTeamDrama(db, projectId)) return []
   const { chapters, outlineItems, outlineVolumes, context } = readStoredPlan(db, projectId)
+  const formerTitles = new Map(chapters.map(({ id, title }) => [id, title]))
+  const added = [...incoming.values()]
+    .filter(({ entityId, deleted }) => !deleted && !formerTitles.has(entityId))
+    .map((chapter) => trimmedText(payloadRecord(chapter)?.title))
+    .toSorted((a, b) => (unitNumberOf(a) ?? 0) - (unitNumberOf(b) ?? 0))
+  const isGone = ({ id }: Titled) => incoming.get(id)?.deleted === true
+  const closed = chapters.filter(isGone).reduceRight(
+    (held, { title }) => withoutGap(title, held),
+    chapters.filter((chapter) => !isGone(chapter)),
+  )
+  const present = added.reduce((held, title) => withRoomFor(title, held), closed)
+  const moved = present.filter(({ id, title }) => title !== formerTitles.get(id) && !incoming.has(id))
   const published = readPublishedWorkspaceCloudChapterIds(db, projectId)
-  const own = chapters.filter(({ id }) => !published.has(id) && !titles.has(id))
-  const former = new Map(chapters.flatMap((chapter) => (own.includes(chapter) ? [] : [[chapter.id, chapter.title]])))
-  const moved = besideRetitled(own, [...former.values()], [...new Map([...former, ...titles]).values()])
-  const renumbered = moved.filter((chapter) => !own.includes(chapter))
-  if (renumbered.length === 0 || renumbered.some((chapter) => hasWrittenContent(chapter, context))) return []
+  if (moved.some((chapter) => published.has(chapter.id) || hasWrittenContent(chapter, context))) return []
 
   const items = outlineItems.map((item) => {
-    const at = own.findIndex(({ outlineItemId }) => outlineItemId === item.id)
-    return at < 0 ? item : { ...item, title: followNumber(item.title, own[at]!.title, moved[at]!.title) }
+    const chapter = moved.find(({ outlineItemId }) => outlineItemId === item.id)
+    return chapter
+      ? { ...item, title: followNumber(item.title, formerTitles.get(chapter.id) ?? '', chapter.title) }
+      : item
   })
-  const write = (table: Table, entityType: string, before: readonly Titled[], now: readonly Titled[]) =>
+  const volumes = withPresentRanges(outlineVolumes, outlineItems, items)
+  const write = (table: Table, entityType: string, now: readonly Titled[], before?: readonly Titled[]) =>
     now.flatMap(({ id, title }, at) => {
-      if (title === before[at]!.title) return []
+      if (title === before?.[at]?.title) return []
       updateRow(db, table, { project_id: projectId, id, title })
       return { entityType, entityId: id, title }
     })
-  const volumes = withPresentRanges(outlineVolumes, outlineItems, items)
   return [
-    ...write(TABLES.chapters, 'chapter', own, moved),
-    ...write(TABLES.outlineItems, 'outline_item', outlineItems, items),
-    ...write(TABLES.outlineVolumes, 'outline_volume', outlineVolumes, volumes),
+    ...write(TABLES.chapters, 'chapter', moved),
+    ...write(TABLES.outlineItems, 'outline_item', items, outlineItems),
+    ...write(TABLES.outlineVolumes, 'outline_volume', volumes, outlineVolumes),
   ]
 }
