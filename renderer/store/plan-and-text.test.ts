@@ -6,6 +6,8 @@ import { startStore } from '@renderer/testing/store-fixture'
 import { createEmptySettingProposalDraft } from '@shared/assistant/proposals'
 import type { ProjectKind } from '@shared/projects/types'
 import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
+import { buildOutlineTextImportPayload } from '@shared/transfer/payloads'
+import { readOutline } from '@shared/transfer/units'
 import { expect, test } from 'vitest'
 
 const NAMES = ['葬礼', '遗嘱', '验尸', '对质', '出海']
@@ -76,6 +78,14 @@ test('a pasted outline brings its conflicts, and keeps the lengths', async () =>
   expect(store.outlineItems[0]).toMatchObject({ title: '第1集：退婚', conflict: '沈念当众退婚', wordTarget: '1500' })
 })
 
+test('the new episodes of a file are as long as the others', async () => {
+  const store = await aBook('short-drama', 2)
+  const file = readOutline('第5集 出海\n船离港。\n第6集 回港\n船回来了。', 'short-drama')
+  const project = { projectKind: 'short-drama', projectTitle: '' } as const
+  await store.importModuleData('outline', buildOutlineTextImportPayload(project, 'a.txt', file), 'overwrite')
+  expect(store.outlineItems.find(({ title }) => title === '第6集：回港')).toMatchObject({ wordTarget: '1500' })
+})
+
 test('a new episode in an earlier group moves those behind it on, and back when it goes', async () => {
   const store = await aBook('short-drama', 5, (at) => (at < 3 ? 'v1' : 'v2'))
   for (const [id, title] of Object.entries({ v1: '第1-3集', v2: '第4-5集' })) store.updateOutlineVolume(id, { title })
@@ -91,6 +101,24 @@ test('a new episode in an earlier group moves those behind it on, and back when 
   expect(shown()).toEqual([['第1-4集', '第5-6集'], expected, expected, '节点1：第5集：对质'])
   await store.deleteOutlineItem(added)
   expect(shown()).toEqual(before)
+})
+
+test('written episodes that lose their nodes first leave no gap either', async () => {
+  const store = await aBook('short-drama', 5)
+  for (const id of ['i2', 'i3']) await store.deleteOutlineItem(id)
+  expect(titles(store.chapters)).toHaveLength(5)
+  expect(titles(store.episodesMovedWithoutEpisodes(['c2']))).toEqual(['第3集：验尸', '第4集：对质', '第5集：出海'])
+  expect(store.deleteEpisodes(['c2'])).toBe(1)
+  expect([store.outlineItems, store.chapters].map(titles)).toEqual([
+    ['第1集：葬礼', '第3集：对质', '第4集：出海'],
+    ['第1集：葬礼', '第2集：验尸', '第3集：对质', '第4集：出海'],
+  ])
+  store.deleteEpisodes(['c3'])
+  const expected = ['第1集：葬礼', '第2集：对质', '第3集：出海']
+  expect([store.outlineItems, store.chapters].map(titles)).toEqual([expected, expected])
+  // The next one's item would bring it back.
+  store.deleteEpisodes(['c4'])
+  expect(titles(store.outlineItems)).toEqual(expected)
 })
 
 test('a new episode that its author has numbered anew in the review stays one of its own', async () => {

@@ -13,7 +13,7 @@ const DENIAL = /[不没无未莫别勿岂？?]|难以|禁止/
 const SENTENCE_END = /(?<=[。！？!?；\n])/
 /** 昏迷后苏醒 and 险些死亡 hinder nobody, and a father's death not his son. */
 const HELPLESS =
-  /(?:^|[，。；、\s])(?:已经?|仍然?|还|重伤|中毒|陷入|处于|深度)*(?:昏迷(?:不醒|之?中|状态)?|死亡?)(?=$|[，。；、\s])/
+  /(?:^|[，。；、\s])(?:已经?|仍然?|还|重伤|中毒|陷入|处于|深度)*(?:昏迷(?:不醒|之?中|状态)?|死亡)(?=$|[，。；、\s])/
 
 /** Whoever has died and goes on as a ghost acts. */
 const ACTS_AS_GHOST = /[魂鬼灵]体|鬼魂|魂魄|亡[魂灵]|幽[魂灵]|附身/

@@ -27,6 +27,16 @@ function quotedLines(segments: readonly string[], lines: readonly string[]): num
   })
 }
 
+/** Every segment asks for the same places. */
+function remembering(read: (place: number) => number[]): typeof read {
+  const known = new Map<number, number[]>()
+  return (place) => {
+    const answer = known.get(place) ?? read(place)
+    known.set(place, answer)
+    return answer
+  }
+}
+
 /**
  * Both answer segments by their places in the storyboard. What stands between two speeches may belong to either, but for a
  * new scene, which begins the second. Between two lines is a place as well: 3.5.
@@ -49,22 +59,25 @@ export function readToldLines(segments: readonly string[], lines: readonly strin
   })
   const isParted = (from: number, to: number) => openings.some((opening) => opening > from && opening <= to)
 
-  function tellersAt(place: number): number[] {
+  const tellersAt = remembering((place) => {
     const own = quotedBy.get(place)
     if (own) return own
+    // By day or by night is how the whole scene is filmed.
+    const end = openings.includes(place) ? (openings.find((opening) => opening > place) ?? lines.length) : place
+    const inScene = spoken.filter((line) => line > place && line < end)
     const before = spoken.findLast((line) => line < place) ?? -1
     const after = spoken.find((line) => line > place) ?? lines.length
     const around = [isParted(before, place) ? -1 : before, isParted(place, after) ? -1 : after]
     const between = silent.filter(({ start, end }) => place > start && place < end).map(({ segment }) => segment)
-    return [...new Set([...around.flatMap((line) => quotedBy.get(line) ?? []), ...between])]
-  }
+    return [...new Set([...[...around, ...inScene].flatMap((line) => quotedBy.get(line) ?? []), ...between])]
+  })
 
   /** Who quotes the line, or tells it alone. Heads of scenes are nobody's: they tell nothing. */
-  function ownersAt(place: number): number[] {
+  const ownersAt = remembering((place) => {
     const line = lines[place] ?? ''
     const isHead = openings.includes(place) || isNonSpeechLabel(line.slice(0, Math.max(0, dialogueColonIndex(line))))
     const tellers = tellersAt(place)
     return quotedBy.has(place) || (tellers.length === 1 && !isHead) ? tellers : []
-  }
+  })
   return { tellersAt, ownersAt }
 }

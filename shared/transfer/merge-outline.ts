@@ -6,6 +6,7 @@ import type { ChapterRecord } from '@shared/chapters/types'
 import { followNumber } from '@shared/outline/moved-numbers'
 import type { OutlineItem } from '@shared/outline/types'
 import type { VolumeCollections } from '@shared/outline/volumes'
+import { nextWordTarget } from '@shared/outline/word-targets'
 import type { ProjectKind } from '@shared/projects/types'
 import { cleanEpisodeTitleBody, normalizeShortDramaUnitTitle } from '@shared/text/episode-titles'
 import { uniqueId } from '@shared/values'
@@ -56,7 +57,9 @@ export function mergeImportedOutline(
   const isDrama = kind === 'short-drama'
   const imported = payload.outlineItems.map((item, position) => {
     const title = isDrama ? normalizeShortDramaUnitTitle(item.title, position, '剧情节点') : item.title
-    return fitToProjectKind({ ...item, id: uniqueId('outline'), title }, kind)
+    // A file says nothing of how long episodes are.
+    const wordTarget = isDrama ? nextWordTarget(outline.outlineItems, kind) : item.wordTarget
+    return fitToProjectKind({ ...item, id: uniqueId('outline'), title, wordTarget }, kind)
   })
   const headed = imported.filter(({ title }) => !isHeadlessOutlineTitle(title, kind))
   const replaceable =

@@ -1,20 +1,15 @@
 // An author who knows what he means, at the page's own store and editor.
 import { type DocumentKey, mainDocumentKey } from '@renderer/chapter-studio/editor/document-key'
-import { useStoreEditor } from '@renderer/chapter-studio/pane/use-store-editor'
 import type { AppStore } from '@renderer/store'
 import type { OutdatedChapters } from '@shared/channels/workspace'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { ProjectKind } from '@shared/projects/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { readUnitTitle } from '@shared/text/unit-titles'
-import { effectScope, ref } from 'vue'
 import type { Random } from '../torture/random'
 import type { Host, Page } from './host'
+import { BRANCHES, isScene, linesIn, markOf, numberOf, STEMS, sentencesIn } from './marks'
 
-const STEMS = '甲乙丙丁戊己庚辛壬癸'
-const BRANCHES = '子丑寅卯辰巳午未申酉戌亥'
-const SENTENCE = new RegExp(`[${STEMS}]{4}`, 'g')
-const PLOT = new RegExp(`[${BRANCHES}]{4}`, 'g')
 const NAMES =
   '归航 雾港 账本 来信 夜渡 旧伞 灯塔 盐场 断桥 渔火 铜铃 纸船 暗礁 潮声 落锁 空船 远灯 石阶 药铺 绳结 长堤 白帆'
 const OPENINGS = '把灯笼挂上 推开门，看见 数到 摸到 在纸上写下 吹灭了 合上 终于认出 从袖里抽出 一早守着'
@@ -26,22 +21,14 @@ const [names, openings, endings] = [NAMES, OPENINGS, ENDINGS].map((list) => list
   string[],
 ]
 
-/** Each sentence that was ever written has a mark of its own, and so has each plot. */
-export const sentencesIn = (text: string): string[] => text.match(SENTENCE) ?? []
-export const plotsIn = (text: string): string[] => text.match(PLOT) ?? []
-const markOf = (serial: number, digits: string) =>
-  Array.from({ length: 4 }, (_, at) => digits[Math.floor((serial * 37) / digits.length ** at) % digits.length]).join('')
-
-export const numberOf = (title: string) => readUnitTitle(title)?.number ?? 0
-
-export interface Step {
+export interface Step<Who = Author> {
   weight: number
   /** What the step may change beside texts: nothing else, titles and new ties to the plan, or the order, too. */
   moves?: 'titles' | 'order'
   /** Answers false where there is nothing to do it with. */
-  run(author: Author, random: Random): Promise<unknown>
+  run(author: Who, random: Random): Promise<unknown>
 }
-export type Steps = Record<string, Step>
+export type Steps<Who = Author> = Record<string, Step<Who>>
 
 export class Fault extends Error {
   constructor(
@@ -75,18 +62,17 @@ export class Author {
   namesChapters = true
   countsPerVolume = false
   projectId = ''
-  store: AppStore
-  #serial = 0
-  #editing = effectScope(true)
-  #editor!: ReturnType<typeof useStoreEditor>
+  protected serial = 0
+  #otherPage: Page | undefined
 
   constructor(
     readonly host: Host,
     public page: Page,
     readonly kind: ProjectKind,
-  ) {
-    this.store = page.store
-    this.#openEditor()
+  ) {}
+
+  get store(): AppStore {
+    return this.page.store
   }
 
   get isDrama() {
@@ -110,20 +96,23 @@ export class Author {
 
   sentence(random: Random): string {
     const who = random.pick([this.lead, this.lead, '沈砚', '老秤匠', '账房先生'])
-    return `${who}${random.pick(openings)}${markOf(++this.#serial, STEMS)}${random.pick(endings)}。`
+    return `${who}${random.pick(openings)}${markOf(++this.serial, STEMS)}${random.pick(endings)}。`
   }
-  sentences = (random: Random, least: number, most: number) =>
-    Array.from({ length: random.between(least, most) }, () => this.sentence(random))
-  plot = () => markOf(++this.#serial, BRANCHES)
+  sentences(random: Random, least: number, most: number): string[] {
+    return Array.from({ length: random.between(least, most) }, () => this.sentence(random))
+  }
+  /** The number of a scene begins with that of its episode. */
+  typed = (line: string, title: string) => (isScene(line) ? `${numberOf(title) || 1}${line}` : line)
+  plot = () => markOf(++this.serial, BRANCHES)
   name(): string {
-    const serial = ++this.#serial
+    const serial = ++this.serial
     return names[serial % names.length]! + names[Math.floor(serial / names.length) % names.length]!
   }
   titled(number: number, name = this.namesChapters ? this.name() : ''): string {
     return `第${number}${this.isDrama ? '集' : '章'}${name && `：${name}`}`
   }
 
-  async begin(): Promise<void> {
+  async begin(_random: Random): Promise<void> {
     this.projectId = this.store.createProjectWorkspace({
       project: { title: '书', projectKind: this.kind, genre: '悬疑' },
     })
@@ -138,17 +127,12 @@ export class Author {
     }
   }
 
-  #openEditor(): void {
-    this.#editing.run(() => (this.#editor = useStoreEditor(ref(false))))
-    this.#editor.chapterEditor.editor.view.setProps({ handleScrollToSelection: () => true })
-  }
-
   async #open(id: string) {
     this.store.showView('chapter-studio')
     this.store.selectChapter(id)
     await this.store.ensureChapterBodyLoaded(id)
     await settled()
-    const { chapterEditor } = this.#editor
+    const { chapterEditor } = this.page.editor
     const shown = chapterEditor.getReviewDocumentKey()
     if (shown !== mainDocumentKey(id)) throw new Fault('editor', `shows ${shown}, not ${id}`)
     return chapterEditor
@@ -158,21 +142,20 @@ export class Author {
   async write(id: string, sentences: readonly string[]): Promise<void> {
     const { editor, flushEditorContent } = await this.#open(id)
     const paragraphs = editor.state.doc.children
-    const before = paragraphs.map(({ textContent }) => textContent)
-    const heading = before.filter((text) => text && sentencesIn(text).length === 0)
+    const before = paragraphs.map(({ textContent }) => linesIn(textContent)[0] ?? textContent)
+    const heading = before.filter((text) => text && linesIn(text).length === 0)
     const after = [...heading, ...sentences]
     let same = 0
     while (same < before.length && before[same] === after[same]) same++
+    const rest = Math.min(before.length, after.length) - same
     let sameBehind = 0
-    while (
-      sameBehind < Math.min(before.length, after.length) - same &&
-      before.at(-1 - sameBehind) === after.at(-1 - sameBehind)
-    )
-      sameBehind++
+    while (sameBehind < rest && before.at(-1 - sameBehind) === after.at(-1 - sameBehind)) sameBehind++
     const sizeOf = (some: typeof paragraphs) => some.reduce((size, { nodeSize }) => size + nodeSize, 0)
     const from = sizeOf(paragraphs.slice(0, same))
     const to = from + sizeOf(paragraphs.slice(same, before.length - sameBehind))
-    const typed = after.slice(same, after.length - sameBehind).map((text) => `<p>${text}</p>`)
+    const typed = after
+      .slice(same, after.length - sameBehind)
+      .map((text) => `<p>${this.typed(text, this.chapter(id).title)}</p>`)
     if (typed.length) editor.commands.insertContentAt({ from, to }, typed.join(''))
     else if (to > from) editor.commands.deleteRange({ from, to })
     flushEditorContent()
@@ -208,8 +191,7 @@ export class Author {
   }
   /** What the studio holds. */
   async read(id: string): Promise<string[]> {
-    const lines = (await this.plainText(id)).split('\n').map((line) => line.trim())
-    return lines.filter((line) => sentencesIn(line).length > 0)
+    return linesIn(await this.plainText(id))
   }
 
   /** In the field above the text. */
@@ -218,8 +200,8 @@ export class Author {
     if (former === title) return
     await this.#open(id)
     const key: DocumentKey = mainDocumentKey(id)
-    this.#editor.updateActiveDocumentTitle(key, title)
-    this.#editor.followTitle(key, former)
+    this.page.editor.updateActiveDocumentTitle(key, title)
+    this.page.editor.followTitle(key, former)
     await this.save()
     if (this.chapter(id).title !== title)
       throw new Fault('title', `${former}, called ${title}, became ${this.chapter(id).title}`)
@@ -243,20 +225,29 @@ export class Author {
     if (text.length) this.kept.push({ id, text: text.join('\n') })
   }
 
-  async reopen(): Promise<void> {
-    await this.save()
-    this.close()
+  async #openBook(): Promise<void> {
     this.page = await this.host.openPage()
-    this.store = this.page.store
-    this.#editing = effectScope(true)
-    this.#openEditor()
-    await this.store.openProject(this.projectId)
+    await this.page.inside(() => this.store.openProject(this.projectId))
     await settled()
   }
 
-  close(): void {
-    this.#editing.stop()
+  async reopen(): Promise<void> {
+    await this.save()
     this.page.close()
+    await this.#openBook()
+  }
+
+  /** Goes to the other window, in which the book is open, too. */
+  async changeWindow(): Promise<void> {
+    const former = this.page
+    if (this.#otherPage) this.page = this.#otherPage
+    else await this.#openBook()
+    this.#otherPage = former
+  }
+
+  close(): void {
+    this.page.close()
+    this.#otherPage?.close()
   }
 }
 

@@ -1,4 +1,5 @@
 // Manuscripts and outlines that come back from a word processor.
+import { hasOwnName } from '@shared/text/episode-titles'
 import { readUnitTitle } from '@shared/text/unit-titles'
 import { unitWordsOf } from '@shared/text/unit-words'
 import { findKnownChapters } from '@shared/transfer/known-chapters'
@@ -6,8 +7,9 @@ import { buildChapterTextImportPayload, buildOutlineTextImportPayload } from '@s
 import { describeRevision, matchRevision } from '@shared/transfer/revision'
 import { readManuscript, readOutline } from '@shared/transfer/units'
 import type { Random } from '../torture/random'
-import { type Author, Fault, type ManuscriptPart, numberOf, plotsIn, type Steps, sentencesIn } from './author'
+import { type Author, Fault, type ManuscriptPart, type Steps } from './author'
 import { expectSame, portray } from './keeping-steps'
+import { numberOf, plotsIn, sentencesIn } from './marks'
 
 const exportBook = (author: Author): ManuscriptPart[] =>
   author.written.map(({ id, title, volumeId }) => ({
@@ -60,7 +62,7 @@ function readFile(author: Author, file: readonly ManuscriptPart[], withVolumes: 
     ...(withVolumes && /^第.+卷/.test(volumeTitle) && volumeTitle !== file[at - 1]?.volumeTitle
       ? [volumeTitle, '']
       : []),
-    ...[title, '', ...sentences, ''],
+    ...[title, '', ...sentences.map((line) => author.typed(line, title)), ''],
   ])
   const { units } = readManuscript(lines.join('\n'), author.kind, '书稿.txt')
   const request = { projectKind: author.kind, projectTitle: '' }
@@ -102,7 +104,7 @@ async function importFile(
       throw new Fault('import-text', `${part.title} is not in its chapter: ${text}`)
     const replaced = before.find((chapter) => chapter.id === id)
     const [own, ...others] = sharing(part.sentences, before) as typeof before
-    const isAlone = own && others.length === 0 && sharing(own.sentences, file).length === 1
+    const isAlone = revision && own && others.length === 0 && sharing(own.sentences, file).length === 1
     if (mode === 'overwrite' && isAlone && id !== own.id)
       throw new Fault(
         'import-elsewhere',
@@ -138,8 +140,21 @@ async function importOutline(author: Author, random: Random): Promise<unknown> {
   const former = store.outlineItems
   const units = former.length ? former : author.chapters
   const titles = new Set(units.map(({ title }) => readUnitTitle(title)?.name || title))
-  if (units.length < 3 || titles.size < units.length || store.outlineVolumes.length > 1) return false
+  // Of a few names, nobody can say that they are the same plan.
+  if (
+    units.filter(({ title }) => hasOwnName(title)).length < 4 ||
+    titles.size < units.length ||
+    store.outlineVolumes.length > 1
+  )
+    return false
   const file = units.map(({ id, title, summary }) => ({ id, title, plot: plotsIn(summary)[0] ?? author.plot() }))
+  const first = numberOf(file[0]!.title) || 1
+  if (file.some(({ title }, place) => numberOf(title) !== first + place)) {
+    if (!former.length) return false
+    // Whose plan has drifted numbers it through.
+    for (const [place, unit] of file.entries())
+      unit.title = author.titled(first + place, readUnitTitle(unit.title)?.name)
+  }
   const at = random.between(0, file.length - 1)
   const edit = random.pick(['rewrite', 'insert', 'drop', 'append', 'nothing'] as const)
   author.trail.push(`  outline: ${edit} at ${at + 1}`)

@@ -1,23 +1,32 @@
 // The real store of a page over the real services of the host, in one process.
+import { AsyncLocalStorage } from 'node:async_hooks'
 import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { startArchives } from '@main/archives/start'
+import { startChapterAssistant } from '@main/assistant/chapter/start'
 import { createMemoryChannels, type SentEvent } from '@main/channels/memory-channels'
 import { createProjectFiles } from '@main/projects/service'
 import { startReviewStore } from '@main/review/start'
 import { withdrawReplacedText } from '@main/story-state/follow-chapters'
 import { createWorkspaceStore } from '@main/workspace/store'
+import { useStoreEditor } from '@renderer/chapter-studio/pane/use-store-editor'
 import { useAppStore } from '@renderer/store'
 import { installReviewWorker } from '@renderer/testing/review-worker'
 import { HOST_EVENTS, REQUEST_CHANNELS, type RequestMember } from '@shared/channels'
 import { createPinia, disposePinia, setActivePinia } from 'pinia'
-import { vi } from 'vitest'
+import { effectScope, ref } from 'vue'
+import { startStage } from './filming/stage'
 
 export type Host = ReturnType<typeof startHost>
 export type Page = Awaited<ReturnType<Host['openPage']>>
 
 type Listener = (payload: unknown) => void
+
+/** What a window sees of the host. All windows are in one process, and each of their calls knows its own. */
+const bridgeTo = new AsyncLocalStorage<object>()
+Object.defineProperty(globalThis, 'plotVane', { get: () => bridgeTo.getStore() })
+installReviewWorker()
 
 /** In memory where that is to be had, since every step is saved. */
 const FOLDER = existsSync('/dev/shm') ? '/dev/shm' : tmpdir()
@@ -53,6 +62,7 @@ export function startHost() {
     cleanDeletedProjectBackups: async () => ({ warnings: [] }),
   })
   startReviewStore(channels, workspace.ensureWorkspaceDb)
+  startChapterAssistant({ channels, workspace, assertTeamTextWritable: async () => {} })
   channels.handle('recoverWorkspaceImageTasks', async () => ({
     success: true,
     scanned: 0,
@@ -65,15 +75,15 @@ export function startHost() {
     return { success: true }
   })
 
-  async function openPage() {
-    const windowId = `window-${++opened}`
+  function createBridge(windowId: string): object {
     const listeners = new Map(Object.keys(HOST_EVENTS).map((member) => [member, new Set<Listener>()]))
     windows.set(windowId, listeners)
     const events = [...listeners].map(([member, own]) => [
       member,
       (listener: Listener) => {
-        own.add(listener)
-        return () => own.delete(listener)
+        const inside = AsyncLocalStorage.bind(listener)
+        own.add(inside)
+        return () => own.delete(inside)
       },
     ])
     const requests = Object.entries(REQUEST_CHANNELS).map(([member, { fallback }]) => [
@@ -85,27 +95,45 @@ export function startHost() {
           return { success: false, error: fallback }
         }),
     ])
-    vi.stubGlobal('plotVane', Object.fromEntries([...requests, ...events]))
-    installReviewWorker()
+    return Object.fromEntries([...requests, ...events])
+  }
+
+  /** A window with a store and an editor of its own. */
+  async function openPage() {
+    const windowId = `window-${++opened}`
+    const bridge = createBridge(windowId)
     const pinia = createPinia()
-    setActivePinia(pinia)
-    const store = useAppStore()
-    await store.initialize()
-    return {
-      store,
+    const editing = effectScope(true)
+    const page = {
+      ...bridgeTo.run(bridge, () => {
+        setActivePinia(pinia)
+        const store = useAppStore()
+        const editor = editing.run(() => useStoreEditor(ref(false)))!
+        editor.chapterEditor.editor.view.setProps({ handleScrollToSelection: () => true })
+        return { store, editor }
+      }),
+      /** Whatever is done in this window goes out from it. */
+      inside: <T>(work: () => T): T => bridgeTo.run(bridge, work),
       close() {
+        editing.stop()
         windows.delete(windowId)
         disposePinia(pinia)
       },
     }
+    await page.inside(() => page.store.initialize())
+    return page
   }
+
+  const stage = startStage(channels, workspace)
 
   return {
     channels,
     workspace,
+    stage,
     archive,
     openPage,
     async close() {
+      stage.close()
       await workspace.close()
       rmSync(dataDirectory, { recursive: true, force: true })
     },

@@ -1,17 +1,22 @@
 // Versions, copies and archives: what comes back is what was there.
+import { delay } from '@shared/async/waits'
 import type { RequestMember } from '@shared/channels'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { type Author, Fault, numberOf, type Steps, sentencesIn, settled } from './author'
+import { type Author, Fault, type Steps, settled } from './author'
+import { linesIn, numberOf, sentencesIn } from './marks'
 
-/** All that its author sees of a book, whatever ids it has. */
-export async function portray(author: Author): Promise<string> {
+/** All that its author sees of a book, whatever ids it has; with `textOf`, the texts as he means them. */
+export async function portray(
+  author: Author,
+  read: (id: string) => string[] | Promise<string[]> = (id) => author.read(id),
+): Promise<string> {
   const { store } = author
   const itemTitles = new Map(store.outlineItems.map(({ id, title }) => [id, title]))
   const lines = author.chapters.map(async ({ id, title, volumeId, outlineItemId, summary }) => {
     const beside = store.chapterParallelDocuments
       .filter(({ chapterId }) => chapterId === id)
       .map((document) => document.title)
-    const text = (await author.read(id)).flatMap(sentencesIn)
+    const text = (await read(id)).flatMap(sentencesIn)
     const volume = store.outlineVolumes.find((each) => each.id === volumeId)?.title
     return [volume, title, `{${text}}`, `tells ${itemTitles.get(outlineItemId)}`, summary.slice(0, 12), ...beside].join(
       ' | ',
@@ -24,6 +29,19 @@ export async function portray(author: Author): Promise<string> {
 export async function expectSame(author: Author, kind: string, before: string): Promise<void> {
   const after = await portray(author)
   if (before !== after) throw new Fault(kind, `\n${before}\n  became\n${after}`)
+}
+
+const MOST_LOOKS = 50
+
+/** What is changed in one window is soon shown in the other. */
+async function compareWindows(author: Author): Promise<void> {
+  for (let looks = 1; looks <= MOST_LOOKS; looks++) {
+    const here = await portray(author)
+    await author.changeWindow()
+    if ((await portray(author)) === here) return
+    if (looks === MOST_LOOKS) await expectSame(author, 'other-window', here)
+    await delay(20)
+  }
 }
 
 async function invoke(author: Author, member: RequestMember, request: object) {
@@ -65,10 +83,7 @@ export const KEEPING_STEPS: Steps = {
       const versions = title ? await store.getChapterVersions(id) : []
       if (!versions.length) return false
       const version = await store.readChapterVersion(random.pick(versions).id)
-      const lines = getPlainTextFromEditorContent(version?.content)
-        .split('\n')
-        .map((line) => line.trim())
-      const text = lines.filter((line) => sentencesIn(line).length > 0)
+      const text = linesIn(getPlainTextFromEditorContent(version?.content ?? ''))
       if (!version || !text.length || version.title.includes('去 AI')) return false
       author.keep(id)
       const restored = await store.restoreChapterVersion(version.id)
@@ -85,6 +100,27 @@ export const KEEPING_STEPS: Steps = {
       const before = await portray(author)
       await author.reopen()
       await expectSame(author, 'reopen', before)
+    },
+  },
+  otherWindow: {
+    weight: 2,
+    async run(author) {
+      await author.save()
+      await compareWindows(author)
+    },
+  },
+  bothWindows: {
+    weight: 2,
+    async run(author, random) {
+      const [one, other] = random.shuffle(author.chapters)
+      if (!other) return false
+      await author.write(one!.id, [...author.textOf(one!.id), author.sentence(random)])
+      const { page } = author
+      await author.changeWindow()
+      await author.page.inside(() => author.write(other.id, [...author.textOf(other.id), author.sentence(random)]))
+      // Both are saved at the same time.
+      await Promise.all([page.inside(() => page.store.flushBeforeClose()), author.page.inside(() => author.save())])
+      await compareWindows(author)
     },
   },
   copy: {

@@ -6,7 +6,8 @@ import { createDraftForm, toDraftConfig } from '@renderer/chapter-studio/first-d
 import { gatherDraftMaterial } from '@renderer/chapter-studio/first-draft/material'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { type Author, Fault, plotsIn, type Step, sentencesIn } from './author'
+import { type Author, Fault, type Step } from './author'
+import { plotsIn, sentencesIn } from './marks'
 
 /** Call it before a step; what it answers, after it. */
 export function watchStructure(author: Author, { moves }: Step) {

@@ -1,10 +1,11 @@
 // What an author does with the chapters and the plan of his book.
 import { readChapterInfo, saveChapterInfo } from '@renderer/chapter-studio/dialogs/chapter-info'
 import { chapterTelling } from '@shared/chapters/outline-summary'
-import { type Author, Fault, numberOf, type Steps } from './author'
+import { type Author, Fault, type Steps } from './author'
 import { FILE_STEPS } from './file-steps'
 import { KEEPING_STEPS } from './keeping-steps'
 import { MADE_STEPS } from './made-steps'
+import { numberOf } from './marks'
 
 const without = (list: readonly string[], at: number) => list.toSpliced(at, 1)
 

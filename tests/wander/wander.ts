@@ -1,10 +1,15 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
 import { join } from 'node:path'
 import type { ProjectKind } from '@shared/projects/types'
 import { errorMessage } from '@shared/values'
 import { test, vi } from 'vitest'
 import { createRandom } from '../torture/random'
-import { Author, Fault } from './author'
-import { type Host, startHost } from './host'
+import { Author, Fault, type Steps } from './author'
+import { Filmer } from './filming/filmer'
+import { checkBoards } from './filming/oracles'
+import { FILMING_STEPS } from './filming/steps'
+import { type Host, type Page, startHost } from './host'
+import { portray } from './keeping-steps'
 import { checkAll, checkTexts, watchStructure } from './oracles'
 import { STEPS } from './steps'
 
@@ -17,39 +22,57 @@ vi.mock('@main/support/installation', () => {
   }
 })
 
-const options: { kind: ProjectKind; minutes: number; seed: number; steps: string } = JSON.parse(process.env.WANDER!)
+// One queue runs the watchers of all windows. Each goes on in the window that it belongs to.
+vi.mock('vue', async (importOriginal) => {
+  const vue = await importOriginal<typeof import('vue')>()
+  const watch = (source: never, callback: () => void, options?: object) =>
+    vue.watch(source, AsyncLocalStorage.bind(callback), options)
+  return { ...vue, watch }
+})
+
+const options: { kind: ProjectKind | 'filming'; minutes: number; seed: number; steps: string } = JSON.parse(
+  process.env.WANDER!,
+)
 /** A step with the seed of its own chances, so that it does the same when others are left out: `split:17`. */
 type Plan = readonly string[]
 
 const BOOKS_PER_HOST = 25
 const DEEP_EVERY = 5
 const MAX_TRIES = 200
+const MAX_REPLAYS = 5
 
-const deck = Object.entries(STEPS).flatMap(([name, { weight }]) => Array<string>(weight).fill(name))
+/** A drama that is filmed has steps of its own, and others matter less. */
+const steps: Steps = options.kind === 'filming' ? { ...STEPS, ...FILMING_STEPS } : STEPS
+const createAuthor = (host: Host, page: Page) =>
+  options.kind === 'filming' ? new Filmer(host, page) : new Author(host, page, options.kind)
+const deck = Object.entries(steps).flatMap(([name, { weight }]) => Array<string>(weight).fill(name))
 const done = new Map<string, number>()
 
 async function play(host: Host, plan: Plan) {
-  const author = new Author(host, await host.openPage(), options.kind)
+  const author = createAuthor(host, await host.openPage())
+  const inside = <T>(work: () => T) => author.page.inside(work)
   try {
-    await author.begin()
+    await inside(() => author.begin(createRandom('begin')))
     for (const [at, entry] of plan.entries()) {
       const name = entry.split(':')[0]!
-      const step = STEPS[name]!
+      const step = steps[name]!
       author.trail.push(entry)
       const checkStructure = watchStructure(author, step)
-      if ((await step.run(author, createRandom(entry))) === false) {
+      if ((await inside(() => step.run(author, createRandom(entry)))) === false) {
         author.trail.splice(-1, 1, `${entry} (nothing to do)`)
         continue
       }
       done.set(name, (done.get(name) ?? 0) + 1)
-      await author.save()
+      await inside(() => author.save())
+      if (options.steps) author.trail.push(await portray(author, author.textOf))
       checkStructure()
-      await checkTexts(author)
-      if (at % DEEP_EVERY === DEEP_EVERY - 1) await checkAll(author)
+      await inside(() => checkTexts(author))
+      if (author instanceof Filmer) await checkBoards(author)
+      if (at % DEEP_EVERY === DEEP_EVERY - 1) await inside(() => checkAll(author))
     }
-    await checkAll(author)
-    await STEPS.reopen!.run(author, createRandom(''))
-    await checkAll(author)
+    await inside(() => checkAll(author))
+    await inside(() => STEPS.reopen!.run(author, createRandom('')))
+    await inside(() => checkAll(author))
   } catch (error) {
     const kind = error instanceof Fault ? error.kind : errorMessage(error).slice(0, 60)
     return { kind, trail: author.trail, error: error instanceof Fault ? error.message : (error as Error).stack }
@@ -76,7 +99,9 @@ async function shrink(host: Host, plan: Plan, kind: string): Promise<Plan> {
 }
 
 async function report(host: Host, plan: Plan): Promise<void> {
-  const fault = await play(host, plan)
+  let fault: Awaited<ReturnType<typeof play>>
+  // Some faults hang on who is faster.
+  for (let tries = 0; tries < MAX_REPLAYS && !fault; tries++) fault = await play(host, plan)
   console.log(fault ? `\n${fault.trail.join('\n')}\n${fault.error}` : 'All that the author meant holds.')
   console.log(`Replay: npm run wander -- --kind ${options.kind} --steps ${plan.join()}\n`)
 }

@@ -23,7 +23,7 @@ export async function uploadCanvasMedium(
 ): Promise<string> {
   const headers = { 'x-seedance-local-project-id': projectId }
   const body = new FormData()
-  body.append('file', new Blob([bytes], { type: mime }), name)
+  body.append('file', new Blob([bytes as Uint8Array<ArrayBuffer>], { type: mime }), name)
 
   const uploadPath = `${CANVAS_SERVICE}/upload?filename=${encodeURIComponent(name)}`
   const upload = await at('upload', () => cloudFetch(uploadPath, { method: 'POST', headers, body }))

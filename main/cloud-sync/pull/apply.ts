@@ -20,8 +20,8 @@ import { recordPatchLog } from '../state/logs'
 import { applyWorkspaceEntityChangesInDependencyOrder } from './apply-order'
 import { carryEpisodesToItems, isDrama, itemsOfDeletedEpisodes } from './episode-items'
 import type { PullNews } from './news'
-import { followNumbersOfTeam } from './numbers-of-team'
 import { createPagePatch } from './page-patch'
+import { moveUnpublishedPlans } from './unpublished-numbers'
 
 export interface IncomingRecords {
   localProjectId: string
@@ -109,7 +109,7 @@ export function applyWorkspaceEntityPatches(
     const listed = bringsListed && readListOrder(db, projectId)
     const idsOfChapters = (records: readonly { entityType: string; entityId: string }[]) =>
       records.filter(({ entityType }) => entityType === 'chapter').map(({ entityId }) => entityId)
-    const moved = followNumbersOfTeam(db, projectId, entities)
+    const moved = moveUnpublishedPlans(db, projectId, entities)
     const deleteItems = itemsOfDeletedEpisodes(db, projectId, idsOfChapters(entities.filter(({ deleted }) => deleted)))
     applyWorkspaceEntityChangesInDependencyOrder(
       entities.map((entity) => cloudEntityToPatch(entity)),

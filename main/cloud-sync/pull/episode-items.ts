@@ -6,6 +6,7 @@ import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
 import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
+import { followNumber } from '@shared/outline/moved-numbers'
 import { NEW_ITEM_CONFLICT } from '@shared/stand-ins/texts'
 import { conflictUnder } from '@shared/transfer/units'
 import { isSameValue, parseJson, trimmedText } from '@shared/values'
@@ -81,8 +82,12 @@ export function carryEpisodesToItems(
     const item = selectRow(db, TABLES.outlineItems, { project_id: projectId, id: itemId })
     if (!episode) return []
     if (!item) return arriving.has(chapterId) || isPlanned(episode) ? makeItem(db, projectId, episode) : []
-    const { volume_id, word_target, title } = episode
-    const fields = { volume_id, word_target, ...(isPlanned(episode) && { title, ...plotOf(episode, item) }) }
+    const { volume_id, word_target } = episode
+    const [planned, title] = [cellText(item.title), cellText(episode.title)]
+    const words = isPlanned(episode)
+      ? { title, ...plotOf(episode, item) }
+      : { title: followNumber(planned, planned, title) }
+    const fields = { volume_id, word_target, ...words }
     const isSame = Object.entries(fields).every(([column, value]) => item[column] === value)
     if (isSame || statement(db, FIRST_EPISODE).get(projectId, itemId)?.id !== chapterId) return []
     updateRow(db, TABLES.outlineItems, { project_id: projectId, id: itemId, ...fields })

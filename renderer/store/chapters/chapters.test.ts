@@ -88,17 +88,24 @@ describe('bodies', () => {
     store.updateChapter('p1-c2', { title: '新' }, { persistMutation: false })
     store.schedulePersist('fast')
   }
+  const retitleElsewhere = (_: AppStore, { host, bridge }: Awaited<ReturnType<typeof startStore>>) => {
+    const payload = host.coldPayload()
+    payload.workspaces.p1!.chapters[1]!.title = '新'
+    bridge.emit('onWorkspaceSync', payload)
+  }
   const type = (store: AppStore) => store.updateChapterContent('<p>新</p>', 'p1-c2')
   const retitled = { title: '新', content: '<p>正文2</p>' }
 
   it.each([
     { name: 'a queued title', before: retitle, expected: retitled },
     { name: 'a title that waits for a snapshot', before: retitleBySnapshot, expected: retitled },
+    { name: 'a title from another window that is not stored yet', before: retitleElsewhere, expected: retitled },
     { name: 'a title changed meanwhile', during: retitle, expected: retitled },
     { name: 'text typed meanwhile', during: type, expected: { content: '<p>新</p>' } },
   ])('are read without undoing $name', async ({ before, during, expected }) => {
-    const { store, host } = await startStore()
-    before?.(store)
+    const page = await startStore()
+    const { store, host } = page
+    before?.(store, page)
     const answer = delayNextAnswer(host.api.readChapterFromDb)
     const loading = store.ensureChapterBodyLoaded('p1-c2')
     during?.(store)

@@ -22,7 +22,6 @@ export interface BodyCacheDeps {
   workspaces: Workspaces
   revision: SnapshotRevision
   hasPendingMutation(projectId: string, chapterId: string): boolean
-  isSnapshotOutstanding(): boolean
   notify(text: string): void
   /** What is being typed counts as the author's from now on. */
   flushEditor(): void
@@ -123,11 +122,8 @@ export function createBodyCache(deps: BodyCacheDeps) {
 
   async function readWhileCold(projectId: string, chapterId: string): Promise<void> {
     const key = chapterKey(projectId, chapterId)
-    const isPageAhead = () => deps.hasPendingMutation(projectId, chapterId) || deps.isSnapshotOutstanding()
     while (ledger.cold.has(key)) {
-      const before = workspaces.findChapter(projectId, chapterId)
       const readRevision = ledger.readRevision(key)
-      const wasPageAhead = isPageAhead()
       if (ledger.loadStates.get(key) !== 'loaded') ledger.loadStates.set(key, 'loading')
 
       const row = await readStoredChapter(projectId, chapterId)
@@ -136,8 +132,8 @@ export function createBodyCache(deps: BodyCacheDeps) {
       if (!held) return ledger.forget(key)
       if (readRevision !== ledger.readRevision(key) || !ledger.cold.has(key)) continue
       if (!row) return void ledger.loadStates.set(key, 'error')
-      // The row's other fields are older than the page's while a change of them is on its way to storage.
-      putStored(projectId, held, wasPageAhead || isPageAhead() || held !== before ? { content: row.content } : row)
+      // The row's other fields may be older than the page's: a change in any window is shown in all before it is stored.
+      putStored(projectId, held, { content: row.content })
     }
   }
 

@@ -65,7 +65,6 @@ export function createStoreCore() {
     workspaces,
     revision,
     hasPendingMutation: (projectId, chapterId): boolean => persistence.hasPendingChapterMutation(projectId, chapterId),
-    isSnapshotOutstanding: (): boolean => persistence.isSnapshotOutstanding(),
     notify: notices.call,
     flushEditor: editorFlushes.call,
   })

@@ -40,6 +40,14 @@ test('a copy has every text, also of a chapter that is opened while it is made',
   expect([store.selectedProjectId, store.currentView]).toEqual([second, 'workbench'])
 })
 
+test('a copy ties no chapter that its author has cut from the plan', async () => {
+  const { store } = await start()
+  store.createOutlineItem({ title: '第1章' })
+  store.updateChapter('p1-c1', { outlineItemId: '' })
+  const id = await store.duplicateProjectAsLocal('p1')
+  expect(store.getProjectWorkspace(id).chapters[0]?.outlineItemId).toBe('')
+})
+
 test('a copy has documents of its own, which no later save of the original replaces', async () => {
   const { store } = await start()
   const own = aKnowledgeDocument({

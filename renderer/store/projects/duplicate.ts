@@ -31,7 +31,7 @@ async function withStoredBody(projectId: string, chapter: ChapterRecord): Promis
   return { ...chapter, content, humanizedContent }
 }
 
-export function createProjectDuplication(core: StoreCore, { addProject, listProject }: ProjectLifecycle) {
+export function createProjectDuplication(core: StoreCore, { listProject, showInWorkbench }: ProjectLifecycle) {
   const { state, ledger, workspaces, books, persistence } = core
 
   /** Answers where each of the source's files lies now. */
@@ -101,8 +101,8 @@ export function createProjectDuplication(core: StoreCore, { addProject, listProj
       ...state.knowledgeDocuments.value,
       ...documents.map((document) => copyDocument(document, idMap)),
     ]
-    if (open) addProject(project, workspace, 'overview')
-    else listProject(project, workspace)
+    listProject(project, workspace)
+    if (open) showInWorkbench(id, 'overview')
     persistence.schedulePersist('fast')
     return id
   }

@@ -53,14 +53,18 @@ export function createProjectLifecycle(
     workspaces.syncProjectWordCount(project.id)
   }
 
-  /** Lists a project and opens it in the workbench. */
-  function addProject(project: ProjectRecord, workspace: ProjectWorkspace, panel: ActivePanel): void {
-    const context = { projectKind: project.projectKind, storedCharacterCount: () => 0 }
-    listProject(project, linkWholeBook(workspace, context))
-    void navigation.selectProject(project.id)
+  function showInWorkbench(projectId: string, panel: ActivePanel): void {
+    void navigation.selectProject(projectId)
     state.pendingChapterInsertion.value = null
     state.activePanel.value = panel
     navigation.showView('workbench')
+  }
+
+  /** Lists a project that comes from elsewhere and opens it in the workbench. */
+  function addProject(project: ProjectRecord, workspace: ProjectWorkspace, panel: ActivePanel): void {
+    const context = { projectKind: project.projectKind, storedCharacterCount: () => 0 }
+    listProject(project, linkWholeBook(workspace, context))
+    showInWorkbench(project.id, panel)
     persistence.schedulePersist('fast')
   }
 
@@ -129,6 +133,7 @@ export function createProjectLifecycle(
 
   return {
     listProject,
+    showInWorkbench,
     addProject,
     createProjectWorkspace,
     updateProject,

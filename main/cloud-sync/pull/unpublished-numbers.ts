@@ -4,7 +4,6 @@ import { updateRow } from '@main/workspace/rows/statements'
 import { TABLES, type Table } from '@main/workspace/rows/tables'
 import { linkChapters } from '@shared/chapters/outline-summary'
 import { hasWrittenContent } from '@shared/chapters/outline-sync'
-import type { ChapterRecord } from '@shared/chapters/types'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { followNumber, withoutGap, withPresentRanges, withRoomFor } from '@shared/outline/moved-numbers'
 import { unitNumberOf } from '@shared/outline/next-number'
@@ -18,12 +17,11 @@ interface Titled {
 }
 
 /**
- * Called before a team's episodes arrive, go, or get other numbers, which their items here have from then on. What is only
- * planned here, and of which the team has not heard, moves on or back, as if they had been added here: with two of one
- * number, or a gap, its author could publish nothing. Where scripts or the team's episodes would move along, he decides.
- * Answers the records that have new titles.
+ * Called before a team's episodes arrive, or go. What is only planned here, and of which the team has not heard, moves on or
+ * back, as if they had been added here: with two of one number, or a gap, its author could publish nothing. Where scripts or
+ * the team's episodes would move along, he decides. Answers the records that have new titles.
  */
-export function followNumbersOfTeam(db: SqliteDatabase, projectId: string, entities: readonly WorkspaceCloudEntity[]) {
+export function moveUnpublishedPlans(db: SqliteDatabase, projectId: string, entities: readonly WorkspaceCloudEntity[]) {
   const incoming = new Map(
     entities.flatMap(({ entityType, entityId, payload }) =>
       entityType === 'chapter' ? [[entityId, trimmedText(asRecord(payload).title)]] : [],
@@ -41,14 +39,13 @@ export function followNumbersOfTeam(db: SqliteDatabase, projectId: string, entit
     .reduce((held, title) => withRoomFor(title, held), closed)
   const moved = present.filter(({ id, title }) => title !== here.get(id) && !incoming.has(id))
   const published = readPublishedWorkspaceCloudChapterIds(db, projectId)
-  const isFixed = (chapter: ChapterRecord) => published.has(chapter.id) || hasWrittenContent(chapter, context)
-  const renumbered = moved.some(isFixed) ? [] : moved
+  if (moved.length === 0) return []
+  if (moved.some((chapter) => published.has(chapter.id) || hasWrittenContent(chapter, context))) return []
 
-  const titles = new Map([...incoming, ...renumbered.map(({ id, title }) => [id, title] as const)])
-  const tellerOf = linkChapters(chapters)
+  const tellerOf = linkChapters(moved)
   const items = outlineItems.map((item) => {
     const { id = '', title = '' } = tellerOf(item) ?? {}
-    return { ...item, title: followNumber(item.title, title, titles.get(id) ?? title) }
+    return { ...item, title: followNumber(item.title, here.get(id) ?? title, title) }
   })
   const volumes = withPresentRanges(outlineVolumes, outlineItems, items)
   const write = (table: Table, entityType: string, now: readonly Titled[], before?: readonly Titled[]) =>
@@ -58,7 +55,7 @@ export function followNumbersOfTeam(db: SqliteDatabase, projectId: string, entit
       return { entityType, entityId: id, title }
     })
   return [
-    ...write(TABLES.chapters, 'chapter', renumbered),
+    ...write(TABLES.chapters, 'chapter', moved),
     ...write(TABLES.outlineItems, 'outline_item', items, outlineItems),
     ...write(TABLES.outlineVolumes, 'outline_volume', volumes, outlineVolumes),
   ]

@@ -1,0 +1,150 @@
+// An author who has his dramas filmed.
+
+import { runScriptSplitBatch } from '@renderer/storyboard/batch'
+import { currentSplitDocument } from '@renderer/storyboard/publication-state'
+import { parseStoryboardVideos } from '@shared/canvas/storyboard-videos'
+import { normalizeStoryboardOptions } from '@shared/storyboard/options'
+import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
+import type { CanvasCard } from '../../../canvas/board/card'
+import { followStoryboard, importStoryboard, storyboardOf } from '../../../canvas/board/storyboard-import'
+import type { Random } from '../../torture/random'
+import { Author, Fault } from '../author'
+import type { Host, Page } from '../host'
+import { markOf, STEMS } from '../marks'
+import { STORYBOARD_MODEL } from './stage'
+
+const SKILL = { id: 'director-storyboard-short-drama', name: '分镜', version: '1.16.0', scope: 'cloud' } as const
+const SAID = [
+  '这两个字我认得',
+  '的账还没有算完',
+  '那天我就在船上',
+  '号仓库昨晚有人来过',
+  '你一直都知道',
+  '我等了整整三年',
+]
+const DONE = ['推开木门，看见墙上的', '蹲下去，摸到箱子上刻的', '把灯举高，照见', '撕掉布告，露出']
+
+interface Clip {
+  url: string
+  chapterId: string
+  cardId: string
+  prompt: string
+}
+
+export class Filmer extends Author {
+  cast = ['林晚', '沈砚', '周屿', '苏禾']
+  places = ['旧码头', '沈家客厅', '盐场账房']
+  /** What was paid for. */
+  readonly clips: Clip[] = []
+  readonly warnings: string[] = []
+
+  constructor(host: Host, page: Page) {
+    super(host, page, 'short-drama')
+  }
+
+  override sentence(random: Random): string {
+    const [who, mark] = [random.pick(this.cast), markOf(++this.serial, STEMS)]
+    return random.chance(0.25) ? `△${who}${random.pick(DONE)}${mark}号。` : `${who}：${mark}${random.pick(SAID)}。`
+  }
+  scene = (random: Random) =>
+    `-${++this.serial} ${random.pick(this.places)} ${random.pick(['日', '夜'])} ${random.pick(['内', '外'])}`
+  override sentences(random: Random, least: number, most: number): string[] {
+    const lines = super.sentences(random, least, most)
+    return lines.length > 1 ? [this.scene(random), ...lines] : lines
+  }
+
+  override async begin(random: Random): Promise<void> {
+    await super.begin(random)
+    for (const name of this.cast) await this.draw('character', this.store.createCharacter({ name }))
+    for (const name of this.places) await this.draw('scene_location', this.store.createOwnScene({ name }))
+    for (let episodes = 0; episodes < 2; episodes++) {
+      const id = episodes ? this.store.createChapter() : this.store.chapters[0]!.id
+      await this.write(id, [...this.sentences(random, 2, 6), ...this.sentences(random, 2, 6)])
+    }
+    await this.split(this.chapters.map(({ id }) => id))
+    for (const { id } of this.chapters) await this.film(id, random)
+  }
+
+  async draw(entityType: 'character' | 'scene_location', entityId: string): Promise<string> {
+    await this.save()
+    const owner = { projectId: this.projectId, entityType, entityId }
+    const path = await this.host.stage.draw(owner)
+    this.store.applyGeneratedWorkspaceImageCandidates(owner, [path], { markUnread: false })
+    await this.save()
+    return path
+  }
+
+  storyboard(chapterId: string) {
+    return currentSplitDocument(this.store.chapterParallelDocuments.filter((each) => each.chapterId === chapterId))
+  }
+  storyboardText = (chapterId: string) => getScriptSplitTextFromEditorContent(this.storyboard(chapterId)?.content ?? '')
+
+  /** Has episodes split as the dialog for several does. Answers what was paid for. */
+  async split(chapterIds: readonly string[]): Promise<string[]> {
+    const { orders } = this.host.stage
+    const before = orders.length
+    const say = (text: unknown) => {
+      this.warnings.push(String(typeof text === 'function' ? text() : text))
+      return { type: 'info' as const, destroy() {} }
+    }
+    const { failed, errors } = await runScriptSplitBatch(
+      this.store,
+      { success: say, warning: say, error: say },
+      {
+        chapters: this.chapters.filter(({ id }) => chapterIds.includes(id)),
+        ...{ skill: SKILL, modelKey: STORYBOARD_MODEL, skipsMade: true, storyboardAutoSoftCheckEnabled: false },
+        storyboardOptions: normalizeStoryboardOptions({
+          scriptSplitStoryboardDuration: '15',
+          scriptSplitStoryboardShotPacing: 'classic',
+          scriptSplitStoryboardAspectRatio: '9:16',
+          scriptSplitStoryboardSegmentCount: 'unlimited',
+        }),
+      },
+    )
+    await this.save()
+    for (const id of chapterIds) this.made.storyboards.set(id, this.textOf(id).join('\n'))
+    if (failed) throw new Fault('split-failed', `${JSON.stringify(errors)} ${this.warnings}`)
+    return orders.slice(before)
+  }
+
+  /** The board as the page shows it, which follows its storyboard. */
+  async board(chapterId: string) {
+    const { assets, withBoards } = this.host.stage
+    const { content, outputs } = withBoards((boards) => boards.read(chapterId))
+    const documentId = storyboardOf(content)
+    if (!documentId) return { content, outputs }
+    const context = await assets.getStoryboardContext(this.projectId, documentId)
+    const managed = assets.getManagedAssets(this.projectId)
+    const follow = (board: typeof content) => followStoryboard(board, outputs, documentId, context, managed)
+    return { content: follow(content), outputs, follow }
+  }
+
+  hasBoard = (chapterId: string) => this.host.stage.withBoards((boards) => boards.chapterIds().includes(chapterId))
+
+  /** Brings the storyboard onto the canvas and orders clips of some segments that have none. */
+  async film(chapterId: string, random: Random): Promise<unknown> {
+    const document = this.storyboard(chapterId)
+    if (!document) return false
+    const { assets, withBoards } = this.host.stage
+    const { projectId } = this
+    withBoards((boards) => boards.open({ id: projectId, name: '书' }, { id: chapterId, name: '集' }))
+    const held = await this.board(chapterId)
+    const { content } = importStoryboard(held.content, held.outputs, {
+      ...(await assets.getStoryboardContext(projectId, document.id)),
+      videos: parseStoryboardVideos(this.storyboardText(chapterId)).videos,
+      source: { projectId, chapterId, documentId: document.id },
+      episodeAssets: await assets.getEpisodeAssets(projectId, chapterId),
+    })
+    const isOpen = ({ id, segment }: CanvasCard) => segment && !segment.isReplaced && !held.outputs[id]?.results.length
+    const ordered = random.shuffle(content.cards.filter(isOpen)).slice(0, random.between(1, 6))
+    withBoards((boards) => {
+      boards.saveContent(chapterId, content)
+      for (const { id, prompt } of ordered) {
+        const url = `/output/${this.clips.length + 1}.mp4`
+        boards.saveOutput(chapterId, id, { results: [{ kind: 'video', url, mimeType: 'video/mp4', createdAt: '' }] })
+        this.clips.push({ url, chapterId, cardId: id, prompt })
+      }
+    })
+    return true
+  }
+}

@@ -1,0 +1,100 @@
+// What happens to a drama while it is being filmed.
+import { serializeStoryboardMarkdownToHtml } from '@renderer/markdown/editor-html'
+import { buildLegacyBaseAppearance } from '@shared/characters/appearance'
+import { splitStoryboardVideoBlocks } from '@shared/storyboard/segments'
+import { Fault, type Steps } from '../author'
+import { sentencesIn } from '../marks'
+import type { Filmer } from './filmer'
+
+const LOOKS = ['婚纱', '蓑衣', '囚服']
+
+const unique = (marks: string[]) => [...new Set(marks)].toSorted().join()
+
+export const FILMING_STEPS: Steps<Filmer> = {
+  storyboard: {
+    weight: 8,
+    async run(filmer, random) {
+      const episodes = filmer.written.filter(({ id }) => filmer.textOf(id).flatMap(sentencesIn).length > 0)
+      if (!episodes.length) return false
+      const ids = (random.chance(0.5) ? episodes : [random.pick(episodes)]).map(({ id }) => id)
+      const paid = await filmer.split(ids)
+      filmer.trail.push(`  paid: ${paid}`)
+      for (const id of ids) {
+        const [told, meant] = [filmer.storyboardText(id), filmer.textOf(id).join()].map((text) =>
+          unique(sentencesIn(text)),
+        )
+        if (told !== meant) throw new Fault('split-text', `${filmer.chapter(id).title} tells ${told} of ${meant}`)
+      }
+      const again = await filmer.split(ids)
+      if (again.length) throw new Fault('split-again', `${again}; the page says ${filmer.warnings}`)
+    },
+  },
+  film: {
+    weight: 8,
+    run: (filmer, random) => filmer.film(random.pick(filmer.chapters).id, random),
+  },
+  removeCard: {
+    weight: 2,
+    async run(filmer, random) {
+      const { id } = random.pick(filmer.chapters)
+      if (!filmer.hasBoard(id)) return false
+      const { content } = await filmer.board(id)
+      if (!content.cards.length) return false
+      const card = random.pick(content.cards)
+      const cards = content.cards.filter((each) => each !== card)
+      const removed = [{ ...card, removedAt: '2027-01-01' }, ...content.removed]
+      filmer.host.stage.withBoards((boards) => boards.saveContent(id, { ...content, cards, removed }))
+    },
+  },
+  moveSegment: {
+    weight: 2,
+    async run(filmer, random) {
+      const { id } = random.pick(filmer.chapters)
+      const blocks = splitStoryboardVideoBlocks(filmer.storyboardText(id)).map(({ block }) => block)
+      if (blocks.length < 2) return false
+      const moved = random
+        .shuffle(blocks)
+        .map((block, at) => block.replace(/^## 视频编号 \d+/, `## 视频编号 ${String(at + 1).padStart(2, '0')}`))
+      const content = serializeStoryboardMarkdownToHtml(
+        ['# 自动分镜', ...moved, '## 自检', '- 已核对全部镜头'].join('\n'),
+      )
+      filmer.store.updateChapterParallelDocument(filmer.storyboard(id)!.id, { content })
+    },
+  },
+  picture: {
+    weight: 2,
+    run: (filmer, random) => filmer.draw('character', random.pick(filmer.store.characters).id),
+  },
+  look: {
+    weight: 2,
+    async run(filmer, random) {
+      const person = random.pick(filmer.store.characters)
+      const name = random.pick(LOOKS)
+      if (person.appearanceVariants.some((look) => look.name === name)) return false
+      const images = person.characterImages.slice(0, 1)
+      const base = { ...buildLegacyBaseAppearance({ characterId: person.id, appearanceDescription: '' }), images }
+      const [first = base, ...others] = person.appearanceVariants
+      const path = await filmer.draw('character', person.id)
+      const look = { ...first, id: `${person.id}-${name}`, name, isBase: false, deltaDescription: name, images: [path] }
+      const baseAppearanceId = person.baseAppearanceId || first.id
+      filmer.store.updateCharacter(person.id, { appearanceVariants: [first, ...others, look], baseAppearanceId })
+    },
+  },
+  renamePerson: {
+    weight: 1,
+    async run(filmer, random) {
+      const at = random.between(0, filmer.cast.length - 1)
+      const former = filmer.cast[at]!
+      const name = `${random.pick([...'顾宋叶秦江'])}${former.slice(1)}`
+      const person = filmer.store.characters.find((each) => each.name === former)
+      if (!person || filmer.cast.includes(name)) return false
+      filmer.store.saveCharacterForm(person.id, { ...person, name })
+      filmer.cast[at] = name
+      for (const { id } of filmer.written)
+        await filmer.write(
+          id,
+          filmer.textOf(id).map((line) => line.replaceAll(former, name)),
+        )
+    },
+  },
+}
