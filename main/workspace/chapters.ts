@@ -43,18 +43,31 @@ function markOf(body: unknown): SourceMark {
   return mark
 }
 
-/** Likewise, for texts in which only names have changed. */
-const verdicts = new Map<string, boolean>()
-const keyOfNames = cachedFor((renamed: Renamed) => textFingerprint(JSON.stringify(renamed)))
+/** Likewise, for texts in which names have changed, with the names that were known then. */
+const verdicts = new Map<string, { renamed: Renamed; isOfIt: boolean }>()
+
+/** The names that only one of two lists has, or has with others. */
+const differingNames = cachedFor((before: Renamed) =>
+  cachedFor((now: Renamed) => {
+    const [held, known] = [before, now].map((list) => new Set(list.map(String)))
+    return [...before, ...now]
+      .filter((one) => !held!.has(String(one)) || !known!.has(String(one)))
+      .map(([name]) => name)
+  }),
+)
 
 /** `isOfText` for a stored body. */
 export function isOfBody(mark: SourceMark, body: unknown, renamed: Renamed = []): boolean {
   const present = markOf(body)
   if (!mark || mark === present) return true
-  const key = [mark, present, keyOfNames(renamed)].join('|')
-  const verdict = verdicts.get(key) ?? isOfText(mark, getPlainTextFromEditorContent(cellText(body)), renamed)
-  verdicts.set(key, verdict)
-  return verdict
+  const content = cellText(body)
+  const key = `${mark}|${present}`
+  const known = verdicts.get(key)
+  // Another name of somebody who isn't there changes nothing, and a long book has many chapters.
+  const isKnown = known && !differingNames(known.renamed)(renamed).some((name) => content.includes(name))
+  const isOfIt = isKnown ? known.isOfIt : isOfText(mark, getPlainTextFromEditorContent(content), renamed)
+  verdicts.set(key, { renamed, isOfIt })
+  return isOfIt
 }
 
 /** Whether an edit has left a stored body its words: what was made of it, or read in it, still holds. */
