@@ -1,6 +1,7 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { noteExpansion } from '@shared/outline/expansion-notes'
 import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
+import { aChapter, aPayload, aProject } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import { settle, useFakeClock } from '../testing'
 
@@ -274,3 +275,18 @@ it('replaces the placeholder of a workflow document by the first entry and appen
   store.updateWorkflowDocument('deleted-volume', 'task_plan', '别卷的计划')
   expect(store.outlineVolumes[0]?.workflowDocuments[0]?.content).toBe('# 创作计划\n\n## 甲\n一\n\n## 乙\n二\n')
 })
+
+it.each([
+  ['novel', '第1节：开门', '2000'],
+  ['short-drama', '第1集：开门', '1800'],
+] as const)(
+  'a new part of a %s is as long as those before it, planned or written',
+  async (projectKind, title, wordTarget) => {
+    const chapters = [aChapter({ title, wordTarget })]
+    const { store } = await startStore(aPayload({ chapters }, { projects: [aProject({ projectKind })] }))
+    await store.openProject('p1')
+    store.createOutlineItem({ title: '新节点' })
+    store.createChapter()
+    expect([...store.outlineItems, ...store.chapters].every((part) => part.wordTarget === wordTarget)).toBe(true)
+  },
+)

@@ -1,0 +1,96 @@
+import { parseStoryboardVideos } from '@shared/canvas/storyboard-videos'
+import { aChapter, aPayload } from '@shared/testing/builders'
+import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
+import { expect, test } from 'vitest'
+import { openStudio } from './harness'
+import { manuscript, openChapter, readyToWrite } from './harness/chapter-studio'
+import { button, field, shown } from './harness/home'
+import { aDrama } from './harness/review'
+
+const SPLIT = 'short-drama-script-split'
+const PLACES = ['仓库', '码头', '船上', '灯塔']
+const scene = (place: string, at: number) => [
+  `1-${at + 1} ${place} 夜 内`,
+  `林晚：${place}里有人。`,
+  `顾言：离开${place}。`,
+]
+/** As the dialog's first choices want it: 30 seconds in ten shots. */
+function segment(video: number, words: string): string {
+  const shots = Array.from({ length: 10 }, (_, at) => {
+    const picture = at === 0 ? `林晚走进第${video}扇门，说：“${words}”` : `林晚看向第${video * 10 + at}盏灯`
+    const time = `${at * 3}–${at * 3 + 3}秒`
+    return `### 镜头${String(at + 1).padStart(2, '0')}（${time}｜近景）\n- ${time}｜${picture}，灯光从左侧照来`
+  })
+  return [`## 视频编号 0${video}｜第${video}扇门`, '场景：渡口', '人物：林晚', ...shots, '←衔接至：林晚留在原位'].join(
+    '\n',
+  )
+}
+const storyboard = (...segments: string[]) => ['# 自动分镜', ...segments, '## 自检', '- 已核对'].join('\n')
+
+test('what is ordered for a filmed episode whose script loses a scene, corrects a speech and gets a scene', async () => {
+  const chapters = [
+    aChapter({ id: 'c1', title: '第1集：夜航', content: '' }),
+    aChapter({ id: 'c2', title: '第2集：空白', content: '' }),
+  ]
+  const studio = await openStudio({ workspace: aPayload({ chapters }, { projects: [aDrama()] }) })
+  const { page, cloud } = studio
+  const ordered = () => cloud.requestsTo(({ taskType }) => taskType === SPLIT).length
+  const clips = () => {
+    const [row] = studio.query<{ content: string }>('SELECT content FROM chapter_parallel_documents')
+    return parseStoryboardVideos(getScriptSplitTextFromEditorContent(row?.content)).videos.map(({ prompt }) => prompt)
+  }
+  async function write(...lines: string[]): Promise<void> {
+    await page.getByRole('treeitem', { name: /^第1集/ }).click()
+    await readyToWrite(studio)
+    await manuscript(studio).press('Control+a')
+    await page.keyboard.insertText(lines.join('\n'))
+    await page.locator('footer').getByText('已保存').waitFor()
+  }
+  async function split(outcome: string): Promise<void> {
+    await button(page, '拆分剧本').click()
+    await field(page, '连续集数').fill('2')
+    await page.getByRole('checkbox', { name: '不限，拆完为止' }).check()
+    // An earlier run may have ended in the same words.
+    await page.getByText(outcome, { exact: true }).first().waitFor({ state: 'hidden' })
+    await button(page, '开始拆分').click()
+    await shown(page, outcome)
+  }
+  await openChapter(studio, 'c1')
+  const script = PLACES.slice(0, 3).map(scene)
+  await write(...script.flat())
+  const said = PLACES.slice(0, 3).flatMap((place) => [`${place}里有人。`, `离开${place}。`])
+  cloud.queueReply(SPLIT, storyboard(...said.map((words, at) => segment(at + 1, words))))
+  await split('批量拆分完成：成功 1 集，跳过 1 集。')
+  await expect.poll(ordered).toBe(2)
+  const before = clips()
+  expect(before).toHaveLength(6)
+
+  // The second scene is cut, and the last speech is another.
+  const shorter = [...script[0]!, script[2]![0]!, script[2]![1]!, '顾言：跳船！']
+  await write(...shorter)
+  cloud.queueReply(SPLIT, segment(6, '跳船！'))
+  await split('批量拆分完成：成功 1 集，跳过 1 集。')
+  await split('批量拆分完成：成功 0 集，跳过 2 集。')
+  expect(ordered()).toBe(3)
+  expect(clips().map((prompt, at) => prompt === before[at])).toEqual([true, true, true, true, true, false])
+
+  await page.getByRole('treeitem', { name: /^自动分镜/ }).click()
+  await page.getByRole('tab', { name: '分段精修' }).click()
+  for (const video of ['03', '04']) {
+    await button(page, `定位至视频${video}`).click()
+    await button(page, '删去这一段').click()
+    await expect.poll(() => clips().length).toBe(video === '03' ? 5 : 4)
+  }
+
+  // A new scene takes a new split, in which all that was filmed stands.
+  const kept = clips()
+  await write(...shorter, ...scene('灯塔', 3))
+  const all = [...shorter, ...scene('灯塔', 3)]
+    .filter((line) => line.includes('：'))
+    .map((line) => line.split('：')[1]!)
+  cloud.queueReply(SPLIT, storyboard(...all.map((words, at) => segment(at + 1, words))))
+  await split('批量拆分完成：成功 1 集，跳过 1 集。')
+  expect(clips()).toHaveLength(6)
+  expect(clips().slice(0, 4)).toEqual(kept)
+  expect(studio.pageErrors).toEqual([])
+})
