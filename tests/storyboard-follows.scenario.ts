@@ -50,6 +50,8 @@ test('what is ordered for a filmed episode whose script loses a scene, corrects 
     await button(page, '拆分剧本').click()
     await field(page, '连续集数').fill('2')
     await page.getByRole('checkbox', { name: '不限，拆完为止' }).check()
+    // An earlier run may have ended in the same words.
+    await page.getByText(outcome, { exact: true }).first().waitFor({ state: 'hidden' })
     await button(page, '开始拆分').click()
     await shown(page, outcome)
   }

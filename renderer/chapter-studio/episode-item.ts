@@ -1,4 +1,5 @@
 import type { AppStore } from '@renderer/store'
+import { describeMoved } from '@renderer/workbench/outline/moved-episodes'
 import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
 import type { OutlineItem } from '@shared/outline/types'
 import { isSameValue } from '@shared/values'
@@ -24,8 +25,13 @@ export function carryEditToItem(store: AppStore, chapterId: string, item = itemB
   if (!isSameValue(carried, item)) store.updateOutlineItem(item.id, { title, summary, wordTarget, volumeId })
 }
 
-/** What the question before a deletion adds, since every item of a short drama gets its episode again. */
-export function returningEpisodesNote(store: AppStore, chapterIds: readonly string[]): string {
-  if (!chapterIds.some((id) => itemBehindEpisode(store, id))) return ''
-  return '\n集纲中仍有对应节点的分集会以空白分集重新出现；要彻底移除，请先删除该节点。'
+/** What the question before a deletion adds: every item of a short drama gets its episode again, and no number stays free. */
+export function afterDeletion(store: AppStore, chapterIds: readonly string[]): string {
+  const returns = chapterIds.some((id) => itemBehindEpisode(store, id))
+  return [
+    returns && '集纲中仍有对应节点的分集会以空白分集重新出现；要彻底移除，请先删除该节点。',
+    describeMoved(store.episodesMovedWithoutEpisodes(chapterIds)),
+  ]
+    .map((note) => (note ? `\n${note}` : ''))
+    .join('')
 }

@@ -1,4 +1,5 @@
 // What the studio's buttons do: ask what is needed, then generate, or write into the project.
+
 import { type Question, useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import { useMoveQuestion } from '@renderer/workbench/outline/moved-episodes'

@@ -113,6 +113,24 @@ test('a new episode in an earlier group moves those behind it on, and back when 
   expect(shown()).toEqual(before)
 })
 
+test('written episodes that lose their nodes first leave no gap either', async () => {
+  const store = await aBook('short-drama', 5)
+  for (const id of ['i2', 'i3']) await store.deleteOutlineItem(id)
+  expect(titles(store.chapters)).toHaveLength(5)
+  expect(titles(store.episodesMovedWithoutEpisodes(['c2']))).toEqual(['第3集：验尸', '第4集：对质', '第5集：出海'])
+  expect(store.deleteEpisodes(['c2'])).toBe(1)
+  expect([store.outlineItems, store.chapters].map(titles)).toEqual([
+    ['第1集：葬礼', '第3集：对质', '第4集：出海'],
+    ['第1集：葬礼', '第2集：验尸', '第3集：对质', '第4集：出海'],
+  ])
+  store.deleteEpisodes(['c3'])
+  const expected = ['第1集：葬礼', '第2集：对质', '第3集：出海']
+  expect([store.outlineItems, store.chapters].map(titles)).toEqual([expected, expected])
+  // The next one's item would bring it back.
+  store.deleteEpisodes(['c4'])
+  expect(titles(store.outlineItems)).toEqual(expected)
+})
+
 test('a new episode that its author has numbered anew in the review stays one of its own', async () => {
   const store = await aBook('short-drama', 2)
   const outlineCreates = [{ title: '第6集：夜宴', summary: '仇人都在席上。', conflict: '不能先动手', wordTarget: '' }]

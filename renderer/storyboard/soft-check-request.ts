@@ -89,7 +89,7 @@ export function buildSoftCheckRequest(
   const instruction = segmentVideo === undefined ? '' : (context.scriptSplitUserPrompt ?? '')
   return {
     task: SCRIPT_SPLIT_TASK,
-    clientKey: `storyboard-soft-check:${softCheckRunKey(projectId, document.id)}`,
+    clientKey: softCheckRunKey(projectId, document.id),
     skillExecutionPolicy: { mode: 'required', requiredSkillIds: [skill.id] },
     settings: {
       provider: CLOUD_PROVIDER,

@@ -13,6 +13,8 @@ export interface SoftCheckRun {
   cancel(): void
 }
 
-export const softCheckRunKey = (projectId: string, documentId: string) => `${projectId}:${documentId}`
+/** Also of its entry in the list of AI tasks, and of its requests. */
+export const softCheckRunKey = (projectId: string, documentId: string) =>
+  `storyboard-soft-check:${projectId}:${documentId}`
 
 export const activeSoftCheckRuns = shallowReactive(new Map<string, SoftCheckRun>())

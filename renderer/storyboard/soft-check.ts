@@ -58,7 +58,7 @@ export function startBackgroundStoryboardCheck(start: StoryboardCheckStart): voi
     repairingIssueId: issue?.id,
     repairingSegmentVideo: segmentVideo,
     done: ended.promise,
-    cancel: link.cancel,
+    cancel: () => store.cancelAiTask(key),
   }
   activeSoftCheckRuns.set(key, run)
 
@@ -78,13 +78,14 @@ export function startBackgroundStoryboardCheck(start: StoryboardCheckStart): voi
   const isRepair = issue !== undefined || segmentVideo !== undefined
   // It goes on while its author is anywhere else, so there he can stop it.
   const task = {
-    ...{ key: `storyboard-soft-check:${key}`, kind: 'storyboard-check', panel: 'chapters', projectId },
-    ...{
-      label: `${isRepair ? '重修分镜' : '软校验'} · ${title}`,
-      timeoutMs: 0,
-      isOneOrder: true,
-      onCancel: link.cancel,
-    },
+    key,
+    kind: 'storyboard-check',
+    label: `${isRepair ? '重修分镜' : '软校验'} · ${title}`,
+    panel: 'chapters',
+    projectId,
+    timeoutMs: 0,
+    isOneOrder: true,
+    onCancel: link.cancel,
   }
   trackAi(task, () => perform(start, document, link))
     .then(tellIfCurrent)

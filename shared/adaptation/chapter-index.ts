@@ -14,7 +14,8 @@ export interface AdaptationChapter {
   endOffset: number
 }
 
-const PIECE_LENGTH = 6000
+/** As much as one request reads: an ordinary chapter whole. */
+export const PIECE_LENGTH = 6000
 // A match begins with the first blank line above its heading. Tried from each, thousands of them would take minutes.
 const HEADING =
   /(?<!^[^\S\r\n]*[\r\n])^\s*(?:#{1,6}\s*)?第\s*([\d０-９零〇一二两兩三四五六七八九十百千万萬]+)\s*[章节回卷部].{0,80}$/gm

@@ -87,6 +87,13 @@ export function normalizePlotCardCandidate(
   }
 }
 
+/** One that the studio has set aside, and nobody has chosen, makes way for the next pass. */
+export function confirmedCard(card: AdaptationPlotCard): AdaptationPlotCard {
+  const isOmitted = card.reuseMode === 'omit'
+  if (card.status !== 'candidate') return { ...card, status: isOmitted ? 'rejected' : 'confirmed' }
+  return isOmitted ? card : { ...card, status: 'confirmed', isAsMade: true }
+}
+
 const plainTitle = ({ title }: AdaptationPlotCard) => title.replace(/[\s\p{P}]/gu, '')
 
 /**

@@ -1,7 +1,7 @@
 // Runs also come from older studios and from other people.
 import { selectedCardIdsOf } from './card-passes'
 import { normalizeCharacter, normalizeRelationship } from './characters'
-import { normalizePlotCardCandidate } from './plot-cards'
+import { confirmedCard, normalizePlotCardCandidate } from './plot-cards'
 import { normalizeAdaptationRun } from './run'
 import type { AdaptationRun } from './run-types'
 import { normalizeStageCandidate } from './stages'
@@ -11,7 +11,11 @@ import { normalizeBookUnderstanding, normalizeToneProfile } from './tone'
 export function readableRun(stored: AdaptationRun): AdaptationRun {
   const run = normalizeAdaptationRun(stored)
   const stages = run.stages.map(normalizeStageCandidate)
-  const plotCards = run.plotCards.map((card, at) => normalizePlotCardCandidate(card, at, stages))
+  // Older studios left those that were confirmed as they are among the candidates.
+  const isConfirmed = run.stageStates.some(({ id, status }) => id === 'plot-cards' && status === 'confirmed')
+  const plotCards = run.plotCards
+    .map((card, at) => normalizePlotCardCandidate(card, at, stages))
+    .map((card) => (isConfirmed && card.status === 'candidate' ? confirmedCard(card) : card))
   return {
     ...run,
     stages,

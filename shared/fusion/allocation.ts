@@ -12,15 +12,26 @@ const NUMBERED_BEAT = /^[0-9]+[.、)）]\s*(.+)$/
 export const LABELLED_LINE = /^(?:【|参与角色：)/
 const BRIDGE = '承接前集状态，并为下一素材节点补桥。'
 
-/** The numbered lines of a block, else its first line of prose, else its label. */
-export function storyBeats({ content, label }: FusionSourceSnapshot): string[] {
-  const lines = (content ?? '')
+const linesOf = ({ content }: FusionSourceSnapshot) =>
+  (content ?? '')
     .split('\n')
     .map((line) => line.trim())
     .filter(Boolean)
-  const beats = lines.flatMap((line) => NUMBERED_BEAT.exec(line)?.[1]?.trim() || [])
+
+const numberedBeat = (line: string) => NUMBERED_BEAT.exec(line)?.[1]?.trim()
+
+/** The numbered lines of a block, else its first line of prose, else its label. */
+export function storyBeats(source: FusionSourceSnapshot): string[] {
+  const lines = linesOf(source)
+  const beats = lines.flatMap((line) => numberedBeat(line) || [])
   if (beats.length > 0) return beats.slice(0, MAX_BEATS)
-  return [lines.find((line) => !LABELLED_LINE.test(line)) ?? label]
+  return [lines.find((line) => !LABELLED_LINE.test(line)) ?? source.label]
+}
+
+/** Every episode that plays one of its beats is told this with it. */
+export function besideBeats(source: FusionSourceSnapshot): string[] {
+  const beats = storyBeats(source)
+  return linesOf(source).filter((line) => !beats.includes(numberedBeat(line) || line))
 }
 
 /** Tells one arrangement of a group from another; labels do not count. */

@@ -17,6 +17,7 @@ import {
   findAdaptationCard,
   placeAdaptationCard,
   placedCards,
+  withOutdated,
 } from './placement'
 import type { FusionOutlineText, FusionSourceSnapshot, FusionWorkspaceState } from './types'
 import { normalizeGeneratedTitle } from './words'
@@ -72,9 +73,16 @@ export function editAdaptationCard(
     granularity: 'ten',
   }
   if (isSameValue(updated, present)) return board
-  if (placedCards(board, cardId).length > 0) return placeAdaptationCard(board, updated)
-  const stagedSources = board.stagedSources.map((source) => (source.cardId === cardId ? updated : source))
-  return { ...board, stagedSources }
+  const isMoved = updated.startUnit !== present.startUnit || updated.endUnit !== present.endUnit
+  if (isMoved && placedCards(board, cardId).length > 0) return placeAdaptationCard(board, updated)
+  const retold = (sources: FusionSourceSnapshot[]) =>
+    sources.map((source) => (source.cardId === cardId ? { ...source, ...text } : source))
+  return withOutdated(board, {
+    ...board,
+    stagedSources: board.stagedSources.map((source) => (source.cardId === cardId ? updated : source)),
+    groups: board.groups.map((group) => ({ ...group, macroSources: retold(group.macroSources) })),
+    episodes: board.episodes.map((slot) => ({ ...slot, sourceBlocks: retold(slot.sourceBlocks) })),
+  })
 }
 
 /** An outline that the author wrote is up to date, and waits to be applied again. `seen` is the project's, if he began with it. */

@@ -1,6 +1,5 @@
 // Where plot blocks may lie: in the staging area, on groups of ten, and in single episodes.
 import { clamp, finiteNumber } from '@shared/values'
-import { buildFusionGroupAllocationPlan } from './allocation'
 import {
   changeEpisode,
   changeGroup,
@@ -11,6 +10,7 @@ import {
   staleGroup,
   withoutSource,
 } from './board'
+import { playedIn } from './source-material'
 import { emptyAllocationPlan } from './state'
 import type { FusionEpisodeGroup, FusionSourceSnapshot, FusionWorkspaceState } from './types'
 
@@ -103,26 +103,12 @@ export function episodeNumbersOfGroup(board: FusionWorkspaceState, groupId: stri
   return Array.from({ length: group.endEpisode - group.startEpisode + 1 }, (_, index) => group.startEpisode + index)
 }
 
-/** What the cards of its group have to play in each episode, by its number. */
-function playedBeats({ groups }: FusionWorkspaceState): ReadonlyMap<number, string> {
-  const plans = groups.map((group) => {
-    const macroSources = group.macroSources.filter(({ cardId }) => cardId)
-    return buildFusionGroupAllocationPlan({ ...group, macroSources }).allocations
-  })
-  return new Map(
-    plans.flat().map(({ episodeNumber, sourceIds, requiredBeats }) => {
-      return [episodeNumber, JSON.stringify([sourceIds, requiredBeats])]
-    }),
-  )
-}
-
-/** An outline is out of date when its episode has something else to play than before, and only then. */
-function withOutdated(before: FusionWorkspaceState, board: FusionWorkspaceState): FusionWorkspaceState {
-  const [former, present] = [before, board].map(playedBeats)
+/** An outline is out of date when its episode is told other things to play than before, and only then. */
+export function withOutdated(before: FusionWorkspaceState, board: FusionWorkspaceState): FusionWorkspaceState {
   const numbers = board.episodes.map(({ episodeNumber }) => episodeNumber)
   return invalidateEpisodes(
     board,
-    numbers.filter((number) => former?.get(number) !== present?.get(number)),
+    numbers.filter((number) => playedIn(before, number) !== playedIn(board, number)),
   )
 }
 
@@ -166,9 +152,13 @@ export function placeAdaptationCard(
       holders.includes(episode) ? { ...episode, sourceBlocks: withoutSource(episode.sourceBlocks, block.id) } : episode,
     ),
     groups: board.groups.map((group) => {
-      const left = withoutMacroSource(group, block.id)
       const isCovered = group.endEpisode >= range.startUnit && group.startEpisode <= range.endUnit
-      return isCovered ? staleGroup({ ...left, macroSources: [...left.macroSources, placed] }) : left
+      if (!isCovered) return withoutMacroSource(group, block.id)
+      const { macroSources } = group
+      // The order of the cards says where in the group each is played.
+      return holdsSource(macroSources, block.id)
+        ? { ...group, macroSources: macroSources.map((source) => (source.id === block.id ? placed : source)) }
+        : { ...group, macroSources: [...macroSources, placed] }
     }),
   }
   return withOutdated(board, cleared)

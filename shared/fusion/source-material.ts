@@ -9,6 +9,7 @@ import {
 } from '@shared/adaptation/source-evidence'
 import { fnv1a } from '@shared/text/fingerprint'
 import { uniqueBy } from '@shared/values'
+import { besideBeats, buildFusionGroupAllocationPlan } from './allocation'
 import { findEpisode, groupEpisodes, resolveFusionGroup, staleGroup, staleScript } from './board'
 import type { FusionEpisodeAllocation, FusionEpisodeDraft, FusionSourceSnapshot, FusionWorkspaceState } from './types'
 
@@ -51,6 +52,24 @@ const NO_ALLOCATION: FusionEpisodeAllocation = {
 export function allocationOfEpisode(board: FusionWorkspaceState, episodeNumber: number): FusionEpisodeAllocation {
   const plan = resolveFusionGroup(board, episodeNumber)?.allocationPlan
   return plan?.allocations.find((entry) => entry.episodeNumber === episodeNumber) ?? NO_ALLOCATION
+}
+
+/**
+ * What the episode is told to play, whether its group is planned already or not: its beats of the group's cards, what these
+ * cards say beside their beats, and the blocks that lie on the episode alone. Labels do not count.
+ */
+export function playedIn(board: FusionWorkspaceState, episodeNumber: number): string {
+  const group = resolveFusionGroup(board, episodeNumber)
+  const cards = group?.macroSources.filter(({ cardId }) => cardId) ?? []
+  const plan = group && buildFusionGroupAllocationPlan({ ...group, macroSources: cards }).allocations
+  const { sourceIds = [], requiredBeats } = plan?.find((entry) => entry.episodeNumber === episodeNumber) ?? {}
+  const played = cards.filter(({ id }) => sourceIds.includes(id))
+  const own = findEpisode(board, episodeNumber)?.sourceBlocks.filter(({ id }) => !sourceIds.includes(id)) ?? []
+  return JSON.stringify([
+    requiredBeats,
+    played.map((card) => [card.id, besideBeats(card)]),
+    own.map(({ id, content }) => [id, content]),
+  ])
 }
 
 /** The blocks that outlines of these episodes are made from. What only lies in the staging area is none. */
@@ -128,20 +147,34 @@ export function withSourceHash(
   }
 }
 
+interface ToldSources {
+  sources: unknown
+  allocation?: FusionEpisodeAllocation
+}
+
+/** How older studios noted it: a card's new name, or a beat of another episode, was a difference. */
+function formerSources(board: FusionWorkspaceState, episodeNumber: number): ToldSources {
+  const blocks = findEpisode(board, episodeNumber)?.sourceBlocks ?? []
+  return {
+    sources: blocks.map(({ id, content, startUnit: start, endUnit: end }) => ({ id, content, start, end })),
+    allocation: allocationOfEpisode(board, episodeNumber),
+  }
+}
+
 function fingerprintOf(
   board: FusionWorkspaceState,
   episodeNumber: number,
   evidence: FusionEpisodeEvidence,
   draft: FusionEpisodeDraft | null | undefined,
+  { sources, allocation }: ToldSources = { sources: playedIn(board, episodeNumber) },
 ): string {
-  const sources = findEpisode(board, episodeNumber)?.sourceBlocks ?? []
   const inputs = {
     sourceContentHash: evidence.sourceContentHash,
     adaptationRunId: board.adaptationRunId,
     episodeNumber,
-    sources: sources.map(({ id, content, startUnit: start, endUnit: end }) => ({ id, content, start, end })),
+    sources,
     draft,
-    allocation: allocationOfEpisode(board, episodeNumber),
+    allocation,
     merge: evidence.characterMergeLedger,
     tone: board.adaptationToneProfile,
   }
@@ -165,14 +198,16 @@ export const materialFingerprint = (
   evidence: FusionEpisodeEvidence,
 ): string => fingerprintOf(board, episodeNumber, evidence, null)
 
-/** Whether something that was made then still fits. Older fingerprints hold the status that the outline had. */
+/** Whether something that was made then still fits. Older fingerprints also hold the status that the outline had. */
 export function isInputFingerprintCurrent(
   fingerprint: string,
   board: FusionWorkspaceState,
   episodeNumber: number,
   evidence: FusionEpisodeEvidence,
 ): boolean {
+  if (currentInputFingerprint(board, episodeNumber, evidence) === fingerprint) return true
   const draft = findEpisode(board, episodeNumber)?.draft
   const accepted = draft ? (['candidate', 'confirmed'] as const).map((status) => ({ ...draft, status })) : [draft]
-  return accepted.some((version) => fingerprintOf(board, episodeNumber, evidence, version) === fingerprint)
+  const former = formerSources(board, episodeNumber)
+  return accepted.some((version) => fingerprintOf(board, episodeNumber, evidence, version, former) === fingerprint)
 }

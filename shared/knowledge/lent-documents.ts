@@ -13,8 +13,11 @@ export interface PlaceInPlan {
   planned: number
 }
 
-/** What an adaptation has decided, such as 必须遵守, binds the drama alone that it was made for. */
-export const isLent = ({ metadata }: KnowledgeDocument): boolean => !trimmedText(metadata.adaptationRunId)
+/** What an adaptation has decided, such as 必须遵守, is told to the drama alone that was made from its run. */
+export const isLentTo =
+  (runId = '') =>
+  ({ metadata }: KnowledgeDocument): boolean =>
+    ['', runId].includes(trimmedText(metadata.adaptationRunId))
 
 /** An extraction saves its documents one after the other. Earlier versions did not say which run wrote them. */
 const RUN_MS = 10 * 60_000

@@ -101,8 +101,8 @@ export class Author {
   sentences(random: Random, least: number, most: number): string[] {
     return Array.from({ length: random.between(least, most) }, () => this.sentence(random))
   }
-  /** A scene is numbered within its episode. */
-  typed = (line: string, title: string) => (isScene(line) ? `${numberOf(title) || 1}-${++this.serial} ${line}` : line)
+  /** The number of a scene begins with that of its episode. */
+  typed = (line: string, title: string) => (isScene(line) ? `${numberOf(title) || 1}${line}` : line)
   plot = () => markOf(++this.serial, BRANCHES)
   name(): string {
     const serial = ++this.serial

@@ -104,7 +104,7 @@ async function importFile(
       throw new Fault('import-text', `${part.title} is not in its chapter: ${text}`)
     const replaced = before.find((chapter) => chapter.id === id)
     const [own, ...others] = sharing(part.sentences, before) as typeof before
-    const isAlone = own && others.length === 0 && sharing(own.sentences, file).length === 1
+    const isAlone = revision && own && others.length === 0 && sharing(own.sentences, file).length === 1
     if (mode === 'overwrite' && isAlone && id !== own.id)
       throw new Fault(
         'import-elsewhere',

@@ -4,6 +4,7 @@ import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { startArchives } from '@main/archives/start'
+import { startChapterAssistant } from '@main/assistant/chapter/start'
 import { createMemoryChannels, type SentEvent } from '@main/channels/memory-channels'
 import { createProjectFiles } from '@main/projects/service'
 import { startReviewStore } from '@main/review/start'
@@ -61,6 +62,7 @@ export function startHost() {
     cleanDeletedProjectBackups: async () => ({ warnings: [] }),
   })
   startReviewStore(channels, workspace.ensureWorkspaceDb)
+  startChapterAssistant({ channels, workspace, assertTeamTextWritable: async () => {} })
   channels.handle('recoverWorkspaceImageTasks', async () => ({
     success: true,
     scanned: 0,

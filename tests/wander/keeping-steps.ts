@@ -5,15 +5,18 @@ import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { type Author, Fault, type Steps, settled } from './author'
 import { linesIn, numberOf, sentencesIn } from './marks'
 
-/** All that its author sees of a book, whatever ids it has. */
-export async function portray(author: Author): Promise<string> {
+/** All that its author sees of a book, whatever ids it has; with `textOf`, the texts as he means them. */
+export async function portray(
+  author: Author,
+  read: (id: string) => string[] | Promise<string[]> = (id) => author.read(id),
+): Promise<string> {
   const { store } = author
   const itemTitles = new Map(store.outlineItems.map(({ id, title }) => [id, title]))
   const lines = author.chapters.map(async ({ id, title, volumeId, outlineItemId, summary }) => {
     const beside = store.chapterParallelDocuments
       .filter(({ chapterId }) => chapterId === id)
       .map((document) => document.title)
-    const text = (await author.read(id)).flatMap(sentencesIn)
+    const text = (await read(id)).flatMap(sentencesIn)
     const volume = store.outlineVolumes.find((each) => each.id === volumeId)?.title
     return [volume, title, `{${text}}`, `tells ${itemTitles.get(outlineItemId)}`, summary.slice(0, 12), ...beside].join(
       ' | ',

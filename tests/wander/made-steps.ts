@@ -1,10 +1,13 @@
 // What is made from a chapter's text and has to say later that the text is another one by now.
 import { applyStateDelta } from '@main/story-state/apply-delta'
 import { findPlace } from '@main/story-state/follow-chapters'
+import { createProposals } from '@renderer/assistant/chapter/proposals'
 import { sourceFieldsOf, sourceMarkOf } from '@shared/chapters/source-mark'
 import { readStateDelta } from '@shared/story-state/delta'
+import { effectScope } from 'vue'
 import type { Random } from '../torture/random'
-import type { Author, Step, Steps } from './author'
+import { type Author, Fault, type Step, type Steps } from './author'
+import { isScene } from './marks'
 
 const make = (kind: keyof Author['made'], run: (author: Author, id: string) => Promise<unknown>): Step => ({
   weight: 2,
@@ -16,7 +19,39 @@ const make = (kind: keyof Author['made'], run: (author: Author, id: string) => P
   },
 })
 
+/** The assistant proposes another sentence. Before it is accepted, the author may write on. */
+async function acceptEdit(author: Author, random: Random): Promise<unknown> {
+  if (!author.written.length) return false
+  const { id: chapterId } = random.pick(author.written)
+  const given = author.textOf(chapterId)
+  const at = random.between(0, given.length - 1)
+  const [old, wording] = [given[at]!, author.sentence(random)]
+  if (isScene(old)) return false
+  await author.save()
+  const oldContent = (await author.store.peekChapterBody(author.chapter(chapterId), author.projectId)) ?? ''
+  const newContent = oldContent.replace(old, wording)
+  const edit = {
+    proposalId: 'edit',
+    chapterId,
+    documentId: '',
+    editType: 'replace',
+    preview: '',
+    oldContent,
+    newContent,
+  }
+  const scope = effectScope(true)
+  const proposals = scope.run(() => createProposals(author.store))!
+  proposals.receiveProposal(edit, author.projectId, 'reply')
+  const typed = random.chance(0.5) ? [author.sentence(random)] : []
+  if (typed.length) await author.write(chapterId, [...given, ...typed])
+  author.keep(chapterId)
+  const accepted = await proposals.acceptEditProposal('edit').finally(() => scope.stop())
+  if (accepted !== 1) throw new Fault('assistant', `the edit of ${author.chapter(chapterId).title} isn't accepted`)
+  author.means(chapterId, [...given.with(at, wording), ...typed])
+}
+
 export const MADE_STEPS: Steps = {
+  acceptEdit: { weight: 2, run: acceptEdit },
   storyboard: make('storyboards', async (author, chapterId) => {
     const held = author.store.chapterParallelDocuments.find((document) => document.chapterId === chapterId)
     author.store.upsertChapterParallelDocument(author.projectId, {

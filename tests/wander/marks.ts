@@ -5,8 +5,8 @@ export const STEMS = '甲乙丙丁戊己庚辛壬癸'
 export const BRANCHES = '子丑寅卯辰巳午未申酉戌亥'
 const SENTENCE = new RegExp(`[${STEMS}]{4}`, 'g')
 const PLOT = new RegExp(`[${BRANCHES}]{4}`, 'g')
-/** The heading of a scene, whatever number it has. */
-const SCENE = /^(?:\d+-\d+ )?(\S+ [日夜] [内外])$/
+/** The heading of a scene, whatever number its episode has. */
+const SCENE = /^\d*(-\d+ \S+ [日夜] [内外])$/
 
 /** Each sentence that was ever written has a mark of its own, and so has each plot. */
 export const sentencesIn = (text: string): string[] => text.match(SENTENCE) ?? []

@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
 import { join } from 'node:path'
 import type { ProjectKind } from '@shared/projects/types'
 import { errorMessage } from '@shared/values'
@@ -21,6 +22,14 @@ vi.mock('@main/support/installation', () => {
   }
 })
 
+// One queue runs the watchers of all windows. Each goes on in the window that it belongs to.
+vi.mock('vue', async (importOriginal) => {
+  const vue = await importOriginal<typeof import('vue')>()
+  const watch = (source: never, callback: () => void, options?: object) =>
+    vue.watch(source, AsyncLocalStorage.bind(callback), options)
+  return { ...vue, watch }
+})
+
 const options: { kind: ProjectKind | 'filming'; minutes: number; seed: number; steps: string } = JSON.parse(
   process.env.WANDER!,
 )
@@ -30,6 +39,7 @@ type Plan = readonly string[]
 const BOOKS_PER_HOST = 25
 const DEEP_EVERY = 5
 const MAX_TRIES = 200
+const MAX_REPLAYS = 5
 
 /** A drama that is filmed has steps of its own, and others matter less. */
 const steps: Steps = options.kind === 'filming' ? { ...STEPS, ...FILMING_STEPS } : STEPS
@@ -54,7 +64,7 @@ async function play(host: Host, plan: Plan) {
       }
       done.set(name, (done.get(name) ?? 0) + 1)
       await inside(() => author.save())
-      if (options.steps) author.trail.push(await inside(() => portray(author)))
+      if (options.steps) author.trail.push(await portray(author, author.textOf))
       checkStructure()
       await inside(() => checkTexts(author))
       if (author instanceof Filmer) await checkBoards(author)
@@ -89,7 +99,9 @@ async function shrink(host: Host, plan: Plan, kind: string): Promise<Plan> {
 }
 
 async function report(host: Host, plan: Plan): Promise<void> {
-  const fault = await play(host, plan)
+  let fault: Awaited<ReturnType<typeof play>>
+  // Some faults hang on who is faster.
+  for (let tries = 0; tries < MAX_REPLAYS && !fault; tries++) fault = await play(host, plan)
   console.log(fault ? `\n${fault.trail.join('\n')}\n${fault.error}` : 'All that the author meant holds.')
   console.log(`Replay: npm run wander -- --kind ${options.kind} --steps ${plan.join()}\n`)
 }

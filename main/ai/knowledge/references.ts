@@ -2,7 +2,7 @@
 import type { AiTaskContext, RetrievedKnowledgeItem } from '@shared/ai/types'
 import { documentsByWork } from '@shared/knowledge/document-owners'
 import { ORIGINAL_LABEL } from '@shared/knowledge/knowledge-block'
-import { isLent, withLatestStyle, withPlotAtPlace } from '@shared/knowledge/lent-documents'
+import { isLentTo, withLatestStyle, withPlotAtPlace } from '@shared/knowledge/lent-documents'
 import { isFinalContract } from '@shared/knowledge/primary-style'
 import { isFingerprintDocument, ownerIdOf } from '@shared/knowledge/reference-documents'
 import { IMPORT_OVERVIEW } from '@shared/knowledge/reference-works'
@@ -149,8 +149,7 @@ export function buildSelectedReferenceKnowledge(
     const title = trimmedText(work.title)
     const roleName = trimmedText(work.referenceRole) || (position === 0 ? 'main-style' : 'beat-pool')
     const role = ROLES[roleName] ?? BEAT_POOL
-    const owned = byWork.get(scalarText(work.id)) ?? []
-    const documents = role === ORIGINAL ? owned : owned.filter(isLent)
+    const documents = (byWork.get(scalarText(work.id)) ?? []).filter(isLentTo(trimmedText(work.adaptationRunId)))
     const serving = role === MAIN_STYLE ? withLatestStyle(documents) : withPlotAtPlace(documents, place)
     const kept = bestDocuments(serving, role, projectId)
     const body =

@@ -231,6 +231,16 @@ describe('reference works', () => {
     expect(told).toMatch(/^改编原作（1 条）：.*可以照用.*长夜行.*参考资料（1 条）：.*一律不得照搬.*他山/s)
   })
 
+  it('tell what an adaptation has decided to the drama that was made from it, and to no other work', () => {
+    const decided = ofWork('decided', 'reference-summary', {
+      metadata: { referenceWorkId: 'w1', adaptationRunId: 'run' },
+    })
+    const toldTo = (more: object) => ids(retrieve([decided], { selectedReferenceWorks: [{ ...work, ...more }] }))[0]
+    const original = { referenceRole: 'original' }
+    expect(toldTo({ ...original, adaptationRunId: 'run' })).toBe('decided:original:0')
+    expect([toldTo({ ...original, adaptationRunId: 'other' }), toldTo({})].join()).not.toContain('decided')
+  })
+
   it('lend nothing of a work with a like title', () => {
     const metadata = { referenceWorkId: 'w2', sourceTitle: '长夜行之都市仙尊' }
     const other = ofWork('other', 'reference-style-profile', {

@@ -107,11 +107,8 @@ export async function runHandlerTask(
     const second = readReply(run, prepared, repairedReply)
     if (!second.result) throw second.error
     // Asked for twenty again, a model may hand in eight.
-    if (salvaged && sizeOf(second.result) < sizeOf(salvaged)) {
-      run.replyText = reply.text
-      return salvaged
-    }
-    if (second.isValid || acceptsInvalid) return second.result
+    const isPoorer = salvaged && sizeOf(second.result) < sizeOf(salvaged)
+    if ((second.isValid || acceptsInvalid) && !isPoorer) return second.result
     throw unusableAnswer(describeResultErrors(prepared, second.result).slice(0, MAX_NAMED_ERRORS).join('；'))
   } catch (error) {
     if (!salvaged || run.signal?.aborted) throw error

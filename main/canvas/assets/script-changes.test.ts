@@ -10,6 +10,7 @@ const CHANGED = SCRIPT.replace('是我', '是你')
 it.each([
   ['that is of the script', SCRIPT, {}, [undefined, undefined]],
   ['whose script says one thing otherwise', CHANGED, {}, ['elsewhere', 'here']],
+  ['whose script has lost a speech', SCRIPT.replace('\n周屿：是我。', ''), {}, ['elsewhere', 'gone']],
   ['that has kept no source', CHANGED, { sourceText: undefined }, ['here', 'here']],
 ])('a storyboard %s', (_, script, members, expected) => {
   const segments = [1, 2].map((video) => ({ video, people: [], pictures: [], unclear: [] }))

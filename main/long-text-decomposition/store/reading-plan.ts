@@ -1,4 +1,5 @@
 // The chunks of a new job, and the units that read them.
+import { PIECE_LENGTH } from '@shared/adaptation/chapter-index'
 import type { LongTextModelSnapshot } from '@shared/long-text-decomposition/model-snapshot'
 import { buildSimpleAssetReadingPrompt } from '@shared/long-text-decomposition/reading/simple'
 import type {
@@ -27,7 +28,8 @@ export interface ReadingPlan {
 type IsRead = (chunk: LongTextChunk) => boolean
 
 export function checkedChunking(chunking: LongTextJobDefinition['chunking']): LongTextChunking {
-  const { maxCharacters: max = 6000, overlapCharacters: overlap = Math.min(200, Math.floor(max / 10)) } = chunking ?? {}
+  const { maxCharacters: max = PIECE_LENGTH, overlapCharacters: overlap = Math.min(200, Math.floor(max / 10)) } =
+    chunking ?? {}
   const isValid = [max, overlap].every(Number.isInteger) && max >= 16 && max <= 64_000 && overlap >= 0
   if (!isValid || overlap >= max / 2) throw new Error('分片预算无效')
   return { maxCharacters: max, overlapCharacters: overlap }

@@ -273,13 +273,16 @@ test('what the author has done in the project that waits is no reason to leave i
   })
   const waiting = store.selectedProjectId
   store.createCharacter({ name: '阿禾' })
-  runs.set(STAGED.id, { ...STAGED, longTextProjectId: waiting })
+  const characters = ['阿禾', '沈舟'].map((name, at) =>
+    normalizeCharacter({ id: name, name, userDecision: 'keep' }, at),
+  )
+  runs.set(STAGED.id, { ...STAGED, characters, longTextProjectId: waiting })
   const { driver } = visit()
   await driver.load()
   expect(await driver.findTouchedProject()).toMatchObject({ id: waiting })
   await driver.enterFusion({ joins: true })
   expect(store.selectedProjectId).toBe(waiting)
-  expect(store.characters.map(({ name }) => name)).toContain('阿禾')
+  expect(store.characters.map(({ name }) => name).toSorted()).toEqual(['沈舟', '阿禾'])
   expect(store.fusionWorkspace?.adaptationRunId).toBe(STAGED.id)
 })
 

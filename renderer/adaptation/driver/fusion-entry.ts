@@ -10,6 +10,7 @@ import type {
 import { toneInstruction } from '@shared/adaptation/tone'
 import { normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
 import { ALIAS_TAG_PREFIX } from '@shared/characters/aliases'
+import { buildAssetNameIndex, episodeAssetGroups } from '@shared/episodes/name-index'
 import type { ProjectRecord } from '@shared/projects/types'
 import { isOneOf } from '@shared/values'
 
@@ -55,11 +56,17 @@ const characterFields = (character: AdaptationCharacter) => ({
   ],
 })
 
-/** Answers the cards of the people, by their ids in the run. */
+/** Answers the cards of the people, by their ids in the run. Whoever has one in the project already keeps it. */
 function createCast(store: AppStore, { characters, relationships }: AdaptationRun): ReadonlyMap<string, string> {
+  const { find } = buildAssetNameIndex(episodeAssetGroups({ characters: store.characters, scenes: [] }))
   // Each new one is listed first.
   const cast = characters.filter(isUsed).toReversed()
-  const ids = new Map(cast.map((each) => [each.id, store.createCharacter(characterFields(each))]))
+  const ids = new Map(
+    cast.map((each) => {
+      const [held] = find('character', each.name)
+      return [each.id, held ?? store.createCharacter(characterFields(each))]
+    }),
+  )
   for (const { fromCharacterId, toCharacterId, type, description, intensity, userDecision } of relationships.filter(
     isRelevant,
   )) {

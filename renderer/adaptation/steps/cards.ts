@@ -1,7 +1,7 @@
 // Plot cards: from a run and what a model answered, or the author confirmed, to the next run.
 import { analyzeAdaptationCardCoverage, countChapters } from '@shared/adaptation/card-coverage'
 import { selectedCardIdsOf } from '@shared/adaptation/card-passes'
-import { linkProtagonistCardChain, normalizePlotCardCandidate } from '@shared/adaptation/plot-cards'
+import { confirmedCard, linkProtagonistCardChain, normalizePlotCardCandidate } from '@shared/adaptation/plot-cards'
 import type { AdaptationPlotCard, AdaptationRun } from '@shared/adaptation/run-types'
 import { recordList, type UnknownRecord } from '@shared/values'
 import { withEditsSince } from './edits'
@@ -50,13 +50,7 @@ export function withConfirmedCards(
   confirmed: readonly AdaptationPlotCard[],
   startsCharacters: boolean,
 ): AdaptationRun {
-  const plotCards = confirmed.map(
-    (card): AdaptationPlotCard => ({
-      ...card,
-      status: card.reuseMode === 'omit' ? 'rejected' : 'confirmed',
-      ...(card.status === 'candidate' && { isAsMade: true }),
-    }),
-  )
+  const plotCards = confirmed.map(confirmedCard)
   const next: AdaptationRun = {
     ...run,
     plotCards,

@@ -1,5 +1,6 @@
 import { buildReferenceBeatPoolContext, buildReferenceStyleContext } from '@renderer/ai/context/references'
 import { takeStageCards } from '@shared/adaptation/card-passes'
+import { readableRun } from '@shared/adaptation/readable-run'
 import type { AdaptationRun } from '@shared/adaptation/run-types'
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
 import { aKnowledgeDocument } from '@shared/testing/builders'
@@ -17,6 +18,10 @@ test('plot cards that were confirmed as they are outlast the next pass, unless i
   const titlesAfter = (before: AdaptationRun) =>
     takeStageCards(before, run.stages[0]!, again).plotCards.map(({ title }) => title)
   expect(titlesAfter(confirmed)).toEqual(['归港', '夜航'])
+  const isSetAside = { ...run, plotCards: run.plotCards.map((each) => ({ ...each, reuseMode: 'omit' as const })) }
+  expect(titlesAfter(withConfirmedCards(isSetAside, isSetAside.plotCards, false))).toEqual(['夜航'])
+  // As an older studio stored it.
+  expect(titlesAfter(readableRun({ ...confirmed, plotCards: run.plotCards }))).toEqual(['归港', '夜航'])
   const lead = { candidateId: '', name: '许知意', role: 'custom', userNote: '', confirmedAt: '' } as const
   expect(titlesAfter(withLead(confirmed, lead))).toEqual(['夜航'])
 })

@@ -321,8 +321,8 @@ test('the novel that a drama retells is its original, and that of an original fu
       ...board,
       adaptationRunId: 'run',
       adaptationMode,
-    }).map(({ referenceRole }) => referenceRole)
-  expect(rolesIn('faithful-adaptation')).toEqual(['original', 'beat-pool'])
+    }).map(({ referenceRole, adaptationRunId = '' }) => referenceRole + adaptationRunId)
+  expect(rolesIn('faithful-adaptation')).toEqual(['originalrun', 'beat-pool'])
   expect(rolesIn('original-fusion')).toEqual(['main-style', 'beat-pool'])
 })
 

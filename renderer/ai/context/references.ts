@@ -3,7 +3,7 @@ import type { SelectedReferenceWork } from '@shared/ai/tasks/common'
 import { adaptedWorkId } from '@shared/fusion/board'
 import type { FusionWorkspaceState } from '@shared/fusion/types'
 import { documentsByWork } from '@shared/knowledge/document-owners'
-import { isLent, type PlaceInPlan } from '@shared/knowledge/lent-documents'
+import { isLentTo, type PlaceInPlan } from '@shared/knowledge/lent-documents'
 import { resolveReferenceSourceForm } from '@shared/knowledge/primary-style'
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
 import { formatReferenceWorkBeatPool, formatReferenceWorkStyle } from './reference-blocks'
@@ -32,7 +32,7 @@ export function buildReferenceStyleContext(selectedIds: Ids, works: Works, docum
   // Of the works behind a deleted one only the plot is borrowed.
   const work = works.find(({ id }) => id === selectedIds[0])
   if (!work) return ''
-  const block = formatReferenceWorkStyle(work, documentsByWork(works, documents.filter(isLent)).get(work.id) ?? [])
+  const block = formatReferenceWorkStyle(work, documentsByWork(works, documents.filter(isLentTo())).get(work.id) ?? [])
   return block.length > MAIN_STYLE_BUDGET ? '' : block
 }
 
@@ -42,7 +42,7 @@ export function buildReferenceBeatPoolContext(
   documents: Documents,
   place?: PlaceInPlan,
 ): string {
-  const byWork = documentsByWork(works, documents.filter(isLent))
+  const byWork = documentsByWork(works, documents.filter(isLentTo()))
   const pool = resolveWorks(selectedIds.slice(1), works).slice(0, BEAT_POOL_WORK_LIMIT)
   const room = Math.floor(BEAT_POOL_BUDGET / pool.length)
   return pool
@@ -68,6 +68,7 @@ export function buildSelectedReferenceWorksPayload(
       notes,
       fileName,
       referenceRole: id === originalId ? 'original' : roleOf(id),
+      adaptationRunId: id === originalId ? board?.adaptationRunId : undefined,
       sourceForm: resolveReferenceSourceForm(work),
       workKind: metadata.workKind,
       contractStatus: metadata.contractStatus,

@@ -7,7 +7,7 @@ import { useUnitWords } from '@renderer/store/use-unit-words'
 import { useMakingRefusal } from '@renderer/storyboard/use-making-refusal'
 import { useMessage } from 'naive-ui'
 import { computed, reactive, ref } from 'vue'
-import { returningEpisodesNote } from '../episode-item'
+import { afterDeletion } from '../episode-item'
 import { BEING_SPLIT } from './document-labels'
 import type { ChapterHeading } from './rows'
 
@@ -53,7 +53,7 @@ export function useBatchDelete() {
 
   async function deletePicked(chapterIds: string[]): Promise<boolean> {
     if ((await refuses(chapterIds)) || lock.refuses('批量删除')) return false
-    const deleted = store.deleteChapters(chapterIds)
+    const deleted = store.deleteEpisodes(chapterIds)
     if (deleted === 0) {
       warnKeepOne()
       return false
@@ -73,7 +73,7 @@ export function useBatchDelete() {
     const preview = titles.join('、') + (chapters.length > NAMED_TITLES ? `等 ${chapters.length} 个${unit}` : '')
     await confirm({
       title: `批量删除${unit}`,
-      content: `${describeAwaited(store.selectedProjectId, ids) ?? ''}确定删除${preview}吗？正文、历史版本和对应分镜稿将无法恢复；本机画布仍按原分集 ID 隔离保留，不会转移到其他分集；共享角色、场景和道具资产不会删除。${returningEpisodesNote(store, ids)}`,
+      content: `${describeAwaited(store.selectedProjectId, ids) ?? ''}确定删除${preview}吗？正文、历史版本和对应分镜稿将无法恢复；本机画布仍按原分集 ID 隔离保留，不会转移到其他分集；共享角色、场景和道具资产不会删除。${afterDeletion(store, ids)}`,
       positiveText: `删除 ${chapters.length} 个${unit}`,
       danger: true,
       accept: () => deletePicked(ids),

@@ -11,7 +11,7 @@ import type { ChapterParallelDocument } from '@shared/chapters/types'
 import type { VolumePlacement } from '@shared/outline/items'
 import type { OutlineVolume } from '@shared/outline/types'
 import { useMessage } from 'naive-ui'
-import { returningEpisodesNote } from '../episode-item'
+import { afterDeletion } from '../episode-item'
 import { BEING_SPLIT } from './document-labels'
 import type { ChapterHeading, TreeRow } from './rows'
 
@@ -48,12 +48,12 @@ function useChapterMenu({ editInfo }: RowDialogs) {
     if ((await isRefused()) || store.chapters.length < 2) return
     await confirm({
       title: `确认${action}`,
-      content: `${describeAwaited(store.selectedProjectId, [chapter.id]) ?? ''}确定要删除"${chapter.title}"吗？正文、历史版本和对应分镜稿将无法恢复；本机画布仍按原 ID 隔离保留，共享资产不会删除。${returningEpisodesNote(store, [chapter.id])}`,
+      content: `${describeAwaited(store.selectedProjectId, [chapter.id]) ?? ''}确定要删除"${chapter.title}"吗？正文、历史版本和对应分镜稿将无法恢复；本机画布仍按原 ID 隔离保留，共享资产不会删除。${afterDeletion(store, [chapter.id])}`,
       positiveText: '确认删除',
       danger: true,
       async accept() {
         if (await isRefused()) return false
-        store.deleteChapter(chapter.id)
+        store.deleteEpisodes([chapter.id])
         return true
       },
     })

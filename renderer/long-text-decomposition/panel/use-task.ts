@@ -99,7 +99,6 @@ function useControls(job: Job) {
   /** What the job would pay for beyond what its author knows of. */
   function extraCosts() {
     const { status, counts, error = '', configuration } = job.value
-    if (status !== 'blocked') return undefined
     if (configuration.targetedConsent === 'asked') {
       return {
         title: '继续读这些正文？',
@@ -108,7 +107,7 @@ function useControls(job: Job) {
         negativeText: '只用读过的',
       }
     }
-    if (counts.unknown === 0) return undefined
+    if (status !== 'blocked' || counts.unknown === 0) return undefined
     // After many pauses nobody should have to agree to each of the requests that these cut off.
     return {
       title: '重试全部待核实的请求？',

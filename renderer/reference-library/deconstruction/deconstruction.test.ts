@@ -244,10 +244,12 @@ test.each([
     success: true,
     result: answers[command.operation]!(command),
   })
-  const members = { longTextDecomposition } as Partial<PlatformApi>
+  // A long book without headings, of which nobody has counted the chapters.
+  const readReferenceNovelText = async () => ({ success: true, content: '一'.repeat(600_000) })
+  const members = { longTextDecomposition, readReferenceNovelText } as Partial<PlatformApi>
   const { store, toasts, messages, confirm, questions, asset } = await open(members, metadata)
-  if (startedIn) await handleAiDeepAnalyze({ ...asset(), chapterCount: 800 }, messages, confirm)
-  expect([started, questions]).toEqual([[], startedIn ? [expect.stringContaining('800 次 AI 调用')] : []])
+  await handleAiDeepAnalyze(asset(), messages, confirm)
+  expect([started, questions]).toEqual([[], startedIn ? [expect.stringContaining('100 次 AI 调用')] : []])
   await handleAiDeepAnalyze(asset(), messages, confirm)
   expect(toasts).toEqual([])
   expect(started.map(({ projectId }) => projectId)).toEqual(startedIn ? [startedIn] : [])

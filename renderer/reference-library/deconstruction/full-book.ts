@@ -8,6 +8,7 @@ import {
 } from '@renderer/long-text-decomposition/client'
 import { accessOf, isLongTextJobActive } from '@renderer/long-text-decomposition/jobs'
 import { useAppStore } from '@renderer/store'
+import { buildAdaptationChapterIndex, PIECE_LENGTH } from '@shared/adaptation/chapter-index'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
 import type { LongTextJobSummary } from '@shared/long-text-decomposition/records'
 import { errorMessage, trimmedText } from '@shared/values'
@@ -15,6 +16,9 @@ import { isAssetBusy, whileAssetBusy } from '../asset-marks'
 import { projectIdIfKept, updateReferenceWorkMetadata } from './library-writes'
 import { type Confirm, mayOrder } from './may-order'
 import type { RunMessages } from './messages'
+import { readOriginalText } from './original-text'
+
+const ORIGINAL = { isUsable: (text: string) => text.trim() !== '', missing: '找不到参考作品原文' }
 
 /** A work made from analysed videos has no text. */
 export const isFullBookOffered = ({ isVideoArchive }: ReferenceAssetLibrary) => !isVideoArchive && hasLongTextService()
@@ -52,7 +56,11 @@ async function startFullBookJob({ id, title }: ReferenceAssetLibrary, projectId:
 }
 
 /** Later jobs take over what the first has read. */
-function mayReadBook({ title, chapterCount: count }: ReferenceAssetLibrary, confirm: Confirm): Promise<boolean> {
+async function mayReadBook(asset: ReferenceAssetLibrary, messages: RunMessages, confirm: Confirm): Promise<boolean> {
+  const { title } = asset
+  const text = await readOriginalText(asset, messages, ORIGINAL)
+  const lengths = buildAdaptationChapterIndex(text.trim()).map(({ characterCount }) => characterCount)
+  const count = lengths.reduce((sum, length) => sum + Math.ceil(length / PIECE_LENGTH), 0)
   return mayOrder(confirm, count, {
     title: '完整拆书',
     content: `《${title}》会逐章通读，约计费 ${count} 次 AI 调用。中途可以暂停，读完的部分不再计费。`,
@@ -75,7 +83,7 @@ export async function handleAiDeepAnalyze(
       if (job && (!startsNew || isLongTextJobActive(job))) return openLongTextJob(job.id)
       const projectId = job?.projectId ?? store.selectedProjectId
       if (!projectId) messages.info('请先选择所属项目，再开始完整拆书。参考作品成果会保留在参考知识库中。')
-      else if (job || (await mayReadBook(asset, confirm))) await startFullBookJob(asset, projectId)
+      else if (job || (await mayReadBook(asset, messages, confirm))) await startFullBookJob(asset, projectId)
     } catch (error) {
       messages.error(errorMessage(error, '完整拆书启动失败'))
     }

@@ -1,3 +1,4 @@
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { chaptersWithoutVolume, episodesWithoutItem } from '@shared/chapters/deletion'
 import { followItems } from '@shared/chapters/outline-place'
 import { type ChapterContext, hasWrittenContent, withValuesOfItems } from '@shared/chapters/outline-sync'
@@ -5,7 +6,7 @@ import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types
 import { withNotesOfItems } from '@shared/outline/expansion-notes'
 import { insertIntoVolumeSection } from '@shared/outline/items'
 import { withoutGap, withPresentRanges, withRoomFor } from '@shared/outline/moved-numbers'
-import { createUnitTitles, insertByNumber, nextUnitNumber } from '@shared/outline/next-number'
+import { createUnitTitles, insertByNumber, nextUnitNumber, unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { createOutlineVolume as buildVolume } from '@shared/outline/volumes'
 import { nextWordTarget, normalizeOutlineWordTarget, normalizeVolumeWordTarget } from '@shared/outline/word-targets'
@@ -31,6 +32,8 @@ export type OutlineVolumeFields = Partial<Pick<OutlineVolume, 'title' | 'wordTar
 export type OutlineItemFields = Partial<Omit<OutlineItem, 'id'>>
 
 const NEW_ITEM_TITLE = '新剧情节点'
+
+type Unit = Pick<OutlineItem, 'id' | 'title'>
 
 interface Place {
   volumeId: string
@@ -144,13 +147,20 @@ export function createOutlineItems(
     /** In a short drama they also make or update their episodes. */
     changed?: OutlineItem[]
     movedId?: string
+    /** The new titles of chapters that no item tells, by their ids. */
+    titles?: ReadonlyMap<string, string>
   }
 
-  function setItems(projectId: string, items: OutlineItem[], { changed = [], movedId }: ItemChanges = {}): boolean {
+  function setItems(
+    projectId: string,
+    items: OutlineItem[],
+    { changed = [], movedId, titles }: ItemChanges = {},
+  ): boolean {
     const kind = workspaces.getProjectKind(projectId)
     const set = () =>
       changeProject(projectId, (held) => {
-        const followed = followItems(held, items, { kind, movedId })
+        const retitled = held.chapters.map((each) => ({ ...each, title: titles?.get(each.id) ?? each.title }))
+        const followed = followItems(titles ? { ...held, chapters: retitled } : held, items, { kind, movedId })
         const chapters =
           kind === 'novel'
             ? withValuesOfItems(followed, held.outlineItems, items, workspaces.getChapterContext(projectId))
@@ -184,16 +194,18 @@ export function createOutlineItems(
     return setItems(projectId, insertByNumber(others, item), { changed: [item] }) ? item.id : ''
   }
 
-  /** The written episodes of items that have another title among `next`. */
-  function writtenAmong(next: readonly OutlineItem[]): ChapterRecord[] {
+  /** The written episodes that have another title among `next`, or whose items do. */
+  function writtenAmong(next: readonly Unit[]): ChapterRecord[] {
     const projectId = selectedProjectId.value
     const { chapters, outlineItems } = workspaces.getProjectWorkspace(projectId)
     const titles = new Map(next.map(({ id, title }) => [id, title]))
-    const moved = new Set(
-      outlineItems.filter(({ id, title }) => (titles.get(id) ?? title) !== title).map(({ id }) => id),
-    )
+    const isMoved = ({ id, title }: Unit) => (titles.get(id) ?? title) !== title
+    const moved = new Set([...outlineItems, ...chapters].filter(isMoved).map(({ id }) => id))
     const context = workspaces.getChapterContext(projectId)
-    return chapters.filter((chapter) => moved.has(chapter.outlineItemId) && hasWrittenContent(chapter, context))
+    return chapters.filter(
+      (chapter) =>
+        [chapter.id, chapter.outlineItemId].some((id) => moved.has(id)) && hasWrittenContent(chapter, context),
+    )
   }
 
   /** The written episodes that would get other numbers with these new items. */
@@ -306,6 +318,32 @@ export function createOutlineItems(
     setItems(selectedProjectId.value, others)
   }
 
+  /**
+   * The plan of a drama without these episodes, and the others that it no longer knows. Whatever stands right behind one
+   * that no item would bring back moves up to its number.
+   */
+  function unitsWithout(chapterIds: readonly string[]): Unit[] {
+    const projectId = selectedProjectId.value
+    const { chapters, outlineItems } = workspaces.getProjectWorkspace(projectId)
+    if (workspaces.getProjectKind(projectId) === 'novel' || outlineItems.length === 0) return []
+    const itemIds = new Set(outlineItems.map(({ id }) => id))
+    const untied = chaptersOfBook(chapters).filter(({ outlineItemId }) => !itemIds.has(outlineItemId))
+    const isGoing = ({ id }: Unit) => chapterIds.includes(id)
+    const units: Unit[] = [...outlineItems, ...untied.filter((chapter) => !isGoing(chapter))]
+    const lastFirst = untied.filter(isGoing).sort((a, b) => (unitNumberOf(b.title) ?? 0) - (unitNumberOf(a.title) ?? 0))
+    return lastFirst.reduce((left, { title }) => withoutGap(title, left), units)
+  }
+
+  /** Answers how many were deleted. */
+  function deleteEpisodes(chapterIds: readonly string[]): number {
+    const titles = new Map(unitsWithout(chapterIds).map(({ id, title }) => [id, title]))
+    const deleted = deleteChapters(chapterIds)
+    const projectId = selectedProjectId.value
+    const items = itemsOf(projectId).map((item) => ({ ...item, title: titles.get(item.id) ?? item.title }))
+    if (deleted > 0 && titles.size > 0) setItems(projectId, items, { titles })
+    return deleted
+  }
+
   /** With its items and blank chapters. False when something is written in it, or when it is the only one. */
   async function deleteVolumeWithOutline(volumeId: string): Promise<boolean> {
     const projectId = selectedProjectId.value
@@ -341,6 +379,8 @@ export function createOutlineItems(
     episodesMovedWithout: (dropped: readonly OutlineItem[]) => writtenAmong(itemsWithout(dropped)),
     episodesWithout,
     deleteOutlineItem,
+    deleteEpisodes,
+    episodesMovedWithoutEpisodes: (chapterIds: readonly string[]) => writtenAmong(unitsWithout(chapterIds)),
     chaptersOfVolume,
     deleteVolumeWithOutline,
   }

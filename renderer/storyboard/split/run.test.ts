@@ -23,6 +23,7 @@ import { expect, test } from 'vitest'
 import { runScriptSplitBatch, type ScriptSplitBatchChoices } from '../batch'
 import { setChosenImages } from '../chosen-images'
 import type { ScriptSplitRunOptions } from '../run-options'
+import { activeSoftCheckRuns } from '../soft-check-runs'
 import { isRetryableScriptSplitPhaseError } from './retry-rules'
 import { runScriptSplit } from './run'
 
@@ -101,7 +102,7 @@ test('no storyboard is ordered from a text that is just giving way to its direct
 test('storyboards that are finished while another work is open are checked there and then, once', async () => {
   const storyboard = '## 视频编号 01｜雨夜\n\n总时长：30秒\n\n林晚上船。'
   const review = JSON.stringify({ checks: [], issues: [] })
-  const drama = await startDrama(storyboard, review, storyboard, review)
+  const drama = await startDrama(storyboard, review, storyboard, review, { waits: '' })
   const { store, requests } = drama
   const projectId = store.selectedProjectId
   const project = store.currentProject
@@ -114,6 +115,12 @@ test('storyboards that are finished while another work is open are checked there
   store.selectedProjectId = projectId
   await waitFor(() => expect(store.runningAiTasks).toEqual([]))
   expect(requests).toHaveLength(4)
+
+  await drama.split(AUTO, { softCheckDocument: store.chapterParallelDocuments[0]! })
+  await waitFor(() => expect(requests).toHaveLength(5))
+  for (const run of activeSoftCheckRuns.values()) run.cancel()
+  await waitFor(() => expect(store.runningAiTasks).toEqual([]))
+  expect(store.recentAiTasks[0]).toMatchObject({ label: '软校验 · 第1章', stage: 'canceled' })
 })
 
 test('what a check has found is kept beside a storyboard that was corrected meanwhile, as of the older text', async () => {

@@ -22,6 +22,7 @@ export type WorkspaceExcerpts<List extends keyof ProjectWorkspace> = {
 export interface SelectedReferenceWork extends Omit<ReferenceWork, 'metadata'> {
   /** Of an adaptation, the book that it retells is the original, whatever its place. */
   referenceRole: 'main-style' | 'beat-pool' | 'original'
+  adaptationRunId?: string
   sourceForm: unknown
   workKind: unknown
   contractStatus: unknown

@@ -46,7 +46,8 @@ export class Filmer extends Author {
     const [who, mark] = [random.pick(this.cast), markOf(++this.serial, STEMS)]
     return random.chance(0.25) ? `△${who}${random.pick(DONE)}${mark}号。` : `${who}：${mark}${random.pick(SAID)}。`
   }
-  scene = (random: Random) => `${random.pick(this.places)} ${random.pick(['日', '夜'])} ${random.pick(['内', '外'])}`
+  scene = (random: Random) =>
+    `-${++this.serial} ${random.pick(this.places)} ${random.pick(['日', '夜'])} ${random.pick(['内', '外'])}`
   override sentences(random: Random, least: number, most: number): string[] {
     const lines = super.sentences(random, least, most)
     return lines.length > 1 ? [this.scene(random), ...lines] : lines

@@ -31,7 +31,7 @@ export async function checkBoards(filmer: Filmer): Promise<void> {
       if (twin && !outputs[card.id]?.results.length && content.cards.some((each) => each.id === twin.cardId))
         throw new Fault('clip-again', `${name} would be paid for again`)
       const old = sentencesIn(card.prompt).filter((mark) => !script.has(mark))
-      if (old.length && card.segment.scriptChange !== 'here')
+      if (old.length && !['here', 'gone'].includes(card.segment.scriptChange ?? ''))
         throw new Fault(
           'order-old-line',
           `${name} orders ${old}, which the script has no more, and says ${noticesOf(card)}`,

@@ -8,7 +8,7 @@ const SPEECH = /^([^：△]{2,6})：(.*)$/
 const PERSON = /^△?(\S{2})/
 
 const twoDigits = (number: number) => String(number).padStart(2, '0')
-const placeOf = (scene: string) => scene.split(' ')[0]!
+const placeOf = (scene: string) => scene.split(' ')[1]!
 
 function writeSegment(video: number, place: string, lines: readonly string[], take: number): string {
   const people = [...new Set(lines.flatMap((line) => SPEECH.exec(line)?.[1] ?? PERSON.exec(line)?.[1] ?? []))]
@@ -36,11 +36,12 @@ export function writeStoryboard(context: Partial<ScriptSplitTaskContext>, script
     // What the neighbours tell already is theirs.
     const quoted = linesIn(changes.map(({ sourceQuote = '' }) => sourceQuote).join('\n'))
     const lines = quoted.filter((line) => !sentencesIn(line).some((mark) => beside.includes(mark)))
-    const place = lines.find(isScene) ?? /场景：(.*)/.exec(currentSegmentMarkdown)?.[1] ?? ''
+    const scene = lines.find(isScene)
+    const place = scene ? placeOf(scene) : (/场景：(.*)/.exec(currentSegmentMarkdown)?.[1] ?? '')
     if (!changes.length) return currentSegmentMarkdown.replace(/第\d+种拍法/, `第${take}种拍法`)
     return writeSegment(
       videoNumber,
-      placeOf(place),
+      place,
       lines.filter((line) => !isScene(line)),
       take,
     )
