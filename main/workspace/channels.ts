@@ -20,6 +20,7 @@ import {
   noteGenerationReached,
   notePassed,
   noteProjectGiven,
+  notePublishedAsStored,
   noteSettingsSaved,
   noteSettingsSent,
   type PageState,
@@ -284,6 +285,7 @@ function registerSaves(core: WorkspaceCore, { channels, setDarkMode }: Workspace
       let repaired = false
       const { __explicitCloudDeletes, __overwrittenTexts, __replacedBodies, ...published } = payload
       const changed = Object.keys(payload.workspaces).filter((id) => payload.workspaces[id] !== page.shared?.[id])
+      notePublishedAsStored(page, changed, payload, (...chapter) => readStoredChapter(db, ...chapter)?.content)
       const spoken = withBooks(published, (id) => changed.includes(id))
       const shared = protectWorkspaceImagesFromStaleSnapshot(
         // The other windows may be ahead of this one.

@@ -261,3 +261,23 @@ export function noteBodyRead(page: PageState, projectId: string, chapterId: stri
   page.base?.bodies.set(key, body)
   if (page.written?.get(key)?.own !== textFingerprint(body)) page.written?.delete(key)
 }
+
+/**
+ * A text that another window has written reaches a page by itself. Published as the page's own, it would later be written
+ * over what the other has made of it since.
+ */
+export function notePublishedAsStored(
+  { base }: PageState,
+  projectIds: readonly string[],
+  { workspaces, __coldChapterIds }: WorkspacePayload,
+  readStored: (projectId: string, chapterId: string) => string | undefined,
+): void {
+  const cold = new Set(__coldChapterIds)
+  for (const projectId of projectIds) {
+    for (const { id, content } of workspaces[projectId]?.chapters ?? []) {
+      const key = chapterKey(projectId, id)
+      if (!base || !content || cold.has(key) || base.bodies.get(key) === content) continue
+      if (readStored(projectId, id) === content) base.bodies.set(key, content)
+    }
+  }
+}

@@ -247,3 +247,19 @@ it('takes no text for unseen that the page has written itself, though it has not
   })
   expect(versions()).toEqual(['<p>队友</p>', '<p>辛</p>'])
 })
+
+it('a text that a window has heard from another is not written back over what that has made of it since', async () => {
+  const { load, store, channels } = await openLibrary()
+  const db = await store.ensureWorkspaceDb()
+  const idle = await load('idle')
+  await load('busy')
+  const { id } = idle.workspaces.p1!.chapters[0]!
+  const write = (content: string) =>
+    channels.invoke('mutateWorkspaceBatch', { mutations: [aMutation(id, { content })] }, 'busy')
+  await write('<p>甲乙</p>')
+  editChapter(idle, id, { content: '<p>甲乙</p>' })
+  await channels.invoke('publishWorkspaceSync', idle, 'idle')
+  await write('<p>甲乙丙</p>')
+  await store.flushWorkspace()
+  expect(db.prepare('SELECT content FROM chapters').pluck().get()).toBe('<p>甲乙丙</p>')
+})

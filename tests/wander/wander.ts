@@ -39,7 +39,7 @@ type Plan = readonly string[]
 const BOOKS_PER_HOST = 25
 const DEEP_EVERY = 5
 const MAX_TRIES = 200
-const MAX_REPLAYS = 60
+const MAX_REPLAYS = 5
 
 /** A drama that is filmed has steps of its own, and others matter less. */
 const steps: Steps = options.kind === 'filming' ? { ...STEPS, ...FILMING_STEPS } : STEPS
