@@ -83,6 +83,15 @@ describe('an outline', () => {
     expect(volume?.items).toEqual([`第1集：退婚|${first}`, `第2集：领证|${second}`])
   })
 
+  test.each([
+    '**EP1｜退婚**\n她撕了婚书，当众离场。\n**EP2｜领证**\n两人领证。',
+    '第1集·退婚\n她撕了婚书，当众离场。\n第2集·领证\n两人领证。',
+    '1. **第1集：退婚** - 她撕了婚书，当众离场。\n2. **第2集：领证** - 两人领证。',
+  ])('parts the names of episodes from their numbers and plots: %s', async (text) => {
+    const [volume] = await outline(text)
+    expect(volume?.items).toEqual(['第1集：退婚|她撕了婚书，当众离场。', '第2集：领证|两人领证。'])
+  })
+
   test('may name its stages before it tells all episodes', async () => {
     const overview = '第一阶段（1-2集）：退婚\n第二阶段（3-4集）：掉马'
     const [volume, ...others] = await outline(`${overview}\n${staged('', '').trim()}`)
@@ -96,6 +105,12 @@ describe('an outline', () => {
     ])
     const plan = '## 一、分集\n- 第1集：退婚\n- 第2集：领证\n## 二、伏笔\n- 第1集的戒指，第2集回收。'
     expect((await outline(plan))[0]?.items[0]).toBe('第1集：退婚|第1集的戒指，第2集回收。')
+    const told =
+      '## 第一卷：渡口\n### 第1章 来信\n甲\n### 第2章 渡口\n乙\n### 第3章 旧账\n丙\n## 第二卷：长明（第4-9章，待细化）'
+    expect(await outline(`${told}\n## 伏笔\n- 第1章怀表\n- 第3章半本账`, 'novel')).toMatchObject([
+      { items: ['第1章：来信|甲\n第1章怀表', '第2章：渡口|乙', '第3章：旧账|丙\n- 第3章半本账'] },
+      { title: '第二卷：长明（第4-9章，待细化）' },
+    ])
   })
 
   test('keeps volumes that have no chapters yet, and an epilogue, apart from the last chapter', async () => {

@@ -1,6 +1,7 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { resolveChapterPlot } from '@shared/chapters/outline-summary'
 import { matchStableChapterImportIds } from '@shared/chapters/reimport'
+import { resolveWorkflowDocumentsInForce } from '@shared/outline/workflow-documents'
 import type { ProjectKind } from '@shared/projects/types'
 import { aChapter, aCharacter, anOutlineItem, aPayload, aProject, aVersion } from '@shared/testing/builders'
 import { sampleChapterBody } from '@shared/testing/large-workspace'
@@ -231,6 +232,23 @@ test.each(['outline', 'chapters'] as const)(
       expect((await store.readChapterWithBody(id))?.content).toBe(`<p>${title.slice(4)}的正文。</p>`)
   },
 )
+
+test('what an outline says above its first group is told in all of them, and leaves what the author has written', async () => {
+  const { store } = await startStore(aPayload({}, { projects: [aProject({ projectKind: 'short-drama' })] }))
+  const people = '苏念：真千金。\n顾霆：前夫。'
+  const plan = '第一阶段 退婚\n第1集 离婚\n她签字。\n第二阶段 掉马\n第2集 酒会\n她上台。'
+  const overwrite = (above: string, below = '') =>
+    store.importModuleData('outline', outlineOf(`${above}\n${plan}${below}`, 'short-drama'), 'overwrite')
+  const told = () =>
+    resolveWorkflowDocumentsInForce(store.outlineVolumes, store.outlineVolumes.at(-1)!.id).map(({ content }) => content)
+  await overwrite(people)
+  expect(told()).toEqual([people])
+  const summaries = store.outlineVolumes.map(({ summary }) => summary)
+  await overwrite(people, '\n第3集 和解\n他道歉。')
+  expect([told(), store.outlineVolumes.map(({ summary }) => summary)]).toEqual([[people], summaries])
+  await store.importModuleData('outline', outlineOf(`林晚：记者。\n沈砚：看守。\n${plan}`, 'short-drama'), 'copy')
+  expect([told(), store.outlineVolumes[2]?.summary]).toEqual([[people], expect.stringContaining('林晚：记者。')])
+})
 
 test('a revised plan of a novel keeps its items when one was inserted and the others were numbered anew', async () => {
   const chapters = [aChapter({ title: '第3章：账本', content: '<p>账本缺页。</p>' })]

@@ -1,6 +1,7 @@
 // A finished episode outline (集纲): the plot of a short drama, told episode by episode.
 import { withoutWhitespace } from '@shared/text/plain-text'
 import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
+import { BEFORE_NAME } from '@shared/text/unit-titles'
 import { findLinesOfNoUnit } from '@shared/transfer/outer-lines'
 import { spreadOutlineTables } from '@shared/transfer/outline-tables'
 import { extractEpisodeNumberFromFileName, parseEpisodeNumberToken } from './episode-numbers'
@@ -39,7 +40,8 @@ export function parseEpisodeHeading(line: string): EpisodeHeading | undefined {
   const match = EPISODE_HEADING_PREFIX_RE.exec(line)
   const episodeNumber = match && parseEpisodeNumberToken(match[1] ?? match[2] ?? '')
   if (!episodeNumber) return undefined
-  const inlineTitle = line.slice(match[0].length).replace(/(?<![\s*】])[\s*】]+$/, '')
+  const name = line.slice(match[0].length).replaceAll('**', '').replace(BEFORE_NAME, '')
+  const inlineTitle = name.replace(/(?<![\s*】])[\s*】]+$/, '')
   const isTitle = inlineTitle && inlineTitle.length <= MAX_INLINE_TITLE_LENGTH && !SENTENCE_MARK.test(inlineTitle)
   return { episodeNumber, title: `第${episodeNumber}集${isTitle ? `：${inlineTitle}` : ''}` }
 }

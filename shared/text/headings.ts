@@ -2,7 +2,7 @@
 import type { ProjectKind } from '@shared/projects/types'
 import { PRELUDE_NAME, UNIT_NAME } from './unit-names'
 import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from './unit-numbers'
-import { readUnitTitle } from './unit-titles'
+import { BEFORE_NAME, readUnitTitle } from './unit-titles'
 
 export interface UnitHeading {
   title: string
@@ -26,7 +26,6 @@ const CLAUSE_MARK = /[，,。！？!?；;]/
 const DECORATION = /^(?:[\s#*+•-]|\d+[.)]\s){1,200}/
 /** Markdown also takes marks behind a heading. */
 const CLOSING_MARKS = /(?<=\s)#+$/
-const LEADING_SEPARATORS = /^[：:、.\-—–\s]+/
 const MARKDOWN_SUBHEADING = /^#{2,6}\s/
 const ENGLISH_EPISODE = /^Episode\s+(\d+)/i
 const PRELUDE = new RegExp(`^(?:${PRELUDE_NAME}|Prologue)(?:$|[：:、.\\-—–\\s])`, 'i')
@@ -38,7 +37,7 @@ const VOLUME_PREFIXES: Record<ProjectKind, RegExp> = {
 /** Such a heading has its line to itself and a short title, or a sentence that opens so would be one. */
 const NAMED_HEADING = new RegExp(`^[\\s#*]*${UNIT_NAME}(?:[：:、.\\-—–\\s（(]+[^，,。！？!?；;…～~“”]{1,20})?[\\s#*]*$`)
 
-const SET_APART = /^(?:$|[：:、.\-—–\s（(【[《])/
+const SET_APART = /^(?:$|[：:、.·｜|\-—–\s（(【[《])/
 /** A clause that ends as speech does, even where nobody set a mark behind it. */
 const SPOKEN_END = /[了啦吧呢吗]$/
 const SPOKEN_CLAUSE = /[了啦吧呢吗][，,]/
@@ -98,7 +97,7 @@ function splitUnitHeading(line: string, kind: ProjectKind, isPlan = false): Head
   const words = text.slice(label.length)
   return {
     prefix: episode ? `第${Number(episode[1]) || 1}集` : label.replace(/\s+/g, ''),
-    rest: words.replace(LEADING_SEPARATORS, ''),
+    rest: words.replace(BEFORE_NAME, ''),
     isSentence: !line.trimStart().startsWith('#') && runsOnAsSentence(words),
   }
 }
@@ -133,7 +132,8 @@ export function endsUnit(title: string, before: string): boolean {
 /** A plot, where a chapter's heading would have a title: 她怒了！一巴掌打醒渣男 */
 const TOLD_ON = /[！？!?][^！？!?”」]+$|[。；;]$/
 /** 夜航：林晚回到渡口，发现账本缺页。 In 雾港：归来 the name goes on. */
-const NAME_AND_PLOT = /^([^，,。！？!?；;：:—“”「」]{1,20}?)\s*(?:[：:]|—+|--+)\s*(?![“「])(.*[，,。；;].*|.{16,})$/
+const NAME_AND_PLOT =
+  /^([^，,。！？!?；;：:—“”「」]{1,20}?)\s*(?:[：:]|—+|--+|\s-\s)\s*(?![“「])(.*[，,。；;].*|.{16,})$/
 
 /** An outline often tells a unit's whole plot on its heading line; its first clause then serves as the title. */
 export function normalizeOutlineHeadingForImport(line: string, kind: ProjectKind): UnitHeading | undefined {
@@ -174,7 +174,7 @@ export function classifyVolumeHeading(line: string, kind: ProjectKind): VolumeHe
 
 /** 归航 of 第二卷 归航. */
 export function volumeNameOf(title: string, kind: ProjectKind): string {
-  return title.trim().replace(VOLUME_PREFIXES[kind], '').replace(LEADING_SEPARATORS, '')
+  return title.trim().replace(VOLUME_PREFIXES[kind], '').replace(BEFORE_NAME, '')
 }
 
 export function isPreludeHeading(line: string): boolean {

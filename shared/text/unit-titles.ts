@@ -18,7 +18,7 @@ const UNIT_TITLE = new RegExp(`^\\s*(第\\s*${UNIT})([^]*)$`)
 const RANGE_TITLE = new RegExp(`^\\s*(第\\s*${RANGE})([^]*)$`)
 const ANY_RANGE = new RegExp(`(?:第\\s*)?${RANGE}`)
 /** What stands between the number and the name. An ellipsis belongs to the name. */
-const BEFORE_NAME = /^(?:[\s：:·｜|、—–-]|[.．](?![.．]))+/
+export const BEFORE_NAME = /^(?:[\s：:·｜|、—–-]|[.．](?![.．]))+/
 
 export interface UnitTitle {
   /** 0 for a prologue that is numbered so. */

@@ -7,7 +7,9 @@ import { followNumber } from '@shared/outline/moved-numbers'
 import type { OutlineItem } from '@shared/outline/types'
 import type { VolumeCollections } from '@shared/outline/volumes'
 import { nextWordTarget } from '@shared/outline/word-targets'
+import { normalizeWorkflowDocuments } from '@shared/outline/workflow-documents'
 import type { ProjectKind } from '@shared/projects/types'
+import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
 import { cleanEpisodeTitleBody, normalizeShortDramaUnitTitle } from '@shared/text/episode-titles'
 import { uniqueId } from '@shared/values'
 import { matchPlan } from './match-titles'
@@ -28,6 +30,21 @@ function replaceItem(held: OutlineItem, next: OutlineItem, read: OutlineItem, ki
     title: cleanEpisodeTitleBody(read.title) ? next.title : followNumber(held.title, held.title, next.title),
     summary,
     conflict: takesConflict ? next.conflict : conflictUnder(summary, held, kind),
+  }
+}
+
+const SETTING = 'novel_setting'
+
+/** The paper that every volume is told, where the author has written none. Else the file's first volume tells it. */
+function placePreface({ outlineVolumes }: Outline, { preface, outlineVolumes: imported }: OutlineTextImportPayload) {
+  const written = outlineVolumes
+    .flatMap(({ workflowDocuments }) => workflowDocuments)
+    .filter((document) => document.key === SETTING && !isPlaceholderWorkflowDocument(document))
+  if (!preface || written.some(({ content }) => content.includes(preface))) return { setting: '', imported }
+  if (written.length === 0) return { setting: preface, imported }
+  return {
+    setting: '',
+    imported: imported.map((one, at) => (at > 0 ? one : { ...one, summary: `${preface}\n${one.summary}` })),
   }
 }
 
@@ -79,12 +96,13 @@ export function mergeImportedOutline(
   })
   const known = new Map(imported.map(({ id }) => [id, held.find((item) => item.id === matches.get(id))]))
 
-  const neededVolumes = payload.outlineVolumes.filter(({ id }) => {
+  const { setting, imported: importedVolumes } = placePreface(outline, payload)
+  const neededVolumes = importedVolumes.filter(({ id }) => {
     const own = imported.filter((item) => item.volumeId === id)
     // One without items is still to be planned.
     return own.length === 0 || own.some((item) => !known.get(item.id))
   })
-  const { volumes, ids } = placeVolumes(outline.outlineVolumes, neededVolumes, kind, {
+  const { volumes: placed, ids } = placeVolumes(outline.outlineVolumes, neededVolumes, kind, {
     reusable: mode === 'overwrite' ? outline.outlineVolumes : [],
     isVacant: () => outline.outlineItems.length === 0,
     homeOf: ({ id }) => imported.flatMap((item) => (item.volumeId === id && known.get(item.id)) || [])[0]?.volumeId,
@@ -93,7 +111,13 @@ export function mergeImportedOutline(
   const inFile = imported.map((item) => {
     const own = known.get(item.id)
     if (own) ids.set(item.volumeId, own.volumeId)
-    return own ?? { ...item, volumeId: ids.get(item.volumeId) ?? volumes[0]?.id ?? '' }
+    return own ?? { ...item, volumeId: ids.get(item.volumeId) ?? placed[0]?.id ?? '' }
+  })
+  const firstId = ids.get(importedVolumes[0]?.id ?? '')
+  const volumes = placed.map((volume) => {
+    if (!setting || volume.id !== firstId) return volume
+    const documents = [...volume.workflowDocuments, { key: SETTING, content: setting }]
+    return { ...volume, workflowDocuments: normalizeWorkflowDocuments(documents) }
   })
 
   const items = placeAsInFile(held, inFile)

@@ -178,7 +178,9 @@ export function findOuterLines(text: string, units: readonly Unit[]): OuterLine[
 /** The title of 第二阶段：她当众摘下戒指。, and what the line tells besides. */
 export function splitOuterLine(line: string): { title: string; plot: string } {
   const text = line.replace(/^【([^【】]*)】$/, '$1')
-  const [, title = text, plot = ''] = NAME_AND_PLOT.exec(text) ?? []
+  // 第三卷：长明（第11-15章，待细化） is a name.
+  const isTold = NAME_AND_PLOT.test(text.replace(/[（(][^（）()]*[）)]$/, ''))
+  const [, title = text, plot = ''] = (isTold && NAME_AND_PLOT.exec(text)) || []
   return { title, plot }
 }
 

@@ -49,7 +49,7 @@ export function buildChapterTextImportPayload(
 export function buildOutlineTextImportPayload(
   { projectKind, projectTitle }: Request,
   fileName: string,
-  { volumes, units }: Outline,
+  { preface, volumes, units }: Outline,
 ): OutlineTextImportPayload {
   const isDrama = projectKind === 'short-drama'
   const volumeIdOf = (title: string) => `import-volume-${volumes.findIndex((volume) => volume.title === title) + 1}`
@@ -59,6 +59,7 @@ export function buildOutlineTextImportPayload(
   }
   return {
     project: projectOf(projectTitle.trim() || '导入集纲', projectKind),
+    preface,
     outlineVolumes: volumes.map(({ title, introduction }, sortOrder) => ({
       id: volumeIdOf(title),
       title,

@@ -42,6 +42,13 @@ test('a revision is known by texts, names and numbers, and tells what only one s
   )
 })
 
+test.each([
+  ['a name that comes again behind them', { '第3章：重逢': '他在等她。', '第4章：夜航': '她笑了。' }, '第3章：重逢'],
+  ['as many new ones', { '第1章：管家': '门开了。', '第2章：起航': '她上了船。' }, '第1章：夜航'],
+])('known chapters replace their own, and no others: %s', (_, titles, expected) => {
+  expect([...matchRevision(book, chapters(titles))!.values()]).toEqual([expected])
+})
+
 test('a book that comes back in traditional characters replaces its chapters, whatever they are called', () => {
   const spoken = chapters({ '第1章：雾港': '雾很大。“谁？”她问。', '第2章：龙门': '门开了。“是我。”' })
   const file = chapters({ '第1章：霧港': '霧很大。「誰？」她問。', '第2章：龍門': '門開了。「是我。」' })

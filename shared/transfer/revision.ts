@@ -102,11 +102,18 @@ export function matchRevision(
   const knownByText = matches.size
   const written = held.filter(({ content }) => content.trim()).length
   const taken = new Set(matches.values())
+  const lastKnown = imported.findLastIndex(({ id }) => matches.has(id))
+  const firstTaken = held.findIndex(({ id }) => taken.has(id))
   const free = held.filter(({ id }) => !taken.has(id))
   const unmatched = imported.filter(({ id }) => !matches.has(id))
-  for (const [chapter, twin] of uniquePairs(unmatched, free, ownNameOf, ownNameOf)) matches.set(chapter.id, twin.id)
-  // Most of the file, or most of the book with as many new chapters behind it.
-  const isRevision = matches.size > imported.length / 2 || knownByText > written / 2
+  for (const [chapter, twin] of uniquePairs(unmatched, free, ownNameOf, ownNameOf)) {
+    // Whoever writes on from his last chapters may use a name again.
+    const isNext = knownByText > 0 && imported.indexOf(chapter) > lastKnown && held.indexOf(twin) < firstTaken
+    if (!isNext) matches.set(chapter.id, twin.id)
+  }
+  // Most of the file, or half of it or of the book by their texts.
+  const half = Math.min(imported.length, written) / 2
+  const isRevision = matches.size > imported.length / 2 || (knownByText > 0 && knownByText >= half)
   if (!isRevision || (imported.length === 1 && knownByText === 0)) return undefined
   matchByNeighbours(held, imported, matches)
   return matches

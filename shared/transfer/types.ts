@@ -34,6 +34,8 @@ export interface ChapterTextImportPayload {
 
 export interface OutlineTextImportPayload {
   project: ImportedProject
+  /** What holds in all volumes: the synopsis, the people, the world. Empty where there is one volume. */
+  preface: string
   outlineVolumes: ImportedVolume[]
   outlineItems: OutlineItem[]
 }

@@ -258,7 +258,7 @@ function cutAtNames(text: string, kind: ProjectKind): { opening: string; named: 
 
 function buildPreludeUnits(prelude: string, kind: ProjectKind, fileName?: string): TextUnit[] {
   const { opening, named } = cutAtNames(prelude, kind)
-  if (named.length === 0 && isTitlePage(opening, fileName)) return []
+  if (isTitlePage(opening, fileName)) return named
   const kept = opening.split('\n')
   const start = /^#\s/.test(kept[0] ?? '') && !isPreludeHeading(kept[0] ?? '') ? 1 : 0
   const first = kept.slice(start).find(Boolean)
@@ -453,18 +453,21 @@ export const isUnnamedOutlineVolume = (title: string, kind: ProjectKind) => titl
 export const isHeadlessOutlineTitle = (title: string, kind: ProjectKind) => title === WORDS[kind].wholeOutline
 
 const firstSentence = (text: string) => collapseWhitespace(text).split(SENTENCE_MARK, 1)[0]!.trim().slice(0, 90)
+const withoutMarks = (text: string) => text.split('\n').map(stripImportedLinePrefix).join('\n')
 
 export function extractOutlineConflict(content: string, kind: ProjectKind): string {
   const labelled = findLabelledConflict(content)
   if (labelled) return labelled
   // A pasted outline keeps the line with the episode's number.
-  return firstSentence(withoutHeading(content).trim() || cleanEpisodeTitleBody(content)) || WORDS[kind].conflict
+  const plain = withoutMarks(content)
+  return firstSentence(withoutHeading(plain).trim() || cleanEpisodeTitleBody(plain)) || WORDS[kind].conflict
 }
 
 /** The conflict of an item under a new plot: one that was only read out of the old plot is read anew. */
 export function conflictUnder(summary: string, held: Pick<OutlineItem, 'conflict' | 'summary'>, kind: ProjectKind) {
-  // Earlier versions read the number, too.
-  const isRead = [extractOutlineConflict(held.summary, kind), firstSentence(held.summary)].includes(held.conflict)
+  // Earlier versions read the number and the marks of lists, too.
+  const read = [extractOutlineConflict(held.summary, kind), firstSentence(held.summary)]
+  const isRead = read.includes(held.conflict) || read.includes(withoutMarks(held.conflict))
   return isRead ? extractOutlineConflict(summary, kind) : held.conflict
 }
 
@@ -480,6 +483,8 @@ interface OutlineVolumeText {
 }
 
 export interface Outline {
+  /** What stands above the first of several volumes, and holds in all. */
+  preface: string
   /** In their order, also those without a unit, which are still to be planned. */
   volumes: OutlineVolumeText[]
   units: OutlineUnit[]
@@ -488,7 +493,8 @@ export interface Outline {
 /** 第3-5集：同居 among single episodes is told with the first of them. */
 function withFirstNumber(title: string): string {
   const { number, last, unit = '', name } = readUnitTitle(title) ?? {}
-  return last ? `第${number}${unit}：${name}（第${number}-${last}${unit}）` : title
+  const range = `第${number}-${last}${unit}`
+  return last ? `第${number}${unit}：${name ? `${name}（${range}）` : range}` : title
 }
 
 /** Ranges without 第, as in 1-5集：退婚 */
@@ -516,6 +522,15 @@ function findTold(blocks: readonly Block[], title: string, kind: ProjectKind): T
   return block.type === 'part' || (kind === 'short-drama' && told !== before.at(-1)) ? told : undefined
 }
 
+/** Each line of such a list is told of the unit that it names, else of the one before. */
+function tellAgain(blocks: readonly Block[], first: TextUnit, text: string, kind: ProjectKind): void {
+  let unit = first
+  for (const line of text.split('\n')) {
+    unit = findTold(blocks, stripImportedLinePrefix(line), kind) ?? unit
+    unit.content = joinTexts(unit.content, line)
+  }
+}
+
 function readBlocks(sections: readonly Section[], kind: ProjectKind): Block[] {
   const blocks: Block[] = []
   const lastSingle = sections.findLastIndex(({ type, title }) => type === 'unit' && !readUnitTitle(title)?.last)
@@ -536,7 +551,7 @@ function readBlocks(sections: readonly Section[], kind: ProjectKind): Block[] {
     const { label = '', rest = '', name = '' } = readUnitTitle(stripImportedLinePrefix(line)) ?? {}
     // 第4集：全场起立 tells of it, while 第4集的戒指 is a sentence.
     const opens = rest.startsWith(name) ? label : ''
-    if (told) told.content = joinTexts(told.content, opens + joinTexts(opening.includes(name) ? '' : name, opening))
+    if (told) tellAgain(blocks, told, opens + joinTexts(opening.includes(name) ? '' : name, opening), kind)
     else block.units.push({ title: kind === 'short-drama' ? withFirstNumber(title) : title, content: opening })
     block.units.push(...named)
   }
@@ -544,9 +559,10 @@ function readBlocks(sections: readonly Section[], kind: ProjectKind): Block[] {
 }
 
 /** What holds no unit is told of the volume before it, or of the one that follows, unless it is a volume without a plan. */
-function toVolumes(blocks: readonly Block[]): Block[] {
+function toVolumes(blocks: readonly Block[]): { preface: string; volumes: Block[] } {
   const areVolumes = blocks.filter(({ type, units }) => type === 'part' && units.length > 0).length > 1
   const volumes: Block[] = []
+  let preface = ''
   let above = ''
   for (const [at, block] of blocks.entries()) {
     const { type, line, introduction, units } = block
@@ -561,6 +577,7 @@ function toVolumes(blocks: readonly Block[]): Block[] {
       held.introduction = joinTexts(held.introduction, above, told)
       held.units.push(...units)
     } else if (isVolume || units.length > 0) {
+      if (volumes.length === 0) [preface, above] = [above, '']
       volumes.push({
         ...block,
         title: isVolume ? title : (blocks[0]?.title ?? ''),
@@ -572,7 +589,11 @@ function toVolumes(blocks: readonly Block[]): Block[] {
     }
     above = ''
   }
-  return volumes
+  const [first] = volumes
+  // A single line is the file's title.
+  if (!first || (volumes.length > 1 && preface.includes('\n'))) return { preface, volumes }
+  first.introduction = joinTexts(preface, first.introduction)
+  return { preface: '', volumes }
 }
 
 /** Without the entries above the first plot that head one further down, as in a table of contents. */
@@ -592,7 +613,7 @@ function withoutEntries(text: string, kind: ProjectKind): string {
 export function readOutline(rawText: string, kind: ProjectKind): Outline {
   const read = spreadTabbedRows(normalizeNovelText(rawText), kind).replace(BARE_RANGE, '$1第')
   const text = withoutEntries(withoutContentsTitles(read), kind).trim()
-  if (!text) return { volumes: [], units: [] }
+  if (!text) return { preface: '', volumes: [], units: [] }
   const sections = splitSections(text, kind, normalizeOutlineHeadingForImport, true)
   const hasUnits = sections.some(({ type }) => type === 'unit')
   if (!hasUnits) {
@@ -612,16 +633,16 @@ export function readOutline(rawText: string, kind: ProjectKind): Outline {
   if (!hasUnits && sections.filter(({ type }) => type === 'volume').length < 2) {
     const volumeTitle = WORDS[kind].outlineVolume
     const unit = { title: WORDS[kind].wholeOutline, content: text, conflict: extractOutlineConflict(text, kind) }
-    return { volumes: [{ title: volumeTitle, introduction: '' }], units: [{ ...unit, volumeTitle }] }
+    return { preface: '', volumes: [{ title: volumeTitle, introduction: '' }], units: [{ ...unit, volumeTitle }] }
   }
-  const volumes = toVolumes(readBlocks(sections, kind))
+  const { preface, volumes } = toVolumes(readBlocks(sections, kind))
   const units = volumes.flatMap(({ title: volumeTitle, units }) =>
     units.map(({ title, content }) => {
       const plot = content || title
       return { title, content: plot, conflict: extractOutlineConflict(plot, kind), volumeTitle }
     }),
   )
-  return { volumes: volumes.map(({ title, introduction }) => ({ title, introduction })), units }
+  return { preface, volumes: volumes.map(({ title, introduction }) => ({ title, introduction })), units }
 }
 
 export const parseOutlineUnits = (...outline: Parameters<typeof readOutline>): OutlineUnit[] =>
