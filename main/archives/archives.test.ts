@@ -11,6 +11,7 @@ import { openSeededWorkspace } from '@main/workspace/testing'
 import { TABLES_LEFT_BEHIND } from '@shared/archives/fields'
 import type { ProjectArchiveModule } from '@shared/archives/modules'
 import type { ArchiveImportRequest } from '@shared/archives/types'
+import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { createFusionWorkspaceState } from '@shared/fusion/state'
 import {
@@ -131,6 +132,23 @@ test('a de-AI version of a text that was changed since does not pass for one of 
   expect(listOutdated(db, 'p1').humanized).toEqual([])
   await importBook({ ...overwriting('chapters'), targetProjectId: 'p1' })
   expect(listOutdated(db, 'p1').humanized).toEqual(['c2'])
+})
+
+test('a plot that comes back finds its chapter again, and one that stood there takes none', async () => {
+  const titles = ['第1章：渡口', '第2章：码头']
+  const outlineItems = titles.map((title, at) => anOutlineItem({ id: `o${at}`, title }))
+  const chapters = titles.map((title, at) =>
+    aChapter({ id: `c${at}`, title, outlineItemId: `o${at}`, content: '<p>船开了。</p>' }),
+  )
+  const { exportBook, importBook, edit } = await openLibrary(aPayload({ outlineItems, chapters }), {})
+  await exportBook()
+  await edit((held) => ({
+    outlineItems: held.outlineItems.slice(0, 1),
+    chapters: held.chapters.map((chapter) => ({ ...chapter, outlineItemId: '' })),
+  }))
+  const { workspace } = await importBook({ ...overwriting('outline'), targetProjectId: 'p1' })
+  const told = workspace.chapters.map((chapter) => resolveChapterOutlineItem(chapter, workspace.outlineItems)?.title)
+  expect(told).toEqual([undefined, '第2章：码头'])
 })
 
 test('works that the project has not chosen go along with their documents that are filed there', async () => {

@@ -2,6 +2,7 @@
 import type { GlobalAssistantSession } from '@shared/assistant/types'
 import { applyChange } from '@shared/changes/apply-change'
 import { copiesOfReplaced } from '@shared/chapters/conflict-copy'
+import { linkNewcomers } from '@shared/chapters/plan-links'
 import { versionsOfLostTexts, withoutEmptying } from '@shared/chapters/reimport'
 import type { ChapterVersionRecord } from '@shared/chapters/types'
 import { isLibraryDocument } from '@shared/knowledge/reference-documents'
@@ -89,7 +90,7 @@ function restored(
 /** `current` comes with its chapter bodies: a text that is replaced stays as a version. */
 function mergeWorkspace(
   current: ProjectWorkspace,
-  incoming: ProjectWorkspace,
+  { workspace: incoming, project: { projectKind } }: ArchiveRecords,
   selected: ModuleSelection,
   told?: ProjectWorkspace,
 ) {
@@ -109,7 +110,7 @@ function mergeWorkspace(
   })
   const [documents, archived] = [current.chapterParallelDocuments, merged.chapterParallelDocuments]
   const isOfChapter = ({ chapterId }: { chapterId: string }) => staying.has(chapterId)
-  return {
+  const book = {
     ...merged,
     chapters,
     // A volume stays as long as chapters stand in it.
@@ -122,6 +123,10 @@ function mergeWorkspace(
       isOfChapter,
     ),
   }
+  if (selected.has('chapters')) return book
+  // A plot that comes back alone finds its chapter again.
+  const known = new Set(current.outlineItems.map(({ id }) => id))
+  return linkNewcomers(book, { projectKind, storedCharacterCount: () => 0 }, (id) => items.has(id) && !known.has(id))
 }
 
 function mergeDocuments(library: WorkspacePayload, incoming: ArchiveRecords): KnowledgeDocument[] {
@@ -154,7 +159,7 @@ export function withArchive(
   const projects = current
     ? library.projects.map((held) => (held.id === id ? mergeProject(held, incoming.project, selected) : held))
     : [...library.projects, incoming.project]
-  const workspace = current ? mergeWorkspace(current, incoming.workspace, selected, told) : incoming.workspace
+  const workspace = current ? mergeWorkspace(current, incoming, selected, told) : incoming.workspace
   return {
     ...library,
     selectedProjectId: id,
