@@ -17,10 +17,10 @@ import type { WizardMessages } from './use-wizard-ai'
 
 const NO_KNOWLEDGE_USED = '本次未使用拆书参考资产'
 
-const CUT_OPENING = 'AI 的回答没有写完，项目只包含已收到的部分；可以在流程文件里补齐开书资料。'
+const CUT_OPENING = 'AI 的回答没有写完，项目只包含已收到的部分；可以在“开书资料”里补齐。'
 
 const DRAMA_OPENED = '协同开书完成，项目已创建'
-const PARTLY_TAKEN = '里确认过的内容可能没有全部整理进项目；草案全文在流程文件里，可以据此补齐短剧资料。'
+const PARTLY_TAKEN = '里确认过的内容可能没有全部整理进项目；草案全文在“开书资料”里，可以据此补齐。'
 
 export type ProjectCreation = ReturnType<typeof createProjectCreation>
 
