@@ -6,6 +6,7 @@ import { changeRecord } from '@renderer/store/change-record'
 import { type SceneArtContext, sceneArtGenerationContext } from '@shared/scenes/art-context'
 import { normalizeSceneAssetStateForPrompt } from '@shared/scenes/asset-state'
 import { PLAIN_DESCRIPTION_LENGTH, SCENE_GRAPH_AUTO_SKILL_ID } from '@shared/scenes/auto-description'
+import { sceneTime } from '@shared/scenes/fact-text'
 import type { SceneLocationRecord } from '@shared/scenes/types'
 import { computed, proxyRefs } from 'vue'
 import { captureSceneGenerationInput, findScene, type GenerationInput } from './generation-input'
@@ -36,7 +37,7 @@ export function orderOf(
       sceneDescription: scene.description,
       sceneFamily: input.family,
       sceneFamilyRole: scene.familyRole,
-      sceneAssetState: normalizeSceneAssetStateForPrompt(scene.assetState),
+      sceneAssetState: { ...normalizeSceneAssetStateForPrompt(scene.assetState), timeState: sceneTime(scene) },
       sceneFacts: scene.sceneFacts,
       sceneTags: scene.tags,
       chapterTitles: scene.chapterTitles,
