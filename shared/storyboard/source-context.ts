@@ -71,7 +71,8 @@ function describeCharacter(character: CharacterRecord, creative?: StoryboardCrea
     },
     performance: trimmedText(direction || character.identityAnchors.temperament, 3000),
     voice: {
-      baselineTone: trimmedText(voice.baselineTone, 300),
+      // The author writes the whole voice in one text.
+      baselineTone: trimmedText(voice.baselineTone || voice.description, 300),
       pace: trimmedText(voice.pace, 120),
       speechHabits: trimmedList(voice.speechHabits, { maxItems: 12, maxLength: 200 }),
     },
