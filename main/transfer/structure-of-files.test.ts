@@ -103,6 +103,12 @@ describe('an outline', () => {
     expect(volume?.items).toEqual(['第1集：退婚|她撕了婚书，当众离场。', '第2集：领证|两人领证。'])
   })
 
+  test('may have a table of its stages above episodes in brackets', async () => {
+    const table = '| 阶段 | 集数 |\n|---|---|\n| 退婚 | 1-2集 |\n| 掉马 | 3-4集 |'
+    const [volume] = await outline(`${table}\n#### 【第1集】退婚\n她撕了婚书。\n#### 【第2集】领证\n两人领证。`)
+    expect(volume?.items).toEqual(['第1集：退婚|她撕了婚书。', '第2集：领证|两人领证。'])
+  })
+
   test('may name its stages before it tells all episodes', async () => {
     const overview = '第一阶段（1-2集）：退婚\n第二阶段（3-4集）：掉马'
     const [volume, ...others] = await outline(`${overview}\n${staged('', '').trim()}`)

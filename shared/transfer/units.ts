@@ -34,7 +34,7 @@ import {
 import { normalizeImportedUnitContent, normalizeNovelText } from './imported-text'
 import { areCountedAlike, findOuterLines, findVolumeLines, type OuterLine, splitOuterLine } from './outer-lines'
 import { nameListedPlots } from './outline-lists'
-import { spreadManuscriptTables, spreadOutlineTables, spreadTabbedRows } from './outline-tables'
+import { spreadManuscriptTables, spreadOutlineTables, spreadRangeTables, spreadTabbedRows } from './outline-tables'
 import { isTitlePage } from './title-page'
 
 export interface TextUnit {
@@ -634,6 +634,7 @@ export function readOutline(rawText: string, kind: ProjectKind): Outline {
       withoutRepeatedHeadingPrefix,
       nameListedPlots,
       nameNumberedPlots,
+      spreadRangeTables,
     ]
     for (const nameUnits of others) {
       const named = nameUnits(text, kind)
