@@ -260,6 +260,20 @@ test('an outline tells of the first volume below the premise of a new work', asy
   }
 })
 
+test('an episode that was written without a plan stands as the imported one has it', async () => {
+  const planned = ['归航', '账本'].map((name, at) => anOutlineItem({ id: name, title: `第${at * 3 + 1}集：${name}` }))
+  const chapters = [
+    aChapter({ id: 'a', title: '第1集：归航', outlineItemId: '归航', content: '' }),
+    aChapter({ id: 'b', title: '第3集：夜渡', content: '<p>她上了船。</p>' }),
+    aChapter({ id: 'c', title: '第4集：账本', outlineItemId: '账本', content: '' }),
+  ]
+  const projects = [aProject({ projectKind: 'short-drama' })]
+  const { store } = await startStore(aPayload({ outlineItems: planned, chapters }, { projects }))
+  const plan = '第1集 归航\n她回乡。\n第2集 账本\n账本缺页。\n第3集 旧伞\n伞在船上。'
+  await store.importModuleData('outline', outlineOf(plan, 'short-drama'), 'overwrite')
+  expect(store.chapters.map(({ id }) => id)).toEqual(['a', 'c', 'b'])
+})
+
 test('a revised plan of a novel keeps its items when one was inserted and the others were numbered anew', async () => {
   const chapters = [aChapter({ title: '第3章：账本', content: '<p>账本缺页。</p>' })]
   const { store } = await startStore(aPayload({ chapters }))
