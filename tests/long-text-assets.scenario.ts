@@ -111,8 +111,8 @@ test('what is doubtful waits for its review, and what a model wrote stays text',
 })
 
 test('a gap fill reads only where its target stands, and marks no chapter', async () => {
-  const further = Array.from({ length: 6 }, () => '老周在门口咳了一声。')
-  const texts = ['苏然被人叫作“小苏”。', '无关的一章。', '小苏上了船。', '周守义走进来，伙计们都喊他“老周”。', ...further]
+  const known = ['周守义走进来，伙计们都喊他“老周”。', ...Array.from({ length: 6 }, () => '老周在门口咳了一声。')]
+  const texts = ['苏然被人叫作“小苏”。', '无关的一章。', '小苏上了船。', ...known]
   const studio = await openStudio({ workspace: aPayload({ chapters: chaptersOf(texts) }) })
   const { page, cloud } = studio
   async function locate(name: string, answer: string) {
@@ -147,7 +147,13 @@ test('a gap fill reads only where its target stands, and marks no chapter', asyn
   expect(cloud.requestsTo(({ prompt }) => /无关的一章|老周在门口/.test(prompt ?? ''))).toEqual([])
   await openExtraction(page, '新增或改动')
   await page.getByText('同时提取角色、场景和道具').click()
-  await expect.poll(() => extractionDialog(page).getByText(/^10 章/).count()).toBe(2)
+  await expect
+    .poll(() =>
+      extractionDialog(page)
+        .getByText(/^10 章/)
+        .count(),
+    )
+    .toBe(2)
   await closeExtraction(page, '取消')
 
   await button(page, '资产拆解').click()
