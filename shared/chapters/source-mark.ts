@@ -75,6 +75,15 @@ function fitsEarlierMark(mark: string, text: string): boolean {
 /** What the author has renamed: each name with those that it had before, the latest last. */
 export type Renamed = readonly (readonly [name: string, ...former: string[]])[]
 
+/** Puts the present names in the place of former ones. */
+export const renamer = cachedFor((renamed: Renamed) => {
+  // 福记面馆 was 面馆, and stays what it is.
+  const names = new Map(renamed.flatMap(([name, ...former]) => [name, ...former].map((one) => [one, name] as const)))
+  const known = [...names.keys()].filter(({ length }) => length > 1).toSorted((a, b) => b.length - a.length)
+  const former = new RegExp(known.map(escapeRegExp).join('|') || '$^', 'g')
+  return (text: string) => text.replace(former, (name) => names.get(name) ?? name)
+})
+
 const MOST_TRIES = 64
 
 /** By what a text may call somebody: the present name, or a former one that it still has, with those before it. */

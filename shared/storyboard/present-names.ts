@@ -1,9 +1,7 @@
 // A new name costs no storyboard: whoever bears it looks as before. But the clips speak, and one that says the old name is old.
 import { withoutHeading } from '@shared/chapters/heading'
-import { isOfText, markIn, type Renamed, sourceFieldsOf, wordsToCompare } from '@shared/chapters/source-mark'
+import { isOfText, markIn, type Renamed, renamer, sourceFieldsOf, wordsToCompare } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
-import { escapeRegExp } from '@shared/text/search'
-import { cachedFor } from '@shared/values'
 import { checkedSourceOf, isCheckedAgainst } from './check-text'
 import { dialogueColonIndex, isDialoguePrefix } from './dialogue'
 import { wordsOfLine } from './told-lines'
@@ -20,14 +18,6 @@ export function ofReworded(document: ChapterParallelDocument, former: string, te
     ...(isChecked && { storyboardSoftCheck: { ...check, ...checkedSourceOf(text) } }),
   }
 }
-
-/** Puts the present names in the place of former ones. */
-const renamer = cachedFor((renamed: Renamed) => {
-  const names = new Map(renamed.flatMap(([name, ...former]) => former.map((one) => [one, name] as const)))
-  const known = [...names.keys()].filter(({ length }) => length > 1).toSorted((a, b) => b.length - a.length)
-  const former = new RegExp(known.map(escapeRegExp).join('|') || '$^', 'g')
-  return (text: string) => text.replace(former, (name) => names.get(name) ?? name)
-})
 
 const SPOKEN = /(“[^”]*”|「[^」]*」)/
 const DIRECTION = /([（(][^）)]*[）)])/

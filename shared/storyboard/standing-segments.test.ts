@@ -94,6 +94,7 @@ const FILMED = ['仓库', '码头', '船上'].flatMap((place, at) => [
 const movedToFront = FILMED.toSpliced(4, 1).toSpliced(0, 0, FILMED[4]!)
 
 it.each<[string, string[], string[], number[], number[]]>([
+  ['an action stands above the first scene', FILMED, ['△雨下了一夜。', ...LONG], [1], []],
   ['it is night by now', FILMED, LONG.with(5, '1-2 码头 日 外'), [3, 4], []],
   ['a scene is cut', FILMED, LONG.toSpliced(5, 5), [], [3, 4]],
   ['its second half is another episode by now', FILMED, LONG.slice(0, 5), [], [3, 4, 5, 6]],

@@ -75,7 +75,9 @@ export function readToldLines(segments: readonly string[], lines: readonly strin
     const after = spoken.find((line) => line > place) ?? lines.length
     const around = [isParted(before, place) ? -1 : before, isParted(place, after) ? -1 : after]
     const between = silent.filter(({ start, end }) => place > start && place < end).map(({ segment }) => segment)
-    return [...new Set([...[...around, ...inScene].flatMap((line) => quotedBy.get(line) ?? []), ...between])]
+    const tellers = [...new Set([...[...around, ...inScene].flatMap((line) => quotedBy.get(line) ?? []), ...between])]
+    // What stands above the first scene opens it.
+    return tellers.length > 0 || before >= 0 ? tellers : (quotedBy.get(after) ?? [])
   })
 
   /** Who quotes the line, or tells it alone. Heads of scenes are nobody's: they tell nothing. */
