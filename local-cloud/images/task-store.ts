@@ -2,7 +2,7 @@ import { createFileStore } from '../file-store'
 import type { StateStore } from '../state'
 import type { ImageTask } from './task'
 
-/** Per account. The studio keeps every picture that it has collected, so old ones need not stay here. */
+/** Of each work. The studio keeps every picture that it has collected, so old ones need not stay here. */
 const KEPT_TASKS = 50
 
 export type ImageTaskStore = ReturnType<typeof createImageTaskStore>
@@ -26,7 +26,8 @@ export function createImageTaskStore(store: StateStore, dataDir?: string) {
 
     async add(task: ImageTask): Promise<void> {
       tasks.push(task)
-      const ended = ofAccount(task.accountId).filter(({ status }) => status !== 'processing')
+      const ofWork = ofAccount(task.accountId).filter(({ projectId }) => projectId === task.projectId)
+      const ended = ofWork.filter(({ status }) => status !== 'processing')
       const oldest = ended.slice(0, -KEPT_TASKS)
       for (const old of oldest) tasks.splice(tasks.indexOf(old), 1)
       await Promise.all(oldest.map(forget))

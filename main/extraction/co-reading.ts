@@ -70,7 +70,7 @@ export function registerCoReadingChannels({ channels, workspace, run }: CoReadin
     const earlier = runId && (await run({ operation: 'get', ...key }))
     const command: AssetExtractionCommand =
       earlier && earlier.id === runId
-        ? { operation: 'resume', ...key, chapters }
+        ? { operation: 'resume', ...key, chapters, renamed: renamedIn(held) }
         : // What is looked for by its name may be known already.
           { operation: 'start', input: { ...key, mode: mode === 'gap-fill' ? 'full' : mode, chapters, context } }
     const view = await run(command, { model, modelSelectionMode: 'manual' })

@@ -121,7 +121,8 @@ export function createAssetExtractionService({ call, emit, wait = delay }: Servi
     if (command.operation === 'start' && isRunning) throw new Error('该项目的同类提取正在运行')
     if (command.operation === 'start') return runOn(await call('start', command.input), generate)
     if (command.operation !== 'resume' || isRunning) return call('get', projectId, assetType)
-    return runOn(await call('resume', projectId, assetType, command.chapters, command.skips), generate)
+    const { chapters, skips, renamed } = command
+    return runOn(await call('resume', projectId, assetType, chapters, skips, renamed), generate)
   }
 
   function runOn(view: AssetExtractionView, generate: Generate): AssetExtractionView {

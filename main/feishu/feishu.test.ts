@@ -8,7 +8,7 @@ import { normalizeCharacter } from '@shared/characters/normalize'
 import { rememberingDeletions } from '@shared/extraction/deletions'
 import { isImportIncomplete } from '@shared/feishu/types'
 import { normalizePropItems } from '@shared/props/normalize'
-import { updatedSceneLocation } from '@shared/scenes/editing'
+import { withUpdatedScene } from '@shared/scenes/editing'
 import { normalizeSceneLocations } from '@shared/scenes/normalize'
 import { NEW_CHARACTER_DESCRIPTION, UNSET_ROLE } from '@shared/stand-ins/texts'
 import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
@@ -259,9 +259,8 @@ test('a match keeps the author’s words and pictures; a record of the import fo
   base.state.rows.character.pop()
   base.state.rows.prop[0] = row('p1', '古铜镜', { notes: '' })
   await store.rewriteProject('p1', ({ workspace, ...stored }) => {
-    const sceneLocations = workspace.sceneLocations.map((scene, at) =>
-      updatedSceneLocation(scene, { name: '悦来客栈' }, at, workspace.sceneFamilies),
-    )
+    const { sceneLocations: held, sceneFamilies } = workspace
+    const sceneLocations = withUpdatedScene(held, held[0]!.id, { name: '悦来客栈' }, sceneFamilies)
     return { ...stored, workspace: { ...workspace, sceneLocations } }
   })
   expect(await importBase()).toMatchObject({

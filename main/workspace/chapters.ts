@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import type { StoredChapter } from '@shared/channels/workspace'
 import { underHeadingOf } from '@shared/chapters/heading'
-import { isOfText, type Renamed, type SourceMark, sourceMarkOf } from '@shared/chapters/source-mark'
+import { isOfText, type Renamed, renamer, type SourceMark, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
@@ -43,27 +43,52 @@ function markOf(body: unknown): SourceMark {
   return mark
 }
 
-/** Likewise, for texts in which only names have changed. */
-const verdicts = new Map<string, boolean>()
-const keyOfNames = cachedFor((renamed: Renamed) => textFingerprint(JSON.stringify(renamed)))
+/** The names that only one of two lists has, or has with others. */
+const differingNames = cachedFor((before: Renamed) =>
+  cachedFor((now: Renamed) => {
+    const [held, known] = [before, now].map((list) => new Set(list.map(String)))
+    return [...before, ...now]
+      .filter((one) => !held!.has(String(one)) || !known!.has(String(one)))
+      .map(([name]) => name)
+  }),
+)
+
+/** Likewise, for texts that have changed: whether in more than names. */
+function judgedOnce<Source>(
+  markIn: (source: Source) => SourceMark,
+  judge: (source: Source, content: string, renamed: Renamed) => boolean,
+) {
+  const verdicts = new Map<string, { renamed: Renamed; isOfIt: boolean }>()
+  return (source: Source, body: unknown, renamed: Renamed = []): boolean => {
+    const [mark, present] = [markIn(source), markOf(body)]
+    if (!mark || mark === present) return true
+    const content = cellText(body)
+    const key = `${mark}|${present}`
+    const known = verdicts.get(key)
+    // Another name of somebody who isn't there changes nothing, and a long book has many chapters.
+    const isKnown = known && !differingNames(known.renamed)(renamed).some((name) => content.includes(name))
+    const isOfIt = isKnown ? known.isOfIt : judge(source, content, renamed)
+    verdicts.set(key, { renamed, isOfIt })
+    return isOfIt
+  }
+}
 
 /** `isOfText` for a stored body. */
-export function isOfBody(mark: SourceMark, body: unknown, renamed: Renamed = []): boolean {
-  const present = markOf(body)
-  if (!mark || mark === present) return true
-  const key = [mark, present, keyOfNames(renamed)].join('|')
-  const verdict = verdicts.get(key) ?? isOfText(mark, getPlainTextFromEditorContent(cellText(body)), renamed)
-  verdicts.set(key, verdict)
-  return verdict
-}
+export const isOfBody = judgedOnce(
+  (mark: SourceMark) => mark,
+  (mark, content, renamed) => isOfText(mark, getPlainTextFromEditorContent(content), renamed),
+)
 
 /** Whether an edit has left a stored body its words: what was made of it, or read in it, still holds. */
 export const hasSameWords = (before: unknown, body: unknown): boolean =>
   before === body || markOf(before) === markOf(body)
 
 /** Whether it says the same of the same people, whatever they are called by now. */
-export const tellsTheSame = (before: unknown, body: unknown, renamed: Renamed): boolean =>
-  before === body || isOfBody(markOf(before), body, renamed)
+export const tellsTheSame = judgedOnce(markOf, (before, content, renamed) => {
+  const [then, now] = [cellText(before), content].map(renamer(renamed))
+  const markAnew = (text = '') => sourceMarkOf(getPlainTextFromEditorContent(text))
+  return then === now || markAnew(then) === markAnew(now)
+})
 
 /** Whether the de-AI version, if there is one, says what the author has written. */
 export const isHumanizedOfToday = ({ humanized_from: from, content }: Row) => !from || hasSameWords(from, content)

@@ -17,11 +17,18 @@ interface ProjectQuestion extends Omit<Question, 'accept'> {
   accept?: () => unknown
 }
 
-/** The record's own images, then those of a character's variants. */
-export function allImagesOf(record: AssetRecord): string[] {
-  const variants = 'characterImages' in record ? (record.appearanceVariants ?? []) : []
-  return [...new Set([...assetImagesOf(record), ...variants.flatMap(({ images }) => images)])]
-}
+const looksOf = (record: AssetRecord) => ('characterImages' in record ? (record.appearanceVariants ?? []) : [])
+
+/** The record's own images, then those of a character's looks. */
+export const allImagesOf = (record: AssetRecord): string[] => [
+  ...new Set([...assetImagesOf(record), ...looksOf(record).flatMap(({ images }) => images)]),
+]
+
+/** The names of the looks that any of the images shows. */
+export const looksIn = (record: AssetRecord, ...images: readonly string[]): string[] =>
+  looksOf(record)
+    .filter((look) => look.images.some((image) => images.includes(image)))
+    .map(({ name }) => name)
 
 /** What every part of an asset panel is built on. Work that outlives the panel may go on using it. */
 export function useAssetKit(kind: AssetKind) {

@@ -67,17 +67,19 @@ export function buildCoverPromptWorkbenchResult(typed: CoverInputs): CoverPrompt
   const notes = input.extraNotes
   const { platformLabel, styleKeywords } = resolvePlatformStyle(input.targetPlatform)
   const style = resolveGenreStyle(genre)
+  // He may want no figure at all.
+  const unlessAsked = notes && ' (only where the art direction leaves it open)'
   const sentences = [
+    notes && `Art direction: ${notes}. It comes before everything below; leave out whatever contradicts it.`,
     `Chinese web novel cover design for "${title}".`,
     `${styleKeywords}.`,
     `${style.visualKeywords}.`,
     `Title text "${title}" at top center in ${style.titleStyle}.`,
     `Author name "${input.authorName || '作者名待定'}" at bottom center in ${style.authorStyle}.`,
     `Color palette: ${style.palette}.`,
-    `Character direction: ${style.characterDirection}.`,
-    `Background direction: ${style.backgroundDirection}.`,
+    `Character direction${unlessAsked}: ${style.characterDirection}.`,
+    `Background direction${unlessAsked}: ${style.backgroundDirection}.`,
     'No direct benchmark references provided; build a commercially readable cover with strong genre clarity.',
-    notes && `Additional art direction: ${notes}.`,
     'Professional book cover, high detail digital painting, portrait 2:3 ratio, strong readability, no watermark.',
     'Based on story-cover skill v1.0.0 prompt formula.',
   ]

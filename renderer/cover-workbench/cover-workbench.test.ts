@@ -48,9 +48,9 @@ test.each([
 test('notes stand in prompt and summary only when there are any', () => {
   const plain = buildCoverPromptWorkbenchResult({ ...INPUTS, extraNotes: ' ' })
   expect(plain.prompt).toContain('Author name "作者名待定"')
-  expect(plain.prompt + plain.summary).not.toMatch(/Additional|补充要求| {2}/)
+  expect(plain.prompt + plain.summary).not.toMatch(/art direction|补充要求| {2}/)
   const noted = buildCoverPromptWorkbenchResult({ ...INPUTS, extraNotes: '雨夜' })
-  expect(noted.prompt).toContain('genre clarity. Additional art direction: 雨夜. Professional')
+  expect(noted.prompt).toMatch(/^Art direction: 雨夜\. .+ Character direction \(only where/)
   expect(noted.summary).toMatch(/^平台：番茄小说｜题材：悬疑｜封面重心：.+｜补充要求：雨夜$/)
 })
 

@@ -1,6 +1,7 @@
 import { readLongTextProjectChapters } from '@renderer/long-text-decomposition/project-chapters'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
+import { renamedIn } from '@shared/episodes/name-index'
 import type { AssetExtractionType } from '@shared/extraction/types'
 import type { AssetExtractionCommand, AssetExtractionKey, AssetExtractionView } from '@shared/extraction/view'
 import { errorMessage } from '@shared/values'
@@ -142,7 +143,7 @@ export function useRunExtraction(
     if (draftError.value) throw new Error('审核草稿保存失败，请先重试保存')
     if (!isCurrent(key) || run.value?.status === 'completed') return
     try {
-      await track(key, { operation: 'resume', ...key, chapters: await chapters(), skips })
+      await track(key, { operation: 'resume', ...key, chapters: await chapters(), skips, renamed: renamedIn(store) })
     } catch (error) {
       await refresh().catch(() => undefined)
       throw error

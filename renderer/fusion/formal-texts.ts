@@ -4,6 +4,7 @@ import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { chapterTelling, toldPlot } from '@shared/chapters/outline-summary'
 import { ownNameOf } from '@shared/chapters/reimport'
 import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
+import { renamedIn } from '@shared/episodes/name-index'
 import { outlineOf } from '@shared/fusion/from-project'
 import { withPresentNames } from '@shared/fusion/present-names'
 import type { FusionEpisodeSlot, FusionScriptDraft, FusionWorkspaceState } from '@shared/fusion/types'
@@ -92,8 +93,9 @@ function withOutcome(store: AppStore, projectId: string, slot: FusionEpisodeSlot
   const { draft, scriptDraft } = slot
   const chapter = chapterOf(store, slot, projectId)
   if (!draft || !scriptDraft || !chapter) return slot
-  const { outlineItems, chapters } = store.getProjectWorkspace(projectId)
-  const summary = toldPlot(chapter, outlineItems, chapters, scriptDraft.screenplay)
+  const workspace = store.getProjectWorkspace(projectId)
+  const { outlineItems, chapters } = workspace
+  const summary = toldPlot(chapter, outlineItems, chapters, scriptDraft.screenplay, renamedIn(workspace))
   return { ...slot, draft: { ...draft, conflict: '', summary, endingHook: '' } }
 }
 

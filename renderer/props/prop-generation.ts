@@ -6,6 +6,7 @@ import { activeStyleReferencePaths, generateImage } from '@renderer/assets/tasks
 import { isStopped, runImageTask, tellImageFailure, untilDrawn } from '@renderer/assets/tasks/image-task'
 import { buildPropImagePromptFromProp } from '@shared/props/image-prompt'
 import type { PropItemRecord } from '@shared/props/types'
+import { datedWorldview } from '@shared/visual-style/dated-worldview'
 import { buildVisualStyleNegativePrompt } from '@shared/visual-style/style-prompts'
 import { computed } from 'vue'
 
@@ -16,7 +17,13 @@ function propImageRequest(kit: AssetKit, prop: PropItemRecord, projectId: string
   const profile = workspace.visualStyleProfile
   const imagePaths = activeStyleReferencePaths(kit, projectId)
   return {
-    prompt: buildPropImagePromptFromProp(prop, { ...workspace, project, profile, referenceCount: imagePaths.length }),
+    prompt: buildPropImagePromptFromProp(prop, {
+      ...workspace,
+      worldviewEntries: datedWorldview(workspace),
+      project,
+      profile,
+      referenceCount: imagePaths.length,
+    }),
     negativePrompt: buildVisualStyleNegativePrompt(profile, 'prop'),
     imagePaths,
   }

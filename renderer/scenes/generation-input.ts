@@ -6,6 +6,7 @@ import { getImageProviderPreset } from '@shared/images/provider-presets'
 import { resolveEffectiveScenePalette } from '@shared/scenes/palettes'
 import type { SceneLocationRecord } from '@shared/scenes/types'
 import { pickFields, uniqueTrimmedList } from '@shared/values'
+import { datedWorldview } from '@shared/visual-style/dated-worldview'
 
 const MAX_WORLDVIEW_ENTRIES = 20
 
@@ -53,7 +54,7 @@ export function captureSceneGenerationInput(
     knowledgeDocuments: store.getProjectConstraints(projectId),
     worldviewTitles: worldviewEntries.map(({ title }) => title),
     worldviewEntries: pickFields(
-      nearestEntries(worldviewEntries, work, MAX_WORLDVIEW_ENTRIES),
+      datedWorldview(workspace, nearestEntries(worldviewEntries, work, MAX_WORLDVIEW_ENTRIES)),
       'type',
       'title',
       'content',

@@ -4,6 +4,7 @@ import { buildRawEpisodeOutlineProposal, pastedEpisodes } from '@renderer/assist
 import { buildReviewFiles, writeBack } from '@renderer/assistant/global/review-files'
 import { startStore } from '@renderer/testing/store-fixture'
 import { createEmptySettingProposalDraft } from '@shared/assistant/proposals'
+import { resolveChapterPlot } from '@shared/chapters/outline-summary'
 import type { ProjectKind } from '@shared/projects/types'
 import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
 import { buildOutlineTextImportPayload } from '@shared/transfer/payloads'
@@ -43,6 +44,15 @@ test('a chapter that leaves its node leaves the summary there, and the next one 
   expect(store.chapters.find(({ id }) => id === half)?.summary).toBe('待补充章节摘要')
   store.createChapter('v1')
   expect(store.chapters.at(-1)).toMatchObject({ title: '第4章：对质', summary: '两人绝交。' })
+})
+
+test('both halves of a split chapter are written anew from the plan of today', async () => {
+  const store = await aBook('novel', 3)
+  const half = store.createChapter('v1')
+  store.updateChapter(half, { title: '第2章：遗嘱（下）', content: TEXT, outlineItemId: 'i2' })
+  store.updateOutlineItem('i2', { summary: '遗嘱是假的。' })
+  const plots = store.chapters.map((chapter) => resolveChapterPlot(chapter, store.outlineItems, store.chapters))
+  expect(plots).toEqual(['全镇送葬。', '遗嘱是假的。', '指甲里有船漆。', '遗嘱是假的。'])
 })
 
 test('the next chapter goes on with the numbers of the text', async () => {

@@ -25,7 +25,8 @@ export async function continueFineStoryboard(prompt: string): Promise<Answer> {
   store.flushEditorContent()
   const openId = store.selectedChapterParallelDocument?.id
   const checkpoint = findFineStoryboardCheckpoint(store.chapterParallelDocuments, chapter.id, openId)
-  if (!checkpoint) return refused('当前分集还没有精细分镜检查点；请先点击“精细分镜”生成首批 B 段。')
+  if (!checkpoint)
+    return refused('当前分集还没有精细分镜检查点；请先在“拆分剧本”的“其他拆分稿”里选“精细分镜”，生成首批 B 段。')
 
   const scan = await platformApi.scanProjectSkills(project.id)
   const offered = scan.success ? scan.skills.filter(({ id }) => id === FINE_STORYBOARD_SKILL_ID) : []

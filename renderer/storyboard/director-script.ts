@@ -17,6 +17,7 @@ import { splitWritingStyle } from '@shared/ai/writing-styles'
 import { neighboursOf } from '@shared/chapters/conflict-copy'
 import { toldPlot } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { renamedIn } from '@shared/episodes/name-index'
 import { CLOUD_PROVIDER } from '@shared/settings/cloud-lines'
 import type { SkillDefinition } from '@shared/skills/types'
 import { describePreviousEpisode } from '@shared/storyboard/episode-context'
@@ -74,7 +75,7 @@ export function contextOf(store: AppStore, order: DirectorScriptOrder, episode: 
     chapterTitle: episode.title,
     chapterIndex: chapters.findIndex(({ id }) => id === chapterId) + 1,
     chapterContentSnapshot: episode.text,
-    chapterOutline: toldPlot(episode, outlineItems, chapters, episode.text),
+    chapterOutline: toldPlot(episode, outlineItems, chapters, episode.text, workspace ? renamedIn(workspace) : []),
     previousEpisodeEnding: previousText.slice(-PREVIOUS_ENDING_LENGTH),
     characters: workspace && storyMaterialAround(workspace, [episode.text], chapterId).characters,
     writingWishes: splitWritingStyle(project).writingWishes,

@@ -91,6 +91,26 @@ test('a draft stays when an earlier stage changes, is brought into line on deman
   expect(generateAi).toHaveBeenCalledTimes(7)
 })
 
+test('whoever goes back to a former draft has not asked for the change after it', async () => {
+  const { opening, generateAi } = await startOpening('long')
+  const changed = { draftMarkdown: '灯禁从戌时起', confirmationQuestion: '戌时可好？' }
+  generateAi.mockResolvedValueOnce(answerWith(changed))
+  opening.activeStage.value!.feedback = '改成戌时'
+  await opening.submitFeedback()
+  opening.turnTo(1)
+  await opening.confirm()
+  const told = () => JSON.stringify(generateAi.mock.lastCall?.[0].context.lockedStages)
+  expect(told()).toContain('草案 long-core')
+  expect(told()).not.toContain('戌时')
+
+  opening.activate('long-core')
+  opening.reopen()
+  opening.turnTo(2)
+  await opening.confirm()
+  await opening.generate()
+  expect(told()).toContain('改成戌时')
+})
+
 test('a failed revision keeps draft and feedback, and an empty one keeps draft and patch', async () => {
   const { opening, message, generateAi } = await startOpening('short')
   const kept = { status: 'reviewing', draftMarkdown: '草案 short-emotion', structuredPatch: { settled: true } }

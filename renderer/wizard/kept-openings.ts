@@ -19,6 +19,11 @@ export interface KeptOpening extends OpeningProgress {
 
 function restoreDraft(stored: UnknownRecord): StageDraft {
   const { stageId, title, structuredPatch = {}, ...draft } = readOpeningStageDraft(stored)
+  const feedbackHistory = recordList(stored.feedbackHistory).map(({ role, content, createdAt }) => ({
+    role: choice(role, ['user', 'assistant'] as const, 'user'),
+    content: asText(content),
+    createdAt: asText(createdAt),
+  }))
   return {
     ...draft,
     structuredPatch,
@@ -26,22 +31,17 @@ function restoreDraft(stored: UnknownRecord): StageDraft {
     // An earlier studio has only noted that a stage was outdated.
     basis: 'basis' in stored || stored.status === 'stale' ? asText(stored.basis) : undefined,
     isCut: stored.isCut === true,
+    feedbackHistory,
   }
 }
 
 function restoreStage(blank: OpeningStageState, stored: UnknownRecord = {}): OpeningStageState {
-  const feedbackHistory = recordList(stored.feedbackHistory).map(({ role, content, createdAt }) => ({
-    role: choice(role, ['user', 'assistant'] as const, 'user'),
-    content: asText(content),
-    createdAt: asText(createdAt),
-  }))
   return {
     ...blank,
     ...restoreDraft(stored),
     isConfirmed: stored.isConfirmed === true || stored.status === 'locked',
     otherDrafts: recordList(stored.otherDrafts).map(restoreDraft),
     feedback: asText(stored.feedback),
-    feedbackHistory,
   }
 }
 

@@ -26,6 +26,8 @@ export interface StageDraft extends Required<Omit<OpeningStageDraft, 'stageId' |
   basis?: string
   /** The answer broke off. */
   isCut: boolean
+  /** What was said on the way to it. */
+  feedbackHistory: OpeningFeedback[]
 }
 
 /** With the draft on show. */
@@ -39,7 +41,6 @@ export interface OpeningStageState extends StageDraft {
   otherDrafts: StageDraft[]
   /** Typed, and not sent yet. */
   feedback: string
-  feedbackHistory: OpeningFeedback[]
 }
 
 type Stages = readonly OpeningStageState[]
@@ -66,15 +67,18 @@ export function createOpeningStages(flowType: OpeningFlowType): OpeningStageStat
   }))
 }
 
-/** What a model is told of it. */
-export function serializeOpeningStage(stage: OpeningStageState) {
-  const { status, isConfirmed, isCut, number, basis, otherDrafts, feedback, ...content } = stage
-  return content
+/** What was asked for after its question stands in no draft, or in the next one. */
+function draftOf(stage: OpeningStageState): StageDraft {
+  const { id, title, desc, status, isConfirmed, otherDrafts, feedback, ...draft } = stage
+  const answered = draft.feedbackHistory.findLastIndex(({ role }) => role === 'assistant') + 1
+  return { ...draft, feedbackHistory: draft.feedbackHistory.slice(0, answered) }
 }
 
-function draftOf(stage: OpeningStageState): StageDraft {
-  const { id, title, desc, status, isConfirmed, otherDrafts, feedback, feedbackHistory, ...draft } = stage
-  return draft
+/** What a model is told of it. */
+export function serializeOpeningStage(stage: OpeningStageState) {
+  const { isCut, number, basis, ...content } = draftOf(stage)
+  const { id, title, desc } = stage
+  return { id, title, desc, ...content }
 }
 
 export function noteFeedback(stage: OpeningStageState, role: OpeningFeedback['role'], content: string): void {

@@ -83,9 +83,8 @@ function findWholeList(source: string): { data: unknown[]; rest: string } | unde
 /** With the closing brace that a model may forget at its end: nothing else is missing then. Any other text stays as it is. */
 export function withLastBrace(text: string): string {
   const source = fromFirstRecord(text).replace(/[\s`]+$/, '')
-  if (!source || source.endsWith(',') || findWholeRecord(text)) return text
   const closed = `${source}}`
-  return readBalanced(closed) || readBalanced(mendJsonText(closed)) ? closed : text
+  return !source.endsWith(',') && !readBalanced(source) && readBalanced(closed) ? closed : text
 }
 
 /** Whether the reply's record could only be read by cutting it back. */

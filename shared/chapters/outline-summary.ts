@@ -4,7 +4,7 @@ import { isStandIn, writtenText } from '@shared/stand-ins/texts'
 import { readUnitTitle } from '@shared/text/unit-titles'
 import { cachedFor, trimmedText } from '@shared/values'
 import { chaptersOfBook } from './conflict-copy'
-import { isOfText, storedMark } from './source-mark'
+import { isOfText, type Renamed, storedMark } from './source-mark'
 import type { ChapterRecord } from './types'
 
 type Titled = Pick<OutlineItem, 'id' | 'title'>
@@ -110,9 +110,10 @@ export function resolveToldPlot(
   outlineItems: Parameters<typeof resolveChapterPlot>[1],
   chapters: Parameters<typeof resolveChapterPlot>[2],
   text?: string | { hasOldSummary: boolean },
+  renamed?: Renamed,
 ): ToldPlot {
   const mark = storedMark(chapter.summarySource)
-  const isOld = typeof text === 'string' ? !isOfText(mark, text) : text?.hasOldSummary
+  const isOld = typeof text === 'string' ? !isOfText(mark, text, renamed) : text?.hasOldSummary
   const own = mark && !isOld ? writtenText(chapter.summary) : ''
   if (own) return { summary: own }
   const summary = resolveChapterPlot(chapter, outlineItems, chapters)
@@ -125,8 +126,9 @@ export function toldSummary({ summary, isPlan }: { summary?: unknown; isPlan?: u
   return isPlan === true && text ? `（原计划，正文可能已改）${text}` : text
 }
 
-/** Both in one text. */
-export const toldPlot = (...place: Parameters<typeof resolveToldPlot>): string => toldSummary(resolveToldPlot(...place))
+/** Both in one text, for whoever has the chapter's own at hand. */
+export const toldPlot = (...place: Required<Parameters<typeof resolveToldPlot>>): string =>
+  toldSummary(resolveToldPlot(...place))
 
 /** The plan as it has come to pass: of an item whose chapter is written, `toldOf` says what happens there. */
 export function withOutcomes<Item extends OutlineItem>(

@@ -9,6 +9,7 @@ import type { ProjectWorkspace } from '@shared/workspace/types'
 import { buildStarterChapter, normalizeChapterDraft } from './normalize'
 import { insertByOutline } from './outline-place'
 import { plannedRange } from './outline-summary'
+import { storedMark } from './source-mark'
 import type { ChapterRecord } from './types'
 
 export interface ChapterContext {
@@ -75,9 +76,11 @@ export function withStarterOfPlan<Workspace extends Outline>(workspace: Workspac
   return { ...workspace, chapters: [{ ...starter, title, outlineItemId, volumeId, wordTarget }] }
 }
 
+const FROM_ITEM = ['title', 'summary', 'wordTarget'] as const
+
 /**
- * What an unwritten chapter of a novel still has from its item changes with that. In a short drama the chapter is the item's
- * anyway.
+ * What an unwritten chapter of a novel still has from its item changes with that; of a written one, the plot that nobody has
+ * replaced by what its text tells. In a short drama the chapter is the item's anyway.
  */
 export function withValuesOfItems(
   chapters: readonly ChapterRecord[],
@@ -89,9 +92,13 @@ export function withValuesOfItems(
   const changed = new Map(items.filter((item) => formerOf.get(item.id) !== item).map((item) => [item.id, item]))
   return chapters.map((chapter) => {
     const [before, item] = [formerOf.get(chapter.outlineItemId), changed.get(chapter.outlineItemId)]
-    if (!before || !item || hasWrittenContent(chapter, context)) return chapter
-    const followed = (['title', 'summary', 'wordTarget'] as const).filter(
-      (field) => item[field] !== before[field] && chapter[field] === before[field],
+    if (!before || !item) return chapter
+    const isWritten = hasWrittenContent(chapter, context)
+    const followed = FROM_ITEM.filter(
+      (field) =>
+        item[field] !== before[field] &&
+        chapter[field] === before[field] &&
+        (!isWritten || (field === 'summary' && !storedMark(chapter.summarySource))),
     )
     return followed.length > 0
       ? { ...chapter, ...Object.fromEntries(followed.map((field) => [field, item[field]])) }

@@ -75,11 +75,24 @@ function fitsEarlierMark(mark: string, text: string): boolean {
 /** What the author has renamed: each name with those that it had before, the latest last. */
 export type Renamed = readonly (readonly [name: string, ...former: string[]])[]
 
+/** Puts the present names in the place of former ones. */
+export const renamer = cachedFor((renamed: Renamed) => {
+  // 福记面馆 was 面馆, and stays what it is.
+  const names = new Map(renamed.flatMap(([name, ...former]) => [name, ...former].map((one) => [one, name] as const)))
+  const known = [...names.keys()].filter(({ length }) => length > 1).toSorted((a, b) => b.length - a.length)
+  const former = new RegExp(known.map(escapeRegExp).join('|') || '$^', 'g')
+  return (text: string) => text.replace(former, (name) => names.get(name) ?? name)
+})
+
 const MOST_TRIES = 64
 
+/** By what a text may call somebody: the present name, or a former one that it still has, with those before it. */
 const formerWords = cachedFor((renamed: Renamed) => {
   const names = renamed.map((one) => one.map(wordsToCompare)).filter(([name = '']) => name.length > 1)
-  return new Map(names.map(([name = '', ...former]) => [name, former]))
+  const since = names.flatMap(([, ...former]) =>
+    former.slice(1).map((name, at) => [name, former.slice(0, at + 1)] as const),
+  )
+  return new Map([...since, ...names.map(([name = '', ...former]) => [name, former] as const)])
 })
 
 const anyOf = cachedFor((names: ReadonlyMap<string, readonly string[]>) => {

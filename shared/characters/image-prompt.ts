@@ -47,7 +47,7 @@ export function characterCanvasStyleForPrompt(
 ): CanvasImageStyle | undefined {
   const chosen = override ?? profile?.characterCanvasStyle ?? undefined
   const defaultId =
-    CANVAS_STYLE_IDS_OF_PRESETS[profile?.presetId ?? ''] ??
+    CANVAS_STYLE_IDS_OF_PRESETS[profile?.madeFrom ?? profile?.presetId ?? ''] ??
     DEFAULT_CHARACTER_CANVAS_STYLE_IDS[profile?.renderMode ?? inferVisualStyleRenderMode(unifiedPrefix)]
   return findCanvasImageStyle(chosen?.id ?? defaultId) ?? chosen
 }

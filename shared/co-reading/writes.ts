@@ -11,7 +11,7 @@ import {
   newSceneLocation,
   sceneIdentityKeyIn,
   updatedSceneFamily,
-  updatedSceneLocation,
+  withUpdatedScene,
 } from '@shared/scenes/editing'
 import { uniqueId } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -65,9 +65,7 @@ function withScenes(held: ProjectWorkspace, candidates: CoReadingRows['scenes'])
       },
       updateScene: (id, fields) =>
         change({
-          sceneLocations: workspace.sceneLocations.map((one, position) =>
-            one.id === id ? updatedSceneLocation(one, fields, position, workspace.sceneFamilies) : one,
-          ),
+          sceneLocations: withUpdatedScene(workspace.sceneLocations, id, fields, workspace.sceneFamilies),
         }),
     },
   )

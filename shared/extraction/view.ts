@@ -1,5 +1,6 @@
 // An extraction run as pages see it, and what they may ask of it.
 import type { AssetExtractionContext } from '@shared/ai/tasks/extraction'
+import type { Renamed } from '@shared/chapters/source-mark'
 import type { AssetExtractionPayload } from './candidates'
 import type { AssetExtractionRecord, AssetExtractionType } from './types'
 
@@ -42,7 +43,7 @@ export type AssetExtractionCommand =
   | (AssetExtractionKey &
       (
         | { operation: 'get' | 'pause' }
-        | { operation: 'resume'; chapters: readonly ExtractionChapter[]; skips?: boolean }
+        | { operation: 'resume'; chapters: readonly ExtractionChapter[]; skips?: boolean; renamed?: Renamed }
         | { operation: 'acknowledge'; runId: string; revision: number }
       ))
 

@@ -9,6 +9,7 @@ import { comparedSceneState } from './base-state'
 import { NEW_SCENE_NAME, rememberingName } from './former-names'
 import { buildSceneIdentityKey, isSamePlace, scenePlace } from './identity'
 import { createDefaultSceneFacts, normalizeSceneLocation, readSceneFamily } from './normalize'
+import { followedTexts } from './state-variant'
 import type { SceneFacts, SceneFamilyRecord, SceneLocationRecord } from './types'
 
 export type SceneFamilyFields = Partial<SceneFamilyRecord>
@@ -107,7 +108,7 @@ export function newSceneLocation(fields: SceneLocationFields, id: string, sortOr
   return normalizeSceneLocation({ ...defaults, ...givenFields(fields, KEPT_IF_BLANK), sceneFacts, id }, sortOrder)
 }
 
-export function updatedSceneLocation(
+function updatedSceneLocation(
   scene: SceneLocationRecord,
   fields: SceneLocationFields,
   position: number,
@@ -124,6 +125,26 @@ export function updatedSceneLocation(
     ...(fields.sceneFacts && { sceneFacts: copiedFacts(fields.sceneFacts) }),
     identityKey: sceneIdentityKeyIn(families, next),
   }
+}
+
+/** The list in which a scene has other fields. States that were derived from it go along with it. */
+export function withUpdatedScene(
+  scenes: readonly SceneLocationRecord[],
+  id: string,
+  fields: SceneLocationFields,
+  families: readonly SceneFamilyRecord[],
+): SceneLocationRecord[] {
+  const position = scenes.findIndex((scene) => scene.id === id)
+  const held = scenes[position]
+  if (!held) return [...scenes]
+  const next = updatedSceneLocation(held, fields, position, families)
+  return scenes.reduce(
+    (list, state) => {
+      const texts = followedTexts(state, held, next, scenes)
+      return Object.keys(texts).length > 0 ? withUpdatedScene(list, state.id, texts, families) : list
+    },
+    scenes.with(position, next),
+  )
 }
 
 function familiesWith(

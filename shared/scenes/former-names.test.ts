@@ -4,7 +4,7 @@ import { aFoundScene } from '@shared/testing/extraction'
 import { expect, it } from 'vitest'
 import { mergeExtractedScenes, NEW_SCENE_TARGET, type SceneLibrary } from '../extraction/review/scene-candidates'
 import { mergeExtractedFamilies } from '../extraction/review/scene-families'
-import { updatedSceneFamily, updatedSceneLocation, withNewScene } from './editing'
+import { updatedSceneFamily, withNewScene, withUpdatedScene } from './editing'
 import { withFormerNames } from './former-names'
 
 type Library = Parameters<typeof withNewScene>[0]
@@ -15,9 +15,7 @@ const withScene = (held: Library, id: string, name: string, familyId?: string): 
 })
 const renamed = ({ sceneFamilies, sceneLocations }: Library, id: string, name: string): Library => ({
   sceneFamilies: sceneFamilies.map((family) => (family.id === id ? updatedSceneFamily(family, { name }) : family)),
-  sceneLocations: sceneLocations.map((scene, at) =>
-    scene.id === id ? updatedSceneLocation(scene, { name }, at, sceneFamilies) : scene,
-  ),
+  sceneLocations: withUpdatedScene(sceneLocations, id, { name }, sceneFamilies),
 })
 
 const NOTHING: Library = { sceneFamilies: [], sceneLocations: [] }

@@ -32,6 +32,8 @@ function withStateChange(description: string, change: string): string {
     : `${description}\n${change}`.trim()
 }
 
+const CHANGE = '状态变化：'
+
 /** Takes a normalized instruction. */
 export function sceneStateVariantFields(
   source: SceneLocationRecord,
@@ -45,7 +47,7 @@ export function sceneStateVariantFields(
     ...{ type, familyId, familyRole, sourceRefs, firstSeenTitle, chapterTitles, evidence, importance },
     name: buildUniqueSceneStateVariantName(source, instruction, scenes),
     description: `${source.description.trim()}\n\n状态变化版本：${instruction}`.trim(),
-    visualDescription: withStateChange(source.visualDescription.trim(), `状态变化：${instruction}`),
+    visualDescription: withStateChange(source.visualDescription.trim(), `${CHANGE}${instruction}`),
     tags: uniqueStrings([...source.tags, stateLabel], 8),
     assetState: {
       ...state,
@@ -55,7 +57,24 @@ export function sceneStateVariantFields(
       inheritedFromSceneId: source.id,
       plotPhase: '用户创建的状态变化',
       timeState: TIME_OR_WEATHER.test(toSimplified(instruction)) ? instruction : state.timeState || '未指定',
-      productionUse: `状态变化：${instruction}`,
+      productionUse: `${CHANGE}${instruction}`,
     },
   }
+}
+
+/** What a state that was derived from a scene has to take over from it: copied texts that nobody has touched. */
+export function followedTexts(
+  state: SceneLocationRecord,
+  before: SceneLocationRecord,
+  now: SceneLocationRecord,
+  scenes: readonly SceneLocationRecord[],
+): Partial<SceneLocationRecord> {
+  const { inheritedFromSceneId, productionUse } = state.assetState
+  if (inheritedFromSceneId !== now.id || !productionUse.startsWith(CHANGE)) return {}
+  const instruction = productionUse.slice(CHANGE.length)
+  const others = scenes.filter(({ id }) => id !== state.id)
+  const [copied, next] = [before, now].map((source) => sceneStateVariantFields(source, instruction, others))
+  const fields = ['name', 'description', 'visualDescription'] as const
+  const followed = fields.filter((field) => state[field] === copied![field] && copied![field] !== next![field])
+  return Object.fromEntries(followed.map((field) => [field, next![field]]))
 }

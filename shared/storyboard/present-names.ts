@@ -1,10 +1,10 @@
 // A new name costs no storyboard: whoever bears it looks as before. But the clips speak, and one that says the old name is old.
-import { isOfText, markIn, type Renamed, sourceFieldsOf, wordsToCompare } from '@shared/chapters/source-mark'
+import { withoutHeading } from '@shared/chapters/heading'
+import { isOfText, markIn, type Renamed, renamer, sourceFieldsOf, wordsToCompare } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
-import { escapeRegExp } from '@shared/text/search'
-import { cachedFor } from '@shared/values'
 import { checkedSourceOf, isCheckedAgainst } from './check-text'
 import { dialogueColonIndex, isDialoguePrefix } from './dialogue'
+import { wordsOfLine } from './told-lines'
 
 /** A storyboard and the check of it, as new as they were before their text got other words for the same. */
 export function ofReworded(document: ChapterParallelDocument, former: string, text: string): ChapterParallelDocument {
@@ -18,14 +18,6 @@ export function ofReworded(document: ChapterParallelDocument, former: string, te
     ...(isChecked && { storyboardSoftCheck: { ...check, ...checkedSourceOf(text) } }),
   }
 }
-
-/** Puts the present names in the place of former ones. */
-const renamer = cachedFor((renamed: Renamed) => {
-  const names = new Map(renamed.flatMap(([name, ...former]) => former.map((one) => [one, name] as const)))
-  const known = [...names.keys()].filter(({ length }) => length > 1).toSorted((a, b) => b.length - a.length)
-  const former = new RegExp(known.map(escapeRegExp).join('|') || '$^', 'g')
-  return (text: string) => text.replace(former, (name) => names.get(name) ?? name)
-})
 
 const SPOKEN = /(“[^”]*”|「[^」]*」)/
 const DIRECTION = /([（(][^）)]*[）)])/
@@ -57,6 +49,10 @@ export function withPresentNames(
   return text === sourceText ? document : ofReworded(document, sourceText, text)
 }
 
-/** Whether a storyboard is of the script as it is. */
-export const isOfScript = (document: ChapterParallelDocument, script: string, renamed: Renamed): boolean =>
-  isOfText(markIn(withPresentNames(document, script, renamed)), script)
+const storyOf = (script: string) => withoutHeading(script.trim()).split('\n').map(wordsOfLine).join('')
+
+/** Whether a storyboard is of the script as it is, but for the numbers of its scenes. */
+export function isOfScript(document: ChapterParallelDocument, script: string, renamed: Renamed): boolean {
+  const present = withPresentNames(document, script, renamed)
+  return isOfText(markIn(present), script) || (!!present.sourceText && storyOf(present.sourceText) === storyOf(script))
+}

@@ -36,6 +36,11 @@ it.each([
   ['a speech', (text: string) => text.replace('站住', '还给我'), [1]],
   ['an action', (text: string) => text.replace('眼泪', '汗水'), [2]],
   ['a place', (text: string) => text.replace('面馆门口', '江边'), [1]],
+  [
+    'a scene between, which moves the numbers',
+    (text: string) => text.replace('7-2', '7-2 江边\n沈念：嗯。\n7-3'),
+    [1, 2],
+  ],
   ['a scene more', (text: string) => `${text}\n7-3 江边 夜 外\n沈念：我回来了。`, [1, 2]],
 ])('of a script that has changed in %s, the other segments stand', (_, change, standing) =>
   expect(standingSegments(STORYBOARD, SCRIPT, change(SCRIPT))).toEqual(standing),
@@ -89,6 +94,7 @@ const FILMED = ['仓库', '码头', '船上'].flatMap((place, at) => [
 const movedToFront = FILMED.toSpliced(4, 1).toSpliced(0, 0, FILMED[4]!)
 
 it.each<[string, string[], string[], number[], number[]]>([
+  ['an action stands above the first scene', FILMED, ['△雨下了一夜。', ...LONG], [1], []],
   ['it is night by now', FILMED, LONG.with(5, '1-2 码头 日 外'), [3, 4], []],
   ['a scene is cut', FILMED, LONG.toSpliced(5, 5), [], [3, 4]],
   ['its second half is another episode by now', FILMED, LONG.slice(0, 5), [], [3, 4, 5, 6]],
@@ -124,4 +130,27 @@ it('a new split tells a changed scene anew', () => {
   const result = withStandingSegments(next, { storyboard: STORYBOARD, script: SCRIPT }, script)
   expect(result.kept).toEqual([1])
   expect(result.storyboard).toMatch(/01｜证词[\s\S]*02｜新写/)
+})
+
+const filmed = (...told: string[][]) =>
+  told.map((said, at) => segment(at + 1, said.join(''), ...said.map((place) => `${place}里有人。`))).join('\n')
+
+it.each([
+  ['films a new scene with an old one', [['仓库'], ['码头'], ['船上']], [['仓库'], ['码头'], ['船上', '灯塔']], [1, 2]],
+  ['leaves out a scene', [['仓库'], ['码头'], ['船上']], [['码头'], ['灯塔']], [1, 2, 3]],
+  [
+    'begins with a later speech, as before',
+    [['船上'], ['仓库'], ['船上']],
+    [['船上'], ['仓库'], ['船上'], ['灯塔']],
+    [1, 2, 3],
+  ],
+])('a new split that %s loses nothing that is told', (_, before, next, kept) => {
+  const script = (places: string[]) =>
+    places.flatMap((place) => [`1-1 ${place} 夜 内`, `林晚：${place}里有人。`]).join('\n')
+  const places = ['仓库', '码头', '船上']
+  const former = { storyboard: filmed(...before), script: script(places) }
+  const result = withStandingSegments(filmed(...next), former, script([...places, '灯塔']))
+  expect(result.kept).toEqual(kept)
+  const titles = [...before.slice(0, kept.length), ...next.slice(-1)].map((told) => told.join(''))
+  expect(result.storyboard.match(/(?<=^## .*｜).+/gm)).toEqual(titles)
 })

@@ -3,7 +3,7 @@ import { withoutHeading } from '@shared/chapters/heading'
 import { wordsToCompare as wordsOf } from '@shared/chapters/source-mark'
 import { diffArrays } from 'diff'
 import { splitStoryboardVideoBlocks, twoDigits } from './segments'
-import { openingsOf, readToldLines } from './told-lines'
+import { openingsOf, readToldLines, wordsOfLine } from './told-lines'
 
 const linesOf = (script: string) =>
   withoutHeading(script.trim())
@@ -21,7 +21,7 @@ interface Change {
 
 /** What has changed, scene by scene. */
 function changesBetween(lines: readonly string[], written: readonly string[]): Change[] {
-  const [before, now] = [lines, written].map((script) => script.map(wordsOf)) as [string[], string[]]
+  const [before, now] = [lines, written].map((script) => script.map(wordsOfLine)) as [string[], string[]]
   const [openings, newOpenings] = [lines, written].map(openingsOf) as [number[], number[]]
   const changes: Change[] = []
   let [at, present] = [0, 0]
@@ -105,7 +105,7 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
   )
   const changes = changesBetween(lines, written)
   const wordsIn = (script: readonly string[], start: number, end: number) =>
-    script.slice(start, end).map(wordsOf).join('\n')
+    script.slice(start, end).map(wordsOfLine).join('\n')
   /** A scene that stands elsewhere by now is told as it was. */
   const movedFrom = ({ isNewScene, start, end }: Change) =>
     isNewScene
@@ -186,6 +186,9 @@ function tiedTo(first: ToldSegment, all: readonly ToldSegment[]): Set<ToldSegmen
   return group
 }
 
+/** Whether nothing else stands between them. */
+const areTogether = (places: readonly number[]) => places.at(-1)! - places[0]! < places.length
+
 /**
  * A new storyboard of a script that has changed in part, with the former segments wherever the script is as it was: their
  * clips are paid for. `kept` are their numbers now.
@@ -199,15 +202,28 @@ export function withStandingSegments(
   const now = scriptChangesFor(storyboard, script, script).segments
   const formerBlocks = splitStoryboardVideoBlocks(former.storyboard)
   const blocks = splitStoryboardVideoBlocks(storyboard)
-  const all = [...before, ...now]
+  /** What stands in the place of each new one, and before them all. */
   const texts = blocks.map(({ block }) => [{ block, isKept: false }])
-  for (const [place, segment] of now.entries()) {
-    const group = tiedTo(segment, all)
-    const standing = before.flatMap((one, at) => (group.has(one) ? { ...one, block: formerBlocks[at]!.block } : []))
-    if (standing.length === 0 || !standing.every(({ isStanding }) => isStanding)) continue
-    const isFirst = now.findIndex((one) => group.has(one)) === place
-    texts[place] = isFirst ? standing.map(({ block }) => ({ block, isKept: true })) : []
+  const first: (typeof texts)[number] = []
+  const all = [...now, ...before]
+  const groups: Set<ToldSegment>[] = []
+  for (const segment of all) if (!groups.some((group) => group.has(segment))) groups.push(tiedTo(segment, all))
+  for (const group of groups) {
+    const placesIn = (list: ToldSegment[]) => list.flatMap((one, at) => (group.has(one) ? at : []))
+    const [held, places] = [placesIn(before), placesIn(now)]
+    const told = held.flatMap((at) => before[at]!.told)
+    const isTold = places.every((at) => now[at]!.own.every((line) => told.includes(line)))
+    if (!isTold || !held.every((at) => before[at]!.isStanding)) continue
+    const standing = held.map((at) => ({ block: formerBlocks[at]!.block, isKept: true }))
+    if (held.length === places.length) for (const [at, place] of places.entries()) texts[place] = [standing[at]!]
+    else if (places.length === 0 && before[held[0]!]!.own.length > 0) {
+      // The new one has left out what was filmed, and the script still tells.
+      const place = now.findLastIndex((one) => one.told.length > 0 && one.told[0]! < told[0]!)
+      ;(texts[place] ?? first).push(...standing)
+    } else if (held.length > 0 && places.length > 0 && areTogether(held) && areTogether(places))
+      for (const place of places) texts[place] = place === places[0] ? standing : []
   }
+  texts[0]?.unshift(...first)
   const kept: number[] = []
   let video = (blocks[0]?.video ?? 1) - 1
   const written = texts.map((parts) =>

@@ -1,12 +1,18 @@
 // Which lines of its script each segment of a storyboard tells. Nobody has noted that, but the speeches are quoted.
 import { wordsToCompare as wordsOf } from '@shared/chapters/source-mark'
-import { sceneOpenings } from '@shared/screenplay/script-line'
+import { readScriptLine, sceneOpenings } from '@shared/screenplay/script-line'
 import { groupBy } from '@shared/values'
 import { dialogueColonIndex, extractShortDramaDialogueTurns, isNonSpeechLabel } from './dialogue'
 import { findBalancedQuotedSpans } from './shot-dialogue'
 
 export const openingsOf = (lines: readonly string[]): number[] =>
   sceneOpenings(lines.map((text, place) => ({ text, place }))).map(({ place }) => place)
+
+/** What a line says, for a comparison of two scripts. A scene before which another one was added has a new number. */
+export function wordsOfLine(line: string): string {
+  const scene = readScriptLine(line).heading?.number?.split('-').at(-1)
+  return scene ? wordsOf(line).replace(scene, '') : wordsOf(line)
+}
 
 /** For each segment the lines of the speeches in it, wherever it stands. */
 function quotedLines(segments: readonly string[], lines: readonly string[]): number[][] {
@@ -69,7 +75,9 @@ export function readToldLines(segments: readonly string[], lines: readonly strin
     const after = spoken.find((line) => line > place) ?? lines.length
     const around = [isParted(before, place) ? -1 : before, isParted(place, after) ? -1 : after]
     const between = silent.filter(({ start, end }) => place > start && place < end).map(({ segment }) => segment)
-    return [...new Set([...[...around, ...inScene].flatMap((line) => quotedBy.get(line) ?? []), ...between])]
+    const tellers = [...new Set([...[...around, ...inScene].flatMap((line) => quotedBy.get(line) ?? []), ...between])]
+    // What stands above the first scene opens it.
+    return tellers.length > 0 || before >= 0 ? tellers : (quotedBy.get(after) ?? [])
   })
 
   /** Who quotes the line, or tells it alone. Heads of scenes are nobody's: they tell nothing. */

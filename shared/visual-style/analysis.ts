@@ -72,6 +72,7 @@ export function applyVisualStyleAnalysis(
     ...filled(current, { name, sharedPrompt, negativePrompt, propPrompt }),
     schemaVersion: 1,
     presetId: CUSTOM_VISUAL_STYLE_PRESET_ID,
+    madeFrom: undefined,
     renderMode,
     styleConstraint: constraint.trim(),
     scene: { ...filled(current.scene, analysis.scene), surfaceAging: 'controlled' },

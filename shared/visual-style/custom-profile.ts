@@ -35,11 +35,16 @@ export function customVisualStyleName(name: string): string {
   return `${name.replace(/（自定义）$/, '')}（自定义）`
 }
 
+/** What a profile takes along when it becomes a custom one. */
+export const originOf = ({ presetId, madeFrom }: VisualStyleProfile): Pick<VisualStyleProfile, 'madeFrom'> =>
+  presetId === CUSTOM_VISUAL_STYLE_PRESET_ID ? (madeFrom ? { madeFrom } : {}) : { madeFrom: presetId }
+
 export function createCustomVisualStyleProfile(source?: unknown, constraint = ''): VisualStyleProfile {
   const base = normalizeVisualStyleProfile(source) ?? createSemiRealGuofengVisualStyleProfile()
   const renderMode = inferVisualStyleRenderMode(constraint, base.renderMode)
   return {
     ...base,
+    ...(source ? originOf(base) : {}),
     presetId: CUSTOM_VISUAL_STYLE_PRESET_ID,
     name: source ? customVisualStyleName(base.name) : '自定义视觉风格（待分析）',
     renderMode,

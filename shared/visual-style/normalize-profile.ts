@@ -57,6 +57,7 @@ export function normalizeVisualStyleProfile(value: unknown): VisualStyleProfile 
   return {
     schemaVersion: 1,
     presetId: isCustom ? CUSTOM_VISUAL_STYLE_PRESET_ID : fallback.presetId,
+    ...(isCustom && PRESET_PROFILES.has(value.madeFrom) && { madeFrom: cleanText(value.madeFrom) }),
     name: cleanText(value.name, fallback.name),
     renderMode: fallback.renderMode,
     styleConstraint: isCustom ? cleanText(value.styleConstraint) : '',

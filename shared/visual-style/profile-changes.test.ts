@@ -43,6 +43,7 @@ it('makes an edited preset custom, says so once, and stores it as it is', () => 
   expect(twice).toEqual({
     ...styled(),
     presetId: 'custom',
+    madeFrom: 'nichuan',
     name: `${current.name}（自定义）`,
     sharedPrompt: '胶片',
     ownTexts: ['胶片', '烛光', '短发'],
@@ -91,4 +92,11 @@ it('draws people in the medium of their project until the author chooses a style
     characterCanvasStyleForPrompt(profile),
   )
   expect(styles.map((style) => style?.renderMode)).toEqual(['stylized-3d', 'live-action', 'stylized-3d'])
+
+  const polished = createBuiltInVisualStyleProfile('commercial-polished')
+  const relit = normalizeVisualStyleProfile(editVisualStyleTexts(polished, { scene: { lighting: '烛光' } }))
+  expect([polished, relit].map((profile) => characterCanvasStyleForPrompt(profile)?.name)).toEqual([
+    '都市精品剧',
+    '都市精品剧',
+  ])
 })

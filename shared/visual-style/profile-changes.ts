@@ -1,7 +1,7 @@
 // How a project's style moves between a preset and a custom profile. Each change gives a whole new profile.
 import { isSameValue, nowIso, trimmedText } from '@shared/values'
 import { BUILT_IN_VISUAL_STYLE_PRESETS, createBuiltInVisualStyleProfile } from './built-in-presets'
-import { customVisualStyleName } from './custom-profile'
+import { customVisualStyleName, originOf } from './custom-profile'
 import {
   CUSTOM_VISUAL_STYLE_PRESET_ID,
   type VisualStylePaletteCard,
@@ -74,6 +74,7 @@ export function editVisualStyleTexts(current: VisualStyleProfile, edits: VisualS
   const edited: VisualStyleProfile = {
     ...current,
     ...texts,
+    ...originOf(current),
     presetId: CUSTOM_VISUAL_STYLE_PRESET_ID,
     name: customVisualStyleName(current.name),
     scene: { ...current.scene, ...scene },

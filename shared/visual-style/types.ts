@@ -152,6 +152,8 @@ export interface VisualStyleProfile {
   schemaVersion: 1
   /** "custom" or the id of a built-in preset. */
   presetId: string
+  /** The preset that a custom one was made from: the people are still its own. */
+  madeFrom?: string
   name: string
   renderMode: VisualStyleRenderMode
   styleConstraint: string

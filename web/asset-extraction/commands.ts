@@ -1,3 +1,4 @@
+import type { Renamed } from '@shared/chapters/source-mark'
 import type { AssetExtractionResult, AssetExtractionStep } from '@shared/extraction/run/types'
 import type {
   AssetExtractionInput,
@@ -20,7 +21,7 @@ export type WorkerCommand =
   | (AssetExtractionKey &
       (
         | { operation: 'evict' | 'get' | 'recover' | 'next' | 'pause' }
-        | { operation: 'resume'; skips?: boolean }
+        | { operation: 'resume'; skips?: boolean; renamed?: Renamed }
         | { operation: 'hydrate'; run: StoredRun }
         | { operation: 'fail'; message: string; stepId?: string }
         | { operation: 'acknowledge'; runId: string; revision: number }

@@ -56,7 +56,9 @@ export function createExtractionWorkerHandler(): (request: WorkerRequest) => Wor
       case 'next':
         return { step: engine.next(projectId, assetType) ?? null, view: view() }
       case 'resume':
-        return { view: engine.resume(projectId, assetType, chapters ?? held?.chapters ?? [], command.skips) }
+        return {
+          view: engine.resume(projectId, assetType, chapters ?? held?.chapters ?? [], command.skips, command.renamed),
+        }
       case 'pause':
         return { view: engine.pause(projectId, assetType) }
       case 'fail':

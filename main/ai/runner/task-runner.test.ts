@@ -114,6 +114,12 @@ describe('reading and repairing a reply', () => {
       { result: { title: '甲', b: [{ c: 1 }], d: '江心' } },
     ],
     [
+      'asks again where more than that is missing',
+      aJsonHandler('outline-item'),
+      ['{"title":"甲","d"', '{"title":"甲","d":"江心"}'],
+      { result: { title: '甲', d: '江心' } },
+    ],
+    [
       'keeps what is left when the model then hands in less',
       aJsonHandler('outline-item'),
       ['{"title":"甲","a":[1,2,3],"b":[{"c":1]}', '{"title":"乙","a":[1]}'],

@@ -177,6 +177,18 @@ describe('prompts', () => {
     ],
     [
       'chapter-repair',
+      {
+        chapterSummary: '林晚退婚',
+        characters: [
+          { name: '沈昭', formerNames: ['林晚'] },
+          { name: '孟七', formerNames: ['黑衣人'] },
+        ],
+      },
+      ['当前章节摘要：林晚退婚\n沈昭的曾用名：林晚（'],
+      ['黑衣人'],
+    ],
+    [
+      'chapter-repair',
       { chapterMemo: MEMO, auditIssues: [] },
       ['诊断并修复', '用户反馈的问题：请自动诊断', '[knowledge]', '[skills]'],
       ['本章写作备忘'],

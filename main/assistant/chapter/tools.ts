@@ -5,11 +5,14 @@ import { manuscriptSoFar } from '@shared/ai/text-marks'
 import type { AgentTool, AgentToolContext } from '@shared/ai/tools'
 import { findOutlineByTitle } from '@shared/assistant/named-records'
 import { toldPlot } from '@shared/chapters/outline-summary'
+import type { ChapterRecord } from '@shared/chapters/types'
 import { aliasesInTags, isFormOfAddress } from '@shared/characters/aliases'
+import { renamedIn } from '@shared/episodes/name-index'
 import { findFlexibleTextRange } from '@shared/text/flexible-range'
 import { getChapterCharacterCount, getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { unitWordsOf } from '@shared/text/unit-words'
 import { asText, clampedNumber, errorMessage, trimmedText, type UnknownRecord } from '@shared/values'
+import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { ChapterEditRequest } from '../edit/request'
 import { TARGET_TYPES } from '../edit/screenplay-ranges'
 import { placeInText, selectedPlaceOf } from '../edit/selected-place'
@@ -23,6 +26,11 @@ const MAX_READ_LENGTH = 15_000
 const CUT_NOTE_LENGTH = 100
 
 type Scope = Pick<AgentToolScope, 'request' | 'chapterId' | 'projectKind' | 'onEditProposed' | 'onEditApplied'>
+
+const plotOf = (workspace: ProjectWorkspace, chapter: ChapterRecord, body: string): string => {
+  const text = getPlainTextFromEditorContent(body)
+  return toldPlot(chapter, workspace.outlineItems, workspace.chapters, text, renamedIn(workspace))
+}
 
 /** It brings an HTML parser along. */
 const loadEngine = () => import('../edit/engine')
@@ -121,8 +129,7 @@ export function createChapterTools(
     const held = id === chapterId ? proposed.get('') : undefined
     const body = held?.body ?? (await bodies.read(projectId, id))
     const text = (await loadEngine()).getChapterPlainText(body, projectKind)
-    const summary =
-      toldPlot(chapter, workspace.outlineItems, workspace.chapters, getPlainTextFromEditorContent(body)) || '(none)'
+    const summary = plotOf(workspace, chapter, body) || '(none)'
     const head = `Title: ${chapter.title}\nStatus: ${chapter.status}\nWord target: ${chapter.wordTarget}\nSummary: ${summary}`
     if (args.include_content === false) return head
     const limit = Math.max(0, Math.min(MAX_READ_LENGTH, room - head.length - CUT_NOTE_LENGTH))
@@ -217,11 +224,12 @@ export function createChapterTools(
   }
 
   async function listChapters({ projectId, room }: AgentToolContext): Promise<string> {
-    const { chapters, outlineItems } = (await readMaterial(projectId, { bodies: true })).workspace
+    const { workspace } = await readMaterial(projectId, { bodies: true })
+    const { chapters } = workspace
     if (chapters.length === 0) return `No ${unit}s exist in the current project.`
     const rows = chapters.map((chapter, index) => {
       const { id, title, status, content } = chapter
-      const summary = toldPlot(chapter, outlineItems, chapters, getPlainTextFromEditorContent(content))
+      const summary = plotOf(workspace, chapter, content)
       return `${index + 1}. [${id}] ${title} (${status}, ${getChapterCharacterCount(content)} chars)${summary && ` - ${summary}`}`
     })
     const place = chapters.findIndex(({ id }) => id === chapterId)

@@ -1,5 +1,6 @@
 // The project's material by module, each record in the one form that the index, the reads and the search all use.
 import { toldPlot } from '@shared/chapters/outline-summary'
+import { renamedIn } from '@shared/episodes/name-index'
 import { isNote } from '@shared/knowledge/binding'
 import { isProjectConstraint } from '@shared/knowledge/constraints'
 import { isReferenceDocument } from '@shared/knowledge/reference-documents'
@@ -146,10 +147,10 @@ export const DATA_MODULES = {
 /** Found by the search and read by `read_chapter`. The material must hold the bodies. */
 export const CHAPTER_MODULE: DataModule = {
   heading: 'Chapters',
-  entries: ({ workspace: { chapters, outlineItems } }) =>
-    chapters.map((chapter) => {
+  entries: ({ workspace }) =>
+    workspace.chapters.map((chapter) => {
       const text = getPlainTextFromEditorContent(chapter.content)
-      const summary = toldPlot(chapter, outlineItems, chapters, text)
+      const summary = toldPlot(chapter, workspace.outlineItems, workspace.chapters, text, renamedIn(workspace))
       return { id: chapter.id, title: chapter.title, facts: { summary }, text }
     }),
 }

@@ -5,6 +5,7 @@ import { type CharacterSubject, traitsSubjectOf } from '@shared/characters/image
 import { statedSex } from '@shared/characters/stated-traits'
 import { characterTagLabels } from '@shared/characters/tags'
 import type { CharacterRecord } from '@shared/characters/types'
+import { datedWorldview } from '@shared/visual-style/dated-worldview'
 import { buildCharacterProjectEraContext } from '@shared/visual-style/era-guards'
 import { buildCharacterVisualStyleContext } from '@shared/visual-style/style-prompts'
 
@@ -29,7 +30,7 @@ export function appearanceContext(
     ...projectBasics(store.projects.find(({ id }) => id === projectId)),
     knowledgeDocuments: store.getProjectConstraints(projectId),
     passagesAbout: { names: [source.name], firstOnly: true },
-    projectEraContext: buildCharacterProjectEraContext(workspace),
+    projectEraContext: buildCharacterProjectEraContext({ worldviewEntries: datedWorldview(workspace) }),
     characterName: source.name,
     characterFirstSeenTitle: source.firstSeenTitle,
     assetKind: source.assetKind,

@@ -63,14 +63,15 @@ test('later chapters hear what a written one tells, else what was planned for it
   const items = ['夜渡', '渡口', '来信'].map((name, at) =>
     anOutlineItem({ id: `i${at}`, title: `第${at + 1}章：${name}`, summary: '王虎死了。', conflict: '王虎必须死' }),
   )
-  const told = { summary: '王虎逃走了。', summarySource: sourceMarkOf('他逃了。') }
+  const told = { summary: '王虎逃走了。', summarySource: sourceMarkOf('王虎逃了。') }
   const chapters = items.map(({ id, title }, at) => aChapter({ id: `c${at}`, title, outlineItemId: id, ...told }))
   const texts = new Map([
-    ['c0', '第1章：夜渡\n他逃了。'],
-    ['c1', '他没有逃。'],
-    ['c2', '他逃了。'],
+    ['c0', '第1章：夜渡\n王彪逃了。'],
+    ['c1', '王彪没有逃。'],
+    ['c2', '王彪逃了。'],
   ])
-  const book = aWorkspace({ chapters, outlineItems: items })
+  const characters = [aCharacter({ name: '王彪', formerNames: ['王虎'] })]
+  const book = aWorkspace({ chapters, outlineItems: items, characters })
   const around = await readNeighbourhood(book, chapters[2]!, async () => texts)
   expect(around.relatedChapters).toMatchObject([{ summary: '王虎逃走了。' }, { summary: '王虎死了。', isPlan: true }])
   // Whoever writes it anew goes by its plan.
@@ -224,6 +225,10 @@ test('a chapter that only gives given names brings its people and the ideas abou
     ...['林照雪', '楚云深'],
     ...['苏晚晴', '沈青梧'],
   ])
+
+  const lead = aCharacter({ id: '她', name: '陆鸣', role: '女主角' })
+  const many = [...Array.from({ length: 9 }, (_, at) => aCharacter({ id: `${at}`, name: `船家${at}` })), lead]
+  expect(castAround({ ...cast, characters: many }, ['她回到渡口。']).characters[7]).toMatchObject({ name: '陆鸣' })
 
   const idea = (title: string, content: string, updatedAt: string) => ({
     type: '',

@@ -11,6 +11,7 @@ import {
   withOutcomes,
 } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { renamedIn } from '@shared/episodes/name-index'
 import { unitNumberOf } from '@shared/outline/next-number'
 import { withoutAuthorNote } from '@shared/text/author-note'
 import { collapseWhitespace } from '@shared/text/plain-text'
@@ -27,7 +28,7 @@ const ENDING_LENGTH = 800
 const OPENING_LENGTH = 800
 const ENDING_LINE_LENGTH = 120
 
-type Book = Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'outlineVolumes'>
+type Book = Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'outlineVolumes'> & Parameters<typeof renamedIn>[0]
 
 /** Plain texts by chapter id. Most bodies are not in memory, so `content` is never read here. */
 export type ReadTexts = (chapterIds: string[]) => Promise<Map<string, string>>
@@ -73,7 +74,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   const textOf = ({ id }: ChapterRecord) => withoutAuthorNote(texts.get(id) ?? '')
   const summarize = (each: ChapterRecord): ChapterSummary => ({
     title: each.title,
-    ...resolveToldPlot(each, outlineItems, chapters, texts.get(each.id)),
+    ...resolveToldPlot(each, outlineItems, chapters, texts.get(each.id), renamedIn(book)),
   })
   /** Others are told as a plan, beside their texts. */
   function outcomeOf(each: ChapterRecord) {

@@ -1,10 +1,10 @@
 import type { ImageOwner } from '@renderer/store/images/image-lists'
-import { assetImagesOf } from '@shared/assets/kinds'
+import { type AssetRecord, assetImagesOf } from '@shared/assets/kinds'
 import { lookNameOf } from '@shared/characters/appearance'
 import { errorMessage } from '@shared/values'
 import { computed, proxyRefs, ref, shallowRef, watch } from 'vue'
 import type { AssetEditor } from '../editor'
-import { type AssetKit, allImagesOf } from '../kit'
+import { type AssetKit, allImagesOf, looksIn } from '../kit'
 import { imageRunsOf } from '../tasks/image-task'
 import { saveImageToFile } from './files'
 import { type RetouchRules, useImagePreview } from './preview'
@@ -14,8 +14,15 @@ import { useImageUploads } from './uploads'
 
 export type AssetImageList = ReturnType<typeof useAssetImageList>
 
-/** What stands under the image at this place of its list. */
+/** The image at this place of its list. */
 export const captionOf = ({ wording }: AssetKit, index: number) => (index === 0 ? wording.cover : `备选 ${index + 1}`)
+
+/** Of several looks that lose their pictures, too. */
+function describeUses(record: AssetRecord | undefined, images: readonly string[]): string {
+  const looks = record ? looksIn(record, ...images) : []
+  const which = images.length > 1 ? '这些' : '这张'
+  return looks.length > 0 ? `${which}图片正被 ${looks.join('、')} 使用，删除后会同时移除这些版本中的引用。` : ''
+}
 
 /** The dialog in which several images of the edited record are deleted at once. */
 function useTidying(kit: AssetKit, editor: AssetEditor) {
@@ -24,6 +31,12 @@ function useTidying(kit: AssetKit, editor: AssetEditor) {
   const ownImages = { noun: `${kit.label}图片`, images: () => (editor.record ? allImagesOf(editor.record) : []) }
   const subject = shallowRef<{ noun: string; images(): readonly string[] }>(ownImages)
   const images = computed(() => subject.value.images())
+  const labels = computed(() => {
+    const { record } = editor
+    const [cover] = record ? assetImagesOf(record) : []
+    const usesOf = (image: string) => [...(image === cover ? [kit.wording.cover] : []), ...looksIn(record!, image)]
+    return new Map(record && images.value.map((image) => [image, usesOf(image).join('、')]))
+  })
 
   /** By default the record's pictures; a scene may pass its palettes. */
   function open(offered: typeof subject.value = ownImages): void {
@@ -35,7 +48,8 @@ function useTidying(kit: AssetKit, editor: AssetEditor) {
   async function confirm(chosen: readonly string[]): Promise<void> {
     if (!editor.owner || busy.value) return
     const offered = chosen.filter((image) => images.value.includes(image))
-    const isGone = await confirmImagesRemoval(kit, editor.owner, offered, subject.value.noun, () => (busy.value = true))
+    const removal = { noun: subject.value.noun, preface: describeUses(editor.record, offered) }
+    const isGone = await confirmImagesRemoval(kit, editor.owner, offered, removal, () => (busy.value = true))
     busy.value = false
     visible.value &&= !isGone
   }
@@ -46,6 +60,7 @@ function useTidying(kit: AssetKit, editor: AssetEditor) {
     busy,
     noun,
     images,
+    labels,
     hasOwnImages: computed(() => ownImages.images().length > 0),
     open,
     confirm,
@@ -76,12 +91,8 @@ export function useAssetImageList(kit: AssetKit, editor: AssetEditor, retouch: R
   async function remove(image: string): Promise<void> {
     const { owner, record } = editor
     if (!owner || !record) return
-    if (!images.value.includes(image))
-      return void (await confirmImageRemoval(kit, owner, image, { noun: `${kit.label}形象版本图片` }))
-    const variants = 'characterImages' in record ? (record.appearanceVariants ?? []) : []
-    const users = variants.filter((variant) => variant.images.includes(image)).map(({ name }) => name)
-    const preface = users.length > 0 ? `这张图片正被 ${users.join('、')} 使用，删除后会同时移除这些版本中的引用。` : ''
-    await confirmImageRemoval(kit, owner, image, { noun: `${kit.label}图片`, preface })
+    const noun = images.value.includes(image) ? `${kit.label}图片` : `${kit.label}形象版本图片`
+    await confirmImageRemoval(kit, owner, image, { noun, preface: describeUses(record, [image]) })
   }
 
   return proxyRefs({
@@ -92,6 +103,9 @@ export function useAssetImageList(kit: AssetKit, editor: AssetEditor, retouch: R
     hasUnread: computed(
       () => !!editor.owner && kit.store.hasWorkspaceImageUnread(editor.owner.projectId, kit.kind.entityType, editor.id),
     ),
+    /** What stands under the image: the looks that it shows, unless it is the cover. */
+    captionOf: (image: string, index: number) =>
+      (index > 0 && editor.record && looksIn(editor.record, image).join('、')) || captionOf(kit, index),
     isGalleryVisible,
     tidying,
     preview: useImagePreview(kit, editor, () => images.value, retouch),

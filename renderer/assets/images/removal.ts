@@ -107,11 +107,12 @@ export async function confirmImagesRemoval(
   kit: AssetKit,
   owner: ImageOwner,
   images: readonly string[],
-  noun: string,
+  { noun, preface = '' }: ImageRemoval,
   onConfirmed: () => void,
 ) {
   const count = ` ${images.length} 张${noun}`
-  const question = { title: `批量删除${count}`, content: consequenceFor(owner.projectId), positiveText: '确认批量删除' }
+  const content = preface + consequenceFor(owner.projectId)
+  const question = { title: `批量删除${count}`, content, positiveText: '确认批量删除' }
   if (images.length === 0 || !(await kit.confirm(question))) return false
   onConfirmed()
   return removeImages(kit, owner, images, count)

@@ -5,7 +5,7 @@ import { recordNames } from '@shared/assets/record-names'
 import { errorMessage } from '@shared/values'
 import { computed, proxyRefs, ref } from 'vue'
 import { consequenceFor, takeImagesOut } from '../images/removal'
-import { type AssetKit, allImagesOf } from '../kit'
+import { type AssetKit, allImagesOf, looksIn } from '../kit'
 
 interface DeleteTarget {
   owner: ImageOwner
@@ -15,8 +15,7 @@ interface DeleteTarget {
 
 /** Whose picture it is, and what would be without one: “林晚 · 封面、基础形象”. */
 function labelOf(record: AssetRecord, name: string, image: string): string {
-  const variants = 'characterImages' in record ? (record.appearanceVariants ?? []) : []
-  const looks = variants.filter(({ images }) => images.includes(image)).map(({ name }) => name)
+  const looks = looksIn(record, image)
   const uses = assetImagesOf(record)[0] === image ? ['封面', ...looks] : looks
   return uses.length > 0 ? `${name} · ${uses.join('、')}` : name
 }

@@ -1,6 +1,7 @@
 import { addInspirationCards, buildInspirationContext } from '@renderer/ai/inspiration-pack'
 import { useAppStore } from '@renderer/store'
 import { toldPlot } from '@shared/chapters/outline-summary'
+import { renamedIn } from '@shared/episodes/name-index'
 import { useChapterTask } from './chapter-task'
 
 export function useChapterInspiration() {
@@ -23,7 +24,7 @@ export function useChapterInspiration() {
           context: {
             ...(await buildInspirationContext(store, project, focus, text, chapter.id)),
             chapterTitle: chapter.title,
-            chapterSummary: toldPlot(chapter, workspace.outlineItems, workspace.chapters, text),
+            chapterSummary: toldPlot(chapter, workspace.outlineItems, workspace.chapters, text, renamedIn(workspace)),
             chapterContent: text,
           },
         },

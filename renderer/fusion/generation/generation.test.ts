@@ -305,6 +305,15 @@ test('episodes find their place when the author has inserted and deleted others'
   await store.deleteOutlineItem(itemOf(2))
   sync([2])
   expect(titles(store.outlineItems).slice(1, 4)).toEqual(['第2集：管家', '第3集：甲2', '第4集：乙'])
+
+  put(5, { scriptDraft: aScript({ screenplay: '5-1 渡口 夜 外\n林晚：到了。' }) })
+  await write(5)
+  expect(store.chapters.find(({ id }) => id === slot(5)?.chapterId)?.content).toContain('6-1 渡口')
+  // What stood behind it has moved up, and makes room when it returns.
+  await store.deleteOutlineItem(itemOf(4))
+  expect(titles(store.outlineItems).slice(4)).toEqual(['第5集：甲5'])
+  sync([4])
+  expect(titles(store.outlineItems).slice(4)).toEqual(['第5集：甲4', '第6集：甲5'])
 })
 
 test('what the author has rewritten in the project is replaced only when he says so', async () => {

@@ -121,8 +121,8 @@ function countFrom(store: AppStore, neighbours: readonly FusionEpisodeSlot[], ep
 }
 
 /**
- * Numbers count on from the episode before. One that returns after others were inserted there fits before the next, which
- * makes room in a drama.
+ * Numbers count on from the episode before. One that returns, wherever others were inserted or have moved up meanwhile, fits
+ * before the next, which makes room in a drama.
  */
 function findPlace(store: AppStore, { episodes, projectKind }: FusionWorkspaceState, episodeNumber: number) {
   const takerOf = (number: number) => store.outlineItems.find(({ title }) => unitNumberOf(title) === number)
@@ -135,7 +135,7 @@ function findPlace(store: AppStore, { episodes, projectKind }: FusionWorkspaceSt
   const isFree = next && next.number > number && !takerOf(next.number)
   if (taken && isFree) return { earlier: before.item, number: next.number }
   const room = projectKind === 'short-drama' && taken && next && unitNumberOf(next.item.title)
-  return room && room > number ? { earlier: before.item, number: room } : { earlier: before?.item, number, taken }
+  return room && room >= number ? { earlier: before.item, number: room } : { earlier: before?.item, number, taken }
 }
 
 /** The items that applying these episodes would add. */

@@ -39,10 +39,11 @@ function withConfirmedScript(
 }
 
 /** The project may have given the episode another number than the board. */
-function underTitle(screenplay: string, title = ''): string {
-  const [heading = ''] = screenplay.split('\n', 1)
-  const isNumberedAnew = isHeading(heading) && unitNumberOf(heading) !== unitNumberOf(title)
-  return isNumberedAnew && title ? carryHeading(screenplay, heading, title) : screenplay
+function underTitle(screenplay: string, episodeNumber: number, title = ''): string {
+  const [line = ''] = screenplay.split('\n', 1)
+  const heading = isHeading(line) ? line : `第${episodeNumber}集`
+  const isNumberedAnew = title && unitNumberOf(heading) !== unitNumberOf(title)
+  return isNumberedAnew ? carryHeading(screenplay, heading, title) : screenplay
 }
 
 /** Stops where it is when the author opens another project: the rest would land in that one. */
@@ -113,7 +114,10 @@ export async function applyScriptToFormal(
   }
   const screenplay = episodeOf(studio.board)?.scriptDraft?.screenplay
   if (!screenplay) return
-  store.updateChapterContent(serializePlainTextToHtml(underTitle(screenplay, linkedChapter()?.title)), chapterId)
+  store.updateChapterContent(
+    serializePlainTextToHtml(underTitle(screenplay, episodeNumber, linkedChapter()?.title)),
+    chapterId,
+  )
   // The board must not call a script written that a crash could still take back.
   await store.flushChapterMutations()
   await store.retireHumanizedText(chapterId, projectId)

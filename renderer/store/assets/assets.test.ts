@@ -1,6 +1,7 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { shownSceneFamilies } from '@shared/scenes/automatic-family'
 import { normalizeSceneAssetState } from '@shared/scenes/normalize'
+import { sceneStateVariantFields } from '@shared/scenes/state-variant'
 import { expect, it } from 'vitest'
 import { pass, settle, useFakeClock } from '../testing'
 
@@ -54,6 +55,21 @@ it('makes a second scene of one name in another family, and takes none of the tw
 
   const inn = store.createSceneLocation({ name: '客栈' })
   expect(store.createSceneLocation({ name: '客栈', familyId: store.createSceneFamily({ name: '龙门客栈' }) })).toBe(inn)
+})
+
+it('what an author makes of a place goes along with it, but for what he has written there', async () => {
+  const { store } = await startStore()
+  const hall = store.createOwnScene({ name: '祠堂', description: '供桌', visualDescription: '青砖' })
+  const derive = (from: number, state: string) =>
+    store.createOwnScene(sceneStateVariantFields(store.sceneLocations[from]!, state, store.sceneLocations))
+  derive(0, '雨夜')
+  store.updateSceneLocation(derive(1, '停电'), { visualDescription: '烛光' })
+  store.updateSceneLocation(hall, { name: '宗祠', visualDescription: '红砖' })
+  expect(store.sceneLocations.map(({ name, visualDescription }) => [name, visualDescription])).toEqual([
+    ['宗祠', '红砖'],
+    ['宗祠-雨夜', '红砖\n状态变化：雨夜'],
+    ['宗祠-雨夜-停电', '烛光'],
+  ])
 })
 
 it('a family follows its scenes: one made for a scene alone goes when that moves, and a base that is gone is replaced', async () => {

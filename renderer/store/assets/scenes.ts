@@ -6,9 +6,9 @@ import {
   type SceneFamilyFields,
   type SceneLocationFields,
   updatedSceneFamily,
-  updatedSceneLocation,
   withNewScene,
   withOwnScene,
+  withUpdatedScene,
 } from '@shared/scenes/editing'
 import type { SceneFamilyRecord } from '@shared/scenes/types'
 import { nowIso, trimmedText, uniqueId } from '@shared/values'
@@ -98,9 +98,7 @@ export function createSceneLocations(core: StoreCore, unread: ImageUnread) {
     options?: AssetWriteOptions,
   ): void {
     const { sceneFamilies, sceneLocations: before } = core.workspaces.getProjectWorkspace(projectId)
-    const sceneLocations = before.map((scene, position) =>
-      scene.id === id ? updatedSceneLocation(scene, fields, position, sceneFamilies) : scene,
-    )
+    const sceneLocations = withUpdatedScene(before, id, fields, sceneFamilies)
     // A scene that moves leaves no empty family behind that was made for it alone, after its name and description.
     const moved = before.map((scene, position) => ({ ...scene, familyId: sceneLocations[position]?.familyId }))
     const families = omitSupersededSceneFamilies(sceneFamilies, moved)

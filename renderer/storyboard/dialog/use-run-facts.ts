@@ -4,10 +4,11 @@ import { currentSplitDocument } from '@renderer/storyboard/publication-state'
 import { chosenSplitImages } from '@renderer/storyboard/split/source'
 import { supportsWritingModelImageInput } from '@shared/cloud/writing-runtime'
 import { renamedIn } from '@shared/episodes/name-index'
+import { storyboardIssueVideos } from '@shared/storyboard/check-shots'
 import { findFineStoryboardCheckpoint } from '@shared/storyboard/fine-checkpoint'
 import { countScreenplayDialogue } from '@shared/storyboard/screenplay-dialogue'
 import { estimateStoryboardSegmentCount } from '@shared/storyboard/screenplay-plan'
-import { findRenewal } from '@shared/storyboard/script-changes'
+import { findRenewal, isRemoval, reportOnScript } from '@shared/storyboard/script-changes'
 import { FINE_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
 import { replacementNote, resolveSplitTarget } from '@shared/storyboard/split-target'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -120,8 +121,14 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices }: Confi
     const ofEpisode = store.chapterParallelDocuments.filter(({ chapterId }) => chapterId === store.selectedChapterId)
     const document = isOne ? currentSplitDocument(ofEpisode) : undefined
     const script = getPlainTextFromEditorContent(store.selectedChapter?.content)
-    const renewal = document && script ? findRenewal(document, script, renamedIn(store)) : 'all'
-    return document && renewal !== 'all' && renewal.length > 0 ? { document, renewal } : undefined
+    if (!document || !script) return undefined
+    const renamed = renamedIn(store)
+    const renewal = findRenewal(document, script, renamed)
+    if (renewal === 'all') return undefined
+    if (renewal.length > 0) return { document, renewal, gone: [] }
+    const issues = reportOnScript(document, script, renamed)?.issues.filter(isRemoval) ?? []
+    const gone = storyboardIssueVideos(issues.flatMap(({ shotIds }) => shotIds))
+    return gone.length > 0 ? { document, renewal, gone } : undefined
   })
 
   return { episode, dialogue, images, heldCount, outcome, changed }

@@ -8,7 +8,7 @@ import {
   scriptSplitTaskKey,
   startingScriptSplitRuns,
 } from '@renderer/store/split-runs'
-import { fingerprintBesideMark, isOfText, markIn, sourceMarkOf } from '@shared/chapters/source-mark'
+import { fingerprintBesideMark, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
 import { renamedIn } from '@shared/episodes/name-index'
 import type { ProjectRecord } from '@shared/projects/types'
@@ -106,13 +106,11 @@ async function generate(
   const renamed = renamedIn(workspace)
   const former = target.replaced && withPresentNames(target.replaced, source.text, renamed)
   const order = { skillId: skill.id, skillVersion: skill.version, modelKey, storyboardUserPrompt: userPrompt }
-  const renewal = former && findRenewal(former, source.text, renamed)
   const isFollowing =
     former?.sourceText &&
     !isIncompleteScriptSplitDocument(former.content) &&
-    !isOfText(markIn(former), source.text) &&
-    // Whoever might have had a few of them made anew, and orders all, wants all.
-    (renewal === 'rest' || renewal?.length === 0) &&
+    // Whoever might have had a few of them made anew or taken out, and orders all, wants all.
+    findRenewal(former, source.text, renamed) === 'rest' &&
     isSameValue(orderOf(former), orderOf({ ...order, storyboardOptions: options }))
   const documents = createSplitDocuments({
     taskKey,

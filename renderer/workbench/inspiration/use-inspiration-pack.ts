@@ -1,6 +1,7 @@
 import { addInspirationCards, buildInspirationContext } from '@renderer/ai/inspiration-pack'
 import { useAppStore } from '@renderer/store'
 import { toldPlot } from '@shared/chapters/outline-summary'
+import { renamedIn } from '@shared/episodes/name-index'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
@@ -34,7 +35,7 @@ export function useInspirationPack() {
     const context = {
       ...material,
       chapterTitle: chapter?.title,
-      chapterSummary: chapter && toldPlot(chapter, outlineItems, chapters, text),
+      chapterSummary: chapter && toldPlot(chapter, outlineItems, chapters, text, renamedIn(store)),
       chapterContent: text,
     }
     await run(

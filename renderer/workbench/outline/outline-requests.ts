@@ -17,6 +17,7 @@ import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { linkChapters, toldPlot } from '@shared/chapters/outline-summary'
 import { findUntiedTwin } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { renamedIn } from '@shared/episodes/name-index'
 import { insertByNumber } from '@shared/outline/next-number'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
@@ -118,8 +119,10 @@ function projectContext(store: AppStore, request: string, work: WorkTexts, place
 }
 
 /** Of a chapter that was read with its text. */
-const plotOf = ({ outlineItems, chapters }: AppStore, chapter: ChapterRecord): string =>
-  toldPlot(chapter, outlineItems, chapters, getPlainTextFromEditorContent(chapter.content))
+const plotOf = (store: AppStore, chapter: ChapterRecord): string => {
+  const text = getPlainTextFromEditorContent(chapter.content)
+  return toldPlot(chapter, store.outlineItems, store.chapters, text, renamedIn(store))
+}
 
 /** The latest chapters that no item has planned. Without them, the AI would plan a manuscript that was brought in anew. */
 async function writtenWithoutPlan(store: AppStore, volume: OutlineVolume): Promise<Plot[]> {

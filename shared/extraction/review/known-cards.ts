@@ -1,7 +1,7 @@
 // Whoever has a book read again mostly meets the cards that he has. Where they gain nothing, there is nothing to review.
 
 import { updatedPropItem } from '@shared/props/editing'
-import { updatedSceneFamily, updatedSceneLocation } from '@shared/scenes/editing'
+import { updatedSceneFamily, withUpdatedScene } from '@shared/scenes/editing'
 import { isSameValue } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { withDeletedUnselected } from '../deletions'
@@ -86,9 +86,7 @@ const WRITTEN: {
         sceneFamilies = sceneFamilies.map((one) => (one.id === id ? updatedSceneFamily(one, fields) : one))
       },
       updateScene(id, fields) {
-        sceneLocations = sceneLocations.map((one, at) =>
-          one.id === id ? updatedSceneLocation(one, fields, at, sceneFamilies) : one,
-        )
+        sceneLocations = withUpdatedScene(sceneLocations, id, fields, sceneFamilies)
       },
     })
     return { sceneFamilies, sceneLocations }

@@ -1,5 +1,5 @@
-import { sourceMarkOf } from '@shared/chapters/source-mark'
-import { isOneOf, isRecord, isSameValue, nowIso } from '@shared/values'
+import { isOfText, type Renamed, sourceMarkOf } from '@shared/chapters/source-mark'
+import { isOneOf, isRecord, nowIso } from '@shared/values'
 import { type AssetExtractionType, assetExtractionTypes } from '../types'
 import {
   ASSET_EXTRACTION_MODES,
@@ -24,10 +24,13 @@ export const ASSET_EXTRACTION_SOURCE_CHANGED_ERROR = '正文版本或章节顺�
 
 const MAX_NAMED_CHUNKS = 3
 
-/** Of those among the chapters that a run reads, whatever numbers they have. Any others wait for the next run. */
-function sourceOf(chapters: readonly ExtractionChapter[], run: AssetExtractionRun) {
+/** Whether the chapters that a run reads are as they were, whatever they and their people are called by now. */
+function hasSameSource(run: AssetExtractionRun, chapters: readonly ExtractionChapter[], renamed: Renamed): boolean {
   const read = new Set(run.chapterIds ?? run.chapters.map(({ id }) => id))
-  return chapters.flatMap(({ id, text }) => (read.has(id) ? [[id, sourceMarkOf(text)]] : []))
+  const [before, now] = [run.chapters, chapters].map((all) => all.filter(({ id }) => read.has(id)))
+  const isSame = ({ id, text }: ExtractionChapter, at: number) =>
+    id === now![at]?.id && isOfText(sourceMarkOf(text), now![at].text, renamed)
+  return before!.length === now!.length && before!.every(isSame)
 }
 
 function checkChapters(chapters: readonly ExtractionChapter[]): void {
@@ -112,12 +115,18 @@ export class AssetExtractionEngine {
   }
 
   /** With `skips`, without the chapter that failed. A refusal because of changed text is saved before it is thrown. */
-  resume(projectId: string, assetType: AssetExtractionType, chapters: readonly ExtractionChapter[], skips = false) {
+  resume(
+    projectId: string,
+    assetType: AssetExtractionType,
+    chapters: readonly ExtractionChapter[],
+    skips = false,
+    renamed: Renamed = [],
+  ) {
     const run = this.#require(projectId, assetType)
     if (run.blocked && run.error !== ASSET_EXTRACTION_SOURCE_CHANGED_ERROR && !skips)
       throw new Error(run.error || CHUNK_TOO_DENSE)
     checkChapters(chapters)
-    if (!isSameValue(sourceOf(chapters, run), sourceOf(run.chapters, run))) {
+    if (!hasSameSource(run, chapters, renamed)) {
       const error = ASSET_EXTRACTION_SOURCE_CHANGED_ERROR
       this.#save(run, { blocked: true, error, description: '正文版本已变化，需新建全文或增量提取' })
       throw new Error(error)

@@ -33,6 +33,24 @@ export const FILMING_STEPS: Steps<Filmer> = {
     weight: 8,
     run: (filmer, random) => filmer.film(random.pick(filmer.chapters).id, random),
   },
+  insertEpisode: {
+    weight: 2,
+    moves: 'titles',
+    async run(filmer) {
+      const { store } = filmer
+      const planned = new Set(store.outlineItems.map(({ id }) => id))
+      for (const { title, volumeId, outlineItemId } of store.chapters)
+        if (!planned.has(outlineItemId)) store.createOutlineItem({ title, volumeId })
+      await filmer.split(filmer.written.map(({ id }) => id))
+      const [first] = store.outlineItems
+      if (!first) return false
+      store.createOutlineItemsAfter(first.id, [{ title: '夜宴', summary: `${filmer.plot()}被人调了包。` }])
+      await filmer.save()
+      const paid = await filmer.split(filmer.written.map(({ id }) => id))
+      filmer.trail.push(`  ${store.chapters.map(({ title }) => title).join('、')}`)
+      if (paid.length) throw new Fault('split-again', `${paid}; the page says ${filmer.warnings}`)
+    },
+  },
   removeCard: {
     weight: 2,
     async run(filmer, random) {

@@ -65,9 +65,22 @@ function voiceOf(character: UnknownRecord, tags: string): string {
 const formerNameNote = (former: string, name: string) =>
   `曾用名：${former}（集纲、旧稿等处用作此人姓名的，一律改写为“${name}”；只是泛称，或剧情有意隐去身份的，照旧）`
 
+const formerNamesOf = (character: UnknownRecord) => asList(character.formerNames).map(textOf).filter(Boolean)
+
+/** Of those whom a plan still calls by a former name, for a request without their cards. */
+export const renamedIn = (plan: string, characters: unknown): string =>
+  recordList(characters)
+    .map((character) => ({ character, former: formerNamesOf(character).filter((name) => plan.includes(name)) }))
+    .filter(({ former }) => former.length > 0)
+    .map(
+      ({ character, former }) =>
+        `${textOf(character.name)}的${formerNameNote(former.join('、'), textOf(character.name))}`,
+    )
+    .join('\n')
+
 function formatCharacter(character: UnknownRecord): string {
   const tags = formatTags(character.tags)
-  const former = asList(character.formerNames).map(textOf).join('、')
+  const former = formerNamesOf(character).join('、')
   return [
     field('姓名', character.name),
     former && formerNameNote(former, textOf(character.name)),
