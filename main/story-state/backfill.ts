@@ -7,7 +7,14 @@ import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { errorMessage } from '@shared/values'
 import { applyStateDelta } from './apply-delta'
 import { type ExtractingModel, extractStateDelta } from './extraction'
-import { findPlace, findUntoldChapters, followChapters, MIN_BODY_LENGTH, wantAllAnew } from './follow-chapters'
+import {
+  findPlace,
+  findUntoldChapters,
+  followChapters,
+  MIN_BODY_LENGTH,
+  wantAllAnew,
+  withdrawReplacedText,
+} from './follow-chapters'
 import { narratorNear } from './narrator'
 import { buildStoryStateContext } from './read'
 import { recordedChanges } from './recorded'
@@ -28,11 +35,12 @@ interface Dependencies {
 /** Those whose present text the state has not heard. */
 function listDueChapters(db: SqliteDatabase, projectId: string): WrittenChapter[] {
   const due = new Set(findUntoldChapters(db, projectId).map(({ place }) => place))
-  const sql = `SELECT id, title, place FROM (SELECT id, title, length(content) AS length,
-      row_number() OVER (ORDER BY sort_order, rowid) AS place FROM chapters WHERE project_id = ?)
-    WHERE length >= ? ORDER BY place`
-  const written = db.prepare<[string, number], WrittenChapter>(sql).all(projectId, MIN_BODY_LENGTH)
-  return written.filter(({ place }) => due.has(place))
+  const sql = `SELECT id, title, row_number() OVER (ORDER BY sort_order, rowid) AS place FROM chapters
+    WHERE project_id = ? ORDER BY place`
+  return db
+    .prepare<[string], WrittenChapter>(sql)
+    .all(projectId)
+    .filter(({ place }) => due.has(place))
 }
 
 const NAMED_REASONS = 10
@@ -79,7 +87,12 @@ export function createStateBackfill({
         // In a long book this goes on for hours, in which the author may delete and add chapters.
         const body = readStoredChapterBody(db, projectId, id)
         const text = getPlainTextFromEditorContent(body)
-        if (!text) continue
+        if (text.length < MIN_BODY_LENGTH) {
+          // What its former text has told holds no more.
+          await saveLateResult(openDatabase, projectId, (open) => withdrawReplacedText(open, projectId, id))
+          processedChapters++
+          continue
+        }
         const present = findPlace(db, projectId, id)
         const narrator = narratorNear(db, projectId, present, text)
         const read = async () => {

@@ -4,8 +4,11 @@ import { readCast } from '@main/workspace/cast'
 import { readStoredChapterBody } from '@main/workspace/chapters'
 import { cellText } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
+import { isLead } from '@shared/characters/attractiveness'
+import { normalizeCharacterTags } from '@shared/characters/tags'
 import { findNarrator, isDeclaredNarrator, isToldByMe } from '@shared/episodes/narrator'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { parseJson } from '@shared/values'
 
 const NEIGHBOURS = 4
 
@@ -27,7 +30,7 @@ function readPossibleNarrators(db: SqliteDatabase, projectId: string) {
     return {
       ...person,
       isDeclared: isDeclaredNarrator(...[role, description, tags_json].map((cell) => cellText(cell))),
-      isLead: importance === 'main',
+      isLead: isLead({ importance, role: cellText(role), tags: normalizeCharacterTags(parseJson(tags_json)) }),
     }
   })
 }

@@ -1,5 +1,5 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
-import type { ChapterContext } from '@shared/chapters/outline-sync'
+import { type ChapterContext, hasWrittenContent } from '@shared/chapters/outline-sync'
 import { linkNewcomers } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { OutlineItem } from '@shared/outline/types'
@@ -15,15 +15,9 @@ export interface LinkedChapter {
   isWritten: boolean
 }
 
-/** Ties stored chapters and items as a page does, where no page may be open. Nothing but the tie is written. */
-export function linkStoredChapters(
-  db: SqliteDatabase,
-  projectId: string,
-  isNew?: (id: string) => boolean,
-): LinkedChapter[] {
+/** The plan, and the chapters without their texts. */
+export function readStoredPlan(db: SqliteDatabase, projectId: string) {
   const rowsOf = (sql: string): Row[] => statement(db, `${sql} WHERE project_id = ? ORDER BY sort_order`).all(projectId)
-  const outlineItems = rowsOf('SELECT * FROM outline_items').map(outlineItemCodec.fromRow)
-  if (outlineItems.length === 0) return []
   const rows = rowsOf(`SELECT id, volume_id, outline_item_id, title, summary, word_count,
     humanized_content <> '' AS is_humanized FROM chapters`)
   const project = statement(db, 'SELECT project_kind FROM projects WHERE id = ?').get(projectId)
@@ -32,17 +26,27 @@ export function linkStoredChapters(
     projectKind: normalizeProjectKind(project?.project_kind),
     storedCharacterCount: (id) => lengths.get(id) ?? 0,
   }
-  const held = {
-    outlineItems,
+  return {
+    outlineItems: rowsOf('SELECT * FROM outline_items').map(outlineItemCodec.fromRow),
     outlineVolumes: rowsOf('SELECT * FROM outline_volumes').map(outlineVolumeCodec.fromRow),
     chapters: rows.map(chapterCodec.fromRow),
+    context,
   }
-  const { chapters } = linkNewcomers(held, context, isNew)
+}
+
+/** Ties stored chapters and items as a page does, where no page may be open. Nothing but the tie is written. */
+export function linkStoredChapters(
+  db: SqliteDatabase,
+  projectId: string,
+  isNew?: (id: string) => boolean,
+): LinkedChapter[] {
+  const held = readStoredPlan(db, projectId)
+  const { chapters } = linkNewcomers(held, held.context, isNew)
   const linked = chapters.filter((chapter, at) => chapter !== held.chapters[at])
   const write = statement(db, 'UPDATE chapters SET outline_item_id = ? WHERE project_id = ? AND id = ?')
   return linked.flatMap((chapter) => {
     write.run(chapter.outlineItemId, projectId, chapter.id)
-    const item = outlineItems.find(({ id }) => id === chapter.outlineItemId)
-    return item ? { chapter, item, isWritten: Number(lengths.get(chapter.id)) > 0 } : []
+    const item = held.outlineItems.find(({ id }) => id === chapter.outlineItemId)
+    return item ? { chapter, item, isWritten: hasWrittenContent(chapter, held.context) } : []
   })
 }

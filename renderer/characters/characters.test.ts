@@ -5,12 +5,13 @@ import {
   hasCompleteAppearance,
   resolveCharacterBatchTargetIds,
 } from '@shared/characters/appearance-review'
+import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { normalizeCharacterVoiceReference } from '@shared/characters/voice-reference'
 import { aCharacter } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { characterListRows, characterSearchTexts } from './character-rows'
 import { summarizeValidation } from './compliance/compliance'
-import { buildCharacterFormPayload, characterFormOf } from './editor/character-form'
+import { buildCharacterFormPayload, characterFormOf, chooseLifeStage } from './editor/character-form'
 import { buildEffectiveCharacterVoiceDescription, findSpokenLine, normalizeVoiceSample } from './voices/voice-sample'
 
 const image = (name: string) => `assets/projects/p1/characters/lin/${name}.png`
@@ -57,6 +58,17 @@ test('a voice is told the sex and the age that only the look names', () => {
     buildEffectiveCharacterVoiceDescription(aCharacter({ name: '许青', appearanceDescription }))
   expect(described('女性，约24-28岁，短发')).toMatch(/^性别：女；年龄：约24-28岁；为角色/)
   expect(described('黑色长裙，男式腕表')).toMatch(/^为角色/)
+})
+
+test.each([
+  ['that was read', '十六岁', '中年'],
+  ['but not of one that was just typed', '四十六岁', '四十六岁'],
+])('another stage of life takes the place of the age %s', (_what, shown, label) => {
+  const held = aCharacter({ ageProfile: normalizeCharacterAgeProfile({ lifeStage: 'teen', ageDescription: '十六岁' }) })
+  const form = characterFormOf(held)
+  form.ageProfile.ageDescription = shown
+  chooseLifeStage(form, 'middle-aged', held)
+  expect(characterAgeProfileLabel(buildCharacterFormPayload(form, held))).toBe(label)
 })
 
 test('a line proposed for the voice follows the name; only one that the author chose is saved', () => {

@@ -124,17 +124,14 @@ export function useStateBackfill({
     }
   }
 
-  /** The chapters whose present text the state has not heard. */
-  function findDueChapters() {
-    const untold = new Set(storyState.value?.untoldChapters.map(({ place }) => store.chapters[place - 1]?.id))
-    return validChapters.value.filter(({ id }) => untold.has(id))
-  }
-
   /** Whether all are to be read, also those that the state knows; nothing when the author steps back. */
   async function askHowMany(): Promise<{ isAnew: boolean } | undefined> {
     const { unit, counter } = words.value
     const count = validChapters.value.length
-    const due = findDueChapters()
+    const untold = new Set(storyState.value?.untoldChapters.map(({ place }) => store.chapters[place - 1]?.id))
+    const due = validChapters.value.filter(({ id }) => untold.has(id))
+    // What emptied chapters have told is taken back without a model.
+    if (untold.size > 0 && due.length === 0) return { isAnew: false }
     if (due.length > 0 && due.length < count) {
       const which = due.length === 1 ? `《${due[0]?.title}》` : `《${due[0]?.title}》等 ${due.length} 个${unit}`
       const answer = await choose(confirm, {

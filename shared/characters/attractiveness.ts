@@ -23,6 +23,18 @@ const RELATION =
   '的|身边|[父母爸妈哥姐弟妹爷奶]|前[任夫妻男女]|未婚|闺蜜|[好朋]友|同[学事]|室友|助理|秘书|上司|情敌|对手|师[父傅兄姐弟妹]|徒弟|丫鬟|侍[女卫]|保镖|司机|邻居'
 const LEAD = new RegExp(`(?<!非)(?:主角(?!团)|主人公|[男女]主(?!${OTHER_WORD}))(?!角?(?:${RELATION}))`)
 
+interface Ranked {
+  importance?: unknown
+  role?: string
+  tags?: CharacterTagsInput
+}
+
+const roleAndTagsOf = ({ role, tags }: Ranked) => `${trimmedText(role)}\n${characterTagLabels(tags).join('、')}`
+
+/** Only a reading of the text gives an importance. What an author writes on a card of his own stands in its role and tags. */
+export const isLead = (card: Ranked): boolean =>
+  card.importance === 'main' || LEAD.test(toSimplified(roleAndTagsOf(card)))
+
 // The first match decides. Leads and passers-by are known by role and tags alone, since any description may mention one.
 const RULES: readonly [signal: Signal, words: RegExp, level: number, reason: string][] = [
   ['requirement', /(?:明确要求|明确设定).*丑|丑角|猥琐|畸丑/s, 1, '用户明确要求丑角或畸丑外形'],
@@ -42,7 +54,7 @@ const RULES: readonly [signal: Signal, words: RegExp, level: number, reason: str
 
 /** How good-looking a character's image description should aim to be. */
 export function resolveCharacterAppearanceAttractivenessLevel(input: AttractivenessInput): Attractiveness {
-  const roleAndTags = `${trimmedText(input.characterRole)}\n${characterTagLabels(input.characterTags).join('、')}`
+  const roleAndTags = roleAndTagsOf({ role: input.characterRole, tags: input.characterTags })
   const signals: Record<Signal, string> = {
     requirement: trimmedText(input.userAppearanceRequirement),
     roleAndTags,

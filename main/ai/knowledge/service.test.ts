@@ -350,6 +350,19 @@ describe('the back-fill', () => {
     expect(await readState()).toMatchObject({ untoldChapters: [] })
   })
 
+  it('takes back what an emptied chapter has told, and pays nothing for it', async () => {
+    const { channels, cloud, requests, readState, workspace } = await start(book())
+    for (const _chapter of [2, 3, 4]) cloud.queueReply('*', FOUND_SWORD)
+    const backfill = () => channels.invoke('backfillProjectState', { projectId: 'p1', settings })
+    await backfill()
+    const db = await workspace.ensureWorkspaceDb()
+    db.exec("UPDATE chapters SET content = '', word_count = 0 WHERE id = 'c4'")
+    expect(await readState()).toMatchObject({ untoldChapters: [{ place: 4, reason: 'rewritten' }] })
+    expect(await backfill()).toMatchObject({ result: { totalChapters: 1, processedChapters: 1 } })
+    expect(await readState()).toMatchObject({ untoldChapters: [], characterStates: [{ chapterIndex: 3 }] })
+    expect(requests()).toHaveLength(3)
+  })
+
   it('ends when the studio quits, and claims no success', async () => {
     const { channels, cloud, service, requests } = await start(book())
     cloud.fault({ path: WRITING_PATH, stall: 'body' })

@@ -1,13 +1,13 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { readStoredChapter } from '@main/workspace/chapters'
 import type { AnswerOf, RequestOf } from '@shared/channels'
+import { isWritten } from '@shared/chapters/plan-text'
 import { requiresExplicitCanonicalChapterSync } from '@shared/cloud-sync/binding'
-import { canonicalChapterPlainText } from '@shared/cloud-sync/canonical-chapters'
 import { type CloudWorkspaceConflict, isLocalConflictId } from '@shared/cloud-sync/conflicts'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import type { CloudPushOutcome } from '@shared/cloud-sync/outcomes'
-import { asRecord, isOneOf, trimmedText } from '@shared/values'
+import { isOneOf, trimmedText } from '@shared/values'
 import { backUpBeforeCloudSync } from '../backup'
 import { sendCanonicalChapter } from '../chapters/send-chapter'
 import type { CloudSyncContext } from '../context'
@@ -142,7 +142,7 @@ export function createConflictResolution(context: CloudSyncContext, push: Projec
         entityType === 'chapter' && requiresExplicitCanonicalChapterSync(binding)
           ? readStoredChapter(db, projectId, entityId)
           : undefined
-      if (own && !canonicalChapterPlainText(own.content) && canonicalChapterPlainText(asRecord(remotePayload).content))
+      if (own && !isWritten(own) && isWritten(remotePayload))
         throw new Error(`“${own.title}”正文为空，不能覆盖团队正式稿`)
       const newer = own ? await sendCanonicalChapter(context, projectId, entityId) : []
       if (newer.length > 0) return newer

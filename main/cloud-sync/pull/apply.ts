@@ -18,9 +18,10 @@ import { restoreMergedSceneCloudTombstone } from '../scenes/merge'
 import { readDirtySyncRows, type SyncRow, settleDirtyEntities } from '../state/dirty'
 import { recordPatchLog } from '../state/logs'
 import { applyWorkspaceEntityChangesInDependencyOrder } from './apply-order'
-import { carryEpisodesToItems, itemsOfDeletedEpisodes } from './episode-items'
+import { carryEpisodesToItems, isDrama, itemsOfDeletedEpisodes } from './episode-items'
 import type { PullNews } from './news'
 import { createPagePatch } from './page-patch'
+import { moveUnpublishedPlans } from './unpublished-numbers'
 
 export interface IncomingRecords {
   localProjectId: string
@@ -108,6 +109,7 @@ export function applyWorkspaceEntityPatches(
     const listed = bringsListed && readListOrder(db, projectId)
     const idsOfChapters = (records: readonly { entityType: string; entityId: string }[]) =>
       records.filter(({ entityType }) => entityType === 'chapter').map(({ entityId }) => entityId)
+    const moved = moveUnpublishedPlans(db, projectId, entities)
     const deleteItems = itemsOfDeletedEpisodes(db, projectId, idsOfChapters(entities.filter(({ deleted }) => deleted)))
     applyWorkspaceEntityChangesInDependencyOrder(
       entities.map((entity) => cloudEntityToPatch(entity)),
@@ -131,8 +133,8 @@ export function applyWorkspaceEntityPatches(
     const isArriving = ({ op, entityType, entityId }: WorkspaceEntityChange) =>
       op === 'upsert' && PLAN_TYPES.includes(entityType) && !unitsBefore.has(entityId)
     const arriving = new Set(written.filter(isArriving).map(({ entityId }) => entityId))
-    // A whole book has been tied where it comes from, and what is free there was cut; but older studios tie hardly any.
-    const isTiedBook = unitsBefore.size === 0 && statement(db, ANY_TIE).get(projectId)
+    // A whole novel has been tied where it comes from, and what is free there was cut; but older studios tie hardly any.
+    const isTiedBook = unitsBefore.size === 0 && !isDrama(db, projectId) && statement(db, ANY_TIE).get(projectId)
     const linked = arriving.size > 0 && !isTiedBook ? linkStoredChapters(db, projectId, (id) => arriving.has(id)) : []
 
     const records = written.filter(({ op }) => op === 'upsert')
@@ -141,7 +143,8 @@ export function applyWorkspaceEntityPatches(
     }
     const outline = [
       ...volumes.joined.map((change) => ({ ...change, updatedAt: nowIso() })),
-      ...carryEpisodesToItems(db, projectId, idsOfChapters(records)).map(ofOutline('upsert', 'outline_item')),
+      ...moved.map(({ entityType, entityId }) => ofOutline('upsert', entityType)(entityId)),
+      ...carryEpisodesToItems(db, projectId, idsOfChapters(records), arriving).map(ofOutline('upsert', 'outline_item')),
       ...deleteItems().map(ofOutline('delete', 'outline_item')),
       ...linked.flatMap(({ chapter: { id } }) => (arriving.has(id) ? [] : ofOutline('upsert', 'chapter')(id))),
     ]
@@ -164,7 +167,13 @@ export function applyWorkspaceEntityPatches(
     return {
       applied,
       skipped,
-      news: [...movedBack.map((payload) => ({ kind: 'moved', payload }) as const), ...named.news],
+      news: [
+        ...moved.flatMap(({ entityType, title }) =>
+          entityType === 'chapter' ? [{ kind: 'renumbered', payload: { title } } as const] : [],
+        ),
+        ...movedBack.map((payload) => ({ kind: 'moved', payload }) as const),
+        ...named.news,
+      ],
       patch: createPagePatch(db, projectId, [...written, ...ties, ...outline], { writtenBodies, sortedTypes }),
     }
   })

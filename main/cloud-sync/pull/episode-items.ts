@@ -20,10 +20,11 @@ import { logTexts } from './replaced-record'
 // In a short drama every load lays the outline over the episodes, and the outline of a team's work stays on each machine.
 // It would undo what the team has published, unless the items follow.
 
-const isDrama = (db: SqliteDatabase, projectId: string) =>
+export const isDrama = (db: SqliteDatabase, projectId: string) =>
   selectRow(db, TABLES.projects, { id: projectId })?.project_kind === 'short-drama'
 
-const isTeamDrama = (db: SqliteDatabase, projectId: string) => isDrama(db, projectId) && holdsTeamText(db, projectId)
+export const isTeamDrama = (db: SqliteDatabase, projectId: string) =>
+  isDrama(db, projectId) && holdsTeamText(db, projectId)
 
 const itemIdOf = (db: SqliteDatabase, projectId: string, chapterId: string) =>
   cellText(selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })?.outline_item_id)
@@ -41,7 +42,7 @@ const isPlanned = ({ word_count, humanized_content }: Row) => !word_count && !hu
 /** What a teammate has planned stands in the outline here, too: behind the item of the episode before it. */
 function makeItem(db: SqliteDatabase, projectId: string, episode: Row): string[] {
   const { outline_item_id: id, volume_id, title, summary, word_target, sort_order } = episode
-  if (!id || !isPlanned(episode)) return []
+  if (!id) return []
   const before = statement(
     db,
     `SELECT max(item.sort_order) AS place FROM outline_items AS item JOIN chapters AS chapter
@@ -64,15 +65,23 @@ function plotOf({ summary }: Row, item: Row): Row {
   return { summary, conflict: conflictUnder(cellText(summary), held, 'short-drama') }
 }
 
-/** Their items take over what has been written into the episodes. Answers those that have changed. */
-export function carryEpisodesToItems(db: SqliteDatabase, projectId: string, chapterIds: readonly string[]): string[] {
+/**
+ * Their items take over what has been written into the episodes. Answers those that have changed. Who has deleted the item
+ * of a script gets none again unless the script is new here.
+ */
+export function carryEpisodesToItems(
+  db: SqliteDatabase,
+  projectId: string,
+  chapterIds: readonly string[],
+  arriving: ReadonlySet<string>,
+): string[] {
   if (chapterIds.length === 0 || !isTeamDrama(db, projectId)) return []
   return chapterIds.flatMap((chapterId) => {
     const episode = selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })
     const itemId = cellText(episode?.outline_item_id)
     const item = selectRow(db, TABLES.outlineItems, { project_id: projectId, id: itemId })
     if (!episode) return []
-    if (!item) return makeItem(db, projectId, episode)
+    if (!item) return arriving.has(chapterId) || isPlanned(episode) ? makeItem(db, projectId, episode) : []
     const { volume_id, word_target } = episode
     const [planned, title] = [cellText(item.title), cellText(episode.title)]
     const words = isPlanned(episode)

@@ -7,6 +7,7 @@ import type { WorkspaceStepList } from '@main/workspace/steps'
 import { applyChange } from '@shared/changes/apply-change'
 import { isEdited } from '@shared/changes/fields'
 import type { ContestedField } from '@shared/changes/types'
+import { isWritten } from '@shared/chapters/plan-text'
 import type { WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import {
@@ -97,8 +98,6 @@ function namedBy(text: ChapterText, payload: unknown) {
 
 /** In which volume a chapter lies, with its place in the plan. The team's stands, as in the order of the chapters. */
 const isVolume = ({ path: [field = ''] }: ContestedField) => ['volumeId', 'outlineItemId'].includes(field)
-
-const isWritten = ({ content }: UnknownRecord) => getChapterCharacterCount(asText(content)) > 0
 
 const gone = (entity: WorkspaceCloudEntity | undefined) => !entity || entity.deleted
 

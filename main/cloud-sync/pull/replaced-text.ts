@@ -4,7 +4,7 @@ import { cellText } from '@main/workspace/rows/codec'
 import { insertRow, selectRow, updateRow } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
 import { asHumanized } from '@shared/chapters/normalize'
-import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
+import { isWritten, textOrPlan } from '@shared/chapters/plan-text'
 import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { conflictCopyTitle } from '@shared/text/title-marks'
@@ -24,8 +24,6 @@ function copyDocument(db: SqliteDatabase, projectId: string, entity: Replacement
   return [{ entityType: 'chapter_parallel_document', entityId: id }]
 }
 
-const isWritten = (content: unknown) => getChapterCharacterCount(asText(content)) > 0
-
 /**
  * Where the cloud's text of a chapter is about to replace another one, that becomes a version, as does its de-AI text. While
  * nobody has written the chapter, its plan is what it says. As a copy the manuscript is kept even when it is the same, under
@@ -44,11 +42,12 @@ export function keepReplacedTexts(
     if (!stored) return []
     const chapter = asCopy ? { ...stored, title: conflictCopyTitle(stored.title) } : stored
     const next = payloadRecord(entity)
-    const { content, humanizedContent, summary } = stored
-    const isReplaced = isWritten(content)
-      ? asCopy || content !== asText(next?.content)
-      : !isPlaceholderSummary(summary) && summary !== asText(next?.summary)
-    const isRewritten = isWritten(humanizedContent) && humanizedContent !== asText(next?.humanizedContent)
+    const { humanizedContent } = stored
+    const said = textOrPlan(stored)
+    const stands = isWritten(stored) ? !asCopy && said === asText(next?.content) : said === asText(next?.summary)
+    const isReplaced = said !== '' && !stands
+    const isRewritten =
+      getChapterCharacterCount(humanizedContent) > 0 && humanizedContent !== asText(next?.humanizedContent)
     return [...(isReplaced ? [chapter] : []), ...(isRewritten ? [asHumanized(chapter)] : [])].map((text) => ({
       entityType: 'chapter_version',
       entityId: keepChapterVersion(db, projectId, text),

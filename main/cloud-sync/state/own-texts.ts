@@ -3,10 +3,10 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { cellText } from '@main/workspace/rows/codec'
 import { selectRow, statement, upsertRow } from '@main/workspace/rows/statements'
-import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
+import { isWritten, textOrPlan } from '@shared/chapters/plan-text'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { asRecord, asText, isRecord, parseJson, trimmedList, type UnknownRecord } from '@shared/values'
+import { asRecord, parseJson, trimmedList } from '@shared/values'
 
 const TABLE = { name: 'cloud_sync_own_texts', key: ['project_id', 'chapter_id'] }
 const COLUMNS = { content: 'texts_json', humanizedContent: 'humanized_texts_json' }
@@ -19,13 +19,8 @@ const LEFT_BY_CORRECTION = 0.75
 
 const clausesOf = (text: string) => text.split(/[\s\p{P}]+/u).filter(Boolean)
 const plainClauses = (content: unknown) => clausesOf(getPlainTextFromEditorContent(content))
-const isPlanned = (chapter: UnknownRecord) => plainClauses(chapter.content).length === 0
-/** What a chapter says: while nobody has written it, its plan. */
-function clausesIn(chapter: unknown, text: ChapterText): string[] {
-  const { summary, ...texts } = asRecord(chapter)
-  const isPlan = text === 'content' && isPlanned(texts) && !isPlaceholderSummary(summary)
-  return isPlan ? clausesOf(asText(summary)) : plainClauses(texts[text])
-}
+const clausesIn = (chapter: unknown, text: ChapterText) =>
+  plainClauses(text === 'content' ? textOrPlan(chapter) : asRecord(chapter)[text])
 const lengthOf = (clauses: readonly string[]) => clauses.join('').length
 
 function read(db: SqliteDatabase, projectId: string, chapterId: string): Record<ChapterText, string[]> {
@@ -83,7 +78,7 @@ export function findReplacedOwnTexts(
   return CHAPTER_TEXTS.filter((text) => {
     if (noted[text].length === 0) return false
     // A plan ends with the text, or with the chapter.
-    if (text === 'content' && isPlanned(asRecord(held)) && !(isRecord(next) && isPlanned(next))) return false
+    if (text === 'content' && !isWritten(held) && (!next || isWritten(next))) return false
     const [present, staying] = [held, next].map((chapter) => new Set(clausesIn(chapter, text)))
     return noted[text].some((published) => {
       const own = clausesOf(published).filter((clause) => present!.has(clause))

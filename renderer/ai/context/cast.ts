@@ -1,5 +1,6 @@
 import { highestFirst, MAX_TOLD_CHARACTERS } from '@shared/ai/context-budget'
 import { nearnessIn, type WorkTexts } from '@shared/ai/nearness'
+import { isLead } from '@shared/characters/attractiveness'
 import { tellingFormerNames } from '@shared/characters/former-names'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
 import type { CharacterRecord } from '@shared/characters/types'
@@ -33,7 +34,7 @@ const MAX_LEADS = 2
 
 /** Outlines may say 我 or 她 of the lead, whose card goes along all the same, behind those whom the work names. */
 function withLeads(nearest: readonly CharacterRecord[]): CharacterRecord[] {
-  const leads = nearest.filter(({ importance }) => importance === 'main').slice(0, MAX_LEADS)
+  const leads = nearest.filter(isLead).slice(0, MAX_LEADS)
   const left = leads.filter((lead) => !nearest.slice(0, MAX_TOLD_CHARACTERS).includes(lead))
   const others = nearest.filter((character) => !left.includes(character))
   return others.toSpliced(MAX_TOLD_CHARACTERS - left.length, 0, ...left)

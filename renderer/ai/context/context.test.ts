@@ -226,6 +226,10 @@ test('a chapter that only gives given names brings its people and the ideas abou
     ...['苏晚晴', '沈青梧'],
   ])
 
+  const lead = aCharacter({ id: '她', name: '陆鸣', role: '女主角' })
+  const many = [...Array.from({ length: 9 }, (_, at) => aCharacter({ id: `${at}`, name: `船家${at}` })), lead]
+  expect(castAround({ ...cast, characters: many }, ['她回到渡口。']).characters[7]).toMatchObject({ name: '陆鸣' })
+
   const idea = (title: string, content: string, updatedAt: string) => ({
     type: '',
     tags: [],

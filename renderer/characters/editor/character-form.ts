@@ -9,6 +9,7 @@ import type {
   CharacterAgeProfile,
   CharacterAppearanceVariant,
   CharacterEntityForm,
+  CharacterLifeStage,
   CharacterRecord,
 } from '@shared/characters/types'
 import { normalizeCharacterVoiceProfile } from '@shared/characters/voice-profile'
@@ -63,6 +64,13 @@ export function characterFormOf(character?: CharacterRecord) {
     voiceSampleText: character ? storedVoiceSample(character) || introductionLine(character.name) : '',
     tags: characterTagLabels(character?.tags),
   }
+}
+
+/** Everybody asks the description first. One that was read goes with the stage that its author corrects. */
+export function chooseLifeStage({ ageProfile: age }: CharacterForm, stage: CharacterLifeStage, held?: CharacterRecord) {
+  const { ageDescription, isAuthors } = normalizeCharacterAgeProfile(held?.ageProfile)
+  if (age.lifeStage !== 'unknown' && !isAuthors && age.ageDescription === ageDescription) age.ageDescription = ''
+  age.lifeStage = stage
 }
 
 /** What the author has typed is no longer what the old passage says. */

@@ -1,14 +1,21 @@
 import type * as client from '@renderer/ai/client'
 import { startStore } from '@renderer/testing/store-fixture'
-import { aChapter, aPayload, aProject, aVolume } from '@shared/testing/builders'
+import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
 import { expect, it, vi } from 'vitest'
-import { expandOutline } from './outline-expansion'
+import { expandOutline, expandVolume } from './outline-expansion'
 
 const refusal = '抱歉，我无法写这场冲突。'
 
+const plotOf = (title: string) => ({ title, conflict: '', summary: '信到了。', wordTarget: '' })
+
 vi.mock('@renderer/ai/client', async (original) => ({
   ...(await original<typeof client>()),
-  requestAi: async () => ({ result: { title: '旧信', conflict: '', summary: '信到了。', wordTarget: '', refusal } }),
+  requestAi: async ({ task }: { task: string }) => ({
+    result:
+      task === 'outline-item'
+        ? { ...plotOf('旧信'), refusal }
+        : { entries: ['第 2 章 码头', '第3章：码头', '第4章：旧信'].map(plotOf) },
+  }),
 }))
 
 it.each([
@@ -31,3 +38,12 @@ it.each([
     expect(store.chapters).toHaveLength(chapterCount)
   },
 )
+
+it('adds no node again that the answer repeats', async () => {
+  const outlineItems = ['第1章：雨夜', '第2章：码头'].map((title, at) => anOutlineItem({ id: `o${at}`, title }))
+  const { store } = await startStore(aPayload({ outlineItems }))
+  const { notice } = await expandVolume(store, store.currentProject!, store.outlineVolumes[0]!)
+  expect(notice).toContain('2 个')
+  const titles = store.outlineItems.map(({ title }) => title)
+  expect(titles).toEqual(['第1章：雨夜', '第2章：码头', '第3章：码头', '第4章：旧信'])
+})

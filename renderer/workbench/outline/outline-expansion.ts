@@ -7,10 +7,11 @@ import type { CutMark } from '@shared/ai/types'
 import type { OutlineNodeDraft } from '@shared/ai/writing-results'
 import { noteExpansion } from '@shared/outline/expansion-notes'
 import { followingTitles, nextUnitNumber } from '@shared/outline/next-number'
-import type { OutlineVolume } from '@shared/outline/types'
+import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import { UNTOLD_PLOT } from '@shared/stand-ins/texts'
 import { normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
+import { normalizeLookupKey, readUnitTitle } from '@shared/text/unit-titles'
 import { unitWordsOf } from '@shared/text/unit-words'
 import { buildBatchRequest, buildItemRequest } from './outline-requests'
 
@@ -28,20 +29,29 @@ interface AddedItem extends OutlineNodeDraft {
   id: string
 }
 
+/** Models may begin with the nodes that they were shown. A number and a name together tell one. */
+function withoutRepeated(entries: readonly OutlineNodeDraft[], items: readonly OutlineItem[]): OutlineNodeDraft[] {
+  const known = new Set(items.map(({ title }) => normalizeLookupKey(title)))
+  const added = entries.filter(({ title }) => !(readUnitTitle(title)?.name && known.has(normalizeLookupKey(title))))
+  if (added.length === 0) throw new Error('AI 只重复了已有的节点，没有新增')
+  return added
+}
+
 /** They are numbered on from those that the volume has by now. */
-function addItems(store: AppStore, project: ProjectRecord, volumeId: string, entries: OutlineNodeDraft[]): AddedItem[] {
+function addItems(store: AppStore, project: ProjectRecord, volumeId: string, given: OutlineNodeDraft[]): AddedItem[] {
   const workspace = store.projectWorkspaces[project.id]
   const volume = workspace?.outlineVolumes.find(({ id }) => id === volumeId)
   if (!workspace) throw new Error('项目已不存在，本次结果未保存')
   if (!volume) throw new Error(`${unitWordsOf(project.projectKind).volume}已不存在，本次结果未保存`)
   const { outlineVolumes, outlineItems } = workspace
-  const given = entries.map(({ title }) => title)
+  const entries = withoutRepeated(given, outlineItems)
+  const names = entries.map(({ title }) => title)
   const units = store.getPlottedUnits(project.id)
   const firstEpisode = nextUnitNumber(outlineVolumes, volumeId, units, 'short-drama')
   const titles =
     project.projectKind === 'short-drama'
-      ? given.map((title, index) => normalizeShortDramaEpisodeTitle(title, firstEpisode + index, '新剧情节点'))
-      : followingTitles(given, outlineVolumes, volumeId, outlineItems, units)
+      ? names.map((title, index) => normalizeShortDramaEpisodeTitle(title, firstEpisode + index, '新剧情节点'))
+      : followingTitles(names, outlineVolumes, volumeId, outlineItems, units)
   return entries.map((entry, index) => {
     const item = { ...entry, title: titles[index] ?? entry.title }
     return { ...item, id: store.createOutlineItem({ ...item, volumeId, status: 'planned' }, project.id) }
@@ -96,6 +106,6 @@ export async function expandVolume(store: AppStore, project: ProjectRecord, volu
     store.appendWorkflowDocumentEntry(volume.id, key, notes[key].title, notes[key].text, project.id)
   return {
     firstItemId: items[0]?.id ?? '',
-    notice: `已为 ${volume.title} 补充 ${entries.length} 个大纲节点${noteFlaw(result)}；${referenceNote(store, project)}`,
+    notice: `已为 ${volume.title} 补充 ${items.length} 个大纲节点${noteFlaw(result)}；${referenceNote(store, project)}`,
   }
 }

@@ -107,7 +107,10 @@ export function storySoFarBlocks(context: AiTaskContext, unit: '章节' | '分�
     ),
     optionalBlock('未收伏笔 / 活跃剧情线', formatOpenPlotThreads(context.plotThreads)),
     optionalBlock('可用灵感（合用才用）', formatInspirationEntries(context.inspirationEntries)),
-    optionalBlock('当前世界状态（不得与之矛盾）', textOf(context.storyStateBlock)),
+    optionalBlock(
+      '当前世界状态（由 AI 从前文读出，不得与之矛盾；作者的资料、大纲或前文原文另有说法时，以它们为准）',
+      textOf(context.storyStateBlock),
+    ),
     passagesBlock(context),
     textOf(context.semanticSegmentsBlock) &&
       lines(
