@@ -258,7 +258,7 @@ function cutAtNames(text: string, kind: ProjectKind): { opening: string; named: 
 
 function buildPreludeUnits(prelude: string, kind: ProjectKind, fileName?: string): TextUnit[] {
   const { opening, named } = cutAtNames(prelude, kind)
-  if (isTitlePage(opening, fileName)) return named
+  if (named.length === 0 && isTitlePage(opening, fileName)) return []
   const kept = opening.split('\n')
   const start = /^#\s/.test(kept[0] ?? '') && !isPreludeHeading(kept[0] ?? '') ? 1 : 0
   const first = kept.slice(start).find(Boolean)
