@@ -111,7 +111,8 @@ test('what is doubtful waits for its review, and what a model wrote stays text',
 })
 
 test('a gap fill reads only where its target stands, and marks no chapter', async () => {
-  const texts = ['苏然被人叫作“小苏”。', '无关的一章。', '小苏上了船。']
+  const known = ['周守义走进来，伙计们都喊他“老周”。', ...Array.from({ length: 6 }, () => '老周在门口咳了一声。')]
+  const texts = ['苏然被人叫作“小苏”。', '无关的一章。', '小苏上了船。', ...known]
   const studio = await openStudio({ workspace: aPayload({ chapters: chaptersOf(texts) }) })
   const { page, cloud } = studio
   async function locate(name: string, answer: string) {
@@ -124,7 +125,7 @@ test('a gap fill reads only where its target stands, and marks no chapter', asyn
   await openExtraction(page, '按名称补漏')
   await locate('无名氏', '正文里没有找到“无名氏”')
   expect(await button(page, '开始提取').isDisabled()).toBe(true)
-  await locate('苏然', '将阅读 1 / 3 章')
+  await locate('苏然', '将阅读 1 / 10 章')
   await closeExtraction(page, '开始提取')
   await page.getByRole('dialog', { name: '角色补漏：苏然 · 雾港来信' }).waitFor()
   await taskShows(page, '角色 · 已入库')
@@ -132,17 +133,34 @@ test('a gap fill reads only where its target stands, and marks no chapter', asyn
   await button(page, '查看别名补查 · 第3章成果').waitFor()
   await closeTask(page)
   expect(names(studio, 'characters')).toEqual(['苏然'])
-  expect(cloud.requestsTo(({ prompt }) => !!prompt?.includes('无关的一章'))).toEqual([])
+
+  // So many more chapters are not read unasked.
+  await openExtraction(page, '按名称补漏')
+  await locate('周守义', '将阅读 1 / 10 章')
+  await closeExtraction(page, '开始提取')
+  await taskPanel(page).getByText('“老周”也是“周守义”的叫法，另有 6 处正文提到').waitFor()
+  await pressInTask(page, '继续')
+  await button(page, '只用读过的').click()
+  await taskShows(page, '角色 · 已入库')
+  await closeTask(page)
+  expect(names(studio, 'characters')).toEqual(['周守义', '苏然'])
+  expect(cloud.requestsTo(({ prompt }) => /无关的一章|老周在门口/.test(prompt ?? ''))).toEqual([])
   await openExtraction(page, '新增或改动')
   await page.getByText('同时提取角色、场景和道具').click()
-  await expect.poll(() => extractionDialog(page).getByText(/^3 章/).count()).toBe(2)
+  await expect
+    .poll(() =>
+      extractionDialog(page)
+        .getByText(/^10 章/)
+        .count(),
+    )
+    .toBe(2)
   await closeExtraction(page, '取消')
 
   await button(page, '资产拆解').click()
   await button(page, '新建任务').click()
-  await shows(page, '共 3 章')
+  await shows(page, '共 10 章')
   await page.getByText('按名称补漏', { exact: true }).click()
-  await locate('小苏', '将阅读 2 / 3 章')
+  await locate('小苏', '将阅读 2 / 10 章')
   const asked = cloud.requests.length
   await button(page, '开始拆解').click()
   const prompts = () => cloud.requests.slice(asked).map(({ prompt }) => prompt)

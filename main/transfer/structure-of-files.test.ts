@@ -84,12 +84,29 @@ describe('an outline', () => {
   })
 
   test.each([
+    '第一阶段：退婚（第1-20集）\n1. 她撕了婚书。\n2. 两人领证。\n第二阶段：掉马（第21-50集）\n1. 他坐在主位。',
+    '一、退婚（1-20集）\n她撕了婚书。第5集领证。\n二、掉马（21-50集）\n他坐在主位。',
+    '| 阶段 | 集数 | 剧情 |\n|---|---|---|\n| 退婚 | 1-20集 | 她撕了婚书。 |\n| 掉马 | 21-50集 | 他坐在主位。 |',
+  ])('of stages alone is still to be planned: %s', async (text) => {
+    expect(await outline(text)).toEqual([
+      { title: expect.stringContaining('1-20集'), summary: expect.stringContaining('她撕了婚书。'), items: [] },
+      { title: expect.stringContaining('21-50集'), summary: expect.stringContaining('他坐在主位。'), items: [] },
+    ])
+  })
+
+  test.each([
     '**EP1｜退婚**\n她撕了婚书，当众离场。\n**EP2｜领证**\n两人领证。',
     '第1集·退婚\n她撕了婚书，当众离场。\n第2集·领证\n两人领证。',
     '1. **第1集：退婚** - 她撕了婚书，当众离场。\n2. **第2集：领证** - 两人领证。',
   ])('parts the names of episodes from their numbers and plots: %s', async (text) => {
     const [volume] = await outline(text)
     expect(volume?.items).toEqual(['第1集：退婚|她撕了婚书，当众离场。', '第2集：领证|两人领证。'])
+  })
+
+  test('may have a table of its stages above episodes in brackets', async () => {
+    const table = '| 阶段 | 集数 |\n|---|---|\n| 退婚 | 1-2集 |\n| 掉马 | 3-4集 |'
+    const [volume] = await outline(`${table}\n#### 【第1集】退婚\n她撕了婚书。\n#### 【第2集】领证\n两人领证。`)
+    expect(volume?.items).toEqual(['第1集：退婚|她撕了婚书。', '第2集：领证|两人领证。'])
   })
 
   test('may name its stages before it tells all episodes', async () => {

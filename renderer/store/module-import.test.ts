@@ -3,7 +3,7 @@ import { resolveChapterPlot } from '@shared/chapters/outline-summary'
 import { matchStableChapterImportIds } from '@shared/chapters/reimport'
 import { resolveWorkflowDocumentsInForce } from '@shared/outline/workflow-documents'
 import type { ProjectKind } from '@shared/projects/types'
-import { aChapter, aCharacter, anOutlineItem, aPayload, aProject, aVersion } from '@shared/testing/builders'
+import { aChapter, aCharacter, anOutlineItem, aPayload, aProject, aVersion, aVolume } from '@shared/testing/builders'
 import { sampleChapterBody } from '@shared/testing/large-workspace'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { formatChineseNumber } from '@shared/text/unit-numbers'
@@ -248,6 +248,30 @@ test('what an outline says above its first group is told in all of them, and lea
   expect([told(), store.outlineVolumes.map(({ summary }) => summary)]).toEqual([[people], summaries])
   await store.importModuleData('outline', outlineOf(`林晚：记者。\n沈砚：看守。\n${plan}`, 'short-drama'), 'copy')
   expect([told(), store.outlineVolumes[2]?.summary]).toEqual([[people], expect.stringContaining('林晚：记者。')])
+})
+
+test('an outline tells of the first volume below the premise of a new work', async () => {
+  const outlineVolumes = [aVolume({ title: '故事开端', summary: '她回乡查案。' })]
+  const { store } = await startStore(aPayload({ outlineVolumes, chapters: [] }))
+  const summaries = () => store.outlineVolumes.map(({ summary }) => summary)
+  for (const _ of [1, 2]) {
+    await store.importModuleData('outline', outlineOf('第一卷 渡口\n她上船。\n第1章 来信\n甲', 'novel'), 'overwrite')
+    expect(summaries()).toEqual(['她回乡查案。\n她上船。'])
+  }
+})
+
+test('an episode that was written without a plan stands as the imported one has it', async () => {
+  const planned = ['归航', '账本'].map((name, at) => anOutlineItem({ id: name, title: `第${at * 3 + 1}集：${name}` }))
+  const chapters = [
+    aChapter({ id: 'a', title: '第1集：归航', outlineItemId: '归航', content: '' }),
+    aChapter({ id: 'b', title: '第3集：夜渡', content: '<p>她上了船。</p>' }),
+    aChapter({ id: 'c', title: '第4集：账本', outlineItemId: '账本', content: '' }),
+  ]
+  const projects = [aProject({ projectKind: 'short-drama' })]
+  const { store } = await startStore(aPayload({ outlineItems: planned, chapters }, { projects }))
+  const plan = '第1集 归航\n她回乡。\n第2集 账本\n账本缺页。\n第3集 旧伞\n伞在船上。'
+  await store.importModuleData('outline', outlineOf(plan, 'short-drama'), 'overwrite')
+  expect(store.chapters.map(({ id }) => id)).toEqual(['a', 'c', 'b'])
 })
 
 test('a revised plan of a novel keeps its items when one was inserted and the others were numbered anew', async () => {

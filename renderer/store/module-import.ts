@@ -7,7 +7,7 @@ import { type ChapterOverwrite, isBlankChapter } from '@shared/chapters/reimport
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { isDigest } from '@shared/text/digest'
 import { findReplacedChapters, mergeImportedChapters } from '@shared/transfer/merge-chapters'
-import { mergeImportedOutline } from '@shared/transfer/merge-outline'
+import { inPlanOrder, mergeImportedOutline } from '@shared/transfer/merge-outline'
 import { matchRevision } from '@shared/transfer/revision'
 import type { ImportMode, ImportModule, ImportPayloads } from '@shared/transfer/types'
 import { STORY_COLLECTIONS } from '@shared/workspace/payload'
@@ -196,9 +196,11 @@ export function createModuleImport(
     const kind = workspaces.getProjectKind(projectId)
     whileTitlesChange(projectId, () =>
       core.changeProject(projectId, (held) => {
-        const merged = { ...held, ...mergeImportedOutline(held, payload, mode, kind) }
-        const linked = withPlaces(projectId, held, merged)
-        return workspaces.withChaptersOfPlan(projectId, { ...linked, outlineItems: renumbered(linked.outlineItems) })
+        const { order, ...merged } = mergeImportedOutline(held, payload, mode, kind)
+        const linked = withPlaces(projectId, held, { ...held, ...merged })
+        const chapters = inPlanOrder(linked.chapters, order)
+        const outlineItems = renumbered(linked.outlineItems)
+        return workspaces.withChaptersOfPlan(projectId, { ...linked, chapters, outlineItems })
       }),
     )
     return []

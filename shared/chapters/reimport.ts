@@ -156,9 +156,9 @@ export function versionsOfLostTexts(before: ChapterRecord, after: ChapterRecord,
   return [...versions, createHumanizedVersion(before)]
 }
 
-/** The starter chapter of a new project repeats the premise, which its volume keeps. */
+/** The starter chapter of a new project repeats the premise, with which its volume's summary begins. */
 function hasOwnSummary({ summary, volumeId }: ChapterRecord, { outlineVolumes }: Volumes): boolean {
-  return !isDefaultSummary(summary) && summary !== outlineVolumes.find(({ id }) => id === volumeId)?.summary
+  return !isDefaultSummary(summary) && !outlineVolumes.find(({ id }) => id === volumeId)?.summary.startsWith(summary)
 }
 
 /** Nobody has named, planned or written it. It may still have versions or documents. */

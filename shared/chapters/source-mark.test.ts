@@ -34,3 +34,12 @@ it('knows an earlier fingerprint again where the scenes alone have got another n
 })
 
 it('takes what nobody has marked for one of today', () => expect(isOfText(storedMark(''), SCRIPT)).toBe(true))
+
+it.each([
+  ['the first new name', '赵嫂', true],
+  ['the second', '赵婶', true],
+  ['somebody else', '钱婶', false],
+])('a text that calls somebody who was renamed twice by %s: %s', (_, name, isSame) => {
+  const renamed = [['赵婶', '赵妈', '赵嫂']] as const
+  expect(isOfText(sourceMarkOf(SCRIPT), SCRIPT.replaceAll('赵妈', name), renamed)).toBe(isSame)
+})

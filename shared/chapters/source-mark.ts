@@ -86,9 +86,13 @@ export const renamer = cachedFor((renamed: Renamed) => {
 
 const MOST_TRIES = 64
 
+/** By what a text may call somebody: the present name, or a former one that it still has, with those before it. */
 const formerWords = cachedFor((renamed: Renamed) => {
   const names = renamed.map((one) => one.map(wordsToCompare)).filter(([name = '']) => name.length > 1)
-  return new Map(names.map(([name = '', ...former]) => [name, former]))
+  const since = names.flatMap(([, ...former]) =>
+    former.slice(1).map((name, at) => [name, former.slice(0, at + 1)] as const),
+  )
+  return new Map([...since, ...names.map(([name = '', ...former]) => [name, former] as const)])
 })
 
 const anyOf = cachedFor((names: ReadonlyMap<string, readonly string[]>) => {

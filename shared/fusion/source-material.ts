@@ -8,10 +8,16 @@ import {
   extractAdaptationSourceEvidence,
 } from '@shared/adaptation/source-evidence'
 import { fnv1a } from '@shared/text/fingerprint'
-import { uniqueBy } from '@shared/values'
+import { cachedFor, uniqueBy } from '@shared/values'
 import { besideBeats, buildFusionGroupAllocationPlan } from './allocation'
 import { findEpisode, groupEpisodes, resolveFusionGroup, staleGroup, staleScript } from './board'
-import type { FusionEpisodeAllocation, FusionEpisodeDraft, FusionSourceSnapshot, FusionWorkspaceState } from './types'
+import type {
+  FusionEpisodeAllocation,
+  FusionEpisodeDraft,
+  FusionEpisodeGroup,
+  FusionSourceSnapshot,
+  FusionWorkspaceState,
+} from './types'
 
 const EVIDENCE_LENGTH = 24_000
 const FORBIDDEN_LIMIT = 100
@@ -54,15 +60,20 @@ export function allocationOfEpisode(board: FusionWorkspaceState, episodeNumber: 
   return plan?.allocations.find((entry) => entry.episodeNumber === episodeNumber) ?? NO_ALLOCATION
 }
 
+const playsOf = cachedFor((group: FusionEpisodeGroup) => {
+  const cards = group.macroSources.filter(({ cardId }) => cardId)
+  const { allocations } = buildFusionGroupAllocationPlan({ ...group, macroSources: cards })
+  return { cards, plays: new Map(allocations.map((entry) => [entry.episodeNumber, entry])) }
+})
+
 /**
  * What the episode is told to play, whether its group is planned already or not: its beats of the group's cards, what these
  * cards say beside their beats, and the blocks that lie on the episode alone. Labels do not count.
  */
 export function playedIn(board: FusionWorkspaceState, episodeNumber: number): string {
   const group = resolveFusionGroup(board, episodeNumber)
-  const cards = group?.macroSources.filter(({ cardId }) => cardId) ?? []
-  const plan = group && buildFusionGroupAllocationPlan({ ...group, macroSources: cards }).allocations
-  const { sourceIds = [], requiredBeats } = plan?.find((entry) => entry.episodeNumber === episodeNumber) ?? {}
+  const { cards = [], plays } = (group && playsOf(group)) ?? {}
+  const { sourceIds = [], requiredBeats } = plays?.get(episodeNumber) ?? {}
   const played = cards.filter(({ id }) => sourceIds.includes(id))
   const own = findEpisode(board, episodeNumber)?.sourceBlocks.filter(({ id }) => !sourceIds.includes(id)) ?? []
   return JSON.stringify([

@@ -122,6 +122,8 @@ function updatedSceneLocation(
   )
   return {
     ...rememberingName(scene, rememberingRemovals(scene, next)),
+    // Until its author says more, a place is in its family what it is called.
+    familyRole: scene.familyRole === scene.name && next.familyRole === scene.name ? next.name : next.familyRole,
     ...(fields.sceneFacts && { sceneFacts: copiedFacts(fields.sceneFacts) }),
     identityKey: sceneIdentityKeyIn(families, next),
   }

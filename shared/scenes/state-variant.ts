@@ -74,7 +74,7 @@ export function followedTexts(
   const instruction = productionUse.slice(CHANGE.length)
   const others = scenes.filter(({ id }) => id !== state.id)
   const [copied, next] = [before, now].map((source) => sceneStateVariantFields(source, instruction, others))
-  const fields = ['name', 'description', 'visualDescription'] as const
+  const fields = ['name', 'familyRole', 'description', 'visualDescription'] as const
   const followed = fields.filter((field) => state[field] === copied![field] && copied![field] !== next![field])
   return Object.fromEntries(followed.map((field) => [field, next![field]]))
 }

@@ -7,6 +7,7 @@ import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import { sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord, StoryboardContinuityInput } from '@shared/chapters/types'
 import { aliasesInTags, tellingAliases } from '@shared/characters/aliases'
+import { tellingFormerNames } from '@shared/characters/former-names'
 import type { CharacterRecord } from '@shared/characters/types'
 import { episodeAssetGroups } from '@shared/episodes/name-index'
 import { findNarrator, isDeclaredNarrator } from '@shared/episodes/narrator'
@@ -96,7 +97,7 @@ function narratorIdOf({ characters }: ProjectWorkspace, { chapter, text }: Episo
 }
 
 /** The video of a segment shows whom its field names: 林晚（婚纱）, or 鬼医 where nobody knows who that is. */
-function describePerson({ name, tags, appearanceVariants }: CharacterRecord): EpisodeAssetEntry {
+function describePerson({ name, tags, appearanceVariants }: CharacterRecord, formerNames: string[]): EpisodeAssetEntry {
   const aliases = tellingAliases(aliasesInTags(tags))
   const looks = appearanceVariants.map((look) => look.name)
   const notes = appearanceVariants.flatMap((look) =>
@@ -105,6 +106,7 @@ function describePerson({ name, tags, appearanceVariants }: CharacterRecord): Ep
   return {
     ...{ kind: 'character', name },
     ...(aliases.length > 0 && { aliases }),
+    ...(formerNames.length > 0 && { formerNames }),
     ...(looks.length > 1 && { looks }),
     ...(looks.length > 1 && notes.length > 0 && { lookNotes: notes }),
   }
@@ -120,6 +122,7 @@ export function buildEpisodeContext(
   const { chapter, text } = episode
   const assetIds = resolveEpisodeAssetIds(workspace, episode)
   const narratorId = narratorIdOf(workspace, episode)
+  const formerNamesOf = tellingFormerNames(characters)
   if (narratorId) assetIds.character.add(narratorId)
   return {
     ...projectBasics(project),
@@ -142,7 +145,10 @@ export function buildEpisodeContext(
     scriptSplitEpisodeAssets: [
       ...characters
         .filter(({ id }) => assetIds.character.has(id))
-        .map((person) => ({ ...describePerson(person), ...(person.id === narratorId && { isNarrator: true }) })),
+        .map((person) => ({
+          ...describePerson(person, formerNamesOf(person)),
+          ...(person.id === narratorId && { isNarrator: true }),
+        })),
       ...ASSET_KIND_LIST.filter(({ kind }) => kind !== 'character').flatMap(({ kind, collection }) =>
         workspace[collection].filter(({ id }) => assetIds[kind].has(id)).map(({ name }) => ({ kind, name })),
       ),

@@ -38,6 +38,8 @@ export interface EpisodeAssetEntry {
   name: string
   /** Of a person who is also called otherwise, or has more than one look. */
   aliases?: string[]
+  /** A storyboard that was made before still calls her so. */
+  formerNames?: string[]
   looks?: string[]
   /** What the author says of them, such as 短发西装：第9集起，剪了短发. */
   lookNotes?: string[]

@@ -91,12 +91,22 @@ const FILMED = ['仓库', '码头', '船上'].flatMap((place, at) => [
   segment(at * 2 + 1, place, `${place}里有人。`),
   segment(at * 2 + 2, place, `${place}不能待了。`),
 ])
+const withHarbour = (...said: string[][]) =>
+  FILMED.toSpliced(2, 2, ...said.map((words, at) => segment(at + 3, '码头', ...words)))
 const movedToFront = FILMED.toSpliced(4, 1).toSpliced(0, 0, FILMED[4]!)
 
 it.each<[string, string[], string[], number[], number[]]>([
   ['an action stands above the first scene', FILMED, ['△雨下了一夜。', ...LONG], [1], []],
   ['it is night by now', FILMED, LONG.with(5, '1-2 码头 日 外'), [3, 4], []],
   ['a scene is cut', FILMED, LONG.toSpliced(5, 5), [], [3, 4]],
+  [
+    'a scene is cut whose speeches are told in parts',
+    withHarbour(['码头里有'], ['码头不能']),
+    LONG.toSpliced(5, 5),
+    [],
+    [3, 4],
+  ],
+  ['a scene is cut that is told without words', withHarbour([], []), LONG.toSpliced(5, 5), [], [3, 4]],
   ['its second half is another episode by now', FILMED, LONG.slice(0, 5), [], [3, 4, 5, 6]],
   ['a speech is cut', FILMED, LONG.toSpliced(9, 1), [], [4]],
   ['the speech behind an action is cut', FILMED, LONG.toSpliced(8, 1), [3], []],

@@ -132,14 +132,18 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
   }
   while (stands.length < written.length) stands.push([at++])
 
-  const segments = blocks.map(({ video }, segment) => {
+  const found = blocks.map(({ video }, segment) => {
     const linesWith = (tellers: (place: number) => number[]) =>
       stands.flatMap((places, line) => (places.some((place) => tellers(place).includes(segment)) ? line : []))
     const [told, own] = [linesWith(tellersAt), linesWith(ownersAt)]
     const isStanding = !touched.some((place) => tellersAt(place).includes(segment))
     const hadOwn = lines.some((_, place) => ownersAt(place).includes(segment))
-    const isGone = !isStanding && (hadOwn ? own : told).length === 0
-    return { video, isStanding, isGone, lines: told.map((line) => written[line]!), told, own }
+    return { video, isStanding, hadOwn, lines: told.map((line) => written[line]!), told, own }
+  })
+  const standing = new Set(found.flatMap(({ isStanding, told }) => (isStanding ? told : [])))
+  const segments = found.map(({ hadOwn, ...segment }) => {
+    const left = hadOwn ? segment.own : segment.told.filter((line) => !standing.has(line))
+    return { ...segment, isGone: !segment.isStanding && left.length === 0 }
   })
 
   function sourceWith(renewed: number): string {

@@ -1,9 +1,11 @@
 // Which lines of its script each segment of a storyboard tells. Nobody has noted that, but the speeches are quoted.
 import { wordsToCompare as wordsOf } from '@shared/chapters/source-mark'
 import { readScriptLine, sceneOpenings } from '@shared/screenplay/script-line'
-import { groupBy } from '@shared/values'
 import { dialogueColonIndex, extractShortDramaDialogueTurns, isNonSpeechLabel } from './dialogue'
 import { findBalancedQuotedSpans } from './shot-dialogue'
+
+/** Of a speech. Shorter ones stand in many. */
+const SHORTEST_PART = 4
 
 export const openingsOf = (lines: readonly string[]): number[] =>
   sceneOpenings(lines.map((text, place) => ({ text, place }))).map(({ place }) => place)
@@ -16,12 +18,21 @@ export function wordsOfLine(line: string): string {
 
 /** For each segment the lines of the speeches in it, wherever it stands. */
 function quotedLines(segments: readonly string[], lines: readonly string[]): number[][] {
-  const turns = groupBy(extractShortDramaDialogueTurns(lines.join('\n')), ({ spokenText }) => wordsOf(spokenText))
+  const turns = extractShortDramaDialogueTurns(lines.join('\n')).map(({ lineIndex, spokenText }) => ({
+    line: lineIndex,
+    words: wordsOf(spokenText),
+  }))
+  /** A long speech is told by several shots. */
+  function linesSaying(words: string): number[] {
+    const whole = turns.filter((turn) => turn.words === words)
+    const isPart = whole.length === 0 && words.length >= SHORTEST_PART
+    return (isPart ? turns.filter((turn) => turn.words.includes(words)) : whole).map(({ line }) => line)
+  }
   let place = -1
   return segments.map((text) => {
     const quotes = findBalancedQuotedSpans(text).flatMap(({ content }) => {
-      const said = turns.get(wordsOf(content))?.map(({ lineIndex }) => lineIndex)
-      return said ? [said] : []
+      const said = linesSaying(wordsOf(content))
+      return said.length > 0 ? [said] : []
     })
     const sure = quotes.flatMap((said) => (said.length === 1 ? said : []))
     const distanceOf = (line: number) => Math.min(...sure.map((other) => Math.abs(other - line)))
@@ -55,12 +66,19 @@ export function readToldLines(segments: readonly string[], lines: readonly strin
     for (const line of new Set(own)) quotedBy.set(line, [...(quotedBy.get(line) ?? []), segment])
   const spoken = [...quotedBy.keys()].toSorted((a, b) => a - b)
 
+  /** The head of a scene, and who is in it, tell nothing by themselves. */
+  function isHead(place: number): boolean {
+    const line = lines[place] ?? ''
+    return openings.includes(place) || isNonSpeechLabel(line.slice(0, Math.max(0, dialogueColonIndex(line))))
+  }
+
   /** One without speech tells what stands between its neighbours. */
   const silent = quoted.flatMap((own, segment) => {
     if (own.length > 0) return []
     const next = quoted.slice(segment).find(({ length }) => length)
     const last = Math.max(-1, ...(quoted.slice(0, segment).findLast(({ length }) => length) ?? []))
-    const end = next ? Math.min(...next) : (spoken.find((line) => line > last) ?? lines.length)
+    let end = next ? Math.min(...next) : (spoken.find((line) => line > last) ?? lines.length)
+    while (end > 0 && isHead(end - 1)) end--
     return { segment, start: next ? (spoken.findLast((line) => line < end) ?? -1) : last, end }
   })
   const isParted = (from: number, to: number) => openings.some((opening) => opening > from && opening <= to)
@@ -80,12 +98,10 @@ export function readToldLines(segments: readonly string[], lines: readonly strin
     return tellers.length > 0 || before >= 0 ? tellers : (quotedBy.get(after) ?? [])
   })
 
-  /** Who quotes the line, or tells it alone. Heads of scenes are nobody's: they tell nothing. */
+  /** Who quotes the line, or tells it alone. */
   const ownersAt = remembering((place) => {
-    const line = lines[place] ?? ''
-    const isHead = openings.includes(place) || isNonSpeechLabel(line.slice(0, Math.max(0, dialogueColonIndex(line))))
     const tellers = tellersAt(place)
-    return quotedBy.has(place) || (tellers.length === 1 && !isHead) ? tellers : []
+    return quotedBy.has(place) || (tellers.length === 1 && !isHead(place)) ? tellers : []
   })
   return { tellersAt, ownersAt }
 }

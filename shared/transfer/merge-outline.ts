@@ -48,18 +48,21 @@ function placePreface({ outlineVolumes }: Outline, { preface, outlineVolumes: im
   }
 }
 
-/** The written episodes of a drama take the numbers that their items have got, and stand in the order of the file. */
+/** The written episodes of a drama take the numbers that their items have got. */
 function followFile({ chapters, outlineItems }: Outline, inFile: readonly OutlineItem[]): ChapterRecord[] {
   const formerTitles = new Map(outlineItems.map(({ id, title }) => [id, title]))
   const items = new Map(inFile.map((item) => [item.id, item]))
-  const renumbered = chapters.map((chapter) => {
+  return chapters.map((chapter) => {
     const item = items.get(chapter.outlineItemId)
     if (!item) return chapter
     const title = followNumber(chapter.title, formerTitles.get(item.id) ?? chapter.title, item.title)
     return title === chapter.title ? chapter : { ...chapter, title }
   })
-  return inFileOrder(renumbered, [...items.keys()], ({ outlineItemId }) => outlineItemId)
 }
+
+/** Once they are tied to their items, they stand as the file has these. */
+export const inPlanOrder = (chapters: readonly ChapterRecord[], order: readonly string[]): ChapterRecord[] =>
+  inFileOrder(chapters, order, ({ outlineItemId }) => outlineItemId)
 
 /**
  * Nothing is ever removed. A replaced item keeps its id, status and word target, and stands as the file has it. So do the
@@ -70,7 +73,7 @@ export function mergeImportedOutline(
   payload: OutlineTextImportPayload,
   mode: ImportMode,
   kind: ProjectKind,
-): Outline {
+): Outline & { order: string[] } {
   const isDrama = kind === 'short-drama'
   const imported = payload.outlineItems.map((item, position) => {
     const title = isDrama ? normalizeShortDramaUnitTitle(item.title, position, '剧情节点') : item.title
@@ -121,11 +124,13 @@ export function mergeImportedOutline(
   })
 
   const items = placeAsInFile(held, inFile)
-  if (mode !== 'overwrite') return { outlineVolumes: volumes, outlineItems: items, chapters: outline.chapters }
+  if (mode !== 'overwrite')
+    return { outlineVolumes: volumes, outlineItems: items, chapters: outline.chapters, order: [] }
   const order = inFile.map(({ id }) => id)
   return {
     outlineVolumes: volumes,
     outlineItems: inFileOrder(items, order, ({ id }) => id),
     chapters: isDrama ? followFile(outline, inFile) : outline.chapters,
+    order: isDrama ? order : [],
   }
 }

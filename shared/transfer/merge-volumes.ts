@@ -26,12 +26,16 @@ function newVolume({ title, wordTarget, summary }: ImportedVolume, position: num
   })
 }
 
-/** Only what the author has left as it came gives way. */
+const isStandIn = (summary: string) => isPlaceholderVolumeSummary(summary) || /^从《.*》导入的大纲分组。$/.test(summary)
+
+/** Only what the author has left as it came gives way. A new work's premise stands in its first volume, and stays above. */
 function fillVolume(held: OutlineVolume, { title, wordTarget, summary }: OutlineVolume): OutlineVolume {
+  const isStarter = isStarterVolume(held)
+  const joined = isStarter && !isStandIn(summary) ? `${held.summary}\n${summary}` : held.summary
   return {
     ...held,
-    ...(isStarterVolume(held) && { title, wordTarget }),
-    ...(isPlaceholderVolumeSummary(held.summary) && { summary }),
+    ...(isStarter && { title, wordTarget }),
+    summary: isPlaceholderVolumeSummary(held.summary) ? summary : joined,
   }
 }
 

@@ -62,10 +62,6 @@ function readCount(line: string, forms: typeof GROUPS): Count | undefined {
   return undefined
 }
 
-/** Whether 第三卷 goes on with 第二卷. */
-export const areCountedAlike = (one: string, other: string) =>
-  readCount(one, GROUPS) !== undefined && readCount(one, GROUPS)?.form === readCount(other, GROUPS)?.form
-
 const follows = (before: Count | undefined, next: Count) =>
   before !== undefined &&
   (next.number === before.number + 1 || (next.form.startsWith(ORDER) && next.number > before.number))
@@ -80,6 +76,25 @@ function rangeOf(line: string): [first: number, last: number] | undefined {
   const found = RANGE_LINE.exec(plainLine(line))?.slice(1).filter(Boolean) ?? []
   const [first, last] = found.map(parseUnitNumberToken)
   return first && last && first < last ? [first, last] : undefined
+}
+
+/** Whether 第三卷 goes on with 第二卷, or 二、掉马（21-50集） with 一、闪婚（1-20集）. */
+export function areCountedAlike(one: string, other: string): boolean {
+  const [form, otherForm] = [one, other].map((line) => readCount(line, GROUPS)?.form ?? (rangeOf(line) && 'range'))
+  return form !== undefined && form === otherForm
+}
+
+/** In a plan that tells no single unit, the lines whose ranges go on with each other. */
+function findRanges(text: string): OuterLine[] {
+  const found: OuterLine[] = []
+  let next = 0
+  for (const { 0: line, index } of text.matchAll(/^.*\S.*$/gm)) {
+    const [first, last] = rangeOf(line) ?? []
+    if (!first || !last || (next && first !== next)) continue
+    found.push({ line, index, isGroup: true })
+    next = last + 1
+  }
+  return found.length > 1 ? found : []
 }
 
 /** What opens notes wherever it stands alone. */
@@ -112,6 +127,7 @@ function findLabels(lines: readonly { line: string; unitsAbove: number }[], unit
 
 /** In a plan with these units. A line that stands above the first of them is told only where others go on with it. */
 export function findOuterLines(text: string, units: readonly Unit[]): OuterLine[] {
+  if (units.length === 0) return findRanges(text)
   const places = new Map(units.map(({ index }, at) => [index, at]))
   let unitsAbove = 0
   const lines = [...text.matchAll(/^.*\S.*$/gm)].map(({ 0: line, index }) => {

@@ -101,6 +101,12 @@ function replaceTables(text: string, tell: (rows: Rows) => string | undefined): 
 
 export const spreadOutlineTables = (text: string): string => replaceTables(text, tellRows)
 
+const withRange = (cell: string) => (/^\d/.test(cell) && readUnitTitle(`第${cell}`)?.last ? `第${cell}` : cell)
+
+/** The same for rows of groups, as in 1-20集. Above the units of a plan, they are an overview. */
+export const spreadRangeTables = (text: string): string =>
+  replaceTables(text, (rows) => tellRows(rows.map((row) => row.map(withRange))))
+
 /** A table for each unit, with the names of its columns in the first one: 集数 | 第1集, and below it 剧情 | 她走了。 */
 function tellSmallTables(rows: Rows): string | undefined {
   const tables: (readonly string[])[][] = []

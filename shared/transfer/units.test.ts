@@ -76,6 +76,7 @@ test.each<[string, ProjectKind, string, Record<string, string>]>([
     'novel',
     '《雾港》\n序章\n甲\n第一章 始\n她翻到后记。\n第二卷 归航\n卷首语\n楔子\n乙\n第二章 末\n丙\n## 尾声\n丁\n番外一 旧灯\n戊',
     {
+      '序章：导入前置正文': '《雾港》',
       序章: '甲',
       '第一章：始': '她翻到后记。',
       楔子: '卷首语\n乙',

@@ -5,7 +5,7 @@ import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
 import { collapseWhitespace } from '@shared/text/plain-text'
-import { normalizeLookupKey, readUnitTitle } from '@shared/text/unit-titles'
+import { findUnitRange, normalizeLookupKey, readUnitTitle } from '@shared/text/unit-titles'
 import { uniqueBy } from '@shared/values'
 import {
   classifyVolumeHeading,
@@ -34,7 +34,7 @@ import {
 import { normalizeImportedUnitContent, normalizeNovelText } from './imported-text'
 import { areCountedAlike, findOuterLines, findVolumeLines, type OuterLine, splitOuterLine } from './outer-lines'
 import { nameListedPlots } from './outline-lists'
-import { spreadManuscriptTables, spreadOutlineTables, spreadTabbedRows } from './outline-tables'
+import { spreadManuscriptTables, spreadOutlineTables, spreadRangeTables, spreadTabbedRows } from './outline-tables'
 import { isTitlePage } from './title-page'
 
 export interface TextUnit {
@@ -258,7 +258,7 @@ function cutAtNames(text: string, kind: ProjectKind): { opening: string; named: 
 
 function buildPreludeUnits(prelude: string, kind: ProjectKind, fileName?: string): TextUnit[] {
   const { opening, named } = cutAtNames(prelude, kind)
-  if (isTitlePage(opening, fileName)) return named
+  if (named.length === 0 && isTitlePage(opening, fileName)) return []
   const kept = opening.split('\n')
   const start = /^#\s/.test(kept[0] ?? '') && !isPreludeHeading(kept[0] ?? '') ? 1 : 0
   const first = kept.slice(start).find(Boolean)
@@ -609,6 +609,17 @@ function withoutEntries(text: string, kind: ProjectKind): string {
   return lines.filter((_, at) => at > last || !standsAgain(at)).join('\n')
 }
 
+/** 1. 退婚 in a stage of twenty episodes is one of its beats. */
+function fillsRange({ volumes, units }: Outline): boolean {
+  const planned = volumes.flatMap(({ title }) => {
+    const { start, end } = findUnitRange(title) ?? {}
+    return start && end ? { size: end - start + 1, title } : []
+  })
+  const isFull = ({ size, title }: (typeof planned)[number]) =>
+    units.filter(({ volumeTitle }) => volumeTitle === title).length >= size
+  return planned.length === 0 || planned.some(isFull)
+}
+
 /** No volume only for a blank text. */
 export function readOutline(rawText: string, kind: ProjectKind): Outline {
   const read = spreadTabbedRows(normalizeNovelText(rawText), kind).replace(BARE_RANGE, '$1第')
@@ -623,10 +634,12 @@ export function readOutline(rawText: string, kind: ProjectKind): Outline {
       withoutRepeatedHeadingPrefix,
       nameListedPlots,
       nameNumberedPlots,
+      spreadRangeTables,
     ]
     for (const nameUnits of others) {
       const named = nameUnits(text, kind)
-      if (named !== text) return readOutline(named, kind)
+      const read = named === text ? undefined : readOutline(named, kind)
+      if (read && (nameUnits !== nameListedPlots || fillsRange(read))) return read
     }
   }
   // Volumes alone are still to be planned.

@@ -107,6 +107,15 @@ describe('prompts', () => {
       ['本章没有摘要', '她没有走。'],
     ],
     ['chapter-first-draft', {}, [WORN_WORDS], ['最多出现一次']],
+    [
+      'chapter-first-draft',
+      {
+        novelOpenerSummary: { title: '一', summary: '她走了' },
+        earlierChapterSummaries: [{ title: '一', summary: '她走了' }],
+      },
+      ['更早的章节概览'],
+      ['开篇《一》摘要'],
+    ],
     ['chapter-audit', {}, [WORN_WORDS], []],
     ['outline-chain', {}, ['2 到 4', '当前关联大纲节点：{}', '\n7. '], ['预估 xxxx字', '\n8. ']],
     ['outline-enhance', { mode: 'volume', currentForm: { title: '卷一' } }, ['{"title":"卷一"}'], ['conflict']],

@@ -12,7 +12,7 @@ export function useWaitingCards(report: () => ShortDramaReviewBatchReport) {
     () => report().actionableFindingIdsByChapter,
     async (now, before) => {
       const changed = Object.keys(now).filter((id) => now[id]?.length !== before?.[id]?.length)
-      for (const [chapterId, count] of await review.openCardsOf(changed)) byChapter.set(chapterId, count)
+      for (const [chapterId, cards] of await review.openCardsOf(changed)) byChapter.set(chapterId, cards.length)
     },
     { immediate: true },
   )

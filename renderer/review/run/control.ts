@@ -4,6 +4,7 @@ import { trackAi } from '@renderer/ai/tracked'
 import { findEpisode, freezeEpisodes } from '@renderer/store/chapters/episode-text'
 import { isOfText } from '@shared/chapters/source-mark'
 import { type ChapterReviewConfiguration, snapshotAmong } from '@shared/review/resume'
+import type { ShortDramaReviewFinding } from '@shared/review/types'
 import type { ReviewParts } from '../loading'
 import { REVIEW_TASK } from '../state'
 import { listCheckpoints } from '../stored'
@@ -42,21 +43,25 @@ export function createRunControl(parts: ReviewParts) {
     return track(live.report.specialty, async (run) => (await import('./perform')).performResumedRun(run, live))
   }
 
-  /** How many cards of each episode wait for the author. `since` leaves out reviews that were there before it. */
-  function openCardsOf(chapterIds: readonly string[], since = ''): Promise<[chapterId: string, count: number][]> {
+  /** The cards of each episode that wait for the author. `since` leaves out reviews that were there before it. */
+  function openCardsOf(
+    chapterIds: readonly string[],
+    since = '',
+  ): Promise<[chapterId: string, cards: ShortDramaReviewFinding[]][]> {
     const projectId = store.selectedProjectId
     return Promise.all(
       chapterIds.map(async (chapterId) => {
         const review = await sessions.read({ projectId, chapterId }).catch(() => null)
         const cards = review && review.createdAt > since ? review.findings : []
-        return [chapterId, cards.filter(({ status }) => status === 'pending').length]
+        return [chapterId, cards.filter(({ status }) => status === 'pending')]
       }),
     )
   }
 
-  /** Of the reviews that a run over these episodes would replace. */
+  /** Those that a run over these episodes would replace. Repairs across episodes stay. */
   async function countOpenCards(chapterIds: readonly string[], since?: string): Promise<number> {
-    return (await openCardsOf(chapterIds, since)).reduce((sum, [, count]) => sum + count, 0)
+    const cards = (await openCardsOf(chapterIds, since)).flatMap(([, open]) => open)
+    return cards.filter(({ repairBundleId }) => !repairBundleId).length
   }
 
   /**

@@ -120,7 +120,7 @@ test('storyboards that are finished while another work is open are checked there
   await waitFor(() => expect(requests).toHaveLength(5))
   for (const run of activeSoftCheckRuns.values()) run.cancel()
   await waitFor(() => expect(store.runningAiTasks).toEqual([]))
-  expect(store.recentAiTasks[0]).toMatchObject({ label: '软校验 · 第1章', stage: 'canceled' })
+  expect(store.recentAiTasks[0]).toMatchObject({ label: '软校验 · 第1集：开篇', stage: 'canceled' })
 })
 
 test('what a check has found is kept beside a storyboard that was corrected meanwhile, as of the older text', async () => {

@@ -141,8 +141,14 @@ describe('a script split', () => {
     expect(JSON.parse(asText(await split(review)))).toHaveProperty('checks')
   })
 
-  test('its review knows what the author has asked for', () => {
-    const { user } = buildSoftCheckPrompt({ ...context, scriptSplitUserPrompt: ' 结尾改成雨夜 ' }, 'review')
-    expect(JSON.parse(user)).toMatchObject({ userRequest: '结尾改成雨夜' })
+  test('its review knows what the author has asked for, and whom he has renamed since', () => {
+    const { user } = buildSoftCheckPrompt(
+      {
+        ...{ ...context, scriptSplitUserPrompt: ' 结尾改成雨夜 ', scriptSplitSoftCheckOutput: '林晓推门' },
+        scriptSplitEpisodeAssets: [{ kind: 'character', name: '林晚', formerNames: ['林晓', '林小姐'] }],
+      },
+      'review',
+    )
+    expect(JSON.parse(user)).toMatchObject({ userRequest: '结尾改成雨夜', renamed: '分镜里的“林晓”就是“林晚”' })
   })
 })

@@ -97,8 +97,9 @@ function untoldOutlineItems({ outlineItems, relatedChapters, nextEpisodeBoundary
 /** What has happened so far, and what is planned around this chapter or episode. */
 export function storySoFarBlocks(context: AiTaskContext, unit: '章节' | '分集'): string {
   const opener = asRecord(context.novelOpenerSummary)
+  const isListed = recordList(context.earlierChapterSummaries).some(({ title }) => title === opener.title)
   return blocks(
-    textOf(opener.summary) && field(`开篇《${textOf(opener.title)}》摘要`, toldSummary(opener)),
+    !isListed && textOf(opener.summary) && field(`开篇《${textOf(opener.title)}》摘要`, toldSummary(opener)),
     optionalBlock(`更早的${unit}概览`, formatEarlierChapterSummaries(context.earlierChapterSummaries)),
     optionalBlock(`相邻${unit}参考`, formatRelatedChapters(context.relatedChapters, unit)),
     optionalBlock(

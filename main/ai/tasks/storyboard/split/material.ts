@@ -89,11 +89,12 @@ const furtherNames = (value: unknown) =>
 
 export function normalizeEpisodeAssetCatalog(value: unknown): EpisodeAssetEntry[] {
   const entries = recordList(asList(value).slice(0, MAX_CATALOG_ITEMS)).flatMap((entry) => {
-    const { kind, name, aliases, looks, lookNotes, isNarrator } = entry
+    const { kind, name, aliases, formerNames, looks, lookNotes, isNarrator } = entry
     const cleaned = cleanName(name)
-    const [called, worn, notes] = [aliases, looks, lookNotes].map(furtherNames) as [string[], string[], string[]]
+    const [called = [], former = [], worn = [], notes = []] = [aliases, formerNames, looks, lookNotes].map(furtherNames)
     const more = {
       ...(called.length > 0 && { aliases: called }),
+      ...(former.length > 0 && { formerNames: former }),
       ...(worn.length > 0 && { looks: worn }),
       ...(notes.length > 0 && { lookNotes: notes }),
       ...(isNarrator === true && { isNarrator }),
@@ -113,6 +114,16 @@ export function buildEpisodeAssetCatalogBlock(value: unknown): string {
       return JSON.stringify({ 姓名: name, 又称: aliases, 形象: looks, 形象说明: lookNotes, 叙述者: narrator })
     })
   return splitBlock('episode_asset_catalog', [...lines, ...selves, ...(selves.length ? [NAMES_RULE] : [])].join('\n'))
+}
+
+/** Whom the storyboard at hand calls by a former name: 罗曼 is 苏荷 by now. */
+export function namesSince({ scriptSplitEpisodeAssets, scriptSplitSoftCheckOutput }: SplitContext): string {
+  const storyboard = asText(scriptSplitSoftCheckOutput)
+  return normalizeEpisodeAssetCatalog(scriptSplitEpisodeAssets)
+    .flatMap(({ name, formerNames = [] }) =>
+      formerNames.filter((former) => storyboard.includes(former)).map((former) => `分镜里的“${former}”就是“${name}”`),
+    )
+    .join('；')
 }
 
 export function normalizeProjectNameList(value: unknown): string[] {

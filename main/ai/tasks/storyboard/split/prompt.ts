@@ -13,7 +13,13 @@ import { markdownSection } from '@shared/storyboard/units/automatic-readers'
 import { LOCK_SECTION } from '@shared/storyboard/units/lock-section'
 import { asRecord, asText, pickFields, recordList, scalarTextList, trimmedText } from '@shared/values'
 import { batchScopeRules, planInstructions, repairInstructions } from './instructions'
-import { buildCatalogs, buildScreenplayDialogue, buildStoryboardMaterial, describeOptions } from './material'
+import {
+  buildCatalogs,
+  buildScreenplayDialogue,
+  buildStoryboardMaterial,
+  describeOptions,
+  namesSince,
+} from './material'
 import { BLOCKING_RULE, buildStoryboardRules } from './rules'
 import { buildSoftCheckPrompt } from './soft-check'
 import { readSplitOptions, resolveSplitStep, type SplitContext, type SplitStep } from './step'
@@ -62,6 +68,7 @@ function stepMaterial(context: SplitContext, step: SplitStep, scope?: Storyboard
       previousTail,
       splitBlock('next_segment_head', trimmedText(context.scriptSplitSegmentNextHead)),
       splitBlock('target_segment', trimmedText(target.currentSegmentMarkdown)),
+      optionalField('改过的名字', namesSince(context)),
       splitBlock('segment_issues', issues.map((issue) => JSON.stringify(issue)).join('\n')),
     ]
   }
