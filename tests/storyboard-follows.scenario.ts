@@ -74,8 +74,9 @@ test('what is ordered for a filmed episode whose script loses a scene, corrects 
   expect(ordered()).toBe(3)
   expect(clips().map((prompt, at) => prompt === before[at])).toEqual([true, true, true, true, true, false])
 
-  await page.getByRole('treeitem', { name: /^自动分镜/ }).click()
-  await page.getByRole('tab', { name: '分段精修' }).click()
+  await button(page, '拆分剧本').click()
+  await button(page, '去删去').click()
+  await button(page, '一键重修视频 03').and(page.locator(':disabled')).waitFor()
   for (const video of ['03', '04']) {
     await button(page, `定位至视频${video}`).click()
     await button(page, '删去这一段').click()
