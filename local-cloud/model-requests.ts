@@ -1,5 +1,5 @@
 // What the requests to all of the author's models have in common, whether these write, draw, speak or film.
-import { discardBody, readErrorText, readRetryAfterMs } from '@main/cloud/answers'
+import { discardBody, readComplaint, readRetryAfterMs } from '@main/cloud/answers'
 import { isUntakenStatus } from '@shared/ai/line-faults'
 import { delay } from '@shared/async/waits'
 import { sanitizeLog, withoutSecret } from '@shared/logging/redact'
@@ -36,7 +36,7 @@ export function createFailureWords({ url, key, settings = WRITING_SETTINGS }: Up
   return {
     /** For an answer that refuses the request. */
     async refusalOf(response: Response, endpoint: string, refused: Refused = {}): Promise<Refusal> {
-      const said = refused.said ?? (await readErrorText(response))
+      const said = refused.said ?? (await readComplaint(response))
       const complaint = {
         ...refused,
         status: response.status,

@@ -1,4 +1,4 @@
-import { readErrorText, readJson } from '@main/cloud/answers'
+import { readComplaint, readJson } from '@main/cloud/answers'
 import { isTaskStatus } from '@main/cloud/tasks/status'
 import { readLimitedBody } from '@main/support/download'
 import { sniffImageMime } from '@main/support/media-types'
@@ -61,7 +61,7 @@ export function createModelFilmer(
         const response = await line.read(`videos/${path}`, signal)
         if (response.ok) return await read(response)
         isRefused = response.status < 500 && ![408, 425, 429].includes(response.status)
-        const said = await readErrorText(response)
+        const said = await readComplaint(response)
         const { status, message } = await line.refusalOf(response, said)
         throw isAboutSettings(status) ? new AwaitsSettings(message) : new Error(`HTTP ${response.status} ${said}`)
       } catch (error) {

@@ -1,4 +1,4 @@
-import { readErrorText, readRefusal } from '@main/cloud/answers'
+import { readComplaint, readRefusal } from '@main/cloud/answers'
 import { createConnectionPool } from '@main/cloud/transport/clients'
 import { recordList, type UnknownRecord } from '@shared/values'
 import { modelServiceUrl } from '../model-address'
@@ -43,7 +43,7 @@ export function createModelLine(options: UpstreamOptions) {
       return response
     }
     const text = await readRefusal(response)
-    const said = await readErrorText(response, text)
+    const said = await readComplaint(response, text)
     const { status } = response
     const hasTools = recordList(request.tools).length > 0
     const isInvalid = INVALID_REQUEST.includes(status)

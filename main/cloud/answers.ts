@@ -22,16 +22,20 @@ export function describeErrorPage({ status, statusText, headers }: Response, tex
   return text && isPage ? `云端服务返回了异常页面（${status} ${statusText || '请求失败'}），请稍后重试。` : undefined
 }
 
-/** What a failed answer says, redacted, with the request id that the cloud's support asks for. It never fails. */
-export async function readErrorText(response: Response, refusal?: string): Promise<string> {
+/** What a failed answer says in its own words, redacted, with the request id that support asks for. It never fails. */
+export async function readComplaint(response: Response, refusal?: string): Promise<string> {
   const text = (refusal ?? (await readRefusal(response))).trim()
   const body = parseJson(text)
   const { requestId, request_id, upstreamRequestId } = asRecord(body)
   const [id] = trimmedList([requestId, request_id, upstreamRequestId, response.headers.get('x-request-id')])
-  const message =
-    describeErrorPage(response, text) ??
-    getErrorMessage(body, text || `${response.status} ${response.statusText}`.trim())
+  const message = getErrorMessage(body, text || `${response.status} ${response.statusText}`.trim())
   return id ? `${message}（请求ID：${id}）` : message
+}
+
+/** What an author is told of a failed answer of the cloud. It never fails. */
+export async function readErrorText(response: Response): Promise<string> {
+  const refusal = await readRefusal(response)
+  return readComplaint(response, describeErrorPage(response, refusal) ?? refusal)
 }
 
 /** The body's JSON value; nothing when it is not JSON. */
