@@ -6,7 +6,7 @@ import type { LibraryDatabase } from './database'
 
 const RECOVERY_POINTS_PER_BOARD = 10
 
-export interface StoredBoard {
+interface StoredBoard {
   content: BoardContent
   outputs: BoardOutputs
 }

@@ -7,7 +7,7 @@ const SHOWN_LENGTH = 160
 
 /** Nothing when the author does neither. */
 export type Choice = 'replace' | 'keep'
-export type ContestedItem = Pick<OutlineItem, 'title' | 'conflict' | 'summary'>
+type ContestedItem = Pick<OutlineItem, 'title' | 'conflict' | 'summary'>
 
 function listed(items: readonly ContestedItem[]): string {
   const texts = items

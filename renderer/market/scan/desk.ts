@@ -20,7 +20,7 @@ const STOPPED = '拆书已停止。拆好的章节都在，再拆这本书会接
 
 export const BOOK_ORDERS = { rank: '榜单名次', updated: '最近更新', scan_count: '上榜次数' }
 
-export interface MarketRunLine extends MarketPipelineProgress {
+interface MarketRunLine extends MarketPipelineProgress {
   startedAt: number
 }
 

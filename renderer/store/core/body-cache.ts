@@ -16,7 +16,7 @@ import type { Workspaces } from './workspaces'
 
 const MAX_WARM_BODIES = 5
 
-export interface BodyCacheDeps {
+interface BodyCacheDeps {
   state: StoreState
   ledger: BodyLedger
   workspaces: Workspaces

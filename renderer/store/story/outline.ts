@@ -28,7 +28,7 @@ import type { StoreCore } from '../core'
 import { moveOnto, removeById, renumbered, resolveVolumeId, updateById } from '../core/lists'
 import { optionalText, type UpdateOptions } from './fields'
 
-export type OutlineVolumeFields = Partial<Pick<OutlineVolume, 'title' | 'wordTarget' | 'summary'>>
+type OutlineVolumeFields = Partial<Pick<OutlineVolume, 'title' | 'wordTarget' | 'summary'>>
 export type OutlineItemFields = Partial<Omit<OutlineItem, 'id'>>
 
 const NEW_ITEM_TITLE = '新剧情节点'
