@@ -14,7 +14,7 @@ import { readStateDelta } from '@shared/story-state/delta'
 import { effectScope } from 'vue'
 import type { Random } from '../torture/random'
 import { type Author, Fault, type Step, type Steps } from './author'
-import { isScene } from './marks'
+import { isScene, sentencesIn } from './marks'
 
 const make = (kind: keyof Author['made'], run: (author: Author, id: string) => Promise<unknown>): Step => ({
   weight: 2,
@@ -67,7 +67,10 @@ async function acceptCards(author: Author, random: Random): Promise<unknown> {
   await author.save()
   const text = await author.plainText(chapterId)
   const quoted = random.shuffle(given.filter((line) => !isScene(line))).slice(0, 3)
-  const wordings = quoted.map(() => author.sentence(random))
+  // Whoever speaks goes on speaking.
+  const wordings = quoted.map((line) =>
+    line.replace(sentencesIn(line)[0]!, () => sentencesIn(author.sentence(random))[0]!),
+  )
   const findings = quoted.map((quotation, at) => {
     const card = { id: `card-${at}`, kind: 'replace', status: 'pending', severity: 'warning', category: 'dialogue' }
     const told = { title: '对白', explanation: '太直白', locationHint: '' }
