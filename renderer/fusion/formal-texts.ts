@@ -28,8 +28,8 @@ export function withFormalOutline(slot: FusionEpisodeSlot, items: readonly Outli
   const isRetold = summary !== draft.summary
   if (!isRetold && title === draft.title && wordTarget === draft.wordTarget && conflict === draft.conflict) return slot
   // The hook is that of the old story, and the project has no field in which its author could have changed it.
-  const endingHook = isRetold ? '' : draft.endingHook
-  return { ...slot, draft: { ...draft, title, wordTarget, conflict, summary, endingHook } }
+  const retold = isRetold && ({ endingHook: '', isEdited: true } as const)
+  return { ...slot, draft: { ...draft, title, wordTarget, conflict, summary, ...retold } }
 }
 
 /** In a drama, the outline of a deleted chapter gets an empty one in its place. */

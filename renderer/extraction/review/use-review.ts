@@ -80,6 +80,7 @@ export function useReview<Draft extends AssetExtractionReview>(job: AssetExtract
     const marks = {
       ...('selected' in fields && { selectedEdited: true }),
       ...('mergeTargetId' in fields && { targetEdited: true }),
+      ...('tags' in fields && { tagsEdited: true }),
     }
     const change = { ...marks, ...fields }
     const isMeant = (row: ReviewRow) =>
