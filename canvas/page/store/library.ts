@@ -14,7 +14,9 @@ export function createProjectLibrary() {
   const catalogFailure = ref('')
 
   async function loadAssets(): Promise<void> {
-    const library = await askBackend<{ assets: CanvasAssetReference[]; left: CardReference[] }>('/api/vq/managed-assets')
+    const library = await askBackend<{ assets: CanvasAssetReference[]; left: CardReference[] }>(
+      '/api/vq/managed-assets',
+    )
     assets.value = library.assets
     left.value = library.left
   }
