@@ -1,6 +1,6 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { readStoredChapterBody } from '@main/workspace/chapters'
-import { linkStoredChapters } from '@main/workspace/plan-links'
+import { linkStoredChapters, readStoredPlan } from '@main/workspace/plan-links'
 import { cellText } from '@main/workspace/rows/codec'
 import { selectRow, statement } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
@@ -18,7 +18,7 @@ import { restoreMergedSceneCloudTombstone } from '../scenes/merge'
 import { readDirtySyncRows, type SyncRow, settleDirtyEntities } from '../state/dirty'
 import { recordPatchLog } from '../state/logs'
 import { applyWorkspaceEntityChangesInDependencyOrder } from './apply-order'
-import { carryEpisodesToItems, isDrama, isTeamDrama, itemsOfDeletedEpisodes } from './episode-items'
+import { carryEpisodesToItems, carryPlanToNotes, isDrama, isTeamDrama, itemsOfDeletedEpisodes } from './episode-items'
 import type { PullNews } from './news'
 import { createPagePatch } from './page-patch'
 import { readNumbering, settleNumbers } from './settled-numbers'
@@ -144,6 +144,8 @@ export function applyWorkspaceEntityPatches(
     const ofOutline = (op: 'upsert' | 'delete', entityType: string) => (entityId: string) => {
       return { op, entityType, entityId, updatedAt: nowIso() }
     }
+    const planned =
+      bringsEpisodes && isTeamDrama(db, projectId) ? readStoredPlan(db, projectId).outlineItems : undefined
     const outline = [
       ...volumes.joined.map((change) => ({ ...change, updatedAt: nowIso() })),
       ...carryEpisodesToItems(db, projectId, idsOfChapters(records), arriving).map(ofOutline('upsert', 'outline_item')),
@@ -163,6 +165,8 @@ export function applyWorkspaceEntityPatches(
     const renumbered = numbering ? settleNumbers(db, projectId, numbering) : []
     outline.push(...renumbered.map(({ entityType, entityId }) => ofOutline('upsert', entityType)(entityId)))
     writtenBodies.push(...idsOfChapters(renumbered))
+    const notes = planned ? carryPlanToNotes(db, projectId, planned) : []
+    outline.push(...notes.map(ofOutline('upsert', 'workflow_document')))
     settleSideMarks(db, projectId, dirtyBefore)
     for (const { entityType, entityId } of written) {
       if (entityType === 'scene_location') restoreMergedSceneCloudTombstone(db, projectId, entityId)
