@@ -111,7 +111,9 @@ describe('guards', () => {
     expect(buildSceneEraMaterialGuard('2023年的写字楼', worldview)).not.toContain('不出现电灯')
     // What is right for both times is asked for.
     expect(buildSceneEraMaterialGuard('裁缝铺', '1936年的上海。手艺出自清朝宫廷。')).toContain('不出现此后才普及')
-    const told = ['裁缝铺', '民国的裁缝铺'].map((place) => sceneTimeInWorldview(place, '1936年的上海。手艺出自清朝宫廷。'))
+    const told = ['裁缝铺', '民国的裁缝铺'].map((place) =>
+      sceneTimeInWorldview(place, '1936年的上海。手艺出自清朝宫廷。'),
+    )
     expect(told).toEqual(['1936年', ''])
   })
 
