@@ -69,6 +69,14 @@ test('the next chapter goes on with the numbers of the text', async () => {
   expect(previous?.title).toBe('第5章：对质')
 })
 
+test('behind chapters without numbers, the next one does not tell the plan of the beginning again', async () => {
+  const store = await aBook('novel', 3)
+  for (const [at, title] of ['夜渡', '账本', '灯塔'].entries())
+    store.updateChapter(`c${at + 1}`, { title, outlineItemId: '' })
+  store.createChapter('v1')
+  expect(store.chapters.at(-1)).toMatchObject({ title: '第4章：对质', outlineItemId: 'i4' })
+})
+
 test('a conflict that was read out of the plot changes with that, and one of its own stays', async () => {
   const store = await aBook('novel', 0)
   const conflictAfter = (conflict: string) => {
