@@ -54,7 +54,7 @@ const differingNames = cachedFor((before: Renamed) =>
 )
 
 /** Likewise, for texts that have changed: whether in more than names. */
-function judgedOnce<Source>(
+export function judgedOnce<Source>(
   markIn: (source: Source) => SourceMark,
   judge: (source: Source, content: string, renamed: Renamed) => boolean,
 ) {

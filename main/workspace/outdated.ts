@@ -2,13 +2,14 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import type { OutdatedChapters } from '@shared/channels/workspace'
 import { markIn, type Renamed, storedMark } from '@shared/chapters/source-mark'
+import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { isOfScript } from '@shared/storyboard/present-names'
 import { latestSplitDocument } from '@shared/storyboard/source-context'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { isConflictCopy } from '@shared/text/title-marks'
 import { groupBy } from '@shared/values'
 import { readRenamed } from './cast'
-import { hasSameWords, isOfBody, readStoredChapterBody, tellsTheSame } from './chapters'
+import { hasSameWords, isOfBody, judgedOnce, readStoredChapterBody, tellsTheSame } from './chapters'
 import { parallelDocumentCodec } from './rows/chapters'
 import { cellText, type Row } from './rows/codec'
 import { statement } from './rows/statements'
@@ -28,6 +29,10 @@ const REVIEWS = `SELECT chapters.id, content, review_json ->> 'lastObservedConte
 const SUMMARIES = `SELECT id, content, extra_json ->> 'summarySource' AS source FROM chapters
   WHERE project_id = ? AND extra_json ->> 'summarySource' <> ''`
 
+const isOfStoredScript = judgedOnce(markIn, (document: ChapterParallelDocument, body, renamed) =>
+  isOfScript(document, getPlainTextFromEditorContent(body), renamed),
+)
+
 /** Of each episode, the storyboard that counts. */
 function chaptersOfOldStoryboards(db: SqliteDatabase, projectId: string, renamed: Renamed): string[] {
   const rows = statement(db, `SELECT * FROM ${TABLES.chapterParallelDocuments.name} WHERE project_id = ?`).all(
@@ -37,8 +42,7 @@ function chaptersOfOldStoryboards(db: SqliteDatabase, projectId: string, renamed
   return [...groupBy(documents, ({ chapterId }) => chapterId)].flatMap(([chapterId, ofEpisode]) => {
     const latest = latestSplitDocument(ofEpisode)
     const body = latest && readStoredChapterBody(db, projectId, chapterId)
-    if (body === undefined || isOfBody(markIn(latest!), body)) return []
-    return isOfScript(latest!, getPlainTextFromEditorContent(body), renamed) ? [] : chapterId
+    return body === undefined || isOfStoredScript(latest!, body, renamed) ? [] : chapterId
   })
 }
 

@@ -3,8 +3,9 @@ import type { AdaptationSourceEvidence } from '@shared/adaptation/source-evidenc
 import { normalizeStageCandidate } from '@shared/adaptation/stages'
 import { normalizeToneProfile } from '@shared/adaptation/tone'
 import { expect, test } from 'vitest'
-import { changeEpisode, changeGroup, ensureGroupAllocation, resolveFusionGroup } from './board'
+import { changeEpisode, changeGroup, ensureGroupAllocation, findEpisode, resolveFusionGroup } from './board'
 import { boardBefore, buildFusionContinuitySnapshot, withLedger } from './continuity'
+import { editOutline } from './edits'
 import { buildFusionOutlineBatchContext, buildFusionOutlinePromptContext } from './outline-context'
 import { addSingleSource } from './placement'
 import { compactFusionEvidenceForPrompt, compactFusionOutlineStages } from './prompt-material'
@@ -204,6 +205,20 @@ test('a request knows what came before its episode, and nothing that comes later
 
   const ledgerAfter = (through: number) => withLedger(scripted, '新', { through, written: 'script' }).continuityLedger
   expect([ledgerAfter(3), ledgerAfter(5)]).toEqual(['集纲写到第20集', '新'])
+})
+
+test('what its author has retold is told in his words alone', () => {
+  const draft = aDraft({ title: '第1集：门响', conflict: '追兵', summary: '他开门被捕。', endingHook: '镣铐落下' })
+  const planned = changeEpisode({ ...aBoard(), continuityLedger: '第1集完成：他开门被捕。' }, 1, (slot) => ({
+    ...slot,
+    draft,
+  }))
+  const told = (edit: object) => {
+    const board = editOutline(planned, 1, { ...draft, ...edit })
+    return [findEpisode(board, 1)?.draft?.endingHook, boardBefore(board, 2).continuityLedger]
+  }
+  expect(told({ title: '敲门' })).toEqual(['镣铐落下', '第1集完成：他开门被捕。'])
+  expect(told({ summary: '他翻窗逃走。' })).toEqual(['', ''])
 })
 
 test('an outline gets the merges nearby, and the names of all who are gone', () => {

@@ -100,7 +100,7 @@ const ledgerOf = ({ scriptDraft }: FusionEpisodeSlot): string =>
 
 /**
  * The scripts before the episode tell best how things stand. The board's own ledger tells it behind the last outline, so
- * only an outline that goes on from there gets it, as long as it is not that of a script which no longer holds.
+ * only an outline that goes on from there gets it, as long as it is not that of a script or an outline which no longer holds.
  */
 function ledgerBefore(board: FusionWorkspaceState, episodeNumber: number): string {
   const told = board.episodes.filter((slot) => slot.episodeNumber !== episodeNumber && ledgerOf(slot))
@@ -108,10 +108,12 @@ function ledgerBefore(board: FusionWorkspaceState, episodeNumber: number): strin
   const isOutdated = board.episodes.some(
     ({ scriptDraft }) => scriptDraft?.status === 'stale' && scriptDraft.continuityLedger === board.continuityLedger,
   )
+  const outline = board.episodes.findLast((slot) => slot.episodeNumber < episodeNumber && slot.draft)?.draft
+  const isRetold = outline?.isEdited && !outline.endingHook
   const isOutlined = board.episodes.some((slot) => slot.episodeNumber >= episodeNumber && slot.draft)
   const goesOn = !isOutlined && earlier.length === told.length
   const last = earlier.at(-1)
-  return goesOn && !isOutdated ? board.continuityLedger : last ? ledgerOf(last) : ''
+  return goesOn && !isOutdated && !isRetold ? board.continuityLedger : last ? ledgerOf(last) : ''
 }
 
 /** The board as a request for this episode may know it: nothing that comes later has happened yet. */

@@ -104,6 +104,8 @@ export function editOutline(
       title: normalizeGeneratedTitle(board.projectKind, episodeNumber, title),
       conflict,
       summary,
+      // Nobody shows it, and it is that of the old story.
+      endingHook: summary === draft.summary ? draft.endingHook : '',
       generatedAt: now,
       status: 'candidate',
       isEdited: true,

@@ -42,8 +42,9 @@ export function withPresentNames(
   const present = new Set(script.split('\n').map(wordsToCompare))
   const isThere = (line: string) => present.has(wordsToCompare(line))
   const lines = sourceText.split('\n').map((line) => {
-    const now = isThere(line) ? line : unspokenRenamed(line, renamer(renamed))
-    return isThere(now) ? now : line
+    if (isThere(line)) return line
+    const now = unspokenRenamed(line, renamer(renamed))
+    return now !== line && isThere(now) ? now : line
   })
   const text = lines.join('\n')
   return text === sourceText ? document : ofReworded(document, sourceText, text)

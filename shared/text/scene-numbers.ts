@@ -19,5 +19,7 @@ export function episodeOfScenes(text: string): number | undefined {
 export const withScenesOf = (text: string, former: number, episode: number): string =>
   text.replace(headsOf(String(former)), `$1${episode}`)
 
+const ANY_HEAD = headsOf(String.raw`\d+`)
+
 /** For a comparison of what happens, whatever number the episode had. */
-export const withoutSceneNumbers = (text: string): string => text.replace(headsOf(String.raw`\d+`), '$1')
+export const withoutSceneNumbers = (text: string): string => text.replace(ANY_HEAD, '$1')

@@ -14,12 +14,13 @@ export function writeLabeledText(fields: readonly (readonly [label: string, valu
     .join('\n')
 }
 
-/** The texts by label. Throws for a text that does not begin with a label. */
+/** The texts by label, each of which opens its field once. Throws for a text that does not begin with a label. */
 export function parseLabeledText(text: string, labels: readonly string[]): Map<string, string> {
   const fields = new Map<string, string>()
   let open: string | undefined
   for (const line of normalizeDiffText(text).split('\n')) {
-    const label = labelOf(line, labels)
+    const named = labelOf(line, labels)
+    const label = named && !fields.has(named) ? named : undefined
     open = label ?? open
     if (!open) throw new Error('编辑内容必须保留字段标签')
     if (label) fields.set(label, line.slice(label.length + 1).replace(/^\s/, ''))

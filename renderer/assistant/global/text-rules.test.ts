@@ -54,5 +54,8 @@ test('a text whose lines read like labels comes back as it was', () => {
     ['冲突', '退婚'],
     ['摘要', '开场。\n冲突：她不签字\n 摘要: 缩进的一行'],
   ] as const
-  expect([...parseLabeledText(writeLabeledText(fields), ['冲突', '摘要'])]).toEqual(fields)
+  const labels = fields.map(([label]) => label)
+  expect([...parseLabeledText(writeLabeledText(fields), labels)]).toEqual(fields)
+  const typed = parseLabeledText('冲突：退婚\n摘要：开场。\n冲突：她不签字', labels)
+  expect(Object.fromEntries(typed)).toEqual({ 冲突: '退婚', 摘要: '开场。\n冲突：她不签字' })
 })

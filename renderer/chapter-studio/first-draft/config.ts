@@ -11,7 +11,7 @@ import type { ProjectRecord } from '@shared/projects/types'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import { carryEditToItem } from '../episode-item'
 
-export type OutlineAdherenceMode = 'strict' | 'creative'
+type OutlineAdherenceMode = 'strict' | 'creative'
 
 export interface DraftConfig {
   targetWordCount: number

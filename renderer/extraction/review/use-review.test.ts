@@ -64,6 +64,20 @@ it('keeps an edit across a publication and a change of project, and opens when t
   expect(review.draft.value?.candidates).toMatchObject([{ type: '法器' }, { selected: false, selectedEdited: true }])
 })
 
+it('writes every tag that the author has typed, however many were found', async () => {
+  const { store, review } = await start(useCharacterReview)
+  store.createCharacter({ name: '老周', tags: [...'甲乙丙丁戊己庚辛'].map((label) => ({ label })) })
+  const tags = [...'一二三四五六七八九']
+  const characters = ['林晚', '老周'].map((name) => aFoundCharacter(name, { tags }))
+  await review.publish(aReviewableView('characters', { characters }))
+  for (const name of ['林晚', '老周']) review.editRows('candidates', name, { tags: ['一', '口吃'] })
+  await review.complete()
+  expect(store.characters.map((one) => one.tags.map(({ label }) => label).join(''))).toEqual([
+    '一口吃',
+    '甲乙丙丁戊己庚辛一口吃',
+  ])
+})
+
 it('writes characters and their looks once, however often the review is completed', async () => {
   const { store, job, review } = await start(useCharacterReview)
   store.createCharacter({ name: '老周', appearanceDescription: '花白胡子', characterImages: ['assets/zhou.png'] })

@@ -18,7 +18,7 @@ type RowList = (typeof ROW_LISTS)[number]
 type Rows = Pick<AssetExtractionReview, RowList>
 type DraftFrame = Omit<AssetExtractionReview, RowList>
 
-export interface ReviewKind<Draft> extends DraftAccess<Draft> {
+interface ReviewKind<Draft> extends DraftAccess<Draft> {
   assetType: AssetExtractionType
   clear(requestId: number, projectId: string): Promise<void>
   /** The draft of a view, before any edit. */
@@ -80,6 +80,7 @@ export function useReview<Draft extends AssetExtractionReview>(job: AssetExtract
     const marks = {
       ...('selected' in fields && { selectedEdited: true }),
       ...('mergeTargetId' in fields && { targetEdited: true }),
+      ...('tags' in fields && { tagsEdited: true }),
     }
     const change = { ...marks, ...fields }
     const isMeant = (row: ReviewRow) =>

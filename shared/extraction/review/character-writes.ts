@@ -47,10 +47,13 @@ export function mergeCharacterDescription(
   return withFoundDescription(completed, supplement)
 }
 
-/** Only found traits give way to the limit. Every name stays, or the next extraction takes its bearer for somebody new. */
+/**
+ * Only found traits give way to the limit, unless the author has seen to them. Every name stays, or the next extraction
+ * takes its bearer for somebody new.
+ */
 function buildMergedTags(
   card: Pick<CharacterRecord, 'name' | 'tags' | 'removedLabels'>,
-  { tags, importance, aliases, mergeTargetId, initialMergeTargetId }: CharacterReviewCandidate,
+  { tags, tagsEdited, importance, aliases, mergeTargetId, initialMergeTargetId }: CharacterReviewCandidate,
   replaced: readonly string[],
 ) {
   const { name, tags: held } = card
@@ -60,7 +63,7 @@ function buildMergedTags(
   const allowed = { removedLabels: card.removedLabels?.filter((label) => !given.has(label)) }
   const freshOf = (labels: readonly string[]) =>
     withoutRemoved(allowed, labels).filter((label) => !taken.has(canonical(label)))
-  const room = Math.max(0, MAX_MERGED_TAGS - (held.length - aliasesInTags(held).length))
+  const room = tagsEdited ? Infinity : Math.max(0, MAX_MERGED_TAGS - (held.length - aliasesInTags(held).length))
   const labels = held.map(({ label }) => label)
   const fresh = freshOf([...tags, IMPORTANCE_TAGS[importance]]).filter((label) => !isReplacedBy(label, labels))
   const found = [...fresh.filter(isFormTag), ...uniqueNames(fresh, room).filter((label) => !isFormTag(label))]

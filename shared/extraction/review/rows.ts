@@ -10,6 +10,8 @@ export interface ReviewRow {
   selectedEdited: boolean
   /** The user has said into which card it goes. A draft of an earlier version does not tell: there he has. */
   targetEdited?: boolean
+  /** The user has said which tags it gets. */
+  tagsEdited?: boolean
   /** The author has once deleted its card, so it waits unselected. */
   wasDeleted?: boolean
   /** The id of the asset that is made of it. Given when the row enters a draft. */
