@@ -1,4 +1,4 @@
-import { forgetLongTextJobs, selectedJobId } from '@renderer/long-text-decomposition/client'
+import { acceptLongTextJob, forgetLongTextJobs, selectedJobId } from '@renderer/long-text-decomposition/client'
 import { aJob } from '@renderer/long-text-decomposition/testing'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { filterRefusal } from '@shared/ai/refusal'
@@ -255,6 +255,29 @@ test.each([
   expect(started.map(({ projectId }) => projectId)).toEqual(startedIn ? [startedIn] : [])
   expect(selectedJobId.value).toBe(startedIn ? 'ltd_2' : 'ltd_1')
   expect(store.referenceWorks[0]!.metadata.longTextJobId).toBe(selectedJobId.value)
+})
+
+test('a book that another model has read is not read anew unasked', async () => {
+  onTestFinished(forgetLongTextJobs)
+  const { models } = aJob()
+  const read = aJob({
+    ...{ goals: ['full-book'], status: 'completed', configuration: { referenceWorkId: 'w' } },
+    models: { ...models, reading: { ...models.reading, model: 'first' } },
+  })
+  const started: string[] = []
+  const { store, messages, confirm, questions, asset } = await open({
+    readReferenceNovelText: async () => ({ success: true, content: '一'.repeat(600_000) }),
+    async longTextDecomposition({ operation }: LongTextCommand) {
+      if (operation === 'start') started.push(store.appSettings.model)
+      return { success: true, result: read }
+    },
+  } as Partial<PlatformApi>)
+  acceptLongTextJob(read)
+  for (const model of ['first', 'second']) {
+    store.updateActiveAiProfileModel(model)
+    await handleAiDeepAnalyze(asset(), messages, confirm, true)
+  }
+  expect([started, questions]).toEqual([['first'], [expect.stringContaining('100 次 AI 调用')]])
 })
 
 test.each([

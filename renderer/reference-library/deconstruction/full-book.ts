@@ -1,3 +1,4 @@
+import type { Confirm } from '@renderer/design/confirm'
 import {
   hasLongTextService,
   longTextJobs,
@@ -14,7 +15,7 @@ import type { LongTextJobSummary } from '@shared/long-text-decomposition/records
 import { errorMessage, trimmedText } from '@shared/values'
 import { isAssetBusy, whileAssetBusy } from '../asset-marks'
 import { projectIdIfKept, updateReferenceWorkMetadata } from './library-writes'
-import { type Confirm, mayOrder } from './may-order'
+import { mayOrder } from './may-order'
 import type { RunMessages } from './messages'
 import { readOriginalText } from './original-text'
 
@@ -55,7 +56,12 @@ async function startFullBookJob({ id, title }: ReferenceAssetLibrary, projectId:
   updateReferenceWorkMetadata(id, { longTextJobId: job.id, longTextProjectId: projectId })
 }
 
-/** Later jobs take over what the first has read. */
+/** Then the next job takes over what this one has read. */
+function isOfSameModel({ models }: LongTextJobSummary): boolean {
+  const { model, modelSelectionMode } = useAppStore().appSettings
+  return modelSelectionMode !== 'manual' || models.reading.model === model
+}
+
 async function mayReadBook(asset: ReferenceAssetLibrary, messages: RunMessages, confirm: Confirm): Promise<boolean> {
   const { title } = asset
   const text = await readOriginalText(asset, messages, ORIGINAL)
@@ -83,7 +89,8 @@ export async function handleAiDeepAnalyze(
       if (job && (!startsNew || isLongTextJobActive(job))) return openLongTextJob(job.id)
       const projectId = job?.projectId ?? store.selectedProjectId
       if (!projectId) messages.info('请先选择所属项目，再开始完整拆书。参考作品成果会保留在参考知识库中。')
-      else if (job || (await mayReadBook(asset, messages, confirm))) await startFullBookJob(asset, projectId)
+      else if ((job && isOfSameModel(job)) || (await mayReadBook(asset, messages, confirm)))
+        await startFullBookJob(asset, projectId)
     } catch (error) {
       messages.error(errorMessage(error, '完整拆书启动失败'))
     }
