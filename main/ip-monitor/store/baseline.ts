@@ -1,10 +1,11 @@
 // The shared baseline: the stock of works that machines start from, so that it never counts as new.
+
+import { sha256Of } from '@main/support/file-digests'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import type { IpCloudRelease } from '@shared/ip-monitor/feed'
 import type { IpRecord } from '@shared/ip-monitor/record'
 import type { createCloudStore } from './cloud'
 import { readConfig, writeConfig } from './config'
-import { payloadHash } from './payload'
 
 export type IpSharedBaseline = Pick<IpCloudRelease, 'id' | 'day' | 'month' | 'fromMonth' | 'completed' | 'total'>
 
@@ -89,7 +90,7 @@ export function createBaselineStore(
       inTransaction(db, () => {
         for (const record of records) {
           const payload = JSON.stringify(record)
-          add.run(record.id, payloadHash(payload), payload)
+          add.run(record.id, sha256Of(payload), payload)
         }
       })
     },

@@ -1,10 +1,11 @@
 // The published feed's releases: staged line by line, then committed as the day's report.
+
+import { sha256Of } from '@main/support/file-digests'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { chinaDay } from '@shared/ip-monitor/calendar'
 import type { IpCloudChange, IpCloudRelease } from '@shared/ip-monitor/feed'
 import type { IpRange } from '@shared/ip-monitor/settings'
 import { ipCloudScope, readConfig, writeConfig } from './config'
-import { payloadHash } from './payload'
 
 export function createCloudStore(db: SqliteDatabase, onReportsChanged: () => void) {
   const count = (sql: string, ...values: unknown[]) =>
@@ -41,7 +42,7 @@ export function createCloudStore(db: SqliteDatabase, onReportsChanged: () => voi
         }
         const { record, firstDay, changedDay, baseline } = change.item
         const payload = JSON.stringify(record)
-        add.run(record.id, 'upsert', payloadHash(payload), payload, firstDay, changedDay, Number(baseline))
+        add.run(record.id, 'upsert', sha256Of(payload), payload, firstDay, changedDay, Number(baseline))
       }
     })
   }

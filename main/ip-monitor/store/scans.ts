@@ -1,4 +1,6 @@
 // What a collector reads from the listing site: staged page by page, then published as the day's report.
+
+import { sha256Of } from '@main/support/file-digests'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { chinaDay, monthBefore } from '@shared/ip-monitor/calendar'
 import type { IpCloudCoverage } from '@shared/ip-monitor/feed'
@@ -6,7 +8,7 @@ import type { IpRecord } from '@shared/ip-monitor/record'
 import type { IpEvent } from '@shared/ip-monitor/report'
 import type { IpRange, IpScanMode } from '@shared/ip-monitor/settings'
 import { ipCloudScope, readConfig, writeConfig } from './config'
-import { ipPayloadChanged, payloadHash } from './payload'
+import { ipPayloadChanged } from './payload'
 import { findRun } from './runs'
 
 const PIECE_ROWS = 2000
@@ -68,7 +70,7 @@ export function createScans(db: SqliteDatabase, onReportsChanged: () => void) {
     for (let lastId = ''; ; ) {
       const piece = nextPiece.all(day, month, fromMonth, run, lastId)
       for (const row of piece) {
-        const hash = payloadHash(row.payload)
+        const hash = sha256Of(row.payload)
         addVersion.run(hash, row.payload)
         writeEntry.run(row.id, hash, day, Number(isBaseline))
         writeRow.run(day, month, fromMonth, row.id, hash, eventOf(row, hash, day, isBaseline))
