@@ -1,12 +1,9 @@
-import type { SqliteDatabase } from '@main/support/sqlite'
+import type { WithDb } from '@main/support/sqlite'
 import { isStoppedByAuthor } from '@main/support/stop-reasons'
 import type { MarketPipelineProgress, MarketPlatform } from '@shared/market/types'
 import { errorMessage } from '@shared/values'
 import type { MarketSiteFetcher } from './fetcher'
 import { createMarketScanRun, finishMarketScanRun, INTERRUPTED, type MarketScanRun } from './store'
-
-/** One statement or a few that belong together, once more when the database is busy. */
-export type WithDb = <T>(work: (db: SqliteDatabase) => T) => Promise<T>
 
 export type Step = Omit<MarketPipelineProgress, 'runId' | 'projectId' | 'platform'>
 

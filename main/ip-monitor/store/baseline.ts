@@ -5,7 +5,7 @@ import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import type { IpCloudRelease } from '@shared/ip-monitor/feed'
 import type { IpRecord } from '@shared/ip-monitor/record'
 import type { createCloudStore } from './cloud'
-import { readConfig, writeConfig } from './config'
+import { counterOf, readConfig, writeConfig } from './config'
 
 export type IpSharedBaseline = Pick<IpCloudRelease, 'id' | 'day' | 'month' | 'fromMonth' | 'completed' | 'total'>
 
@@ -16,11 +16,7 @@ export function createBaselineStore(
   cloud: ReturnType<typeof createCloudStore>,
   onReportsChanged: () => void,
 ) {
-  const count = (sql: string, ...values: unknown[]) =>
-    db
-      .prepare<unknown[], number>(sql)
-      .pluck()
-      .get(...values) ?? 0
+  const count = counterOf(db)
   const OF_REPORT = 'day = ? AND month = ? AND from_month = ?'
 
   /** Whether the range was synchronized on that day, by whatever but a shared baseline. */

@@ -5,14 +5,10 @@ import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { chinaDay } from '@shared/ip-monitor/calendar'
 import type { IpCloudChange, IpCloudRelease } from '@shared/ip-monitor/feed'
 import type { IpRange } from '@shared/ip-monitor/settings'
-import { ipCloudScope, readConfig, writeConfig } from './config'
+import { counterOf, ipCloudScope, readConfig, writeConfig } from './config'
 
 export function createCloudStore(db: SqliteDatabase, onReportsChanged: () => void) {
-  const count = (sql: string, ...values: unknown[]) =>
-    db
-      .prepare<unknown[], number>(sql)
-      .pluck()
-      .get(...values) ?? 0
+  const count = counterOf(db)
   const stagedCount = (op: IpCloudChange['op']) => count('SELECT count(*) FROM cloud_stage WHERE op = ?', op)
 
   function cloudHead(range: IpRange): IpCloudRelease | undefined {

@@ -7,7 +7,7 @@ import type { IpCloudCoverage } from '@shared/ip-monitor/feed'
 import type { IpRecord } from '@shared/ip-monitor/record'
 import type { IpEvent } from '@shared/ip-monitor/report'
 import type { IpRange, IpScanMode } from '@shared/ip-monitor/settings'
-import { ipCloudScope, readConfig, writeConfig } from './config'
+import { counterOf, ipCloudScope, readConfig, writeConfig } from './config'
 import { ipPayloadChanged } from './payload'
 import { findRun } from './runs'
 
@@ -44,11 +44,7 @@ function eventOf(row: StagedRow, hash: string, day: string, isBaseline: boolean)
 }
 
 export function createScans(db: SqliteDatabase, onReportsChanged: () => void) {
-  const count = (sql: string, ...values: unknown[]) =>
-    db
-      .prepare<unknown[], number>(sql)
-      .pluck()
-      .get(...values) ?? 0
+  const count = counterOf(db)
 
   function previousSnapshotDay(day: string, { month, fromMonth }: IpRange): string {
     const latest = 'SELECT max(day) FROM reports WHERE month = ? AND from_month = ? AND day < ?'
