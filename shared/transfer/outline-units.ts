@@ -6,12 +6,7 @@ import type { ProjectKind } from '@shared/projects/types'
 import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { findUnitRange, readUnitTitle } from '@shared/text/unit-titles'
-import {
-  extractUnitHeading,
-  normalizeOutlineHeadingForImport,
-  SENTENCE_MARK,
-  stripImportedLinePrefix,
-} from '../text/headings'
+import { extractUnitHeading, SENTENCE_MARK, stripImportedLinePrefix } from '../text/headings'
 import { findBareHeadings, nameNumberedChapters } from './bare-headings'
 import { withNumberedEpisodes, withoutRepeatedHeadingPrefix } from './heading-lines'
 import { normalizeImportedUnitContent, normalizeNovelText } from './imported-text'
@@ -227,7 +222,7 @@ export function readOutline(rawText: string, kind: ProjectKind): Outline {
   const read = spreadTabbedRows(normalizeNovelText(rawText), kind).replace(BARE_RANGE, '$1第')
   const text = withoutEntries(withoutContentsTitles(read), kind).trim()
   if (!text) return { preface: '', volumes: [], units: [] }
-  const sections = splitSections(text, kind, normalizeOutlineHeadingForImport, true)
+  const sections = splitSections(text, kind, true)
   const hasUnits = sections.some(({ type }) => type === 'unit')
   if (!hasUnits) {
     const others = [

@@ -6,11 +6,12 @@ import { normalizeLookupKey, readUnitTitle } from '@shared/text/unit-titles'
 import { uniqueBy } from '@shared/values'
 import {
   classifyVolumeHeading,
+  extractUnitHeading,
   isContentsTitle,
   isNamedUnitHeading,
+  normalizeOutlineHeadingForImport,
   POSSIBLE_HEADINGS,
   stripImportedLinePrefix,
-  type UnitHeading,
   withoutSeparators,
 } from '../text/headings'
 import { separateVolumesFromUnits } from './heading-lines'
@@ -39,8 +40,6 @@ export interface Section {
 /** Sites set it above the first chapter. */
 const STORY_TITLE = /^\s*正文卷?\s*$/
 const LISTED = /^\s*(?:[-+*•]|\d+[.)])\s/
-
-type HeadingRule = (line: string, kind: ProjectKind) => UnitHeading | undefined
 
 interface FoundHeading {
   index: number
@@ -143,7 +142,8 @@ function withoutDoubleHeadings(sections: readonly Section[]): Section[] {
   return kept
 }
 
-export function splitSections(rawText: string, kind: ProjectKind, headingOf: HeadingRule, isPlan = false): Section[] {
+export function splitSections(rawText: string, kind: ProjectKind, isPlan = false): Section[] {
+  const headingOf = isPlan ? normalizeOutlineHeadingForImport : extractUnitHeading
   const text = separateVolumesFromUnits(rawText, kind)
   const possible = [...text.matchAll(POSSIBLE_HEADINGS)].map(({ 0: line, index }) => ({ line, index }))
   const withOuter = (outer: readonly OuterLine[]) =>

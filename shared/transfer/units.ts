@@ -111,7 +111,7 @@ function withoutInnerForewords(units: readonly TextUnit[]): TextUnit[] {
 }
 
 function cutAtHeadings(text: string, kind: ProjectKind): CutText {
-  const sections = splitSections(text, kind, extractUnitHeading)
+  const sections = splitSections(text, kind)
   const firstUnit = sections.findIndex(({ type }) => type === 'unit')
   if (firstUnit < 0) return { prelude: '', units: [] }
   const before = sections.slice(0, firstUnit)
