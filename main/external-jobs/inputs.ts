@@ -111,7 +111,7 @@ export async function writeBoundedPlanAResponse(
   return size
 }
 
-export interface InputPreparationOptions {
+interface InputPreparationOptions {
   /** The origin of the web backend. */
   serviceOrigin: string
   fetchService: ServiceFetch

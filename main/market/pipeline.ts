@@ -11,7 +11,7 @@ import type { MarketRuns, OpenRun } from './runs'
 import { type MarketSites, normalizeProjectId, readNovelUrl, readRankUrl } from './sites'
 import { insertMarketRankItem, upsertMarketNovel } from './store'
 
-export interface MarketPipelinePorts {
+interface MarketPipelinePorts {
   sites: MarketSites
   runs: Pick<MarketRuns, 'run'>
   withDb: WithDb

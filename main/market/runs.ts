@@ -7,7 +7,7 @@ import { createMarketScanRun, finishMarketScanRun, INTERRUPTED, type MarketScanR
 
 export type Step = Omit<MarketPipelineProgress, 'runId' | 'projectId' | 'platform'>
 
-export interface MarketRunPorts {
+interface MarketRunPorts {
   withDb: WithDb
   fetcherOf(platform: MarketPlatform, signal: AbortSignal): MarketSiteFetcher
   emit(progress: MarketPipelineProgress): void
@@ -23,7 +23,7 @@ export interface OpenRun {
   report(step: Step): void
 }
 
-export interface RunPlan extends MarketScanRun {
+interface RunPlan extends MarketScanRun {
   /** The text of a failure that has none. */
   failure: string
   /** The book that a failure names. */

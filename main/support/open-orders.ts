@@ -6,7 +6,7 @@ import { writeFileAtomicSync } from './atomic-file'
 import { sha256Of } from './file-digests'
 import { logError } from './log-error'
 
-export interface OpenOrder {
+interface OpenOrder {
   projectId: string
   /** The record that gets the result. */
   entityId?: string

@@ -21,7 +21,7 @@ interface Refusal {
 
 export type RejectedSuggestion = Refusal & Pick<DialogueFinding, 'title' | 'sourceText'>
 
-export interface DiagnosedEpisode extends ReviewedEpisode {
+interface DiagnosedEpisode extends ReviewedEpisode {
   sourceText: string
   artifactId: string
   report: DialogueDiagnosis

@@ -87,7 +87,7 @@ interface ToldSegment {
   own: number[]
 }
 
-export interface ScriptChanges {
+interface ScriptChanges {
   segments: ToldSegment[]
   /** The heads of scenes that no segment can tell yet, or only at another place. */
   newScenes: string[]

@@ -23,7 +23,7 @@ import {
   withoutContentsTitles,
 } from './sections'
 
-export interface OutlineUnit extends TextUnit {
+interface OutlineUnit extends TextUnit {
   conflict: string
   volumeTitle: string
 }

@@ -19,7 +19,7 @@ const SOURCE_REFUSED = '图片文件为空或超过 50 MB 限制'
 
 export type ThumbnailSource = { filePath: string } | { bytes: Uint8Array }
 
-export interface ThumbnailResult {
+interface ThumbnailResult {
   dataUrl: string
   width: number
   height: number

@@ -33,7 +33,7 @@ const IMAGE_TYPES: Partial<Record<string, string>> = {
 }
 
 /** Where the image lies in the team's library. */
-export interface CloudLibraryItem {
+interface CloudLibraryItem {
   cloudProjectId: string
   cloudNodeId: string
   cloudMediaId: string

@@ -46,14 +46,14 @@ const TOO_LARGE = { maxBytes: 50 * 1024 * 1024, tooLargeMessage: '云端资源�
 const RESOLVABLE = ['.avif', '.gif', '.jpg', '.jpeg', '.png', '.webp']
 const OBJECT_LOST = '云端资源对象不存在，本机也没有可恢复原图；已暂停重复下载，请恢复原图后重试'
 
-export interface SignedAssetUrl {
+interface SignedAssetUrl {
   url: string
   mimeType: string
   expiresAt: string
   sha256: string
 }
 
-export interface FreshFile {
+interface FreshFile {
   filePath: string
   /** Just now. */
   downloaded: boolean

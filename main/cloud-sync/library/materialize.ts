@@ -20,7 +20,7 @@ import {
   upsertCloudAssetMediaCache,
 } from './tables'
 
-export interface MediumRequest {
+interface MediumRequest {
   localProjectId: string
   cloudProjectId: string
   cloudNodeId: string

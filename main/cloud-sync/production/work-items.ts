@@ -150,7 +150,7 @@ export function addWorkItem(db: SqliteDatabase, item: NewWorkItem, time = nowIso
   return workItemCodec.fromRow(selectRow(db, WORK_ITEM_TARGETS, row) ?? row)
 }
 
-export interface WorkItemUpdate {
+interface WorkItemUpdate {
   projectId: string
   workItemId: string
   status?: string

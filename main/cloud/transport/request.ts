@@ -1,4 +1,4 @@
-export type CloudBody =
+type CloudBody =
   string | Uint8Array | ArrayBuffer | URLSearchParams | Blob | FormData | AsyncIterable<Uint8Array>
 
 /** A request as all three transports take it. */

@@ -21,7 +21,7 @@ export const isFeishuImage = (path: string) => posix.basename(path).startsWith(F
 export const isOnDisk = (assets: AssetFiles, path: string) =>
   isAssetRelativePath(path) && existsSync(assets.assetFilePathFromRelative(path))
 
-export interface FetchedImage {
+interface FetchedImage {
   path: string
   wasDownloaded: boolean
   /** Listed copies of the attachment whose files are gone. They leave the list now that it is there again. */

@@ -7,7 +7,7 @@ import type { IpRecord } from '@shared/ip-monitor/record'
 import type { createCloudStore } from './cloud'
 import { counterOf, readConfig, writeConfig } from './config'
 
-export type IpSharedBaseline = Pick<IpCloudRelease, 'id' | 'day' | 'month' | 'fromMonth' | 'completed' | 'total'>
+type IpSharedBaseline = Pick<IpCloudRelease, 'id' | 'day' | 'month' | 'fromMonth' | 'completed' | 'total'>
 
 const TRIGGER = 'shared-baseline'
 

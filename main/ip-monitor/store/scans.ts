@@ -15,7 +15,7 @@ const PIECE_ROWS = 2000
 
 export const NO_BASE_SNAPSHOT = '没有可合并的上一版快照，请改为全量采集'
 
-export interface IpScanDescription {
+interface IpScanDescription {
   mode?: IpScanMode
   /** The first on-shelf month that was read. */
   scanMonth?: string

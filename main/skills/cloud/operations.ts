@@ -13,7 +13,7 @@ import { hasStoryboardSelectedReferences } from '../resources'
 import { assertSkillSegment, MAX_ARCHIVE_BYTES, releasePaths, type SkillRelease } from './layout'
 import { materializeCloudSkillArchive } from './unpack'
 
-export interface InstallRequest extends SkillRelease {
+interface InstallRequest extends SkillRelease {
   root: string
   /** Without them the cached archive is meant. */
   bytes?: Uint8Array

@@ -13,7 +13,7 @@ import { asAppearanceOwners } from './character-candidates'
 import { type KnownProp, type PropReviewCandidate, resolvePropReviewTarget, rootOf } from './prop-candidates'
 import { foundNameOf, higherImportance, isChosen } from './rows'
 
-export interface PropWrite {
+interface PropWrite {
   /** Empty for a new prop. */
   targetId: string
   fields: Partial<PropItemRecord>

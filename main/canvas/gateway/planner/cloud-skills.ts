@@ -10,7 +10,7 @@ const CLOUD_PREFIX = 'cloud:'
 
 /** What one skill is used for: to talk, or to plan work on the canvas. */
 export const SKILL_PROFILES = ['canvas-chat', 'canvas-plan'] as const
-export type SkillProfile = (typeof SKILL_PROFILES)[number]
+type SkillProfile = (typeof SKILL_PROFILES)[number]
 
 const cloudSkillSlug = (skillId: string) => SLUG_PREFIX + sha256Of(skillId).slice(0, 48)
 

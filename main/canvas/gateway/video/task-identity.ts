@@ -40,7 +40,7 @@ export function managedSeedanceCloudMetadata({ id, createdAt, completedAt }: Unk
 }
 
 export const CLIENT_REQUEST_PREFIXES = ['canvas-seedance', 'canvas-doubao-pool', 'canvas-autodl'] as const
-export type ClientRequestPrefix = (typeof CLIENT_REQUEST_PREFIXES)[number]
+type ClientRequestPrefix = (typeof CLIENT_REQUEST_PREFIXES)[number]
 
 export function clientRequestPrefixOf(line: string): ClientRequestPrefix {
   if (line === WORKFLOW_LINE) return 'canvas-autodl'
