@@ -2,12 +2,19 @@
 import { applyStateDelta } from '@main/story-state/apply-delta'
 import { findPlace } from '@main/story-state/follow-chapters'
 import { createProposals } from '@renderer/assistant/chapter/proposals'
+import { createCardActions } from '@renderer/review/cards/actions'
+import { createReports } from '@renderer/review/reports'
+import { createSessions } from '@renderer/review/sessions'
+import { createReviewState } from '@renderer/review/state'
 import { sourceFieldsOf, sourceMarkOf } from '@shared/chapters/source-mark'
+import { compileRewording } from '@shared/review/quotations'
+import { startSession } from '@shared/review/sessions'
+import type { ShortDramaReviewFinding } from '@shared/review/types'
 import { readStateDelta } from '@shared/story-state/delta'
 import { effectScope } from 'vue'
 import type { Random } from '../torture/random'
 import { type Author, Fault, type Step, type Steps } from './author'
-import { isScene } from './marks'
+import { isScene, sentencesIn } from './marks'
 
 const make = (kind: keyof Author['made'], run: (author: Author, id: string) => Promise<unknown>): Step => ({
   weight: 2,
@@ -50,7 +57,54 @@ async function acceptEdit(author: Author, random: Random): Promise<unknown> {
   author.means(chapterId, [...given.with(at, wording), ...typed])
 }
 
+/** An episode is reviewed. Before its author accepts the cards, he may write on. */
+async function acceptCards(author: Author, random: Random): Promise<unknown> {
+  if (!author.isDrama || !author.written.length) return false
+  const { store, projectId, page } = author
+  const { id: chapterId, title } = random.pick(author.written)
+  const given = author.textOf(chapterId)
+  await author.write(chapterId, given)
+  await author.save()
+  const text = await author.plainText(chapterId)
+  const quoted = random.shuffle(given.filter((line) => !isScene(line))).slice(0, 3)
+  // Whoever speaks goes on speaking.
+  const wordings = quoted.map((line) =>
+    line.replace(sentencesIn(line)[0]!, () => sentencesIn(author.sentence(random))[0]!),
+  )
+  const findings = quoted.map((quotation, at) => {
+    const card = { id: `card-${at}`, kind: 'replace', status: 'pending', severity: 'warning', category: 'dialogue' }
+    const told = { title: '对白', explanation: '太直白', locationHint: '' }
+    return {
+      ...card,
+      ...told,
+      ...compileRewording(text, quotation, wordings[at]!),
+    } as ShortDramaReviewFinding
+  })
+  const state = createReviewState()
+  state.editor.value = page.editor.chapterEditor
+  const sessions = createSessions(state)
+  const episode = { projectId, chapterId }
+  await sessions.open(episode, () => true)
+  await sessions.change(episode, () =>
+    startSession({ ...episode, sourceContentHash: sourceMarkOf(text) }, { findings }),
+  )
+  const typed = random.chance(0.5) ? [author.sentence(random)] : []
+  if (typed.length) await author.write(chapterId, [...given, ...typed])
+  author.keep(chapterId)
+  const cards = createCardActions({ store, state, sessions, reports: createReports(state) })
+  for (const [at, { id }] of findings.entries()) {
+    await cards.accept(id).catch((error) => {
+      throw new Fault('review-card', `${title}, ${quoted[at]}: ${error}`)
+    })
+    const present = author.textOf(chapterId).map((line) => (line === quoted[at] ? wordings[at]! : line))
+    author.means(chapterId, present)
+  }
+  sessions.close()
+  author.made.reviews.set(chapterId, (typed.length ? given : author.textOf(chapterId)).join('\n'))
+}
+
 export const MADE_STEPS: Steps = {
+  acceptCards: { weight: 2, run: acceptCards },
   acceptEdit: { weight: 2, run: acceptEdit },
   storyboard: make('storyboards', async (author, chapterId) => {
     const held = author.store.chapterParallelDocuments.find((document) => document.chapterId === chapterId)

@@ -64,7 +64,12 @@ async function checkMarks(author: Author): Promise<void> {
     .prepare("SELECT chapter_id FROM story_timeline WHERE project_id = ? AND events_json <> '[]'")
     .pluck()
     .all(projectId)
+  const reviewed = db
+    .prepare('SELECT chapter_id FROM chapter_review_sessions WHERE project_id = ?')
+    .pluck()
+    .all(projectId)
   const stands: { [Kind in keyof typeof made]: (chapter: ChapterRecord) => boolean } = {
+    reviews: ({ id }) => reviewed.includes(id),
     humanized: ({ humanizedContent }) => humanizedContent !== '',
     summaries: ({ summarySource }) => !!summarySource,
     states: ({ id }) => read.includes(id),
@@ -73,7 +78,7 @@ async function checkMarks(author: Author): Promise<void> {
       throw new Fault('storyboard-gone', title)
     },
   }
-  for (const kind of ['humanized', 'summaries', 'states', 'storyboards'] as const)
+  for (const kind of ['reviews', 'humanized', 'summaries', 'states', 'storyboards'] as const)
     for (const chapter of store.chapters) {
       const text = made[kind].get(chapter.id)
       if (text === undefined || !stands[kind](chapter)) continue

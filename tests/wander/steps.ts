@@ -26,7 +26,7 @@ async function addBehind(author: Author, id: string): Promise<string> {
 async function remove(author: Author, id: string): Promise<void> {
   const { store } = author
   const planned = author.isDrama && store.outlineItems.find((item) => item.id === author.chapter(id).outlineItemId)
-  if (!store.deleteEpisodes([id])) throw new Fault('delete', author.chapter(id).title)
+  if (!store.deleteChapter(id)) throw new Fault('delete', author.chapter(id).title)
   // Its episode would come back, as the question before says.
   if (planned) await store.deleteOutlineItem(planned.id)
 }
@@ -229,7 +229,10 @@ const PLAN_STEPS: Steps = {
     async run(author, random) {
       const { store } = author
       const volumeId = random.pick(store.outlineVolumes).id
-      const units = [...author.chapters, ...store.outlineItems].filter((unit) => unit.volumeId === volumeId)
+      // Episodes are counted through.
+      const units = [...author.chapters, ...store.outlineItems].filter(
+        (unit) => author.isDrama || unit.volumeId === volumeId,
+      )
       const last = Math.max(0, ...units.map(({ title }) => numberOf(title)))
       for (let more = random.between(1, 3), at = 1; at <= more; at++) {
         store.createOutlineItem({ volumeId, title: author.titled(last + at), summary: `${author.plot()}被人调了包。` })

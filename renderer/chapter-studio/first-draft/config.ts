@@ -5,7 +5,7 @@ import { parseChapterWordTarget, resolveFallbackChapterWordTarget } from '@share
 import type { ProjectRecord } from '@shared/projects/types'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 
-export type OutlineAdherenceMode = 'strict' | 'creative'
+type OutlineAdherenceMode = 'strict' | 'creative'
 
 export interface DraftConfig {
   targetWordCount: number

@@ -16,7 +16,7 @@ import { normalizeCharacterVoiceProfile } from '@shared/characters/voice-profile
 import { uniqueTrimmedList } from '@shared/values'
 import { introductionLine, ownSampleLine, storedVoiceDescription, storedVoiceSample } from '../voices/voice-sample'
 
-export type CharacterForm = ReturnType<typeof characterFormOf>
+type CharacterForm = ReturnType<typeof characterFormOf>
 export type CharacterPayload = ReturnType<typeof buildCharacterFormPayload>
 export type VariantForm = Omit<CharacterAppearanceVariant, 'images'>
 

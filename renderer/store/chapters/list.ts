@@ -110,8 +110,8 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
     return moved !== chapters && setChapters(moved)
   }
 
-  /** Answers how many were deleted: none when the request would leave the project without a chapter. */
-  function deleteChapters(requestedIds: readonly string[]): number {
+  /** Answers how many there were: none when the request would leave the project without a chapter. */
+  function dropChapters(requestedIds: readonly string[]): number {
     core.editorFlushes.call()
     const projectId = selectedProjectId.value
     const plan = createChapterBatchDeletionPlan(workspace(), requestedIds, selectedChapterId.value)
@@ -137,7 +137,6 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
     createChapterFromOutlineItem,
     moveChapter,
     repositionChapter,
-    deleteChapters,
-    deleteChapter: (chapterId: string) => deleteChapters([chapterId]),
+    dropChapters,
   }
 }

@@ -28,7 +28,7 @@ import type { StoreCore } from '../core'
 import { moveOnto, removeById, renumbered, resolveVolumeId, updateById } from '../core/lists'
 import { optionalText, type UpdateOptions } from './fields'
 
-export type OutlineVolumeFields = Partial<Pick<OutlineVolume, 'title' | 'wordTarget' | 'summary'>>
+type OutlineVolumeFields = Partial<Pick<OutlineVolume, 'title' | 'wordTarget' | 'summary'>>
 export type OutlineItemFields = Partial<Omit<OutlineItem, 'id'>>
 
 const NEW_ITEM_TITLE = '新剧情节点'
@@ -126,7 +126,7 @@ function withNotes(volumes: OutlineVolume[], former: readonly OutlineItem[], ite
 export function createOutlineItems(
   core: StoreCore,
   { whileTitlesChange }: ChapterHeadings,
-  { deleteChapters }: ChapterList,
+  { dropChapters }: ChapterList,
   { deleteOutlineVolume }: Pick<ReturnType<typeof createOutlineVolumes>, 'deleteOutlineVolume'>,
 ) {
   const { state, workspaces, persistence, editorFlushes, changeProject, requireProject } = core
@@ -334,10 +334,10 @@ export function createOutlineItems(
     return lastFirst.reduce((left, { title }) => withoutGap(title, left), units)
   }
 
-  /** Answers how many were deleted. */
-  function deleteEpisodes(chapterIds: readonly string[]): number {
+  /** Answers how many were deleted. What is left of a drama is numbered without them. */
+  function deleteChapters(chapterIds: readonly string[]): number {
     const titles = new Map(unitsWithout(chapterIds).map(({ id, title }) => [id, title]))
-    const deleted = deleteChapters(chapterIds)
+    const deleted = dropChapters(chapterIds)
     const projectId = selectedProjectId.value
     const items = itemsOf(projectId).map((item) => ({ ...item, title: titles.get(item.id) ?? item.title }))
     if (deleted > 0 && titles.size > 0) setItems(projectId, items, { titles })
@@ -350,7 +350,7 @@ export function createOutlineItems(
     const isOnly = () => workspaces.getProjectWorkspace(projectId).outlineVolumes.length < 2
     const { going, staying } = await chaptersOfVolume(volumeId)
     if (staying.length > 0 || isOnly() || projectId !== selectedProjectId.value) return false
-    deleteChapters(going.map(({ id }) => id))
+    dropChapters(going.map(({ id }) => id))
     dropItems(itemsOf(projectId).filter((item) => item.volumeId === volumeId))
     return deleteOutlineVolume(volumeId)
   }
@@ -365,7 +365,7 @@ export function createOutlineItems(
     if (!item || projectId !== selectedProjectId.value) return
     // An episode that stays keeps its number.
     dropItems([item], staying.length > 0 ? removeById(items, itemId) : undefined)
-    deleteChapters(going.map(({ id }) => id))
+    dropChapters(going.map(({ id }) => id))
   }
 
   return {
@@ -379,7 +379,8 @@ export function createOutlineItems(
     episodesMovedWithout: (dropped: readonly OutlineItem[]) => writtenAmong(itemsWithout(dropped)),
     episodesWithout,
     deleteOutlineItem,
-    deleteEpisodes,
+    deleteChapters,
+    deleteChapter: (chapterId: string) => deleteChapters([chapterId]),
     episodesMovedWithoutEpisodes: (chapterIds: readonly string[]) => writtenAmong(unitsWithout(chapterIds)),
     chaptersOfVolume,
     deleteVolumeWithOutline,

@@ -36,7 +36,7 @@ import type { SplitMessages } from './phases/types'
 import { createSplitRequests, SPLIT_CANCELED } from './requests'
 import { buildSplitContext, readPreviousEpisode, readSplitSource } from './source'
 
-export interface SplitRunRequest extends ScriptSplitRunOptions {
+interface SplitRunRequest extends ScriptSplitRunOptions {
   /** Where the run tells the author how it goes. */
   message?: SplitMessages
 }

@@ -2,8 +2,11 @@
 
 import { runScriptSplitBatch } from '@renderer/storyboard/batch'
 import { currentSplitDocument } from '@renderer/storyboard/publication-state'
+import { removeSegment } from '@renderer/storyboard/write-repaired'
 import { parseStoryboardVideos } from '@shared/canvas/storyboard-videos'
+import { renamedIn } from '@shared/episodes/name-index'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
+import { isRemoval, reportOnScript } from '@shared/storyboard/script-changes'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import type { CanvasCard } from '../../../canvas/board/card'
 import { followStoryboard, importStoryboard, storyboardOf } from '../../../canvas/board/storyboard-import'
@@ -44,7 +47,8 @@ export class Filmer extends Author {
 
   override sentence(random: Random): string {
     const [who, mark] = [random.pick(this.cast), markOf(++this.serial, STEMS)]
-    return random.chance(0.25) ? `△${who}${random.pick(DONE)}${mark}号。` : `${who}：${mark}${random.pick(SAID)}。`
+    if (random.chance(0.25)) return `△${who}${random.pick(DONE)}${mark}号。`
+    return `${who}：${random.chance(0.1) ? `${random.pick(this.cast)}，` : ''}${mark}${random.pick(SAID)}。`
   }
   scene = (random: Random) =>
     `-${++this.serial} ${random.pick(this.places)} ${random.pick(['日', '夜'])} ${random.pick(['内', '外'])}`
@@ -102,9 +106,23 @@ export class Filmer extends Author {
       },
     )
     await this.save()
-    for (const id of chapterIds) this.made.storyboards.set(id, this.textOf(id).join('\n'))
+    for (const id of chapterIds) {
+      await this.#cutSegments(id)
+      this.made.storyboards.set(id, this.textOf(id).join('\n'))
+    }
     if (failed) throw new Fault('split-failed', `${JSON.stringify(errors)} ${this.warnings}`)
     return orders.slice(before)
+  }
+
+  /** Takes out the segments of which the script has nothing left, as their storyboard proposes. */
+  async #cutSegments(chapterId: string): Promise<void> {
+    const held = this.storyboard(chapterId)
+    const script = await this.plainText(chapterId)
+    const gone = held && reportOnScript(held, script, renamedIn(this.store))?.issues.find(isRemoval)
+    if (!gone) return
+    removeSegment(this.store, held, script, Number(gone.shotIds[0]))
+    await this.save()
+    await this.#cutSegments(chapterId)
   }
 
   /** The board as the page shows it, which follows its storyboard. */

@@ -98,7 +98,8 @@ export const FILMING_STEPS: Steps<Filmer> = {
       filmer.store.updateCharacter(person.id, { appearanceVariants: [first, ...others, look], baseAppearanceId })
     },
   },
-  renamePerson: {
+  /** With his card, so that what was made of him stays. Only who speaks the former name has to be filmed again. */
+  renameLead: {
     weight: 1,
     async run(filmer, random) {
       const at = random.between(0, filmer.cast.length - 1)
@@ -113,6 +114,11 @@ export const FILMING_STEPS: Steps<Filmer> = {
           id,
           filmer.textOf(id).map((line) => line.replaceAll(former, name)),
         )
+      const { storyboards, summaries, states } = filmer.made
+      for (const [id, text] of summaries) summaries.set(id, text.replaceAll(former, name))
+      for (const [id, text] of states) states.set(id, text.replaceAll(former, name))
+      const isSaid = new RegExp(`：.*${former}`)
+      for (const [id, text] of storyboards) if (!isSaid.test(text)) storyboards.set(id, text.replaceAll(former, name))
     },
   },
 }
