@@ -96,6 +96,8 @@ export interface CharacterAppearanceVariant {
   confidence: number
   reviewStatus: 'confirmed'
   images: string[]
+  /** The base picture that its own was drawn from last. Unknown where nobody has drawn it here. */
+  drawnFrom?: string
   createdAt: string
   updatedAt: string
 }
