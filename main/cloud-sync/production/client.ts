@@ -101,8 +101,7 @@ interface TeamProductionClientDeps {
 }
 
 /** It stands in the place of the one that is kept here, and may carry more. */
-type CloudTeamProductionBoard = Omit<TeamProductionBoard, 'revisions'> &
-  Partial<Pick<TeamProductionBoard, 'revisions'>>
+type CloudTeamProductionBoard = Omit<TeamProductionBoard, 'revisions'> & Partial<Pick<TeamProductionBoard, 'revisions'>>
 
 export type TeamProductionClient = ReturnType<typeof createTeamProductionClient>
 
