@@ -10,6 +10,7 @@ import {
   type TextChapter,
 } from '@shared/transfer/revision'
 import type { ChapterTextImportPayload } from '@shared/transfer/types'
+import { groupBy } from '@shared/values'
 import { computed, ref, shallowRef } from 'vue'
 
 /** A book that is imported a second time must not stand there twice, unless its author wants that. */
@@ -42,8 +43,12 @@ export function useKnownChapters() {
     const replaced = findReplaced(payload)
     const filled = new Set([...replaced.values()].map((chapter) => chapter?.id))
     const withStoryboard = new Set(store.chapterParallelDocuments.map(({ chapterId }) => chapterId))
+    const homes = groupBy(twins, ({ id }) => id)
+    /** Its text may be known from another chapter. */
+    const isTextOf = (importedId: string, { id }: TextChapter) =>
+      homes.get(importedId)?.some(({ home }) => home === id) ?? known.value.has(importedId)
     const retold = [...replaced].flatMap(([importedId, chapter]) =>
-      chapter && withStoryboard.has(chapter.id) && !known.value.has(importedId) ? chapter : [],
+      chapter && withStoryboard.has(chapter.id) && !isTextOf(importedId, chapter) ? chapter : [],
     )
     const note = revision.value
       ? describeRevision(held, imported, revision.value, words.value)
