@@ -248,7 +248,7 @@ function compactCandidate(slot: FusionEpisodeSlot | undefined) {
   }
 }
 
-export interface FusionScriptRequest {
+interface FusionScriptRequest {
   projectId: string
   current: FusionWorkspaceState
   episodeNumber: number
