@@ -9,7 +9,7 @@ import type { Row } from './rows/codec'
 import { outlineItemCodec, outlineVolumeCodec } from './rows/outline'
 import { statement } from './rows/statements'
 
-export interface LinkedChapter {
+interface LinkedChapter {
   chapter: ChapterRecord
   item: OutlineItem
   isWritten: boolean

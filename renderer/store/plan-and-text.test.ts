@@ -7,8 +7,8 @@ import { createEmptySettingProposalDraft } from '@shared/assistant/proposals'
 import { resolveChapterPlot } from '@shared/chapters/outline-summary'
 import type { ProjectKind } from '@shared/projects/types'
 import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
+import { readOutline } from '@shared/transfer/outline-units'
 import { buildOutlineTextImportPayload } from '@shared/transfer/payloads'
-import { readOutline } from '@shared/transfer/units'
 import { expect, test } from 'vitest'
 
 const NAMES = ['葬礼', '遗嘱', '验尸', '对质', '出海']
@@ -67,6 +67,14 @@ test('the next chapter goes on with the numbers of the text', async () => {
   expect(next).toMatchObject({ title: '第6章：出海', summary: '船在夜里离港。' })
   const { previous } = await readNeighbourhood(store, next, async (ids) => new Map(ids.map((id) => [id, TEXT])))
   expect(previous?.title).toBe('第5章：对质')
+})
+
+test('behind chapters without numbers, the next one does not tell the plan of the beginning again', async () => {
+  const store = await aBook('novel', 3)
+  for (const [at, title] of ['夜渡', '账本', '灯塔'].entries())
+    store.updateChapter(`c${at + 1}`, { title, outlineItemId: '' })
+  store.createChapter('v1')
+  expect(store.chapters.at(-1)).toMatchObject({ title: '第4章：对质', outlineItemId: 'i4' })
 })
 
 test('a conflict that was read out of the plot changes with that, and one of its own stays', async () => {

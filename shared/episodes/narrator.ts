@@ -6,7 +6,7 @@ import { episodeAssetNames } from './name-index'
 import { createPeopleReader } from './people-in'
 import type { NamedAsset } from './types'
 
-export interface PossibleNarrator extends NamedAsset {
+interface PossibleNarrator extends NamedAsset {
   /** The card says so. */
   isDeclared: boolean
   isLead: boolean

@@ -23,7 +23,7 @@ import type { PullNews } from './news'
 import { createPagePatch } from './page-patch'
 import { readNumbering, settleNumbers } from './settled-numbers'
 
-export interface IncomingRecords {
+interface IncomingRecords {
   localProjectId: string
   cloudProjectId: string
   revision: number
@@ -34,7 +34,7 @@ export interface IncomingRecords {
   volumeTitles?: VolumeTitles
 }
 
-export interface AppliedRecords {
+interface AppliedRecords {
   /** As the database gives them back: defaults that are filled in on reading must not look like edits. */
   applied: WorkspaceCloudEntity[]
   /** Their parent is missing here, their id is taken, or they were no records. */

@@ -65,7 +65,9 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
             nextUnitNumber(outlineVolumes, volumeId, chapters, 'short-drama'),
             '新分集',
           )
-    return addAndOpen({ volumeId, title, wordTarget: nextWordTarget(chapters, projectKind()) })
+    // A first chapter may have had a length of its own.
+    const before = chapters.length > 1 ? chapters : outlineItems
+    return addAndOpen({ volumeId, title, wordTarget: nextWordTarget(before, projectKind()) })
   }
 
   function openChapter(chapterId: string): string {
