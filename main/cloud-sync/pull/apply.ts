@@ -11,14 +11,27 @@ import { nowIso } from '@shared/values'
 import type { PagePatch } from '@shared/workspace/patch'
 import { addNamedVolumes, takeVolumeTitles } from '../chapters/volume-titles'
 import { buildWorkspaceCloudEntities } from '../entities/build'
-import { applyListOrderOfCloud, numberPlaces, placeReturnedRecords, readListOrder } from '../entities/list-order'
+import {
+  applyListOrderOfCloud,
+  numberPlaces,
+  placeReturnedRecords,
+  readListOrder,
+  readListOrderOfCloud,
+} from '../entities/list-order'
 import { cloudEntityToPatch, patchToCloudEntity } from '../entities/model'
 import { deleteTiesOf, deleteWorkspaceEntityRow, upsertWorkspaceEntityRow } from '../entities/rows'
 import { restoreMergedSceneCloudTombstone } from '../scenes/merge'
 import { readDirtySyncRows, type SyncRow, settleDirtyEntities } from '../state/dirty'
 import { recordPatchLog } from '../state/logs'
 import { applyWorkspaceEntityChangesInDependencyOrder } from './apply-order'
-import { carryEpisodesToItems, carryPlanToNotes, isDrama, isTeamDrama, itemsOfDeletedEpisodes } from './episode-items'
+import {
+  carryEpisodesToItems,
+  carryPlanToNotes,
+  isDrama,
+  isTeamDrama,
+  itemsOfDeletedEpisodes,
+  placeItems,
+} from './episode-items'
 import type { PullNews } from './news'
 import { createPagePatch } from './page-patch'
 import { readNumbering, settleNumbers } from './settled-numbers'
@@ -128,6 +141,7 @@ export function applyWorkspaceEntityPatches(
     if (listed) placeReturnedRecords(db, projectId, listed)
     const volumes = addNamedVolumes(db, projectId, volumeTitles, listOrder)
     written.push(...volumes.made)
+    const { chapters: placed = [] } = readListOrderOfCloud(db, projectId)
     const movedBack = listOrder
       ? applyListOrderOfCloud(db, projectId, listOrder, { areCounted: Boolean(numbering) })
       : []
@@ -144,11 +158,13 @@ export function applyWorkspaceEntityPatches(
     const ofOutline = (op: 'upsert' | 'delete', entityType: string) => (entityId: string) => {
       return { op, entityType, entityId, updatedAt: nowIso() }
     }
+    const newlyPlaced = placed.length > 0 ? (listOrder?.chapters ?? []).filter((id) => !placed.includes(id)) : []
     const planned =
       bringsEpisodes && isTeamDrama(db, projectId) ? readStoredPlan(db, projectId).outlineItems : undefined
     const outline = [
       ...volumes.joined.map((change) => ({ ...change, updatedAt: nowIso() })),
       ...carryEpisodesToItems(db, projectId, idsOfChapters(records), arriving).map(ofOutline('upsert', 'outline_item')),
+      ...placeItems(db, projectId, newlyPlaced).map(ofOutline('upsert', 'outline_item')),
       ...deleteItems().map(ofOutline('delete', 'outline_item')),
       ...linked.flatMap(({ chapter: { id } }) => (arriving.has(id) ? [] : ofOutline('upsert', 'chapter')(id))),
     ]

@@ -44,10 +44,8 @@ const FIRST_EPISODE = `SELECT id FROM chapters WHERE project_id = ? AND outline_
 
 const isPlanned = ({ word_count, humanized_content }: Row) => !word_count && !humanized_content
 
-/** What a teammate has planned stands in the outline here, too: behind the item of the episode before it. */
-function makeItem(db: SqliteDatabase, projectId: string, episode: Row): string[] {
-  const { outline_item_id: id, volume_id, title, summary, word_target, sort_order } = episode
-  if (!id) return []
+/** Makes room behind the item of the episode before this one, and answers the place. */
+function makeRoom(db: SqliteDatabase, projectId: string, { sort_order }: Row): number {
   const before = statement(
     db,
     `SELECT max(item.sort_order) AS place FROM outline_items AS item JOIN chapters AS chapter
@@ -59,9 +57,31 @@ function makeItem(db: SqliteDatabase, projectId: string, episode: Row): string[]
     projectId,
     place,
   )
+  return place
+}
+
+/** What a teammate has planned stands in the outline here, too. */
+function makeItem(db: SqliteDatabase, projectId: string, episode: Row): string[] {
+  const { outline_item_id: id, volume_id, title, summary, word_target } = episode
+  if (!id) return []
   const item = { volume_id, title, summary, word_target, conflict: NEW_ITEM_CONFLICT, status: 'planned' }
-  insertRow(db, TABLES.outlineItems, { id, project_id: projectId, ...item, sort_order: place })
+  insertRow(db, TABLES.outlineItems, {
+    ...{ id, project_id: projectId, ...item },
+    sort_order: makeRoom(db, projectId, episode),
+  })
   return [cellText(id)]
+}
+
+/** The team's order can come after its new episodes: only then their items find their places. Answers those. */
+export function placeItems(db: SqliteDatabase, projectId: string, chapterIds: readonly string[]): string[] {
+  if (chapterIds.length === 0 || !isTeamDrama(db, projectId)) return []
+  return chapterIds.flatMap((chapterId) => {
+    const episode = selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })
+    const id = cellText(episode?.outline_item_id)
+    if (!episode || !selectRow(db, TABLES.outlineItems, { project_id: projectId, id })) return []
+    updateRow(db, TABLES.outlineItems, { project_id: projectId, id, sort_order: makeRoom(db, projectId, episode) })
+    return [id]
+  })
 }
 
 /** The conflict stays on each machine. Under another plot the old one would contradict it, and be written all the same. */
