@@ -1,5 +1,4 @@
 // Edits of prose: the text is found by its words, and only the paragraphs that it touches are written anew.
-
 import type { TextRange } from '@shared/text/flexible-range'
 import { escapeRegExp } from '@shared/text/search'
 import {

@@ -1,5 +1,4 @@
 // Scenes are found chunk by chunk. For the review, all findings of one place in one state become one candidate.
-
 import { type WithRemovals, withoutRemoved } from '@shared/assets/removed-labels'
 import {
   defaultAssetState,
