@@ -82,7 +82,7 @@ async function checkMarks(author: Author): Promise<void> {
     for (const chapter of store.chapters) {
       const text = made[kind].get(chapter.id)
       if (text === undefined || !stands[kind](chapter)) continue
-      const isOfToday = text === author.textOf(chapter.id).join('\n')
+      const isOfToday = author.tells(kind, text) === author.tells(kind, author.textOf(chapter.id).join('\n'))
       if (outdated[kind].includes(chapter.id) === isOfToday)
         throw new Fault(
           `mark-${kind}`,
