@@ -2,10 +2,11 @@
 import { runInThisContext } from 'node:vm'
 import { startSharedCloud } from '@main/cloud-sync/testing'
 import { openDatabase } from '@main/support/sqlite'
+import { temporaryDirectory } from '@main/support/testing'
 import { delay } from '@shared/async/waits'
 import { createLedger } from '../converge/ledger'
 import type { Machine } from '../converge/machines'
-import { keptTexts, type Work } from '../converge/records'
+import { cloudTexts, keptTexts, type Work } from '../converge/records'
 import { settle } from '../converge/settle'
 import { takePart } from '../converge/sharing'
 import { APP_STORE } from '../harness/interface'
@@ -15,13 +16,14 @@ import { type Host, type Page, startHost } from './host'
 import { sentencesIn } from './marks'
 import { CHAPTER_STEPS } from './steps'
 
-/** What a teammate's host needs beside the author's own. */
-export async function startTeam(host: Host): Promise<Host> {
-  const { connect } = await startSharedCloud()
+/** The other one's host, and the folder of the cloud between the two. */
+export async function startTeam(host: Host) {
+  const dataDir = temporaryDirectory()
+  const { connect } = await startSharedCloud({ dataDir, record: false })
   const other = startHost()
   for (const [name, { channels, workspace: store }] of Object.entries({ 甲: host, 乙: other }))
     await connect(name, { channels, store })
-  return other
+  return { host: other, dataDir }
 }
 
 /** For those who know studios only by their windows. */
@@ -46,9 +48,15 @@ const machineOf = (author: Author) =>
 export class TeamAuthor extends Author {
   readonly mate: Author
 
-  constructor(host: Host, page: Page, otherHost: Host, otherPage: Page) {
+  constructor(
+    host: Host,
+    page: Page,
+    other: Host,
+    otherPage: Page,
+    readonly cloud: { dataDir: string },
+  ) {
     super(host, page, 'short-drama')
-    this.mate = new Author(otherHost, otherPage, 'short-drama')
+    this.mate = new Author(other, otherPage, 'short-drama')
     // No two sentences have the same mark.
     this.mate.serial = 5000
   }
@@ -114,11 +122,14 @@ export const TEAM_STEPS: Steps<TeamAuthor> = {
       const written = [author, mate].flatMap(textsOf).flatMap(sentencesIn)
       await author.pause(false)
       const machines = [author, mate].map(machineOf)
-      const faults = await settle(machines, [work], random, createLedger())
+      // Whoever is asked keeps both.
+      const faults = await settle(machines, [work], { ...random, pick: () => 'copy' as never }, createLedger())
       if (faults.length) throw new Fault('team', faults.join('\n'))
       await delay(50)
       await author.readAll()
-      const kept = new Set([...[author, mate].flatMap(textsOf), ...machines.flatMap(keptTexts)].flatMap(sentencesIn))
+      // What one of them has deleted can be brought back from the cloud.
+      const texts = [...[author, mate].flatMap(textsOf), ...machines.flatMap(keptTexts), ...cloudTexts(author.cloud)]
+      const kept = new Set(texts.flatMap(sentencesIn))
       const lost = written.filter((mark) => !kept.has(mark))
       if (lost.length) throw new Fault('team-lost', lost.join())
       await author.pause(true)

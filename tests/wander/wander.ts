@@ -49,14 +49,14 @@ const MAX_REPLAYS = 5
 const steps: Steps =
   { filming: { ...STEPS, ...FILMING_STEPS }, team: { ...CHAPTER_STEPS, ...TEAM_STEPS } }[options.kind as string] ??
   STEPS
-const others = new Map<Host, Promise<Host>>()
+const teams = new Map<Host, ReturnType<typeof startTeam>>()
 async function createAuthor(host: Host): Promise<Author> {
   const page = await host.openPage()
   if (options.kind === 'filming') return new Filmer(host, page)
   if (options.kind !== 'team') return new Author(host, page, options.kind)
-  if (!others.has(host)) others.set(host, startTeam(host))
-  const other = await others.get(host)!
-  return new TeamAuthor(host, page, other, await other.openPage())
+  if (!teams.has(host)) teams.set(host, startTeam(host))
+  const { host: other, ...cloud } = await teams.get(host)!
+  return new TeamAuthor(host, page, other, await other.openPage(), cloud)
 }
 const deck = Object.entries(steps).flatMap(([name, { weight }]) => Array<string>(weight).fill(name))
 const done = new Map<string, number>()
