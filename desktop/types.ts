@@ -199,7 +199,7 @@ export interface WebWindowOptions extends Omit<SiteWindowOptions, 'popups'> {
 }
 
 /** The way to the host for the main frame of one origin. */
-export interface SiteBridge {
+interface SiteBridge {
   origin: string
   /** As `bridgeScript` of `WindowOptions`. */
   script: string
@@ -261,7 +261,7 @@ export interface SaveFileOptions extends DialogOptions {
   filters?: FileFilter[]
 }
 
-export interface PickFolderOptions extends DialogOptions {
+interface PickFolderOptions extends DialogOptions {
   title: string
   defaultPath?: string
 }

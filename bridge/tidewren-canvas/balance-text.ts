@@ -27,7 +27,7 @@ function changeBetween(before: CloudBalanceSnapshot, after: CloudBalanceSnapshot
     .join(' · ')
 }
 
-export interface BalanceTexts {
+interface BalanceTexts {
   amount: string
   frozen: string
   mode: string

@@ -25,7 +25,7 @@ export interface VqDesktopBridgeOptions extends WebOriginOptions {
 }
 
 /** Whether the page may see the desktop. The host judges every request anew. */
-export function isTrustedVqDesktopOrigin(
+function isTrustedVqDesktopOrigin(
   location: Pick<Location, 'origin' | 'href'>,
   isTopWindow: boolean,
   options: WebOriginOptions,
@@ -36,7 +36,7 @@ export function isTrustedVqDesktopOrigin(
 }
 
 /** What the host says that it can do, as far as it says it. */
-export function runtimeCapabilityValues(answer: unknown): Partial<VqDesktopCapabilities> | undefined {
+function runtimeCapabilityValues(answer: unknown): Partial<VqDesktopCapabilities> | undefined {
   if (!isPlainObject(answer)) return undefined
   const known = EXECUTION_MODES.filter((mode) => typeof answer[mode] === 'boolean')
   if (!known.length) return undefined

@@ -163,7 +163,7 @@ test('what a deleted episode has made can be looked at and downloaded from the o
   const left = async () => asRecord(await (await request('/api/vq/managed-assets')).json()).left
   expect(await left()).toEqual([])
   chapterIds.shift()
-  expect(await left()).toEqual([{ kind: 'image', url, title: '第一集 林舟' }])
+  expect(await left()).toEqual([{ kind: 'image', url, label: '第一集 林舟' }])
   expect(Buffer.from(await (await request(url)).arrayBuffer())).toEqual(PNG)
 })
 

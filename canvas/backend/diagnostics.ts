@@ -3,7 +3,7 @@ import { errorMessage, nowIso } from '@shared/values'
 
 const KEPT_ERRORS = 50
 
-export interface DiagnosticEntry {
+interface DiagnosticEntry {
   at: string
   /** What was being done. */
   during: string

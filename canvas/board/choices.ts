@@ -104,7 +104,7 @@ function closestMode(modes: readonly ProjectedMode[], card: CanvasCard): Project
 }
 
 /** Never one of the author's own account: a card uses that only when the author says so. */
-export function defaultModel(kind: CardKind, catalog?: Models): ProjectedModel | undefined {
+function defaultModel(kind: CardKind, catalog?: Models): ProjectedModel | undefined {
   const models = (catalog?.modelsByType[kind] ?? []).filter(({ value }) => !isJimengLocalModelId(value))
   return models.find((model) => model[kind]?.isDefault) ?? models[0]
 }

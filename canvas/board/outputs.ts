@@ -52,12 +52,6 @@ export function shownResult({ results }: CardOutput, preferred?: CanvasCard['pre
 
 export type BoardOutputs = Record<string, CardOutput>
 
-/** What a card of a deleted chapter has made. */
-export interface LeftResult extends Pick<CardResult, 'kind' | 'url'> {
-  /** With that of its chapter. */
-  title: string
-}
-
 /** One chapter's board, as the page gets it. */
 export interface BoardState {
   scope: CanvasChapterScope

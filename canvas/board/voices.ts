@@ -3,7 +3,7 @@ import { uniqueBy } from '@shared/values'
 import type { CanvasCard } from './card'
 import { type CardChoices, modesOf } from './choices'
 
-export interface CharacterVoice {
+interface CharacterVoice {
   characterId: string
   characterName: string
   imageUrl: string

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 
-export type BrowserChannel = 'chrome' | 'msedge'
+type BrowserChannel = 'chrome' | 'msedge'
 
 const { env, platform } = process
 

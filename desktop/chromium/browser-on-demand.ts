@@ -6,7 +6,7 @@ interface Use<Running> {
   release(): Promise<void>
 }
 
-export interface BrowserOnDemand<Running> {
+interface BrowserOnDemand<Running> {
   use(): Promise<Use<Running>>
   /** Runs `work` while no browser does, and keeps the next one waiting. Answers false when one is in use. */
   whileEnded(work: () => Promise<unknown>): Promise<boolean>

@@ -20,7 +20,7 @@ import { type ChromiumServicesOptions, createChromiumServices } from './services
 import { ChromiumSiteWindow } from './site-window'
 import { startWindowOpener } from './window-opener'
 
-export interface ChromiumDesktopOptions extends BrowserOptions, ChromiumServicesOptions {
+interface ChromiumDesktopOptions extends BrowserOptions, ChromiumServicesOptions {
   serve: PageServer
   /** Schemes of addresses that `serve` answers besides: for pictures and media, not for `fetch`. */
   schemes?: string[]

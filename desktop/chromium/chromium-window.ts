@@ -13,7 +13,7 @@ const WORK_AREA =
   '({ left: screen.availLeft, top: screen.availTop, width: screen.availWidth, height: screen.availHeight })'
 
 /** Without a `path` the window may show every page of the origin. */
-export type ChromiumWindowOptions = Omit<WindowOptions, 'path'> &
+type ChromiumWindowOptions = Omit<WindowOptions, 'path'> &
   Partial<Pick<WindowOptions, 'path'>> &
   Pick<PageSettings, 'popupPaths'>
 

@@ -11,7 +11,7 @@ import { ignoreGone } from './patience'
 
 export type { HiddenPage, HiddenPageOptions } from './hidden-page'
 
-export interface HiddenBrowserOptions
+interface HiddenBrowserOptions
   extends Pick<BrowserOptions, 'executable' | 'extraArgs' | 'startLimitMs'>,
     Partial<Pick<BrowserOptions, 'profileDir'>> {
   /** What no page may request. */

@@ -7,7 +7,7 @@ import { type HiddenBrowser, startHiddenBrowser } from './hidden-browser'
 const IDLE_MS = 30_000
 const PAGE_SIZE = { width: 1280, height: 900 }
 
-export interface PageRenderer {
+interface PageRenderer {
   renderHtml: DesktopServices['renderHtml']
   stop(): Promise<void>
 }

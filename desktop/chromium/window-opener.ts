@@ -14,7 +14,7 @@ interface WindowMaker<Options, Window> {
   createPopup?(id: string, session: Session, opener: Window): Window | undefined
 }
 
-export interface WindowOpener<Options, Window> {
+interface WindowOpener<Options, Window> {
   /**
    * The window with this main frame, once it is set up. Its document has to wait for that: the engine says of a new page
    * that it waits for us, and loads it all the same. On a busy machine it would come up without its way to the host.

@@ -19,7 +19,7 @@ import { createMemoryWindow, type MemoryWindow } from './memory-window'
 
 export type { MemoryWindow }
 
-export interface MemoryDialogs extends Dialogs {
+interface MemoryDialogs extends Dialogs {
   /** What the user will answer, first to last. A dialog without an answer is canceled. */
   readonly answers: { openFiles: string[][]; saveFile: string[]; pickFolder: string[]; message: number[] }
   readonly shown: { kind: keyof Dialogs; title: string }[]

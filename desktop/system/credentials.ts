@@ -5,7 +5,7 @@ import type { CredentialCipher } from '../types'
 import { KEY_BYTES, seal, unseal } from './cipher'
 
 /** One secret in the system's credential store. Both throw where there is no store, or it stays locked. */
-export interface StoredSecret {
+interface StoredSecret {
   read(): Promise<string | null | undefined>
   write(secret: string): Promise<void>
 }

@@ -7,7 +7,7 @@ import type { SystemShell } from '../types'
 const OUTSIDE_SCHEMES = ['http:', 'https:', 'mailto:']
 
 /** What the system is asked to do, with checked addresses and paths. */
-export interface SystemHands {
+interface SystemHands {
   open(target: string): Promise<void>
   reveal(path: string): Promise<void>
 }

@@ -5,11 +5,11 @@ import { connect, createServer, type Server } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
-export interface InstanceLock {
+interface InstanceLock {
   release(): Promise<void>
 }
 
-export interface InstanceHooks {
+interface InstanceHooks {
   /** While true, a second start waits for the lock: it would wake a window that is about to go. */
   isQuitting(): boolean
   onSecondStart(): void

@@ -21,7 +21,7 @@ export const flawOf = ({ truncated, refusal }: CutMark): string | undefined =>
   refusal ? `${ANSWER_CUT}。${refusedBy(refusal).message}` : truncated && ANSWER_CUT
 
 /** What a request had brought when it failed. The author may have paid for it. */
-export interface ReceivedOutput {
+interface ReceivedOutput {
   text: string
   meta?: AiRunRecord
 }
@@ -75,7 +75,7 @@ export interface AiStreamOutcome<Result> {
 
 export type AiStreamProgress = Exclude<AiStreamEvent, { type: 'alive' | 'done' | 'error' | 'canceled' }>
 
-export interface AiStreamOptions {
+interface AiStreamOptions {
   /** A text that it is aborted with goes to the host as the reason of the stop. */
   signal?: AbortSignal
   onProgress?: (event: AiStreamProgress) => void

@@ -8,7 +8,7 @@ import { screenplayMaterial } from './context/screenplay-material'
 
 type ScreenplayTask = keyof ScreenplayTasks
 
-export interface ScreenplayTaskInput extends ScreenplayContext {
+interface ScreenplayTaskInput extends ScreenplayContext {
   projectId: string
   settings?: AiSettingsInput
   skillId?: string

@@ -6,7 +6,7 @@ import type { AssetRecord } from '@shared/assets/kinds'
 import { computed, onScopeDispose, proxyRefs, type Ref, ref, shallowRef, watch } from 'vue'
 import { type AssetKit, isSameOwner } from './kit'
 
-export interface EditorRules<Entity, Form> {
+interface EditorRules<Entity, Form> {
   find(id: string): Entity | undefined
   /** A form of its own lists, for the record or a new one. It holds no image list: that is read from the store. */
   formOf(record?: Entity): Form

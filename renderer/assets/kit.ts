@@ -4,7 +4,9 @@ import { useAppStore } from '@renderer/store'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
 import { persistResults } from '@renderer/store/persist-results'
 import { type AssetKind, type AssetRecord, assetImagesOf } from '@shared/assets/kinds'
+import { openingChapterOf } from '@shared/visual-style/dated-worldview'
 import { useMessage } from 'naive-ui'
+import { watch } from 'vue'
 import { ASSET_WORDING, IMAGE_LINE_OFF } from './wording'
 
 export type AssetKit = ReturnType<typeof useAssetKit>
@@ -36,6 +38,13 @@ export function useAssetKit(kind: AssetKind) {
   const message = useMessage()
   const imageLine = useImageLine()
   const ask = useConfirm()
+
+  // Its first lines may be all that tells when the story plays.
+  watch(
+    () => openingChapterOf(store)?.id,
+    (id) => id && void store.ensureChapterBodyLoaded(id),
+    { immediate: true },
+  )
 
   const recordsIn = (projectId: string): readonly AssetRecord[] => store.getProjectWorkspace(projectId)[kind.collection]
 

@@ -6,7 +6,7 @@ import { asList, asRecord, asText, cutText, isRecord, trimmedText, type UnknownR
 
 const GROUP_LABELS = { search: '搜索线索', read: '读取资料', write: '产出动作' }
 
-export interface ToolGroup {
+interface ToolGroup {
   key: keyof typeof GROUP_LABELS
   label: string
   items: AssistantToolCall[]
@@ -87,7 +87,7 @@ export function formatToolResultPreview(...[result, ...call]: Parameters<typeof 
   return explainToolResult(result, ...call) ?? (cutText(collapseWhitespace(asText(result)), 160, '...') || '无返回内容')
 }
 
-export function toolScopeLabel(key: string, isShortDrama = false): string {
+function toolScopeLabel(key: string, isShortDrama = false): string {
   return key === 'chapters' ? wordsOf(isShortDrama).unit : (SCOPE_LABELS.get(key) ?? key)
 }
 
@@ -147,11 +147,11 @@ export function toolStatusLabel({ status }: Pick<AssistantToolCall, 'status'>): 
   return { running: '执行中', error: '失败', done: '已完成' }[status]
 }
 
-export function getMessageToolCalls({ turns, toolCalls }: AssistantMessage): AssistantToolCall[] {
+function getMessageToolCalls({ turns, toolCalls }: AssistantMessage): AssistantToolCall[] {
   return turns?.length ? turns.flatMap((turn) => turn.toolCalls) : (toolCalls ?? [])
 }
 
-export function toolGroupKey({ toolName }: Pick<AssistantToolCall, 'toolName'>): ToolGroup['key'] {
+function toolGroupKey({ toolName }: Pick<AssistantToolCall, 'toolName'>): ToolGroup['key'] {
   if (toolName === 'search_project' || toolName === 'skill_load') return 'search'
   const produces = toolName === 'knowledge_save_document' || toolName === 'edit_chapter' || isProposalCall({ toolName })
   return produces ? 'write' : 'read'

@@ -30,9 +30,9 @@ test('a form that was opened before a picture arrived keeps that picture, and ne
   Object.assign(form, { firstSeenTitle: ' 雪夜 ', chapterTitles: ['夜渡', '雪夜'] })
   const payload = buildCharacterFormPayload(form, {
     ...lin,
-    appearanceVariants: [base, { ...winter, images: [image('b')] }],
+    appearanceVariants: [base, { ...winter, images: [image('b')], drawnFrom: image('a') }],
   })
-  expect(payload.appearanceVariants.map(({ images }) => images)).toEqual([[], [image('b')]])
+  expect(payload.appearanceVariants).toMatchObject([{ images: [] }, { images: [image('b')], drawnFrom: image('a') }])
   expect(payload.chapterTitles).toEqual(['雪夜', '夜渡'])
   expect(Object.keys(payload).filter((key) => /Images|voiceRef|Compliance|Requirement/.test(key))).toEqual([])
 })

@@ -13,7 +13,7 @@ import { cloudConflictTitle } from './labels'
 import { canResolveCloudConflictsLocally } from './scope'
 import { useOpenedList } from './use-opened-list'
 
-export type Resolution = 'local' | 'remote' | 'copy'
+type Resolution = 'local' | 'remote' | 'copy'
 type Report = Pick<ReturnType<typeof useMessage>, 'success' | 'warning'>
 
 const FAILED = '处理同步确认失败'

@@ -14,7 +14,7 @@ import { useCloudProjects } from './use-cloud-projects'
 import { useOnline } from './use-online'
 import { useSyncOverview } from './use-sync-overview'
 
-export type CloudDialog = 'details' | 'conflicts' | 'histories' | 'logs' | 'media' | 'recycleBin'
+type CloudDialog = 'details' | 'conflicts' | 'histories' | 'logs' | 'media' | 'recycleBin'
 
 export type TeamCloud = ReturnType<typeof useTeamCloud>
 

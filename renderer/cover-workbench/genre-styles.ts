@@ -1,4 +1,4 @@
-export interface GenreStyle {
+interface GenreStyle {
   visualKeywords: string
   titleStyle: string
   authorStyle: string

@@ -5,7 +5,7 @@ import type { SendCommand } from './client'
 
 const MAX_STEPS = 400
 
-export type DriveOutcome = 'done' | 'awaiting-review' | 'stalled'
+type DriveOutcome = 'done' | 'awaiting-review' | 'stalled'
 
 interface DriveOptions {
   send: SendCommand

@@ -11,7 +11,7 @@ import type { AssetRegistry, AssetRegistryEntry, AssetTopic } from '@shared/deco
 import { ASSET_TOPICS } from '@shared/decomposition/units'
 import { computed, type Ref, reactive, ref } from 'vue'
 
-export interface RegistryRow {
+interface RegistryRow {
   topic: AssetTopic
   entry: AssetRegistryEntry
 }

@@ -20,6 +20,8 @@ export interface Question {
   acceptOther?: () => boolean | Promise<boolean>
 }
 
+export type Confirm = (question: Question) => Promise<boolean>
+
 /**
  * The text takes the keyboard: a stray Enter then neither answers nor reaches the page behind. It also names the
  * dialog, which the kit leaves without a name.
@@ -43,7 +45,7 @@ const questionText = (id: string, title: string, content: string) => () =>
  * A modal question that only its buttons answer. One that comes up while the page is hidden waits until it is shown. It is
  * withdrawn when its page is left, or comes again with the page when the author did not ask for it.
  */
-export function useConfirm(): (question: Question) => Promise<boolean> {
+export function useConfirm(): Confirm {
   const dialog = useDialog()
   const isPageShown = usePageShown()
   const questions = new Set<EffectScope>()
@@ -144,7 +146,7 @@ export function useConfirm(): (question: Question) => Promise<boolean> {
 
 /** Which button has answered a question that leaves two ways open, or nothing when the author wants neither. */
 export async function choose(
-  confirm: ReturnType<typeof useConfirm>,
+  confirm: Confirm,
   question: Question & { negativeText: string },
 ): Promise<'positive' | 'negative' | undefined> {
   let answer: 'positive' | 'negative' = 'positive'

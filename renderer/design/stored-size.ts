@@ -1,7 +1,7 @@
 // The sizes that the author has dragged panels to, kept in page storage.
 import { clampedNumber, errorMessage, finiteNumber } from '@shared/values'
 
-export interface SizeRange {
+interface SizeRange {
   min: number
   max: number
   fallback: number

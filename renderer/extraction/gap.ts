@@ -9,7 +9,7 @@ import { effectScope, nextTick, shallowRef, watch } from 'vue'
 
 const EXPIRY_MS = 30_000
 
-export interface EpisodeAssetGap {
+interface EpisodeAssetGap {
   projectId: string
   /** The episode. */
   chapterId: string

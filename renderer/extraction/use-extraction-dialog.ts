@@ -15,7 +15,7 @@ import { OccupiedError } from './job-start'
 import { type AssetExtraction, pendingExtraction } from './use-asset-extraction'
 import { useTargetSearch } from './use-target-search'
 
-export interface Blocker {
+interface Blocker {
   goal: AssetExtractionType
   status: string
   /** The job to open; without one the way leads to the goal's panel. */

@@ -1,10 +1,10 @@
 // What the author has made of the project counts for all that is written next, not what the board once handed over.
 import type { AppStore } from '@renderer/store'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
-import { chapterTelling, toldPlot } from '@shared/chapters/outline-summary'
+import { chapterTelling } from '@shared/chapters/outline-summary'
 import { ownNameOf } from '@shared/chapters/reimport'
 import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
-import { renamedIn } from '@shared/episodes/name-index'
+import { toldPlot } from '@shared/episodes/told-plot'
 import { outlineOf } from '@shared/fusion/from-project'
 import { withPresentNames } from '@shared/fusion/present-names'
 import type { FusionEpisodeSlot, FusionScriptDraft, FusionWorkspaceState } from '@shared/fusion/types'
@@ -93,9 +93,7 @@ function withOutcome(store: AppStore, projectId: string, slot: FusionEpisodeSlot
   const { draft, scriptDraft } = slot
   const chapter = chapterOf(store, slot, projectId)
   if (!draft || !scriptDraft || !chapter) return slot
-  const workspace = store.getProjectWorkspace(projectId)
-  const { outlineItems, chapters } = workspace
-  const summary = toldPlot(chapter, outlineItems, chapters, scriptDraft.screenplay, renamedIn(workspace))
+  const summary = toldPlot(store.getProjectWorkspace(projectId), chapter, scriptDraft.screenplay)
   return { ...slot, draft: { ...draft, conflict: '', summary, endingHook: '' } }
 }
 

@@ -5,7 +5,7 @@ import { clamp } from '@shared/values'
 type ProjectKind = FusionWorkspaceState['projectKind']
 type DramaMode = FusionWorkspaceState['dramaMode']
 
-export interface FusionSetupForm {
+interface FusionSetupForm {
   projectTitle: string
   projectKind: ProjectKind
   dramaMode: DramaMode

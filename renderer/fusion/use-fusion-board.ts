@@ -10,7 +10,7 @@ import { computed, shallowRef, watch } from 'vue'
 
 const MAX_STEPS = 30
 
-export interface BoardUpdate {
+interface BoardUpdate {
   /** Whether the author can take the change back. */
   history?: boolean
   persist?: boolean

@@ -15,7 +15,7 @@ import { fusionWords } from '@shared/fusion/words'
 import { onScopeDispose, reactive, shallowRef } from 'vue'
 import { useFusionBoard } from './use-fusion-board'
 
-export type DragMessages = Record<'info' | 'warning', (text: string) => unknown>
+type DragMessages = Record<'info' | 'warning', (text: string) => unknown>
 export type FusionDragging = ReturnType<typeof useFusionDrag>
 
 /**

@@ -16,7 +16,7 @@ import { logHumanizedText, type Outcome, refused, rewriteInCloud, storeHumanized
 const TASK_KEY = 'chapter-humanize'
 const SOURCE_CHANGED = '原文或选区已变化，请重新选择文本并再次降低 AI 感'
 
-export interface HumanizeReview {
+interface HumanizeReview {
   chapterId: string
   scope: 'chapter' | 'selection'
   originalText: string

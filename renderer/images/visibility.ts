@@ -6,7 +6,7 @@ const listeners = new Map<Element, (isVisible: boolean) => void>()
 let observer: IntersectionObserver | undefined
 
 /** Tells whenever the element comes near the view or leaves it. One observer serves the whole page. */
-export function observeAssetImageVisibility(element: Element, listener: (isVisible: boolean) => void): () => void {
+function observeAssetImageVisibility(element: Element, listener: (isVisible: boolean) => void): () => void {
   // Panels scroll inside the page, and the root's margin does not reach into them.
   const margins = { rootMargin: MARGIN, scrollMargin: MARGIN }
   observer ??= new IntersectionObserver((entries) => {

@@ -133,7 +133,7 @@ export async function startLongTextJob(
 export type LongTextControl =
   { operation: 'pause' | 'cancel' | 'resume' } | { operation: 'retry'; unitId: string; skips?: boolean }
 
-export interface ContinuationOptions {
+interface ContinuationOptions {
   /** The user has agreed to repeat a request that may have been paid for. */
   allowUnknownRetry?: boolean
   /** The user has agreed that the job goes on with the text that it began with. */

@@ -2,7 +2,7 @@
 import type { LongTextUsage } from '@shared/long-text-decomposition/records'
 import type { LongTextJobStatus, LongTextUnitStatus } from '@shared/long-text-decomposition/vocabulary'
 
-export const LONG_TEXT_PHASES = [
+const LONG_TEXT_PHASES = [
   { key: 'reading', label: '并行阅读' },
   { key: 'registry', label: '身份核对' },
   { key: 'integration', label: '专题整合' },

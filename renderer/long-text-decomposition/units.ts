@@ -14,9 +14,9 @@ import {
 import { isLongTextJobActive } from './jobs'
 import { LONG_TEXT_UNIT_LABELS } from './labels'
 
-export const ACTIVE_UNIT_STATES = new Set<LongTextUnitStatus>(ACTIVE_UNIT_STATUSES)
+const ACTIVE_UNIT_STATES = new Set<LongTextUnitStatus>(ACTIVE_UNIT_STATUSES)
 /** Stopped without a saved result. */
-export const FAILED_UNIT_STATES = new Set<LongTextUnitStatus>(['failed', 'interrupted', 'submission_unknown'])
+const FAILED_UNIT_STATES = new Set<LongTextUnitStatus>(['failed', 'interrupted', 'submission_unknown'])
 
 /** By id. */
 export type Units = ReadonlyMap<string, Unit>
@@ -52,7 +52,7 @@ export function longTextUnitRole({ kind, input }: Unit): string {
   return ROLES[kind] ?? ROLES[input?.topic ?? ''] ?? '专题整合'
 }
 
-export function longTextUnitWaitReason(unit: Unit, units: Units, concurrencyActive = 0): string {
+function longTextUnitWaitReason(unit: Unit, units: Units, concurrencyActive = 0): string {
   if (unit.status !== 'pending') return LONG_TEXT_UNIT_LABELS[unit.status]
   const needed = unit.dependsOn.map((id) => units.get(id))
   const unfinished = needed.flatMap((other) => (other && other.status !== 'done' ? other.title : []))

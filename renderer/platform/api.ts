@@ -3,7 +3,7 @@ import type { WebEditionApi } from '@shared/channels/web-edition'
 import { asRecord } from '@shared/values'
 import { bridgeProxy } from './bridge-proxy'
 
-export class WebPlatformNotImplementedError extends Error {
+class WebPlatformNotImplementedError extends Error {
   override readonly name = 'WebPlatformNotImplementedError'
 
   constructor(readonly method: string) {
@@ -12,7 +12,7 @@ export class WebPlatformNotImplementedError extends Error {
 }
 
 /** What a bridge may have: the desktop's members, and those of the browser edition alone. */
-export type Bridge = Partial<PlatformApi & GroupedApi & WebEditionApi>
+type Bridge = Partial<PlatformApi & GroupedApi & WebEditionApi>
 
 let webAdapter: Bridge | null = null
 

@@ -1,7 +1,7 @@
 import { hasDesktopBridge } from '@renderer/platform/api'
 
-export const DESKTOP_BRAND = '砚舟写作'
-export const WEB_BRAND = '栗栗漫剧'
+const DESKTOP_BRAND = '砚舟写作'
+const WEB_BRAND = '栗栗漫剧'
 
 /** Put in by the build, from package.json. */
 export const APP_VERSION: string = import.meta.env.VITE_APP_VERSION ?? ''

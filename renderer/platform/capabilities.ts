@@ -1,6 +1,6 @@
 import { asRecord, isRecord } from '@shared/values'
 
-export interface PlatformCapabilities {
+interface PlatformCapabilities {
   isDesktopShell: boolean
   jimengLocal: boolean
   libtvCli: boolean

@@ -1,4 +1,4 @@
-export type AssetInvalidation = 'refresh' | 'access-lost'
+type AssetInvalidation = 'refresh' | 'access-lost'
 
 type Listener = (projectId: string, reason: AssetInvalidation) => void
 

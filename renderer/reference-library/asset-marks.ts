@@ -2,7 +2,7 @@ import { shallowRef } from 'vue'
 
 /** What can be under way on one work of the library. */
 const ASSET_WORKS = ['full-job', 'original', 'plot', 'fingerprint', 'outline'] as const
-export type AssetWork = (typeof ASSET_WORKS)[number]
+type AssetWork = (typeof ASSET_WORKS)[number]
 
 // Held once for the interface, so that nobody starts and pays for the same work twice by leaving the page.
 const marks = shallowRef<ReadonlySet<string>>(new Set())

@@ -2,8 +2,8 @@ import { accountResets } from '@renderer/store/account-resets'
 import { uniqueId } from '@shared/values'
 import { shallowRef } from 'vue'
 
-export type ReferenceOperationKind = 'plot' | 'fingerprint'
-export type ReferenceOperationStatus = 'running' | 'success' | 'error'
+type ReferenceOperationKind = 'plot' | 'fingerprint'
+type ReferenceOperationStatus = 'running' | 'success' | 'error'
 
 /** One run of a long operation on a reference work, as the library's progress dock shows it. */
 export interface ReferenceOperationProgress {
@@ -36,7 +36,7 @@ export interface ReferenceOperationProgress {
   finishedAt?: number
 }
 
-export type ReferenceOperationStart = Pick<ReferenceOperationProgress, 'kind' | 'referenceWorkId' | 'title' | 'phase'> &
+type ReferenceOperationStart = Pick<ReferenceOperationProgress, 'kind' | 'referenceWorkId' | 'title' | 'phase'> &
   Partial<
     Pick<
       ReferenceOperationProgress,
@@ -53,7 +53,7 @@ export type ReferenceOperationStart = Pick<ReferenceOperationProgress, 'kind' | 
   >
 
 /** What the host reports of an operation that a page started. */
-export interface ReferenceOperationReport {
+interface ReferenceOperationReport {
   operationId?: string
   phase: string
   message?: string

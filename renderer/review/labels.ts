@@ -8,7 +8,7 @@ export { SEVERITY_LABELS }
 
 export const QUALITY_LABELS = { pass: '通过', 'needs-revision': '建议修改', fail: '需要重点修改' }
 
-export const CATEGORY_LABELS: Record<words.ReviewCategory, string> = {
+const CATEGORY_LABELS: Record<words.ReviewCategory, string> = {
   'event-closure': '事件闭环',
   'emotional-reward': '情绪回报',
   'information-or-relationship': '信息与关系',

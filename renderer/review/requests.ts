@@ -30,7 +30,7 @@ export const REVIEW_SKILL_IDS = ['short-drama-main']
 /** The author has stopped the request, and wants none of those that would have followed it. */
 export class ReviewStoppedError extends Error {}
 
-export interface ReviewJob {
+interface ReviewJob {
   /** Names the request in the progress and retry lines. */
   label: string
   clientTaskId: string

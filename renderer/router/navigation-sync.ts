@@ -9,7 +9,7 @@ import {
   type ProjectPredicate,
 } from './store-address'
 
-export interface NavigationSyncOptions {
+interface NavigationSyncOptions {
   router: Router
   isProjectAuthorized?: ProjectPredicate
   /** Asked before a step through the history ends the page, panel or chapter on show. */

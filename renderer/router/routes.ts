@@ -28,7 +28,7 @@ const PATHS = {
   'bgm-guide': '/bgm-guide',
 }
 
-export const routeRecords: RouteRecordRaw[] = [
+const routeRecords: RouteRecordRaw[] = [
   ...Object.entries(PATHS).map(([name, path]) => ({
     name,
     path,
@@ -58,9 +58,9 @@ export const STATE_QUERY_KEYS: Readonly<Record<string, readonly string[]>> = {
   'deconstruction-adaptation': ['workId', 'mode'],
 }
 
-export type RouterHistoryMode = 'web' | 'hash' | 'memory'
+type RouterHistoryMode = 'web' | 'hash' | 'memory'
 
-export function resolveRouterHistoryMode(place: { protocol: string } | undefined = globalThis.location) {
+function resolveRouterHistoryMode(place: { protocol: string } | undefined = globalThis.location) {
   const modes: Record<string, RouterHistoryMode> = { 'file:': 'hash', 'http:': 'web', 'https:': 'web' }
   return modes[place?.protocol ?? ''] ?? 'memory'
 }

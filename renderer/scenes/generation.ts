@@ -36,7 +36,7 @@ export interface SceneImageOrder {
   parent?: AiTaskCancellation
 }
 
-export type SceneGenerationOutcome = GeneratedAssetImages & { referenceSource: SceneReferenceSource }
+type SceneGenerationOutcome = GeneratedAssetImages & { referenceSource: SceneReferenceSource }
 
 function requestOf({ scene, mode, art, input }: SceneImageOrder, base: { image?: string } | undefined) {
   const { settings } = input
@@ -81,7 +81,7 @@ export function generateSceneImage(kit: AssetKit, order: SceneImageOrder): Promi
   return runImageTask(kit, entry, request)
 }
 
-export function formatSceneGenerationSuccessMessage(
+function formatSceneGenerationSuccessMessage(
   mode: SceneImageMode,
   { referenceSource, providerTrace: trace }: SceneGenerationOutcome,
 ): string {

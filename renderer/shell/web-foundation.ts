@@ -2,7 +2,7 @@ import { type DefaultOptions, QueryClient, VueQueryPlugin } from '@tanstack/vue-
 import type { App } from 'vue'
 import type { Router } from 'vue-router'
 
-export const vqQueryDefaults = {
+const vqQueryDefaults = {
   staleTime: 15_000,
   gcTime: 5 * 60_000,
   retry: 1,
@@ -10,11 +10,11 @@ export const vqQueryDefaults = {
   refetchOnReconnect: true,
 }
 
-export function createVqQueryClient({ queries, mutations }: DefaultOptions = {}): QueryClient {
+function createVqQueryClient({ queries, mutations }: DefaultOptions = {}): QueryClient {
   return new QueryClient({ defaultOptions: { queries: { ...vqQueryDefaults, ...queries }, mutations } })
 }
 
-export const vqQueryClient = createVqQueryClient()
+const vqQueryClient = createVqQueryClient()
 
 const served = new WeakSet<App>()
 

@@ -16,7 +16,7 @@ const RETENTION_MS = 30_000
 
 export type AiTaskStage = 'running' | 'done' | 'error' | 'canceled'
 
-export interface AiTaskProgress {
+interface AiTaskProgress {
   completed: number
   total: number
 }

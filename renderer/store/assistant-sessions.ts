@@ -13,7 +13,7 @@ const MAX_MESSAGES = 100
 const STREAMING_SAVE_INTERVAL_MS = 2000
 
 /** By default the open project, and its active session. */
-export interface SessionAddress {
+interface SessionAddress {
   projectId?: string
   sessionId?: string
 }

@@ -25,7 +25,7 @@ type Writers = {
   [List in ChangedList]: (projectId: string, id: string, fields: Partial<RecordOf[List]>) => void
 }
 
-export interface RecordAddress<List extends ChangedList> {
+interface RecordAddress<List extends ChangedList> {
   projectId: string
   list: List
   id: string

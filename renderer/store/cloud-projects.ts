@@ -27,7 +27,7 @@ export const sharedLoadingCloudProjectPreview = shallowRef(false)
 let latestPreviewRequest = 0
 let runningPreviewLoad: Promise<void> | null = null
 
-export function clearWorkspaceCloudCaches(): void {
+function clearWorkspaceCloudCaches(): void {
   latestPreviewRequest += 1
   runningPreviewLoad = null
   sharedCloudSyncOverview.value = null

@@ -10,7 +10,7 @@ const SIGN_IN_REJECTED = /登录状态已失效|服务端已拒绝当前设备�
 export const isSignInRejected = (failure: string | null): boolean => SIGN_IN_REJECTED.test(failure ?? '')
 
 export const sharedCloudSession = shallowRef<PublicSession | null>(null)
-export const sharedCloudSessionLoadedAt = shallowRef(0)
+const sharedCloudSessionLoadedAt = shallowRef(0)
 
 let cloudSessionGeneration = 0
 

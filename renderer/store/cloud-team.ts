@@ -1,5 +1,5 @@
 // The choice of the active team. A choice is one text: organization id and team id.
-import type { Question } from '@renderer/design/confirm'
+import type { Confirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { isTeamMembership } from '@shared/cloud/scope'
 import { uniqueBy } from '@shared/values'
@@ -25,12 +25,10 @@ export const activeTeamChoice = computed(() => {
   return session?.activeTeamId ? [session.activeOrganizationId, session.activeTeamId].join(SEPARATOR) : ''
 })
 
-type Ask = (question: Question) => Promise<boolean>
-
 /** What the AI has begun was paid for, and its next step needs the login and the team. */
 export async function mayLeaveWork(
   { runningAiTasks }: AppStore,
-  ask: Ask,
+  ask: Confirm,
   { title, leave }: { title: string; leave: string },
 ): Promise<boolean> {
   if (runningAiTasks.length === 0) return true
@@ -46,7 +44,7 @@ export async function mayLeaveWork(
  * False when the author would rather stay. Rejects with the host's text. What is cached for the old team goes with its
  * session; the new one's is read.
  */
-export async function switchActiveTeam(store: AppStore, choice: string, ask: Ask): Promise<boolean> {
+export async function switchActiveTeam(store: AppStore, choice: string, ask: Confirm): Promise<boolean> {
   if (!(await mayLeaveWork(store, ask, { title: '切换团队？', leave: '切换' }))) return false
   const [organizationId, teamId] = choice.split(SEPARATOR)
   await store.saveBeforeAccountChange()

@@ -12,11 +12,11 @@ import type { StoreCore } from './core'
 import { removeById, upsertById } from './core/lists'
 import type { ProjectLifecycle } from './projects/lifecycle'
 
-export type IncomingKnowledgeDocument = Omit<KnowledgeDocument, CompletedField> &
+type IncomingKnowledgeDocument = Omit<KnowledgeDocument, CompletedField> &
   Partial<Pick<KnowledgeDocument, CompletedField>>
 type CompletedField = 'projectId' | 'metadata' | 'keywords' | 'createdAt' | 'updatedAt'
 
-export interface ProjectConstraintFields {
+interface ProjectConstraintFields {
   id?: string
   title: string
   content: string

@@ -4,7 +4,7 @@ import { omitSupersededSceneFamilies } from '@shared/scenes/automatic-family'
 import { onScopeDispose } from 'vue'
 import type { StoreCore } from './core'
 
-export type ChangedAssetIds = Partial<Record<'characters' | 'scenes' | 'sceneFamilies' | 'props', readonly string[]>>
+type ChangedAssetIds = Partial<Record<'characters' | 'scenes' | 'sceneFamilies' | 'props', readonly string[]>>
 
 /**
  * Held records stay unless they are named as changed; those that only the load has are appended. `before` are the records

@@ -7,8 +7,8 @@ import { createEmptySettingProposalDraft } from '@shared/assistant/proposals'
 import { resolveChapterPlot } from '@shared/chapters/outline-summary'
 import type { ProjectKind } from '@shared/projects/types'
 import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
+import { readOutline } from '@shared/transfer/outline-units'
 import { buildOutlineTextImportPayload } from '@shared/transfer/payloads'
-import { readOutline } from '@shared/transfer/units'
 import { expect, test } from 'vitest'
 
 const NAMES = ['葬礼', '遗嘱', '验尸', '对质', '出海']
@@ -69,6 +69,14 @@ test('the next chapter goes on with the numbers of the text', async () => {
   expect(previous?.title).toBe('第5章：对质')
 })
 
+test('behind chapters without numbers, the next one does not tell the plan of the beginning again', async () => {
+  const store = await aBook('novel', 3)
+  for (const [at, title] of ['夜渡', '账本', '灯塔'].entries())
+    store.updateChapter(`c${at + 1}`, { title, outlineItemId: '' })
+  store.createChapter('v1')
+  expect(store.chapters.at(-1)).toMatchObject({ title: '第4章：对质', outlineItemId: 'i4' })
+})
+
 test('a conflict that was read out of the plot changes with that, and one of its own stays', async () => {
   const store = await aBook('novel', 0)
   const conflictAfter = (conflict: string) => {
@@ -118,16 +126,16 @@ test('written episodes that lose their nodes first leave no gap either', async (
   for (const id of ['i2', 'i3']) await store.deleteOutlineItem(id)
   expect(titles(store.chapters)).toHaveLength(5)
   expect(titles(store.episodesMovedWithoutEpisodes(['c2']))).toEqual(['第3集：验尸', '第4集：对质', '第5集：出海'])
-  expect(store.deleteEpisodes(['c2'])).toBe(1)
+  expect(store.deleteChapters(['c2'])).toBe(1)
   expect([store.outlineItems, store.chapters].map(titles)).toEqual([
     ['第1集：葬礼', '第3集：对质', '第4集：出海'],
     ['第1集：葬礼', '第2集：验尸', '第3集：对质', '第4集：出海'],
   ])
-  store.deleteEpisodes(['c3'])
+  store.deleteChapters(['c3'])
   const expected = ['第1集：葬礼', '第2集：对质', '第3集：出海']
   expect([store.outlineItems, store.chapters].map(titles)).toEqual([expected, expected])
   // The next one's item would bring it back.
-  store.deleteEpisodes(['c4'])
+  store.deleteChapters(['c4'])
   expect(titles(store.outlineItems)).toEqual(expected)
 })
 

@@ -2,7 +2,7 @@
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
 import { computed, shallowReactive } from 'vue'
 
-export const SCRIPT_SPLIT_TASK_PREFIX = 'short-drama-script-split:'
+const SCRIPT_SPLIT_TASK_PREFIX = 'short-drama-script-split:'
 
 export interface ScriptSplitRun {
   taskKey: string

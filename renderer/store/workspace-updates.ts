@@ -38,7 +38,6 @@ export function createWorkspaceUpdates({ state, workspaces, books, persistence }
 
   return {
     getProjectWorkspace: workspaces.getProjectWorkspace,
-    getProjectKindForWorkspace: workspaces.getProjectKind,
     getChapterContext: workspaces.getChapterContext,
     normalizeWorkspaceForProject: workspaces.normalizeWorkspaceForProject,
     ensureProjectWorkspace: books.ensureProjectWorkspace,

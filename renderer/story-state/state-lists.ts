@@ -2,12 +2,12 @@
 import type { ForeshadowingState, StoryStateContext, Told } from '@shared/story-state/types'
 import { finiteNumber, recordList, scalarText, scalarTextList } from '@shared/values'
 
-export interface StateTag {
+interface StateTag {
   text: string
   tone: 'default' | 'info' | 'success' | 'warning' | 'error'
 }
 
-export interface StateItem {
+interface StateItem {
   title: string
   tag?: StateTag
   place?: string

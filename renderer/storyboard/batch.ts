@@ -43,7 +43,7 @@ export interface ScriptSplitBatchChoices
   skipsMade?: boolean
 }
 
-export interface ScriptSplitBatchOrder extends ScriptSplitBatchChoices {
+interface ScriptSplitBatchOrder extends ScriptSplitBatchChoices {
   chapters: readonly BatchEpisode[]
   skill: SplitSkill
   modelKey: string

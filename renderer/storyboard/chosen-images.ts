@@ -5,7 +5,7 @@ import { MAX_SCRIPT_SPLIT_ASSET_IMAGES } from '@shared/storyboard/split-context'
 import { shallowReactive } from 'vue'
 
 /** By asset key (`character:<id>`, `scene:<id>`, `prop:<id>`, `temporary:<id>`), the chosen paths in order. */
-export type ChosenImages = Readonly<Record<string, readonly string[]>>
+type ChosenImages = Readonly<Record<string, readonly string[]>>
 
 const chosenByEpisode = shallowReactive(new Map<string, ChosenImages>())
 accountResets.add(() => chosenByEpisode.clear())

@@ -20,7 +20,7 @@ import { forgetDirectorScript } from './made-director-scripts'
 
 const DIRECTOR_SCRIPT_BATCH_TASK_PREFIX = 'short-drama-director-script-batch:'
 
-export interface DirectorScriptBatchOrder extends DirectorScriptChoices {
+interface DirectorScriptBatchOrder extends DirectorScriptChoices {
   chapters: readonly BatchEpisode[]
   concurrency?: number
 }

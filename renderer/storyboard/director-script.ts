@@ -15,9 +15,8 @@ import { refusedBy } from '@shared/ai/refusal'
 import type { DirectorScriptContext } from '@shared/ai/tasks/storyboard'
 import { splitWritingStyle } from '@shared/ai/writing-styles'
 import { neighboursOf } from '@shared/chapters/conflict-copy'
-import { toldPlot } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
-import { renamedIn } from '@shared/episodes/name-index'
+import { toldPlot } from '@shared/episodes/told-plot'
 import { CLOUD_PROVIDER } from '@shared/settings/cloud-lines'
 import type { SkillDefinition } from '@shared/skills/types'
 import { describePreviousEpisode } from '@shared/storyboard/episode-context'
@@ -40,11 +39,10 @@ export interface DirectorScriptChoices {
   userPrompt?: string
 }
 
-export interface DirectorScriptOrder extends DirectorScriptChoices, ChapterAddress {}
+interface DirectorScriptOrder extends DirectorScriptChoices, ChapterAddress {}
 
 /** With a refusal, nothing was started. */
-export type Conversion =
-  { script: string; title: string; refusal?: undefined } | { script?: undefined; refusal: string }
+type Conversion = { script: string; title: string; refusal?: undefined } | { script?: undefined; refusal: string }
 
 /** The text on disk together with the author's last words. */
 async function readEpisode(store: AppStore, { projectId, chapterId }: ChapterAddress) {
@@ -59,8 +57,7 @@ type Episode = ChapterRecord & { text: string }
 export function contextOf(store: AppStore, order: DirectorScriptOrder, episode: Episode, previousText: string) {
   const { projectId, chapterId, skill, userPrompt } = order
   const project = store.projects.find(({ id }) => id === projectId)
-  const workspace = store.projectWorkspaces[projectId]
-  const { chapters = [], outlineItems = [] } = workspace ?? {}
+  const workspace = store.getProjectWorkspace(projectId)
   const otherSkills = project?.projectSkills.filter(({ id }) => id !== skill.id) ?? []
   return {
     projectId,
@@ -73,11 +70,11 @@ export function contextOf(store: AppStore, order: DirectorScriptOrder, episode: 
     projectSkills: [...otherSkills.map(({ id, enabled }) => ({ id, enabled })), { id: skill.id, enabled: true }],
     chapterId,
     chapterTitle: episode.title,
-    chapterIndex: chapters.findIndex(({ id }) => id === chapterId) + 1,
+    chapterIndex: workspace.chapters.findIndex(({ id }) => id === chapterId) + 1,
     chapterContentSnapshot: episode.text,
-    chapterOutline: toldPlot(episode, outlineItems, chapters, episode.text, workspace ? renamedIn(workspace) : []),
+    chapterOutline: toldPlot(workspace, episode, episode.text),
     previousEpisodeEnding: previousText.slice(-PREVIOUS_ENDING_LENGTH),
-    characters: workspace && storyMaterialAround(workspace, [episode.text], chapterId).characters,
+    characters: storyMaterialAround(workspace, [episode.text], chapterId).characters,
     writingWishes: splitWritingStyle(project).writingWishes,
     userPrompt: trimmedText(userPrompt, MAX_REQUEST_LENGTH) || undefined,
   } satisfies DirectorScriptContext

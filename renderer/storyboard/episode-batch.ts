@@ -58,7 +58,7 @@ export async function readEpisodeText(store: AppStore, projectId: string, chapte
   return next && isTitlePage(chapter.title, text, next.title) ? '' : text
 }
 
-export interface EpisodeBatch {
+interface EpisodeBatch {
   task: AiTaskInput
   /** One chain after the other per lane; the episodes of a chain wait for each other. */
   chains: readonly (readonly BatchEpisode[])[]

@@ -25,7 +25,7 @@ import {
 /** Shows the author a text that was paid for and has this fault. */
 export type AskToUse = (fault: string, text: string) => Promise<boolean>
 
-export interface StoryboardRepairInput extends SoftCheckInput {
+interface StoryboardRepairInput extends SoftCheckInput {
   /** As stored when the repair started. */
   report: StoryboardSoftCheckReport
   askToUse?: AskToUse

@@ -5,7 +5,7 @@ import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { ref, shallowRef, watch } from 'vue'
 
-export interface TextImportSteps<Payload> {
+interface TextImportSteps<Payload> {
   /** Lets the author pick a file, and reads it. */
   read(request: TextImportRequest): Promise<Envelope<{ result: ImportPreview<Payload> }>>
   /** Whether the project holds something that an overwriting import could replace. */

@@ -1,12 +1,10 @@
 // Whoever adds a few episodes picks the whole folder again. What was analysed is paid for only once, unless he wants it.
-import { choose, type useConfirm } from '@renderer/design/confirm'
+import { type Confirm, choose } from '@renderer/design/confirm'
 import { isUntold } from '@shared/video-analysis/organize'
 import type { PickedVideoFile, VideoAnalysisArchive, VideoAnalysisJob } from '@shared/video-analysis/types'
 import { isInProgress } from './statuses'
 
 const NAMED_FILES = 3
-
-export type Confirm = ReturnType<typeof useConfirm>
 
 const isOfUse = (job: VideoAnalysisJob) => isInProgress(job) || (job.status === 'succeeded' && !isUntold(job))
 

@@ -25,7 +25,7 @@ const STATUSES = new Map<string, StatusMeta>([
   ['canceled', { label: '已取消', fill: 'half', tone: 'warning' }],
 ])
 
-export const statusMeta = (status: string): StatusMeta =>
+const statusMeta = (status: string): StatusMeta =>
   STATUSES.get(status) ?? { label: '未知状态', fill: 'open', tone: 'warning' }
 
 /** Paid for and of no use: the author sends the video again, or with another model. */

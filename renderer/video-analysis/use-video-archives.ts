@@ -1,5 +1,5 @@
 // Held once for the interface: the author returns to the archive that was open.
-import type { Question } from '@renderer/design/confirm'
+import type { Confirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { resultOf } from '@renderer/platform/result'
 import { cloudSessionScopeKey, sharedCloudSession } from '@renderer/store/cloud-session'
@@ -150,7 +150,7 @@ export const useVideoArchives = defineStore('video-archives', () => {
   async function requestDeleteArchive(
     archive: VideoAnalysisArchive,
     messages: PageMessages,
-    confirm: (question: Question) => Promise<boolean>,
+    confirm: Confirm,
   ): Promise<void> {
     if (archive.isSystem || deletingArchiveId.value) return
     const { name, taskCount, runningCount: running } = archive

@@ -1,4 +1,5 @@
 // Held once for the interface: an upload takes its time, and goes on when the page is left.
+import type { Confirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { resultOf } from '@renderer/platform/result'
 import { useAppStore } from '@renderer/store'
@@ -9,7 +10,7 @@ import type { PickedVideoFile, VideoAnalysisJob } from '@shared/video-analysis/t
 import { defineStore } from 'pinia'
 import { computed, ref, shallowReactive, shallowRef } from 'vue'
 import { keepPrompt, readKeptPrompt } from './prompt'
-import { type Confirm, withoutRepeated } from './repeated-videos'
+import { withoutRepeated } from './repeated-videos'
 import type { PageMessages } from './requests'
 import { useVideoArchives } from './use-video-archives'
 import { normalizeVideoModelId, normalizeVideoModels } from './video-models'

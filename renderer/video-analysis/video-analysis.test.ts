@@ -1,4 +1,4 @@
-import type { Question } from '@renderer/design/confirm'
+import type { Confirm, Question } from '@renderer/design/confirm'
 import { payerChanges } from '@renderer/store/account-resets'
 import { setSharedCloudSession } from '@renderer/store/cloud-session'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
@@ -232,7 +232,7 @@ test('of a folder that is picked again, only the episodes that are new are paid 
     },
   })
   const submission = useVideoSubmission()
-  const submit = async (confirm: (question: Question) => Promise<boolean>) => {
+  const submit = async (confirm: Confirm) => {
     await submission.pickFiles(messages)
     await submission.submitJobs(messages, confirm)
   }

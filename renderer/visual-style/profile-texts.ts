@@ -2,7 +2,7 @@
 import type { VisualStyleTextEdits } from '@shared/visual-style/profile-changes'
 import type { VisualStyleAnalysis, VisualStyleProfile, VisualStyleScope } from '@shared/visual-style/types'
 
-export interface ProfileText {
+interface ProfileText {
   label: string
   text: string
   /** The kinds of asset whose pictures or descriptions read it. */

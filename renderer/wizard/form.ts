@@ -3,10 +3,10 @@ import type { WizardValues } from '@shared/opening/types'
 import { type DescribedOption, PROJECT_GENRE_OPTIONS } from '@shared/projects/options'
 import type { DramaMode, NovelLength, ProjectKind } from '@shared/projects/types'
 
-export type GenerationMode = 'collaborative' | 'quick' | 'off'
+type GenerationMode = 'collaborative' | 'quick' | 'off'
 
 /** What the AI is told about a short drama. A novel's form holds it too, untouched. */
-export interface DramaSettings {
+interface DramaSettings {
   dramaAudience: string
   dramaTone: string
   dramaEnding: string

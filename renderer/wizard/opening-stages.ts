@@ -10,9 +10,9 @@ export const EPISODE_OUTLINE_STAGE = 'drama-outline'
 const STAGES_BEFORE_EPISODES = ['drama-start', PLAN_STAGE, CAST_STAGE]
 
 /** A stale stage was drafted or confirmed before an earlier one changed. It keeps its draft, but doesn't count. */
-export type OpeningStageStatus = 'drafting' | 'reviewing' | 'locked' | 'stale'
+type OpeningStageStatus = 'drafting' | 'reviewing' | 'locked' | 'stale'
 
-export interface OpeningFeedback {
+interface OpeningFeedback {
   role: 'user' | 'assistant'
   content: string
   createdAt: string

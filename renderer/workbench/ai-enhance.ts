@@ -23,7 +23,7 @@ export interface AiEnhanceField {
   changed: boolean
 }
 
-export interface EnhancedField<Key> extends Pick<AiEnhanceField, 'label' | 'type'> {
+interface EnhancedField<Key> extends Pick<AiEnhanceField, 'label' | 'type'> {
   key: Key
   /** For a field that holds a number: it is offered rounded, and adopted through this. */
   toNumber?(text: string): number

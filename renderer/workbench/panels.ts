@@ -211,7 +211,7 @@ export function sidebarGroups(words: UnitWords, hasFusionBoard = false): { name:
 export const panelOf = (id: SidebarId): Panel => PANELS[id]
 
 /** The library of reference works is a page of its own, to which the opening material leads. */
-export type OpenablePanel = SidebarId | 'deconstruction'
+type OpenablePanel = SidebarId | 'deconstruction'
 
 export function openPanel(store: AppStore, id: OpenablePanel): void {
   if (id === 'chapters') store.openChapterStudio()

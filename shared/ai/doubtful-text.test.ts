@@ -16,6 +16,8 @@ it.each<[string, Parameters<typeof doubtAbout>[1]]>([
   ['好的，我明白了。', { length: 3000, replaced: '雨下了一夜。' }],
   ['林晚过江，灯灭了。', { replaced: STORY }],
   [STORY.slice(0, 120), { length: 5000, replaced: STORY }],
+  [STORY.slice(0, 120), { wishes: '把301号房改成302号房', replaced: STORY }],
+  [STORY.slice(0, 120), { wishes: '加一段200字的回忆', replaced: STORY }],
 ])('offers “%s” first', (text, order) => expect(doubtAbout(text, order)).toBeDefined())
 
 it.each<[string, Parameters<typeof doubtAbout>[1]]>([

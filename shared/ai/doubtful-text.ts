@@ -1,6 +1,6 @@
 // An answer may be sound and still not be the work: a question back, a few words, another language. Nobody should find it
 // in his book without having been asked.
-import { wordsIn } from '../outline/word-targets'
+import { lengthIn } from '../outline/word-targets'
 import { withoutWhitespace } from '../text/plain-text'
 import { toSimplified } from '../text/script'
 import { readUnitTitle } from '../text/unit-titles'
@@ -66,7 +66,7 @@ export const UNCHANGED = 'AI 没有改动原文'
 /** Why a text cannot be what was asked for, if so. It is then offered, and not written. */
 export function doubtAbout(
   text: string,
-  { replaced = '', given = replaced, wishes = '', length = Number(wordsIn(wishes) ?? 0) }: Order,
+  { replaced = '', given = replaced, wishes = '', length = lengthIn(wishes) }: Order,
 ): string | undefined {
   if (isQuestionBack(text) && !isQuestionBack(given)) return 'AI 在反问'
   if (isForeign(text) && !isForeign(given) && !NAMED_LANGUAGE.test(wishes)) return 'AI 用了别的语言'
@@ -96,7 +96,7 @@ export function doubtAboutRewriting(text: string, written: string, length = writ
 }
 
 /** The same of a script in another form. It may join scenes or part them, but has to come to the episode's end. */
-export const doubtAboutConversion = (text: string, replaced = '', wishes = ''): string | undefined =>
+export const doubtAboutConversion = (text: string, replaced: string, wishes?: string): string | undefined =>
   doubtAbout(text, { replaced, wishes }) ?? (lacksEnd(text, replaced) ? 'AI 没有写到本集的结尾' : undefined)
 
 /** Whether a script is the one before it, by its number and its end. */

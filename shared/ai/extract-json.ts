@@ -4,7 +4,7 @@ import { closerOf, mendJsonText, RECORD_START, sanitizeJsonText, scanJsonMarks }
 
 type JsonRecord = Record<string, unknown>
 
-export interface JsonExtraction {
+interface JsonExtraction {
   data: JsonRecord
   /** The reply was incomplete and the record was cut back to what had arrived. */
   salvaged: boolean

@@ -6,7 +6,7 @@ import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { chaptersOfBook } from './conflict-copy'
-import { plannedRange, resolveChapterOutlineItem, tellsNumber } from './outline-summary'
+import { chapterTelling, plannedRange, resolveChapterOutlineItem, tellsNumber } from './outline-summary'
 import type { ChapterRecord } from './types'
 
 type Items = readonly OutlineItem[]
@@ -51,14 +51,16 @@ function goesOn(item: OutlineItem, own: Chapters): boolean {
 /**
  * The item that the volume's next chapter tells: that of its last chapter while it has another one to tell, else the one
  * behind it, unless that has a chapter. Where the plan has no numbers, it begins behind what was written without it; where
- * it has, 上架感言 and 番外 are no part of it.
+ * it has, 上架感言 and 番外 are no part of it, unless most chapters are called so: many an author lets the site number them.
  */
 export function findNextItem(volumeId: string, outlineItems: Items, chapters: Chapters): OutlineItem | undefined {
   const items = outlineItems.filter(ofVolume(volumeId))
   const isNumbered = items.some((item) => plannedRange(item) || unitNumberOf(item.title))
   const isOfPlan = (chapter: ChapterRecord) =>
     !isNumbered || unitNumberOf(chapter.title) || resolveChapterOutlineItem(chapter, items)
-  const own = chaptersOfBook(chapters.filter(ofVolume(volumeId))).filter(isOfPlan)
+  const all = chaptersOfBook(chapters.filter(ofVolume(volumeId)))
+  const planned = all.filter(isOfPlan)
+  const own = planned.length > all.length / 2 ? planned : all
   const itemsTold = own.map((chapter) => resolveChapterOutlineItem(chapter, items))
   const [last, told] = [own.at(-1), itemsTold.at(-1)]
   const chaptersOfTold = own.filter((_, at) => itemsTold[at] === told)
@@ -72,9 +74,7 @@ export function findNextItem(volumeId: string, outlineItems: Items, chapters: Ch
     return items[items.findLastIndex((item) => itemsTold.includes(item)) + 1]
   }
   const next = findNext()
-  return next && !chaptersOfBook([...chapters]).some(({ outlineItemId }) => outlineItemId === next.id)
-    ? next
-    : undefined
+  return next && !chapterTelling(next.id, chapters) ? next : undefined
 }
 
 /**

@@ -126,10 +126,6 @@ export function toldSummary({ summary, isPlan }: { summary?: unknown; isPlan?: u
   return isPlan === true && text ? `（原计划，正文可能已改）${text}` : text
 }
 
-/** Both in one text, for whoever has the chapter's own at hand. */
-export const toldPlot = (...place: Required<Parameters<typeof resolveToldPlot>>): string =>
-  toldSummary(resolveToldPlot(...place))
-
 /** The plan as it has come to pass: of an item whose chapter is written, `toldOf` says what happens there. */
 export function withOutcomes<Item extends OutlineItem>(
   items: readonly Item[],

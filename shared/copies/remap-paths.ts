@@ -41,7 +41,11 @@ function moveCharacter(character: CharacterRecord, move: MovePath): CharacterRec
     assetCompliance: Object.fromEntries(
       Object.entries(character.assetCompliance).map(([image, entry]) => [move(image), entry]),
     ),
-    appearanceVariants: character.appearanceVariants.map((look) => ({ ...look, images: look.images.map(move) })),
+    appearanceVariants: character.appearanceVariants.map((look) => ({
+      ...look,
+      images: look.images.map(move),
+      ...(look.drawnFrom && { drawnFrom: move(look.drawnFrom) }),
+    })),
     voiceReference: character.voiceReference && moveVoice(character.voiceReference),
     voiceReferenceHistory: character.voiceReferenceHistory.map(moveVoice),
   }

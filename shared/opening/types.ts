@@ -41,7 +41,7 @@ export interface OpeningCharacter {
   tags: string[]
 }
 
-export interface OpeningOrganization {
+interface OpeningOrganization {
   name: string
   type: string
   description: string
@@ -78,7 +78,7 @@ export interface OpeningChapter {
   wordTarget: string
 }
 
-export interface OpeningPlotThread {
+interface OpeningPlotThread {
   title: string
   description: string
   openedInChapterTitle: string

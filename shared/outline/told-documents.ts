@@ -37,7 +37,7 @@ const DRAMA_PLAN = '# 微短剧创作方案\n'
 const COPIED_FACTS = /^(?:项目|题材|规格)：.*\n*/gm
 
 /** The title, genre and format that a drama began with stand in its plan. The project says what they are now. */
-export function withoutCopiedFacts(content: string): string {
+function withoutCopiedFacts(content: string): string {
   if (!content.startsWith(DRAMA_PLAN)) return content
   const [head = '', ...sections] = content.split(/^(?=## )/m)
   return [head.replace(COPIED_FACTS, ''), ...sections].join('')

@@ -46,7 +46,7 @@ export const NOVEL_WORKFLOW_STAGE_IDS = ['reference', 'premise', 'setting', 'out
 export type NovelWorkflowStageId = (typeof NOVEL_WORKFLOW_STAGE_IDS)[number]
 
 export const NOVEL_WORKFLOW_STAGE_STATUSES = ['todo', 'doing', 'done'] as const
-export type NovelWorkflowStageStatus = (typeof NOVEL_WORKFLOW_STAGE_STATUSES)[number]
+type NovelWorkflowStageStatus = (typeof NOVEL_WORKFLOW_STAGE_STATUSES)[number]
 
 export interface NovelWorkflowStage {
   id: NovelWorkflowStageId

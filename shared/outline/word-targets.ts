@@ -9,11 +9,13 @@ export const DEFAULT_SHORT_DRAMA_VOLUME_WORD_TARGET = '60集'
 
 const PLAIN_TARGET = /^\d{3,6}$/
 
+const withAmounts = (target: unknown) => withLengthInDigits(toAsciiDigits(scalarText(target)).replace(THOUSANDS, ''))
+
 /** The amount of a target such as 约两千五百字. Of 3,000-5,000字 the lower end counts. */
-export function wordsIn(target: unknown): string | undefined {
-  const text = withLengthInDigits(toAsciiDigits(scalarText(target)).replace(THOUSANDS, ''))
-  return /\d{3,6}/.exec(text)?.[0]
-}
+export const wordsIn = (target: unknown): string | undefined => /\d{3,6}/.exec(withAmounts(target))?.[0]
+
+/** The length that a wish gives the whole text, as 压到500字. 301号房 is none, and 一段200字的回忆 is a part. */
+export const lengthIn = (wish: string): number => Number(/(\d{3,6})\s*字(?!的)/.exec(withAmounts(wish))?.[1] ?? 0)
 
 export function normalizeChapterWordTarget(target: unknown): string {
   if (typeof target === 'string' && PLAIN_TARGET.test(target)) return target
@@ -21,7 +23,7 @@ export function normalizeChapterWordTarget(target: unknown): string {
 }
 
 function normalizeEpisodeWordTarget(target: unknown): string {
-  const text = withLengthInDigits(toAsciiDigits(scalarText(target)).replace(THOUSANDS, ''))
+  const text = withAmounts(target)
   const words = Number(/\d{1,6}/.exec(text)?.[0])
   const countsEpisodes = text.includes('集') && !text.includes('字')
   // 3000 is the novel default that older episodes were created with.

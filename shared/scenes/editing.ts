@@ -120,10 +120,16 @@ function updatedSceneLocation(
     { generateAssetImage: true, ...held, ...givenFields(fields, KEPT_IF_BLANK), id, createdAt },
     sortOrder,
   )
+  const { assetState } = next
+  // Until its author says more, a place's name stands for where it is in its family and how it is laid out.
+  const renamed = (held: string, given: string) => (held === scene.name && given === scene.name ? next.name : given)
   return {
     ...rememberingName(scene, rememberingRemovals(scene, next)),
-    // Until its author says more, a place is in its family what it is called.
-    familyRole: scene.familyRole === scene.name && next.familyRole === scene.name ? next.name : next.familyRole,
+    familyRole: renamed(scene.familyRole, next.familyRole),
+    assetState: {
+      ...assetState,
+      spatialArrangement: renamed(scene.assetState.spatialArrangement, assetState.spatialArrangement),
+    },
     ...(fields.sceneFacts && { sceneFacts: copiedFacts(fields.sceneFacts) }),
     identityKey: sceneIdentityKeyIn(families, next),
   }

@@ -4,7 +4,11 @@ import { isMwMidjourneyImageModel } from '@shared/images/models'
 import type { SceneImageFacts } from '@shared/visual-style/asset-prompts/assembly'
 import { compileSceneAssetPrompt, formatSceneFacts } from '@shared/visual-style/asset-prompts/scene'
 import { SCENE_CLEAN_PLATE_RULE } from '@shared/visual-style/asset-prompts/surfaces'
-import { buildSceneEraMaterialGuard, buildShortSceneEraGuard } from '@shared/visual-style/material-guards'
+import {
+  buildSceneEraMaterialGuard,
+  buildShortSceneEraGuard,
+  sceneTimeInWorldview,
+} from '@shared/visual-style/material-guards'
 import { paletteHexValues } from '@shared/visual-style/palette-prompts'
 import { joinLines, labelled, linesOf } from '@shared/visual-style/prompt-text'
 import { sceneSafeProfile } from '@shared/visual-style/sanitizers'
@@ -91,6 +95,9 @@ const worldviewOf = ({ worldviewEntries }: SceneGenerationInput) =>
 export const buildSceneEraMaterialGuardText = (...of: Parameters<typeof eraTextsOf>): string =>
   buildSceneEraMaterialGuard(eraTextsOf(...of), worldviewOf(of[2]))
 
+const timeLine = ({ scene, description, input }: Request) =>
+  labelled('故事的时代', sceneTimeInWorldview(eraTextsOf(scene, description, input), worldviewOf(input)))
+
 function imageFactsOf({ name, type, assetState, sceneFacts: facts }: PromptedScene): SceneImageFacts {
   return {
     locationTime: listed(
@@ -162,7 +169,8 @@ function referenceOnlyPrompt({ description, layout, scene, art, input }: Request
 }
 
 /** What matters most stands first, since each half is cut to its budget. */
-function shortPrompt({ description, scene, art, input }: Request): string {
+function shortPrompt(request: Request): string {
+  const { description, scene, art, input } = request
   const direction = art.sceneArtDirection
   const profile = input.profile && sceneSafeProfile(resolveSceneVisualStyleProfile(input.profile, direction))
   const { isBaseState, stateLabel, changedElements } = scene.assetState
@@ -171,6 +179,7 @@ function shortPrompt({ description, scene, art, input }: Request): string {
   return buildMidjourneyScenePrompt({
     scenePrompt: joinLines([
       `${listed(scene.name, isBaseState ? '' : stateLabel, sceneTime(scene))}。`,
+      timeLine(request),
       buildShortSceneEraGuard(eraTextsOf(scene, description, input), worldviewOf(input)),
       labelled('本状态变化', changedElements.join('、')),
       place,
@@ -201,6 +210,7 @@ function fullPrompt(request: Request): string {
     facts: [
       // Without a profile the compiler leaves the scene facts out.
       input.profile ? '' : formatSceneFacts(imageFactsOf(scene)),
+      timeLine(request),
       ...familyLines(request),
       ...stateLines(request),
     ],

@@ -76,5 +76,10 @@ export function followedTexts(
   const [copied, next] = [before, now].map((source) => sceneStateVariantFields(source, instruction, others))
   const fields = ['name', 'familyRole', 'description', 'visualDescription'] as const
   const followed = fields.filter((field) => state[field] === copied![field] && copied![field] !== next![field])
-  return Object.fromEntries(followed.map((field) => [field, next![field]]))
+  const [copiedLayout, layout] = [before, now].map(({ assetState }) => assetState.spatialArrangement)
+  const followsLayout = state.assetState.spatialArrangement === copiedLayout && copiedLayout !== layout
+  return {
+    ...Object.fromEntries(followed.map((field) => [field, next![field]])),
+    ...(followsLayout && { assetState: { ...state.assetState, spatialArrangement: layout! } }),
+  }
 }

@@ -1,4 +1,4 @@
-import { aVolume, aWorkspace } from '@shared/testing/builders'
+import { aChapter, aVolume, aWorkspace } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { datedWorldview } from './dated-worldview'
 
@@ -11,4 +11,11 @@ test.each([
   const worldviewEntries = entries.map((content) => ({ title: '', content }))
   const book = aWorkspace({ outlineVolumes: [aVolume({ summary })], worldviewEntries })
   expect(datedWorldview(book).map(({ content }) => content)).toEqual(told)
+})
+
+test('the first lines of the story tell its time, and not those of a prologue', () => {
+  const prologue = aChapter({ title: '楔子', content: '<p>乾隆三十年，雪夜。</p>' })
+  const first = aChapter({ id: 'c2', content: '<p>民国二十三年，冬。</p><p>船靠了岸。</p>' })
+  const told = [[prologue], [prologue, first]].map((chapters) => datedWorldview(aWorkspace({ chapters })))
+  expect(told).toMatchObject([[], [{ content: '民国二十三年，冬。' }]])
 })

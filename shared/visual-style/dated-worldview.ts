@@ -1,4 +1,6 @@
-// Pictures are drawn from the worldview. Many a book has none, and states its time in the premise alone.
+// Pictures are drawn from the worldview. Many a book has none, and states its time in the premise or in its first lines.
+import { isPreludeHeading } from '@shared/text/headings'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { statedTimesIn, storyTime } from './story-time'
 
@@ -6,16 +8,24 @@ type Entry = Pick<ProjectWorkspace['worldviewEntries'][number], 'type' | 'title'
 type Book = Pick<ProjectWorkspace, 'worldviewEntries' | 'outlineVolumes' | 'outlineItems' | 'chapters'>
 
 const WITH_THE_TIME = ['current_status', 'novel_setting', 'task_plan']
+const FIRST_LINES = 300
 const statesTime = (text: string) => statedTimesIn(text).length > 0
+
+/** A prologue often plays long before. */
+export const openingChapterOf = ({ chapters }: Pick<Book, 'chapters'>) =>
+  chapters.find(({ title }) => !isPreludeHeading(title))
 
 /** With what the opening says of the time, where no entry does. `told` are those that a request has room for. */
 export function datedWorldview(book: Book, told: readonly Entry[] = book.worldviewEntries): readonly Entry[] {
   if (book.worldviewEntries.some(({ title, content }) => statesTime(`${title}：${content}`))) return told
   const [volume] = book.outlineVolumes
   const papers = volume?.workflowDocuments.filter(({ key }) => WITH_THE_TIME.includes(key)) ?? []
-  const begun = [volume, book.outlineItems[0], book.chapters[0]].map((record) => record?.summary ?? '')
+  const chapter = openingChapterOf(book)
+  const begun = [volume, book.outlineItems[0], chapter].map((record) => record?.summary ?? '')
+  const firstLines = getPlainTextFromEditorContent(chapter?.content).slice(0, FIRST_LINES)
   // 都市 with a bowl of 乾隆年间 plays at no sure time.
-  const text = [...begun, ...papers.map(({ content }) => content)].find((one) => storyTime(one) && statesTime(one))
+  const texts = [...begun, ...papers.map(({ content }) => content), firstLines]
+  const text = texts.find((one) => storyTime(one) && statesTime(one))
   const content = text?.split(/(?<=[。！？\n])/).find(statesTime)
   return content ? [{ type: '时代', title: '时代背景', content: content.trim() }, ...told] : told
 }

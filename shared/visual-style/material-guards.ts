@@ -1,7 +1,7 @@
 // Image models furnish every place and object with today's goods, and every poor one with dirt.
 import { affirmativeVisualFacts } from './affirmative-facts'
 import { joinLines } from './prompt-text'
-import { STORY_TIMES, timesIn } from './story-time'
+import { STORY_TIMES, type StoryTime, timesIn, wordsStating } from './story-time'
 
 const HUMBLE_SETTING = /荒年|饥荒|灾年|逃荒|农家|农户|佃户|贫寒|清贫|贫苦|贫穷|寒门|家徒四壁/
 
@@ -33,12 +33,24 @@ export function buildPropEraMaterialGuard(text: string): string {
   return joinLines([PROP_ERA_MATERIAL_PRIORITY_RULE, sceneEraMaterialGuardApplies(text) ? HUMBLE_PROP_RULE : ''])
 }
 
+function sceneTimeOf(facts: string, worldview: string): StoryTime | undefined {
+  const near = timesIn(facts)
+  // The worldview of 1936 may speak of the 清朝. A later time forbids nothing of an earlier.
+  const times = near.length > 0 ? near : timesIn(affirmativeVisualFacts(worldview))
+  return near.length > 1 ? undefined : STORY_TIMES.findLast((time) => times.includes(time))
+}
+
+/** What the worldview calls the time of a scene whose own texts don't name it. Without it, a picture is of today. */
+export function sceneTimeInWorldview(text: string, worldview: string): string {
+  const facts = affirmativeVisualFacts(text)
+  const time = sceneTimeOf(facts, worldview)
+  return wordsStating(time, facts) ? '' : wordsStating(time, affirmativeVisualFacts(worldview))
+}
+
+/** The 寒门 of a worldview are elsewhere. */
 function sceneEraRules(text: string, worldview: string): string[] {
   const facts = affirmativeVisualFacts(text)
-  const near = timesIn(facts)
-  // The 寒门 of a worldview are elsewhere, and that of 1936 may speak of the 清朝. A later time forbids nothing of an earlier.
-  const times = near.length > 0 ? near : timesIn(affirmativeVisualFacts(worldview))
-  const latest = near.length > 1 ? undefined : STORY_TIMES.findLast((time) => times.includes(time))
+  const latest = sceneTimeOf(facts, worldview)
   return [
     latest === 'premodern' ? PREMODERN_SCENE_RULE : '',
     latest === 'retro' || latest === 'republic' ? PERIOD_SCENE_RULE : '',

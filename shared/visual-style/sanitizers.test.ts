@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { createBuiltInVisualStyleProfile } from './built-in-presets'
 import { buildCharacterCostumeDesignGuard, buildCharacterProjectEraContext } from './era-guards'
-import { buildSceneEraMaterialGuard } from './material-guards'
+import { buildSceneEraMaterialGuard, sceneTimeInWorldview } from './material-guards'
 import {
   explicitStyleWishes,
   sanitizeCharacterAppearancePromptText,
@@ -111,6 +111,10 @@ describe('guards', () => {
     expect(buildSceneEraMaterialGuard('2023年的写字楼', worldview)).not.toContain('不出现电灯')
     // What is right for both times is asked for.
     expect(buildSceneEraMaterialGuard('裁缝铺', '1936年的上海。手艺出自清朝宫廷。')).toContain('不出现此后才普及')
+    const told = ['裁缝铺', '民国的裁缝铺'].map((place) =>
+      sceneTimeInWorldview(place, '1936年的上海。手艺出自清朝宫廷。'),
+    )
+    expect(told).toEqual(['1936年', ''])
   })
 
   it('list at most 40 worldview entries that say something', () => {

@@ -113,6 +113,10 @@ const presentFacts = (text: string) => withoutOrigins(affirmativeDesignFacts(tex
 
 export const statedTimesIn = (text: string): StoryTime[] => timesBy('stated', presentFacts(text))
 
+/** The words by which the text states this time: 民国, 1936年. */
+export const wordsStating = (time: StoryTime | undefined, text: string): string =>
+  SIGNS.find((signs) => signs.time === time)?.stated.exec(presentFacts(text))?.[0] ?? ''
+
 /** All times that the text may play in. A year outweighs 都市; a dynasty doesn't, since people of today speak of those too. */
 export function timesIn(text: string): StoryTime[] {
   const told = presentFacts(text)

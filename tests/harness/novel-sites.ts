@@ -4,7 +4,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { MarketPlatform } from '@shared/market/types'
 
-export interface SiteBook {
+interface SiteBook {
   title: string
   author?: string
   blurb?: string

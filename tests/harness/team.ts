@@ -18,7 +18,7 @@ export const TEAM_MEMBERS = ['作者甲', '作者乙', '作者丙'].map((usernam
 }))
 
 /** The next member's studio, or one more of a member who is named. All members of a cloud belong to the same teams. */
-export type AddStudio = (options?: Omit<StudioOptions, 'cloud'>) => Promise<Studio>
+type AddStudio = (options?: Omit<StudioOptions, 'cloud'>) => Promise<Studio>
 
 function studiosOf(cloud: SharedCloud): AddStudio {
   let members = 0

@@ -26,7 +26,7 @@ async function addBehind(author: Author, id: string): Promise<string> {
 async function remove(author: Author, id: string): Promise<void> {
   const { store } = author
   const planned = author.isDrama && store.outlineItems.find((item) => item.id === author.chapter(id).outlineItemId)
-  if (!store.deleteEpisodes([id])) throw new Fault('delete', author.chapter(id).title)
+  if (!store.deleteChapter(id)) throw new Fault('delete', author.chapter(id).title)
   // Its episode would come back, as the question before says.
   if (planned) await store.deleteOutlineItem(planned.id)
 }

@@ -1,12 +1,12 @@
 import { nowIso, parseJson, uniqueId } from '@shared/values'
-import { type BoardContent, boardContentSchema } from '../../board/card'
+import { type BoardContent, boardContentSchema, type CardReference } from '../../board/card'
 import { EMPTY_BOARD, fileNameOf } from '../../board/new-card'
-import type { BoardOutputs, CardOutput, LeftResult } from '../../board/outputs'
+import type { BoardOutputs, CardOutput } from '../../board/outputs'
 import type { LibraryDatabase } from './database'
 
 const RECOVERY_POINTS_PER_BOARD = 10
 
-export interface StoredBoard {
+interface StoredBoard {
   content: BoardContent
   outputs: BoardOutputs
 }
@@ -83,7 +83,7 @@ export class BoardStore {
   }
 
   /** What the project's other chapters have left that it has no more. */
-  leftBehind(projectId: string, chapterIds: readonly string[]): LeftResult[] {
+  leftBehind(projectId: string, chapterIds: readonly string[]): CardReference[] {
     return this.#db
       .prepare<string, { id: string; name: string }>(
         'SELECT id, name FROM workflows WHERE folder_id = ? ORDER BY updated_at DESC',
@@ -93,7 +93,7 @@ export class BoardStore {
       .flatMap(({ id, name }) => {
         const { content, outputs } = this.read(id)
         return [...content.cards, ...content.removed].flatMap((card) =>
-          (outputs[card.id]?.results ?? []).map(({ kind, url }) => ({ kind, url, title: fileNameOf(card, name) })),
+          (outputs[card.id]?.results ?? []).map(({ kind, url }) => ({ kind, url, label: fileNameOf(card, name) })),
         )
       })
   }

@@ -22,7 +22,7 @@ interface MediaPlaces {
 }
 
 /** Where a medium lies. Small ones of a project can stand in its records themselves. */
-export type MediumSource = { file: string } | { dataUrl: string }
+type MediumSource = { file: string } | { dataUrl: string }
 
 /** All media that the canvas shows: the project's assets, what its cards have made, and nothing else. */
 export class MediaLibrary {

@@ -5,7 +5,7 @@ import type { BoardContent, CanvasCard, CardReference } from '../../board/card'
 import { chooseFor, openFrames, withFrame } from '../../board/choices'
 import type { CardKind } from '../../board/kinds'
 import { fileNameOf, newCard, presentReferences } from '../../board/new-card'
-import { type LeftResult, shownResult } from '../../board/outputs'
+import { shownResult } from '../../board/outputs'
 import { chosenPicture } from '../../board/project-pictures'
 import { withAnswer, withReferences } from '../../board/reference-marks'
 import { followStoryboard, inFilmOrder, storyboardOf, successorOf } from '../../board/storyboard-import'
@@ -199,8 +199,8 @@ export function createCanvas() {
       return askBackend('/api/vq/download', { body: { url, name } })
     })
 
-  const downloadLeft = ({ url, title }: LeftResult) =>
-    act(url, () => askBackend('/api/vq/download', { body: { url, name: title } }))
+  const downloadLeft = ({ url, label: name }: CardReference) =>
+    act(url, () => askBackend('/api/vq/download', { body: { url, name } }))
 
   const showInFolder = (cardId: string, url: string) =>
     act(cardId, async () => {

@@ -4,10 +4,9 @@ import { withoutMarkdown } from '@shared/ai/manuscript'
 import { manuscriptSoFar } from '@shared/ai/text-marks'
 import type { AgentTool, AgentToolContext } from '@shared/ai/tools'
 import { findOutlineByTitle } from '@shared/assistant/named-records'
-import { toldPlot } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { aliasesInTags, isFormOfAddress } from '@shared/characters/aliases'
-import { renamedIn } from '@shared/episodes/name-index'
+import { toldPlot } from '@shared/episodes/told-plot'
 import { findFlexibleTextRange } from '@shared/text/flexible-range'
 import { getChapterCharacterCount, getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { unitWordsOf } from '@shared/text/unit-words'
@@ -27,10 +26,8 @@ const CUT_NOTE_LENGTH = 100
 
 type Scope = Pick<AgentToolScope, 'request' | 'chapterId' | 'projectKind' | 'onEditProposed' | 'onEditApplied'>
 
-const plotOf = (workspace: ProjectWorkspace, chapter: ChapterRecord, body: string): string => {
-  const text = getPlainTextFromEditorContent(body)
-  return toldPlot(chapter, workspace.outlineItems, workspace.chapters, text, renamedIn(workspace))
-}
+const plotOf = (workspace: ProjectWorkspace, chapter: ChapterRecord, body: string): string =>
+  toldPlot(workspace, chapter, getPlainTextFromEditorContent(body))
 
 /** It brings an HTML parser along. */
 const loadEngine = () => import('../edit/engine')

@@ -3,9 +3,9 @@ import { ensureEditorHtmlContent, escapeHtml } from '@shared/text/editor-html'
 import { type DefaultTreeAdapterTypes, parseFragment, serialize } from 'parse5'
 import type { TextRange } from './request'
 
-export type BodyNode = DefaultTreeAdapterTypes.ChildNode
+type BodyNode = DefaultTreeAdapterTypes.ChildNode
 export type BodyParent = DefaultTreeAdapterTypes.ParentNode
-export type BodyElement = DefaultTreeAdapterTypes.Element
+type BodyElement = DefaultTreeAdapterTypes.Element
 
 export interface ParsedBody {
   html: string

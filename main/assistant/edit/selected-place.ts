@@ -6,7 +6,7 @@ import { asRecord, asText } from '@shared/values'
 import type { TextRange } from './request'
 
 /** A range of a text. */
-export interface SelectedPlace extends TextRange {
+interface SelectedPlace extends TextRange {
   text: string
 }
 

@@ -1,6 +1,5 @@
 // The project's material by module, each record in the one form that the index, the reads and the search all use.
-import { toldPlot } from '@shared/chapters/outline-summary'
-import { renamedIn } from '@shared/episodes/name-index'
+import { toldPlot } from '@shared/episodes/told-plot'
 import { isNote } from '@shared/knowledge/binding'
 import { isProjectConstraint } from '@shared/knowledge/constraints'
 import { isReferenceDocument } from '@shared/knowledge/reference-documents'
@@ -150,7 +149,7 @@ export const CHAPTER_MODULE: DataModule = {
   entries: ({ workspace }) =>
     workspace.chapters.map((chapter) => {
       const text = getPlainTextFromEditorContent(chapter.content)
-      const summary = toldPlot(chapter, workspace.outlineItems, workspace.chapters, text, renamedIn(workspace))
+      const summary = toldPlot(workspace, chapter, text)
       return { id: chapter.id, title: chapter.title, facts: { summary }, text }
     }),
 }

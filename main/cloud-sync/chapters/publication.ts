@@ -22,7 +22,10 @@ import type { CloudSyncContext } from '../context'
 import { buildWorkspaceCloudEntities } from '../entities/build'
 import { noteListOrderOfCloud, readListOrder } from '../entities/list-order'
 import { cloudEntityToPatch } from '../entities/model'
+import { isTeamDrama } from '../pull/episode-items'
+import { createPagePatch } from '../pull/page-patch'
 import { pullCloudChangesForBoundProject } from '../pull/pull'
+import { giveWay } from '../pull/settled-numbers'
 import { acceptedEntities, reportedConflicts } from '../run/answers'
 import { inWorkspacePatchBatches } from '../run/batches'
 import { readPublishedWorkspaceCloudChapterIds, readWorkspaceCloudProjectBinding } from '../state/binding'
@@ -234,6 +237,23 @@ export function createCanonicalPublication(context: CloudSyncContext) {
     return sent
   }
 
+  /** Answers the new titles of those that were published from here in the same moment as others of their numbers. */
+  async function moveBehindTeammates(
+    { localProjectId: projectId, cloudProjectId }: WorkspaceCloudProjectBinding,
+    created: readonly string[],
+    { projects }: CloudWorkspaceProjectChanges,
+  ): Promise<string[]> {
+    const order = projects.find((project) => project.cloudProjectId === cloudProjectId)?.listOrder?.chapters ?? []
+    const { moved } = await workspace.writeRecords((db) => {
+      const moved =
+        created.length > 0 && isTeamDrama(db, projectId) ? giveWay(db, projectId, new Set(created), order) : []
+      const written = moved.map((record) => ({ op: 'upsert' as const, updatedAt: nowIso(), ...record }))
+      const writtenBodies = moved.flatMap(({ entityType, entityId }) => (entityType === 'chapter' ? entityId : []))
+      return { moved, patches: moved.length > 0 ? [createPagePatch(db, projectId, written, { writtenBodies })] : [] }
+    })
+    return moved.flatMap(({ isNews, title }) => (isNews ? `“${title}”` : []))
+  }
+
   async function publishPlan(projectId: string, expectedPlanHash: string): Promise<CanonicalChapterPublicationResult> {
     if (!(await context.flush(projectId, FLUSH_LIMIT_MS))) {
       throw new Error('当前项目仍有图片或普通资料同步未完成，已安全停止正文发布；请稍后重试')
@@ -253,9 +273,13 @@ export function createCanonicalPublication(context: CloudSyncContext) {
     await pullCloudChangesForBoundProject(context, binding.cloudProjectId, { prefetchedProjects: remote }).catch(
       (error) => issues.add(`正式正文已提交，但本机回拉确认失败：${failureText(error, '未知错误')}`),
     )
+    const created = plan.summary.changes.flatMap(({ action, chapterId }) => (action === 'create' ? chapterId : []))
+    const moved = await moveBehindTeammates(binding, created, remote)
     const rest = planOf(db, binding, { localChapters, projectKind }, remote)
     const remainingChangeCount = rest.entities.length
-    if (remainingChangeCount > 0) {
+    if (moved.length > 0) {
+      issues.add(`队友同时发布了新的分集，本机的随之改为${moved.join('')}；请重新查看发布差异，再更新一次`)
+    } else if (remainingChangeCount > 0) {
       issues.add(`云端复核后仍有 ${remainingChangeCount} 集未与本机正式正文一致，可安全重试本次发布`)
     }
     if (isRebased) {
@@ -268,7 +292,7 @@ export function createCanonicalPublication(context: CloudSyncContext) {
       planHash: plan.summary.planHash,
       ...counts,
       conflictCount: 0,
-      verified: remainingChangeCount === 0 && rest.summary.canPublish,
+      verified: remainingChangeCount === 0 && rest.summary.canPublish && moved.length === 0,
       finalRemoteChapterCount: rest.summary.remoteChapterCount,
       finalRemoteWordCount: rest.summary.remoteWordCount,
       remainingChangeCount,

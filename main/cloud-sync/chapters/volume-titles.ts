@@ -5,6 +5,7 @@ import { cellText, type Row } from '@main/workspace/rows/codec'
 import { statement, updateRow } from '@main/workspace/rows/statements'
 import { payloadRecord, type WorkspaceCloudEntity, type WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import type { VolumeTitles } from '@shared/cloud-sync/wire'
+import { titledRange } from '@shared/outline/next-number'
 import { createOutlineVolume, isUnnamedVolume } from '@shared/outline/volumes'
 import { isGivenVolumeTitle } from '@shared/stand-ins/outline'
 import { normalizeLookupKey } from '@shared/text/unit-titles'
@@ -53,6 +54,8 @@ export function readVolumeTitlesToSend(
   return named.length > 0 ? Object.fromEntries(named.map((volume) => [volume.entityId, titleOf(volume)])) : undefined
 }
 
+const ANY_CHAPTER = 'SELECT 1 FROM chapters WHERE project_id = ? AND volume_id = ? LIMIT 1'
+
 type OutlineChange = Pick<WorkspaceEntityChange, 'op' | 'entityType' | 'entityId'>
 
 /** Gives a volume another id, with all that lies in it. */
@@ -76,11 +79,15 @@ function renameVolume(db: SqliteDatabase, projectId: string, from: string, to: s
 /** A volume that the author has planned under this name, and of which the team has not heard. */
 function findOwnVolume(db: SqliteDatabase, projectId: string, title: string, ofTeam: readonly string[]) {
   if (isGivenVolumeTitle(title)) return undefined
+  // 第11-20集 names the numbers of its episodes, and those move on behind the team's.
+  const isNamedByNumbers = ({ entityId }: WorkspaceCloudEntity) =>
+    titledRange({ title }) && statement(db, ANY_CHAPTER).get(projectId, entityId)
   const volumes = buildWorkspaceCloudEntities(db, projectId, { types: [entityType] })
   const [match] = volumes.filter(
     (volume) =>
       normalizeLookupKey(titleOf(volume)) === normalizeLookupKey(title) &&
       !ofTeam.includes(volume.entityId) &&
+      !isNamedByNumbers(volume) &&
       !readSyncRow(db, projectId, volume)?.lastRemoteHash &&
       !readAgreedPayload(db, volume, []),
   )

@@ -133,14 +133,20 @@ export function numberPlaces(db: SqliteDatabase, projectId: string): void {
 
 /**
  * Sorts the lists of a project by an order from the cloud, once the records of the pull are written. What was moved here
- * stays so, unless others have moved the same: these rows are answered.
+ * stays so, unless others have moved the same: these rows are answered. Episodes that `areCounted` by their places have no
+ * numbers that could tell them.
  */
-export function applyListOrderOfCloud(db: SqliteDatabase, projectId: string, order: CloudListOrder): Row[] {
+export function applyListOrderOfCloud(
+  db: SqliteDatabase,
+  projectId: string,
+  order: CloudListOrder,
+  { areCounted = false } = {},
+): Row[] {
   const known = readListOrderOfCloud(db, projectId)
   const movedBack: Row[] = []
   for (const [name, table] of Object.entries(LISTS)) {
     if (isSameValue(known[name], order[name])) continue
-    const goesBefore = numbersIn(db, projectId, name)
+    const goesBefore = areCounted && name === 'chapters' ? undefined : numbersIn(db, projectId, name)
     const ids = sectionsOf(db, projectId, name).flatMap((section) => {
       const present = new Set(section)
       const before = (known[name] ?? section).filter((id) => present.has(id))

@@ -31,7 +31,7 @@ interface OfLease {
   lease: LeaseNames
 }
 
-export interface LostLease {
+interface LostLease {
   leaseId: string
   resourceKey: string
   reason: string
@@ -93,7 +93,7 @@ interface MemberUpdate {
   disciplines: string[]
 }
 
-export interface TeamProductionClientDeps {
+interface TeamProductionClientDeps {
   cloudFetch: CloudFetch
   fetchCloudWorkspaceSyncContract(): Promise<WorkspaceCloudSyncContract>
   /** `VQ_TEAM_PRODUCTION_V1` "0" turns team production off. */
@@ -101,8 +101,7 @@ export interface TeamProductionClientDeps {
 }
 
 /** It stands in the place of the one that is kept here, and may carry more. */
-export type CloudTeamProductionBoard = Omit<TeamProductionBoard, 'revisions'> &
-  Partial<Pick<TeamProductionBoard, 'revisions'>>
+type CloudTeamProductionBoard = Omit<TeamProductionBoard, 'revisions'> & Partial<Pick<TeamProductionBoard, 'revisions'>>
 
 export type TeamProductionClient = ReturnType<typeof createTeamProductionClient>
 

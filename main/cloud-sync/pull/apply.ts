@@ -18,12 +18,12 @@ import { restoreMergedSceneCloudTombstone } from '../scenes/merge'
 import { readDirtySyncRows, type SyncRow, settleDirtyEntities } from '../state/dirty'
 import { recordPatchLog } from '../state/logs'
 import { applyWorkspaceEntityChangesInDependencyOrder } from './apply-order'
-import { carryEpisodesToItems, isDrama, itemsOfDeletedEpisodes } from './episode-items'
+import { carryEpisodesToItems, isDrama, isTeamDrama, itemsOfDeletedEpisodes } from './episode-items'
 import type { PullNews } from './news'
 import { createPagePatch } from './page-patch'
-import { moveUnpublishedPlans } from './unpublished-numbers'
+import { readNumbering, settleNumbers } from './settled-numbers'
 
-export interface IncomingRecords {
+interface IncomingRecords {
   localProjectId: string
   cloudProjectId: string
   revision: number
@@ -34,7 +34,7 @@ export interface IncomingRecords {
   volumeTitles?: VolumeTitles
 }
 
-export interface AppliedRecords {
+interface AppliedRecords {
   /** As the database gives them back: defaults that are filled in on reading must not look like edits. */
   applied: WorkspaceCloudEntity[]
   /** Their parent is missing here, their id is taken, or they were no records. */
@@ -109,7 +109,8 @@ export function applyWorkspaceEntityPatches(
     const listed = bringsListed && readListOrder(db, projectId)
     const idsOfChapters = (records: readonly { entityType: string; entityId: string }[]) =>
       records.filter(({ entityType }) => entityType === 'chapter').map(({ entityId }) => entityId)
-    const moved = moveUnpublishedPlans(db, projectId, entities)
+    const bringsEpisodes = idsOfChapters(entities).length > 0 || listOrder !== undefined
+    const numbering = bringsEpisodes && isTeamDrama(db, projectId) && readNumbering(db, projectId)
     const deleteItems = itemsOfDeletedEpisodes(db, projectId, idsOfChapters(entities.filter(({ deleted }) => deleted)))
     applyWorkspaceEntityChangesInDependencyOrder(
       entities.map((entity) => cloudEntityToPatch(entity)),
@@ -127,7 +128,9 @@ export function applyWorkspaceEntityPatches(
     if (listed) placeReturnedRecords(db, projectId, listed)
     const volumes = addNamedVolumes(db, projectId, volumeTitles, listOrder)
     written.push(...volumes.made)
-    const movedBack = listOrder ? applyListOrderOfCloud(db, projectId, listOrder) : []
+    const movedBack = listOrder
+      ? applyListOrderOfCloud(db, projectId, listOrder, { areCounted: Boolean(numbering) })
+      : []
     if (written.some(({ entityType }) => LISTED_TYPES.includes(entityType))) numberPlaces(db, projectId)
 
     const isArriving = ({ op, entityType, entityId }: WorkspaceEntityChange) =>
@@ -143,7 +146,6 @@ export function applyWorkspaceEntityPatches(
     }
     const outline = [
       ...volumes.joined.map((change) => ({ ...change, updatedAt: nowIso() })),
-      ...moved.map(({ entityType, entityId }) => ofOutline('upsert', entityType)(entityId)),
       ...carryEpisodesToItems(db, projectId, idsOfChapters(records), arriving).map(ofOutline('upsert', 'outline_item')),
       ...deleteItems().map(ofOutline('delete', 'outline_item')),
       ...linked.flatMap(({ chapter: { id } }) => (arriving.has(id) ? [] : ofOutline('upsert', 'chapter')(id))),
@@ -158,6 +160,9 @@ export function applyWorkspaceEntityPatches(
     mark(applied)
     const named = takeVolumeTitles(db, projectId, volumeTitles)
     outline.push(...named.renamed.map(ofOutline('upsert', 'outline_volume')))
+    const renumbered = numbering ? settleNumbers(db, projectId, numbering) : []
+    outline.push(...renumbered.map(({ entityType, entityId }) => ofOutline('upsert', entityType)(entityId)))
+    writtenBodies.push(...idsOfChapters(renumbered))
     settleSideMarks(db, projectId, dirtyBefore)
     for (const { entityType, entityId } of written) {
       if (entityType === 'scene_location') restoreMergedSceneCloudTombstone(db, projectId, entityId)
@@ -168,8 +173,8 @@ export function applyWorkspaceEntityPatches(
       applied,
       skipped,
       news: [
-        ...moved.flatMap(({ entityType, title }) =>
-          entityType === 'chapter' ? [{ kind: 'renumbered', payload: { title } } as const] : [],
+        ...renumbered.flatMap(({ isNews, title }) =>
+          isNews ? [{ kind: 'renumbered', payload: { title } } as const] : [],
         ),
         ...movedBack.map((payload) => ({ kind: 'moved', payload }) as const),
         ...named.news,

@@ -33,9 +33,10 @@ import { isUnchangedSinceSync, isUneditedSinceSync, readSyncRow, type SyncRow } 
 import { readActiveCloudWorkspaceOutboxOperation } from '../state/outbox'
 import { CHAPTER_TEXTS, type ChapterText, findReplacedOwnTexts } from '../state/own-texts'
 import { readSent } from '../state/sent'
+import { isTeamDrama } from './episode-items'
 import type { MakerOfChapter } from './maker'
 import type { PullNews } from './news'
-import { underFormerTitle, underOneTitle } from './one-title'
+import { underFormerTitle, underOneTitle, underTeamsNumber } from './one-title'
 import type { ReplacedRecord } from './replaced-record'
 import { withoutDeletedVoices, withUnsentVoices } from './unsent-voices'
 
@@ -110,6 +111,8 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
   const outbox = readActiveCloudWorkspaceOutboxOperation(db, projectId)
   const sent = new Map(outbox?.changes.map((change) => [entityKey(change), change.payloadHash]))
   const wasSent = readSent(db, projectId)
+
+  const isCounted = isTeamDrama(db, projectId)
 
   const undecided = readOpenCloudWorkspaceConflicts(db, projectId)
   /** What belongs to the records that stay here though the cloud has deleted them. */
@@ -192,7 +195,8 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     const base = readAgreedPayload(db, entity, [own, now])
     if (!base || entity.entityType !== 'chapter') return { base, own, now }
     const former = [own, now].flatMap((side) => underFormerTitle(side, base.title))
-    return underOneTitle({ base: readAgreedPayload(db, entity, [own, now, ...former]) ?? base, own, now })
+    const sides = { base: readAgreedPayload(db, entity, [own, now, ...former]) ?? base, own, now }
+    return underOneTitle(isCounted ? { ...sides, own: underTeamsNumber(sides) } : sides)
   }
 
   /** The cloud's record with what was changed here. In the same field the cloud's value stands. */

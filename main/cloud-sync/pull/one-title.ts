@@ -1,7 +1,7 @@
 // A text begins with the title of its chapter, and the scenes of an episode bear its number. Whoever gives it another one
 // has not written in it.
 import { carryHeading } from '@shared/chapters/heading'
-import { extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
+import { extractShortDramaEpisodeNumber, normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
 import { hasScenesOf } from '@shared/text/scene-numbers'
 import { asText, type UnknownRecord } from '@shared/values'
 
@@ -13,6 +13,17 @@ const carried = (chapter: UnknownRecord, title: unknown, countsScenesAnew: boole
 /** The texts that the chapter may have had under its former title. */
 export const underFormerTitle = (chapter: UnknownRecord, title: unknown): UnknownRecord[] =>
   chapter.title === title ? [] : [false, true].map((countsScenesAnew) => carried(chapter, title, countsScenesAnew))
+
+/**
+ * An episode that both sides have moved has the team's number for now: nobody has written that, and what was added here
+ * moves it on afterwards.
+ */
+export function underTeamsNumber({ base, own, now }: Record<'base' | 'own' | 'now', UnknownRecord>): UnknownRecord {
+  const [former, held, number] = [base, own, now].map(({ title }) => extractShortDramaEpisodeNumber(asText(title)))
+  if (!former || !held || !number || [former, number].includes(held) || former === number) return own
+  const title = normalizeShortDramaEpisodeTitle(own.title, number)
+  return { ...carried(own, title, !hasScenesOf(asText(own.content), held)), title }
+}
 
 /** All sides of a merge with their texts as they read under the title that will stand. The titles stay. */
 export function underOneTitle<Sides extends Record<'base' | 'own' | 'now', UnknownRecord>>({ base, own, now }: Sides) {

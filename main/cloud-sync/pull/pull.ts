@@ -66,7 +66,7 @@ export interface PullOptions {
   completeSnapshot?(db: SqliteDatabase, remote: readonly WorkspaceCloudEntity[]): WorkspaceCloudEntity[]
 }
 
-export interface PullResult {
+interface PullResult {
   applied: number
   appliedEntityKeys: string[]
   skipped: number
@@ -216,7 +216,7 @@ function takeIn(
       ...(listOrder && isNewOrder(db, localProjectId, listOrder) && { listOrder }),
       volumeTitles: readVolumeTitles(project?.volumeTitles),
     },
-    (written) =>
+    (written) => {
       markBoundProjectPulled(db, {
         localProjectId,
         cloudProjectId,
@@ -226,14 +226,15 @@ function takeIn(
         preserveDirtyEntityKeys: merge.preserveLocalDirtyEntityKeys,
         keepLocalDirtyEntityKeys: merge.keepLocalDirtyEntityKeys,
         advanceProjectRevision,
-      }),
+      })
+      noteAgreedPayloads(
+        db,
+        localProjectId,
+        remote.filter((entity) => merge.keepLocalDirtyEntityKeys.has(entityKey(entity))),
+      )
+    },
   )
   const notice = tellNews(db, localProjectId, [...news, ...ofArrangement])
-  noteAgreedPayloads(
-    db,
-    localProjectId,
-    remote.filter((entity) => merge.keepLocalDirtyEntityKeys.has(entityKey(entity))),
-  )
   forgetSent(db, localProjectId, remote)
   if (advanceProjectRevision) keepOrphans(db, skipped)
   kept.push(...keepDeletedChapters(db, localProjectId, merge.keptChapterIds))

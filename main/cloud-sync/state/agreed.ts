@@ -65,6 +65,14 @@ export function noteAgreedOfOlderProject(db: SqliteDatabase, projectId: string):
   if (records.length > 0) noteAgreedPayloads(db, projectId, buildWorkspaceCloudEntities(db, projectId, { records }))
 }
 
+/** What the cloud's records of a type are called. */
+export function readAgreedTitles(db: SqliteDatabase, projectId: string, entityType: string) {
+  const sql = `SELECT entity_id AS id, json_extract(payload_json, '$.title') AS title FROM cloud_sync_agreed
+    WHERE project_id = ? AND entity_type = ?`
+  const rows = statement(db, sql).all(projectId, entityType)
+  return rows.map(({ id, title }) => ({ id: cellText(id), title: cellText(title) }))
+}
+
 /** Nothing when it is not known. A long text that none of `sides` still has reads as ''. */
 export function readAgreedPayload(
   db: SqliteDatabase,

@@ -3,9 +3,11 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { cellText } from '@main/workspace/rows/codec'
 import { selectRow, statement, upsertRow } from '@main/workspace/rows/statements'
+import { withoutHeading } from '@shared/chapters/heading'
 import { isWritten, textOrPlan } from '@shared/chapters/plan-text'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { withoutSceneNumbers } from '@shared/text/scene-numbers'
 import { asRecord, parseJson, trimmedList } from '@shared/values'
 
 const TABLE = { name: 'cloud_sync_own_texts', key: ['project_id', 'chapter_id'] }
@@ -18,7 +20,9 @@ const KEPT = 20
 const LEFT_BY_CORRECTION = 0.75
 
 const clausesOf = (text: string) => text.split(/[\s\p{P}]+/u).filter(Boolean)
-const plainClauses = (content: unknown) => clausesOf(getPlainTextFromEditorContent(content))
+/** Without the episode's number: nobody has written that, and it moves with the others. */
+const plainClauses = (content: unknown) =>
+  clausesOf(withoutSceneNumbers(withoutHeading(getPlainTextFromEditorContent(content))))
 const clausesIn = (chapter: unknown, text: ChapterText) =>
   plainClauses(text === 'content' ? textOrPlan(chapter) : asRecord(chapter)[text])
 const lengthOf = (clauses: readonly string[]) => clauses.join('').length

@@ -71,7 +71,7 @@ export function toChapterAssistantSessionScopeMetadata(scope: SessionScopeMetada
 
 type StoredScope = Partial<Record<keyof SessionScopeMetadata, unknown>>
 
-export function matchesChapterAssistantSessionScope(
+function matchesChapterAssistantSessionScope(
   scope: StoredScope | null | undefined,
   target: SessionScopeMetadata,
 ): boolean {

@@ -61,7 +61,7 @@ interface ChapterContextInput
   selectedText?: string
 }
 
-export interface ChapterAssistantInput extends ChapterContextInput {
+interface ChapterAssistantInput extends ChapterContextInput {
   recentMessages: SaidMessage[]
   selectedText: string
   textAroundSelection?: ChapterAssistantContext['textAroundSelection']
@@ -74,7 +74,7 @@ export interface ChapterAssistantInput extends ChapterContextInput {
   activeDocumentContent?: string
 }
 
-export interface ChapterFirstDraftInput extends ChapterContextInput {
+interface ChapterFirstDraftInput extends ChapterContextInput {
   targetWordCount: number
   outlineChapterSplit?: OutlineChapterSplit | null
   chapterMemo?: DraftContext['chapterMemo']

@@ -31,7 +31,7 @@ const ENDING_LINE_LENGTH = 120
 type Book = Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'outlineVolumes'> & Parameters<typeof renamedIn>[0]
 
 /** Plain texts by chapter id. Most bodies are not in memory, so `content` is never read here. */
-export type ReadTexts = (chapterIds: string[]) => Promise<Map<string, string>>
+type ReadTexts = (chapterIds: string[]) => Promise<Map<string, string>>
 
 function lastLine(text: string): string {
   return text.slice(text.lastIndexOf('\n') + 1).slice(-ENDING_LINE_LENGTH)

@@ -31,7 +31,7 @@ const SNIPPET_LABELS: Partial<Record<KnowledgeSourceType, string>> = {
   'reference-contract': '完整契约',
 }
 
-export function dedupeReferenceDocs(documents: Documents): KnowledgeDocument[] {
+function dedupeReferenceDocs(documents: Documents): KnowledgeDocument[] {
   return uniqueBy(
     documents,
     ({ id, metadata, sourceType, title, content }) =>
@@ -39,7 +39,7 @@ export function dedupeReferenceDocs(documents: Documents): KnowledgeDocument[] {
   )
 }
 
-export function selectReferenceDocs(
+function selectReferenceDocs(
   documents: Documents,
   allowedTypes: readonly KnowledgeSourceType[],
   maxCount: number,
@@ -60,7 +60,7 @@ function documentText(document: KnowledgeDocument): string {
   return (document.summary || document.content).trim()
 }
 
-export function formatReferenceDocSnippet(documents: Documents, maxChars: number): string {
+function formatReferenceDocSnippet(documents: Documents, maxChars: number): string {
   const blocks: string[] = []
   let budget = maxChars
   // The two documents of a fingerprint tell different things.

@@ -57,7 +57,7 @@ export function formatTokenUsage({ totalTokens, promptTokens = 0, completionToke
   return parts.filter(Boolean).join(' · ') || '未记录 token'
 }
 
-export function toolReadStats({ toolCalls = [] }: AiRunRecord): { reads: number; hits: number } {
+function toolReadStats({ toolCalls = [] }: AiRunRecord): { reads: number; hits: number } {
   const reads = toolCalls.filter(({ tool, status }) => status === 'ok' && READING_TOOLS.includes(tool))
   const hits = reads.filter(({ tool, args }) => tool !== 'search_project' || trimmedText(args.query))
   return { reads: reads.length, hits: hits.length }

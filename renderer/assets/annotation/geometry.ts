@@ -22,7 +22,7 @@ export const grabTolerance = (width: number, height: number) =>
 
 const distance = (a: MarkPoint, b: MarkPoint) => Math.hypot(a.x - b.x, a.y - b.y)
 
-export function distanceToSegment(point: MarkPoint, from: MarkPoint, to: MarkPoint): number {
+function distanceToSegment(point: MarkPoint, from: MarkPoint, to: MarkPoint): number {
   const [dx, dy] = [to.x - from.x, to.y - from.y]
   const length = dx * dx + dy * dy
   const share = length ? clamp(((point.x - from.x) * dx + (point.y - from.y) * dy) / length, 0, 1) : 0

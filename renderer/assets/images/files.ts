@@ -8,8 +8,7 @@ import { errorMessage } from '@shared/values'
 import { withFailures } from '../failures'
 import type { AssetKit } from '../kit'
 
-export const sanitizeFileName = (name: string, fallback: string) =>
-  name.trim().replace(/[\\/:*?"<>|]|\s+/g, '_') || fallback
+const sanitizeFileName = (name: string, fallback: string) => name.trim().replace(/[\\/:*?"<>|]|\s+/g, '_') || fallback
 
 export async function saveImageToFile({ label, message }: AssetKit, image: string, name: string): Promise<void> {
   if (!(await resolveAssetImage(image))) return void message.warning(`当前没有可保存的${label}图片`)

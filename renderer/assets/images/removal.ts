@@ -23,7 +23,7 @@ const pending = new Set<string>()
 const keyOf = ({ projectId, entityType, entityId }: ImageOwner, image: string) =>
   `${projectId}:${entityType}:${entityId}:${image}`
 
-export interface ImageRemoval {
+interface ImageRemoval {
   /** What the texts call the image: 道具图片, 场景色卡. */
   noun: string
   /** In place of "删除<noun>". */

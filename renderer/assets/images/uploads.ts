@@ -20,7 +20,7 @@ const REASONS = new Map([
 const isFromDecoder = (reason: string) => /^(?:Input |vips)/i.test(reason)
 const reasonOf = (reason: string) => REASONS.get(reason) ?? (isFromDecoder(reason) ? '图片已损坏，无法读取' : reason)
 
-export interface Upload {
+interface Upload {
   key: symbol
   owner: ImageOwner
   file: File

@@ -6,7 +6,7 @@ import { computed, proxyRefs, ref, shallowRef, watch } from 'vue'
 import type { AssetKit } from '../kit'
 import { type DeletionRules, useRecordDeletion } from './record-deletion'
 
-export interface LibraryRules<Entity> extends DeletionRules {
+interface LibraryRules<Entity> extends DeletionRules {
   /** What the list shows before any search, in its order. */
   records(): readonly Entity[]
   searchTexts(record: Entity): (string | undefined)[]

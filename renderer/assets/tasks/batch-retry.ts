@@ -6,7 +6,7 @@ import { tellsOfBalance } from '@shared/cloud/balance'
 import { errorMessage, isOneOf } from '@shared/values'
 
 /** Each retry costs money. */
-export const CHARACTER_BATCH_MAX_RETRIES = 2
+const CHARACTER_BATCH_MAX_RETRIES = 2
 const MAX_DELAY_MS = 4000
 
 const LASTING =

@@ -19,7 +19,7 @@ import { runImageTask } from './image-task'
 
 type DescriptionKind = 'character-appearance' | 'scene-visual-description'
 
-export interface DescriptionRules<Kind extends DescriptionKind> {
+interface DescriptionRules<Kind extends DescriptionKind> {
   /** With the record's id it is also the key in the task list. */
   task: Kind
   taskKind: string

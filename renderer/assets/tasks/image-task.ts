@@ -10,7 +10,7 @@ import { type AssetKit, isSameOwner } from '../kit'
 import { type AiTaskCancellation, createAiTaskCancellation } from './cancellation'
 import { holdPortrait, untilDrawnElsewhere } from './other-tabs'
 
-export interface ImageTaskEntry {
+interface ImageTaskEntry {
   owner: ImageOwner
   label: string
   description: string

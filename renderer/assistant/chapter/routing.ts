@@ -16,7 +16,7 @@ export interface Diversions {
   continueFineStoryboard?(prompt: string): Promise<{ ok: boolean; message: string }>
 }
 
-export type Route =
+type Route =
   | { kind: 'model'; template?: ResolvedTemplate }
   | { kind: 'refusal'; text: string }
   | { kind: 'diversion'; run(): Promise<string> }

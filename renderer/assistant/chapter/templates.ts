@@ -4,7 +4,7 @@ import { BUILT_IN_TEMPLATES, HUMANIZE_TEMPLATE_ID, OVERSEAS_WORDING, SHORT_DRAMA
 /** A template with this task is no prompt: the selection goes to the cloud's rewrite. */
 export const HUMANIZE_CLOUD_TASK = 'humanize-cloud'
 
-export type TemplateIconKey = 'rows' | 'pen' | 'sparkles' | 'globe' | 'bot'
+type TemplateIconKey = 'rows' | 'pen' | 'sparkles' | 'globe' | 'bot'
 
 export interface ResolvedTemplate extends ChapterAssistantTemplate {
   icon: TemplateIconKey

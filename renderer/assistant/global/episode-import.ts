@@ -8,7 +8,7 @@ import { collapseWhitespace } from '@shared/text/plain-text'
 import { NO_OTHER_WORD, parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import { findUnitTitle } from '@shared/text/unit-titles'
 import { findLinesOfNoUnit } from '@shared/transfer/outer-lines'
-import { extractOutlineConflict } from '@shared/transfer/units'
+import { extractOutlineConflict } from '@shared/transfer/outline-units'
 import { cutText, groupBy } from '@shared/values'
 
 type Project = Pick<ProjectRecord, 'projectKind' | 'dramaMode'>
@@ -46,7 +46,7 @@ const ANNOUNCEMENT = /(?:导入|录入|写入|保存)[^\n]*(?:集纲|大纲|分�
 /** 【第9集】对质 and **第9集：对质**, as chats write headings, without their marks. */
 const withoutMarks = (line: string) => line.replaceAll('**', '').replace(/^([-\s#*•.、\d０-９]*)【([^】]*)】/, '$1$2 ')
 
-export function compactOutlineTitleFromRawLine(rawLine: string): string {
+function compactOutlineTitleFromRawLine(rawLine: string): string {
   const line = collapseWhitespace(withoutMarks(rawLine))
   const [heading, chinese, english = '', rest = ''] = TITLE_PARTS.exec(line) ?? []
   if (!heading) return line || '第1集：剧情节点'
@@ -94,7 +94,7 @@ export function parseRawEpisodeOutlineCreates(input: string): OutlineCreate[] {
   }))
 }
 
-export function isEpisodeOutlineIngestPrompt(input: string, { projectKind, dramaMode }: Project): boolean {
+function isEpisodeOutlineIngestPrompt(input: string, { projectKind, dramaMode }: Project): boolean {
   const namesEpisodes = new RegExp(`集纲|分集|${dramaMode === 'overseas' ? ENGLISH : CHINESE}`, 'i')
   return projectKind === 'short-drama' && /导入|录入|写入|保存|整理/.test(input) && namesEpisodes.test(input)
 }

@@ -44,7 +44,7 @@ export function keepReplaced(store: AppStore, records: readonly WrittenRecords[]
   store.updateAssistantSessionProposal({ replacedTexts: [...replaced, ...others].slice(0, MAX_KEPT) })
 }
 
-export interface KeptText extends ReplacedText {
+interface KeptText extends ReplacedText {
   label: string
   /** Absent when the record is gone. */
   putBack?: () => void

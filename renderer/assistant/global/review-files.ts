@@ -30,7 +30,7 @@ import {
 } from './proposal-lists'
 
 /** What somebody has written in a record, and what would stand in its place. */
-export interface Replacement {
+interface Replacement {
   field: string
   label: string
   now: string

@@ -12,7 +12,7 @@ export const AUDIT_TASK_KEY = 'global-assistant-audit'
 export const RUN_KINDS = [AI_TASK_KEY, PROPOSAL_TASK_KEY, AUDIT_TASK_KEY] as const
 type RunKind = (typeof RUN_KINDS)[number]
 
-export interface SessionPlace {
+interface SessionPlace {
   projectId: string
   sessionId: string
 }

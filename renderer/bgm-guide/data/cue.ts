@@ -1,6 +1,6 @@
 import type { BgmSourceId } from './sources'
 
-export interface BgmGuideTrack {
+interface BgmGuideTrack {
   name: string
   artist: string
   search: string
@@ -15,7 +15,7 @@ export interface BgmGuideTrack {
 const VERIFICATION = '公有领域的知名乐曲；未联网核对具体录音、时长和链接，使用前请试听并确认录音授权。'
 
 /** A track with the version and the passage that the guide's scenes use of it. */
-export interface BgmCue extends BgmGuideTrack {
+interface BgmCue extends BgmGuideTrack {
   style: string
   version: string
   segment: string

@@ -19,7 +19,7 @@ export interface JobForm {
   nodeId: string
 }
 
-export interface KeptForms {
+interface KeptForms {
   toolId: string
   forms: Record<string, JobForm>
 }

@@ -17,7 +17,7 @@ import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { unitWordsOf } from '@shared/text/unit-words'
 import { carryEditToItem, itemBehindEpisode } from '../episode-item'
 
-export interface ChapterInfoForm
+interface ChapterInfoForm
   extends Pick<ChapterRecord, 'volumeId' | 'outlineItemId' | 'title' | 'summary' | 'status' | 'wordTarget'> {
   /** The author has written in the summary field; otherwise it holds what was filled in. */
   summaryTyped: boolean

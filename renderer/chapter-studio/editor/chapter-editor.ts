@@ -44,7 +44,7 @@ export interface EditorDocument {
   readOnly: boolean
 }
 
-export interface ChapterEditorEvents {
+interface ChapterEditorEvents {
   /** Whether the chapters are prose, whose paragraphs are indented, and no scripts. */
   isProse?(): boolean
   onContentChange(key: DocumentKey, html: string): void

@@ -34,7 +34,7 @@ export interface ReviewAnchorResolution {
 export type ReviewStatusUpdate = Pick<ChapterReviewFinding, 'id' | 'status' | 'staleReason'>
 
 /** What an accepted card says once its text has been rewritten. Such a card is still known as one that was accepted. */
-export const REWRITTEN_SINCE = '已采纳文本又被改成了其他内容'
+const REWRITTEN_SINCE = '已采纳文本又被改成了其他内容'
 
 const NOT_FOUND = '正文中已找不到完全一致的原文'
 /** As from one cell of a table to the next. */

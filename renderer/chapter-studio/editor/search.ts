@@ -22,7 +22,7 @@ declare module '@tiptap/core' {
   }
 }
 
-export interface SearchState {
+interface SearchState {
   term: string
   caseSensitive: boolean
   matches: TextRange[]
@@ -35,7 +35,7 @@ type SearchMessage = Partial<Pick<SearchState, 'term' | 'caseSensitive' | 'curre
   resumeAt?: number
 }
 
-export const SEARCH_KEY = new PluginKey<SearchState>('editorSearch')
+const SEARCH_KEY = new PluginKey<SearchState>('editorSearch')
 
 const NO_SEARCH: SearchState = {
   term: '',

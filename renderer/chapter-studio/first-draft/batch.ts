@@ -9,7 +9,7 @@ import type { DraftBatch, DraftRun } from './state'
 
 type Episode = Pick<ChapterRecord, 'id' | 'title'>
 
-export interface BatchWork {
+interface BatchWork {
   draft(episode: Episode): Promise<void>
   hasText(episode: Episode): boolean
   /** In the task list, for whoever is on another page. An empty one stands for the usual text. */

@@ -1,11 +1,17 @@
 import { enabledProjectSkills } from '@renderer/ai/context/project-skills'
+import type { AppStore } from '@renderer/store'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { mainStyleIdOf, mainStyleRefusal, OTHER_FORM, selectWorks } from '@shared/knowledge/main-style-choices'
-import { parseChapterWordTarget, resolveFallbackChapterWordTarget } from '@shared/outline/word-targets'
+import {
+  normalizeOutlineWordTarget,
+  parseChapterWordTarget,
+  resolveFallbackChapterWordTarget,
+} from '@shared/outline/word-targets'
 import type { ProjectRecord } from '@shared/projects/types'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
+import { carryEditToItem } from '../episode-item'
 
-export type OutlineAdherenceMode = 'strict' | 'creative'
+type OutlineAdherenceMode = 'strict' | 'creative'
 
 export interface DraftConfig {
   targetWordCount: number
@@ -90,4 +96,11 @@ export function toDraftConfig(form: DraftForm, project: ProjectRecord, chapter: 
   const { generationMode, outlineAdherenceMode } = form
   const range = { rangeStartEpisode: episodeNumber(form.rangeStart), rangeEndEpisode: episodeNumber(form.rangeEnd) }
   return { ...config, generationMode, outlineAdherenceMode, ...(generationMode === 'range' && range) }
+}
+
+/** The chapter has this length from now on, also when it is drafted again. */
+export function keepTypedLength(store: AppStore, chapterId: string, words: number): void {
+  const wordTarget = normalizeOutlineWordTarget(`${words}`, store.currentProject?.projectKind)
+  store.updateChapter(chapterId, { wordTarget })
+  carryEditToItem(store, chapterId)
 }

@@ -15,7 +15,14 @@ import { recordList } from '@shared/values'
 import { waitFor } from '@tests/waits'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createApp } from 'vue'
-import { createDraftForm, type DraftConfig, type DraftForm, findDraftFormProblem, toDraftConfig } from './config'
+import {
+  createDraftForm,
+  type DraftConfig,
+  type DraftForm,
+  findDraftFormProblem,
+  keepTypedLength,
+  toDraftConfig,
+} from './config'
 import DraftPreview from './DraftPreview.vue'
 import { readMemoLines } from './memo-text'
 import { useChapterFirstDraft } from './use-first-draft'
@@ -503,6 +510,13 @@ test.each<[Partial<DraftForm>, string]>([
 ])('the form of 第十二集 with %j', (fields, problem) => {
   const form = createDraftForm(aProject({ projectKind: 'short-drama' }), { title: '第十二集', wordTarget: '' })
   expect(findDraftFormProblem({ ...form, generationMode: 'range', ...fields }, () => '形态不同')).toBe(problem)
+})
+
+test('a length that was typed for a draft stays with its chapter, and the next one does not take it over', async () => {
+  const { store } = await openBook('novel', [{ wordTarget: '3000' }], [])
+  keepTypedLength(store, 'c1', 5200)
+  store.createChapter()
+  expect(store.chapters.map(({ wordTarget }) => wordTarget)).toEqual(['5200', '3000'])
 })
 
 test.each([

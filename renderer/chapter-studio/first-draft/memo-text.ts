@@ -16,7 +16,7 @@ const MEMO_LABELS = new Map<string, string>([
 /** A JSON string, which may still be open, and the colon that makes it a name. */
 const JSON_STRING = /"((?:[^"\\]|\\.)*)"?(\s*:)?/g
 
-export interface MemoLine {
+interface MemoLine {
   label: string
   text: string
 }

@@ -3,7 +3,7 @@ import { clamp } from '@shared/values'
 import { stageOf, subjectOf } from './stages'
 import type { DraftBatch, DraftRun } from './state'
 
-export interface DraftProgress {
+interface DraftProgress {
   percent: number
   text: string
 }

@@ -4,7 +4,7 @@ import type { DraftConfig } from './config'
 import { type DraftStage, planStages } from './stages'
 import type { DraftTarget } from './target'
 
-export type DraftOutcome = 'running' | 'done' | 'stopped' | 'failed'
+type DraftOutcome = 'running' | 'done' | 'stopped' | 'failed'
 
 /** One chapter's run as the dialog shows it. It stays after the run, until the dialog is closed. */
 export interface DraftRun extends DraftTarget {

@@ -27,7 +27,7 @@ export function pendingScriptSplitLabel({ skillId, skillName, storyboardDuration
   return `${AUTOMATIC_LABEL} · ${storyboardDuration || '30'}秒${model && ` · ${model}`}生成中`
 }
 
-export interface DocumentTag {
+interface DocumentTag {
   text: string
   hint?: string
   /** It asks for something. */

@@ -11,7 +11,7 @@ import { groupBy } from '@shared/values'
 /** What the list shows of a chapter, apart from its length. */
 export type ChapterHeading = Pick<ChapterRecord, 'id' | 'title' | 'status' | 'volumeId'>
 
-export interface ChapterGroup {
+interface ChapterGroup {
   volume: OutlineVolume
   label: string
   chapters: ChapterHeading[]
@@ -26,7 +26,7 @@ export type TreeRow = { key: string } & (
   | { type: 'add'; volumeId: string }
 )
 
-export interface TreeView {
+interface TreeView {
   /** The keys of the volume and chapter rows that are folded. */
   folded: ReadonlySet<string>
   /** A search shows its hits whatever is folded. */
@@ -62,7 +62,7 @@ export function filterGroups(
 }
 
 /** What is kept beside the chapters, and what is being written there. */
-export interface BesideChapters {
+interface BesideChapters {
   documents: readonly ChapterParallelDocument[]
   runs: readonly ScriptSplitRun[]
 }

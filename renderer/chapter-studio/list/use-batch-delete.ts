@@ -53,7 +53,7 @@ export function useBatchDelete() {
 
   async function deletePicked(chapterIds: string[]): Promise<boolean> {
     if ((await refuses(chapterIds)) || lock.refuses('批量删除')) return false
-    const deleted = store.deleteEpisodes(chapterIds)
+    const deleted = store.deleteChapters(chapterIds)
     if (deleted === 0) {
       warnKeepOne()
       return false

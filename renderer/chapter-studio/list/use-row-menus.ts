@@ -53,7 +53,7 @@ function useChapterMenu({ editInfo }: RowDialogs) {
       danger: true,
       async accept() {
         if (await isRefused()) return false
-        store.deleteEpisodes([chapter.id])
+        store.deleteChapter(chapter.id)
         return true
       },
     })

@@ -1,7 +1,7 @@
 import { shallowRef } from 'vue'
 
 /** What the right rail asks of the editor pane. */
-export interface StudioPane {
+interface StudioPane {
   /** Looks the text up in the open document. */
   findAssetEvidence(text: string): void
 }

@@ -1,7 +1,6 @@
 import { addInspirationCards, buildInspirationContext } from '@renderer/ai/inspiration-pack'
 import { useAppStore } from '@renderer/store'
-import { toldPlot } from '@shared/chapters/outline-summary'
-import { renamedIn } from '@shared/episodes/name-index'
+import { toldPlot } from '@shared/episodes/told-plot'
 import { useChapterTask } from './chapter-task'
 
 export function useChapterInspiration() {
@@ -24,7 +23,7 @@ export function useChapterInspiration() {
           context: {
             ...(await buildInspirationContext(store, project, focus, text, chapter.id)),
             chapterTitle: chapter.title,
-            chapterSummary: toldPlot(chapter, workspace.outlineItems, workspace.chapters, text, renamedIn(workspace)),
+            chapterSummary: toldPlot(workspace, chapter, text),
             chapterContent: text,
           },
         },

@@ -16,9 +16,9 @@ import { normalizeCharacterVoiceProfile } from '@shared/characters/voice-profile
 import { uniqueTrimmedList } from '@shared/values'
 import { introductionLine, ownSampleLine, storedVoiceDescription, storedVoiceSample } from '../voices/voice-sample'
 
-export type CharacterForm = ReturnType<typeof characterFormOf>
+type CharacterForm = ReturnType<typeof characterFormOf>
 export type CharacterPayload = ReturnType<typeof buildCharacterFormPayload>
-export type VariantForm = Omit<CharacterAppearanceVariant, 'images'>
+export type VariantForm = Omit<CharacterAppearanceVariant, 'images' | 'drawnFrom'>
 
 const MAX_EVIDENCE = 40
 
@@ -32,7 +32,8 @@ export const tagsShowing = (tags: readonly string[], form: CharacterEntityForm):
     form,
   )
 
-export const variantFormOf = ({ images: _, ...variant }: CharacterAppearanceVariant): VariantForm => variant
+export const variantFormOf = ({ images: _, drawnFrom: __, ...variant }: CharacterAppearanceVariant): VariantForm =>
+  variant
 
 /** Images, voices and verdicts are not in the form: they change in the store while it is open. */
 export function characterFormOf(character?: CharacterRecord) {
@@ -86,7 +87,8 @@ export function buildCharacterFormPayload(form: CharacterForm, stored?: Characte
   const { description, basis, evidence, confidence } = form.defaultVoiceProfile
   const appearanceVariants = form.appearanceVariants.map((variant) => {
     const twin = stored?.appearanceVariants.find(({ id }) => id === variant.id)
-    return { ...variant, images: twin?.images, updatedAt: twin?.updatedAt ?? variant.updatedAt }
+    const { images, drawnFrom, updatedAt = variant.updatedAt } = twin ?? {}
+    return { ...variant, images, ...(drawnFrom && { drawnFrom }), updatedAt }
   })
   return {
     name: form.name,

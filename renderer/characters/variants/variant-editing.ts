@@ -12,9 +12,10 @@ export function changeVariantImages(
   owner: ImageOwner,
   variantId: string,
   change: (images: string[]) => string[],
+  origin: Pick<CharacterAppearanceVariant, 'drawnFrom'> = {},
 ): void {
   const changed = (variant: CharacterAppearanceVariant) =>
-    variant.id === variantId ? { ...variant, images: change(variant.images), updatedAt: nowIso() } : variant
+    variant.id === variantId ? { ...variant, images: change(variant.images), ...origin, updatedAt: nowIso() } : variant
   const appearanceVariants = characterOf(kit, owner)?.appearanceVariants.map(changed)
   kit.store.updateCharacterInProject(owner.projectId, owner.entityId, { appearanceVariants })
 }

@@ -70,8 +70,14 @@ function batchPlan(
 export function useVariantImages(kit: AssetKit, editor: CharacterEditor, batch: AssetBatch) {
   const { message } = kit
   const isBusy = computed(() => isBatchRunning.value || generatingVariantId.value !== '')
-  const imagesOf = (variantId: string) =>
-    editor.record?.appearanceVariants.find(({ id }) => id === variantId)?.images ?? []
+  const storedLook = (variantId: string) => editor.record?.appearanceVariants.find(({ id }) => id === variantId)
+  const imagesOf = (variantId: string) => storedLook(variantId)?.images ?? []
+  /** The base has another picture since this look was drawn. */
+  function showsFormerBase(variantId: string): boolean {
+    const { drawnFrom, images = [] } = storedLook(variantId) ?? {}
+    const [base] = imagesOf(editor.form.baseAppearanceId)
+    return !!drawnFrom && !!base && images.length > 0 && drawnFrom !== base
+  }
   const hasBaseImage = computed(() => imagesOf(editor.form.baseAppearanceId).length > 0)
 
   async function generate(owner: ImageOwner, variantId: string, parent?: AiTaskCancellation) {
@@ -91,7 +97,8 @@ export function useVariantImages(kit: AssetKit, editor: CharacterEditor, batch: 
       const failures = { failure: '人物状态修改失败', saveFailure: '人物状态图片保存失败' }
       const { addedImages, warning } = await redrawImage(kit, owner, { ...request, ...failures, variantId, task })
       if (addedImages.length === 0) throw new Error('人物状态修改成功，但没有保存新的状态图片')
-      changeVariantImages(kit, owner, variantId, (images) => withLeadingImages(images, addedImages))
+      const origin = { drawnFrom: request.imagePath }
+      changeVariantImages(kit, owner, variantId, (images) => withLeadingImages(images, addedImages), origin)
       return { name, warning }
     }
 
@@ -169,6 +176,7 @@ export function useVariantImages(kit: AssetKit, editor: CharacterEditor, batch: 
     generatingVariantId,
     hasBaseImage,
     imagesOf,
+    showsFormerBase,
     generateAppearanceVariantImage,
     generateAllAppearanceVariantImages,
   }

@@ -1,7 +1,7 @@
 import { getThemePreset } from '@shared/design/theme-presets'
 
 /** The colours of one look of the window: everything except the accent. */
-export interface SurfacePreset {
+interface SurfacePreset {
   bgBody: string
   bgWeak: string
   bgSurface: string
@@ -20,7 +20,7 @@ export interface SurfacePreset {
   bgMix: string
 }
 
-export interface DarkModePreset extends SurfacePreset {
+interface DarkModePreset extends SurfacePreset {
   name: string
   label: string
   description: string

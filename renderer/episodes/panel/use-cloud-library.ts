@@ -5,7 +5,7 @@ import { computed, proxyRefs, ref } from 'vue'
 import { type EpisodeCloudLibraryRow, episodeCloudLibraryRows } from '../cloud-library'
 import type { EpisodeAssets } from './use-episode-assets'
 
-export const MAX_EPISODE_CLOUD_IMAGES = 100
+const MAX_EPISODE_CLOUD_IMAGES = 100
 
 /** In a browser: which pictures of the team's library the episode takes as references. */
 export function useCloudLibrary(assets: EpisodeAssets) {

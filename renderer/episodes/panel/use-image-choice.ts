@@ -5,7 +5,7 @@ import type { EpisodeAssetCard } from './cards'
 import type { EpisodeAudit } from './use-audit'
 import type { EpisodeAssets } from './use-episode-assets'
 
-export type ImageScope = 'project' | 'episode' | 'segment'
+type ImageScope = 'project' | 'episode' | 'segment'
 export type ImageChoice = ReturnType<typeof useImageChoice>
 
 interface Target {

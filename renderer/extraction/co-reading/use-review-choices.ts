@@ -1,4 +1,4 @@
-import type { Question } from '@renderer/design/confirm'
+import type { Confirm } from '@renderer/design/confirm'
 import { MAX_CO_READING_ITEMS } from '@shared/co-reading/limits'
 import { type CoReadingCandidate, canRetryCoReading } from '@shared/co-reading/types'
 import { computed, ref, watch } from 'vue'
@@ -13,7 +13,7 @@ export const NEW_CARD = ''
 export function useReviewChoices(
   { task, checked, isBlocked, send }: CoReading,
   projectId: () => string,
-  confirm: (question: Question) => Promise<boolean>,
+  confirm: Confirm,
   /** By id, what tells a card from its namesakes. */
   names: () => ReadonlyMap<string, string>,
 ) {

@@ -18,7 +18,7 @@ type RowList = (typeof ROW_LISTS)[number]
 type Rows = Pick<AssetExtractionReview, RowList>
 type DraftFrame = Omit<AssetExtractionReview, RowList>
 
-export interface ReviewKind<Draft> extends DraftAccess<Draft> {
+interface ReviewKind<Draft> extends DraftAccess<Draft> {
   assetType: AssetExtractionType
   clear(requestId: number, projectId: string): Promise<void>
   /** The draft of a view, before any edit. */

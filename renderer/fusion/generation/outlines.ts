@@ -38,7 +38,7 @@ export interface GroupPart {
 }
 
 /** What is there already is paid for again only in a rewrite. */
-export interface OutlineRange {
+interface OutlineRange {
   start: number
   end: number
   isRewrite?: boolean

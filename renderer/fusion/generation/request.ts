@@ -1,7 +1,7 @@
 import type { Question } from '@renderer/design/confirm'
 import { clamp, finiteNumber } from '@shared/values'
 
-export interface Bounds {
+interface Bounds {
   min: number
   max: number
 }

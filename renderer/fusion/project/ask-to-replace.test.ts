@@ -1,4 +1,4 @@
-import type { Question } from '@renderer/design/confirm'
+import type { Confirm, Question } from '@renderer/design/confirm'
 import { expect, test } from 'vitest'
 import { askToReplace } from './ask-to-replace'
 
@@ -17,7 +17,7 @@ test('what is written while the question is open is asked about, too', async () 
 })
 
 test('its author may keep what is there, or think better of it', async () => {
-  const ask = (confirm: (question: Question) => Promise<boolean>) => askToReplace(confirm, '集纲', () => [item('甲')])
+  const ask = (confirm: Confirm) => askToReplace(confirm, '集纲', () => [item('甲')])
   expect(await ask(async ({ acceptOther }) => acceptOther?.() ?? false)).toBe('keep')
   expect(await ask(async () => false)).toBeUndefined()
 })

@@ -1,4 +1,4 @@
-import { choose, type useConfirm } from '@renderer/design/confirm'
+import { type Confirm, choose } from '@renderer/design/confirm'
 import type { OutlineItem } from '@shared/outline/types'
 import { cutText, isSameValue } from '@shared/values'
 
@@ -7,7 +7,7 @@ const SHOWN_LENGTH = 160
 
 /** Nothing when the author does neither. */
 export type Choice = 'replace' | 'keep'
-export type ContestedItem = Pick<OutlineItem, 'title' | 'conflict' | 'summary'>
+type ContestedItem = Pick<OutlineItem, 'title' | 'conflict' | 'summary'>
 
 function listed(items: readonly ContestedItem[]): string {
   const texts = items
@@ -24,7 +24,7 @@ function listed(items: readonly ContestedItem[]): string {
  * of the answer.
  */
 export async function askToReplace(
-  confirm: ReturnType<typeof useConfirm>,
+  confirm: Confirm,
   outlineShort: string,
   contested: () => readonly ContestedItem[],
 ): Promise<Choice | undefined> {

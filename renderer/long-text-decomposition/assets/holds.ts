@@ -38,7 +38,7 @@ export interface Candidate<Row = Labelled> {
   dependsOn: Candidate<unknown>[]
 }
 
-export function labelsFor(group: PayloadGroup, { name, aliases = [], tags = [] }: Labelled): string[] {
+function labelsFor(group: PayloadGroup, { name, aliases = [], tags = [] }: Labelled): string[] {
   const names = [name, ...aliases]
   if (group === 'characters') {
     const labels = tags.map((tag) => (typeof tag === 'string' ? { label: tag } : tag))

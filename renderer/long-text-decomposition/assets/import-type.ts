@@ -12,7 +12,7 @@ import { requestAssetAutoPlan, snapshotAssets } from './plan-request'
 import { createLongTextExtractionView, selectPendingAssetProjection } from './projection'
 import { boundedAssetOperation, readFinalAssetReview, readWritableAssetResult } from './results'
 
-export interface TypeImport {
+interface TypeImport {
   store: AppStore
   job: LongTextJobSummary
   assetType: AssetExtractionType

@@ -21,7 +21,7 @@ export interface RowIdentity extends LongTextIdentity {
   previousAssetRevision?: string
 }
 
-export type LongTextAssetProjection = {
+type LongTextAssetProjection = {
   [Group in PayloadGroup]: (AssetExtractionPayload[Group][number] & RowIdentity)[]
 }
 

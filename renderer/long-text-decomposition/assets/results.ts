@@ -23,7 +23,7 @@ function isFinalResult({ jobId, kind, unitId }: LongTextResultRef, ofJob: string
   return jobId === ofJob && kind === assetType && unitId.replace(/(:bounded)*$/, '') === `integration:${assetType}`
 }
 
-export async function findFinalAssetReviewResult(
+async function findFinalAssetReviewResult(
   access: LongTextAccess,
   assetType: AssetExtractionType,
   signal?: AbortSignal,

@@ -17,7 +17,7 @@ import { useLatest } from './use-latest'
 const REFRESH_PAUSE_MS = 2000
 const WHOLE_PAGE = 200
 
-export type TaskTab = 'units' | 'results' | 'events'
+type TaskTab = 'units' | 'results' | 'events'
 
 export type Pages<Item> = ReturnType<typeof usePages<Item>>
 

@@ -6,7 +6,7 @@ import { FIELD_LABELS, INTERNAL_KEYS, VALUE_LABELS } from './vocabulary'
 const EVIDENCE = '原文证据'
 export const EVIDENCE_KEYS = new Set(['evidence', 'evidences', 'sourceRefs', 'quotes'])
 
-export interface ResultField {
+interface ResultField {
   key: string
   label: string
   value: string

@@ -1,7 +1,7 @@
 // What the author does with the market, per project. Runs go on while the panel is closed, so no component owns this.
 import { whileAwaited } from '@renderer/ai/awaited'
 import { trackAi } from '@renderer/ai/tracked'
-import type { Question } from '@renderer/design/confirm'
+import type { Confirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { accountResets } from '@renderer/store/account-resets'
@@ -20,7 +20,7 @@ const STOPPED = '拆书已停止。拆好的章节都在，再拆这本书会接
 
 export const BOOK_ORDERS = { rank: '榜单名次', updated: '最近更新', scan_count: '上榜次数' }
 
-export interface MarketRunLine extends MarketPipelineProgress {
+interface MarketRunLine extends MarketPipelineProgress {
   startedAt: number
 }
 
@@ -145,8 +145,6 @@ function analyse(desk: MarketDesk, subject: string | number, send: (order: Analy
     }),
   )
 }
-
-type Confirm = (question: Question) => Promise<boolean>
 
 /** One click must not pay for a whole book again. */
 async function mayRepeat(desk: MarketDesk, book: MarketNovelRecord, confirm: Confirm): Promise<boolean> {

@@ -1,5 +1,5 @@
 // Held once for the interface: an upload or download goes on, and is not begun twice, when the page is left.
-import type { Question } from '@renderer/design/confirm'
+import type { Confirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { collectReferenceAssetDocuments, type ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
@@ -15,7 +15,6 @@ import { downloadedDocuments, isBookOf } from './downloaded-documents'
 import { fetchTextOfRun, restorePackagedRun } from './restore-run'
 
 export type CloudMessages = Record<'success' | 'warning' | 'error', (text: string) => unknown>
-type Confirm = (question: Question) => Promise<boolean>
 
 const titleOf = ({ title, cloudBookId }: DeconstructionCatalogEntry) => title || cloudBookId
 

@@ -1,3 +1,4 @@
+import type { Confirm } from '@renderer/design/confirm'
 import {
   hasLongTextService,
   longTextJobs,
@@ -14,7 +15,7 @@ import type { LongTextJobSummary } from '@shared/long-text-decomposition/records
 import { errorMessage, trimmedText } from '@shared/values'
 import { isAssetBusy, whileAssetBusy } from '../asset-marks'
 import { projectIdIfKept, updateReferenceWorkMetadata } from './library-writes'
-import { type Confirm, mayOrder } from './may-order'
+import { mayOrder } from './may-order'
 import type { RunMessages } from './messages'
 import { readOriginalText } from './original-text'
 

@@ -1,6 +1,4 @@
-import type { Question } from '@renderer/design/confirm'
-
-export type Confirm = (question: Question) => Promise<boolean>
+import type { Confirm, Question } from '@renderer/design/confirm'
 
 /** Nobody expects more of one click. */
 const MOST_UNASKED_CALLS = 20

@@ -25,7 +25,7 @@ const SUMMARY_LENGTH = 220
 const MAX_KEYWORDS = 20
 
 /** Whether an agent may file documents of this type. */
-export function isKnowledgeSourceType(value: unknown): value is KnowledgeSourceType {
+function isKnowledgeSourceType(value: unknown): value is KnowledgeSourceType {
   return value !== 'video-analysis' && isOneOf(value, KNOWLEDGE_DOCUMENT_SOURCE_TYPES)
 }
 

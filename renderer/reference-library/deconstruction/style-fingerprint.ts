@@ -1,5 +1,6 @@
 import { ANSWER_CUT, requestAi } from '@renderer/ai/client'
 import { roomOnLine } from '@renderer/ai/context/rooms'
+import type { Confirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
 import { isStyleFingerprintKnowledgeDocument } from '@shared/knowledge/reference-documents'
@@ -13,7 +14,6 @@ import {
   updateReferenceOperationProgress,
 } from '../operations'
 import { buildAiProjectContext } from '../project-context'
-import type { Confirm } from './may-order'
 import type { RunMessages } from './messages'
 import { readOriginalText } from './original-text'
 import { mergeProducedKnowledgeDocuments } from './produced-documents'

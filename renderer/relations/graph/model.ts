@@ -6,7 +6,7 @@ import { resolveAccentColor } from './colours'
 
 export const HIGH_INTENSITY_THRESHOLD = 70
 
-export type Cast = Pick<
+type Cast = Pick<
   ProjectWorkspace,
   'characters' | 'organizations' | 'characterRelationships' | 'organizationMemberships'
 >
@@ -163,7 +163,7 @@ export function buildRelationsGraphFocusState(
   }
 }
 
-export function buildOrganizationMemberIds(graph: RelationsGraph, organizationId: string): Set<string> {
+function buildOrganizationMemberIds(graph: RelationsGraph, organizationId: string): Set<string> {
   return new Set(edgesAt(graph, buildOrganizationNodeId(organizationId)).map(({ source }) => source))
 }
 

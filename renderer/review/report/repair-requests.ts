@@ -26,7 +26,7 @@ import { REVIEW_SKILL_IDS, requestWithRetry } from '../requests'
 import { readReviewLine } from '../review-line'
 import { CHAPTER_REVIEW_TASK_PREFIX, REVIEW_TASK } from '../state'
 
-export interface Repair {
+interface Repair {
   projectId: string
   diagnostic: ShortDramaReviewDiagnostic
   bundle: ReviewRepairBundle

@@ -63,7 +63,7 @@ export function sharedContextOf({ project, basis, configuration }: Run) {
 }
 
 /** Worth saving, but not worth ending the run for: the next save carries it too. */
-export function note({ live }: Run, edit: Parameters<LiveReport['change']>[0]): void {
+function note({ live }: Run, edit: Parameters<LiveReport['change']>[0]): void {
   live.change(edit).catch(() => undefined)
 }
 

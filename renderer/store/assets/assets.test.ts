@@ -70,8 +70,8 @@ it('what an author makes of a place goes along with it, but for what he has writ
     ['宗祠-雨夜', '红砖\n状态变化：雨夜'],
     ['宗祠-雨夜-停电', '烛光'],
   ])
-  const told = [store.sceneFamilies, store.sceneLocations.map(({ familyRole }) => familyRole)]
-  expect(told).toMatchObject([[{ name: '宗祠' }], ['宗祠', '宗祠', '宗祠']])
+  const places = store.sceneLocations.map(({ familyRole, assetState }) => [familyRole, assetState.spatialArrangement])
+  expect([store.sceneFamilies, places]).toMatchObject([[{ name: '宗祠' }], Array(3).fill(['宗祠', '宗祠'])])
 })
 
 it('a family follows its scenes: one made for a scene alone goes when that moves, and a base that is gone is replaced', async () => {

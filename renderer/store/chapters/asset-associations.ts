@@ -15,7 +15,7 @@ import { isOneOf, uniqueBy } from '@shared/values'
 import type { StoreCore } from '../core'
 import type { ChapterEditing } from './editing'
 
-export interface EpisodeImageChoice extends Omit<EpisodeImageOverride, 'imagePath'> {
+interface EpisodeImageChoice extends Omit<EpisodeImageOverride, 'imagePath'> {
   /** Null clears the choice. */
   imagePath: string | null
   /** The texts of all segments, for a choice of one of them. */

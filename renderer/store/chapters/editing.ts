@@ -13,9 +13,9 @@ import { removeById } from '../core/lists'
 import { lastOpenChapter, rememberOpenChapter } from '../core/open-chapters'
 import { keepChapter } from './kept-texts'
 
-export type ChapterChanges = Partial<Omit<ChapterRecord, 'id'>>
+type ChapterChanges = Partial<Omit<ChapterRecord, 'id'>>
 
-export interface UpdateChapterOptions {
+interface UpdateChapterOptions {
   /** False leaves the change to the next snapshot save. */
   persistMutation?: boolean
   projectId?: string

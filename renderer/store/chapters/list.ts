@@ -65,7 +65,9 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
             nextUnitNumber(outlineVolumes, volumeId, chapters, 'short-drama'),
             '新分集',
           )
-    return addAndOpen({ volumeId, title, wordTarget: nextWordTarget(chapters, projectKind()) })
+    // A first chapter may have had a length of its own.
+    const before = chapters.length > 1 ? chapters : outlineItems
+    return addAndOpen({ volumeId, title, wordTarget: nextWordTarget(before, projectKind()) })
   }
 
   function openChapter(chapterId: string): string {
@@ -110,8 +112,8 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
     return moved !== chapters && setChapters(moved)
   }
 
-  /** Answers how many were deleted: none when the request would leave the project without a chapter. */
-  function deleteChapters(requestedIds: readonly string[]): number {
+  /** Answers how many there were: none when the request would leave the project without a chapter. */
+  function dropChapters(requestedIds: readonly string[]): number {
     core.editorFlushes.call()
     const projectId = selectedProjectId.value
     const plan = createChapterBatchDeletionPlan(workspace(), requestedIds, selectedChapterId.value)
@@ -137,7 +139,6 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
     createChapterFromOutlineItem,
     moveChapter,
     repositionChapter,
-    deleteChapters,
-    deleteChapter: (chapterId: string) => deleteChapters([chapterId]),
+    dropChapters,
   }
 }

@@ -5,9 +5,7 @@ import { nowIso } from '@shared/values'
 import type { StoreCore } from '../core'
 import { removeById, updateById } from '../core/lists'
 
-export type ParallelDocumentChanges = Partial<
-  Omit<ChapterParallelDocument, 'id' | 'chapterId' | 'skillId' | 'createdAt'>
->
+type ParallelDocumentChanges = Partial<Omit<ChapterParallelDocument, 'id' | 'chapterId' | 'skillId' | 'createdAt'>>
 
 /** The documents that are kept beside a chapter. */
 export function createParallelDocuments({ state, workspaces, persistence, editorFlushes, changeProject }: StoreCore) {

@@ -19,7 +19,7 @@ import type { ChapterEditing } from './editing'
 import { addVersion, keepChapter, keepHumanized } from './kept-texts'
 import { listChapterVersions } from './stored-versions'
 
-export type VersionResult<Fields = unknown> =
+type VersionResult<Fields = unknown> =
   ({ success: true; error?: undefined } & Fields) | { success: false; error: string }
 
 const VERSION_NOT_FOUND = '未找到对应的历史版本。'

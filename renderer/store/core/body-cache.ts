@@ -3,7 +3,6 @@ import type { StoredChapter } from '@shared/channels/workspace'
 import { chapterKey, splitChapterKey } from '@shared/chapters/chapter-key'
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
 import type { ChapterRecord } from '@shared/chapters/types'
-import { digestOf, isSameText } from '@shared/text/digest'
 import { textFingerprint } from '@shared/text/fingerprint'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import type { WorkspacePayload } from '@shared/workspace/types'
@@ -16,7 +15,7 @@ import type { Workspaces } from './workspaces'
 
 const MAX_WARM_BODIES = 5
 
-export interface BodyCacheDeps {
+interface BodyCacheDeps {
   state: StoreState
   ledger: BodyLedger
   workspaces: Workspaces
@@ -101,14 +100,9 @@ export function createBodyCache(deps: BodyCacheDeps) {
     if (!ledger.cold.has(key)) ledger.storedContents.set(key, content)
   }
 
-  /** Takes over what was read from storage. */
-  function putStored(projectId: string, held: ChapterRecord, fields: Partial<StoredChapter>): void {
-    const arrived = fields.humanizedContent ?? held.humanizedContent
-    const humanizedContent = isSameText(held.humanizedContent, arrived) ? held.humanizedContent : digestOf(arrived)
-    const chapter = normalizeChapterDraft(
-      { ...held, ...fields, humanizedContent, id: held.id },
-      workspaces.getProjectKind(projectId),
-    )
+  /** Takes over the body that was read from storage. */
+  function putStored(projectId: string, held: ChapterRecord, content: string): void {
+    const chapter = normalizeChapterDraft({ ...held, content }, workspaces.getProjectKind(projectId))
     const key = chapterKey(projectId, held.id)
     ledger.cold.delete(key)
     markStored(key, chapter.content, ledger.heldCount(chapter))
@@ -133,7 +127,7 @@ export function createBodyCache(deps: BodyCacheDeps) {
       if (readRevision !== ledger.readRevision(key) || !ledger.cold.has(key)) continue
       if (!row) return void ledger.loadStates.set(key, 'error')
       // The row's other fields may be older than the page's: a change in any window is shown in all before it is stored.
-      putStored(projectId, held, { content: row.content })
+      putStored(projectId, held, row.content)
     }
   }
 
@@ -224,5 +218,5 @@ export function createBodyCache(deps: BodyCacheDeps) {
     },
   }
 
-  return { ensureLoaded, hold, outdate, putWithBody, putStored, readStoredChapter, stored }
+  return { ensureLoaded, hold, outdate, putWithBody, readStoredChapter, stored }
 }

@@ -12,7 +12,7 @@ import type { SnapshotRevision } from './snapshot-revision'
 import type { StoreState } from './state'
 import type { Workspaces } from './workspaces'
 
-export interface BooksDeps {
+interface BooksDeps {
   state: StoreState
   ledger: BodyLedger
   workspaces: Workspaces
@@ -21,8 +21,6 @@ export interface BooksDeps {
   abridging: AbridgingHost
   notify(text: string): void
 }
-
-export type Books = ReturnType<typeof createBooks>
 
 /**
  * Brings books into memory. The page lists every project from its start; the records of one come when somebody needs

@@ -7,14 +7,14 @@ import type { AssetImageRead, AssetImageVariant } from '@shared/images/types'
 import { errorMessage } from '@shared/values'
 
 export const MAX_CONCURRENT_ASSET_IMAGE_READS = 6
-export const MAX_ASSET_IMAGE_CACHE_SIZE = 600
+const MAX_ASSET_IMAGE_CACHE_SIZE = 600
 export const MAX_ASSET_IMAGE_CACHE_BYTES = 128 * 1024 * 1024
 
 const DEFAULT_LIFETIME_MS = 24 * 60 * 60_000
 const UNKNOWN_LIFETIME_MS = 55 * 60_000
 const VARIANTS: AssetImageVariant[] = ['thumbnail', 'full']
 
-export interface AssetImageOptions {
+interface AssetImageOptions {
   /** By default the full image. */
   variant?: AssetImageVariant
 }

@@ -11,7 +11,7 @@ import type { ImageOwner } from './image-lists'
 
 export type ImagePublication = ReturnType<typeof createImagePublication>
 
-export interface CloudAssetEntityStatus {
+interface CloudAssetEntityStatus {
   nodeId: string
   mediaCount: number
   refCount: number

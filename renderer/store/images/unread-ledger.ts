@@ -4,16 +4,16 @@ import { asRecord, isOneOf, nowIso, trimmedText } from '@shared/values'
 import type { NewImages } from '@shared/workspace/patch'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
-export const WORKSPACE_IMAGE_UNREAD_LEDGER_LIMIT = 500
+const WORKSPACE_IMAGE_UNREAD_LEDGER_LIMIT = 500
 
-export interface UnreadTarget {
+interface UnreadTarget {
   scopeId: string
   projectId: string
   entityType: ImageEntityType
   entityId: string
 }
 
-export interface WorkspaceImageUnreadRecord extends UnreadTarget {
+interface WorkspaceImageUnreadRecord extends UnreadTarget {
   imagePaths: string[]
   markedAt: string
 }

@@ -5,7 +5,7 @@ import { createSnapshotWriter, SAVE_FAILED } from './snapshot-writer'
 import type { PersistenceDeps, SaveResult } from './types'
 import { createUnsavedChanges } from './unsaved-changes'
 
-export interface SaveRunnerHooks {
+interface SaveRunnerHooks {
   beforeSave(): void
   beforeFlush(): void
   changed(): void

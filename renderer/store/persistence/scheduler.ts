@@ -10,10 +10,10 @@ import { unlessSuperseded } from './host-link'
 import { createSaveRunner } from './save-runner'
 import type { PersistenceDeps, SaveResult } from './types'
 
-export const WORKSPACE_MUTATION_DELAY_MS = 800
-export const FAST_PERSIST_DELAY_MS = 1000
-export const WORKSPACE_SYNC_DELAY_MS = 400
-export const SETTINGS_PERSIST_DELAY_MS = 500
+const WORKSPACE_MUTATION_DELAY_MS = 800
+const FAST_PERSIST_DELAY_MS = 1000
+const WORKSPACE_SYNC_DELAY_MS = 400
+const SETTINGS_PERSIST_DELAY_MS = 500
 /** The pauses after which a failed save is tried again; the last one repeats. */
 const RETRY_DELAYS_MS = [5000, 10_000, 20_000, 30_000]
 

@@ -15,7 +15,7 @@ import { updateById } from '../core/lists'
 import { collectForeignProjectAssetIds, remapProjectAssetPathsInWorkspace } from './duplicate-paths'
 import type { ProjectLifecycle } from './lifecycle'
 
-export interface DuplicateOptions {
+interface DuplicateOptions {
   titleSuffix?: string
   open?: boolean
 }

@@ -17,7 +17,7 @@ import type { ActivePanel } from '../places'
 import type { ReviewDrafts } from '../review-drafts'
 import { changedProjectSummary, newProjectSummary, type ProjectChanges } from './summary'
 
-export interface ProjectDeletion {
+interface ProjectDeletion {
   warning?: string
   pendingSessionCleanup?: boolean
 }

@@ -6,7 +6,7 @@ import type { StoreCore } from '../core'
 import { removeById, renumbered, updateById } from '../core/lists'
 import { creationTimes, type FieldsOf, type UpdateOptions } from './fields'
 
-export type InspirationFields = FieldsOf<InspirationEntry>
+type InspirationFields = FieldsOf<InspirationEntry>
 
 const readTags = (tags?: string[]) => trimmedList(tags, { maxItems: MAX_INSPIRATION_TAGS })
 

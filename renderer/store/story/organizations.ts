@@ -12,8 +12,8 @@ import type { StoreCore } from '../core'
 import { removeById, renumbered, updateById } from '../core/lists'
 import { creationTimes, type FieldsOf, optionalText, type UpdateOptions } from './fields'
 
-export type OrganizationFields = FieldsOf<OrganizationRecord>
-export type MembershipFields = FieldsOf<OrganizationMembership>
+type OrganizationFields = FieldsOf<OrganizationRecord>
+type MembershipFields = FieldsOf<OrganizationMembership>
 
 /** Stands for none. */
 export const NEW_ORGANIZATION_COLOR = 'linear-gradient(135deg, #eff6ff 0%, #dbeafe 100%)'

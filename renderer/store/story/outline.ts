@@ -8,17 +8,12 @@ import { insertIntoVolumeSection } from '@shared/outline/items'
 import { withoutGap, withPresentRanges, withRoomFor } from '@shared/outline/moved-numbers'
 import { createUnitTitles, insertByNumber, nextUnitNumber, unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
-import { createOutlineVolume as buildVolume } from '@shared/outline/volumes'
-import { nextWordTarget, normalizeOutlineWordTarget, normalizeVolumeWordTarget } from '@shared/outline/word-targets'
+import { nextWordTarget, normalizeOutlineWordTarget } from '@shared/outline/word-targets'
 import type { ProjectKind } from '@shared/projects/types'
-import {
-  normalizeVolumeSummaryForProject,
-  resolveFallbackChapterSummary,
-  SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY,
-} from '@shared/stand-ins/outline'
+import { resolveFallbackChapterSummary } from '@shared/stand-ins/outline'
 import { NEW_ITEM_CONFLICT, NEW_ITEM_SUMMARY } from '@shared/stand-ins/texts'
 import { extractShortDramaEpisodeNumber, withEpisodeNumber } from '@shared/text/episode-titles'
-import { conflictUnder } from '@shared/transfer/units'
+import { conflictUnder } from '@shared/transfer/outline-units'
 import { uniqueBy, uniqueId } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { ChapterHeadings } from '../chapters/headings'
@@ -27,8 +22,8 @@ import { listChapterVersions } from '../chapters/stored-versions'
 import type { StoreCore } from '../core'
 import { moveOnto, removeById, renumbered, resolveVolumeId, updateById } from '../core/lists'
 import { optionalText, type UpdateOptions } from './fields'
+import type { OutlineVolumes } from './outline-volumes'
 
-export type OutlineVolumeFields = Partial<Pick<OutlineVolume, 'title' | 'wordTarget' | 'summary'>>
 export type OutlineItemFields = Partial<Omit<OutlineItem, 'id'>>
 
 const NEW_ITEM_TITLE = '新剧情节点'
@@ -56,53 +51,6 @@ function buildItem(fields: OutlineItemFields, { volumeId, number, before }: Plac
   }
 }
 
-export function createOutlineVolumes({ state, workspaces, persistence, changeProject }: StoreCore) {
-  const { selectedProjectId, activeWorkflowVolumeId } = state
-
-  /** Answers the new volume's id, or the empty text when the project is gone. */
-  function createOutlineVolume(fields: OutlineVolumeFields = {}, projectId = selectedProjectId.value): string {
-    const kind = workspaces.getProjectKind(projectId)
-    const { outlineVolumes } = workspaces.getProjectWorkspace(projectId)
-    const volume = buildVolume({
-      title: fields.title?.trim() || `${kind === 'novel' ? '分卷' : '分集组'} ${outlineVolumes.length + 1}`,
-      wordTarget: normalizeVolumeWordTarget(fields.wordTarget, kind),
-      summary: fields.summary?.trim() || (kind === 'novel' ? undefined : SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY),
-    })
-    const added = changeProject(projectId, (held) => ({ ...held, outlineVolumes: [...held.outlineVolumes, volume] }))
-    return added ? volume.id : ''
-  }
-
-  function updateOutlineVolume(volumeId: string, fields: OutlineVolumeFields, options: UpdateOptions = {}): void {
-    const { projectId = selectedProjectId.value, fromForm } = options
-    const kind = workspaces.getProjectKind(projectId)
-    const update = (volume: OutlineVolume) => ({
-      ...volume,
-      title: fields.title?.trim() || volume.title,
-      summary: normalizeVolumeSummaryForProject(optionalText(fields.summary, volume.summary, fromForm), kind),
-      wordTarget: normalizeVolumeWordTarget(fields.wordTarget ?? volume.wordTarget, kind),
-    })
-    changeProject(projectId, (held) => ({ ...held, outlineVolumes: updateById(held.outlineVolumes, volumeId, update) }))
-  }
-
-  /** Only a volume without items and chapters, and never the last one. */
-  function canDeleteOutlineVolume(volumeId: string): boolean {
-    const { outlineVolumes, outlineItems, chapters } = workspaces.getProjectWorkspace(selectedProjectId.value)
-    const isUsed = [outlineItems, chapters].some((list) => list.some((entry) => entry.volumeId === volumeId))
-    return !isUsed && outlineVolumes.length > 1 && outlineVolumes.some(({ id }) => id === volumeId)
-  }
-
-  function deleteOutlineVolume(volumeId: string): boolean {
-    if (!canDeleteOutlineVolume(volumeId)) return false
-    const projectId = selectedProjectId.value
-    const outlineVolumes = removeById(workspaces.getProjectWorkspace(projectId).outlineVolumes, volumeId)
-    persistence.queueExplicitCloudDelete(projectId, 'outline_volume', volumeId)
-    if (activeWorkflowVolumeId.value === volumeId) activeWorkflowVolumeId.value = resolveVolumeId(outlineVolumes)
-    return changeProject(projectId, (held) => ({ ...held, outlineVolumes }))
-  }
-
-  return { createOutlineVolume, updateOutlineVolume, canDeleteOutlineVolume, deleteOutlineVolume }
-}
-
 const withRoom = (title: string, others: OutlineItem[], kind: ProjectKind) =>
   kind === 'novel' ? others : withRoomFor(title, others)
 
@@ -126,8 +74,8 @@ function withNotes(volumes: OutlineVolume[], former: readonly OutlineItem[], ite
 export function createOutlineItems(
   core: StoreCore,
   { whileTitlesChange }: ChapterHeadings,
-  { deleteChapters }: ChapterList,
-  { deleteOutlineVolume }: Pick<ReturnType<typeof createOutlineVolumes>, 'deleteOutlineVolume'>,
+  { dropChapters }: ChapterList,
+  { deleteOutlineVolume }: OutlineVolumes,
 ) {
   const { state, workspaces, persistence, editorFlushes, changeProject, requireProject } = core
   const { selectedProjectId } = state
@@ -334,10 +282,10 @@ export function createOutlineItems(
     return lastFirst.reduce((left, { title }) => withoutGap(title, left), units)
   }
 
-  /** Answers how many were deleted. */
-  function deleteEpisodes(chapterIds: readonly string[]): number {
+  /** Answers how many were deleted. What is left of a drama is numbered without them. */
+  function deleteChapters(chapterIds: readonly string[]): number {
     const titles = new Map(unitsWithout(chapterIds).map(({ id, title }) => [id, title]))
-    const deleted = deleteChapters(chapterIds)
+    const deleted = dropChapters(chapterIds)
     const projectId = selectedProjectId.value
     const items = itemsOf(projectId).map((item) => ({ ...item, title: titles.get(item.id) ?? item.title }))
     if (deleted > 0 && titles.size > 0) setItems(projectId, items, { titles })
@@ -350,7 +298,7 @@ export function createOutlineItems(
     const isOnly = () => workspaces.getProjectWorkspace(projectId).outlineVolumes.length < 2
     const { going, staying } = await chaptersOfVolume(volumeId)
     if (staying.length > 0 || isOnly() || projectId !== selectedProjectId.value) return false
-    deleteChapters(going.map(({ id }) => id))
+    dropChapters(going.map(({ id }) => id))
     dropItems(itemsOf(projectId).filter((item) => item.volumeId === volumeId))
     return deleteOutlineVolume(volumeId)
   }
@@ -365,7 +313,7 @@ export function createOutlineItems(
     if (!item || projectId !== selectedProjectId.value) return
     // An episode that stays keeps its number.
     dropItems([item], staying.length > 0 ? removeById(items, itemId) : undefined)
-    deleteChapters(going.map(({ id }) => id))
+    dropChapters(going.map(({ id }) => id))
   }
 
   return {
@@ -379,7 +327,8 @@ export function createOutlineItems(
     episodesMovedWithout: (dropped: readonly OutlineItem[]) => writtenAmong(itemsWithout(dropped)),
     episodesWithout,
     deleteOutlineItem,
-    deleteEpisodes,
+    deleteChapters,
+    deleteChapter: (chapterId: string) => deleteChapters([chapterId]),
     episodesMovedWithoutEpisodes: (chapterIds: readonly string[]) => writtenAmong(unitsWithout(chapterIds)),
     chaptersOfVolume,
     deleteVolumeWithOutline,

@@ -5,7 +5,7 @@ import type { PlotThread } from '@shared/workspace/types'
 import type { StoreCore } from '../core'
 import { removeById, updateById } from '../core/lists'
 
-export type PlotThreadFields = Partial<Omit<PlotThread, 'id'>>
+type PlotThreadFields = Partial<Omit<PlotThread, 'id'>>
 
 function updatedThread(thread: PlotThread, fields: PlotThreadFields): PlotThread {
   const { closedInChapterId, ...merged } = { ...thread, ...fields }

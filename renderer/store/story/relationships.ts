@@ -8,7 +8,7 @@ import type { StoreCore } from '../core'
 import { removeById, updateById } from '../core/lists'
 import { creationTimes, type FieldsOf } from './fields'
 
-export type RelationshipFields = FieldsOf<CharacterRelationship>
+type RelationshipFields = FieldsOf<CharacterRelationship>
 
 function readIntensity(value: number | undefined, fallback: number): number {
   return value !== undefined && Number.isFinite(value) ? clamp(value, 0, 100) : fallback

@@ -159,7 +159,7 @@ it('deletes an empty episode with its item, but none that holds something, and n
   expect(store.chapters.map(({ title }) => title)).toEqual(['第1集：账本', '第2集：真相'])
   store.deleteChapter(store.chapters[0]!.id)
   await store.deleteOutlineItem(items[2]!)
-  expect(store.chapters.map(({ title }) => title)).toEqual(['第2集：真相'])
+  expect(store.chapters.map(({ title }) => title)).toEqual(['第1集：真相'])
 })
 
 it('tells the cloud of every deletion', async () => {

@@ -5,7 +5,7 @@ import { nowIso } from '@shared/values'
 import type { StoreCore } from '../core'
 import { resolveVolumeId, updateById } from '../core/lists'
 
-export interface WorkflowDocumentChange {
+interface WorkflowDocumentChange {
   key: WorkflowDocumentKey
   content?: string
 }

@@ -7,7 +7,7 @@ import type { StoreCore } from '../core'
 import { removeById, renumbered, updateById } from '../core/lists'
 import { creationTimes, type FieldsOf } from './fields'
 
-export type WorldviewFields = FieldsOf<WorldviewEntry>
+type WorldviewFields = FieldsOf<WorldviewEntry>
 
 export function createWorldview({ state, persistence, changeProject }: StoreCore) {
   const { selectedProjectId } = state

@@ -29,7 +29,7 @@ export function readStoredStoryboardMutation(storage: MarkerStorage, scope: stri
 }
 
 /** Answers whether the marker was that of this operation. */
-export function clearStoredStoryboardMutation(storage: MarkerStorage, scope: string, operationId: string): boolean {
+function clearStoredStoryboardMutation(storage: MarkerStorage, scope: string, operationId: string): boolean {
   try {
     if (readStoredStoryboardMutation(storage, scope)?.operationId !== operationId) return false
     storage.removeItem(storyboardMutationKey(scope))

@@ -50,7 +50,7 @@ async function send(mutation: StoryboardMutation): Promise<TaskAnswer<Storyboard
 /** By scope, the change of which this tab does not know what became of it. It outlives the panel. */
 const unresolved = new Map<string, StoryboardMutation>()
 
-export interface CloudStoryboardPlace {
+interface CloudStoryboardPlace {
   projectId: string
   chapterId: string
 }

@@ -22,7 +22,7 @@ export interface SplitConfigConfirmPayload {
   storyboardAutoSoftCheckEnabled?: boolean
 }
 
-export interface EngineChoice {
+interface EngineChoice {
   mode: ConfigMode
   skillId: string
   modelKey: string

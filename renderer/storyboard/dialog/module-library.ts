@@ -2,7 +2,7 @@ import { STORYBOARD_MODULES, type StoryboardGenreId, type StoryboardModuleId } f
 import { resolveGenreDefaultRecipe } from '@shared/storyboard/presets/genre-recipes'
 import { matchesQuery, normalizeQuery } from '@shared/text/search'
 
-export type StoryboardModule = (typeof STORYBOARD_MODULES)[number]
+type StoryboardModule = (typeof STORYBOARD_MODULES)[number]
 export type ModuleFilter = 'recommended' | 'selected' | 'all'
 
 export const MODULE_FILTERS: { value: ModuleFilter; label: string }[] = [
@@ -38,7 +38,7 @@ const GENERAL_MODULES: readonly StoryboardModuleId[] = [
 export const recommendedModules = (genre: StoryboardGenreId): readonly StoryboardModuleId[] =>
   genre === 'none' ? GENERAL_MODULES : resolveGenreDefaultRecipe(genre).modules
 
-export interface ModuleGroup {
+interface ModuleGroup {
   label: string
   modules: StoryboardModule[]
 }

@@ -27,7 +27,7 @@ export function storyboardModuleUpdateHint(modules: readonly StoryboardModuleId[
   return `同步自动分镜 Skill v${minimumSkillVersionForStoryboardModules(modules)} 或更高版本后可用。`
 }
 
-export interface RenderableModules {
+interface RenderableModules {
   modules: StoryboardModuleId[]
   /** Tells which modules were left out; empty when none were. */
   skipped: string

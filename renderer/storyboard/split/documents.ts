@@ -28,7 +28,7 @@ export interface SplitAnswer extends SplitAuthor {
   output: string
 }
 
-export interface SplitDocumentsInput extends SplitFacts {
+interface SplitDocumentsInput extends SplitFacts {
   taskKey: string
   projectId: string
   target: SplitTarget

@@ -27,7 +27,7 @@ export interface SplitPhase {
   attempt?: number
 }
 
-export interface SplitRequester {
+interface SplitRequester {
   taskKey: string
   skillId: string
   context: ScriptSplitTaskContext

@@ -14,7 +14,7 @@ import {
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { chosenImagePositions, chosenImagesOf } from '../chosen-images'
 
-export interface SplitSource {
+interface SplitSource {
   chapter: ChapterRecord
   /** Plain text. */
   text: string

@@ -32,7 +32,7 @@ export function initialStages(mode: WorkflowMode): WorkflowStage[] {
   return stages.map((stage) => ({ ...stage, status: 'pending' }))
 }
 
-export interface WorkflowCheckpoint {
+interface WorkflowCheckpoint {
   workflowRunId: string
   mode: WorkflowMode
   projectId: string

@@ -13,7 +13,7 @@ export interface ShownWorkflow {
 }
 
 /** Where the author decides whether to go on. */
-export interface WorkflowGate {
+interface WorkflowGate {
   answer(goesOn: boolean): void
   /** The new screenplay, if one was written. It stands in no document, only in the conversation. */
   draftText: string

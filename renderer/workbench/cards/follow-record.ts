@@ -1,4 +1,4 @@
-import type { Question } from '@renderer/design/confirm'
+import type { Confirm, Question } from '@renderer/design/confirm'
 import { applyChange } from '@shared/changes/apply-change'
 import type { ContestedField } from '@shared/changes/types'
 import { valueAt } from '@shared/changes/value-at'
@@ -63,7 +63,7 @@ export function followRecord<Entity extends { id: string }, Form extends object>
      * Asks before the form is saved over what somebody else has written meanwhile, and again when there is another text by
      * the time of the answer.
      */
-    async mayReplace(confirm: (question: Question) => Promise<boolean>): Promise<boolean> {
+    async mayReplace(confirm: Confirm): Promise<boolean> {
       let answered = ''
       for (let asked = question(); asked && asked.content !== answered; asked = question()) {
         if (!(await confirm(asked))) return false

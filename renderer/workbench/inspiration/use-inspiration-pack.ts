@@ -1,7 +1,6 @@
 import { addInspirationCards, buildInspirationContext } from '@renderer/ai/inspiration-pack'
 import { useAppStore } from '@renderer/store'
-import { toldPlot } from '@shared/chapters/outline-summary'
-import { renamedIn } from '@shared/episodes/name-index'
+import { toldPlot } from '@shared/episodes/told-plot'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
@@ -20,7 +19,7 @@ export function useInspirationPack() {
 
   async function generate(focus: string): Promise<void> {
     // Before the reads: another project may be open after them.
-    const { currentProject: project, outlineItems, chapters } = store
+    const { currentProject: project, currentWorkspace: book } = store
     if (running.value || !project) return
     const reads = [
       buildInspirationContext(store, project, focus),
@@ -35,7 +34,7 @@ export function useInspirationPack() {
     const context = {
       ...material,
       chapterTitle: chapter?.title,
-      chapterSummary: chapter && toldPlot(chapter, outlineItems, chapters, text, renamedIn(store)),
+      chapterSummary: chapter && toldPlot(book, chapter, text),
       chapterContent: text,
     }
     await run(

@@ -14,10 +14,10 @@ import type { SelectedReferenceWork } from '@shared/ai/tasks/common'
 import type { OutlineContext } from '@shared/ai/tasks/outline'
 import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
-import { linkChapters, toldPlot } from '@shared/chapters/outline-summary'
+import { linkChapters } from '@shared/chapters/outline-summary'
 import { findUntiedTwin } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
-import { renamedIn } from '@shared/episodes/name-index'
+import { toldPlot } from '@shared/episodes/told-plot'
 import { insertByNumber } from '@shared/outline/next-number'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
@@ -42,7 +42,7 @@ type Plot = Pick<OutlineItem, 'title' | 'volumeId' | 'wordTarget' | 'conflict' |
 const titlesOf = (records: readonly { title: string }[]) => records.map(({ title }) => title)
 const volumeNoun = (store: AppStore) => unitWordsOf(store.currentProject?.projectKind).volume
 
-export function buildBeatPoolPrompt(request: string, works: readonly SelectedReferenceWork[]): string {
+function buildBeatPoolPrompt(request: string, works: readonly SelectedReferenceWork[]): string {
   const isPoolOnly = works[0]?.referenceRole === 'beat-pool'
   const roles = isPoolOnly
     ? '已选参考资产都只作为桥段池。'
@@ -119,10 +119,8 @@ function projectContext(store: AppStore, request: string, work: WorkTexts, place
 }
 
 /** Of a chapter that was read with its text. */
-const plotOf = (store: AppStore, chapter: ChapterRecord): string => {
-  const text = getPlainTextFromEditorContent(chapter.content)
-  return toldPlot(chapter, store.outlineItems, store.chapters, text, renamedIn(store))
-}
+const plotOf = (store: AppStore, chapter: ChapterRecord): string =>
+  toldPlot(store.currentWorkspace, chapter, getPlainTextFromEditorContent(chapter.content))
 
 /** The latest chapters that no item has planned. Without them, the AI would plan a manuscript that was brought in anew. */
 async function writtenWithoutPlan(store: AppStore, volume: OutlineVolume): Promise<Plot[]> {

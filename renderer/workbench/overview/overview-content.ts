@@ -8,7 +8,7 @@ import type { ProjectWorkspace } from '@shared/workspace/types'
 
 const MAX_QUICK_ENTRIES = 6
 
-export interface Counter {
+interface Counter {
   label: string
   value: string
   hint: string

@@ -7,7 +7,7 @@ import type { ProjectWorkspace } from '@shared/workspace/types'
 
 const SUMMARY_LENGTH = 140
 
-export interface SearchHit {
+interface SearchHit {
   id: string
   meta: string
   title: string
@@ -15,7 +15,7 @@ export interface SearchHit {
   readonly summary: string
 }
 
-export interface SearchGroup {
+interface SearchGroup {
   panel: ActivePanel
   label: string
   items: SearchHit[]

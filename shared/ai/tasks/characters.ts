@@ -5,7 +5,7 @@ import type {
 } from '@shared/characters/types'
 import type { ProjectContext, StoryContext, Task } from './common'
 
-export interface CharacterAppearanceContext extends ProjectContext, Pick<StoryContext, 'knowledgeDocuments'> {
+interface CharacterAppearanceContext extends ProjectContext, Pick<StoryContext, 'knowledgeDocuments'> {
   projectEraContext?: string
   characterId?: string
   characterName: string
@@ -28,14 +28,14 @@ export interface CharacterAppearanceContext extends ProjectContext, Pick<StoryCo
   userAppearanceRequirement?: string
 }
 
-export interface CharacterCardTexts {
+interface CharacterCardTexts {
   name: string
   role: string
   description: string
   tags: string[]
 }
 
-export interface CharacterEnhanceContext extends ProjectContext, StoryContext {
+interface CharacterEnhanceContext extends ProjectContext, StoryContext {
   currentForm: Partial<CharacterCardTexts>
   /** With any, the model only arranges what the text says. */
   characterSourceEvidence?: readonly CharacterProfileEvidence[]

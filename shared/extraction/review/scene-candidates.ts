@@ -47,7 +47,6 @@ export interface SceneExtractionCandidate extends FoundScene, ReviewRow {
   /** A scene's id, or `NEW_SCENE_TARGET`. */
   mergeTargetId: string
   initialMergeTargetId: string
-  foundName?: string
   /** Several scenes may be the one that was found. It waits until the author says which. */
   isContested?: boolean
 }

@@ -36,7 +36,7 @@ import {
 const DRAWN_LENGTH = 24
 
 /** The operations of one project's library. `createScene` may answer a scene that exists. */
-export interface SceneLibraryWriter {
+interface SceneLibraryWriter {
   read(): SceneLibrary
   createFamily(fields: Partial<SceneFamilyRecord>): string
   updateFamily(id: string, fields: Partial<SceneFamilyRecord>): void

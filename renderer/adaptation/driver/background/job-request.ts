@@ -6,7 +6,7 @@ import type { LongTextStartInput } from '@shared/long-text-decomposition/command
 import { pickFields } from '@shared/values'
 import { chapterPositions } from './chapter-positions'
 
-export type BackgroundTask = NonNullable<AdaptationRun['longTextTask']>
+type BackgroundTask = NonNullable<AdaptationRun['longTextTask']>
 
 const TASK_LABELS: Record<BackgroundTask, string> = {
   stages: '阶段弧光',
