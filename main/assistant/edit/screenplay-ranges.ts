@@ -4,12 +4,11 @@ import { readScriptLine, sceneOpenings } from '@shared/screenplay/script-line'
 import { CAST_LABEL, parseEpisodeSpeaker, withoutAlignment } from '@shared/screenplay/speaker'
 import { dialogueColonIndex, isDialoguePrefix, isNonSpeechLabel, spokenCharacters } from '@shared/storyboard/dialogue'
 import { isNonSpeechLine, isSpoken } from '@shared/storyboard/screenplay-dialogue'
-import { findFlexibleTextRange } from '@shared/text/flexible-range'
+import { findFlexibleTextRange, type TextRange } from '@shared/text/flexible-range'
 import { toSimplified } from '@shared/text/script'
 import { escapeRegExp } from '@shared/text/search'
 import { toAsciiDigits } from '@shared/text/unit-numbers'
 import { uniqueBy } from '@shared/values'
-import type { TextRange } from './request'
 import { findAtSelection, placesOfQuote, rangeAtSelection } from './selected-place'
 
 export const TARGET_TYPES = ['scene', 'shot', 'dialogue', 'text'] as const

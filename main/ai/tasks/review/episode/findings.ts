@@ -1,5 +1,4 @@
 // From what a model suggests to a card that can be applied safely.
-
 import { sha256Of } from '@main/support/file-digests'
 import { readSeverity } from '@shared/ai/audit'
 import { withoutMarkdown } from '@shared/ai/manuscript'
