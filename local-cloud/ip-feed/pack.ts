@@ -1,5 +1,4 @@
 // Makes a valid IP feed out of lists of works: for each day a full snapshot and the changes since the day before.
-
 import { gzipSync } from 'node:zlib'
 import { sha256Of } from '@main/support/file-digests'
 import {

@@ -1,5 +1,4 @@
 // The skills that the local cloud publishes: every folder of `packages/`, and what a test puts beside them.
-
 import { readdir, readFile } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
 import { buffer } from 'node:stream/consumers'

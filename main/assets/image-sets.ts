@@ -1,5 +1,4 @@
 // Writes the files of a new picture into its entity's folder, and answers the list that then results.
-
 import { statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { imageExtensionFromDataUrl } from '@main/asset-files/data-urls'

@@ -1,5 +1,4 @@
 // Which files of the user-data directory go into a backup.
-
 import type { BigIntStats } from 'node:fs'
 import { lstat, readdir, readlink, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'

@@ -1,5 +1,4 @@
 // A character's voices: two columns of its row, and the files that they name, kept in step.
-
 import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import { buildProjectCharacterVoiceRelativePath } from '@main/asset-files/paths'

@@ -1,3 +1,4 @@
+import type { AppliedEdit } from '@shared/ai/edits'
 import type { UnknownRecord } from '@shared/values'
 
 export interface AssistantToolCall {
@@ -10,18 +11,10 @@ export interface AssistantToolCall {
   durationMs?: number
 }
 
-export interface AssistantEditEvent {
-  chapterId: string
-  editType: string
-  preview: string
-  /** The chapter version that holds the text from before the edit. */
-  versionId: string
-}
-
 export interface AssistantTurn {
   text: string
   toolCalls: AssistantToolCall[]
-  editEvents: AssistantEditEvent[]
+  editEvents: AppliedEdit[]
 }
 
 export interface AssistantMessage {
@@ -29,7 +22,7 @@ export interface AssistantMessage {
   role: 'user' | 'assistant'
   content: string
   toolCalls?: AssistantToolCall[]
-  editEvents?: AssistantEditEvent[]
+  editEvents?: AppliedEdit[]
   turns?: AssistantTurn[]
   isError?: boolean
   isCanceled?: boolean

@@ -1,3 +1,4 @@
+import type { WorldviewDraft } from '@shared/ai/tasks/story'
 import type { WorkflowDocumentKey } from '@shared/outline/types'
 import type { DramaMode, NovelLength, ProjectKind, ProjectRecord } from '@shared/projects/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -26,12 +27,6 @@ export interface ProjectWorkspaceSeed extends Partial<ProjectWorkspace> {
   project: Partial<ProjectRecord> & Pick<ProjectRecord, 'title' | 'genre'>
   /** Without it a seed without chapters gets a starter chapter. */
   allowEmptyChapters?: boolean
-}
-
-export interface OpeningWorldviewEntry {
-  type: string
-  title: string
-  content: string
 }
 
 export interface OpeningCharacter {
@@ -88,7 +83,7 @@ interface OpeningPlotThread {
 /** The content of an opening. Its records have no ids yet and refer to each other by name or title. */
 export interface StoryOpeningResult {
   workflowDocuments: Partial<Record<WorkflowDocumentKey, string>>
-  worldviewEntries: OpeningWorldviewEntry[]
+  worldviewEntries: WorldviewDraft[]
   characters: OpeningCharacter[]
   organizations: OpeningOrganization[]
   characterRelationships: OpeningRelationship[]
@@ -101,5 +96,5 @@ export interface StoryOpeningResult {
 
 export interface ProjectBootstrap {
   outlineItems?: Partial<OpeningOutlineItem>[]
-  worldviewEntries?: Partial<OpeningWorldviewEntry>[]
+  worldviewEntries?: Partial<WorldviewDraft>[]
 }

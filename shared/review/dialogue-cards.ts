@@ -1,5 +1,4 @@
 // Turns the dialogue doctor's suggestions into cards, each at exactly one place, and says why the others became none.
-
 import type { DialogueDiagnosis, DialogueFinding } from '@shared/ai/tasks/screenplay'
 import { fnv1aBase36 } from '@shared/text/fingerprint'
 import { occurrencesOf } from '@shared/text/flexible-range'

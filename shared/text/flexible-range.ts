@@ -4,7 +4,7 @@ import { withoutWhitespace } from './plain-text'
 import { toSimplified } from './script'
 import { toAsciiDigits } from './unit-numbers'
 
-interface TextRange {
+export interface TextRange {
   start: number
   end: number
 }

@@ -1,5 +1,4 @@
 // Small file calls are synchronous here: the thread is the worker's own, and a wait would cost more than the call.
-
 import { randomUUID } from 'node:crypto'
 import { readFileSync, realpathSync, statSync } from 'node:fs'
 import { mkdir, readdir, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'

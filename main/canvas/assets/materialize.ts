@@ -1,6 +1,5 @@
 // Puts images of the workspace where the canvas reads them, each content once.
 // It has no caller in the studio: it stands ready for programs that build on the host.
-
 import { readFile, stat } from 'node:fs/promises'
 import { extname, join, posix } from 'node:path'
 import { ASSETS_DIR_NAME } from '@main/asset-files/paths'

@@ -1,5 +1,4 @@
 // The files of a project that travel, and how far they have come.
-
 import { existsSync } from 'node:fs'
 import { posix } from 'node:path'
 import { sha256Of } from '@main/support/file-digests'

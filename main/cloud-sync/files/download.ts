@@ -1,5 +1,4 @@
 // Brings files from the cloud that are not here, such as the pictures that a teammate has added.
-
 import { stat } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { WORKSPACE_SYNC_PATH } from '@main/cloud/transport/routing'

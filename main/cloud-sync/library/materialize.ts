@@ -1,5 +1,4 @@
 // Brings a medium of a team's library onto this machine when it is first needed.
-
 import { readFile } from 'node:fs/promises'
 import { singleFlightPerKey } from '@main/cloud/session/single-flight'
 import { writeFileAtomic } from '@main/support/atomic-file'

@@ -13,6 +13,7 @@ import {
 } from '@shared/cloud-sync/production'
 import { asRecord, errorMessage, finiteNumber, type UnknownRecord } from '@shared/values'
 import { CloudWorkspaceHttpError, readCloudErrorDetails, readCloudJson, readOptionalCloudJson } from '../answers'
+import type { PublishedRevision } from './revisions'
 
 export interface TeamProductionCapability {
   ready: boolean
@@ -70,11 +71,6 @@ interface CloudPublication extends OfWorkItem {
   baseRevision: number
   lease: LeaseNames
   idempotencyKey: string
-}
-
-interface CloudPublicationAnswer {
-  revision: TeamProductionRevision
-  workItem: TeamProductionWorkItem
 }
 
 interface NewComment extends OfProject {
@@ -274,7 +270,7 @@ export function createTeamProductionClient({
       const path = `${projectPath(cloudProjectId)}/work-items/${at(workItemId)}/publish`
       const { leaseId, resourceKey, fencingToken } = lease
       const body = { ...publication, leaseId, resourceKey, fencingToken }
-      return send<CloudPublicationAnswer>('POST', path, '发布团队制作版本失败', body)
+      return send<PublishedRevision>('POST', path, '发布团队制作版本失败', body)
     },
 
     fetchCloudTeamProductionComments(cloudProjectId: string, revisionId: string) {

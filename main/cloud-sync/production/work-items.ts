@@ -1,6 +1,5 @@
 // What there is to do in a short drama: an item for each stage of each episode, and one for each character, scene and prop.
 // Host and cloud keep their items with the same code.
-
 import { randomUUID } from 'node:crypto'
 import { sha256Of } from '@main/support/file-digests'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'

@@ -24,7 +24,6 @@ export interface SyncRow {
   lastSeenRevision: number
   dirty: boolean
   deleted: boolean
-  deletionIntent: string
   lastSyncedAt: string
   updatedAt: string
 }
@@ -39,7 +38,6 @@ const toSyncRow = (row: Row): SyncRow => ({
   lastSeenRevision: Number(row.last_seen_revision),
   dirty: row.dirty === 1,
   deleted: row.deleted === 1,
-  deletionIntent: cellText(row.deletion_intent),
   lastSyncedAt: cellText(row.last_synced_at),
   updatedAt: cellText(row.updated_at),
 })

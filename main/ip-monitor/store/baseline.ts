@@ -1,5 +1,4 @@
 // The shared baseline: the stock of works that machines start from, so that it never counts as new.
-
 import { sha256Of } from '@main/support/file-digests'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import type { IpCloudRelease } from '@shared/ip-monitor/feed'

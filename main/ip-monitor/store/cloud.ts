@@ -1,5 +1,4 @@
 // The published feed's releases: staged line by line, then committed as the day's report.
-
 import { sha256Of } from '@main/support/file-digests'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { chinaDay } from '@shared/ip-monitor/calendar'

@@ -1,5 +1,4 @@
 // What a collector reads from the listing site: staged page by page, then published as the day's report.
-
 import { sha256Of } from '@main/support/file-digests'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { chinaDay, monthBefore } from '@shared/ip-monitor/calendar'

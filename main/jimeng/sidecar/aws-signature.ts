@@ -1,5 +1,4 @@
 // AWS Signature Version 4, as the service's upload services take it: without the host among the signed headers.
-
 import { createHmac } from 'node:crypto'
 import { sha256Of } from '@main/support/file-digests'
 import { asRecord, trimmedText } from '@shared/values'

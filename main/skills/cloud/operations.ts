@@ -1,5 +1,4 @@
 // What the cloud skill worker does.
-
 import { readFile } from 'node:fs/promises'
 import { writePrivateFile } from '@main/support/atomic-file'
 import { sha256Of } from '@main/support/file-digests'

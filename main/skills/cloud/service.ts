@@ -1,5 +1,4 @@
 // Keeps, for each account and team, a verified copy of the skills that the cloud publishes to it.
-
 import { join } from 'node:path'
 import type { CloudClient } from '@main/cloud/client'
 import { sha256Of } from '@main/support/file-digests'

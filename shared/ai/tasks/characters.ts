@@ -4,6 +4,7 @@ import type {
   CharacterProfileEvidence,
 } from '@shared/characters/types'
 import type { ProjectContext, StoryContext, Task } from './common'
+import type { CharacterCardDraft } from './story'
 
 interface CharacterAppearanceContext extends ProjectContext, Pick<StoryContext, 'knowledgeDocuments'> {
   projectEraContext?: string
@@ -28,21 +29,14 @@ interface CharacterAppearanceContext extends ProjectContext, Pick<StoryContext, 
   userAppearanceRequirement?: string
 }
 
-interface CharacterCardTexts {
-  name: string
-  role: string
-  description: string
-  tags: string[]
-}
-
 interface CharacterEnhanceContext extends ProjectContext, StoryContext {
-  currentForm: Partial<CharacterCardTexts>
+  currentForm: Partial<CharacterCardDraft>
   /** With any, the model only arranges what the text says. */
   characterSourceEvidence?: readonly CharacterProfileEvidence[]
   characterFirstSeenTitle?: string
 }
 
 export interface CharacterTasks {
-  'character-enhance': Task<CharacterEnhanceContext, CharacterCardTexts>
+  'character-enhance': Task<CharacterEnhanceContext, CharacterCardDraft>
   'character-appearance': Task<CharacterAppearanceContext, { appearanceDescription: string }>
 }

@@ -7,7 +7,7 @@ export interface WorldviewDraft {
   content: string
 }
 
-interface CharacterCardDraft {
+export interface CharacterCardDraft {
   name: string
   role: string
   description: string
