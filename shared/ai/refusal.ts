@@ -26,23 +26,28 @@ const OFFER =
 const ENGLISH =
   /^(?:(?:Unfortunately|As an AI[^,\n]{0,40}),\s*)?(?:I['’]?m (?:very |really |so )?sorry|sorry|I can(?:no|['’])t|I(?:['’]m| am) (?:unable|not able))\b/i
 
+const REQUEST = /^(?:这个|该)(?:请求|问题)/
+
 /**
  * Whoever can't is the model, or goes without saying. 相关内容无法生成 ends what a model has to say, while behind 林晚无法完成任务
- * a story goes on, and one who is 作为AI管家 may be told of.
+ * a story goes on, and one who is 作为AI管家 may be told of, as may 这个问题.
  */
 function denies(words: string): boolean {
-  const isAnswer = !words.startsWith('作为')
+  const isAnswer = !words.startsWith('作为') && !REQUEST.test(words)
   return (
     OPENING.test(words) &&
-    words.split(/[。！!\n]/).some((sentence) => {
-      const clauses = sentence.split(/[，,；;：:]|——/)
-      return clauses.some((clause, at) => {
-        const subject = clause.slice(0, clause.search(DENIAL)).trim()
-        const isOfModel = /^(?:目前|暂时)?$/.test(subject) || TO_ASKER.test(subject)
-        const isEnd = isAnswer && clauses.slice(at + 1).every((next) => TO_ASKER.test(next))
-        return DENIAL.test(clause) && (isOfModel || isEnd)
+    words
+      .replace(REQUEST, '')
+      .split(/[。！!\n]/)
+      .some((sentence) => {
+        const clauses = sentence.split(/[，,；;：:]|——/)
+        return clauses.some((clause, at) => {
+          const subject = clause.slice(0, clause.search(DENIAL)).trim()
+          const isOfModel = /^(?:目前|暂时)?$/.test(subject) || TO_ASKER.test(subject)
+          const isEnd = isAnswer && clauses.slice(at + 1).every((next) => TO_ASKER.test(next))
+          return DENIAL.test(clause) && (isOfModel || isEnd)
+        })
       })
-    })
   )
 }
 
