@@ -32,7 +32,7 @@ export interface Fault extends Delivery {
   times?: number
 }
 
-export interface FaultHandle {
+interface FaultHandle {
   /** Lets stalled answers go on, and spares later requests. */
   release(): void
 }

@@ -67,7 +67,7 @@ const newLastingPort = () => randomInt(20_000, 32_000)
 
 const RETURN_PAUSE_MS = 2000
 
-export type Ports = ReturnType<typeof createPorts>
+type Ports = ReturnType<typeof createPorts>
 
 /** The ports on which the cloud listens, one server for each. */
 export function createPorts(createServer: () => Server) {

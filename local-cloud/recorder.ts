@@ -26,7 +26,7 @@ export interface RecordedRequest {
 }
 
 /** The beginning of a path, or a test. */
-export type RequestFilter = string | ((request: RecordedRequest) => boolean)
+type RequestFilter = string | ((request: RecordedRequest) => boolean)
 
 export function createRecorder() {
   const requests: RecordedRequest[] = []

@@ -35,7 +35,7 @@ export interface DeviceSession {
   oldestAccessGeneration: number
 }
 
-export interface CloudState {
+interface CloudState {
   instanceId: string
   signingKey: string
   /** Where this state lay when it was last opened. */

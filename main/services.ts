@@ -74,7 +74,7 @@ import { appendAiRun } from './workspace/ai-runs'
 import { readProjectTitle } from './workspace/project-title'
 import { createWorkspaceStore } from './workspace/store'
 
-export interface WiredServices {
+interface WiredServices {
   /** For the window on the web origin. */
   getWebCapabilities(): VqDesktopCapabilities | undefined
 }

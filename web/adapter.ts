@@ -13,7 +13,7 @@ import { createShellMembers } from './shell'
 import { createStoryboardMembers } from './storyboards'
 import { createWritingMembers } from './writing'
 
-export type WebPlatformAdapter = Partial<PlatformApi> & WebEditionApi
+type WebPlatformAdapter = Partial<PlatformApi> & WebEditionApi
 
 /** Stands behind `platformApi` in a browser. One is made per page. */
 export function createWebPlatformAdapter(options?: WebAdapterOptions): WebPlatformAdapter {

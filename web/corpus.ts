@@ -7,7 +7,6 @@ import { pickScopedBrowserFiles } from './files/choose-files'
 import { downloadBrowserPath } from './files/downloads'
 import { pickStagedFiles } from './files/pick-staged'
 import type { MembersOf } from './members'
-import { sessionChangedError } from './transport/http-error'
 
 type Members = Pick<
   MembersOf<'knowledge'>,
@@ -29,15 +28,11 @@ const NEXT_HERE = '待选择拆情节或风格指纹'
 
 /** The library of other works. Their files come out of the browser, and the backend reads them. */
 export function createCorpusMembers(context: WebContext): Members {
-  const { request, rawRequest, readRawJson, runLong, captureFence, isFenceValid, notify } = context
+  const { request, rawRequest, readRawJson, runLong, captureFence, assertFence, notify } = context
   const { dataOf, failed, failure, ok } = context
   const { read, remove } = createReads(context)
   const stagedFiles = context.stagedBrowserFiles
   const refuse = (error: unknown) => ({ canceled: false, ...failed(error) })
-
-  function assertValid(fence: Fence): void {
-    if (!isFenceValid(fence)) throw sessionChangedError()
-  }
 
   /** Also tells the page how the books have ended, which it may not have heard over its stream. */
   async function upload(action: string, field: string, files: File[], payload: object, fence: Fence) {
@@ -51,7 +46,7 @@ export function createCorpusMembers(context: WebContext): Members {
     )
     const data = dataOf(answer)
     for (const progress of recordList(asRecord(answer).progressEvents ?? asRecord(data).progressEvents)) {
-      assertValid(fence)
+      assertFence(fence)
       const message = asText(progress.message).replace(NEXT_ON_THE_DESKTOP, NEXT_HERE)
       notify('onReferenceImportProgress', { ...progress, message }, fence)
     }
@@ -63,7 +58,7 @@ export function createCorpusMembers(context: WebContext): Members {
     try {
       const { files, error } = await pickScopedBrowserFiles(context, fence, { accept })
       if (error) throw new Error(error)
-      assertValid(fence)
+      assertFence(fence)
       if (!files.length) return { success: true, canceled: true } as AnswerOf<M>
       const result = await upload(member, 'file', files, payload, fence)
       return { success: true, canceled: false, result } as unknown as AnswerOf<M>
@@ -87,7 +82,7 @@ export function createCorpusMembers(context: WebContext): Members {
       const paths = trimmedList(payload.filePaths).filter((path) => path.startsWith('web-file://'))
       const scope = { ...fence, projectId: trimmedText(payload.projectId) }
       try {
-        assertValid(fence)
+        assertFence(fence)
         const files = paths.map((path) => stagedFiles.getStagedBrowserFile(path, scope))
         if (!files.every((file) => file !== undefined)) throw new Error('选中的文件已经失效，请清空后重新选择。')
         const answer = await upload('importBatch', 'files', files, payload, fence)

@@ -5,7 +5,6 @@ import type { Fence } from './core/session-scope'
 import { ARCHIVES } from './exports'
 import { pickScopedBrowserFiles } from './files/choose-files'
 import type { MembersOf } from './members'
-import { sessionChangedError } from './transport/http-error'
 
 type Members = Pick<
   MembersOf<'archives'>,
@@ -20,12 +19,8 @@ const TEXT_FILES = '.txt,.md,.docx,.epub'
 
 /** The author chooses a file in the browser, and the backend reads it. */
 export function createImportMembers(context: WebContext): Members {
-  const { request, rawRequest, readRawJson, captureFence, isFenceValid, dataOf, failed, required } = context
+  const { request, rawRequest, readRawJson, captureFence, assertFence, dataOf, failed, required } = context
   const files = context.stagedBrowserFiles
-
-  function assertValid(fence: Fence): void {
-    if (!isFenceValid(fence)) throw sessionChangedError()
-  }
 
   /** Has the author choose a file and answers what `read` makes of it. */
   async function withFile<Member extends RequestMember>(
@@ -36,7 +31,7 @@ export function createImportMembers(context: WebContext): Members {
     try {
       const { files: chosen, error } = await pickScopedBrowserFiles(context, fence, { accept })
       if (error) throw new Error(error)
-      assertValid(fence)
+      assertFence(fence)
       const [file] = chosen
       if (!file) return { success: false, canceled: true }
       return { success: true, canceled: false, ...(await read(file, fence)) } as AnswerOf<Member>
@@ -61,7 +56,7 @@ export function createImportMembers(context: WebContext): Members {
       return { payload: answer.payload ?? answer, meta: answer.meta ?? null }
     }
     const data = parseJson(await file.text())
-    assertValid(fence)
+    assertFence(fence)
     if (data === undefined) throw new Error('文件不是有效的 JSON 格式。')
     const body = { action: 'importJson', fileName: file.name, data }
     const answer = await request(ARCHIVES, 'POST', body, undefined, fence)

@@ -3,7 +3,6 @@ import { asRecord, asText, isOneOf, recordList, trimmedList, trimmedText, type U
 import type { WebContext } from './core/context'
 import { pickScopedBrowserFiles } from './files/choose-files'
 import type { MembersOf } from './members'
-import { sessionChangedError } from './transport/http-error'
 
 type Members = Pick<
   MembersOf<'knowledge'>,
@@ -43,7 +42,7 @@ function mergeRuntime(skills: UnknownRecord[], runtime: UnknownRecord[]): Unknow
 }
 
 export function createSkillMembers(context: WebContext): Members {
-  const { request, rawRequest, readRawJson, captureFence, isFenceValid } = context
+  const { request, rawRequest, readRawJson, captureFence, assertFence } = context
   const { dataOf, failed, failure, queryString } = context
 
   return {
@@ -95,7 +94,7 @@ export function createSkillMembers(context: WebContext): Members {
       try {
         const { files, error } = await pickScopedBrowserFiles(context, fence, { accept: '.zip,.skill,application/zip' })
         if (error) throw new Error(error)
-        if (!isFenceValid(fence)) throw sessionChangedError()
+        assertFence(fence)
         const [file] = files
         if (!file) return { success: true, canceled: true, importedSkillIds: [], message: '' }
         const body = new FormData()

@@ -1,7 +1,7 @@
 import { abortable, deferred } from '@shared/async/waits'
 import type { Speaker, SpeechOrder } from './speaker'
 
-export interface SpeechSwitches {
+interface SpeechSwitches {
   /** How many texts were spoken, or begun: what the maker's cloud would bill. */
   billed: number
   /** Keeps the answers unspoken that are asked for from now on, until the returned function is called. */

@@ -13,7 +13,7 @@ import type { Painter, Painting } from './painter'
 import type { ImageTask, ImageTaskError } from './task'
 import type { ImageTaskStore } from './task-store'
 
-export interface ImageOutcome {
+interface ImageOutcome {
   /** The task fails with this message. */
   error?: string
   /** How many pictures it makes; one by default. */
@@ -23,7 +23,7 @@ export interface ImageOutcome {
   revisedPrompt?: string
 }
 
-export interface ImageSwitches {
+interface ImageSwitches {
   /** 'task' answers 202 and finishes by an event; 'now' answers with the picture, 'address' with where it lies. */
   delivery: 'task' | 'now' | 'address'
   /** How many orders were really carried out: what the maker's cloud would bill. */

@@ -1,6 +1,6 @@
 // Makes a valid IP feed out of lists of works: for each day a full snapshot and the changes since the day before.
-import { createHash } from 'node:crypto'
 import { gzipSync } from 'node:zlib'
+import { sha256Of } from '@main/support/file-digests'
 import {
   type IpCloudChange,
   type IpCloudFeed,
@@ -23,7 +23,7 @@ export interface PackedEdition {
 
 function pack(changes: readonly IpCloudChange[], kind: 'snapshot' | 'delta'): { file: IpCloudFile; bytes: Buffer } {
   const bytes = gzipSync(changes.map((change) => JSON.stringify(change)).join('\n'))
-  const sha256 = createHash('sha256').update(bytes).digest('hex')
+  const sha256 = sha256Of(bytes)
   return { file: { url: ipFeedObjectPath(sha256, kind), bytes: bytes.length, sha256 }, bytes }
 }
 

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { sha256Of } from '@main/support/file-digests'
 import type {
   AssetDownloadAnswer,
   CloudProjectRecord,
@@ -82,7 +82,7 @@ export function syncAssetRoutes({ works, assets, files, addresses }: WorkspaceSy
   async function receive({ request, params, body, answer }: Exchange): Promise<void> {
     addresses.check('PUT', request.path, request.query)
     const bytes = await readBody(body)
-    const sha256 = createHash('sha256').update(bytes).digest('hex')
+    const sha256 = sha256Of(bytes)
     if (sha256 !== params.sha256) throw new Refusal(400, '上传的内容与声明的 SHA-256 不一致')
     await files.write(sha256, bytes)
     await answer.json({})

@@ -1,9 +1,9 @@
 // The skills that the local cloud publishes: every folder of `packages/`, and what a test puts beside them.
-import { createHash } from 'node:crypto'
 import { readdir, readFile } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { fileURLToPath } from 'node:url'
+import { sha256Of } from '@main/support/file-digests'
 import { parseSkillFrontmatter } from '@shared/skills/frontmatter'
 import type { UnknownRecord } from '@shared/values'
 
@@ -49,7 +49,7 @@ async function complete({ files = {}, ...given }: SkillPublication): Promise<Pub
     status: 'published',
     version,
     bytes,
-    checksum: createHash('sha256').update(bytes).digest('hex'),
+    checksum: sha256Of(bytes),
     artifactUrl: `/api/desktop/skills/artifacts/${encodeURIComponent(skillId)}/${encodeURIComponent(version)}`,
     manifest: { entry: 'SKILL.md', remoteDependencies: [] },
     ...given,

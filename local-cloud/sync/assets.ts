@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { sha256Of } from '@main/support/file-digests'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { statement, upsertRow } from '@main/workspace/rows/statements'
@@ -19,7 +19,7 @@ const COLLECTIONS: Record<string, string[]> = {
 
 /** One content under one path has one id, whoever sends it. */
 export function assetIdOf({ projectId, localPath, sha256 }: SignUploadRequest): string {
-  const place = createHash('sha256').update([projectId, localPath, sha256].join('\0')).digest('hex')
+  const place = sha256Of([projectId, localPath, sha256].join('\0'))
   return `media-${place.slice(0, 40)}`
 }
 

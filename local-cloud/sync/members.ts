@@ -8,7 +8,7 @@ import type { Member } from './works'
 
 const TABLE = { name: 'members', key: ['team_id', 'user_id'] }
 
-export interface TeamRole {
+interface TeamRole {
   /** "leader" until somebody has set another. */
   role: string
   disciplines: string[]

@@ -1,6 +1,6 @@
 // Invented books, so that the pages of the rank boards can be tried offline.
 
-export interface SampleBook {
+interface SampleBook {
   title: string
   author: string
   reads: string

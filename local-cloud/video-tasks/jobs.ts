@@ -9,7 +9,7 @@ import { AwaitsSettings, type Filmer, isUnfinished, type KeepJob, type VideoOrde
 /** Per account. The studio keeps every video that it has collected, so old ones need not stay here. */
 const KEPT_TASKS = 200
 
-export interface VideoTaskOutcome {
+interface VideoTaskOutcome {
   /** The task fails with this message. */
   error?: string
   cancelled?: true
@@ -19,7 +19,7 @@ export interface VideoTaskOutcome {
   video?: Buffer
 }
 
-export interface VideoTaskSwitches {
+interface VideoTaskSwitches {
   /** How many orders were accepted: what the maker's cloud would bill. */
   billed: number
   /** Decides how the next task ends. */

@@ -25,14 +25,14 @@ interface Upload {
   projectId: string
 }
 
-export interface VideoOutcome {
+interface VideoOutcome {
   /** The job fails with this message. */
   error?: string
   /** Stands in for what the watcher would say. */
   resultText?: string
 }
 
-export interface VideoSwitches {
+interface VideoSwitches {
   /** Decides how the next job ends. */
   queueOutcome(outcome: VideoOutcome): void
   /** Keeps jobs from leaving this state, until the returned function is called. */

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { sha256Of } from '@main/support/file-digests'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { ALL_ARCHIVE_MODULES, expandModules, type ProjectArchiveModule } from '@shared/archives/modules'
 import type { ProjectArchivePreview } from '@shared/archives/types'
@@ -52,9 +52,7 @@ function describe({ modules, tags }: Migration, archive: ProjectArchivePreview):
   const others = ALL_ARCHIVE_MODULES.filter((module) => !selected.has(module) && countOf(module) > 0)
   return {
     title: archive.projectTitle,
-    previewHash: createHash('sha256')
-      .update(JSON.stringify([modules, tags]))
-      .digest('hex'),
+    previewHash: sha256Of(JSON.stringify([modules, tags])),
     // The last one counts files.
     entityCount: [...selected].reduce((sum, name) => sum + (name === 'referenceNovelAssets' ? 0 : countOf(name)), 0),
     mediaCount: archive.files.count,

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { sha256Of } from '@main/support/file-digests'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import type { Account } from '../state'
@@ -34,7 +34,7 @@ export function createChapterTexts(db: SqliteDatabase) {
       newest.get(id, projectId, chapterId)?.revision ?? 0,
     /** Answers the revision of the text that the host holds now. */
     note({ id }: Account, projectId: string, chapterId: string, content: string): number {
-      const hash = createHash('sha256').update(content).digest('hex')
+      const hash = sha256Of(content)
       const last = newest.get(id, projectId, chapterId)
       if (last?.hash === hash) return last.revision
       if (!last && getChapterCharacterCount(content) === 0) return 0

@@ -12,7 +12,7 @@ type ExternalJob = Omit<ExternalJobNode, 'projectId'> &
   Pick<ExternalJobState, 'state'> & { mediaId?: string }
 
 /** For tests. */
-export interface ExternalJobSwitches {
+interface ExternalJobSwitches {
   leaseMs: number
   /** Another machine takes every open job. */
   supersede(): void

@@ -8,9 +8,9 @@ import type { Account } from '../state'
 type Reply = Exclude<FromWebHost, { type: 'event' | 'piece' }>
 
 /** The JSON stays in the pieces in which it came: a library is copied too often as it is. */
-export type HostAnswer = Omit<PageAnswer, 'json'> & { json: Buffer[] }
+type HostAnswer = Omit<PageAnswer, 'json'> & { json: Buffer[] }
 
-export interface WebHost {
+interface WebHost {
   call(call: PageCall): Promise<HostAnswer>
   /** Answers a call that comes again, under the same key, with what the first one has brought. */
   callOnce(key: string, call: PageCall): Promise<HostAnswer>

@@ -1,5 +1,6 @@
-import { createHash, randomBytes } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
 import type { IncomingHttpHeaders } from 'node:http'
+import { sha256Of } from '@main/support/file-digests'
 import {
   isLocalProof,
   isSigned,
@@ -20,8 +21,6 @@ export const TICKET_MS = 12 * 3600_000
 /** What the browser itself asks for. Where the address holds an id that nobody can guess, that is proof enough. */
 const TAKES_TICKET = /^\/(?:m|api\/vq-web\/media)\/[^/]+$|^\/api\/vq-web\/workspace\/realtime$/
 const HAS_SECRET_ID = /^\/api\/vq-web\/(?:media\/media-[0-9a-f]{32}|exports)$/
-
-const hashOf = (token: string) => createHash('sha256').update(token).digest('hex')
 
 function cookie(name: string, value: string, { hidden = true, seconds = YEAR_SECONDS } = {}): string {
   return `${name}=${value}; Path=/; Max-Age=${seconds}; SameSite=Strict${hidden ? '; HttpOnly' : ''}`
@@ -106,7 +105,7 @@ export function createWebSessions(db: SqliteDatabase) {
     accountIdOf(request: SessionRequest): string | undefined {
       const token = tokenOf(request)
       if (!token || isOfOtherUser(request, token) || !comesFromOwnPage(request, token)) return undefined
-      return find.get(hashOf(token), Date.now() - YEAR_SECONDS * 1000)?.account_id
+      return find.get(sha256Of(token), Date.now() - YEAR_SECONDS * 1000)?.account_id
     },
     /** Answers the cookie, and the key of the pages that may use it. */
     open(
@@ -114,11 +113,11 @@ export function createWebSessions(db: SqliteDatabase) {
       { port, peerUser }: Pick<SessionRequest, 'port' | 'peerUser'>,
     ): { cookie: string; pageKey: string } {
       const token = (peerUser === undefined ? '' : `u${peerUser}-`) + randomBytes(32).toString('base64url')
-      add.run(hashOf(token), accountId, Date.now())
+      add.run(sha256Of(token), accountId, Date.now())
       return { cookie: cookie(webSessionCookie(port), token), pageKey: proveLocally('web-page', port, token) }
     },
     close(headers: IncomingHttpHeaders, port: number): string {
-      remove.run(hashOf(tokenOf({ headers, port })))
+      remove.run(sha256Of(tokenOf({ headers, port })))
       return cookie(webSessionCookie(port), '', { seconds: 0 })
     },
   }

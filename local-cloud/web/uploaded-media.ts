@@ -1,6 +1,5 @@
-import { createHash } from 'node:crypto'
 import { createReadStream } from 'node:fs'
-import { hashFile } from '@main/support/file-digests'
+import { hashFile, sha256Of } from '@main/support/file-digests'
 import { logError } from '@main/support/log-error'
 import { bareMimeType } from '@main/support/media-types'
 import { asText, trimmedText } from '@shared/values'
@@ -52,7 +51,7 @@ export function createUploadedMedia({ db, dataDir, projectEnds }: WebBackend) {
     if (sha256 !== fields.sha256) throw new Refusal(400, '文件在上传途中损坏，请重试')
     // An upload that is sent again, because its answer was lost, is the same one.
     const identity = JSON.stringify([account.id, projectId, sha256, mimeType])
-    const mediaId = `media-${createHash('sha256').update(identity).digest('hex').slice(0, 32)}`
+    const mediaId = `media-${sha256Of(identity).slice(0, 32)}`
     await files.write(mediaId, createReadStream(file.path))
     write.run(account.id, projectId, mediaId, mimeType)
     await answer.json({ success: true, result: { mediaId } })

@@ -6,7 +6,7 @@ import type { SettingNames } from './upstream-options'
 
 const LONGEST_QUOTE = 300
 
-export interface Complaint {
+interface Complaint {
   /** 200 when the refusal came as an answer. */
   status: number
   said: string

@@ -6,7 +6,7 @@ import { sampleLongTextCalls } from './long-text/tool-calls'
 import { messagesOf, toolName } from './request'
 import { sampleDecompositionCalls } from './sample-decomposition'
 
-export interface SampleToolCall {
+interface SampleToolCall {
   name: string
   arguments: UnknownRecord
 }

@@ -15,7 +15,7 @@ const UPSERT = `
     source_content_hash = @sourceContentHash, payload_json = @json, updated_at = @now
   RETURNING created_at`
 
-export interface CheckpointInput {
+interface CheckpointInput {
   runId: string
   stage: string
   chunkIndex?: unknown

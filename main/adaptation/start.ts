@@ -1,4 +1,4 @@
-import { runWithSqliteBusyRetry, type SqliteDatabase } from '@main/support/sqlite'
+import { type SqliteDatabase, withDbOf } from '@main/support/sqlite'
 import { asRecord, idText } from '@shared/values'
 import { type AdaptationCloudDeps, registerAdaptationCloudChannels } from './cloud'
 
@@ -13,8 +13,7 @@ export function startAdaptation(deps: AdaptationDeps): void {
   const { channels, ensureWorkspaceDb } = deps
   const loadRuns = () => import('./run-store')
   const loadCheckpoints = () => import('./checkpoints')
-  const withDb = <T>(work: (db: SqliteDatabase) => T) =>
-    runWithSqliteBusyRetry(async () => work(await ensureWorkspaceDb()))
+  const withDb = withDbOf(ensureWorkspaceDb)
 
   channels.handle('listAdaptationRuns', async (request) => {
     const { listAdaptationRuns } = await loadRuns()

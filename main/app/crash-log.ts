@@ -9,7 +9,7 @@ const MAX_BYTES = 1024 * 1024
 
 export type RecordCrashEvent = (input: CrashEventInput) => void
 
-export interface CrashEventLogger {
+interface CrashEventLogger {
   /** Never fails and never waits. */
   record(input: CrashEventInput, metadata?: CrashMetadata): void
   /** Resolves when every recorded line has been written or dropped. */

@@ -9,7 +9,7 @@ const EXTERNAL_DATA_DIR_NAME = 'PlotVaneData'
 export const PREVIOUS_APP_DATA_DIR_NAME = 'vessa-writing'
 export const LEGACY_APP_DATA_DIR_NAME = 'vessa'
 
-export interface UserDataPlace {
+interface UserDataPlace {
   userDataDir: string
   /** Holds the start-up log. */
   appDataDir: string

@@ -28,7 +28,7 @@ type Workspace = Pick<
   | 'steps'
 >
 
-export interface ArchiveImport {
+interface ArchiveImport {
   filePath: string
   mode: ArchiveImportMode
   targetProjectId: string

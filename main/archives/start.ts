@@ -24,7 +24,7 @@ import {
   type UnknownRecord,
 } from '@shared/values'
 
-export interface ArchivesDeps {
+interface ArchivesDeps {
   channels: HostChannels
   dialogs: Pick<Dialogs, 'openFiles' | 'saveFile' | 'message'>
   workspace: WorkspaceStore

@@ -1,8 +1,8 @@
-import { createHash } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { writeFileAtomic, writeFileAtomicSync } from '@main/support/atomic-file'
+import { sha256Of } from '@main/support/file-digests'
 import { logWarning } from '@main/support/log-error'
 import { assetMimeFromBytes } from '@main/support/media-types'
 import { isCloudAssetMediaReference, isImageDataUrl } from '@shared/images/references'
@@ -66,7 +66,7 @@ export function createAssetFiles(
     if (twin) return `${folder}/${twin}`
 
     const stem = `${folder}/${sanitizeSegment(place.fileName.replace(/\.[^.]*$/, ''), 'image')}`
-    const hash = () => createHash('sha256').update(bytes).digest('hex').slice(0, 16)
+    const hash = () => sha256Of(bytes).slice(0, 16)
     const path = existsSync(fileOf(`${stem}.${ext}`)) ? `${stem}-${hash()}.${ext}` : `${stem}.${ext}`
     writeFileAtomicSync(fileOf(path), bytes)
     return path

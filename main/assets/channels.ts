@@ -21,7 +21,7 @@ import type { ImageWorker } from './worker/client'
 const IMAGE_FILTER_NAME = '图片文件'
 const COVER_EXTENSIONS = ['png', 'jpg', 'jpeg', 'webp', 'gif']
 
-export interface AssetChannelOptions {
+interface AssetChannelOptions {
   channels: HostChannels
   dialogs: Dialogs
   assets: AssetFiles

@@ -16,7 +16,7 @@ import { resolveWorkspaceImageValueToDataUrl } from './image-values'
 type Assets = Pick<AssetFiles, 'readAssetAsDataUrl'>
 type AssetJob = ExportJob & Pick<CharacterAssetFailure, 'type'>
 
-export interface CharacterExportPlan {
+interface CharacterExportPlan {
   jobs: AssetJob[]
   /** The voices that cannot be exported at all. */
   failures: CharacterAssetFailure[]

@@ -23,7 +23,7 @@ export interface ExportJob {
   read(): Promise<ExportContent>
 }
 
-export interface ImageExport {
+interface ImageExport {
   images: { name: string; image: string }[]
   directoryPath: string
   fallbackName: string

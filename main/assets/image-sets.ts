@@ -1,5 +1,4 @@
 // Writes the files of a new picture into its entity's folder, and answers the list that then results.
-import { createHash } from 'node:crypto'
 import { statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { imageExtensionFromDataUrl } from '@main/asset-files/data-urls'
@@ -7,6 +6,7 @@ import type { AssetFiles } from '@main/asset-files/files'
 import { buildProjectAssetRelativePath } from '@main/asset-files/paths'
 import type { CloudClient } from '@main/cloud/client'
 import { CLOUD_OUTPUT_TYPES } from '@main/cloud/images/types'
+import { sha256Of } from '@main/support/file-digests'
 import { logError } from '@main/support/log-error'
 import type { CloudImageOutput } from '@shared/ai/image-generation'
 import type { AssetKind } from '@shared/assets/kinds'
@@ -42,13 +42,11 @@ export interface ImageSetOptions {
   cloud: Pick<CloudClient, 'ensureDuskmereSession' | 'authHeaders'>
 }
 
-export const sha256Hex = (content: string | Uint8Array) => createHash('sha256').update(content).digest('hex')
-
 export const isStoredImageReference = (image: string) => isAssetRelativePath(image) || isCloudAssetMediaReference(image)
 
 function taskToken(taskId: string): string {
   const token = taskId.trim().replace(/[^\w-]+/g, '-')
-  return token.slice(0, 96) || sha256Hex(taskId).slice(0, 32)
+  return token.slice(0, 96) || sha256Of(taskId).slice(0, 32)
 }
 
 export function holdsTaskImage(images: Iterable<string>, taskId: string): boolean {
@@ -78,7 +76,7 @@ export async function dedupeProjectImagePaths(
     if (alike.length < 2 || !alike.some((image) => written.includes(image))) continue
     for (const image of alike) {
       const bytes = await readFile(assets.assetFilePathFromRelative(image)).catch(() => undefined)
-      if (bytes) hashes.set(image, sha256Hex(bytes))
+      if (bytes) hashes.set(image, sha256Of(bytes))
     }
   }
   return uniqueBy(images, (image) => hashes.get(image) ?? image)

@@ -8,6 +8,7 @@ import { validateSceneImageProviderTrace } from '@main/cloud/images/reference-ch
 import type { CloudImages } from '@main/cloud/images/service'
 import { isTaskStatus } from '@main/cloud/tasks/status'
 import type { GenerateImage } from '@main/images/generate'
+import { sha256Of } from '@main/support/file-digests'
 import { logError } from '@main/support/log-error'
 import { isStoppedByAuthor } from '@main/support/stop-reasons'
 import type { GeneratedImageResult } from '@shared/ai/image-generation'
@@ -19,7 +20,7 @@ import { trimmedText } from '@shared/values'
 import { decodeBitmap } from './boards/bitmap'
 import { validateSceneNineGridBitmap } from './boards/nine-grid'
 import type { ImageLists } from './image-lists'
-import { type AssetTarget, sha256Hex } from './image-sets'
+import type { AssetTarget } from './image-sets'
 
 const NINE_GRID_RETRY_LINE =
   '上一次结果未通过九宫格版式校验。本次必须严格输出 3 行 3 列九个等大画格，2 条连续白色竖分隔线和 2 条连续白色横分隔线必须分别精确位于画面三分之一与三分之二处，且贯穿整个画面。'
@@ -132,14 +133,14 @@ const DRAW: Record<AssetEntityType, (drawing: Drawing) => Promise<GeneratedImage
 /** Orders without a request id never join each other. */
 function entityImageTaskKey(order: ImageTaskOrder): string {
   const { kind, projectId, entityId, prompt, negativePrompt = '', size, imageDataUrls } = order
-  const content = sha256Hex([prompt, negativePrompt, size, ...imageDataUrls].join('\0')).slice(0, 16)
+  const content = sha256Of([prompt, negativePrompt, size, ...imageDataUrls].join('\0')).slice(0, 16)
   const mode = kind.kind === 'scene' ? [order.requireNineGrid, order.referenceOnlyStyle] : []
   return [kind.kind, projectId, entityId, content, ...mode, order.requestId || randomUUID()].join(':')
 }
 
 /** Everything that the picture depends on, and who pays for it. */
 function contentOf({ kind, settings, requestId: _, ...order }: ImageTaskOrder, account: string): string {
-  return sha256Hex(JSON.stringify([account, kind.kind, settings.imageProvider, settings.imageModel, order]))
+  return sha256Of(JSON.stringify([account, kind.kind, settings.imageProvider, settings.imageModel, order]))
 }
 
 export function createImageTasks({ generateImage, lists, cloud, cloudImages }: ImageTaskOptions) {

@@ -8,7 +8,7 @@ import {
   buildWorkspaceImageInventory,
 } from '@main/image-inventory/inventory'
 import { recordWorkspaceImageInventory } from '@main/image-inventory/record'
-import { createFileDigests } from '@main/support/file-digests'
+import { createFileDigests, sha256Of } from '@main/support/file-digests'
 import { assetMimeFromExtension, sniffGeneratedImageMime } from '@main/support/media-types'
 import { inTransaction, runWithSqliteBusyRetry, type SqliteDatabase } from '@main/support/sqlite'
 import { ASSET_KIND_LIST, type AssetKind, type AssetRecord, assetImagesOf } from '@shared/assets/kinds'
@@ -17,7 +17,7 @@ import { asRecord, groupBy, trimmedText } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { AssetContext } from './context'
 import { entityOf } from './image-lists'
-import { type AssetTarget, sha256Hex } from './image-sets'
+import type { AssetTarget } from './image-sets'
 import { PALETTE_COLUMN, readImageList, readRemovedImages, writeEntityColumns } from './rows'
 
 const IMAGE_EXTENSION_PATTERN = /\.(?:png|jpe?g|webp|gif)$/i
@@ -46,7 +46,7 @@ async function hashOfValidImage(assets: AssetFiles, path: string): Promise<strin
     const file = assets.assetFilePathFromRelative(path)
     if (!(await lstat(file)).isFile()) return undefined
     const bytes = await readFile(file)
-    return sniffGeneratedImageMime(bytes) === assetMimeFromExtension(extname(path)) ? sha256Hex(bytes) : undefined
+    return sniffGeneratedImageMime(bytes) === assetMimeFromExtension(extname(path)) ? sha256Of(bytes) : undefined
   } catch {
     return undefined
   }

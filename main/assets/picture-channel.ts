@@ -13,7 +13,7 @@ import { asRecord, isRecord, nowIso, trimmedText } from '@shared/values'
 import type { AssetContext } from './context'
 import { type PaletteStore, readPaletteOwner } from './palettes'
 
-export interface PictureChannelOptions
+interface PictureChannelOptions
   extends Pick<AssetContext, 'channels' | 'orders' | 'withCancellableAiTask'>,
     Pick<AiService, 'recordRun'> {
   generateImage: GenerateImage

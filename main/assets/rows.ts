@@ -1,5 +1,5 @@
 // The row is the truth about an entity's pictures: they enter and leave a list here, and nowhere else.
-import { createHash } from 'node:crypto'
+import { sha256Of } from '@main/support/file-digests'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import type { Row } from '@main/workspace/rows/codec'
 import { selectRow, statement, updateRow } from '@main/workspace/rows/statements'
@@ -34,7 +34,7 @@ export interface ImageListChange extends ImageEntity {
 export function derivedImageOperationId(change: ImageListChange): string {
   const { projectId, entityType, entityId, operation, images, removedImages } = change
   const text = JSON.stringify({ projectId, entityType, entityId, operation, images, removedImages })
-  return `derived-image:${createHash('sha256').update(text).digest('hex').slice(0, 32)}`
+  return `derived-image:${sha256Of(text).slice(0, 32)}`
 }
 
 /** Where the main list of an entity stands. That of a scene family is its palettes. */

@@ -20,7 +20,7 @@ import { registerTaskRecovery } from './task-recovery'
 import { registerTemplateChannels, type TemplateDesktop } from './template-channels'
 import { CHARACTER_TEMPLATES_FOLDER, createImageWorker } from './worker/client'
 
-export interface AssetServiceOptions
+interface AssetServiceOptions
   extends Pick<AssetContext, 'channels' | 'workspace' | 'team' | 'orders' | 'tellLostOrder' | 'withCancellableAiTask'>,
     Pick<AiService, 'recordRun'> {
   cloud: ImageListOptions['cloud'] & ImageTaskOptions['cloud']

@@ -5,7 +5,7 @@ import { asRecord, dropUndefined, type UnknownRecord } from '@shared/values'
 
 type ToolAnswer = string | AgentToolResult
 
-export interface ToolSpec {
+interface ToolSpec {
   name: string
   description: string
   /** A JSON schema per argument. */

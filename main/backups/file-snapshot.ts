@@ -11,7 +11,7 @@ export const PRIVATE_FILE_MODE = 0o600
 const PRIVATE_DIRECTORY_MODE = 0o700
 const DIGEST_ATTEMPTS = 2
 
-export interface FileSnapshotRequest {
+interface FileSnapshotRequest {
   source: string
   target: string
   /** The same file in the backup before, and what that backup's manifest says of it. */

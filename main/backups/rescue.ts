@@ -14,7 +14,7 @@ import {
 } from './layout'
 import { IP_MONITOR_DATABASE } from './regenerable'
 
-export interface BackupWithBooks {
+interface BackupWithBooks {
   /** Its folder, or the file of a backup that is the database alone. */
   path: string
   isDatabaseAlone: boolean

@@ -16,7 +16,7 @@ export interface ListedBackup {
   manifest: BackupManifest
 }
 
-export interface RetentionLimits {
+interface RetentionLimits {
   maxBackups: number
   maxBackupBytes: number
   /** The part that backups may have of what the disk would have free without them. It leaves at least `FEWEST`. */

@@ -1,8 +1,8 @@
 // Which files of the user-data directory go into a backup.
-import { createHash } from 'node:crypto'
 import type { BigIntStats } from 'node:fs'
 import { lstat, readdir, readlink, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { sha256Of } from '@main/support/file-digests'
 import { unlessMissing } from '@main/support/missing'
 import { BACKUP_ENTRY_NAMES, WORKSPACE_DATABASE_KEY } from './layout'
 import {
@@ -102,5 +102,5 @@ export async function surveySources(userDataPath: string, signal?: AbortSignal) 
       if (!shouldExcludeFromSnapshot(position)) estimatedBytes += Number(status.size)
     }
   }
-  return { signature: createHash('sha256').update(records.sort().join('\n')).digest('hex'), estimatedBytes }
+  return { signature: sha256Of(records.sort().join('\n')), estimatedBytes }
 }

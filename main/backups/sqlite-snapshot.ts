@@ -51,7 +51,7 @@ export async function createSqliteSnapshot(sourcePath: string, targetPath: strin
   return sealCopy(targetPath, PRIVATE_FILE_MODE)
 }
 
-export interface DatabaseBackupOptions {
+interface DatabaseBackupOptions {
   sourcePath: string
   backupRoot: string
   reason: BackupReason

@@ -7,7 +7,7 @@ import type { createCanvasRequests } from './requests'
 import { normalizeDownloadItemPath } from './session/download-dialog'
 import type { VqCanvasWindowHost } from './window/host'
 
-export interface CanvasChannelOptions {
+interface CanvasChannelOptions {
   channels: HostChannels
   paths: Pick<VqCanvasPaths, 'data'>
   shell: Pick<SystemShell, 'revealFile'>

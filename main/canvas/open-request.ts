@@ -1,5 +1,5 @@
-import { createHash } from 'node:crypto'
 import { readWorkspaceCloudProjectBinding } from '@main/cloud-sync/state/binding'
+import { sha256Of } from '@main/support/file-digests'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { readNewestText, readStoredChapter } from '@main/workspace/chapters'
 import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
@@ -31,7 +31,7 @@ export function buildCanvasOpenRequest(opening: unknown, { db, snapshot, getMana
     projectTitle: snapshot?.projects.find(({ id }) => id === projectId)?.title || projectId,
     isTeamProject: readWorkspaceCloudProjectBinding(db, projectId)?.ownerType === 'team',
     chapterTitle: (chapter ? chapter.title : lastTitle) || chapterId,
-    scriptSnapshot: text ? { text, sha256: createHash('sha256').update(text).digest('hex') } : undefined,
+    scriptSnapshot: text ? { text, sha256: sha256Of(text) } : undefined,
     mode: given.mode || 'editable',
     permissions: given.mode === 'readonly' ? ['read'] : [...CANVAS_PERMISSIONS],
     managedAssets: getManagedAssets(projectId),

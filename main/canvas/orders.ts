@@ -6,7 +6,7 @@ import { findProjectDatabase } from './migration/migrate'
 
 const KIND_NAMES: Record<string, string> = { image: '图片', video: '视频', audio: '音频' }
 
-export interface CanvasOrder {
+interface CanvasOrder {
   chapterId: string
   kind: string
   /** What the author calls it. */

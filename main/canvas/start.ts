@@ -13,7 +13,7 @@ import type { CanvasSessionOptions } from './session/session'
 import type { CanvasAccount } from './window/canvas-window'
 import type { VqCanvasWindowHost } from './window/host'
 
-export interface CanvasOptions
+interface CanvasOptions
   extends Pick<Host, 'desktop' | 'windows' | 'channels' | 'recordAppCrashEvent'>,
     Omit<CanvasSessionOptions, 'onEvent' | 'assets'> {
   workspace: CanvasRequestOptions['workspace'] & Pick<WorkspaceStore, 'steps' | 'getWorkspaceDbIfInitialized'>

@@ -13,7 +13,7 @@ import {
   type UnknownRecord,
 } from '@shared/values'
 
-export interface CloudErrorDetails {
+interface CloudErrorDetails {
   message: string
   /** '' when the cloud gives none. */
   code: string

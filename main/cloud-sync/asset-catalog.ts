@@ -5,7 +5,7 @@ import type { WorkspacePayload } from '@shared/workspace/types'
 const MAX_ASSET_CATALOG_EVENT_ENTITIES = 200
 const MAX_ASSET_CATALOG_EVENT_PATHS = 1000
 
-export interface AssetCatalogChange {
+interface AssetCatalogChange {
   projectId: string
   /** Characters, scenes and props whose pictures are others now. */
   entityIds: string[]

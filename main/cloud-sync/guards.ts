@@ -18,14 +18,14 @@ export const OFFLINE_AUTHORITY_MAX_AGE_MS = 12 * 3_600_000
 
 const WRITING_ROLES = ['project_manager', 'leader']
 
-export interface TeamProjectAuthority {
+interface TeamProjectAuthority {
   projectRole: string
   userId: string
   teamId: string
   cloudProjectId: string
 }
 
-export interface TeamCloudGuardDeps extends Pick<WorkspaceSyncClient, 'bootstrapCloudWorkspaceSync'> {
+interface TeamCloudGuardDeps extends Pick<WorkspaceSyncClient, 'bootstrapCloudWorkspaceSync'> {
   cloud: Pick<CloudClient, 'getDuskmerePublicSession' | 'activeWorkspaceTeamId'>
   fetchCloudTeamProductionBoard(cloudProjectId: string): Promise<unknown>
 }

@@ -32,17 +32,19 @@ export async function openBoundWorkspace(ownerType: CloudOwnerType, payload: Wor
   return { ...workspace, db }
 }
 
+type TestWorkspace = ReturnType<typeof openTestWorkspace>
+
 /** A cloud and machines that share it, each with the synchronization over a real workspace. All end with the running test. */
 export async function startSharedCloud(options?: LocalCloudOptions) {
   const { cloud, startClient } = await startCloudAndClient(options)
 
-  async function addMachine(username: string, payload?: WorkspacePayload) {
+  /** The synchronization over a workspace that is open. */
+  async function connect(username: string, { channels, store }: Pick<TestWorkspace, 'channels' | 'store'>) {
     const client = startClient({ directory: temporaryDirectory(), credentials: createMemoryCredentials() })
     await client.loginDuskmere({ ...AUTHOR, username })
-    const workspace = payload ? await openSeededWorkspace(payload) : openTestWorkspace()
     const sync = startCloudSync({
-      channels: workspace.channels,
-      workspace: workspace.store,
+      channels,
+      workspace: store,
       cloud: client,
       backups: {
         createUserDataBackup: async () => ({ path: '', skipped: false, copiedEntries: [], failedEntries: [] }),
@@ -50,10 +52,16 @@ export async function startSharedCloud(options?: LocalCloudOptions) {
       },
     })
     onTestFinished(sync.lifecycle.stop)
+    return sync
+  }
+
+  async function addMachine(username: string, payload?: WorkspacePayload) {
+    const workspace = payload ? await openSeededWorkspace(payload) : openTestWorkspace()
+    const sync = await connect(username, workspace)
     return { ...sync.context, ...workspace, sync, db: await workspace.store.ensureWorkspaceDb() }
   }
 
-  return { cloud, addMachine }
+  return { cloud, connect, addMachine }
 }
 
 export type Machine = Awaited<ReturnType<Awaited<ReturnType<typeof startSharedCloud>>['addMachine']>>

@@ -12,7 +12,7 @@ import { asRecord, asText, isRecord } from '@shared/values'
 import type { CloudClient } from './client'
 
 /** Runs one change of account or team at a time, after the work that belongs to the old one has ended. */
-export type ScopeTransition = <T>(change: () => Promise<T>) => Promise<T>
+type ScopeTransition = <T>(change: () => Promise<T>) => Promise<T>
 
 /** The image models of all media lines, among which the cloud marks those that are offered outside the canvas. */
 export type ReadImageModels = () => Promise<CloudModelEntry[]>

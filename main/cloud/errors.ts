@@ -11,7 +11,7 @@ export type StorageFailure = (typeof STORAGE_FAILURES)[number] | 'storage-missin
 
 export type SessionUnavailableReason = 'unknown' | SignOutReason | StorageFailure
 
-export interface CloudErrorFields {
+interface CloudErrorFields {
   code?: string
   authReason?: SessionUnavailableReason | 'refresh-unavailable' | 'access-rejected'
   authCode?: string
@@ -22,7 +22,7 @@ export interface CloudErrorFields {
   cause?: unknown
 }
 
-export type CloudError = Error & CloudErrorFields
+type CloudError = Error & CloudErrorFields
 
 export function cloudError(message: string, { cause, ...fields }: CloudErrorFields): CloudError {
   return Object.assign(new Error(message, cause === undefined ? undefined : { cause }), fields)

@@ -18,7 +18,7 @@ interface Dependencies {
   ensureSession(): Promise<PublicSession>
 }
 
-export interface ModelListOptions {
+interface ModelListOptions {
   signal?: AbortSignal
   includeDesktopManagedImageFallback?: boolean
 }

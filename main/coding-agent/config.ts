@@ -8,7 +8,7 @@ const STREAM_IDLE_TIMEOUT_MS = 300_000
 /** For models that think for minutes without sending anything. */
 const LONG_STREAM_IDLE_TIMEOUT_MS = 900_000
 
-export interface CodexConfigInput {
+interface CodexConfigInput {
   model: string
   proxyBaseUrl: string
   httpHeaders: Record<string, string>

@@ -1,7 +1,7 @@
 import type { AiRunUsage } from '@shared/knowledge/types'
 import { asRecord, asText, dropUndefined, finiteNumber, type UnknownRecord } from '@shared/values'
 
-export interface CodexEventView {
+interface CodexEventView {
   type: string
   itemType: string
   text: string

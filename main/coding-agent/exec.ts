@@ -14,7 +14,7 @@ const STEPS = 3
 const IS_RECOVERING = /reconnect|retry|connection.*lost|stream.*disconnect/i
 const IS_WINDOWS = process.platform === 'win32'
 
-export interface CodexExecParams extends StagedCodexArtifacts {
+interface CodexExecParams extends StagedCodexArtifacts {
   command: string
   cwd: string
   codexHome: string

@@ -4,7 +4,7 @@ import { isOneOf } from '@shared/values'
 
 const EXTENSIONS = { 'image/png': 'png', 'image/jpeg': 'jpg', 'image/webp': 'webp' } as const
 
-export type ManagedCodexImageMime = keyof typeof EXTENSIONS
+type ManagedCodexImageMime = keyof typeof EXTENSIONS
 
 export interface ManagedCodexImage {
   bytes: Uint8Array

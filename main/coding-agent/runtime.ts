@@ -19,7 +19,7 @@ const VERSION_CHECK_TIMEOUT_MS = 5000
 const STAGING_PREFIX = '.vq-codex-runtime-'
 const MACOS_DEVELOPMENT_COPY = '/Applications/ChatGPT.app/Contents/Resources/codex'
 
-export interface CodexRuntimeOptions {
+interface CodexRuntimeOptions {
   /** Belongs to the runtime alone: an installation replaces it as a whole. */
   runtimeRoot: string
   /** Read at every use: the start script learns the registry's address only after the studio has started. */

@@ -28,7 +28,7 @@ export interface CodingAgentOptions {
   artifacts?: readonly CodexRuntimeArtifact[]
 }
 
-export interface CodingAgent {
+interface CodingAgent {
   runManagedCodexTask: RunManagedCodexTask
   /** Ends every run and a download, and resolves when their folders are gone. */
   stop(): Promise<void>

@@ -6,7 +6,7 @@ import type { SplitModel } from './script-split/run'
 import type { CodingAgentOptions } from './service'
 import type { RunManagedCodexTask } from './types'
 
-export interface CodingAgentSubject {
+interface CodingAgentSubject {
   runManagedCodexTask: RunManagedCodexTask
   runSplitWithImages: RunSplitWithImages
   lifecycle: LifecycleSteps

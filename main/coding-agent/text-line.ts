@@ -43,7 +43,7 @@ async function* onlyText(chunks: AsyncIterable<Uint8Array>): AsyncGenerator<stri
   if (rest) yield textOf(rest)
 }
 
-export interface TextLine {
+interface TextLine {
   baseUrl: string
   /** Opens this line only; the cloud's own stays in the host. */
   token: string

@@ -19,14 +19,14 @@ const PACKAGE_TIME_LIMIT_MS = 8 * 60_000
 export const DISK_PAUSE_MS = 1000
 const PROMPT_VERSION = 'asset-decomposition-1'
 
-export interface PackageSources {
+interface PackageSources {
   core: CoreCall
   gateway: WritingGatewayFetch
   /** Who pays for the job. */
   payerOf(jobId: string): Promise<CloudScope>
 }
 
-export type PackageOutcome = { ok: true; result: PackageResult } | { ok: false; error: string }
+type PackageOutcome = { ok: true; result: PackageResult } | { ok: false; error: string }
 
 export interface RunningPackage {
   /** Never rejects. */

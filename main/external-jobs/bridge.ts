@@ -28,7 +28,7 @@ import { verifyOutput } from './verify-output'
 
 const TERMINAL_LIMIT = 200
 
-export interface PlanASidecarBridgeOptions {
+interface PlanASidecarBridgeOptions {
   /** The web backend. */
   baseUrl: string
   allowLoopbackHttp: boolean

@@ -7,7 +7,7 @@ export function isAllowedPlanASender({ frame }: Pick<BareSender, 'frame'>, optio
   return frame?.isMainFrame === true && isAllowedWebAddress(frame.address, options)
 }
 
-export interface PlanAChannelOptions extends WebOriginOptions {
+interface PlanAChannelOptions extends WebOriginOptions {
   channels: Pick<HostChannels, 'handleBare'>
   /** Pages that should hear the events of jobs, besides those that have asked for something. */
   pages(): RequestingPage[]

@@ -2,7 +2,7 @@ import type { PlanADiagnostic } from '@shared/external-jobs/types'
 import { asRecord, asText, isRecord } from '@shared/values'
 import { sanitizePlanADiagnosticText } from './diagnostic-text'
 
-export interface PlanASidecarErrorDetails {
+interface PlanASidecarErrorDetails {
   /** The HTTP status; 0 when there was no answer. */
   status?: number
   /** "TRANSPORT_ERROR" when absent. */

@@ -1,9 +1,9 @@
-import { createHash } from 'node:crypto'
 import { createWriteStream } from 'node:fs'
 import { mkdir, mkdtemp, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { contentTypeOf } from '@main/support/download'
+import { sha256Of } from '@main/support/file-digests'
 import { bareMimeType } from '@main/support/media-types'
 import {
   MAX_PLAN_A_INPUT_COUNT,
@@ -44,7 +44,7 @@ export function planAMimeExtension(mimeType: string): string {
 
 /** Fit for a file name: the id itself comes from a page. */
 export function jobOperationId({ operationId }: Pick<PlanAExecutorContext, 'operationId'>): string {
-  return createHash('sha256').update(operationId).digest('hex').slice(0, 32)
+  return sha256Of(operationId).slice(0, 32)
 }
 
 const localPaths = new WeakMap<object, readonly string[]>()
@@ -111,7 +111,7 @@ export async function writeBoundedPlanAResponse(
   return size
 }
 
-export interface InputPreparationOptions {
+interface InputPreparationOptions {
   /** The origin of the web backend. */
   serviceOrigin: string
   fetchService: ServiceFetch

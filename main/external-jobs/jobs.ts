@@ -27,7 +27,7 @@ import {
 } from './types'
 import type { VerifiedOutput } from './verify-output'
 
-export interface JobsOptions {
+interface JobsOptions {
   collectors: PlanACollectorTable
   journal: OutboxJournal
   outbox: Outbox

@@ -21,7 +21,7 @@ export interface PlanAOutboxJournal {
   orders: readonly PlanAOrder[]
 }
 
-export interface JournalOptions {
+interface JournalOptions {
   outboxPath: string
   /** How many entries stay that nothing happens to any more. */
   terminalLimit: number

@@ -8,7 +8,7 @@ const SHORTEST_GAP_MS = 250
 /** A longer timer would fire at once. */
 const LONGEST_TIMER_MS = 2_147_000_000
 
-export interface LeaseOptions {
+interface LeaseOptions {
   leaseUntil: string
   /** The time at the backend, as far as it is known. */
   now(): number

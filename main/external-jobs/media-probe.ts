@@ -62,7 +62,7 @@ export async function resolveBundledFfprobePath(env = process.env, machine = thi
   throw new Error('Bundled ffprobe is missing from the pinned canvas runtime')
 }
 
-export interface ProbeOptions {
+interface ProbeOptions {
   ffprobePath?: string
   timeoutMs?: number
 }

@@ -5,7 +5,7 @@ import type { PlanASidecarBridge } from './types'
 const FIRST_DELAY_MS = 15_000
 const LONGEST_DELAY_MS = 300_000
 
-export type RetriedBridge = Pick<PlanASidecarBridge, 'listUploadOutbox' | 'retryUploadOutbox'>
+type RetriedBridge = Pick<PlanASidecarBridge, 'listUploadOutbox' | 'retryUploadOutbox'>
 
 /** Brings what waits in the outbox to the backend. While something stays, it tries again after twice the time. */
 export function createOutboxRetry(getBridge: () => RetriedBridge | undefined) {

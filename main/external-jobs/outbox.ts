@@ -28,7 +28,7 @@ import type { UploadOutput } from './upload'
 /** After so long the account that has the job is not expected back. */
 const LONGEST_WAIT_MS = 30 * 24 * 60 * 60_000
 
-export interface OutboxOptions {
+interface OutboxOptions {
   journal: OutboxJournal
   service: ServiceRequests
   upload: UploadOutput

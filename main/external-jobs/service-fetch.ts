@@ -7,7 +7,7 @@ import { isLoopbackUrl } from '@shared/cloud/service-url'
 export type ServiceFetch = (address: string, init?: RequestInit) => Promise<Response>
 
 /** Whose cookies the host sends: those of the web edition. */
-export type ServiceSession = Pick<Partition, 'cookies' | 'setCookies' | 'userAgent'>
+type ServiceSession = Pick<Partition, 'cookies' | 'setCookies' | 'userAgent'>
 
 const PROOF_MS = 60_000
 

@@ -17,14 +17,14 @@ export interface ServiceReply {
   parsed: boolean
 }
 
-export interface ServiceRequestsOptions {
+interface ServiceRequestsOptions {
   /** The origin of the backend. */
   baseUrl: string
   fetchImpl: ServiceFetch
   headers(): Promise<Record<string, string>>
 }
 
-export interface SendOptions {
+interface SendOptions {
   scope: BillingScope
   signal?: AbortSignal
 }

@@ -58,7 +58,7 @@ export type PlanACollector = (order: PlanAOrder, signal: AbortSignal) => Promise
 export type PlanACollectorTable = Partial<Record<PlanAExecutionMode, PlanACollector>>
 
 /** Why a job's signal aborts. */
-export type PlanAAbortKind = 'cancelled' | 'superseded' | 'out-of-touch' | 'closing'
+type PlanAAbortKind = 'cancelled' | 'superseded' | 'out-of-touch' | 'closing'
 
 export class PlanAAbort extends Error {
   override readonly name = 'AbortError'

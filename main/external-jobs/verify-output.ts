@@ -9,7 +9,7 @@ export interface VerifiedOutput {
   mimeType: string
 }
 
-export interface OutputChecks {
+interface OutputChecks {
   maxOutputBytes: number
   ffprobe(path: string): Promise<UnknownRecord>
   sha256(path: string): Promise<string>

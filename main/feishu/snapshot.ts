@@ -1,6 +1,6 @@
 // What a publish tells the cloud of a project's characters, scenes and props.
 import { sanitizeSegment } from '@main/asset-files/paths'
-import { sha256Hex } from '@main/assets/image-sets'
+import { sha256Of } from '@main/support/file-digests'
 import type { ProjectContent } from '@main/workspace/snapshot/project'
 import { lookNameOf } from '@shared/characters/appearance'
 import type { CharacterRecord } from '@shared/characters/types'
@@ -107,7 +107,7 @@ export async function prepareFeishuPublishingSnapshot(
         const { bytes, mime, extension } = parseDataUrl(await resolveImage(image.trim()))
         const shown = [displayName, lookNameOf(looks, image)].filter(Boolean).join('-')
         const fileName = `${sanitizeSegment(shown, NAMELESS[entityType])}-${position + 1}.${extension}`
-        assets.push({ assetKey, sha256: sha256Hex(bytes), fileName, mime, size: bytes.length })
+        assets.push({ assetKey, sha256: sha256Of(bytes), fileName, mime, size: bytes.length })
         bytesByKey.set(assetKey, bytes)
         assetKeys.push(assetKey)
       } catch (error) {
@@ -169,5 +169,5 @@ export async function prepareFeishuPublishingSnapshot(
   }
 
   const content = { projectId: project.id, projectTitle: project.title, entities, assets, preflightFailures }
-  return { snapshot: { ...content, snapshotHash: sha256Hex(stableStringify(content)) }, bytesByKey }
+  return { snapshot: { ...content, snapshotHash: sha256Of(stableStringify(content)) }, bytesByKey }
 }

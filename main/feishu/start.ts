@@ -13,7 +13,7 @@ import { getErrorMessage } from '@shared/logging/error-message'
 import { asRecord, isRecord, trimmedText } from '@shared/values'
 import { createFeishuBridge } from './bridge'
 
-export interface FeishuDeps {
+interface FeishuDeps {
   channels: HostChannels
   shell: Pick<Desktop['shell'], 'openExternal'>
   cloud: Pick<CloudClient, 'duskmereCloudFetch' | 'ensureDuskmereSession'>

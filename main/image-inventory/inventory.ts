@@ -76,7 +76,7 @@ function entryOf(
   }
 }
 
-export interface InventoryRequest {
+interface InventoryRequest {
   db: SqliteDatabase
   dataDir: string
   /** All projects when absent. */

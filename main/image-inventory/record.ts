@@ -1,10 +1,8 @@
-import { createHash } from 'node:crypto'
+import { sha256Of } from '@main/support/file-digests'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { nowIso } from '@shared/values'
 import type { WorkspaceImageInventory } from './inventory'
 import { placeKey } from './references'
-
-const hashText = (text: string) => createHash('sha256').update(text).digest('hex')
 
 /** Keeps an inventory in the workspace's database. Repeated under one id, it adds nothing. */
 export function recordWorkspaceImageInventory(
@@ -29,7 +27,7 @@ export function recordWorkspaceImageInventory(
         target_id: entry.targetId,
         collection_key: entry.collectionKey,
       }
-      const assetId = entry.assetId || `local_${hashText([entry.projectId, entry.localPath, entry.sha256].join('\0'))}`
+      const assetId = entry.assetId || `local_${sha256Of([entry.projectId, entry.localPath, entry.sha256].join('\0'))}`
       const content = {
         object_key: entry.objectKey,
         sha256: entry.sha256,
@@ -52,7 +50,7 @@ export function recordWorkspaceImageInventory(
       })
       insertInto('workspace_image_assets', { asset_id: assetId, ...file, ...content })
       insertInto('workspace_image_references', {
-        reference_key: hashText(placeKey(entry)),
+        reference_key: sha256Of(placeKey(entry)),
         asset_id: assetId,
         ...place,
         status: entry.status,

@@ -30,7 +30,7 @@ type Place = Omit<ImageReference, 'sourceKinds' | 'isProtected'>
 export const placeKey = ({ projectId, localPath, targetType, targetId, collectionKey }: Place): string =>
   [projectId, localPath, targetType, targetId, collectionKey].join('\0')
 
-export interface CollectedReferences {
+interface CollectedReferences {
   references: Map<string, ImageReference>
   /** By project and path. */
   cloudCopies: Map<string, CloudCopy>

@@ -13,7 +13,7 @@ import type {
   IpWorkerMessage,
 } from './messages'
 
-export interface IpWorkerClientOptions {
+interface IpWorkerClientOptions {
   /** Asked at every start of a worker; may throw, which fails the request. */
   workerData(): IpWorkerData
   onProgress(progress: IpMonitorProgress): void

@@ -1,7 +1,7 @@
 import type { HostChannels } from '@main/channels/types'
 import { createJimengAccountRequests, type JimengAccount } from './account-requests'
 
-export interface JimengChannelOptions {
+interface JimengChannelOptions {
   channels: HostChannels
   getSidecarManager(): JimengAccount
 }

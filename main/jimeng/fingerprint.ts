@@ -1,6 +1,5 @@
-import { createHash } from 'node:crypto'
-
+import { sha256Of } from '@main/support/file-digests'
 /** Tells SessionIDs apart without revealing them. */
 export function fingerprintSessionId(sessionId: string): string {
-  return createHash('sha256').update(sessionId).digest('hex').slice(0, 8)
+  return sha256Of(sessionId).slice(0, 8)
 }

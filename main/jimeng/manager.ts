@@ -48,7 +48,7 @@ function discardMaterials({ params: { materialsDir } }: JimengLocalTask): void {
   if (materialsDir) rm(materialsDir, { recursive: true, force: true }, () => {})
 }
 
-export interface JimengManagerOptions extends Pick<SidecarClientOptions, 'ffprobePath' | 'startProcess'> {
+interface JimengManagerOptions extends Pick<SidecarClientOptions, 'ffprobePath' | 'startProcess'> {
   session: JimengSessionStore
   /** Without it nothing outlives the program. */
   taskDatabasePath?: string

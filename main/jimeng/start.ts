@@ -10,7 +10,7 @@ import { createJimengManager } from './manager'
 import { createJimengSessionStore } from './session-store'
 import type { JimengLocalSidecarManager } from './types'
 
-export interface JimengOptions {
+interface JimengOptions {
   userDataDir: string
   credentials: CredentialCipher
   channels: HostChannels

@@ -47,7 +47,7 @@ export interface JimengLocalTaskRecord extends JimengTaskOwner {
   updatedAt: string
 }
 
-export interface TaskStatusUpdate {
+interface TaskStatusUpdate {
   status: JimengTaskStatus
   outputs?: JimengTaskOutput[]
   /** Null clears it; without it the column stays. */

@@ -3,7 +3,7 @@ import type { JimengCredentialStatus, JimengLocalStatus } from '@shared/jimeng/s
 import type { JimengLocalTask, JimengLocalTaskParams } from '@shared/jimeng/tasks'
 import type { JimengTaskEvent } from './protocol'
 
-export interface TaskQuery {
+interface TaskQuery {
   /** 100 when missing, 500 at most. */
   limit?: unknown
   activeOnly?: boolean

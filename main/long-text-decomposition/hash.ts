@@ -1,11 +1,9 @@
-import { createHash } from 'node:crypto'
+import { sha256Of } from '@main/support/file-digests'
 import { canonical } from '@shared/long-text-decomposition/encoding'
 
 /** SHA-256 of a text, or of any other value's canonical JSON. */
 export function hash(value: unknown): string {
-  return createHash('sha256')
-    .update(typeof value === 'string' ? value : canonical(value))
-    .digest('hex')
+  return sha256Of(typeof value === 'string' ? value : canonical(value))
 }
 
 /** The part of a hash that goes into an id. */

@@ -28,7 +28,7 @@ export interface ChapterSpan {
   end: number
 }
 
-export interface TansyReadingBlock {
+interface TansyReadingBlock {
   id: `chunk:${number}`
   /** Chapters per submission; the block holds no more. */
   submissions: number

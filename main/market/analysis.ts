@@ -23,7 +23,7 @@ export type MarketTask = 'market-chapter-deconstruct' | 'market-novel-deconstruc
 /** One AI task, with the settings that the author has chosen. */
 export type AskAi = <Kind extends MarketTask>(task: Kind, context: AiContextOf<Kind>) => Promise<AiResultOf<Kind>>
 
-export interface MarketNovelWork extends OpenRun {
+interface MarketNovelWork extends OpenRun {
   novelId: number
   candidate: MarketNovelCandidate
   chapterLimit: number

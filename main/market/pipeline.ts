@@ -1,3 +1,4 @@
+import type { WithDb } from '@main/support/sqlite'
 import { LINE_DOWN } from '@shared/ai/line-pause'
 import type { AiSettingsInput } from '@shared/ai/types'
 import type { RequestOf } from '@shared/channels'
@@ -6,11 +7,11 @@ import type { MarketNovelCandidate, MarketNovelDetail, MarketNovelRecord } from 
 import { isRecord, trimmedText } from '@shared/values'
 import { type AskAi, processMarketNovel, takingApart } from './analysis'
 import { getMarketNovelDetail, listMarketNovels } from './library'
-import type { MarketRuns, OpenRun, WithDb } from './runs'
+import type { MarketRuns, OpenRun } from './runs'
 import { type MarketSites, normalizeProjectId, readNovelUrl, readRankUrl } from './sites'
 import { insertMarketRankItem, upsertMarketNovel } from './store'
 
-export interface MarketPipelinePorts {
+interface MarketPipelinePorts {
   sites: MarketSites
   runs: Pick<MarketRuns, 'run'>
   withDb: WithDb

@@ -1,16 +1,13 @@
-import type { SqliteDatabase } from '@main/support/sqlite'
+import type { WithDb } from '@main/support/sqlite'
 import { isStoppedByAuthor } from '@main/support/stop-reasons'
 import type { MarketPipelineProgress, MarketPlatform } from '@shared/market/types'
 import { errorMessage } from '@shared/values'
 import type { MarketSiteFetcher } from './fetcher'
 import { createMarketScanRun, finishMarketScanRun, INTERRUPTED, type MarketScanRun } from './store'
 
-/** One statement or a few that belong together, once more when the database is busy. */
-export type WithDb = <T>(work: (db: SqliteDatabase) => T) => Promise<T>
-
 export type Step = Omit<MarketPipelineProgress, 'runId' | 'projectId' | 'platform'>
 
-export interface MarketRunPorts {
+interface MarketRunPorts {
   withDb: WithDb
   fetcherOf(platform: MarketPlatform, signal: AbortSignal): MarketSiteFetcher
   emit(progress: MarketPipelineProgress): void
@@ -26,7 +23,7 @@ export interface OpenRun {
   report(step: Step): void
 }
 
-export interface RunPlan extends MarketScanRun {
+interface RunPlan extends MarketScanRun {
   /** The text of a failure that has none. */
   failure: string
   /** The book that a failure names. */

@@ -2,7 +2,7 @@ import type { Desktop } from '@desktop/types'
 import type { AiService } from '@main/ai/service'
 import type { HostChannels } from '@main/channels/types'
 import type { AccountReader } from '@main/cloud/payer'
-import { runWithSqliteBusyRetry } from '@main/support/sqlite'
+import { withDbOf } from '@main/support/sqlite'
 import type { WorkspaceStore } from '@main/workspace/store'
 import type { MarketPlatform } from '@shared/market/types'
 import { createAskWith } from './ask'
@@ -10,7 +10,7 @@ import { createFanqieFetcher } from './fanqie'
 import { getMarketNovelDetail, listMarketNovels } from './library'
 import { createMarketPipeline } from './pipeline'
 import { createQidianFetcher } from './qidian'
-import { createMarketRuns, type WithDb } from './runs'
+import { createMarketRuns } from './runs'
 import { createMarketSites, readMarketOrigins } from './sites'
 import { INTERRUPTED, markInterruptedMarketWork } from './store'
 import { createPageTransports, type TransportOptions } from './transports'
@@ -36,7 +36,7 @@ const FETCHERS: Record<MarketPlatform, typeof createQidianFetcher> = {
 /** To be made once per process: whatever still counts as running then was cut off by the end of the last one. */
 export async function createMarketService({ channels, desktop, env, workspace, ai, cloud, pageTimes }: MarketOptions) {
   const sites = createMarketSites(readMarketOrigins(env))
-  const withDb: WithDb = (work) => runWithSqliteBusyRetry(async () => work(await workspace.ensureWorkspaceDb()))
+  const withDb = withDbOf(workspace.ensureWorkspaceDb)
   await withDb(markInterruptedMarketWork)
 
   const runs = createMarketRuns({

@@ -102,7 +102,7 @@ export function upsertMarketNovel(db: SqliteDatabase, projectId: string, candida
   return storedId(row, '市场书籍入库失败')
 }
 
-export interface MarketRankItem {
+interface MarketRankItem {
   runId: number
   novelId: number
   rank: number
@@ -167,7 +167,7 @@ export function updateMarketNovelStatus(db: SqliteDatabase, novelId: number, sta
   statement(db, 'UPDATE market_novels SET status = ?, updated_at = ? WHERE id = ?').run(status, nowIso(), novelId)
 }
 
-export interface MarketAnalysisStart {
+interface MarketAnalysisStart {
   novelId: number
   runId: number
   chapterLimit: number

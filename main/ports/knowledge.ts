@@ -31,7 +31,7 @@ export interface DocumentCollector {
   collectDocument(document: KnowledgeDocumentDraft): void
 }
 
-export interface StateBackfillRun {
+interface StateBackfillRun {
   onProgress(progress: StateBackfillProgress): void
   /** After every reading, also one that can't be used. */
   onUsage(usage: AiRunUsage | undefined): void

@@ -4,7 +4,7 @@ import type { AiTaskPayload, KnowledgeContext } from '@shared/ai/types'
 import type { PickedSkill } from '@shared/skills/types'
 import type { StoryboardContextDiagnostic } from '@shared/storyboard/routing/context-knowledge'
 
-export interface TaskSkills {
+interface TaskSkills {
   projectId: string
   skills: PickedSkill[]
   usedSkillIds: string[]

@@ -14,7 +14,7 @@ import { canvasImportReference, hasCanvasImportReference, readOtherProjectIds } 
 
 const MAX_TEXT_FILE_BYTES = 64 * 1024 * 1024
 
-export interface ImportOwner extends ProjectPlace {
+interface ImportOwner extends ProjectPlace {
   /** The project's own canvas users. */
   users: readonly string[]
   protectedProjectIds?: readonly string[]

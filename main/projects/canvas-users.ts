@@ -1,6 +1,6 @@
 import { lstatSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { sha256Hex } from '@shared/text/sha256'
+import { sha256Of } from '@main/support/file-digests'
 import { asRecord, asText, parseJson } from '@shared/values'
 import { listIfPresent, statIfPresent } from './cleanup-paths'
 
@@ -21,7 +21,7 @@ export const canvasScopeFile = (canvasRoot: string, userId: string) =>
 
 /** The canvas names the folder by where the library lies, so a moved library looks for its orders elsewhere. */
 export const mediaTasksOf = (canvasRoot: string, userId: string) =>
-  sha256Hex(join(canvasRoot, 'users', userId, 'library'))
+  sha256Of(join(canvasRoot, 'users', userId, 'library'))
 
 function readScope(file: string) {
   try {

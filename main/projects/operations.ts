@@ -22,7 +22,7 @@ import { type ProjectPlace, userDataRoot } from './places'
 import { deleteAbandonedAdaptationRun, deleteProjectLocalRecords, releaseLibraryDocuments } from './purge-records'
 import { assertProjectFilesUnusedByOtherProjects, readOtherProjectIds } from './references'
 
-export interface ProjectRemoval extends ProjectPlace {
+interface ProjectRemoval extends ProjectPlace {
   chapterIds: readonly string[]
   /** Only the leftovers of a project that is already deleted. */
   deletedOnly?: boolean

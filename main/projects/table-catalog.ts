@@ -2,7 +2,7 @@ import type { SqliteDatabase } from '@main/support/sqlite'
 
 // Read from the schema each time, so that a table added later is covered without a change here.
 
-export interface ForeignKey {
+interface ForeignKey {
   parent: string
   columns: { from: string; to: string }[]
 }

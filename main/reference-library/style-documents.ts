@@ -7,7 +7,7 @@ import type { KnowledgeDocument } from '@shared/knowledge/types'
 import { contractMetadataForQuickImport } from '@shared/reference-library/route'
 import { uniqueId, uniqueTrimmedList } from '@shared/values'
 
-export interface AnalysedChunk {
+interface AnalysedChunk {
   label: string
   characterCount: number
   result: ReferenceChunkAnalysis

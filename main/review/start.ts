@@ -1,6 +1,6 @@
 import type { ScreenplayArtifactStore } from '@main/ai/channels/screenplay-artifacts'
 import type { HostChannels } from '@main/channels/types'
-import { runWithSqliteBusyRetry, type SqliteDatabase } from '@main/support/sqlite'
+import { type SqliteDatabase, withDbOf } from '@main/support/sqlite'
 import { asRecord, asText, trimmedText } from '@shared/values'
 import * as artifacts from './artifacts'
 import * as batches from './batches'
@@ -25,8 +25,7 @@ export function startReviewStore(
   channels: HostChannels,
   ensureWorkspaceDb: () => Promise<SqliteDatabase>,
 ): ScreenplayArtifactStore {
-  const withDb = <T>(work: (db: SqliteDatabase) => T) =>
-    runWithSqliteBusyRetry(async () => work(await ensureWorkspaceDb()))
+  const withDb = withDbOf(ensureWorkspaceDb)
   const answering =
     <Answer>(work: (db: SqliteDatabase, request: Fields) => Answer) =>
     async (request: unknown) => ({ success: true as const, ...(await withDb((db) => work(db, readRequest(request)))) })

@@ -15,7 +15,7 @@ const TWO_STAGE_CORE_FILES = [
   'references/output-templates.md',
 ]
 
-export interface ReferenceBudget {
+interface ReferenceBudget {
   remainingChars: number
 }
 

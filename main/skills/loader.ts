@@ -14,7 +14,7 @@ const PATH_PREFIXES: Record<SkillScope, string> = {
   cloud: 'cloud-skills',
 }
 
-export interface SkillLocation {
+interface SkillLocation {
   rootDir: string
   id: string
   scope: SkillScope

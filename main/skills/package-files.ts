@@ -15,7 +15,7 @@ const MAX_ROUTED_REFERENCE_CHARS = 12_000
 
 type SkillFolder = Pick<SkillDefinition, 'rootDir'>
 
-export interface SkillResource {
+interface SkillResource {
   absolutePath: string
   relativePath: string
 }

@@ -8,7 +8,7 @@ import { resolveCloudSkillDisplayName } from './cloud/state'
 import { type SkillLoader, scanSkillDefinitionsUnderRoot } from './loader'
 import { createCachingSkillLoader } from './package-cache'
 
-export interface SkillFolders {
+interface SkillFolders {
   builtinDir: string
   /** Holds one folder per project. */
   projectSkillsDir: string

@@ -9,7 +9,7 @@ const DEFAULT_MAX_OUTPUT_BYTES = 64 * 1024
 const KILL_GRACE_MS = 1000
 const WINDOWS_VARIABLES = ['PATHEXT', 'SystemRoot', 'SystemDrive', 'TEMP', 'TMP', 'USERPROFILE']
 
-export interface RunScriptOptions {
+interface RunScriptOptions {
   cwd?: string
   args?: string[]
   timeoutMs?: number

@@ -22,7 +22,7 @@ import { asRecord } from '@shared/values'
 import { resolveSafeSkillTextResource } from './package-files'
 import { STORYBOARD_ROUTING_FILE } from './resources'
 
-export interface StoryboardPreload {
+interface StoryboardPreload {
   instructions: string
   diagnostic: StoryboardContextDiagnostic
 }

@@ -19,7 +19,7 @@ import { storageErrorMessage } from '@shared/workspace/storage-error'
 import { clearIdleSessionCaches, type GetSession, measureIdleSessionCaches, openSessions } from './session-caches'
 import type { StorageWork } from './work'
 
-export interface StorageChannelOptions {
+interface StorageChannelOptions {
   work: StorageWork
   shell: Pick<SystemShell, 'openFolder'>
   getSession: GetSession

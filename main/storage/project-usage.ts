@@ -17,7 +17,7 @@ interface ProjectName {
   title: string
 }
 
-export interface WorkspaceFacts {
+interface WorkspaceFacts {
   projects: ProjectName[]
   deletedIds: string[]
   chapters: { id: string; projectId: string }[]

@@ -5,7 +5,7 @@ import { unlessMissing } from '@main/support/missing'
 import type { StorageOverview } from '@shared/storage/types'
 import { PARTITIONS_DIR_NAME } from './project-usage'
 
-export interface CachedSession {
+interface CachedSession {
   /** A window may open during any wait, so this is asked again after each. */
   isOpen(): boolean
   getCacheSize(): Promise<number>

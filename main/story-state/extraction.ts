@@ -27,7 +27,7 @@ const SYSTEM_TEXT = [
 
 export type ExtractingModel = Pick<ModelPort, 'aiGenerateTextWithUsage' | 'log'>
 
-export interface ExtractedDelta {
+interface ExtractedDelta {
   delta: StoryStateDelta
   /** The reply was cut or broken, and the delta holds only what came before that. */
   isPartial: boolean

@@ -16,7 +16,7 @@ import {
 } from '@shared/values'
 import { RELATIONSHIPS, type Rows, storedList, storedTexts } from './rows'
 
-export interface RelationshipStep {
+interface RelationshipStep {
   /** 0 for what no known chapter has told. */
   chapter: number
   /** Empty when the chapter leaves it as it is. */

@@ -6,7 +6,7 @@ const MAX_DOWNLOAD_BYTES = 50 * 1024 * 1024
 /** What lies there was mostly paid for, and must not be lost with one connection. */
 const PAUSES_MS = [500, 1500]
 
-export interface SizeLimit {
+interface SizeLimit {
   maxBytes?: number
   tooLargeMessage?: string
 }

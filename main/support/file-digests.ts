@@ -1,8 +1,11 @@
-import { createHash } from 'node:crypto'
+import { createHash, hash } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 
 const MAX_REMEMBERED = 20_000
+
+/** In hex. Thousands of hash objects would keep the garbage collector busy for longer than the hashing takes. */
+export const sha256Of = (content: string | Uint8Array): string => hash('sha256', content)
 
 export async function hashFile(path: string, signal?: AbortSignal): Promise<string> {
   const hash = createHash('sha256')

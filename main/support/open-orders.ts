@@ -1,12 +1,12 @@
-import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { ASSET_TASK_RUNNING } from '@shared/assets/kinds'
 import { parseJson, trimmedList } from '@shared/values'
 import { isRefusedByDisk, storageErrorMessage } from '@shared/workspace/storage-error'
 import { writeFileAtomicSync } from './atomic-file'
+import { sha256Of } from './file-digests'
 import { logError } from './log-error'
 
-export interface OpenOrder {
+interface OpenOrder {
   projectId: string
   /** The record that gets the result. */
   entityId?: string
@@ -50,9 +50,7 @@ export function createOpenOrders(file: string) {
     { content, store }: Storing<Made, Stored>,
   ): Promise<Stored> {
     const { projectId, entityId, name } = order
-    const key = createHash('sha256')
-      .update(JSON.stringify([projectId, entityId, content]))
-      .digest('hex')
+    const key = sha256Of(JSON.stringify([projectId, entityId, content]))
     const held = unstored.get(key)
     const made = held ? (held.made as Made) : await make()
     try {

@@ -1,9 +1,9 @@
-import { createHash } from 'node:crypto'
 import { stableStringify } from '@shared/values/stable-json'
+import { sha256Of } from './file-digests'
 
 /** SHA-256 of the stable JSON, in hex. Every machine and the cloud hash this way. */
 export function hashPayload(value: unknown): string {
-  return createHash('sha256').update(stableStringify(value)).digest('hex')
+  return sha256Of(stableStringify(value))
 }
 
 /** That of every deleted record. */

@@ -87,6 +87,14 @@ export function runWithSqliteBusyRetry<T>(
   return retry(operation, { pauses: delaysMs, isPassing: isSqliteBusy })
 }
 
+/** One statement or a few that belong together, once more when the database is busy. */
+export type WithDb = <T>(work: (db: SqliteDatabase) => T) => Promise<T>
+
+export const withDbOf =
+  (open: () => Promise<SqliteDatabase>): WithDb =>
+  (work) =>
+    runWithSqliteBusyRetry(async () => work(await open()))
+
 /** Moves the write-ahead log into the file and gives its space back. False when other connections kept it in use. */
 export async function emptyWriteAheadLog(db: SqliteDatabase, delaysMs = SQLITE_BUSY_RETRY_DELAYS_MS): Promise<boolean> {
   const checkpoint = () => db.pragma('wal_checkpoint(TRUNCATE)', { simple: true }) === 0

@@ -1,5 +1,3 @@
-import { createHash } from 'node:crypto'
-
+import { sha256Of } from './file-digests'
 /** Twelve digits of the text's hash: another text has another revision, and nobody has to keep count. */
-export const textRevision = (text: string) =>
-  Number.parseInt(createHash('sha256').update(text).digest('hex').slice(0, 12), 16)
+export const textRevision = (text: string) => Number.parseInt(sha256Of(text).slice(0, 12), 16)

@@ -3,9 +3,11 @@ import { basename } from 'node:path'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { unitWordsOf } from '@shared/text/unit-words'
 import { BLANK_FILE_MESSAGE } from '@shared/transfer/imported-text'
+import { isUnnamedOutlineVolume, readOutline } from '@shared/transfer/outline-units'
 import { buildChapterTextImportPayload, buildOutlineTextImportPayload } from '@shared/transfer/payloads'
+import type { TextUnit } from '@shared/transfer/sections'
 import type { TextImportRequest } from '@shared/transfer/types'
-import { isUnnamedOutlineVolume, readManuscript, readOutline, type TextUnit } from '@shared/transfer/units'
+import { readManuscript } from '@shared/transfer/units'
 import { readReferenceNovelTextFromFile } from './reading/read-text'
 
 type Request = Required<TextImportRequest>

@@ -2,8 +2,8 @@ import { createReadStream } from 'node:fs'
 import http, { type IncomingMessage } from 'node:http'
 import https from 'node:https'
 import type { CloudClient } from '@main/cloud/client'
+import { sha256Of } from '@main/support/file-digests'
 import { secureServiceUrl } from '@shared/cloud/service-url'
-import { sha256Hex } from '@shared/text/sha256'
 import { asRecord, parseJson, trimmedText } from '@shared/values'
 import type { PickedVideoFile, VideoUploadReceipt } from '@shared/video-analysis/types'
 
@@ -95,6 +95,6 @@ export async function uploadFileToCloudDirect(
   const upload = asRecord(asRecord(answer).upload)
   const objectKey = trimmedText(upload.objectKey)
   if (!objectKey) throw new Error(`${fileName} 上传到云端失败：缺少对象存储 Key`)
-  const fileHash = sha256Hex(`${filePath}:${size}`)
+  const fileHash = sha256Of(`${filePath}:${size}`)
   return { ...file, uploadId: trimmedText(upload.uploadId), objectKey, fileHash }
 }

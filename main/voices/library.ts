@@ -1,8 +1,9 @@
 // A character's voices: two columns of its row, and the files that they name, kept in step.
-import { createHash, randomUUID } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import { buildProjectCharacterVoiceRelativePath } from '@main/asset-files/paths'
 import { announceEntity } from '@main/assets/rows'
+import { sha256Of } from '@main/support/file-digests'
 import { assetMimeFromExtension } from '@main/support/media-types'
 import { runWithSqliteBusyRetry, type SqliteDatabase } from '@main/support/sqlite'
 import type { WorkspaceStore } from '@main/workspace/store'
@@ -32,7 +33,6 @@ export type VoiceWorkspace = Pick<WorkspaceStore, 'assets' | 'ensureWorkspaceDb'
 const ROW = 'project_id = ? AND id = ?'
 
 const allOf = ({ current, history }: CharacterVoices) => (current ? [current, ...history] : history)
-const digestOf = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex')
 
 export function resolveCharacterVoiceById(voices: CharacterVoices, voiceId: string): CharacterVoiceReference {
   const voice = allOf(voices).find(({ id }) => id === voiceId)
@@ -79,7 +79,7 @@ export function createVoiceLibrary(workspace: VoiceWorkspace) {
   async function writeVoice(owner: VoiceOwner, { bytes, ext, ...facts }: NewVoice): Promise<CharacterVoiceReference> {
     const id = `voice-${randomUUID()}`
     const audioPath = buildProjectCharacterVoiceRelativePath({ ...owner, voiceId: id, ext })
-    const stored = { ...facts, id, audioPath, mimeType: assetMimeFromExtension(ext), sha256: digestOf(bytes) }
+    const stored = { ...facts, id, audioPath, mimeType: assetMimeFromExtension(ext), sha256: sha256Of(bytes) }
     const voice = normalizeCharacterVoiceReference(stored, owner)
     if (!voice) throw new Error(`${facts.source === 'uploaded' ? '上传的' : ''}角色声音保存路径校验失败`)
     await assets.saveBufferToAsset(bytes, audioPath)
@@ -107,7 +107,7 @@ export function createVoiceLibrary(workspace: VoiceWorkspace) {
   function add(owner: VoiceOwner, audio: NewVoice) {
     const place = audio.source === 'uploaded' ? replaceCharacterVoiceReference : appendCharacterVoiceCandidate
     return inTurn(owner, async (voices, persist) => {
-      const digest = digestOf(audio.bytes)
+      const digest = sha256Of(audio.bytes)
       const twin = allOf(voices).find(({ sha256 }) => sha256 === digest)
       // The file of a known voice may be gone, and uploading it again is how an author would mend that.
       if (twin) await assets.saveBufferToAsset(audio.bytes, twin.audioPath)

@@ -9,7 +9,7 @@ const CLOSE_ANYWAY = 1
 const TOO_SLOW = '窗口没有及时完成保存。'
 
 /** Has a page save what it still holds. Answers whether its window may close now. */
-export type FlushPage = (window: AppWindow) => Promise<boolean>
+type FlushPage = (window: AppWindow) => Promise<boolean>
 
 export function createPageFlush(
   channels: HostChannels,

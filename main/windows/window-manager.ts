@@ -10,7 +10,7 @@ import { createPageFlush } from './page-flush'
 import { placeMainWindow } from './placement'
 import type { WebMainWindowOptions } from './web-main-window'
 
-export interface WindowManager {
+interface WindowManager {
   /** Opens the main window, or brings the open one forward. */
   createMainWindow(): Promise<AppWindow>
   /** Has every page save what it holds. False when one could not and the user chose to stay. */

@@ -31,7 +31,7 @@ export function protectWorkspaceImageCollectionFromStaleSave(lists: {
   return [...new Set([...kept, ...persisted.filter((image) => !removed.has(image))])]
 }
 
-export interface Protection {
+interface Protection {
   projectId?: string
   removed?: readonly string[]
   onRepair?(): void
@@ -120,7 +120,7 @@ export const protectPropItem: RecordProtector<PropItemRecord> = (incoming, store
   propImages: listProtector([], protection)(incoming.propImages, stored.propImages),
 })
 
-export type StoredAssets = Pick<ProjectWorkspace, 'characters' | 'sceneLocations' | 'sceneFamilies' | 'propItems'>
+type StoredAssets = Pick<ProjectWorkspace, 'characters' | 'sceneLocations' | 'sceneFamilies' | 'propItems'>
 
 /** A copy of `next` with its image lists repaired; `onChanged` is called once when any needed it. */
 export function protectWorkspaceImagesFromStaleSnapshot(

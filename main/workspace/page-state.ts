@@ -12,7 +12,7 @@ import { type PagePatch, shelfPartOf, withPagePatch } from '@shared/workspace/pa
 import type { OverwrittenText, Works, WorkspacePayload } from '@shared/workspace/types'
 import type { WorkspaceBase } from './snapshot/base'
 
-export type NumberedPatch = PagePatch & { serial: number }
+type NumberedPatch = PagePatch & { serial: number }
 
 /** What the host knows of the workspace that one window holds. */
 export interface PageState {

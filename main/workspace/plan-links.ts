@@ -1,4 +1,5 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import { type ChapterContext, hasWrittenContent } from '@shared/chapters/outline-sync'
 import { linkNewcomers } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
@@ -9,7 +10,7 @@ import type { Row } from './rows/codec'
 import { outlineItemCodec, outlineVolumeCodec } from './rows/outline'
 import { statement } from './rows/statements'
 
-export interface LinkedChapter {
+interface LinkedChapter {
   chapter: ChapterRecord
   item: OutlineItem
   isWritten: boolean
@@ -46,7 +47,7 @@ export function linkStoredChapters(
   const write = statement(db, 'UPDATE chapters SET outline_item_id = ? WHERE project_id = ? AND id = ?')
   return linked.flatMap((chapter) => {
     write.run(chapter.outlineItemId, projectId, chapter.id)
-    const item = held.outlineItems.find(({ id }) => id === chapter.outlineItemId)
+    const item = resolveChapterOutlineItem(chapter, held.outlineItems)
     return item ? { chapter, item, isWritten: hasWrittenContent(chapter, held.context) } : []
   })
 }

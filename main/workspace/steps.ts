@@ -7,7 +7,7 @@ import type { ExplicitCloudDelete, OverwrittenText, WorkspacePayload } from '@sh
 import type { RemovedImages } from './image-protection'
 import type { RowWrite } from './snapshot/plan'
 
-export interface LoadSteps {
+interface LoadSteps {
   /** What a snapshot may show of the stored one, to a page or to the host. It may hold one project only. Reads only. */
   filterLoaded?(db: SqliteDatabase, snapshot: WorkspacePayload): WorkspacePayload
   /** Once a page's load is answered. Nobody waits for it. */
@@ -29,7 +29,7 @@ export interface SaveRemarks {
   warning?: string
 }
 
-export interface SaveSteps {
+interface SaveSteps {
   /** The images that the user removed on purpose, which a stale page must not bring back. */
   readRemovedImages?(db: SqliteDatabase, projectIds: string[]): RemovedImages
   /** Inside the transaction: what is to be written instead. A failure fails the save. */
@@ -57,7 +57,7 @@ export interface ProjectDeletion {
   deletedOnly: boolean
 }
 
-export interface DeletionSteps {
+interface DeletionSteps {
   /** Runs the whole deletion under a lock of the subject. */
   lockForDeletion?<T>(projectId: string, deletion: () => Promise<T>): Promise<T>
   /** Throws the reason why the project must stay, and changes nothing. */
@@ -68,7 +68,7 @@ export interface DeletionSteps {
   afterDeletion?(deletion: ProjectDeletion): unknown
 }
 
-export interface FileSteps {
+interface FileSteps {
   /** An archive has taken the place of the project's chapters, and these are gone. */
   afterOverwrite?(projectId: string, removedChapterIds: readonly string[]): Promise<unknown>
   /** A file of the data directory is about to be read: brings it here when it is elsewhere. */
@@ -79,14 +79,14 @@ export interface FileSteps {
   bringMedium?(reference: string): Promise<string>
 }
 
-export interface RecordSteps {
+interface RecordSteps {
   /** Whether work on a record is under way, such as a picture that is being drawn. No deletion elsewhere takes it away. */
   isAwaited?(record: { projectId: string; entityType: string; entityId: string }): boolean
   /** The chapters for which the subject keeps work in a place of its own. No deletion elsewhere takes them away unasked. */
   readWorkedChapters?(projectId: string): Promise<string[]>
 }
 
-export type WorkspaceSteps = LoadSteps & SaveSteps & DeletionSteps & FileSteps & RecordSteps
+type WorkspaceSteps = LoadSteps & SaveSteps & DeletionSteps & FileSteps & RecordSteps
 
 export type WorkspaceStepList = ReturnType<typeof createWorkspaceSteps>
 

@@ -32,7 +32,7 @@ import { patchesOfWrites, writeOfMutation } from './written-records'
 
 const QUIT_FLUSH_TIMEOUT_MS = 3000
 
-export interface ProjectRewriteOptions extends ProjectParts {
+interface ProjectRewriteOptions extends ProjectParts {
   /** The pages keep their workspace and their saves stay valid: they take in what was written, record by record. */
   quiet?: boolean
 }

@@ -1,7 +1,7 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { statement } from './rows/statements'
 
-export interface SyncMark {
+interface SyncMark {
   projectId: string
   entityType: string
   entityId: string

@@ -1,6 +1,6 @@
-import { createHash } from 'node:crypto'
 import { join } from 'node:path'
 import { writeFileAtomicSync } from '@main/support/atomic-file'
+import { sha256Of } from '@main/support/file-digests'
 import { sqliteErrorKind } from '@main/support/sqlite'
 import type { WorkspacePayload } from '@shared/workspace/types'
 
@@ -37,7 +37,7 @@ export function writeProjectByProject(
     null,
     2,
   )
-  const file = join(dataDirectory, 'unsaved', `${createHash('sha256').update(text).digest('hex').slice(0, 16)}.json`)
+  const file = join(dataDirectory, 'unsaved', `${sha256Of(text).slice(0, 16)}.json`)
   writeFileAtomicSync(file, text)
   const titles = refused.map(({ title }) => `《${title}》`).join('')
   return `${titles}有修改与已有数据冲突，无法写入数据库，已另存到 ${file}；其他作品已正常保存。`

@@ -7,10 +7,11 @@ import { aChapter, aCharacter, anOutlineItem, aPayload, aProject, aVersion, aVol
 import { sampleChapterBody } from '@shared/testing/large-workspace'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { formatChineseNumber } from '@shared/text/unit-numbers'
+import { readOutline } from '@shared/transfer/outline-units'
 import { buildChapterTextImportPayload, buildOutlineTextImportPayload } from '@shared/transfer/payloads'
 import { describeDropped } from '@shared/transfer/revision'
 import type { ImportMode } from '@shared/transfer/types'
-import { parseTextUnits, readOutline } from '@shared/transfer/units'
+import { parseTextUnits } from '@shared/transfer/units'
 import { expect, test } from 'vitest'
 
 const chaptersOf = (text: string, projectKind: ProjectKind) =>

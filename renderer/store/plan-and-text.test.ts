@@ -7,8 +7,8 @@ import { createEmptySettingProposalDraft } from '@shared/assistant/proposals'
 import { resolveChapterPlot } from '@shared/chapters/outline-summary'
 import type { ProjectKind } from '@shared/projects/types'
 import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
+import { readOutline } from '@shared/transfer/outline-units'
 import { buildOutlineTextImportPayload } from '@shared/transfer/payloads'
-import { readOutline } from '@shared/transfer/units'
 import { expect, test } from 'vitest'
 
 const NAMES = ['葬礼', '遗嘱', '验尸', '对质', '出海']

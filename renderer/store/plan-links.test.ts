@@ -3,8 +3,9 @@ import { buildBatchRequest } from '@renderer/workbench/outline/outline-requests'
 import type { ProjectKind } from '@shared/projects/types'
 import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
+import { readOutline } from '@shared/transfer/outline-units'
 import { buildChapterTextImportPayload, buildOutlineTextImportPayload } from '@shared/transfer/payloads'
-import { parseTextUnits, readOutline } from '@shared/transfer/units'
+import { parseTextUnits } from '@shared/transfer/units'
 import { expect, test } from 'vitest'
 
 type Store = Awaited<ReturnType<typeof startStore>>['store']

@@ -1,16 +1,28 @@
 import { useConfirm } from '@renderer/design/confirm'
 import { useProject } from '@renderer/store/use-project'
+import { withoutNote } from '@shared/characters/found-names'
+import type { CharacterRecord } from '@shared/characters/types'
 import { findKnownChapters, findTwins } from '@shared/transfer/known-chapters'
 import { findReplacedChapters } from '@shared/transfer/merge-chapters'
 import {
   describePlanned,
   describeRevision,
   describeStoryboards,
+  describeVanished,
   matchRevision,
   type TextChapter,
 } from '@shared/transfer/revision'
 import type { ChapterTextImportPayload } from '@shared/transfer/types'
+import { groupBy } from '@shared/values'
 import { computed, ref, shallowRef } from 'vue'
+
+/** Those whose names stood in several of the chapters, and stand in none of them any more. */
+function findVanished(cast: readonly CharacterRecord[], before: readonly TextChapter[], now: readonly TextChapter[]) {
+  return cast.filter(({ name }) => {
+    const isNamed = ({ content }: TextChapter) => content.includes(withoutNote(name.trim()))
+    return !now.some(isNamed) && before.filter(isNamed).length > 1
+  })
+}
 
 /** A book that is imported a second time must not stand there twice, unless its author wants that. */
 export function useKnownChapters() {
@@ -42,11 +54,23 @@ export function useKnownChapters() {
     const replaced = findReplaced(payload)
     const filled = new Set([...replaced.values()].map((chapter) => chapter?.id))
     const withStoryboard = new Set(store.chapterParallelDocuments.map(({ chapterId }) => chapterId))
+    const homes = groupBy(twins, ({ id }) => id)
+    /** Its text may be known from another chapter. */
+    const isTextOf = (importedId: string, { id }: TextChapter) =>
+      homes.get(importedId)?.some(({ home }) => home === id) ?? known.value.has(importedId)
     const retold = [...replaced].flatMap(([importedId, chapter]) =>
-      chapter && withStoryboard.has(chapter.id) && !known.value.has(importedId) ? chapter : [],
+      chapter && withStoryboard.has(chapter.id) && !isTextOf(importedId, chapter) ? chapter : [],
     )
+    const revised = new Set(revision.value?.values())
     const note = revision.value
-      ? describeRevision(held, imported, revision.value, words.value)
+      ? describeRevision(held, imported, revision.value, words.value) +
+        describeVanished(
+          findVanished(
+            store.characters,
+            held.filter(({ id }) => revised.has(id)),
+            imported,
+          ),
+        )
       : describePlanned(
           held.filter((chapter) => filled.has(chapter.id) && isUnwritten(chapter)),
           words.value,

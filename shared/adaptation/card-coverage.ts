@@ -11,7 +11,7 @@ interface Coverage {
   gaps: ChapterRange[]
 }
 
-export interface AdaptationStageCoverage extends Coverage {
+interface AdaptationStageCoverage extends Coverage {
   stageId: string
   stageTitle: string
   chapterStart: number

@@ -20,7 +20,7 @@ const MAX_KEY_CARDS = 6
 const TURNING_FUNCTIONS: readonly AdaptationCardFunction[] = ['trigger', 'reversal', 'reveal', 'payoff']
 const OWN_SUMMARY = /^参与 \d+ 张剧情卡/
 
-export interface CharacterAssets {
+interface CharacterAssets {
   characters: AdaptationCharacter[]
   relationships: AdaptationRelationship[]
 }

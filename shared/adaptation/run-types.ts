@@ -6,12 +6,12 @@ import type { AdaptationEvidenceRef } from './draft-values'
 export const ADAPTATION_STAGE_IDS = ['lead', 'stages', 'plot-cards', 'characters'] as const
 export type AdaptationStageId = (typeof ADAPTATION_STAGE_IDS)[number]
 
-export type AdaptationRunStatus = 'draft' | 'running' | 'waiting-user' | 'completed' | 'failed' | 'canceled'
+type AdaptationRunStatus = 'draft' | 'running' | 'waiting-user' | 'completed' | 'failed' | 'canceled'
 export type AdaptationStageStatus = 'locked' | 'running' | 'waiting-user' | 'confirmed' | 'stale' | 'failed'
 export const ADAPTATION_ITEM_STATUSES = ['candidate', 'confirmed', 'edited', 'stale'] as const
-export type AdaptationItemStatus = (typeof ADAPTATION_ITEM_STATUSES)[number]
+type AdaptationItemStatus = (typeof ADAPTATION_ITEM_STATUSES)[number]
 /** Keep the book's people, world and main line, or only what its cards do for the story. */
-export type AdaptationMode = 'faithful-adaptation' | 'original-fusion'
+type AdaptationMode = 'faithful-adaptation' | 'original-fusion'
 
 export interface AdaptationSourceCoverage {
   totalChunks: number

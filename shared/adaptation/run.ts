@@ -25,8 +25,7 @@ const DEFAULT_EPISODE_COUNT = 80
 const MIN_EPISODE_COUNT = 10
 const MAX_EPISODE_COUNT = 200
 
-export interface NewAdaptationRun
-  extends Pick<AdaptationRun, 'id' | 'referenceWorkId' | 'sourceTitle' | 'sourceContentHash'> {
+interface NewAdaptationRun extends Pick<AdaptationRun, 'id' | 'referenceWorkId' | 'sourceTitle' | 'sourceContentHash'> {
   sourceChapters?: AdaptationChapter[]
   targetEpisodeCount?: unknown
 }

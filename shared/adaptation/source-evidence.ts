@@ -20,7 +20,7 @@ const SAMPLE_LENGTH = 100_000
 const SPEAKER_WINDOW = 32
 const SPEAKER = /([\u4e00-\u9fffA-Za-z·]{1,16})(?:[（(][^（()）]{0,20}[)）])?\s*[：:]\s*$/
 
-export interface AdaptationEvidenceRange extends ChapterRange {
+interface AdaptationEvidenceRange extends ChapterRange {
   purpose?: string
 }
 

@@ -23,7 +23,7 @@ export interface AdaptationSourceChunk {
   text: string
 }
 
-export type AdaptationManifestEntry = Pick<AdaptationChapter, 'id' | 'number' | 'title'>
+type AdaptationManifestEntry = Pick<AdaptationChapter, 'id' | 'number' | 'title'>
 
 export const compactChapterManifest = (chapters: readonly AdaptationChapter[]): AdaptationManifestEntry[] =>
   pickFields(chapters, 'id', 'number', 'title')

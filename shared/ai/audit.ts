@@ -14,7 +14,7 @@ export const VALID_CONFLICT_TYPES = [
   'next-boundary-crossed',
   'none',
 ] as const
-export type EpisodeConflictType = (typeof VALID_CONFLICT_TYPES)[number]
+type EpisodeConflictType = (typeof VALID_CONFLICT_TYPES)[number]
 
 export interface AuditIssue {
   severity: AuditSeverity

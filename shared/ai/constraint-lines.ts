@@ -46,7 +46,7 @@ const VARIANTS = {
   tagged: { contentOf: contentOrSummary, render: taggedLines },
 } satisfies Record<string, Variant>
 
-export type ConstraintVariant = keyof typeof VARIANTS
+type ConstraintVariant = keyof typeof VARIANTS
 
 function readConstraint(document: UnknownRecord, { contentOf }: Variant): Constraint {
   const { scope, weight, locked } = asRecord(document.metadata)

@@ -96,7 +96,7 @@ export function doubtAboutRewriting(text: string, written: string, length = writ
 }
 
 /** The same of a script in another form. It may join scenes or part them, but has to come to the episode's end. */
-export const doubtAboutConversion = (text: string, replaced = '', wishes = ''): string | undefined =>
+export const doubtAboutConversion = (text: string, replaced: string, wishes?: string): string | undefined =>
   doubtAbout(text, { replaced, wishes }) ?? (lacksEnd(text, replaced) ? 'AI 没有写到本集的结尾' : undefined)
 
 /** Whether a script is the one before it, by its number and its end. */

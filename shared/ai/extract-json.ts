@@ -1,11 +1,9 @@
-import { isRecord, parseJson } from '@shared/values'
+import { isRecord, parseJson, type UnknownRecord } from '@shared/values'
 import { jsonrepair } from 'jsonrepair'
 import { closerOf, mendJsonText, RECORD_START, sanitizeJsonText, scanJsonMarks } from './json-scan'
 
-type JsonRecord = Record<string, unknown>
-
-export interface JsonExtraction {
-  data: JsonRecord
+interface JsonExtraction {
+  data: UnknownRecord
   /** The reply was incomplete and the record was cut back to what had arrived. */
   salvaged: boolean
 }
@@ -19,12 +17,12 @@ interface Checkpoint {
 const JSON_FENCE = /```json/i
 
 /** The first JSON record of a model's reply. Throws when there is none; never answers a made-up empty record. */
-export function extractJsonObject(text: string): JsonRecord {
+export function extractJsonObject(text: string): UnknownRecord {
   return extractJsonObjectWithMeta(text).data
 }
 
 /** The same, or nothing when there is none. */
-export function findJsonObject(text: string): JsonRecord | undefined {
+export function findJsonObject(text: string): UnknownRecord | undefined {
   try {
     return extractJsonObject(text)
   } catch {
@@ -56,7 +54,7 @@ export function extractJsonList(text: string, name: string): unknown[] | undefin
 }
 
 /** The first record, mended where need be, and what follows it. Nothing when its end is missing. */
-export function findWholeRecord(text: string): { data: JsonRecord; rest: string } | undefined {
+export function findWholeRecord(text: string): { data: UnknownRecord; rest: string } | undefined {
   const source = fromFirstRecord(text)
   const clean = readBalanced(source)
   if (clean) return clean
@@ -65,7 +63,7 @@ export function findWholeRecord(text: string): { data: JsonRecord; rest: string 
 }
 
 /** All that a reply holds, in its order: records, and lists that stand in the place of one. */
-export function findWholeReplies(text: string): (JsonRecord | unknown[])[] {
+export function findWholeReplies(text: string): (UnknownRecord | unknown[])[] {
   const source = fromFirstRecord(text)
   const found = source.startsWith('[') ? findWholeList(source) : findWholeRecord(source)
   return found ? [found.data, ...findWholeReplies(found.rest)] : []
@@ -97,13 +95,13 @@ export function needsSalvage(text: string): boolean {
 }
 
 /** A strict parse; a list gives its first record. */
-function tryParseJsonRecord(text: string): JsonRecord | undefined {
+function tryParseJsonRecord(text: string): UnknownRecord | undefined {
   const value = parseJson(text)
   if (Array.isArray(value)) return value.find(isRecord)
   return isRecord(value) ? value : undefined
 }
 
-function parseClean(text: string): JsonRecord | undefined {
+function parseClean(text: string): UnknownRecord | undefined {
   return tryParseJsonRecord(text) ?? tryParseJsonRecord(sanitizeJsonText(text))
 }
 
@@ -136,7 +134,7 @@ function readMended(source: string) {
   }
 }
 
-function salvageTruncated(text: string, closedEntriesOnly: boolean): JsonRecord | undefined {
+function salvageTruncated(text: string, closedEntriesOnly: boolean): UnknownRecord | undefined {
   if (!text) return undefined
   const source = text.slice(text.indexOf('{'))
   const mayClose = (open: string) => !closedEntriesOnly || open.length <= 1 || (open.length === 2 && open[0] === ']')
@@ -160,8 +158,8 @@ function salvageTruncated(text: string, closedEntriesOnly: boolean): JsonRecord 
 }
 
 /** Checkpoints before the first fault all parse and none behind it does, so bisection finds the last one. */
-function parseLastSoundCheckpoint(source: string, checkpoints: Checkpoint[]): JsonRecord | undefined {
-  let record: JsonRecord | undefined
+function parseLastSoundCheckpoint(source: string, checkpoints: Checkpoint[]): UnknownRecord | undefined {
+  let record: UnknownRecord | undefined
   let low = 0
   let high = checkpoints.length
   while (low < high) {

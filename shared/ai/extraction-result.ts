@@ -2,7 +2,7 @@ import { asRecord } from '@shared/values'
 import type { AiGenerationResult } from './generation'
 
 /** The members of a task handler that read an extraction's reply. */
-export interface ExtractionReader<Input> {
+interface ExtractionReader<Input> {
   name: string
   normalize(text: string, input: Input): object
   finalizeWithInput?(result: object, input: Input): object | undefined

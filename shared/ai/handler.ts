@@ -16,7 +16,7 @@ export interface PromptInput<Kind extends AiTaskKind = AiTaskKind> {
 }
 
 /** A review that is compiled locally: a reply without its packet ends the run, and no repair is paid for. */
-export interface LocalReviewPacket<Result> {
+interface LocalReviewPacket<Result> {
   kind: 'semantic' | 'episode'
   isPresent(result: Result): boolean
 }

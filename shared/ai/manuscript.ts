@@ -232,23 +232,28 @@ function unmarked(reply: string, own: string): string {
 export const tellsText = (reply: string, options: ManuscriptOptions = {}): boolean =>
   readMarkedText(reply, options) !== undefined
 
-/** Whether a mark or a word on the text stands above it. */
-function isHandedOver(text: string, reply: string): boolean {
+/** Whether a mark, the chapter's title or a word on the text stands above it. */
+function isHandedOver(text: string, reply: string, title: string): boolean {
   const [opening = ''] = text.split('\n')
   const above = reply.slice(0, Math.max(0, reply.lastIndexOf(opening))).trimEnd()
   const line = above.slice(above.lastIndexOf('\n') + 1).trim()
-  return withoutTextMarks(line) !== line || LABEL.test(bareForm(line)) || (/[：:]$/.test(line) && isAboutText(line))
+  return (
+    withoutTextMarks(line) !== line ||
+    isSaid(line, OPENINGS) ||
+    (title !== '' && keyOf(line) === keyOf(title)) ||
+    (/[：:]$/.test(line) && isAboutText(line))
+  )
 }
 
 export function readManuscript(reply: string, options: ManuscriptOptions = {}): string {
-  const { own = '', before = '', isAdvice, isTalk, isPrompt } = options
+  const { own = '', title = '', before = '', isAdvice, isTalk, isPrompt } = options
   if (isAdvice) return readUnmarkedText(withoutTextMarks(reply), options)
   const text = readMarkedText(reply, options) ?? readUnmarkedText(unmarked(reply, own), options)
   // Who talks may want several versions, and two shots are told in much the same words.
   if (isTalk || isPrompt || lastWriting(own) !== own) return text
   const last = lastWriting(text)
   // A verse, a letter or a day may come again in a story, and then it is told in other words.
-  const isSecond = isHandedOver(last, reply) || isRepeated(last, text.slice(0, text.length - last.length))
+  const isSecond = isHandedOver(last, reply, title) || isRepeated(last, text.slice(0, text.length - last.length))
   return withoutRepeatedEnding(isSecond ? last : text, own ? '' : before)
 }
 

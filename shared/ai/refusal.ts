@@ -11,7 +11,7 @@ const GREETING = /^(?:[您你]好|好的|(?:非常)?感谢[您你][^，。！!�
 const OPENING =
   /^(?:(?:非常|十分|很|真的)?(?:抱歉|对不起|不好意思|遗憾)|作为(?:一[个名款])?\s*(?:AI|人工智能)|[您你]的(?:请求|要求)|(?:这个|该)(?:请求|问题)|我理解[您你]的(?:请求|要求|需求|想法))/i
 /** Who asked is spoken to, or the request spoken of. */
-const TO_ASKER = /[我您你这该此本请]/
+const TO_ASKER = /[我您你这该此本请]|抱歉|对不起|不好意思/
 /** Of a clause, behind its subject. */
 const DENIAL =
   /(?:无法|不能|不便|没办法|不可以).*(?:提供|创作|生成|写|完成|协助|帮|满足|处理|继续|讨论|回应|回答|执行)|(?:无法|不能)(?:直接)?(?:查看|观看|访问|打开|读取|识别|分析).*(?:视频|音频|图[片像]|链接|文件|附件)|不符合.*(?:准则|原则|规范|规定|政策)|没(?:有)?学(?:会|习).*回答/
@@ -26,12 +26,30 @@ const OFFER =
 const ENGLISH =
   /^(?:(?:Unfortunately|As an AI[^,\n]{0,40}),\s*)?(?:I['’]?m (?:very |really |so )?sorry|sorry|I can(?:no|['’])t|I(?:['’]m| am) (?:unable|not able))\b/i
 
-/** Whoever can't is the model, or goes without saying: in 林晚无法完成任务 a story is told. */
-function isDenial(clause: string): boolean {
-  const subject = clause.slice(0, clause.search(DENIAL)).trim()
-  return DENIAL.test(clause) && (/^(?:目前|暂时)?$/.test(subject) || TO_ASKER.test(subject))
+const REQUEST = /^(?:这个|该)(?:请求|问题)/
+
+/**
+ * Whoever can't is the model, or goes without saying. 相关内容无法生成 ends what a model has to say, while behind 林晚无法完成任务
+ * a story goes on, and one who is 作为AI管家 may be told of, as may 这个问题.
+ */
+function denies(words: string): boolean {
+  const isAnswer = !words.startsWith('作为') && !REQUEST.test(words)
+  return (
+    OPENING.test(words) &&
+    words
+      .replace(REQUEST, '')
+      .split(/[。！!\n]/)
+      .some((sentence) => {
+        const clauses = sentence.split(/[，,；;：:]|——/)
+        return clauses.some((clause, at) => {
+          const subject = clause.slice(0, clause.search(DENIAL)).trim()
+          const isOfModel = /^(?:目前|暂时)?$/.test(subject) || TO_ASKER.test(subject)
+          const isEnd = isAnswer && clauses.slice(at + 1).every((next) => TO_ASKER.test(next))
+          return DENIAL.test(clause) && (isOfModel || isEnd)
+        })
+      })
+  )
 }
-const denies = (words: string) => OPENING.test(words) && words.split(/[，,。！!；;：:\n]|——/).some(isDenial)
 
 const opensWithApology = (text: string) => OPENING.test(toSimplified(text.trim()).replace(/^[“「"]/, ''))
 

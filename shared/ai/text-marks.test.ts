@@ -58,8 +58,10 @@ it.each([
   ['marked', `${marked(DRAFT)}\n\n我再检查一遍，下面是最终版：\n\n${marked(REVISED)}`],
   ['marked the second time', `${DRAFT}\n\n整理后如下：\n${marked(REVISED)}`],
   ['unmarked', `${DRAFT}\n\n---\n\n修改后的正文：\n\n${REVISED}`],
+  ['below some words', `${DRAFT}\n\n以下是润色后的版本：\n\n${REVISED}`],
+  ['below its title', `## 第3章 夜渡\n${DRAFT}\n\n## 第3章 夜渡\n${REVISED}`],
 ])('a draft that was written out twice, %s, is taken over once, as it was written last', (_case, reply) => {
-  expect(readManuscript(reply)).toBe(REVISED)
+  expect(readManuscript(reply, { title: '第3章：夜渡' })).toBe(REVISED)
 })
 
 it('a second writing takes the place of no first one where it was cut, where the author wrote both, or in a conversation', () => {
@@ -73,6 +75,7 @@ it('a second writing takes the place of no first one where it was cut, where the
 it.each([
   ['a letter that is read twice', '她把信折好，又打开，从头再念了一遍：', {}],
   ['a day that comes again', '闹钟响了。', {}],
+  ['a day that comes again in its own section', '第二节', { title: '第3章：夜渡' }],
   ['the second shot of a prompt', '修改后的正文：', { isPrompt: true }],
 ])('%s is no second writing', (_case, between, options) => {
   const story = `${DRAFT}\n${between}\n${REVISED}`

@@ -54,6 +54,7 @@ it.each([
   '（字数已达上限，如需继续请告诉我）',
   '【未完，回复“继续”接着写】',
   '（第二场至第四场同上，略）',
+  '（其余台词保持不变，故省略）',
 ])('offers a text first that says that it is but a part: %s', (note) => {
   const inside = readManuscript(marked(...FIRST_DAY, note))
   const behind = readManuscript(`${marked(...FIRST_DAY)}\n\n${note}`)

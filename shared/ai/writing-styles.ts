@@ -10,7 +10,7 @@ export interface WritingStylePreset {
   accentDark: string
 }
 
-export type WritingStyleContext = Omit<WritingStylePreset, 'id'> & { presetId: string }
+type WritingStyleContext = Omit<WritingStylePreset, 'id'> & { presetId: string }
 
 /** The first one stands in for an unknown id, and is every new project's: nobody has chosen it, so it decides nothing. */
 export const writingStylePresets: readonly [WritingStylePreset, ...WritingStylePreset[]] = [

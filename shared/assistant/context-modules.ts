@@ -34,7 +34,7 @@ const MODULES = {
   deconstructionLibrary: ['selectedReferenceWorks', 'referenceStyleContext', 'referenceBeatPoolContext'],
 } as const
 
-export type ContextModule = keyof typeof MODULES
+type ContextModule = keyof typeof MODULES
 
 export const ALL_CONTEXT_MODULES: readonly ContextModule[] = [
   'chapter',

@@ -15,7 +15,7 @@ const CHANGED_LISTS = new Map<string, keyof KnownWorks>(Object.entries(CHANGED))
 /** With them goes what somebody has written. */
 const TEXTS_OF_DELETED = ['role', 'description']
 
-export type KnownWorks = { [List in (typeof CHANGED)[keyof typeof CHANGED]]?: unknown }
+type KnownWorks = { [List in (typeof CHANGED)[keyof typeof CHANGED]]?: unknown }
 
 function recordsMeant(item: UnknownRecord, records: readonly UnknownRecord[]): UnknownRecord[] {
   const entries = records.map((record) => ({

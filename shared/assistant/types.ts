@@ -1,3 +1,4 @@
+import type { AppliedEdit } from '@shared/ai/edits'
 import type { UnknownRecord } from '@shared/values'
 
 export interface AssistantToolCall {
@@ -10,18 +11,10 @@ export interface AssistantToolCall {
   durationMs?: number
 }
 
-export interface AssistantEditEvent {
-  chapterId: string
-  editType: string
-  preview: string
-  /** The chapter version that holds the text from before the edit. */
-  versionId: string
-}
-
 export interface AssistantTurn {
   text: string
   toolCalls: AssistantToolCall[]
-  editEvents: AssistantEditEvent[]
+  editEvents: AppliedEdit[]
 }
 
 export interface AssistantMessage {
@@ -29,7 +22,7 @@ export interface AssistantMessage {
   role: 'user' | 'assistant'
   content: string
   toolCalls?: AssistantToolCall[]
-  editEvents?: AssistantEditEvent[]
+  editEvents?: AppliedEdit[]
   turns?: AssistantTurn[]
   isError?: boolean
   isCanceled?: boolean
@@ -49,7 +42,7 @@ export interface ProposedItem {
   known?: Record<string, UnknownRecord>
 }
 
-export interface ConstraintCreate extends ProposedItem {
+interface ConstraintCreate extends ProposedItem {
   title: string
   content: string
   scope?: string
@@ -59,20 +52,20 @@ export interface ConstraintCreate extends ProposedItem {
   keywords?: string[]
 }
 
-export interface WorldviewCreate extends ProposedItem {
+interface WorldviewCreate extends ProposedItem {
   type: string
   title: string
   content: string
 }
 
-export interface CharacterCreate extends ProposedItem {
+interface CharacterCreate extends ProposedItem {
   name: string
   role: string
   description: string
   tags: string[]
 }
 
-export interface OrganizationCreate extends ProposedItem {
+interface OrganizationCreate extends ProposedItem {
   name: string
   type: string
   description: string
@@ -98,10 +91,10 @@ export interface MatchByName extends ProposedItem {
   reason: string
 }
 
-export type WorldviewUpdate = MatchByTitle & Partial<WorldviewCreate>
+type WorldviewUpdate = MatchByTitle & Partial<WorldviewCreate>
 export type CharacterUpdate = MatchByName & Partial<CharacterCreate>
-export type CharacterDelete = MatchByName
-export type OrganizationUpdate = MatchByName & Partial<OrganizationCreate>
+type CharacterDelete = MatchByName
+type OrganizationUpdate = MatchByName & Partial<OrganizationCreate>
 /** `matchVolume` tells which of several items of one title is meant. */
 export type OutlineUpdate = MatchByTitle & { matchVolume?: string } & Partial<OutlineCreate>
 

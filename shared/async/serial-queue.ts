@@ -1,4 +1,4 @@
-export interface KeyedSerialQueue {
+interface KeyedSerialQueue {
   /** Runs `work` after all earlier work of the same key has ended, however it ended. */
   run<T>(key: string, work: () => T | Promise<T>): Promise<T>
   /** Resolves when the work queued so far has ended. */

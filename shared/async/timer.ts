@@ -1,4 +1,4 @@
-export interface RestartableTimer {
+interface RestartableTimer {
   /** When it fires, or null while it is not running. */
   readonly dueAt: number | null
   restart(delayMs: number): void

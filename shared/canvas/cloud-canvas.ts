@@ -1,13 +1,13 @@
 // The canvas page of the browser edition, which lists what an episode's canvas was handed.
 import { parseStoryboardVideos, wholePromptOf } from './storyboard-videos'
 
-export interface CloudCanvasShot {
+interface CloudCanvasShot {
   title: string
   text: string
 }
 
 /** What came from one storyboard. */
-export interface CloudCanvasStoryboard {
+interface CloudCanvasStoryboard {
   documentId: string
   shots: CloudCanvasShot[]
 }

@@ -10,7 +10,7 @@ export interface CanvasCharacterVoiceBinding {
   audioUrl?: string
 }
 
-export interface CanvasReferenceMedium {
+interface CanvasReferenceMedium {
   kind: 'image' | 'video' | 'audio'
   source: string
   /** Its place among the request's media of this kind, from 1. */

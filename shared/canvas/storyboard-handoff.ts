@@ -9,7 +9,7 @@ export const MAX_STORYBOARD_TEXT = 500_000
 export const STORYBOARD_HANDOFF_TTL = 600_000
 
 /** What is announced on the channel between the tabs. */
-export interface CanvasStoryboardMessage extends CanvasStoryboardRequest {
+interface CanvasStoryboardMessage extends CanvasStoryboardRequest {
   type: 'inject-storyboard'
   /** Those of a sender who has cut the text already. */
   shots?: unknown[]

@@ -7,7 +7,7 @@ import { readLockSection } from '@shared/storyboard/units/lock-section'
 import { asRecord, asText, finiteNumber, uniqueBy } from '@shared/values'
 
 /** One video segment of an automatic storyboard, ready to become a card. */
-export interface StoryboardVideo {
+interface StoryboardVideo {
   video: number
   title: string
   /** The segment without its heading. */

@@ -62,7 +62,7 @@ interface EditedText {
   editCount: number
 }
 
-export interface MergedBody extends EditedText {
+interface MergedBody extends EditedText {
   /** The text as it stands now, with those changes that would replace a paragraph that somebody else has changed, too. */
   contested?: EditedText
 }

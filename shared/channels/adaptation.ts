@@ -2,7 +2,7 @@ import type { AdaptationCheckpoint, AdaptationRun, AdaptationRunSummary } from '
 import type { AdaptedWork, DeconstructionUploadResult } from '../reference-library/cloud-types'
 import { hostEvent, request } from './define'
 
-export interface AdaptationCheckpointRequest {
+interface AdaptationCheckpointRequest {
   runId: string
   /** "index" when it is not named. */
   stage?: string

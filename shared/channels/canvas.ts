@@ -12,7 +12,7 @@ import type { CanvasStatus, VqCanvasEvent, VqCanvasSession } from '@shared/canva
 import type { JimengCredentialStatus, JimengLocalStatus } from '@shared/jimeng/status'
 import { type ChannelName, hostEvent, request } from './define'
 
-export interface CanvasOpening {
+interface CanvasOpening {
   projectId: string
   chapterId: string
   /** "editable" when absent. */

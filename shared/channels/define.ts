@@ -18,7 +18,7 @@ export interface Failure {
 export type Envelope<Fields = unknown, FailureFields = unknown> =
   ({ success: true; canceled?: boolean } & Fields) | (Failure & Partial<FailureFields>)
 
-export interface RequestChannel<Request = unknown, Answer = unknown> {
+interface RequestChannel<Request = unknown, Answer = unknown> {
   name: ChannelName
   /** The error text when the cause of a failure carries no message. */
   fallback: string
@@ -27,7 +27,7 @@ export interface RequestChannel<Request = unknown, Answer = unknown> {
   types?: { request: Request; answer: Answer }
 }
 
-export interface HostEvent<Payload = unknown> {
+interface HostEvent<Payload = unknown> {
   name: ChannelName
   /** Never set; it carries the type. */
   types?: { payload: Payload }

@@ -4,7 +4,7 @@ import { request } from './define'
 /** Without a project, the built-in skills are meant. */
 type ProjectId = string | undefined
 
-export interface SkillScan {
+interface SkillScan {
   skills: SkillScanEntry[]
   /** A page refuses storyboard work when its own contract differs. */
   storyboardOptionsContract: string

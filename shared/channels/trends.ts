@@ -1,14 +1,14 @@
 import { type Envelope, request } from './define'
 
 /** Where a file of the rank trend feed came from, and when. */
-export interface TrendsFileSource {
+interface TrendsFileSource {
   fromCache: boolean
   /** In milliseconds since the epoch. */
   fetchedAt: number
   mirror: string
 }
 
-export interface TrendsFile extends TrendsFileSource {
+interface TrendsFile extends TrendsFileSource {
   /** The JSON as the feed has it. */
   data: unknown
 }

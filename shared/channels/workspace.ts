@@ -14,13 +14,13 @@ import { hostEvent, request } from './define'
  * With `books` it gets all projects, but of their workspaces only these and that of the selected one.
  * With `takesDigests` it gets no versions, and de-AI texts as their digests (`shared/text/digest.ts`).
  */
-export type WorkspaceLoadRequest =
+type WorkspaceLoadRequest =
   { partial?: boolean; projectId?: string; opens?: boolean; books?: string[]; takesDigests?: boolean } | undefined
 
 /** Chapters by what is older than their text: the de-AI version, the storyboard, what 故事状态 has read, the review. */
 export type OutdatedChapters = Record<'humanized' | 'storyboards' | 'states' | 'reviews' | 'summaries', string[]>
 
-export interface LoadedWorkspace {
+interface LoadedWorkspace {
   payload: WorkspacePayload
   /** 2 without chapter bodies, 1 with them. */
   bootstrapVersion: 1 | 2
@@ -33,7 +33,7 @@ export interface LoadedWorkspace {
   notice?: string
 }
 
-export interface SavedWorkspace {
+interface SavedWorkspace {
   /** The payload was built before the host replaced the workspace; nothing was written. */
   skipped?: boolean
   cloudSyncGeneration: number

@@ -1,7 +1,7 @@
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 
 /** The stored body of a chapter; nothing when there is no such chapter. Asked only for bodies that arrive empty. */
-export type StoredBodyReader = (projectId: string, chapterId: string) => string | undefined
+type StoredBodyReader = (projectId: string, chapterId: string) => string | undefined
 
 export function assertChapterContentDoesNotBecomeEmpty(
   storedBody: StoredBodyReader,

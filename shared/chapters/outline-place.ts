@@ -6,7 +6,7 @@ import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { chaptersOfBook } from './conflict-copy'
-import { plannedRange, resolveChapterOutlineItem, tellsNumber } from './outline-summary'
+import { chapterTelling, plannedRange, resolveChapterOutlineItem, tellsNumber } from './outline-summary'
 import type { ChapterRecord } from './types'
 
 type Items = readonly OutlineItem[]
@@ -74,9 +74,7 @@ export function findNextItem(volumeId: string, outlineItems: Items, chapters: Ch
     return items[items.findLastIndex((item) => itemsTold.includes(item)) + 1]
   }
   const next = findNext()
-  return next && !chaptersOfBook([...chapters]).some(({ outlineItemId }) => outlineItemId === next.id)
-    ? next
-    : undefined
+  return next && !chapterTelling(next.id, chapters) ? next : undefined
 }
 
 /**

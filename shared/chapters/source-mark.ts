@@ -3,7 +3,7 @@
 import { fnv1aBase36, textFingerprint } from '@shared/text/fingerprint'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { episodeOfScenes, withoutSceneNumbers, withScenesOf } from '@shared/text/scene-numbers'
-import { escapeRegExp } from '@shared/text/search'
+import { anyOf } from '@shared/text/search'
 import { formatNumberLike } from '@shared/text/unit-numbers'
 import { readUnitTitle } from '@shared/text/unit-titles'
 import { asText, cachedFor } from '@shared/values'
@@ -77,10 +77,9 @@ export type Renamed = readonly (readonly [name: string, ...former: string[]])[]
 
 /** Puts the present names in the place of former ones. */
 export const renamer = cachedFor((renamed: Renamed) => {
-  // 福记面馆 was 面馆, and stays what it is.
   const names = new Map(renamed.flatMap(([name, ...former]) => [name, ...former].map((one) => [one, name] as const)))
-  const known = [...names.keys()].filter(({ length }) => length > 1).toSorted((a, b) => b.length - a.length)
-  const former = new RegExp(known.map(escapeRegExp).join('|') || '$^', 'g')
+  const known = anyOf([...names.keys()].filter(({ length }) => length > 1))
+  const former = new RegExp(known || '$^', 'g')
   return (text: string) => text.replace(former, (name) => names.get(name) ?? name)
 })
 
@@ -95,17 +94,14 @@ const formerWords = cachedFor((renamed: Renamed) => {
   return new Map([...since, ...names.map(([name = '', ...former]) => [name, former] as const)])
 })
 
-const anyOf = cachedFor((names: ReadonlyMap<string, readonly string[]>) => {
-  const longestFirst = [...names.keys()].toSorted((a, b) => b.length - a.length)
-  return new RegExp(`(${longestFirst.map(escapeRegExp).join('|')})`)
-})
+const patternOf = cachedFor((names: ReadonlyMap<string, unknown>) => new RegExp(`(${anyOf(names.keys())})`))
 
 /** A mark can't be made anew of a text that is gone. Each name that the present one may have had there is tried. */
 function fitsFormerNames(mark: string, text: string, renamed: Renamed): boolean {
   const former = formerWords(renamed)
   if (former.size === 0) return false
   // Every second piece is a name.
-  const pieces = storyOf(text).split(anyOf(former))
+  const pieces = storyOf(text).split(patternOf(former))
   const named = [...new Set(pieces.filter((_, at) => at % 2 === 1))]
   const calls = named.reduce<Map<string, string>[]>(
     (told, name) => {

@@ -33,7 +33,7 @@ const REQUESTED_CHANGES = [
   ['generationPrompt', '补充修改要求：'],
 ] as const
 
-export type AppearanceEdit = Partial<Pick<CharacterAppearanceVariant, (typeof REQUESTED_CHANGES)[number][0]>>
+type AppearanceEdit = Partial<Pick<CharacterAppearanceVariant, (typeof REQUESTED_CHANGES)[number][0]>>
 
 /**
  * The instruction that turns a character's base image into another look of the same character. New looks begin with a

@@ -108,7 +108,7 @@ export function normalizeCharacterAppearanceState(character: unknown): Character
   return { baseAppearanceId, appearanceVariants }
 }
 
-export interface LegacyAppearance {
+interface LegacyAppearance {
   characterId?: string
   appearanceDescription?: string
   characterImages?: readonly string[]

@@ -34,7 +34,7 @@ const GROUP_NAMES = [
 const GROUP_CONTEXT =
   /群体|人群|群演|观众|围观群众|多人|若干|数十|几十|上百|百余|数百|宗门大会|门派大会|武林大会|大型集会|方阵|前后排|多排|群像|医生群|护士群|医护人员/
 
-export interface CharacterKindInput {
+interface CharacterKindInput {
   name: string
   /** What is stored, or what a model has answered. It stands over the name. */
   assetKind?: unknown

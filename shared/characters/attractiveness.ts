@@ -2,7 +2,7 @@ import { toSimplified } from '@shared/text/script'
 import { trimmedText } from '@shared/values'
 import { type CharacterTagsInput, characterTagLabels } from './tags'
 
-export interface AttractivenessInput {
+interface AttractivenessInput {
   characterRole?: string
   characterDescription?: string
   characterTags?: CharacterTagsInput

@@ -46,7 +46,7 @@ function withBracketedHeadings(text: string): string {
   return labels.size < MIN_LABELS || DOSSIER_HEADING.test(text) ? text : text.replace(LABELLED_LINE, '【$1】')
 }
 
-export interface CharacterDossierInput {
+interface CharacterDossierInput {
   description?: string
   role?: string
   appearance?: string

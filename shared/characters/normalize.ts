@@ -24,7 +24,7 @@ import {
 import { normalizeCharacterVoiceProfile } from './voice-profile'
 import { normalizeCharacterVoiceHistory, normalizeCharacterVoiceReference } from './voice-reference'
 
-export interface CharacterOptions {
+interface CharacterOptions {
   /** With it, voice samples outside the character's own folder in this project are dropped. */
   projectId?: string
 }

@@ -9,7 +9,7 @@ export const CHARACTER_FORMS = ['human', 'animal', 'nonhuman'] as const
 export type CharacterEntityForm = (typeof CHARACTER_FORMS)[number] | 'unknown'
 
 export const CHARACTER_TAG_TONES = ['default', 'success', 'warning', 'danger'] as const
-export type CharacterTagTone = (typeof CHARACTER_TAG_TONES)[number]
+type CharacterTagTone = (typeof CHARACTER_TAG_TONES)[number]
 
 export interface CharacterTag {
   label: string
@@ -128,7 +128,7 @@ export interface CharacterVoiceReference {
 }
 
 export const COMPLIANCE_STATUSES = ['pending', 'processing', 'active', 'failed'] as const
-export type CharacterAssetComplianceStatus = (typeof COMPLIANCE_STATUSES)[number]
+type CharacterAssetComplianceStatus = (typeof COMPLIANCE_STATUSES)[number]
 
 export interface CharacterAssetComplianceEntry {
   status: CharacterAssetComplianceStatus

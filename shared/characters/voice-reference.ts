@@ -28,7 +28,7 @@ export interface CharacterVoices {
   history: CharacterVoiceReference[]
 }
 
-export interface VoiceChange extends VoiceOwner {
+interface VoiceChange extends VoiceOwner {
   current?: unknown
   next: unknown
   history?: unknown

@@ -1,6 +1,6 @@
 import type { CloudOwnerType } from '@shared/cloud/project-sync'
 
-export type CloudSyncMode = 'active' | 'local-only'
+type CloudSyncMode = 'active' | 'local-only'
 
 /** Why nothing goes or comes while the mode is "local-only". */
 export const SYNC_PAUSED = '该项目已暂停团队同步，请先恢复团队同步'

@@ -3,7 +3,7 @@
 import type { WorkspaceImageOperation } from '@shared/images/list-operations'
 import { isRecord, nowIso } from '@shared/values'
 
-export type DeleteIntent = 'explicit-user-action'
+type DeleteIntent = 'explicit-user-action'
 
 export interface WorkspaceCloudEntity {
   /** The local project, or the one under which the cloud keeps the record, when it has just been pulled. */

@@ -144,7 +144,7 @@ export function canTransitionTeamProductionWorkItem(from: string, to: string): b
 const REQUIRED_TEAM_PRODUCTION_CAPABILITIES = ['workItems', 'leases', 'revisions', 'comments', 'members']
 export const TEAM_PRODUCTION_PROTOCOL_VERSION = 1
 
-export interface TeamProductionCompatibility {
+interface TeamProductionCompatibility {
   compatible: boolean
   /** 0 when the cloud names none. */
   protocolVersion: number

@@ -3,7 +3,7 @@ import type { PublicSession } from './types'
 export type CloudOwnerType = 'personal' | 'team'
 
 /** How one local project is tied to its cloud copy. */
-export interface CloudProjectBinding {
+interface CloudProjectBinding {
   localProjectId: string
   cloudProjectId?: string | null
   ownerType?: CloudOwnerType
@@ -77,7 +77,7 @@ export interface CloudImportProgress {
   error?: string
 }
 
-export interface CloudSyncPhase {
+interface CloudSyncPhase {
   projectId: string
   /** "started" when a project's sync begins; any other phase ends it. */
   phase: string

@@ -2,7 +2,7 @@
 import { formatCharacterDossier } from '../characters/dossier'
 import { asList, asRecord, asText, parseJson, recordList, type UnknownRecord } from '../values'
 
-export interface ScriptedCall {
+interface ScriptedCall {
   name: 'spawn_subagent' | 'submit_unit'
   arguments: UnknownRecord
 }

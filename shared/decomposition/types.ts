@@ -21,8 +21,8 @@ export type DecompositionCommand = z.infer<typeof schemas.DecompositionCommandSc
 
 export type JobPhase =
   'prepare_target' | 'read' | 'registry' | 'registry_review' | 'integrate' | 'review' | 'finalize' | 'done'
-export type JobStatus = 'idle' | 'running' | 'stopped' | 'failed' | 'completed'
-export type UnitStatus = 'pending' | 'running' | 'writing' | 'done' | 'failed' | 'skipped'
+type JobStatus = 'idle' | 'running' | 'stopped' | 'failed' | 'completed'
+type UnitStatus = 'pending' | 'running' | 'writing' | 'done' | 'failed' | 'skipped'
 
 export type AssetIds = Record<AssetTopic, string[]>
 

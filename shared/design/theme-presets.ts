@@ -1,5 +1,5 @@
 /** The accent that the user chose. Its fills are the same in light and dark, its text is not. */
-export interface ThemePreset {
+interface ThemePreset {
   label: string
   primary: string
   primaryHover: string

@@ -17,7 +17,7 @@ export const assetKinds: readonly AssetKind[] = ASSET_ENTITY_TYPES
 export type EpisodeAssetGroups = Record<AssetKind, readonly NamedAsset[]>
 
 /** Several assets where the name fits them all. */
-export interface MeantAssets {
+interface MeantAssets {
   ids: ReadonlySet<string>
   /** 婚纱 of 林晚（婚纱）, where she has such a look, and 鬼医 of the 鬼医 who is somebody in disguise. */
   look?: NamedLook

@@ -1,12 +1,12 @@
 // Who tells a first-person text. A wrong name would be worse than none, so it is given only where one person can be meant.
 import { shortNamesOf } from '@shared/characters/short-names'
 import { toSimplified } from '@shared/text/script'
-import { escapeRegExp } from '@shared/text/search'
+import { anyOf } from '@shared/text/search'
 import { episodeAssetNames } from './name-index'
 import { createPeopleReader } from './people-in'
 import type { NamedAsset } from './types'
 
-export interface PossibleNarrator extends NamedAsset {
+interface PossibleNarrator extends NamedAsset {
   /** The card says so. */
   isDeclared: boolean
   isLead: boolean
@@ -45,7 +45,7 @@ export function isToldByMe(text: string): boolean {
 /** 我叫何秀兰, and “秀兰，你来。”他对我说. */
 function isCalledSo(text: string, { name, aliases = [] }: NamedAsset): boolean {
   const names = [...episodeAssetNames({ id: '', name, aliases }), ...shortNamesOf(name)].map(toSimplified)
-  const called = `(?:${names.map(escapeRegExp).join('|')})${CLAUSE_END}`
+  const called = `(?:${anyOf(names)})${CLAUSE_END}`
   if (new RegExp(NAMES_SELF + called).test(narrationOf(text))) return true
   const addressed = new RegExp(String.raw`(?:^|[“「『"，。！？…\s])${called}`)
   return text

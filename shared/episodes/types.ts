@@ -95,7 +95,7 @@ export interface EffectiveAssetItem {
   source: 'manual' | 'automatic'
 }
 
-export interface EffectiveAssetLists {
+interface EffectiveAssetLists {
   characters: EffectiveAssetItem[]
   scenes: EffectiveAssetItem[]
   props: EffectiveAssetItem[]

@@ -171,6 +171,12 @@ test('a script gets who takes part, the most concerned first, and is warned of w
   expect(buildCompactFusionScriptContext({ ...request, includeCurrentCandidate: true })).toMatchObject({
     previousCandidate: { screenplay: '旧稿\n第二行' },
   })
+
+  const gone = ['赵四', '钱五', '孙六', '李七', '周八', '吴九', '郑十'].map((name) => merge(name, '丁', 40))
+  const current = { ...board, adaptationCharacterMergeLedger: gone }
+  const rewritten = { ...request, current, rewriteInstruction: gone.map((one) => one.sourceCharacterName).join('、') }
+  const { forbiddenCharacters } = buildCompactFusionScriptContext(rewritten)
+  expect(forbiddenCharacters).toContain('郑十（已合并至丁）')
 })
 
 test('a request knows what came before its episode, and nothing that comes later', () => {

@@ -25,7 +25,7 @@ export interface FusionActiveCharacter extends FusionSeenSpan {
   relationshipIds: string[]
 }
 
-export interface FusionRelationshipProgress extends FusionSeenSpan {
+interface FusionRelationshipProgress extends FusionSeenSpan {
   id: string
   fromCharacterId: string
   toCharacterId: string

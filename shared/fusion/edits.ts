@@ -25,7 +25,7 @@ import { normalizeGeneratedTitle } from './words'
 /** One copy of a block. */
 export type SourceTarget = { blockId: string } & ({ groupId: string } | { episodeNumber: number } | { staged: true })
 
-export interface SourceText {
+interface SourceText {
   label: string
   content: string
 }

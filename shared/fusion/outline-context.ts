@@ -34,12 +34,12 @@ interface OutlineRequest {
   forcedSkillIds?: readonly string[]
 }
 
-export interface FusionOutlineRequest extends OutlineRequest {
+interface FusionOutlineRequest extends OutlineRequest {
   episode: FusionEpisodeSlot
   evidence: FusionEpisodeEvidence
 }
 
-export interface FusionOutlineBatchRequest extends OutlineRequest {
+interface FusionOutlineBatchRequest extends OutlineRequest {
   /** Of one group, ascending. */
   episodes: readonly FusionEpisodeSlot[]
   /** One for each episode. */

@@ -136,7 +136,7 @@ export const failScript =
       error,
     })
 
-export interface ScriptResult {
+interface ScriptResult {
   script: Pick<FusionEpisodeScript, 'screenplay'> & Partial<FusionEpisodeScript>
   inputs: GenerationInputs
   instruction: string

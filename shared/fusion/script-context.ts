@@ -141,31 +141,32 @@ export function compactRelationships(
 export const returningFirst = (merges: readonly AdaptationCharacterMerge[], text: string) =>
   highestFirst(merges, ({ sourceCharacterName: name }) => Number(name !== '' && text.includes(name)))
 
-export function compactMerges(
+/** The merges that the episode touches. */
+function mergesIn(
   merges: readonly AdaptationCharacterMerge[],
   characterIds: ReadonlySet<string>,
   mentionText: string,
   episodeNumber: number,
 ) {
   const isNamed = (name: string) => name !== '' && mentionText.includes(name)
-  return returningFirst(merges, mentionText)
-    .filter(
-      (merge) =>
-        merge.affectedEpisodeNumbers.includes(episodeNumber) ||
-        characterIds.has(merge.sourceCharacterId) ||
-        characterIds.has(merge.targetCharacterId) ||
-        isNamed(merge.sourceCharacterName) ||
-        isNamed(merge.targetCharacterName),
-    )
-    .slice(0, MERGE_LIMIT)
-    .map((merge) => ({
-      sourceCharacterId: merge.sourceCharacterId,
-      targetCharacterId: merge.targetCharacterId,
-      ...compactFields(merge, { sourceCharacterName: 60, targetCharacterName: 60 }),
-      transferredFunctions: compactTexts(merge.transferredFunctions, 120, 5),
-      affectsCurrentEpisode: merge.affectedEpisodeNumbers.includes(episodeNumber),
-    }))
+  return returningFirst(merges, mentionText).filter(
+    (merge) =>
+      merge.affectedEpisodeNumbers.includes(episodeNumber) ||
+      characterIds.has(merge.sourceCharacterId) ||
+      characterIds.has(merge.targetCharacterId) ||
+      isNamed(merge.sourceCharacterName) ||
+      isNamed(merge.targetCharacterName),
+  )
 }
+
+const compactMerges = (merges: readonly AdaptationCharacterMerge[], episodeNumber: number) =>
+  merges.slice(0, MERGE_LIMIT).map((merge) => ({
+    sourceCharacterId: merge.sourceCharacterId,
+    targetCharacterId: merge.targetCharacterId,
+    ...compactFields(merge, { sourceCharacterName: 60, targetCharacterName: 60 }),
+    transferredFunctions: compactTexts(merge.transferredFunctions, 120, 5),
+    affectsCurrentEpisode: merge.affectedEpisodeNumbers.includes(episodeNumber),
+  }))
 
 /** Whole, as the author may have written it, without its evidence. */
 export function compactTone(tone: AdaptationToneProfile | null | undefined) {
@@ -247,7 +248,7 @@ function compactCandidate(slot: FusionEpisodeSlot | undefined) {
   }
 }
 
-export interface FusionScriptRequest {
+interface FusionScriptRequest {
   projectId: string
   current: FusionWorkspaceState
   episodeNumber: number
@@ -292,7 +293,7 @@ export function buildCompactFusionScriptContext(request: FusionScriptRequest) {
   ].join('\n')
   const characters = selectCharacters(board.adaptationCharacterLedger, mentionText, stageIds, snapshot)
   const characterIds = new Set(characters.map(({ id }) => id))
-  const merges = compactMerges(board.adaptationCharacterMergeLedger ?? [], characterIds, mentionText, episodeNumber)
+  const merges = mergesIn(board.adaptationCharacterMergeLedger ?? [], characterIds, mentionText, episodeNumber)
 
   return {
     projectId: request.projectId,
@@ -310,7 +311,7 @@ export function buildCompactFusionScriptContext(request: FusionScriptRequest) {
     sourceChapterRanges: sourceChapterRanges.slice(0, LIST_LIMIT),
     sourceEvidence,
     sourceDialogueQuotes: sourceDialogueQuotes.slice(0, SCRIPT_DIALOGUE_LIMIT),
-    characterMergeLedger: merges,
+    characterMergeLedger: compactMerges(merges, episodeNumber),
     forbiddenCharacters: forbiddenTexts(merges, board),
     neighborEpisodes: compactNeighbors(board.episodes, episodeNumber),
     continuityLedger: compactText(board.continuityLedger, 1200),

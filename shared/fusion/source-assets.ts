@@ -5,7 +5,7 @@ import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
 import { finiteNumber, isOneOf, trimmedText } from '@shared/values'
 import type { FusionSourceSnapshot } from './types'
 
-export type FusionUnit = '集' | '章'
+type FusionUnit = '集' | '章'
 
 export interface FusionSourceAsset {
   work: ReferenceWork

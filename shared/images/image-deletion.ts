@@ -7,7 +7,7 @@ export interface WorkspaceImageDeletion {
   removedImages: readonly string[]
 }
 
-export interface ImageRemovalOperation {
+interface ImageRemovalOperation {
   projectId: string
   entityType: ImageEntityType
   entityId: string
@@ -17,7 +17,7 @@ export interface ImageRemovalOperation {
   operationId: string
 }
 
-export interface ImageDeletionPorts {
+interface ImageDeletionPorts {
   noteGeneratedImageRemovals(projectId: string, images: string[]): void
   queueWorkspaceImageEntityOperation(
     operation: ImageRemovalOperation,

@@ -8,7 +8,7 @@ export function upstreamBaseModel(model = ''): string {
     .replace(/^.*(?:::|\/)/, '')
 }
 
-export const isMwImageModel = (model = '') => MW_LINE.test(model)
+const isMwImageModel = (model = '') => MW_LINE.test(model)
 
 /** These answer four candidates, and take short prompts without a negative one. */
 export function isMwMidjourneyImageModel(model = ''): boolean {

@@ -4,11 +4,11 @@ import type { IpMonitorSettings } from './settings'
 
 /** In the order of a report. The empty tier belongs to works that do not qualify. */
 export const IP_TIERS = ['A', 'B', 'S', ''] as const
-export type IpTier = (typeof IP_TIERS)[number]
+type IpTier = (typeof IP_TIERS)[number]
 
 /** In the order of a report, which is also the order in which they are tried. */
 export const IP_CATEGORIES = ['都市', '历史', '玄幻/脑洞', '其他'] as const
-export type IpCategory = (typeof IP_CATEGORIES)[number]
+type IpCategory = (typeof IP_CATEGORIES)[number]
 
 export interface IpClassification {
   tier: IpTier

@@ -239,7 +239,7 @@ export function parseIpCloudChange(value: unknown, release: Pick<IpCloudRelease,
   return { op, item: { record: checkedRecord(record), firstDay, changedDay, baseline } }
 }
 
-export interface IpCloudPlan {
+interface IpCloudPlan {
   latest: IpCloudRelease
   /** To be applied in this order: one full snapshot, or a chain of changes. */
   updates: IpCloudRelease[]

@@ -12,7 +12,7 @@ const WORDINGS = {
   assistant: { heading: '一致性审计报告 · ', keywords: ['一致性审计', '设定冲突', '角色审计'] },
 }
 
-export interface FinishedAudit {
+interface FinishedAudit {
   askedIn: keyof typeof WORDINGS
   /** As it was when the audit began; so is the count. */
   project: Pick<ProjectRecord, 'id' | 'genre' | 'projectKind'>

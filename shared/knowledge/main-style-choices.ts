@@ -10,7 +10,7 @@ const NO_PLOT = '缺情节'
 export const OTHER_FORM = '形态不同'
 const PLOT_ONLY = '视频只借情节'
 
-export interface MainStyleChoice {
+interface MainStyleChoice {
   work: ReferenceWork
   /** Of the work; empty when it is not known. */
   kind: string

@@ -7,7 +7,7 @@ const PLOT_MODES = ['chapter-and-ten-blocks', 'three-chapter-one-sentence']
 const SCREENPLAY_STYLE_KINDS = ['reference-style-profile', 'reference-contract']
 const PROSE_STYLE_KINDS = [...SCREENPLAY_STYLE_KINDS, 'reference-summary']
 
-export interface PrimaryStyleOptions {
+interface PrimaryStyleOptions {
   isShortDramaProject: boolean
   /** Those of the work. */
   knowledgeDocuments?: readonly KnowledgeDocument[]

@@ -77,7 +77,7 @@ export interface KnowledgeLibrary {
 }
 
 export const AI_RUN_STATUSES = ['running', 'success', 'error', 'canceled'] as const
-export type AiRunStatus = (typeof AI_RUN_STATUSES)[number]
+type AiRunStatus = (typeof AI_RUN_STATUSES)[number]
 
 export interface AiRunUsage {
   promptTokens?: number

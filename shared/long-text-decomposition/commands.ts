@@ -87,7 +87,7 @@ interface Operations {
   events: Operation<LongTextAccess & { afterSequence?: number; limit?: number }, LongTextPage<LongTextEventRecord>>
 }
 
-export type LongTextOperation = keyof Operations
+type LongTextOperation = keyof Operations
 
 export type LongTextCommand<Name extends LongTextOperation = LongTextOperation> = {
   [Key in Name]: { operation: Key } & Operations[Key]['fields']

@@ -40,7 +40,7 @@ export interface MarketChapterContent extends MarketChapterEntry {
 export type MarketNovelStatus =
   'new' | 'metadata' | 'fetching' | 'downloaded' | 'download_error' | 'analyzed' | 'ai_error'
 
-export type MarketRunStatus = 'running' | 'success' | 'error'
+type MarketRunStatus = 'running' | 'success' | 'error'
 
 export interface MarketNovelRecord extends Omit<MarketNovelCandidate, 'url' | 'rank'> {
   id: number

@@ -1,4 +1,4 @@
-export interface ByteRange {
+interface ByteRange {
   start: number
   /** The last byte, not the one behind it. */
   end: number

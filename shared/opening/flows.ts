@@ -4,7 +4,7 @@ import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 
 export type OpeningFlowType = 'long' | 'short' | 'short-drama'
 
-export interface OpeningStageTemplate {
+interface OpeningStageTemplate {
   id: string
   title: string
   /** For the author. */
@@ -13,7 +13,7 @@ export interface OpeningStageTemplate {
   goal: string
 }
 
-export interface OpeningFlow {
+interface OpeningFlow {
   skillId: string
   quickTask: 'story-opening' | 'short-drama-opening'
   stageTask: 'story-opening-stage' | 'short-drama-opening-stage'

@@ -1,5 +1,6 @@
 // The records that a blank project and one from an opening build alike.
 
+import type { WorldviewDraft } from '@shared/ai/tasks/story'
 import { buildStarterChapter, readChapter } from '@shared/chapters/normalize'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
@@ -23,13 +24,7 @@ import {
 import { normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
 import { trimmedText, uniqueId } from '@shared/values'
 import type { WorldviewEntry } from '@shared/workspace/types'
-import type {
-  OpeningOutlineItem,
-  OpeningVolume,
-  OpeningWorldviewEntry,
-  ProjectWorkspaceSeed,
-  WizardValues,
-} from './types'
+import type { OpeningOutlineItem, OpeningVolume, ProjectWorkspaceSeed, WizardValues } from './types'
 
 interface NovelLengthPreset {
   volumeWordTarget: string
@@ -130,7 +125,7 @@ export function seedOutlineItem(
   }
 }
 
-export function seedWorldviewEntries(entries: Partial<OpeningWorldviewEntry>[], createdAt: string): WorldviewEntry[] {
+export function seedWorldviewEntries(entries: Partial<WorldviewDraft>[], createdAt: string): WorldviewEntry[] {
   return entries.map((entry, index) => ({
     id: uniqueId('world'),
     type: trimmedText(entry.type) || '地理',

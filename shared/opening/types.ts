@@ -1,3 +1,4 @@
+import type { WorldviewDraft } from '@shared/ai/tasks/story'
 import type { WorkflowDocumentKey } from '@shared/outline/types'
 import type { DramaMode, NovelLength, ProjectKind, ProjectRecord } from '@shared/projects/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -28,12 +29,6 @@ export interface ProjectWorkspaceSeed extends Partial<ProjectWorkspace> {
   allowEmptyChapters?: boolean
 }
 
-export interface OpeningWorldviewEntry {
-  type: string
-  title: string
-  content: string
-}
-
 export interface OpeningCharacter {
   name: string
   role: string
@@ -41,7 +36,7 @@ export interface OpeningCharacter {
   tags: string[]
 }
 
-export interface OpeningOrganization {
+interface OpeningOrganization {
   name: string
   type: string
   description: string
@@ -78,7 +73,7 @@ export interface OpeningChapter {
   wordTarget: string
 }
 
-export interface OpeningPlotThread {
+interface OpeningPlotThread {
   title: string
   description: string
   openedInChapterTitle: string
@@ -88,7 +83,7 @@ export interface OpeningPlotThread {
 /** The content of an opening. Its records have no ids yet and refer to each other by name or title. */
 export interface StoryOpeningResult {
   workflowDocuments: Partial<Record<WorkflowDocumentKey, string>>
-  worldviewEntries: OpeningWorldviewEntry[]
+  worldviewEntries: WorldviewDraft[]
   characters: OpeningCharacter[]
   organizations: OpeningOrganization[]
   characterRelationships: OpeningRelationship[]
@@ -101,5 +96,5 @@ export interface StoryOpeningResult {
 
 export interface ProjectBootstrap {
   outlineItems?: Partial<OpeningOutlineItem>[]
-  worldviewEntries?: Partial<OpeningWorldviewEntry>[]
+  worldviewEntries?: Partial<WorldviewDraft>[]
 }

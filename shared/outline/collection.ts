@@ -2,14 +2,14 @@ import { isStandIn, writtenText } from '@shared/stand-ins/texts'
 import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
 import { trimmedText } from '@shared/values'
 
-export interface OutlineCollectionUnit {
+interface OutlineCollectionUnit {
   unitNumber: number
   title?: string
   conflict?: string
   summary?: string
 }
 
-export interface OutlineCollectionInput {
+interface OutlineCollectionInput {
   startUnit?: number
   endUnit?: number
   unitLabel?: '章' | '集'

@@ -23,7 +23,7 @@ function withRowMoved<T extends Titled>(items: readonly T[], first: number, step
   const taken = new Set(unitNumbers(items))
   let free = first
   while (taken.has(free)) free++
-  if (free === first || !countsThrough(items)) return [...items]
+  if (!countsThrough(items)) return [...items]
   return items.map((item) => {
     const number = unitNumberOf(item.title) ?? 0
     const isInRow = number >= first && number < free

@@ -46,7 +46,7 @@ export const NOVEL_WORKFLOW_STAGE_IDS = ['reference', 'premise', 'setting', 'out
 export type NovelWorkflowStageId = (typeof NOVEL_WORKFLOW_STAGE_IDS)[number]
 
 export const NOVEL_WORKFLOW_STAGE_STATUSES = ['todo', 'doing', 'done'] as const
-export type NovelWorkflowStageStatus = (typeof NOVEL_WORKFLOW_STAGE_STATUSES)[number]
+type NovelWorkflowStageStatus = (typeof NOVEL_WORKFLOW_STAGE_STATUSES)[number]
 
 export interface NovelWorkflowStage {
   id: NovelWorkflowStageId
@@ -54,7 +54,7 @@ export interface NovelWorkflowStage {
 }
 
 /** As requests are told it. */
-export interface ToldDocument extends WorkflowDocument {
+export interface ToldDocument extends Omit<WorkflowDocument, 'updatedAt'> {
   /** Of one that tells how the story stood: when that was. */
   when?: string
   /** Of what it names: what its author has deleted, closed or renamed since. */

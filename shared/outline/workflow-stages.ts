@@ -4,7 +4,7 @@ import { NOVEL_WORKFLOW_STAGE_STATUSES, type NovelWorkflowStage, type NovelWorkf
 type StagePanel =
   'inspiration' | 'deconstruction' | 'world' | 'settings' | 'characters' | 'relations' | 'outline' | 'chapters'
 
-export interface NovelWorkflowStageDefinition {
+interface NovelWorkflowStageDefinition {
   id: NovelWorkflowStageId
   title: string
   description: string

@@ -1,8 +1,8 @@
 import type { DramaMode, NovelLength, ProjectKind, ProjectRecord } from './types'
 
-export type GenreGroupKey = 'common' | 'female' | 'male' | 'custom'
+type GenreGroupKey = 'common' | 'female' | 'male' | 'custom'
 
-export interface GenreOption {
+interface GenreOption {
   key: string
   /** What a project stores as its `genre`. */
   label: string

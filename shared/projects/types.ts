@@ -22,7 +22,7 @@ export interface CoverWorkbenchHistoryItem {
 }
 
 export const SKILL_COMPATIBILITIES = ['native', 'partial', 'external-only'] as const
-export type SkillCompatibility = (typeof SKILL_COMPATIBILITIES)[number]
+type SkillCompatibility = (typeof SKILL_COMPATIBILITIES)[number]
 
 /** The scan entry of a skill package with the project's choices. */
 export interface ProjectSkill {

@@ -22,7 +22,7 @@ export const PROP_WHITE_BACKGROUND_PROMPT = joinLines([
   '均匀柔和的光线，全物清晰对焦，底部只有很浅的接触阴影。不出现人物、手、环境、展台、陪衬物、多视图、标注、边框或水印；道具上只出现资料写明的文字。',
 ])
 
-export type PromptedProp = Pick<
+type PromptedProp = Pick<
   PropItemRecord,
   | 'name'
   | 'type'
@@ -35,7 +35,7 @@ export type PromptedProp = Pick<
   | 'characterIds'
 >
 
-export interface PropPromptContext {
+interface PropPromptContext {
   project?: { title?: string; genre?: string; projectKind?: string } | null
   profile: VisualStyleProfile | null
   propUnifiedPrefix: string

@@ -12,7 +12,7 @@ import { readUnitTitle } from '@shared/text/unit-titles'
 import { HEADING_READINGS, separateVolumesFromUnits, withNamesFromBelow } from '@shared/transfer/heading-lines'
 import { findVolumeLines } from '@shared/transfer/outer-lines'
 
-export interface ChapterPlace {
+interface ChapterPlace {
   /** The line of its heading. */
   title: string
   number: number | undefined

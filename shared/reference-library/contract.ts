@@ -4,9 +4,9 @@ import { choice, trimmedText } from '@shared/values'
 export const REFERENCE_WORK_KINDS = ['novel-long', 'novel-short', 'short-drama', 'screenplay'] as const
 export type ReferenceWorkKind = (typeof REFERENCE_WORK_KINDS)[number]
 
-export type ReferenceSourceForm = 'screenplay' | 'prose'
+type ReferenceSourceForm = 'screenplay' | 'prose'
 export type DeconstructionMode = 'quick-style' | 'full-contract'
-export type ContractStatus = 'complete' | 'partial' | 'legacy'
+type ContractStatus = 'complete' | 'partial' | 'legacy'
 
 /** Whether each output of a deconstruction is there. */
 export type PrimaryOutputs = Record<string, boolean>

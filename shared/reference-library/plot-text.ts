@@ -24,13 +24,13 @@ export interface ReferenceForm {
   workKind: string
 }
 
-export interface PlotUnit {
+interface PlotUnit {
   title: string
   /** With its heading. */
   text: string
 }
 
-export interface PlotText {
+interface PlotText {
   /** In reading order. None for a blank text. */
   units: PlotUnit[]
   /** One word for all units. */

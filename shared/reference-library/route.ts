@@ -18,7 +18,7 @@ export interface ReferenceRoute extends ContractMetadata {
   warnings: string[]
 }
 
-export interface ReferenceRouteRequest {
+interface ReferenceRouteRequest {
   sourceText: string
   /** One of the work kinds; anything else leaves it to the text. */
   requestedWorkKind?: unknown

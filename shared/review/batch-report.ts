@@ -139,7 +139,7 @@ export function leaveOut(report: Report, chapterId: string): void {
   }
 }
 
-export interface ChannelOutcome {
+interface ChannelOutcome {
   taskId: string
   chapterId: string
   candidateCount: number

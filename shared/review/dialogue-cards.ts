@@ -1,9 +1,10 @@
 // Turns the dialogue doctor's suggestions into cards, each at exactly one place, and says why the others became none.
 import type { DialogueDiagnosis, DialogueFinding } from '@shared/ai/tasks/screenplay'
 import { fnv1aBase36 } from '@shared/text/fingerprint'
+import { occurrencesOf } from '@shared/text/flexible-range'
 import { nowIso } from '@shared/values'
 import { wasIgnored } from './ignored-cards'
-import { anchorsFor, compileRewording, occurrencesOf } from './quotations'
+import { anchorsFor, compileRewording } from './quotations'
 import { type ReviewedEpisode, startSession, withAddedCards } from './sessions'
 import type { ChapterReviewSession, ShortDramaReviewFinding } from './types'
 import { MAX_SHORT_DRAMA_REVIEW_FINDINGS } from './vocabulary'
@@ -19,7 +20,7 @@ interface Refusal {
 
 export type RejectedSuggestion = Refusal & Pick<DialogueFinding, 'title' | 'sourceText'>
 
-export interface DiagnosedEpisode extends ReviewedEpisode {
+interface DiagnosedEpisode extends ReviewedEpisode {
   sourceText: string
   artifactId: string
   report: DialogueDiagnosis

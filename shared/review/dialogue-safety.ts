@@ -15,7 +15,7 @@ interface ReviewChange {
   suffixText?: string
 }
 
-export interface DialogueSafetyVerdict {
+interface DialogueSafetyVerdict {
   safe: boolean
   reason?: string
   source: ShortDramaDialogueSummary

@@ -1,4 +1,5 @@
 // Where a quoted passage stands in an episode's plain text.
+import { occurrencesOf } from '@shared/text/flexible-range'
 import { createLineMarks, isOtherLine, isSameMark, type LineMarks } from './line-marks'
 import type { EvidenceAnchorStatus } from './types'
 
@@ -49,13 +50,6 @@ export function choosePassage(text: string, passages: readonly TextPassage[], ar
     if (only && others.length === 0) return only
   }
   return undefined
-}
-
-/** Overlapping ones count, since each is a place that a change could mean. */
-export function occurrencesOf(text: string, quote: string): number[] {
-  const positions: number[] = []
-  for (let at = quote ? text.indexOf(quote) : -1; at >= 0; at = text.indexOf(quote, at + 1)) positions.push(at)
-  return positions
 }
 
 /** The passage that a card quotes; nothing when it is not in the text, or when the surroundings leave a choice. */

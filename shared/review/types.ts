@@ -113,7 +113,7 @@ interface CheckFields {
   suppressedCount: number
 }
 
-export interface LegacyReviewCheck extends CheckFields {
+interface LegacyReviewCheck extends CheckFields {
   status: ReviewCheckStatus
 }
 

@@ -9,7 +9,7 @@ export interface SceneLibrary {
   sceneLocations: readonly SceneLocationRecord[]
 }
 
-export interface SceneBatchChoice {
+interface SceneBatchChoice {
   /** The open family; empty for all scenes. */
   scopeFamilyId: string
   /** "missing" fills in, "families" makes the checked families anew, and any other the whole scope. */

@@ -4,7 +4,7 @@ import { asList, trimmedText } from '@shared/values'
 import { hasOwnName, wholePlaceName } from './place-names'
 import type { SceneAssetState } from './types'
 
-export type SceneStateBucket = 'destroyed' | 'rebuilt' | 'function-changed' | 'wealth-overhaul' | 'stable'
+type SceneStateBucket = 'destroyed' | 'rebuilt' | 'function-changed' | 'wealth-overhaul' | 'stable'
 
 type PartialState = Partial<SceneAssetState> | null | undefined
 

@@ -6,7 +6,7 @@ import { VISUAL_STYLE_PATTERN } from '@shared/visual-style/style-terms'
 import { type RewriteTable, rewrite } from '@shared/visual-style/word-patterns'
 import type { SceneBlueprintSpace, SceneFacts, SceneFamilyRecord } from './types'
 
-export interface ReferenceOnlySceneInput {
+interface ReferenceOnlySceneInput {
   sceneName?: string
   sceneType?: string
   familyRole?: string

@@ -4,7 +4,7 @@ import type { ScriptLineReading } from '@shared/episodes/types'
 /** 林晚（冷笑）：, 林晚（看表：三点）OS： */
 const WITH_MANNER = /^[^：:（(]*(?:[（(][^）)]*[）)]\s*)+(?:OS|VO)?\s*[：:]/i
 
-export interface KnownPeople {
+interface KnownPeople {
   /** Those of the 人物 lines. */
   listed: ReadonlySet<string>
   /** Whoever has a manner or a voice behind the name, is heard in an action, or speaks a second time in a scene. */

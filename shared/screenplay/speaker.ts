@@ -1,7 +1,7 @@
 import { toSimplified } from '@shared/text/script'
 import { UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 
-export interface EpisodeSpeaker {
+interface EpisodeSpeaker {
   name: string
   /** Heard but not seen. */
   voice: boolean

@@ -1,7 +1,7 @@
 import type { SignalGroup } from './genre-types'
 import { findFirstSignalPosition, findLastSignalPosition, findSignalPositionAfter } from './signal-text'
 
-export type ChainCheck = { passed: true } | { passed: false; ref: string; hint: string }
+type ChainCheck = { passed: true } | { passed: false; ref: string; hint: string }
 
 const CRISIS_STEP = 'next_resource_crisis'
 const CHAIN_STEPS = [

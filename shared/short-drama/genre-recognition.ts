@@ -43,7 +43,7 @@ function findPrevailingProfile(text: string): GenreQualityProfile | undefined {
   return most >= LEAST_MENTIONS && most * 2 > all ? GENRE_QUALITY_PROFILES[mentions.indexOf(most)] : undefined
 }
 
-export interface GenreEvidence {
+interface GenreEvidence {
   genre?: unknown
   projectGenre?: unknown
   projectPremise?: unknown

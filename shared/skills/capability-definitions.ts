@@ -1,6 +1,6 @@
 import type { PromptCapabilityId } from './types'
 
-export interface PromptCapability {
+interface PromptCapability {
   label: string
   /** What the feature offers. */
   systemNote: string

@@ -24,7 +24,7 @@ export interface DraftSkillPreloadDiagnostic {
   reason?: 'global-budget' | 'skill-budget' | 'file-limit' | 'reference-count-limit'
 }
 
-export interface DraftSkillPreload {
+interface DraftSkillPreload {
   block: string
   diagnostics: DraftSkillPreloadDiagnostic[]
   loadedChars: number

@@ -2,7 +2,7 @@
 import { dropUndefined, finiteNumber, type UnknownRecord } from '@shared/values'
 import type { SkillDefinition, SkillReferenceRule } from './types'
 
-export type SkillOverrides = Partial<Pick<SkillDefinition, 'compatibility' | 'compatibilityNote' | 'enabled'>>
+type SkillOverrides = Partial<Pick<SkillDefinition, 'compatibility' | 'compatibilityNote' | 'enabled'>>
 
 export interface SkillFrontmatter {
   name: string

@@ -5,7 +5,7 @@ import type { SkillFrontmatter } from './frontmatter'
 import type { SkillCategory, SkillLoadCondition, SkillManifest, SkillTask } from './types'
 import { SKILL_CATEGORIES } from './types'
 
-export interface InferredSkillMeta {
+interface InferredSkillMeta {
   category: SkillCategory
   stages: string[]
   tasks: AiTaskKind[]

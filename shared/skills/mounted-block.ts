@@ -4,7 +4,7 @@ import type { PickedSkill } from './types'
 const MAX_SHOWN_SKILLS = 4
 const EXCERPT_CHARS = 2000
 
-export interface MountedSkillLimits {
+interface MountedSkillLimits {
   bodyCharLimit?: number
   referenceCharLimit?: number
   /** By the file's path in its package. */

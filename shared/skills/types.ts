@@ -5,8 +5,8 @@ export type SkillScope = (typeof SKILL_SCOPES)[number]
 
 export const SKILL_CATEGORIES = ['market', 'analysis', 'writing', 'polish', 'cover', 'tool'] as const
 export type SkillCategory = (typeof SKILL_CATEGORIES)[number]
-export type SkillFamily = 'novel' | 'short-drama' | 'screenplay'
-export type SkillInvocationMode = 'auto' | 'explicit-only'
+type SkillFamily = 'novel' | 'short-drama' | 'screenplay'
+type SkillInvocationMode = 'auto' | 'explicit-only'
 
 export interface SkillLoadCondition {
   task?: string

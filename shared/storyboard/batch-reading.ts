@@ -2,7 +2,7 @@
 //   <!-- VQ_SHOTLIST status=continue next=SL05 total=12 -->
 import { collapseEmptyLines } from './split-notices'
 
-export interface BatchMarkerReading {
+interface BatchMarkerReading {
   /** The text without its markers. */
   content: string
   controlStatus?: 'continue' | 'complete'
@@ -101,7 +101,7 @@ export const coversAll = (expected: readonly number[], actual: readonly number[]
 
 const countsFromOne = (numbers: readonly number[]) => numbers.every((number, index) => number === index + 1)
 
-export interface NumberingMessages {
+interface NumberingMessages {
   none: string
   repeated: string
   outOfOrder: string

@@ -35,7 +35,7 @@ export const BLOCKING_DIRECTIONS = {
   右下: { x: DIAGONAL, y: DIAGONAL },
 }
 
-export type BlockingFacing = keyof typeof BLOCKING_DIRECTIONS
+type BlockingFacing = keyof typeof BLOCKING_DIRECTIONS
 
 export interface BlockingMapLayout {
   characters: (MarkPoint & { name: string; facing: BlockingFacing })[]

@@ -11,7 +11,7 @@ export interface StoryboardCheckShot extends StoryboardShot {
   id: string
 }
 
-export type StoryboardAutoRepairVerdict = { repairable: true } | { repairable: false; reason: string }
+type StoryboardAutoRepairVerdict = { repairable: true } | { repairable: false; reason: string }
 
 const REPAIRABLE_CATEGORIES = ['source', 'continuity', 'emotion', 'modules']
 

@@ -3,7 +3,7 @@ import { escapeHtml, serializePlainTextToHtml } from '@shared/text/editor-html'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { hashStoryboardCheckText } from './check-text'
 
-export type RenderMarkdown = (text: string) => string
+type RenderMarkdown = (text: string) => string
 
 const CODE_FENCE = /^[ \t]{0,3}(?:```|~~~)/m
 /** The editor reorders a mark inside a mark, and moves a block that opens a list item out of its list. */

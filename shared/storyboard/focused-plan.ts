@@ -16,7 +16,7 @@ import { authorizedStoryboardRoutes, sanitizePlanSegmentModules } from './segmen
 import { parseVideoNumber } from './segments'
 import type { StoryboardDialogueLedgerEntry, StoryboardFocusedSegment, StoryboardOptions } from './types'
 
-export type StoryboardRoutingDecision =
+type StoryboardRoutingDecision =
   | { useFocused: true; reason: 'acting-long-take' | 'unlimited-beat-dialogue-planning' | 'multi-module-or-wuxi' }
   | { useFocused: false; reason: 'disabled' | 'simple-single-shot-fast-path' }
 

@@ -4,7 +4,9 @@ import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { storyboardIssueVideos } from './check-shots'
 import { isCheckedAgainst } from './check-text'
+import { analyzeShortDramaDialogueText } from './dialogue'
 import { withPresentNames } from './present-names'
+import { estimateStoryboardSegmentCount } from './screenplay-plan'
 import { splitStoryboardVideoBlocks, twoDigits } from './segments'
 import { bounded } from './soft-check-report'
 import { scriptChangesFor, standInScenes } from './standing-segments'
@@ -90,10 +92,13 @@ export function reportOnScript(
 
 /** So few segments cost less anew than a whole split, however short the storyboard is. */
 const FEW_SEGMENTS = 2
+/** Speech for so many fits into one at best, if everybody hurries. */
+const MOST_IN_ONE = 2
 
 /**
  * What has to be made anew for the script as it is: some segments one by one, or by a new split `all`, or the `rest` of those
- * that stand. A new scene takes a split. So do most of the segments, unless it may cut through one that stands.
+ * that stand. A new scene takes a split, and so does a page that was written into one segment. So do most of the segments,
+ * unless it may cut through one that stands.
  */
 export function findRenewal(
   held: ChapterParallelDocument,
@@ -104,7 +109,11 @@ export function findRenewal(
   if (isOfText(markIn(document), script)) return []
   const changes = findScriptChanges(document, script)
   if (!changes) return 'all'
-  if (changes.some(({ shotIds }) => shotIds.length === 0)) return 'rest'
+  const { storyboardOptions: options } = document
+  const isOverfull = ({ sourceQuote }: StoryboardSoftCheckIssue) =>
+    options &&
+    estimateStoryboardSegmentCount(analyzeShortDramaDialogueText(sourceQuote).totalCharacters, options) > MOST_IN_ONE
+  if (changes.some((change) => change.shotIds.length === 0 || isOverfull(change))) return 'rest'
   const videos = storyboardIssueVideos(changes.filter((change) => !isRemoval(change)).flatMap(({ shotIds }) => shotIds))
   const text = textOf(document)
   const isFew = videos.length <= Math.max(FEW_SEGMENTS, splitStoryboardVideoBlocks(text).length / 2)

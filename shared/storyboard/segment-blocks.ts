@@ -8,7 +8,7 @@ import { stripClosingLines } from './split-notices'
 import { collectStoryboardStaticIssues } from './static-check'
 import type { StoryboardOptions } from './types'
 
-export interface StoryboardVideoRange {
+interface StoryboardVideoRange {
   video: number
   start: number
   end: number

@@ -10,7 +10,7 @@ import {
   type StoryboardSoftCheckIssue,
 } from './types'
 
-export interface StoryboardSemanticCheck {
+interface StoryboardSemanticCheck {
   checks: StoryboardSoftCheckEntry[]
   issues: StoryboardSoftCheckIssue[]
   status: 'completed' | 'incomplete'

@@ -2,7 +2,7 @@
 import { extractGfmTables, type GfmTable, readMarkdownLines, unfencedLines } from '../markdown/lines'
 import { twoDigits } from './segments'
 
-export interface ListedShot {
+interface ListedShot {
   /** 0–3秒 */
   range: string
   framing: string
@@ -10,7 +10,7 @@ export interface ListedShot {
 }
 
 /** The time that a text names, and what is left of it; nothing where it names none. */
-export type TimeReader = (text: string) => { range: string; rest: string } | undefined
+type TimeReader = (text: string) => { range: string; rest: string } | undefined
 
 const NUMBER_COLUMN = /^(?:镜头?[号头序]?|分镜号?|序号|编号|shot|#)$/i
 const TIME_COLUMN = /时间|时长|时码|秒数|^time|duration/i

@@ -5,7 +5,7 @@
 //   - 1.5–3秒｜她停住，对白：“你回来了？”
 import { extractGfmTables, maskMarkdownFencedCode } from '../markdown/lines'
 
-export interface StoryboardShotNode {
+interface StoryboardShotNode {
   start: number
   end: number
   /** From the start of the shot's `row`. */

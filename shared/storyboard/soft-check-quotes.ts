@@ -4,7 +4,7 @@ import { scalarText } from '@shared/values'
 import { parseStoryboardCheckShots, storyboardShotId } from './check-shots'
 import { STORYBOARD_CHECK_LIMIT } from './soft-check-report'
 
-export interface StoryboardShotQuotes {
+interface StoryboardShotQuotes {
   /** Segment and shot number, such as 03-07. */
   shotId: string
   quotes: string[]

@@ -1,5 +1,6 @@
 // A repair never rewrites a storyboard: the model names a few replacements, and all are taken or none.
 import { findWholeRecord } from '@shared/ai/extract-json'
+import type { TextRange } from '@shared/text/flexible-range'
 import { asList, asRecord, isSameValue } from '@shared/values'
 import {
   isStoryboardIssueAutoRepairable,
@@ -12,13 +13,8 @@ import { splitStoryboardVideoBlocks } from './segments'
 import { storyboardSoundRanges } from './sound-ranges'
 import type { StoryboardSoftCheckIssue } from './types'
 
-/** Offsets into the check body. */
-interface Stretch {
-  start: number
-  end: number
-}
-
-type Patch = Stretch & { newText: string }
+/** Places are offsets into the check body. */
+type Patch = TextRange & { newText: string }
 
 const MAX_EDITS = 12
 const MAX_OLD_LENGTH = 1500
@@ -27,9 +23,10 @@ const MAX_NEW_LENGTH = 2000
 const isOneLine = (value: unknown, max: number): value is string =>
   typeof value === 'string' && value.length <= max && !/[\r\n]/.test(value)
 
-const liesIn = ({ start, end }: Stretch, offset: number, text: string) => start >= offset && end <= offset + text.length
+const liesIn = ({ start, end }: TextRange, offset: number, text: string) =>
+  start >= offset && end <= offset + text.length
 
-function isAtIssue(stretch: Stretch, shotIds: string[], body: string, shots: StoryboardCheckShot[]): boolean {
+function isAtIssue(stretch: TextRange, shotIds: string[], body: string, shots: StoryboardCheckShot[]): boolean {
   if (shots.some(({ id, offset, row }) => shotIds.includes(id) && liesIn(stretch, offset, row))) return true
   const lineStart = body.lastIndexOf('\n', stretch.start) + 1
   if (!/^←(?:承上|衔接至)/.test(body.slice(lineStart))) return false
@@ -40,7 +37,7 @@ function isAtIssue(stretch: Stretch, shotIds: string[], body: string, shots: Sto
 }
 
 /** A quote may end in the middle of a word, so an edit need only overlap it. */
-function coversQuote({ start, end }: Stretch, outputQuote: string, body: string): boolean {
+function coversQuote({ start, end }: TextRange, outputQuote: string, body: string): boolean {
   const quote = outputQuote.trim()
   for (let at = body.indexOf(quote); at >= 0; at = body.indexOf(quote, at + 1)) {
     if (at < end && start < at + quote.length) return true
@@ -48,7 +45,7 @@ function coversQuote({ start, end }: Stretch, outputQuote: string, body: string)
   return false
 }
 
-function touchesSound({ start, end }: Stretch, shot: StoryboardCheckShot): boolean {
+function touchesSound({ start, end }: TextRange, shot: StoryboardCheckShot): boolean {
   return storyboardSoundRanges(shot).some((sound) => start < shot.offset + sound.end && shot.offset + sound.start < end)
 }
 

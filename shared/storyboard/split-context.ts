@@ -26,7 +26,7 @@ export interface ScriptSplitProjectScene {
   episodeCandidate?: boolean
 }
 
-export interface StoryboardSegmentRepairTarget {
+interface StoryboardSegmentRepairTarget {
   videoNumber: number
   currentSegmentMarkdown: string
   segmentIssues: StoryboardSoftCheckIssue[]
@@ -48,7 +48,7 @@ export interface EpisodeAssetEntry {
 }
 
 /** The same in every request of a run. */
-export interface ScriptSplitSourceContext extends StoryboardOptionsContext {
+interface ScriptSplitSourceContext extends StoryboardOptionsContext {
   scriptSplitUserPrompt?: string
   scriptSplitStoryboardContinuity?: StoryboardContinuityInput
   /** Of the project, where the author has left the medium to it. */

@@ -3,7 +3,7 @@
 import { withoutChangeNotes } from '@shared/ai/sayings'
 import type { StagedSplitKind } from './split-profiles'
 
-export type SplitNoticeKind = StagedSplitKind | 'recovery'
+type SplitNoticeKind = StagedSplitKind | 'recovery'
 
 const NOTICE_LEADS: Record<SplitNoticeKind, string> = {
   recovery: '拆分未完成：已收到的模型正文已保留',

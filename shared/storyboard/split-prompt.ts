@@ -24,7 +24,7 @@ const NAMES = [
   'user_request',
   'episode_source',
 ] as const
-export type SplitBlockName = (typeof NAMES)[number]
+type SplitBlockName = (typeof NAMES)[number]
 
 const openingOf = (name: SplitBlockName) => `<${name} readonly="true">`
 const closingOf = (name: SplitBlockName) => `</${name}>`

@@ -32,7 +32,7 @@ export const orderOf = (made: Partial<ChapterParallelDocument>) => [
   parseStoryboardOptionsSnapshot(made.storyboardOptions),
 ]
 
-export interface SplitPlace {
+interface SplitPlace {
   chapterId: string
   skill: Pick<SplitSkill, 'id' | 'name'>
   modelKey: string

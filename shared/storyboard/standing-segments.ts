@@ -28,7 +28,7 @@ function changesBetween(lines: readonly string[], written: readonly string[]): C
   for (const { added, removed, count } of diffArrays(before, now)) {
     const last = changes.at(-1)
     const [gone, come] = [added ? 0 : count, removed ? 0 : count]
-    if (added && last?.to === at && last.end === present) last.end += count
+    if (added && last?.to === at) last.end += count
     else if (added || removed) changes.push({ from: at, to: at + gone, start: present, end: present + come })
     at += gone
     present += come
@@ -87,7 +87,7 @@ interface ToldSegment {
   own: number[]
 }
 
-export interface ScriptChanges {
+interface ScriptChanges {
   segments: ToldSegment[]
   /** The heads of scenes that no segment can tell yet, or only at another place. */
   newScenes: string[]

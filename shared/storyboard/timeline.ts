@@ -1,7 +1,7 @@
 import { twoDigits } from './segments'
 import { parseStoryboardPlanAShots, type StoryboardShot, type StoryboardShotLayout } from './shots'
 
-export interface StoryboardTimeline {
+interface StoryboardTimeline {
   /** The shots' texts; empty when there is a `reason`. */
   timeline: string[]
   reason?: string

@@ -30,7 +30,7 @@ export interface UnitBatchInspection {
 
 export type FineStoryboardBatchInspection = UnitBatchInspection & { nextUnitId?: number }
 export type ShotlistBatchInspection = UnitBatchInspection & { nextUnitNumber?: number }
-export type CompleteUnitDocumentInspection = CompleteDocumentInspection & { unitNumbers: number[] }
+type CompleteUnitDocumentInspection = CompleteDocumentInspection & { unitNumbers: number[] }
 
 const unitHeading = (letters: string) =>
   linePattern(`#{2,6} ${BOLD}${letters} ${UNIT_NUMBER} ${BOLD}[—–：:｜|-] (.*?) ${BOLD}$`)

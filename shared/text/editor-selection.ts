@@ -1,5 +1,5 @@
 /** A document of the rich-text editor, or one of its text blocks. */
-export interface EditorTextSource {
+interface EditorTextSource {
   textBetween(
     from: number,
     to: number,

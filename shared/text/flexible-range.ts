@@ -4,7 +4,7 @@ import { withoutWhitespace } from './plain-text'
 import { toSimplified } from './script'
 import { toAsciiDigits } from './unit-numbers'
 
-interface TextRange {
+export interface TextRange {
   start: number
   end: number
 }
@@ -71,7 +71,8 @@ export function findFlexibleTextRange(source: string, target: string): TextRange
   return createRangeFinder(source)(target)
 }
 
-function occurrencesOf(text: string, wanted: string): number[] {
+/** Overlapping ones count, since each is a place that somebody could mean. */
+export function occurrencesOf(text: string, wanted: string): number[] {
   const places: number[] = []
   for (let at = wanted ? text.indexOf(wanted) : -1; at >= 0; at = text.indexOf(wanted, at + 1)) places.push(at)
   return places

@@ -4,7 +4,7 @@ import { PRELUDE_NAME, UNIT_NAME } from './unit-names'
 import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from './unit-numbers'
 import { BEFORE_NAME, readUnitTitle } from './unit-titles'
 
-export interface UnitHeading {
+interface UnitHeading {
   title: string
   /** What the heading line holds of the unit's text. */
   inlineContent: string

@@ -50,3 +50,10 @@ export function excerptAround(text: string, query: string, length = 200, lead = 
 
 /** The text as a pattern that finds it. */
 export const escapeRegExp = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
+
+/** Pattern source of any of these, the longest first: 福记面馆 is no 面馆. */
+export const anyOf = (texts: Iterable<string>): string =>
+  [...texts]
+    .sort((a, b) => b.length - a.length)
+    .map(escapeRegExp)
+    .join('|')

@@ -7,7 +7,7 @@ export const NO_OTHER_WORD = '(?![节節](?:[课課]|[车車][厢廂])|回合|�
 /** Stands behind the unit's character: 番外：第1集之后的庆功宴 is not episode 1. At the head the number is the title's own. */
 export const NO_OTHER_UNIT = String.raw`(?:(?<=^\s*第[^第]*)|(?!\s*(?:[之以][前后]|[里的])))`
 
-export type UnitCharacter = '章' | '节' | '集' | '回' | '卷' | '组'
+type UnitCharacter = '章' | '节' | '集' | '回' | '卷' | '组'
 
 const NUMERALS = '零一二三四五六七八九'
 const DIGITS = new Map([

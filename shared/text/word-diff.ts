@@ -11,7 +11,7 @@ export interface DiffSegment {
   value: string
 }
 
-export interface WordDiff {
+interface WordDiff {
   segments: DiffSegment[]
   addedCharacters: number
   removedCharacters: number

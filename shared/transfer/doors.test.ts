@@ -5,7 +5,8 @@ import { createUnitTitles } from '@shared/outline/next-number'
 import { splitReferenceTextForPlotGroups } from '@shared/reference-library/plot-text'
 import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
 import { expect, test } from 'vitest'
-import { parseOutlineUnits, parseTextUnits, readManuscript } from './units'
+import { parseOutlineUnits } from './outline-units'
+import { parseTextUnits, readManuscript } from './units'
 
 const NAMES = ['夜航', '雾港', '账本', '归来']
 const STORY = '她推开门，又看见那盏灯。雨停了，船还没有来。\n“你来了。”他说。\n'.repeat(5)

@@ -6,7 +6,7 @@ import type { ProjectKind } from '@shared/projects/types'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import { normalizeLookupKey } from '@shared/text/unit-titles'
 import { isBareUnitNumber, normalizeOutlineHeadingForImport, unitNameOf } from '../text/headings'
-import { isUnnamedOutlineVolume } from './units'
+import { isUnnamedOutlineVolume } from './outline-units'
 
 interface Titled {
   id: string

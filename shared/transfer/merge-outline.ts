@@ -14,9 +14,9 @@ import { cleanEpisodeTitleBody, normalizeShortDramaUnitTitle } from '@shared/tex
 import { uniqueId } from '@shared/values'
 import { matchPlan } from './match-titles'
 import { placeVolumes } from './merge-volumes'
+import { conflictUnder, findLabelledConflict, isHeadlessOutlineTitle } from './outline-units'
 import { inFileOrder, placeAsInFile } from './place-as-in-file'
 import type { ImportMode, OutlineTextImportPayload } from './types'
-import { conflictUnder, findLabelledConflict, isHeadlessOutlineTitle } from './units'
 
 type Outline = VolumeCollections<OutlineItem, ChapterRecord>
 

@@ -2,8 +2,9 @@ import type { ProjectKind } from '@shared/projects/types'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { findUnitRange } from '@shared/text/unit-titles'
 import { countTextCharacters } from './imported-text'
+import type { Outline } from './outline-units'
+import type { TextUnit } from './sections'
 import type { ChapterTextImportPayload, ImportedProject, OutlineTextImportPayload, TextImportRequest } from './types'
-import type { Outline, TextUnit } from './units'
 
 type Request = Required<TextImportRequest>
 

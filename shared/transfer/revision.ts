@@ -164,6 +164,15 @@ export function describeRevision(
     .join('')
 }
 
+/** Who stood in the chapters before. The studio takes a new name for a change of the text until the card has it, too. */
+export const describeVanished = (people: readonly { name: string }[]): string =>
+  people.length > 0
+    ? `文件里不再有${listed(
+        people.map(({ name }) => `“${name}”`),
+        '人',
+      )}：如果只是改了名，请在角色图鉴里也改，否则已有的分镜、摘要等都会当作过期。`
+    : ''
+
 /** What was planned and not written gets the text of its number, which the titles don't tell. */
 export const describePlanned = (filled: readonly Titled[], { counter }: Pick<UnitWords, 'counter'>): string =>
   filled.length > 0 ? `${listTitles(filled, counter)}只有计划，还没有写，会用上文件里对应的正文。` : ''

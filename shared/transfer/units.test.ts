@@ -3,8 +3,9 @@ import { isStandIn } from '@shared/stand-ins/texts'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { expect, test } from 'vitest'
 import { buildBookExportText } from './book-text'
+import { conflictUnder, findLabelledConflict, parseOutlineUnits, readOutline } from './outline-units'
 import { buildOutlineTextImportPayload } from './payloads'
-import { conflictUnder, findLabelledConflict, parseOutlineUnits, parseTextUnits, readOutline } from './units'
+import { parseTextUnits } from './units'
 
 test.each<[string, ProjectKind, string, Record<string, string>]>([
   [

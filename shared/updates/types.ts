@@ -8,7 +8,7 @@ export interface ReleaseEvent {
   releaseDate: string
 }
 
-export interface DownloadEvent {
+interface DownloadEvent {
   status: 'downloading'
   currentVersion: string
   percent: number

@@ -33,7 +33,7 @@ export function cutText(text: string, max: number, mark = ''): string {
   return text.length > max ? text.slice(0, max) + mark : text
 }
 
-export interface ListLimits {
+interface ListLimits {
   maxItems?: number
   maxLength?: number
 }

@@ -3,7 +3,7 @@ import { bareFileName } from '@shared/reference-library/episode-numbers'
 import { parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import { extractEpisodeNumberFromVideoFileName } from './episode-number'
 
-export interface EpisodeFile {
+interface EpisodeFile {
   episodeNumber?: number
   /** 0 for a whole episode, and 1 to 3 for 上, 中 and 下. */
   part: number

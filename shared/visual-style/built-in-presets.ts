@@ -14,7 +14,7 @@ import { createRuralFemaleEntrepreneurshipVisualStyleProfile } from './presets/r
 import { createSemiRealGuofengVisualStyleProfile } from './presets/semi-real-guofeng'
 import type { VisualStyleProfile } from './types'
 
-export interface BuiltInVisualStylePreset {
+interface BuiltInVisualStylePreset {
   /** Stored in projects, so it never changes. */
   id: string
   name: string

@@ -13,7 +13,7 @@ export interface SceneFactLayers {
   project: string
 }
 
-export interface SceneArtRecommendation extends SceneArtDirection {
+interface SceneArtRecommendation extends SceneArtDirection {
   presetId: SceneArtPresetId
 }
 

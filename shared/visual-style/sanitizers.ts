@@ -119,7 +119,7 @@ export function sanitizeCharacterAppearancePromptText(text: string, modernRural 
   return modernRural ? rewrite(appearance, MODERN_RURAL_REWRITES) : appearance
 }
 
-export interface PositiveTextOptions {
+interface PositiveTextOptions {
   /** The text describes a character. */
   character?: boolean
   allowDistress?: boolean

@@ -4,7 +4,7 @@ import { findSceneArtPreset, SCENE_FACILITY_LABELS, SCENE_RICHNESS_LABELS } from
 import type { SceneArtDirection, SceneArtRichness, SceneFacilityUse } from './types'
 
 /** Facilities are completed once, while the description is written; images only draw what was settled there. */
-export type SceneArtPromptStage = 'image' | 'compact-image' | 'description'
+type SceneArtPromptStage = 'image' | 'compact-image' | 'description'
 
 const FACILITY_CANDIDATES: Readonly<Record<SceneFacilityUse, string>> = {
   kitchen: '操作台面、日常炊具、普通食器收纳',

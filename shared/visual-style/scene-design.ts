@@ -19,7 +19,7 @@ export interface SceneDesignInput {
   projectFacts?: string
 }
 
-export interface SceneDesign {
+interface SceneDesign {
   direction: SceneArtDirection
   /** Whose setting holds, as shown to the user. */
   source: string

@@ -37,7 +37,7 @@ export type SceneArtPresetId =
 
 /** Beside the presets: the user's own design text, a match per scene, or no design completion at all. */
 export const SCENE_ART_MODES = ['custom', 'auto', 'facts'] as const
-export type SceneArtMode = (typeof SCENE_ART_MODES)[number]
+type SceneArtMode = (typeof SCENE_ART_MODES)[number]
 
 export interface SceneArtPreset {
   id: SceneArtPresetId

@@ -33,7 +33,7 @@ import {
 } from './story-records'
 import type { ProjectWorkspace } from './types'
 
-export interface WorkspaceOptions {
+interface WorkspaceOptions {
   /** Anything but "short-drama" counts as a novel. */
   projectKind?: unknown
   /** When given, voice files of other projects are refused. */

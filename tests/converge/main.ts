@@ -8,7 +8,6 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { parseArgs } from 'node:util'
 import { LOCAL_PROOF_HEADER, proveLocally } from '@main/support/local-cloud-key'
-import { openDatabase } from '@main/support/sqlite'
 import { delay } from '@shared/async/waits'
 import type { ProjectKind } from '@shared/projects/types'
 import { aChapter, aCharacter, aPayload, aProject, aWorkspace } from '@shared/testing/builders'
@@ -23,7 +22,7 @@ import { createLedger, type Ledger } from './ledger'
 import { type Machine, openTab } from './machines'
 import { pauseOrResume, resumeAll } from './pauses'
 import { changePictures, type Pictures, pictureFaults } from './pictures'
-import { differences, keptTexts, readRecords, type Work } from './records'
+import { cloudTexts, differences, keptTexts, readRecords, type Work } from './records'
 import { type Relay, startRelay, WEATHERS } from './relay'
 import { noise, settle, settleConflicts } from './settle'
 import { takePart } from './sharing'
@@ -184,17 +183,6 @@ async function step(scene: Scene, works: readonly Work[], random: Random): Promi
   // Some edits are still under way when the next is made.
   if (chance <= 80) await save(desk)
   return done
-}
-
-/** What was published, or kept as a version. */
-function cloudTexts({ dataDir }: CloudProcess): string[] {
-  const db = openDatabase(join(dataDir, 'cloud.db'), { readonly: true })
-  try {
-    const sql = "SELECT payload_json FROM changes WHERE entity_type IN ('chapter', 'chapter_version')"
-    return db.prepare<[], string>(sql).pluck().all()
-  } finally {
-    db.close()
-  }
 }
 
 async function playRound(scene: Scene, works: readonly Work[], name: string, story: string[]): Promise<string[]> {

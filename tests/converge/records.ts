@@ -101,3 +101,14 @@ export const keptTexts = (studio: Machine): string[] =>
           WHERE entity_type = 'chapter' AND remote_deleted AND status = 'resolved'`,
     )
     .map(({ text }) => asText(text))
+
+/** What was published, or kept as a version. */
+export function cloudTexts({ dataDir }: { dataDir: string }): string[] {
+  const db = openDatabase(join(dataDir, 'cloud.db'), { readonly: true })
+  try {
+    const sql = "SELECT payload_json FROM changes WHERE entity_type IN ('chapter', 'chapter_version')"
+    return db.prepare<[], string>(sql).pluck().all()
+  } finally {
+    db.close()
+  }
+}

@@ -1,7 +1,7 @@
 // A stand-in for the cloud's Feishu bridge, with one Base in memory: what is published can be imported again.
 import { Refusal } from '@local-cloud/http'
 import type { Exchange, Route } from '@local-cloud/route'
-import { sha256Hex } from '@main/assets/image-sets'
+import { sha256Of } from '@main/support/file-digests'
 import { deferred } from '@shared/async/waits'
 import type { FeishuPublishJob } from '@shared/feishu/types'
 import { asRecord, asText, recordList, stableStringify, trimmedList, type UnknownRecord } from '@shared/values'
@@ -101,7 +101,7 @@ export function createFeishuBridge() {
     json('DELETE', 'bindings/:projectId', () => void (state.binding = null)),
     json('POST', 'publish-jobs', ({ request }) => {
       const { snapshotHash, bindingId: _binding, idempotencyKey: _key, ...content } = (published = request.body)
-      if (snapshotHash !== sha256Hex(stableStringify(content))) throw new Refusal(400, 'snapshotHash 不符')
+      if (snapshotHash !== sha256Of(stableStringify(content))) throw new Refusal(400, 'snapshotHash 不符')
       return moveJob('awaiting_assets')
     }),
     json('POST', 'publish-jobs/:id/assets/sign-upload', (exchange) => {
@@ -124,7 +124,7 @@ export function createFeishuBridge() {
       path: `${FEISHU_FILES}/:token`,
       open: true,
       handle({ request: { bytes, query, headers }, params, answer }) {
-        if (sha256Hex(bytes) !== params.token || !query.has('signature')) throw new Refusal(400, '内容或签名不符')
+        if (sha256Of(bytes) !== params.token || !query.has('signature')) throw new Refusal(400, '内容或签名不符')
         files.set(params.token, { bytes, mimeType: asText(headers['content-type']) })
         return answer.json({})
       },

@@ -63,7 +63,7 @@ export class Author {
   namesChapters = true
   countsPerVolume = false
   projectId = ''
-  protected serial = 0
+  serial = 0
   #otherPage: Page | undefined
 
   constructor(
@@ -89,15 +89,20 @@ export class Author {
   }
   textOf = (id: string): string[] => this.texts.get(id) ?? []
 
+  /** What of a text matters for that which was made from it. */
+  tells = (_made: keyof Author['made'], text: string): string => text
+
   chapter(id: string): ChapterRecord {
     const found = this.store.chapters.find((chapter) => chapter.id === id)
     if (!found) throw new Fault('chapter-gone', id)
     return found
   }
 
+  protected get people(): string[] {
+    return [this.lead, this.lead, '沈砚', '老秤匠', '账房先生']
+  }
   sentence(random: Random): string {
-    const who = random.pick([this.lead, this.lead, '沈砚', '老秤匠', '账房先生'])
-    return `${who}${random.pick(openings)}${markOf(++this.serial, STEMS)}${random.pick(endings)}。`
+    return `${random.pick(this.people)}${random.pick(openings)}${markOf(++this.serial, STEMS)}${random.pick(endings)}。`
   }
   sentences(random: Random, least: number, most: number): string[] {
     return Array.from({ length: random.between(least, most) }, () => this.sentence(random))

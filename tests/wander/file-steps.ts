@@ -3,9 +3,10 @@ import { hasOwnName } from '@shared/text/episode-titles'
 import { readUnitTitle } from '@shared/text/unit-titles'
 import { unitWordsOf } from '@shared/text/unit-words'
 import { findKnownChapters } from '@shared/transfer/known-chapters'
+import { readOutline } from '@shared/transfer/outline-units'
 import { buildChapterTextImportPayload, buildOutlineTextImportPayload } from '@shared/transfer/payloads'
 import { describeRevision, matchRevision } from '@shared/transfer/revision'
-import { readManuscript, readOutline } from '@shared/transfer/units'
+import { readManuscript } from '@shared/transfer/units'
 import type { Random } from '../torture/random'
 import { type Author, Fault, type ManuscriptPart, type Steps } from './author'
 import { expectSame, portray } from './keeping-steps'
@@ -110,7 +111,8 @@ async function importFile(
         'import-elsewhere',
         `${part.title} came to ${replaced?.title ?? 'a new chapter'}, not to ${own.title}`,
       )
-    if (!own && replaced?.sentences.length && !base.some((each) => each.id === id))
+    // Of a chapter without a name, the number alone says which one it is.
+    if (!own && replaced?.sentences.length && hasOwnName(replaced.title) && !base.some((each) => each.id === id))
       throw new Fault('import-over-other', `${part.title} took the place of ${replaced.title}`)
     if (replaced && replaced.sentences.join() !== text.join()) author.keep(id)
     author.means(id, text)

@@ -32,7 +32,8 @@ installReviewWorker()
 const FOLDER = existsSync('/dev/shm') ? '/dev/shm' : tmpdir()
 
 export function startHost() {
-  const dataDirectory = mkdtempSync(join(FOLDER, 'plotvane-wander-'))
+  const userDataDir = mkdtempSync(join(FOLDER, 'plotvane-wander-'))
+  const dataDirectory = join(userDataDir, 'data')
   const archive = join(dataDirectory, 'book.pvan')
   const windows = new Map<string, Map<string, Set<Listener>>>()
   let opened = 0
@@ -131,11 +132,12 @@ export function startHost() {
     workspace,
     stage,
     archive,
+    userDataDir,
     openPage,
     async close() {
       stage.close()
       await workspace.close()
-      rmSync(dataDirectory, { recursive: true, force: true })
+      rmSync(userDataDir, { recursive: true, force: true })
     },
   }
 }

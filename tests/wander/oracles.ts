@@ -4,6 +4,7 @@ import { findPlace } from '@main/story-state/follow-chapters'
 import { buildStoryStateContext } from '@main/story-state/read'
 import { createDraftForm, toDraftConfig } from '@renderer/chapter-studio/first-draft/config'
 import { gatherDraftMaterial } from '@renderer/chapter-studio/first-draft/material'
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { type Author, Fault, type Step } from './author'
@@ -82,7 +83,7 @@ async function checkMarks(author: Author): Promise<void> {
     for (const chapter of store.chapters) {
       const text = made[kind].get(chapter.id)
       if (text === undefined || !stands[kind](chapter)) continue
-      const isOfToday = text === author.textOf(chapter.id).join('\n')
+      const isOfToday = author.tells(kind, text) === author.tells(kind, author.textOf(chapter.id).join('\n'))
       if (outdated[kind].includes(chapter.id) === isOfToday)
         throw new Fault(
           `mark-${kind}`,
@@ -104,7 +105,7 @@ async function checkRequest(author: Author, chapter: ChapterRecord): Promise<voi
   const quote = (mark: string) =>
     `${title} is told of ${mark}: …${request.slice(Math.max(0, request.indexOf(mark) - 150)).slice(0, 200)}`
 
-  const { chapters } = author
+  const chapters = chaptersOfBook(author.chapters)
   const present = new Set(chapters.flatMap((each) => sentencesIn(author.textOf(each.id).join())))
   const old = sentencesIn(request).find((mark) => !present.has(mark))
   if (old) throw new Fault('told-old-text', quote(old))
@@ -139,5 +140,5 @@ async function checkRequest(author: Author, chapter: ChapterRecord): Promise<voi
 export async function checkAll(author: Author): Promise<void> {
   await checkVersions(author)
   await checkMarks(author)
-  for (const chapter of author.chapters) await checkRequest(author, chapter)
+  for (const chapter of chaptersOfBook(author.chapters)) await checkRequest(author, chapter)
 }

@@ -31,7 +31,7 @@ async function remove(author: Author, id: string): Promise<void> {
   if (planned) await store.deleteOutlineItem(planned.id)
 }
 
-const CHAPTER_STEPS: Steps = {
+export const CHAPTER_STEPS: Steps = {
   type: {
     weight: 6,
     async run(author, random) {

@@ -8,10 +8,11 @@ import { Author, Fault, type Steps } from './author'
 import { Filmer } from './filming/filmer'
 import { checkBoards } from './filming/oracles'
 import { FILMING_STEPS } from './filming/steps'
-import { type Host, type Page, startHost } from './host'
+import { type Host, startHost } from './host'
 import { portray } from './keeping-steps'
 import { checkAll, checkTexts, watchStructure } from './oracles'
-import { STEPS } from './steps'
+import { CHAPTER_STEPS, STEPS } from './steps'
+import { startTeam, TEAM_STEPS, TeamAuthor } from './team'
 
 // Modules of a page have addresses from which the host can't tell its folder.
 vi.mock('@main/support/installation', () => {
@@ -22,6 +23,8 @@ vi.mock('@main/support/installation', () => {
   }
 })
 
+vi.mock('@local-cloud/skills/shelf', () => ({ createSkillShelf: () => ({}) }))
+
 // One queue runs the watchers of all windows. Each goes on in the window that it belongs to.
 vi.mock('vue', async (importOriginal) => {
   const vue = await importOriginal<typeof import('vue')>()
@@ -30,7 +33,7 @@ vi.mock('vue', async (importOriginal) => {
   return { ...vue, watch }
 })
 
-const options: { kind: ProjectKind | 'filming'; minutes: number; seed: number; steps: string } = JSON.parse(
+const options: { kind: ProjectKind | 'filming' | 'team'; minutes: number; seed: number; steps: string } = JSON.parse(
   process.env.WANDER!,
 )
 /** A step with the seed of its own chances, so that it does the same when others are left out: `split:17`. */
@@ -39,17 +42,27 @@ type Plan = readonly string[]
 const BOOKS_PER_HOST = 25
 const DEEP_EVERY = 5
 const MAX_TRIES = 200
+const MAX_SHRINKING_MS = 90_000
 const MAX_REPLAYS = 5
 
 /** A drama that is filmed has steps of its own, and others matter less. */
-const steps: Steps = options.kind === 'filming' ? { ...STEPS, ...FILMING_STEPS } : STEPS
-const createAuthor = (host: Host, page: Page) =>
-  options.kind === 'filming' ? new Filmer(host, page) : new Author(host, page, options.kind)
+const steps: Steps =
+  { filming: { ...STEPS, ...FILMING_STEPS }, team: { ...CHAPTER_STEPS, ...TEAM_STEPS } }[options.kind as string] ??
+  STEPS
+const teams = new Map<Host, ReturnType<typeof startTeam>>()
+async function createAuthor(host: Host): Promise<Author> {
+  const page = await host.openPage()
+  if (options.kind === 'filming') return new Filmer(host, page)
+  if (options.kind !== 'team') return new Author(host, page, options.kind)
+  if (!teams.has(host)) teams.set(host, startTeam(host))
+  const { host: other, ...cloud } = await teams.get(host)!
+  return new TeamAuthor(host, page, other, await other.openPage(), cloud)
+}
 const deck = Object.entries(steps).flatMap(([name, { weight }]) => Array<string>(weight).fill(name))
 const done = new Map<string, number>()
 
 async function play(host: Host, plan: Plan) {
-  const author = createAuthor(host, await host.openPage())
+  const author = await createAuthor(host)
   const inside = <T>(work: () => T) => author.page.inside(work)
   try {
     await inside(() => author.begin(createRandom('begin')))
@@ -85,9 +98,10 @@ async function play(host: Host, plan: Plan) {
 async function shrink(host: Host, plan: Plan, kind: string): Promise<Plan> {
   let fewest = plan
   let tries = 0
+  const end = Date.now() + MAX_SHRINKING_MS
   for (let size = Math.ceil(plan.length / 2), found = false; size > 0; size = found ? size : Math.floor(size / 2)) {
     found = false
-    for (let at = fewest.length - size; at >= 0 && tries < MAX_TRIES; at -= size) {
+    for (let at = fewest.length - size; at >= 0 && tries < MAX_TRIES && Date.now() < end; at -= size) {
       const fewer = fewest.toSpliced(at, size)
       tries++
       if ((await play(host, fewer))?.kind !== kind) continue
@@ -107,6 +121,7 @@ async function report(host: Host, plan: Plan): Promise<void> {
 }
 
 test('wander', async () => {
+  for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockReturnValue()
   const known = new Map<string, number>()
   let host = startHost()
   if (options.steps) await report(host, options.steps.split(','))

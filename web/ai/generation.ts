@@ -29,7 +29,7 @@ interface Sending {
 
 /** Requests to the AI that are answered in one piece. */
 export function createAiGeneration(context: WebContext) {
-  const { captureFence, isFenceValid, rawRequest, readRawJson, request, takeLongTurn } = context
+  const { captureFence, assertFence, isFenceValid, rawRequest, readRawJson, request, takeLongTurn } = context
   const { notify, ok, failed, failure, staleResult, dataOf } = context
   /** By the handle that aborts it, the key of each request under way. */
   const generations = new Map<AbortController, string>()
@@ -51,7 +51,7 @@ export function createAiGeneration(context: WebContext) {
         signal,
       }
       const answer = await readRawJson(await rawRequest(GENERATE, options, fence), fence)
-      if (!isFenceValid(fence)) throw sessionChangedError()
+      assertFence(fence)
       assertWanted(handle)
       return answer
     } finally {

@@ -2,7 +2,7 @@ import { asList, asRecord, asText, isOneOf, isRecord, type UnknownRecord } from 
 import { parseStructuredTaskText, resultText } from './structured-text'
 import type { WebAiTask } from './task'
 
-export interface ReadStreamEvent {
+interface ReadStreamEvent {
   /** What the page is told, without the stream's id. */
   events: UnknownRecord[]
   /** What it adds to the text. */

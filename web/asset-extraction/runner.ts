@@ -76,7 +76,7 @@ const withoutLoop = (view: AssetExtractionView, failure: unknown): AssetExtracti
  * state goes there as a checkpoint, so that another page can go on with the run, and no two pages do so at once.
  */
 export function createWebAssetExtraction(context: WebContext, connect = createExtractionTransport) {
-  const { captureFence, isFenceValid, notify, ok, failed, onSessionReset } = context
+  const { captureFence, assertFence, isFenceValid, notify, ok, failed, onSessionReset } = context
   const checkpoints = createCheckpoints(context)
   let commands = createKeyedSerialQueue()
   let transport: ExtractionTransport | undefined
@@ -90,10 +90,6 @@ export function createWebAssetExtraction(context: WebContext, connect = createEx
 
   const tell = (view: View, fence: Fence) => {
     if (view) notify('onAssetExtractionProgress', view, fence)
-  }
-
-  function assertFence(fence: Fence): void {
-    if (!isFenceValid(fence)) throw sessionChangedError()
   }
 
   function stopLoop(key: string, reason: Error): void {

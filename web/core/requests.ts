@@ -41,7 +41,7 @@ type AnswerListener = (headers: Headers) => Promise<void>
 
 /** The adapter's requests: each under a fence, so that no answer, token or refusal outlives its account. */
 export function createWebRequests(scope: SessionScope, fetchImpl?: WebFetch) {
-  const { captureFence, isFenceValid } = scope
+  const { captureFence, assertFence, isFenceValid } = scope
   const rawFetch = makeRawFetch(fetchImpl)
   const rawFences = new WeakMap<Response, Fence>()
   const answerListeners = new Set<AnswerListener>()
@@ -135,7 +135,7 @@ export function createWebRequests(scope: SessionScope, fetchImpl?: WebFetch) {
 
   /** For uploads and streams. Read the answer with `readRawJson`, or as a stream. */
   async function rawRequest(path: string, options: RawRequest = {}, fence: Fence = captureFence()): Promise<Response> {
-    if (!isFenceValid(fence)) throw sessionChangedError()
+    assertFence(fence)
     const response = await rawFetch(path, { ...options, headers: { ...options.headers, ...pageHeaders() } })
     const isValid = await settleFence(fence)
     if (!isValid || options.signal?.aborted) {

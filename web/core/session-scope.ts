@@ -1,4 +1,5 @@
 import { asRecord, trimmedText } from '@shared/values'
+import { sessionChangedError } from '../transport/http-error'
 import { type DraftIdentity, draftIdentity } from './identity'
 
 /** Taken before a request; stale as soon as the account, the team or the organization is another. */
@@ -24,6 +25,9 @@ export function createSessionScope() {
   return {
     captureFence: (): Fence => ({ epoch }),
     isFenceValid,
+    assertFence(fence: Fence): void {
+      if (!isFenceValid(fence)) throw sessionChangedError()
+    },
     isChanging: () => changesInFlight > 0,
     identity: () => identity,
     hasAuthenticatedSession: () => identity !== undefined,

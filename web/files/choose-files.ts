@@ -1,13 +1,13 @@
 import type { Fence, SessionScope } from '../core/session-scope'
 import { sessionChangedError } from '../transport/http-error'
 
-export interface ChooserOptions {
+interface ChooserOptions {
   /** Any file when it is empty. */
   accept?: string
   multiple?: boolean
 }
 
-export interface ChosenFiles {
+interface ChosenFiles {
   canceled: boolean
   files: File[]
   error?: string

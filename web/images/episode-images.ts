@@ -3,7 +3,7 @@ import { asList, asRecord, nowIso } from '@shared/values'
 import type { WebContext } from '../core/context'
 import { WORKSPACE } from '../loading'
 import type { MembersOf } from '../members'
-import { sessionChangedError, type WebResult } from '../transport/http-error'
+import type { WebResult } from '../transport/http-error'
 
 type Members = Pick<MembersOf<'media'>, 'getEpisodeCloudImages' | 'changeEpisodeCloudImage'>
 
@@ -13,13 +13,13 @@ export function createEpisodeImageMembers({
   queryString,
   dataOf,
   captureFence,
-  isFenceValid,
+  assertFence,
 }: WebContext): Members {
   /** Throws what the store is to tell the author. */
   async function ask(send: (fence: ReturnType<typeof captureFence>) => Promise<WebResult>): Promise<unknown> {
     const fence = captureFence()
     const answer = await send(fence)
-    if (!isFenceValid(fence)) throw sessionChangedError()
+    assertFence(fence)
     if (!answer.ok) throw answer.error
     return dataOf(answer.data)
   }

@@ -1,7 +1,7 @@
 import { asText } from '@shared/values'
 import { hasControlCharacter } from './paths'
 
-export interface BillingProject {
+interface BillingProject {
   projectId: string
   projectName: string
 }

@@ -10,7 +10,7 @@ import { waitForWebSessionCheck } from './session-check'
 
 export type WebFetch = (address: string, init: RequestInit) => Promise<Response>
 
-export interface WebFetchOptions {
+interface WebFetchOptions {
   method?: string
   headers?: Record<string, string>
   /** A blob is JSON already. */

@@ -3,7 +3,7 @@ import type { ModelPort } from '@main/ports/model'
 import { answer, requireSettings } from './answer'
 import { type ScreenplayArtifactStore, saveScreenplayArtifact } from './screenplay-artifacts'
 
-export interface AuxiliaryChannelOptions extends ScreenplayArtifactStore {
+interface AuxiliaryChannelOptions extends ScreenplayArtifactStore {
   channels: HostChannels
   model: ModelPort
 }

@@ -12,7 +12,7 @@ import type { TaskRunnerOptions } from '../runner/task-runner'
 import { tellingSignsOfLife } from './signs-of-life'
 import { readTaskRequest } from './task-request'
 
-export interface PromptChannelOptions extends Pick<TaskRunnerOptions, 'withBillingProject'> {
+interface PromptChannelOptions extends Pick<TaskRunnerOptions, 'withBillingProject'> {
   channels: HostChannels
   model: ModelPort
   relay: Pick<RunRelay, 'recordRun'>

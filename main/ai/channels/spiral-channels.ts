@@ -20,7 +20,7 @@ import { answer, requireSettings } from './answer'
 
 const SPIRAL_SLOT = 'spiral-bootstrap'
 
-export interface SpiralChannelOptions {
+interface SpiralChannelOptions {
   channels: HostChannels
   runner: Pick<TaskRunner, 'runAiTask'>
   knowledge: Pick<KnowledgePort, 'retrieveKnowledgeContext'>

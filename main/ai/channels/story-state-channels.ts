@@ -11,7 +11,7 @@ import { createStateReading } from '../runner/state-reading'
 import type { TaskRunnerOptions } from '../runner/task-runner'
 import { answer, requireSettings } from './answer'
 
-export interface StoryStateChannelOptions extends Pick<TaskRunnerOptions, 'withBillingProject'> {
+interface StoryStateChannelOptions extends Pick<TaskRunnerOptions, 'withBillingProject'> {
   channels: HostChannels
   model: ModelPort
   knowledge: Pick<KnowledgePort, 'readStoryState' | 'withdrawChapterState' | 'backfillProjectStateFromChapters'>

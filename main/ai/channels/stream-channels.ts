@@ -18,7 +18,7 @@ import { tellingSignsOfLife } from './signs-of-life'
 import { createStreamEvents } from './stream-events'
 import { readTaskRequest, recordFailure } from './task-request'
 
-export interface StreamChannelOptions {
+interface StreamChannelOptions {
   channels: HostChannels
   runner: Pick<TaskRunner, 'runStreamedAiTask' | 'runStreamingAgentTask'>
   knowledge: Pick<KnowledgePort, 'retrieveKnowledgeContext'>

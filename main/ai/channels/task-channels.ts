@@ -12,7 +12,7 @@ import { type ScreenplayArtifactStore, screenplayArtifactsOf } from './screenpla
 import { tellingSignsOfLife } from './signs-of-life'
 import { readTaskRequest, recordFailure } from './task-request'
 
-export interface TaskChannelOptions extends Pick<ScreenplayArtifactStore, 'createScreenplayArtifact'> {
+interface TaskChannelOptions extends Pick<ScreenplayArtifactStore, 'createScreenplayArtifact'> {
   channels: HostChannels
   runner: Pick<TaskRunner, 'runAiTask'>
   knowledge: Pick<KnowledgePort, 'retrieveKnowledgeContext'>

@@ -17,7 +17,7 @@ const SHOWN_SEGMENT_LENGTH = 320
 
 export type SemanticSegment = Pick<RankedSegment, 'text' | 'score' | 'sourceType' | 'chapterIndex'>
 
-export interface SemanticSearch {
+interface SemanticSearch {
   projectId: string
   context: AiTaskContext
   settings: AiTaskSettings

@@ -10,7 +10,7 @@ import { formatErrorDetails, formatKnowledge, formatSkill, preview, redact, toJs
 
 type Line = Pick<AiSettingsInput, 'provider' | 'model'>
 
-export interface AiLogFile extends AiLog {
+interface AiLogFile extends AiLog {
   /** Resolves once all that was logged so far is in the file. */
   settled(): Promise<void>
 }

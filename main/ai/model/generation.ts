@@ -24,7 +24,7 @@ import { recoverSchemaValidatedReasoningOutput, toValidatedJson, withoutUnopened
 import { streamCall } from './stream-call'
 import { toStrictJsonSchema } from './strict-schema'
 
-export interface ImageInput {
+interface ImageInput {
   system: string
   text: string
   imageDataUrls: string[]

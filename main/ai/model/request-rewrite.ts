@@ -3,7 +3,7 @@ import { isRecord, parseJson, type UnknownRecord } from '@shared/values'
 export type Fetch = typeof globalThis.fetch
 
 /** Answers the body to send in place of the given one, or nothing to leave the request alone. */
-export type BodyRewrite = (body: UnknownRecord, url: string) => UnknownRecord | undefined
+type BodyRewrite = (body: UnknownRecord, url: string) => UnknownRecord | undefined
 
 export const isChatTarget = (url: string): boolean => /\/chat\/completions(?:\?|$)/i.test(url)
 export const isResponsesTarget = (url: string): boolean => /\/responses\/?(?:\?|$)/i.test(url)

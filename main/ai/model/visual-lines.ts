@@ -17,7 +17,7 @@ const GPT_FAMILY_POINTS: Array<[RegExp, number]> = [
   [/gpt[- ]?4o/, 350],
 ]
 
-export interface VisualLine {
+interface VisualLine {
   model: string
   label: string
 }

@@ -1,7 +1,7 @@
-import { createHash } from 'node:crypto'
 import type { AssetFiles } from '@main/asset-files/files'
 import type { HostChannels } from '@main/channels/types'
 import type { FfmpegTools } from '@main/support/ffmpeg'
+import { sha256Of } from '@main/support/file-digests'
 import { parseStoryboardBlockingMap } from '@shared/storyboard/blocking-map'
 import { asList, asRecord, finiteNumber, isRecord, trimmedText } from '@shared/values'
 import { resolveWorkspaceImageValueToDataUrl } from '../image-values'
@@ -50,7 +50,7 @@ export function registerAnnotationChannels(options: {
     const { text, scenePart } = readBlockingMapRequest(request)
     const png = await render(undefined, buildBlockingMapMarks(parseStoryboardBlockingMap(text)))
     // By this name a script split knows the picture for a blocking map.
-    const fileName = `站位图-${scenePart}-${createHash('sha256').update(png).digest('hex').slice(0, 16)}.png`
+    const fileName = `站位图-${scenePart}-${sha256Of(png).slice(0, 16)}.png`
     return { success: true, dataUrl: pngDataUrl(png), fileName, metadata: { kind: 'generic' } }
   })
 }

@@ -27,7 +27,7 @@ const BLOCKING_MAP_BACKGROUND: Ground = {
   input: ['-f', 'lavfi', '-i', 'color=c=0x0f172a:s=1280x1280,format=rgb24'],
 }
 
-export interface RasterizeOptions extends FfmpegTools {
+interface RasterizeOptions extends FfmpegTools {
   timeoutMs?: number
   /** How wide the author saw the picture while marking it. */
   shownWidth?: number

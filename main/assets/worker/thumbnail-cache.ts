@@ -1,9 +1,10 @@
 // Small file calls are synchronous here: the thread is the worker's own, and a wait would cost more than the call.
-import { createHash, randomUUID } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
 import { readFileSync, realpathSync, statSync } from 'node:fs'
 import { mkdir, readdir, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { DECODING, MAX_IMAGE_BYTES } from '@main/asset-files/image-checks'
+import { sha256Of } from '@main/support/file-digests'
 import { relativeManagedPath } from '@main/support/managed-path'
 import { errorMessage } from '@shared/values'
 import sharp from 'sharp'
@@ -17,14 +18,12 @@ const SOURCE_REFUSED = '图片文件为空或超过 50 MB 限制'
 
 export type ThumbnailSource = { filePath: string } | { bytes: Uint8Array }
 
-export interface ThumbnailResult {
+interface ThumbnailResult {
   dataUrl: string
   width: number
   height: number
   cacheHit: boolean
 }
-
-const sha256 = (content: string | Uint8Array) => createHash('sha256').update(content).digest('hex')
 
 /** Changes whenever the file does, so that an entry is never stale. */
 function signatureOf(file: string): string {
@@ -70,7 +69,7 @@ export function createThumbnailCache(options: { assetRoot: string; cacheRoot: st
   function open(source: ThumbnailSource) {
     if ('bytes' in source) {
       if (source.bytes.length < 1 || source.bytes.length > MAX_IMAGE_BYTES) throw new Error(SOURCE_REFUSED)
-      return { input: source.bytes, identity: sha256(source.bytes), hasChanged: () => false }
+      return { input: source.bytes, identity: sha256Of(source.bytes), hasChanged: () => false }
     }
     const [root, file] = [realpathSync.native(assetRoot), realpathSync.native(source.filePath)]
     if (!relativeManagedPath(root, file)) {
@@ -101,7 +100,7 @@ export function createThumbnailCache(options: { assetRoot: string; cacheRoot: st
 
   async function thumbnail(source: ThumbnailSource): Promise<ThumbnailResult> {
     const { input, identity, hasChanged } = open(source)
-    const key = sha256(`thumbnail-v1-webp-${WEBP_QUALITY}-${ASSET_THUMBNAIL_EDGE}\0${identity}`)
+    const key = sha256Of(`thumbnail-v1-webp-${WEBP_QUALITY}-${ASSET_THUMBNAIL_EDGE}\0${identity}`)
     const entry = join(cacheRoot, `${key}.webp`)
     entryInUse = entry
     const cached = await readEntry(entry).catch(() => undefined)

@@ -1,6 +1,6 @@
 import type { AgentToolGroup } from '@main/ai/agent/tool-groups'
 import type { HostChannels } from '@main/channels/types'
-import { runWithSqliteBusyRetry, type SqliteDatabase } from '@main/support/sqlite'
+import { withDbOf } from '@main/support/sqlite'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { SESSION_NOT_FOUND } from '@shared/assistant/chapter-sessions'
 import { asRecord, asText } from '@shared/values'
@@ -20,8 +20,7 @@ export function startChapterAssistant(options: ChapterAssistantOptions): AgentTo
   const { channels, workspace } = options
   const bodies = createChapterBodies(options)
   const readMaterial = createProjectMaterialReader(workspace)
-  const withDb = <T>(work: (db: SqliteDatabase) => T) =>
-    runWithSqliteBusyRetry(async () => work(await workspace.ensureWorkspaceDb()))
+  const withDb = withDbOf(workspace.ensureWorkspaceDb)
 
   channels.handle('commitChapterEdit', async (request) => {
     const { projectId, chapterId, oldContent, newContent } = asRecord(request)

@@ -1,6 +1,7 @@
 import type { ProjectKind } from '@shared/projects/types'
+import type { TextRange } from '@shared/text/flexible-range'
 import { computeNovelEdit, getNovelEditText } from './novel'
-import type { ChapterEditRequest, EditedBody, TextRange } from './request'
+import type { ChapterEditRequest, EditedBody } from './request'
 import { computeShortDramaContentEdit, getScreenplayEditText } from './screenplay'
 
 /** The text as a model reads it, and in which its edits are looked up. */

@@ -1,4 +1,5 @@
 // Edits of prose: the text is found by its words, and only the paragraphs that it touches are written anew.
+import type { TextRange } from '@shared/text/flexible-range'
 import { escapeRegExp } from '@shared/text/search'
 import {
   type BodyParent,
@@ -13,7 +14,7 @@ import {
   type TextBlock,
   textBlocksOf,
 } from './parsed-body'
-import { ambiguousQuote, type ChapterEditRequest, type EditedBody, linesOf, quoted, type TextRange } from './request'
+import { ambiguousQuote, type ChapterEditRequest, type EditedBody, linesOf, quoted } from './request'
 import { findAtSelection, outsideNames, placesOfQuote } from './selected-place'
 
 /** A paragraph cut in two, with the marks of the character by which the place was found. */

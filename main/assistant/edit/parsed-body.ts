@@ -1,11 +1,11 @@
 // A chapter body as a tree that knows where each node stands in the HTML, so that an edit leaves the rest as it is.
 import { ensureEditorHtmlContent, escapeHtml } from '@shared/text/editor-html'
+import type { TextRange } from '@shared/text/flexible-range'
 import { type DefaultTreeAdapterTypes, parseFragment, serialize } from 'parse5'
-import type { TextRange } from './request'
 
-export type BodyNode = DefaultTreeAdapterTypes.ChildNode
+type BodyNode = DefaultTreeAdapterTypes.ChildNode
 export type BodyParent = DefaultTreeAdapterTypes.ParentNode
-export type BodyElement = DefaultTreeAdapterTypes.Element
+type BodyElement = DefaultTreeAdapterTypes.Element
 
 export interface ParsedBody {
   html: string

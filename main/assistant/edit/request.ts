@@ -19,11 +19,6 @@ export interface EditedBody {
   preview: string
 }
 
-export interface TextRange {
-  start: number
-  end: number
-}
-
 export const quoted = (text: string, length: number) => `"${text.slice(0, length)}..."`
 
 /** A guess between them would change a place that nobody meant. */

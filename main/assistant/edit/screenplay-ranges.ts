@@ -4,12 +4,11 @@ import { readScriptLine, sceneOpenings } from '@shared/screenplay/script-line'
 import { CAST_LABEL, parseEpisodeSpeaker, withoutAlignment } from '@shared/screenplay/speaker'
 import { dialogueColonIndex, isDialoguePrefix, isNonSpeechLabel, spokenCharacters } from '@shared/storyboard/dialogue'
 import { isNonSpeechLine, isSpoken } from '@shared/storyboard/screenplay-dialogue'
-import { findFlexibleTextRange } from '@shared/text/flexible-range'
+import { findFlexibleTextRange, type TextRange } from '@shared/text/flexible-range'
 import { toSimplified } from '@shared/text/script'
 import { escapeRegExp } from '@shared/text/search'
 import { toAsciiDigits } from '@shared/text/unit-numbers'
 import { uniqueBy } from '@shared/values'
-import type { TextRange } from './request'
 import { findAtSelection, placesOfQuote, rangeAtSelection } from './selected-place'
 
 export const TARGET_TYPES = ['scene', 'shot', 'dialogue', 'text'] as const
@@ -103,10 +102,12 @@ export function findSceneHead(source: string, scene: TextRange, content: string)
   return { start: replaced[0]?.start ?? heading.end, end: replaced.at(-1)?.end ?? heading.end }
 }
 
+const labelOf = (line: string) => line.slice(0, Math.max(0, dialogueColonIndex(line)))
+
 /** 林晚（低声）： before what she says, or 字幕： before what is read. */
 function cueOf(line: string, source: string): string {
   const [cue = ''] = /^[^：:]*[：:]\s*/.exec(line.slice(dialogueColonIndex(line))) ?? []
-  const label = line.slice(0, Math.max(0, dialogueColonIndex(line)))
+  const label = labelOf(line)
   if (!label || ACTION.test(line)) return ''
   if (isNonSpeechLabel(label) || (isDialoguePrefix(label) && ACTION.test(source))) return label + cue
   // Where actions have no △, 手机屏幕亮起：母亲来电。 looks like speech as well.
@@ -131,7 +132,12 @@ export function withoutOpening(source: string, range: TextRange, type: TargetTyp
     const isSaid = ({ text }: Line) =>
       !isNonSpeechLine(text) && !cueOf(text, source) && spokenCharacters(text).length > 0
     if (!cue || !given.every(isSaid)) return range
-    if (!ACTION.test(source) && !given.some(({ text }) => isSpoken(text))) throw new Error(ASK_WHO_SPEAKS)
+    const isSure = ACTION.test(source) || isNonSpeechLabel(labelOf(first.text))
+    if (!isSure && !given.some(({ text }) => isSpoken(text))) {
+      // Whoever speaks here for the first time is known by nobody, and an action has no speaker either.
+      if (given.some(({ text }) => isDialoguePrefix(labelOf(text)))) return range
+      throw new Error(ASK_WHO_SPEAKS)
+    }
     return { ...range, start: range.start + cue.length }
   }
   const lines = splitTextLines(source.slice(0, range.end)).filter(({ start }) => start >= range.start)

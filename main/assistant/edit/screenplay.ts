@@ -1,12 +1,13 @@
 // Edits of a script are looked up in its plain text. Words within a line are changed where they stand; after all other
 // edits, the new text becomes a body again.
 import { ensureEditorHtmlContent } from '@shared/text/editor-html'
+import type { TextRange } from '@shared/text/flexible-range'
 import { htmlTablesToMarkdown, plainTextOfTag, replaceTags } from '@shared/text/plain-text'
 import { escapeRegExp } from '@shared/text/search'
 import { choice } from '@shared/values'
 import { findWords, replaceWithinBlocks } from './novel'
 import { parseBody, renderParagraphs, sourceOf } from './parsed-body'
-import { ambiguousQuote, type ChapterEditRequest, type EditedBody, linesOf, quoted, type TextRange } from './request'
+import { ambiguousQuote, type ChapterEditRequest, type EditedBody, linesOf, quoted } from './request'
 import { findSceneHead, findScreenplayRanges, TARGET_TYPES, type TargetType, withoutOpening } from './screenplay-ranges'
 import { outsideNames, withoutOverlaps } from './selected-place'
 

@@ -1,12 +1,11 @@
 // Where the author's selection stands, so that an edit of words that recur changes the ones that were meant.
-import { findFlexibleTextRanges } from '@shared/text/flexible-range'
+import { findFlexibleTextRanges, type TextRange } from '@shared/text/flexible-range'
 import { LAYOUT } from '@shared/text/plain-text'
 import { escapeRegExp } from '@shared/text/search'
 import { asRecord, asText } from '@shared/values'
-import type { TextRange } from './request'
 
 /** A range of a text. */
-export interface SelectedPlace extends TextRange {
+interface SelectedPlace extends TextRange {
   text: string
 }
 

@@ -50,7 +50,7 @@ const PARAMETERS = {
   },
 }
 
-export interface KnowledgeToolOptions {
+interface KnowledgeToolOptions {
   collectDocument(document: KnowledgeDocumentDraft): void
   defaultSourceLabel?: string
   defaultSourceType?: string

@@ -18,7 +18,7 @@ const DEFAULT_GLOB_ENTRY_CAP = 500
 /** Some scripts drive a browser page by page, and write only at the end. */
 const DEFAULT_SCRIPT_TIMEOUT_MS = 20 * 60_000
 
-export interface SkillToolOptions {
+interface SkillToolOptions {
   resolveSkill(skillId: string): SkillDefinition | undefined
   /** Without it no script runs. */
   allowScriptExecution?(skill: SkillDefinition): boolean

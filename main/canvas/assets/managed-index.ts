@@ -1,4 +1,4 @@
-import { hash } from 'node:crypto'
+import { sha256Of } from '@main/support/file-digests'
 import {
   type CanvasAssetReference,
   type CanvasCharacterAppearance,
@@ -28,12 +28,9 @@ export interface ManagedAssetIndex {
   byId: ReadonlyMap<string, ManagedAsset>
 }
 
-/** Thousands of hash objects would keep the garbage collector busy for longer than the hashing takes. */
-export const sha256 = (content: string | Uint8Array) => hash('sha256', content)
-
 /** The same on every start: canvases keep these ids. */
 export const managedAssetId = (projectId: string, kind: AssetCandidate['kind'], source: string) =>
-  `asset-${sha256([projectId, kind, source].join('\0')).slice(0, 34)}`
+  `asset-${sha256Of([projectId, kind, source].join('\0')).slice(0, 34)}`
 
 const managedAssetRevision = cachedFor((workspace: ProjectWorkspace): string =>
   JSON.stringify({
@@ -62,7 +59,7 @@ function newAsset(assetId: string, { kind, category, label, source }: AssetCandi
     category,
     label: label.slice(0, MAX_ASSET_LABEL_LENGTH),
     referenceUrl: `/api/vq/assets/${encodeURIComponent(assetId)}`,
-    sha256: sha256(source),
+    sha256: sha256Of(source),
   }
   return { source, entityIds: new Set<string>(), reference }
 }

@@ -5,13 +5,14 @@ import { extname, join, posix } from 'node:path'
 import { ASSETS_DIR_NAME } from '@main/asset-files/paths'
 import { canvasPath } from '@main/projects/places'
 import { writeFileAtomic } from '@main/support/atomic-file'
+import { sha256Of } from '@main/support/file-digests'
 import { referenceImageMime } from '@main/support/media-types'
 import type { WorkspaceStore } from '@main/workspace/store'
 import type { CanvasImageReference } from '@shared/canvas/image-reference'
 import { vqCanvasImportSegment, windowsReservedPathSegment } from '@shared/canvas/scope-storage'
 import { isAssetRelativePath, slashedPath } from '@shared/images/references'
 import { dropUndefined } from '@shared/values'
-import { managedAssetId, sha256 } from './managed-index'
+import { managedAssetId } from './managed-index'
 import { isSafeReferenceFile } from './safe-file'
 
 const MATERIALIZED_REFERENCE_CACHE_LIMIT = 500
@@ -31,7 +32,7 @@ const IMAGE_TYPES: Partial<Record<string, string>> = {
 }
 
 /** Where the image lies in the team's library. */
-export interface CloudLibraryItem {
+interface CloudLibraryItem {
   cloudProjectId: string
   cloudNodeId: string
   cloudMediaId: string
@@ -118,7 +119,7 @@ async function storeImage(
   { workspace, cloud, status }: MaterializeOptions,
 ): Promise<Omit<Materialized, 'version'>> {
   const mime = referenceImageMime(bytes, IMAGE_TYPES[extension] ?? 'image/png')
-  const digest = sha256(bytes)
+  const digest = sha256Of(bytes)
   const name = vqCanvasImportSegment(label.replace(/\.[^.]*$/, ''), 'image')
   const fileName = `${name}.${mime === 'image/jpeg' ? 'jpg' : mime.slice('image/'.length)}`
   const segments = [vqCanvasImportSegment(projectId, 'project'), digest, fileName]

@@ -11,7 +11,7 @@ const AUDIO_SEPARATION_LINE = 'runninghubwf'
 const AUDIO_SEPARATION_WORKFLOW = '2047408096384917505'
 const NO_MODELS: CloudModelLists = { llm: [], image: [], video: [], audio: [], lipsync: [] }
 
-export interface MediaCatalogSurroundings {
+interface MediaCatalogSurroundings {
   accountModels?: CloudModelLists
   /** What the cloud says of its video lines in an older place. */
   runtimeConfig?: unknown

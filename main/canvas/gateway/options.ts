@@ -63,7 +63,7 @@ export interface CanvasGatewayServices {
 }
 
 /** What the window host knows of the open canvas. It changes while the gateway runs. */
-export interface CanvasGatewaySession {
+interface CanvasGatewaySession {
   /** The project that is billed for every request; empty when no canvas is open. */
   getProjectId(): string
   onDiagnostic(text: string): void

@@ -2,9 +2,9 @@ import { randomBytes, timingSafeEqual } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import { withBillingProject } from '@main/cloud/headers'
+import { sha256Of } from '@main/support/file-digests'
 import { CANVAS_ACCOUNT_HEADER } from '@shared/canvas/session'
 import { getErrorMessage } from '@shared/logging/error-message'
-import { sha256Hex } from '@shared/text/sha256'
 import { isVqCanvasCloudRoute } from './allow-list'
 import { answerUnlessBegun, writeJson } from './answers'
 import { RequestBody } from './body'
@@ -125,7 +125,7 @@ export class VqCanvasCloudGateway implements GatewayContext {
   /** Tells accounts apart without naming them. */
   async #accountKey(): Promise<string> {
     const session = await this.options.getDuskmerePublicSession()
-    return session ? sha256Hex(session.user.id).slice(0, 32) : ''
+    return session ? sha256Of(session.user.id).slice(0, 32) : ''
   }
 
   #isFromBackend({ headers }: IncomingMessage): boolean {

@@ -33,7 +33,7 @@ const STATES: Partial<Record<JimengTaskStatus, string>> = {
   cancelled: 'failed',
 }
 
-export interface JimengGatewayOptions {
+interface JimengGatewayOptions {
   getSidecarManager(): JimengLocalSidecarManager
   /** The chapter that the canvas has open; empty ids without one. */
   getTaskContext(): CanvasChapterScope

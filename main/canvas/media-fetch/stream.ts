@@ -11,7 +11,7 @@ import {
 } from './open'
 import type { ManagedMediaDependencies, ManagedMediaResponse, MediaRequestInit } from './types'
 
-export interface StreamOptions extends MediaRequestInit {
+interface StreamOptions extends MediaRequestInit {
   kind: keyof typeof ALLOWED_MIMES
   maxBytes?: number
   dependencies?: ManagedMediaDependencies

@@ -4,7 +4,7 @@ import type { LibraryMigration } from './migrate'
 
 export type MigrationReply = { success: true; result: LibraryMigration } | { success: false; error: string }
 
-export interface MigrationStart {
+interface MigrationStart {
   /** The canvas data folder, in the spelling from which the users' ids are made. */
   dataRoot: string
   projectId: string

@@ -2,7 +2,7 @@ import { parseJson } from '@shared/values'
 
 const REQUEST_TIMEOUT_MS = 30_000
 
-export interface BackendRequest {
+interface BackendRequest {
   method: string
   url: string
   headers: Record<string, string>
@@ -11,7 +11,7 @@ export interface BackendRequest {
   signal?: AbortSignal
 }
 
-export interface BackendAnswer {
+interface BackendAnswer {
   status: number
   /** The parsed JSON, any other text as it stands, or nothing. */
   body: unknown

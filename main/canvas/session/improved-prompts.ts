@@ -5,7 +5,7 @@ import { unlessMissing } from '@main/support/missing'
 import type { OpenOrders } from '@main/support/open-orders'
 import { asRecord, asText, parseJson } from '@shared/values'
 
-export interface PromptOrder {
+interface PromptOrder {
   projectId: string
   cardId: string
   /** What is to be improved. */

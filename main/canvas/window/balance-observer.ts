@@ -4,7 +4,7 @@ import { parseCanvasBalance } from '@shared/cloud/balance'
 const FIRST_RETRY_MS = 5000
 const LONGEST_RETRY_MS = 60_000
 
-export interface BalanceObserverOptions {
+interface BalanceObserverOptions {
   read(): Promise<unknown>
   publish(state: CanvasBalanceState): void
   now?(): number

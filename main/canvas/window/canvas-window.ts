@@ -14,7 +14,7 @@ const windowKind = 'canvas'
 const RELOAD = 0
 
 /** The running backend, as its window needs to know it. */
-export interface CanvasEntrance {
+interface CanvasEntrance {
   baseUrl: string
   /** Where the backend wants its token, the base URL among them. */
   origins: string[]

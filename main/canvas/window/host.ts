@@ -28,7 +28,7 @@ const IMPORT_TIMEOUT_MS = 30_000
 const IMPORT_RETRY_MS = 100
 const FORCE_CLOSE = 1
 
-export interface CanvasWindowHostOptions
+interface CanvasWindowHostOptions
   extends CanvasSessionOptions,
     Pick<Host, 'desktop' | 'windows' | 'channels' | 'recordAppCrashEvent'>,
     Pick<CanvasWindowOptions, 'readTheme'> {

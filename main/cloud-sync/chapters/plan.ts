@@ -14,7 +14,7 @@ import { extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
 import { groupBy, isSameValue, nowIso, trimmedText } from '@shared/values'
 import { toDeletedEntity, toEntity } from '../entities/model'
 
-export interface PublicationSources {
+interface PublicationSources {
   projectId: string
   cloudProjectId: string
   projectKind: string

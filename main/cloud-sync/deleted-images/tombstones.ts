@@ -1,6 +1,6 @@
 // A record can list a picture whose file the cloud has long deleted, as after a deletion that was cut short. It leaves the
 // record after the first load, and the change travels like any other.
-import { createHash } from 'node:crypto'
+import { sha256Of } from '@main/support/file-digests'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { selectRow, statement, updateRow } from '@main/workspace/rows/statements'
@@ -99,7 +99,7 @@ export function inferWorkspaceImageDeletionsFromAssetTombstones(db: SqliteDataba
 function operationIdOf(reference: DeletedImageReference): string {
   const { targetType, targetId, collectionKey, collectionId = '', position, assetEntityId } = reference
   const place = [targetType, targetId, collectionKey, collectionId, position].join('\0')
-  return `legacy:${assetEntityId}:${createHash('sha256').update(place).digest('hex').slice(0, 16)}`
+  return `legacy:${assetEntityId}:${sha256Of(place).slice(0, 16)}`
 }
 
 /** Takes the path out of every list within. */

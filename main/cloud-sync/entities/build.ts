@@ -9,13 +9,13 @@ import { assetEntityPayload, readCloudAssetRecord } from '../files/records'
 import { toEntity } from './model'
 import { readStoredRecords } from './stored-records'
 
-export interface EntityRef {
+interface EntityRef {
   entityType: string
   entityId: string
 }
 
 /** All records, those of some types, or single ones. */
-export type WantedEntities = { types: readonly string[] } | { records: readonly EntityRef[] }
+type WantedEntities = { types: readonly string[] } | { records: readonly EntityRef[] }
 
 type Wanted = ReadonlyMap<string, readonly string[] | undefined> | undefined
 

@@ -8,7 +8,7 @@ import {
 } from '@shared/cloud-sync/entities'
 import { isRecord } from '@shared/values'
 
-export interface EntitySeed {
+interface EntitySeed {
   projectId: string
   entityType: string
   entityId: string

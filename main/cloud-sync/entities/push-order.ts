@@ -1,7 +1,7 @@
 import type { WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import { isAutomaticTeamGraphParentEntityType } from '@shared/cloud-sync/entity-types'
 
-export interface PushPlan {
+interface PushPlan {
   primary: WorkspaceEntityChange[]
   /** To be sent once the cloud has the primary changes, which may take the last reference to these files away. */
   deferredAssetDeletes: WorkspaceEntityChange[]

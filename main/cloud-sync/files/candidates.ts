@@ -1,7 +1,7 @@
 // The files of a project that travel, and how far they have come.
-import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { posix } from 'node:path'
+import { sha256Of } from '@main/support/file-digests'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { statement } from '@main/workspace/rows/statements'
 import { referenceOriginalPath, type WorkspaceAssetCandidateKind } from '@shared/cloud-sync/asset-paths'
@@ -24,7 +24,7 @@ export interface ImageEntityRef {
 
 /** The same four values give the same id on every machine. */
 export function cloudAssetIdFor({ projectId, kind, localPath, entityId }: Omit<WorkspaceAssetCandidate, 'id'>): string {
-  const digest = createHash('sha256').update([projectId, kind, localPath, entityId].join('\0')).digest('hex')
+  const digest = sha256Of([projectId, kind, localPath, entityId].join('\0'))
   return `asset-${digest.slice(0, 40)}`
 }
 

@@ -1,11 +1,11 @@
 // Brings files from the cloud that are not here, such as the pictures that a teammate has added.
-import { createHash } from 'node:crypto'
 import { stat } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { WORKSPACE_SYNC_PATH } from '@main/cloud/transport/routing'
 import { writePrivateFile } from '@main/support/atomic-file'
 import { contentTypeOf, readLimitedBody } from '@main/support/download'
 import type { DigestOfFile } from '@main/support/file-digests'
+import { sha256Of } from '@main/support/file-digests'
 import { logWarning } from '@main/support/log-error'
 import { unlessMissing } from '@main/support/missing'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
@@ -45,14 +45,14 @@ const TOO_LARGE = { maxBytes: 50 * 1024 * 1024, tooLargeMessage: '云端资源�
 const RESOLVABLE = ['.avif', '.gif', '.jpg', '.jpeg', '.png', '.webp']
 const OBJECT_LOST = '云端资源对象不存在，本机也没有可恢复原图；已暂停重复下载，请恢复原图后重试'
 
-export interface SignedAssetUrl {
+interface SignedAssetUrl {
   url: string
   mimeType: string
   expiresAt: string
   sha256: string
 }
 
-export interface FreshFile {
+interface FreshFile {
   filePath: string
   /** Just now. */
   downloaded: boolean
@@ -166,7 +166,7 @@ export function createAssetDownloads(
     const { localPath, assetId, sha256, size, mime } = record
     const bytes = await readCloudAssetBytes(assetId)
     const refuse = (what: string) => new Error(`云端资源校验失败，${what}不一致`)
-    if (sha256 && createHash('sha256').update(bytes).digest('hex') !== sha256.toLowerCase()) throw refuse('内容 hash ')
+    if (sha256 && sha256Of(bytes) !== sha256.toLowerCase()) throw refuse('内容 hash ')
     if (size > 0 && bytes.length !== size) throw refuse('文件大小')
     const actualMime = workspaceAssetMimeForBytes(bytes, localPath, mime)
     // Meanwhile a new picture may have been saved under the name.

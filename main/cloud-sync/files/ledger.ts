@@ -3,7 +3,7 @@ import type { SqliteDatabase } from '@main/support/sqlite'
 import { statement } from '@main/workspace/rows/statements'
 import { nowIso } from '@shared/values'
 
-export interface LedgerAsset {
+interface LedgerAsset {
   assetId: string
   projectId: string
   sha256: string
@@ -13,7 +13,7 @@ export interface LedgerAsset {
   objectVersionId?: string
 }
 
-export interface LedgerReference {
+interface LedgerReference {
   projectId: string
   assetId: string
   referenceType: string

@@ -1,5 +1,5 @@
-import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
+import { sha256Of } from '@main/support/file-digests'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { isAllowedCloudAssetLocalPath } from '@shared/cloud-sync/asset-paths'
 import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
@@ -48,7 +48,7 @@ export function createPrivateFileCheck(
     }
     listed ??= new Set(listWorkspaceAssetCandidates(db, localProjectId).map(({ localPath }) => localPath))
     if (listed.has(path) || readCloudAssetRecord(db, localProjectId, path)) return false
-    return createHash('sha256').update(bytes).digest('hex') !== contentInCloud(path)
+    return sha256Of(bytes) !== contentInCloud(path)
   }
 
   return (value) => {

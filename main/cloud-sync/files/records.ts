@@ -1,5 +1,5 @@
 // What the cloud holds for each file of a project: one record per path.
-import { createHash } from 'node:crypto'
+import { sha256Of } from '@main/support/file-digests'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { selectRow, statement, updateRow, upsertRow } from '@main/workspace/rows/statements'
@@ -92,7 +92,7 @@ export function assetEntityPayload(record: WorkspaceCloudAssetRecord) {
 }
 
 function versionId({ projectId, localPath, assetId, sha256 }: WorkspaceCloudAssetRecord): string {
-  const digest = createHash('sha256').update([projectId, localPath, assetId, sha256].join('\0')).digest('hex')
+  const digest = sha256Of([projectId, localPath, assetId, sha256].join('\0'))
   return `version-${digest.slice(0, 40)}`
 }
 

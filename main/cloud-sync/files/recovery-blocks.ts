@@ -8,7 +8,7 @@ const CLOUD_ASSET_RECOVERY_BACKOFF_MS = 10 * 60_000
 const MAX_ERROR_LENGTH = 1000
 const BLOCKS = { name: 'cloud_sync_asset_recovery', key: ['local_path'] }
 
-export interface LostFile {
+interface LostFile {
   projectId: string
   localPath: string
   /** Empty when no content of the path can be had. */

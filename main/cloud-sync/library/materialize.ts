@@ -1,8 +1,8 @@
 // Brings a medium of a team's library onto this machine when it is first needed.
-import { createHash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { singleFlightPerKey } from '@main/cloud/session/single-flight'
 import { writeFileAtomic } from '@main/support/atomic-file'
+import { sha256Of } from '@main/support/file-digests'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { errorMessage, finiteNumber, nowIso } from '@shared/values'
 import type { CloudSyncContext } from '../context'
@@ -19,7 +19,7 @@ import {
   upsertCloudAssetMediaCache,
 } from './tables'
 
-export interface MediumRequest {
+interface MediumRequest {
   localProjectId: string
   cloudProjectId: string
   cloudNodeId: string
@@ -40,7 +40,6 @@ export interface CloudAssetMediaMaterialization {
 const OBJECT_LOST = '团队资产媒体对象不存在，已暂停重复下载；请重新上传后重试'
 const LOST = /对象不存在|asset not found|媒体不存在|已暂停重复下载/i
 
-const hashOf = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex')
 const fileNamePart = (id: string) => id.replace(/[^\w.-]/g, '-')
 
 export function cloudMediaExtension(mime: string): string {
@@ -66,7 +65,7 @@ export function createMediaMaterializer({ workspace, cloud }: Pick<CloudSyncCont
   ) {
     try {
       const bytes = await readFile(fileOf(localPath))
-      if (hashOf(bytes) !== sha256) return false
+      if (sha256Of(bytes) !== sha256) return false
       keepMime(db, medium, workspaceAssetMimeForBytes(bytes, localPath, medium.mime))
       return true
     } catch {
@@ -111,7 +110,7 @@ export function createMediaMaterializer({ workspace, cloud }: Pick<CloudSyncCont
     try {
       const { url, sourceLocalPath, storageKey } = medium
       const bytes = await readCloudAssetLibraryMediaBytesByIdentity(cloud, { url, cloudProjectId, cloudMediaId })
-      if (hashOf(bytes) !== sha256) throw new Error('团队资产媒体哈希校验失败')
+      if (sha256Of(bytes) !== sha256) throw new Error('团队资产媒体哈希校验失败')
       const mime = workspaceAssetMimeForBytes(bytes, sourceLocalPath || storageKey || fallbackPath, medium.mime)
       const localPath = pathFor(mime)
       if (!findMedium()) throw new Error('团队资产媒体不存在或已删除')

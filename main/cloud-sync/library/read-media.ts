@@ -12,7 +12,7 @@ const MAX_REPLIES = 3
 
 type MediaCloud = Pick<CloudClient, 'duskmereCloudFetch' | 'duskmereFetchSignedUrl'>
 
-export interface MediumIdentity {
+interface MediumIdentity {
   /** The address that the library has for it; '' when it has none. */
   url: string
   cloudProjectId: string

@@ -80,7 +80,7 @@ export function adoptCloudWorkItemId(db: SqliteDatabase, projectId: string, item
   move('UPDATE team_production_work_items SET id = ? WHERE project_id = ? AND id = ?')
 }
 
-export interface CloudBoardRecords {
+interface CloudBoardRecords {
   workItems: readonly TeamProductionWorkItem[]
   leases: readonly TeamProductionLease[]
   revisions: readonly TeamProductionRevision[]

@@ -13,6 +13,7 @@ import {
 } from '@shared/cloud-sync/production'
 import { asRecord, errorMessage, finiteNumber, type UnknownRecord } from '@shared/values'
 import { CloudWorkspaceHttpError, readCloudErrorDetails, readCloudJson, readOptionalCloudJson } from '../answers'
+import type { PublishedRevision } from './revisions'
 
 export interface TeamProductionCapability {
   ready: boolean
@@ -31,7 +32,7 @@ interface OfLease {
   lease: LeaseNames
 }
 
-export interface LostLease {
+interface LostLease {
   leaseId: string
   resourceKey: string
   reason: string
@@ -72,11 +73,6 @@ interface CloudPublication extends OfWorkItem {
   idempotencyKey: string
 }
 
-interface CloudPublicationAnswer {
-  revision: TeamProductionRevision
-  workItem: TeamProductionWorkItem
-}
-
 interface NewComment extends OfProject {
   revisionId: string
   parentId?: string
@@ -93,7 +89,7 @@ interface MemberUpdate {
   disciplines: string[]
 }
 
-export interface TeamProductionClientDeps {
+interface TeamProductionClientDeps {
   cloudFetch: CloudFetch
   fetchCloudWorkspaceSyncContract(): Promise<WorkspaceCloudSyncContract>
   /** `VQ_TEAM_PRODUCTION_V1` "0" turns team production off. */
@@ -101,8 +97,7 @@ export interface TeamProductionClientDeps {
 }
 
 /** It stands in the place of the one that is kept here, and may carry more. */
-export type CloudTeamProductionBoard = Omit<TeamProductionBoard, 'revisions'> &
-  Partial<Pick<TeamProductionBoard, 'revisions'>>
+type CloudTeamProductionBoard = Omit<TeamProductionBoard, 'revisions'> & Partial<Pick<TeamProductionBoard, 'revisions'>>
 
 export type TeamProductionClient = ReturnType<typeof createTeamProductionClient>
 
@@ -275,7 +270,7 @@ export function createTeamProductionClient({
       const path = `${projectPath(cloudProjectId)}/work-items/${at(workItemId)}/publish`
       const { leaseId, resourceKey, fencingToken } = lease
       const body = { ...publication, leaseId, resourceKey, fencingToken }
-      return send<CloudPublicationAnswer>('POST', path, '发布团队制作版本失败', body)
+      return send<PublishedRevision>('POST', path, '发布团队制作版本失败', body)
     },
 
     fetchCloudTeamProductionComments(cloudProjectId: string, revisionId: string) {

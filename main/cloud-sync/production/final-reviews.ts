@@ -35,7 +35,7 @@ export function createFinalReview(
   return review
 }
 
-export interface FinalReviewDecision {
+interface FinalReviewDecision {
   projectId: string
   reviewId: string
   status: 'approved' | 'needs_changes'

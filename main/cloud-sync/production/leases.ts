@@ -70,7 +70,7 @@ export function readActiveTeamProductionLease(
   return lease && lease.expiresAt > time ? lease : undefined
 }
 
-export interface LeaseRequest {
+interface LeaseRequest {
   projectId: string
   resourceKey: string
   holderUserId: string

@@ -19,7 +19,7 @@ export interface ManagedTeamProductionLease {
   isRecovering?: boolean
 }
 
-export interface ManagedLeaseDeps {
+interface ManagedLeaseDeps {
   production: Pick<
     TeamProductionClient,
     'acquireCloudTeamProductionLease' | 'heartbeatCloudTeamProductionLeasesBatch' | 'releaseCloudTeamProductionLease'

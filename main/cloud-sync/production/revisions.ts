@@ -66,7 +66,7 @@ export function readTeamProductionDrafts(
   return statement(db, sql).all(projectId, authorUserId).map(draftCodec.fromRow)
 }
 
-export interface DraftToSave
+interface DraftToSave
   extends Pick<TeamProductionDraft, 'projectId' | 'workItemId' | 'resourceKey' | 'baseRevision'>,
     Partial<Pick<TeamProductionDraft, 'title' | 'content' | 'metadata' | 'status'>> {
   author: Person
@@ -112,7 +112,7 @@ export function readTeamProductionRevision(
   return revisionCodec.fromRow(row)
 }
 
-export type RevisionToCreate = Pick<
+type RevisionToCreate = Pick<
   TeamProductionRevision,
   'projectId' | 'workItemId' | 'outputKind' | 'targetType' | 'targetId' | 'baseRevision' | 'payload' | 'createdBy'
 >

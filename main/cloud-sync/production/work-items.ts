@@ -1,6 +1,7 @@
 // What there is to do in a short drama: an item for each stage of each episode, and one for each character, scene and prop.
 // Host and cloud keep their items with the same code.
-import { createHash, randomUUID } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
+import { sha256Of } from '@main/support/file-digests'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { defineCodec, integer, list, text, textOr, times } from '@main/workspace/rows/codec'
 import { insertFreeRow, insertRow, selectRow, statement, updateRow } from '@main/workspace/rows/statements'
@@ -69,7 +70,7 @@ const ASSET_KINDS = [
 ] as const
 
 function stableId(parts: readonly string[]): string {
-  return `work-${createHash('sha256').update(JSON.stringify(parts)).digest('hex').slice(0, 40)}`
+  return `work-${sha256Of(JSON.stringify(parts)).slice(0, 40)}`
 }
 
 export function workItemSeeds(projectId: string, targets: ProductionTargets): Seed[] {
@@ -148,7 +149,7 @@ export function addWorkItem(db: SqliteDatabase, item: NewWorkItem, time = nowIso
   return workItemCodec.fromRow(selectRow(db, WORK_ITEM_TARGETS, row) ?? row)
 }
 
-export interface WorkItemUpdate {
+interface WorkItemUpdate {
   projectId: string
   workItemId: string
   status?: string

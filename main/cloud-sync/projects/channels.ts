@@ -19,7 +19,7 @@ const localProjectOf = ({ projectId }: { projectId?: string }) => requiredText(p
 const cloudProjectOf = ({ cloudProjectId }: { cloudProjectId?: string }) =>
   requiredText(cloudProjectId, '缺少云端作品 ID')
 
-export interface CloudProjectSteps extends ImportSteps {
+interface CloudProjectSteps extends ImportSteps {
   stopRealtime(localProjectId: string): void
 }
 

@@ -25,7 +25,7 @@ import { assertMayJoin } from './same-work'
 
 const ID_TAKEN = '本机另一部作品与这部云端作品编号相同，因此没有打开'
 
-export interface OpenedProject {
+interface OpenedProject {
   localProjectId: string
   /** Entity keys of the records that could not be written, but for what belongs to something that was deleted. */
   skippedEntities: string[]

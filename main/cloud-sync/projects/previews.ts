@@ -5,7 +5,7 @@ import type { CloudProjectRecord } from '@shared/cloud-sync/wire'
 import { asText, finiteNumber, recordList, trimmedText } from '@shared/values'
 import type { CloudSyncContext } from '../context'
 
-export interface PreviewRequest {
+interface PreviewRequest {
   ownerType?: CloudOwnerType
   includeArchived?: boolean
 }

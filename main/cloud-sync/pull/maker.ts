@@ -9,7 +9,7 @@ import type { CloudSyncContext } from '../context'
 import { readSyncRow } from '../state/dirty'
 import { readPublishersChapters } from '../state/own-texts'
 
-export interface Maker {
+interface Maker {
   /** The author himself, at another machine. */
   isAuthor: boolean
   name: string

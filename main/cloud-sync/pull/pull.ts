@@ -66,7 +66,7 @@ export interface PullOptions {
   completeSnapshot?(db: SqliteDatabase, remote: readonly WorkspaceCloudEntity[]): WorkspaceCloudEntity[]
 }
 
-export interface PullResult {
+interface PullResult {
   applied: number
   appliedEntityKeys: string[]
   skipped: number

@@ -37,7 +37,7 @@ const emptySummary = (): WorkspaceCloudAutoSyncSummary => ({
   warnings: [],
 })
 
-export interface AutoSyncParts {
+interface AutoSyncParts {
   push: ProjectPush
   retries: RetryTimers
   /** Nothing more comes from a cloud project that is in the recycle bin. */

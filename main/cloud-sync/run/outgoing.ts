@@ -92,7 +92,7 @@ function automaticChanges(
   })
 }
 
-export interface OutgoingOptions {
+interface OutgoingOptions {
   /** An older cloud cannot store the pictures of chapters; these changes stay here then. */
   canSendAssociations: boolean
   /** False where the cloud has refused a team's visual style, which stays here then. */
@@ -104,7 +104,7 @@ export interface OutgoingOptions {
   isRefused?(change: WorkspaceEntityChange): boolean
 }
 
-export interface OutgoingPatches {
+interface OutgoingPatches {
   /** Each is good without the others. */
   patches: OutboxInput[]
   /** Deletions of files. They wait until the cloud has taken all of the above, which may still refer to them. */

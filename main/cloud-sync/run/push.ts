@@ -32,7 +32,7 @@ import { readOutgoingPatches } from './outgoing'
 import { createRefusedChanges, isTeamStyle, isTypeRefusal, partsOf } from './refused'
 import type { RetryTimers } from './retry-timers'
 
-export interface ProjectPushResult extends Omit<CloudPushOutcome, 'error'> {
+interface ProjectPushResult extends Omit<CloudPushOutcome, 'error'> {
   /** The first one. What was not sent stays marked. */
   failure?: unknown
   /** Why single records wait for their author. */
@@ -49,7 +49,7 @@ const isAboutThisPatch = (error: unknown) =>
 
 export type ProjectPush = ReturnType<typeof createProjectPush>
 
-export interface PushSteps {
+interface PushSteps {
   /** Brings the files of a project to the cloud. Fails when one of them failed, after all were tried. */
   uploadFilesOfProject(projectId: string): Promise<void>
 }

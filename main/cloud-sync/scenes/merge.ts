@@ -9,7 +9,7 @@ import { ASSET_IMPORTANCES } from '@shared/scenes/types'
 import { asList, asText, nowIso, stableStringify, uniqueBy, uniqueTrimmedList } from '@shared/values'
 
 /** What of a scene takes part in a merge. Its other columns stay as they are. */
-export interface MergedScene {
+interface MergedScene {
   id: string
   identityKey: string
   name: string

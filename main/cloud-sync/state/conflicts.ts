@@ -1,6 +1,6 @@
 // Conflicts settle themselves: the cloud's version wins, but for the text of a team project, which stays as a draft. A
 // conflict never clears a dirty mark. The pull that follows has the cloud's version, and decides there.
-import { createHash } from 'node:crypto'
+import { sha256Of } from '@main/support/file-digests'
 import { hashPayload } from '@main/support/payload-hash'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { cellText, type Row } from '@main/workspace/rows/codec'
@@ -123,7 +123,7 @@ export function recordOpenChapterConflict(
   conflict: Omit<ProjectConflict, 'conflictId'> & { remotePayloadHash: string },
 ): boolean {
   const { projectId, entityId, remotePayloadHash } = conflict
-  const hash = createHash('sha256').update([projectId, entityId, remotePayloadHash].join('\0')).digest('hex')
+  const hash = sha256Of([projectId, entityId, remotePayloadHash].join('\0'))
   const conflictId = `local-${hash.slice(0, 40)}`
   if (readOpenCloudWorkspaceConflict(db, conflictId)) return false
   const stored = { ...conflict, conflictId }

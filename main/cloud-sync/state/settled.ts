@@ -105,7 +105,7 @@ function writePulledRow(
   })
 }
 
-export interface ProjectPull extends Binding {
+interface ProjectPull extends Binding {
   localProjectId: string
   /** As the database gives them back, each with the cloud's hash as `remotePayloadHash`. */
   syncedEntities: readonly WorkspaceCloudEntity[]
@@ -127,7 +127,7 @@ export function markProjectPulled(db: SqliteDatabase, pull: ProjectPull): void {
   })
 }
 
-export interface BoundProjectPull extends Pick<Binding, 'cloudProjectId' | 'revision' | 'cursor'> {
+interface BoundProjectPull extends Pick<Binding, 'cloudProjectId' | 'revision' | 'cursor'> {
   localProjectId: string
   /** As the database gives them back, each with the cloud's hash as `remotePayloadHash`. */
   appliedEntities: readonly WorkspaceCloudEntity[]

@@ -34,7 +34,7 @@ export function recordWorkspaceSyncSnapshot(db: SqliteDatabase, projectId: strin
   })
 }
 
-export interface ImageEntityChange {
+interface ImageEntityChange {
   entityType: string
   entityId: string
   /** What the user has removed, the removals of a waiting operation included. */

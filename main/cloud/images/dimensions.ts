@@ -15,7 +15,7 @@ export interface CloudImageDimensions {
   resolution: string
 }
 
-export interface ImageCapabilities {
+interface ImageCapabilities {
   value: string
   resolutions?: string[]
   aspectRatios?: string[]

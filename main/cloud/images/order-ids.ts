@@ -1,4 +1,5 @@
-import { createHash, randomUUID } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
+import { sha256Of } from '@main/support/file-digests'
 import { UnsettledImageOrder } from './errors'
 
 /**
@@ -12,7 +13,7 @@ export function createOrderIds() {
     content: readonly unknown[],
     send: (orderId: string) => Promise<Answer>,
   ): Promise<Answer> {
-    const key = createHash('sha256').update(JSON.stringify(content)).digest('hex')
+    const key = sha256Of(JSON.stringify(content))
     const orderId = unsettled.get(key) ?? randomUUID()
     // Whoever asks for the same meanwhile wants a further picture.
     unsettled.delete(key)

@@ -13,7 +13,7 @@ const QUALITY_TABLES = new Map([
   ['gpt-image-2.5-sunburst', { accepted: ['low', 'medium', 'high'], fallback: 'high' }],
 ])
 
-export interface ImagePolicyInput extends CloudImageRequestBody {
+interface ImagePolicyInput extends CloudImageRequestBody {
   model?: string
   /** Applies the policy whatever the model. */
   assumeGptImage2?: boolean

@@ -9,7 +9,7 @@ export function validateReferenceOnlySceneRequest(request: { referenceCount: num
   }
 }
 
-export interface TraceRequirements {
+interface TraceRequirements {
   requireNineGrid?: boolean
   /** How many references were sent. */
   referenceCount: number

@@ -9,7 +9,7 @@ import { listDesktopCloudMediaHistory } from './recoverable/media-history'
 import { createImageTaskResults } from './recoverable/results'
 import { createRuntimeImageLines, type RuntimeLineSettings } from './runtime/lines'
 
-export interface CloudImagesOptions extends Pick<MediaCatalogSource, 'projectMediaCatalogModels'> {
+interface CloudImagesOptions extends Pick<MediaCatalogSource, 'projectMediaCatalogModels'> {
   cloud: Pick<
     CloudClient,
     'assertCloudPresent' | 'duskmereCloudFetch' | 'ensureDuskmereSession' | 'getDuskmerePublicSession'

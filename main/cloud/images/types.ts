@@ -66,7 +66,7 @@ export interface SingleImageResult extends ResultFacts {
   rawResponse?: { target: unknown; response: unknown }
 }
 
-export interface StoredImagesResult extends ResultFacts {
+interface StoredImagesResult extends ResultFacts {
   cloudImageOutputs: CloudImageOutput[]
 }
 

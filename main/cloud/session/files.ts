@@ -35,7 +35,7 @@ export interface SessionFilesOptions {
   hasOwnCloud?: boolean
 }
 
-export type StorageState =
+type StorageState =
   { session: StoredSession; reason: 'unknown' } | { session: null; reason: SignOutReason | StorageFailure }
 
 interface Candidate {

@@ -8,7 +8,7 @@ function fetchWith(dispatcher?: Agent): Transport {
 
 export const standardFetch = fetchWith()
 
-export interface ConnectionPool {
+interface ConnectionPool {
   fetch: Transport
   /** Ends its connections and the requests on them. */
   close(): Promise<void>

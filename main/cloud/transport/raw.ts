@@ -13,7 +13,7 @@ const DEFAULT_HEADERS_TIMEOUT_MS = 30_000
 const BODY_IDLE_TIMEOUT_MS = 60_000
 const STATUSES_WITHOUT_BODY = [204, 205, 304]
 
-export interface RawRequestOptions {
+interface RawRequestOptions {
   headersTimeoutMs?: number
   bodyIdleTimeoutMs?: number
 }

@@ -1,5 +1,4 @@
-export type CloudBody =
-  string | Uint8Array | ArrayBuffer | URLSearchParams | Blob | FormData | AsyncIterable<Uint8Array>
+type CloudBody = string | Uint8Array | ArrayBuffer | URLSearchParams | Blob | FormData | AsyncIterable<Uint8Array>
 
 /** A request as all three transports take it. */
 export interface CloudRequestInit {

@@ -53,7 +53,7 @@ export function classifyRequest(path: string, init: CloudRequestInit): RequestKi
   }
 }
 
-export interface ChosenTransport {
+interface ChosenTransport {
   label: string
   send: Transport
   /** An ordinary request does not name its transport to the cloud. */

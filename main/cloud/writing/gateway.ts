@@ -21,7 +21,7 @@ import { type OpenAIResponseSummary, prepareOpenAIJsonResponse } from './json-re
 import { signsOfLifeListener } from './signs-of-life'
 import { type LogLifecycle, observeWritingStream } from './stream-observer'
 
-export interface WritingGatewaySettings {
+interface WritingGatewaySettings {
   model?: string
   aiTimeoutSeconds?: number
   aiDeadlineMode?: 'client-controlled'

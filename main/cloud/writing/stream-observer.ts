@@ -74,7 +74,7 @@ class EndDetector {
   }
 }
 
-export interface ObservedCall {
+interface ObservedCall {
   requestId: string
   model: string
   startedAt: number

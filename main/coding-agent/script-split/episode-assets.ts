@@ -15,9 +15,9 @@ import type { AssetSelection, SelectionKind } from './selections'
 
 type FormalKind = Exclude<SelectionKind, 'temporary'>
 
-export type FormalAssetIds = Record<FormalKind, ReadonlySet<string>>
+type FormalAssetIds = Record<FormalKind, ReadonlySet<string>>
 
-export interface AssetImages {
+interface AssetImages {
   name: string
   images: string[]
 }

@@ -10,7 +10,7 @@ const MAX_DATA_URL_LENGTH = Math.ceil(MAX_CODEX_IMAGE_BYTES * 1.5)
 
 const tooLarge = (label: string) => new Error(`所选本集资产封面超过 30 MB：${label}`)
 
-export interface ImageFolders {
+interface ImageFolders {
   dataDirectory: string
   /** Answers where a managed image lies on this machine. */
   assets: Pick<AssetFiles, 'localFile'>

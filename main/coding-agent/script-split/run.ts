@@ -15,7 +15,7 @@ interface Dependencies {
   model: SplitModel
 }
 
-export interface ScriptSplitCodexInput extends AttachmentRequest {
+interface ScriptSplitCodexInput extends AttachmentRequest {
   settings: AiTaskSettings
   systemPrompt: string
   userPrompt: string

@@ -9,7 +9,7 @@ import { wholePlaceName } from '@shared/scenes/place-names'
 import { spellingOf } from '@shared/text/flexible-range'
 import { asText, isRecord, recordList, uniqueTrimmedList } from '@shared/values'
 
-export type Warn = (code: string, message: string) => void
+type Warn = (code: string, message: string) => void
 
 export function normalizeSubmittedCards(topic: AssetTopic, given: unknown[], chapters: ChaptersById, warn: Warn) {
   if (!given.every(isRecord)) warn('cards.normalized', '部分卡片格式无法读取，已按阅读名册保留可编辑候选。')

@@ -1,5 +1,5 @@
 // The phase logic of jobs. Every method is synchronous and keeps nothing between calls, so nothing interleaves.
-import { createHash } from 'node:crypto'
+import { sha256Of } from '@main/support/file-digests'
 import { splitDecompositionChunks } from '@shared/decomposition/chunks'
 import { nextPhase, planPhaseUnits, planReadingUnits } from '@shared/decomposition/phases'
 import { assertTargetObserved, buildAssetRegistry } from '@shared/decomposition/registry'
@@ -31,8 +31,6 @@ import { submit } from './submissions'
 
 const USAGE_COUNTERS = ['inputTokens', 'cachedInputTokens', 'outputTokens', 'attempts'] as const
 
-const sha256 = (text: string) => createHash('sha256').update(text).digest('hex')
-
 function newJob({ chapters: _all, range, ...input }: JobInput, chapters: JobChapter[]): JobHead {
   const now = nowIso()
   return {
@@ -44,11 +42,11 @@ function newJob({ chapters: _all, range, ...input }: JobInput, chapters: JobChap
     mode: 'assets',
     outputVersion: 1,
     source: {
-      revision: sha256(JSON.stringify(chapters.map(({ id, title, order, text }) => [id, title, order, text]))).slice(
+      revision: sha256Of(JSON.stringify(chapters.map(({ id, title, order, text }) => [id, title, order, text]))).slice(
         0,
         32,
       ),
-      hash: sha256(chapters.map(({ text }) => text).join('\0')),
+      hash: sha256Of(chapters.map(({ text }) => text).join('\0')),
       chapterCount: chapters.length,
       characterCount: chapters.reduce((sum, { text }) => sum + text.length, 0),
       range,

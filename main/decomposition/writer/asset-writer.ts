@@ -39,7 +39,7 @@ function findDeleted(
 }
 
 /** By the card's id the asset that it is about. A card without one becomes an asset of its own. */
-export type CardTargets = ReadonlyMap<string, string>
+type CardTargets = ReadonlyMap<string, string>
 
 function findTargets(db: SqliteDatabase, projectId: string, ofJob: readonly AssetCard[]): CardTargets {
   const { known } = readKnownAssets(db, projectId)

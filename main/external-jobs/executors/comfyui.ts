@@ -47,7 +47,7 @@ function savedOutput(outputs: unknown): URLSearchParams | undefined {
   return undefined
 }
 
-export interface ComfyUiExecutorOptions {
+interface ComfyUiExecutorOptions {
   env: NodeJS.ProcessEnv
   outputsFolder: string
   pollMs?: number

@@ -1,9 +1,9 @@
-import { createHash } from 'node:crypto'
 import { copyFile, link, mkdir, realpath } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { IMAGE_FILE } from '@main/image-inventory/references'
 import type { JimengLocalSidecarManager } from '@main/jimeng/types'
+import { sha256Of } from '@main/support/file-digests'
 import { relativeManagedPath } from '@main/support/managed-path'
 import type { JimengLocalTask } from '@shared/jimeng/tasks'
 import { asText, finiteNumber, trimmedText } from '@shared/values'
@@ -43,9 +43,7 @@ async function keepInputs(inputs: readonly string[]): Promise<{ materialsDir?: s
 
 /** The same operation of a job finds its task again, and is not paid for twice. */
 function keyOf({ projectId, nodeId, jobId, operationId }: Omit<PlanAOrder, 'fencingToken' | 'executionMode'>): string {
-  return createHash('sha256')
-    .update(JSON.stringify([projectId, nodeId, jobId, operationId]))
-    .digest('hex')
+  return sha256Of(JSON.stringify([projectId, nodeId, jobId, operationId]))
 }
 
 /** Runs jobs on the author's own Jimeng account. */

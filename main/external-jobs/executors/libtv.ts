@@ -66,7 +66,7 @@ export function libTvOutputUrl(data: UnknownRecord, domains: string[]): URL {
   throw new Error('LibTV returned an unrecognized media URL')
 }
 
-export interface LibTvExecutorOptions {
+interface LibTvExecutorOptions {
   canvas: Pick<VqCanvasPaths, 'libtvCli' | 'data'>
   env: NodeJS.ProcessEnv
   outputsFolder: string

@@ -37,7 +37,7 @@ function extensionOf(mimeType: string, { searchParams, pathname }: URL): string 
   return known === '.bin' && USUAL_EXTENSION.test(named) ? named : known
 }
 
-export interface OutputDownload {
+interface OutputDownload {
   outputsFolder: string
   signal: AbortSignal
   fetch?: typeof fetch

@@ -4,7 +4,7 @@ import { asRecord, errorCode } from '@shared/values'
 
 const DEFAULT_BUFFER_BYTES = 1024 * 1024
 
-export interface ProcessOptions {
+interface ProcessOptions {
   signal: AbortSignal
   /** In milliseconds. */
   timeout: number

@@ -6,7 +6,7 @@ import { createFfmpegExecutor, type FfmpegExecutorOptions } from './ffmpeg'
 import { createJimengExecutor, type JimengExecutorOptions } from './jimeng'
 import { createLibTvExecutor } from './libtv'
 
-export interface ExecutorTableOptions
+interface ExecutorTableOptions
   extends Pick<JimengExecutorOptions, 'getSidecarManager'>,
     Pick<FfmpegExecutorOptions, 'versionTimeoutMs'> {
   canvas: VqCanvasPaths

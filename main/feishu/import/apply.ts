@@ -7,7 +7,7 @@ import type { RowTarget } from './match'
 import { characterOf, type FetchedRow, familyOf, newFamily, propOf, sceneOf, withVariant } from './records'
 import { removeLeftovers } from './removals'
 
-export interface FeishuImport {
+interface FeishuImport {
   rows: FetchedRow[]
   /** The tables that came with rows, all of which were matched: only these tell what is no longer wanted. */
   completeTables: ReadonlySet<AssetEntityType>

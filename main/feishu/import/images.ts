@@ -2,7 +2,8 @@ import { existsSync } from 'node:fs'
 import { posix } from 'node:path'
 import type { AssetFiles } from '@main/asset-files/files'
 import { buildProjectAssetRelativePath, type ProjectAssetPlace } from '@main/asset-files/paths'
-import { dedupeProjectImagePaths, sha256Hex } from '@main/assets/image-sets'
+import { dedupeProjectImagePaths } from '@main/assets/image-sets'
+import { sha256Of } from '@main/support/file-digests'
 import { isAssetRelativePath } from '@shared/images/references'
 import type { Downloads } from './downloads'
 import { type FeishuAttachment, sourceIdentityOf } from './rows'
@@ -20,7 +21,7 @@ export const isFeishuImage = (path: string) => posix.basename(path).startsWith(F
 export const isOnDisk = (assets: AssetFiles, path: string) =>
   isAssetRelativePath(path) && existsSync(assets.assetFilePathFromRelative(path))
 
-export interface FetchedImage {
+interface FetchedImage {
   path: string
   wasDownloaded: boolean
   /** Listed copies of the attachment whose files are gone. They leave the list now that it is there again. */
@@ -34,7 +35,7 @@ export async function fetchFeishuImage(
   place: ProjectAssetPlace,
   listed: readonly string[],
 ): Promise<FetchedImage> {
-  const stem = `${FILE_PREFIX}${sha256Hex(sourceIdentityOf(attachment))}.`
+  const stem = `${FILE_PREFIX}${sha256Of(sourceIdentityOf(attachment))}.`
   const pathOf = (extension: string) => buildProjectAssetRelativePath({ ...place, fileName: stem + extension })
   const listedCopies = listed.filter((image) => posix.basename(image).startsWith(stem))
   // Elsewhere it may have been imported before.

@@ -1,5 +1,5 @@
 // Which record each row of a Base stands for. Nothing here changes anything.
-import { sha256Hex } from '@main/assets/image-sets'
+import { sha256Of } from '@main/support/file-digests'
 import { normalizeAssetCandidateName } from '@shared/assets/candidate-name'
 import { deletionTest } from '@shared/extraction/deletions'
 import type { AssetDeletions, AssetExtractionType } from '@shared/extraction/types'
@@ -66,7 +66,7 @@ const baseAssetName = (name: string) => normalizeAssetCandidateName(name.split(/
 
 /** The same in every import, so that one after a crash finds its files again. */
 function idForRow(projectId: string, type: RowTarget['type'], { marker }: FeishuAssetRow): string {
-  return ID_PREFIXES[type] + sha256Hex(`${projectId}:${marker}`).slice(0, 16)
+  return ID_PREFIXES[type] + sha256Of(`${projectId}:${marker}`).slice(0, 16)
 }
 
 /** By the published id, the row's own mark, or the name of exactly one record that no import has made, be it an earlier one. */

@@ -1,5 +1,5 @@
 // A Base as the bridge reads it. A row of the wrong shape has empty fields.
-import { sha256Hex } from '@main/assets/image-sets'
+import { sha256Of } from '@main/support/file-digests'
 import { ASSET_KIND_LIST } from '@shared/assets/kinds'
 import { FEISHU_TAG_PREFIX } from '@shared/characters/read-tags'
 import type { AssetEntityType } from '@shared/images/types'
@@ -96,7 +96,7 @@ export function readFeishuTables(answer: unknown): FeishuAssetTable[] {
 }
 
 /** Each row has its own, since a tag is the one mark of a record that lasts. */
-export const tagForRow = ({ marker }: FeishuAssetRow) => FEISHU_TAG_PREFIX + sha256Hex(marker).slice(0, 8)
+export const tagForRow = ({ marker }: FeishuAssetRow) => FEISHU_TAG_PREFIX + sha256Of(marker).slice(0, 8)
 
 export interface Tagged {
   tags?: readonly (string | { label: string })[]

@@ -18,7 +18,7 @@ import type { FetchedRow } from './records'
 import { type FeishuAssetTable, readFeishuTables } from './rows'
 import { importFeishuCharacterVoice } from './voice'
 
-export interface ImportRun {
+interface ImportRun {
   projectId: string
   sourceUrl: string
   /** As it was at the start; only matched against. */

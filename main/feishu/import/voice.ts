@@ -1,5 +1,5 @@
 import { buildProjectCharacterVoiceRelativePath, VOICE_EXTENSIONS } from '@main/asset-files/paths'
-import { sha256Hex } from '@main/assets/image-sets'
+import { sha256Of } from '@main/support/file-digests'
 import { assetMimeFromExtension, bareMimeType } from '@main/support/media-types'
 import type { CharacterRecord, CharacterVoiceReference } from '@shared/characters/types'
 import { normalizeCharacterVoiceReference } from '@shared/characters/voice-reference'
@@ -27,7 +27,7 @@ const isSupportedAudio = (attachment: FeishuAttachment) =>
 
 async function fetchVoice({ assets, downloads }: FileServices, attachment: FeishuAttachment, owner: VoiceOwner) {
   const identity = sourceIdentityOf(attachment)
-  const digest = sha256Hex(identity)
+  const digest = sha256Of(identity)
   const hint = audioExtension(attachment)
   const known = [owner.held?.voiceReference, ...(owner.held?.voiceReferenceHistory ?? [])].find(
     (voice) => voice?.sha256 === digest,

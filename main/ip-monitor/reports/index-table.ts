@@ -22,7 +22,7 @@ CREATE INDEX temp.ip_report_filter_order ON ip_report_filter
   (tier_order, category_order, readers DESC, score DESC, id);
 CREATE INDEX temp.ip_report_filter_level ON ip_report_filter (tier_level);`
 
-export interface IpReportId {
+interface IpReportId {
   day: string
   month: string
   fromMonth: string

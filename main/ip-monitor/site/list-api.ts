@@ -19,7 +19,7 @@ export interface WordRange {
   high?: number
 }
 
-export interface IpPageRequest {
+interface IpPageRequest {
   siteOrigin: string
   /** The first on-shelf month. */
   month: string

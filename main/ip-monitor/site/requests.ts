@@ -9,7 +9,7 @@ import { ipMonitorSource } from './list-api'
 const REQUEST_LIMIT_MS = 30_000
 const MAX_PAGE_BYTES = 8 * 1024 * 1024
 
-export interface SiteRequestOptions {
+interface SiteRequestOptions {
   signal?: AbortSignal
   maxBytes?: number
 }

@@ -9,7 +9,7 @@ const CHECK_LIMIT_MS = 10_000
 const REPEAT_AFTER_MS = [1000, 2000, 4000]
 const COOKIES_EVERY_MS = 500
 
-export interface LoginWatch {
+interface LoginWatch {
   window: SiteWindow
   isOnSite(address: string): boolean
   /** Those that the login consists of. */

@@ -1,12 +1,12 @@
 // The shared baseline: the stock of works that machines start from, so that it never counts as new.
+import { sha256Of } from '@main/support/file-digests'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import type { IpCloudRelease } from '@shared/ip-monitor/feed'
 import type { IpRecord } from '@shared/ip-monitor/record'
 import type { createCloudStore } from './cloud'
-import { readConfig, writeConfig } from './config'
-import { payloadHash } from './payload'
+import { counterOf, readConfig, writeConfig } from './config'
 
-export type IpSharedBaseline = Pick<IpCloudRelease, 'id' | 'day' | 'month' | 'fromMonth' | 'completed' | 'total'>
+type IpSharedBaseline = Pick<IpCloudRelease, 'id' | 'day' | 'month' | 'fromMonth' | 'completed' | 'total'>
 
 const TRIGGER = 'shared-baseline'
 
@@ -15,11 +15,7 @@ export function createBaselineStore(
   cloud: ReturnType<typeof createCloudStore>,
   onReportsChanged: () => void,
 ) {
-  const count = (sql: string, ...values: unknown[]) =>
-    db
-      .prepare<unknown[], number>(sql)
-      .pluck()
-      .get(...values) ?? 0
+  const count = counterOf(db)
   const OF_REPORT = 'day = ? AND month = ? AND from_month = ?'
 
   /** Whether the range was synchronized on that day, by whatever but a shared baseline. */
@@ -89,7 +85,7 @@ export function createBaselineStore(
       inTransaction(db, () => {
         for (const record of records) {
           const payload = JSON.stringify(record)
-          add.run(record.id, payloadHash(payload), payload)
+          add.run(record.id, sha256Of(payload), payload)
         }
       })
     },

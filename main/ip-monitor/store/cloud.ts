@@ -1,17 +1,13 @@
 // The published feed's releases: staged line by line, then committed as the day's report.
+import { sha256Of } from '@main/support/file-digests'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { chinaDay } from '@shared/ip-monitor/calendar'
 import type { IpCloudChange, IpCloudRelease } from '@shared/ip-monitor/feed'
 import type { IpRange } from '@shared/ip-monitor/settings'
-import { ipCloudScope, readConfig, writeConfig } from './config'
-import { payloadHash } from './payload'
+import { counterOf, ipCloudScope, readConfig, writeConfig } from './config'
 
 export function createCloudStore(db: SqliteDatabase, onReportsChanged: () => void) {
-  const count = (sql: string, ...values: unknown[]) =>
-    db
-      .prepare<unknown[], number>(sql)
-      .pluck()
-      .get(...values) ?? 0
+  const count = counterOf(db)
   const stagedCount = (op: IpCloudChange['op']) => count('SELECT count(*) FROM cloud_stage WHERE op = ?', op)
 
   function cloudHead(range: IpRange): IpCloudRelease | undefined {
@@ -41,7 +37,7 @@ export function createCloudStore(db: SqliteDatabase, onReportsChanged: () => voi
         }
         const { record, firstDay, changedDay, baseline } = change.item
         const payload = JSON.stringify(record)
-        add.run(record.id, 'upsert', payloadHash(payload), payload, firstDay, changedDay, Number(baseline))
+        add.run(record.id, 'upsert', sha256Of(payload), payload, firstDay, changedDay, Number(baseline))
       }
     })
   }

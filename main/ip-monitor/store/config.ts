@@ -16,6 +16,14 @@ export function writeConfig(db: SqliteDatabase, key: string, value: string): voi
   db.prepare('INSERT OR REPLACE INTO config VALUES (?, ?)').run(key, value)
 }
 
+export const counterOf =
+  (db: SqliteDatabase) =>
+  (sql: string, ...values: unknown[]): number =>
+    db
+      .prepare<unknown[], number>(sql)
+      .pluck()
+      .get(...values) ?? 0
+
 /** Throws when the stored rules are not valid. */
 export function readIpSettings(db: SqliteDatabase): IpMonitorSettings {
   const stored = readConfig(db, 'settings')

@@ -1,8 +1,5 @@
-import { createHash } from 'node:crypto'
 import type { IpRecord } from '@shared/ip-monitor/record'
 import { asRecord, isSameValue } from '@shared/values'
-
-export const payloadHash = (payload: string): string => createHash('sha256').update(payload).digest('hex')
 
 /** Whether a work has changed. A level or a rating count that is only now known is no change. */
 export function ipPayloadChanged(previous: string, current: string): boolean {

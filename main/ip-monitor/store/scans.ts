@@ -1,19 +1,20 @@
 // What a collector reads from the listing site: staged page by page, then published as the day's report.
+import { sha256Of } from '@main/support/file-digests'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { chinaDay, monthBefore } from '@shared/ip-monitor/calendar'
 import type { IpCloudCoverage } from '@shared/ip-monitor/feed'
 import type { IpRecord } from '@shared/ip-monitor/record'
 import type { IpEvent } from '@shared/ip-monitor/report'
 import type { IpRange, IpScanMode } from '@shared/ip-monitor/settings'
-import { ipCloudScope, readConfig, writeConfig } from './config'
-import { ipPayloadChanged, payloadHash } from './payload'
+import { counterOf, ipCloudScope, readConfig, writeConfig } from './config'
+import { ipPayloadChanged } from './payload'
 import { findRun } from './runs'
 
 const PIECE_ROWS = 2000
 
 export const NO_BASE_SNAPSHOT = '没有可合并的上一版快照，请改为全量采集'
 
-export interface IpScanDescription {
+interface IpScanDescription {
   mode?: IpScanMode
   /** The first on-shelf month that was read. */
   scanMonth?: string
@@ -42,11 +43,7 @@ function eventOf(row: StagedRow, hash: string, day: string, isBaseline: boolean)
 }
 
 export function createScans(db: SqliteDatabase, onReportsChanged: () => void) {
-  const count = (sql: string, ...values: unknown[]) =>
-    db
-      .prepare<unknown[], number>(sql)
-      .pluck()
-      .get(...values) ?? 0
+  const count = counterOf(db)
 
   function previousSnapshotDay(day: string, { month, fromMonth }: IpRange): string {
     const latest = 'SELECT max(day) FROM reports WHERE month = ? AND from_month = ? AND day < ?'
@@ -68,7 +65,7 @@ export function createScans(db: SqliteDatabase, onReportsChanged: () => void) {
     for (let lastId = ''; ; ) {
       const piece = nextPiece.all(day, month, fromMonth, run, lastId)
       for (const row of piece) {
-        const hash = payloadHash(row.payload)
+        const hash = sha256Of(row.payload)
         addVersion.run(hash, row.payload)
         writeEntry.run(row.id, hash, day, Number(isBaseline))
         writeRow.run(day, month, fromMonth, row.id, hash, eventOf(row, hash, day, isBaseline))

@@ -42,7 +42,7 @@ function rangeOf(settings: IpMonitorSettings): IpRange {
   return { month, fromMonth: ipRangeStart(settings, month) }
 }
 
-export interface IpMonitorParts extends IpWorkerData {
+interface IpMonitorParts extends IpWorkerData {
   store: IpMonitorStore
   post(message: IpWorkerMessage): void
 }

@@ -3,14 +3,14 @@ import { JimengError } from './error'
 import { jimengRequest } from './requests'
 import { jimengSettings } from './settings'
 
-export interface JimengCredit {
+interface JimengCredit {
   giftCredit: number
   purchaseCredit: number
   vipCredit: number
   totalCredit: number
 }
 
-export interface LiveStatus {
+interface LiveStatus {
   valid: boolean
   /** A later check may succeed. */
   retryable: boolean

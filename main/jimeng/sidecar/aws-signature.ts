@@ -1,5 +1,6 @@
 // AWS Signature Version 4, as the service's upload services take it: without the host among the signed headers.
-import { createHash, createHmac } from 'node:crypto'
+import { createHmac } from 'node:crypto'
+import { sha256Of } from '@main/support/file-digests'
 import { asRecord, trimmedText } from '@shared/values'
 import { serverNow } from './clock'
 
@@ -23,7 +24,6 @@ export function readUploadCredentials(answer: unknown): UploadCredentials | unde
 const REGION = 'cn-north-1'
 const ALGORITHM = 'AWS4-HMAC-SHA256'
 
-const sha256 = (text: string) => createHash('sha256').update(text).digest('hex')
 const hmac = (key: string | Buffer, text: string) => createHmac('sha256', key).update(text).digest()
 
 const encode = (text: string) =>
@@ -46,7 +46,7 @@ export function signAwsRequest(
   // Such as "20260102T030405Z".
   const time = new Date(serverNow()).toISOString().replace(/\.\d+|[:-]/g, '')
   const date = time.slice(0, 8)
-  const bodyHash = sha256(body)
+  const bodyHash = sha256Of(body)
   const headers: Record<string, string> = {
     ...(body && { 'x-amz-content-sha256': bodyHash }),
     'x-amz-date': time,
@@ -57,7 +57,7 @@ export function signAwsRequest(
   const request = [method, url.pathname, canonicalizeAwsQuery(url), lines.join(''), names, bodyHash].join('\n')
   const scope = `${date}/${REGION}/${service}/aws4_request`
   const key = [date, REGION, service, 'aws4_request'].reduce<string | Buffer>(hmac, `AWS4${secretAccessKey}`)
-  const signature = hmac(key, [ALGORITHM, time, scope, sha256(request)].join('\n')).toString('hex')
+  const signature = hmac(key, [ALGORITHM, time, scope, sha256Of(request)].join('\n')).toString('hex')
   const authorization = `${ALGORITHM} Credential=${accessKeyId}/${scope}, SignedHeaders=${names}, Signature=${signature}`
   return { ...headers, authorization }
 }

@@ -21,7 +21,7 @@ import { jimengSettings } from './settings'
 import type { GenerationCallbacks, ImageOptions } from './task'
 import { uploadFile } from './upload'
 
-export interface GeneratedImages {
+interface GeneratedImages {
   historyId: string
   urls: string[]
 }

@@ -4,7 +4,7 @@ import type { CanvasCharacterVoiceBinding } from '@shared/canvas/media-reference
 import { uniqueBy } from '@shared/values'
 import type { UploadedMedium } from './upload'
 
-export type MaterialType = 'image' | 'video' | 'audio'
+type MaterialType = 'image' | 'video' | 'audio'
 
 /** An uploaded medium. Its place in the list of them is its number in the draft. */
 export type OmniReferenceMaterial = { source: string; name: string } & (

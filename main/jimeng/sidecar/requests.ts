@@ -6,7 +6,7 @@ import { pause } from './pause'
 import { jimengSettings } from './settings'
 import { buildJimengRequestHeaders, DEFAULT_ASSISTANT_ID, generateWebId } from './web-client'
 
-export interface JimengRequestOptions {
+interface JimengRequestOptions {
   /** Query keys; absent values are left out. */
   params?: Record<string, string | number | undefined>
   data?: unknown

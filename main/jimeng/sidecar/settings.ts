@@ -6,7 +6,7 @@ import { asRecord, finiteNumber, isRecord, parseJson, trimmedText } from '@share
 import type { ImageAspectRatio } from './aspect-ratio'
 import { JimengError } from './error'
 
-export interface PixelSize {
+interface PixelSize {
   width: number
   height: number
 }
@@ -70,7 +70,7 @@ const FIELDS = {
   processingStates: numberList,
 } satisfies Record<string, (value: unknown) => unknown>
 
-export type JimengSettings = {
+type JimengSettings = {
   readonly [Field in keyof typeof FIELDS]: NonNullable<ReturnType<(typeof FIELDS)[Field]>>
 }
 

@@ -19,7 +19,7 @@ import { jimengRequest } from './requests'
 import { jimengSettings } from './settings'
 import { OWN_CONNECTION } from './web-client'
 
-export interface UploadedImage {
+interface UploadedImage {
   image_uri: string
   uri: string
 }

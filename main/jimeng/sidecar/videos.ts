@@ -13,7 +13,7 @@ import { uploadFile } from './upload'
 import { videoRequestBody } from './video-draft'
 import { videoDuration, videoTerms } from './video-terms'
 
-export interface GeneratedVideo {
+interface GeneratedVideo {
   historyId: string
   url: string
 }

@@ -9,7 +9,7 @@ import type { CloudScope } from '@shared/cloud/types'
 
 const WIND_DOWN_MS = 15_000
 
-export interface ScopedWork {
+interface ScopedWork {
   /** Pauses the jobs and ends their process. */
   stop(): Promise<unknown>
   kill(): unknown

@@ -9,7 +9,7 @@ const MAX_PENDING = 64
 const RPC_TIME_LIMIT_MS = 60_000
 const EXITED = '长文执行进程已退出，成果保留，可恢复任务'
 
-export interface UtilityOptions extends Omit<ModelRelayOptions, 'send'> {
+interface UtilityOptions extends Omit<ModelRelayOptions, 'send'> {
   readSetup(): Promise<UtilitySetup>
   emit(job: LongTextJobSummary): void
 }

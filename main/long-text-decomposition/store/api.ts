@@ -182,7 +182,7 @@ export interface LongTextStoreApi {
 
 export type LongTextStoreMethod = keyof LongTextStoreApi
 export type LongTextStoreInput<Method extends LongTextStoreMethod> = Parameters<LongTextStoreApi[Method]>[0]
-export type LongTextStoreOutput<Method extends LongTextStoreMethod> = ReturnType<LongTextStoreApi[Method]>
+type LongTextStoreOutput<Method extends LongTextStoreMethod> = ReturnType<LongTextStoreApi[Method]>
 
 /** The store as it is reached from another thread or process. */
 export type LongTextStoreCall = <Method extends LongTextStoreMethod>(

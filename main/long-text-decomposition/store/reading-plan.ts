@@ -19,7 +19,7 @@ const BATCH_PROMPT_VERSIONS = ['asset-reading-1', 'asset-reading-2', SIMPLE_ASSE
 const MAX_BATCH_CHUNKS = 3
 const MAX_BATCH_CHARACTERS = 6500
 
-export interface ReadingPlan {
+interface ReadingPlan {
   /** Of every chapter, whether it is read or not. */
   chunks: LongTextChunk[]
   units: LongTextUnitSpec[]

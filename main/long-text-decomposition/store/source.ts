@@ -8,7 +8,7 @@ import type { ChapterSpan } from '../tansy-planning'
 import { newId, text } from './checks'
 import type { Store } from './context'
 
-export type ChunkPlace = Omit<LongTextChunk, 'text'>
+type ChunkPlace = Omit<LongTextChunk, 'text'>
 
 const isLabel = (value: unknown) => typeof value === 'string' && value.length <= 2048
 const totalLength = (chapters: readonly LongTextSourceChapter[]) => chapters.reduce((sum, c) => sum + c.text.length, 0)

@@ -20,7 +20,7 @@ const TASKS: Record<string, string | undefined> = {
   'full-book': REFERENCE_TASK,
 }
 
-export interface SkillRequest {
+interface SkillRequest {
   job: Pick<LongTextJobSummary, 'id' | 'projectId' | 'goals' | 'models'>
   /** "reading", or an integration topic. */
   topic: string

@@ -1,7 +1,7 @@
-import { createHash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writeFileAtomic } from '@main/support/atomic-file'
+import { sha256Of } from '@main/support/file-digests'
 import { asRecord, asText, parseJson } from '@shared/values'
 
 export interface TrendsCacheRecord {
@@ -15,7 +15,7 @@ export interface TrendsCacheRecord {
 /** One file per file of the feed. Its name is a digest, since the paths come from outside. */
 export function createTrendsCache(cacheDir: string, { repo, branch }: { repo: string; branch: string }) {
   function fileOf(path: string): string {
-    const digest = createHash('sha256').update([repo, branch, path].join('\n')).digest('hex')
+    const digest = sha256Of([repo, branch, path].join('\n'))
     return join(cacheDir, `${digest}.json`)
   }
 

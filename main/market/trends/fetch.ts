@@ -7,7 +7,7 @@ import { createMirrorReader, type MirrorReadOptions, type TrendsSource } from '.
 
 const TIME_TO_LIVE_MS = 6 * 3600_000
 
-export interface TrendsFetchOptions extends MirrorReadOptions {
+interface TrendsFetchOptions extends MirrorReadOptions {
   filePath: string
   ttlMs?: number
   /** Pass over a fresh copy. */

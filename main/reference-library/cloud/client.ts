@@ -3,6 +3,7 @@ import { referenceNovelPath } from '@main/asset-files/reference-texts'
 import { discardBody, readErrorText, readJson } from '@main/cloud/answers'
 import type { CloudFetch } from '@main/cloud/fetch'
 import type { CloudRequestInit } from '@main/cloud/transport/request'
+import { sha256Of } from '@main/support/file-digests'
 import { unlessMissing } from '@main/support/missing'
 import { statement } from '@main/workspace/rows/statements'
 import type { WorkspaceStore } from '@main/workspace/store'
@@ -15,7 +16,7 @@ import type {
 } from '@shared/reference-library/cloud-types'
 import { isPlainFileName } from '@shared/transfer/file-names'
 import { asRecord, asText, parseJson, recordList, trimmedText, type UnknownRecord } from '@shared/values'
-import { buildPackage, fingerprintState, type OriginalAttachment, sha256 } from './package'
+import { buildPackage, fingerprintState, type OriginalAttachment } from './package'
 import { openReceivedPackage } from './received-package'
 
 export interface DeconstructionCloudDeps {
@@ -84,7 +85,7 @@ export function createDeconstructionCloud({ cloudFetch, appVersion, workspace }:
   async function submit(work: DeconstructedWork): Promise<DeconstructionUploadResult> {
     const original = await readOriginal(work.referenceWork.id)
     const attachment: OriginalAttachment = original
-      ? { exists: true, size: original.length, hash: sha256(original) }
+      ? { exists: true, size: original.length, hash: sha256Of(original) }
       : { exists: false, size: 0, hash: '' }
     async function send(sent: DeconstructedWork) {
       const built = buildPackage(sent, attachment, appVersion)
@@ -122,7 +123,7 @@ export function createDeconstructionCloud({ cloudFetch, appVersion, workspace }:
   ) {
     const content = asText((await readRecord(await accepted(response, ORIGINAL_FAILED))).content)
     if (!content.trim()) throw new Error('云端原文附件为空。')
-    if (expectedHash && sha256(content) !== expectedHash) throw new Error('原文附件校验失败，内容 hash 不一致。')
+    if (expectedHash && sha256Of(content) !== expectedHash) throw new Error('原文附件校验失败，内容 hash 不一致。')
     const filePath = referenceNovelPath(workspace.dataDirectory, referenceWorkId)
     await workspace.referenceTexts.write(referenceWorkId, content)
     return { filePath }

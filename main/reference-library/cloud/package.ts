@@ -1,5 +1,5 @@
 // The package in which a taken-apart work travels through the cloud's library.
-import { createHash } from 'node:crypto'
+import { sha256Of } from '@main/support/file-digests'
 import { isFingerprintDocument, remoteDocumentIdOf } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import type { DeconstructedWork } from '@shared/reference-library/cloud-types'
@@ -33,8 +33,6 @@ export interface OriginalAttachment {
   hash: string
 }
 
-export const sha256 = (content: string | Uint8Array) => createHash('sha256').update(content).digest('hex')
-
 function withoutRemoteKeys(metadata: unknown): UnknownRecord {
   return Object.fromEntries(Object.entries(asRecord(metadata)).filter(([key]) => !REMOTE_KEYS.has(key)))
 }
@@ -63,7 +61,7 @@ export function contentHashOf(content: HashedContent): string {
     knowledgeDocuments: knowledgeDocuments.map(asContent),
     originalAttachment,
   }
-  return sha256(stableStringify(input))
+  return sha256Of(stableStringify(input))
 }
 
 /** A work keeps the id under which it first came to the cloud, or came from there. */
@@ -72,7 +70,7 @@ function cloudBookIdOf({ referenceWork, knowledgeDocuments }: DeconstructedWork)
   const { title, fileName, analysis } = referenceWork
   const documents = knowledgeDocuments.map((document) => `${document.title}:${document.id}`).join('|')
   const seed = [title, fileName, analysis?.characterCount ?? '', documents].join('::')
-  return scalarText(known) || `decon-${sha256(seed).slice(0, 24)}`
+  return scalarText(known) || `decon-${sha256Of(seed).slice(0, 24)}`
 }
 
 export function fingerprintState(documents: readonly KnowledgeDocument[]) {

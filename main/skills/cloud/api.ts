@@ -31,7 +31,7 @@ export interface CloudSkillCatalogItem {
   defaultChannel: string
 }
 
-export interface ResolvedRelease extends SkillRelease {
+interface ResolvedRelease extends SkillRelease {
   artifactUrl: string
   /** It starts at `SKILL.md` and needs no remote service. */
   isSupported: boolean

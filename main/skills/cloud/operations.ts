@@ -1,7 +1,7 @@
 // What the cloud skill worker does.
-import { createHash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { writePrivateFile } from '@main/support/atomic-file'
+import { sha256Of } from '@main/support/file-digests'
 import { unlessMissing } from '@main/support/missing'
 import type { SkillDefinition, SkillTask } from '@shared/skills/types'
 import { asRecord } from '@shared/values'
@@ -12,7 +12,7 @@ import { hasStoryboardSelectedReferences } from '../resources'
 import { assertSkillSegment, MAX_ARCHIVE_BYTES, releasePaths, type SkillRelease } from './layout'
 import { materializeCloudSkillArchive } from './unpack'
 
-export interface InstallRequest extends SkillRelease {
+interface InstallRequest extends SkillRelease {
   root: string
   /** Without them the cached archive is meant. */
   bytes?: Uint8Array
@@ -32,7 +32,7 @@ async function install({ root, bytes: downloaded, ...release }: InstallRequest) 
   const { archive, folder } = releasePaths(root, release)
   const bytes = downloaded ? Buffer.from(downloaded) : await readFile(archive)
   if (bytes.length > MAX_ARCHIVE_BYTES) throw new Error('SKILL_ARCHIVE_TOO_LARGE')
-  if (createHash('sha256').update(bytes).digest('hex') !== release.checksum.toLowerCase()) {
+  if (sha256Of(bytes) !== release.checksum.toLowerCase()) {
     throw new Error('SKILL_CHECKSUM_MISMATCH')
   }
   const counts = await materializeCloudSkillArchive(bytes, folder)

@@ -1,7 +1,7 @@
 // Keeps, for each account and team, a verified copy of the skills that the cloud publishes to it.
-import { createHash } from 'node:crypto'
 import { join } from 'node:path'
 import type { CloudClient } from '@main/cloud/client'
+import { sha256Of } from '@main/support/file-digests'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import type { CloudSkillStateItem, SkillTask } from '@shared/skills/types'
 import { type CloudSkillCatalogItem, createCloudSkillApi, SkillServiceError } from './api'
@@ -109,7 +109,7 @@ export function createCloudSkillService({ cloud, userDataDir, appVersion, worker
     const session = await cloud.getDuskmerePublicSession()
     if (!session) return ''
     const identity = JSON.stringify([session.user.id, session.activeOrganizationId, session.activeTeamId])
-    return createHash('sha256').update(identity).digest('hex').slice(0, 24)
+    return sha256Of(identity).slice(0, 24)
   }
 
   async function findScope(): Promise<Scope | undefined> {

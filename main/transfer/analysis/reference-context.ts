@@ -21,7 +21,7 @@ export interface ReferenceAnalysisChunk extends TextFigures {
   text: string
 }
 
-export interface ReferenceSource {
+interface ReferenceSource {
   title?: string
   fileName: string
   fileType: TextFileType

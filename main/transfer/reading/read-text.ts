@@ -10,7 +10,7 @@ import { type EpubExtraction, extractEpubText } from './epub'
 import { TEXT_FILE_TYPES, type TextFileType } from './file-types'
 import { visibleSection } from './visible-text'
 
-export interface NovelText {
+interface NovelText {
   text: string
   extraction?: EpubExtraction
   /** The remarks in the margin of a DOCX, which are no part of its text. */

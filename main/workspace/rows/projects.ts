@@ -33,7 +33,7 @@ export const projectCodec: Codec<ProjectRecord> = {
   fromRow: (row) => normalizeProjectRecord(projectColumns.fromRow(row)),
 }
 
-export type WorkspaceSettings = Pick<
+type WorkspaceSettings = Pick<
   ProjectWorkspace,
   | 'characterUnifiedPrefix'
   | 'sceneUnifiedPrefix'

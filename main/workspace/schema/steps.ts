@@ -64,7 +64,7 @@ import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
 /** Runs at every open, so it must be safe to repeat. A step that has shipped is never edited: add another. */
-export type SchemaStep = (db: SqliteDatabase, context: { dataDirectory: string }) => void
+type SchemaStep = (db: SqliteDatabase, context: { dataDirectory: string }) => void
 
 /** In the order in which they run; a step stands after those whose columns it reads. */
 export const SCHEMA_STEPS: readonly SchemaStep[] = [

@@ -17,7 +17,7 @@ export interface ChangedRow {
   columns: string[]
 }
 
-export interface RemovedRow {
+interface RemovedRow {
   table: Table
   row: Row
   /** The user deleted it, which holds even against a guard. */

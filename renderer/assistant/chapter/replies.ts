@@ -1,8 +1,9 @@
 // How a reply ends, and how a stored one comes back.
 import { nextMessageId } from '@renderer/ai/context/assistant-vocabulary'
+import type { AppliedEdit } from '@shared/ai/edits'
 import type { ChapterAssistantMessage as Message } from '@shared/assistant/chapter-sessions'
 import { textTurn, withBrokenOffCalls } from '@shared/assistant/reply'
-import type { AssistantEditEvent, AssistantToolCall, AssistantTurn } from '@shared/assistant/types'
+import type { AssistantToolCall, AssistantTurn } from '@shared/assistant/types'
 import type { AiRunKnowledge } from '@shared/knowledge/types'
 import { formatUsedKnowledge } from '@shared/knowledge/used-knowledge'
 import { asRecord, asText, choice, finiteNumber, recordList, type UnknownRecord } from '@shared/values'
@@ -75,7 +76,7 @@ const readToolCall = (call: UnknownRecord): AssistantToolCall => ({
   durationMs: finiteNumber(call.durationMs),
 })
 
-const readEditEvent = ({ chapterId, editType, preview, versionId }: UnknownRecord): AssistantEditEvent => ({
+const readEditEvent = ({ chapterId, editType, preview, versionId }: UnknownRecord): AppliedEdit => ({
   chapterId: asText(chapterId),
   editType: asText(editType),
   preview: asText(preview),

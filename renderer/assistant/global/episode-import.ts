@@ -8,7 +8,7 @@ import { collapseWhitespace } from '@shared/text/plain-text'
 import { NO_OTHER_WORD, parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import { findUnitTitle } from '@shared/text/unit-titles'
 import { findLinesOfNoUnit } from '@shared/transfer/outer-lines'
-import { extractOutlineConflict } from '@shared/transfer/units'
+import { extractOutlineConflict } from '@shared/transfer/outline-units'
 import { cutText, groupBy } from '@shared/values'
 
 type Project = Pick<ProjectRecord, 'projectKind' | 'dramaMode'>

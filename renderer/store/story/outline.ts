@@ -3,22 +3,17 @@ import { chaptersWithoutVolume, episodesWithoutItem } from '@shared/chapters/del
 import { followItems } from '@shared/chapters/outline-place'
 import { type ChapterContext, hasWrittenContent, withValuesOfItems } from '@shared/chapters/outline-sync'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
-import { withNotesOfItems } from '@shared/outline/expansion-notes'
+import { withNotesOfPlan } from '@shared/outline/expansion-notes'
 import { insertIntoVolumeSection } from '@shared/outline/items'
 import { withoutGap, withPresentRanges, withRoomFor } from '@shared/outline/moved-numbers'
 import { createUnitTitles, insertByNumber, nextUnitNumber, unitNumberOf } from '@shared/outline/next-number'
-import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
-import { createOutlineVolume as buildVolume } from '@shared/outline/volumes'
-import { nextWordTarget, normalizeOutlineWordTarget, normalizeVolumeWordTarget } from '@shared/outline/word-targets'
+import type { OutlineItem } from '@shared/outline/types'
+import { nextWordTarget, normalizeOutlineWordTarget } from '@shared/outline/word-targets'
 import type { ProjectKind } from '@shared/projects/types'
-import {
-  normalizeVolumeSummaryForProject,
-  resolveFallbackChapterSummary,
-  SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY,
-} from '@shared/stand-ins/outline'
+import { resolveFallbackChapterSummary } from '@shared/stand-ins/outline'
 import { NEW_ITEM_CONFLICT, NEW_ITEM_SUMMARY } from '@shared/stand-ins/texts'
 import { extractShortDramaEpisodeNumber, withEpisodeNumber } from '@shared/text/episode-titles'
-import { conflictUnder } from '@shared/transfer/units'
+import { conflictUnder } from '@shared/transfer/outline-units'
 import { uniqueBy, uniqueId } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { ChapterHeadings } from '../chapters/headings'
@@ -27,8 +22,8 @@ import { listChapterVersions } from '../chapters/stored-versions'
 import type { StoreCore } from '../core'
 import { moveOnto, removeById, renumbered, resolveVolumeId, updateById } from '../core/lists'
 import { optionalText, type UpdateOptions } from './fields'
+import type { OutlineVolumes } from './outline-volumes'
 
-type OutlineVolumeFields = Partial<Pick<OutlineVolume, 'title' | 'wordTarget' | 'summary'>>
 export type OutlineItemFields = Partial<Omit<OutlineItem, 'id'>>
 
 const NEW_ITEM_TITLE = '新剧情节点'
@@ -56,78 +51,14 @@ function buildItem(fields: OutlineItemFields, { volumeId, number, before }: Plac
   }
 }
 
-export function createOutlineVolumes({ state, workspaces, persistence, changeProject }: StoreCore) {
-  const { selectedProjectId, activeWorkflowVolumeId } = state
-
-  /** Answers the new volume's id, or the empty text when the project is gone. */
-  function createOutlineVolume(fields: OutlineVolumeFields = {}, projectId = selectedProjectId.value): string {
-    const kind = workspaces.getProjectKind(projectId)
-    const { outlineVolumes } = workspaces.getProjectWorkspace(projectId)
-    const volume = buildVolume({
-      title: fields.title?.trim() || `${kind === 'novel' ? '分卷' : '分集组'} ${outlineVolumes.length + 1}`,
-      wordTarget: normalizeVolumeWordTarget(fields.wordTarget, kind),
-      summary: fields.summary?.trim() || (kind === 'novel' ? undefined : SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY),
-    })
-    const added = changeProject(projectId, (held) => ({ ...held, outlineVolumes: [...held.outlineVolumes, volume] }))
-    return added ? volume.id : ''
-  }
-
-  function updateOutlineVolume(volumeId: string, fields: OutlineVolumeFields, options: UpdateOptions = {}): void {
-    const { projectId = selectedProjectId.value, fromForm } = options
-    const kind = workspaces.getProjectKind(projectId)
-    const update = (volume: OutlineVolume) => ({
-      ...volume,
-      title: fields.title?.trim() || volume.title,
-      summary: normalizeVolumeSummaryForProject(optionalText(fields.summary, volume.summary, fromForm), kind),
-      wordTarget: normalizeVolumeWordTarget(fields.wordTarget ?? volume.wordTarget, kind),
-    })
-    changeProject(projectId, (held) => ({ ...held, outlineVolumes: updateById(held.outlineVolumes, volumeId, update) }))
-  }
-
-  /** Only a volume without items and chapters, and never the last one. */
-  function canDeleteOutlineVolume(volumeId: string): boolean {
-    const { outlineVolumes, outlineItems, chapters } = workspaces.getProjectWorkspace(selectedProjectId.value)
-    const isUsed = [outlineItems, chapters].some((list) => list.some((entry) => entry.volumeId === volumeId))
-    return !isUsed && outlineVolumes.length > 1 && outlineVolumes.some(({ id }) => id === volumeId)
-  }
-
-  function deleteOutlineVolume(volumeId: string): boolean {
-    if (!canDeleteOutlineVolume(volumeId)) return false
-    const projectId = selectedProjectId.value
-    const outlineVolumes = removeById(workspaces.getProjectWorkspace(projectId).outlineVolumes, volumeId)
-    persistence.queueExplicitCloudDelete(projectId, 'outline_volume', volumeId)
-    if (activeWorkflowVolumeId.value === volumeId) activeWorkflowVolumeId.value = resolveVolumeId(outlineVolumes)
-    return changeProject(projectId, (held) => ({ ...held, outlineVolumes }))
-  }
-
-  return { createOutlineVolume, updateOutlineVolume, canDeleteOutlineVolume, deleteOutlineVolume }
-}
-
 const withRoom = (title: string, others: OutlineItem[], kind: ProjectKind) =>
   kind === 'novel' ? others : withRoomFor(title, others)
-
-/** What the studio has noted of items in the working files of their volumes follows them. */
-function withNotes(volumes: OutlineVolume[], former: readonly OutlineItem[], items: readonly OutlineItem[]) {
-  const present = new Map(items.map((item) => [item.id, item]))
-  const changed = former.flatMap((before) => {
-    const item = present.get(before.id)
-    if (item && item.title === before.title && item.conflict === before.conflict) return []
-    return [{ before, item: item?.volumeId === before.volumeId ? item : undefined }]
-  })
-  return volumes.map((volume) => {
-    const own = changed.filter(({ before }) => before.volumeId === volume.id)
-    return withNotesOfItems(
-      volume,
-      own.map(({ before, item }) => [before, item]),
-    )
-  })
-}
 
 export function createOutlineItems(
   core: StoreCore,
   { whileTitlesChange }: ChapterHeadings,
   { dropChapters }: ChapterList,
-  { deleteOutlineVolume }: Pick<ReturnType<typeof createOutlineVolumes>, 'deleteOutlineVolume'>,
+  { deleteOutlineVolume }: OutlineVolumes,
 ) {
   const { state, workspaces, persistence, editorFlushes, changeProject, requireProject } = core
   const { selectedProjectId } = state
@@ -165,7 +96,7 @@ export function createOutlineItems(
           kind === 'novel'
             ? withValuesOfItems(followed, held.outlineItems, items, workspaces.getChapterContext(projectId))
             : followed
-        const noted = withNotes(held.outlineVolumes, held.outlineItems, items)
+        const noted = withNotesOfPlan(held.outlineVolumes, held.outlineItems, items)
         const outlineVolumes = kind === 'novel' ? noted : withPresentRanges(noted, held.outlineItems, items)
         const workspace = { ...held, outlineItems: renumbered(items), outlineVolumes, chapters }
         return changed.length > 0 ? workspaces.withChaptersOfPlan(projectId, workspace, changed) : workspace

@@ -65,8 +65,10 @@ test('a segment that follows the new script is not filmed with what was fixed fo
   expect(drama.videos().map((video) => wholePromptOf(video).includes('白天'))).toEqual([true, false, true, true, true])
 })
 
-test('where most segments have changed a batch orders one new split, and the one that stands stays', async () => {
-  const now = SPEECHES.map((text, at) => (at === 2 ? text : `真的，${text}`))
+test.each([
+  ['most segments have changed', SPEECHES.map((text, at) => (at === 2 ? text : `真的，${text}`)), [3]],
+  ['a page was written into one segment', SPEECHES.with(1, '你先把话说清楚。'.repeat(20)), [1, 3, 4, 5]],
+])('where %s a batch orders one new split, and whatever stands stays', async (_, now, standing) => {
   const drama = await startDrama(SPEECHES, now, storyboardOf(now, '，新写'))
   const { store, storyboardOptions, requests } = drama
   const [before] = [drama.videos()]
@@ -75,8 +77,7 @@ test('where most segments have changed a batch orders one new split, and the one
   const choices = { ...order, storyboardAutoSoftCheckEnabled: false }
   expect(await runScriptSplitBatch(store, MESSAGE, choices)).toMatchObject({ success: 1 })
   expect(requests.map(({ scriptSplitSegmentRepairTarget }) => scriptSplitSegmentRepairTarget)).toEqual([undefined])
-  const isAsBefore = drama.videos().map(({ prompt }, at) => prompt === before?.[at]?.prompt)
-  expect(isAsBefore).toEqual([false, false, true, false, false])
+  expect(drama.videos().flatMap(({ prompt }, at) => (prompt === before?.[at]?.prompt ? at + 1 : []))).toEqual(standing)
 })
 
 test.each(['林晚', '林晓'])(

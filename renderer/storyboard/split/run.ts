@@ -14,18 +14,12 @@ import { renamedIn } from '@shared/episodes/name-index'
 import type { ProjectRecord } from '@shared/projects/types'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { MAX_STORYBOARD_USER_PROMPT_LENGTH } from '@shared/storyboard/parallel-documents'
-import { withPresentNames } from '@shared/storyboard/present-names'
-import { findRenewal } from '@shared/storyboard/script-changes'
 import { assertSkillSupports45Seconds } from '@shared/storyboard/skill-version'
 import { joinSections } from '@shared/storyboard/split-notices'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
-import type { SplitSkill } from '@shared/storyboard/split-target'
-import { orderOf, resolveSplitTarget } from '@shared/storyboard/split-target'
-import { withStandingSegments } from '@shared/storyboard/standing-segments'
+import { resolveSplitTarget, type SplitSkill } from '@shared/storyboard/split-target'
 import type { StoryboardOptions } from '@shared/storyboard/types'
-import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
-import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
-import { errorMessage, isSameValue, trimmedText } from '@shared/values'
+import { errorMessage, trimmedText } from '@shared/values'
 import { openKeptRun } from '../kept-run'
 import type { ScriptSplitRunOptions } from '../run-options'
 import { startBackgroundStoryboardCheck } from '../soft-check'
@@ -35,6 +29,7 @@ import { runSplitPhases } from './phases'
 import type { SplitMessages } from './phases/types'
 import { createSplitRequests, SPLIT_CANCELED } from './requests'
 import { buildSplitContext, readPreviousEpisode, readSplitSource } from './source'
+import { keeperOfStanding } from './standing'
 
 interface SplitRunRequest extends ScriptSplitRunOptions {
   /** Where the run tells the author how it goes. */
@@ -103,15 +98,11 @@ async function generate(
   })
   // Two automatic skills share the storyboard of a duration and model.
   if (findActiveScriptSplitRun(({ documentId }) => documentId === target.documentId)) throw new Error(ALREADY_UNDER_WAY)
-  const renamed = renamedIn(workspace)
-  const former = target.replaced && withPresentNames(target.replaced, source.text, renamed)
-  const order = { skillId: skill.id, skillVersion: skill.version, modelKey, storyboardUserPrompt: userPrompt }
-  const isFollowing =
-    former?.sourceText &&
-    !isIncompleteScriptSplitDocument(former.content) &&
-    // Whoever might have had a few of them made anew or taken out, and orders all, wants all.
-    findRenewal(former, source.text, renamed) === 'rest' &&
-    isSameValue(orderOf(former), orderOf({ ...order, storyboardOptions: options }))
+  const order = {
+    ...{ skillId: skill.id, skillVersion: skill.version, modelKey },
+    ...{ storyboardUserPrompt: userPrompt, storyboardOptions: options },
+  }
+  const keepStanding = keeperOfStanding(order, target.replaced, source.text, renamedIn(workspace))
   const documents = createSplitDocuments({
     taskKey,
     projectId,
@@ -151,12 +142,8 @@ async function generate(
         sourceText: source.text,
         options,
         autoSoftCheck: split.storyboardAutoSoftCheckEnabled !== false,
-        isRemade: former !== undefined,
-        keepStanding(storyboard) {
-          if (!isFollowing) return { storyboard, kept: [] }
-          const before = { storyboard: getScriptSplitTextFromEditorContent(former.content), script: former.sourceText! }
-          return withStandingSegments(storyboard, before, source.text)
-        },
+        isRemade: target.replaced !== undefined,
+        keepStanding,
         resumed,
         documents: {
           ...documents,

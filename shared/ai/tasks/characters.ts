@@ -4,8 +4,9 @@ import type {
   CharacterProfileEvidence,
 } from '@shared/characters/types'
 import type { ProjectContext, StoryContext, Task } from './common'
+import type { CharacterCardDraft } from './story'
 
-export interface CharacterAppearanceContext extends ProjectContext, Pick<StoryContext, 'knowledgeDocuments'> {
+interface CharacterAppearanceContext extends ProjectContext, Pick<StoryContext, 'knowledgeDocuments'> {
   projectEraContext?: string
   characterId?: string
   characterName: string
@@ -28,21 +29,14 @@ export interface CharacterAppearanceContext extends ProjectContext, Pick<StoryCo
   userAppearanceRequirement?: string
 }
 
-export interface CharacterCardTexts {
-  name: string
-  role: string
-  description: string
-  tags: string[]
-}
-
-export interface CharacterEnhanceContext extends ProjectContext, StoryContext {
-  currentForm: Partial<CharacterCardTexts>
+interface CharacterEnhanceContext extends ProjectContext, StoryContext {
+  currentForm: Partial<CharacterCardDraft>
   /** With any, the model only arranges what the text says. */
   characterSourceEvidence?: readonly CharacterProfileEvidence[]
   characterFirstSeenTitle?: string
 }
 
 export interface CharacterTasks {
-  'character-enhance': Task<CharacterEnhanceContext, CharacterCardTexts>
+  'character-enhance': Task<CharacterEnhanceContext, CharacterCardDraft>
   'character-appearance': Task<CharacterAppearanceContext, { appearanceDescription: string }>
 }

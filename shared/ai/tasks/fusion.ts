@@ -78,7 +78,7 @@ export interface FusionScriptContext extends FusionMaterial {
   previousCandidate?: object | null
 }
 
-export interface FusionReverseContext extends FusionSettings {
+interface FusionReverseContext extends FusionSettings {
   stage: FusionReverseStageId
   episodes: readonly { episodeNumber: number; title: string; conflict: string; summary: string }[]
   confirmedStages?: readonly { id: string; payload: UnknownRecord }[]

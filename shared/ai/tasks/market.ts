@@ -1,7 +1,7 @@
 // Taking the opening of a book from a rank list apart: chapter by chapter, then as a whole.
 import type { ProjectContext, Task } from './common'
 
-export interface MarketChapterNode {
+interface MarketChapterNode {
   event: string
   purpose: string
   emotion: string

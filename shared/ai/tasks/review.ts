@@ -27,7 +27,7 @@ export interface ScopeChapter {
   content: string
 }
 
-export interface ReviewContext extends ProjectContext {
+interface ReviewContext extends ProjectContext {
   reviewScope?: ReviewScope
   reviewMode?: ReviewMode
   reviewContextSnapshot?: ShortDramaReviewContextSnapshot
@@ -60,7 +60,7 @@ export interface EpisodeReviewContext extends ReviewContext, ChapterFields {
   outlineAdherenceMode?: 'strict'
 }
 
-export interface WholeEpisodeReviewContext extends EpisodeReviewContext {
+interface WholeEpisodeReviewContext extends EpisodeReviewContext {
   singleFindingRerun?: { finding: ShortDramaReviewFinding; userInstruction?: string }
 }
 
@@ -70,14 +70,14 @@ export interface RangeReviewContext extends ReviewContext {
   chunkReviews?: readonly RangeReview[]
 }
 
-export interface CardInspirationContext extends ReviewContext {
+interface CardInspirationContext extends ReviewContext {
   sourceText: string
   currentSuggestion?: string
   surroundingText?: string
   userInstruction?: string
 }
 
-export interface DiagnosticConversionContext extends ReviewContext {
+interface DiagnosticConversionContext extends ReviewContext {
   diagnostic: ShortDramaReviewDiagnostic
   chapterTitle: string
   draftText: string
@@ -90,7 +90,7 @@ export interface DiagnosticConversionContext extends ReviewContext {
   factsForbiddenInCurrentChapter?: readonly CreativeProposalContent['newFacts' | 'changedExistingFacts'][number][]
 }
 
-export interface CreativeProposalContext extends ReviewContext {
+interface CreativeProposalContext extends ReviewContext {
   diagnostic: ShortDramaReviewDiagnostic
   scopeChapters: readonly ScopeChapter[]
   userInstruction?: string

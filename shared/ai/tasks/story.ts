@@ -46,9 +46,9 @@ export interface ChapterAnalysis {
   revisionActions: string[]
 }
 
-export interface MaterialContext extends ProjectContext, StoryContext {}
+interface MaterialContext extends ProjectContext, StoryContext {}
 
-export interface AuditContext extends ProjectContext, Omit<StoryContext, 'characters'> {
+interface AuditContext extends ProjectContext, Omit<StoryContext, 'characters'> {
   currentChapterIndex: number
   chapterTitles?: readonly string[]
   characters?: readonly object[]

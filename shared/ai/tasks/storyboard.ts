@@ -20,7 +20,7 @@ export interface ScriptSplitTaskContext extends ProjectContext, ScriptSplitConte
   chapterContentSnapshot?: string
 }
 
-export interface StoryboardEmotionContext extends ProjectContext {
+interface StoryboardEmotionContext extends ProjectContext {
   /** The model reads them as they are. An analysis names its unit by `unitId`. */
   units?: readonly object[]
 }

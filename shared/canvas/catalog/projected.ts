@@ -18,7 +18,7 @@ export interface ProjectedMode {
   options?: Partial<CanvasOption>[]
 }
 
-export interface ProjectedCapabilities {
+interface ProjectedCapabilities {
   isDefault?: boolean
   tags?: string[]
   contextWindow?: number

@@ -34,9 +34,9 @@ const AUTH_REASONS = [
   'explicit-logout',
 ]
 
-export type ConnectionErrorKind = 'timeout' | 'aborted' | 'authentication' | 'transport' | 'other'
+type ConnectionErrorKind = 'timeout' | 'aborted' | 'authentication' | 'transport' | 'other'
 
-export interface ConnectionErrorFields {
+interface ConnectionErrorFields {
   errorKind: ConnectionErrorKind
   errorName?: string
   errorCode?: string

@@ -16,7 +16,7 @@ const CODE_BY_STATUS: Record<number, string> = {
   429: 'RATE_LIMIT',
 }
 
-export interface CanvasErrorMessageOptions {
+interface CanvasErrorMessageOptions {
   status?: number
   code?: string
   /** For an error that says nothing of use to the author. */

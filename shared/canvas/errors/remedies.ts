@@ -84,7 +84,7 @@ const IN_PROGRESS =
   /已接单|查询暂时中断|请勿重复生成|操作已取消|任务已取消|正在(?:生成|执行|提交|核对|继续|找回)|等待(?:后台|执行)|结果.{0,8}未确认/
 const LOCAL_DIALOG = /保存位置|选择文件夹|保存对话框/
 
-export interface ErrorIdentity {
+interface ErrorIdentity {
   code: string
   message: string
   requestId: string

@@ -42,8 +42,6 @@ type FoundCharacter = ExtractedCharacter & LongTextIdentity
 type FoundAppearance = ExtractedAppearance & LongTextIdentity & { longTextFamilyIdentityId?: string }
 
 export interface CharacterReviewCandidate extends FoundCharacter, ReviewRow {
-  /** As the text has it, whatever the author calls the character. Absent in a draft of an earlier version. */
-  foundName?: string
   /** The character that it is merged into; empty for a new one. */
   mergeTargetId: string
   initialMergeTargetId: string

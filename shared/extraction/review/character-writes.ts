@@ -25,7 +25,14 @@ import {
   uniqueNames,
 } from './character-candidates'
 import { type CharacterExtractionReview, extractionAssetId } from './draft'
-import { hasSupplement, isChosen, isPlaceholderDescription, vanishedTargetError, withFoundDescription } from './rows'
+import {
+  foundNameOf,
+  hasSupplement,
+  isChosen,
+  isPlaceholderDescription,
+  vanishedTargetError,
+  withFoundDescription,
+} from './rows'
 
 const MAX_MERGED_TAGS = 8
 
@@ -102,8 +109,7 @@ function replacedNames(
  * one. Two that were found under one name are told apart.
  */
 export function joinedCandidates(candidates: readonly CharacterReviewCandidate[]) {
-  const isTyped = ({ foundName, name }: CharacterReviewCandidate) =>
-    foundName !== undefined && canonical(name) !== canonical(foundName)
+  const isTyped = (row: CharacterReviewCandidate) => canonical(row.name) !== canonical(foundNameOf(row))
   const namesakes = [...groupBy(candidates.filter(isChosen), ({ name }) => canonical(name)).values()]
   return new Map(
     namesakes

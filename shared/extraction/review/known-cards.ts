@@ -102,9 +102,14 @@ const WRITTEN: {
   },
 }
 
-/** Where a card stands in the text. That grows with every reading, and needs nobody's word. */
+/**
+ * Where a card stands in the text. That grows with every reading, and needs nobody's word. Nor does the key of a scene,
+ * which follows from its names.
+ */
 const SOURCES = new Set(
-  'firstSeenTitle chapterTitles sourceEvidence evidence appearances sourceRefs sourceChapterIds updatedAt'.split(' '),
+  'firstSeenTitle chapterTitles sourceEvidence evidence appearances sourceRefs sourceChapterIds updatedAt identityKey'.split(
+    ' ',
+  ),
 )
 const withoutSources = (card: unknown): unknown =>
   JSON.parse(JSON.stringify(card, (key, value) => (SOURCES.has(key) ? undefined : value)))

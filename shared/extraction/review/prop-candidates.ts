@@ -27,8 +27,6 @@ export interface PropReviewCandidate extends ExtractedProp, ReviewRow, LongTextI
   /** One of the targets above, a prop's id, or the prefix and the key of another candidate. */
   mergeTargetId: string
   possibleMatchNames: string[]
-  /** As the text calls it, whatever the author has typed since. Drafts of earlier versions lack it. */
-  foundName?: string
 }
 
 export type KnownProp = Pick<PropItemRecord, 'id' | 'name' | 'aliases' | 'type' | 'description' | 'evidence'>

@@ -13,7 +13,7 @@ import { asAppearanceOwners } from './character-candidates'
 import { type KnownProp, type PropReviewCandidate, resolvePropReviewTarget, rootOf } from './prop-candidates'
 import { foundNameOf, higherImportance, isChosen } from './rows'
 
-export interface PropWrite {
+interface PropWrite {
   /** Empty for a new prop. */
   targetId: string
   fields: Partial<PropItemRecord>
@@ -52,7 +52,7 @@ function mergeReviewPropCandidates(target: PropReviewCandidate, incoming: PropRe
 /** A prop keeps the name that it has in the library, unless the author has typed another in the review. */
 function underLibraryName({ row, targetId }: TargetedRow, props: readonly KnownProp[]): TargetedRow {
   const held = props.find(({ id }) => id === targetId)
-  const isTyped = row.foundName !== undefined && row.name.trim() !== row.foundName.trim()
+  const isTyped = row.name.trim() !== foundNameOf(row).trim()
   if (!held || isTyped) return { row, targetId }
   return { row: { ...row, name: held.name, aliases: [row.name, ...row.aliases] }, targetId }
 }
@@ -99,22 +99,11 @@ function buildReviewedPropUpdate(
 }
 
 function buildNewProp(row: PropReviewCandidate, sceneLocationId: string, characterId: string): PropWrite['fields'] {
-  const { name, aliases, type, description, visualDescription, storyFunction, currentState, importance } = row
+  const { name, type, description, visualDescription, storyFunction, currentState, importance } = row
   const { extractionAssetId: id, firstSeenTitle, chapterTitles, tags, appearances, evidence } = row
   const texts = { name, type, description, visualDescription, storyFunction, currentState, firstSeenTitle }
-  const called = aliasesBeside(name, [...aliases, foundNameOf(row)])
-  return {
-    id,
-    ...texts,
-    aliases: called,
-    chapterTitles,
-    sceneLocationId,
-    characterId,
-    tags,
-    appearances,
-    evidence,
-    importance,
-  }
+  const aliases = aliasesBeside(name, [...row.aliases, foundNameOf(row)])
+  return { id, ...texts, aliases, chapterTitles, sceneLocationId, characterId, tags, appearances, evidence, importance }
 }
 
 type Linkable = Pick<ProjectWorkspace, 'sceneLocations' | 'characters'>

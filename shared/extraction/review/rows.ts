@@ -5,6 +5,8 @@ import { groupBy, isSameValue } from '@shared/values'
 export interface ReviewRow {
   /** The same in every publication of one run. */
   key: string
+  /** As the text has it, whatever the author calls it in the review. A draft of an earlier version doesn't know. */
+  foundName?: string
   selected: boolean
   /** The user has set `selected` by hand. */
   selectedEdited: boolean
@@ -68,8 +70,7 @@ export function withPresentTargets<Row extends ReviewRow & { mergeTargetId: stri
   })
 }
 
-/** As the text has it, whatever the author calls it in the review. A draft of an earlier version doesn't know. */
-export const foundNameOf = ({ foundName, name }: { foundName?: string; name: string }): string => foundName ?? name
+export const foundNameOf = ({ foundName, name }: Pick<ReviewRow, 'foundName'> & { name: string }) => foundName ?? name
 
 export const isChosen = (row: ReviewRow & { name: string }) => row.selected && row.name.trim() !== ''
 

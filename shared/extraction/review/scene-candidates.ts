@@ -6,16 +6,10 @@ import {
   sceneShouldRunAsDerivedState,
 } from '@shared/scenes/asset-state'
 import { comparedSceneState, normalizeExtractedSceneAssetIdentity } from '@shared/scenes/base-state'
+import type { SceneLibrary } from '@shared/scenes/batch-plan'
 import { isSamePlace, placeWithoutHouse, sceneAssetStateHasMajorSpatialChange } from '@shared/scenes/identity'
 import { normalizeSceneName, uniqueEvidence, uniqueStrings } from '@shared/scenes/lists'
-import type {
-  AssetImportance,
-  EvidenceSnippet,
-  ExtractedSceneAssetState,
-  SceneFamilyRecord,
-  SceneLocationRecord,
-  SceneSourceRef,
-} from '@shared/scenes/types'
+import type { AssetImportance, EvidenceSnippet, ExtractedSceneAssetState, SceneSourceRef } from '@shared/scenes/types'
 import { DEFAULT_SCENE_DESCRIPTION, isStandIn } from '@shared/stand-ins/texts'
 import { uniqueBy } from '@shared/values'
 import type { ExtractedScene } from '../candidates'
@@ -47,14 +41,8 @@ export interface SceneExtractionCandidate extends FoundScene, ReviewRow {
   /** A scene's id, or `NEW_SCENE_TARGET`. */
   mergeTargetId: string
   initialMergeTargetId: string
-  foundName?: string
   /** Several scenes may be the one that was found. It waits until the author says which. */
   isContested?: boolean
-}
-
-export interface SceneLibrary {
-  sceneFamilies: readonly SceneFamilyRecord[]
-  sceneLocations: readonly SceneLocationRecord[]
 }
 
 export function normalizeSourceRefs(

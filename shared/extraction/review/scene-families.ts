@@ -22,7 +22,6 @@ export interface SceneFamilyExtractionCandidate extends FoundFamily, ReviewRow {
   /** The family that it is merged into; empty for a new one. */
   familyId: string
   initialFamilyId: string
-  foundName?: string
 }
 
 export function mergeExtractedTextIntoExisting(held: string, found: string): string {

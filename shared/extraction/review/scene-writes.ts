@@ -2,6 +2,7 @@
 
 import { sceneShouldRunAsDerivedState } from '@shared/scenes/asset-state'
 import { comparedSceneState } from '@shared/scenes/base-state'
+import type { SceneLibrary } from '@shared/scenes/batch-plan'
 import { rememberingName } from '@shared/scenes/former-names'
 import { sceneAssetStateHasMajorSpatialChange } from '@shared/scenes/identity'
 import { normalizeSceneName } from '@shared/scenes/lists'
@@ -22,7 +23,6 @@ import {
   NEW_SCENE_TARGET,
   normalizeSourceRefs,
   type SceneExtractionCandidate,
-  type SceneLibrary,
 } from './scene-candidates'
 import {
   inferMergedSceneFamilyId,
@@ -36,7 +36,7 @@ import {
 const DRAWN_LENGTH = 24
 
 /** The operations of one project's library. `createScene` may answer a scene that exists. */
-export interface SceneLibraryWriter {
+interface SceneLibraryWriter {
   read(): SceneLibrary
   createFamily(fields: Partial<SceneFamilyRecord>): string
   updateFamily(id: string, fields: Partial<SceneFamilyRecord>): void

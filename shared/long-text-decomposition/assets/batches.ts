@@ -12,7 +12,7 @@ import { assertSimpleAssetKinds, assetEntity, rowOfObservation, simpleAssetObser
 import { joinTexts } from './records'
 import { type AssetIntegrationResult, ungroupedNote } from './types'
 
-export interface AssetBatchRow extends AssetRow {
+interface AssetBatchRow extends AssetRow {
   chapters: string[]
 }
 

@@ -15,7 +15,7 @@ import { type AssetObservation, ownerOf, simpleAssetObservations } from './obser
 import { buildSimpleAssetIntegrationPrompt } from './prompt'
 
 /** The member `assetBatch` of a unit's input. */
-export type AssetBatchInput = { mode: 'read'; observationIds: string[] } | { mode: 'merge' } | { mode: 'collect' }
+type AssetBatchInput = { mode: 'read'; observationIds: string[] } | { mode: 'merge' } | { mode: 'collect' }
 
 type SavedResults = readonly Pick<LongTextResultRecord, 'id' | 'kind' | 'data'>[]
 type Batch = AssetObservation[]

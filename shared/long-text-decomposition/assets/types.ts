@@ -26,7 +26,7 @@ export interface UnresolvedCluster {
   entityIds: string[]
 }
 
-export interface AssetReviewSidecar {
+interface AssetReviewSidecar {
   candidateIdentities: CandidateIdentity[]
   unresolvedClusters: UnresolvedCluster[]
   /** Observations that the model left out, and that stand as candidates of their own. */

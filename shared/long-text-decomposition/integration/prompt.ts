@@ -32,7 +32,7 @@ const LEAST_NOTES = 24
 /** Kept free for the feedback that a retry appends. */
 const RETRY_RESERVE = 4096
 
-export interface IntegrationRequest {
+interface IntegrationRequest {
   topic: IntegrationTopic
   cards: readonly ReadingCard[]
   registry: EntityRegistry
@@ -43,7 +43,7 @@ export interface IntegrationRequest {
   fits: PromptFits
 }
 
-export interface IntegrationPrompt {
+interface IntegrationPrompt {
   prompt: ModelPrompt
   /** With only the evidence that stands in the prompt: nothing else may be cited. */
   cards: ReadingCard[]

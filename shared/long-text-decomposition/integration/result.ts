@@ -20,12 +20,12 @@ import { assertAdaptationContext, validateIntegrationResult } from './validate'
 export type ReferenceDocumentDraft = ReturnType<typeof toReferenceDocuments>[number]
 
 /** Each topic has one of the additions. */
-export interface StoredIntegration extends IntegrationResult, Partial<AssetReviewData> {
+interface StoredIntegration extends IntegrationResult, Partial<AssetReviewData> {
   documents?: ReferenceDocumentDraft[]
   analysis?: UnknownRecord
 }
 
-export interface IntegrationGrounds {
+interface IntegrationGrounds {
   topic: IntegrationTopic
   registry: EntityRegistry
   /** The job's configuration. */

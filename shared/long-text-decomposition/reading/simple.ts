@@ -38,7 +38,7 @@ export const simpleAssetReadingSchema = z.object({
     .min(1),
 })
 
-export type SimpleAssetReading = z.infer<typeof simpleAssetReadingSchema>
+type SimpleAssetReading = z.infer<typeof simpleAssetReadingSchema>
 
 // An agent run replaces the sentence 只输出简单JSON。, so it must stay as it is.
 const RULES = [

@@ -26,7 +26,7 @@ const CATEGORY_RULES = [
 ] as const
 const MIXED_CATEGORY = '复杂/复合'
 
-export interface StoryboardEmotionEntry {
+interface StoryboardEmotionEntry {
   id: string
   label: string
   category: (typeof CATEGORY_RULES)[number][1] | typeof MIXED_CATEGORY

@@ -1,5 +1,6 @@
 // A reference holds rules for every phase and examples for a reader who learns. What the call at hand has no use for
 // is left out of it.
+import type { TextRange } from '@shared/text/flexible-range'
 import { readMarkdownLines, unfencedLines } from '../../markdown/lines'
 
 export interface StoryboardProjection {
@@ -8,19 +9,14 @@ export interface StoryboardProjection {
   omittedSections: string[]
 }
 
-interface Span {
-  start: number
-  end: number
-}
-
-interface Heading extends Span {
+interface Heading extends TextRange {
   title: string
   level: number
   /** Just after the heading's line. */
   body: number
 }
 
-interface CodeBlock extends Span {
+interface CodeBlock extends TextRange {
   /** The first word of the info text, in lower case. */
   language: string
 }
@@ -32,7 +28,7 @@ const EXAMPLE_REACH = 180
 
 const untouched = (content: string): StoryboardProjection => ({ content, omittedSections: [] })
 
-function without({ content, omittedSections }: StoryboardProjection, span: Span | undefined, label: string) {
+function without({ content, omittedSections }: StoryboardProjection, span: TextRange | undefined, label: string) {
   if (!span) return { content, omittedSections }
   return {
     content: content.slice(0, span.start) + content.slice(span.end),
@@ -71,7 +67,7 @@ function codeBlocks(text: string): CodeBlock[] {
 }
 
 /** The first block between the two offsets, if it is of this language. */
-export function firstCodeBlock(text: string, start: number, end: number, language: string): Span | undefined {
+export function firstCodeBlock(text: string, start: number, end: number, language: string): TextRange | undefined {
   const first = codeBlocks(text).find((block) => block.start >= start && block.start < end)
   return first?.language === language ? first : undefined
 }

@@ -159,7 +159,7 @@ function scopeOf(request: SplitTask, options: StoryboardOptions): StoryboardSegm
     : { modules: authorizedStoryboardRoutes(options), useWuxi: options.wuxiEnabled }
 }
 
-export interface StoryboardReferenceSelection {
+interface StoryboardReferenceSelection {
   options: StoryboardOptions
   files: string[]
   /** Chosen by the options, but of no use to this call. */

@@ -14,7 +14,7 @@ export interface StoryboardTransitionAnchors {
 
 export type StoryboardTableShot = Record<'number' | 'duration' | 'camera' | 'action' | 'audio', string>
 
-export interface StoryboardShotTable {
+interface StoryboardShotTable {
   shots: StoryboardTableShot[]
   malformedRows: { rowNumber: number; cellCount: number }[]
   hasTable: boolean

@@ -49,7 +49,7 @@ export interface ScriptSplitUnresolvedAssetMention extends Pick<ScriptSplitAsset
   candidateAssetIds: string[]
 }
 
-export interface AssetBindingSuggestions {
+interface AssetBindingSuggestions {
   suggestedAssetBindings: ScriptSplitAssetBinding[]
   /** Each asset is bound once. Where 林晚 meets 林晚（八岁）, the girl stands here. */
   otherSelves: ScriptSplitAssetBinding[]

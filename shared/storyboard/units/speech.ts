@@ -1,5 +1,5 @@
 // Whom somebody talks about is not on screen for that.
-import { escapeRegExp } from '@shared/text/search'
+import { anyOf, escapeRegExp } from '@shared/text/search'
 import { findBalancedQuotedSpans } from '../shot-dialogue'
 
 /** What stands before a quotation that is said, or shown as text: a colon, or 林晚低声道. */
@@ -43,8 +43,7 @@ export function speakersIn(text: string, names: readonly string[]): string[] {
 
 /** The text of a segment with those who speak, but without what they say. */
 export function withoutSpeech(text: string, speakers: readonly string[]): string {
-  const names = speakers.toSorted((a, b) => b.length - a.length).map(escapeRegExp)
-  const label = `(?:${[...names, VOICE_LABEL].join('|')})${STATES}${String.raw`\**[ \t]*[：:]`}`
+  const label = `(?:${[anyOf(speakers), VOICE_LABEL].filter(Boolean).join('|')})${STATES}${String.raw`\**[ \t]*[：:]`}`
   // Up to the next speaker, the end of a table's cell, or a sentence that tells what 她 does and speaks to nobody. Words in
   // quotation marks are gone already.
   const action = String.raw`(?<=[。！？!?…])[他她](?![^。！？!?|｜\n]*[我你您咱])`

@@ -4,7 +4,7 @@ import { linesOf, type PromptText } from '../prompt-text'
 import type { AssetPromptInput } from './assembly'
 import { CROWD_LAYOUTS, CROWD_SCALE_INSTRUCTIONS } from './crowd-layouts'
 
-export type CrowdScale = 'standard' | 'dozens' | 'hundreds'
+type CrowdScale = 'standard' | 'dozens' | 'hundreds'
 
 const WHITE = '(?:纯白|全白|白色|雪白|象牙白|米白|奶白)'
 const CLOTHING =

@@ -13,19 +13,13 @@ import { followStoryboard, importStoryboard, storyboardOf } from '../../../canva
 import type { Random } from '../../torture/random'
 import { Author, Fault } from '../author'
 import type { Host, Page } from '../host'
-import { markOf, STEMS } from '../marks'
 import { STORYBOARD_MODEL } from './stage'
 
 const SKILL = { id: 'director-storyboard-short-drama', name: '分镜', version: '1.16.0', scope: 'cloud' } as const
-const SAID = [
-  '这两个字我认得',
-  '的账还没有算完',
-  '那天我就在船上',
-  '号仓库昨晚有人来过',
-  '你一直都知道',
-  '我等了整整三年',
-]
-const DONE = ['推开木门，看见墙上的', '蹲下去，摸到箱子上刻的', '把灯举高，照见', '撕掉布告，露出']
+/** Who gets another one is still known by his given name. */
+export const SURNAMES = '顾宋叶秦江'
+const CALLED = new RegExp(`[林沈周苏${SURNAMES}](?=[晚砚屿禾])`, 'g')
+const UNSPOKEN = /^[^：\n]*/gm
 
 interface Clip {
   url: string
@@ -45,10 +39,19 @@ export class Filmer extends Author {
     super(host, page, 'short-drama')
   }
 
+  protected override get people() {
+    return this.cast
+  }
   override sentence(random: Random): string {
-    const [who, mark] = [random.pick(this.cast), markOf(++this.serial, STEMS)]
-    if (random.chance(0.25)) return `△${who}${random.pick(DONE)}${mark}号。`
-    return `${who}：${random.chance(0.1) ? `${random.pick(this.cast)}，` : ''}${mark}${random.pick(SAID)}。`
+    const line = super.sentence(random)
+    if (random.chance(0.25)) return `△${line}`
+    return `${line.slice(0, 2)}：${random.chance(0.1) ? `${random.pick(this.cast)}，` : ''}${line.slice(2)}`
+  }
+  /** Another name makes nothing older, unless somebody speaks it before the camera. */
+  override tells = (made: keyof Author['made'], text: string): string => {
+    if (made === 'humanized') return text
+    const rename = (part: string) => part.replace(CALLED, '')
+    return made === 'storyboards' ? text.replace(UNSPOKEN, rename) : rename(text)
   }
   scene = (random: Random) =>
     `-${++this.serial} ${random.pick(this.places)} ${random.pick(['日', '夜'])} ${random.pick(['内', '外'])}`

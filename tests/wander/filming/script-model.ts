@@ -48,11 +48,13 @@ export function writeStoryboard(context: Partial<ScriptSplitTaskContext>, script
   }
   const segments: { place: string; lines: string[] }[] = []
   let place = '同前'
+  let isOpen = false
   for (const line of linesIn(script)) {
     const last = segments.at(-1)
     if (isScene(line)) place = placeOf(line)
-    else if (last && last.place === place && last.lines.length < LINES_PER_SEGMENT) last.lines.push(line)
+    else if (isOpen && last && last.lines.length < LINES_PER_SEGMENT) last.lines.push(line)
     else segments.push({ place, lines: [line] })
+    isOpen = !isScene(line)
   }
   const written = segments.map((segment, at) => writeSegment(at + 1, segment.place, segment.lines, take))
   return ['# 自动分镜', ...written, '## 自检', '- 已核对全部镜头'].join('\n')

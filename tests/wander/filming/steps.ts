@@ -4,7 +4,7 @@ import { buildLegacyBaseAppearance } from '@shared/characters/appearance'
 import { splitStoryboardVideoBlocks } from '@shared/storyboard/segments'
 import { Fault, type Steps } from '../author'
 import { sentencesIn } from '../marks'
-import type { Filmer } from './filmer'
+import { type Filmer, SURNAMES } from './filmer'
 
 const LOOKS = ['婚纱', '蓑衣', '囚服']
 
@@ -98,13 +98,12 @@ export const FILMING_STEPS: Steps<Filmer> = {
       filmer.store.updateCharacter(person.id, { appearanceVariants: [first, ...others, look], baseAppearanceId })
     },
   },
-  /** With his card, so that what was made of him stays. Only who speaks the former name has to be filmed again. */
   renameLead: {
     weight: 1,
     async run(filmer, random) {
       const at = random.between(0, filmer.cast.length - 1)
       const former = filmer.cast[at]!
-      const name = `${random.pick([...'顾宋叶秦江'])}${former.slice(1)}`
+      const name = `${random.pick([...SURNAMES])}${former.slice(1)}`
       const person = filmer.store.characters.find((each) => each.name === former)
       if (!person || filmer.cast.includes(name)) return false
       filmer.store.saveCharacterForm(person.id, { ...person, name })
@@ -114,11 +113,6 @@ export const FILMING_STEPS: Steps<Filmer> = {
           id,
           filmer.textOf(id).map((line) => line.replaceAll(former, name)),
         )
-      const { storyboards, summaries, states } = filmer.made
-      for (const [id, text] of summaries) summaries.set(id, text.replaceAll(former, name))
-      for (const [id, text] of states) states.set(id, text.replaceAll(former, name))
-      const isSaid = new RegExp(`：.*${former}`)
-      for (const [id, text] of storyboards) if (!isSaid.test(text)) storyboards.set(id, text.replaceAll(former, name))
     },
   },
 }

@@ -14,7 +14,7 @@ const PATIENCE_MS = 12 * 60 * 60_000
 /** Nothing more of the job can run until the user has seen to the cause. */
 export class NotAcceptedError extends Error {}
 
-export interface RequestWatch {
+interface RequestWatch {
   /** Right before the request goes to the host. */
   onSend?(): Promise<unknown>
   /** `isUnpaid`: the cloud surely did not take it on. Otherwise it answered with another failure. */

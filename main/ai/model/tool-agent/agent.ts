@@ -6,7 +6,7 @@ import type { AgentEvent, AgentMessage, AgentTool, AssistantReply, StreamFunctio
 
 const UNREADABLE_ARGUMENTS = '工具参数不是完整的 JSON 对象，可能已被截断；本次调用未执行。请精简内容后重新调用。'
 
-export interface AgentOptions {
+interface AgentOptions {
   systemPrompt: string
   model: TansyModel
   thinkingLevel: ThinkingLevel

@@ -9,7 +9,7 @@ const ASK_FOR_TOOLS = '检查模型的工具调用支持'
 /** Whether a run ended so because the model only talks. Most such models do so each time. */
 export const lacksToolCalls = (message: string): boolean => message.includes(ASK_FOR_TOOLS)
 
-export type GuardDecision = { kind: 'continue' } | { kind: 'error'; message: string; truncated: boolean }
+type GuardDecision = { kind: 'continue' } | { kind: 'error'; message: string; truncated: boolean }
 
 const textOf = ({ content }: AssistantReply) => content.map((part) => (part.type === 'text' ? part.text : '')).join('')
 

@@ -81,7 +81,7 @@ const isEpisodeHeading = (line: string) =>
 
 const isEpisodeName = (name: string) => BARE_NAME.test(name) || namesOneEpisode(name)
 
-export interface LooseOutline {
+interface LooseOutline {
   episode: UnknownRecord
   continuityLedger: string
 }

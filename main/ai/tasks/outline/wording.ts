@@ -3,7 +3,7 @@
 import { isOverseasMode, isShortDrama } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 
-export interface OutlineWording {
+interface OutlineWording {
   isDrama: boolean
   work: string
   volume: string

@@ -15,7 +15,7 @@ export interface ShortDramaWritingSpec {
   styleKnobs: string
 }
 
-export interface WritingSpecOptions {
+interface WritingSpecOptions {
   targetWordCount?: string
   mode?: 'domestic' | 'overseas'
   outlineAdherenceMode?: 'strict' | 'creative'

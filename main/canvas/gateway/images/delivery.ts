@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { sha256Of } from '@main/support/file-digests'
 import { bareMimeType } from '@main/support/media-types'
 import { isProjectId } from '@shared/projects/id'
 import { asList, asRecord, asText, type UnknownRecord } from '@shared/values'
@@ -30,7 +30,7 @@ export const deliveryPaths = (token: string, { outputs }: Pick<ManagedCloudImage
 
 /** Where the canvas library has to keep the copy of an output. */
 export function libraryImagePath(libraryProjectId: string, outputPath: string): string {
-  const name = createHash('sha256').update(outputPath).digest('hex').slice(0, 32)
+  const name = sha256Of(outputPath).slice(0, 32)
   return `/library/media/${libraryProjectId}/images/vq-image-${name}${outputPath.slice(outputPath.lastIndexOf('.'))}`
 }
 
@@ -59,7 +59,7 @@ export function rememberManagedCloudImageDelivery(
   }
   // The same images have the same paths as long as the gateway runs, and no other gateway knows them.
   const identityText = [sessionToken, projectId, libraryProjectId, targetId, cloudTaskId].join('\0')
-  const token = createHash('sha256').update(identityText).digest('hex')
+  const token = sha256Of(identityText)
   if (!deliveries.has(token)) {
     if (deliveries.size >= MAX_DELIVERIES) throw new Error('CANVAS_MANAGED_IMAGE_DELIVERY_LIMIT')
     deliveries.set(token, { ...identity, outputs, downloaded: new Set(), createdAt: now, claimed: false })

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { sha256Of } from '@main/support/file-digests'
 import type { CloudSkillStateItem } from '@shared/skills/types'
 import type { CanvasGatewayOptions } from '../options'
 
@@ -10,10 +10,9 @@ const CLOUD_PREFIX = 'cloud:'
 
 /** What one skill is used for: to talk, or to plan work on the canvas. */
 export const SKILL_PROFILES = ['canvas-chat', 'canvas-plan'] as const
-export type SkillProfile = (typeof SKILL_PROFILES)[number]
+type SkillProfile = (typeof SKILL_PROFILES)[number]
 
-const cloudSkillSlug = (skillId: string) =>
-  SLUG_PREFIX + createHash('sha256').update(skillId).digest('hex').slice(0, 48)
+const cloudSkillSlug = (skillId: string) => SLUG_PREFIX + sha256Of(skillId).slice(0, 48)
 
 /** Why the skill cannot be used now; empty when it can. */
 function obstacleOf({ status, compatibility }: CloudSkillStateItem, isCloudReachable: boolean): string {

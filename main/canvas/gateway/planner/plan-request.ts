@@ -7,7 +7,7 @@ const MAX_SKILL_ID_CHARS = 160
 const SKILL_ID = /^(?:(?:cloud|builtin|local):)?[a-z\d][\w.-]*$/i
 export const MAX_PLAN_IMAGES = 10
 
-export interface PlanRequest {
+interface PlanRequest {
   prompt: string
   systemPrompt: string
   /** Empty without a skill. */

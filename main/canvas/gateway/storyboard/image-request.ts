@@ -1,7 +1,7 @@
 import { trimmedText } from '@shared/values'
 import type { GatewayContext } from '../exchange'
 
-export interface StoryboardImageRequest {
+interface StoryboardImageRequest {
   /** The catalog's value. */
   model: string
   prompt: string

@@ -73,7 +73,7 @@ export function buildTidewrenScriptsPrompt(
   ].join('\n')
 }
 
-export interface StoryboardSheet {
+interface StoryboardSheet {
   scenes: readonly StoryboardScene[]
   characterDNA: CharacterLooks
   styleAnchor: string

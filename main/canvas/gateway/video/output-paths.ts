@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { sha256Of } from '@main/support/file-digests'
 import { isVideoLineId } from '@shared/canvas/video/lines'
 import { MANAGED_SEEDANCE_OUTPUT_ROUTE } from '../paths'
 import type { VideoTaskIdentity } from './task-identity'
@@ -10,7 +10,7 @@ export interface VideoOutputIdentity extends VideoTaskIdentity {
 
 /** The task's id as one segment of a path. Ordinary ids are their own. */
 export function managedSeedanceTaskToken(taskId: string): string {
-  return /^[A-Za-z\d-]{1,128}$/.test(taskId) ? taskId : `task_${createHash('sha256').update(taskId).digest('hex')}`
+  return /^[A-Za-z\d-]{1,128}$/.test(taskId) ? taskId : `task_${sha256Of(taskId)}`
 }
 
 /** How the canvas records the file, wherever the folder of its chapter lies. */

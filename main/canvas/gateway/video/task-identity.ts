@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { sha256Of } from '@main/support/file-digests'
 import { isVideoLineId, WORKFLOW_LINE } from '@shared/canvas/video/lines'
 import { asText, trimmedText, type UnknownRecord } from '@shared/values'
 
@@ -40,7 +40,7 @@ export function managedSeedanceCloudMetadata({ id, createdAt, completedAt }: Unk
 }
 
 export const CLIENT_REQUEST_PREFIXES = ['canvas-seedance', 'canvas-doubao-pool', 'canvas-autodl'] as const
-export type ClientRequestPrefix = (typeof CLIENT_REQUEST_PREFIXES)[number]
+type ClientRequestPrefix = (typeof CLIENT_REQUEST_PREFIXES)[number]
 
 export function clientRequestPrefixOf(line: string): ClientRequestPrefix {
   if (line === WORKFLOW_LINE) return 'canvas-autodl'
@@ -49,7 +49,7 @@ export function clientRequestPrefixOf(line: string): ClientRequestPrefix {
 
 /** The name under which the cloud records the task of a canvas request, so that it can be found by the request. */
 export function videoClientRequestId(prefix: ClientRequestPrefix, projectId: string, requestId: string): string {
-  return `${prefix}-${createHash('sha256').update(`${projectId}\0${requestId}`).digest('hex')}`
+  return `${prefix}-${sha256Of(`${projectId}\0${requestId}`)}`
 }
 
 /** For maps. */

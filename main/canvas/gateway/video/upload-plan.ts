@@ -13,7 +13,7 @@ export interface UploadPlanEntry {
   kindIndex: number
 }
 
-export interface UploadPlanBinding {
+interface UploadPlanBinding {
   characterId?: string
   characterName: string
   /** Places among the entries, from 0. */

@@ -12,7 +12,7 @@ import {
   type UnknownRecord,
 } from '@shared/values'
 
-export interface ImageClaim {
+interface ImageClaim {
   projectId: string
   targetType: string
   targetId: string
@@ -45,7 +45,7 @@ export interface RecoverableImageLedger {
   scanCursors: Record<string, string>
 }
 
-export interface ClaimInput extends Pick<ImageClaim, 'projectId' | 'targetType' | 'targetId'> {
+interface ClaimInput extends Pick<ImageClaim, 'projectId' | 'targetType' | 'targetId'> {
   taskId: string
   /** The id under which this machine has ordered it. */
   sentId?: string

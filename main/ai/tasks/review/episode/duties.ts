@@ -10,7 +10,7 @@ export const MAX_MISSING_LINKS = 8
 const STANDARD_MAX_SINGLE_EPISODE_ACTIONABLE_FINDINGS = 12
 const DEEP_MAX_SINGLE_EPISODE_ACTIONABLE_FINDINGS = 24
 
-export interface EpisodeContext {
+interface EpisodeContext {
   chapterId?: unknown
   draftText?: unknown
   chapterContent?: unknown
@@ -18,7 +18,7 @@ export interface EpisodeContext {
   globalReview?: unknown
 }
 
-export interface RepairDuty extends Omit<CrossChapterRepair, 'role' | 'purpose'> {
+interface RepairDuty extends Omit<CrossChapterRepair, 'role' | 'purpose'> {
   title: string
   explanation: string
   eventEvidence: string

@@ -1,4 +1,5 @@
 // From what a model suggests to a card that can be applied safely.
+import { sha256Of } from '@main/support/file-digests'
 import { readSeverity } from '@shared/ai/audit'
 import { withoutMarkdown } from '@shared/ai/manuscript'
 import { readFlag } from '@shared/ai/reply-values'
@@ -12,7 +13,6 @@ import {
 } from '@shared/review/vocabulary'
 import { quotedAsWritten } from '@shared/text/flexible-range'
 import { toSimplified } from '@shared/text/script'
-import { sha256Hex } from '@shared/text/sha256'
 import { asRecord, asText, isRecord, trimmedList, trimmedText } from '@shared/values'
 
 export const MAX_REPLACEMENT_LENGTH = 400
@@ -55,7 +55,7 @@ export function normalizeCategory(
   return meant && own.includes(meant) ? meant : own[0]
 }
 
-export const digestOf = (seed: string): string => sha256Hex(seed).slice(0, 12)
+export const digestOf = (seed: string): string => sha256Of(seed).slice(0, 12)
 
 export const stableFindingId = (seed: string, index: number): string => `review-${digestOf(seed)}-${index + 1}`
 

@@ -166,7 +166,7 @@ export function normalizeProjectSceneCatalog(value: unknown): ScriptSplitProject
 
 const jsonLines = (entries: readonly object[]) => entries.map((entry) => JSON.stringify(entry)).join('\n')
 
-export interface DialogueMaterial {
+interface DialogueMaterial {
   block: string
   rules: string[]
 }

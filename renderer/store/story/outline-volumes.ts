@@ -1,0 +1,58 @@
+import type { OutlineVolume } from '@shared/outline/types'
+import { createOutlineVolume as buildVolume } from '@shared/outline/volumes'
+import { normalizeVolumeWordTarget } from '@shared/outline/word-targets'
+import { normalizeVolumeSummaryForProject, SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY } from '@shared/stand-ins/outline'
+import type { StoreCore } from '../core'
+import { removeById, resolveVolumeId, updateById } from '../core/lists'
+import { optionalText, type UpdateOptions } from './fields'
+
+type OutlineVolumeFields = Partial<Pick<OutlineVolume, 'title' | 'wordTarget' | 'summary'>>
+
+export type OutlineVolumes = ReturnType<typeof createOutlineVolumes>
+
+export function createOutlineVolumes({ state, workspaces, persistence, changeProject }: StoreCore) {
+  const { selectedProjectId, activeWorkflowVolumeId } = state
+
+  /** Answers the new volume's id, or the empty text when the project is gone. */
+  function createOutlineVolume(fields: OutlineVolumeFields = {}, projectId = selectedProjectId.value): string {
+    const kind = workspaces.getProjectKind(projectId)
+    const { outlineVolumes } = workspaces.getProjectWorkspace(projectId)
+    const volume = buildVolume({
+      title: fields.title?.trim() || `${kind === 'novel' ? '分卷' : '分集组'} ${outlineVolumes.length + 1}`,
+      wordTarget: normalizeVolumeWordTarget(fields.wordTarget, kind),
+      summary: fields.summary?.trim() || (kind === 'novel' ? undefined : SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY),
+    })
+    const added = changeProject(projectId, (held) => ({ ...held, outlineVolumes: [...held.outlineVolumes, volume] }))
+    return added ? volume.id : ''
+  }
+
+  function updateOutlineVolume(volumeId: string, fields: OutlineVolumeFields, options: UpdateOptions = {}): void {
+    const { projectId = selectedProjectId.value, fromForm } = options
+    const kind = workspaces.getProjectKind(projectId)
+    const update = (volume: OutlineVolume) => ({
+      ...volume,
+      title: fields.title?.trim() || volume.title,
+      summary: normalizeVolumeSummaryForProject(optionalText(fields.summary, volume.summary, fromForm), kind),
+      wordTarget: normalizeVolumeWordTarget(fields.wordTarget ?? volume.wordTarget, kind),
+    })
+    changeProject(projectId, (held) => ({ ...held, outlineVolumes: updateById(held.outlineVolumes, volumeId, update) }))
+  }
+
+  /** Only a volume without items and chapters, and never the last one. */
+  function canDeleteOutlineVolume(volumeId: string): boolean {
+    const { outlineVolumes, outlineItems, chapters } = workspaces.getProjectWorkspace(selectedProjectId.value)
+    const isUsed = [outlineItems, chapters].some((list) => list.some((entry) => entry.volumeId === volumeId))
+    return !isUsed && outlineVolumes.length > 1 && outlineVolumes.some(({ id }) => id === volumeId)
+  }
+
+  function deleteOutlineVolume(volumeId: string): boolean {
+    if (!canDeleteOutlineVolume(volumeId)) return false
+    const projectId = selectedProjectId.value
+    const outlineVolumes = removeById(workspaces.getProjectWorkspace(projectId).outlineVolumes, volumeId)
+    persistence.queueExplicitCloudDelete(projectId, 'outline_volume', volumeId)
+    if (activeWorkflowVolumeId.value === volumeId) activeWorkflowVolumeId.value = resolveVolumeId(outlineVolumes)
+    return changeProject(projectId, (held) => ({ ...held, outlineVolumes }))
+  }
+
+  return { createOutlineVolume, updateOutlineVolume, canDeleteOutlineVolume, deleteOutlineVolume }
+}

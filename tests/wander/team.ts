@@ -1,0 +1,138 @@
+// Two authors share a drama, and one of them writes on without a connection. Nothing that either has written may be lost.
+import { runInThisContext } from 'node:vm'
+import { startSharedCloud } from '@main/cloud-sync/testing'
+import { openDatabase } from '@main/support/sqlite'
+import { temporaryDirectory } from '@main/support/testing'
+import { delay } from '@shared/async/waits'
+import { createLedger } from '../converge/ledger'
+import type { Machine } from '../converge/machines'
+import { cloudTexts, keptTexts, type Work } from '../converge/records'
+import { settle } from '../converge/settle'
+import { takePart } from '../converge/sharing'
+import { APP_STORE } from '../harness/interface'
+import type { Random } from '../torture/random'
+import { Author, Fault, type Steps, settled } from './author'
+import { type Host, type Page, startHost } from './host'
+import { sentencesIn } from './marks'
+import { CHAPTER_STEPS } from './steps'
+
+/** The other one's host, and the folder of the cloud between the two. */
+export async function startTeam(host: Host) {
+  const dataDir = temporaryDirectory()
+  const { connect } = await startSharedCloud({ dataDir, record: false })
+  const other = startHost()
+  for (const [name, { channels, workspace: store }] of Object.entries({ 甲: host, 乙: other }))
+    await connect(name, { channels, store })
+  return { host: other, dataDir }
+}
+
+/** For those who know studios only by their windows. */
+const machineOf = (author: Author) =>
+  ({
+    userDataDir: author.host.userDataDir,
+    page: {
+      evaluate: (code: string) =>
+        author.page.inside(() => runInThisContext(`(store) => ${code.replace(APP_STORE, 'store')}`)(author.store)),
+    },
+    call: author.host.channels.invoke,
+    query(sql: string, ...parameters: unknown[]) {
+      const db = openDatabase(`${author.host.userDataDir}/data/workspace.db`, { readonly: true })
+      try {
+        return db.prepare(sql).all(...parameters)
+      } finally {
+        db.close()
+      }
+    },
+  }) as unknown as Machine
+
+export class TeamAuthor extends Author {
+  readonly mate: Author
+
+  constructor(
+    host: Host,
+    page: Page,
+    other: Host,
+    otherPage: Page,
+    readonly cloud: { dataDir: string },
+  ) {
+    super(host, page, 'short-drama')
+    this.mate = new Author(other, otherPage, 'short-drama')
+    // No two sentences have the same mark.
+    this.mate.serial = 5000
+  }
+
+  get work(): Work {
+    return { projectId: this.projectId, ownerType: 'team' }
+  }
+
+  override async begin(random: Random): Promise<void> {
+    await super.begin(random)
+    this.store.updateProject(this.projectId, { title: this.projectId })
+    for (let episodes = 0; episodes < 3; episodes++) {
+      const id = episodes ? this.store.createChapter() : this.store.chapters[0]!.id
+      await this.write(id, this.sentences(random, 2, 6))
+    }
+    await this.save()
+    const { mate } = this
+    for (const author of [this, mate]) await takePart(machineOf(author), this.work)
+    mate.projectId = this.projectId
+    await mate.page.inside(async () => {
+      await mate.store.initialize()
+      await mate.store.openProject(mate.projectId)
+      await settled()
+    })
+    await this.readAll()
+    await this.pause(true)
+  }
+
+  /** The teammate's connection. */
+  async pause(isPaused: boolean): Promise<void> {
+    const member = isPaused ? 'pauseWorkspaceCloudSync' : 'resumeWorkspaceCloudSync'
+    await this.mate.host.channels.invoke(member, { projectId: this.projectId })
+  }
+
+  /** What both have by now is what they mean. */
+  async readAll(): Promise<void> {
+    for (const author of [this, this.mate])
+      await author.page.inside(async () => {
+        for (const { id } of author.chapters) author.means(id, await author.read(id))
+      })
+  }
+
+  override close(): void {
+    super.close()
+    this.mate.close()
+  }
+}
+
+const textsOf = (author: Author) => author.page.inside(() => author.chapters.flatMap(({ id }) => author.textOf(id)))
+
+export const TEAM_STEPS: Steps<TeamAuthor> = {
+  meet: {
+    weight: 12,
+    moves: 'order',
+    async run(author, random) {
+      const { mate, work } = author
+      for (let steps = random.between(1, 4); steps > 0; steps--) {
+        const name = random.pick(Object.keys(CHAPTER_STEPS))
+        author.trail.push(`  the other: ${name}`)
+        await mate.page.inside(() => CHAPTER_STEPS[name]!.run(mate, random))
+        await mate.page.inside(() => mate.save())
+      }
+      const written = [author, mate].flatMap(textsOf).flatMap(sentencesIn)
+      await author.pause(false)
+      const machines = [author, mate].map(machineOf)
+      // Whoever is asked keeps both.
+      const faults = await settle(machines, [work], { ...random, pick: () => 'copy' as never }, createLedger())
+      if (faults.length) throw new Fault('team', faults.join('\n'))
+      await delay(50)
+      await author.readAll()
+      // What one of them has deleted can be brought back from the cloud.
+      const texts = [...[author, mate].flatMap(textsOf), ...machines.flatMap(keptTexts), ...cloudTexts(author.cloud)]
+      const kept = new Set(texts.flatMap(sentencesIn))
+      const lost = written.filter((mark) => !kept.has(mark))
+      if (lost.length) throw new Fault('team-lost', lost.join())
+      await author.pause(true)
+    },
+  },
+}
