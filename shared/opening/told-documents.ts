@@ -29,5 +29,5 @@ export function toldDocuments(
   return resolveWorkflowDocumentsInForce(outlineVolumes, volumeId)
     .map((document) => asTold(document, isToCome))
     .filter(({ content }) => !HEADING_ALONE.test(content))
-    .map((document) => ({ ...document, since: changesIn(document) }))
+    .map(({ updatedAt: _, ...document }) => ({ ...document, since: changesIn(document) }))
 }

@@ -4,6 +4,8 @@ import { nowIso } from '@shared/values'
 import type { ToldDocument, WorkflowDocument, WorkflowDocumentKey } from './types'
 import { STATE_HEADING } from './workflow-documents'
 
+type Told = WorkflowDocument & Pick<ToldDocument, 'when'>
+
 const STATE_KEYS: readonly WorkflowDocumentKey[] = ['progress', 'current_status', 'resource_ledger']
 
 export const tellsState = ({ key }: Pick<WorkflowDocument, 'key'>) => STATE_KEYS.includes(key)
@@ -21,7 +23,7 @@ export function withStateAfter(document: WorkflowDocument, chapterTitle: string,
 }
 
 /** The latest state that doesn't tell of what is still to come. */
-function asState(document: WorkflowDocument, isToCome: (chapterTitle: string) => boolean): ToldDocument {
+function asState(document: WorkflowDocument, isToCome: (chapterTitle: string) => boolean): Told {
   const [first = '', ...later] = document.content.split(STATE_HEADING)
   const states = later.flatMap((title, at) => (at % 2 === 0 ? { title, text: later[at + 1] ?? '' } : []))
   const latest = states.findLast(({ title }) => !isToCome(title))
@@ -43,5 +45,5 @@ function withoutCopiedFacts(content: string): string {
   return [head.replace(COPIED_FACTS, ''), ...sections].join('')
 }
 
-export const asTold = (document: WorkflowDocument, isToCome = (_chapterTitle: string) => false): ToldDocument =>
+export const asTold = (document: WorkflowDocument, isToCome = (_chapterTitle: string) => false): Told =>
   tellsState(document) ? asState(document, isToCome) : { ...document, content: withoutCopiedFacts(document.content) }

@@ -54,7 +54,7 @@ export interface NovelWorkflowStage {
 }
 
 /** As requests are told it. */
-export interface ToldDocument extends WorkflowDocument {
+export interface ToldDocument extends Omit<WorkflowDocument, 'updatedAt'> {
   /** Of one that tells how the story stood: when that was. */
   when?: string
   /** Of what it names: what its author has deleted, closed or renamed since. */

@@ -3,7 +3,6 @@ import type { AppStore } from '@renderer/store'
 import { notesWithin } from '@shared/ai/context-budget'
 import type { WorkTexts } from '@shared/ai/nearness'
 import { toldDocuments } from '@shared/opening/told-documents'
-import { pickFields } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { roomOnLine } from './rooms'
 import { STORY_ROOM, storyMaterialAround } from './story-material'
@@ -31,17 +30,9 @@ export function bookMaterial(
   const project = store.projects.find(({ id }) => id === projectId)
   const held = store.getProjectWorkspace(projectId)
   const book = chapters ? { ...held, chapters } : held
-  const documents = pickFields(
-    toldDocuments(book, project, volumeId, chapterId),
-    'key',
-    'title',
-    'content',
-    'when',
-    'since',
-  )
   return {
     knowledgeDocuments: store.getProjectConstraints(projectId),
-    workflowDocuments: notesWithin(documents, roomOnLine(room.documents)),
+    workflowDocuments: notesWithin(toldDocuments(book, project, volumeId, chapterId), roomOnLine(room.documents)),
     ...storyMaterialAround(book, work, chapterId, room, isPlan),
     worldviewTitles: book.worldviewEntries.map(({ title }) => title),
     characterNames: book.characters.map(({ name }) => name),

@@ -115,10 +115,7 @@ function buildOutlineContext({ currentOutlineItem: current, outlineItems }: Chap
 
 function buildDocumentContext({ workflowDocuments = [], knowledgeDocuments = [] }: ChapterContextInput) {
   return {
-    workflowDocuments: notesWithin(
-      pickFields(workflowDocuments, 'key', 'title', 'content', 'when', 'since'),
-      roomOnLine(WORKING_FILES_ROOM),
-    ),
+    workflowDocuments: notesWithin(workflowDocuments, roomOnLine(WORKING_FILES_ROOM)),
     knowledgeDocuments: pickFields(
       knowledgeDocuments,
       'id',
