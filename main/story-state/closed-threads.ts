@@ -34,7 +34,9 @@ export function withoutClosed<Thread extends ForeshadowingState>(
   const deleted = Object.values(readDeletions(db, projectId)?.plotThreads ?? {})
   const closed = known.filter((thread) => !isOpen(thread))
   const gone = [...closed, ...deleted.map(({ name }) => ({ title: name, description: '' }))]
-  const sure = gone.filter(({ title }) => threads.filter(({ description }) => tellsMost(description, title)).length === 1)
+  const sure = gone.filter(
+    ({ title }) => threads.filter(({ description }) => tellsMost(description, title)).length === 1,
+  )
   return threads.filter(({ description: read }) => {
     const isTold = ({ title, description }: Pick<PlotThread, 'title' | 'description'>) =>
       tellsMost(lines(title, description), read)
