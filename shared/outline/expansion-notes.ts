@@ -34,7 +34,7 @@ export function noteExpansion(noun: string, volumeTitle: string, items: readonly
 }
 
 /** An item as it was, and as it is now, if it still is. */
-export type ItemChange = readonly [former: NotedItem, item: NotedItem | undefined]
+type ItemChange = readonly [former: NotedItem, item: NotedItem | undefined]
 
 /**
  * With the lines on the items as they are now, but for those that the author has changed. Of what is gone they go, and so
@@ -65,8 +65,7 @@ function withNotesOn(changes: readonly ItemChange[], content: string): string {
   return sections.join('')
 }
 
-/** The volume after items of it have changed or gone: its working files would go on telling drafts of the old plot. */
-export function withNotesOfItems(volume: OutlineVolume, changes: readonly ItemChange[]): OutlineVolume {
+function withNotesOfItems(volume: OutlineVolume, changes: readonly ItemChange[]): OutlineVolume {
   if (changes.length === 0) return volume
   const workflowDocuments = volume.workflowDocuments.map((document) => {
     const content = withNotesOn(changes, document.content)
@@ -78,4 +77,25 @@ export function withNotesOfItems(volume: OutlineVolume, changes: readonly ItemCh
   })
   const isChanged = workflowDocuments.some((document) => !volume.workflowDocuments.includes(document))
   return isChanged ? { ...volume, workflowDocuments } : volume
+}
+
+/** The volumes after items have changed or gone: their working files would go on telling drafts of the old plot. */
+export function withNotesOfPlan(
+  volumes: readonly OutlineVolume[],
+  former: readonly OutlineItem[],
+  items: readonly OutlineItem[],
+): OutlineVolume[] {
+  const present = new Map(items.map((item) => [item.id, item]))
+  const changed = former.flatMap((before) => {
+    const item = present.get(before.id)
+    if (item && item.title === before.title && item.conflict === before.conflict) return []
+    return [{ before, item: item?.volumeId === before.volumeId ? item : undefined }]
+  })
+  return volumes.map((volume) => {
+    const own = changed.filter(({ before }) => before.volumeId === volume.id)
+    return withNotesOfItems(
+      volume,
+      own.map(({ before, item }) => [before, item]),
+    )
+  })
 }

@@ -1,6 +1,6 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { readStoredChapterBody } from '@main/workspace/chapters'
-import { linkStoredChapters } from '@main/workspace/plan-links'
+import { linkStoredChapters, readStoredPlan } from '@main/workspace/plan-links'
 import { cellText } from '@main/workspace/rows/codec'
 import { selectRow, statement } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
@@ -11,14 +11,27 @@ import { nowIso } from '@shared/values'
 import type { PagePatch } from '@shared/workspace/patch'
 import { addNamedVolumes, takeVolumeTitles } from '../chapters/volume-titles'
 import { buildWorkspaceCloudEntities } from '../entities/build'
-import { applyListOrderOfCloud, numberPlaces, placeReturnedRecords, readListOrder } from '../entities/list-order'
+import {
+  applyListOrderOfCloud,
+  numberPlaces,
+  placeReturnedRecords,
+  readListOrder,
+  readListOrderOfCloud,
+} from '../entities/list-order'
 import { cloudEntityToPatch, patchToCloudEntity } from '../entities/model'
 import { deleteTiesOf, deleteWorkspaceEntityRow, upsertWorkspaceEntityRow } from '../entities/rows'
 import { restoreMergedSceneCloudTombstone } from '../scenes/merge'
 import { readDirtySyncRows, type SyncRow, settleDirtyEntities } from '../state/dirty'
 import { recordPatchLog } from '../state/logs'
 import { applyWorkspaceEntityChangesInDependencyOrder } from './apply-order'
-import { carryEpisodesToItems, isDrama, isTeamDrama, itemsOfDeletedEpisodes } from './episode-items'
+import {
+  carryEpisodesToItems,
+  carryPlanToNotes,
+  isDrama,
+  isTeamDrama,
+  itemsOfDeletedEpisodes,
+  placeItems,
+} from './episode-items'
 import type { PullNews } from './news'
 import { createPagePatch } from './page-patch'
 import { readNumbering, settleNumbers } from './settled-numbers'
@@ -128,6 +141,7 @@ export function applyWorkspaceEntityPatches(
     if (listed) placeReturnedRecords(db, projectId, listed)
     const volumes = addNamedVolumes(db, projectId, volumeTitles, listOrder)
     written.push(...volumes.made)
+    const { chapters: placed = [] } = readListOrderOfCloud(db, projectId)
     const movedBack = listOrder
       ? applyListOrderOfCloud(db, projectId, listOrder, { areCounted: Boolean(numbering) })
       : []
@@ -144,9 +158,13 @@ export function applyWorkspaceEntityPatches(
     const ofOutline = (op: 'upsert' | 'delete', entityType: string) => (entityId: string) => {
       return { op, entityType, entityId, updatedAt: nowIso() }
     }
+    const newlyPlaced = placed.length > 0 ? (listOrder?.chapters ?? []).filter((id) => !placed.includes(id)) : []
+    const planned =
+      bringsEpisodes && isTeamDrama(db, projectId) ? readStoredPlan(db, projectId).outlineItems : undefined
     const outline = [
       ...volumes.joined.map((change) => ({ ...change, updatedAt: nowIso() })),
       ...carryEpisodesToItems(db, projectId, idsOfChapters(records), arriving).map(ofOutline('upsert', 'outline_item')),
+      ...placeItems(db, projectId, newlyPlaced).map(ofOutline('upsert', 'outline_item')),
       ...deleteItems().map(ofOutline('delete', 'outline_item')),
       ...linked.flatMap(({ chapter: { id } }) => (arriving.has(id) ? [] : ofOutline('upsert', 'chapter')(id))),
     ]
@@ -163,6 +181,8 @@ export function applyWorkspaceEntityPatches(
     const renumbered = numbering ? settleNumbers(db, projectId, numbering) : []
     outline.push(...renumbered.map(({ entityType, entityId }) => ofOutline('upsert', entityType)(entityId)))
     writtenBodies.push(...idsOfChapters(renumbered))
+    const notes = planned ? carryPlanToNotes(db, projectId, planned) : []
+    outline.push(...notes.map(ofOutline('upsert', 'workflow_document')))
     settleSideMarks(db, projectId, dirtyBefore)
     for (const { entityType, entityId } of written) {
       if (entityType === 'scene_location') restoreMergedSceneCloudTombstone(db, projectId, entityId)

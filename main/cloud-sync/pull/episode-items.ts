@@ -1,20 +1,25 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { readStoredPlan } from '@main/workspace/plan-links'
 import { cellText, type Row } from '@main/workspace/rows/codec'
+import { workflowDocumentCodec } from '@main/workspace/rows/outline'
 import { deleteRow, insertRow, selectRow, statement, updateRow } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
 import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
 import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
+import { withNotesOfPlan } from '@shared/outline/expansion-notes'
 import { followNumber } from '@shared/outline/moved-numbers'
-import { NEW_ITEM_CONFLICT } from '@shared/stand-ins/texts'
-import { conflictUnder } from '@shared/transfer/outline-units'
+import type { OutlineItem } from '@shared/outline/types'
+import { NEW_ITEM_CONFLICT, writtenText } from '@shared/stand-ins/texts'
+import { conflictUnder, extractOutlineConflict } from '@shared/transfer/outline-units'
 import { isSameValue, parseJson, trimmedText } from '@shared/values'
 import { readChapterBelongings } from '../entities/chapter-belongings'
 import { toDeletedEntity } from '../entities/model'
 import { holdsTeamText } from '../state/binding'
 import { readSyncRow } from '../state/dirty'
 import { readActiveCloudWorkspaceOutboxOperation } from '../state/outbox'
+import { isOtherPlot } from '../state/own-texts'
 import { logTexts } from './replaced-record'
 
 // In a short drama every load lays the outline over the episodes, and the outline of a team's work stays on each machine.
@@ -39,10 +44,8 @@ const FIRST_EPISODE = `SELECT id FROM chapters WHERE project_id = ? AND outline_
 
 const isPlanned = ({ word_count, humanized_content }: Row) => !word_count && !humanized_content
 
-/** What a teammate has planned stands in the outline here, too: behind the item of the episode before it. */
-function makeItem(db: SqliteDatabase, projectId: string, episode: Row): string[] {
-  const { outline_item_id: id, volume_id, title, summary, word_target, sort_order } = episode
-  if (!id) return []
+/** Makes room behind the item of the episode before this one, and answers the place. */
+function makeRoom(db: SqliteDatabase, projectId: string, { sort_order }: Row): number {
   const before = statement(
     db,
     `SELECT max(item.sort_order) AS place FROM outline_items AS item JOIN chapters AS chapter
@@ -54,15 +57,41 @@ function makeItem(db: SqliteDatabase, projectId: string, episode: Row): string[]
     projectId,
     place,
   )
+  return place
+}
+
+/** What a teammate has planned stands in the outline here, too. */
+function makeItem(db: SqliteDatabase, projectId: string, episode: Row): string[] {
+  const { outline_item_id: id, volume_id, title, summary, word_target } = episode
+  if (!id) return []
   const item = { volume_id, title, summary, word_target, conflict: NEW_ITEM_CONFLICT, status: 'planned' }
-  insertRow(db, TABLES.outlineItems, { id, project_id: projectId, ...item, sort_order: place })
+  insertRow(db, TABLES.outlineItems, {
+    ...{ id, project_id: projectId, ...item },
+    sort_order: makeRoom(db, projectId, episode),
+  })
   return [cellText(id)]
 }
 
+/** The team's order can come after its new episodes: only then their items find their places. Answers those. */
+export function placeItems(db: SqliteDatabase, projectId: string, chapterIds: readonly string[]): string[] {
+  if (chapterIds.length === 0 || !isTeamDrama(db, projectId)) return []
+  return chapterIds.flatMap((chapterId) => {
+    const episode = selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })
+    const id = cellText(episode?.outline_item_id)
+    if (!episode || !selectRow(db, TABLES.outlineItems, { project_id: projectId, id })) return []
+    updateRow(db, TABLES.outlineItems, { project_id: projectId, id, sort_order: makeRoom(db, projectId, episode) })
+    return [id]
+  })
+}
+
+/** The conflict stays on each machine. Under another plot the old one would contradict it, and be written all the same. */
 function plotOf({ summary }: Row, item: Row): Row {
   if (isPlaceholderSummary(summary)) return {}
-  const held = { summary: cellText(item.summary), conflict: cellText(item.conflict) }
-  return { summary, conflict: conflictUnder(cellText(summary), held, 'short-drama') }
+  const [plot, held] = [cellText(summary), { summary: cellText(item.summary), conflict: cellText(item.conflict) }]
+  const conflict = isOtherPlot(held.summary, plot)
+    ? extractOutlineConflict(plot, 'short-drama')
+    : conflictUnder(plot, held, 'short-drama')
+  return { summary, conflict }
 }
 
 /**
@@ -91,8 +120,31 @@ export function carryEpisodesToItems(
     const isSame = Object.entries(fields).every(([column, value]) => item[column] === value)
     if (isSame || statement(db, FIRST_EPISODE).get(projectId, itemId)?.id !== chapterId) return []
     updateRow(db, TABLES.outlineItems, { project_id: projectId, id: itemId, ...fields })
+    const { conflict = item.conflict }: Row = words
+    const gone = conflict === item.conflict ? '' : writtenText(cellText(item.conflict))
+    if (gone && !cellText(item.summary).includes(gone))
+      logTexts(db, projectId, `“${title}”的剧情描述已换成团队版，原来的核心冲突随之更新`, { conflict: gone })
     return [itemId]
   })
+}
+
+/** What the studio has noted of the plan in the working files follows, as it does where the plan is changed by hand. */
+export function carryPlanToNotes(db: SqliteDatabase, projectId: string, former: readonly OutlineItem[]): string[] {
+  const { outlineItems, outlineVolumes } = readStoredPlan(db, projectId)
+  const documentsOf = statement(db, 'SELECT * FROM workflow_documents WHERE project_id = ? AND volume_id = ?')
+  const volumes = outlineVolumes.map((volume) => ({
+    ...volume,
+    workflowDocuments: documentsOf.all(projectId, volume.id).map(workflowDocumentCodec.fromRow),
+  }))
+  return withNotesOfPlan(volumes, former, outlineItems).flatMap(({ id, workflowDocuments }, at) =>
+    workflowDocuments
+      .filter((document) => !volumes[at]?.workflowDocuments.includes(document))
+      .map((document) => {
+        const row = workflowDocumentCodec.toRow(document)
+        updateRow(db, TABLES.workflowDocuments, { project_id: projectId, volume_id: id, ...row })
+        return `${id}:${document.key}`
+      }),
+  )
 }
 
 /**

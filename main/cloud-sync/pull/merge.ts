@@ -311,6 +311,13 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
       return
     }
 
+    // What was deleted here stays so while the team has only moved it.
+    if (!local && entityType === 'chapter' && isUneditedSinceSync(db, entity)) {
+      merge.keepLocalDirtyEntityKeys.add(key)
+      merge.standing.push(entity)
+      return
+    }
+
     // Both sides have changed it.
     const isTeamText = ownerType === 'team' && isTeamExplicitFormalTextEntityType(entityType)
     if (isTeamText && !(entityType === 'chapter' && local && !deleted && !isDisputed(entity, local))) {

@@ -1,6 +1,7 @@
 // A text begins with the title of its chapter, and the scenes of an episode bear its number. Whoever gives it another one
 // has not written in it.
 import { carryHeading } from '@shared/chapters/heading'
+import { followNumber } from '@shared/outline/moved-numbers'
 import { extractShortDramaEpisodeNumber, normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
 import { hasScenesOf } from '@shared/text/scene-numbers'
 import { asText, type UnknownRecord } from '@shared/values'
@@ -9,6 +10,13 @@ const carried = (chapter: UnknownRecord, title: unknown, countsScenesAnew: boole
   ...chapter,
   content: carryHeading(asText(chapter.content), asText(chapter.title), asText(title), countsScenesAnew),
 })
+
+/** The episode as it may have been under another number, if that alone differs: it moves with the others. */
+export const underFormerNumber = (chapter: UnknownRecord, formerTitle: unknown): UnknownRecord[] => {
+  const [former, title] = [asText(formerTitle), asText(chapter.title)]
+  const isMoved = former !== title && followNumber(former, former, title) === title
+  return isMoved ? underFormerTitle(chapter, former).map((each) => ({ ...each, title: former })) : []
+}
 
 /** The texts that the chapter may have had under its former title. */
 export const underFormerTitle = (chapter: UnknownRecord, title: unknown): UnknownRecord[] =>

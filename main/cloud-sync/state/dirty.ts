@@ -5,9 +5,10 @@ import { statement } from '@main/workspace/rows/statements'
 import { markWorkspaceCloudEntityDirty } from '@main/workspace/sync-marks'
 import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
-import { nowIso } from '@shared/values'
+import { asRecord, nowIso } from '@shared/values'
 import { buildWorkspaceCloudEntities, filterPublishableWorkspaceEntities } from '../entities/build'
 import { semanticHashOf, toDeletedEntity } from '../entities/model'
+import { underFormerNumber } from '../pull/one-title'
 import { readAgreedPayload } from './agreed'
 import { readActiveCloudWorkspaceOutboxOperation } from './outbox'
 
@@ -64,16 +65,20 @@ export function isUnchangedSinceSync(row: SyncRow | undefined, semanticHash: str
 }
 
 /**
- * Whether somebody has worked on it since. Which item a chapter tells, and that its summary tells its text, is found
- * without him.
+ * Whether somebody has worked on it since. Which item a chapter tells, that its summary tells its text, and the number that
+ * it has among the others, is found without him.
  */
 export function isUneditedSinceSync(db: SqliteDatabase, entity: WorkspaceCloudEntity): boolean {
   if (isUnchangedSinceSync(readSyncRow(db, entity.projectId, entity), semanticHashOf(entity))) return true
-  const agreed = entity.entityType === 'chapter' && readAgreedPayload(db, entity, [entity.payload])
-  if (!agreed) return false
-  const { outlineItemId, summarySource } = agreed
-  const written = { ...payloadRecord(entity), outlineItemId, summarySource }
-  return semanticHashOf({ ...entity, payload: written }) === semanticHashOf({ ...entity, payload: agreed })
+  const payload = asRecord(payloadRecord(entity))
+  const known = entity.entityType === 'chapter' && readAgreedPayload(db, entity, [payload])
+  if (!known) return false
+  const sides = [payload, ...underFormerNumber(payload, known.title)]
+  const agreed = readAgreedPayload(db, entity, sides)
+  const { outlineItemId, summarySource } = known
+  return sides
+    .map((side) => semanticHashOf({ ...entity, payload: { ...side, outlineItemId, summarySource } }))
+    .includes(semanticHashOf({ ...entity, payload: agreed }))
 }
 
 /** What is to be sent: the cloud's answer to this version cleans the row. */

@@ -27,6 +27,15 @@ const clausesIn = (chapter: unknown, text: ChapterText) =>
   plainClauses(text === 'content' ? textOrPlan(chapter) : asRecord(chapter)[text])
 const lengthOf = (clauses: readonly string[]) => clauses.join('').length
 
+/** Whether most of it still stands. */
+function isCorrected(own: readonly string[], next: ReadonlySet<string>): boolean {
+  return lengthOf(own.filter((clause) => next.has(clause))) >= lengthOf(own) * LEFT_BY_CORRECTION
+}
+
+/** A plot that is told anew, and not only corrected, is another one. */
+export const isOtherPlot = (plot: string, next: string): boolean =>
+  !isCorrected(clausesOf(plot), new Set(clausesOf(next)))
+
 function read(db: SqliteDatabase, projectId: string, chapterId: string): Record<ChapterText, string[]> {
   const row = selectRow(db, TABLE, { project_id: projectId, chapter_id: chapterId })
   const textsOf = (text: ChapterText) => trimmedList(parseJson(row?.[COLUMNS[text]]))
@@ -86,7 +95,7 @@ export function findReplacedOwnTexts(
     const [present, staying] = [held, next].map((chapter) => new Set(clausesIn(chapter, text)))
     return noted[text].some((published) => {
       const own = clausesOf(published).filter((clause) => present!.has(clause))
-      return lengthOf(own.filter((clause) => staying!.has(clause))) < lengthOf(own) * LEFT_BY_CORRECTION
+      return !isCorrected(own, staying!)
     })
   })
 }

@@ -64,9 +64,8 @@ async function draftWithOneRetry(batch: DraftBatch, episode: Episode, work: Batc
   }
 }
 
-/** False for one that a teammate has written since the batch began. */
+/** False for one that a teammate has written meanwhile. */
 async function draftUnlessWritten(batch: DraftBatch, episode: Episode, work: BatchWork): Promise<boolean> {
-  if (work.hasText(episode)) return false
   try {
     await draftWithOneRetry(batch, episode, work)
     return true
@@ -83,6 +82,10 @@ export async function runBatch(batch: DraftBatch, queue: readonly Episode[], wor
   try {
     for (const episode of queue) {
       work.signal.throwIfAborted()
+      if (work.hasText(episode)) {
+        batch.total -= 1
+        continue
+      }
       batch.currentIndex = batch.completed + 1
       batch.currentTitle = episode.title
       batch.notice = ''

@@ -5,6 +5,7 @@ import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import { sourceFieldsOf } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { buildAssetExtractionRecord } from '@shared/extraction/state'
+import { newPropItem } from '@shared/props/editing'
 import { checkedSourceOf } from '@shared/storyboard/check-text'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { createFinalStaticReport } from '@shared/storyboard/static-report'
@@ -228,6 +229,21 @@ describe('editing', () => {
     const [{ storyboardSoftCheck, ...made }] = store.chapterParallelDocuments as [ChapterParallelDocument]
     expect(made).toMatchObject(sourceFieldsOf(now))
     expect(storyboardSoftCheck).toMatchObject(checkedSourceOf(now))
+  })
+
+  it('takes the things of nameless episodes along when they are renumbered by hand, the last one first', async () => {
+    const chapters = [3, 4].map((number) => aChapter({ id: `c${number}`, title: `第${number}集：导入正文` }))
+    const propItems = chapters.map(({ id, title }, at) => newPropItem({ name: id, chapterTitles: [title] }, id, at))
+    const books = { chapters, propItems }
+    const { store } = await startStore(aPayload(books, { projects: [aProject({ projectKind: 'short-drama' })] }))
+    for (const { id, title } of chapters.toReversed()) {
+      store.updateChapter(id, { title: `第${Number(id[1]) + 1}集：导入正文` })
+      await store.followTitle(id, title)
+    }
+    expect(store.propItems.map(({ chapterTitles }) => chapterTitles)).toEqual([
+      ['第4集：导入正文'],
+      ['第5集：导入正文'],
+    ])
   })
 
   it.each<[string, (store: AppStore) => void]>([

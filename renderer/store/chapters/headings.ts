@@ -1,5 +1,6 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { carryHeading } from '@shared/chapters/heading'
+import type { ChapterRecord } from '@shared/chapters/types'
 import { followingNumbers } from '@shared/episodes/episode-titles'
 import { withRetitledText } from '@shared/extraction/state'
 import { ofReworded } from '@shared/storyboard/present-names'
@@ -9,6 +10,8 @@ import { hasScenesOf } from '@shared/text/scene-numbers'
 import type { StoreCore } from '../core'
 import type { ChapterBodies } from './bodies'
 import type { ChapterEditing } from './editing'
+
+type Titled = Pick<ChapterRecord, 'id' | 'title'>
 
 export type ChapterHeadings = ReturnType<typeof createChapterHeadings>
 
@@ -56,19 +59,35 @@ export function createChapterHeadings(
     }))
   }
 
-  /**
-   * To be called once a chapter has got its new title: the heading of its text follows. The story stays the same, so
-   * what was extracted or split from the text is as new as before. One goes after the other, or the bodies of many would
-   * push each other out of the store.
-   */
-  function followTitle(chapterId: string, formerTitle: string): Promise<void> {
-    const followed = following.then(() => carryTitle(chapterId, formerTitle))
-    following = followed.catch(() => {})
-    return followed
+  /** One goes after the other, or the bodies of many would push each other out of the store. */
+  async function followTitles(projectId: string, before: readonly Titled[], retitled: readonly Titled[]) {
+    const titles = new Map(core.workspaces.findWorkspace(projectId)?.chapters.map(({ id, title }) => [id, title]))
+    const follow = followingNumbers(before, titles)
+    core.changeProject(projectId, (held) => ({
+      ...held,
+      characters: follow(held.characters),
+      sceneFamilies: follow(held.sceneFamilies),
+      sceneLocations: follow(held.sceneLocations),
+      propItems: follow(held.propItems),
+    }))
+    for (const { id, title } of retitled) {
+      const followed = following.then(() => carryTitle(id, title))
+      following = followed.catch(() => {})
+      await followed
+    }
   }
 
-  async function followTitles(formerTitles: ReadonlyMap<string, string>): Promise<void> {
-    for (const [chapterId, formerTitle] of formerTitles) await followTitle(chapterId, formerTitle)
+  /**
+   * To be called once a chapter has got its new title: the heading of its text follows, and so do the cards that name it.
+   * The story stays the same, so what was extracted or split from the text is as new as before.
+   */
+  async function followTitle(chapterId: string, formerTitle: string): Promise<void> {
+    const projectId = projectOfChapter(chapterId)
+    if (!projectId) return
+    const former = { id: chapterId, title: formerTitle }
+    const { chapters } = core.workspaces.getProjectWorkspace(projectId)
+    const before = chapters.map((chapter) => (chapter.id === chapterId ? former : chapter))
+    await followTitles(projectId, before, [former])
   }
 
   /** For a change that may give any of the project's chapters another title. */
@@ -77,15 +96,7 @@ export function createChapterHeadings(
     const result = change()
     const titles = new Map(core.workspaces.findWorkspace(projectId)?.chapters.map(({ id, title }) => [id, title]))
     const retitled = before.filter(({ id, title }) => (titles.get(id) ?? title) !== title)
-    if (retitled.length > 0)
-      core.changeProject(projectId, (held) => ({
-        ...held,
-        characters: followingNumbers(held.characters, before, titles),
-        sceneFamilies: followingNumbers(held.sceneFamilies, before, titles),
-        sceneLocations: followingNumbers(held.sceneLocations, before, titles),
-        propItems: followingNumbers(held.propItems, before, titles),
-      }))
-    void followTitles(new Map(retitled.map(({ id, title }) => [id, title])))
+    if (retitled.length > 0) void followTitles(projectId, before, retitled)
     return result
   }
 

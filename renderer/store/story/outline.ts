@@ -3,11 +3,11 @@ import { chaptersWithoutVolume, episodesWithoutItem } from '@shared/chapters/del
 import { followItems } from '@shared/chapters/outline-place'
 import { type ChapterContext, hasWrittenContent, withValuesOfItems } from '@shared/chapters/outline-sync'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
-import { withNotesOfItems } from '@shared/outline/expansion-notes'
+import { withNotesOfPlan } from '@shared/outline/expansion-notes'
 import { insertIntoVolumeSection } from '@shared/outline/items'
 import { withoutGap, withPresentRanges, withRoomFor } from '@shared/outline/moved-numbers'
 import { createUnitTitles, insertByNumber, nextUnitNumber, unitNumberOf } from '@shared/outline/next-number'
-import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
+import type { OutlineItem } from '@shared/outline/types'
 import { nextWordTarget, normalizeOutlineWordTarget } from '@shared/outline/word-targets'
 import type { ProjectKind } from '@shared/projects/types'
 import { resolveFallbackChapterSummary } from '@shared/stand-ins/outline'
@@ -54,23 +54,6 @@ function buildItem(fields: OutlineItemFields, { volumeId, number, before }: Plac
 const withRoom = (title: string, others: OutlineItem[], kind: ProjectKind) =>
   kind === 'novel' ? others : withRoomFor(title, others)
 
-/** What the studio has noted of items in the working files of their volumes follows them. */
-function withNotes(volumes: OutlineVolume[], former: readonly OutlineItem[], items: readonly OutlineItem[]) {
-  const present = new Map(items.map((item) => [item.id, item]))
-  const changed = former.flatMap((before) => {
-    const item = present.get(before.id)
-    if (item && item.title === before.title && item.conflict === before.conflict) return []
-    return [{ before, item: item?.volumeId === before.volumeId ? item : undefined }]
-  })
-  return volumes.map((volume) => {
-    const own = changed.filter(({ before }) => before.volumeId === volume.id)
-    return withNotesOfItems(
-      volume,
-      own.map(({ before, item }) => [before, item]),
-    )
-  })
-}
-
 export function createOutlineItems(
   core: StoreCore,
   { whileTitlesChange }: ChapterHeadings,
@@ -113,7 +96,7 @@ export function createOutlineItems(
           kind === 'novel'
             ? withValuesOfItems(followed, held.outlineItems, items, workspaces.getChapterContext(projectId))
             : followed
-        const noted = withNotes(held.outlineVolumes, held.outlineItems, items)
+        const noted = withNotesOfPlan(held.outlineVolumes, held.outlineItems, items)
         const outlineVolumes = kind === 'novel' ? noted : withPresentRanges(noted, held.outlineItems, items)
         const workspace = { ...held, outlineItems: renumbered(items), outlineVolumes, chapters }
         return changed.length > 0 ? workspaces.withChaptersOfPlan(projectId, workspace, changed) : workspace
