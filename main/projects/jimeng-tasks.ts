@@ -1,8 +1,8 @@
 import { join, resolve } from 'node:path'
 import { relativeManagedPath } from '@main/support/managed-path'
 import type { SqliteDatabase } from '@main/support/sqlite'
-
-const RUNNING_STATUSES = ['queued', 'submitting', 'generating', 'downloading']
+import { ACTIVE_TASK_STATUSES } from '@shared/jimeng/tasks'
+import { isOneOf } from '@shared/values'
 
 export const jimengTaskDatabasePath = (root: string) => join(root, 'jimeng-local', 'tasks.sqlite')
 
@@ -15,7 +15,7 @@ export function readJimengOutputPaths(db: SqliteDatabase, root: string, projectI
       'SELECT output_dir AS folder, status FROM jimeng_local_tasks WHERE project_id = ?',
     )
     .all(projectId)
-  if (tasks.some(({ status }) => RUNNING_STATUSES.includes(status))) {
+  if (tasks.some(({ status }) => isOneOf(status, ACTIVE_TASK_STATUSES))) {
     throw new Error('该项目仍有即梦任务运行，请完成或取消任务后重试删除')
   }
   const otherUse = db.prepare('SELECT 1 FROM jimeng_local_tasks WHERE output_dir = ? AND project_id IS NOT ?')

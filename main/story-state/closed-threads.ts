@@ -17,7 +17,10 @@ function tellsMost(text: string, other: string): boolean {
   return pairs.filter((pair) => text.includes(pair)).length > pairs.length / 2
 }
 
-/** Where an open thread is as like, it is told. `beforeChapter` is the place of the one that is written. */
+/**
+ * Where an open thread is as like, it is told. So is each of several that a title would fit: a closed 玉佩 says nothing of all
+ * that is known of the jade. `beforeChapter` is the place of the one that is written.
+ */
 export function withoutClosed<Thread extends ForeshadowingState>(
   db: SqliteDatabase,
   projectId: string,
@@ -31,9 +34,13 @@ export function withoutClosed<Thread extends ForeshadowingState>(
   const deleted = Object.values(readDeletions(db, projectId)?.plotThreads ?? {})
   const closed = known.filter((thread) => !isOpen(thread))
   const gone = [...closed, ...deleted.map(({ name }) => ({ title: name, description: '' }))]
+  const sure = gone.filter(
+    ({ title }) => threads.filter(({ description }) => tellsMost(description, title)).length === 1,
+  )
   return threads.filter(({ description: read }) => {
-    const isSame = ({ title, description }: Pick<PlotThread, 'title' | 'description'>) =>
-      tellsMost(read, title) || tellsMost(lines(title, description), read)
-    return !gone.some(isSame) || known.filter(isOpen).some(isSame)
+    const isTold = ({ title, description }: Pick<PlotThread, 'title' | 'description'>) =>
+      tellsMost(lines(title, description), read)
+    const isGone = sure.some(({ title }) => tellsMost(read, title)) || gone.some(isTold)
+    return !isGone || known.filter(isOpen).some((thread) => tellsMost(read, thread.title) || isTold(thread))
   })
 }

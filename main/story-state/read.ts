@@ -1,5 +1,5 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
-import { readCast } from '@main/workspace/cast'
+import { type CastMember, readCast } from '@main/workspace/cast'
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
 import { highestFirst } from '@shared/ai/context-budget'
@@ -117,11 +117,27 @@ function threadBefore(thread: ForeshadowingState, chapter: number): Foreshadowin
 const lastTouched = ({ plantedChapter, clues }: ForeshadowingState) =>
   Math.max(plantedChapter, ...clues.map(chapterOfClue))
 
+/** Whom the plan of a chapter names comes first, then who was last seen; without a plan, the first of the given ones. */
+function createNearness(
+  places: ReadonlyMap<string, number>,
+  cast: readonly CastMember[],
+  states: readonly PresentState[],
+  plan: string,
+): (...people: string[]) => number {
+  if (places.size === 0) return () => 0
+  const spoken = new Set(createPeopleReader(cast)(plan))
+  const named = cast.filter(({ id }) => spoken.has(id)).map(({ name }) => [name, 0] as const)
+  const near = plan ? new Map(named) : places
+  const lastSeen = new Map(states.map(({ characterId, chapterIndex }) => [characterId, chapterIndex]))
+  const lastChapter = Math.max(0, ...lastSeen.values())
+  const distanceOf = (name: string) => near.get(name) ?? places.size + lastChapter - (lastSeen.get(name) ?? 0)
+  return (...people) => people.reduce((sum, name) => sum - distanceOf(name), 0)
+}
+
 /**
- * No names stand for all characters. Whom the plan of the chapter names comes first, then who was last seen; without a plan,
- * the first of the given ones. Nobody can name those without a card: a dead one must not come back. `beforeChapter` holds
- * back what that chapter and later ones have told. Whoever writes it goes on with the latest threads; the book as a whole is
- * asked for those that wait longest.
+ * No names stand for all characters. Nobody can name those without a card: a dead one must not come back. `beforeChapter`
+ * holds back what that chapter and later ones have told. Whoever writes it goes on with the latest threads; the book as a
+ * whole is asked for those that wait longest.
  */
 export function buildStoryStateContext(
   db: SqliteDatabase,
@@ -142,14 +158,7 @@ export function buildStoryStateContext(
   const leftOut = new Set(cast.flatMap(({ name }) => (places.has(name) ? [] : name)))
   const isInvolved = (name: string) => !leftOut.has(name)
 
-  const spoken = new Set(createPeopleReader(cast)(plan))
-  const named = cast.filter(({ id }) => spoken.has(id)).map(({ name }) => [name, 0] as const)
-  const near = plan ? new Map(named) : places
-  const lastSeen = new Map(states.map(({ characterId, chapterIndex }) => [characterId, chapterIndex]))
-  const lastChapter = Math.max(0, ...lastSeen.values())
-  const distanceOf = (name: string) => near.get(name) ?? places.size + lastChapter - (lastSeen.get(name) ?? 0)
-  const nearness = (...people: string[]) =>
-    places.size > 0 ? people.reduce((sum, name) => sum - distanceOf(name), 0) : 0
+  const nearness = createNearness(places, cast, states, plan)
 
   const openThreads = `AND (status IN ('active', 'advanced') OR resolved_chapter >= ?) AND ${IS_PLANTED}
     ORDER BY planted_chapter, rowid`

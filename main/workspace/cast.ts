@@ -9,7 +9,7 @@ import { parseJson, trimmedList } from '@shared/values'
 import { cellText } from './rows/codec'
 import { statement } from './rows/statements'
 
-interface CastMember extends AppearanceOwner {
+export interface CastMember extends AppearanceOwner {
   aliases: readonly string[]
   formerNames: readonly string[]
 }

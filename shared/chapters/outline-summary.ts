@@ -2,7 +2,7 @@ import { numberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn, writtenText } from '@shared/stand-ins/texts'
 import { readUnitTitle } from '@shared/text/unit-titles'
-import { cachedFor, trimmedText } from '@shared/values'
+import { cachedFor, trimmedText, uniqueTrimmedList } from '@shared/values'
 import { chaptersOfBook } from './conflict-copy'
 import { isOfText, type Renamed, storedMark } from './source-mark'
 import type { ChapterRecord } from './types'
@@ -133,9 +133,12 @@ export function withOutcomes<Item extends OutlineItem>(
   toldOf: (chapter: ChapterRecord) => ToldPlot | undefined,
 ): Item[] {
   return items.map((item) => {
-    const teller = chapters.find((chapter) => tellsChapterAlone(item, chapter, chapters))
-    const told = teller && toldOf(teller)
-    if (!told?.summary) return item
-    return { ...item, summary: toldSummary(told), conflict: told.isPlan ? item.conflict : '' }
+    // Of one that was split, each part tells its own.
+    const parts = plannedRange(item) ? [] : chapters.filter(({ outlineItemId }) => outlineItemId === item.id)
+    const told = parts.map(toldOf)
+    if (!told.some((part) => part?.summary)) return item
+    const summaries = told.map((part) => (part?.summary ? toldSummary(part) : writtenText(item.summary)))
+    const isPast = told.every((part) => part?.summary && !part.isPlan)
+    return { ...item, summary: uniqueTrimmedList(summaries).join('\n'), conflict: isPast ? '' : item.conflict }
   })
 }

@@ -84,16 +84,19 @@ function withTitles<Value>(value: Value, presentOf: (title: string) => string, i
  * The cards with the numbers that episodes have by now. Where no name tells them apart, as 导入正文 does not, what was read in
  * one would be said of its neighbour.
  */
-export function followingNumbers<Card>(
-  cards: readonly Card[],
-  before: readonly { id: string; title: string }[],
-  now: ReadonlyMap<string, string>,
-): Card[] {
+export function followingNumbers(before: readonly { id: string; title: string }[], now: ReadonlyMap<string, string>) {
   const bearers = groupBy(before, ({ title }) => nameKeyOf(title))
   const hasNameAlone = (title: string) => nameKeyOf(title) !== '' && bearers.get(nameKeyOf(title))?.length === 1
   const moved = new Map([...followedTitles(before, now)].filter(([title]) => !hasNameAlone(title)))
-  if (moved.size === 0) return cards as Card[]
-  const recorded = createCurrentTitles(before)
-  const presentOf = (title: string) => moved.get(recorded([title])[0] ?? title) ?? title
-  return withTitles(cards, presentOf) as Card[]
+  let recorded: ReturnType<typeof createCurrentTitles> | undefined
+  /** Each card of a long book names hundreds of chapters. */
+  const read = new Map<string, string>()
+  function presentOf(title: string): string {
+    recorded ??= createCurrentTitles(before)
+    const present = read.get(title) ?? moved.get(recorded([title])[0] ?? title) ?? title
+    read.set(title, present)
+    return present
+  }
+  return <Cards extends readonly unknown[]>(cards: Cards): Cards =>
+    moved.size > 0 ? withTitles(cards, presentOf) : cards
 }

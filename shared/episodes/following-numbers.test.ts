@@ -18,7 +18,7 @@ test('what was read in an episode without a name stays with it when another is i
     },
     { id: 'b', firstSeenTitle: '第3集：对质', chapterTitles: ['第3集：对质'] },
   ]
-  const followed = followingNumbers(cards, before, now)
+  const followed = followingNumbers(before, now)(cards)
   expect(followed).toEqual([
     {
       id: 'a',

@@ -155,6 +155,30 @@ export function withUpdatedScene(
   )
 }
 
+/**
+ * The families once a scene has these fields. One that holds this place alone says the same of it as before; a name such as
+ * 客栈大堂 only tells which part of the 客栈 it is.
+ */
+export function familiesFollowing(
+  { sceneFamilies, sceneLocations }: Pick<ProjectWorkspace, 'sceneFamilies' | 'sceneLocations'>,
+  id: string,
+  { familyId, ...fields }: SceneLocationFields,
+): SceneFamilyRecord[] {
+  const held = sceneLocations.find((scene) => scene.id === id)
+  const isOfItAlone = sceneLocations.every(
+    (scene) => scene.familyId !== held?.familyId || scene.id === id || scene.assetState.baseSceneId === id,
+  )
+  if (!held || !isOfItAlone || (familyId ?? held.familyId) !== held.familyId) return sceneFamilies
+  const [name, description] = [trimmedText(fields.name), trimmedText(fields.description)]
+  return sceneFamilies.map((family) => {
+    if (family.id !== held.familyId) return family
+    const isRenamed = family.name === held.name && name && !name.includes(held.name)
+    const isRewritten = family.description === held.description && description && description !== held.description
+    if (!isRenamed && !isRewritten) return family
+    return updatedSceneFamily(family, { ...(isRenamed && { name }), ...(isRewritten && { description }) })
+  })
+}
+
 function familiesWith(
   scene: SceneLocationRecord,
   { sceneFamilies: families, sceneLocations: scenes }: Pick<ProjectWorkspace, 'sceneFamilies' | 'sceneLocations'>,

@@ -115,6 +115,7 @@ describe('guards', () => {
       sceneTimeInWorldview(place, '1936年的上海。手艺出自清朝宫廷。'),
     )
     expect(told).toEqual(['1936年', ''])
+    expect(sceneTimeInWorldview('灶房', '婆婆藏起秀兰的粮票。')).toBe('有粮票的年代')
   })
 
   it('list at most 40 worldview entries that say something', () => {

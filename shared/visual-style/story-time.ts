@@ -15,6 +15,11 @@ const NOT_A_BUSINESS = '(?!井|大?酒店|饭店|会所|小区|景区|遗址|博
 const NOT_A_SUBJECT = '(?!历?史|文[物学]|瓷|字画|名画|藏品|古[墓董]|皇陵|墓)'
 const NOT_AN_ORIGIN = '(?!代?(?:出?生|创|成立|开业|[修始]?建|产|风格|的?[老旧]|的[^，。]{0,4}[楼房宅]))'
 
+/** They state a time, but are none. */
+const OF_THE_REPUBLIC = '租界|十里洋场|少帅|督军府|巡捕房'
+const OF_THE_PLANNED_YEARS = '知青|供销社|生产队|人民公社|国营(?:饭店|工厂|商店)|粮票'
+const SIGN_OF_A_TIME = anyOf('^(?:朝廷', OF_THE_REPUBLIC, `${OF_THE_PLANNED_YEARS})$`)
+
 export const BEFORE_APOCALYPSE_RULE = anyOf('(?:末世|末日|灾变|丧尸)(?:爆发|降临|来临|发生)?[之以]?前(?![线哨沿])')
 
 interface Signs {
@@ -48,7 +53,8 @@ const SIGNS: readonly Signs[] = [
     time: 'republic',
     stated: anyOf(
       `${NOT_OF_ANOTHER_WORLD}(?:19[1-4]\\d|一九[一二三四].)年${NOT_AN_ORIGIN}`,
-      '(?<!人)民国|北洋|抗战时期|租界|十里洋场|少帅|督军府|巡捕房',
+      '(?<!人)民国|北洋|抗战时期',
+      OF_THE_REPUBLIC,
     ),
   },
   {
@@ -57,7 +63,8 @@ const SIGNS: readonly Signs[] = [
       '年代(?:文|剧|生活|题材)|[五六七八九][零〇](?![后一二三四五六七八九]|年代)',
       `(?:[五六七八九][十零〇]|[5-9]0)年代${NOT_AN_ORIGIN}`,
       `${NOT_OF_ANOTHER_WORLD}(?:19[5-9]\\d|一九[五六七八九].)年${NOT_AN_ORIGIN}`,
-      '改革开放初|知青|供销社|生产队|人民公社|国营(?:饭店|工厂|商店)|粮票',
+      '改革开放初',
+      OF_THE_PLANNED_YEARS,
     ),
   },
   {
@@ -113,9 +120,11 @@ const presentFacts = (text: string) => withoutOrigins(affirmativeDesignFacts(tex
 
 export const statedTimesIn = (text: string): StoryTime[] => timesBy('stated', presentFacts(text))
 
-/** The words by which the text states this time: 民国, 1936年. */
-export const wordsStating = (time: StoryTime | undefined, text: string): string =>
-  SIGNS.find((signs) => signs.time === time)?.stated.exec(presentFacts(text))?.[0] ?? ''
+/** The words by which the text states this time: 民国, 1936年, 有粮票的年代. */
+export function wordsStating(time: StoryTime | undefined, text: string): string {
+  const words = SIGNS.find((signs) => signs.time === time)?.stated.exec(presentFacts(text))?.[0] ?? ''
+  return SIGN_OF_A_TIME.test(words) ? `有${words}的年代` : words
+}
 
 /** All times that the text may play in. A year outweighs 都市; a dynasty doesn't, since people of today speak of those too. */
 export function timesIn(text: string): StoryTime[] {

@@ -129,6 +129,26 @@ function passagesTelling(
   )
 }
 
+/** In the order of the book, as many as there is room for beside a text that goes along. */
+function tellPassages(found: readonly Passage[][], characters: number, ownText: string): string[] {
+  const told = new Map<string, Paragraph & { place: number; title: string }>()
+  let room = characters
+  // Each name in its turn, so that one that stands everywhere leaves room for the others.
+  for (let turn = 0; room > 0 && found.some((passages) => turn < passages.length); turn++) {
+    for (const { passage, place, title } of found.flatMap((passages) => passages[turn] ?? [])) {
+      // Two people of one scene have passages that overlap.
+      const untold = passage.filter(({ line, text }) => !told.has(`${place}:${line}`) && !ownText.includes(text))
+      if (!untold.length) continue
+      room -= untold.reduce((sum, { text }) => sum + text.length + 1, title.length + 2)
+      if (room < 0) break
+      for (const paragraph of untold) told.set(`${place}:${paragraph.line}`, { ...paragraph, place, title })
+    }
+  }
+  return [...told.values()]
+    .sort((a, b) => a.place - b.place || a.line - b.line)
+    .map(({ place, line, title, text }) => (told.has(`${place}:${line - 1}`) ? text : `【${title}】${text}`))
+}
+
 /** `state` is what the chapters before have left, where the request is told it, and `cards` whom it describes. */
 export function passagesAbout(
   db: SqliteDatabase,
@@ -198,21 +218,6 @@ export function passagesAbout(
   const ownText = chapterWithin(getPlainTextFromEditorContent(own?.content), roomOf(contextWindow, OWN_TEXT))
   const { passages: ofPlan, records } = plan ? toldOfPlan() : { passages: [], records: [] }
   const found = [...ofPlan, ...uniqueTrimmedList(asked, { maxItems: MAX_NAMES }).map(passagesOf)]
-  const told = new Map<string, Paragraph & { place: number; title: string }>()
-  let room = roomOf(contextWindow, ROOM)
-  // Each name in its turn, so that one that stands everywhere leaves room for the others.
-  for (let turn = 0; room > 0 && found.some((passages) => turn < passages.length); turn++) {
-    for (const { passage, place, title } of found.flatMap((passages) => passages[turn] ?? [])) {
-      // Two people of one scene have passages that overlap.
-      const untold = passage.filter(({ line, text }) => !told.has(`${place}:${line}`) && !ownText.includes(text))
-      if (!untold.length) continue
-      room -= untold.reduce((sum, { text }) => sum + text.length + 1, title.length + 2)
-      if (room < 0) break
-      for (const paragraph of untold) told.set(`${place}:${paragraph.line}`, { ...paragraph, place, title })
-    }
-  }
-  const passages = [...told.values()]
-    .sort((a, b) => a.place - b.place || a.line - b.line)
-    .map(({ place, line, title, text }) => (told.has(`${place}:${line - 1}`) ? text : `【${title}】${text}`))
+  const passages = tellPassages(found, roomOf(contextWindow, ROOM), ownText)
   return lines(...records, ...passages, ownText && `【${own?.title}】${ownText}`)
 }

@@ -1,6 +1,6 @@
 import { cloudError } from '@main/cloud/errors'
 import { canvasErrorDetail, canvasErrorMessage } from '@shared/canvas/errors/message'
-import type { ReferenceStage } from '@shared/canvas/errors/node-error'
+import { CLOUD_IDENTIFIER, matching, PROVIDER_CODE, type ReferenceStage } from '@shared/canvas/errors/node-error'
 import { asRecord, finiteNumber, isOneOf, isRecord, parseJson, trimmedList, trimmedText } from '@shared/values'
 
 const STAGE_LABELS: Record<ReferenceStage, string> = {
@@ -13,8 +13,6 @@ const STAGE_LABELS: Record<ReferenceStage, string> = {
 const FAILED_STATES = ['failed', 'failure', 'error', 'rejected']
 
 export const RECEIPT_INVALID = 'CLOUD_RECEIPT_INVALID'
-
-const matching = (value: string, pattern: RegExp) => (pattern.test(value) ? value : undefined)
 
 /** Why the canvas got no address for a project's medium, and on which step. */
 export class MediaReferenceError extends Error {
@@ -40,8 +38,8 @@ export class MediaReferenceError extends Error {
     const ownStatus = status || finiteNumber(source.status) || (code === 'ENOENT' ? 404 : 0)
     this.status = ownStatus || (isCloudFailure ? cloudStatus : 502)
     if (cloudStatus) this.httpStatus = cloudStatus
-    this.providerCode = matching(code.toUpperCase(), /^[A-Z][A-Z\d_:-]{0,79}$/)
-    this.requestId = matching(trimmedText(source.requestId), /^[A-Za-z\d][\w:-]{0,191}$/)
+    this.providerCode = matching(code.toUpperCase(), PROVIDER_CODE)
+    this.requestId = matching(trimmedText(source.requestId), CLOUD_IDENTIFIER)
     const identity = this.requestId ? `（请求ID：${this.requestId}）` : ''
     this.errorDetail = `${label}：${canvasErrorDetail(cause)}${identity}`
   }

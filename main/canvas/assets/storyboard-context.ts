@@ -2,7 +2,7 @@ import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
 import type { CanvasStoryboardContext, CanvasStoryboardSegment } from '@shared/canvas/page-hooks'
 import { parseStoryboardVideos } from '@shared/canvas/storyboard-videos'
 import { isUnnamedExtras } from '@shared/characters/asset-kind'
-import type { CharacterAppearanceVariant } from '@shared/characters/types'
+import type { CharacterAppearanceVariant, CharacterRecord } from '@shared/characters/types'
 import {
   assetInventory,
   bindableAsset,
@@ -12,6 +12,7 @@ import {
 } from '@shared/episodes/inventory'
 import { buildAssetNameIndex } from '@shared/episodes/name-index'
 import { resolveEpisodeImageOverride } from '@shared/images/image-overrides'
+import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
 import type { ProjectKind } from '@shared/projects/types'
 import { isNoCharacter } from '@shared/screenplay/speaker'
 import { withSegments } from '@shared/storyboard/heading-forms'
@@ -97,6 +98,64 @@ function createSegmentReader(inventory: readonly EpisodeAssetInventoryItem[]) {
   }
 }
 
+/** As its author says: 第9集起, 第3-5集 or 第40集婚礼上. Of others nobody knows whether they are worn there. */
+function isWornIn(episode: number | undefined, { deltaDescription }: CharacterAppearanceVariant): boolean {
+  const { number, last, name } = findUnitTitle(deltaDescription, '集') ?? {}
+  if (!episode || !number) return false
+  return episode >= number && (episode <= (last ?? number) || LASTS.test(name ?? ''))
+}
+
+/** Which picture shows somebody or something in a segment. */
+function createPictureReader(
+  index: ManagedAssetIndex,
+  characters: readonly CharacterRecord[],
+  inventory: readonly EpisodeAssetInventoryItem[],
+  overrides: ChapterAssetAssociationOverrides | undefined,
+  place: { documentId: string; episodeSegments: readonly string[] },
+) {
+  const people = buildAssetNameIndex({
+    ...{ character: inventory.filter(({ kind }) => kind === 'character'), scene: [], prop: [] },
+  })
+  const looks = new Map(
+    characters.flatMap(({ appearanceVariants }) => appearanceVariants.map((look) => [look.id, look])),
+  )
+  const byEntity = new Map<string, Map<string, ManagedAsset>>()
+  for (const asset of index.byId.values()) {
+    if (asset.reference.kind !== 'image') continue
+    for (const id of asset.entityIds) byEntity.set(id, (byEntity.get(id) ?? new Map()).set(asset.source, asset))
+  }
+  /** 林晚（婚纱） shows the wedding dress. */
+  const lookOf = ({ asset, name }: NamedInSegment) =>
+    looks.get((asset.kind === 'character' && people.meant('character', name).look?.id) || '')
+
+  const sourcesOf = ({ asset }: NamedInSegment) => byEntity.get(asset.id) ?? new Map<string, ManagedAsset>()
+  const sourceOfLook = (shown: NamedInSegment) =>
+    lookOf(shown)
+      ?.images.find((image) => sourcesOf(shown).has(image.trim()))
+      ?.trim()
+
+  /** The one that the author has chosen for the segment or the episode. */
+  function chosenOf(shown: NamedInSegment, segmentText: string): string | undefined {
+    const { kind, id } = shown.asset
+    const images = [...sourcesOf(shown).keys()]
+    const query = { assetKey: `${kind}:${id}`, images, segmentText, ...place }
+    return resolveEpisodeImageOverride(overrides, query)
+  }
+  const sourceOf = (shown: NamedInSegment, segmentText: string): string =>
+    chosenOf(shown, segmentText) ?? sourceOfLook(shown) ?? sourcesOf(shown).keys().next().value ?? ''
+
+  function pictureOf(shown: NamedInSegment, source: string, segmentText: string): CanvasAssetReference[] {
+    const { asset, name } = shown
+    const chosen = sourcesOf(shown).get(source)
+    if (!chosen) return []
+    // The order says of a picture whom it shows, which must be somebody of whom the segment speaks.
+    const isCalledSo = segmentText.includes(asset.name)
+    const label = isCalledSo ? chosen.reference.label : chosen.reference.label.replace(asset.name, () => name)
+    return [{ ...chosen.reference, label }]
+  }
+  return { byEntity, lookOf, chosenOf, sourceOfLook, sourceOf, pictureOf }
+}
+
 /** What the project says of a storyboard's cards. Where nobody has said otherwise, a short drama is upright. */
 export function storyboardContext(
   index: ManagedAssetIndex,
@@ -117,62 +176,15 @@ export function storyboardContext(
   const added = (overrides?.temporaryImages ?? []).map(({ id, name }) => ({ id, name: nameOfPicture(name) }))
   // Among all names, so that one of them is not found in a longer one.
   const names = buildAssetNameIndex({ character: [], scene: [], prop: [...inventory, ...added] })
-  const people = buildAssetNameIndex({
-    ...{ character: inventory.filter(({ kind }) => kind === 'character'), scene: [], prop: [] },
-  })
-  const looks = new Map(
-    characters.flatMap(({ appearanceVariants }) => appearanceVariants.map((look) => [look.id, look])),
-  )
   const episode = readUnitTitle(chapters.find(({ id }) => id === document.chapterId)?.title ?? '')?.number
-
-  /** As its author says: 第9集起, 第3-5集 or 第40集婚礼上. Of others nobody knows whether they are worn here. */
-  function isWornHere({ deltaDescription }: CharacterAppearanceVariant): boolean {
-    const { number, last, name } = findUnitTitle(deltaDescription, '集') ?? {}
-    if (!episode || !number) return false
-    return episode >= number && (episode <= (last ?? number) || LASTS.test(name ?? ''))
-  }
   const contentText = withSegments(normalizeScriptSplitProductionText(document.content))
   const input = { ...productionInput(document), contentText, skillId: AUTO_STORYBOARD_SKILL_ID }
   const { units } = compileScriptSplitProductionDocument(input)
-  const episodeSegments = units.map(({ rawBlock }) => rawBlock)
-
-  const byEntity = new Map<string, Map<string, ManagedAsset>>()
-  for (const asset of index.byId.values()) {
-    if (asset.reference.kind !== 'image') continue
-    for (const id of asset.entityIds) byEntity.set(id, (byEntity.get(id) ?? new Map()).set(asset.source, asset))
-  }
   const places = new Map([...index.byId.keys()].map((assetId, place) => [assetId, place]))
   const placeOf = ({ assetId }: CanvasAssetReference) => places.get(assetId) ?? 0
-
-  /** 林晚（婚纱） shows the wedding dress. */
-  const lookOf = ({ asset, name }: NamedInSegment) =>
-    looks.get((asset.kind === 'character' && people.meant('character', name).look?.id) || '')
-
-  const sourcesOf = ({ asset }: NamedInSegment) => byEntity.get(asset.id) ?? new Map<string, ManagedAsset>()
-  const sourceOfLook = (shown: NamedInSegment) =>
-    lookOf(shown)
-      ?.images.find((image) => sourcesOf(shown).has(image.trim()))
-      ?.trim()
-
-  /** The one that the author has chosen for the segment or the episode. */
-  function chosenOf(shown: NamedInSegment, segmentText: string): string | undefined {
-    const { kind, id } = shown.asset
-    const images = [...sourcesOf(shown).keys()]
-    const query = { assetKey: `${kind}:${id}`, images, segmentText, documentId, episodeSegments }
-    return resolveEpisodeImageOverride(overrides, query)
-  }
-  const sourceOf = (shown: NamedInSegment, segmentText: string): string =>
-    chosenOf(shown, segmentText) ?? sourceOfLook(shown) ?? sourcesOf(shown).keys().next().value ?? ''
-
-  function pictureOf(shown: NamedInSegment, source: string, segmentText: string): CanvasAssetReference[] {
-    const { asset, name } = shown
-    const chosen = sourcesOf(shown).get(source)
-    if (!chosen) return []
-    // The order says of a picture whom it shows, which must be somebody of whom the segment speaks.
-    const isCalledSo = segmentText.includes(asset.name)
-    const label = isCalledSo ? chosen.reference.label : chosen.reference.label.replace(asset.name, () => name)
-    return [{ ...chosen.reference, label }]
-  }
+  const inEpisode = { documentId, episodeSegments: units.map(({ rawBlock }) => rawBlock) }
+  const pictured = createPictureReader(index, characters, inventory, overrides, inEpisode)
+  const { byEntity, lookOf, chosenOf, sourceOfLook, sourceOf, pictureOf } = pictured
 
   const readings = numberedUnits(units).map(({ video, unit }) => ({ video, unit, ...read(unit) }))
   const namedLooks = new Set(readings.flatMap(({ named, otherSelves }) => [...named, ...otherSelves].map(lookOf)))
@@ -181,7 +193,7 @@ export function storyboardContext(
     !look.isBase &&
     look.images.length > 0 &&
     look.createdAt > document.generatedAt &&
-    isWornHere(look) &&
+    isWornIn(episode, look) &&
     !namedLooks.has(look)
 
   const segments = readings.map((reading): CanvasStoryboardSegment => {

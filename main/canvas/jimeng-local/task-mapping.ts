@@ -3,10 +3,10 @@ import { basename, dirname, resolve, sep } from 'node:path'
 import { STATIC_VIDEO_MODELS } from '@main/jimeng/sidecar/model-tables'
 import { readLimited } from '@main/support/download'
 import { relativeManagedPath } from '@main/support/managed-path'
+import { CLOUD_IDENTIFIER } from '@shared/canvas/errors/node-error'
 import { normalizeCanvasMediaRefs } from '@shared/canvas/media-references'
 import type { JimengTaskOutput, JimengTaskOwner } from '@shared/jimeng/tasks'
 import { finiteNumber, scalarText, trimmedText, type UnknownRecord } from '@shared/values'
-import { CLOUD_IDENTIFIER } from '../gateway/video/task-identity'
 
 const MAX_BODY_BYTES = 2 * 1024 * 1024
 const MAX_REFERENCES = 10

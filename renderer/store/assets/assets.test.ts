@@ -74,6 +74,15 @@ it('what an author makes of a place goes along with it, but for what he has writ
   expect([store.sceneFamilies, places]).toMatchObject([[{ name: '宗祠' }], Array(3).fill(['宗祠', '宗祠'])])
 })
 
+it('a renamed place takes the family along that holds it alone, and is found by its new name', async () => {
+  const { store } = await startStore()
+  const shed = store.createSceneLocation({ name: '旧仓', familyId: store.createSceneFamily({ name: '旧仓' }) })
+  store.updateSceneLocation(shed, { name: '三号库' })
+  expect(store.createSceneLocation({ name: '三号库' })).toBe(shed)
+  store.updateSceneLocation(shed, { name: '三号库前厅' })
+  expect(store.sceneFamilies).toMatchObject([{ name: '三号库' }])
+})
+
 it('a family follows its scenes: one made for a scene alone goes when that moves, and a base that is gone is replaced', async () => {
   const { store } = await startStore()
   const hall = store.createSceneLocation({ name: '大堂', description: '八仙桌' })

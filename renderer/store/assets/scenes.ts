@@ -1,7 +1,8 @@
 import { rememberingDeletions } from '@shared/extraction/deletions'
-import { automaticSceneFamilyId, omitSupersededSceneFamilies } from '@shared/scenes/automatic-family'
+import { omitSupersededSceneFamilies } from '@shared/scenes/automatic-family'
 import { resolveFamilyBaseScene } from '@shared/scenes/batch-plan'
 import {
+  familiesFollowing,
   newSceneFamily,
   type SceneFamilyFields,
   type SceneLocationFields,
@@ -97,18 +98,16 @@ export function createSceneLocations(core: StoreCore, unread: ImageUnread) {
     fields: SceneLocationFields,
     options?: AssetWriteOptions,
   ): void {
-    const { sceneFamilies, sceneLocations: before } = core.workspaces.getProjectWorkspace(projectId)
+    const workspace = core.workspaces.getProjectWorkspace(projectId)
+    const { sceneLocations: before } = workspace
+    const sceneFamilies = familiesFollowing(workspace, id, fields)
     const sceneLocations = withUpdatedScene(before, id, fields, sceneFamilies)
     // A scene that moves leaves no empty family behind that was made for it alone, after its name and description.
     const moved = before.map((scene, position) => ({ ...scene, familyId: sceneLocations[position]?.familyId }))
     const families = omitSupersededSceneFamilies(sceneFamilies, moved)
-    const [held, next] = [before, sceneLocations].map((scenes) => scenes.find((scene) => scene.id === id))
-    const isOfItAlone = ({ id: familyId, name }: SceneFamilyRecord) =>
-      familyId === automaticSceneFamilyId(id) && familyId === next?.familyId && name === held?.name
     for (const family of sceneFamilies)
       if (!families.includes(family)) core.persistence.queueExplicitCloudDelete(projectId, 'scene_family', family.id)
-    const named = families.map((one) => (isOfItAlone(one) ? updatedSceneFamily(one, { name: next!.name }) : one))
-    writeAssets(core, projectId, (work) => ({ ...work, sceneLocations, sceneFamilies: named }), options)
+    writeAssets(core, projectId, (held) => ({ ...held, sceneLocations, sceneFamilies: families }), options)
   }
 
   /** Answers how many of the scenes there are. */

@@ -62,12 +62,13 @@ export function createChapterHeadings(
   /** One goes after the other, or the bodies of many would push each other out of the store. */
   async function followTitles(projectId: string, before: readonly Titled[], retitled: readonly Titled[]) {
     const titles = new Map(core.workspaces.findWorkspace(projectId)?.chapters.map(({ id, title }) => [id, title]))
+    const follow = followingNumbers(before, titles)
     core.changeProject(projectId, (held) => ({
       ...held,
-      characters: followingNumbers(held.characters, before, titles),
-      sceneFamilies: followingNumbers(held.sceneFamilies, before, titles),
-      sceneLocations: followingNumbers(held.sceneLocations, before, titles),
-      propItems: followingNumbers(held.propItems, before, titles),
+      characters: follow(held.characters),
+      sceneFamilies: follow(held.sceneFamilies),
+      sceneLocations: follow(held.sceneLocations),
+      propItems: follow(held.propItems),
     }))
     for (const { id, title } of retitled) {
       const followed = following.then(() => carryTitle(id, title))

@@ -123,3 +123,21 @@ it('tells the plan as it was written, in chapters as long as the others, and whe
   ])
     expect(outlineItems?.map(({ summary }) => summary)).toEqual(plan.map(({ summary }) => summary))
 })
+
+it('tells of a split chapter what each part tells, and the plan of the other as a plan', async () => {
+  const outlineItems = [anOutlineItem({ id: 'o1', title: '第1章：遗嘱', summary: '遗嘱是假的。' })]
+  const half = { outlineItemId: 'o1', content: '<p>他逃了。</p>' }
+  const chapters = [
+    aChapter({
+      ...half,
+      id: 'c1',
+      title: '第1章：遗嘱',
+      summary: '遗嘱不见了。',
+      summarySource: sourceMarkOf('他逃了。'),
+    }),
+    aChapter({ ...half, id: 'c2', title: '第2章：遗嘱（下）' }),
+  ]
+  const { store } = await startStore(aPayload({ chapters, outlineItems, outlineVolumes: [aVolume()] }))
+  const { outlineItems: told } = await auditMaterial(store, 'p1')
+  expect(told).toMatchObject([{ summary: '遗嘱不见了。\n（原计划，正文可能已改）遗嘱是假的。' }])
+})

@@ -38,7 +38,11 @@ export interface NodeErrorOptions {
   status?: number
 }
 
-const matching = (value: unknown, pattern: RegExp) => (pattern.test(asText(value)) ? asText(value) : undefined)
+/** What the ids of tasks, cursors and requests look like on their way to the cloud. */
+export const CLOUD_IDENTIFIER = /^[A-Za-z\d][\w:-]{0,191}$/
+export const PROVIDER_CODE = /^[A-Z][A-Z\d_:-]{0,79}$/
+
+export const matching = (value: unknown, pattern: RegExp) => (pattern.test(asText(value)) ? asText(value) : undefined)
 
 function statusWithin(value: unknown, min: number): number | undefined {
   const status = Number(value)
@@ -48,7 +52,7 @@ function statusWithin(value: unknown, min: number): number | undefined {
 function referenceFields({ referenceStage, httpStatus, providerCode, errorDetail }: Record<string, unknown>) {
   if (!isOneOf(referenceStage, REFERENCE_STAGES)) return {}
   const status = httpStatus === undefined ? undefined : statusWithin(httpStatus, 100)
-  const code = matching(providerCode, /^[A-Z][A-Z\d_:-]{0,79}$/)
+  const code = matching(providerCode, PROVIDER_CODE)
   const detail = asText(errorDetail)
   return {
     ...(detail && { errorDetail: detail }),
@@ -82,7 +86,7 @@ export function normalizeCanvasNodeError(error: unknown, options: NodeErrorOptio
     source.statusCode
   const status = statusWithin(givenStatus, 400) ?? canvasErrorStatusForCode(code)
   const retryable = nested.retryable ?? source.retryable
-  const requestId = matching(source.requestId ?? source.request_id, /^[A-Za-z\d][\w:-]{0,191}$/)
+  const requestId = matching(source.requestId ?? source.request_id, CLOUD_IDENTIFIER)
 
   return {
     success: false,

@@ -1,15 +1,12 @@
 import { CONNECTION_CODES, causeChain, connectionErrorFields } from '@shared/canvas/errors/connection'
 import { canvasErrorDetail, canvasErrorMessage } from '@shared/canvas/errors/message'
-import { REFERENCE_STAGES } from '@shared/canvas/errors/node-error'
-import { asRecord, asText, dropUndefined, isOneOf } from '@shared/values'
+import { CLOUD_IDENTIFIER, matching, PROVIDER_CODE, REFERENCE_STAGES } from '@shared/canvas/errors/node-error'
+import { asRecord, dropUndefined, isOneOf } from '@shared/values'
 import { GENERATION_STAGES } from '../failure-details'
-import { CLOUD_IDENTIFIER } from '../video/task-identity'
 
 const REFERENCE_KINDS = ['image', 'video', 'audio', 'other'] as const
 const MODEL_ID = /^desktop-[a-z\d][\w./:@+-]{0,190}$/i
-const PROVIDER_CODE = /^[A-Z][A-Z\d_:-]{0,79}$/
 
-const matching = (value: unknown, pattern: RegExp) => (pattern.test(asText(value)) ? asText(value) : undefined)
 const known = <T>(value: unknown, choices: readonly T[]) => (isOneOf(value, choices) ? value : undefined)
 
 function httpStatus(value: unknown): number | undefined {

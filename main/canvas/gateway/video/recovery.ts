@@ -1,5 +1,6 @@
 import { readJson } from '@main/cloud/answers'
 import { canvasAuthErrorFields } from '@shared/canvas/errors/connection'
+import { CLOUD_IDENTIFIER } from '@shared/canvas/errors/node-error'
 import { LEGACY_WORKFLOW_LINE, WORKFLOW_LINE } from '@shared/canvas/video/lines'
 import { getErrorMessage } from '@shared/logging/error-message'
 import {
@@ -18,7 +19,6 @@ import { videoTasksPath } from './cloud-task'
 import { fetchVideoRecoveryWithRetry, videoRecoveryQueryFailure } from './recovery-query'
 import {
   CLIENT_REQUEST_PREFIXES,
-  CLOUD_IDENTIFIER,
   clientRequestPrefixOf,
   managedSeedanceCloudMetadata,
   prefixedManagedSeedanceTaskId,

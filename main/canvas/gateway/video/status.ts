@@ -1,7 +1,7 @@
 import { readJson } from '@main/cloud/answers'
 import { isTaskStatus } from '@main/cloud/tasks/status'
 import { canvasAuthErrorFields } from '@shared/canvas/errors/connection'
-import { normalizeCanvasNodeError } from '@shared/canvas/errors/node-error'
+import { CLOUD_IDENTIFIER, normalizeCanvasNodeError } from '@shared/canvas/errors/node-error'
 import { managedSeedanceLineName, WORKFLOW_LINE } from '@shared/canvas/video/lines'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { asList, asRecord, isRecord, trimmedList, trimmedText, type UnknownRecord } from '@shared/values'
@@ -12,7 +12,6 @@ import { failureReasons } from './failure-reasons'
 import { managedSeedancePlaybackPath } from './output-paths'
 import { persistManagedSeedanceOutputInBackground } from './outputs'
 import {
-  CLOUD_IDENTIFIER,
   managedSeedanceCloudMetadata,
   managedSeedanceTaskIdentity,
   prefixedManagedSeedanceTaskId,

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { uploadCanvasMedium } from '@main/canvas/assets/upload'
 import { readJson } from '@main/cloud/answers'
+import { CLOUD_IDENTIFIER } from '@shared/canvas/errors/node-error'
 import {
   normalizeCanvasCharacterVoiceBindings,
   normalizeCanvasMediaRefs,
@@ -17,7 +18,6 @@ import { submitMediaKitDirectUpload } from './media-kit'
 import { injectManagedSeedanceCharacterVoicePromptReferences } from './prompt'
 import type { ManagedVideoRequest } from './request'
 import {
-  CLOUD_IDENTIFIER,
   clientRequestPrefixOf,
   prefixedManagedSeedanceTaskId,
   videoClientRequestId,

@@ -11,9 +11,6 @@ const OLDER_PREFIXES = [
   { prefix: MANAGED_SEEDANCE_LEGACY_TASK_PREFIX, line: 'tarnel' },
 ]
 
-/** What the ids of tasks, cursors and requests look like on their way to the cloud. */
-export const CLOUD_IDENTIFIER = /^[A-Za-z\d][\w:-]{0,191}$/
-
 export interface VideoTaskIdentity {
   line: string
   taskId: string
