@@ -11,7 +11,7 @@ import { FILMING_STEPS } from './filming/steps'
 import { type Host, startHost } from './host'
 import { portray } from './keeping-steps'
 import { checkAll, checkTexts, watchStructure } from './oracles'
-import { CHAPTER_STEPS, STEPS } from './steps'
+import { STEPS } from './steps'
 import { startTeam, TEAM_STEPS, TeamAuthor } from './team'
 
 // Modules of a page have addresses from which the host can't tell its folder.
@@ -47,8 +47,7 @@ const MAX_REPLAYS = 5
 
 /** A drama that is filmed has steps of its own, and others matter less. */
 const steps: Steps =
-  { filming: { ...STEPS, ...FILMING_STEPS }, team: { ...CHAPTER_STEPS, ...TEAM_STEPS } }[options.kind as string] ??
-  STEPS
+  { filming: { ...STEPS, ...FILMING_STEPS }, team: { ...STEPS, ...TEAM_STEPS } }[options.kind as string] ?? STEPS
 const teams = new Map<Host, ReturnType<typeof startTeam>>()
 async function createAuthor(host: Host): Promise<Author> {
   const page = await host.openPage()
