@@ -69,7 +69,8 @@ export const FILMING_STEPS: Steps<Filmer> = {
     async run(filmer, random) {
       const { id } = random.pick(filmer.chapters)
       const blocks = splitStoryboardVideoBlocks(filmer.storyboardText(id)).map(({ block }) => block)
-      if (blocks.length < 2) return false
+      // What one without speech tells is known by its neighbours.
+      if (blocks.length < 2 || !blocks.every((block) => block.includes('说：'))) return false
       const moved = random
         .shuffle(blocks)
         .map((block, at) => block.replace(/^## 视频编号 \d+/, `## 视频编号 ${String(at + 1).padStart(2, '0')}`))
