@@ -4,6 +4,7 @@ import { startSharedCloud } from '@main/cloud-sync/testing'
 import { temporaryDirectory } from '@main/support/testing'
 import { delay } from '@shared/async/waits'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
+import { onTestFinished } from 'vitest'
 import { createLedger } from '../converge/ledger'
 import type { Machine } from '../converge/machines'
 import { cloudTexts, keptTexts, type Work } from '../converge/records'
@@ -24,6 +25,7 @@ export async function startTeam(host: Host) {
   const dataDir = temporaryDirectory()
   const { connect } = await startSharedCloud({ dataDir, record: false })
   const other = startHost()
+  onTestFinished(other.close)
   for (const [name, { channels, workspace: store }] of Object.entries({ 甲: host, 乙: other }))
     await connect(name, { channels, store })
   return { host: other, dataDir }

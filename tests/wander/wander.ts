@@ -48,13 +48,13 @@ const MAX_REPLAYS = 5
 /** A drama that is filmed has steps of its own, and others matter less. */
 const steps: Steps =
   { filming: { ...STEPS, ...FILMING_STEPS }, team: { ...STEPS, ...TEAM_STEPS } }[options.kind as string] ?? STEPS
-const teams = new Map<Host, ReturnType<typeof startTeam>>()
+let team: ReturnType<typeof startTeam> | undefined
 async function createAuthor(host: Host): Promise<Author> {
   const page = await host.openPage()
   if (options.kind === 'filming') return new Filmer(host, page)
   if (options.kind !== 'team') return new Author(host, page, options.kind)
-  if (!teams.has(host)) teams.set(host, startTeam(host))
-  const { host: other, ...cloud } = await teams.get(host)!
+  team ??= startTeam(host)
+  const { host: other, ...cloud } = await team
   return new TeamAuthor(host, page, other, await other.openPage(), cloud)
 }
 const deck = Object.entries(steps).flatMap(([name, { weight }]) => Array<string>(weight).fill(name))
@@ -128,7 +128,8 @@ test('wander', async () => {
     const end = Date.now() + options.minutes * 60_000
     let books = 0
     for (; Date.now() < end; books++) {
-      if (books % BOOKS_PER_HOST === BOOKS_PER_HOST - 1) {
+      // Teammates keep theirs.
+      if (!team && books % BOOKS_PER_HOST === BOOKS_PER_HOST - 1) {
         await host.close()
         host = startHost()
       }
