@@ -1,10 +1,10 @@
 // Where an author works: a studio, or one of the tabs of a browser, which share a host.
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { openDatabase } from '@main/support/sqlite'
 import type { Studio } from '../harness/studio'
 import type { CloudProcess } from '../harness/team'
 import { callWeb, type WebBrowser } from '../harness/web'
+import { queryIn } from './studio-database'
 
 export type Machine = Pick<
   Studio,
@@ -25,14 +25,7 @@ export async function openTab({ openTab, errors }: WebBrowser, { dataDir }: Clou
     output: '',
     pageErrors: errors,
     call: (member, request) => callWeb(page, member, request),
-    query<Row>(sql: string, ...parameters: unknown[]): Row[] {
-      const db = openDatabase(join(userDataDir, 'data', 'workspace.db'), { readonly: true })
-      try {
-        return db.prepare<unknown[], Row>(sql).all(...parameters)
-      } finally {
-        db.close()
-      }
-    },
+    query: queryIn(userDataDir),
     killHost: close,
     async start() {
       page = await openTab()

@@ -3,12 +3,13 @@ import { join } from 'node:path'
 import { buildWorkspaceCloudEntities } from '@main/cloud-sync/entities/build'
 import { readListOrder } from '@main/cloud-sync/entities/list-order'
 import { semanticHashOf } from '@main/cloud-sync/entities/model'
-import { openDatabase, type SqliteDatabase } from '@main/support/sqlite'
+import { openDatabase } from '@main/support/sqlite'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { AUTOMATIC_TEAM_GRAPH_TYPES } from '@shared/cloud-sync/entity-types'
 import { isConflictCopy } from '@shared/text/title-marks'
 import { asRecord, asText } from '@shared/values'
 import type { Machine } from './machines'
+import { withDatabase } from './studio-database'
 
 export interface Work {
   projectId: string
@@ -22,15 +23,6 @@ export interface StoredRecord {
 
 /** By type and id. */
 export type Records = Map<string, StoredRecord>
-
-function withDatabase<T>(studio: Machine, read: (db: SqliteDatabase) => T): T {
-  const db = openDatabase(join(studio.userDataDir, 'data', 'workspace.db'), { readonly: true })
-  try {
-    return read(db)
-  } finally {
-    db.close()
-  }
-}
 
 /** The rest of a team's work went with the first upload, and stays as each member keeps it. */
 const TEAM_TYPES = [...AUTOMATIC_TEAM_GRAPH_TYPES, 'visual_style_profile', 'chapter']

@@ -185,7 +185,7 @@ async function importOutline(author: Author, random: Random): Promise<unknown> {
     const [own, ...others] = store.outlineItems.filter(({ summary }) => summary.includes(plot))
     if (!own || others.length) throw new Fault('outline-plot', `${title} stands ${own ? 'twice' : 'nowhere'}`)
     const isOwn = former.length ? own.id === id : author.chapter(id || author.chapters[0]!.id).outlineItemId === own.id
-    if (id && !isOwn) throw new Fault('outline-elsewhere', `${title} came to ${own.title}`)
+    if (id && hasOwnName(title) && !isOwn) throw new Fault('outline-elsewhere', `${title} came to ${own.title}`)
     if (!id && former.some((item) => item.id === own.id)) throw new Fault('outline-over-other', title)
   }
   const lost = former.find(({ id }) => !store.outlineItems.some((item) => item.id === id))

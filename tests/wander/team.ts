@@ -1,14 +1,16 @@
 // Two authors share a drama, and one of them writes on without a connection. Nothing that either has written may be lost.
 import { runInThisContext } from 'node:vm'
 import { startSharedCloud } from '@main/cloud-sync/testing'
-import { openDatabase } from '@main/support/sqlite'
 import { temporaryDirectory } from '@main/support/testing'
 import { delay } from '@shared/async/waits'
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
+import { onTestFinished } from 'vitest'
 import { createLedger } from '../converge/ledger'
 import type { Machine } from '../converge/machines'
 import { cloudTexts, keptTexts, type Work } from '../converge/records'
 import { settle } from '../converge/settle'
 import { takePart } from '../converge/sharing'
+import { queryIn } from '../converge/studio-database'
 import { APP_STORE } from '../harness/interface'
 import type { Random } from '../torture/random'
 import { Author, Fault, type Steps, settled } from './author'
@@ -16,11 +18,14 @@ import { type Host, type Page, startHost } from './host'
 import { sentencesIn } from './marks'
 import { CHAPTER_STEPS } from './steps'
 
+const MOST_LOOKS = 100
+
 /** The other one's host, and the folder of the cloud between the two. */
 export async function startTeam(host: Host) {
   const dataDir = temporaryDirectory()
   const { connect } = await startSharedCloud({ dataDir, record: false })
   const other = startHost()
+  onTestFinished(other.close)
   for (const [name, { channels, workspace: store }] of Object.entries({ 甲: host, 乙: other }))
     await connect(name, { channels, store })
   return { host: other, dataDir }
@@ -35,14 +40,7 @@ const machineOf = (author: Author) =>
         author.page.inside(() => runInThisContext(`(store) => ${code.replace(APP_STORE, 'store')}`)(author.store)),
     },
     call: author.host.channels.invoke,
-    query(sql: string, ...parameters: unknown[]) {
-      const db = openDatabase(`${author.host.userDataDir}/data/workspace.db`, { readonly: true })
-      try {
-        return db.prepare(sql).all(...parameters)
-      } finally {
-        db.close()
-      }
-    },
+    query: queryIn(author.host.userDataDir),
   }) as unknown as Machine
 
 export class TeamAuthor extends Author {
@@ -105,6 +103,13 @@ export class TeamAuthor extends Author {
   }
 }
 
+/** What the other one sees, too, once his page has heard of it. */
+const bookOf = (author: Author) =>
+  author.page.inside(async () => {
+    const told = chaptersOfBook(author.chapters).map(async ({ id, title }) => `${title} {${await author.read(id)}}`)
+    return (await Promise.all(told)).join('\n')
+  })
+
 const textsOf = (author: Author) => author.page.inside(() => author.chapters.flatMap(({ id }) => author.textOf(id)))
 
 export const TEAM_STEPS: Steps<TeamAuthor> = {
@@ -125,7 +130,11 @@ export const TEAM_STEPS: Steps<TeamAuthor> = {
       // Whoever is asked keeps both.
       const faults = await settle(machines, [work], { ...random, pick: () => 'copy' as never }, createLedger())
       if (faults.length) throw new Fault('team', faults.join('\n'))
-      await delay(50)
+      for (let looks = 1, books = ['', '-']; books[0] !== books[1]; looks++) {
+        books = await Promise.all([author, mate].map(bookOf))
+        if (looks === MOST_LOOKS) throw new Fault('team-pages', books.join('\n  and\n'))
+        await delay(20)
+      }
       await author.readAll()
       // What one of them has deleted can be brought back from the cloud.
       const texts = [...[author, mate].flatMap(textsOf), ...machines.flatMap(keptTexts), ...cloudTexts(author.cloud)]

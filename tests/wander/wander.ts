@@ -11,7 +11,7 @@ import { FILMING_STEPS } from './filming/steps'
 import { type Host, startHost } from './host'
 import { portray } from './keeping-steps'
 import { checkAll, checkTexts, watchStructure } from './oracles'
-import { CHAPTER_STEPS, STEPS } from './steps'
+import { STEPS } from './steps'
 import { startTeam, TEAM_STEPS, TeamAuthor } from './team'
 
 // Modules of a page have addresses from which the host can't tell its folder.
@@ -47,15 +47,14 @@ const MAX_REPLAYS = 5
 
 /** A drama that is filmed has steps of its own, and others matter less. */
 const steps: Steps =
-  { filming: { ...STEPS, ...FILMING_STEPS }, team: { ...CHAPTER_STEPS, ...TEAM_STEPS } }[options.kind as string] ??
-  STEPS
-const teams = new Map<Host, ReturnType<typeof startTeam>>()
+  { filming: { ...STEPS, ...FILMING_STEPS }, team: { ...STEPS, ...TEAM_STEPS } }[options.kind as string] ?? STEPS
+let team: ReturnType<typeof startTeam> | undefined
 async function createAuthor(host: Host): Promise<Author> {
   const page = await host.openPage()
   if (options.kind === 'filming') return new Filmer(host, page)
   if (options.kind !== 'team') return new Author(host, page, options.kind)
-  if (!teams.has(host)) teams.set(host, startTeam(host))
-  const { host: other, ...cloud } = await teams.get(host)!
+  team ??= startTeam(host)
+  const { host: other, ...cloud } = await team
   return new TeamAuthor(host, page, other, await other.openPage(), cloud)
 }
 const deck = Object.entries(steps).flatMap(([name, { weight }]) => Array<string>(weight).fill(name))
@@ -129,7 +128,8 @@ test('wander', async () => {
     const end = Date.now() + options.minutes * 60_000
     let books = 0
     for (; Date.now() < end; books++) {
-      if (books % BOOKS_PER_HOST === BOOKS_PER_HOST - 1) {
+      // Teammates keep theirs.
+      if (!team && books % BOOKS_PER_HOST === BOOKS_PER_HOST - 1) {
         await host.close()
         host = startHost()
       }

@@ -13,6 +13,7 @@ import { followStoryboard, importStoryboard, storyboardOf } from '../../../canva
 import type { Random } from '../../torture/random'
 import { Author, Fault } from '../author'
 import type { Host, Page } from '../host'
+import { sentencesIn } from '../marks'
 import { STORYBOARD_MODEL } from './stage'
 
 const SKILL = { id: 'director-storyboard-short-drama', name: '分镜', version: '1.16.0', scope: 'cloud' } as const
@@ -81,6 +82,10 @@ export class Filmer extends Author {
     return path
   }
 
+  /** Of the head of a scene alone there is no storyboard. */
+  get filmable() {
+    return this.written.filter(({ id }) => this.textOf(id).flatMap(sentencesIn).length > 0)
+  }
   storyboard(chapterId: string) {
     return currentSplitDocument(this.store.chapterParallelDocuments.filter((each) => each.chapterId === chapterId))
   }

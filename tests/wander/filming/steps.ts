@@ -14,7 +14,7 @@ export const FILMING_STEPS: Steps<Filmer> = {
   storyboard: {
     weight: 8,
     async run(filmer, random) {
-      const episodes = filmer.written.filter(({ id }) => filmer.textOf(id).flatMap(sentencesIn).length > 0)
+      const episodes = filmer.filmable
       if (!episodes.length) return false
       const ids = (random.chance(0.5) ? episodes : [random.pick(episodes)]).map(({ id }) => id)
       const paid = await filmer.split(ids)
@@ -41,12 +41,12 @@ export const FILMING_STEPS: Steps<Filmer> = {
       const planned = new Set(store.outlineItems.map(({ id }) => id))
       for (const { title, volumeId, outlineItemId } of store.chapters)
         if (!planned.has(outlineItemId)) store.createOutlineItem({ title, volumeId })
-      await filmer.split(filmer.written.map(({ id }) => id))
+      await filmer.split(filmer.filmable.map(({ id }) => id))
       const [first] = store.outlineItems
       if (!first) return false
       store.createOutlineItemsAfter(first.id, [{ title: '夜宴', summary: `${filmer.plot()}被人调了包。` }])
       await filmer.save()
-      const paid = await filmer.split(filmer.written.map(({ id }) => id))
+      const paid = await filmer.split(filmer.filmable.map(({ id }) => id))
       filmer.trail.push(`  ${store.chapters.map(({ title }) => title).join('、')}`)
       if (paid.length) throw new Fault('split-again', `${paid}; the page says ${filmer.warnings}`)
     },
@@ -69,7 +69,8 @@ export const FILMING_STEPS: Steps<Filmer> = {
     async run(filmer, random) {
       const { id } = random.pick(filmer.chapters)
       const blocks = splitStoryboardVideoBlocks(filmer.storyboardText(id)).map(({ block }) => block)
-      if (blocks.length < 2) return false
+      // What one without speech tells is known by its neighbours.
+      if (blocks.length < 2 || !blocks.every((block) => block.includes('说：'))) return false
       const moved = random
         .shuffle(blocks)
         .map((block, at) => block.replace(/^## 视频编号 \d+/, `## 视频编号 ${String(at + 1).padStart(2, '0')}`))
