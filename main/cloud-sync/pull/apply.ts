@@ -163,8 +163,12 @@ export function applyWorkspaceEntityPatches(
       bringsEpisodes && isTeamDrama(db, projectId) ? readStoredPlan(db, projectId).outlineItems : undefined
     const outline = [
       ...volumes.joined.map((change) => ({ ...change, updatedAt: nowIso() })),
-      ...carryEpisodesToItems(db, projectId, idsOfChapters(records), arriving).map(ofOutline('upsert', 'outline_item')),
-      ...placeItems(db, projectId, newlyPlaced).map(ofOutline('upsert', 'outline_item')),
+      ...[
+        ...new Set([
+          ...carryEpisodesToItems(db, projectId, idsOfChapters(records), arriving),
+          ...placeItems(db, projectId, newlyPlaced),
+        ]),
+      ].map(ofOutline('upsert', 'outline_item')),
       ...deleteItems().map(ofOutline('delete', 'outline_item')),
       ...linked.flatMap(({ chapter: { id } }) => (arriving.has(id) ? [] : ofOutline('upsert', 'chapter')(id))),
     ]

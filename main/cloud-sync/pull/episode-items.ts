@@ -44,8 +44,8 @@ const FIRST_EPISODE = `SELECT id FROM chapters WHERE project_id = ? AND outline_
 
 const isPlanned = ({ word_count, humanized_content }: Row) => !word_count && !humanized_content
 
-/** Makes room behind the item of the episode before this one, and answers the place. */
-function makeRoom(db: SqliteDatabase, projectId: string, { sort_order }: Row): number {
+/** Makes room behind the item of the episode before this one. Answers the place, and the items that have moved on. */
+function makeRoom(db: SqliteDatabase, projectId: string, { sort_order }: Row) {
   const before = statement(
     db,
     `SELECT max(item.sort_order) AS place FROM outline_items AS item JOIN chapters AS chapter
@@ -53,34 +53,33 @@ function makeRoom(db: SqliteDatabase, projectId: string, { sort_order }: Row): n
       WHERE item.project_id = ? AND chapter.sort_order < ?`,
   ).get(projectId, sort_order)
   const place = Number(before?.place ?? -1) + 1
-  statement(db, 'UPDATE outline_items SET sort_order = sort_order + 1 WHERE project_id = ? AND sort_order >= ?').run(
-    projectId,
-    place,
-  )
-  return place
+  const moved = statement(
+    db,
+    'UPDATE outline_items SET sort_order = sort_order + 1 WHERE project_id = ? AND sort_order >= ? RETURNING id',
+  ).all(projectId, place)
+  return { place, moved: moved.map(({ id }) => cellText(id)) }
 }
 
 /** What a teammate has planned stands in the outline here, too. */
 function makeItem(db: SqliteDatabase, projectId: string, episode: Row): string[] {
   const { outline_item_id: id, volume_id, title, summary, word_target } = episode
   if (!id) return []
+  const { place, moved } = makeRoom(db, projectId, episode)
   const item = { volume_id, title, summary, word_target, conflict: NEW_ITEM_CONFLICT, status: 'planned' }
-  insertRow(db, TABLES.outlineItems, {
-    ...{ id, project_id: projectId, ...item },
-    sort_order: makeRoom(db, projectId, episode),
-  })
-  return [cellText(id)]
+  insertRow(db, TABLES.outlineItems, { id, project_id: projectId, ...item, sort_order: place })
+  return [cellText(id), ...moved]
 }
 
-/** The team's order can come after its new episodes: only then their items find their places. Answers those. */
+/** The team's order can come after its new episodes: only then their items find their places. Answers all that moved. */
 export function placeItems(db: SqliteDatabase, projectId: string, chapterIds: readonly string[]): string[] {
   if (chapterIds.length === 0 || !isTeamDrama(db, projectId)) return []
   return chapterIds.flatMap((chapterId) => {
     const episode = selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })
     const id = cellText(episode?.outline_item_id)
     if (!episode || !selectRow(db, TABLES.outlineItems, { project_id: projectId, id })) return []
-    updateRow(db, TABLES.outlineItems, { project_id: projectId, id, sort_order: makeRoom(db, projectId, episode) })
-    return [id]
+    const { place, moved } = makeRoom(db, projectId, episode)
+    updateRow(db, TABLES.outlineItems, { project_id: projectId, id, sort_order: place })
+    return [id, ...moved]
   })
 }
 

@@ -14,8 +14,10 @@ import { unitNumberOf, unitNumbers } from '@shared/outline/next-number'
 import { normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { hasScenesOf } from '@shared/text/scene-numbers'
+import { asRecord, trimmedText } from '@shared/values'
 import { readAgreedTitles } from '../state/agreed'
 import { forgetPublication, readPublishedWorkspaceCloudChapterIds } from '../state/binding'
+import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
 import { readSyncRow } from '../state/dirty'
 
 interface Titled {
@@ -31,7 +33,16 @@ export function readNumbering(db: SqliteDatabase, projectId: string) {
   const chapters = chaptersOfBook(plan.chapters)
   const published = readPublishedWorkspaceCloudChapterIds(db, projectId)
   const added = new Set(chapters.flatMap(({ id }) => (published.has(id) ? [] : id)))
-  const ofTeam = readAgreedTitles(db, projectId, 'chapter').filter(({ id }) => !added.has(id))
+  // While the author decides between two versions, nothing else tells how the team calls the chapter by now.
+  const disputed = new Map(
+    readOpenCloudWorkspaceConflicts(db, projectId).map(({ entityId, remotePayload }) => [
+      entityId,
+      trimmedText(asRecord(remotePayload).title),
+    ]),
+  )
+  const ofTeam = readAgreedTitles(db, projectId, 'chapter')
+    .filter(({ id }) => !added.has(id))
+    .map(({ id, title }) => ({ id, title: disputed.get(id) || title }))
   return { ...plan, chapters, added, ofTeam }
 }
 
