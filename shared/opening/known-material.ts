@@ -3,6 +3,7 @@
 import { isNamedMaterial, namesOfMaterial } from '@shared/extraction/deletions'
 import type { AssetDeletions, DeletedAsset, StoryMaterialType } from '@shared/extraction/types'
 import { isBlank } from '@shared/stand-ins/texts'
+import { LAYOUT_AND_PUNCTUATION } from '@shared/text/plain-text'
 import { uniqueBy } from '@shared/values'
 import { normalizePlotThreads } from '@shared/workspace/story-records'
 import type { CharacterRelationship, ProjectWorkspace } from '@shared/workspace/types'
@@ -32,7 +33,9 @@ export function describeTie(
   return `${from}与${to}的${type.replace(/关系$/, '')}关系`
 }
 
-const isSameName = (one: Called, other: Called) => byName(one) === byName(other)
+/** A model sets other quotation marks each time. */
+const nameKey = (one: Called) => byName(one).replace(LAYOUT_AND_PUNCTUATION, '') || byName(one)
+const isSameName = (one: Called, other: Called) => nameKey(one) === nameKey(other)
 export const asTie = ({ name: type, fromCharacterId = '', toCharacterId = '' }: Called) => ({
   fromCharacterId,
   toCharacterId,
@@ -59,7 +62,10 @@ export function alsoRenamed<Type extends StoryMaterialType>(
     const position = find(list, offered)
     if (position >= 0) return position
     const wanted = namesOf(offered)
-    return list.findIndex((held) => formerly(namesOf(held)).some((called) => IS_SAME[type](called, wanted)))
+    return list.findIndex((held) => {
+      const now = namesOf(held)
+      return [now, ...formerly(now)].some((called) => IS_SAME[type](called, wanted))
+    })
   }
 }
 
