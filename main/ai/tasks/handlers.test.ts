@@ -305,7 +305,7 @@ describe('replies', () => {
     ['outline-item', { title: ['t'], summary: 's' }, 'unreadable'],
     ['outline-batch', node('x'), 'invalid'],
     ['outline-batch', { entries: [node('x'), null] }, 'unreadable'],
-    ['outline-chain', { entries: [node('x'), '文字'] }, 'invalid'],
+    ['outline-chain', { entries: ['文字', { title: 'x' }] }, 'invalid'],
     ['outline-enhance', { wordTarget: 3000 }, 'invalid'],
     ['chapter-memo', { memo: { payoffs: ['x'] } }, 'invalid'],
     ['chapter-audit', { comment: '不错' }, 'unreadable'],

@@ -47,9 +47,10 @@ test('the nodes and chapters of an opening', async () => {
 
 test('the nodes that were written stay, and are paid for once', async () => {
   const node = (title: string, summary: string) => ({ title, wordTarget: '3000', conflict: '查与藏', summary })
-  const entries = [node('退潮', PLOT), ...LEFT_OUT.map((summary) => node('船骸', summary))]
-  const result = await ask('outline-batch', {}, { entries })
-  expect(recordList(result.entries).map(({ title }) => title)).toEqual(['退潮'])
+  for (const summary of [...LEFT_OUT, '抱歉，我无法创作这类内容。这违反了内容政策。']) {
+    const result = await ask('outline-batch', {}, { entries: [node('退潮', PLOT), node('船骸', summary)] })
+    expect(recordList(result.entries).map((entry) => entry.summary)).toEqual([PLOT, ''])
+  }
 })
 
 test('a storyboard that points to segments it has not written is not finished', async () => {

@@ -14,7 +14,13 @@ vi.mock('@renderer/ai/client', async (original) => ({
     result:
       task === 'outline-item'
         ? { ...plotOf('旧信'), refusal }
-        : { entries: ['第 2 章 码头', '第3章：码头', '第4章：旧信'].map(plotOf) },
+        : {
+            entries: [
+              ...['第 2 章 码头', '第3章：码头'].map(plotOf),
+              { ...plotOf('第4章：火漆'), summary: '' },
+              plotOf('第5章：旧信'),
+            ],
+          },
   }),
 }))
 
@@ -39,11 +45,11 @@ it.each([
   },
 )
 
-it('adds no node again that the answer repeats', async () => {
+it('adds no node again that the answer repeats, and names the one that it left out', async () => {
   const outlineItems = ['第1章：雨夜', '第2章：码头'].map((title, at) => anOutlineItem({ id: `o${at}`, title }))
   const { store } = await startStore(aPayload({ outlineItems }))
   const { notice } = await expandVolume(store, store.currentProject!, store.outlineVolumes[0]!)
-  expect(notice).toContain('2 个')
+  expect(notice).toContain('2 个大纲节点，没有写出《火漆》')
   const titles = store.outlineItems.map(({ title }) => title)
   expect(titles).toEqual(['第1章：雨夜', '第2章：码头', '第3章：码头', '第4章：旧信'])
 })

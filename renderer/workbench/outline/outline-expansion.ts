@@ -23,6 +23,8 @@ export const volumeExpansionKey = (volumeId: string) => `outline-expand-volume:$
 export interface Expansion {
   firstItemId: string
   notice: string
+  /** Not if the model has refused a part, or left it out. */
+  isWhole: boolean
 }
 
 interface AddedItem extends OutlineNodeDraft {
@@ -32,19 +34,19 @@ interface AddedItem extends OutlineNodeDraft {
 /** Models may begin with the nodes that they were shown. A number and a name together tell one. */
 function withoutRepeated(entries: readonly OutlineNodeDraft[], items: readonly OutlineItem[]): OutlineNodeDraft[] {
   const known = new Set(items.map(({ title }) => normalizeLookupKey(title)))
-  const added = entries.filter(({ title }) => !(readUnitTitle(title)?.name && known.has(normalizeLookupKey(title))))
-  if (added.length === 0) throw new Error('AI 只重复了已有的节点，没有新增')
-  return added
+  return entries.filter(({ title }) => !(readUnitTitle(title)?.name && known.has(normalizeLookupKey(title))))
 }
 
-/** They are numbered on from those that the volume has by now. */
-function addItems(store: AppStore, project: ProjectRecord, volumeId: string, given: OutlineNodeDraft[]): AddedItem[] {
+/** They are numbered on from those that the volume has by now. What has no plot is `missing`. */
+function addItems(store: AppStore, project: ProjectRecord, volumeId: string, given: OutlineNodeDraft[]) {
   const workspace = store.projectWorkspaces[project.id]
   const volume = workspace?.outlineVolumes.find(({ id }) => id === volumeId)
   if (!workspace) throw new Error('项目已不存在，本次结果未保存')
   if (!volume) throw new Error(`${unitWordsOf(project.projectKind).volume}已不存在，本次结果未保存`)
   const { outlineVolumes, outlineItems } = workspace
-  const entries = withoutRepeated(given, outlineItems)
+  const added = withoutRepeated(given, outlineItems)
+  const entries = added.filter(({ summary }) => summary)
+  if (entries.length === 0) throw new Error('AI 只重复了已有的节点，没有新增')
   const names = entries.map(({ title }) => title)
   const units = store.getPlottedUnits(project.id)
   const firstEpisode = nextUnitNumber(outlineVolumes, volumeId, units, 'short-drama')
@@ -52,10 +54,11 @@ function addItems(store: AppStore, project: ProjectRecord, volumeId: string, giv
     project.projectKind === 'short-drama'
       ? names.map((title, index) => normalizeShortDramaEpisodeTitle(title, firstEpisode + index, '新剧情节点'))
       : followingTitles(names, outlineVolumes, volumeId, outlineItems, units)
-  return entries.map((entry, index) => {
+  const items = entries.map((entry, index): AddedItem => {
     const item = { ...entry, title: titles[index] ?? entry.title }
     return { ...item, id: store.createOutlineItem({ ...item, volumeId, status: 'planned' }, project.id) }
   })
+  return { items, missing: added.filter(({ summary }) => !summary) }
 }
 
 const referenceNote = (store: AppStore, project: ProjectRecord) =>
@@ -82,9 +85,10 @@ export async function expandOutline(store: AppStore, project: ProjectRecord): Pr
   }
   const { result } = await trackAi(task, async (run) => requestAi(await buildItemRequest(store, volume), run))
 
-  const [item] = addItems(store, project, volume.id, [{ ...result, summary: result.summary || UNTOLD_PLOT }])
+  const { items } = addItems(store, project, volume.id, [{ ...result, summary: result.summary || UNTOLD_PLOT }])
   return {
-    firstItemId: item?.id ?? '',
+    firstItemId: items[0]?.id ?? '',
+    isWhole: !flawOf(result),
     notice: `AI 已补充新的大纲节点${noteFlaw(result)}；${referenceNote(store, project)}`,
   }
 }
@@ -100,12 +104,16 @@ export async function expandVolume(store: AppStore, project: ProjectRecord, volu
 
   const { entries } = result
   if (entries.length === 0) throw new Error('AI 没有返回有效的大纲节点')
-  const items = addItems(store, project, volume.id, entries)
+  const { items, missing } = addItems(store, project, volume.id, entries)
   const notes = noteExpansion(unitWordsOf(project.projectKind).volume, volume.title, items)
   for (const key of ['task_plan', 'pending_hooks'] as const)
     store.appendWorkflowDocumentEntry(volume.id, key, notes[key].title, notes[key].text, project.id)
+  // The numbers that they came with are those of others by now.
+  const names = missing.map(({ title }) => `《${readUnitTitle(title)?.name || title}》`).join('')
+  const lack = names && `，没有写出${names}`
   return {
     firstItemId: items[0]?.id ?? '',
-    notice: `已为 ${volume.title} 补充 ${items.length} 个大纲节点${noteFlaw(result)}；${referenceNote(store, project)}`,
+    isWhole: !lack && !flawOf(result),
+    notice: `已为 ${volume.title} 补充 ${items.length} 个大纲节点${lack}${noteFlaw(result)}；${referenceNote(store, project)}`,
   }
 }

@@ -32,8 +32,9 @@ export function useOutlineAi(reveal: (itemId: string) => unknown) {
     if (!(await mayMove([{ volumeId }])) || store.isAiTaskRunning(key)) return
     const closing = messagesOf(store, store.selectedProjectId, message)
     try {
-      const { firstItemId, notice } = await expand(store.currentProject)
-      closing.success(notice)
+      const { firstItemId, notice, isWhole } = await expand(store.currentProject)
+      if (isWhole) closing.success(notice)
+      else closing.warning(notice, { duration: 10_000 })
       reveal(firstItemId)
     } catch (error) {
       if (!isAiCanceled(error)) closing.error(errorMessage(error, failureText))

@@ -1,5 +1,4 @@
 import { unusableAnswer } from '@shared/ai/fate'
-import { tellsNothing } from '@shared/ai/left-out'
 import { isShortDrama, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import type { OutlineEntriesResult, OutlineNodeDraft } from '@shared/ai/writing-results'
@@ -44,14 +43,11 @@ export function normalizeOutline(value: unknown): OutlineNodeDraft {
   }
 }
 
-/** A node whose plot is 同上 is none, and the others are paid for. A blank one is asked for again. */
-export function normalizeOutlineEntries(entries: unknown): OutlineEntriesResult {
-  const nodes = asList(entries).slice(0, MAX_NODES).map(normalizeOutline)
-  return { entries: nodes.filter(({ summary }) => summary === '' || !tellsNothing(summary)) }
-}
+export const normalizeOutlineEntries = (entries: unknown): OutlineEntriesResult => ({
+  entries: asList(entries).slice(0, MAX_NODES).map(normalizeOutline),
+})
 
 export const isValidOutlineResult = ({ title, summary }: OutlineNodeDraft): boolean => title !== '' && summary !== ''
 
-export function areValidOutlineEntries({ entries }: OutlineEntriesResult): boolean {
-  return entries.length > 0 && entries.every(isValidOutlineResult)
-}
+/** A node that was refused or left out is blank, and the others are paid for. */
+export const areValidOutlineEntries = ({ entries }: OutlineEntriesResult): boolean => entries.some(isValidOutlineResult)
