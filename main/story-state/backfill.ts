@@ -1,7 +1,10 @@
 import type { KnowledgePort } from '@main/ports/knowledge'
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { readCast } from '@main/workspace/cast'
 import { readStoredChapterBody } from '@main/workspace/chapters'
 import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
+import { createNoticeReader } from '@shared/episodes/notices'
+import { readStateDelta } from '@shared/story-state/delta'
 import type { StateBackfillProgress } from '@shared/story-state/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { errorMessage } from '@shared/values'
@@ -12,6 +15,7 @@ import {
   findUntoldChapters,
   followChapters,
   MIN_BODY_LENGTH,
+  readChapterTitles,
   wantAllAnew,
   withdrawReplacedText,
 } from './follow-chapters'
@@ -23,6 +27,7 @@ import { type OpenDatabase, saveLateResult } from './save'
 interface WrittenChapter {
   id: string
   title: string
+  outlineItemId: string
   place: number
 }
 
@@ -35,8 +40,8 @@ interface Dependencies {
 /** Those whose present text the state has not heard. */
 function listDueChapters(db: SqliteDatabase, projectId: string): WrittenChapter[] {
   const due = new Set(findUntoldChapters(db, projectId).map(({ place }) => place))
-  const sql = `SELECT id, title, row_number() OVER (ORDER BY sort_order, rowid) AS place FROM chapters
-    WHERE project_id = ? ORDER BY place`
+  const sql = `SELECT id, title, outline_item_id AS outlineItemId, row_number() OVER (ORDER BY sort_order, rowid) AS place
+    FROM chapters WHERE project_id = ? ORDER BY place`
   return db
     .prepare<[string], WrittenChapter>(sql)
     .all(projectId)
@@ -68,13 +73,16 @@ export function createStateBackfill({
     if (isAnew) wantAllAnew(db, projectId)
     const chapters = listDueChapters(db, projectId)
     const total = chapters.length
+    const titles = readChapterTitles(db, projectId).map((title) => ({ title }))
+    const isNotice = createNoticeReader(titles, readCast(db, projectId))
     let processedChapters = 0
     const failures = new Map<string, string[]>()
     let shown: StateBackfillProgress | undefined
     const line = createLinePause((notice) => shown && onProgress({ ...shown, notice }))
     const repeating = { isStopped: () => signal.aborted, patienceMs: ITEM_PATIENCE_MS }
 
-    for (const [index, { id, title, place }] of chapters.entries()) {
+    for (const [index, chapter] of chapters.entries()) {
+      const { id, title, place } = chapter
       const current = index + 1
       const report = (phase: StateBackfillProgress['phase']) =>
         onProgress(
@@ -103,7 +111,9 @@ export function createStateBackfill({
             { ...buildStoryStateContext(db, projectId, [], present), narrator },
           )
         }
-        const { delta, isPartial } = await line.repeat(read, repeating)
+        const { delta, isPartial } = isNotice(chapter, text)
+          ? { delta: readStateDelta({}), isPartial: false }
+          : await line.repeat(read, repeating)
         label = 'POST_GENERATION_APPLY_STATE'
         report('applying')
         await saveLateResult(openDatabase, projectId, (open) =>

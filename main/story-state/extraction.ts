@@ -8,6 +8,7 @@ import { NORMAL_STATE } from '@shared/story-state/characters'
 import { readStateDelta, STATE_DELTA_SKELETON, type StoryStateDelta } from '@shared/story-state/delta'
 import { formatStoryStateForPrompt } from '@shared/story-state/prompt-text'
 import type { StoryStateContext } from '@shared/story-state/types'
+import { withoutAuthorNote } from '@shared/text/author-note'
 
 /** Five people in indented JSON take 3,000. */
 const MAX_DELTA_TOKENS = 8000
@@ -51,7 +52,7 @@ function buildPrompt({ settings, text, recorded }: ReadChapter, before: StorySta
     user: [
       `当前世界状态：\n${state}`,
       recorded && `${RECORDED}\n${recorded}`,
-      `本章正文：\n${text}`,
+      `本章正文：\n${withoutAuthorNote(text)}`,
       '请提取本章的状态变更JSON：',
     ]
       .filter(Boolean)

@@ -12,7 +12,7 @@ import type { AiTaskKind } from '@shared/ai/task-kinds'
 import { TASK_STOPPED } from '@shared/ai/task-stopped'
 import type { AiTaskContext } from '@shared/ai/types'
 import { stateBackfillTaskId } from '@shared/story-state/types'
-import { aChapter, aKnowledgeDocument, aPayload, aProject } from '@shared/testing/builders'
+import { aChapter, aCharacter, aKnowledgeDocument, aPayload, aProject } from '@shared/testing/builders'
 import { asRecord, type UnknownRecord } from '@shared/values'
 import { waitUntil } from '@tests/waits'
 import { describe, expect, it } from 'vitest'
@@ -290,6 +290,16 @@ describe('the back-fill', () => {
     expect(await channels.invoke('backfillProjectState', { projectId: 'p1', settings })).toMatchObject({
       result: { processedChapters: 1, skipped: 2, reason: expect.stringMatching(/^《题2》《题3》：/) },
     })
+  })
+
+  it('pays for no notice to the readers, and does not ask for it again', async () => {
+    const content = `<p>${'感谢大家的订阅。'.repeat(9)}</p>`
+    const chapters = ['第1章', '第2章', '上架感言'].map((title, at) => aChapter({ id: `c${at}`, title, content }))
+    const { channels, cloud, requests, readState } = await start(aPayload({ chapters, characters: [aCharacter()] }))
+    cloud.queueReply('*', FOUND_SWORD, FOUND_SWORD)
+    await channels.invoke('backfillProjectState', { projectId: 'p1', settings })
+    expect(requests()).toHaveLength(2)
+    expect(await readState()).toMatchObject({ untoldChapters: [] })
   })
 
   it('can be stopped by its project, and then pays for no further chapter', async () => {

@@ -18,6 +18,7 @@ import {
   aVolume,
   aWorkspace,
 } from '@shared/testing/builders'
+import { conflictCopyTitle } from '@shared/text/title-marks'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { expect, test, vi } from 'vitest'
 import { FINE_STORYBOARD_CONTINUATION_INTENT_RE, SHORT_DRAMA_HUMANIZE_INTENT_RE } from './assistant-vocabulary'
@@ -81,6 +82,24 @@ test('later chapters hear what a written one tells, else what was planned for it
     { summary: '王虎死了。' },
     { summary: '王虎死了。' },
   ])
+})
+
+test('a notice to the readers is no chapter before or behind another, and 间章 is', async () => {
+  const texts = {
+    第1章: '沈砚出海。',
+    间章: '沈砚入梦。',
+    上架感言: '感谢订阅。',
+    第2章: '',
+    请假条: '停更。',
+    第3章: '沈砚归来。',
+    第4章: '',
+  }
+  const chapters = Object.keys(texts).map((title) => aChapter({ id: title, title }))
+  const copy = aChapter({ id: 'copy', title: conflictCopyTitle('第1章') })
+  const book = aWorkspace({ chapters: [copy, ...chapters], characters: [aCharacter({ name: '沈砚' })] })
+  const around = await readNeighbourhood(book, chapters[3]!, async () => new Map(Object.entries(texts)))
+  expect(around.relatedChapters.map(({ title }) => title)).toEqual(['第1章', '间章'])
+  expect(around).toMatchObject({ textBehind: { title: '第3章' }, chapterIndex: 5 })
 })
 
 test('a draft context carries the named fields only, and of the threads the open ones', () => {

@@ -1,7 +1,7 @@
 // What a draft or the assistant must know of the chapters around it.
 import { chapterWithin } from '@shared/ai/context-budget'
 import type { ChapterEnding, ChapterSummary, OutlineChapterSplit, RelatedChapter } from '@shared/ai/tasks/writing'
-import { chaptersOfBook, neighboursOf } from '@shared/chapters/conflict-copy'
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { outlineAround } from '@shared/chapters/outline-place'
 import {
   plannedRange,
@@ -12,6 +12,7 @@ import {
 } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { renamedIn } from '@shared/episodes/name-index'
+import { createNoticeReader } from '@shared/episodes/notices'
 import { unitNumberOf } from '@shared/outline/next-number'
 import { withoutAuthorNote } from '@shared/text/author-note'
 import { collapseWhitespace } from '@shared/text/plain-text'
@@ -28,7 +29,8 @@ const ENDING_LENGTH = 800
 const OPENING_LENGTH = 800
 const ENDING_LINE_LENGTH = 120
 
-type Book = Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'outlineVolumes'> & Parameters<typeof renamedIn>[0]
+type Book = Pick<ProjectWorkspace, 'chapters' | 'characters' | 'outlineItems' | 'outlineVolumes'> &
+  Parameters<typeof renamedIn>[0]
 
 /** Plain texts by chapter id. Most bodies are not in memory, so `content` is never read here. */
 type ReadTexts = (chapterIds: string[]) => Promise<Map<string, string>>
@@ -42,6 +44,9 @@ function missingBetween(previous: ChapterRecord, chapter: ChapterRecord): Chapte
   const [before, number] = [plannedRange(previous)?.last ?? unitNumberOf(previous.title), unitNumberOf(chapter.title)]
   return before && number && number > before + 1 ? { first: before + 1, last: number - 1 } : undefined
 }
+
+/** Where chapters bear numbers, the story need not go on with 上架感言 or 番外. */
+const isCounted = ({ title, outlineItemId }: ChapterRecord) => Boolean(unitNumberOf(title) || outlineItemId)
 
 /**
  * Whether the story goes on with it. Between two that merely stand side by side, much may still have to be written, and the
@@ -61,7 +66,9 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   const distant = earlier.slice(0, -RELATED_CHAPTER_COUNT)
   const [opener] = distant
   const summarized = distant.slice(-Math.ceil(roomOnLine(SUMMARIZED_CHAPTER_COUNT)))
-  const { next } = neighboursOf(chapters, chapter.id)
+  const number = unitNumberOf(chapter.title)
+  const behind = chapters.slice(position + 1)
+  const next = number ? behind.find(isCounted) : behind[0]
   const isFollowed = next !== undefined && isNextTo(chapter, next)
 
   const currentOutlineItem = resolveChapterOutlineItem(chapter, outlineItems)
@@ -87,11 +94,10 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     const room = Math.max(roomOnLine(PREVIEW_LENGTH), isSummedUp ? 0 : LEAST_PREVIEW)
     return { ...told, preview: chapterWithin(collapseWhitespace(textOf(each)), room) }
   }
+  const isNotice = createNoticeReader(chapters, book.characters)
   // One that was only created says nothing, and the chapter goes on from the one before it.
-  const told = related.filter((each) => textOf(each) || summarize(each).summary)
-  const number = unitNumberOf(chapter.title)
-  // With 上架感言 between them, which nobody has planned, 第5章 still goes on from 第4章.
-  const before = told.findLast(({ title, outlineItemId }) => unitNumberOf(title) || outlineItemId)
+  const told = related.filter((each) => (textOf(each) || summarize(each).summary) && !isNotice(each, textOf(each)))
+  const before = told.findLast(isCounted)
   const previous = before && unitNumberOf(before.title) === (number ?? 0) - 1 ? before : told.at(-1)
   // Of an item such as 第71-80章 the others may not be there yet.
   const range = currentOutlineItem && plannedRange(currentOutlineItem)
@@ -102,7 +108,8 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   }
 
   return {
-    chapterIndex: position + 1,
+    // The story's state counts what was kept of a deleted chapter, too.
+    chapterIndex: book.chapters.findIndex(({ id }) => id === chapter.id) + 1,
     // Whoever writes it anew goes by the plan, not by the text that it replaces.
     chapter: { ...chapter, summary: resolveChapterPlot(chapter, outlineItems, chapters) },
     chapterVolume: book.outlineVolumes.find(({ id }) => id === chapter.volumeId),

@@ -1,0 +1,22 @@
+// 上架感言 and 请假条 stand among the chapters, and tell nothing of the story.
+import type { ChapterRecord } from '@shared/chapters/types'
+import { unitNumberOf, unitNumbers } from '@shared/outline/next-number'
+import { isNamedUnit } from '@shared/text/unit-names'
+import { createPeopleReader } from './people-in'
+import type { EpisodeAssets } from './types'
+
+type Titled = Pick<ChapterRecord, 'title' | 'outlineItemId'>
+
+/**
+ * Whether a chapter with this plain text is a notice to the readers: most others bear a number, this one has neither that
+ * nor a place in the plan, and none of the book's people occurs in it. In doubt it is story, as 间章 is.
+ */
+export function createNoticeReader(chapters: readonly Pick<Titled, 'title'>[], cast: EpisodeAssets['characters']) {
+  const isNumbered = unitNumbers(chapters).length > chapters.length / 2
+  return ({ title, outlineItemId }: Titled, text: string): boolean =>
+    isNumbered &&
+    cast.length > 0 &&
+    text !== '' &&
+    !(outlineItemId || unitNumberOf(title) || isNamedUnit(title)) &&
+    createPeopleReader(cast)(text).length === 0
+}
