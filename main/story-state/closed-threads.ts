@@ -6,7 +6,7 @@ import { statement } from '@main/workspace/rows/statements'
 import { plotThreadCodec } from '@main/workspace/rows/story'
 import { lines } from '@shared/ai/prompt-layout'
 import { isOpenAt } from '@shared/opening/author-changes'
-import type { ForeshadowingState } from '@shared/story-state/types'
+import type { StoryStateContext } from '@shared/story-state/types'
 import type { PlotThread } from '@shared/workspace/types'
 
 const PAIR = /(?=([\p{L}\p{N}]{2}))/gu
@@ -21,12 +21,13 @@ function tellsMost(text: string, other: string): boolean {
  * Where an open thread is as like, it is told. So is each of several that a title would fit: a closed 玉佩 says nothing of all
  * that is known of the jade. `beforeChapter` is the place of the one that is written.
  */
-export function withoutClosed<Thread extends ForeshadowingState>(
+export function withoutClosed(
   db: SqliteDatabase,
   projectId: string,
-  threads: readonly Thread[],
+  state: StoryStateContext,
   beforeChapter = 0,
-): Thread[] {
+): StoryStateContext {
+  const threads = state.activeForeshadowing
   const select = (sql: string) => statement(db, `${sql} WHERE project_id = ? ORDER BY sort_order, rowid`).all(projectId)
   const chapters = select('SELECT id FROM chapters').map(({ id }) => ({ id: cellText(id) }))
   const isOpen = isOpenAt({ chapters }, chapters[beforeChapter - 1]?.id)
@@ -37,10 +38,11 @@ export function withoutClosed<Thread extends ForeshadowingState>(
   const sure = gone.filter(
     ({ title }) => threads.filter(({ description }) => tellsMost(description, title)).length === 1,
   )
-  return threads.filter(({ description: read }) => {
+  const activeForeshadowing = threads.filter(({ description: read }) => {
     const isTold = ({ title, description }: Pick<PlotThread, 'title' | 'description'>) =>
       tellsMost(lines(title, description), read)
     const isGone = sure.some(({ title }) => tellsMost(read, title)) || gone.some(isTold)
     return !isGone || known.filter(isOpen).some((thread) => tellsMost(read, thread.title) || isTold(thread))
   })
+  return { ...state, activeForeshadowing }
 }

@@ -52,11 +52,7 @@ function usesStoryState({ task, context }: AiTaskPayload): boolean {
 function readState(db: SqliteDatabase, projectId: string, context: AiTaskContext, plan?: string): StoryStateContext {
   const chapter = finiteNumber(context.chapterIndex ?? context.chapterSortOrder)
   const state = buildStoryStateContext(db, projectId, extractCharacterIds(context), chapter, plan)
-  const told = {
-    ...state,
-    activeForeshadowing: withoutClosed(db, projectId, state.activeForeshadowing, chapter),
-    narrator: narratorNear(db, projectId, chapter),
-  }
+  const told = { ...withoutClosed(db, projectId, state, chapter), narrator: narratorNear(db, projectId, chapter) }
   return withoutUnticked(told, context.enabledContextModules)
 }
 

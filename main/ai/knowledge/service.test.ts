@@ -132,6 +132,14 @@ describe('after a draft', () => {
     expect(requests().map(({ body }) => body.projectId)).toEqual(Array(6).fill('p1'))
   })
 
+  it('the panel lists no thread that its author has deleted', async () => {
+    const deleted = { plotThreads: { 蓝布遗信: { name: '蓝布遗信', deletedAt: '2026-03-01' } } }
+    const { draft, readState } = await start(aPayload({ chapters, assetExtractionState: { deleted } }))
+    const planted = ['顾沉舟的蓝布遗信', '渡口捡到的铜钱'].map((description, id) => ({ id: `${id}`, description }))
+    await draft(1, { json: { foreshadowing_delta: { planted } } })
+    expect(await readState()).toMatchObject({ activeForeshadowing: [{ description: '渡口捡到的铜钱' }] })
+  })
+
   it('an assistant that may not consult the characters is not told how they stand', async () => {
     const { draft, requests, startStream } = await start()
     await draft(1, { json: { ...FOUND_SWORD.json, timeline: { events: ['捡剑'] } } })

@@ -1,6 +1,7 @@
 import type { HostChannels } from '@main/channels/types'
 import type { KnowledgePort } from '@main/ports/knowledge'
 import { createStateBackfill } from '@main/story-state/backfill'
+import { withoutClosed } from '@main/story-state/closed-threads'
 import type { ExtractingModel } from '@main/story-state/extraction'
 import { createPostGenerationPipelines } from '@main/story-state/pipeline'
 import { buildStoryStateContext } from '@main/story-state/read'
@@ -38,7 +39,10 @@ export function createKnowledge({ workspace, model, channels }: Dependencies) {
     mergeSkillReferenceKnowledge,
     createDocumentCollector,
     ...createPostGenerationPipelines({ openDatabase, model, channels, ...chapterSegments }),
-    readStoryState: async (projectId) => buildStoryStateContext(await openDatabase(), projectId),
+    async readStoryState(projectId) {
+      const db = await openDatabase()
+      return withoutClosed(db, projectId, buildStoryStateContext(db, projectId))
+    },
     backfillProjectStateFromChapters: createStateBackfill({ openDatabase, model, flushMutations }),
   }
   return { ...port, indexReferenceNovel }
