@@ -55,6 +55,11 @@ test('the worldview is kept by hand and by the AI, whose entry goes to the proje
   await page.locator('.n-message--error-type').waitFor()
   expect(await titles(page)).toEqual(['灯禁', '雾港'])
 
+  cloud.queueReply('worldview-entry', { json: { type: '地理', title: '“雾港”', content: '终年有雾的港。' } })
+  await button(page, 'AI 扩写').click()
+  await shows(page, '“雾港”已经有了')
+  expect(await titles(page)).toEqual(['灯禁', '雾港'])
+
   const asked = cloud.requestsTo(WRITING).length
   const held = cloud.fault({ path: WRITING, stall: 'headers' })
   cloud.queueReply('worldview-entry', { json: { type: '势力', title: '灯船会', content: '替死人送信的行会。' } })

@@ -1,5 +1,7 @@
 import { useAppStore } from '@renderer/store'
 import { useAiAction } from '@renderer/workbench/ai-action'
+import { assertNewMaterial } from '@shared/opening/known-material'
+import { normalizeOrganizations } from '@shared/workspace/story-records'
 import { membershipRequest, organizationRequest, RELATIONS_TASK, readIntensity, relationshipRequest } from './requests'
 
 const drawFrom = <Entry>(entries: readonly Entry[]): Entry | undefined =>
@@ -29,7 +31,10 @@ export function useGenerations() {
       '正在根据项目上下文生成新组织',
       { ...(await organizationRequest(store)), failureText: organization.failureText },
       ({ name = '新组织', type, description, motto }, projectId) => {
-        store.createOrganization({ name, type, description, motto }, projectId)
+        const fields = { name, type, description, motto }
+        const { organizations } = store.getProjectWorkspace(projectId)
+        assertNewMaterial('organizations', organizations, normalizeOrganizations([fields]))
+        store.createOrganization(fields, projectId)
         return 'AI 已生成新的组织草稿'
       },
     )

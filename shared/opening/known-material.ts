@@ -69,6 +69,17 @@ export function alsoRenamed<Type extends StoryMaterialType>(
   }
 }
 
+/** For an answer that was to be something new: a second card of what the project has would help nobody. */
+export function assertNewMaterial<Type extends StoryMaterialType>(
+  type: Type,
+  held: readonly MaterialOf<Type>[],
+  offered: readonly MaterialOf<Type>[],
+): void {
+  const find = alsoRenamed<Type>(type, () => -1)
+  const [known] = offered.flatMap((one) => held[find(held, one)] ?? [])
+  if (known) throw new Error(`“${namesOfMaterial(type)(known).name}”已经有了，AI 没有写出新的，本次结果未保存`)
+}
+
 /** Tells of what is offered, and not in the project, whether the author has deleted it. */
 export function deletedMaterialTest<Type extends StoryMaterialType>(
   type: Type,
