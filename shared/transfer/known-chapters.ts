@@ -1,4 +1,5 @@
 // Which chapters of a file the book holds already, whatever they and their people are called there.
+import { textFingerprint } from '@shared/text/fingerprint'
 import { toSimplified } from '@shared/text/script'
 
 interface WithText {
@@ -32,9 +33,12 @@ export function findTwins(held: readonly WithText[], imported: readonly WithText
   const lengths = new Map<string, number>()
   /** What several chapters say tells none of them. */
   const homes = new Map<string, string>()
+  /** After an export from before a chapter was split has come back, the part stands there beside the whole. */
+  const wholes = new Map<string, string>()
   for (const { id, content } of held) {
     const clauses = clausesOf(content)
     lengths.set(id, lengthOf(clauses))
+    wholes.set(textFingerprint(clauses.join()), id)
     for (const clause of clauses) homes.set(clause, (homes.get(clause) ?? id) === id ? id : '')
   }
   return imported.flatMap(({ id, content }) => {
@@ -44,6 +48,8 @@ export function findTwins(held: readonly WithText[], imported: readonly WithText
       const home = homes.get(clause)
       if (home) shared.set(home, (shared.get(home) ?? 0) + clause.length)
     }
+    const same = wholes.get(textFingerprint(clauses.join()))
+    if (same && clauses.length > 0) shared.set(same, lengthOf(clauses))
     const isTwin = ([home, length]: readonly [string, number]) => {
       const both = [lengthOf(clauses), lengths.get(home) ?? 0]
       return length > Math.max(Math.min(...both) * LEAST_SHARED, Math.max(...both) * LEAST_OF_LONGER)

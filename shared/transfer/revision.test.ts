@@ -127,6 +127,12 @@ test.each([
   expect([...matchRevision(held, file)!]).toEqual([[expected, '第1章：夜航']])
 })
 
+test('chapters come back to themselves where the parts of one stand beside the whole', () => {
+  const parts = SCENES.slice(0, 2).map((scene, at) => episode(scene, at + 1))
+  const held = chapters({ '第1章：夜航': parts.join('\n'), 第2章: parts[0]!, 第3章: parts[1]! })
+  expect(matchRevision(held, held)).toEqual(new Map(held.map(({ id }) => [id, id])))
+})
+
 test('as many new episodes behind it make a revision no other file', () => {
   const held = SCENES.map((scene, at) =>
     aChapter({ id: `h${at + 1}`, title: `第${at + 1}集：导入正文`, content: episode(scene, at + 1) }),
