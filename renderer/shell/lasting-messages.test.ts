@@ -1,4 +1,4 @@
-import type { useMessage } from 'naive-ui'
+import type { MessageOptions, useMessage } from 'naive-ui'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { keepUntilRead } from './lasting-messages'
 
@@ -6,12 +6,18 @@ test('what ended while the author was away is still shown on return, and stays a
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const ended: string[] = []
-  const show = (text: string) => ({ destroy: () => ended.push(text) })
+  const closable: string[] = []
+  const show = (text: string, options: MessageOptions) => {
+    if (options.closable) closable.push(text)
+    return { destroy: () => ended.push(text) }
+  }
   const messages = { error: show, success: show, warning: show } as unknown as ReturnType<typeof useMessage>
   keepUntilRead(messages)
   const long = '模型服务不接受密钥。'.repeat(10)
+  const sources = '《长篇网文写作》'.repeat(9)
   messages.error('短')
   messages.success('图片已补齐')
+  messages.success(sources)
   messages.warning(long)
   messages.error('留着', { duration: 0 })
   vi.advanceTimersByTime(3_600_000)
@@ -20,7 +26,8 @@ test('what ended while the author was away is still shown on return, and stays a
   vi.advanceTimersByTime(10_000)
   expect(ended).toEqual(['短', '图片已补齐'])
   vi.runAllTimers()
-  expect(ended).toEqual(['短', '图片已补齐', long])
+  expect(ended).toEqual(['短', '图片已补齐', sources, long])
+  expect(closable).toEqual([sources])
 })
 
 test('what is told again is shown once', () => {

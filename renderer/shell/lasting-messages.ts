@@ -6,6 +6,8 @@ type Message = ReturnType<Messages['error']>
 
 const LEAST_MS = 3000
 const MS_PER_CHARACTER = 150
+/** Good news that takes longer can be closed, and so covers no tools until it is looked at (`App.vue`). */
+const LONG_MS = 8000
 const LOOK_AGAIN_MS = 1000
 
 const isHeld = () => document.querySelector('#messages .n-message:hover') !== null
@@ -30,10 +32,12 @@ export function keepUntilRead(messages: Messages): void {
         if (shown.get(content) === message) shown.delete(content)
         options?.onLeave?.()
       }
-      const message: Message = show(content, { ...options, duration: 0, onLeave })
-      shown.set(content, message)
       const length = typeof content === 'string' ? content.length : 0
-      if (leastMs > 0) whenAuthorIsThere(() => endWhenRead(message, Math.max(leastMs, length * MS_PER_CHARACTER)))
+      const ms = Math.max(leastMs, length * MS_PER_CHARACTER)
+      const closable = type === 'success' && ms > LONG_MS
+      const message: Message = show(content, { closable, ...options, duration: 0, onLeave })
+      shown.set(content, message)
+      if (leastMs > 0) whenAuthorIsThere(() => endWhenRead(message, ms))
       return message
     }
   }
