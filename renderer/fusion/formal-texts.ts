@@ -4,6 +4,7 @@ import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { chapterTelling } from '@shared/chapters/outline-summary'
 import { ownNameOf } from '@shared/chapters/reimport'
 import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
+import { renamedIn } from '@shared/episodes/name-index'
 import { toldPlot } from '@shared/episodes/told-plot'
 import { outlineOf } from '@shared/fusion/from-project'
 import { withPresentNames } from '@shared/fusion/present-names'
@@ -120,14 +121,22 @@ export async function withFormalTexts(
   const episodes: FusionEpisodeSlot[] = []
   const workspace = store.getProjectWorkspace(projectId)
   const { outlineItems, characters } = workspace
+  const renamed = renamedIn(workspace)
+  let { continuityLedger } = board
   for (const slot of board.episodes) {
     const present = withNamedItem(await withFormalText(store, slot, projectId), outlineItems)
     const { scriptDraft } = present
     const mark = sourceMarkOf(slot.scriptDraft?.screenplay ?? '')
-    const isOwnText = scriptDraft?.status === 'confirmed' && !isOfText(mark, scriptDraft.screenplay)
-    episodes.push(isOwnText && !asked.includes(slot.episodeNumber) ? withOutcome(store, projectId, present) : present)
+    if (scriptDraft?.status !== 'confirmed' || isOfText(mark, scriptDraft.screenplay, renamed)) {
+      episodes.push(present)
+      continue
+    }
+    // So things stood behind the former text.
+    if (scriptDraft.continuityLedger === continuityLedger) continuityLedger = ''
+    const retold = { ...present, scriptDraft: { ...scriptDraft, continuityLedger: '' } }
+    episodes.push(asked.includes(slot.episodeNumber) ? retold : withOutcome(store, projectId, retold))
   }
   const project = store.projects.find(({ id }) => id === projectId)
   const market = project?.targetPlatform ? pickFields([project], 'targetPlatform', 'dramaMode')[0] : undefined
-  return withPresentNames(withoutFormerTies({ ...board, ...market, episodes }, workspace), characters)
+  return withPresentNames(withoutFormerTies({ ...board, ...market, continuityLedger, episodes }, workspace), characters)
 }

@@ -567,9 +567,11 @@ test('a text that arrives while the old one is put aside is not written over', a
 
 test('the next script goes on from what its author has made of the project', async () => {
   const told: string[] = []
-  const { store, write, sync, put, slot, scripts } = await openBoard(({ context }) => {
+  const { store, write, sync, put, slot, scripts, outlines } = await openBoard(({ task, context }) => {
     told.push(JSON.stringify(context))
-    return {}
+    if (task !== 'short-drama-fusion-script') return {}
+    const episode = `第${context.episodeNumber}集`
+    return { result: { script: { screenplay: `${episode}正文`, continuityLedger: `${episode}账本` } } }
   })
   for (const number of [1, 2]) {
     put(number, { draft: aDraft({ title: `第${number}集：甲`, summary: '旧集纲', endingHook: '旧钩子' }) })
@@ -579,17 +581,22 @@ test('the next script goes on from what its author has made of the project', asy
   sync([2])
   store.updateChapterContent('<p>第1集：改了名</p><p>第1集正文</p>', slot(1)!.chapterId)
   await scripts.generateEpisodeScript(2)
-  expect(told[1]).toContain('旧钩子')
+  expect(told[1]).toMatch(/第1集账本.*旧钩子|旧钩子.*第1集账本/)
 
   store.updateOutlineItem(slot(2)!.outlineItemId, { summary: '改写的集纲' })
   store.updateChapterContent('<p>改写的结尾</p>', slot(1)!.chapterId)
   await scripts.generateEpisodeScript(2, '短一点')
   expect(told[2]).toContain('改写的集纲')
   expect(told[2]?.match(/改写的结尾/g)?.length).toBeGreaterThan(1)
-  expect(told[2]).not.toMatch(/第1集正文|旧钩子/)
+  expect(told[2]).not.toMatch(/第1集正文|第1集账本|旧钩子/)
   expect(told[2]).toContain('（原计划，正文可能已改）旧集纲')
   await write(2)
   expect(slot(2)?.scriptDraft?.status).toBe('confirmed')
+
+  put(2, { draft: aDraft({ summary: '新集纲' }) })
+  store.updateChapterContent('<p>又改写了</p>', slot(2)!.chapterId)
+  await outlines.generateSingleEpisode(3, '')
+  expect(told.at(-1)).not.toContain('第2集账本')
 })
 
 test('a board without plots and wishes asks for them before it buys anything, and the work is called by its name', async () => {
