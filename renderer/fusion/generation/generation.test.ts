@@ -213,6 +213,19 @@ test('before scripts, only missing outlines are written; an adapted board asks f
   expect(asked).toHaveLength(4)
 })
 
+test('where an outline fails again, the other episodes get their scripts', async () => {
+  const { scripts, slot, told } = await openBoard(({ task }) =>
+    task === 'short-drama-fusion-script' ? {} : { result: { episodes: [outline(1), outline(3)] } },
+  )
+  await scripts.generateSelectedEpisodeRange(1, 3)
+  expect([1, 2, 3].map((number) => slot(number)?.scriptDraft?.screenplay)).toEqual([
+    '第1集正文',
+    undefined,
+    '第3集正文',
+  ])
+  expect(told).toEqual(['第2集正文生成失败：第2集未返回集纲'])
+})
+
 test('a line that is down for a minute costs a few scripts and outlines of a night, not all', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())

@@ -19,6 +19,8 @@ interface ScriptOptions {
   rewriteInstruction?: string
   /** How long a script waits for the line. */
   patienceMs?: number
+  /** Why some of the episodes have no outline. They get no script. */
+  outlineFailure?: unknown
 }
 
 export const needsScript = ({ scriptDraft }: FusionEpisodeSlot): boolean =>
@@ -121,10 +123,12 @@ export function createScriptGeneration(
     let error = ''
     run.change(beginScripts(start, end))
     try {
-      for (const { episodeNumber: number } of wanted) {
+      for (const episode of wanted) {
+        const { episodeNumber: number } = episode
         if (!(await goesOn(run))) break
         showPlace(run, group.id, number)
         try {
+          if (options.outlineFailure && lacksOutline(episode)) throw options.outlineFailure
           await run.line.repeat(() => writeScript(run, group, number, options), {
             isStopped: () => isStopping(run),
             patienceMs: options.patienceMs ?? ITEM_PATIENCE_MS,
@@ -147,6 +151,7 @@ export function createScriptGeneration(
 
   async function generateGroupScripts(run: FusionRun, part: GroupPart, options: ScriptOptions): Promise<void> {
     const { group, start, end } = part
+    let outlineFailure: unknown
     run.takeOver()
     const missing = episodesWithin(run.board(), start, end).filter(lacksOutline)
     const numbers = missing.map(({ episodeNumber }) => episodeNumber)
@@ -163,9 +168,10 @@ export function createScriptGeneration(
         return
       }
       const waiting = { isStopped: () => isStopping(run), patienceMs: options.patienceMs ?? ITEM_PATIENCE_MS }
-      if (await generateOutlines(run, group, numbers, instruction, waiting)) return
+      outlineFailure = await generateOutlines(run, group, numbers, instruction, waiting)
+      if (isAiCanceled(outlineFailure)) return
     }
-    await generateScriptRange(run, part, options)
+    await generateScriptRange(run, part, { ...options, outlineFailure })
   }
 
   /** The scripts of a range, which may lie in several groups. In a novel the author writes the text. */
