@@ -122,3 +122,13 @@ test('what the author has deleted or renamed stays so the second time, and is to
   expect(named(store.organizations, '盐帮')).toMatchObject({ description: '盐帮的来历。' })
   expect(store.characterRelationships.map(({ type }) => type)).toEqual(['挚友', '仇人'])
 })
+
+test('a working file that the model has refused is named', async () => {
+  const { store } = await startStore(aPayload({ outlineVolumes: [aVolume()] }, { projects: [aProject()] }))
+  const [refused, ...written] = store.outlineVolumes[0]!.workflowDocuments
+  const workflowDocuments = Object.fromEntries(written.map(({ key }) => [key, '雾港终年有雾。']))
+  requestAi.mockResolvedValue({ result: { ...NOTHING, workflowDocuments, refusal: '抱歉，我无法创作。' } })
+  const outcome = await supplementOpening(store, store.projects[0]!, store.outlineVolumes[0], '')
+  expect(outcome?.notice).toContain(`。《${refused!.title}》没有写出，`)
+  expect(outcome?.hasOpenEnds).toBe(true)
+})

@@ -10,6 +10,7 @@ import { readOutcomes } from '@renderer/ai/context/told-plan'
 import { trackAi } from '@renderer/ai/tracked'
 import type { AppStore } from '@renderer/store'
 import { highestFirst, nearestWithin, noteWithin } from '@shared/ai/context-budget'
+import { refusedBy } from '@shared/ai/refusal'
 import type { OpeningContext } from '@shared/ai/tasks/opening'
 import { splitWritingStyle } from '@shared/ai/writing-styles'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
@@ -26,6 +27,7 @@ import { isDefaultSummary, isPlaceholderVolumeSummary } from '@shared/stand-ins/
 import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
 import { type UnitWords, unitWordsOf } from '@shared/text/unit-words'
 import { pickFields } from '@shared/values'
+import type { ProjectWorkspace } from '@shared/workspace/types'
 import { type ManuscriptExcerpts, readManuscriptExcerpts, withoutUntold } from './manuscript-excerpts'
 
 const DEFAULT_REQUEST =
@@ -200,6 +202,13 @@ function describeSupplement(counts: OpeningCounts, { volume, unit }: UnitWords):
   return list ? `已补齐开书资料：新增/更新 ${list}` : '已生成补齐结果，但当前项目没有可写入的新差异'
 }
 
+/** The working files that the volume still lacks. */
+function missingDocuments(book: ProjectWorkspace, project: ProjectRecord, volumeId?: string): string[] {
+  const known = new Set(toldDocuments(book, project, volumeId).map(({ key }) => key))
+  const volume = book.outlineVolumes.find(({ id }) => id === volumeId) ?? book.outlineVolumes[0]
+  return volume?.workflowDocuments.flatMap(({ key, title }) => (known.has(key) ? [] : `《${title}》`)) ?? []
+}
+
 /** Answers what to tell the author, or nothing when the project was deleted meanwhile. */
 export async function supplementOpening(
   store: AppStore,
@@ -271,11 +280,14 @@ export async function supplementOpening(
     return { ...answer, read }
   })
   const { chapters } = store.getProjectWorkspace(project.id)
+  const { refusal } = result
   const outcome = store.applyStoryOpeningResult(withoutUntold(result, chapters, read), project.id, volume?.id)
   if (!outcome) return undefined
   const words = unitWordsOf(project.projectKind)
   const { length: unread } = read.untold
+  const missing = refusal ? missingDocuments(store.getProjectWorkspace(project.id), project, volume?.id) : []
   const open = [
+    refusal && `${missing.join('') || '有的内容'}没有写出，${refusedBy(refusal).message}`,
     describeOpenEnds(outcome.openEnds, project.projectKind),
     outcome.leftOut.length > 0 && `你删除过的没有再写入：${outcome.leftOut.join('、')}`,
     unread > 0 && `正文太长，还有 ${unread} ${words.counter}没有读，再补齐一次会接着读`,
