@@ -100,6 +100,9 @@ test('a notice to the readers is no chapter before or behind another, and 间章
   const around = await readNeighbourhood(book, chapters[3]!, async () => new Map(Object.entries(texts)))
   expect(around.relatedChapters.map(({ title }) => title)).toEqual(['第1章', '间章'])
   expect(around).toMatchObject({ textBehind: { title: '第3章' }, chapterIndex: 5 })
+  const last = { ...book, chapters: [0, 3, 4].map((at) => chapters[at]!) }
+  const { textBehind } = await readNeighbourhood(last, chapters[3]!, async () => new Map(Object.entries(texts)))
+  expect(textBehind).toBeNull()
 })
 
 test('a draft context carries the named fields only, and of the threads the open ones', () => {

@@ -45,7 +45,7 @@ function missingBetween(previous: ChapterRecord, chapter: ChapterRecord): Chapte
   return before && number && number > before + 1 ? { first: before + 1, last: number - 1 } : undefined
 }
 
-/** Where chapters bear numbers, the story need not go on with 上架感言 or 番外. */
+/** With 上架感言 or 番外 between them, 第5章 still goes on from 第4章. */
 const isCounted = ({ title, outlineItemId }: ChapterRecord) => Boolean(unitNumberOf(title) || outlineItemId)
 
 /**
@@ -66,9 +66,10 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   const distant = earlier.slice(0, -RELATED_CHAPTER_COUNT)
   const [opener] = distant
   const summarized = distant.slice(-Math.ceil(roomOnLine(SUMMARIZED_CHAPTER_COUNT)))
-  const number = unitNumberOf(chapter.title)
+  const number = unitNumberOf(chapter.title) ?? 0
   const behind = chapters.slice(position + 1)
-  const next = number ? behind.find(isCounted) : behind[0]
+  const counted = behind.find(isCounted)
+  const next = number && counted && unitNumberOf(counted.title) === number + 1 ? counted : behind[0]
   const isFollowed = next !== undefined && isNextTo(chapter, next)
 
   const currentOutlineItem = resolveChapterOutlineItem(chapter, outlineItems)
@@ -98,7 +99,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   // One that was only created says nothing, and the chapter goes on from the one before it.
   const told = related.filter((each) => (textOf(each) || summarize(each).summary) && !isNotice(each, textOf(each)))
   const before = told.findLast(isCounted)
-  const previous = before && unitNumberOf(before.title) === (number ?? 0) - 1 ? before : told.at(-1)
+  const previous = before && unitNumberOf(before.title) === number - 1 ? before : told.at(-1)
   // Of an item such as 第71-80章 the others may not be there yet.
   const range = currentOutlineItem && plannedRange(currentOutlineItem)
   const split: OutlineChapterSplit = {
@@ -133,7 +134,9 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
       : null,
     next: next ? summarize(next) : null,
     textBehind:
-      isFollowed && textOf(next) ? { title: next.title, openingText: textOf(next).slice(0, OPENING_LENGTH) } : null,
+      isFollowed && textOf(next) && !isNotice(next, textOf(next))
+        ? { title: next.title, openingText: textOf(next).slice(0, OPENING_LENGTH) }
+        : null,
     lastDistantId: distant.at(-1)?.id,
   }
 }
