@@ -271,6 +271,10 @@ function readBack({ list: { category }, action, texts, target }: ProposalDiffFil
     if (!text && mustBeFilled) throw new Error(`“${label}”不能为空`)
     if (text !== held) read[name] = text
   }
+  // The group stood there for the number that the episode had.
+  const [key, proposed] = [read.title, texts.title].map(extractEpisodeKey)
+  const isMoved = action === 'create' && key?.startsWith('episode:') && key !== proposed
+  if (isMoved && read.volume === texts.volume) delete read.volume
   return read
 }
 
