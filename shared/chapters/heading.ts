@@ -1,9 +1,8 @@
 // An episode's text begins with the episode's title, since the AI is asked to write it so.
-import { withNumber } from '@shared/outline/moved-numbers'
 import { escapeHtml } from '@shared/text/editor-html'
 import { decodeEntities, isRichTextDocument, LAYOUT } from '@shared/text/plain-text'
 import { hasScenesOf, withoutSceneNumbers, withScenesOf } from '@shared/text/scene-numbers'
-import { readUnitTitle } from '@shared/text/unit-titles'
+import { readUnitTitle, withNumber } from '@shared/text/unit-titles'
 import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber, hasOwnName } from '../text/episode-titles'
 
 /** A first line without any marks in it. */
