@@ -82,7 +82,7 @@ function findWholeList(source: string): { data: unknown[]; rest: string } | unde
 export function withLastBrace(text: string): string {
   const source = fromFirstRecord(text)
   // Behind its fence a model may go on to talk. A text of the record may hold a fence, too.
-  const [beforeTalk = ''] = /^[^]*(?=\n```)/.exec(source) ?? []
+  const [beforeTalk = ''] = /^[\s\S]*(?=\n```)/.exec(source) ?? []
   const record = [source, beforeTalk]
     .map((candidate) => candidate.replace(/[\s`]+$/, ''))
     .find((candidate) => !candidate.endsWith(',') && !readBalanced(candidate) && readBalanced(`${candidate}}`))
