@@ -90,7 +90,7 @@ export const chapterRepairHandler: AiTaskHandler<'chapter-repair'> = {
           field('风格要求', context.writingStylePrompt, '暂无'),
           field('当前章节标题', context.chapterTitle),
           field('当前章节摘要', context.chapterSummary),
-          renamedIn(textOf(context.chapterSummary), context.characters),
+          renamedIn(lines(textOf(context.chapterSummary), textOf(context.passagesBlock)), context.characters),
           block('当前章节正文', textOf(context.chapterContent), ''),
         ),
         issues ? auditBlocks(context, issues) : field('用户反馈的问题', context.userPrompt, '请自动诊断'),
