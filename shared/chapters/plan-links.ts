@@ -1,11 +1,11 @@
 // Which chapter tells which item of the plan. It is found once, when one of the two comes in; from then on the id alone says so.
 import { inVolumeOrder } from '@shared/outline/items'
-import { numberAcross, withNumber } from '@shared/outline/moved-numbers'
+import { numberAcross } from '@shared/outline/moved-numbers'
 import { countsThrough, numberOf, unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn } from '@shared/stand-ins/texts'
 import { isNamedUnit } from '@shared/text/unit-names'
-import { normalizeLookupKey } from '@shared/text/unit-titles'
+import { normalizeLookupKey, withNumber } from '@shared/text/unit-titles'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { chaptersOfBook } from './conflict-copy'
 import { plannedRange, tellsNumber } from './outline-summary'
