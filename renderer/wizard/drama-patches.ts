@@ -1,7 +1,8 @@
 // Reads cast and episodes out of a short drama's confirmed stages. A model names the same thing in several ways.
 
+import type { CharacterCardDraft } from '@shared/ai/tasks/story'
 import { tagsWithForm } from '@shared/characters/asked-form'
-import type { OpeningCharacter, OpeningOutlineItem } from '@shared/opening/types'
+import type { OpeningOutlineItem } from '@shared/opening/types'
 import { DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
 import { SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from '@shared/stand-ins/outline'
 import { UNTOLD_EPISODE_CONFLICT } from '@shared/stand-ins/texts'
@@ -108,7 +109,7 @@ export function collectCast(stages: Stages) {
   const { draftMarkdown = '', isCut = false } = stages.find(({ id }) => id === CAST_STAGE) ?? {}
   const drafted = extractPeopleFromMarkdown(draftMarkdown, new Set(isCut ? listed.map(({ name }) => name) : []))
   // A heading may say more than the name.
-  const isSame = (one: OpeningCharacter, other: OpeningCharacter) =>
+  const isSame = (one: CharacterCardDraft, other: CharacterCardDraft) =>
     beginsWithName(one.name, other.name) || beginsWithName(other.name, one.name)
   return {
     characters: completeFromDraft(listed, onePerName(drafted), isCut, isSame),
@@ -156,7 +157,7 @@ export function collectEpisodeOutlines(stages: Stages): OpeningOutlineItem[] {
  * The people to whom a draft gives a heading each, marked as it was asked to. Where it marks none, `listed` shows which
  * headings are people's: those of the same level, if the text speaks of somebody called so.
  */
-function extractPeopleFromMarkdown(markdown: string, listed: ReadonlySet<string>): OpeningCharacter[] {
+function extractPeopleFromMarkdown(markdown: string, listed: ReadonlySet<string>): CharacterCardDraft[] {
   const lines = markdown.split(/\r?\n/)
   const headings = lines.flatMap((line, position) => {
     const [, marks = '', mark, name = '', role = ''] = PERSON_HEADING.exec(line.replace(/\*\*|[“”「」]/g, '')) ?? []

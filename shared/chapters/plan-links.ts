@@ -9,7 +9,7 @@ import { normalizeLookupKey, withNumber } from '@shared/text/unit-titles'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { chaptersOfBook } from './conflict-copy'
 import { plannedRange, tellsNumber } from './outline-summary'
-import { type ChapterContext, hasWrittenContent } from './outline-sync'
+import { type ChapterContext, findWrittenChapterOfSameUnit, hasWrittenContent } from './outline-sync'
 import { isBlankChapter, ownNameOf, uniqueIndex, uniquePairs } from './reimport'
 import type { ChapterRecord } from './types'
 
@@ -214,16 +214,8 @@ export function findLeftItem(book: Plan, chapterId: string, formerTitle: string)
 
 /** A written chapter with the number of an item that none tells. Only the author can say whether it is the item's. */
 export function findUntiedTwin(book: Plan, item: OutlineItem, context: ChapterContext): ChapterRecord | undefined {
-  const number = unitNumberOf(item.title)
-  if (!number) return undefined
   const itemIds = new Set(book.outlineItems.map(({ id }) => id))
-  const crosses = lacksVolumes(book)
-  const [twin, ...others] = chaptersOfBook(book.chapters).filter(
-    (chapter) =>
-      !itemIds.has(chapter.outlineItemId) &&
-      (crosses || chapter.volumeId === item.volumeId) &&
-      unitNumberOf(chapter.title) === number &&
-      hasWrittenContent(chapter, context),
-  )
-  return others.length === 0 ? twin : undefined
+  const ownerless = chaptersOfBook(book.chapters).filter(({ outlineItemId }) => !itemIds.has(outlineItemId))
+  const written = ownerless.filter((chapter) => hasWrittenContent(chapter, context))
+  return findWrittenChapterOfSameUnit(written, item, lacksVolumes(book))
 }

@@ -195,7 +195,7 @@ function mergeNovelChapters(
     const match = findTelling(free, item, title) ?? findPlaced(free, place)
     const starter = findBlankStarter(chapters, context)
     const ownerless = chapters.filter(({ outlineItemId }) => !items.some(({ id }) => id === outlineItemId))
-    const written = findWrittenChapterOfSameUnit(ownerless, place, context)
+    const written = findWrittenChapterOfSameUnit(ownerless, place)
     const created = normalizeChapterDraft({ ...place, summary, wordTarget })
     told.add((match ?? starter ?? written ?? created).id)
     if (match) {
