@@ -8,6 +8,7 @@ import {
   hasWrittenContent,
   syncOutlineItemsToChapters,
 } from '@shared/chapters/outline-sync'
+import { ownNameOf } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { findVolume } from '@shared/outline/find-volume'
 import { insertIntoVolumeSection, inVolumeOrder } from '@shared/outline/items'
@@ -18,12 +19,7 @@ import { normalizeOutlineWordTarget, normalizeVolumeWordTarget } from '@shared/o
 import type { ProjectKind } from '@shared/projects/types'
 import { DEFAULT_VOLUME_TITLE, SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from '@shared/stand-ins/outline'
 import { isBlank } from '@shared/stand-ins/texts'
-import {
-  cleanEpisodeTitleBody,
-  extractShortDramaEpisodeNumber,
-  hasOwnName,
-  normalizeShortDramaEpisodeTitle,
-} from '@shared/text/episode-titles'
+import { extractShortDramaEpisodeNumber, normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
 import { isBareUnitNumber, isNamedUnitHeading, isPreludeHeading, volumeNameOf } from '@shared/text/headings'
 import { isClosingUnit } from '@shared/text/unit-names'
 import { normalizeLookupKey } from '@shared/text/unit-titles'
@@ -75,16 +71,15 @@ function plannedChapters({ chapters }: ProjectWorkspace, { projectKind }: Chapte
  * name is known by its number.
  */
 function createEpisodeTitler(held: ProjectWorkspace, context: ChapterContext): (title: string) => string {
-  const nameOf = (title: string) => normalizeLookupKey(cleanEpisodeTitleBody(title))
   const written = held.chapters.filter((chapter) => hasWrittenContent(chapter, context))
   const taken = [...held.outlineItems, ...written, ...plannedChapters(held, context)].map(({ title }) => title)
   const free = new Set(taken)
   let last = Math.max(0, ...taken.map((title) => extractShortDramaEpisodeNumber(title) ?? 0))
   return (title) => {
-    const hasName = hasOwnName(title)
-    const alike = [...free].filter((other) => (hasName ? nameOf(other) === nameOf(title) : !hasOwnName(other)))
+    const name = ownNameOf({ title })
+    const alike = [...free].filter((other) => ownNameOf({ title: other }) === name)
     const number = extractShortDramaEpisodeNumber(title)
-    const same = alike.find((other) => extractShortDramaEpisodeNumber(other) === number) ?? (hasName && alike[0])
+    const same = alike.find((other) => extractShortDramaEpisodeNumber(other) === number) ?? (name && alike[0])
     // Two episodes of one opening are never one.
     if (same) free.delete(same)
     return same || normalizeShortDramaEpisodeTitle(title, ++last, '剧情节点')
