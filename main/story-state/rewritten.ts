@@ -6,7 +6,7 @@ import type { PresentState, Told, UntoldChapter } from '@shared/story-state/type
 import { changesBetween } from './characters'
 import { CHARACTERS } from './rows'
 
-/** What a chapter has told of somebody, as far as it still holds. What he knows only grows, and would mark him for ever. */
+/** What a chapter has told of somebody, as far as it still holds. What he knows only grows, and is marked by itself. */
 function stillHolds(told: ReturnType<typeof changesBetween>, now: PresentState): boolean {
   const { location, physical_state, mental_state, arc_progression, power_level, inventory_delta, goals_update } = told
   const texts = [
@@ -43,14 +43,23 @@ export function createRewrittenMarks(db: SqliteDatabase, projectId: string, unto
       if (rewritten.size === 0) return [...states]
       const present = new Map(states.map((state) => [state.characterId, state]))
       const found = new Map<string, number>()
+      const learned = new Map<string, [fact: string, chapter: number][]>()
       for (const { character_id, chapter_index } of statement(db, told).all(projectId)) {
         const [name, chapter] = [cellText(character_id), Number(chapter_index)]
         const now = present.get(name)
-        if (!now || found.has(name) || !rewritten.has(chapter)) continue
+        if (!now || !rewritten.has(chapter)) continue
         const [row, former] = statement(db, withFormer).all(projectId, name, chapter)
-        if (row && stillHolds(changesBetween(former, row), now)) found.set(name, chapter)
+        if (!row) continue
+        const changes = changesBetween(former, row)
+        const facts = changes.new_knowledge.map((fact): [string, number] => [fact, chapter])
+        learned.set(name, [...(learned.get(name) ?? []), ...facts])
+        if (!found.has(name) && stillHolds(changes, now)) found.set(name, chapter)
       }
-      return states.map((state) => mark(state, [found.get(state.characterId) ?? 0]))
+      return states.map((state) => {
+        const facts = learned.get(state.characterId) ?? []
+        const marked = mark(state, [found.get(state.characterId) ?? 0])
+        return facts.length > 0 ? { ...marked, rewrittenKnowledge: Object.fromEntries(facts) } : marked
+      })
     },
   }
 }

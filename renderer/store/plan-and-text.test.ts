@@ -163,10 +163,12 @@ const ENDING = '她把伞推了回去。'
 test.each([
   ['a note to the readers does not take the place of it', `${ENDING}\n作者有话说：${THANKS}`],
   ['nor does one of several lines', `${ENDING}\n\n【作者的话】\n${THANKS}\n明天加更。\n`],
+  ['nor does a long list of thanks', `${ENDING}\n作者有话说：\n${'感谢“盐多必失”的打赏。\n'.repeat(30)}`],
   ['a sentence that begins alike belongs to the story', `作者的话音刚落，全场起立。\n${ENDING}`],
-  ['a note in the middle ends nothing', `作者有话说：第一更送上。\n${'雾没有散。\n'.repeat(20)}${ENDING}`],
+  ['a note in the middle ends nothing', `作者有话说：第一更送上。\n${'沈舟没有动。\n'.repeat(20)}${ENDING}`],
 ])('the ending of a chapter: %s', async (_, end) => {
   const store = await aBook('novel', 2)
+  store.createCharacter({ name: '沈舟' })
   const text = `${'雾没有散。\n'.repeat(100)}${end}`
   const { previous } = await readNeighbourhood(store, store.chapters[1]!, async () => new Map([['c1', text]]))
   expect(previous?.endingText.endsWith(ENDING)).toBe(true)
