@@ -1,7 +1,7 @@
 // A model that is to write a text out again may send only the part that it has changed, and the whole would be replaced.
 import { sceneOpenings } from '../screenplay/script-line'
 import { lettersOf, shareOfPairs } from '../text/wording'
-import { isBrokenOff, isLeftOut } from './left-out'
+import { isBrokenOff, isLeftOut, isOmitted } from './left-out'
 
 const PIECE_LENGTH = 60
 const STEP = 6
@@ -27,9 +27,10 @@ function placeOf(piece: string, text: string, least = LEAST_ALIKE): { before: nu
 const linesOf = (whole: string) => whole.split('\n').map((line) => ({ text: line.trim() }))
 
 /** Whether a text says that some of it is missing, and the author did not. */
-export function tellsOfGap(text: string, given: string): boolean {
+export function tellsOfGap(text: string, given: string, isPrompt = false): boolean {
   const lines = text.trim().split('\n')
-  const gaps = lines.filter((line, at) => isLeftOut(line) || (at === lines.length - 1 && isBrokenOff(line)))
+  const isGap = isPrompt && lines.length > 1 ? isOmitted : isLeftOut
+  const gaps = lines.filter((line, at) => isGap(line) || (at === lines.length - 1 && isBrokenOff(line)))
   return gaps.some((gap) => !linesOf(given).some((line) => line.text === gap.trim()))
 }
 
