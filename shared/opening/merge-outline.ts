@@ -12,7 +12,7 @@ import { ownNameOf } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { findVolume } from '@shared/outline/find-volume'
 import { insertIntoVolumeSection, inVolumeOrder } from '@shared/outline/items'
-import { insertByNumber } from '@shared/outline/next-number'
+import { insertByNumber, successorOf } from '@shared/outline/next-number'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { createOutlineVolume } from '@shared/outline/volumes'
 import { normalizeOutlineWordTarget, normalizeVolumeWordTarget } from '@shared/outline/word-targets'
@@ -20,8 +20,7 @@ import type { ProjectKind } from '@shared/projects/types'
 import { DEFAULT_VOLUME_TITLE, SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from '@shared/stand-ins/outline'
 import { isBlank } from '@shared/stand-ins/texts'
 import { extractShortDramaEpisodeNumber, normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
-import { isBareUnitNumber, isNamedUnitHeading, isPreludeHeading, volumeNameOf } from '@shared/text/headings'
-import { isClosingUnit } from '@shared/text/unit-names'
+import { isBareUnitNumber, isNamedUnitHeading, volumeNameOf } from '@shared/text/headings'
 import { normalizeLookupKey } from '@shared/text/unit-titles'
 import { uniqueId } from '@shared/values'
 import { normalizePlotThreads } from '@shared/workspace/story-records'
@@ -95,19 +94,8 @@ function findPlaced<Entry extends Place>(entries: readonly Entry[], { title, vol
   return titled.find((entry) => entry.volumeId === volumeId) ?? (isOfEveryVolume ? undefined : titled[0])
 }
 
-/** What a new entry of the volume stands before: by a number that it alone has, or else at the end. */
-function successorOf<Entry extends Place>(ofVolume: readonly Entry[], title: string): Entry | undefined {
-  if (isPreludeHeading(title)) return ofVolume.find((entry) => !isPreludeHeading(entry.title))
-  if (isClosingUnit(title)) return undefined
-  const number = extractShortDramaEpisodeNumber(title) ?? Number.POSITIVE_INFINITY
-  const numbers = ofVolume.map((entry) => extractShortDramaEpisodeNumber(entry.title) ?? 0)
-  const next = numbers.includes(number) ? undefined : ofVolume[numbers.findIndex((other) => other > number)]
-  return next ?? ofVolume[ofVolume.findLastIndex((entry) => !isClosingUnit(entry.title)) + 1]
-}
-
 function insertIntoStory<Entry extends Place>(entries: readonly Entry[], entry: Entry): Entry[] {
-  const ofVolume = entries.filter(({ volumeId }) => volumeId === entry.volumeId)
-  const next = successorOf(ofVolume, entry.title)
+  const next = successorOf(entries, entry)
   return next ? entries.toSpliced(entries.indexOf(next), 0, entry) : insertIntoVolumeSection(entries, entry)
 }
 
