@@ -1,5 +1,6 @@
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { chaptersWithoutVolume, episodesWithoutItem } from '@shared/chapters/deletion'
+import { carryHeading } from '@shared/chapters/heading'
 import { followItems } from '@shared/chapters/outline-place'
 import { type ChapterContext, hasWrittenContent, withValuesOfItems } from '@shared/chapters/outline-sync'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
@@ -36,19 +37,30 @@ interface Place {
   before: readonly Pick<OutlineItem, 'wordTarget'>[]
 }
 
-function buildItem(fields: OutlineItemFields, { volumeId, number, before }: Place, kind: ProjectKind): OutlineItem {
+export type TitledFields = OutlineItemFields & { title: string }
+
+function buildItem(fields: TitledFields, { volumeId, number, before }: Place, kind: ProjectKind): OutlineItem {
   const isNovel = kind === 'novel'
-  const title = fields.title?.trim()
+  const title = fields.title.trim()
   return {
     id: uniqueId('outline'),
     volumeId,
-    title: isNovel ? title || `第${number}章：${NEW_ITEM_TITLE}` : withEpisodeNumber(title || NEW_ITEM_TITLE, number),
+    title: isNovel ? title : withEpisodeNumber(title, number),
     wordTarget: fields.wordTarget ? normalizeOutlineWordTarget(fields.wordTarget, kind) : nextWordTarget(before, kind),
     conflict: fields.conflict?.trim() || NEW_ITEM_CONFLICT,
     summary: fields.summary?.trim() || (isNovel ? NEW_ITEM_SUMMARY : resolveFallbackChapterSummary(kind)),
     status: fields.status || 'planned',
     sortOrder: 0,
   }
+}
+
+/** A pasted plot begins with its episode's title, which follows the item's as that of a script does. */
+function withPresentHeadings(former: readonly OutlineItem[], items: readonly OutlineItem[]): OutlineItem[] {
+  const titles = new Map(former.map(({ id, title }) => [id, title]))
+  return items.map((item) => {
+    const title = titles.get(item.id) ?? item.title
+    return title === item.title ? item : { ...item, summary: carryHeading(item.summary, title, item.title) }
+  })
 }
 
 const withRoom = (title: string, others: OutlineItem[], kind: ProjectKind) =>
@@ -84,10 +96,12 @@ export function createOutlineItems(
 
   function setItems(
     projectId: string,
-    items: OutlineItem[],
+    next: readonly OutlineItem[],
     { changed = [], movedId, titles }: ItemChanges = {},
   ): boolean {
     const kind = workspaces.getProjectKind(projectId)
+    const items = withPresentHeadings(itemsOf(projectId), next)
+    const changedIds = new Set(changed.map(({ id }) => id))
     const set = () =>
       changeProject(projectId, (held) => {
         const retitled = held.chapters.map((each) => ({ ...each, title: titles?.get(each.id) ?? each.title }))
@@ -99,7 +113,8 @@ export function createOutlineItems(
         const noted = withNotesOfPlan(held.outlineVolumes, held.outlineItems, items)
         const outlineVolumes = kind === 'novel' ? noted : withPresentRanges(noted, held.outlineItems, items)
         const workspace = { ...held, outlineItems: renumbered(items), outlineVolumes, chapters }
-        return changed.length > 0 ? workspaces.withChaptersOfPlan(projectId, workspace, changed) : workspace
+        const changedItems = items.filter(({ id }) => changedIds.has(id))
+        return changed.length > 0 ? workspaces.withChaptersOfPlan(projectId, workspace, changedItems) : workspace
       })
     return whileTitlesChange(projectId, set)
   }
@@ -113,7 +128,7 @@ export function createOutlineItems(
     const units = getPlottedUnits(projectId)
     const title =
       fields.title?.trim() ||
-      (kind === 'novel' ? createUnitTitles(outlineVolumes, volumeId, units)(NEW_ITEM_TITLE) : '')
+      (kind === 'novel' ? createUnitTitles(outlineVolumes, volumeId, units)(NEW_ITEM_TITLE) : NEW_ITEM_TITLE)
     const number = nextUnitNumber(outlineVolumes, volumeId, units, kind)
     const item = buildItem({ ...fields, title }, { volumeId, number, before: [...chapters, ...outlineItems] }, kind)
     return { item, others: withRoom(item.title, outlineItems, kind) }
@@ -145,26 +160,15 @@ export function createOutlineItems(
     return uniqueBy(moved.flat(), ({ id }) => id)
   }
 
-  /** Answers the ids of the new items. */
-  function createOutlineItemsAfter(
-    anchorId: string,
-    list: OutlineItemFields[],
-    projectId = selectedProjectId.value,
-  ): string[] {
-    if (list.length === 0 || !requireProject(projectId)) return []
-    const { outlineVolumes, outlineItems } = workspaces.getProjectWorkspace(projectId)
+  /** In the volume of that item. Answers the new one's id. */
+  function createOutlineItemAfter(anchor: OutlineItem, fields: TitledFields): string {
+    const projectId = selectedProjectId.value
     const kind = workspaces.getProjectKind(projectId)
-    const position = outlineItems.findIndex(({ id }) => id === anchorId) + 1
-    const anchor = outlineItems[position - 1]
-    if (!anchor) return []
-    const added = list.map((fields, index) => {
-      const volumeId = resolveVolumeId(outlineVolumes, fields.volumeId, anchor.volumeId)
-      const place = { volumeId, number: position + index + 1, before: [anchor] }
-      return buildItem(fields, place, kind)
-    })
-    const others = added.reduce((held, { title }) => withRoom(title, held, kind), outlineItems)
-    setItems(projectId, others.toSpliced(position, 0, ...added), { changed: added })
-    return added.map(({ id }) => id)
+    const items = itemsOf(projectId)
+    const place = items.findIndex(({ id }) => id === anchor.id) + 1
+    const item = buildItem(fields, { volumeId: anchor.volumeId, number: place + 1, before: [anchor] }, kind)
+    const others = withRoom(item.title, items, kind)
+    return setItems(projectId, others.toSpliced(place, 0, item), { changed: [item] }) ? item.id : ''
   }
 
   function updateOutlineItem(itemId: string, fields: OutlineItemFields, options: UpdateOptions = {}): void {
@@ -302,7 +306,7 @@ export function createOutlineItems(
   return {
     getPlottedUnits,
     createOutlineItem,
-    createOutlineItemsAfter,
+    createOutlineItemAfter,
     updateOutlineItem,
     moveOutlineItem,
     moveOutlineItemIntoVolume,

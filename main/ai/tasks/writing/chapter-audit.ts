@@ -18,7 +18,7 @@ import { textsUnder } from '@shared/ai/reply-checks'
 import { readRecords } from '@shared/ai/reply-values'
 import { countTextCharacters } from '@shared/transfer/imported-text'
 import { finiteNumber, isRecord } from '@shared/values'
-import { renamedIn } from '../prompt/cast'
+import { formerNameNotes } from '../prompt/cast'
 import { authorWishesBlock } from '../prompt/references'
 import { STORY_END_CHECK } from '../prompt/story'
 import { memoList } from './chapter-blocks'
@@ -105,7 +105,7 @@ export const chapterAuditHandler: AiTaskHandler<'chapter-audit'> = {
         section('项目约束', context.projectConstraints),
         section(
           '前文已经写到的（正文与它矛盾的，按 project-constraint 报告）',
-          lines(renamedIn(passages, context.characters), passages),
+          lines(formerNameNotes(passages, context.characters), passages),
         ),
         '## 章节正文',
         draft,
