@@ -3,7 +3,7 @@
 import type { AppStore } from '@renderer/store'
 import { changeRecord } from '@renderer/store/change-record'
 import { createItemInPlace } from '@renderer/store/numbered-items'
-import type { TitledFields } from '@renderer/store/story/outline'
+import type { OutlineItemFields } from '@renderer/store/story/outline'
 import { awaitsCollection } from '@renderer/workbench/outline/outline-rules'
 import { chapterTelling } from '@shared/chapters/outline-summary'
 import {
@@ -150,7 +150,7 @@ export const findNewItems = (store: AppStore, board: FusionWorkspaceState, episo
 function createItemBehind(
   store: AppStore,
   earlier: OutlineItem | undefined,
-  fields: TitledFields,
+  fields: OutlineItemFields,
   number: number,
 ): string {
   if (!earlier || earlier.volumeId !== fields.volumeId) return createItemInPlace(store, fields)
@@ -158,7 +158,7 @@ function createItemBehind(
   const behind = items.slice(items.indexOf(earlier) + 1)
   const next = behind.findIndex(({ title }) => !((unitNumberOf(title) ?? number) < number))
   const anchor = (next < 0 ? behind : behind.slice(0, next)).at(-1) ?? earlier
-  return store.createOutlineItemAfter(anchor, fields)
+  return store.createOutlineItemsAfter(anchor.id, [fields])[0] ?? ''
 }
 
 /**

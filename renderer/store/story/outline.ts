@@ -37,15 +37,13 @@ interface Place {
   before: readonly Pick<OutlineItem, 'wordTarget'>[]
 }
 
-export type TitledFields = OutlineItemFields & { title: string }
-
-function buildItem(fields: TitledFields, { volumeId, number, before }: Place, kind: ProjectKind): OutlineItem {
+function buildItem(fields: OutlineItemFields, { volumeId, number, before }: Place, kind: ProjectKind): OutlineItem {
   const isNovel = kind === 'novel'
-  const title = fields.title.trim()
+  const title = fields.title?.trim()
   return {
     id: uniqueId('outline'),
     volumeId,
-    title: isNovel ? title : withEpisodeNumber(title, number),
+    title: isNovel ? title || `第${number}章：${NEW_ITEM_TITLE}` : withEpisodeNumber(title || NEW_ITEM_TITLE, number),
     wordTarget: fields.wordTarget ? normalizeOutlineWordTarget(fields.wordTarget, kind) : nextWordTarget(before, kind),
     conflict: fields.conflict?.trim() || NEW_ITEM_CONFLICT,
     summary: fields.summary?.trim() || (isNovel ? NEW_ITEM_SUMMARY : resolveFallbackChapterSummary(kind)),
@@ -128,7 +126,7 @@ export function createOutlineItems(
     const units = getPlottedUnits(projectId)
     const title =
       fields.title?.trim() ||
-      (kind === 'novel' ? createUnitTitles(outlineVolumes, volumeId, units)(NEW_ITEM_TITLE) : NEW_ITEM_TITLE)
+      (kind === 'novel' ? createUnitTitles(outlineVolumes, volumeId, units)(NEW_ITEM_TITLE) : '')
     const number = nextUnitNumber(outlineVolumes, volumeId, units, kind)
     const item = buildItem({ ...fields, title }, { volumeId, number, before: [...chapters, ...outlineItems] }, kind)
     return { item, others: withRoom(item.title, outlineItems, kind) }
@@ -160,15 +158,26 @@ export function createOutlineItems(
     return uniqueBy(moved.flat(), ({ id }) => id)
   }
 
-  /** In the volume of that item. Answers the new one's id. */
-  function createOutlineItemAfter(anchor: OutlineItem, fields: TitledFields): string {
-    const projectId = selectedProjectId.value
+  /** Answers the ids of the new items. */
+  function createOutlineItemsAfter(
+    anchorId: string,
+    list: OutlineItemFields[],
+    projectId = selectedProjectId.value,
+  ): string[] {
+    if (list.length === 0 || !requireProject(projectId)) return []
+    const { outlineVolumes, outlineItems } = workspaces.getProjectWorkspace(projectId)
     const kind = workspaces.getProjectKind(projectId)
-    const items = itemsOf(projectId)
-    const place = items.findIndex(({ id }) => id === anchor.id) + 1
-    const item = buildItem(fields, { volumeId: anchor.volumeId, number: place + 1, before: [anchor] }, kind)
-    const others = withRoom(item.title, items, kind)
-    return setItems(projectId, others.toSpliced(place, 0, item), { changed: [item] }) ? item.id : ''
+    const position = outlineItems.findIndex(({ id }) => id === anchorId) + 1
+    const anchor = outlineItems[position - 1]
+    if (!anchor) return []
+    const added = list.map((fields, index) => {
+      const volumeId = resolveVolumeId(outlineVolumes, fields.volumeId, anchor.volumeId)
+      const place = { volumeId, number: position + index + 1, before: [anchor] }
+      return buildItem(fields, place, kind)
+    })
+    const others = added.reduce((held, { title }) => withRoom(title, held, kind), outlineItems)
+    setItems(projectId, others.toSpliced(position, 0, ...added), { changed: added })
+    return added.map(({ id }) => id)
   }
 
   function updateOutlineItem(itemId: string, fields: OutlineItemFields, options: UpdateOptions = {}): void {
@@ -306,7 +315,7 @@ export function createOutlineItems(
   return {
     getPlottedUnits,
     createOutlineItem,
-    createOutlineItemAfter,
+    createOutlineItemsAfter,
     updateOutlineItem,
     moveOutlineItem,
     moveOutlineItemIntoVolume,

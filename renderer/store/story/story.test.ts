@@ -13,12 +13,11 @@ it('keeps outline items grouped by volume and numbered', async () => {
   const late = store.createOutlineItem({ volumeId, title: '后卷' })
   const first = store.createOutlineItem({ volumeId: 'gone' })
   store.moveOutlineItem(late, first)
-  for (const title of ['插入', '第2章：先到'])
-    store.createOutlineItemAfter(store.outlineItems.find(({ id }) => id === first)!, { title })
+  store.createOutlineItemsAfter(first, [{}, { title: '插入' }])
   store.updateOutlineItem(first, { volumeId, title: ' ' })
 
   expect(store.outlineItems.map((item) => [item.sortOrder, item.title, item.volumeId])).toEqual([
-    [0, '第2章：先到', 'p1-v1'],
+    [0, '第2章：新剧情节点', 'p1-v1'],
     [1, '插入', 'p1-v1'],
     [2, '后卷', 'p1-v1'],
     [3, '第4章：新剧情节点', volumeId],

@@ -44,7 +44,7 @@ export const FILMING_STEPS: Steps<Filmer> = {
       await filmer.split(filmer.filmable.map(({ id }) => id))
       const [first] = store.outlineItems
       if (!first) return false
-      store.createOutlineItemAfter(first, { title: '夜宴', summary: `${filmer.plot()}被人调了包。` })
+      store.createOutlineItemsAfter(first.id, [{ title: '夜宴', summary: `${filmer.plot()}被人调了包。` }])
       await filmer.save()
       const paid = await filmer.split(filmer.filmable.map(({ id }) => id))
       filmer.trail.push(`  ${store.chapters.map(({ title }) => title).join('、')}`)
