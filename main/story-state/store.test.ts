@@ -696,8 +696,11 @@ describe('the story state', () => {
       ['《三', false],
     ])
     const { records } = recordsTelling(state, { telling: () => 1, plan: '', cards: [] }, 1000)
-    const known = [`沈砚知道：暗号${note}`, '沈砚知道：船期', `林晚知道：暗号${note}`]
-    expect(records.filter((record) => record.includes('知道'))).toEqual(known)
+    const ofPeople = [
+      ...[`沈砚的身体：昏迷（《三》）${note}`, '林晚的身体：痊愈（《三》）'],
+      ...[`沈砚知道：暗号${note}`, '沈砚知道：船期', `林晚知道：暗号${note}`],
+    ]
+    expect(records.filter((record) => /身体|知道/.test(record))).toEqual(ofPeople)
     expect(runLightCheck('', state, readStateDelta(change({ goals_update: '寻仇' })))).toEqual([])
   })
 

@@ -6,13 +6,11 @@ export const DRAMA_PLATFORMS = {
   overseas: ['ReelShort', 'DramaBox', 'ShortMax', 'GoodShort'],
 } as const
 
-/** 红果短剧 is 红果, too. Nothing of a platform that is unknown, or of two in different markets. */
-export function dramaModeOfPlatform(platform: string): DramaMode | undefined {
-  const [mode, other] = (['domestic', 'overseas'] as const).filter((market) =>
-    DRAMA_PLATFORMS[market].some((name) => platform.includes(name)),
+/** 红果短剧 is 红果, too. Nothing of a platform that the author has named himself. */
+export const dramaModeOfPlatform = (platform: string): DramaMode | undefined =>
+  (['domestic', 'overseas'] as const).find((mode) =>
+    DRAMA_PLATFORMS[mode].some((name) => platform === name || platform === `${name}短剧`),
   )
-  return other ? undefined : mode
-}
 
 type Documents = readonly Pick<WorkflowDocument, 'content'>[]
 

@@ -233,8 +233,10 @@ export function recordsTelling(
   )
   const records = found.map(({ text }) => text)
   const concerned = [plan, ...cards, ...records].join('\n')
-  const hurt = state.characterStates.flatMap(({ characterId, chapterIndex, physicalState, formerWounds }) => {
-    const now = unlessNormal(physicalState) && `${physicalState}（${nameOf(chapterIndex)}）`
+  const hurt = state.characterStates.flatMap((one) => {
+    const { characterId, chapterIndex, physicalState, formerWounds } = one
+    const now =
+      unlessNormal(physicalState) && `${physicalState}（${nameOf(chapterIndex)}）${rewrittenNote(one, nameOf)}`
     const healed = plan.includes(characterId) ? formerWounds.filter((wound) => !physicalState.includes(wound)) : []
     const former = listed('以前有过', healed, '、', FORMER_WOUNDS)
     const told = [now, former].filter(Boolean).join('；')

@@ -1,6 +1,6 @@
 // The ten lists of a proposal. Cards, review texts, reading back and applying all follow from this table.
 import type { AppStore } from '@renderer/store'
-import { createItemInPlace, volumeFinder } from '@renderer/store/numbered-items'
+import { createItemInPlace, volumeFinder } from '@renderer/store/item-places'
 import { highestFirst } from '@shared/ai/context-budget'
 import { extractEpisodeKey } from '@shared/assistant/episode-key'
 import { comparableName, findNamed, findOutlineByTitle, type Named } from '@shared/assistant/named-records'

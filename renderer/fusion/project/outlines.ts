@@ -2,7 +2,7 @@
 
 import type { AppStore } from '@renderer/store'
 import { changeRecord } from '@renderer/store/change-record'
-import { createItemInPlace } from '@renderer/store/numbered-items'
+import { createItemInPlace } from '@renderer/store/item-places'
 import type { OutlineItemFields } from '@renderer/store/story/outline'
 import { awaitsCollection } from '@renderer/workbench/outline/outline-rules'
 import { chapterTelling } from '@shared/chapters/outline-summary'
