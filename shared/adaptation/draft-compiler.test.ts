@@ -184,8 +184,8 @@ it.each([
   expect(stages).toMatchObject([{ sourceChapterStart: start, sourceChapterEnd: end }])
 })
 
-it('takes a reply in JSON as it is', () => {
-  const reply = '```json\n{"characters":[{"note":"<CARD>"}]}\n```'
+it('takes a reply in JSON as it is, without what it leaves out', () => {
+  const reply = '```json\n{"characters":[{"note":"<CARD>","goal":"同上"}]}\n```'
   expect(compileAdaptationDraft('adaptation-character-bible', reply)).toEqual({
     characters: [{ note: '<CARD>' }],
     __compiled: true,

@@ -1,7 +1,7 @@
 // Turns the reply to a task of the adaptation into records. Nothing here fails: what is missing has its default, and
 // the draft says that it is partial.
 import { findJsonObject } from '../ai/extract-json'
-import { tellsNothing } from '../ai/left-out'
+import { tellsNothing, withoutLeftOut } from '../ai/left-out'
 import { readShare } from '../ai/reply-values'
 import type { ADAPTATION_TASK_NAMES } from '../ai/task-kinds'
 import { parseUnitNumberToken, toAsciiDigits, UNIT_NUMBER_TOKEN_PATTERN } from '../text/unit-numbers'
@@ -226,7 +226,7 @@ function jsonOf(reply: string): UnknownRecord | undefined {
 export function compileAdaptationDraft(task: AdaptationTaskName, reply: string): AdaptationDraft {
   const marks = { __compiled: true, __rawDraft: reply } as const
   const json = jsonOf(reply)
-  if (json) return { ...json, ...marks }
+  if (json) return { ...withoutLeftOut(json), ...marks }
   const { content, isComplete } = READERS[task](reply)
   return { ...content, ...marks, __partial: !isComplete }
 }

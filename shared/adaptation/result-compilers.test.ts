@@ -26,6 +26,12 @@ it('leaves what happens in a list whole, and tells names and inline events apart
   ])
 })
 
+it('knows an answer of which some card tells no plot', () => {
+  const told = { synopsis: '退婚' }
+  expect(compileCardResult({ cards: [told, {}] }, {})).toMatchObject({ __partial: true })
+  expect(compileCardResult({ cards: [told] }, {})).not.toHaveProperty('__partial')
+})
+
 it('spreads the episodes over stages that name none', () => {
   const { stages } = compileStageResult({ stages: [{}, {}, {}] }, {})
   expect(stages.map((it) => `${it.targetEpisodeStart}-${it.targetEpisodeEnd}`)).toEqual(['1-26', '27-52', '53-80'])

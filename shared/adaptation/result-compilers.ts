@@ -89,7 +89,8 @@ export function compileCardResult(result: UnknownRecord, context: UnknownRecord)
       sourceRefs: evidenceList(card.sourceRefs),
     }
   })
-  return { ...result, cards }
+  const isPartial = cards.some(({ storyBeats }) => storyBeats.length === 0)
+  return { ...result, cards, ...(isPartial && { __partial: true }) }
 }
 
 export function compileCharacterResult(result: UnknownRecord) {

@@ -1,6 +1,7 @@
 // A few words may stand where a text belongs: 同上, （其余略）, （由于篇幅所限，以上为前半部分，请回复“继续”）.
 import { isBlank } from '../stand-ins/texts'
 import { toSimplified } from '../text/script'
+import { isRecord, type UnknownRecord } from '../values'
 
 /** Of words for a part of a text and for its absence: 此处省略一万字 is a joke, and 天色同上 a story's. */
 const WORDS =
@@ -39,3 +40,14 @@ export function isBrokenOff(lastLine: string): boolean {
 /** Whether nothing stands there but 同上, （其余略） or ……, or what the studio itself writes until somebody does. */
 export const tellsNothing = (text: string): boolean =>
   isBlank(text) || text.split('\n').every((line) => isLeftOut(line) || isBrokenOff(line) || !/[\p{L}\p{N}]/u.test(line))
+
+/** An answer without the texts in which nothing stands, however deep. */
+export function withoutLeftOut(answer: UnknownRecord): UnknownRecord
+export function withoutLeftOut(value: unknown): unknown
+export function withoutLeftOut(value: unknown): unknown {
+  const isTold = (part: unknown) => typeof part !== 'string' || !tellsNothing(part)
+  if (Array.isArray(value)) return value.filter(isTold).map((part: unknown) => withoutLeftOut(part))
+  if (!isRecord(value)) return value
+  const told = Object.entries(value).filter(([, part]) => isTold(part))
+  return Object.fromEntries(told.map(([name, part]) => [name, withoutLeftOut(part)]))
+}

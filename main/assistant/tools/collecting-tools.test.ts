@@ -25,6 +25,7 @@ test('a document is checked, cut and counted', async () => {
   const save = (args: UnknownRecord) =>
     call(tools, 'knowledge_save_document', { title: '小传', content: '生在雾港船上', ...args })
   expect(await save({ sourceType: 'video-analysis' })).toMatch(/^拒绝：参数 sourceType 非法：video-analysis。/)
+  expect(await save({ sourceType: 'canon-fact', content: '（同上，略）' })).toMatch(/^拒绝：content 没有写出内容/)
   expect(await save({ sourceType: 'canon-fact', summary: ' ' })).toMatch(
     /^已落库第 1 份知识文档：小传（canon-fact，4 字，超长已截断）。\n这是供检索的笔记，.*开书资料/,
   )

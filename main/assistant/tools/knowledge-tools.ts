@@ -1,6 +1,7 @@
 // The tool only checks a document and hands it to the run; the page files it when the run has been accepted.
 
 import type { AgentToolGroup } from '@main/ai/agent/tool-groups'
+import { tellsNothing } from '@shared/ai/left-out'
 import { lines } from '@shared/ai/prompt-layout'
 import type { AgentTool, AgentToolCall } from '@shared/ai/tools'
 import type { RetrievedKnowledgeItem } from '@shared/ai/types'
@@ -77,6 +78,7 @@ export function createKnowledgeTools({
         throw new Error(`已达本次任务的落库上限 ${maxDocuments} 份。请整合后再保存或终止任务。`)
       const title = requiredText(args, 'title')
       const whole = requiredText(args, 'content')
+      if (tellsNothing(whole)) throw new Error('content 没有写出内容。请写完整的正文，不要用“同上”“略”代替。')
       const sourceType = scalarText(args.sourceType ?? defaultSourceType)
       if (!isOneOf(sourceType, VALID_SOURCE_TYPES)) {
         throw new Error(`参数 sourceType 非法：${sourceType}。可选：${VALID_SOURCE_TYPES.join(', ')}`)

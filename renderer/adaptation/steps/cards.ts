@@ -31,9 +31,12 @@ export function takeCard(
   const [answered] = recordList(result.cards)
   if (!held || !answered) throw new Error('AI 没有返回该剧情卡的可用结果')
   const stage = run.stages.find(({ id }) => id === held.stageId)
+  const candidate = normalizePlotCardCandidate(answered, 0, run.stages, stage)
+  if (held.storyBeats.length > 0 && candidate.storyBeats.length === 0)
+    throw new Error('AI 没有写出这张卡的剧情，原来的卡片保持不变')
   const { id, version, reuseMode, selectedPlacement, userNote } = held
   const card: AdaptationPlotCard = {
-    ...withEditsSince(normalizePlotCardCandidate(answered, 0, run.stages, stage), held, asked),
+    ...withEditsSince(candidate, held, asked),
     ...{ id, version: version + 1, reuseMode, selectedPlacement, userNote },
     status: 'stale',
   }

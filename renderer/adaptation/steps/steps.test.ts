@@ -140,4 +140,6 @@ it('keeps what the author wrote while a model was working', () => {
     version: 2,
     status: 'stale',
   })
+  const told = aRun({ stages: STORY.stages, plotCards: [{ id: 'told', stageId: 's1', synopsis: '夺船' }] })
+  expect(() => takeCard(told, 'told', { cards: [{ title: '夺船' }] })).toThrow('原来的卡片保持不变')
 })

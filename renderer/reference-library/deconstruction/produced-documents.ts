@@ -1,4 +1,5 @@
 import { useAppStore } from '@renderer/store'
+import { tellsNothing } from '@shared/ai/left-out'
 import { withRightfulKey } from '@shared/knowledge/agent-documents'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
 import { extractContractMetadata } from '@shared/knowledge/contract-metadata'
@@ -38,7 +39,7 @@ function toDocument(
   const title = trimmedText(entry.title)
   const content = asText(entry.content)
   const { sourceType } = entry
-  if (!title || !content.trim() || !isKnowledgeSourceType(sourceType)) return []
+  if (!title || tellsNothing(content) || !isKnowledgeSourceType(sourceType)) return []
   const metadata = asRecord(entry.metadata)
   const projectId = projectIdIfKept(trimmedText(entry.projectId) || trimmedText(metadata.projectId) || runProjectId)
   const source = assetId || assetTitle || 'unknown-source'

@@ -1,6 +1,7 @@
 // From the reply to a topic's prompt to the result that is stored.
 
 import { compileCardResult, compileCharacterResult, compileStageResult } from '../../adaptation/result-compilers'
+import { tellsNothing, withoutLeftOut } from '../../ai/left-out'
 import { asText, type UnknownRecord } from '../../values'
 import type { AssetReviewData } from '../assets/types'
 import { bookTitleOf } from '../book-title'
@@ -42,7 +43,10 @@ export function toReferenceDocuments(
 ) {
   if (result.topic !== 'reference') throw new ContentValidationError('WRONG_TOPIC', '不是拆书整合结果')
   assertScope(cards, result)
-  return referenceIntegrationSchema.parse(result.output).documents.map(({ evidenceIds, ...document }) => ({
+  const { documents } = referenceIntegrationSchema.parse(result.output)
+  const written = documents.filter(({ content }) => !tellsNothing(content))
+  if (written.length === 0) throw new ContentValidationError('EMPTY_DOCUMENTS', '文档只写了标题，没有内容')
+  return written.map(({ evidenceIds, ...document }) => ({
     ...document,
     sourceLabel: options.title,
     metadata: {
@@ -64,10 +68,10 @@ export function toReferenceDocuments(
 export function toAdaptationAnalysis({ topic, output }: IntegrationResult, context: UnknownRecord): UnknownRecord {
   if (!topic.startsWith('adaptation-')) throw new ContentValidationError('WRONG_TOPIC', '不是改编整合结果')
   assertAdaptationContext(topic, context)
-  const copy = structuredClone(output)
-  if (topic === 'adaptation-stages') return compileStageResult(copy, context)
-  if (topic === 'adaptation-cards') return compileCardResult(copy, context)
-  return topic === 'adaptation-characters' ? compileCharacterResult(copy) : copy
+  const told = withoutLeftOut(output)
+  if (topic === 'adaptation-stages') return compileStageResult(told, context)
+  if (topic === 'adaptation-cards') return compileCardResult(told, context)
+  return topic === 'adaptation-characters' ? compileCharacterResult(told) : told
 }
 
 function checkedResult(reply: unknown, grounds: IntegrationGrounds): IntegrationResult {

@@ -3,6 +3,7 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import { unusableAnswer } from '@shared/ai/fate'
 import type { AiTaskHandler } from '@shared/ai/handler'
+import { tellsNothing } from '@shared/ai/left-out'
 import { block, blocks, field, JSON_ONLY, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import { textsUnder } from '@shared/ai/reply-checks'
 import {
@@ -80,7 +81,7 @@ export const plotNodeHandler: AiTaskHandler<typeof TASK> = {
   normalize(reply) {
     const nodeText = readNodeText(reply)
     if (typeof nodeText !== 'string') throw unusableAnswer('没有情节节点')
-    return { nodeText: nodeText.trim() }
+    return { nodeText: tellsNothing(nodeText) ? '' : nodeText.trim() }
   },
   texts: textsUnder('nodeText'),
   // The page names the range that has come back empty.
