@@ -30,11 +30,12 @@ import {
   isDrama,
   isTeamDrama,
   itemsOfDeletedEpisodes,
+  numberItems,
   placeItems,
 } from './episode-items'
 import type { PullNews } from './news'
 import { createPagePatch } from './page-patch'
-import { readNumbering, settleNumbers } from './settled-numbers'
+import { newsOfNumbers, readNumbering, settleNumbers } from './settled-numbers'
 
 interface IncomingRecords {
   localProjectId: string
@@ -170,6 +171,7 @@ export function applyWorkspaceEntityPatches(
         ]),
       ].map(ofOutline('upsert', 'outline_item')),
       ...deleteItems().map(ofOutline('delete', 'outline_item')),
+      ...(planned ? numberItems(db, projectId) : []).map(ofOutline('upsert', 'outline_item')),
       ...linked.flatMap(({ chapter: { id } }) => (arriving.has(id) ? [] : ofOutline('upsert', 'chapter')(id))),
     ]
     const stored = new Map(
@@ -197,9 +199,7 @@ export function applyWorkspaceEntityPatches(
       applied,
       skipped,
       news: [
-        ...renumbered.flatMap(({ isNews, title }) =>
-          isNews ? [{ kind: 'renumbered', payload: { title } } as const] : [],
-        ),
+        ...newsOfNumbers(renumbered),
         ...movedBack.map((payload) => ({ kind: 'moved', payload }) as const),
         ...named.news,
       ],

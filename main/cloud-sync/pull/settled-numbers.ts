@@ -8,7 +8,6 @@ import { TABLES, type Table } from '@main/workspace/rows/tables'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { carryHeading } from '@shared/chapters/heading'
 import { linkChapters } from '@shared/chapters/outline-summary'
-import { hasWrittenContent } from '@shared/chapters/outline-sync'
 import { followNumber, withPresentRanges } from '@shared/outline/moved-numbers'
 import { unitNumberOf, unitNumbers } from '@shared/outline/next-number'
 import { normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
@@ -16,9 +15,10 @@ import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { hasScenesOf } from '@shared/text/scene-numbers'
 import { asRecord, trimmedText } from '@shared/values'
 import { readAgreedTitles } from '../state/agreed'
-import { forgetPublication, readPublishedWorkspaceCloudChapterIds } from '../state/binding'
+import { readPublishedWorkspaceCloudChapterIds } from '../state/binding'
 import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
 import { readSyncRow } from '../state/dirty'
+import type { PullNews } from './news'
 
 interface Titled {
   id: string
@@ -52,6 +52,9 @@ function areCounted(episodes: readonly Titled[]): boolean {
   return episodes.every((_, at) => numbers.has(at + 1))
 }
 
+/** An author may well number them otherwise than they stand. */
+const areInOrder = (episodes: readonly Titled[]) => episodes.every(({ title }, at) => unitNumberOf(title) === at + 1)
+
 /** All of them by their numbers, with what was added here behind the episode that it follows in the list. */
 function numberAnew({ chapters, added, ofTeam }: Numbering): Titled[] {
   const order = ofTeam
@@ -76,28 +79,21 @@ function writeTitle(db: SqliteDatabase, projectId: string, { id, title, former }
   updateRow(db, TABLES.chapters, { project_id: projectId, id, title, ...body })
 }
 
-/**
- * Called once a team's episodes have come, with what was here `before`. With two of one number, or a gap, the author could publish nothing. What he has
- * numbered so himself stays, and so does a script of which the team has not heard: he decides. Answers the records that
- * have new titles.
- */
-export function settleNumbers(db: SqliteDatabase, projectId: string, before?: Numbering) {
-  const now = readNumbering(db, projectId)
-  const isHisOwnDoing = before && areCounted(before.ofTeam) && !areCounted(before.chapters)
-  if (areCounted(now.chapters) || !areCounted(now.ofTeam) || isHisOwnDoing) return []
+/** Gives all episodes their numbers; their texts, the outline and the groups follow. Answers the records with new titles. */
+function renumber(
+  db: SqliteDatabase,
+  projectId: string,
+  now: Numbering,
+  { outlineItems: former, added }: Pick<Numbering, 'outlineItems' | 'added'>,
+) {
   const here = new Map(now.chapters.map((chapter) => [chapter.id, chapter]))
-  const isKnown = ({ id: entityId }: Titled) =>
-    here.has(entityId) || readSyncRow(db, projectId, { entityType: 'chapter', entityId })?.deleted
   const moved = numberAnew(now)
-  const isUnheard = ({ id }: Titled) => before && now.added.has(id) && hasWrittenContent(here.get(id)!, now.context)
-  if (!now.ofTeam.every(isKnown) || moved.some(isUnheard)) return []
-
   const tellerOf = linkChapters(moved.map((chapter) => ({ ...here.get(chapter.id)!, ...chapter })))
   const items = now.outlineItems.map((item) => {
     const { id = '', title = '' } = tellerOf(item) ?? {}
     return { ...item, title: followNumber(item.title, here.get(id)?.title ?? title, title) }
   })
-  const volumes = withPresentRanges(now.outlineVolumes, (before ?? now).outlineItems, items)
+  const volumes = withPresentRanges(now.outlineVolumes, former, items)
   const write = (table: Table, entityType: string, held: readonly Titled[], present: readonly Titled[]) =>
     present.flatMap(({ id, title }, at) => {
       if (title === held[at]?.title) return []
@@ -107,7 +103,7 @@ export function settleNumbers(db: SqliteDatabase, projectId: string, before?: Nu
   return [
     ...moved.map(({ id, title }) => {
       writeTitle(db, projectId, { id, title, former: here.get(id)!.title })
-      return { entityType: 'chapter', entityId: id, title, isNews: now.added.has(id) }
+      return { entityType: 'chapter', entityId: id, title, isNews: added.has(id) }
     }),
     ...write(TABLES.outlineItems, 'outline_item', now.outlineItems, items),
     ...write(TABLES.outlineVolumes, 'outline_volume', now.outlineVolumes, volumes),
@@ -115,26 +111,33 @@ export function settleNumbers(db: SqliteDatabase, projectId: string, before?: Nu
 }
 
 /**
- * For episodes that were published in the same moment as a teammate's: whichever stands behind another one of its number
- * in the team's order counts as not published yet, and moves on.
+ * Called once a team's episodes have come, with what was here `before`. With two of one number, or a gap, the author could
+ * publish nothing. What he has numbered so himself stays.
  */
-export function giveWay(
-  db: SqliteDatabase,
-  projectId: string,
-  published: ReadonlySet<string>,
-  teamOrder: readonly string[],
-) {
-  const { chapters } = readNumbering(db, projectId)
-  const placeOf = new Map(teamOrder.map((id, at) => [id, at]))
-  const isSecond = ({ id, title }: Titled) =>
-    chapters.some(
-      (other) =>
-        !published.has(other.id) &&
-        unitNumberOf(other.title) === unitNumberOf(title) &&
-        (placeOf.get(other.id) ?? Number.POSITIVE_INFINITY) < (placeOf.get(id) ?? 0),
-    )
-  const late = chapters.filter((chapter) => published.has(chapter.id) && isSecond(chapter)).map(({ id }) => id)
-  if (late.length === 0) return []
-  forgetPublication(db, projectId, late)
-  return settleNumbers(db, projectId)
+export function settleNumbers(db: SqliteDatabase, projectId: string, before: Numbering) {
+  const now = readNumbering(db, projectId)
+  const isHisOwnDoing = areCounted(before.ofTeam) && !areCounted(before.chapters)
+  if (areCounted(now.chapters) || !areCounted(now.ofTeam) || isHisOwnDoing) return []
+  const here = new Set(now.chapters.map(({ id }) => id))
+  const isKnown = ({ id: entityId }: Titled) =>
+    here.has(entityId) || readSyncRow(db, projectId, { entityType: 'chapter', entityId })?.deleted
+  if (!now.ofTeam.every(isKnown)) return []
+  return renumber(db, projectId, now, before)
 }
+
+/**
+ * Called after a publication, with what was published. A teammate who has published in the same moment knew nothing of it:
+ * what he has added or deleted keeps its place among the episodes from here.
+ */
+export function settlePublishedNumbers(db: SqliteDatabase, projectId: string, published: Numbering) {
+  const now = readNumbering(db, projectId)
+  const isSettled = areInOrder(published.chapters) ? areInOrder : areCounted
+  if (isSettled(now.chapters) || !areCounted(published.chapters)) return []
+  const known = new Set(published.chapters.map(({ id }) => id))
+  const added = new Set(now.chapters.flatMap(({ id }) => (known.has(id) ? [] : id)))
+  return renumber(db, projectId, { ...now, added, ofTeam: published.chapters }, published)
+}
+
+/** His own new episodes are what an author looks for by their numbers. */
+export const newsOfNumbers = (renumbered: ReturnType<typeof renumber>): PullNews[] =>
+  renumbered.flatMap(({ isNews, title }) => (isNews ? { kind: 'renumbered', payload: { title } } : []))
