@@ -73,7 +73,7 @@ test('videos, other works and the assets of a Feishu Base come into a browser', 
   await context.route('https://feishu.invalid/**', (route) => route.fulfill({ body: '飞书' }))
   const authorising = context.waitForEvent('page')
   await button(page, '连接飞书账号').click()
-  expect((await authorising).url()).toBe(base.state.authorizeUrl)
+  await (await authorising).waitForURL(base.state.authorizeUrl)
   await shown(page, '飞书账号已连接，可以粘贴任意有权限的 Base 链接')
   await page.getByLabel('制作协作表链接').fill(LINK)
   await button(page, '检查并连接').click()

@@ -42,6 +42,7 @@ describe('an outline', () => {
     ['上篇 退婚', '下篇 掉马'],
     ['## 退婚篇', '## 掉马篇'],
     ['一、退婚（1-2集）', '二、掉马（3-4集）'],
+    ['Act 1: The Deal', 'Act 2: The Mask Slips Off'],
   ])('has %s and %s as groups', async (first, second) => {
     const volumes = await outline(staged(first, second))
     expect(volumes.map(({ items }) => items)).toEqual([
@@ -58,6 +59,8 @@ describe('an outline', () => {
     expect(others).toEqual([])
     expect(volume?.items).toEqual(['第1集：退婚|她撕了婚书。', '第2集：领证|两人领证。\n助理喊出顾总'])
     expect(volume?.summary).toContain('每集三万元。')
+    const [listed] = await outline('第1集：退婚\n她走了。\n第2集：领证\n两人领证。\n付费点\n第1集：离场\n第2集：验钞')
+    expect(listed?.items).toEqual(['第1集：退婚|她走了。\n离场', '第2集：领证|两人领证。\n付费点\n验钞'])
   })
 
   test('of ranges is a plan of groups, and a range among single episodes an item of its own', async () => {

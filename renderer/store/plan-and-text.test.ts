@@ -140,7 +140,7 @@ test('written episodes that lose their nodes first leave no gap either', async (
 })
 
 test('a new episode that its author has numbered anew in the review stays one of its own', async () => {
-  const store = await aBook('short-drama', 2)
+  const store = await aBook('short-drama', 2, (at) => (at < 3 ? 'v1' : 'v2'))
   const outlineCreates = [{ title: '第6集：夜宴', summary: '仇人都在席上。', conflict: '不能先动手', wordTarget: '' }]
   const files = buildReviewFiles(store, { summary: '', ...createEmptySettingProposalDraft(), outlineCreates }, {})
   writeBack(store, files, { [files[0]!.id]: files[0]!.newText.replace('第6集', '第2集') })

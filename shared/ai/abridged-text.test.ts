@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { isAbridged } from './abridged-text'
+import { isAbridged, lacksEnd } from './abridged-text'
 import { doubtAbout } from './doubtful-text'
 
 const lines = Array.from(
@@ -44,4 +44,31 @@ it('a text that points to the old one is doubted, unless the author wrote that',
     expect(doubtAbout(`${CHAPTER}\n${gap}`, { given: CHAPTER })).toBe('AI 略去了一部分')
     expect(doubtAbout(`${CHAPTER}\n${gap}`, { given: `${CHAPTER}\n${gap}` })).toBeUndefined()
   }
+})
+
+it('a script in new words has to come to the end of the old one', () => {
+  const old = [
+    '△ 沈念抱着病历跑过走廊，撞上一个拄拐的老人。',
+    '老人：姑娘，你脖子上的玉，哪儿来的？',
+    '沈念（护住玉佩）：我妈留给我的。',
+    '△ 老人的拐杖掉在地上。',
+    '△ 沈念站在沈家老宅的铁门外，按下门铃。',
+    '管家（隔着门）：找谁？',
+    '沈念（举起玉佩）：找丢了二十年孩子的人。',
+    '△ 管家的手停在门闩上，回头望向二楼的窗。',
+    '△ 铁门缓缓打开，灯一盏一盏亮起来。',
+  ].join('\n')
+  const first = [
+    '△【特写】一枚青玉从沈念领口滑出，晃动。',
+    '老人（声音发颤）：姑娘，你脖子上的玉，哪儿来的？',
+    '沈念（下意识攥住，后退半步）：我妈留给我的。',
+    '△【低机位】拐杖砸在地砖上，弹了两下。老人双手悬在半空。',
+  ].join('\n')
+  const rest = [
+    '管家（隔着门，冷淡）：找谁？',
+    '△【特写】玉佩举到猫眼前，灯光穿过玉身。',
+    '沈念：找丢了二十年孩子的人。',
+    '△【升镜头】铁门向两侧滑开，从门廊到二楼，灯一盏接一盏亮起来。',
+  ].join('\n')
+  expect([lacksEnd(first, old), lacksEnd(`${first}\n${rest}`, old)]).toEqual([true, false])
 })

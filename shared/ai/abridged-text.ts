@@ -7,6 +7,8 @@ const PIECE_LENGTH = 60
 const STEP = 6
 /** Of the pairs of characters that two pieces have, when one is the other in somewhat different words. */
 const LEAST_ALIKE = 0.5
+/** The same of one that is told in new words throughout. Others have a seventh in common. */
+const LEAST_TOLD = 0.3
 /** An author's last paragraph may go for good reasons, and so may a slow beginning. */
 const GREATEST_LOSS = { end: 0.1, start: 0.25 }
 
@@ -23,8 +25,8 @@ export function shareOfPairs(piece: string, other: string): number {
 }
 
 /** Where the piece stands in the text, as the share of the text before it; nothing when it is new. */
-function placeOf(piece: string, text: string): { before: number; after: number } | undefined {
-  let most = LEAST_ALIKE
+function placeOf(piece: string, text: string, least = LEAST_ALIKE): { before: number; after: number } | undefined {
+  let most = least
   let found: number | undefined
   const last = Math.max(0, text.length - piece.length)
   for (let start = last; start >= 0; start = start > 0 ? Math.max(0, start - STEP) : -1) {
@@ -50,7 +52,9 @@ export function lacksEnd(text: string, given: string): boolean {
   const old = lettersOf(given)
   const end = pieceAt(text, -PIECE_LENGTH)
   if (end.length < PIECE_LENGTH || old.length < 2 * PIECE_LENGTH) return false
-  return (placeOf(end, old)?.after ?? 0) > GREATEST_LOSS.end
+  // Where nothing tells the old end, it takes less to know the place at which the text stops.
+  const isEndTold = shareOfPairs(old.slice(-PIECE_LENGTH), lettersOf(text)) > LEAST_TOLD
+  return (placeOf(end, old, isEndTold ? LEAST_ALIKE : LEAST_TOLD)?.after ?? 0) > GREATEST_LOSS.end
 }
 
 /** The same, or whether it lacks scenes, or begins in the midst of the old one. */

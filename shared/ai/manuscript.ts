@@ -217,7 +217,7 @@ function readMarkedText(reply: string, { own = '', title = '', isTalk }: Manuscr
   const first = lines.findIndex((line) => line.trim() && (isOwn(line) || !isTitle(line.trim(), title)))
   // Behind its end a model may say that this is but the first half.
   const missing = (isTalk ? [] : marked.around)
-    .flatMap((text) => text.split('\n'))
+    .flatMap((text) => withoutBlockquote(withoutMarkdown(text, own).split('\n')))
     .filter((line) => isBrokenOff(line) || isOmitted(line))
   return withoutMarkdown([lines.slice(Math.max(first, 0)).join('\n').trim(), ...missing].join('\n\n'), own)
 }

@@ -55,6 +55,8 @@ it.each([
   '【未完，回复“继续”接着写】',
   '（第二场至第四场同上，略）',
   '（其余台词保持不变，故省略）',
+  '以上是本章的前半部分，由于篇幅限制，后续内容请回复“继续”。',
+  '> **（由于篇幅限制，后半章请回复“继续”）**',
 ])('offers a text first that says that it is but a part: %s', (note) => {
   const inside = readManuscript(marked(...FIRST_DAY, note))
   const behind = readManuscript(`${marked(...FIRST_DAY)}\n\n${note}`)
@@ -67,6 +69,7 @@ it.each([
   '【系统：请继续。】',
   '（未完待续）',
   '（灯灭，继续）',
+  '（本章完，回复“继续”写下一章）',
   '天色同上。',
   '（镜头不变）',
   '不变。',

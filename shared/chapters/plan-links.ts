@@ -202,7 +202,10 @@ export function findLeftItem(book: Plan, chapterId: string, formerTitle: string)
   // Whoever has gone on with the plan behind it only renames it.
   const next = book.outlineItems[book.outlineItems.indexOf(item) + 1]
   if (next && book.chapters.some(({ outlineItemId }) => outlineItemId === next.id)) return undefined
-  const others = pairsOf(book, chapterId).filter(([{ volumeId }, told]) => told && volumeId === chapter.volumeId)
+  const tied = pairsOf(book, chapterId).filter(([, told]) => told)
+  const own = tied.filter(([{ volumeId }]) => volumeId === chapter.volumeId)
+  // The first one of a volume goes on from the others.
+  const others = own.length > 0 ? own : tied
   // Many an author lets the site number his chapters.
   const numbered = others.filter(([other]) => numberOf(other))
   if (!numberOf(chapter) && numbered.length <= others.length / 2) return undefined

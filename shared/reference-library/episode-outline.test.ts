@@ -73,6 +73,11 @@ test('neither a table of contents nor a line that speaks of an episode makes a s
     { title: '第1集：退婚', content: '目录\n第1集 退婚\n第2集 反击\n\n第1集 退婚\n她走了。\n第1集结尾：雨停。' },
     { title: '第2集：反击', content: '第2集 反击\n第1集开始付费。\n- 第3集揭晓身世。\n- 第4集：遗书' },
   ])
+  const highPoints = '付费点\n第1集：离场\n第2集：验钞'
+  expect(parseEpisodeOutlineDocument(`第1集 退婚\n她走了。\n第2集 反击\n雨停了。\n${highPoints}`)).toMatchObject([
+    {},
+    { title: '第2集：反击', content: `第2集 反击\n雨停了。\n${highPoints}` },
+  ])
 })
 
 test('each row of a table is an episode', () => {

@@ -56,15 +56,25 @@ interface FoundHeading {
   start: number
 }
 
-/** A typed table of contents names each episode before the text does, with nothing under its entries. */
-function withoutContents(headings: FoundHeading[], lines: readonly string[]): FoundHeading[] {
+/**
+ * A typed table of contents names each episode before the text does, with nothing under its entries. So may a list of high
+ * points below the last one.
+ */
+function withoutLists(headings: FoundHeading[], lines: readonly string[]): FoundHeading[] {
   const numbers = headings.map(({ heading }) => heading.episodeNumber)
+  const hasText = (at: number) =>
+    lines.slice((headings[at]?.start ?? 0) + 1, headings[at + 1]?.start).some((line) => line.trim())
   const end = numbers.indexOf(numbers[0] ?? 0, 1)
   const isEntry = ({ start }: FoundHeading, at: number) =>
     numbers.includes(numbers[at] ?? 0, end) &&
     !SENTENCE_MARK.test(lines[start] ?? '') &&
-    (at === end - 1 || !lines.slice(start + 1, headings[at + 1]?.start).some((line) => line.trim()))
-  return end > 1 && headings.slice(0, end).every(isEntry) ? headings.slice(end) : headings
+    (at === end - 1 || !hasText(at))
+  const start = end > 1 && headings.slice(0, end).every(isEntry) ? end : 0
+  const isToldAgain = (number: number, at: number) => {
+    const first = numbers.indexOf(number, start)
+    return first < at && hasText(first) && !hasText(at)
+  }
+  return headings.slice(start, numbers.findLastIndex((number, at) => !isToldAgain(number, at)) + 1)
 }
 
 /** A line that only speaks of an episode gives way to that episode's own heading. In a list it is none beside headings. */
@@ -79,7 +89,7 @@ function findHeadings(lines: readonly string[]): FoundHeading[] {
   const isMention = ({ heading, isListed }: (typeof found)[number]) =>
     setApart.has(heading.episodeNumber) || (isListed && setApart.size > 0)
   const headings = candidates.filter((one) => one.isSetApart || !isMention(one))
-  return withoutContents(headings, lines)
+  return withoutLists(headings, lines)
 }
 
 /** In ascending order, with every line of the text in one of them. Fails when an episode stands there twice. */

@@ -104,7 +104,7 @@ interface Block extends OutlineVolumeText {
 }
 
 /** The unit of which a list of high points tells again, such as 第4集：全场起立 below 四、付费点. */
-function findTold(blocks: readonly Block[], title: string, kind: ProjectKind): TextUnit | undefined {
+function findTold(blocks: readonly Block[], title: string, kind: ProjectKind, isInList = false): TextUnit | undefined {
   const block = blocks.at(-1)
   const { number, last } = readUnitTitle(title) ?? {}
   if (!block || !number) return undefined
@@ -116,7 +116,7 @@ function findTold(blocks: readonly Block[], title: string, kind: ProjectKind): T
     return other?.number === number && other.last === last
   })
   // Of two that follow each other both may be meant, and many novels begin anew.
-  return block.type === 'part' || (kind === 'short-drama' && told !== before.at(-1)) ? told : undefined
+  return block.type === 'part' || (kind === 'short-drama' && (isInList || told !== before.at(-1))) ? told : undefined
 }
 
 /** Each line of such a list is told of the unit that it names, else of the one before. */
@@ -130,6 +130,7 @@ function tellAgain(blocks: readonly Block[], first: TextUnit, text: string, kind
 
 function readBlocks(sections: readonly Section[], kind: ProjectKind): Block[] {
   const blocks: Block[] = []
+  let isInList = false
   const lastSingle = sections.findLastIndex(({ type, title }) => type === 'unit' && !readUnitTitle(title)?.last)
   for (const [at, { type, title, line, text }] of sections.entries()) {
     // What stands above the first unit, such as 前言, is no chapter.
@@ -142,9 +143,11 @@ function readBlocks(sections: readonly Section[], kind: ProjectKind): Block[] {
     if (!block || type !== 'unit' || isPlanned) {
       const name = isStart ? WORDS[kind].outlineVolume : title.replace('：', isPlanned ? ' ' : '：')
       blocks.push({ type: isPlanned ? 'volume' : type, title: name, line, introduction: opening, units: named })
+      isInList = false
       continue
     }
-    const told = findTold(blocks, title, kind)
+    const told = findTold(blocks, title, kind, isInList)
+    isInList = told !== undefined
     const { label = '', rest = '', name = '' } = readUnitTitle(stripImportedLinePrefix(line)) ?? {}
     // 第4集：全场起立 tells of it, while 第4集的戒指 is a sentence.
     const opens = rest.startsWith(name) ? label : ''

@@ -1,6 +1,6 @@
 // Where the written text tells of somebody or something: what is filled in last must not be invented against it.
 import type { SqliteDatabase } from '@main/support/sqlite'
-import { readCast } from '@main/workspace/cast'
+import { type CastMember, readCast } from '@main/workspace/cast'
 import { IS_OF_BOOK, readStoredChapter } from '@main/workspace/chapters'
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
@@ -149,6 +149,21 @@ function tellPassages(found: readonly Passage[][], characters: number, ownText: 
     .map(({ place, line, title, text }) => (told.has(`${place}:${line - 1}`) ? text : `【${title}】${text}`))
 }
 
+/** What the author calls somebody since, or nobody calls who says 我, would tell as much as a name that one chapter has. */
+function withPresentNames(
+  texts: readonly string[],
+  named: readonly CastMember[],
+  narrator?: string,
+): readonly string[] {
+  const renamed = named.flatMap(({ name, formerNames }) => formerNames.map((former) => ({ name, former })))
+  const called = renamed.reduce(
+    (told, { name, former }) => told.map((text) => text.replaceAll(former, `${former} ${name}`)),
+    texts,
+  )
+  const unnamed = named.filter(({ name }) => name === narrator || !called.some((text) => text.includes(name)))
+  return called.map((text) => lines(text, ...unnamed.map(({ name }) => name)))
+}
+
 /** `state` is what the chapters before have left, where the request is told it, and `cards` whom it describes. */
 export function passagesAbout(
   db: SqliteDatabase,
@@ -177,8 +192,11 @@ export function passagesAbout(
   }
 
   function toldOfPlan() {
+    const ids = new Set(createPeopleReader(cast)(plan))
+    const named = cast.filter(({ id }) => ids.has(id))
     // Where the lead tells the story, only its summaries name him.
-    const texts = rows.flatMap(({ summary, content }) => [cellText(summary), cellText(content)])
+    const written = rows.flatMap(({ summary, content }) => [cellText(summary), cellText(content)])
+    const texts = withPresentNames(written, named, state?.narrator)
     const spoken = lines(plan, ...namesOfPeopleIn(plan, cast))
     const telling = createTelling(spoken, texts)
     const { records, threads } = state
@@ -197,8 +215,7 @@ export function passagesAbout(
       const isAbout = naming.filter((chapter) => latest.has(chapter)).length > 2
       return isAbout ? [] : [...new Set([...naming.slice(0, 1), ...naming.slice(-1)])]
     }
-    const ids = new Set(createPeopleReader(cast)(plan))
-    const people = cast.filter(({ id, name }) => ids.has(id) && name !== state?.narrator)
+    const people = named.filter(({ name }) => name !== state?.narrator)
     const ofPeople = people.flatMap(({ name }) => fromBothEnds(passagesNaming(name, endsOf)).slice(0, 2))
     return { records, passages: [passagesTelling(chapters, wider, new Set(known)), ofPeople] }
   }

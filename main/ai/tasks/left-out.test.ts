@@ -8,7 +8,7 @@ import { expect, test } from 'vitest'
 import { getTaskHandler } from './registry'
 
 const PLOT = '闻度在闸口查到盐船少了一船盐，押船的老许当众喊冤，闻度扣下船牌，逼出一个新的名字。'
-const LEFT_OUT = ['（其余各集同上，略）', '同上', '……', '（略）', '待补充']
+const LEFT_OUT = ['（其余各集同上，略）', '同上', '同第3集', '（由于篇幅限制，此处省略）', '……', '（略）', '待补充']
 
 async function ask(kind: AiTaskKind, context: object, answer: object) {
   const ai = startTestAi([await getTaskHandler(kind)], [JSON.stringify(answer)])

@@ -115,6 +115,25 @@ test('only what a proposal has known goes without a question', async () => {
   await settle()
 })
 
+test.each(['novel', 'short-drama'] as const)(
+  'an update keeps the number that its unit has got since, in a %s',
+  async (projectKind) => {
+    const unit = projectKind === 'novel' ? '章' : '集'
+    const outlineItems = ['葬礼', '遗嘱'].map((name, at) =>
+      anOutlineItem({ id: name, title: `第${at + 1}${unit}：${name}` }),
+    )
+    const { store } = await startStore(aPayload({ outlineItems }, { projects: [aProject({ projectKind })] }))
+    const outlineUpdates = [
+      { matchTitle: `第2${unit}：遗嘱`, reason: '改', title: `第2${unit}：钟表铺`, summary: '新' },
+    ]
+    const proposal = withOrigin(normalizeGlobalAssistantProposal({ outlineUpdates })!, 'reply', store.currentWorkspace)
+    store.updateOutlineItem('遗嘱', { title: `第3${unit}：遗嘱` })
+    writeBack(store, buildReviewFiles(store, proposal, {}), {})
+    expect(store.outlineItems[1]).toMatchObject({ title: `第3${unit}：钟表铺`, summary: '新' })
+    await settle()
+  },
+)
+
 test('a text that mostly goes is asked about, and can be put back', async () => {
   const { store } = await startStore()
   const description = '雾港报社记者，追查沉船案十年，左眉有疤，认死理。'

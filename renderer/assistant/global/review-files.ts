@@ -10,6 +10,7 @@ import { reportedChange } from '@shared/changes/reported-change'
 import type { Change } from '@shared/changes/types'
 import { isAliasTag } from '@shared/characters/aliases'
 import { isReadTag, isReplacedBy, keptTags } from '@shared/characters/read-tags'
+import { withNumber } from '@shared/outline/moved-numbers'
 import { unitNumberOf } from '@shared/outline/next-number'
 import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
 import { toSimplified } from '@shared/text/script'
@@ -89,6 +90,13 @@ function withKeptName(texts: FieldTexts, target: Target, called: string): FieldT
       !cleanEpisodeTitleBody(text))
   if (isSame(texts.name)) return { ...texts, name: target.title }
   return isSame(texts.title) ? { ...texts, title: target.title } : texts
+}
+
+/** What was inserted or dropped since the request has moved the unit, and its new name says nothing against that. */
+function withPresentNumber(texts: FieldTexts, known: FieldTexts, target: Target): FieldTexts {
+  const { title = '' } = texts
+  const [number, former, present] = [title, known.title ?? '', target.title].map(unitNumberOf)
+  return number && number === former && present ? { ...texts, title: withNumber(title, present) } : texts
 }
 
 const withCutParts = (texts: FieldTexts, old: FieldTexts): FieldTexts =>
@@ -180,6 +188,7 @@ function toFile(
     texts = withHeldTags(texts, old, does === 'upsert')
     // What the model has only repeated changes nothing.
     texts = Object.fromEntries(Object.entries(texts).filter(([field, text]) => text !== known[field]))
+    texts = withPresentNumber(texts, known, target)
   }
   const folder = target?.place ?? texts.matchVolume ?? texts.volume
   const path = [category.name, folder, `${position + 1}-${title}.md`].filter(Boolean).join('/')
@@ -262,6 +271,10 @@ function readBack({ list: { category }, action, texts, target }: ProposalDiffFil
     if (!text && mustBeFilled) throw new Error(`“${label}”不能为空`)
     if (text !== held) read[name] = text
   }
+  // The group stood there for the number that the episode had.
+  const [key, proposed] = [read.title, texts.title].map(extractEpisodeKey)
+  const isMoved = action === 'create' && key?.startsWith('episode:') && key !== proposed
+  if (isMoved && read.volume === texts.volume) delete read.volume
   return read
 }
 

@@ -76,9 +76,22 @@ async function draftUnlessWritten(batch: DraftBatch, episode: Episode, work: Bat
   }
 }
 
+const tallyOf = ({ completed, total }: DraftBatch) => `${completed}/${total} 集`
+
+function finishBatch(batch: DraftBatch): void {
+  batch.outcome = 'done'
+  batch.notice = `批量生成完成，已生成 ${tallyOf(batch)}`
+}
+
+/** The author has taken the text at which the batch had stopped. A retry goes on with the next episode. */
+export function countTaken(batch: DraftBatch): void {
+  batch.completed += 1
+  if (batch.completed === batch.total) finishBatch(batch)
+  else batch.notice = `批量生成停在《${batch.currentTitle}》，已完成 ${tallyOf(batch)}`
+}
+
 /** Drafts one episode after the other, so that each goes on from the ending of the one before. */
 export async function runBatch(batch: DraftBatch, queue: readonly Episode[], work: BatchWork): Promise<void> {
-  const tally = () => `${batch.completed}/${batch.total} 集`
   try {
     for (const episode of queue) {
       work.signal.throwIfAborted()
@@ -92,13 +105,12 @@ export async function runBatch(batch: DraftBatch, queue: readonly Episode[], wor
       if (await draftUnlessWritten(batch, episode, work)) batch.completed += 1
       else batch.total -= 1
     }
-    batch.outcome = 'done'
-    batch.notice = `批量生成完成，已生成 ${tally()}`
+    finishBatch(batch)
   } catch (error) {
     const isStopped = work.signal.aborted
     batch.outcome = isStopped ? 'stopped' : 'failed'
     const ending = isStopped ? '批量生成已停止' : `批量生成在《${batch.currentTitle || '当前分集'}》失败`
-    batch.notice = `${ending}，已完成 ${tally()}`
+    batch.notice = `${ending}，已完成 ${tallyOf(batch)}`
     if (!isStopped) throw error
   }
 }

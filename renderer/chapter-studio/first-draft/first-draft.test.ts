@@ -314,6 +314,16 @@ test('a repair that finds another text in the chapter is shown before its author
   expect(page.textContent).toBe('已写入正文修好的稿子')
 })
 
+test('a batch goes on behind a doubtful episode that its author has taken', async () => {
+  const episodes = [1, 2, 3].map((n) => ({ title: `第${n}集` }))
+  const book = await openBook('short-drama', episodes, [done('一'), done('请提供本集的集纲。'), done('三')])
+  await expect(book.start('c1', RANGE)).rejects.toThrow('没有写入正文')
+  await book.draft.takeOffer()
+  expect(book.draft.progress.text).toBe('批量生成停在《第2集：开篇》，已完成 2/3 集')
+  await book.draft.retry()
+  expect(book.requests.map(({ context }) => context.chapterId)).toEqual(['c1', 'c2', 'c3'])
+})
+
 test('a draft that broke off is tried again from its memo', async () => {
   const { draft, requests, start, stored } = await openBook('novel', [{}], [MEMO, BUSY, done('第一稿。')])
   await expect(start('c1')).rejects.toThrow('503')

@@ -7,7 +7,7 @@ import { nameEpisodes } from '@renderer/storyboard/episode-batch'
 import { errorMessage, uniqueId } from '@shared/values'
 import { defineStore } from 'pinia'
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef } from 'vue'
-import { createDraftBatch, noteFlaws, runBatch } from './batch'
+import { countTaken, createDraftBatch, noteFlaws, runBatch } from './batch'
 import type { DraftConfig } from './config'
 import { buildEpisodeRangeQueue } from './episode-queue'
 import { describeProgress } from './progress'
@@ -136,6 +136,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
     try {
       await offered.offer.accept()
       Object.assign(offered, { offer: null, outcome: 'done', executionLabel: '已写入正文' })
+      if (batch.value) countTaken(batch.value)
     } catch (error) {
       offered.executionLabel = errorMessage(error)
     } finally {
