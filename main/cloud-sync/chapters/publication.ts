@@ -265,7 +265,8 @@ export function createCanonicalPublication(context: CloudSyncContext) {
     const db = await workspace.ensureWorkspaceDb()
     const prepared = await prepareCanonicalChapterPublication(projectId)
     const { entities, summary } = prepared.plan
-    if (!summary.canPublish || !entities.every((entity) => isUneditedSinceSync(db, entity))) return undefined
+    const isNumber = (entity: WorkspaceCloudEntity) => !entity.deleted && isUneditedSinceSync(db, entity)
+    if (!summary.canPublish || !entities.every(isNumber)) return undefined
     await sendPlan(prepared)
     return prepared
   }
