@@ -27,6 +27,7 @@ import { tellNews } from '../pull/news'
 import { createPagePatch } from '../pull/page-patch'
 import { pullCloudChangesForBoundProject } from '../pull/pull'
 import {
+  isRenumberedSince,
   type Numbering,
   newsOfNumbers,
   readNumbering,
@@ -247,17 +248,16 @@ export function createCanonicalPublication(context: CloudSyncContext) {
     return sent
   }
 
-  /** Two who publish in the same moment may leave two episodes of one number. Answers whether any has another one now. */
-  async function countWithTeammates(projectId: string, published: Numbering): Promise<boolean> {
-    const { moved } = await workspace.writeRecords((db) => {
+  /** Two who publish in the same moment may leave two episodes of one number. */
+  async function countWithTeammates(projectId: string, published: Numbering): Promise<void> {
+    await workspace.writeRecords((db) => {
       const moved = isTeamDrama(db, projectId) ? settlePublishedNumbers(db, projectId, published) : []
-      if (moved.length === 0) return { moved, patches: [] }
+      if (moved.length === 0) return { patches: [] }
       const written = moved.map((record) => ({ op: 'upsert' as const, updatedAt: nowIso(), ...record }))
       const writtenBodies = moved.flatMap(({ entityType, entityId }) => (entityType === 'chapter' ? entityId : []))
       const notice = tellNews(db, projectId, newsOfNumbers(moved))
-      return { moved, patches: [{ ...createPagePatch(db, projectId, written, { writtenBodies }), ...(notice && { notice }) }] }
+      return { patches: [{ ...createPagePatch(db, projectId, written, { writtenBodies }), ...(notice && { notice }) }] }
     })
-    return moved.length > 0
   }
 
   /** Nothing else than numbers goes without the author's word. Answers what the team has then. */
@@ -276,7 +276,7 @@ export function createCanonicalPublication(context: CloudSyncContext) {
       throw new Error('当前项目仍有图片或普通资料同步未完成，已安全停止正文发布；请稍后重试')
     }
     const prepared = await prepareCanonicalChapterPublication(projectId)
-    const { binding, numbering, plan } = prepared
+    const { binding, plan } = prepared
     if (plan.summary.planHash !== expectedPlanHash) {
       throw new Error('确认后本机正文或团队云正文发生了变化，请重新查看发布差异后再确认')
     }
@@ -298,7 +298,8 @@ export function createCanonicalPublication(context: CloudSyncContext) {
     let isLeft = false
     // While teammates publish, too, their numbers may change again.
     for (let turn = 0; turn < MOST_TURNS && !isLeft; turn++) {
-      const isMoved = await countWithTeammates(projectId, published.numbering)
+      await countWithTeammates(projectId, published.numbering)
+      const isMoved = isRenumberedSince(db, projectId, published.numbering)
       if (!isMoved && planOf(db, binding, published, remote).entities.length === 0) break
       const followed = await publishNumbers(projectId).catch(() => undefined)
       isLeft = !followed

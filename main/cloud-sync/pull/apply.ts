@@ -182,7 +182,7 @@ export function applyWorkspaceEntityPatches(
       return { ...(stored.get(entityKey(change)) ?? patchToCloudEntity(change)), remotePayloadHash }
     })
     mark(applied)
-    const named = takeVolumeTitles(db, projectId, volumeTitles)
+    const named = takeVolumeTitles(db, projectId, volumeTitles, { areCounted: Boolean(numbering) })
     outline.push(...named.renamed.map(ofOutline('upsert', 'outline_volume')))
     const renumbered = numbering ? settleNumbers(db, projectId, numbering) : []
     outline.push(...renumbered.map(({ entityType, entityId }) => ofOutline('upsert', entityType)(entityId)))

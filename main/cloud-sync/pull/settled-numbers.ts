@@ -9,7 +9,7 @@ import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { carryHeading } from '@shared/chapters/heading'
 import { linkChapters } from '@shared/chapters/outline-summary'
 import { followNumber, withPresentRanges } from '@shared/outline/moved-numbers'
-import { unitNumberOf, unitNumbers } from '@shared/outline/next-number'
+import { countsThrough, unitNumberOf, unitNumbers } from '@shared/outline/next-number'
 import { normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { hasScenesOf } from '@shared/text/scene-numbers'
@@ -79,13 +79,23 @@ function writeTitle(db: SqliteDatabase, projectId: string, { id, title, former }
   updateRow(db, TABLES.chapters, { project_id: projectId, id, title, ...body })
 }
 
-/** Gives all episodes their numbers; their texts, the outline and the groups follow. Answers the records with new titles. */
-function renumber(
+/** Answers the records that have another title than before. */
+function writeTitles(
   db: SqliteDatabase,
   projectId: string,
-  now: Numbering,
-  { outlineItems: former, added }: Pick<Numbering, 'outlineItems' | 'added'>,
+  [table, entityType]: readonly [Table, string],
+  held: readonly Titled[],
+  present: readonly Titled[],
 ) {
+  return present.flatMap(({ id, title }, at) => {
+    if (title === held[at]?.title) return []
+    updateRow(db, table, { project_id: projectId, id, title })
+    return { entityType, entityId: id, title, isNews: false }
+  })
+}
+
+/** Gives all episodes their numbers; their texts and the outline follow. Answers the records with new titles. */
+function renumber(db: SqliteDatabase, projectId: string, now: Numbering, added = now.added) {
   const here = new Map(now.chapters.map((chapter) => [chapter.id, chapter]))
   const moved = numberAnew(now)
   const tellerOf = linkChapters(moved.map((chapter) => ({ ...here.get(chapter.id)!, ...chapter })))
@@ -93,21 +103,21 @@ function renumber(
     const { id = '', title = '' } = tellerOf(item) ?? {}
     return { ...item, title: followNumber(item.title, here.get(id)?.title ?? title, title) }
   })
-  const volumes = withPresentRanges(now.outlineVolumes, former, items)
-  const write = (table: Table, entityType: string, held: readonly Titled[], present: readonly Titled[]) =>
-    present.flatMap(({ id, title }, at) => {
-      if (title === held[at]?.title) return []
-      updateRow(db, table, { project_id: projectId, id, title })
-      return { entityType, entityId: id, title, isNews: false }
-    })
   return [
     ...moved.map(({ id, title }) => {
       writeTitle(db, projectId, { id, title, former: here.get(id)!.title })
       return { entityType: 'chapter', entityId: id, title, isNews: added.has(id) }
     }),
-    ...write(TABLES.outlineItems, 'outline_item', now.outlineItems, items),
-    ...write(TABLES.outlineVolumes, 'outline_volume', now.outlineVolumes, volumes),
+    ...writeTitles(db, projectId, [TABLES.outlineItems, 'outline_item'], now.outlineItems, items),
   ]
+}
+
+/** Groups tell which episodes lie in them. While two have one number, nobody can say. */
+function countGroups(db: SqliteDatabase, projectId: string, former: Numbering) {
+  const { outlineItems, outlineVolumes } = readStoredPlan(db, projectId)
+  if (!countsThrough(outlineItems)) return []
+  const volumes = withPresentRanges(outlineVolumes, former.outlineItems, outlineItems)
+  return writeTitles(db, projectId, [TABLES.outlineVolumes, 'outline_volume'], outlineVolumes, volumes)
 }
 
 /**
@@ -117,12 +127,12 @@ function renumber(
 export function settleNumbers(db: SqliteDatabase, projectId: string, before: Numbering) {
   const now = readNumbering(db, projectId)
   const isHisOwnDoing = areCounted(before.ofTeam) && !areCounted(before.chapters)
-  if (areCounted(now.chapters) || !areCounted(now.ofTeam) || isHisOwnDoing) return []
   const here = new Set(now.chapters.map(({ id }) => id))
   const isKnown = ({ id: entityId }: Titled) =>
     here.has(entityId) || readSyncRow(db, projectId, { entityType: 'chapter', entityId })?.deleted
-  if (!now.ofTeam.every(isKnown)) return []
-  return renumber(db, projectId, now, before)
+  const isSettled = areCounted(now.chapters) || !areCounted(now.ofTeam) || isHisOwnDoing || !now.ofTeam.every(isKnown)
+  const moved = isSettled ? [] : renumber(db, projectId, now, before.added)
+  return [...moved, ...countGroups(db, projectId, before)]
 }
 
 /**
@@ -135,7 +145,15 @@ export function settlePublishedNumbers(db: SqliteDatabase, projectId: string, pu
   if (isSettled(now.chapters) || !areCounted(published.chapters)) return []
   const known = new Set(published.chapters.map(({ id }) => id))
   const added = new Set(now.chapters.flatMap(({ id }) => (known.has(id) ? [] : id)))
-  return renumber(db, projectId, { ...now, added, ofTeam: published.chapters }, published)
+  const moved = renumber(db, projectId, { ...now, added, ofTeam: published.chapters }, published.added)
+  return [...moved, ...countGroups(db, projectId, published)]
+}
+
+/** Whether any episode has another number here than it was published with. */
+export function isRenumberedSince(db: SqliteDatabase, projectId: string, published: Numbering): boolean {
+  const numbers = new Map(published.chapters.map(({ id, title }) => [id, unitNumberOf(title)]))
+  const { chapters } = readNumbering(db, projectId)
+  return chapters.some(({ id, title }) => numbers.has(id) && numbers.get(id) !== unitNumberOf(title))
 }
 
 /** His own new episodes are what an author looks for by their numbers. */
