@@ -27,7 +27,7 @@ import { tellNews } from '../pull/news'
 import { createPagePatch } from '../pull/page-patch'
 import { pullCloudChangesForBoundProject } from '../pull/pull'
 import {
-  isRenumberedSince,
+  isNumberNews,
   type Numbering,
   newsOfNumbers,
   readNumbering,
@@ -248,16 +248,22 @@ export function createCanonicalPublication(context: CloudSyncContext) {
     return sent
   }
 
-  /** Two who publish in the same moment may leave two episodes of one number. */
-  async function countWithTeammates(projectId: string, published: Numbering): Promise<void> {
-    await workspace.writeRecords((db) => {
-      const moved = isTeamDrama(db, projectId) ? settlePublishedNumbers(db, projectId, published) : []
-      if (moved.length === 0) return { patches: [] }
+  /** Two who publish in the same moment may leave two episodes of one number. Answers whether the team must hear of others. */
+  async function countWithTeammates(projectId: string, published: Numbering): Promise<boolean> {
+    const { isNews } = await workspace.writeRecords((db) => {
+      if (!isTeamDrama(db, projectId)) return { isNews: false, patches: [] }
+      const moved = settlePublishedNumbers(db, projectId, published)
+      const isNews = isNumberNews(db, projectId)
+      if (moved.length === 0) return { isNews, patches: [] }
       const written = moved.map((record) => ({ op: 'upsert' as const, updatedAt: nowIso(), ...record }))
       const writtenBodies = moved.flatMap(({ entityType, entityId }) => (entityType === 'chapter' ? entityId : []))
       const notice = tellNews(db, projectId, newsOfNumbers(moved))
-      return { patches: [{ ...createPagePatch(db, projectId, written, { writtenBodies }), ...(notice && { notice }) }] }
+      return {
+        isNews,
+        patches: [{ ...createPagePatch(db, projectId, written, { writtenBodies }), ...(notice && { notice }) }],
+      }
     })
+    return isNews
   }
 
   /** Nothing else than numbers goes without the author's word. Answers what the team has then. */
@@ -295,24 +301,24 @@ export function createCanonicalPublication(context: CloudSyncContext) {
     }
     let published = prepared
     let remote = await takeBack()
-    let isLeft = false
+    let isDone = false
     // While teammates publish, too, their numbers may change again.
-    for (let turn = 0; turn < MOST_TURNS && !isLeft; turn++) {
-      await countWithTeammates(projectId, published.numbering)
-      const isMoved = isRenumberedSince(db, projectId, published.numbering)
-      if (!isMoved && planOf(db, binding, published, remote).entities.length === 0) break
-      const followed = await publishNumbers(projectId).catch(() => undefined)
-      isLeft = !followed
-      if (followed) [published, remote] = [followed, await takeBack()]
+    for (let turn = 0; turn < MOST_TURNS; turn++) {
+      const isNews = await countWithTeammates(projectId, published.numbering)
+      isDone = !isNews && planOf(db, binding, published, remote).entities.length === 0
+      const followed = isDone ? undefined : await publishNumbers(projectId).catch(() => undefined)
+      if (!followed) break
+      published = followed
+      remote = await takeBack()
     }
     const rest = planOf(db, binding, published, remote)
     const remainingChangeCount = rest.entities.length
     if (remainingChangeCount > 0) {
       issues.add(`云端复核后仍有 ${remainingChangeCount} 集未与本机正式正文一致，可安全重试本次发布`)
-    } else if (isLeft) {
+    } else if (!isDone) {
       issues.add('队友同时更新了分集，集号随之改变；请重新查看发布差异，再更新一次')
     }
-    if (isRebased && isLeft) {
+    if (isRebased && !isDone) {
       issues.add('发布期间团队版发生更新，已自动刷新远端基线；未提交分集可重新执行“更新全部团队版”')
     }
     for (const { entityId } of prepared.localChapters) emitCanonicalChapterSyncStatus(channels, db, projectId, entityId)
@@ -322,7 +328,7 @@ export function createCanonicalPublication(context: CloudSyncContext) {
       planHash: plan.summary.planHash,
       ...counts,
       conflictCount: 0,
-      verified: remainingChangeCount === 0 && rest.summary.canPublish && !isLeft,
+      verified: remainingChangeCount === 0 && rest.summary.canPublish && isDone,
       finalRemoteChapterCount: rest.summary.remoteChapterCount,
       finalRemoteWordCount: rest.summary.remoteWordCount,
       remainingChangeCount,

@@ -4,7 +4,7 @@ import type { SqliteDatabase } from '@main/support/sqlite'
 import { readStoredChapterBody } from '@main/workspace/chapters'
 import { readStoredPlan } from '@main/workspace/plan-links'
 import { updateRow } from '@main/workspace/rows/statements'
-import { TABLES, type Table } from '@main/workspace/rows/tables'
+import { TABLES } from '@main/workspace/rows/tables'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { carryHeading } from '@shared/chapters/heading'
 import { linkChapters } from '@shared/chapters/outline-summary'
@@ -14,6 +14,7 @@ import { normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { hasScenesOf } from '@shared/text/scene-numbers'
 import { asRecord, trimmedText } from '@shared/values'
+import { WORKSPACE_ENTITY_SQLITE_TABLE } from '../entities/tables'
 import { readAgreedTitles } from '../state/agreed'
 import { readPublishedWorkspaceCloudChapterIds } from '../state/binding'
 import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
@@ -83,19 +84,19 @@ function writeTitle(db: SqliteDatabase, projectId: string, { id, title, former }
 function writeTitles(
   db: SqliteDatabase,
   projectId: string,
-  [table, entityType]: readonly [Table, string],
+  entityType: 'outline_item' | 'outline_volume',
   held: readonly Titled[],
   present: readonly Titled[],
 ) {
   return present.flatMap(({ id, title }, at) => {
     if (title === held[at]?.title) return []
-    updateRow(db, table, { project_id: projectId, id, title })
+    updateRow(db, WORKSPACE_ENTITY_SQLITE_TABLE[entityType].target, { project_id: projectId, id, title })
     return { entityType, entityId: id, title, isNews: false }
   })
 }
 
-/** Gives all episodes their numbers; their texts and the outline follow. Answers the records with new titles. */
-function renumber(db: SqliteDatabase, projectId: string, now: Numbering, added = now.added) {
+/** Gives all episodes their numbers; their texts and the outline follow. Answers the records with new titles: `own` are news. */
+function renumber(db: SqliteDatabase, projectId: string, now: Numbering, own: ReadonlySet<string>) {
   const here = new Map(now.chapters.map((chapter) => [chapter.id, chapter]))
   const moved = numberAnew(now)
   const tellerOf = linkChapters(moved.map((chapter) => ({ ...here.get(chapter.id)!, ...chapter })))
@@ -106,9 +107,9 @@ function renumber(db: SqliteDatabase, projectId: string, now: Numbering, added =
   return [
     ...moved.map(({ id, title }) => {
       writeTitle(db, projectId, { id, title, former: here.get(id)!.title })
-      return { entityType: 'chapter', entityId: id, title, isNews: added.has(id) }
+      return { entityType: 'chapter', entityId: id, title, isNews: own.has(id) }
     }),
-    ...writeTitles(db, projectId, [TABLES.outlineItems, 'outline_item'], now.outlineItems, items),
+    ...writeTitles(db, projectId, 'outline_item', now.outlineItems, items),
   ]
 }
 
@@ -117,7 +118,7 @@ function countGroups(db: SqliteDatabase, projectId: string, former: Numbering) {
   const { outlineItems, outlineVolumes } = readStoredPlan(db, projectId)
   if (!countsThrough(outlineItems)) return []
   const volumes = withPresentRanges(outlineVolumes, former.outlineItems, outlineItems)
-  return writeTitles(db, projectId, [TABLES.outlineVolumes, 'outline_volume'], outlineVolumes, volumes)
+  return writeTitles(db, projectId, 'outline_volume', outlineVolumes, volumes)
 }
 
 /**
@@ -149,10 +150,10 @@ export function settlePublishedNumbers(db: SqliteDatabase, projectId: string, pu
   return [...moved, ...countGroups(db, projectId, published)]
 }
 
-/** Whether any episode has another number here than it was published with. */
-export function isRenumberedSince(db: SqliteDatabase, projectId: string, published: Numbering): boolean {
-  const numbers = new Map(published.chapters.map(({ id, title }) => [id, unitNumberOf(title)]))
-  const { chapters } = readNumbering(db, projectId)
+/** Whether the team has yet to hear of a number. */
+export function isNumberNews(db: SqliteDatabase, projectId: string): boolean {
+  const { chapters, ofTeam } = readNumbering(db, projectId)
+  const numbers = new Map(ofTeam.map(({ id, title }) => [id, unitNumberOf(title)]))
   return chapters.some(({ id, title }) => numbers.has(id) && numbers.get(id) !== unitNumberOf(title))
 }
 
