@@ -74,7 +74,7 @@ test('a selection becomes a de-AI version beside the text, which is reopened and
   await page.getByRole('dialog').getByRole('button', { name: '停止' }).click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   expect(await stopped.ended).toEqual({ closedByClient: true })
-  expect(textsOf(studio)).toEqual(['【示例】她不禁露出一丝苦笑。'])
+  expect(textsOf(studio)).toEqual(['她不禁露出一丝苦笑。【示例】'])
 
   const file = join(studio.filesDir, 'book.txt')
   await chooseFromMore(studio, '全本导出')
@@ -117,7 +117,7 @@ test('a batch skips and refuses what it must, and what it has counted is stored'
   await startBatch(studio, 5)
   await shown(page, '批量去 AI 已完成 12/12 集（成功 10，失败 1，跳过 1）')
   expect(cloud.requestsTo(PATH).map(({ body }) => body.type)).toEqual(Array(10).fill('script'))
-  expect(versionsOf(studio)).toEqual(texts.map((text) => (text.startsWith('台词') ? `【示例】${text}` : '')))
+  expect(versionsOf(studio)).toEqual(texts.map((text) => (text.startsWith('台词') ? `${text}【示例】` : '')))
   await button(page, '查看原因').click()
   await shown(page, '正文超过 10000 字单次上限，未截断也未调用接口')
 
@@ -131,10 +131,10 @@ test('a batch skips and refuses what it must, and what it has counted is stored'
     await page.evaluate(`${APP_STORE}.updateChapter('${id}', { humanizedContent: '我改过的' })`)
   corrected.resolve()
   await shown(page, '批量去 AI 已完成 12/12 集（成功 8，失败 3，跳过 1）')
-  expect(versionsOf(studio).slice(0, 3)).toEqual(['我改过的', '我改过的', '【示例】台词2'])
+  expect(versionsOf(studio).slice(0, 3)).toEqual(['我改过的', '我改过的', '台词2【示例】'])
   expect(cloud.requestsTo(PATH)).toHaveLength(19)
   // The one that was paid for before can still be read.
-  await waitFor(() => expect(textsOf(studio)).toEqual(['【示例】台词0']))
+  await waitFor(() => expect(textsOf(studio)).toEqual(['台词0【示例】']))
 
   cloud.fault({ path: PATH, status: 200, body: '第二遍', times: 2 })
   cloud.fault({ path: PATH, stall: 'headers' })
@@ -149,5 +149,5 @@ test('a batch skips and refuses what it must, and what it has counted is stored'
   await desktopBox(page).getByText(awaited).waitFor()
   await studio.pressInBox('返回')
   await studio.killHost()
-  expect(versionsOf(studio).slice(0, 3)).toEqual(['第二遍', '第二遍', '【示例】台词2'])
+  expect(versionsOf(studio).slice(0, 3)).toEqual(['第二遍', '第二遍', '台词2【示例】'])
 })

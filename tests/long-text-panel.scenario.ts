@@ -61,7 +61,7 @@ test('an asset panel starts a job, tells how it stands, and lets it go on', asyn
   await extractAll(page)
   await closeTask(page)
   await line.getByText('需要处理').waitFor()
-  await dock(page).getByText('1 项失败').waitFor()
+  await dock(page).getByText('1 项需要处理').waitFor()
   // A chapter that is written meanwhile is no change of the job's text.
   await page.evaluate(`${APP_STORE}.createChapter()`)
   await page.evaluate(`${APP_STORE}.updateChapter(${APP_STORE}.chapters.at(-1).id, { content: '<p>第三天。</p>' })`)

@@ -70,7 +70,8 @@ export function humanizeRoutes(upstream?: Upstream): Route[] {
       throw new HumanizeRefusal(400, 'TEXT_TOO_LONG', `单次最多处理 ${MAX_HUMANIZE_CHARACTERS} 字`)
     }
     if (!isHumanizeLevel(level)) throw new HumanizeRefusal(400, 'LEVEL_INVALID', '处理强度必须是 1 到 5 的整数')
-    if (!upstream) return `【示例】${text}`
+    // At the end, since a scene's heading must stay the first thing in its line.
+    if (!upstream) return `${text}【示例】`
     const messages = [
       { role: 'system', content: buildHumanizePrompt(type, level) },
       { role: 'user', content: text },

@@ -27,7 +27,7 @@ it('refuses before any request, and counts code points of the trimmed text', asy
   expect(await rewrite('字'.repeat(10_001))).toMatchObject({ code: 'HUMANIZE_TEXT_TOO_LONG' })
   expect(await rewrite('字', 2.5)).toMatchObject({ code: 'HUMANIZE_LEVEL_INVALID' })
   const text = '𠮷'.repeat(10_000)
-  expect(await rewrite(` ${text}\n`)).toMatchObject({ result: { text: `【示例】${text}` } })
+  expect(await rewrite(` ${text}\n`)).toMatchObject({ result: { text: `${text}【示例】` } })
   expect(cloud.requestsTo(path)).toMatchObject([
     { body: { text, type: 'novel', version: 'v3', level: 3 }, headers: { 'x-vq-billing-project-id': 'p1' } },
   ])

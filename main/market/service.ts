@@ -13,7 +13,7 @@ import { createQidianFetcher } from './qidian'
 import { createMarketRuns } from './runs'
 import { createMarketSites, readMarketOrigins } from './sites'
 import { INTERRUPTED, markInterruptedMarketWork } from './store'
-import { createPageTransports, type TransportOptions } from './transports'
+import { createPageTransports } from './transports'
 
 export interface MarketOptions {
   channels: Pick<HostChannels, 'broadcast'>
@@ -22,8 +22,6 @@ export interface MarketOptions {
   workspace: Pick<WorkspaceStore, 'ensureWorkspaceDb'>
   ai: Pick<AiService, 'runAiTask' | 'recordRun'>
   cloud: AccountReader
-  /** For tests, which do not wait as long for a page. */
-  pageTimes?: Pick<TransportOptions, 'timeoutMs' | 'settleMs'>
 }
 
 export type MarketService = Awaited<ReturnType<typeof createMarketService>>
@@ -34,7 +32,7 @@ const FETCHERS: Record<MarketPlatform, typeof createQidianFetcher> = {
 }
 
 /** To be made once per process: whatever still counts as running then was cut off by the end of the last one. */
-export async function createMarketService({ channels, desktop, env, workspace, ai, cloud, pageTimes }: MarketOptions) {
+export async function createMarketService({ channels, desktop, env, workspace, ai, cloud }: MarketOptions) {
   const sites = createMarketSites(readMarketOrigins(env))
   const withDb = withDbOf(workspace.ensureWorkspaceDb)
   await withDb(markInterruptedMarketWork)
@@ -42,7 +40,7 @@ export async function createMarketService({ channels, desktop, env, workspace, a
   const runs = createMarketRuns({
     withDb,
     fetcherOf(platform, signal) {
-      const transports = createPageTransports({ ...pageTimes, renderHtml: desktop.renderHtml, signal })
+      const transports = createPageTransports({ renderHtml: desktop.renderHtml, signal })
       return FETCHERS[platform](transports, sites)
     },
     emit: (progress) => channels.broadcast('onMarketPipelineProgress', progress),

@@ -13,7 +13,7 @@ import { choice, isRecord, parseJson, scalarText, trimmedText } from '@shared/va
 export function readMarketOrigins(env: NodeJS.ProcessEnv): MarketOrigins {
   const setting = trimmedText(env.PLOTVANE_MARKET_SITES)
   const named = parseJson(setting || '{}')
-  if (!isRecord(named)) throw new Error('PLOTVANE_MARKET_SITES 不是 JSON 对象，请参阅 README')
+  if (!isRecord(named)) throw new Error('PLOTVANE_MARKET_SITES 不是 JSON 对象，请参阅 docs/settings.md')
   const originOf = (site: keyof MarketOrigins) =>
     new URL(secureServiceUrl(trimmedText(named[site]) || MARKET_ORIGINS[site], '小说站点')).origin
   return { qidian: originOf('qidian'), qidianMobile: originOf('qidianMobile'), fanqie: originOf('fanqie') }

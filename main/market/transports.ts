@@ -16,27 +16,24 @@ const JSON_DATA = 'application/json,text/plain,*/*'
 
 const userAgentOf = (mobile: boolean) => (mobile ? MOBILE_USER_AGENT : USER_AGENT)
 
-export interface TransportOptions {
+interface TransportOptions {
   renderHtml: DesktopServices['renderHtml']
   /** Ends what is under way, and lets nothing new begin. */
   signal: AbortSignal
-  timeoutMs?: number
-  settleMs?: number
 }
 
 export type PageTransports = ReturnType<typeof createPageTransports>
 
 /** Reads outside pages: nothing is cached, and nothing is tried twice. */
-export function createPageTransports(options: TransportOptions) {
-  const { renderHtml, signal, timeoutMs = TIMEOUT_MS, settleMs = SETTLE_MS } = options
-
+export function createPageTransports({ renderHtml, signal }: TransportOptions) {
   async function get(address: string, userAgent: string, accept: string): Promise<string> {
     const { origin, host } = new URL(address)
     const headers = { 'User-Agent': userAgent, Referer: origin, Accept: accept }
     const check = ({ ok, status }: Response) => {
       if (!ok) throw new Error(`HTTP ${status}`)
     }
-    const request = download(address, { headers, check, signal, timeoutMs, timeoutMessage: TIMED_OUT, pausesMs: [] })
+    const time = { timeoutMs: TIMEOUT_MS, timeoutMessage: TIMED_OUT, pausesMs: [] }
+    const request = download(address, { headers, check, signal, ...time })
     const { bytes } = await request.catch((error) => {
       // All that the HTTP client says of a broken connection is "fetch failed".
       const code = errorCode(error?.cause)
@@ -55,6 +52,6 @@ export function createPageTransports(options: TransportOptions) {
     },
     /** The page as it stands once its own scripts have built it. */
     fetchRenderedHtml: (address: string, mobile = false) =>
-      renderHtml(address, { userAgent: userAgentOf(mobile), settleMs, timeoutMs, signal }),
+      renderHtml(address, { userAgent: userAgentOf(mobile), settleMs: SETTLE_MS, timeoutMs: TIMEOUT_MS, signal }),
   }
 }

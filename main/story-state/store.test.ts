@@ -7,7 +7,7 @@ import { ensureStoryStateReadings } from '@main/workspace/schema/51-story-state-
 import { ensureReadTextsOfStates } from '@main/workspace/schema/58-read-texts-of-states'
 import { readStateDelta, STATE_DELTA_SKELETON } from '@shared/story-state/delta'
 import { runLightCheck } from '@shared/story-state/light-check'
-import { formatStoryStateForPrompt } from '@shared/story-state/prompt-text'
+import { formatStoryStateForPrompt, recordsTelling } from '@shared/story-state/prompt-text'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import type { UnknownRecord } from '@shared/values'
 import { describe, expect, it, onTestFinished } from 'vitest'
@@ -666,7 +666,9 @@ describe('the story state', () => {
     apply(1, change({ location: { to: '桥洞' }, inventory_delta: { added: ['剑'] } }))
     apply(2, {
       characters_updated: ['沈砚', '林晚'].flatMap(
-        (name) => change({ physical_state: '昏迷', location: { to: '地牢' } }, name).characters_updated,
+        (name) =>
+          change({ physical_state: '昏迷', location: { to: '地牢' }, new_knowledge: ['暗号'] }, name)
+            .characters_updated,
       ),
       relationships_delta: [tie({ status_change: { to: '决裂' } })],
       foreshadowing_delta: { planted: [aThread('刻字')] },
@@ -674,7 +676,7 @@ describe('the story state', () => {
     })
     apply(3, {
       characters_updated: [
-        ...change({ location: { to: '渡口' } }).characters_updated,
+        ...change({ location: { to: '渡口' }, new_knowledge: ['船期'] }).characters_updated,
         ...change({ location: { to: '渡口' }, physical_state: '痊愈' }, '林晚').characters_updated,
       ],
       relationships_delta: [tie({ new_tension_points: ['欠债'] })],
@@ -693,6 +695,12 @@ describe('the story state', () => {
       ['《二', true],
       ['《三', false],
     ])
+    const { records } = recordsTelling(state, { telling: () => 1, plan: '', cards: [] }, 1000)
+    const ofPeople = [
+      ...[`沈砚的身体：昏迷（《三》）${note}`, '林晚的身体：痊愈（《三》）'],
+      ...[`沈砚知道：暗号${note}`, '沈砚知道：船期', `林晚知道：暗号${note}`],
+    ]
+    expect(records.filter((record) => /身体|知道/.test(record))).toEqual(ofPeople)
     expect(runLightCheck('', state, readStateDelta(change({ goals_update: '寻仇' })))).toEqual([])
   })
 

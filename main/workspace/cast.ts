@@ -43,7 +43,7 @@ export function readRenamed(db: SqliteDatabase, projectId: string): Renamed {
       .all(projectId)
       .map(({ name, former }) => ({ name: cellText(name), formerNames: trimmedList(parseJson(former)) }))
   return renamedIn({
-    characters: readCast(db, projectId).map(({ name, formerNames }) => ({ name, formerNames: [...formerNames] })),
+    characters: readCast(db, projectId),
     sceneFamilies: read(FAMILIES),
     sceneLocations: read(PLACES),
     propItems: read(PROPS).map(({ name, formerNames: aliases }) => ({ name, aliases })),

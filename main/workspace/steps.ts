@@ -1,6 +1,7 @@
 // The doors through which other subjects take part in a load, a save, the reading of files and the deletion of a project.
 import { logError } from '@main/support/log-error'
 import type { SqliteDatabase } from '@main/support/sqlite'
+import type { TeamPublication } from '@shared/assets/requests'
 import type { ChapterVersionRecord } from '@shared/chapters/types'
 import type { WorkspaceMutation } from '@shared/mutations/types'
 import type { ExplicitCloudDelete, OverwrittenText, WorkspacePayload } from '@shared/workspace/types'
@@ -24,11 +25,6 @@ export interface SavedSnapshot {
   explicitDeletes: readonly ExplicitCloudDelete[]
 }
 
-export interface SaveRemarks {
-  teamPublished?: boolean
-  warning?: string
-}
-
 interface SaveSteps {
   /** The images that the user removed on purpose, which a stale page must not bring back. */
   readRemovedImages?(db: SqliteDatabase, projectIds: string[]): RemovedImages
@@ -39,7 +35,7 @@ interface SaveSteps {
   /** Right after the commit of any whole save or rewrite. Nobody waits for a promise. */
   afterSave?(saved: SavedSnapshot): unknown
   /** The answer to a page's save waits for this, and carries its remarks. Other saves do not wait. */
-  beforeSaveAnswer?(saved: SavedSnapshot): Promise<SaveRemarks | undefined>
+  beforeSaveAnswer?(saved: SavedSnapshot): Promise<TeamPublication | undefined>
   /** When a batch of chapter changes is durable. Nobody waits for a promise. */
   afterMutations?(db: SqliteDatabase, mutations: readonly WorkspaceMutation[]): unknown
   /** After the host has written single records by itself, such as a teammate's. Nobody waits for a promise. */
@@ -125,8 +121,8 @@ export function createWorkspaceSteps() {
       for (const { steps } of subjects) steps.keepOverwrittenTexts?.(db, texts)
     },
     afterSave: (saved: SavedSnapshot) => tellAll('afterSave', (steps) => steps.afterSave?.(saved)),
-    async beforeSaveAnswer(saved: SavedSnapshot): Promise<SaveRemarks> {
-      const remarks: SaveRemarks = {}
+    async beforeSaveAnswer(saved: SavedSnapshot): Promise<TeamPublication> {
+      const remarks: TeamPublication = {}
       for (const { name, steps } of subjects) {
         try {
           Object.assign(remarks, await steps.beforeSaveAnswer?.(saved))

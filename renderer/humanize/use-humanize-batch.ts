@@ -4,6 +4,7 @@ import { findOutdated } from '@renderer/store/outdated'
 import { doubtAboutRewriting, UNCHANGED } from '@shared/ai/doubtful-text'
 import { createLinePause, ITEM_PATIENCE_MS, LINE_DOWN, type LinePause } from '@shared/ai/line-pause'
 import { createGate } from '@shared/async/gate'
+import { runConcurrent } from '@shared/async/run-concurrent'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord } from '@shared/chapters/types'
@@ -153,20 +154,16 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     if (isRunning.value) isStopping.value = true
   }
 
-  async function runLanes(project: ProjectRecord, waiting: Target[], lanes: number, line: LinePause): Promise<void> {
+  async function runTargets(project: ProjectRecord, targets: Target[], lanes: number, line: LinePause): Promise<void> {
     const shouldStop = shouldStopIn(project)
-    async function lane(): Promise<void> {
-      while (waiting.length > 0 && !shouldStop()) {
-        await line.untilUp(shouldStop)
-        const next = shouldStop() ? undefined : waiting.shift()
-        if (next) await runTarget(project, next, line)
-      }
-    }
     store.flushEditorContent()
     await store.flushChapterMutations()
     // Results that cannot be stored would be paid for nothing.
     if (store.persistenceError) throw new Error(`本地自动保存失败：${store.persistenceError}`)
-    await Promise.all(Array.from({ length: lanes }, lane))
+    await runConcurrent(targets, lanes, async (target) => {
+      await line.untilUp(shouldStop)
+      if (!shouldStop()) await runTarget(project, target, line)
+    })
     progress.value.stopped = shouldStop()
   }
 
@@ -202,7 +199,9 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
       onCancel: stop,
     })
     const waiting = targets.map(({ id, title }) => ({ chapterId: id, title: title || id }))
-    const reason = await runLanes(project, waiting, lanes, line).catch((cause) => errorMessage(cause, '批量去 AI 失败'))
+    const reason = await runTargets(project, waiting, lanes, line).catch((cause) =>
+      errorMessage(cause, '批量去 AI 失败'),
+    )
     isRunning.value = isStopping.value = false
     if (reason) progress.value.stopped = true
     if (progress.value.stopped || failures.value.length > 0) {

@@ -52,10 +52,10 @@ export function useReviewEntries() {
   }
 
   /** Asked while the dialog still holds what the author has set up. */
-  async function mayStart({ scope, chapterIds }: ChapterReviewConfiguration): Promise<boolean> {
+  async function mayStart({ scope, mode, chapterIds }: ChapterReviewConfiguration): Promise<boolean> {
     const isSingle = scope === 'chapter'
     const title = isSingle ? '重新审阅本集' : '开始范围审阅'
-    const content = replacementNote(isSingle ? '当前分集' : '所选分集', await review.countOpenCards(chapterIds))
+    const content = replacementNote(isSingle ? '当前分集' : '所选分集', await review.countOpenCards(chapterIds, mode))
     return !content || confirm({ title, content, positiveText: '重新审阅' })
   }
 

@@ -107,16 +107,22 @@ test('the new episodes of a file are as long as the others', async () => {
 test('a new episode in an earlier group moves those behind it on, and back when it goes', async () => {
   const store = await aBook('short-drama', 5, (at) => (at < 3 ? 'v1' : 'v2'))
   for (const [id, title] of Object.entries({ v1: '第1-3集', v2: '第4-5集' })) store.updateOutlineVolume(id, { title })
+  // As a pasted plot does, it begins with the title.
+  const pasted = { summary: '第5集：出海\n船离港。' }
+  store.updateOutlineItem('i5', pasted)
+  store.updateChapter('c5', pasted)
   store.appendWorkflowDocumentEntry('v2', 'task_plan', '分集组补全：第4-5集', '- 节点1：第4集：对质')
   const shown = () => [
     ...[store.outlineVolumes, store.outlineItems, store.chapters].map(titles),
+    [store.outlineItems, store.chapters].map((units) => units.at(-1)?.summary),
     /节点1：.*/.exec(store.outlineVolumes[1]!.workflowDocuments.map(({ content }) => content).join('\n'))?.[0],
   ]
   const before = shown()
   expect(titles(store.episodesMovedBy([{ volumeId: 'v1' }]))).toEqual(['第4集：对质', '第5集：出海'])
   const added = store.createOutlineItem({ volumeId: 'v1', title: '夜宴', summary: '仇人都在席上。' })
   const expected = ['第1集：葬礼', '第2集：遗嘱', '第3集：验尸', '第4集：夜宴', '第5集：对质', '第6集：出海']
-  expect(shown()).toEqual([['第1-4集', '第5-6集'], expected, expected, '节点1：第5集：对质'])
+  const plot = '第6集：出海\n船离港。'
+  expect(shown()).toEqual([['第1-4集', '第5-6集'], expected, expected, [plot, plot], '节点1：第5集：对质'])
   await store.deleteOutlineItem(added)
   expect(shown()).toEqual(before)
 })
@@ -157,10 +163,12 @@ const ENDING = '她把伞推了回去。'
 test.each([
   ['a note to the readers does not take the place of it', `${ENDING}\n作者有话说：${THANKS}`],
   ['nor does one of several lines', `${ENDING}\n\n【作者的话】\n${THANKS}\n明天加更。\n`],
+  ['nor does a long list of thanks', `${ENDING}\n作者有话说：\n${'感谢“盐多必失”的打赏。\n'.repeat(30)}`],
   ['a sentence that begins alike belongs to the story', `作者的话音刚落，全场起立。\n${ENDING}`],
-  ['a note in the middle ends nothing', `作者有话说：第一更送上。\n${'雾没有散。\n'.repeat(20)}${ENDING}`],
+  ['a note in the middle ends nothing', `作者有话说：第一更送上。\n${'沈舟没有动。\n'.repeat(20)}${ENDING}`],
 ])('the ending of a chapter: %s', async (_, end) => {
   const store = await aBook('novel', 2)
+  store.createCharacter({ name: '沈舟' })
   const text = `${'雾没有散。\n'.repeat(100)}${end}`
   const { previous } = await readNeighbourhood(store, store.chapters[1]!, async () => new Map([['c1', text]]))
   expect(previous?.endingText.endsWith(ENDING)).toBe(true)

@@ -2,7 +2,7 @@ import type { AppStore } from '@renderer/store'
 import { findActiveScriptSplitRun } from '@renderer/store/split-runs'
 import { isOfText, type SourceMark } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
-import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
+import { hashStoryboardContent } from '@shared/storyboard/check-text'
 import type { StoryboardSoftCheckReport } from '@shared/storyboard/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
@@ -20,7 +20,7 @@ export function createSoftCheckGuard(
   { projectId, formalSourceHash }: { projectId: string; formalSourceHash: SourceMark },
   document: ChapterParallelDocument,
 ) {
-  const textHash = hashStoryboardCheckText(storyboardTextOf(document))
+  const textHash = hashStoryboardContent(document.content)
   let expectedReport = document.storyboardSoftCheck
 
   const findChapter = () => store.projectWorkspaces[projectId]?.chapters.find(({ id }) => id === document.chapterId)
@@ -39,7 +39,7 @@ export function createSoftCheckGuard(
       !!stored &&
       isSameValue(stored.storyboardOptions, document.storyboardOptions) &&
       isSameValue(stored.storyboardSegmentPlans, document.storyboardSegmentPlans) &&
-      (stored.content === document.content || hashStoryboardCheckText(storyboardTextOf(stored)) === textHash)
+      (stored.content === document.content || hashStoryboardContent(stored.content) === textHash)
     )
   }
 

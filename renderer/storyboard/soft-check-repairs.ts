@@ -116,6 +116,8 @@ async function placeRewritten(input: StoryboardRepairInput & { videoNumber: numb
   }
 }
 
+const AS_BEFORE = '重修结果和原稿一样，请核对这一段是否合乎现在的正文。'
+
 /** What the rules find in the storyboard, and why nobody would have taken the segment unasked. */
 function faultsIn(
   output: string,
@@ -147,10 +149,17 @@ export async function repairStoryboardSegmentOutput(
   const rewritten = isOfNewScript
     ? placed.slice(0, start) + withOwnLocks(block) + placed.slice(start + block.length)
     : placed
-  if (rewritten === output) throw new Error('未产生有效的段级修正，保留原稿。')
+  // A change of the script may change nothing in the picture. That answer is paid for once.
+  const isAsBefore = rewritten === output
+  if (isAsBefore && !(own.some(isScriptChange) && (await input.askToUse?.(AS_BEFORE, block))))
+    throw new Error('未产生有效的段级修正，保留原稿。')
   const changes = {
     status: 'incomplete',
-    issues: issuesAfterRewrite(report.issues, faultsIn(rewritten, input, fault), belongsToSegment),
+    issues: issuesAfterRewrite(
+      report.issues,
+      faultsIn(rewritten, input, isAsBefore ? AS_BEFORE : fault),
+      belongsToSegment,
+    ),
     checks: report.checks.map(({ id }) => ({
       id,
       status: 'uncertain' as const,

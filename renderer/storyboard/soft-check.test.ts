@@ -119,6 +119,17 @@ test('a segment made anew that breaks a rule is offered, and used only if its au
   expect((await repair(true).done).output).toContain(late)
 })
 
+test('a segment in which the new script changes nothing is paid for once', async () => {
+  const issues = [finding('script-change-02', ['02'])]
+  const report = { ...createStoryboardStaticReport(texts), status: 'completed' as const, issues }
+  const { input } = link(async () => ({ output: output.slice(output.indexOf('## 视频编号 02')) }))
+  const repair = { ...input, report, videoNumber: 2 }
+  await expect(repairStoryboardSegmentOutput(repair)).rejects.toThrow('未产生有效的段级修正')
+  const kept = await repairStoryboardSegmentOutput({ ...repair, askToUse: async () => true })
+  expect(kept.output).toBe(output)
+  expect(kept.report.issues).toMatchObject([{ shotIds: ['02'], message: expect.stringContaining('和原稿一样') }])
+})
+
 test('repairs keep the first text and the first findings, and replace only what they have mended', async () => {
   const issues = [finding('一', ['01-01']), finding('二', ['02-01'], '放下茶杯'), finding('全文', [])]
   const checks = [{ id: 'source', status: 'checked', summary: '已核对' }] as const

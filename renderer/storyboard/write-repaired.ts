@@ -5,7 +5,7 @@ import { sourceFieldsOf } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { renamedIn } from '@shared/episodes/name-index'
 import { storyboardIssueVideos } from '@shared/storyboard/check-shots'
-import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
+import { hashStoryboardContent } from '@shared/storyboard/check-text'
 import { withHeldSections } from '@shared/storyboard/editor-html'
 import { findSourceWith, reportOnScript } from '@shared/storyboard/script-changes'
 import { extractStoryboardVideoBlock } from '@shared/storyboard/segment-blocks'
@@ -27,7 +27,7 @@ export function writeRepaired(
   const copy = copyOfRepaired(held)
   if (copy) keepCopy(store, projectId, held, copy)
   const content = withHeldSections(serializeStoryboardMarkdownToHtml(output), held.content)
-  const outputHash = hashStoryboardCheckText(storyboardTextOf({ content }))
+  const outputHash = hashStoryboardContent(content)
   const storyboardSoftCheck = { ...report, outputHash, repairedHash: outputHash }
   // What the author has ordered for one segment is his work on the whole: no new storyboard takes its place unseen.
   const repaired = {

@@ -1,7 +1,9 @@
 // Reads cast and episodes out of a short drama's confirmed stages. A model names the same thing in several ways.
 
+import { isLeftOut } from '@shared/ai/left-out'
+import type { CharacterCardDraft } from '@shared/ai/tasks/story'
 import { tagsWithForm } from '@shared/characters/asked-form'
-import type { OpeningCharacter, OpeningOutlineItem } from '@shared/opening/types'
+import type { OpeningOutlineItem } from '@shared/opening/types'
 import { DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
 import { SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from '@shared/stand-ins/outline'
 import { UNTOLD_EPISODE_CONFLICT } from '@shared/stand-ins/texts'
@@ -36,6 +38,7 @@ type Stages = readonly ConfirmedStage[]
 const MAX_TAGS = 8
 const CONFLICT_LENGTH = 120
 const DEFAULT_ROLE = '短剧角色'
+const UNTOLD_OUTLINE = '待补充分集集纲。'
 /** A pattern, since a draft's episodes may stand in the rows of a table or the items of a list. */
 const EPISODE = `(?:第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*集|Episode\\s+\\d+)`
 const NAMED_EPISODE = `${EPISODE}[：:、.·\\-—｜|《「“（(\\s].+`
@@ -108,7 +111,7 @@ export function collectCast(stages: Stages) {
   const { draftMarkdown = '', isCut = false } = stages.find(({ id }) => id === CAST_STAGE) ?? {}
   const drafted = extractPeopleFromMarkdown(draftMarkdown, new Set(isCut ? listed.map(({ name }) => name) : []))
   // A heading may say more than the name.
-  const isSame = (one: OpeningCharacter, other: OpeningCharacter) =>
+  const isSame = (one: CharacterCardDraft, other: CharacterCardDraft) =>
     beginsWithName(one.name, other.name) || beginsWithName(other.name, one.name)
   return {
     characters: completeFromDraft(listed, onePerName(drafted), isCut, isSame),
@@ -148,7 +151,7 @@ export function collectEpisodeOutlines(stages: Stages): OpeningOutlineItem[] {
       wordTarget: DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET,
       conflict:
         scalarText(item.conflict ?? item.mainEvent) || summary.slice(0, CONFLICT_LENGTH) || UNTOLD_EPISODE_CONFLICT,
-      summary: summary || scalarText(item.conflict) || '待补充分集集纲。',
+      summary: summary || scalarText(item.conflict) || UNTOLD_OUTLINE,
     }))
 }
 
@@ -156,7 +159,7 @@ export function collectEpisodeOutlines(stages: Stages): OpeningOutlineItem[] {
  * The people to whom a draft gives a heading each, marked as it was asked to. Where it marks none, `listed` shows which
  * headings are people's: those of the same level, if the text speaks of somebody called so.
  */
-function extractPeopleFromMarkdown(markdown: string, listed: ReadonlySet<string>): OpeningCharacter[] {
+function extractPeopleFromMarkdown(markdown: string, listed: ReadonlySet<string>): CharacterCardDraft[] {
   const lines = markdown.split(/\r?\n/)
   const headings = lines.flatMap((line, position) => {
     const [, marks = '', mark, name = '', role = ''] = PERSON_HEADING.exec(line.replace(/\*\*|[“”「」]/g, '')) ?? []
@@ -173,6 +176,12 @@ function extractPeopleFromMarkdown(markdown: string, listed: ReadonlySet<string>
     })
 }
 
+/** One that only says 同上, or that it was left out, is still to be written. */
+function readBody(lines: string[]): string {
+  const told = lines.filter((line) => !isLeftOut(line))
+  return told.join('\n').trim() || (told.length < lines.length ? UNTOLD_OUTLINE : '')
+}
+
 /** Of a table or a list with a line for each: the name of an episode, and what its line goes on to tell. */
 function readEpisodeLine(line: string, index: number) {
   const [name = '', ...told] = cleanEpisodeTitleBody(line)
@@ -180,7 +189,7 @@ function readEpisodeLine(line: string, index: number) {
     .map((part) => part.trim())
     .filter(Boolean)
   const title = normalizeShortDramaEpisodeTitle(name, extractShortDramaEpisodeNumber(line) ?? index + 1)
-  return { title, summary: told.join('\n') }
+  return { title, summary: readBody(told) }
 }
 
 /** An episode without a body is dropped and takes no number. */
@@ -197,7 +206,7 @@ export function extractOutlineItemsFromMarkdown(markdown: string): OpeningOutlin
     if (title) episodes.push({ title: title.trim(), body: [] })
     else episodes.at(-1)?.body.push(line)
   }
-  const written = episodes.map(({ title, body }) => ({ title, summary: body.join('\n').trim() }))
+  const written = episodes.map(({ title, body }) => ({ title, summary: readBody(body) }))
   // Behind the last one stands whatever the draft tells next.
   const isOneLineEach = written.length > 1 && written.slice(0, -1).every(({ summary }) => !summary)
   return (isOneLineEach ? episodes.map(({ title }, index) => readEpisodeLine(title, index)) : written)

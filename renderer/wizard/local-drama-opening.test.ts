@@ -2,6 +2,7 @@ import { startStore } from '@renderer/testing/store-fixture'
 import { createProjectWorkspaceSeed } from '@shared/opening/blank-seed'
 import { mergeStoryOpening } from '@shared/opening/merge-opening'
 import { createProjectWorkspaceSeedFromStoryOpening } from '@shared/opening/opening-seed'
+import { writtenText } from '@shared/stand-ins/texts'
 import { aWorkspace } from '@shared/testing/builders'
 import { asRecord } from '@shared/values'
 import { expect, test, vi } from 'vitest'
@@ -51,6 +52,12 @@ test('a draft gives the episodes that have a body', () => {
     '第2集：夜查',
     '第3集：真相',
     '第4集：剧情节点',
+  ])
+  const leftOut = '## 第1集：开端\n退婚\n## 第2集：夜查\n（同上，略）\n## 第3集：真相\n船沉了\n（第4-80集略）'
+  expect(extractOutlineItemsFromMarkdown(leftOut).map(({ title, summary }) => [title, writtenText(summary)])).toEqual([
+    ['第1集：开端', '退婚'],
+    ['第2集：夜查', ''],
+    ['第3集：真相', '船沉了'],
   ])
 })
 

@@ -75,10 +75,10 @@ it.each<[string, AdaptationTaskName, string, object]>([
     { __partial: true, cards: [{ synopsis: '大雨' }] },
   ],
   [
-    'a card without a synopsis',
+    'a card that leaves out its plot',
     'adaptation-plot-cards',
-    card('PROTAGONIST_ACTION: 拔刀'),
-    { __partial: true, cards: [{ protagonistRelation: 'direct-action' }] },
+    card('PROTAGONIST_ACTION: 拔刀', 'SYNOPSIS: 同上', 'STORY_BEATS:', '- （此处省略）', '- ……'),
+    { __partial: true, cards: [{ protagonistRelation: 'direct-action', synopsis: '', storyBeats: [] }] },
   ],
   [
     'a card that tells what is said and written in it',

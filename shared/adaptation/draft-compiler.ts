@@ -1,6 +1,7 @@
 // Turns the reply to a task of the adaptation into records. Nothing here fails: what is missing has its default, and
 // the draft says that it is partial.
 import { findJsonObject } from '../ai/extract-json'
+import { tellsNothing } from '../ai/left-out'
 import { readShare } from '../ai/reply-values'
 import type { ADAPTATION_TASK_NAMES } from '../ai/task-kinds'
 import { parseUnitNumberToken, toAsciiDigits, UNIT_NUMBER_TOKEN_PATTERN } from '../text/unit-numbers'
@@ -47,9 +48,11 @@ const TAG = /<(?:LEAD|STAGE|TONE|BOOK_UNDERSTANDING|CARD|CHARACTER|RELATIONSHIP)
 /** The label of `startState` is START_STATE. */
 export const draftLabelOf = (member: string) => member.replace(/[A-Z]/g, '_$&').toUpperCase()
 
-/** The first that is not empty. */
+const isTold = (value: string) => !tellsNothing(value)
+
+/** The first that says something. */
 const text = (fields: DraftFields, ...labels: string[]) =>
-  labels.map((label) => clean(fields.get(label))).find(Boolean) ?? ''
+  labels.map((label) => clean(fields.get(label))).find(isTold) ?? ''
 
 /** The first of a text such as 85/100 or 约20. */
 function number(fields: DraftFields, label: string, fallback: number): number {
@@ -64,7 +67,8 @@ const members = <T>(read: (value: unknown) => T, fields: DraftFields, names: rea
 
 const texts = (fields: DraftFields, ...names: string[]) => members(clean, fields, names)
 const lists = (fields: DraftFields, ...names: string[]) => members(list, fields, names)
-const events = (fields: DraftFields, ...names: string[]) => members(sentences, fields, names)
+const events = (fields: DraftFields, ...names: string[]) =>
+  members((value) => sentences(value).filter(isTold), fields, names)
 const evidenceOf = (fields: DraftFields) => evidence(fields.get('EVIDENCE_REFS'))
 
 function range(fields: DraftFields, label: string, fallback: [number, number]): [number, number] {

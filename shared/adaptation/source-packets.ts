@@ -116,7 +116,6 @@ export function buildChapterRangeText(
   chapters: readonly AdaptationChapter[],
   first: number,
   last: number,
-  cap = ADAPTATION_CARD_SOURCE_CHAR_CAP,
 ): string {
   const told = chapters
     .filter(({ number }) => number >= first && number <= last)
@@ -124,7 +123,7 @@ export function buildChapterRangeText(
       label: `【${id}｜第${number}章】`,
       content: text.slice(startOffset, endOffset).trim(),
     }))
-  return notesWithin(told, cap)
+  return notesWithin(told, ADAPTATION_CARD_SOURCE_CHAR_CAP)
     .map(({ label, content }) => `${label}\n${content}`)
     .join('\n\n')
 }

@@ -1,7 +1,7 @@
 // A model that is to write a text out again may send only the part that it has changed, and the whole would be replaced.
 import { sceneOpenings } from '../screenplay/script-line'
-import { toSimplified } from '../text/script'
-import { isBrokenOff, isLeftOut } from './left-out'
+import { lettersOf, shareOfPairs } from '../text/wording'
+import { isBrokenOff, isLeftOut, isOmitted } from './left-out'
 
 const PIECE_LENGTH = 60
 const STEP = 6
@@ -11,18 +11,6 @@ const LEAST_ALIKE = 0.5
 const LEAST_TOLD = 0.3
 /** An author's last paragraph may go for good reasons, and so may a slow beginning. */
 const GREATEST_LOSS = { end: 0.1, start: 0.25 }
-
-export const lettersOf = (text: string) => toSimplified(text).replace(/[^\p{L}\p{N}]+/gu, '')
-
-function pairsOf(text: string): Set<string> {
-  return new Set(Array.from({ length: text.length - 1 }, (_, at) => text.slice(at, at + 2)))
-}
-
-/** How much of a piece stands in another one. */
-export function shareOfPairs(piece: string, other: string): number {
-  const [wanted, given] = [pairsOf(piece), pairsOf(other)]
-  return [...wanted].filter((pair) => given.has(pair)).length / wanted.size
-}
 
 /** Where the piece stands in the text, as the share of the text before it; nothing when it is new. */
 function placeOf(piece: string, text: string, least = LEAST_ALIKE): { before: number; after: number } | undefined {
@@ -39,9 +27,10 @@ function placeOf(piece: string, text: string, least = LEAST_ALIKE): { before: nu
 const linesOf = (whole: string) => whole.split('\n').map((line) => ({ text: line.trim() }))
 
 /** Whether a text says that some of it is missing, and the author did not. */
-export function tellsOfGap(text: string, given: string): boolean {
+export function tellsOfGap(text: string, given: string, isPrompt = false): boolean {
   const lines = text.trim().split('\n')
-  const gaps = lines.filter((line, at) => isLeftOut(line) || (at === lines.length - 1 && isBrokenOff(line)))
+  const isGap = isPrompt && lines.length > 1 ? isOmitted : isLeftOut
+  const gaps = lines.filter((line, at) => isGap(line) || (at === lines.length - 1 && isBrokenOff(line)))
   return gaps.some((gap) => !linesOf(given).some((line) => line.text === gap.trim()))
 }
 

@@ -4,8 +4,9 @@ import { lengthIn } from '../outline/word-targets'
 import { withoutWhitespace } from '../text/plain-text'
 import { toSimplified } from '../text/script'
 import { readUnitTitle } from '../text/unit-titles'
+import { lettersOf, shareOfPairs } from '../text/wording'
 import { asRecord, finiteNumber, scalarText } from '../values'
-import { isAbridged, lacksEnd, lettersOf, shareOfPairs, tellsOfGap } from './abridged-text'
+import { isAbridged, lacksEnd, tellsOfGap } from './abridged-text'
 import { goesRound } from './repetition'
 import type { AiTaskContext } from './types'
 
@@ -18,6 +19,8 @@ interface Order {
   given?: string
   /** What else was demanded, which may name a language, or a length: 压到500字. */
   wishes?: string
+  /** The text orders a picture or a video, of which some may be said to stay as it is. */
+  isPrompt?: boolean
 }
 
 /** Of the text that would go, or of the length that was asked for, if that is less. */
@@ -66,11 +69,11 @@ export const UNCHANGED = 'AI 没有改动原文'
 /** Why a text cannot be what was asked for, if so. It is then offered, and not written. */
 export function doubtAbout(
   text: string,
-  { replaced = '', given = replaced, wishes = '', length = lengthIn(wishes) }: Order,
+  { replaced = '', given = replaced, wishes = '', length = lengthIn(wishes), isPrompt }: Order,
 ): string | undefined {
   if (isQuestionBack(text) && !isQuestionBack(given)) return 'AI 在反问'
   if (isForeign(text) && !isForeign(given) && !NAMED_LANGUAGE.test(wishes)) return 'AI 用了别的语言'
-  if (tellsOfGap(text, given)) return 'AI 略去了一部分'
+  if (tellsOfGap(text, given, isPrompt)) return 'AI 略去了一部分'
   if (goesRound(text) && !goesRound(given)) return 'AI 在重复同一段话'
   if (replaced.trim() && withoutWhitespace(text) === withoutWhitespace(replaced)) return UNCHANGED
   const least = Math.max(

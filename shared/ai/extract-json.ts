@@ -80,9 +80,13 @@ function findWholeList(source: string): { data: unknown[]; rest: string } | unde
 
 /** With the closing brace that a model may forget at its end: nothing else is missing then. Any other text stays as it is. */
 export function withLastBrace(text: string): string {
-  const source = fromFirstRecord(text).replace(/[\s`]+$/, '')
-  const closed = `${source}}`
-  return !source.endsWith(',') && !readBalanced(source) && readBalanced(closed) ? closed : text
+  const source = fromFirstRecord(text)
+  // Behind its fence a model may go on to talk. A text of the record may hold a fence, too.
+  const [beforeTalk = ''] = /^[\s\S]*(?=\n```)/.exec(source) ?? []
+  const record = [source, beforeTalk]
+    .map((candidate) => candidate.replace(/[\s`]+$/, ''))
+    .find((candidate) => !candidate.endsWith(',') && !readBalanced(candidate) && readBalanced(`${candidate}}`))
+  return record ? `${record}}` : text
 }
 
 /** Whether the reply's record could only be read by cutting it back. */

@@ -1,6 +1,6 @@
 // What a model has written already, word for word. No chapter of a novel comes near these lengths, nor does a day that is
 // told twice.
-import { lettersOf } from './abridged-text'
+import { lettersOf } from '../text/wording'
 
 const LONGEST_REFRAIN = 200
 const SHORTEST_ENDING = 20

@@ -1,5 +1,5 @@
 // A model that thinks again may write its whole text out a second time.
-import { lettersOf, shareOfPairs } from './abridged-text'
+import { lettersOf, shareOfPairs } from '../text/wording'
 
 const OPENING_LENGTH = 60
 const END_LENGTH = 30

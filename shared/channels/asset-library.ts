@@ -8,7 +8,7 @@ interface MediumIds {
   cloudMediaId: string
 }
 
-interface LocalMedium {
+export interface LocalMedium {
   /** The path of the file among the managed assets. */
   localPath: string
   sha256: string

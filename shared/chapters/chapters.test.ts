@@ -6,7 +6,7 @@ import { normalizeChapterParallelDocument, normalizeStoryboardContinuityInput } 
 import { normalizeShortDramaUnitTitle, resolveShortDramaEpisodeTitle } from '../text/episode-titles'
 import { assertChapterContentDoesNotBecomeEmpty } from './body-guards'
 import { createChapterBatchDeletionPlan } from './deletion'
-import { isSameStory, leavingTitle, underHeadingOf, withoutTitleLine } from './heading'
+import { carryHeading, isSameStory, leavingTitle, underHeadingOf, withoutTitleLine } from './heading'
 import { type ChapterContext, syncOutlineItemsToChapters } from './outline-sync'
 import { matchStableChapterImportIds, overwriteChaptersFromImport } from './reimport'
 import type { ChapterRecord } from './types'
@@ -70,6 +70,16 @@ it.each([
   const content = `<p>${line}</p><p>甲</p>`
   expect(leavingTitle({ title, content })).toBe(expected)
   expect(withoutTitleLine(content, expected)).toBe(expected.endsWith('剧本') ? '<p>甲</p>' : content)
+})
+
+it.each([
+  ['第3集：退婚', '第4集：退婚'],
+  ['第三集', '第四集'],
+  ['第3集 夜渡', '第4集 夜渡'],
+  ['第3集的退婚书还在桌上。', '第3集的退婚书还在桌上。'],
+  ['第2集', '第2集'],
+])('an episode that moves on from 第3集 and begins with %s then begins with %s', (line, expected) => {
+  expect(carryHeading(`<p>${line}</p><p>甲</p>`, '第3集：退婚', '第4集：退婚')).toBe(`<p>${expected}</p><p>甲</p>`)
 })
 
 it('rebuilds a parallel document from its valid members', () => {

@@ -2,7 +2,7 @@
 import { escapeHtml } from '@shared/text/editor-html'
 import { decodeEntities, isRichTextDocument, LAYOUT } from '@shared/text/plain-text'
 import { hasScenesOf, withoutSceneNumbers, withScenesOf } from '@shared/text/scene-numbers'
-import { readUnitTitle } from '@shared/text/unit-titles'
+import { readUnitTitle, withNumber } from '@shared/text/unit-titles'
 import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber, hasOwnName } from '../text/episode-titles'
 
 /** A first line without any marks in it. */
@@ -25,14 +25,22 @@ function firstLineOf(body: string) {
   return { start, line: decodeEntities(line).trim(), rest: body.slice(whole.length) }
 }
 
+/** The heading under a new title. One of the author's own keeps its words, and follows the number alone. */
+function carryLine(line: string, formerTitle: string, title: string): string {
+  const [own, former, next] = [line, formerTitle, title].map(readUnitTitle)
+  if (own && line === formerTitle.trim()) return title
+  const isNumbered = own && !own.last && own.unit === former?.unit && own.number === former.number && isHeading(line)
+  return isNumbered && next?.number && next.number !== own.number ? withNumber(line, next.number) : line
+}
+
 /**
- * The body under its new title. A heading of the author's own, or none, stays. The heads of scenes follow the episode's
- * number, unless the book `countsScenesAnew` in each: of the first episode alone that can't be told.
+ * The body under its new title, which need not begin with a heading. The heads of scenes follow the episode's number, unless
+ * the book `countsScenesAnew` in each: of the first episode alone that can't be told.
  */
 export function carryHeading(body: string, formerTitle: string, title: string, countsScenesAnew = false): string {
   const { start, line, rest } = firstLineOf(body)
-  const isHeaded = readUnitTitle(line) && line === formerTitle.trim()
-  const carried = isHeaded ? start + (isRichTextDocument(body) ? escapeHtml(title) : title) + rest : body
+  const heading = carryLine(line, formerTitle, title)
+  const carried = heading === line ? body : start + (isRichTextDocument(body) ? escapeHtml(heading) : heading) + rest
   const [former, number] = [formerTitle, title].map(extractShortDramaEpisodeNumber)
   const isRenumbered = former && number && former !== number && readUnitTitle(title)?.unit === '集'
   return isRenumbered && !countsScenesAnew ? withScenesOf(carried, former, number) : carried

@@ -1,9 +1,9 @@
 import { inVolumeOrder } from '@shared/outline/items'
-import { unitNumbers } from '@shared/outline/next-number'
+import { unitNumberOf, unitNumbers } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
-import { extractNumberedUnit, formatNumberLike } from '@shared/text/unit-numbers'
+import { formatNumberLike } from '@shared/text/unit-numbers'
 import { normalizeLookupKey, readUnitTitle } from '@shared/text/unit-titles'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { buildStarterChapter, normalizeChapterDraft } from './normalize'
@@ -31,10 +31,6 @@ export function findBlankStarter(chapters: readonly ChapterRecord[], context: Ch
   const [only, ...others] = chapters
   if (!only || others.length > 0 || only.title !== buildStarterChapter('').title) return undefined
   return only.outlineItemId || hasWrittenContent(only, context) ? undefined : only
-}
-
-function extractUnitNumber(title: string, kind: ProjectKind): number | undefined {
-  return extractNumberedUnit(title, kind === 'short-drama' ? '集' : '章')
 }
 
 export type ChapterSource = Pick<OutlineItem, 'id' | 'volumeId' | 'title' | 'summary' | 'wordTarget'>
@@ -128,9 +124,8 @@ export function mergeOutlineIntoChapter(
 }
 
 function isEmptyChapterOfSameUnit(chapter: ChapterRecord, item: OutlineItem, context: ChapterContext): boolean {
-  const number = extractUnitNumber(item.title, context.projectKind)
-  if (!number || number !== extractUnitNumber(chapter.title, context.projectKind)) return false
-  return !hasWrittenContent(chapter, context)
+  const number = unitNumberOf(item.title)
+  return !!number && number === unitNumberOf(chapter.title) && !hasWrittenContent(chapter, context)
 }
 
 export function canRecycleEmptyUnboundChapterForOutline(
@@ -162,11 +157,11 @@ function findFittingChapter(
 export function findWrittenChapterOfSameUnit(
   ownerless: readonly ChapterRecord[],
   item: Pick<OutlineItem, 'title' | 'volumeId'>,
-  { projectKind }: ChapterContext,
+  crosses = false,
 ): ChapterRecord | undefined {
-  const number = extractUnitNumber(item.title, projectKind)
+  const number = unitNumberOf(item.title)
   const [match, ...others] = ownerless.filter(
-    ({ volumeId, title }) => number && volumeId === item.volumeId && extractUnitNumber(title, projectKind) === number,
+    ({ volumeId, title }) => number && (crosses || volumeId === item.volumeId) && unitNumberOf(title) === number,
   )
   return others.length === 0 ? match : undefined
 }
@@ -192,7 +187,7 @@ export function syncOutlineItemsToChapters<Workspace extends Outline>(
       own.find(({ volumeId }) => volumeId === item.volumeId) ??
       own[0] ??
       findFittingChapter(ownerless, item, volumeIds, context) ??
-      findWrittenChapterOfSameUnit(ownerless, item, context)
+      findWrittenChapterOfSameUnit(ownerless, item)
     if (found) {
       free.splice(free.indexOf(found), 1)
       chapters[chapters.indexOf(found)] = mergeOutlineIntoChapter(found, item, context)

@@ -1,15 +1,15 @@
 // Which chapter tells which item of the plan. It is found once, when one of the two comes in; from then on the id alone says so.
 import { inVolumeOrder } from '@shared/outline/items'
-import { numberAcross, withNumber } from '@shared/outline/moved-numbers'
+import { numberAcross } from '@shared/outline/moved-numbers'
 import { countsThrough, numberOf, unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn } from '@shared/stand-ins/texts'
 import { isNamedUnit } from '@shared/text/unit-names'
-import { normalizeLookupKey } from '@shared/text/unit-titles'
+import { normalizeLookupKey, withNumber } from '@shared/text/unit-titles'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { chaptersOfBook } from './conflict-copy'
 import { plannedRange, tellsNumber } from './outline-summary'
-import { type ChapterContext, hasWrittenContent } from './outline-sync'
+import { type ChapterContext, findWrittenChapterOfSameUnit, hasWrittenContent } from './outline-sync'
 import { isBlankChapter, ownNameOf, uniqueIndex, uniquePairs } from './reimport'
 import type { ChapterRecord } from './types'
 
@@ -214,16 +214,8 @@ export function findLeftItem(book: Plan, chapterId: string, formerTitle: string)
 
 /** A written chapter with the number of an item that none tells. Only the author can say whether it is the item's. */
 export function findUntiedTwin(book: Plan, item: OutlineItem, context: ChapterContext): ChapterRecord | undefined {
-  const number = unitNumberOf(item.title)
-  if (!number) return undefined
   const itemIds = new Set(book.outlineItems.map(({ id }) => id))
-  const crosses = lacksVolumes(book)
-  const [twin, ...others] = chaptersOfBook(book.chapters).filter(
-    (chapter) =>
-      !itemIds.has(chapter.outlineItemId) &&
-      (crosses || chapter.volumeId === item.volumeId) &&
-      unitNumberOf(chapter.title) === number &&
-      hasWrittenContent(chapter, context),
-  )
-  return others.length === 0 ? twin : undefined
+  const ownerless = chaptersOfBook(book.chapters).filter(({ outlineItemId }) => !itemIds.has(outlineItemId))
+  const written = ownerless.filter((chapter) => hasWrittenContent(chapter, context))
+  return findWrittenChapterOfSameUnit(written, item, lacksVolumes(book))
 }

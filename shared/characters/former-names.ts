@@ -2,9 +2,11 @@
 import { uniqueBy } from '@shared/values'
 import { aliasesInTags } from './aliases'
 import { isBorneByMany, withoutNote } from './found-names'
-import type { CharacterRecord } from './types'
 
-type Renamable = Pick<CharacterRecord, 'name' | 'formerNames'>
+export interface Renamable {
+  name: string
+  formerNames?: readonly string[]
+}
 
 /** Until the author has named the card. */
 const NEW_NAME = /^新角色 \d+$/
@@ -23,10 +25,8 @@ export function tellingFormerNames(characters: readonly Renamable[]): (character
   return ({ formerNames = [] }) => formerNames.filter((name) => !names.has(name) && !isBorneByMany(name))
 }
 
-interface Called {
-  name: string
+interface Called extends Renamable {
   tags?: readonly { label: string }[]
-  formerNames?: readonly string[]
 }
 
 /**

@@ -1,11 +1,12 @@
+import type { EvidenceSnippet } from '@shared/scenes/types'
 import { clampedNumber, recordList, trimmedText, type UnknownRecord, uniqueBy } from '@shared/values'
-import type { CharacterProfileBasis, CharacterProfileEvidence, CharacterProfileGrounds } from './types'
+import type { CharacterProfileBasis, CharacterProfileGrounds } from './types'
 
 const MAX_INFERRED_CONFIDENCE = 0.65
 const MAX_EXTRACTED_EVIDENCE = 3
 const BASIS_WEIGHTS: Record<CharacterProfileBasis, number> = { explicit: 2, inferred: 1, unspecified: 0 }
 
-export function normalizeCharacterProfileEvidence(value: unknown, limit = 8): CharacterProfileEvidence[] {
+export function normalizeCharacterProfileEvidence(value: unknown, limit = 8): EvidenceSnippet[] {
   const evidence = recordList(value)
     .map((entry) => ({ chapterTitle: trimmedText(entry.chapterTitle, 240), snippet: trimmedText(entry.snippet) }))
     .filter((entry) => entry.chapterTitle && entry.snippet)
@@ -13,7 +14,7 @@ export function normalizeCharacterProfileEvidence(value: unknown, limit = 8): Ch
 }
 
 /** The evidence of an extracted record. An item that names no chapter comes from the one that was being read. */
-export function cleanEvidence(value: unknown, fallbackTitle = ''): CharacterProfileEvidence[] {
+export function cleanEvidence(value: unknown, fallbackTitle = ''): EvidenceSnippet[] {
   return recordList(value)
     .map((entry) => ({
       chapterTitle: trimmedText(entry.chapterTitle) || fallbackTitle,

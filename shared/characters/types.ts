@@ -1,4 +1,5 @@
 import type { WithRemovals } from '@shared/assets/removed-labels'
+import type { EvidenceSnippet } from '@shared/scenes/types'
 
 export const CHARACTER_IMPORTANCES = ['main', 'supporting', 'minor'] as const
 export type CharacterImportance = (typeof CHARACTER_IMPORTANCES)[number]
@@ -29,17 +30,12 @@ export interface CharacterContinuityCostume {
   accessories: string
 }
 
-export interface CharacterProfileEvidence {
-  chapterTitle: string
-  snippet: string
-}
-
 /** `explicit` always comes with evidence; `unspecified` marks the empty profile. */
 export type CharacterProfileBasis = 'explicit' | 'inferred' | 'unspecified'
 
 export interface CharacterProfileGrounds {
   basis: CharacterProfileBasis
-  evidence: CharacterProfileEvidence[]
+  evidence: EvidenceSnippet[]
   confidence: number
 }
 
@@ -160,7 +156,7 @@ export interface CharacterRecord extends CharacterAppearanceState, WithRemovals 
   continuityCostume: CharacterContinuityCostume
   firstSeenScene: string
   firstSeenTitle: string
-  sourceEvidence: CharacterProfileEvidence[]
+  sourceEvidence: EvidenceSnippet[]
   chapterTitles: string[]
   currentAppearanceCode: string
   /** Rises strictly along the list; may be negative and may have gaps. */

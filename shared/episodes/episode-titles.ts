@@ -1,5 +1,6 @@
+import { ownNameOf } from '@shared/chapters/reimport'
 import { followedTitles } from '@shared/outline/moved-numbers'
-import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber, hasOwnName } from '@shared/text/episode-titles'
+import { extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
 import { normalizeSearchValue } from '@shared/text/search'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import { readUnitTitle } from '@shared/text/unit-titles'
@@ -19,8 +20,7 @@ export function titleMatchesEpisode(episodeTitle: string, candidate: string): bo
   return key !== '' && key === episodeTitleKey(candidate)
 }
 
-const nameKeyOf = (title: string) =>
-  hasOwnName(title) ? normalizeSearchValue(cleanEpisodeTitleBody(title)).replaceAll(' ', '') : ''
+const nameKeyOf = (title: string) => ownNameOf({ title })
 
 /**
  * Reads titles that were recorded earlier. One whose name a present episode bears means that episode, whatever its number

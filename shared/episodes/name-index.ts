@@ -1,13 +1,11 @@
 // Whom and what a text means. All who look for people, places and props by their names ask here.
 import type { Renamed } from '@shared/chapters/source-mark'
-import { aliasesOfCast, tellingFormerNames } from '@shared/characters/former-names'
+import { aliasesOfCast, type Renamable, tellingFormerNames } from '@shared/characters/former-names'
 import { withoutNote } from '@shared/characters/found-names'
 import { givenNameOf, shortNamesOf } from '@shared/characters/short-names'
-import type { CharacterRecord } from '@shared/characters/types'
 import { ASSET_ENTITY_TYPES } from '@shared/images/types'
 import type { PropItemRecord } from '@shared/props/types'
 import { withFormerNames, withNamesInTexts } from '@shared/scenes/former-names'
-import type { SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
 import { normalizeSearchValue } from '@shared/text/search'
 import { createNameScanner, type ScannedName, type ScanOptions } from './name-scan'
 import type { AssetKind, EpisodeAssets, NamedAsset, NamedLook } from './types'
@@ -67,9 +65,9 @@ export function episodeAssetGroups({ characters, scenes, props = [] }: EpisodeAs
 }
 
 interface Nameable {
-  characters: readonly Pick<CharacterRecord, 'name' | 'formerNames'>[]
-  sceneFamilies?: readonly Pick<SceneFamilyRecord, 'name' | 'formerNames'>[]
-  sceneLocations: readonly Pick<SceneLocationRecord, 'name' | 'formerNames'>[]
+  characters: readonly Renamable[]
+  sceneFamilies?: readonly Renamable[]
+  sceneLocations: readonly Renamable[]
   propItems: readonly Pick<PropItemRecord, 'name' | 'aliases'>[]
 }
 

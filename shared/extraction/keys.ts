@@ -1,6 +1,7 @@
 // How candidates are told to be the same.
+
+import type { Renamable } from '@shared/characters/former-names'
 import { normalizePropName } from '@shared/props/labels'
-import type { Renamable } from '@shared/scenes/former-names'
 import { buildSceneIdentityKey, isSamePlace, placeInTexts, scenePlace } from '@shared/scenes/identity'
 import type { SceneAssetState } from '@shared/scenes/types'
 import { lastOfEach } from '@shared/values'

@@ -64,17 +64,20 @@ test('a plan that holds nothing but what the outline has noted is still written,
   expect(merge(workspace, opening()).counts.workflowDocuments).toBe(0)
 })
 
-test('a written first chapter keeps its title, and gets no second one beside it', () => {
-  const held = aWorkspace({ chapters: [aChapter()] })
-  const result = opening('第2章：来信', '第1章：雨夜')
-  const { workspace } = merge(held, result, 'novel', 900)
-  expect(workspace.plotThreads).toMatchObject([{ openedInChapterId: 'c1' }])
-  expect(workspace.chapters.map(({ title, outlineItemId }) => [title, outlineItemId])).toEqual([
-    ['第1章：开篇', workspace.outlineItems[0]?.id],
-    ['第2章：来信', workspace.outlineItems[1]?.id],
-  ])
-  expect(merge(workspace, result, 'novel', 900).counts.chapters).toBe(0)
-})
+test.each(['第1章：开篇', '第一回 开篇'])(
+  'the written %s keeps its title, and gets no second one beside it',
+  (written) => {
+    const held = aWorkspace({ chapters: [aChapter({ title: written })] })
+    const result = opening('第2章：来信', '第1章：雨夜')
+    const { workspace } = merge(held, result, 'novel', 900)
+    expect(workspace.plotThreads).toMatchObject([{ openedInChapterId: 'c1' }])
+    expect(workspace.chapters.map(({ title, outlineItemId }) => [title, outlineItemId])).toEqual([
+      [written, workspace.outlineItems[0]?.id],
+      ['第2章：来信', workspace.outlineItems[1]?.id],
+    ])
+    expect(merge(workspace, result, 'novel', 900).counts.chapters).toBe(0)
+  },
+)
 
 test.each(['novel', 'short-drama'] as const)(
   'the outline of an imported %s is taken, also where notes of its import stand',

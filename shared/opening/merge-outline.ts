@@ -8,24 +8,19 @@ import {
   hasWrittenContent,
   syncOutlineItemsToChapters,
 } from '@shared/chapters/outline-sync'
+import { ownNameOf } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { findVolume } from '@shared/outline/find-volume'
 import { insertIntoVolumeSection, inVolumeOrder } from '@shared/outline/items'
-import { insertByNumber } from '@shared/outline/next-number'
+import { insertByNumber, successorOf } from '@shared/outline/next-number'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { createOutlineVolume } from '@shared/outline/volumes'
 import { normalizeOutlineWordTarget, normalizeVolumeWordTarget } from '@shared/outline/word-targets'
 import type { ProjectKind } from '@shared/projects/types'
 import { DEFAULT_VOLUME_TITLE, SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from '@shared/stand-ins/outline'
 import { isBlank } from '@shared/stand-ins/texts'
-import {
-  cleanEpisodeTitleBody,
-  extractShortDramaEpisodeNumber,
-  hasOwnName,
-  normalizeShortDramaEpisodeTitle,
-} from '@shared/text/episode-titles'
-import { isBareUnitNumber, isNamedUnitHeading, isPreludeHeading, volumeNameOf } from '@shared/text/headings'
-import { isClosingUnit } from '@shared/text/unit-names'
+import { extractShortDramaEpisodeNumber, normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
+import { isBareUnitNumber, isNamedUnitHeading, volumeNameOf } from '@shared/text/headings'
 import { normalizeLookupKey } from '@shared/text/unit-titles'
 import { uniqueId } from '@shared/values'
 import { normalizePlotThreads } from '@shared/workspace/story-records'
@@ -75,16 +70,15 @@ function plannedChapters({ chapters }: ProjectWorkspace, { projectKind }: Chapte
  * name is known by its number.
  */
 function createEpisodeTitler(held: ProjectWorkspace, context: ChapterContext): (title: string) => string {
-  const nameOf = (title: string) => normalizeLookupKey(cleanEpisodeTitleBody(title))
   const written = held.chapters.filter((chapter) => hasWrittenContent(chapter, context))
   const taken = [...held.outlineItems, ...written, ...plannedChapters(held, context)].map(({ title }) => title)
   const free = new Set(taken)
   let last = Math.max(0, ...taken.map((title) => extractShortDramaEpisodeNumber(title) ?? 0))
   return (title) => {
-    const hasName = hasOwnName(title)
-    const alike = [...free].filter((other) => (hasName ? nameOf(other) === nameOf(title) : !hasOwnName(other)))
+    const name = ownNameOf({ title })
+    const alike = [...free].filter((other) => ownNameOf({ title: other }) === name)
     const number = extractShortDramaEpisodeNumber(title)
-    const same = alike.find((other) => extractShortDramaEpisodeNumber(other) === number) ?? (hasName && alike[0])
+    const same = alike.find((other) => extractShortDramaEpisodeNumber(other) === number) ?? (name && alike[0])
     // Two episodes of one opening are never one.
     if (same) free.delete(same)
     return same || normalizeShortDramaEpisodeTitle(title, ++last, '剧情节点')
@@ -100,19 +94,8 @@ function findPlaced<Entry extends Place>(entries: readonly Entry[], { title, vol
   return titled.find((entry) => entry.volumeId === volumeId) ?? (isOfEveryVolume ? undefined : titled[0])
 }
 
-/** What a new entry of the volume stands before: by a number that it alone has, or else at the end. */
-function successorOf<Entry extends Place>(ofVolume: readonly Entry[], title: string): Entry | undefined {
-  if (isPreludeHeading(title)) return ofVolume.find((entry) => !isPreludeHeading(entry.title))
-  if (isClosingUnit(title)) return undefined
-  const number = extractShortDramaEpisodeNumber(title) ?? Number.POSITIVE_INFINITY
-  const numbers = ofVolume.map((entry) => extractShortDramaEpisodeNumber(entry.title) ?? 0)
-  const next = numbers.includes(number) ? undefined : ofVolume[numbers.findIndex((other) => other > number)]
-  return next ?? ofVolume[ofVolume.findLastIndex((entry) => !isClosingUnit(entry.title)) + 1]
-}
-
 function insertIntoStory<Entry extends Place>(entries: readonly Entry[], entry: Entry): Entry[] {
-  const ofVolume = entries.filter(({ volumeId }) => volumeId === entry.volumeId)
-  const next = successorOf(ofVolume, entry.title)
+  const next = successorOf(entries, entry)
   return next ? entries.toSpliced(entries.indexOf(next), 0, entry) : insertIntoVolumeSection(entries, entry)
 }
 
@@ -195,7 +178,7 @@ function mergeNovelChapters(
     const match = findTelling(free, item, title) ?? findPlaced(free, place)
     const starter = findBlankStarter(chapters, context)
     const ownerless = chapters.filter(({ outlineItemId }) => !items.some(({ id }) => id === outlineItemId))
-    const written = findWrittenChapterOfSameUnit(ownerless, place, context)
+    const written = findWrittenChapterOfSameUnit(ownerless, place)
     const created = normalizeChapterDraft({ ...place, summary, wordTarget })
     told.add((match ?? starter ?? written ?? created).id)
     if (match) {

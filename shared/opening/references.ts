@@ -1,4 +1,5 @@
 // An opening refers to people, volumes and chapters by what they are called, and a model calls them by more than one name.
+import type { CharacterCardDraft } from '@shared/ai/tasks/story'
 import { findNamed, findOutlineByTitle } from '@shared/assistant/named-records'
 import { ALIAS_TAG_PREFIX, aliasesInTags, isFormOfAddress } from '@shared/characters/aliases'
 import { tellingFormerNames } from '@shared/characters/former-names'
@@ -8,7 +9,7 @@ import type { ProjectKind } from '@shared/projects/types'
 import { normalizeLookupKey, readUnitTitle } from '@shared/text/unit-titles'
 import { unitWordsOf } from '@shared/text/unit-words'
 import { trimmedText } from '@shared/values'
-import type { OpeningChapter, OpeningCharacter, OpeningRelationship } from './types'
+import type { OpeningChapter, OpeningRelationship } from './types'
 
 /** What an opening names, but neither it nor the project has. */
 export interface OpenEnds {
@@ -48,10 +49,10 @@ export function createPersonFinder(
  * people of the project.
  */
 export function namesApart(
-  people: readonly OpeningCharacter[],
+  people: readonly CharacterCardDraft[],
   ties: readonly Pick<OpeningRelationship, 'fromName' | 'toName'>[],
   held: readonly { name: string }[] = [],
-): OpeningCharacter[] {
+): CharacterCardDraft[] {
   const bareOf = ({ name }: { name: string }) => withoutNote(name.trim())
   const called = new Set(ties.flatMap(({ fromName, toName }) => [titleKey(fromName), titleKey(toName)]))
   return people.map((person) => {

@@ -1,4 +1,4 @@
-import type { WorldviewDraft } from '@shared/ai/tasks/story'
+import type { CharacterCardDraft, WorldviewDraft } from '@shared/ai/tasks/story'
 import type { WorkflowDocumentKey } from '@shared/outline/types'
 import type { DramaMode, NovelLength, ProjectKind, ProjectRecord } from '@shared/projects/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -27,13 +27,6 @@ export interface ProjectWorkspaceSeed extends Partial<ProjectWorkspace> {
   project: Partial<ProjectRecord> & Pick<ProjectRecord, 'title' | 'genre'>
   /** Without it a seed without chapters gets a starter chapter. */
   allowEmptyChapters?: boolean
-}
-
-export interface OpeningCharacter {
-  name: string
-  role: string
-  description: string
-  tags: string[]
 }
 
 interface OpeningOrganization {
@@ -84,7 +77,7 @@ interface OpeningPlotThread {
 export interface StoryOpeningResult {
   workflowDocuments: Partial<Record<WorkflowDocumentKey, string>>
   worldviewEntries: WorldviewDraft[]
-  characters: OpeningCharacter[]
+  characters: CharacterCardDraft[]
   organizations: OpeningOrganization[]
   characterRelationships: OpeningRelationship[]
   outlineVolumes: OpeningVolume[]

@@ -1,7 +1,6 @@
 // What moves with a number: whoever inserts, deletes or renumbers asks here what the others are called by then.
 import { extractShortDramaEpisodeNumber, normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
-import { formatNumberLike } from '@shared/text/unit-numbers'
-import { readUnitTitle, withUnitRange } from '@shared/text/unit-titles'
+import { withUnitRange } from '@shared/text/unit-titles'
 import { groupBy } from '@shared/values'
 import { countsThrough, numberOf, titledRange, unitNumberOf, unitNumbers } from './next-number'
 import type { OutlineVolume } from './types'
@@ -102,10 +101,4 @@ export function numberAcross(pairs: readonly (readonly [unit: Numbered, other: N
       moved.findLast((pair) => pair.volumeId === unit.volumeId && isEarlier(pair)) ?? moved.slice(-1).find(isEarlier)
     return before ? number + before.to - before.from : number
   }
-}
-
-/** The title with another number, written as the old one. */
-export function withNumber(title: string, number: number): string {
-  const { token } = readUnitTitle(title) ?? {}
-  return token ? title.replace(token, formatNumberLike(number, token)) : title
 }

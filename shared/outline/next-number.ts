@@ -1,7 +1,8 @@
 import type { ProjectKind } from '@shared/projects/types'
 import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
+import { isPreludeHeading } from '@shared/text/headings'
 import { isConflictCopy } from '@shared/text/title-marks'
-import { isNamedUnit } from '@shared/text/unit-names'
+import { isClosingUnit, isNamedUnit } from '@shared/text/unit-names'
 import { formatNumberLike } from '@shared/text/unit-numbers'
 import { findUnitRange, readUnitTitle } from '@shared/text/unit-titles'
 import { cachedFor } from '@shared/values'
@@ -50,6 +51,20 @@ export function insertByNumber<T extends Unit>(units: readonly T[], unit: T): T[
   const number = unitNumberOf(unit.title) ?? Number.POSITIVE_INFINITY
   const next = units.findIndex((other) => other.volumeId === unit.volumeId && (unitNumberOf(other.title) ?? 0) > number)
   return next < 0 ? insertIntoVolumeSection(units, unit) : units.toSpliced(next, 0, unit)
+}
+
+/**
+ * What a new unit stands before in its volume, as the story goes: by a number that it alone has, else before the epilogue. A
+ * prologue opens the volume.
+ */
+export function successorOf<T extends Unit>(units: readonly T[], { title, volumeId }: Unit): T | undefined {
+  const own = units.filter((unit) => unit.volumeId === volumeId)
+  if (isPreludeHeading(title)) return own.find((unit) => !isPreludeHeading(unit.title))
+  if (isClosingUnit(title)) return undefined
+  const number = unitNumberOf(title) ?? Number.POSITIVE_INFINITY
+  const numbers = own.map((unit) => unitNumberOf(unit.title) ?? 0)
+  const next = numbers.includes(number) ? undefined : own[numbers.findIndex((other) => other > number)]
+  return next ?? own[own.findLastIndex((unit) => !isClosingUnit(unit.title)) + 1]
 }
 
 const numbersOf = ({ id }: NamedVolume, units: readonly Unit[]) =>

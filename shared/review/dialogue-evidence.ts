@@ -82,7 +82,7 @@ export function extractShortDramaDialogueUnits(text: string): ShortDramaDialogue
 function similarityOf(left: string, right: string): number {
   if (left === right) return 1
   const [a, b] = [[...left], [...right]]
-  const [pairsA, pairsB] = [pairsOf(a), pairsOf(b)]
+  const [pairsA, pairsB] = [pairsOf(left), pairsOf(right)]
   const dice = (2 * [...pairsA].filter((pair) => pairsB.has(pair)).length) / Math.max(1, pairsA.size + pairsB.size)
   const shorter = Math.min(a.length, b.length)
   const isContained = shorter >= MIN_CONTAINED_LENGTH && (left.includes(right) || right.includes(left))

@@ -1,13 +1,9 @@
 // The text and the storyboards go on calling a place by the name that it had before its author renamed it.
+import type { Renamable } from '@shared/characters/former-names'
 import { toSimplified } from '@shared/text/script'
 import { uniqueBy } from '@shared/values'
 import { normalizeSceneIdentityText } from './identity'
 import type { SceneAssetState } from './types'
-
-export interface Renamable {
-  name: string
-  formerNames?: readonly string[]
-}
 
 interface Place extends Renamable {
   id: string

@@ -1,15 +1,16 @@
 import type { WorkflowDocument } from '@shared/outline/types'
 import type { DramaMode, ProjectRecord } from '@shared/projects/types'
-import { isOneOf } from '@shared/values'
 
 export const DRAMA_PLATFORMS = {
   domestic: ['红果', '抖音', '快手', '微信短剧'],
   overseas: ['ReelShort', 'DramaBox', 'ShortMax', 'GoodShort'],
 } as const
 
-/** Nothing of a platform that the author has named himself. */
+/** 红果短剧 is 红果, too. Nothing of a platform that the author has named himself. */
 export const dramaModeOfPlatform = (platform: string): DramaMode | undefined =>
-  (['domestic', 'overseas'] as const).find((mode) => isOneOf(platform, DRAMA_PLATFORMS[mode]))
+  (['domestic', 'overseas'] as const).find((mode) =>
+    DRAMA_PLATFORMS[mode].some((name) => platform === name || platform === `${name}短剧`),
+  )
 
 type Documents = readonly Pick<WorkflowDocument, 'content'>[]
 
@@ -28,6 +29,6 @@ export function resolveProjectDramaMode(
   if (project.projectKind !== 'short-drama') return 'domestic'
   if (project.dramaMode === 'overseas' || OVERSEAS_PLATFORMS.includes(project.targetPlatform)) return 'overseas'
   // The files may still speak of the platform that it began for, or of one to learn from.
-  if (isOneOf(project.targetPlatform, DRAMA_PLATFORMS.domestic)) return 'domestic'
+  if (dramaModeOfPlatform(project.targetPlatform) === 'domestic') return 'domestic'
   return inferDramaModeFromWorkflowDocuments(documents)
 }

@@ -215,22 +215,28 @@ export function recordsTelling(
       text: `未收的伏笔：${thread.description}（${nameOf(thread.plantedChapter)}埋下）${steps}`,
     }
   })
-  const people = state.characterStates.flatMap((one) =>
-    Object.entries({ 知道: one.knowledge, 持有: one.inventory, 要做的事: one.goals }).flatMap(([label, entries]) =>
-      entries.map((entry) => {
-        const text = `${one.characterId}${label}：${entry}`
-        return { thread: undefined, told: telling(text), text: text + rewrittenNote(one, nameOf) }
-      }),
-    ),
-  )
+  const people = state.characterStates.flatMap((one) => {
+    const { characterId, knowledge, rewrittenKnowledge = {}, inventory, goals } = one
+    const tell = (label: string, entry: string, told: Told) => {
+      const text = `${characterId}${label}：${entry}`
+      return { thread: undefined, told: telling(text), text: text + rewrittenNote(told, nameOf) }
+    }
+    return [
+      ...knowledge.map((entry) => tell('知道', entry, { rewrittenIn: rewrittenKnowledge[entry] })),
+      ...inventory.map((entry) => tell('持有', entry, one)),
+      ...goals.map((entry) => tell('要做的事', entry, one)),
+    ]
+  })
   let room = characters
   const found = highestFirst([...threads, ...people], ({ told }) => told).filter(
     ({ told, text }) => told >= TELLS && (room -= text.length) >= 0,
   )
   const records = found.map(({ text }) => text)
   const concerned = [plan, ...cards, ...records].join('\n')
-  const hurt = state.characterStates.flatMap(({ characterId, chapterIndex, physicalState, formerWounds }) => {
-    const now = unlessNormal(physicalState) && `${physicalState}（${nameOf(chapterIndex)}）`
+  const hurt = state.characterStates.flatMap((one) => {
+    const { characterId, chapterIndex, physicalState, formerWounds } = one
+    const now =
+      unlessNormal(physicalState) && `${physicalState}（${nameOf(chapterIndex)}）${rewrittenNote(one, nameOf)}`
     const healed = plan.includes(characterId) ? formerWounds.filter((wound) => !physicalState.includes(wound)) : []
     const former = listed('以前有过', healed, '、', FORMER_WOUNDS)
     const told = [now, former].filter(Boolean).join('；')

@@ -15,6 +15,8 @@ export interface CharacterState {
 export interface PresentState extends CharacterState {
   /** What earlier chapters have told of the body, the most lasting last. A reading may report a new wound alone, and the eye stays blind. */
   formerWounds: string[]
+  /** What he knows from chapters that have another text by now, each with the chapter's place. */
+  rewrittenKnowledge?: Record<string, number>
 }
 
 export interface ForeshadowingState {

@@ -1,5 +1,6 @@
 import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
 import { textFingerprint } from '@shared/text/fingerprint'
+import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { readMarkdownLines } from '../markdown/lines'
 import type { StoryboardSoftCheckReport } from './types'
 
@@ -20,6 +21,10 @@ export function normalizeStoryboardCheckText(text: string, marker = '-', separat
 export function hashStoryboardCheckText(text: string): string {
   return `v2:${textFingerprint(normalizeStoryboardCheckText(text))}`
 }
+
+/** Of a document as the editor holds it. */
+export const hashStoryboardContent = (html: string): string =>
+  hashStoryboardCheckText(getScriptSplitTextFromEditorContent(html))
 
 const LEGACY_HASH = /^[a-z\d]+-[a-z\d]+$/
 const BULLETS = ['-', '*', '+'].flatMap((marker) => [' ', '  ', '\t'].map((separator) => [marker, separator] as const))

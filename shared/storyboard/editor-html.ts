@@ -1,7 +1,6 @@
 import { markdown } from '@shared/markdown/parser'
 import { escapeHtml, serializePlainTextToHtml } from '@shared/text/editor-html'
-import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
-import { hashStoryboardCheckText } from './check-text'
+import { hashStoryboardCheckText, hashStoryboardContent } from './check-text'
 
 type RenderMarkdown = (text: string) => string
 
@@ -35,9 +34,7 @@ function renderEditorBlocks(text: string, render: RenderMarkdown): string {
     .trim()
 }
 
-function readsBackAs(html: string, text: string): boolean {
-  return hashStoryboardCheckText(getScriptSplitTextFromEditorContent(html)) === hashStoryboardCheckText(text)
-}
+const readsBackAs = (html: string, text: string) => hashStoryboardContent(html) === hashStoryboardCheckText(text)
 
 /**
  * Check reports are bound to the exact text of a storyboard, so it must read back unchanged.
@@ -63,10 +60,9 @@ const sectionsOf = (html: string) => html.split(/(?=<h2>)/)
 
 /** What the author has underlined or linked is no Markdown. Sections with the same text as before keep it. */
 export function withHeldSections(html: string, heldHtml: string): string {
-  const hashOf = (section: string) => hashStoryboardCheckText(getScriptSplitTextFromEditorContent(section))
-  const held = new Map(sectionsOf(heldHtml).map((section) => [hashOf(section), section]))
+  const held = new Map(sectionsOf(heldHtml).map((section) => [hashStoryboardContent(section), section]))
   const joined = sectionsOf(html)
-    .map((section) => held.get(hashOf(section)) ?? section)
+    .map((section) => held.get(hashStoryboardContent(section)) ?? section)
     .join('')
-  return hashOf(joined) === hashOf(html) ? joined : html
+  return hashStoryboardContent(joined) === hashStoryboardContent(html) ? joined : html
 }

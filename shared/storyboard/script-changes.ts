@@ -39,6 +39,7 @@ const textOf = ({ content }: ChapterParallelDocument) => getScriptSplitTextFromE
 /** Nothing where nobody knows which segments stand, or none does: then the whole storyboard is old. */
 function findScriptChanges(document: ChapterParallelDocument, script: string): StoryboardSoftCheckIssue[] | undefined {
   const { storyboardSoftCheck: report, storyboardOptions, sourceText } = document
+  if (isOfText(markIn(document), script)) return []
   // Repairs have noted which are left.
   const noted = report && isCheckedAgainst(report, script) ? report.issues.filter(isScriptChange) : []
   if (noted.length > 0) return noted
@@ -106,7 +107,6 @@ export function findRenewal(
   renamed: Renamed,
 ): number[] | 'rest' | 'all' {
   const document = withPresentNames(held, script, renamed)
-  if (isOfText(markIn(document), script)) return []
   const changes = findScriptChanges(document, script)
   if (!changes) return 'all'
   const { storyboardOptions: options } = document
@@ -132,7 +132,7 @@ export function findSourceWith(
   renewed?: number,
 ): string | undefined {
   const present = withPresentNames(document, script, renamed)
-  const isMending = !isOfText(markIn(present), script) && !!findScriptChanges(present, script)?.length
+  const isMending = !!findScriptChanges(present, script)?.length
   const isRight = !report.issues.some(({ category }) => category === 'source')
   if (isRight) return isMending || report.status === 'completed' ? script : undefined
   if (!isMending || !present.sourceText || renewed === undefined) return undefined

@@ -58,6 +58,12 @@ export function readUnitTitle(title: string): UnitTitle | undefined {
   return label ? { number: parseUnitNumberToken(token) ?? 0, token, unit, ...ends(label, rest) } : undefined
 }
 
+/** The title with another number, written as the old one. */
+export function withNumber(title: string, number: number): string {
+  const { token } = readUnitTitle(title) ?? {}
+  return token ? title.replace(token, formatNumberLike(number, token)) : title
+}
+
 /** Titles that differ only in script, width, case, white space or the way they are numbered have the same key. */
 export function normalizeLookupKey(title: string): string {
   const text = toSimplified(withoutWhitespace(title.normalize('NFKC')).toLowerCase())

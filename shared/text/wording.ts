@@ -1,4 +1,5 @@
 // How much of a text's wording another one has.
+import { toSimplified } from './script'
 
 /** How many characters two texts share at their beginning, and how many more at their end. */
 export function sharedEnds(one: string, other: string) {
@@ -10,17 +11,23 @@ export function sharedEnds(one: string, other: string) {
   return { start, end }
 }
 
+/** What is left of a text when only its words are compared, in whichever script. */
+export const lettersOf = (text: string): string => toSimplified(text).replace(/[^\p{L}\p{N}]+/gu, '')
+
 /** Every two characters that stand side by side. */
-export const pairsOf = (characters: readonly string[]) =>
-  new Set(characters.slice(1).map((second, at) => `${characters[at]}${second}`))
+export const pairsOf = (text: string): Set<string> =>
+  new Set(Array.from({ length: text.length - 1 }, (_, at) => text.slice(at, at + 2)))
+
+/** How much of a piece stands in another one. */
+export function shareOfPairs(piece: string, other: string): number {
+  const [wanted, given] = [pairsOf(piece), pairsOf(other)]
+  return [...wanted].filter((pair) => given.has(pair)).length / wanted.size
+}
 
 const MIN_WEIGHED_LENGTH = 20
-const spoken = (text: string) => [...text.replace(/[\s\p{P}]/gu, '')]
 
 /** Whether less than half of a text goes on in the next. One of a few words is nothing to weigh. */
 export function losesMost(text: string, next: string): boolean {
-  const characters = spoken(text)
-  if (characters.length < MIN_WEIGHED_LENGTH) return false
-  const [held, kept] = [pairsOf(characters), pairsOf(spoken(next))]
-  return [...held].filter((pair) => kept.has(pair)).length < held.size / 2
+  const letters = lettersOf(text)
+  return letters.length >= MIN_WEIGHED_LENGTH && shareOfPairs(letters, lettersOf(next)) < 1 / 2
 }

@@ -90,7 +90,8 @@ function matchByNeighbours(
 }
 
 /**
- * Imported id → id in the book, where the two have most chapters of one of them in common. Nothing for any other file: among the next chapters of a book, 第30章 重逢 is not 第3章 重逢.
+ * Imported id → id in the book, where the two have most chapters of one of them in common. Nothing for any other file: among
+ * the next chapters of a book, 第30章 重逢 is not 第3章 重逢.
  */
 export function matchRevision(
   held: readonly TextChapter[],

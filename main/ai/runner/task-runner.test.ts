@@ -114,6 +114,12 @@ describe('reading and repairing a reply', () => {
       { result: { title: '甲', b: [{ c: 1 }], d: '江心' } },
     ],
     [
+      'nor where the model then goes on to talk',
+      aJsonHandler('outline-item'),
+      ['```json\n{"title":"甲","d":"信上写着\n```\n江心"\n```\n需要调整的话，请告诉我。'],
+      { result: { title: '甲', d: '信上写着\n```\n江心' } },
+    ],
+    [
       'asks again where more than that is missing',
       aJsonHandler('outline-item'),
       ['{"title":"甲","d"', '{"title":"甲","d":"江心"}'],

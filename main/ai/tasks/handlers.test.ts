@@ -185,15 +185,23 @@ describe('prompts', () => {
       ['## 主文风参考'],
     ],
     [
+      'chapter-audit',
+      { passagesBlock: '林晚的眼睛瞎了。', characters: [{ name: '沈昭', formerNames: ['林晚'] }] },
+      ['沈昭的曾用名：林晚（', '\n林晚的眼睛瞎了。'],
+      [],
+    ],
+    [
       'chapter-repair',
       {
         chapterSummary: '林晚退婚',
+        passagesBlock: '顾沉舟偷看过信。',
         characters: [
           { name: '沈昭', formerNames: ['林晚'] },
+          { name: '顾舟', formerNames: ['顾沉舟'] },
           { name: '孟七', formerNames: ['黑衣人'] },
         ],
       },
-      ['当前章节摘要：林晚退婚\n沈昭的曾用名：林晚（'],
+      ['当前章节摘要：林晚退婚\n沈昭的曾用名：林晚（', '顾舟的曾用名：顾沉舟（'],
       ['黑衣人'],
     ],
     [

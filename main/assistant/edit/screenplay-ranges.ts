@@ -116,6 +116,8 @@ function cueOf(line: string, source: string): string {
   return listed.has(name) || proven.has(name) ? label + cue : ''
 }
 
+const openingOf = (line: string, source: string) => /^\s*[△▲]\s*/.exec(line)?.[0] ?? cueOf(line, source)
+
 const ASK_WHO_SPEAKS =
   'It is not clear whether the new line is spoken. Give speech with its speaker, as in 林晚：…. For an action, use target_type text and quote the whole line.'
 
@@ -127,13 +129,21 @@ export function withoutOpening(source: string, range: TextRange, type: TargetTyp
   const given = splitTextLines(content)
   const [first] = splitTextLines(source.slice(range.start, range.end))
   if (!first || sceneOpenings(given).length > 0) return range
+  if (type === 'text') {
+    // Words were quoted without their speaker or △, and are given with one.
+    const line = splitTextLines(source).find(({ end }) => end > range.start)!
+    const isBehindOpening = range.start > line.start && range.start === line.start + openingOf(line.text, source).length
+    return isBehindOpening && openingOf(content, source) ? { ...range, start: line.start } : range
+  }
   if (type === 'dialogue') {
     const cue = cueOf(first.text, source)
     const isSaid = ({ text }: Line) =>
       !isNonSpeechLine(text) && !cueOf(text, source) && spokenCharacters(text).length > 0
-    if (!cue || !given.every(isSaid)) return range
+    const said = given.filter(isSaid)
+    // Others may answer, or act, in the lines behind it.
+    if (!cue || !said[0] || said[0] !== given[0]) return range
     const isSure = ACTION.test(source) || isNonSpeechLabel(labelOf(first.text))
-    if (!isSure && !given.some(({ text }) => isSpoken(text))) {
+    if (!isSure && !said.some(({ text }) => isSpoken(text))) {
       // Whoever speaks here for the first time is known by nobody, and an action has no speaker either.
       if (given.some(({ text }) => isDialoguePrefix(labelOf(text)))) return range
       throw new Error(ASK_WHO_SPEAKS)

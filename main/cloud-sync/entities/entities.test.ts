@@ -99,7 +99,9 @@ it('deletes a record of every type, but no work of the library', async () => {
 it('gives a new record the last place, keeps that of a known one, and follows an order from the cloud', async () => {
   const db = await openFirst()
   const volumeId = db.prepare("SELECT volume_id FROM chapters WHERE id = 'c1'").pluck().get()
-  const write = (id: string) => upsertWorkspaceEntityRow(db, aChange('chapter', id, { title: id, volumeId }))
+  // An imported file may have given its chapters a place of their own.
+  const write = (id: string) =>
+    upsertWorkspaceEntityRow(db, aChange('chapter', id, { title: id, volumeId, sortOrder: 0 }))
   expect([write('c9'), write('c2')]).toEqual([true, true])
   expect(readListOrder(db, 'p1')).toMatchObject({ chapters: ['c2', 'c1', 'c9'], plotThreads: ['thread-2', 'thread-1'] })
   applyListOrderOfCloud(db, 'p1', { chapters: ['c9', 'gone', 'c2'], plotThreads: ['thread-1', 'thread-2'] })

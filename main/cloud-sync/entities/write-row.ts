@@ -29,7 +29,7 @@ export function writeRow(
   encoded: Row,
 ): boolean {
   const { sort_order, ...values } = encoded
-  const hasOwnPlace = Number.isSafeInteger(payload.sortOrder)
+  const hasOwnPlace = sort_order !== undefined && Number.isSafeInteger(payload.sortOrder)
   const row = { ...values, ...(hasOwnPlace && { sort_order }), id: entityId, project_id: projectId }
   if (updateRow(db, target, withDerivedColumns(table, row, false))) return true
   const isListed = table.order !== undefined && !table.newestFirst

@@ -1,8 +1,9 @@
 import { derivedImageOperationId, type ImageEntity, type ImageListChange, mainColumnOf } from '@main/assets/rows'
 import { inTransaction } from '@main/support/sqlite'
 import { cellText } from '@main/workspace/rows/codec'
-import type { SavedSnapshot, SaveRemarks } from '@main/workspace/steps'
+import type { SavedSnapshot } from '@main/workspace/steps'
 import { mainImagesOf } from '@shared/assets/kinds'
+import type { TeamPublication } from '@shared/assets/requests'
 import { requiresExplicitCanonicalChapterSync } from '@shared/cloud-sync/binding'
 import { normalizeWorkspaceImagePaths } from '@shared/images/references'
 import { IMAGE_ENTITY_TYPES } from '@shared/images/types'
@@ -27,7 +28,7 @@ export function deriveWorkspaceImageOperation(
 }
 
 /** A page's save can change a main list too, as when it puts pictures into another order. */
-export function noteSavedImageLists({ db, writes, previous }: SavedSnapshot): SaveRemarks | undefined {
+export function noteSavedImageLists({ db, writes, previous }: SavedSnapshot): TeamPublication | undefined {
   const changes = writes.flatMap(({ kind, table, row }) => {
     if (kind !== 'update' || !isOneOf(table.entityType, IMAGE_ENTITY_TYPES)) return []
     const entity = {

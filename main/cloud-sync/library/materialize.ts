@@ -4,6 +4,7 @@ import { singleFlightPerKey } from '@main/cloud/session/single-flight'
 import { writeFileAtomic } from '@main/support/atomic-file'
 import { sha256Of } from '@main/support/file-digests'
 import type { SqliteDatabase } from '@main/support/sqlite'
+import type { LocalMedium } from '@shared/channels/asset-library'
 import { errorMessage, finiteNumber, nowIso } from '@shared/values'
 import type { CloudSyncContext } from '../context'
 import { normalizeWorkspaceAssetMime, workspaceAssetMimeForBytes } from '../files/mime'
@@ -27,14 +28,6 @@ interface MediumRequest {
   /** When the library itself has none. */
   expectedSha256: string
   revision: number
-}
-
-export interface CloudAssetMediaMaterialization {
-  localPath: string
-  sha256: string
-  revision: number
-  state: 'ready'
-  cacheHit: boolean
 }
 
 const OBJECT_LOST = '团队资产媒体对象不存在，已暂停重复下载；请重新上传后重试'
@@ -73,9 +66,7 @@ export function createMediaMaterializer({ workspace, cloud }: Pick<CloudSyncCont
     }
   }
 
-  async function materializeCloudAssetLibraryMediaOnce(
-    request: MediumRequest,
-  ): Promise<CloudAssetMediaMaterialization> {
+  async function materializeCloudAssetLibraryMediaOnce(request: MediumRequest): Promise<LocalMedium> {
     const { localProjectId, cloudProjectId, cloudNodeId, cloudMediaId } = request
     if (!localProjectId || !cloudProjectId || !cloudMediaId) throw new Error('云资产媒体引用不完整')
     const db = await workspace.ensureWorkspaceDb()

@@ -24,6 +24,7 @@ import { restoreMergedSceneCloudTombstone } from '../scenes/merge'
 import { readDirtySyncRows, type SyncRow, settleDirtyEntities } from '../state/dirty'
 import { recordPatchLog } from '../state/logs'
 import { applyWorkspaceEntityChangesInDependencyOrder } from './apply-order'
+import { noteDeletedCards } from './deleted-cards'
 import {
   carryEpisodesToItems,
   carryPlanToNotes,
@@ -126,6 +127,7 @@ export function applyWorkspaceEntityPatches(
     const bringsEpisodes = idsOfChapters(entities).length > 0 || listOrder !== undefined
     const numbering = bringsEpisodes && isTeamDrama(db, projectId) && readNumbering(db, projectId)
     const deleteItems = itemsOfDeletedEpisodes(db, projectId, idsOfChapters(entities.filter(({ deleted }) => deleted)))
+    const noted = noteDeletedCards(db, projectId, entities)
     applyWorkspaceEntityChangesInDependencyOrder(
       entities.map((entity) => cloudEntityToPatch(entity)),
       (change) => {
@@ -195,6 +197,7 @@ export function applyWorkspaceEntityPatches(
     }
     recordPatchLog(db, { projectId, cloudProjectId, direction: 'pull', changeCount: applied.length, revision })
     const sortedTypes = listOrder ? LISTED_TYPES : []
+    const patch = createPagePatch(db, projectId, [...written, ...ties, ...outline], { writtenBodies, sortedTypes })
     return {
       applied,
       skipped,
@@ -203,7 +206,7 @@ export function applyWorkspaceEntityPatches(
         ...movedBack.map((payload) => ({ kind: 'moved', payload }) as const),
         ...named.news,
       ],
-      patch: createPagePatch(db, projectId, [...written, ...ties, ...outline], { writtenBodies, sortedTypes }),
+      patch: { ...patch, changes: [...patch.changes, ...noted] },
     }
   })
 }

@@ -6,7 +6,7 @@ import { extractShortDramaEpisodeNumber, normalizeShortDramaEpisodeTitle } from 
 import { hasScenesOf } from '@shared/text/scene-numbers'
 import { asText, type UnknownRecord } from '@shared/values'
 
-const carried = (chapter: UnknownRecord, title: unknown, countsScenesAnew: boolean): UnknownRecord => ({
+const carried = (chapter: UnknownRecord, title: unknown, countsScenesAnew = false): UnknownRecord => ({
   ...chapter,
   content: carryHeading(asText(chapter.content), asText(chapter.title), asText(title), countsScenesAnew),
 })
@@ -30,7 +30,7 @@ export function underTeamsNumber({ base, own, now }: Record<'base' | 'own' | 'no
   const [former, held, number] = [base, own, now].map(({ title }) => extractShortDramaEpisodeNumber(asText(title)))
   if (!former || !held || !number || [former, number].includes(held) || former === number) return own
   const title = normalizeShortDramaEpisodeTitle(own.title, number)
-  return { ...carried(own, title, !hasScenesOf(asText(own.content), held)), title }
+  return { ...carried(own, title), title }
 }
 
 /** All sides of a merge with their texts as they read under the title that will stand. The titles stay. */

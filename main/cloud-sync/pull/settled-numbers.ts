@@ -12,10 +12,9 @@ import { followNumber, withPresentRanges } from '@shared/outline/moved-numbers'
 import { countsThrough, unitNumberOf, unitNumbers } from '@shared/outline/next-number'
 import { normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
-import { hasScenesOf } from '@shared/text/scene-numbers'
 import { asRecord, trimmedText } from '@shared/values'
 import { WORKSPACE_ENTITY_SQLITE_TABLE } from '../entities/tables'
-import { readAgreedTitles } from '../state/agreed'
+import { readTitlesOfTeam } from '../state/agreed'
 import { readPublishedWorkspaceCloudChapterIds } from '../state/binding'
 import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
 import { readSyncRow } from '../state/dirty'
@@ -41,7 +40,7 @@ export function readNumbering(db: SqliteDatabase, projectId: string) {
       trimmedText(asRecord(remotePayload).title),
     ]),
   )
-  const ofTeam = readAgreedTitles(db, projectId, 'chapter')
+  const ofTeam = readTitlesOfTeam(db, projectId)
     .filter(({ id }) => !added.has(id))
     .map(({ id, title }) => ({ id, title: disputed.get(id) || title }))
   return { ...plan, chapters, added, ofTeam }
@@ -75,7 +74,7 @@ function numberAnew({ chapters, added, ofTeam }: Numbering): Titled[] {
 /** The text follows, as it does when its author gives the episode another title. */
 function writeTitle(db: SqliteDatabase, projectId: string, { id, title, former }: Titled & { former: string }): void {
   const text = readStoredChapterBody(db, projectId, id) ?? ''
-  const content = carryHeading(text, former, title, !hasScenesOf(text, unitNumberOf(former) ?? 0))
+  const content = carryHeading(text, former, title)
   const body = content === text ? {} : { content, word_count: getChapterCharacterCount(content) }
   updateRow(db, TABLES.chapters, { project_id: projectId, id, title, ...body })
 }

@@ -65,11 +65,11 @@ export function noteAgreedOfOlderProject(db: SqliteDatabase, projectId: string):
   if (records.length > 0) noteAgreedPayloads(db, projectId, buildWorkspaceCloudEntities(db, projectId, { records }))
 }
 
-/** What the cloud's records of a type are called. */
-export function readAgreedTitles(db: SqliteDatabase, projectId: string, entityType: string) {
+/** What the cloud's chapters are called. */
+export function readTitlesOfTeam(db: SqliteDatabase, projectId: string) {
   const sql = `SELECT entity_id AS id, json_extract(payload_json, '$.title') AS title FROM cloud_sync_agreed
-    WHERE project_id = ? AND entity_type = ?`
-  const rows = statement(db, sql).all(projectId, entityType)
+    WHERE project_id = ? AND entity_type = 'chapter'`
+  const rows = statement(db, sql).all(projectId)
   return rows.map(({ id, title }) => ({ id: cellText(id), title: cellText(title) }))
 }
 

@@ -10,6 +10,7 @@ import { log } from './host'
 import { pause } from './pause'
 
 const MAX_OUTPUT_BYTES = 500 * 1024 * 1024
+/** How long nothing may arrive. A slow connection has as long as it gets on. */
 const SILENCE_MS = 120_000
 const HEAD_BYTES = 512
 const PART_ENDING = '.part.mp4'
@@ -59,8 +60,6 @@ export class JimengVideoDownloadError extends Error {
 
 export interface VideoDownloadOptions {
   signal?: AbortSignal
-  /** How long nothing may arrive. A slow connection has as long as it gets on. */
-  silenceMs?: number
   fetch?: typeof fetch
   validateStream?(path: string): Promise<void>
   retryDelayMs?: number
@@ -128,7 +127,6 @@ export async function downloadJimengVideoOutput(
   outputDir: string,
   {
     signal: callerSignal,
-    silenceMs = SILENCE_MS,
     fetch: fetchImpl = fetch,
     validateStream = assertVideoStream,
     retryDelayMs = 1000,
@@ -139,7 +137,7 @@ export async function downloadJimengVideoOutput(
   async function receiveOnce(): Promise<string> {
     const temporary = join(outputDir, `result.${randomUUID()}${PART_ENDING}`)
     const silence = new AbortController()
-    const timer = setTimeout(() => silence.abort(new Error('timeout')), silenceMs)
+    const timer = setTimeout(() => silence.abort(new Error('timeout')), SILENCE_MS)
     const signal = callerSignal ? AbortSignal.any([callerSignal, silence.signal]) : silence.signal
     try {
       await prepareFolder(outputDir).catch(transferFailed)

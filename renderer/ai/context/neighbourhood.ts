@@ -12,7 +12,7 @@ import {
 } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { renamedIn } from '@shared/episodes/name-index'
-import { createNoticeReader } from '@shared/episodes/notices'
+import { createNoticeReader, createStoryReader } from '@shared/episodes/notices'
 import { unitNumberOf } from '@shared/outline/next-number'
 import { withoutAuthorNote } from '@shared/text/author-note'
 import { collapseWhitespace } from '@shared/text/plain-text'
@@ -79,7 +79,8 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
 
   const read = [opener, ...summarized, ...previousParts, ...related, isFollowed ? next : undefined]
   const texts = await readTexts([...new Set(read.flatMap((each) => each?.id ?? []))])
-  const textOf = ({ id }: ChapterRecord) => withoutAuthorNote(texts.get(id) ?? '')
+  const tellsStory = createStoryReader(book.characters)
+  const textOf = ({ id }: ChapterRecord) => withoutAuthorNote(texts.get(id) ?? '', tellsStory)
   const summarize = (each: ChapterRecord): ChapterSummary => ({
     title: each.title,
     ...resolveToldPlot(each, outlineItems, chapters, texts.get(each.id), renamedIn(book)),

@@ -29,13 +29,12 @@ const NOT_YET_PLANTED = '（还没有定在哪一章埋下。正文没有揭示�
  * what a later one closes is open.
  */
 function openThreads({ plotThreads, chapters }: StoryMaterial, chapterId = '', isPlan = false) {
+  const open = plotThreads.filter(isOpenAt({ chapters }, chapterId))
   const places = new Map(chapters.map(({ id }, place) => [id, place]))
   const here = places.get(chapterId)
-  if (here === undefined) return plotThreads.filter(({ status }) => status === 'open')
-  const placeOf = (id = '') => places.get(id) ?? -1
-  return plotThreads
-    .filter(isOpenAt({ chapters }, chapterId))
-    .filter(({ openedInChapterId }) => placeOf(openedInChapterId) <= here)
+  if (here === undefined) return open
+  return open
+    .filter(({ openedInChapterId }) => (places.get(openedInChapterId) ?? -1) <= here)
     .map((thread) =>
       isPlan || places.has(thread.openedInChapterId)
         ? thread

@@ -1,6 +1,6 @@
 // The ten lists of a proposal. Cards, review texts, reading back and applying all follow from this table.
 import type { AppStore } from '@renderer/store'
-import { createNumberedItem, volumeFinder } from '@renderer/store/numbered-items'
+import { createItemInPlace, volumeFinder } from '@renderer/store/item-places'
 import { highestFirst } from '@shared/ai/context-budget'
 import { extractEpisodeKey } from '@shared/assistant/episode-key'
 import { comparableName, findNamed, findOutlineByTitle, type Named } from '@shared/assistant/named-records'
@@ -14,11 +14,10 @@ import {
 import { aliasesInTags } from '@shared/characters/aliases'
 import { isPlaceholderDescription } from '@shared/extraction/review/rows'
 import { findVolume } from '@shared/outline/find-volume'
+import { unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineVolume } from '@shared/outline/types'
 import { formatVolumeLabel } from '@shared/outline/volumes'
 import { DEFAULT_CHAPTER_WORD_TARGET, DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
-import { extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
-import { isPreludeHeading } from '@shared/text/headings'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { isBareUnitName } from '@shared/text/unit-names'
 import {
@@ -235,7 +234,7 @@ function newVolumeFinder(store: AppStore) {
   const { volumeOf, startsAnew } = volumeFinder(store)
   const isCounted = kindOf(store) === 'short-drama' || !startsAnew
   return (title = ''): OutlineVolume | undefined => {
-    const number = isCounted ? extractShortDramaEpisodeNumber(title) : undefined
+    const number = isCounted ? unitNumberOf(title) : undefined
     const volumeId = number && volumeOf(number)
     return store.outlineVolumes.find(({ id }) => id === volumeId) ?? store.findAuthorVolume()
   }
@@ -246,14 +245,9 @@ function createOutlineItem(store: AppStore, texts: FieldTexts, isOfProposal: (id
   const { title = '', volumeId } = fields
   const ofProposal = store.outlineItems.filter(({ id }) => isOfProposal(id))
   const made = findPlanned(ofProposal, title, (item) => !volumeId || item.volumeId === volumeId)
-  // A prologue stands before the first chapter.
-  const isPrelude = kindOf(store) === 'novel' && isPreludeHeading(title)
-  const number = isPrelude ? 0 : extractShortDramaEpisodeNumber(title)
   // Two items of one proposal may tell of the same episode.
   if (made) store.updateOutlineItem(made.id, { summary: `${made.summary}\n${fields.summary}` })
-  else if (number !== undefined)
-    createNumberedItem(store, { ...fields, volumeId: volumeId ?? newVolumeFinder(store)(title)?.id }, number)
-  else store.createOutlineItem(fields)
+  else createItemInPlace(store, { ...fields, volumeId: volumeId ?? newVolumeFinder(store)(title)?.id })
 }
 
 const outline: Category = {

@@ -189,11 +189,13 @@ test('a numbered chapter follows the one before it, wherever the author writes',
   ] as const)
     store.createOutlineItem({ title, volumeId })
   const titles = ['第31章：归途', '第33章：岸', '楔子']
-  const lists = { outlineCreates: titles.map((title) => ({ title, summary: '船回来了' })) }
+  const feast = { title: '夜宴', summary: '人到齐了', volume: '潮落' }
+  const lists = { outlineCreates: [...titles.map((title) => ({ title, summary: '船回来了' })), feast] }
   const files = buildReviewFiles(store, normalizeGlobalAssistantProposal(lists)!, {})
   expect(files[0]?.texts).toMatchObject({ volume: '第二卷：潮落' })
   writeBack(store, files, {})
-  expect(store.outlineItems.map(({ title }) => title.slice(1, 3))).toEqual(['子', '15', '30', '31', '32', '33', '声'])
+  const order = ['子', '15', '30', '31', '32', '33', '宴', '声']
+  expect(store.outlineItems.map(({ title }) => title.slice(1, 3))).toEqual(order)
 
   const again = { outlineCreates: [{ title: '第三十一章 归途', summary: '船没有回来' }] }
   const [known] = buildReviewFiles(store, normalizeGlobalAssistantProposal(again)!, {})

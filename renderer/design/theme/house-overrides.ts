@@ -23,6 +23,9 @@ export function createHouseOverrides(theme = 'ocean', dark = false, darkStyle = 
   const soft = dark ? mix(p.primary, s.primarySoftBase, 0.18) : p.softBackground
   const control = `1px solid ${c.control}`
   const ring = `0 0 0 2px ${alpha(c.accent, 0.32)}`
+  const red = dark
+    ? { rest: '#b5444b', hover: '#c15159', pressed: '#9c383f' }
+    : { rest: '#b0342a', hover: '#bf4238', pressed: '#962a21' }
   const fieldStates = {
     border: control,
     borderHover: `1px solid ${s.textHint}`,
@@ -178,6 +181,11 @@ export function createHouseOverrides(theme = 'ocean', dark = false, darkStyle = 
       colorDisabledPrimary: s.bgWeak,
       borderDisabledPrimary: `1px solid ${s.border}`,
       textColorDisabledPrimary: s.textHint,
+      textColorGhostDisabledPrimary: s.textHint,
+      colorDisabledError: s.bgWeak,
+      borderDisabledError: `1px solid ${s.border}`,
+      textColorDisabledError: s.textHint,
+      textColorGhostDisabledError: s.textHint,
       textColorPrimary: '#ffffff',
       textColorHoverPrimary: '#ffffff',
       textColorPressedPrimary: '#ffffff',
@@ -190,18 +198,18 @@ export function createHouseOverrides(theme = 'ocean', dark = false, darkStyle = 
       textColorGhostHoverPrimary: c.accent,
       textColorGhostPressedPrimary: c.accent,
       textColorGhostFocusPrimary: c.accent,
-      colorError: dark ? '#b5444b' : '#b0342a',
-      colorHoverError: dark ? '#c15159' : '#bf4238',
-      colorPressedError: dark ? '#9c383f' : '#962a21',
-      colorFocusError: dark ? '#b5444b' : '#b0342a',
+      colorError: red.rest,
+      colorHoverError: red.hover,
+      colorPressedError: red.pressed,
+      colorFocusError: red.rest,
       textColorError: '#ffffff',
       textColorHoverError: '#ffffff',
       textColorPressedError: '#ffffff',
       textColorFocusError: '#ffffff',
-      borderError: '1px solid transparent',
-      borderHoverError: '1px solid transparent',
-      borderPressedError: '1px solid transparent',
-      borderFocusError: '1px solid transparent',
+      borderError: `1px solid ${red.rest}`,
+      borderHoverError: `1px solid ${red.hover}`,
+      borderPressedError: `1px solid ${red.pressed}`,
+      borderFocusError: `1px solid ${red.rest}`,
       opacityDisabled: '1',
     },
     Input: {

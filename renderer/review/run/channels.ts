@@ -3,7 +3,7 @@ import { applyEpisodeReviewChannelToBatchReport, applyEpisodeReviewToBatchReport
 import { EPISODE_CHECK_IDS } from '@shared/review/checks'
 import { lastingIgnored, withoutIgnored } from '@shared/review/ignored-cards'
 import type { ShortDramaReviewResult } from '@shared/review/results'
-import { startSession } from '@shared/review/sessions'
+import { isLastingRepair, startSession } from '@shared/review/sessions'
 import type { ChapterReviewSession, ShortDramaReviewFinding } from '@shared/review/types'
 import { MAX_SHORT_DRAMA_REVIEW_FINDINGS } from '@shared/review/vocabulary'
 import { uniqueBy } from '@shared/values'
@@ -58,13 +58,14 @@ export async function reviewEpisode(run: Run, groundwork: Groundwork, lane: Lane
     return result
   }
 
-  /** Repairs that the author has ordered: of this run's diagnostics meanwhile, or earlier and not yet decided on. */
+  /** Repairs across episodes: ordered for this run's diagnostics meanwhile, or earlier and not yet decided on. */
   function repairCardsOf(held: ChapterReviewSession | null) {
     const bundles = run.live.report.repairBundles
     const isOpen = ({ status, sourceText }: ShortDramaReviewFinding) =>
       status === 'pending' && episode.sourceText.includes(sourceText)
     const isKept = (card: ShortDramaReviewFinding) =>
-      card.repairBundleId && (isOpen(card) || bundles.some(({ id }) => id === card.repairBundleId))
+      isLastingRepair(card, run.configuration.mode) &&
+      (isOpen(card) || bundles.some(({ id }) => id === card.repairBundleId))
     return held?.findings.filter(isKept) ?? []
   }
 

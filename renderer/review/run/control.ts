@@ -4,7 +4,9 @@ import { trackAi } from '@renderer/ai/tracked'
 import { findEpisode, freezeEpisodes } from '@renderer/store/chapters/episode-text'
 import { isOfText } from '@shared/chapters/source-mark'
 import { type ChapterReviewConfiguration, snapshotAmong } from '@shared/review/resume'
+import { isLastingRepair } from '@shared/review/sessions'
 import type { ShortDramaReviewFinding } from '@shared/review/types'
+import type { ReviewMode } from '@shared/review/vocabulary'
 import type { ReviewParts } from '../loading'
 import { REVIEW_TASK } from '../state'
 import { listCheckpoints } from '../stored'
@@ -59,9 +61,9 @@ export function createRunControl(parts: ReviewParts) {
   }
 
   /** Those that a run over these episodes would replace. Repairs across episodes stay. */
-  async function countOpenCards(chapterIds: readonly string[], since?: string): Promise<number> {
+  async function countOpenCards(chapterIds: readonly string[], mode: ReviewMode, since?: string): Promise<number> {
     const cards = (await openCardsOf(chapterIds, since)).flatMap(([, open]) => open)
-    return cards.filter(({ repairBundleId }) => !repairBundleId).length
+    return cards.filter((card) => !isLastingRepair(card, mode)).length
   }
 
   /**
@@ -71,7 +73,7 @@ export function createRunControl(parts: ReviewParts) {
   async function weighResume(): Promise<{ replacedCards: number; rewritten: string[] }> {
     const live = reports.resumable()
     if (!live) return { replacedCards: 0, rewritten: [] }
-    const { chapterIds, completedChapterIds, createdAt } = live.report
+    const { chapterIds, completedChapterIds, createdAt, mode } = live.report
     const open = chapterIds.filter((id) => !completedChapterIds.includes(id))
     const { projectId } = live.key
     const frozen = snapshotAmong(await listCheckpoints(live.key).catch(() => []))?.chapters ?? []
@@ -81,7 +83,10 @@ export function createRunControl(parts: ReviewParts) {
     const rewritten = frozen
       .filter(({ chapterId, sourceContentHash }) => !isOfText(sourceContentHash, texts.get(chapterId) ?? ''))
       .filter(({ chapterId }) => open.includes(chapterId) && findEpisode(store, { projectId, chapterId }))
-    return { replacedCards: await countOpenCards(open, createdAt), rewritten: rewritten.map(({ title }) => title) }
+    return {
+      replacedCards: await countOpenCards(open, mode, createdAt),
+      rewritten: rewritten.map(({ title }) => title),
+    }
   }
 
   return { start, resume, openCardsOf, countOpenCards, weighResume, stop: () => store.cancelAiTask(RUN_KEY) }

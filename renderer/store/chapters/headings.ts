@@ -8,6 +8,7 @@ import { extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { hasScenesOf } from '@shared/text/scene-numbers'
 import type { StoreCore } from '../core'
+import { updateById } from '../core/lists'
 import type { ChapterBodies } from './bodies'
 import type { ChapterEditing } from './editing'
 
@@ -60,8 +61,10 @@ export function createChapterHeadings(
   }
 
   /** One goes after the other, or the bodies of many would push each other out of the store. */
-  async function followTitles(projectId: string, before: readonly Titled[], retitled: readonly Titled[]) {
+  async function followTitles(projectId: string, before: readonly Titled[]): Promise<void> {
     const titles = new Map(core.workspaces.findWorkspace(projectId)?.chapters.map(({ id, title }) => [id, title]))
+    const retitled = before.filter(({ id, title }) => (titles.get(id) ?? title) !== title)
+    if (retitled.length === 0) return
     const follow = followingNumbers(before, titles)
     core.changeProject(projectId, (held) => ({
       ...held,
@@ -84,19 +87,18 @@ export function createChapterHeadings(
   async function followTitle(chapterId: string, formerTitle: string): Promise<void> {
     const projectId = projectOfChapter(chapterId)
     if (!projectId) return
-    const former = { id: chapterId, title: formerTitle }
     const { chapters } = core.workspaces.getProjectWorkspace(projectId)
-    const before = chapters.map((chapter) => (chapter.id === chapterId ? former : chapter))
-    await followTitles(projectId, before, [former])
+    await followTitles(
+      projectId,
+      updateById(chapters, chapterId, (chapter) => ({ ...chapter, title: formerTitle })),
+    )
   }
 
   /** For a change that may give any of the project's chapters another title. */
   function whileTitlesChange<Result>(projectId: string, change: () => Result): Result {
     const before = core.workspaces.findWorkspace(projectId)?.chapters ?? []
     const result = change()
-    const titles = new Map(core.workspaces.findWorkspace(projectId)?.chapters.map(({ id, title }) => [id, title]))
-    const retitled = before.filter(({ id, title }) => (titles.get(id) ?? title) !== title)
-    if (retitled.length > 0) void followTitles(projectId, before, retitled)
+    void followTitles(projectId, before)
     return result
   }
 

@@ -1,5 +1,6 @@
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { chaptersWithoutVolume, episodesWithoutItem } from '@shared/chapters/deletion'
+import { carryHeading } from '@shared/chapters/heading'
 import { followItems } from '@shared/chapters/outline-place'
 import { type ChapterContext, hasWrittenContent, withValuesOfItems } from '@shared/chapters/outline-sync'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
@@ -51,6 +52,15 @@ function buildItem(fields: OutlineItemFields, { volumeId, number, before }: Plac
   }
 }
 
+/** A pasted plot begins with its episode's title, which follows the item's as that of a script does. */
+function withPresentHeadings(former: readonly OutlineItem[], items: readonly OutlineItem[]): OutlineItem[] {
+  const titles = new Map(former.map(({ id, title }) => [id, title]))
+  return items.map((item) => {
+    const title = titles.get(item.id) ?? item.title
+    return title === item.title ? item : { ...item, summary: carryHeading(item.summary, title, item.title) }
+  })
+}
+
 const withRoom = (title: string, others: OutlineItem[], kind: ProjectKind) =>
   kind === 'novel' ? others : withRoomFor(title, others)
 
@@ -84,10 +94,12 @@ export function createOutlineItems(
 
   function setItems(
     projectId: string,
-    items: OutlineItem[],
+    next: readonly OutlineItem[],
     { changed = [], movedId, titles }: ItemChanges = {},
   ): boolean {
     const kind = workspaces.getProjectKind(projectId)
+    const items = withPresentHeadings(itemsOf(projectId), next)
+    const changedIds = new Set(changed.map(({ id }) => id))
     const set = () =>
       changeProject(projectId, (held) => {
         const retitled = held.chapters.map((each) => ({ ...each, title: titles?.get(each.id) ?? each.title }))
@@ -99,7 +111,8 @@ export function createOutlineItems(
         const noted = withNotesOfPlan(held.outlineVolumes, held.outlineItems, items)
         const outlineVolumes = kind === 'novel' ? noted : withPresentRanges(noted, held.outlineItems, items)
         const workspace = { ...held, outlineItems: renumbered(items), outlineVolumes, chapters }
-        return changed.length > 0 ? workspaces.withChaptersOfPlan(projectId, workspace, changed) : workspace
+        const changedItems = items.filter(({ id }) => changedIds.has(id))
+        return changed.length > 0 ? workspaces.withChaptersOfPlan(projectId, workspace, changedItems) : workspace
       })
     return whileTitlesChange(projectId, set)
   }

@@ -4,7 +4,7 @@ import { useAppStore } from '@renderer/store'
 import { persistResults } from '@renderer/store/persist-results'
 import { updateActiveScriptSplitRun } from '@renderer/store/split-runs'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
-import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
+import { hashStoryboardContent } from '@shared/storyboard/check-text'
 import {
   assertHasSegments,
   copyOfChanged,
@@ -20,7 +20,6 @@ import {
 import { unfinishedTitle } from '@shared/storyboard/split-notices'
 import type { SplitTarget } from '@shared/storyboard/split-target'
 import type { StoryboardSegmentPlan, StoryboardSoftCheckReport } from '@shared/storyboard/types'
-import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { errorMessage, nowIso, uniqueId } from '@shared/values'
 import { keepCopy } from '../segment-images'
 
@@ -46,7 +45,6 @@ interface WriteDetails {
 export type SplitDocuments = ReturnType<typeof createSplitDocuments>
 
 const NOT_SAVED = '拆分结果尚未保存，已保留在页面中，请重试保存。'
-const hashOf = (content: string) => hashStoryboardCheckText(getScriptSplitTextFromEditorContent(content))
 
 export function createSplitDocuments(run: SplitDocumentsInput) {
   const { projectId, target } = run
@@ -67,7 +65,7 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
     const html = serializeStoryboardMarkdownToHtml(text)
     // The same text keeps its form, with whatever the editor has made of it.
     const held = documentsNow().find((document) => document.id === id)?.content
-    return held && hashOf(held) === hashOf(html) ? held : html
+    return held && hashStoryboardContent(held) === hashStoryboardContent(html) ? held : html
   }
 
   /** Here the document is locked. Another window or machine knows nothing of the run. */
@@ -94,7 +92,7 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
       title,
       content,
       storyboardSegmentPlans: segmentPlans,
-      storyboardSoftCheck: report && { ...report, outputHash: hashOf(content) },
+      storyboardSoftCheck: report && { ...report, outputHash: hashStoryboardContent(content) },
       aiRunId,
       createdAt,
       generatedAt: now,

@@ -1,8 +1,5 @@
-import type {
-  CharacterContinuityCostume,
-  CharacterIdentityAnchors,
-  CharacterProfileEvidence,
-} from '@shared/characters/types'
+import type { CharacterContinuityCostume, CharacterIdentityAnchors } from '@shared/characters/types'
+import type { EvidenceSnippet } from '@shared/scenes/types'
 import type { ProjectContext, StoryContext, Task } from './common'
 import type { CharacterCardDraft } from './story'
 
@@ -19,7 +16,7 @@ interface CharacterAppearanceContext extends ProjectContext, Pick<StoryContext, 
   characterAgeDescription?: string
   characterAgeBasis?: string
   characterAgeLifeStage?: string
-  characterSourceEvidence?: readonly CharacterProfileEvidence[]
+  characterSourceEvidence?: readonly EvidenceSnippet[]
   characterTags?: readonly string[]
   characterIdentityAnchors?: Partial<CharacterIdentityAnchors>
   characterContinuityCostume?: Partial<CharacterContinuityCostume>
@@ -32,7 +29,7 @@ interface CharacterAppearanceContext extends ProjectContext, Pick<StoryContext, 
 interface CharacterEnhanceContext extends ProjectContext, StoryContext {
   currentForm: Partial<CharacterCardDraft>
   /** With any, the model only arranges what the text says. */
-  characterSourceEvidence?: readonly CharacterProfileEvidence[]
+  characterSourceEvidence?: readonly EvidenceSnippet[]
   characterFirstSeenTitle?: string
 }
 

@@ -68,14 +68,13 @@ const formerNameNote = (former: string, name: string) =>
 const formerNamesOf = (character: UnknownRecord) => asList(character.formerNames).map(textOf).filter(Boolean)
 
 /** Of those whom a plan still calls by a former name, for a request without their cards. */
-export const renamedIn = (plan: string, characters: unknown): string =>
+export const formerNameNotes = (plan: string, characters: unknown): string =>
   recordList(characters)
-    .map((character) => ({ character, former: formerNamesOf(character).filter((name) => plan.includes(name)) }))
-    .filter(({ former }) => former.length > 0)
-    .map(
-      ({ character, former }) =>
-        `${textOf(character.name)}的${formerNameNote(former.join('、'), textOf(character.name))}`,
-    )
+    .flatMap((character) => {
+      const former = formerNamesOf(character).filter((called) => plan.includes(called))
+      const name = textOf(character.name)
+      return former.length > 0 ? `${name}的${formerNameNote(former.join('、'), name)}` : []
+    })
     .join('\n')
 
 function formatCharacter(character: UnknownRecord): string {

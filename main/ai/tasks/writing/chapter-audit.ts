@@ -18,6 +18,7 @@ import { textsUnder } from '@shared/ai/reply-checks'
 import { readRecords } from '@shared/ai/reply-values'
 import { countTextCharacters } from '@shared/transfer/imported-text'
 import { finiteNumber, isRecord } from '@shared/values'
+import { formerNameNotes } from '../prompt/cast'
 import { authorWishesBlock } from '../prompt/references'
 import { STORY_END_CHECK } from '../prompt/story'
 import { memoList } from './chapter-blocks'
@@ -90,6 +91,7 @@ export const chapterAuditHandler: AiTaskHandler<'chapter-audit'> = {
   buildPrompt(input) {
     const { context } = input
     const draft = textOf(context.draftText)
+    const passages = textOf(context.passagesBlock)
     return withPreamble(input, {
       system: AUDIT_SYSTEM,
       user: blocks(
@@ -101,7 +103,10 @@ export const chapterAuditHandler: AiTaskHandler<'chapter-audit'> = {
         section('主文风参考', context.referenceStyleContext),
         section('桥段池参考', context.referenceBeatPoolContext),
         section('项目约束', context.projectConstraints),
-        section('前文已经写到的（正文与它矛盾的，按 project-constraint 报告）', context.passagesBlock),
+        section(
+          '前文已经写到的（正文与它矛盾的，按 project-constraint 报告）',
+          lines(formerNameNotes(passages, context.characters), passages),
+        ),
         '## 章节正文',
         draft,
         '返回审计 JSON。',

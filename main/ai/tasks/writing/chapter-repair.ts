@@ -4,7 +4,7 @@ import { ASK_FOR_MARKED_TEXT } from '@shared/ai/text-marks'
 import type { AiTaskContext } from '@shared/ai/types'
 import { countTextCharacters } from '@shared/transfer/imported-text'
 import { asRecord, scalarTextList } from '@shared/values'
-import { renamedIn } from '../prompt/cast'
+import { formerNameNotes } from '../prompt/cast'
 import { authorWishesBlock, enabledSkillsBlock, retrievedKnowledgeBlock } from '../prompt/references'
 import { formatAuditIssues, passagesBlock } from '../prompt/story'
 import { CHAPTER_REPLY } from '../text-reply'
@@ -90,7 +90,7 @@ export const chapterRepairHandler: AiTaskHandler<'chapter-repair'> = {
           field('风格要求', context.writingStylePrompt, '暂无'),
           field('当前章节标题', context.chapterTitle),
           field('当前章节摘要', context.chapterSummary),
-          renamedIn(textOf(context.chapterSummary), context.characters),
+          formerNameNotes(lines(textOf(context.chapterSummary), textOf(context.passagesBlock)), context.characters),
           block('当前章节正文', textOf(context.chapterContent), ''),
         ),
         issues ? auditBlocks(context, issues) : field('用户反馈的问题', context.userPrompt, '请自动诊断'),

@@ -1,9 +1,11 @@
 import { readJson } from '@main/cloud/answers'
 import { toDataUrl } from '@main/cloud/images/image-data'
 import { requiredText } from '@main/support/required-text'
+import { doubtAbout } from '@shared/ai/doubtful-text'
 import { extractJsonObject } from '@shared/ai/extract-json'
 import { readManuscript } from '@shared/ai/manuscript'
 import { refusalIn, refusedBy } from '@shared/ai/refusal'
+import { REMEDY } from '@shared/ai/remedy'
 import { replyInForm } from '@shared/ai/reply-form'
 import type { CanvasModelCatalog } from '@shared/canvas/catalog/types'
 import { selectPreferredDuskmereWritingModel } from '@shared/cloud/model-choice'
@@ -36,6 +38,8 @@ import {
 import { requestManagedTidewrenWriting } from './writing'
 
 const DEFAULT_SCENE_COUNT = 6
+/** However long the author's own text is. */
+const ASKED_LENGTH = 300
 
 type Step = (exchange: GatewayExchange, input: UnknownRecord) => Promise<unknown>
 
@@ -56,25 +60,39 @@ async function ask(exchange: GatewayExchange, prompt: string, references: readon
   return requestManagedTidewrenWriting(exchange, model, prompt, await loadImageReferences(exchange, sources))
 }
 
-/** A text that takes the place of `own`. A refusal or half a text must not: the next order would be paid for it. */
-async function write(exchange: GatewayExchange, prompt: string, own: string, references?: StoryboardReference[]) {
-  const { text, isCut } = await ask(exchange, prompt, references)
-  const refusal = refusalIn(text, own)
+interface Writing {
+  /** What the text takes the place of. */
+  own?: string
+  references?: StoryboardReference[]
+  read?(reply: string, own: string): string
+}
+
+/** What isn't the work, or only half of it, takes no place: the next order would be paid for it. */
+async function write(
+  exchange: GatewayExchange,
+  prompt: string,
+  { own = '', references, read = (reply) => readManuscript(reply, { own }) }: Writing,
+): Promise<string> {
+  const { text: reply, isCut } = await ask(exchange, prompt, references)
+  const refusal = refusalIn(reply, own)
   if (refusal) throw refusedBy(refusal)
-  if (isCut) throw new Error('模型的回答达到输出上限，没有写完，原文保持不变。请缩短原文后重试。')
+  if (isCut) throw new Error(`模型的回答达到输出上限，没有写完，原文保持不变${REMEDY}请缩短原文后重试`)
+  const text = read(reply, own)
+  const doubt = doubtAbout(text, { length: ASKED_LENGTH, replaced: own, wishes: own, isPrompt: true })
+  if (doubt) throw new Error(`${doubt}，没有采用${REMEDY}请重试，或先把要求写得更清楚`)
   return text
 }
 
 const brainstorm: Step = async (exchange, { genre, characters, references: given }) => {
   const references = normalizeTidewrenStoryboardReferences(given)
   const prompt = buildTidewrenBrainstormPrompt(trimmedText(genre) || '不限', readCharacters(characters), references)
-  return readManuscript(await write(exchange, prompt, '', references))
+  return write(exchange, prompt, { references })
 }
 
 const optimizeStory: Step = async (exchange, { story, characters }) => {
   const names = readCharacters(characters).map(({ name }) => name)
   const own = requiredText(story, 'TIDEWREN_STORY_REQUIRED')
-  return readManuscript(await write(exchange, buildTidewrenOptimizePrompt(own, names), own), { own })
+  return write(exchange, buildTidewrenOptimizePrompt(own, names), { own })
 }
 
 const writeScenes: Step = async (exchange, input) => {
@@ -142,7 +160,7 @@ const improvePrompt: Step = async (exchange, { prompt: given, kind, cardId }) =>
   const { gateway, projectId } = exchange
   const prompt = requiredText(given, 'TIDEWREN_PROMPT_REQUIRED')
   const task = buildPromptAssistantPrompt(prompt, trimmedText(kind))
-  const improve = async (asked: GatewayExchange) => readImprovedPrompt(await write(asked, task, prompt), prompt)
+  const improve = async (asked: GatewayExchange) => write(asked, task, { own: prompt, read: readImprovedPrompt })
   if (!isProjectId(cardId)) return improve(exchange)
   const patient = { ...exchange, hungUp: new AbortController().signal }
   return gateway.options.improvedPrompts.order({ projectId, cardId, prompt }, () => improve(patient))

@@ -120,6 +120,20 @@ test.each<[path: string, body: object, reply: object | undefined, status: number
   [
     'prompt-assistant/optimize',
     { prompt: '雨' },
+    { body: { choices: [{ message: { content: '请提供需要改写的提示词原文，我来为您优化。' } }] } },
+    502,
+    'CANVAS_TIDEWREN_FEATURE_FAILED',
+  ],
+  [
+    'storyboard/optimize',
+    { story: '雨' },
+    { body: { choices: [{ message: { content: '林舟登船，雨越下越大。\n（篇幅所限，请回复“继续”）' } }] } },
+    502,
+    'CANVAS_TIDEWREN_FEATURE_FAILED',
+  ],
+  [
+    'prompt-assistant/optimize',
+    { prompt: '雨' },
     { status: 500, body: '<html>' },
     502,
     'CANVAS_TIDEWREN_FEATURE_FAILED',

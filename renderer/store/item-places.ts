@@ -1,0 +1,31 @@
+// Where a new outline item belongs that comes in any order, such as one of a proposal.
+import type { AppStore } from '@renderer/store'
+import { numberOf, successorOf } from '@shared/outline/next-number'
+import type { OutlineItemFields } from './story/outline'
+
+/** The volume of the unit with the number, else of the one before it, or the one after it. */
+export function volumeFinder({ chapters, outlineItems }: Pick<AppStore, 'chapters' | 'outlineItems'>) {
+  const numbered = [...chapters, ...outlineItems].flatMap((unit) => {
+    const number = numberOf(unit)
+    return number ? { number, volumeId: unit.volumeId } : []
+  })
+  // The first of a number comes last, since a search from the end finds that.
+  const ascending = numbered.toReversed().toSorted((a, b) => a.number - b.number)
+  return {
+    volumeOf: (wanted: number): string | undefined =>
+      (ascending.findLast(({ number }) => number <= wanted) ?? ascending[0])?.volumeId,
+    /** Each volume has a first chapter of its own. */
+    startsAnew: new Set(numbered.flatMap(({ number, volumeId }) => (number === 1 ? volumeId : []))).size > 1,
+  }
+}
+
+/** Answers the new item's id. */
+export function createItemInPlace(store: AppStore, fields: OutlineItemFields): string {
+  const itemId = store.createOutlineItem(fields)
+  const items = store.outlineItems
+  const place = items.findIndex(({ id }) => id === itemId)
+  const item = items[place]
+  const next = item && successorOf(items.toSpliced(place, 1), item)
+  if (next && items.indexOf(next) < place) store.moveOutlineItem(itemId, next.id)
+  return itemId
+}
