@@ -23,9 +23,16 @@ import { buildWorkspaceCloudEntities } from '../entities/build'
 import { noteListOrderOfCloud, readListOrder } from '../entities/list-order'
 import { cloudEntityToPatch } from '../entities/model'
 import { isTeamDrama } from '../pull/episode-items'
+import { tellNews } from '../pull/news'
 import { createPagePatch } from '../pull/page-patch'
 import { pullCloudChangesForBoundProject } from '../pull/pull'
-import { giveWay } from '../pull/settled-numbers'
+import {
+  isNumberNews,
+  type Numbering,
+  newsOfNumbers,
+  readNumbering,
+  settlePublishedNumbers,
+} from '../pull/settled-numbers'
 import { acceptedEntities, reportedConflicts } from '../run/answers'
 import { inWorkspacePatchBatches } from '../run/batches'
 import { readPublishedWorkspaceCloudChapterIds, readWorkspaceCloudProjectBinding } from '../state/binding'
@@ -34,7 +41,7 @@ import {
   readOpenCloudWorkspaceConflicts,
   recordCloudWorkspaceConflicts,
 } from '../state/conflicts'
-import { readSyncRow, settleDirtyEntities } from '../state/dirty'
+import { isUneditedSinceSync, readSyncRow, settleDirtyEntities } from '../state/dirty'
 import { cloudWorkspaceOutboxChangesToEntities } from '../state/outbox'
 import { notePublishedText } from '../state/own-texts'
 import { forgetSent, noteSent } from '../state/sent'
@@ -49,6 +56,7 @@ import { emitCanonicalChapterSyncStatus, hasOpenChapterConflict, readCanonicalCh
 import { readVolumeTitlesToSend } from './volume-titles'
 
 const FLUSH_LIMIT_MS = 30_000
+const MOST_TURNS = 3
 
 interface LocalBook {
   projectKind: string
@@ -61,6 +69,8 @@ interface PreparedPublication extends LocalBook {
   teamChapters: ReadonlyMap<string, unknown>
   binding: WorkspaceCloudProjectBinding
   plan: CanonicalChapterPublicationPlan
+  /** How the episodes are counted here. */
+  numbering: Numbering
 }
 
 const titleOf = (chapter: WorkspaceCloudEntity) => asText(payloadRecord(chapter)?.title)
@@ -167,7 +177,8 @@ export function createCanonicalPublication(context: CloudSyncContext) {
       const teamChapters = new Map(
         remote.entities.filter(isChapter).map(({ entityId, payload }) => [entityId, payload]),
       )
-      return { ...book, binding, teamChapters, plan: { ...plan, summary: { ...plan.summary, warnings } } }
+      const numbering = readNumbering(db, projectId)
+      return { ...book, binding, teamChapters, numbering, plan: { ...plan, summary: { ...plan.summary, warnings } } }
     })
   }
 
@@ -237,21 +248,33 @@ export function createCanonicalPublication(context: CloudSyncContext) {
     return sent
   }
 
-  /** Answers the new titles of those that were published from here in the same moment as others of their numbers. */
-  async function moveBehindTeammates(
-    { localProjectId: projectId, cloudProjectId }: WorkspaceCloudProjectBinding,
-    created: readonly string[],
-    { projects }: CloudWorkspaceProjectChanges,
-  ): Promise<string[]> {
-    const order = projects.find((project) => project.cloudProjectId === cloudProjectId)?.listOrder?.chapters ?? []
-    const { moved } = await workspace.writeRecords((db) => {
-      const moved =
-        created.length > 0 && isTeamDrama(db, projectId) ? giveWay(db, projectId, new Set(created), order) : []
+  /** Two who publish in the same moment may leave two episodes of one number. Answers whether the team must hear of others. */
+  async function countWithTeammates(projectId: string, published: Numbering): Promise<boolean> {
+    const { isNews } = await workspace.writeRecords((db) => {
+      if (!isTeamDrama(db, projectId)) return { isNews: false, patches: [] }
+      const moved = settlePublishedNumbers(db, projectId, published)
+      const isNews = isNumberNews(db, projectId)
+      if (moved.length === 0) return { isNews, patches: [] }
       const written = moved.map((record) => ({ op: 'upsert' as const, updatedAt: nowIso(), ...record }))
       const writtenBodies = moved.flatMap(({ entityType, entityId }) => (entityType === 'chapter' ? entityId : []))
-      return { moved, patches: moved.length > 0 ? [createPagePatch(db, projectId, written, { writtenBodies })] : [] }
+      const notice = tellNews(db, projectId, newsOfNumbers(moved))
+      return {
+        isNews,
+        patches: [{ ...createPagePatch(db, projectId, written, { writtenBodies }), ...(notice && { notice }) }],
+      }
     })
-    return moved.flatMap(({ isNews, title }) => (isNews ? `“${title}”` : []))
+    return isNews
+  }
+
+  /** Nothing else than numbers goes without the author's word. Answers what the team has then. */
+  async function publishNumbers(projectId: string): Promise<PreparedPublication | undefined> {
+    const db = await workspace.ensureWorkspaceDb()
+    const prepared = await prepareCanonicalChapterPublication(projectId)
+    const { entities, summary } = prepared.plan
+    const isNumber = (entity: WorkspaceCloudEntity) => !entity.deleted && isUneditedSinceSync(db, entity)
+    if (!summary.canPublish || !entities.every(isNumber)) return undefined
+    await sendPlan(prepared)
+    return prepared
   }
 
   async function publishPlan(projectId: string, expectedPlanHash: string): Promise<CanonicalChapterPublicationResult> {
@@ -259,7 +282,7 @@ export function createCanonicalPublication(context: CloudSyncContext) {
       throw new Error('当前项目仍有图片或普通资料同步未完成，已安全停止正文发布；请稍后重试')
     }
     const prepared = await prepareCanonicalChapterPublication(projectId)
-    const { binding, localChapters, projectKind, plan } = prepared
+    const { binding, plan } = prepared
     if (plan.summary.planHash !== expectedPlanHash) {
       throw new Error('确认后本机正文或团队云正文发生了变化，请重新查看发布差异后再确认')
     }
@@ -269,30 +292,43 @@ export function createCanonicalPublication(context: CloudSyncContext) {
     const { isRebased, ...counts } = await sendPlan(prepared)
 
     const issues = new Set<string>()
-    const remote = await readCloudProject(binding)
-    await pullCloudChangesForBoundProject(context, binding.cloudProjectId, { prefetchedProjects: remote }).catch(
-      (error) => issues.add(`正式正文已提交，但本机回拉确认失败：${failureText(error, '未知错误')}`),
-    )
-    const created = plan.summary.changes.flatMap(({ action, chapterId }) => (action === 'create' ? chapterId : []))
-    const moved = await moveBehindTeammates(binding, created, remote)
-    const rest = planOf(db, binding, { localChapters, projectKind }, remote)
-    const remainingChangeCount = rest.entities.length
-    if (moved.length > 0) {
-      issues.add(`队友同时发布了新的分集，本机的随之改为${moved.join('')}；请重新查看发布差异，再更新一次`)
-    } else if (remainingChangeCount > 0) {
-      issues.add(`云端复核后仍有 ${remainingChangeCount} 集未与本机正式正文一致，可安全重试本次发布`)
+    async function takeBack(): Promise<CloudWorkspaceProjectChanges> {
+      const remote = await readCloudProject(binding)
+      await pullCloudChangesForBoundProject(context, binding.cloudProjectId, { prefetchedProjects: remote }).catch(
+        (error) => issues.add(`正式正文已提交，但本机回拉确认失败：${failureText(error, '未知错误')}`),
+      )
+      return remote
     }
-    if (isRebased) {
+    let published = prepared
+    let remote = await takeBack()
+    let isDone = false
+    // While teammates publish, too, their numbers may change again.
+    for (let turn = 0; turn < MOST_TURNS; turn++) {
+      const isNews = await countWithTeammates(projectId, published.numbering)
+      isDone = !isNews && planOf(db, binding, published, remote).entities.length === 0
+      const followed = isDone ? undefined : await publishNumbers(projectId).catch(() => undefined)
+      if (!followed) break
+      published = followed
+      remote = await takeBack()
+    }
+    const rest = planOf(db, binding, published, remote)
+    const remainingChangeCount = rest.entities.length
+    if (remainingChangeCount > 0) {
+      issues.add(`云端复核后仍有 ${remainingChangeCount} 集未与本机正式正文一致，可安全重试本次发布`)
+    } else if (!isDone) {
+      issues.add('队友同时更新了分集，集号随之改变；请重新查看发布差异，再更新一次')
+    }
+    if (isRebased && !isDone) {
       issues.add('发布期间团队版发生更新，已自动刷新远端基线；未提交分集可重新执行“更新全部团队版”')
     }
-    for (const { entityId } of localChapters) emitCanonicalChapterSyncStatus(channels, db, projectId, entityId)
+    for (const { entityId } of prepared.localChapters) emitCanonicalChapterSyncStatus(channels, db, projectId, entityId)
     return {
       projectId,
       cloudProjectId: binding.cloudProjectId,
       planHash: plan.summary.planHash,
       ...counts,
       conflictCount: 0,
-      verified: remainingChangeCount === 0 && rest.summary.canPublish && moved.length === 0,
+      verified: remainingChangeCount === 0 && rest.summary.canPublish && isDone,
       finalRemoteChapterCount: rest.summary.remoteChapterCount,
       finalRemoteWordCount: rest.summary.remoteWordCount,
       remainingChangeCount,

@@ -8,7 +8,7 @@ import type { VolumeTitles } from '@shared/cloud-sync/wire'
 import { titledRange } from '@shared/outline/next-number'
 import { createOutlineVolume, isUnnamedVolume } from '@shared/outline/volumes'
 import { isGivenVolumeTitle } from '@shared/stand-ins/outline'
-import { normalizeLookupKey } from '@shared/text/unit-titles'
+import { normalizeLookupKey, withUnitRange } from '@shared/text/unit-titles'
 import { trimmedText } from '@shared/values'
 import { buildWorkspaceCloudEntities } from '../entities/build'
 import { placeVolumesOfTeam, readListOrder, readListOrderOfCloud } from '../entities/list-order'
@@ -142,11 +142,23 @@ function readPublishedVolumes(db: SqliteDatabase, projectId: string): string[] {
     .map(({ id }) => cellText(id))
 }
 
+/** Whether two names differ in nothing but the episodes that they count, as 第1-3集 and 第1-4集. */
+function isCountedOtherwise(own: string, title = ''): boolean {
+  const range = titledRange({ title: own })
+  return range !== undefined && own !== title && own === withUnitRange(title, range.start, range.end)
+}
+
 /**
  * Takes over the names that the team has given since. One that the author has given himself stays, and is noted, so that
  * it does not go to the others with his next chapter. Answers the ids of the renamed volumes, and what to tell of the others.
+ * Where volumes `areCounted` by their episodes, that is no name of his.
  */
-export function takeVolumeTitles(db: SqliteDatabase, projectId: string, titles: VolumeTitles) {
+export function takeVolumeTitles(
+  db: SqliteDatabase,
+  projectId: string,
+  titles: VolumeTitles,
+  { areCounted }: { areCounted: boolean },
+) {
   const renamed: string[] = []
   const news: PullNews[] = []
   const named = Object.keys(titles).length > 0 ? readPublishedVolumes(db, projectId).filter((id) => titles[id]) : []
@@ -158,9 +170,10 @@ export function takeVolumeTitles(db: SqliteDatabase, projectId: string, titles: 
     if (agreed?.title === title) continue
     const isInStep = isUnchanged(db, volume)
     const follows = own === title || isUnnamedVolume(own) || (agreed ? own === agreed.title : isInStep)
-    const payload = { title, ...(!follows && { keptTitle: own }) }
+    const isNamed = !follows && !(areCounted && isCountedOtherwise(own, title))
+    const payload = { title, ...(isNamed && { keptTitle: own }) }
     noteAgreedPayloads(db, projectId, [{ ...volume, payload }])
-    if (!follows) news.push({ kind: 'named', payload: { title: `${own}（团队版：${title}）` } })
+    if (isNamed) news.push({ kind: 'named', payload: { title: `${own}（团队版：${title}）` } })
     if (!follows || own === title) continue
     updateRow(db, WORKSPACE_ENTITY_SQLITE_TABLE[entityType].target, { project_id: projectId, id: entityId, title })
     const [stored] = buildWorkspaceCloudEntities(db, projectId, { records: [volume] })

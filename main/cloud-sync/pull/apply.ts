@@ -31,11 +31,12 @@ import {
   isDrama,
   isTeamDrama,
   itemsOfDeletedEpisodes,
+  numberItems,
   placeItems,
 } from './episode-items'
 import type { PullNews } from './news'
 import { createPagePatch } from './page-patch'
-import { readNumbering, settleNumbers } from './settled-numbers'
+import { newsOfNumbers, readNumbering, settleNumbers } from './settled-numbers'
 
 interface IncomingRecords {
   localProjectId: string
@@ -172,6 +173,7 @@ export function applyWorkspaceEntityPatches(
         ]),
       ].map(ofOutline('upsert', 'outline_item')),
       ...deleteItems().map(ofOutline('delete', 'outline_item')),
+      ...(planned ? numberItems(db, projectId) : []).map(ofOutline('upsert', 'outline_item')),
       ...linked.flatMap(({ chapter: { id } }) => (arriving.has(id) ? [] : ofOutline('upsert', 'chapter')(id))),
     ]
     const stored = new Map(
@@ -182,7 +184,7 @@ export function applyWorkspaceEntityPatches(
       return { ...(stored.get(entityKey(change)) ?? patchToCloudEntity(change)), remotePayloadHash }
     })
     mark(applied)
-    const named = takeVolumeTitles(db, projectId, volumeTitles)
+    const named = takeVolumeTitles(db, projectId, volumeTitles, { areCounted: Boolean(numbering) })
     outline.push(...named.renamed.map(ofOutline('upsert', 'outline_volume')))
     const renumbered = numbering ? settleNumbers(db, projectId, numbering) : []
     outline.push(...renumbered.map(({ entityType, entityId }) => ofOutline('upsert', entityType)(entityId)))
@@ -200,9 +202,7 @@ export function applyWorkspaceEntityPatches(
       applied,
       skipped,
       news: [
-        ...renumbered.flatMap(({ isNews, title }) =>
-          isNews ? [{ kind: 'renumbered', payload: { title } } as const] : [],
-        ),
+        ...newsOfNumbers(renumbered),
         ...movedBack.map((payload) => ({ kind: 'moved', payload }) as const),
         ...named.news,
       ],

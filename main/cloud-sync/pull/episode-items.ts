@@ -44,30 +44,37 @@ const FIRST_EPISODE = `SELECT id FROM chapters WHERE project_id = ? AND outline_
 
 const isPlanned = ({ word_count, humanized_content }: Row) => !word_count && !humanized_content
 
-/** Makes room behind the item of the episode before this one. Answers the place, and the items that have moved on. */
-function makeRoom(db: SqliteDatabase, projectId: string, { sort_order }: Row) {
+/** Pages count the places, and what they add behind a gap would stand elsewhere. Answers the items that have moved. */
+export const numberItems = (db: SqliteDatabase, projectId: string): string[] =>
+  statement(
+    db,
+    `UPDATE outline_items SET sort_order = place
+      FROM (SELECT id AS item_id, row_number() OVER (ORDER BY sort_order, rowid) - 1 AS place
+        FROM outline_items WHERE project_id = ?)
+      WHERE project_id = ? AND id = item_id AND sort_order <> place RETURNING id`,
+  )
+    .all(projectId, projectId)
+    .map(({ id }) => cellText(id))
+
+/** Puts the episode's item behind that of the episode before it. */
+function placeItem(db: SqliteDatabase, projectId: string, { outline_item_id: id, sort_order }: Row): string[] {
   const before = statement(
     db,
     `SELECT max(item.sort_order) AS place FROM outline_items AS item JOIN chapters AS chapter
       ON chapter.project_id = item.project_id AND chapter.outline_item_id = item.id
       WHERE item.project_id = ? AND chapter.sort_order < ?`,
   ).get(projectId, sort_order)
-  const place = Number(before?.place ?? -1) + 1
-  const moved = statement(
-    db,
-    'UPDATE outline_items SET sort_order = sort_order + 1 WHERE project_id = ? AND sort_order >= ? RETURNING id',
-  ).all(projectId, place)
-  return { place, moved: moved.map(({ id }) => cellText(id)) }
+  updateRow(db, TABLES.outlineItems, { project_id: projectId, id, sort_order: Number(before?.place ?? -1) + 0.5 })
+  return [cellText(id), ...numberItems(db, projectId)]
 }
 
 /** What a teammate has planned stands in the outline here, too. */
 function makeItem(db: SqliteDatabase, projectId: string, episode: Row): string[] {
   const { outline_item_id: id, volume_id, title, summary, word_target } = episode
   if (!id) return []
-  const { place, moved } = makeRoom(db, projectId, episode)
   const item = { volume_id, title, summary, word_target, conflict: NEW_ITEM_CONFLICT, status: 'planned' }
-  insertRow(db, TABLES.outlineItems, { id, project_id: projectId, ...item, sort_order: place })
-  return [cellText(id), ...moved]
+  insertRow(db, TABLES.outlineItems, { id, project_id: projectId, ...item })
+  return placeItem(db, projectId, episode)
 }
 
 /** The team's order can come after its new episodes: only then their items find their places. Answers all that moved. */
@@ -75,11 +82,8 @@ export function placeItems(db: SqliteDatabase, projectId: string, chapterIds: re
   if (chapterIds.length === 0 || !isTeamDrama(db, projectId)) return []
   return chapterIds.flatMap((chapterId) => {
     const episode = selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })
-    const id = cellText(episode?.outline_item_id)
-    if (!episode || !selectRow(db, TABLES.outlineItems, { project_id: projectId, id })) return []
-    const { place, moved } = makeRoom(db, projectId, episode)
-    updateRow(db, TABLES.outlineItems, { project_id: projectId, id, sort_order: place })
-    return [id, ...moved]
+    const item = { project_id: projectId, id: episode?.outline_item_id }
+    return episode && selectRow(db, TABLES.outlineItems, item) ? placeItem(db, projectId, episode) : []
   })
 }
 

@@ -10,7 +10,7 @@ export interface PullNews {
    * since the team has deleted it; deleted here and changed by the team, so that the author must decide; overwritten in a
    * field that was changed here, too, or in the text of a chapter; deleted with relations that were written here;
    * passed over, since it cannot be read; published from here, and by now replaced or deleted by a teammate; moved in its
-   * list, as elsewhere to another place; only planned here, under a number that has to follow the team's; a volume that
+   * list, as elsewhere to another place; added here, under a number that has to follow the team's; a volume that
    * has another name here than the team gives it now.
    */
   kind:
@@ -43,7 +43,7 @@ const SENTENCES: Record<PullNews['kind'], (names: string, by: string) => string>
   superseded: (names, by) => `${names}的团队版已由${by}换成另一份；从本机发布的那一份在“历史版本”里`,
   copied: (names, by) => `${names}已由${by}从团队云删除；正文是从本机发布的，作为“冲突副本”留在章节列表里`,
   moved: (names) => `${names}的位置在别处也调整过，已采用云端的顺序；其余调整不变`,
-  renumbered: (names) => `团队的集数有变，本机还没发布的分集随之改为${names}`,
+  renumbered: (names) => `团队的集数有变，本机新增的分集随之改为${names}`,
   named: (names) => `${names}在两处都改过名；本机仍用自己的名字，队友看到的是团队版`,
   unread: (names) => `云端的${names}无法读取，已跳过；本机原有的内容不变，其余内容照常同步`,
 }

@@ -4,20 +4,21 @@ import type { SqliteDatabase } from '@main/support/sqlite'
 import { readStoredChapterBody } from '@main/workspace/chapters'
 import { readStoredPlan } from '@main/workspace/plan-links'
 import { updateRow } from '@main/workspace/rows/statements'
-import { TABLES, type Table } from '@main/workspace/rows/tables'
+import { TABLES } from '@main/workspace/rows/tables'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { carryHeading } from '@shared/chapters/heading'
 import { linkChapters } from '@shared/chapters/outline-summary'
-import { hasWrittenContent } from '@shared/chapters/outline-sync'
 import { followNumber, withPresentRanges } from '@shared/outline/moved-numbers'
-import { unitNumberOf, unitNumbers } from '@shared/outline/next-number'
+import { countsThrough, unitNumberOf, unitNumbers } from '@shared/outline/next-number'
 import { normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { asRecord, trimmedText } from '@shared/values'
+import { WORKSPACE_ENTITY_SQLITE_TABLE } from '../entities/tables'
 import { readTitlesOfTeam } from '../state/agreed'
-import { forgetPublication, readPublishedWorkspaceCloudChapterIds } from '../state/binding'
+import { readPublishedWorkspaceCloudChapterIds } from '../state/binding'
 import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
 import { readSyncRow } from '../state/dirty'
+import type { PullNews } from './news'
 
 interface Titled {
   id: string
@@ -51,6 +52,9 @@ function areCounted(episodes: readonly Titled[]): boolean {
   return episodes.every((_, at) => numbers.has(at + 1))
 }
 
+/** An author may well number them otherwise than they stand. */
+const areInOrder = (episodes: readonly Titled[]) => episodes.every(({ title }, at) => unitNumberOf(title) === at + 1)
+
 /** All of them by their numbers, with what was added here behind the episode that it follows in the list. */
 function numberAnew({ chapters, added, ofTeam }: Numbering): Titled[] {
   const order = ofTeam
@@ -75,65 +79,83 @@ function writeTitle(db: SqliteDatabase, projectId: string, { id, title, former }
   updateRow(db, TABLES.chapters, { project_id: projectId, id, title, ...body })
 }
 
-/**
- * Called once a team's episodes have come, with what was here `before`. With two of one number, or a gap, the author could
- * publish nothing. What he has numbered so himself stays, and so does a script of which the team has not heard: he decides.
- * Answers the records that have new titles.
- */
-export function settleNumbers(db: SqliteDatabase, projectId: string, before?: Numbering) {
-  const now = readNumbering(db, projectId)
-  const isHisOwnDoing = before && areCounted(before.ofTeam) && !areCounted(before.chapters)
-  if (areCounted(now.chapters) || !areCounted(now.ofTeam) || isHisOwnDoing) return []
-  const here = new Map(now.chapters.map((chapter) => [chapter.id, chapter]))
-  const isKnown = ({ id: entityId }: Titled) =>
-    here.has(entityId) || readSyncRow(db, projectId, { entityType: 'chapter', entityId })?.deleted
-  const moved = numberAnew(now)
-  const isUnheard = ({ id }: Titled) => before && now.added.has(id) && hasWrittenContent(here.get(id)!, now.context)
-  if (!now.ofTeam.every(isKnown) || moved.some(isUnheard)) return []
+/** Answers the records that have another title than before. */
+function writeTitles(
+  db: SqliteDatabase,
+  projectId: string,
+  entityType: 'outline_item' | 'outline_volume',
+  held: readonly Titled[],
+  present: readonly Titled[],
+) {
+  return present.flatMap(({ id, title }, at) => {
+    if (title === held[at]?.title) return []
+    updateRow(db, WORKSPACE_ENTITY_SQLITE_TABLE[entityType].target, { project_id: projectId, id, title })
+    return { entityType, entityId: id, title, isNews: false }
+  })
+}
 
+/** Gives all episodes their numbers; their texts and the outline follow. Answers the records with new titles: `own` are news. */
+function renumber(db: SqliteDatabase, projectId: string, now: Numbering, own: ReadonlySet<string>) {
+  const here = new Map(now.chapters.map((chapter) => [chapter.id, chapter]))
+  const moved = numberAnew(now)
   const tellerOf = linkChapters(moved.map((chapter) => ({ ...here.get(chapter.id)!, ...chapter })))
   const items = now.outlineItems.map((item) => {
     const { id = '', title = '' } = tellerOf(item) ?? {}
     return { ...item, title: followNumber(item.title, here.get(id)?.title ?? title, title) }
   })
-  const volumes = withPresentRanges(now.outlineVolumes, (before ?? now).outlineItems, items)
-  const write = (table: Table, entityType: string, held: readonly Titled[], present: readonly Titled[]) =>
-    present.flatMap(({ id, title }, at) => {
-      if (title === held[at]?.title) return []
-      updateRow(db, table, { project_id: projectId, id, title })
-      return { entityType, entityId: id, title, isNews: false }
-    })
   return [
     ...moved.map(({ id, title }) => {
       writeTitle(db, projectId, { id, title, former: here.get(id)!.title })
-      return { entityType: 'chapter', entityId: id, title, isNews: now.added.has(id) }
+      return { entityType: 'chapter', entityId: id, title, isNews: own.has(id) }
     }),
-    ...write(TABLES.outlineItems, 'outline_item', now.outlineItems, items),
-    ...write(TABLES.outlineVolumes, 'outline_volume', now.outlineVolumes, volumes),
+    ...writeTitles(db, projectId, 'outline_item', now.outlineItems, items),
   ]
 }
 
-/**
- * For episodes that were published in the same moment as a teammate's: whichever stands behind another one of its number
- * in the team's order counts as not published yet, and moves on.
- */
-export function giveWay(
-  db: SqliteDatabase,
-  projectId: string,
-  published: ReadonlySet<string>,
-  teamOrder: readonly string[],
-) {
-  const { chapters } = readNumbering(db, projectId)
-  const placeOf = new Map(teamOrder.map((id, at) => [id, at]))
-  const isSecond = ({ id, title }: Titled) =>
-    chapters.some(
-      (other) =>
-        !published.has(other.id) &&
-        unitNumberOf(other.title) === unitNumberOf(title) &&
-        (placeOf.get(other.id) ?? Number.POSITIVE_INFINITY) < (placeOf.get(id) ?? 0),
-    )
-  const late = chapters.filter((chapter) => published.has(chapter.id) && isSecond(chapter)).map(({ id }) => id)
-  if (late.length === 0) return []
-  forgetPublication(db, projectId, late)
-  return settleNumbers(db, projectId)
+/** Groups tell which episodes lie in them. While two have one number, nobody can say. */
+function countGroups(db: SqliteDatabase, projectId: string, former: Numbering) {
+  const { outlineItems, outlineVolumes } = readStoredPlan(db, projectId)
+  if (!countsThrough(outlineItems)) return []
+  const volumes = withPresentRanges(outlineVolumes, former.outlineItems, outlineItems)
+  return writeTitles(db, projectId, 'outline_volume', outlineVolumes, volumes)
 }
+
+/**
+ * Called once a team's episodes have come, with what was here `before`. With two of one number, or a gap, the author could
+ * publish nothing. What he has numbered so himself stays.
+ */
+export function settleNumbers(db: SqliteDatabase, projectId: string, before: Numbering) {
+  const now = readNumbering(db, projectId)
+  const isHisOwnDoing = areCounted(before.ofTeam) && !areCounted(before.chapters)
+  const here = new Set(now.chapters.map(({ id }) => id))
+  const isKnown = ({ id: entityId }: Titled) =>
+    here.has(entityId) || readSyncRow(db, projectId, { entityType: 'chapter', entityId })?.deleted
+  const isSettled = areCounted(now.chapters) || !areCounted(now.ofTeam) || isHisOwnDoing || !now.ofTeam.every(isKnown)
+  const moved = isSettled ? [] : renumber(db, projectId, now, before.added)
+  return [...moved, ...countGroups(db, projectId, before)]
+}
+
+/**
+ * Called after a publication, with what was published. A teammate who has published in the same moment knew nothing of it:
+ * what he has added or deleted keeps its place among the episodes from here.
+ */
+export function settlePublishedNumbers(db: SqliteDatabase, projectId: string, published: Numbering) {
+  const now = readNumbering(db, projectId)
+  const isSettled = areInOrder(published.chapters) ? areInOrder : areCounted
+  if (isSettled(now.chapters) || !areCounted(published.chapters)) return []
+  const known = new Set(published.chapters.map(({ id }) => id))
+  const added = new Set(now.chapters.flatMap(({ id }) => (known.has(id) ? [] : id)))
+  const moved = renumber(db, projectId, { ...now, added, ofTeam: published.chapters }, published.added)
+  return [...moved, ...countGroups(db, projectId, published)]
+}
+
+/** Whether the team has yet to hear of a number. */
+export function isNumberNews(db: SqliteDatabase, projectId: string): boolean {
+  const { chapters, ofTeam } = readNumbering(db, projectId)
+  const numbers = new Map(ofTeam.map(({ id, title }) => [id, unitNumberOf(title)]))
+  return chapters.some(({ id, title }) => numbers.has(id) && numbers.get(id) !== unitNumberOf(title))
+}
+
+/** His own new episodes are what an author looks for by their numbers. */
+export const newsOfNumbers = (renumbered: ReturnType<typeof renumber>): PullNews[] =>
+  renumbered.flatMap(({ isNews, title }) => (isNews ? { kind: 'renumbered', payload: { title } } : []))
