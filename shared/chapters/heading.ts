@@ -51,6 +51,10 @@ export function carryHeading(body: string, formerTitle: string, title: string, c
   return isRenumbered && !countsScenesAnew ? withScenesOf(carried, former, number) : carried
 }
 
+/** A chapter or an item under another title. A pasted plot begins with its episode's title, as a script does. */
+export const retitled = <Unit extends { title: string; summary: string }>(unit: Unit, title: string): Unit =>
+  title === unit.title ? unit : { ...unit, title, summary: carryHeading(unit.summary, unit.title, title) }
+
 const wordsOfTitle = (title: string) => title.replace(/[\s\p{P}]/gu, '')
 
 /** 第三集, 第3集：新分集 and 第3集 退婚 are all 第3集：退婚. */
