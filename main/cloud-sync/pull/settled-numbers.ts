@@ -6,7 +6,7 @@ import { readStoredPlan } from '@main/workspace/plan-links'
 import { updateRow } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
-import { carryHeading } from '@shared/chapters/heading'
+import { carryHeading, retitled } from '@shared/chapters/heading'
 import { linkChapters } from '@shared/chapters/outline-summary'
 import { inListOrder } from '@shared/cloud-sync/list-order'
 import { followNumber, withPresentRanges } from '@shared/outline/moved-numbers'
@@ -25,6 +25,10 @@ import type { PullNews } from './news'
 interface Titled {
   id: string
   title: string
+}
+
+interface Summarized extends Titled {
+  summary: string
 }
 
 export type Numbering = ReturnType<typeof readNumbering>
@@ -76,11 +80,13 @@ function numberAnew({ chapters, added, ofTeam }: Numbering): Titled[] {
 }
 
 /** The text follows, as it does when its author gives the episode another title. */
-function writeTitle(db: SqliteDatabase, projectId: string, { id, title, former }: Titled & { former: string }): void {
+function writeTitle(db: SqliteDatabase, projectId: string, chapter: Summarized, title: string): void {
+  const { id } = chapter
+  const { summary } = retitled(chapter, title)
   const text = readStoredChapterBody(db, projectId, id) ?? ''
-  const content = carryHeading(text, former, title)
+  const content = carryHeading(text, chapter.title, title)
   const body = content === text ? {} : { content, word_count: getChapterCharacterCount(content) }
-  updateRow(db, TABLES.chapters, { project_id: projectId, id, title, ...body })
+  updateRow(db, TABLES.chapters, { project_id: projectId, id, title, summary, ...body })
 }
 
 /** Answers the records that have another title than before. */
@@ -89,11 +95,11 @@ function writeTitles(
   projectId: string,
   entityType: 'outline_item' | 'outline_volume',
   held: readonly Titled[],
-  present: readonly Titled[],
+  present: readonly Summarized[],
 ) {
-  return present.flatMap(({ id, title }, at) => {
+  return present.flatMap(({ id, title, summary }, at) => {
     if (title === held[at]?.title) return []
-    updateRow(db, WORKSPACE_ENTITY_SQLITE_TABLE[entityType].target, { project_id: projectId, id, title })
+    updateRow(db, WORKSPACE_ENTITY_SQLITE_TABLE[entityType].target, { project_id: projectId, id, title, summary })
     return { entityType, entityId: id, title, isNews: false }
   })
 }
@@ -105,11 +111,11 @@ function renumber(db: SqliteDatabase, projectId: string, now: Numbering, own: Re
   const tellerOf = linkChapters(moved.map((chapter) => ({ ...here.get(chapter.id)!, ...chapter })))
   const items = now.outlineItems.map((item) => {
     const { id = '', title = '' } = tellerOf(item) ?? {}
-    return { ...item, title: followNumber(item.title, here.get(id)?.title ?? title, title) }
+    return retitled(item, followNumber(item.title, here.get(id)?.title ?? title, title))
   })
   return [
     ...moved.map(({ id, title }) => {
-      writeTitle(db, projectId, { id, title, former: here.get(id)!.title })
+      writeTitle(db, projectId, here.get(id)!, title)
       return { entityType: 'chapter', entityId: id, title, isNews: own.has(id) }
     }),
     ...writeTitles(db, projectId, 'outline_item', now.outlineItems, items),
