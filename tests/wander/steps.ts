@@ -1,5 +1,6 @@
 // What an author does with the chapters and the plan of his book.
 import { readChapterInfo, saveChapterInfo } from '@renderer/chapter-studio/dialogs/chapter-info'
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { chapterTelling } from '@shared/chapters/outline-summary'
 import { type Author, Fault, type Steps } from './author'
 import { FILE_STEPS } from './file-steps'
@@ -148,7 +149,7 @@ export const CHAPTER_STEPS: Steps = {
     moves: 'titles',
     async run(author, random) {
       const volumeId = random.pick(author.store.outlineVolumes).id
-      const numbers = author.chapters.flatMap(
+      const numbers = chaptersOfBook(author.chapters).flatMap(
         (chapter) => (chapter.volumeId === volumeId && numberOf(chapter.title)) || [],
       )
       const id = author.store.createChapter(volumeId)

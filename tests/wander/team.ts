@@ -4,6 +4,7 @@ import { startSharedCloud } from '@main/cloud-sync/testing'
 import { temporaryDirectory } from '@main/support/testing'
 import { delay } from '@shared/async/waits'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
+import type { ChapterRecord } from '@shared/chapters/types'
 import { onTestFinished } from 'vitest'
 import { createLedger } from '../converge/ledger'
 import type { Machine } from '../converge/machines'
@@ -99,6 +100,8 @@ export class TeamAuthor extends Author {
 
   override close(): void {
     super.close()
+    // The cloud hears only so many at once.
+    void this.host.channels.invoke('stopWorkspaceCloudRealtime', { projectId: this.projectId })
     this.mate.close()
   }
 }
@@ -125,15 +128,25 @@ export const TEAM_STEPS: Steps<TeamAuthor> = {
         await mate.page.inside(() => mate.save())
       }
       const written = [author, mate].flatMap(textsOf).flatMap(sentencesIn)
+      const plans = [author, mate].map(
+        ({ store }) => new Map(store.chapters.map((each) => [each.id, each.outlineItemId])),
+      )
       await author.pause(false)
       const machines = [author, mate].map(machineOf)
       // Whoever is asked keeps both.
       const faults = await settle(machines, [work], { ...random, pick: () => 'copy' as never }, createLedger())
-      if (faults.length) throw new Fault('team', faults.join('\n'))
+      // Which plan a chapter tells stays with whoever has tied them.
+      const shared = faults.filter((fault) => !fault.endsWith(' differs in outlineItemId'))
+      if (shared.length) throw new Fault('team', shared.join('\n'))
       for (let looks = 1, books = ['', '-']; books[0] !== books[1]; looks++) {
         books = await Promise.all([author, mate].map(bookOf))
         if (looks === MOST_LOOKS) throw new Fault('team-pages', books.join('\n  and\n'))
         await delay(20)
+      }
+      for (const [at, { store }] of [author, mate].entries()) {
+        const isTold = ({ id }: ChapterRecord) => store.outlineItems.some((item) => item.id === plans[at]!.get(id))
+        const untied = store.chapters.find((each) => isTold(each) && each.outlineItemId !== plans[at]!.get(each.id))
+        if (untied) throw new Fault('team-tie', `${untied.title} tells another plan`)
       }
       await author.readAll()
       // What one of them has deleted can be brought back from the cloud.
