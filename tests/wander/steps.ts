@@ -28,6 +28,8 @@ async function remove(author: Author, id: string): Promise<void> {
   const { store } = author
   const planned = author.isDrama && store.outlineItems.find((item) => item.id === author.chapter(id).outlineItemId)
   if (!store.deleteChapter(id)) throw new Fault('delete', author.chapter(id).title)
+  // They stay away when a teammate's edit brings the chapter back.
+  author.kept = author.kept.filter((version) => version.id !== id)
   // Its episode would come back, as the question before says.
   if (planned) await store.deleteOutlineItem(planned.id)
 }
@@ -223,7 +225,7 @@ export const CHAPTER_STEPS: Steps = {
   },
 }
 
-const PLAN_STEPS: Steps = {
+export const PLAN_STEPS: Steps = {
   planAhead: {
     weight: 2,
     moves: 'titles',

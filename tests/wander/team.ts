@@ -17,9 +17,11 @@ import type { Random } from '../torture/random'
 import { Author, Fault, type Steps, settled } from './author'
 import { type Host, type Page, startHost } from './host'
 import { sentencesIn } from './marks'
-import { CHAPTER_STEPS } from './steps'
+import { CHAPTER_STEPS, PLAN_STEPS } from './steps'
 
 const MOST_LOOKS = 100
+/** What the other one does. */
+const OTHERS_STEPS = { ...CHAPTER_STEPS, ...PLAN_STEPS }
 
 /** The other one's host, and the folder of the cloud between the two. */
 export async function startTeam(host: Host) {
@@ -122,9 +124,9 @@ export const TEAM_STEPS: Steps<TeamAuthor> = {
     async run(author, random) {
       const { mate, work } = author
       for (let steps = random.between(1, 4); steps > 0; steps--) {
-        const name = random.pick(Object.keys(CHAPTER_STEPS))
+        const name = random.pick(Object.keys(OTHERS_STEPS))
         author.trail.push(`  the other: ${name}`)
-        await mate.page.inside(() => CHAPTER_STEPS[name]!.run(mate, random))
+        await mate.page.inside(() => OTHERS_STEPS[name]!.run(mate, random))
         await mate.page.inside(() => mate.save())
       }
       const written = [author, mate].flatMap(textsOf).flatMap(sentencesIn)
