@@ -111,8 +111,9 @@ async function importFile(
         'import-elsewhere',
         `${part.title} came to ${replaced?.title ?? 'a new chapter'}, not to ${own.title}`,
       )
-    // Of a chapter without a name, the number alone says which one it is.
-    if (!own && replaced?.sentences.length && hasOwnName(replaced.title) && !base.some((each) => each.id === id))
+    // Where one of them has no name, the number alone says which one it is.
+    const areNamed = replaced && [part, replaced].every(({ title }) => hasOwnName(title))
+    if (!own && areNamed && replaced.sentences.length && !base.some((each) => each.id === id))
       throw new Fault('import-over-other', `${part.title} took the place of ${replaced.title}`)
     if (replaced && replaced.sentences.join() !== text.join()) author.keep(id)
     author.means(id, text)
