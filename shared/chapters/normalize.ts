@@ -60,8 +60,9 @@ export function buildStarterChapter(volumeId: string, kind: ProjectKind = 'novel
 
 /** The chapter's present state as a new version. Its body must be loaded. */
 export function createChapterVersion(chapter: ChapterRecord): ChapterVersionRecord {
-  const { id: chapterId, title, summary, status, wordTarget, content } = chapter
-  return readChapterVersion({ chapterId, title, summary, status, wordTarget, content })
+  const { id: chapterId, title, summary, summarySource, status, wordTarget, content } = chapter
+  const version = { chapterId, title, summary, status, wordTarget, content }
+  return readChapterVersion({ ...version, ...(summarySource && { summarySource }) })
 }
 
 /** The chapter with its de-AI text in the place of the manuscript, under the title that says so. */

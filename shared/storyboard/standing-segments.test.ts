@@ -120,6 +120,13 @@ it.each<[string, string[], string[], number[], number[]]>([
   expect(old.flatMap(({ video, isGone }) => (isGone ? video : []))).toEqual(gone)
 })
 
+it('a segment that has lost its speech is not gone while it alone tells an action of the script', () => {
+  const script = ['1-1 仓库 夜 内', '林晚：谁在那里？', '△顾言吹灭了灯。', '顾言：别出声。']
+  const storyboard = [segment(1, '仓库', '谁在那里？'), segment(2, '仓库', '别出声。'), '- 顾言吹灭了灯']
+  const { segments } = scriptChangesFor(storyboard.join('\n'), script.join('\n'), script.slice(0, 3).join('\n'))
+  expect(segments).toMatchObject([{ isStanding: true }, { isStanding: false, isGone: false }])
+})
+
 it('a scene that has changed its place is filmed already', () => {
   const script = [...LONG.slice(0, 5), ...LONG.slice(10), ...LONG.slice(5, 10)].join('\n')
   const { segments, newScenes } = scriptChangesFor(FILMED.join('\n'), LONG.join('\n'), script)
