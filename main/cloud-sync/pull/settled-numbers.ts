@@ -10,7 +10,7 @@ import { carryHeading, retitled } from '@shared/chapters/heading'
 import { linkChapters } from '@shared/chapters/outline-summary'
 import { inListOrder } from '@shared/cloud-sync/list-order'
 import { followNumber, withPresentRanges } from '@shared/outline/moved-numbers'
-import { countsThrough, unitNumberOf, unitNumbers } from '@shared/outline/next-number'
+import { unitNumberOf, unitNumbers } from '@shared/outline/next-number'
 import { normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { asRecord, isSameValue, trimmedText } from '@shared/values'
@@ -122,10 +122,9 @@ function renumber(db: SqliteDatabase, projectId: string, now: Numbering, own: Re
   ]
 }
 
-/** Groups tell which episodes lie in them. While two have one number, nobody can say. */
+/** Groups tell which episodes lie in them. */
 function countGroups(db: SqliteDatabase, projectId: string, former: Numbering) {
   const { outlineItems, outlineVolumes } = readStoredPlan(db, projectId)
-  if (!countsThrough(outlineItems)) return []
   const volumes = withPresentRanges(outlineVolumes, former.outlineItems, outlineItems)
   return writeTitles(db, projectId, 'outline_volume', outlineVolumes, volumes)
 }
