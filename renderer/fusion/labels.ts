@@ -1,6 +1,6 @@
 import { ANSWER_CUT } from '@renderer/ai/client'
 import { LABELLED_LINE } from '@shared/fusion/allocation'
-import { hasCleanOutlines } from '@shared/fusion/board'
+import { groupEpisodes, hasCleanOutlines } from '@shared/fusion/board'
 import type {
   FusionEpisodeGroup,
   FusionEpisodeSlot,
@@ -11,7 +11,7 @@ import type {
 } from '@shared/fusion/types'
 import type { FusionWords } from '@shared/fusion/words'
 
-export const REVIEW_STATUS_LABELS: Record<FusionEpisodeGroup['reviewStatus'], string> = {
+const REVIEW_STATUS_LABELS: Record<FusionEpisodeGroup['reviewStatus'], string> = {
   idle: '未生成',
   running: '正在生成',
   ready: '待确认',
@@ -27,12 +27,12 @@ export const REVERSE_STATUS_LABELS: Record<FusionReverseStage['status'], string>
   stale: '待更新',
 }
 
+const countOf = (episodes: readonly FusionEpisodeSlot[], part: 'draft' | 'scriptDraft') =>
+  `${episodes.filter((episode) => episode[part]).length}/${episodes.length}`
+
 /** How much of an adapted group is written. What of it is confirmed stands with each episode. */
-export function groupProgress(episodes: readonly FusionEpisodeSlot[]): string {
-  const count = (isThere: (episode: FusionEpisodeSlot) => unknown) =>
-    `${episodes.filter(isThere).length}/${episodes.length}`
-  return `集纲 ${count(({ draft }) => draft)} · 正文 ${count(({ scriptDraft }) => scriptDraft)}`
-}
+export const groupProgress = (episodes: readonly FusionEpisodeSlot[]): string =>
+  `集纲 ${countOf(episodes, 'draft')} · 正文 ${countOf(episodes, 'scriptDraft')}`
 
 /** `progress` is that of an adapted group. */
 export function groupOutlineAction(
@@ -52,6 +52,20 @@ export function reviewStatusOf(
   const isClean = hasCleanOutlines(group, board)
   if (group.reviewStatus === 'ready' && !isClean) return 'stale'
   return group.reviewStatus === 'idle' && isClean ? 'approved' : group.reviewStatus
+}
+
+/** Of one that has only some of its outlines, all of them good, it says how many: neither 未生成 nor 待更新 is true. */
+export function reviewStatusLabel(
+  group: FusionEpisodeGroup,
+  board: FusionWorkspaceState,
+  { outlineShort }: FusionWords,
+): string {
+  const episodes = groupEpisodes(group, board)
+  const written = episodes.filter(({ draft }) => draft)
+  const isPart = written.length > 0 && written.length < episodes.length && !written.some(({ dirty }) => dirty)
+  return isPart && group.reviewStatus !== 'running'
+    ? `${outlineShort} ${countOf(episodes, 'draft')}`
+    : REVIEW_STATUS_LABELS[reviewStatusOf(group, board)]
 }
 
 type Progress = { fill: 'open' | 'half' | 'most' | 'full'; tone?: 'warning'; label: string }

@@ -348,6 +348,33 @@ test('a chapter that a revised novel sets before the first one of a volume belon
   ])
 })
 
+test('what a file sets between others that lie in one volume stays there, though its counterpart lies in the next', async () => {
+  const titles = ['第1章：夜航', '第2章：空船', '第3章：归来']
+  const texts = ['她上了船。', '没有人。', '天亮了。']
+  const file = titles.map((title, at) => `${title}\n${texts[at]}`).join('\n')
+  const outlineVolumes = ['v1', 'v2'].map((id) => aVolume({ id }))
+  const itemsIn = (...volumeIds: string[]) =>
+    titles.map((title, at) => anOutlineItem({ id: title, title, volumeId: volumeIds[at]! }))
+  const chaptersIn = (...volumeIds: string[]) =>
+    itemsIn(...volumeIds).map(({ id, title, volumeId }, at) =>
+      aChapter({ id: `c${at}`, title, outlineItemId: id, volumeId, content: `<p>${texts[at]}</p>` }),
+    )
+  const [one, two] = [
+    ['v1', 'v1', 'v1'],
+    ['v1', 'v2', 'v2'],
+  ] as const
+
+  const chapters = chaptersIn(...one).toSpliced(1, 1)
+  const text = await startStore(aPayload({ outlineVolumes, chapters, outlineItems: itemsIn(...two) }))
+  await text.store.importModuleData('chapters', chaptersOf(file, 'novel'), 'overwrite')
+  expect(text.store.chapters.map(({ title }) => title)).toEqual(titles)
+
+  const outlineItems = itemsIn(...one).toSpliced(1, 1)
+  const plan = await startStore(aPayload({ outlineVolumes, chapters: chaptersIn(...two), outlineItems }))
+  await plan.store.importModuleData('outline', outlineOf(file, 'novel'), 'overwrite')
+  expect(plan.store.outlineItems.map(({ title }) => title)).toEqual(titles)
+})
+
 test('an overwriting import knows the versions that only the host has', async () => {
   const blank = aChapter({ id: 'c2', title: '第2章：新章节', content: '' })
   const chapterVersions = ['c1', 'c2'].map((chapterId) => aVersion({ id: `of-${chapterId}`, chapterId }))

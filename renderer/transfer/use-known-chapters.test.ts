@@ -11,7 +11,7 @@ const TOLD = ['茶', '雨', '信', '狗', '船', '灯', '药', '钟', '火', '�
     .join('，'),
 )
 
-test('an import says which storyboards lose their text, and who may only bear another name', async () => {
+test('an import says which storyboards and other episodes lose their text, and who may only bear another name', async () => {
   const library = libraryOf(8)
   const book = library.workspaces.p1!
   const { store } = await startStore({
@@ -23,7 +23,7 @@ test('an import says which storyboards lose their text, and who may only bear an
         characters: ['沈念', '管家'].map((name) => aCharacter({ id: name, name })),
         chapters: book.chapters.map((chapter, at) => ({
           ...chapter,
-          title: `第${at + 1}集：导入正文`,
+          title: `第${at + 1}集：${at === 5 ? '旧伞' : '导入正文'}`,
           content: `<p>${TOLD[at]}，沈念说。</p><p>管家走了。</p>`,
         })),
         chapterParallelDocuments: [1, 2, 4].map((number) =>
@@ -35,7 +35,9 @@ test('an import says which storyboards lose their text, and who may only bear an
   expect(store.chapters).toHaveLength(8)
   const { lookFor, overwriteNote, isRevision } = useKnownChapters()
   const lookInto = (texts: readonly string[]) => {
-    const chapters = texts.map((content, at) => aChapter({ id: `n${at}`, title: `第${at + 1}集`, content }))
+    const chapters = texts.map((content, at) =>
+      aChapter({ id: `n${at}`, title: at === 5 ? '第6集：夜渡' : `第${at + 1}集`, content }),
+    )
     const project = { title: '', genre: '', projectKind: 'short-drama', novelLength: 'long' } as const
     return lookFor({ project, outlineVolumes: [], chapterVersions: [], chapters })
   }
@@ -44,7 +46,9 @@ test('an import says which storyboards lose their text, and who may only bear an
   await lookInto([TOLD[0]!, ...others, TOLD[2]!, '五', '六', '七'])
   expect(isRevision.value).toBe(false)
   expect(overwriteNote.value).toContain('“第2集：导入正文”、“第4集：导入正文”已有分镜')
+  expect(overwriteNote.value).toContain('：“第6集：旧伞”会换成“第6集：夜渡”；')
 
   await lookInto(TOLD.slice(0, 8).map((text) => `${text}，苏荷说。\n管家走了。`))
   expect(overwriteNote.value).toContain('文件里不再有“沈念”：')
+  expect(overwriteNote.value).not.toContain('会换成“')
 })

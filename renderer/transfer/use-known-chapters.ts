@@ -5,10 +5,12 @@ import type { CharacterRecord } from '@shared/characters/types'
 import { findKnownChapters, findTwins } from '@shared/transfer/known-chapters'
 import { findReplacedChapters } from '@shared/transfer/merge-chapters'
 import {
+  describeOthers,
   describePlanned,
   describeRevision,
   describeStoryboards,
   describeVanished,
+  hasOtherName,
   matchRevision,
   type TextChapter,
 } from '@shared/transfer/revision'
@@ -58,9 +60,14 @@ export function useKnownChapters() {
     /** Its text may be known from another chapter. */
     const isTextOf = (importedId: string, { id }: TextChapter) =>
       homes.get(importedId)?.some(({ home }) => home === id) ?? known.value.has(importedId)
-    const retold = [...replaced].flatMap(([importedId, chapter]) =>
-      chapter && withStoryboard.has(chapter.id) && !isTextOf(importedId, chapter) ? chapter : [],
-    )
+    const retold = imported.flatMap((chapter) => {
+      const former = replaced.get(chapter.id)
+      return former && !isTextOf(chapter.id, former) ? [[former, chapter] as const] : []
+    })
+    const filmed = retold.flatMap(([former]) => (withStoryboard.has(former.id) ? former : []))
+    const isOther = ([former, chapter]: (typeof retold)[number]) =>
+      !chapter.isHeadless && !isUnwritten(former) && hasOtherName(former, chapter)
+    const others = retold.filter((pair) => !filmed.includes(pair[0]) && isOther(pair))
     const revised = new Set(revision.value?.values())
     const note = revision.value
       ? describeRevision(held, imported, revision.value, words.value) +
@@ -75,7 +82,7 @@ export function useKnownChapters() {
           held.filter((chapter) => filled.has(chapter.id) && isUnwritten(chapter)),
           words.value,
         )
-    overwriteNote.value = note + describeStoryboards(retold, words.value)
+    overwriteNote.value = note + describeStoryboards(filmed, words.value) + describeOthers(others)
   }
 
   /** Asks about the chapters that bring other text under a title of the book. */

@@ -59,9 +59,12 @@ export function buildStarterChapter(volumeId: string, kind: ProjectKind = 'novel
 }
 
 /** The chapter's present state as a new version. Its body must be loaded. */
-export function createChapterVersion(chapter: ChapterRecord): ChapterVersionRecord {
-  const { id: chapterId, title, summary, status, wordTarget, content } = chapter
-  return readChapterVersion({ chapterId, title, summary, status, wordTarget, content })
+export function createChapterVersion(
+  chapter: Omit<ChapterVersionRecord, 'chapterId' | 'createdAt'>,
+): ChapterVersionRecord {
+  const { id: chapterId, title, summary, summarySource, status, wordTarget, content } = chapter
+  const version = { chapterId, title, summary, status, wordTarget, content }
+  return readChapterVersion({ ...version, ...(summarySource && { summarySource }) })
 }
 
 /** The chapter with its de-AI text in the place of the manuscript, under the title that says so. */

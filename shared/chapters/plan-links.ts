@@ -133,15 +133,20 @@ export function linkWholeBook<Book extends Plan>(book: Book, context: ChapterCon
   return book.chapters.some(({ outlineItemId }) => itemIds.has(outlineItemId)) ? book : linkNewcomers(book, context)
 }
 
-/** What has no volume of its own stands in that of its counterpart, else in that of the one before it. */
+/**
+ * What has no volume of its own stands in that of its counterpart, else in that of the one before it. What was set between
+ * others stays there.
+ */
 function inVolumesOf<T extends Unit>(
   units: readonly T[],
   isNew: (id: string) => boolean,
   homeOf: (unit: T) => string | undefined,
 ): T[] {
+  const isHeld = ({ id }: T) => !isNew(id)
+  const [first, last] = [units.findIndex(isHeld), units.findLastIndex(isHeld)]
   let home = ''
-  return units.map((unit) => {
-    if (!isNew(unit.id)) {
+  return units.map((unit, at) => {
+    if (at >= first && at <= last) {
       home = unit.volumeId
       return unit
     }

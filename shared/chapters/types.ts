@@ -27,7 +27,7 @@ export interface ChapterRecord {
   assetAssociationOverrides: ChapterAssetAssociationOverrides
 }
 
-export interface ChapterVersionRecord {
+export interface ChapterVersionRecord extends Pick<ChapterRecord, 'summarySource'> {
   id: string
   chapterId: string
   title: string

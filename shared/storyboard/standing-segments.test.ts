@@ -56,7 +56,9 @@ it('tells what the script says in the place of a segment by now, and which scene
   expect(segments[1]?.lines).toEqual(expect.arrayContaining(['7-2 江边 夜 外', '沈念：还给我！', '黑衣人：休想。']))
   expect(newScenes).toEqual(['7-3 船上 夜 内'])
   const longer = `${SCRIPT}\n7-3 船上 夜 内\n沈念：靠岸。`
-  expect(scriptChangesFor(STORYBOARD, SCRIPT, longer)).toMatchObject({ newScenes: ['7-3 船上 夜 内'] })
+  // Its head may have stood there already.
+  for (const before of [SCRIPT, longer.replace(/\n.*$/, '')])
+    expect(scriptChangesFor(STORYBOARD, before, longer)).toMatchObject({ newScenes: ['7-3 船上 夜 内'] })
 })
 
 const segment = (video: number, title: string, ...said: string[]) =>
@@ -118,6 +120,13 @@ it.each<[string, string[], string[], number[], number[]]>([
   const old = segments.filter(({ isStanding }) => !isStanding)
   expect(old.flatMap(({ video, isGone }) => (isGone ? [] : video))).toEqual(changed)
   expect(old.flatMap(({ video, isGone }) => (isGone ? video : []))).toEqual(gone)
+})
+
+it('a segment that has lost its speech is not gone while it alone tells an action of the script', () => {
+  const script = ['1-1 仓库 夜 内', '林晚：谁在那里？', '△顾言吹灭了灯。', '顾言：别出声。']
+  const storyboard = [segment(1, '仓库', '谁在那里？'), segment(2, '仓库', '别出声。'), '- 顾言吹灭了灯']
+  const { segments } = scriptChangesFor(storyboard.join('\n'), script.join('\n'), script.slice(0, 3).join('\n'))
+  expect(segments).toMatchObject([{ isStanding: true }, { isStanding: false, isGone: false }])
 })
 
 it('a scene that has changed its place is filmed already', () => {

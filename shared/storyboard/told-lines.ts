@@ -98,10 +98,14 @@ export function readToldLines(segments: readonly string[], lines: readonly strin
     return tellers.length > 0 || before >= 0 ? tellers : (quotedBy.get(after) ?? [])
   })
 
-  /** Who quotes the line, or tells it alone. */
+  const words = segments.map(wordsOf)
+  /** Who quotes the line, or tells it alone: if only one has its words, that one. */
   const ownersAt = remembering((place) => {
     const tellers = tellersAt(place)
-    return quotedBy.has(place) || (tellers.length === 1 && !isHead(place)) ? tellers : []
+    if (quotedBy.has(place)) return tellers
+    const line = wordsOf(lines[place] ?? '')
+    const [owner, ...others] = tellers.length > 1 ? tellers.filter((one) => words[one]!.includes(line)) : tellers
+    return owner === undefined || others.length > 0 || isHead(place) ? [] : [owner]
   })
   return { tellersAt, ownersAt }
 }

@@ -48,6 +48,12 @@ function matchByText(
   return matches
 }
 
+/** 当面对质 was 对质, but 灯塔 is no 旧伞. */
+export function hasOtherName(one: Titled, other: Titled): boolean {
+  const [name, known] = [ownNameOf(one), ownNameOf(other)]
+  return !name.includes(known) && !known.includes(name)
+}
+
 /**
  * What is left, between the same neighbours: by its name there, or by its number, which has moved as theirs have. Where two
  * names differ, the number alone replaces no text.
@@ -67,11 +73,7 @@ function matchByNeighbours(
     const number = unitNumberOf(chapter.title)
     const free = held.slice(before.place + 1, nextPlaces[at]).filter(({ id }) => !taken.has(id))
     const name = ownNameOf(chapter)
-    // 当面对质 was 对质, but 灯塔 is no 旧伞.
-    const mayBe = (other: TextChapter) => {
-      const known = ownNameOf(other)
-      return name.includes(known) || known.includes(name) || !other.content.trim()
-    }
+    const mayBe = (other: TextChapter) => !hasOtherName(chapter, other) || !other.content.trim()
     const twin =
       placeOf(chapter) === undefined &&
       (free.find((other) => name && ownNameOf(other) === name) ??
@@ -182,6 +184,15 @@ export const describePlanned = (filled: readonly Titled[], { counter }: Pick<Uni
 export const describeStoryboards = (replaced: readonly Titled[], { counter }: Pick<UnitWords, 'counter'>): string =>
   replaced.length > 0
     ? `${listTitles(replaced, counter)}已有分镜，正文会换成文件里内容不同的一${counter}；要两边都留着，请选“追加导入”。`
+    : ''
+
+/** Of the episode in the file, they have nothing but the number. */
+export const describeOthers = (replaced: readonly (readonly [held: Titled, inFile: Titled])[]): string =>
+  replaced.length > 0
+    ? `只有集数相同，名称和内容都不同：${listed(
+        replaced.map(([held, inFile]) => `“${held.title}”会换成“${inFile.title}”`),
+        '集',
+      )}；要两边都留着，请选“追加导入”。`
     : ''
 
 const episodeNumberOf = ({ title }: Titled) => extractShortDramaEpisodeNumber(title) ?? 0

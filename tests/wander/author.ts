@@ -54,6 +54,8 @@ export class Author {
     states: new Map(),
     summaries: new Map(),
   }
+  /** By the plot of each summary, the text that it tells. */
+  readonly summedUp = new Map<string, string>()
   /** The plots that summaries and the story's state tell, by chapter. */
   readonly told = { summaries: new Map<string, string>(), states: new Map<string, string>() }
   /** The manuscript as it was last exported. */

@@ -1,11 +1,11 @@
 // Manuscripts and outlines that come back from a word processor.
+import { useKnownChapters } from '@renderer/transfer/use-known-chapters'
 import { hasOwnName } from '@shared/text/episode-titles'
 import { readUnitTitle } from '@shared/text/unit-titles'
-import { unitWordsOf } from '@shared/text/unit-words'
 import { findKnownChapters } from '@shared/transfer/known-chapters'
 import { readOutline } from '@shared/transfer/outline-units'
 import { buildChapterTextImportPayload, buildOutlineTextImportPayload } from '@shared/transfer/payloads'
-import { describeRevision, matchRevision } from '@shared/transfer/revision'
+import { hasOtherName } from '@shared/transfer/revision'
 import { readManuscript } from '@shared/transfer/units'
 import type { Random } from '../torture/random'
 import { type Author, Fault, type ManuscriptPart, type Steps } from './author'
@@ -78,6 +78,9 @@ function readFile(author: Author, file: readonly ManuscriptPart[], withVolumes: 
 const sharing = (sentences: readonly string[], parts: readonly { sentences: readonly string[] }[]) =>
   parts.filter((part) => part.sentences.some((sentence) => sentences.includes(sentence)))
 
+const sharesHalf = (one: readonly string[], other: readonly string[]) =>
+  one.filter((sentence) => other.includes(sentence)).length * 2 >= Math.min(one.length, other.length)
+
 /** `base` has the chapters that the file was made from. */
 async function importFile(
   author: Author,
@@ -91,10 +94,9 @@ async function importFile(
   const { store } = author
   const before = author.chapters.map((chapter) => ({ ...chapter, sentences: author.textOf(chapter.id) }))
   const payload = readFile(author, file, withVolumes)
-  const held = await store.readBookTexts()
-  const revision = matchRevision(held, payload.chapters)
-  const note = revision && describeRevision(held, payload.chapters, revision, unitWordsOf(author.kind))
-  author.trail.push(`  the page says: ${note ?? 'nothing'}`)
+  const { lookFor, isRevision, overwriteNote } = useKnownChapters()
+  await lookFor(payload)
+  author.trail.push(`  the page says: ${overwriteNote.value || 'nothing'}`)
   const ids = await store.importModuleData('chapters', payload, mode)
   await author.save()
 
@@ -105,14 +107,17 @@ async function importFile(
       throw new Fault('import-text', `${part.title} is not in its chapter: ${text}`)
     const replaced = before.find((chapter) => chapter.id === id)
     const [own, ...others] = sharing(part.sentences, before) as typeof before
-    const isAlone = revision && own && others.length === 0 && sharing(own.sentences, file).length === 1
-    if (mode === 'overwrite' && isAlone && id !== own.id)
+    const isAlone = isRevision.value && own && others.length === 0 && sharing(own.sentences, file).length === 1
+    // Under another name, one sentence of many makes no chapter known.
+    const isKnown = isAlone && (!hasOtherName({ id, ...part }, own) || sharesHalf(part.sentences, own.sentences))
+    if (mode === 'overwrite' && isKnown && id !== own.id)
       throw new Fault(
         'import-elsewhere',
         `${part.title} came to ${replaced?.title ?? 'a new chapter'}, not to ${own.title}`,
       )
-    // Of a chapter without a name, the number alone says which one it is.
-    if (!own && replaced?.sentences.length && hasOwnName(replaced.title) && !base.some((each) => each.id === id))
+    // Of a chapter without a name, the number alone says which one it is. Others the page must name.
+    const isNamed = !replaced || !hasOwnName(replaced.title) || overwriteNote.value.includes(replaced.title)
+    if (!own && replaced?.sentences.length && !isNamed && !base.some((each) => each.id === id))
       throw new Fault('import-over-other', `${part.title} took the place of ${replaced.title}`)
     if (replaced && replaced.sentences.join() !== text.join()) author.keep(id)
     author.means(id, text)

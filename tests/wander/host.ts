@@ -114,7 +114,10 @@ export function startHost() {
         return { store, editor }
       }),
       /** Whatever is done in this window goes out from it. */
-      inside: <T>(work: () => T): T => bridgeTo.run(bridge, work),
+      inside<T>(work: () => T): T {
+        setActivePinia(pinia)
+        return bridgeTo.run(bridge, work)
+      },
       close() {
         editing.stop()
         windows.delete(windowId)

@@ -3,7 +3,7 @@ import { delay } from '@shared/async/waits'
 import type { RequestMember } from '@shared/channels'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { type Author, Fault, type Steps, settled } from './author'
-import { linesIn, numberOf, sentencesIn } from './marks'
+import { linesIn, numberOf, plotsIn, sentencesIn } from './marks'
 
 /** All that its author sees of a book, whatever ids it has; with `textOf`, the texts as he means them. */
 export async function portray(
@@ -89,6 +89,12 @@ export const KEEPING_STEPS: Steps = {
       const restored = await store.restoreChapterVersion(version.id)
       if (!restored.success) throw new Fault('restore', restored.error)
       author.means(id, text)
+      // Its summary comes back with it.
+      const plot = plotsIn(version.summary).find((each) => author.summedUp.has(each))
+      if (plot) {
+        author.told.summaries.set(id, plot)
+        author.made.summaries.set(id, author.summedUp.get(plot)!)
+      }
       const now = author.chapter(id).title
       if (numberOf(now) !== numberOf(title!)) throw new Fault('restore-number', `${title} became ${now}`)
     },

@@ -119,6 +119,7 @@ export const MADE_STEPS: Steps = {
     const summarySource = sourceMarkOf(await author.plainText(id))
     author.store.updateChapter(id, { summary: `${plot}当众认了账。`, summarySource })
     author.told.summaries.set(id, plot)
+    author.summedUp.set(plot, author.textOf(id).join('\n'))
   }),
   humanize: make('humanized', async (author, id) => {
     const { store } = author

@@ -23,6 +23,7 @@ vi.mock('@main/support/installation', () => {
   }
 })
 
+vi.mock('@renderer/design/confirm', () => ({ useConfirm: () => async () => true }))
 vi.mock('@local-cloud/skills/shelf', () => ({ createSkillShelf: () => ({}) }))
 
 // One queue runs the watchers of all windows. Each goes on in the window that it belongs to.

@@ -8,12 +8,13 @@ import { editOutline } from '@shared/fusion/edits'
 import { addSingleSource, placeAdaptationCard } from '@shared/fusion/placement'
 import { aBlock, aCard, aDraft, aScript } from '@shared/fusion/testing'
 import type { FusionEpisodeSlot } from '@shared/fusion/types'
+import { fusionWords } from '@shared/fusion/words'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import { conflictCopyTitle } from '@shared/text/title-marks'
 import { recordList } from '@shared/values'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { asInProject } from '../formal-texts'
-import { reviewStatusOf, scriptProgress } from '../labels'
+import { reviewStatusLabel, reviewStatusOf, scriptProgress } from '../labels'
 import { applyEpisodes, contestedItems } from '../project/outlines'
 import { applyScriptToFormal } from '../project/script'
 import { useFusionBoard } from '../use-fusion-board'
@@ -490,6 +491,7 @@ test('a group is ready to be confirmed once it has all its outlines', async () =
   const status = () => reviewStatusOf(studio.board!.groups[0]!, studio.board!)
   await outlines.generateSingleEpisode(1, '')
   expect(status()).toBe('stale')
+  expect(reviewStatusLabel(studio.board!.groups[0]!, studio.board!, fusionWords('short-drama'))).toBe('集纲 1/10')
   await outlines.generateGroup('fusion-group-1-10', '', { start: 1, end: 10 })
   expect(status()).toBe('ready')
 })

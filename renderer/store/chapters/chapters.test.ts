@@ -2,7 +2,7 @@ import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { buildStarterChapter } from '@shared/chapters/normalize'
 import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
-import { sourceFieldsOf } from '@shared/chapters/source-mark'
+import { sourceFieldsOf, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { buildAssetExtractionRecord } from '@shared/extraction/state'
 import { newPropItem } from '@shared/props/editing'
@@ -475,6 +475,18 @@ describe('versions', () => {
     store.updateChapter('p1-c1', { summary: '她上了船。', content: '<p>后来所写</p>' })
     await store.restoreChapterVersion(store.chapterVersions[0]!.id)
     expect(store.selectedChapter).toMatchObject({ summary: '她上了船。', content: '<p>正文1</p>' })
+  })
+
+  it('bring back which text their summary tells', async () => {
+    const { store } = await startStore(undefined, { withdrawChapterState: async () => ({ success: true }) })
+    const tellOf = (summary: string, text: string) =>
+      store.updateChapter('p1-c1', { summary, summarySource: sourceMarkOf(text) })
+    tellOf('她上了船。', '正文1')
+    await store.saveCurrentChapterVersion()
+    store.updateChapterContent('<p>后来所写</p>')
+    tellOf('她没有上船。', '后来所写')
+    await store.restoreChapterVersion(store.chapterVersions[0]!.id)
+    expect(store.selectedChapter).toMatchObject({ summary: '她上了船。', summarySource: sourceMarkOf('正文1') })
   })
 
   it('that were kept as copies in a conflict give the chapter its own title back', async () => {

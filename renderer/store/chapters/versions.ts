@@ -131,12 +131,12 @@ export function createChapterVersions(
       }
 
       keepChapter(core, projectId, chapter, known)
-      const { status, wordTarget } = version
+      const { status, wordTarget, summarySource } = version
       const title = titleInVersion(version, chapter)
       const summary = isStandIn(version.summary) ? chapter.summary : version.summary
       const countsScenesAnew = !hasScenesOf(chapter.content, extractShortDramaEpisodeNumber(title) ?? 0)
       const content = carryHeading(version.content, version.title, title, countsScenesAnew)
-      updateChapter(chapter.id, { title, summary, status, wordTarget, content }, { projectId })
+      updateChapter(chapter.id, { title, summary, summarySource, status, wordTarget, content }, { projectId })
       if (projectId === selectedProjectId.value) navigation.focusChapter(chapter.id)
       const saved = await persistence.persistWorkspace()
       const mark = sourceMarkOf(getPlainTextFromEditorContent(chapter.content))

@@ -141,6 +141,12 @@ describe('a script split', () => {
     expect(JSON.parse(asText(await split(review)))).toHaveProperty('checks')
   })
 
+  test('it knows who bears an old name in the script', () => {
+    const scriptSplitEpisodeAssets = [{ kind: 'character', name: '苏荷', formerNames: ['林晚', '林晓'] } as const]
+    const { user } = getTaskHandler(SPLIT).buildPrompt(inputOf(SPLIT, { ...context, scriptSplitEpisodeAssets }))
+    expect(user).toContain('{"姓名":"苏荷","原文里的旧名":["林晚"]}')
+  })
+
   test('its review knows what the author has asked for, and whom he has renamed since', () => {
     const { user } = buildSoftCheckPrompt(
       {

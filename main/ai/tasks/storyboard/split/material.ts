@@ -104,14 +104,27 @@ export function normalizeEpisodeAssetCatalog(value: unknown): EpisodeAssetEntry[
   return uniqueBy(entries, ({ kind, name }) => `${kind}:${name}`)
 }
 
-export function buildEpisodeAssetCatalogBlock(value: unknown): string {
-  const entries = normalizeEpisodeAssetCatalog(value)
+function buildEpisodeAssetCatalogBlock(context: SplitContext): string {
+  const { chapterContentSnapshot, scriptSplitStoryboardContinuity: previous } = context
+  const told = asText(chapterContentSnapshot) + asText(asRecord(previous).sourceText)
+  const entries = normalizeEpisodeAssetCatalog(context.scriptSplitEpisodeAssets).map(({ formerNames, ...entry }) => {
+    // The author has renamed the card, and not yet the script.
+    const toldNames = formerNames?.filter((name) => told.includes(name)) ?? []
+    return { ...entry, formerNames: toldNames.length > 0 ? toldNames : undefined }
+  })
   const lines = entries.map(({ kind, name }) => `${ASSET_LABELS[kind]}：${JSON.stringify(name)}`)
   const selves = entries
-    .filter(({ aliases, looks, isNarrator }) => aliases || looks || isNarrator)
-    .map(({ name, aliases, looks, lookNotes, isNarrator }) => {
+    .filter(({ aliases, formerNames, looks, isNarrator }) => aliases || formerNames || looks || isNarrator)
+    .map(({ name, aliases, formerNames, looks, lookNotes, isNarrator }) => {
       const narrator = isNarrator && '原文叙述里的“我”就是此人'
-      return JSON.stringify({ 姓名: name, 又称: aliases, 形象: looks, 形象说明: lookNotes, 叙述者: narrator })
+      return JSON.stringify({
+        姓名: name,
+        又称: aliases,
+        原文里的旧名: formerNames,
+        形象: looks,
+        形象说明: lookNotes,
+        叙述者: narrator,
+      })
     })
   return splitBlock('episode_asset_catalog', [...lines, ...selves, ...(selves.length ? [NAMES_RULE] : [])].join('\n'))
 }
@@ -225,7 +238,7 @@ export function buildStoryboardMaterial(context: SplitContext): string[] {
 
 export function buildCatalogs(context: SplitContext): string[] {
   return [
-    buildEpisodeAssetCatalogBlock(context.scriptSplitEpisodeAssets),
+    buildEpisodeAssetCatalogBlock(context),
     buildProjectNameCatalogBlock(context.scriptSplitProjectNames),
     splitBlock('project_scene_catalog', jsonLines(normalizeProjectSceneCatalog(context.scriptSplitProjectScenes))),
   ]
