@@ -3,7 +3,12 @@ import { aChapter, anOutlineItem, aParallelDocument, aVersion, aVolume, aWorkspa
 import { EPOCH_ISO } from '@shared/values'
 import { describe, expect, it } from 'vitest'
 import { normalizeChapterParallelDocument, normalizeStoryboardContinuityInput } from '../storyboard/parallel-documents'
-import { normalizeShortDramaUnitTitle, resolveShortDramaEpisodeTitle } from '../text/episode-titles'
+import {
+  extractShortDramaEpisodeNumber,
+  normalizeShortDramaUnitTitle,
+  resolveShortDramaEpisodeTitle,
+  withEpisodeNumber,
+} from '../text/episode-titles'
 import { assertChapterContentDoesNotBecomeEmpty } from './body-guards'
 import { createChapterBatchDeletionPlan } from './deletion'
 import { carryHeading, isSameStory, leavingTitle, underHeadingOf, withoutTitleLine } from './heading'
@@ -41,6 +46,17 @@ describe('episode titles', () => {
   ])('%s becomes %s and stays so wherever it moves', (title, expected) => {
     expect(normalizeShortDramaUnitTitle(title, 6, '开篇')).toBe(expected)
     expect(normalizeShortDramaUnitTitle(expected, 0, '开篇')).toBe(expected)
+  })
+
+  it.each([
+    ['第3集：夜渡', '第三集', '第3集：剧情节点', '第3集'],
+    ['第3集：剧情节点', '归来', '第3集：归来', '第3集：归来'],
+    ['第0集：楔子', '序幕', '第0集：序幕', '第0集：序幕'],
+  ])('%s, retitled %s, is %s from then on, and its text begins with %s', (former, typed, expected, heading) => {
+    const title = withEpisodeNumber(typed, extractShortDramaEpisodeNumber(former))
+    expect([title, normalizeShortDramaUnitTitle(title, 8, '开篇')]).toEqual([expected, expected])
+    const line = leavingTitle({ title: former, content: '' })
+    expect(carryHeading(`<p>${line}</p>`, former, title)).toBe(`<p>${heading}</p>`)
   })
 
   it('resolves a title only when its number is unambiguous', () => {

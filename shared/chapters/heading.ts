@@ -25,10 +25,15 @@ function firstLineOf(body: string) {
   return { start, line: decodeEntities(line).trim(), rest: body.slice(whole.length) }
 }
 
+/** What the studio calls what is new. 开篇 and 故事开端 may well be meant. */
+const NAMES_OF_THE_NEW = ['新章节', '新分集', '新剧情节点', '剧情节点', '章节草稿']
+
 /** The heading under a new title. One of the author's own keeps its words, and follows the number alone. */
 function carryLine(line: string, formerTitle: string, title: string): string {
   const [own, former, next] = [line, formerTitle, title].map(readUnitTitle)
-  if (own && line === formerTitle.trim()) return title
+  // An author who takes the name away, or gives the first one, wants no stand-in in his text.
+  const [was, is] = [former, next].map((read) => (NAMES_OF_THE_NEW.includes(read?.name ?? '') ? read?.label : ''))
+  if (own && (line === formerTitle.trim() || (line === was && !is))) return (!was && is) || title
   const isNumbered = own && !own.last && own.unit === former?.unit && own.number === former.number && isHeading(line)
   return isNumbered && next?.number && next.number !== own.number ? withNumber(line, next.number) : line
 }
@@ -46,8 +51,9 @@ export function carryHeading(body: string, formerTitle: string, title: string, c
   return isRenumbered && !countsScenesAnew ? withScenesOf(carried, former, number) : carried
 }
 
-/** What the studio calls what is new. 开篇 and 故事开端 may well be meant. */
-const NAMES_OF_THE_NEW = ['新章节', '新分集', '新剧情节点', '剧情节点', '章节草稿']
+/** A chapter or an item under another title. A pasted plot begins with its episode's title, as a script does. */
+export const retitled = <Unit extends { title: string; summary: string }>(unit: Unit, title: string): Unit =>
+  title === unit.title ? unit : { ...unit, title, summary: carryHeading(unit.summary, unit.title, title) }
 
 const wordsOfTitle = (title: string) => title.replace(/[\s\p{P}]/gu, '')
 

@@ -6,7 +6,7 @@ import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { chaptersOfBook } from './conflict-copy'
-import { carryHeading } from './heading'
+import { retitled } from './heading'
 import { chapterTelling, plannedRange, resolveChapterOutlineItem, tellsNumber } from './outline-summary'
 import type { ChapterRecord } from './types'
 
@@ -126,8 +126,7 @@ export function followItems(
     for (const chapter of chapters) {
       if (chapter.outlineItemId !== item.id || chapter.volumeId !== former.volumeId) continue
       const title = isNumbered ? followNumber(chapter.title, former.title, item.title) : chapter.title
-      const summary = carryHeading(chapter.summary, chapter.title, title)
-      const followed = { ...chapter, title, summary, volumeId: item.volumeId }
+      const followed = { ...retitled(chapter, title), volumeId: item.volumeId }
       // Another number is no other place: its author may have put the episode elsewhere than its item.
       const others = placed.filter(({ id }) => id !== chapter.id)
       placed = isPlaced

@@ -29,6 +29,14 @@ test.each([
   expect(titles(withPresentRanges(present, [...moved, added], left))).toEqual(titles(volumes))
 })
 
+test('a group keeps its range while two of its episodes are swapped by hand', () => {
+  const { volumes, items } = aPlan({ '第1-3集': [1, 2, 3] })
+  const halfway = items.with(0, { ...items[0]!, title: '第2集：甲1' })
+  const present = withPresentRanges(volumes, items, halfway)
+  const swapped = halfway.with(1, { ...items[1]!, title: '第1集：甲2' })
+  expect(titles(withPresentRanges(present, halfway, swapped))).toEqual(['第1-3集'])
+})
+
 test('numbers stay where each group counts anew, and where another episode has that of the deleted one', () => {
   const { items } = aPlan({ 一: [1, 2, 3], 二: [1, 2] })
   expect(withRoomFor('第2集：夜宴', items)).toEqual(items)

@@ -40,7 +40,10 @@ export function withoutGap<T extends Titled>(title: string, others: readonly T[]
   return number && !unitNumbers(others).includes(number) ? withRowMoved(others, number + 1, -1) : [...others]
 }
 
-/** Groups whose titles tell their first and last episode, as 第11-20集 does, go on telling them. */
+/**
+ * Groups whose titles tell their first and last episode, as 第11-20集 does, go on telling them. While two have one number,
+ * nobody can say.
+ */
 export function withPresentRanges(
   volumes: readonly OutlineVolume[],
   former: readonly Unit[],
@@ -48,7 +51,7 @@ export function withPresentRanges(
 ): OutlineVolume[] {
   const numbersIn = (units: readonly Unit[], { id }: OutlineVolume) =>
     unitNumbers(units.filter(({ volumeId }) => volumeId === id))
-  if (!countsThrough(former)) return [...volumes]
+  if (![former, present].every(countsThrough)) return [...volumes]
   const taken = new Set(unitNumbers(former))
   return volumes.map((volume) => {
     const range = titledRange(volume)

@@ -74,12 +74,6 @@ export function resolveShortDramaChapterFallbackTitle(episodeNumber: number, suf
   return normalizeShortDramaEpisodeTitle('', episodeNumber, suffix)
 }
 
-/** For a title that was just typed. A load would number it by its place in the list, and so might repeat another's number. */
-export function withEpisodeNumber(title: string, episodeNumber: number | undefined): string {
-  if (!episodeNumber || extractShortDramaEpisodeNumber(title) || PROLOGUE_TITLE.test(title)) return title
-  return normalizeShortDramaEpisodeTitle(title, episodeNumber)
-}
-
 /** A title keeps the number it has, or every load would rename episodes; only one without is numbered by position. */
 export function normalizeShortDramaUnitTitle(title: unknown, position: number, fallbackLabel: string): string {
   const text = trimmedText(title)
@@ -87,4 +81,25 @@ export function normalizeShortDramaUnitTitle(title: unknown, position: number, f
   // No rule counts 0 as an episode number, but a prologue must not become a second 第1集.
   if (PROLOGUE_TITLE.test(text)) return `第0集：${cleanEpisodeTitleBody(text) || fallbackLabel}`
   return normalizeShortDramaEpisodeTitle(text, extractShortDramaEpisodeNumber(text) ?? position + 1, fallbackLabel)
+}
+
+/**
+ * A title that was just typed, in the form in which every load reads it. One without a number keeps that of the episode: a
+ * load would number it by its place in the list, and so might repeat another's. A prologue has none.
+ */
+export function withEpisodeNumber(title: string, episodeNumber = 0): string {
+  const isNumbered = episodeNumber || extractShortDramaEpisodeNumber(title)
+  const numbered = isNumbered ? title : `第0集：${cleanEpisodeTitleBody(title)}`
+  return normalizeShortDramaUnitTitle(numbered, episodeNumber - 1, DEFAULT_EPISODE_BODY)
+}
+
+/**
+ * Whether a title differs from the stored one because it was loaded, and nobody has typed it: a load completes it, and an
+ * episode that has no name yet takes its item's.
+ */
+export function isTitleAsLoaded(title: string, stored: string, fallbackLabel: string): boolean {
+  const number = extractShortDramaEpisodeNumber(stored)
+  if (!number) return false
+  const isUnnamed = !hasOwnName(stored) && title === normalizeShortDramaEpisodeTitle('', number)
+  return isUnnamed || title === normalizeShortDramaUnitTitle(stored, 0, fallbackLabel)
 }

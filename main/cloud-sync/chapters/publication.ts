@@ -27,7 +27,8 @@ import { tellNews } from '../pull/news'
 import { createPagePatch } from '../pull/page-patch'
 import { pullCloudChangesForBoundProject } from '../pull/pull'
 import {
-  isNumberNews,
+  areArrangedAlike,
+  isTeamMiscounted,
   type Numbering,
   newsOfNumbers,
   readNumbering,
@@ -53,7 +54,7 @@ import {
 } from './plan'
 import { sendCanonicalChapter } from './send-chapter'
 import { emitCanonicalChapterSyncStatus, hasOpenChapterConflict, readCanonicalChapterSyncStatus } from './status'
-import { readVolumeTitlesToSend } from './volume-titles'
+import { isCountedOtherwise, readVolumeTitlesToSend } from './volume-titles'
 
 const FLUSH_LIMIT_MS = 30_000
 const MOST_TURNS = 3
@@ -253,7 +254,7 @@ export function createCanonicalPublication(context: CloudSyncContext) {
     const { isNews } = await workspace.writeRecords((db) => {
       if (!isTeamDrama(db, projectId)) return { isNews: false, patches: [] }
       const moved = settlePublishedNumbers(db, projectId, published)
-      const isNews = isNumberNews(db, projectId)
+      const isNews = isTeamMiscounted(db, projectId, published)
       if (moved.length === 0) return { isNews, patches: [] }
       const written = moved.map((record) => ({ op: 'upsert' as const, updatedAt: nowIso(), ...record }))
       const writtenBodies = moved.flatMap(({ entityType, entityId }) => (entityType === 'chapter' ? entityId : []))
@@ -267,12 +268,19 @@ export function createCanonicalPublication(context: CloudSyncContext) {
   }
 
   /** Nothing else than numbers goes without the author's word. Answers what the team has then. */
-  async function publishNumbers(projectId: string): Promise<PreparedPublication | undefined> {
+  async function publishNumbers(projectId: string, published: Numbering): Promise<PreparedPublication | undefined> {
     const db = await workspace.ensureWorkspaceDb()
     const prepared = await prepareCanonicalChapterPublication(projectId)
-    const { entities, summary } = prepared.plan
+    const { entities, summary, volumeTitles = {} } = prepared.plan
     const isNumber = (entity: WorkspaceCloudEntity) => !entity.deleted && isUneditedSinceSync(db, entity)
-    if (!summary.canPublish || !entities.every(isNumber)) return undefined
+    const groups = new Map(published.outlineVolumes.map(({ id, title }) => [id, title]))
+    const isRange = ([id, title]: [string, string]) =>
+      title === groups.get(id) || isCountedOtherwise(title, groups.get(id))
+    const isOnlyCounted =
+      entities.every(isNumber) &&
+      areArrangedAlike(published, prepared.numbering) &&
+      Object.entries(volumeTitles).every(isRange)
+    if (!summary.canPublish || !isOnlyCounted) return undefined
     await sendPlan(prepared)
     return prepared
   }
@@ -306,7 +314,7 @@ export function createCanonicalPublication(context: CloudSyncContext) {
     for (let turn = 0; turn < MOST_TURNS; turn++) {
       const isNews = await countWithTeammates(projectId, published.numbering)
       isDone = !isNews && planOf(db, binding, published, remote).entities.length === 0
-      const followed = isDone ? undefined : await publishNumbers(projectId).catch(() => undefined)
+      const followed = isDone ? undefined : await publishNumbers(projectId, published.numbering).catch(() => undefined)
       if (!followed) break
       published = followed
       remote = await takeBack()

@@ -143,7 +143,7 @@ function readPublishedVolumes(db: SqliteDatabase, projectId: string): string[] {
 }
 
 /** Whether two names differ in nothing but the episodes that they count, as 第1-3集 and 第1-4集. */
-function isCountedOtherwise(own: string, title = ''): boolean {
+export function isCountedOtherwise(own: string, title = ''): boolean {
   const range = titledRange({ title: own })
   return range !== undefined && own !== title && own === withUnitRange(title, range.start, range.end)
 }

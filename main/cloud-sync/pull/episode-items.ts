@@ -4,6 +4,7 @@ import { cellText, type Row } from '@main/workspace/rows/codec'
 import { workflowDocumentCodec } from '@main/workspace/rows/outline'
 import { deleteRow, insertRow, selectRow, statement, updateRow } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
+import { retitled } from '@shared/chapters/heading'
 import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
 import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
@@ -118,7 +119,7 @@ export function carryEpisodesToItems(
     const [planned, title] = [cellText(item.title), cellText(episode.title)]
     const words = isPlanned(episode)
       ? { title, ...plotOf(episode, item) }
-      : { title: followNumber(planned, planned, title) }
+      : { ...retitled({ title: planned, summary: cellText(item.summary) }, followNumber(planned, planned, title)) }
     const fields = { volume_id, word_target, ...words }
     const isSame = Object.entries(fields).every(([column, value]) => item[column] === value)
     if (isSame || statement(db, FIRST_EPISODE).get(projectId, itemId)?.id !== chapterId) return []

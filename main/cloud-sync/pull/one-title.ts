@@ -1,15 +1,16 @@
 // A text begins with the title of its chapter, and the scenes of an episode bear its number. Whoever gives it another one
 // has not written in it.
-import { carryHeading } from '@shared/chapters/heading'
+import { carryHeading, retitled } from '@shared/chapters/heading'
 import { followNumber } from '@shared/outline/moved-numbers'
 import { extractShortDramaEpisodeNumber, normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
 import { hasScenesOf } from '@shared/text/scene-numbers'
 import { asText, type UnknownRecord } from '@shared/values'
 
-const carried = (chapter: UnknownRecord, title: unknown, countsScenesAnew = false): UnknownRecord => ({
-  ...chapter,
-  content: carryHeading(asText(chapter.content), asText(chapter.title), asText(title), countsScenesAnew),
-})
+function carried(chapter: UnknownRecord, title: unknown, countsScenesAnew = false): UnknownRecord {
+  const [former, next] = [asText(chapter.title), asText(title)]
+  const { summary } = retitled({ title: former, summary: asText(chapter.summary) }, next)
+  return { ...chapter, summary, content: carryHeading(asText(chapter.content), former, next, countsScenesAnew) }
+}
 
 /** The episode as it may have been under another number, if that alone differs: it moves with the others. */
 export const underFormerNumber = (chapter: UnknownRecord, formerTitle: unknown): UnknownRecord[] => {

@@ -6,13 +6,15 @@ import { readStoredPlan } from '@main/workspace/plan-links'
 import { updateRow } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
-import { carryHeading } from '@shared/chapters/heading'
+import { carryHeading, retitled } from '@shared/chapters/heading'
 import { linkChapters } from '@shared/chapters/outline-summary'
+import { inListOrder } from '@shared/cloud-sync/list-order'
 import { followNumber, withPresentRanges } from '@shared/outline/moved-numbers'
-import { countsThrough, unitNumberOf, unitNumbers } from '@shared/outline/next-number'
+import { unitNumberOf, unitNumbers } from '@shared/outline/next-number'
 import { normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
-import { asRecord, trimmedText } from '@shared/values'
+import { asRecord, isSameValue, trimmedText } from '@shared/values'
+import { readListOrderOfCloud } from '../entities/list-order'
 import { WORKSPACE_ENTITY_SQLITE_TABLE } from '../entities/tables'
 import { readTitlesOfTeam } from '../state/agreed'
 import { readPublishedWorkspaceCloudChapterIds } from '../state/binding'
@@ -25,6 +27,10 @@ interface Titled {
   title: string
 }
 
+interface Summarized extends Titled {
+  summary: string
+}
+
 export type Numbering = ReturnType<typeof readNumbering>
 
 /** The episodes here, those of them that the team does not know, and the team's own list. */
@@ -32,7 +38,9 @@ export function readNumbering(db: SqliteDatabase, projectId: string) {
   const plan = readStoredPlan(db, projectId)
   const chapters = chaptersOfBook(plan.chapters)
   const published = readPublishedWorkspaceCloudChapterIds(db, projectId)
-  const added = new Set(chapters.flatMap(({ id }) => (published.has(id) ? [] : id)))
+  // A copy of what the team has deleted is none of the team's either.
+  const unpublished = new Set(plan.chapters.flatMap(({ id }) => (published.has(id) ? [] : id)))
+  const added = new Set(chapters.flatMap(({ id }) => (unpublished.has(id) ? id : [])))
   // While the author decides between two versions, nothing else tells how the team calls the chapter by now.
   const disputed = new Map(
     readOpenCloudWorkspaceConflicts(db, projectId).map(({ entityId, remotePayload }) => [
@@ -41,7 +49,7 @@ export function readNumbering(db: SqliteDatabase, projectId: string) {
     ]),
   )
   const ofTeam = readTitlesOfTeam(db, projectId)
-    .filter(({ id }) => !added.has(id))
+    .filter(({ id }) => !unpublished.has(id))
     .map(({ id, title }) => ({ id, title: disputed.get(id) || title }))
   return { ...plan, chapters, added, ofTeam }
 }
@@ -72,11 +80,13 @@ function numberAnew({ chapters, added, ofTeam }: Numbering): Titled[] {
 }
 
 /** The text follows, as it does when its author gives the episode another title. */
-function writeTitle(db: SqliteDatabase, projectId: string, { id, title, former }: Titled & { former: string }): void {
+function writeTitle(db: SqliteDatabase, projectId: string, chapter: Summarized, title: string): void {
+  const { id } = chapter
+  const { summary } = retitled(chapter, title)
   const text = readStoredChapterBody(db, projectId, id) ?? ''
-  const content = carryHeading(text, former, title)
+  const content = carryHeading(text, chapter.title, title)
   const body = content === text ? {} : { content, word_count: getChapterCharacterCount(content) }
-  updateRow(db, TABLES.chapters, { project_id: projectId, id, title, ...body })
+  updateRow(db, TABLES.chapters, { project_id: projectId, id, title, summary, ...body })
 }
 
 /** Answers the records that have another title than before. */
@@ -85,11 +95,11 @@ function writeTitles(
   projectId: string,
   entityType: 'outline_item' | 'outline_volume',
   held: readonly Titled[],
-  present: readonly Titled[],
+  present: readonly Summarized[],
 ) {
-  return present.flatMap(({ id, title }, at) => {
+  return present.flatMap(({ id, title, summary }, at) => {
     if (title === held[at]?.title) return []
-    updateRow(db, WORKSPACE_ENTITY_SQLITE_TABLE[entityType].target, { project_id: projectId, id, title })
+    updateRow(db, WORKSPACE_ENTITY_SQLITE_TABLE[entityType].target, { project_id: projectId, id, title, summary })
     return { entityType, entityId: id, title, isNews: false }
   })
 }
@@ -101,21 +111,20 @@ function renumber(db: SqliteDatabase, projectId: string, now: Numbering, own: Re
   const tellerOf = linkChapters(moved.map((chapter) => ({ ...here.get(chapter.id)!, ...chapter })))
   const items = now.outlineItems.map((item) => {
     const { id = '', title = '' } = tellerOf(item) ?? {}
-    return { ...item, title: followNumber(item.title, here.get(id)?.title ?? title, title) }
+    return retitled(item, followNumber(item.title, here.get(id)?.title ?? title, title))
   })
   return [
     ...moved.map(({ id, title }) => {
-      writeTitle(db, projectId, { id, title, former: here.get(id)!.title })
+      writeTitle(db, projectId, here.get(id)!, title)
       return { entityType: 'chapter', entityId: id, title, isNews: own.has(id) }
     }),
     ...writeTitles(db, projectId, 'outline_item', now.outlineItems, items),
   ]
 }
 
-/** Groups tell which episodes lie in them. While two have one number, nobody can say. */
+/** Groups tell which episodes lie in them. */
 function countGroups(db: SqliteDatabase, projectId: string, former: Numbering) {
   const { outlineItems, outlineVolumes } = readStoredPlan(db, projectId)
-  if (!countsThrough(outlineItems)) return []
   const volumes = withPresentRanges(outlineVolumes, former.outlineItems, outlineItems)
   return writeTitles(db, projectId, 'outline_volume', outlineVolumes, volumes)
 }
@@ -135,25 +144,52 @@ export function settleNumbers(db: SqliteDatabase, projectId: string, before: Num
   return [...moved, ...countGroups(db, projectId, before)]
 }
 
+/** In the team's order, and as it numbers them. */
+function episodesOfTeam(db: SqliteDatabase, projectId: string, { ofTeam }: Numbering): Titled[] {
+  const titles = new Map(ofTeam.map((episode) => [episode.id, episode]))
+  return inListOrder([...titles.keys()], readListOrderOfCloud(db, projectId).chapters ?? []).map(
+    (id) => titles.get(id)!,
+  )
+}
+
+/** Whether the team has still to hear of a number after this publication. */
+export function isTeamMiscounted(db: SqliteDatabase, projectId: string, published: Numbering): boolean {
+  if (!areCounted(published.chapters)) return false
+  const episodes = episodesOfTeam(db, projectId, readNumbering(db, projectId))
+  return areInOrder(published.chapters) ? !areInOrder(episodes) : !areCounted(episodes)
+}
+
 /**
  * Called after a publication, with what was published. A teammate who has published in the same moment knew nothing of it:
  * what he has added or deleted keeps its place among the episodes from here.
  */
 export function settlePublishedNumbers(db: SqliteDatabase, projectId: string, published: Numbering) {
+  if (!isTeamMiscounted(db, projectId, published)) return []
   const now = readNumbering(db, projectId)
-  const isSettled = areInOrder(published.chapters) ? areInOrder : areCounted
-  if (isSettled(now.chapters) || !areCounted(published.chapters)) return []
   const known = new Set(published.chapters.map(({ id }) => id))
   const added = new Set(now.chapters.flatMap(({ id }) => (known.has(id) ? [] : id)))
-  const moved = renumber(db, projectId, { ...now, added, ofTeam: published.chapters }, published.added)
+  // Other numbers than the team's are the author's own of these seconds.
+  const [here, there] = [now.chapters, now.ofTeam].map((list) => new Map(list.map(({ id, title }) => [id, title])))
+  const ofTeam = published.chapters.map(({ id, title }) => {
+    const own = here!.get(id) ?? title
+    return { id, title: unitNumberOf(own) === unitNumberOf(there!.get(id) ?? own) ? title : own }
+  })
+  const moved = renumber(db, projectId, { ...now, added, ofTeam }, published.added)
   return [...moved, ...countGroups(db, projectId, published)]
 }
 
-/** Whether the team has yet to hear of a number. */
-export function isNumberNews(db: SqliteDatabase, projectId: string): boolean {
-  const { chapters, ofTeam } = readNumbering(db, projectId)
-  const numbers = new Map(ofTeam.map(({ id, title }) => [id, unitNumberOf(title)]))
-  return chapters.some(({ id, title }) => numbers.has(id) && numbers.get(id) !== unitNumberOf(title))
+/** Whether the episodes of both stand in the same order, by their places and by their numbers. */
+export function areArrangedAlike(one: Numbering, other: Numbering): boolean {
+  const idsOf = (episodes: readonly Titled[], { chapters }: Numbering) => {
+    const held = new Set(chapters.map(({ id }) => id))
+    return episodes.flatMap(({ id }) => (held.has(id) ? id : []))
+  }
+  const byNumber = ({ chapters }: Numbering) =>
+    chapters.toSorted((a, b) => (unitNumberOf(a.title) ?? 0) - (unitNumberOf(b.title) ?? 0))
+  return (
+    isSameValue(idsOf(one.chapters, other), idsOf(other.chapters, one)) &&
+    isSameValue(idsOf(byNumber(one), other), idsOf(byNumber(other), one))
+  )
 }
 
 /** His own new episodes are what an author looks for by their numbers. */

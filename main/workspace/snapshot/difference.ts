@@ -1,5 +1,6 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { isDigest, isSameText } from '@shared/text/digest'
+import { isTitleAsLoaded } from '@shared/text/episode-titles'
 import { isSameValue } from '@shared/values'
 import { readColdChapterKeys } from '@shared/workspace/envelope'
 import type { ExplicitCloudDelete, WorkspacePayload } from '@shared/workspace/types'
@@ -38,6 +39,18 @@ function isChanged(value: Row[string], before: Row[string]): boolean {
 
 const changedColumns = (row: Row, before: Row | undefined) =>
   Object.keys(row).filter((column) => isChanged(row[column], before?.[column]))
+
+/** What a load calls an episode that has only a number. */
+const NAMELESS = new Map([
+  [TABLES.outlineItems, '剧情节点'],
+  [TABLES.chapters, '开篇'],
+])
+
+/** Opening a drama is no edit of it: for a team its author would have to publish that, and might contradict a teammate. */
+function isOnlyLoaded(table: Table, { title }: Row, before: Row | undefined): boolean {
+  const fallbackLabel = NAMELESS.get(table)
+  return !!before && !!fallbackLabel && isTitleAsLoaded(cellText(title), cellText(before.title), fallbackLabel)
+}
 
 function compareRows(
   next: TableRows,
@@ -99,8 +112,10 @@ export function differenceOf(
   const touched = touchedProjects(payload, base)
   const cold = readColdChapterKeys(payload, (projectId) => touched.includes(projectId))
   const isKnownBody = (key: string, content: unknown) => cold.has(key) || content === base?.bodies.get(key)
+  const dramas = new Set(payload.projects.flatMap(({ id, projectKind }) => (projectKind === 'short-drama' ? id : [])))
   const columnsOf = (table: Table, key: string, row: Row, before?: Row) => {
-    const columns = changedColumns(row, before)
+    const isTitleLoaded = dramas.has(cellText(row.project_id)) && isOnlyLoaded(table, row, before)
+    const columns = changedColumns(row, before).filter((column) => column !== 'title' || !isTitleLoaded)
     if (table !== TABLES.chapters) return columns
     const others = columns.filter((column) => column !== 'content')
     return isKnownBody(key, row.content) ? others : [...others, 'content']

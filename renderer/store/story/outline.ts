@@ -1,6 +1,6 @@
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { chaptersWithoutVolume, episodesWithoutItem } from '@shared/chapters/deletion'
-import { carryHeading } from '@shared/chapters/heading'
+import { retitled } from '@shared/chapters/heading'
 import { followItems } from '@shared/chapters/outline-place'
 import { type ChapterContext, hasWrittenContent, withValuesOfItems } from '@shared/chapters/outline-sync'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
@@ -52,13 +52,10 @@ function buildItem(fields: OutlineItemFields, { volumeId, number, before }: Plac
   }
 }
 
-/** A pasted plot begins with its episode's title, which follows the item's as that of a script does. */
+/** Pasted plots follow the new titles. */
 function withPresentHeadings(former: readonly OutlineItem[], items: readonly OutlineItem[]): OutlineItem[] {
   const titles = new Map(former.map(({ id, title }) => [id, title]))
-  return items.map((item) => {
-    const title = titles.get(item.id) ?? item.title
-    return title === item.title ? item : { ...item, summary: carryHeading(item.summary, title, item.title) }
-  })
+  return items.map((item) => retitled({ ...item, title: titles.get(item.id) ?? item.title }, item.title))
 }
 
 const withRoom = (title: string, others: OutlineItem[], kind: ProjectKind) =>
