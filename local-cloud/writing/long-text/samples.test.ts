@@ -146,6 +146,7 @@ it.each<[string, IntegrationTopic, string | RegExp, string]>([
   ['MISSING_EVIDENCE_BINDING', 'props', /"evidenceBindings".*/, '"evidenceBindings":[]}'],
   ['UNREVIEWED_ENTITY', 'props', /"output".*/, '"output":{"props":[]},"evidenceBindings":[]}'],
   ['REFERENCE_BINDING_MISMATCH', 'reference', '"@e1"', '"@e1","@e2"'],
+  ['EMPTY_DOCUMENTS', 'reference', /"content":"[^"]*"/g, '"content":"（同上，略）"'],
   ['CHAPTER_NUMBER_MISMATCH', 'adaptation-lead', '"chapterNumber":1', '"chapterNumber":2'],
   ['ADAPTATION_RANGE_OUTSIDE_SOURCE', 'adaptation-stages', ':60', ':61'],
   ['UNKNOWN_CONFIRMED_STAGE', 'adaptation-cards', 'stage-7', 'stage-8'],
