@@ -144,6 +144,12 @@ export function settleNumbers(db: SqliteDatabase, projectId: string, before: Num
   return [...moved, ...countGroups(db, projectId, before)]
 }
 
+/** Whether an episode that was added here goes on with the team's numbers, also while the others keep theirs. */
+export function fitsNumbersOfTeam(db: SqliteDatabase, projectId: string, chapterId: string): boolean {
+  const { chapters, ofTeam } = readNumbering(db, projectId)
+  return !areCounted(ofTeam) || areCounted([...ofTeam, ...chapters.filter(({ id }) => id === chapterId)])
+}
+
 /** In the team's order, and as it numbers them. */
 function episodesOfTeam(db: SqliteDatabase, projectId: string, { ofTeam }: Numbering): Titled[] {
   const titles = new Map(ofTeam.map((episode) => [episode.id, episode]))

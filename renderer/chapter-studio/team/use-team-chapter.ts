@@ -73,6 +73,7 @@ export function useTeamChapter() {
     if (answer.result) applyCanonicalChapterSyncStatus(answer.result)
     if (!answer.success) message.error(answer.error || '团队正式正文同步失败')
     else if (answer.result.state === 'conflict') await openConflict()
+    else if (answer.result.error) message.error(answer.result.error)
     else if (answer.result.state === 'synced') message.success('当前章节已完成首次正文上传')
   }
 
