@@ -192,7 +192,8 @@ async function importOutline(author: Author, random: Random): Promise<unknown> {
     if (!own || others.length) throw new Fault('outline-plot', `${title} stands ${own ? 'twice' : 'nowhere'}`)
     const isOwn = former.length ? own.id === id : author.chapter(id || author.chapters[0]!.id).outlineItemId === own.id
     if (id && hasOwnName(title) && !isOwn) throw new Fault('outline-elsewhere', `${title} came to ${own.title}`)
-    if (!id && former.some((item) => item.id === own.id)) throw new Fault('outline-over-other', title)
+    if (!id && former.some((item) => item.id === own.id && hasOwnName(item.title)))
+      throw new Fault('outline-over-other', title)
   }
   const lost = former.find(({ id }) => !store.outlineItems.some((item) => item.id === id))
   if (lost) throw new Fault('outline-lost', lost.title)
