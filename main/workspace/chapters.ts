@@ -1,7 +1,7 @@
-import { randomUUID } from 'node:crypto'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import type { StoredChapter } from '@shared/channels/workspace'
 import { underHeadingOf } from '@shared/chapters/heading'
+import { createChapterVersion } from '@shared/chapters/normalize'
 import { isOfText, type Renamed, renamer, type SourceMark, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
@@ -9,7 +9,7 @@ import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
 import { textFingerprint } from '@shared/text/fingerprint'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { conflictCopyTitle } from '@shared/text/title-marks'
-import { cachedFor, nowIso, parseJson } from '@shared/values'
+import { cachedFor, parseJson } from '@shared/values'
 import { chapterCodec, chapterVersionCodec, parallelDocumentCodec } from './rows/chapters'
 import { cellText, type Row } from './rows/codec'
 import { insertRow, selectRow, statement, upsertRow } from './rows/statements'
@@ -24,8 +24,8 @@ export const IS_OF_BOOK = `instr(title, '${conflictCopyTitle('')}') = 0`
 export function readStoredChapter(db: SqliteDatabase, projectId: string, chapterId: string): StoredChapter | undefined {
   const row = selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })
   if (!row) return undefined
-  const { id, title, summary, status, wordTarget, content, humanizedContent } = chapterCodec.fromRow(row)
-  return { id, title, summary, status, wordTarget, content, humanizedContent }
+  const { id, title, summary, summarySource, status, wordTarget, content, humanizedContent } = chapterCodec.fromRow(row)
+  return { id, title, summary, summarySource, status, wordTarget, content, humanizedContent }
 }
 
 export function readStoredChapterBody(db: SqliteDatabase, projectId: string, chapterId: string): string | undefined {
@@ -131,24 +131,10 @@ export function readStoredChapterVersion(
 }
 
 /** Saves a chapter as it is stored as one of its versions, and answers the version's id. */
-export function keepChapterVersion(
-  db: SqliteDatabase,
-  projectId: string,
-  { id, title, summary, status, wordTarget, content }: StoredChapter,
-): string {
-  const versionId = randomUUID()
-  insertRow(db, TABLES.chapterVersions, {
-    id: versionId,
-    project_id: projectId,
-    chapter_id: id,
-    title,
-    summary,
-    status,
-    word_target: wordTarget,
-    content,
-    created_at: nowIso(),
-  })
-  return versionId
+export function keepChapterVersion(db: SqliteDatabase, projectId: string, chapter: StoredChapter): string {
+  const version = createChapterVersion(chapter)
+  insertRow(db, TABLES.chapterVersions, { ...chapterVersionCodec.toRow(version), project_id: projectId })
+  return version.id
 }
 
 export function readChapterAssociations(

@@ -156,7 +156,8 @@ describe('a whole save', () => {
     const onUnwritable = vi.fn()
     const { channels, load, stored, store } = await openSeededWorkspace(book(), { onUnwritable })
     const [db, page] = [await store.ensureWorkspaceDb(), await load()]
-    db.prepare("UPDATE chapters SET content = '<p>队友</p>' WHERE id = 'c1'").run()
+    const theirs = { content: '<p>队友</p>', extra_json: '{"summarySource":"story:1"}' }
+    db.prepare("UPDATE chapters SET content = @content, extra_json = @extra_json WHERE id = 'c1'").run(theirs)
     await channels.invoke('readChapterFromDb', { projectId: 'p1', chapterId: 'c1' })
     editChapter(page, 'c1', { content: '<p>改过</p>' })
     page.projects.unshift(aProject({ id: 'p2', title: '别的书' }))
@@ -165,7 +166,7 @@ describe('a whole save', () => {
     await channels.invoke('publishWorkspaceSync', { ...page, __replacedBodies })
     await store.flushWorkspace()
     expect(bodiesOf(await stored())[0]).toBe('<p>改过</p>')
-    expect(db.prepare('SELECT content FROM chapter_versions').pluck().all()).toEqual(['<p>队友</p>'])
+    expect(db.prepare('SELECT content, extra_json FROM chapter_versions').all()).toEqual([theirs])
     const [, file = ''] = /^《别的书》.*另存到 (.*\.json)/.exec(onUnwritable.mock.lastCall?.[0]) ?? []
     expect(readFileSync(file, 'utf8')).toContain('撞了编号')
   })

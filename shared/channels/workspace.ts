@@ -45,7 +45,7 @@ export type AppSettingsRecord = Pick<WorkspacePayload, 'theme' | 'selectedProjec
 
 export type StoredChapter = Pick<
   ChapterRecord,
-  'id' | 'title' | 'summary' | 'status' | 'wordTarget' | 'content' | 'humanizedContent'
+  'id' | 'title' | 'summary' | 'summarySource' | 'status' | 'wordTarget' | 'content' | 'humanizedContent'
 >
 
 export const workspaceRequests = {

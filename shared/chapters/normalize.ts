@@ -59,7 +59,9 @@ export function buildStarterChapter(volumeId: string, kind: ProjectKind = 'novel
 }
 
 /** The chapter's present state as a new version. Its body must be loaded. */
-export function createChapterVersion(chapter: ChapterRecord): ChapterVersionRecord {
+export function createChapterVersion(
+  chapter: Omit<ChapterVersionRecord, 'chapterId' | 'createdAt'>,
+): ChapterVersionRecord {
   const { id: chapterId, title, summary, summarySource, status, wordTarget, content } = chapter
   const version = { chapterId, title, summary, status, wordTarget, content }
   return readChapterVersion({ ...version, ...(summarySource && { summarySource }) })

@@ -56,7 +56,9 @@ it('tells what the script says in the place of a segment by now, and which scene
   expect(segments[1]?.lines).toEqual(expect.arrayContaining(['7-2 江边 夜 外', '沈念：还给我！', '黑衣人：休想。']))
   expect(newScenes).toEqual(['7-3 船上 夜 内'])
   const longer = `${SCRIPT}\n7-3 船上 夜 内\n沈念：靠岸。`
-  expect(scriptChangesFor(STORYBOARD, SCRIPT, longer)).toMatchObject({ newScenes: ['7-3 船上 夜 内'] })
+  // Its head may have stood there already.
+  for (const before of [SCRIPT, longer.replace(/\n.*$/, '')])
+    expect(scriptChangesFor(STORYBOARD, before, longer)).toMatchObject({ newScenes: ['7-3 船上 夜 内'] })
 })
 
 const segment = (video: number, title: string, ...said: string[]) =>

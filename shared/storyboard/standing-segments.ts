@@ -5,10 +5,14 @@ import { diffArrays } from 'diff'
 import { splitStoryboardVideoBlocks, twoDigits } from './segments'
 import { openingsOf, readToldLines, wordsOfLine } from './told-lines'
 
-const linesOf = (script: string) =>
-  withoutHeading(script.trim())
+/** A head with nothing below it is no scene yet. */
+function linesOf(script: string): string[] {
+  const lines = withoutHeading(script.trim())
     .split('\n')
     .filter((line) => wordsOf(line))
+  const openings = new Set(openingsOf(lines)).add(lines.length)
+  return lines.filter((_, at) => !openings.has(at) || !openings.has(at + 1))
+}
 
 /** The former lines from … to and what stands there by now, start … end. Either may be empty. */
 interface Change {

@@ -98,7 +98,8 @@ export function normalizeWorkspace(value?: unknown, projectId?: string): Project
   return { ...workspace, outlineVolumes }
 }
 
-function fitVolume(volume: OutlineVolume, position: number, kind: ProjectKind): OutlineVolume {
+/** As every load reads it. */
+export function fitVolume(volume: OutlineVolume, position: number, kind: ProjectKind): OutlineVolume {
   return {
     ...volume,
     title: kind === 'short-drama' ? normalizeShortDramaVolumeTitle(volume.title, position) : volume.title,

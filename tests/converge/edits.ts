@@ -149,13 +149,18 @@ export async function editSomething(desk: Desk): Promise<string> {
   return act === 'move' ? 'move a chapter' : `${act} a ${kind}`
 }
 
-/** Episodes are published only when their numbers follow one another, whoever has added or deleted some. */
+/**
+ * Episodes are published only when their numbers follow one another, whoever has added or deleted some. A new title goes to
+ * the plan of an unwritten one, as the field above the text hands it on.
+ */
 export async function numberEpisodes(studio: Machine, work: Work): Promise<void> {
   await inStore(
     { studio, work },
-    `for (const [index, { id, title }] of held.chapters.filter(({ title }) => !title.includes('（冲突副本）')).entries()) {
+    `for (const [index, { id, title, outlineItemId }] of held.chapters.filter(({ title }) => !title.includes('（冲突副本）')).entries()) {
       const numbered = title.replace(/^第\\d+集/, '第' + (index + 1) + '集')
-      if (numbered !== title) store.updateChapter(id, { title: numbered })
+      if (numbered === title) continue
+      store.updateChapter(id, { title: numbered })
+      if (store.getChapterWordCount(id) === 0) store.updateOutlineItem(outlineItemId, { title: numbered })
     }`,
   )
   await flush(studio)

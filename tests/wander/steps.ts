@@ -1,5 +1,6 @@
 // What an author does with the chapters and the plan of his book.
 import { readChapterInfo, saveChapterInfo } from '@renderer/chapter-studio/dialogs/chapter-info'
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { chapterTelling } from '@shared/chapters/outline-summary'
 import { type Author, Fault, type Steps } from './author'
 import { FILE_STEPS } from './file-steps'
@@ -27,6 +28,8 @@ async function remove(author: Author, id: string): Promise<void> {
   const { store } = author
   const planned = author.isDrama && store.outlineItems.find((item) => item.id === author.chapter(id).outlineItemId)
   if (!store.deleteChapter(id)) throw new Fault('delete', author.chapter(id).title)
+  // They stay away when a teammate's edit brings the chapter back.
+  author.kept = author.kept.filter((version) => version.id !== id)
   // Its episode would come back, as the question before says.
   if (planned) await store.deleteOutlineItem(planned.id)
 }
@@ -148,7 +151,7 @@ export const CHAPTER_STEPS: Steps = {
     moves: 'titles',
     async run(author, random) {
       const volumeId = random.pick(author.store.outlineVolumes).id
-      const numbers = author.chapters.flatMap(
+      const numbers = chaptersOfBook(author.chapters).flatMap(
         (chapter) => (chapter.volumeId === volumeId && numberOf(chapter.title)) || [],
       )
       const id = author.store.createChapter(volumeId)
@@ -222,7 +225,7 @@ export const CHAPTER_STEPS: Steps = {
   },
 }
 
-const PLAN_STEPS: Steps = {
+export const PLAN_STEPS: Steps = {
   planAhead: {
     weight: 2,
     moves: 'titles',

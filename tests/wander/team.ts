@@ -4,6 +4,7 @@ import { startSharedCloud } from '@main/cloud-sync/testing'
 import { temporaryDirectory } from '@main/support/testing'
 import { delay } from '@shared/async/waits'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
+import type { ChapterRecord } from '@shared/chapters/types'
 import { onTestFinished } from 'vitest'
 import { createLedger } from '../converge/ledger'
 import type { Machine } from '../converge/machines'
@@ -16,9 +17,11 @@ import type { Random } from '../torture/random'
 import { Author, Fault, type Steps, settled } from './author'
 import { type Host, type Page, startHost } from './host'
 import { sentencesIn } from './marks'
-import { CHAPTER_STEPS } from './steps'
+import { CHAPTER_STEPS, PLAN_STEPS } from './steps'
 
 const MOST_LOOKS = 100
+/** What the other one does. */
+const OTHERS_STEPS = { ...CHAPTER_STEPS, ...PLAN_STEPS }
 
 /** The other one's host, and the folder of the cloud between the two. */
 export async function startTeam(host: Host) {
@@ -99,6 +102,8 @@ export class TeamAuthor extends Author {
 
   override close(): void {
     super.close()
+    // The cloud hears only so many at once.
+    void this.host.channels.invoke('stopWorkspaceCloudRealtime', { projectId: this.projectId })
     this.mate.close()
   }
 }
@@ -119,21 +124,31 @@ export const TEAM_STEPS: Steps<TeamAuthor> = {
     async run(author, random) {
       const { mate, work } = author
       for (let steps = random.between(1, 4); steps > 0; steps--) {
-        const name = random.pick(Object.keys(CHAPTER_STEPS))
+        const name = random.pick(Object.keys(OTHERS_STEPS))
         author.trail.push(`  the other: ${name}`)
-        await mate.page.inside(() => CHAPTER_STEPS[name]!.run(mate, random))
+        await mate.page.inside(() => OTHERS_STEPS[name]!.run(mate, random))
         await mate.page.inside(() => mate.save())
       }
       const written = [author, mate].flatMap(textsOf).flatMap(sentencesIn)
+      const plans = [author, mate].map(
+        ({ store }) => new Map(store.chapters.map((each) => [each.id, each.outlineItemId])),
+      )
       await author.pause(false)
       const machines = [author, mate].map(machineOf)
       // Whoever is asked keeps both.
       const faults = await settle(machines, [work], { ...random, pick: () => 'copy' as never }, createLedger())
-      if (faults.length) throw new Fault('team', faults.join('\n'))
+      // Which plan a chapter tells stays with whoever has tied them.
+      const shared = faults.filter((fault) => !fault.endsWith(' differs in outlineItemId'))
+      if (shared.length) throw new Fault('team', shared.join('\n'))
       for (let looks = 1, books = ['', '-']; books[0] !== books[1]; looks++) {
         books = await Promise.all([author, mate].map(bookOf))
         if (looks === MOST_LOOKS) throw new Fault('team-pages', books.join('\n  and\n'))
         await delay(20)
+      }
+      for (const [at, { store }] of [author, mate].entries()) {
+        const isTold = ({ id }: ChapterRecord) => store.outlineItems.some((item) => item.id === plans[at]!.get(id))
+        const untied = store.chapters.find((each) => isTold(each) && each.outlineItemId !== plans[at]!.get(each.id))
+        if (untied) throw new Fault('team-tie', `${untied.title} tells another plan`)
       }
       await author.readAll()
       // What one of them has deleted can be brought back from the cloud.

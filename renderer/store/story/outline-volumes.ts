@@ -1,7 +1,7 @@
 import type { OutlineVolume } from '@shared/outline/types'
 import { createOutlineVolume as buildVolume } from '@shared/outline/volumes'
 import { normalizeVolumeWordTarget } from '@shared/outline/word-targets'
-import { normalizeVolumeSummaryForProject, SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY } from '@shared/stand-ins/outline'
+import { fitVolume } from '@shared/workspace/normalize'
 import type { StoreCore } from '../core'
 import { removeById, resolveVolumeId, updateById } from '../core/lists'
 import { optionalText, type UpdateOptions } from './fields'
@@ -20,22 +20,29 @@ export function createOutlineVolumes({ state, workspaces, persistence, changePro
     const volume = buildVolume({
       title: fields.title?.trim() || `${kind === 'novel' ? '分卷' : '分集组'} ${outlineVolumes.length + 1}`,
       wordTarget: normalizeVolumeWordTarget(fields.wordTarget, kind),
-      summary: fields.summary?.trim() || (kind === 'novel' ? undefined : SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY),
+      summary: fields.summary?.trim() || undefined,
     })
-    const added = changeProject(projectId, (held) => ({ ...held, outlineVolumes: [...held.outlineVolumes, volume] }))
+    const added = changeProject(projectId, (held) => ({
+      ...held,
+      outlineVolumes: [...held.outlineVolumes, fitVolume(volume, held.outlineVolumes.length, kind)],
+    }))
     return added ? volume.id : ''
   }
 
   function updateOutlineVolume(volumeId: string, fields: OutlineVolumeFields, options: UpdateOptions = {}): void {
     const { projectId = selectedProjectId.value, fromForm } = options
     const kind = workspaces.getProjectKind(projectId)
-    const update = (volume: OutlineVolume) => ({
+    const changed = (volume: OutlineVolume) => ({
       ...volume,
       title: fields.title?.trim() || volume.title,
-      summary: normalizeVolumeSummaryForProject(optionalText(fields.summary, volume.summary, fromForm), kind),
-      wordTarget: normalizeVolumeWordTarget(fields.wordTarget ?? volume.wordTarget, kind),
+      summary: optionalText(fields.summary, volume.summary, fromForm),
+      wordTarget: fields.wordTarget ?? volume.wordTarget,
     })
-    changeProject(projectId, (held) => ({ ...held, outlineVolumes: updateById(held.outlineVolumes, volumeId, update) }))
+    changeProject(projectId, (held) => {
+      const position = held.outlineVolumes.findIndex(({ id }) => id === volumeId)
+      const update = (volume: OutlineVolume) => fitVolume(changed(volume), position, kind)
+      return { ...held, outlineVolumes: updateById(held.outlineVolumes, volumeId, update) }
+    })
   }
 
   /** Only a volume without items and chapters, and never the last one. */

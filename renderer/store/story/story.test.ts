@@ -84,6 +84,8 @@ it('gives every new item of a short drama its episode', async () => {
   store.updateOutlineItem(outlineItemId, { title: '雪' })
   store.updateChapter(store.chapters[1]!.id, { title: '决裂' })
   expect(store.chapters.map(({ title }) => title)).toEqual(['第8集：雪', '第9集：决裂'])
+  store.updateOutlineVolume(store.createOutlineVolume({ title: '高潮' }), { title: '第二卷' })
+  expect(store.outlineVolumes[1]).toMatchObject({ title: '分集组 2' })
 })
 
 it('lets an episode follow its item, in its place and its number', async () => {
