@@ -115,8 +115,9 @@ async function importFile(
         'import-elsewhere',
         `${part.title} came to ${replaced?.title ?? 'a new chapter'}, not to ${own.title}`,
       )
-    // Of a chapter without a name, the number alone says which one it is. Others the page must name.
-    const isNamed = !replaced || !hasOwnName(replaced.title) || overwriteNote.value.includes(replaced.title)
+    // Where one of them has no name, the number alone says which one it is. Others the page must name.
+    const haveNames = replaced && [part, replaced].every(({ title }) => hasOwnName(title))
+    const isNamed = !haveNames || overwriteNote.value.includes(replaced.title)
     if (!own && replaced?.sentences.length && !isNamed && !base.some((each) => each.id === id))
       throw new Fault('import-over-other', `${part.title} took the place of ${replaced.title}`)
     if (replaced && replaced.sentences.join() !== text.join()) author.keep(id)
@@ -191,7 +192,8 @@ async function importOutline(author: Author, random: Random): Promise<unknown> {
     if (!own || others.length) throw new Fault('outline-plot', `${title} stands ${own ? 'twice' : 'nowhere'}`)
     const isOwn = former.length ? own.id === id : author.chapter(id || author.chapters[0]!.id).outlineItemId === own.id
     if (id && hasOwnName(title) && !isOwn) throw new Fault('outline-elsewhere', `${title} came to ${own.title}`)
-    if (!id && former.some((item) => item.id === own.id)) throw new Fault('outline-over-other', title)
+    if (!id && former.some((item) => item.id === own.id && hasOwnName(item.title)))
+      throw new Fault('outline-over-other', title)
   }
   const lost = former.find(({ id }) => !store.outlineItems.some((item) => item.id === id))
   if (lost) throw new Fault('outline-lost', lost.title)

@@ -112,11 +112,13 @@ async function shrink(host: Host, plan: Plan, kind: string): Promise<Plan> {
   return fewest
 }
 
-async function report(host: Host, plan: Plan): Promise<void> {
+async function report(host: Host, plan: Plan, seen?: Awaited<ReturnType<typeof play>>): Promise<void> {
   let fault: Awaited<ReturnType<typeof play>>
   // Some faults hang on who is faster.
   for (let tries = 0; tries < MAX_REPLAYS && !fault; tries++) fault = await play(host, plan)
-  console.log(fault ? `\n${fault.trail.join('\n')}\n${fault.error}` : 'All that the author meant holds.')
+  if (!fault) console.log('All that the author meant holds.', seen ? 'Before, it did not:' : '')
+  const shown = fault ?? seen
+  if (shown) console.log(`\n${shown.trail.join('\n')}\n${shown.error}`)
   console.log(`Replay: npm run wander -- --kind ${options.kind} --steps ${plan.join()}\n`)
 }
 
@@ -145,7 +147,7 @@ test('wander', async () => {
       known.set(fault.kind, times + 1)
       if (times > 0) continue
       const tried = plan.slice(0, fault.trail.filter((line) => !line.startsWith(' ')).length)
-      await report(host, await shrink(host, tried, fault.kind))
+      await report(host, await shrink(host, tried, fault.kind), fault)
     }
     for (const [name, count] of [...done].sort()) console.log(`${String(count).padStart(6)}  ${name}`)
     console.log(`Seed ${options.seed}: ${books} books; faults: ${JSON.stringify(Object.fromEntries(known))}`)

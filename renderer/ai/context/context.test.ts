@@ -103,6 +103,10 @@ test('a notice to the readers is no chapter before or behind another, and 间章
   const last = { ...book, chapters: [0, 3, 4].map((at) => chapters[at]!) }
   const { textBehind } = await readNeighbourhood(last, chapters[3]!, async () => new Map(Object.entries(texts)))
   expect(textBehind).toBeNull()
+  // It was inserted, and nobody has named it yet.
+  const unnamed = { ...book, chapters: [chapters[0]!, aChapter({ id: '间章', title: '新章节' }), chapters[3]!] }
+  const { previous } = await readNeighbourhood(unnamed, chapters[3]!, async () => new Map(Object.entries(texts)))
+  expect(previous?.title).toBe('新章节')
 })
 
 test('a draft context carries the named fields only, and of the threads the open ones', () => {

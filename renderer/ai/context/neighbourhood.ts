@@ -15,6 +15,7 @@ import { renamedIn } from '@shared/episodes/name-index'
 import { createNoticeReader, createStoryReader } from '@shared/episodes/notices'
 import { unitNumberOf } from '@shared/outline/next-number'
 import { withoutAuthorNote } from '@shared/text/author-note'
+import { hasOwnName } from '@shared/text/episode-titles'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { roomOnLine } from './rooms'
@@ -45,8 +46,9 @@ function missingBetween(previous: ChapterRecord, chapter: ChapterRecord): Chapte
   return before && number && number > before + 1 ? { first: before + 1, last: number - 1 } : undefined
 }
 
-/** With 上架感言 or 番外 between them, 第5章 still goes on from 第4章. */
-const isCounted = ({ title, outlineItemId }: ChapterRecord) => Boolean(unitNumberOf(title) || outlineItemId)
+/** With 上架感言 or 番外 between them, 第5章 still goes on from 第4章. A 新章节 that was inserted there is only unnamed. */
+const isCounted = ({ title, outlineItemId }: ChapterRecord) =>
+  Boolean(unitNumberOf(title) || outlineItemId) || !hasOwnName(title)
 
 /**
  * Whether the story goes on with it. Between two that merely stand side by side, much may still have to be written, and the
