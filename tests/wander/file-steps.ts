@@ -115,8 +115,9 @@ async function importFile(
         'import-elsewhere',
         `${part.title} came to ${replaced?.title ?? 'a new chapter'}, not to ${own.title}`,
       )
-    // Of a chapter without a name, the number alone says which one it is. Others the page must name.
-    const isNamed = !replaced || !hasOwnName(replaced.title) || overwriteNote.value.includes(replaced.title)
+    // Where one of them has no name, the number alone says which one it is. Others the page must name.
+    const haveNames = replaced && [part, replaced].every(({ title }) => hasOwnName(title))
+    const isNamed = !haveNames || overwriteNote.value.includes(replaced.title)
     if (!own && replaced?.sentences.length && !isNamed && !base.some((each) => each.id === id))
       throw new Fault('import-over-other', `${part.title} took the place of ${replaced.title}`)
     if (replaced && replaced.sentences.join() !== text.join()) author.keep(id)

@@ -23,14 +23,12 @@ import { buildWorkspaceCloudEntities } from '../entities/build'
 import { noteListOrderOfCloud, readListOrder } from '../entities/list-order'
 import { cloudEntityToPatch } from '../entities/model'
 import { isTeamDrama } from '../pull/episode-items'
-import { tellNews } from '../pull/news'
-import { createPagePatch } from '../pull/page-patch'
 import { pullCloudChangesForBoundProject } from '../pull/pull'
 import {
   areArrangedAlike,
   isTeamMiscounted,
   type Numbering,
-  newsOfNumbers,
+  pagePatchOfNumbers,
   readNumbering,
   settlePublishedNumbers,
 } from '../pull/settled-numbers'
@@ -255,14 +253,7 @@ export function createCanonicalPublication(context: CloudSyncContext) {
       if (!isTeamDrama(db, projectId)) return { isNews: false, patches: [] }
       const moved = settlePublishedNumbers(db, projectId, published)
       const isNews = isTeamMiscounted(db, projectId, published)
-      if (moved.length === 0) return { isNews, patches: [] }
-      const written = moved.map((record) => ({ op: 'upsert' as const, updatedAt: nowIso(), ...record }))
-      const writtenBodies = moved.flatMap(({ entityType, entityId }) => (entityType === 'chapter' ? entityId : []))
-      const notice = tellNews(db, projectId, newsOfNumbers(moved))
-      return {
-        isNews,
-        patches: [{ ...createPagePatch(db, projectId, written, { writtenBodies }), ...(notice && { notice }) }],
-      }
+      return { isNews, patches: pagePatchOfNumbers(db, projectId, moved) }
     })
     return isNews
   }

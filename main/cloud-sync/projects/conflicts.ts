@@ -12,7 +12,9 @@ import { backUpBeforeCloudSync } from '../backup'
 import { sendCanonicalChapter } from '../chapters/send-chapter'
 import type { CloudSyncContext } from '../context'
 import { applyWorkspaceEntityPatches } from '../pull/apply'
+import { isTeamDrama } from '../pull/episode-items'
 import { keepDeletedChapters, keepReplacedTexts } from '../pull/replaced-text'
+import { pagePatchOfNumbers, readNumbering, settleNumbers } from '../pull/settled-numbers'
 import { reportedConflicts } from '../run/answers'
 import type { ProjectPush } from '../run/push'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
@@ -88,6 +90,7 @@ export function createConflictResolution(context: CloudSyncContext, push: Projec
     return workspace.writeRecords((db) => {
       const { cloudProjectId = '', cloudRevision = 0 } = readWorkspaceCloudProjectBinding(db, projectId) ?? {}
       const open = conflicts.filter(({ id }) => readOpenCloudWorkspaceConflict(db, id))
+      const numbering = readNumbering(db, projectId)
       const revisions = new Map<string, number>()
       const entities = open.map((conflict) => {
         const side = sides.get(conflict.id)
@@ -120,7 +123,9 @@ export function createConflictResolution(context: CloudSyncContext, push: Projec
         open.map(({ id }) => id),
         'remote',
       )
-      return { resolved: open.length, patches: [patch, ...kept] }
+      // A copy leaves its number to the others.
+      const moved = isTeamDrama(db, projectId) ? settleNumbers(db, projectId, numbering) : []
+      return { resolved: open.length, patches: [patch, ...kept, ...pagePatchOfNumbers(db, projectId, moved)] }
     })
   }
 

@@ -13,14 +13,15 @@ import { followNumber, withPresentRanges } from '@shared/outline/moved-numbers'
 import { unitNumberOf, unitNumbers } from '@shared/outline/next-number'
 import { normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
-import { asRecord, isSameValue, trimmedText } from '@shared/values'
+import { asRecord, isSameValue, nowIso, trimmedText } from '@shared/values'
 import { readListOrderOfCloud } from '../entities/list-order'
 import { WORKSPACE_ENTITY_SQLITE_TABLE } from '../entities/tables'
 import { readTitlesOfTeam } from '../state/agreed'
 import { readPublishedWorkspaceCloudChapterIds } from '../state/binding'
 import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
 import { readSyncRow } from '../state/dirty'
-import type { PullNews } from './news'
+import { type PullNews, tellNews } from './news'
+import { createPagePatch } from './page-patch'
 
 interface Titled {
   id: string
@@ -37,16 +38,15 @@ export type Numbering = ReturnType<typeof readNumbering>
 export function readNumbering(db: SqliteDatabase, projectId: string) {
   const plan = readStoredPlan(db, projectId)
   const chapters = chaptersOfBook(plan.chapters)
+  const conflicts = readOpenCloudWorkspaceConflicts(db, projectId)
   const published = readPublishedWorkspaceCloudChapterIds(db, projectId)
-  // A copy of what the team has deleted is none of the team's either.
+  // What the team has deleted is none of its episodes, neither as a copy nor while the author decides about it.
+  for (const { entityId, remoteDeleted } of conflicts) if (remoteDeleted) published.delete(entityId)
   const unpublished = new Set(plan.chapters.flatMap(({ id }) => (published.has(id) ? [] : id)))
   const added = new Set(chapters.flatMap(({ id }) => (unpublished.has(id) ? id : [])))
   // While the author decides between two versions, nothing else tells how the team calls the chapter by now.
   const disputed = new Map(
-    readOpenCloudWorkspaceConflicts(db, projectId).map(({ entityId, remotePayload }) => [
-      entityId,
-      trimmedText(asRecord(remotePayload).title),
-    ]),
+    conflicts.map(({ entityId, remotePayload }) => [entityId, trimmedText(asRecord(remotePayload).title)]),
   )
   const ofTeam = readTitlesOfTeam(db, projectId)
     .filter(({ id }) => !unpublished.has(id))
@@ -195,3 +195,12 @@ export function areArrangedAlike(one: Numbering, other: Numbering): boolean {
 /** His own new episodes are what an author looks for by their numbers. */
 export const newsOfNumbers = (renumbered: ReturnType<typeof renumber>): PullNews[] =>
   renumbered.flatMap(({ isNews, title }) => (isNews ? { kind: 'renumbered', payload: { title } } : []))
+
+/** What pages have to show of it, and their author to know. */
+export function pagePatchOfNumbers(db: SqliteDatabase, projectId: string, renumbered: ReturnType<typeof renumber>) {
+  if (renumbered.length === 0) return []
+  const written = renumbered.map((record) => ({ op: 'upsert' as const, updatedAt: nowIso(), ...record }))
+  const writtenBodies = renumbered.flatMap(({ entityType, entityId }) => (entityType === 'chapter' ? entityId : []))
+  const notice = tellNews(db, projectId, newsOfNumbers(renumbered))
+  return [{ ...createPagePatch(db, projectId, written, { writtenBodies }), ...(notice && { notice }) }]
+}
