@@ -52,6 +52,11 @@ describe('an outline', () => {
     expect(volumes.map(({ summary }) => summary)).toEqual(['苏念被退婚。', '顾沉的身份曝光。'])
   })
 
+  test('has a group whose plot stands on the same line, with a figure in it', async () => {
+    const volumes = await outline(staged('第一阶段：她当着300名宾客的面把那纸婚书撕成两半', '第二阶段：掉马'))
+    expect(volumes.map(({ title }) => title)).toEqual(['第一阶段', '第二阶段：掉马'])
+  })
+
   test('tells an episode once, also below a table of contents and above a list of high points', async () => {
     const [volume, ...others] = await outline(
       '目录\n第1集：退婚\n第2集：领证\n\n一、分集大纲\n第1集：退婚\n她撕了婚书。\n第2集：领证\n两人领证。\n\n二、付费点\n第2集：助理喊出顾总\n\n三、预算\n每集三万元。',

@@ -1,14 +1,15 @@
 // Where a new outline item belongs that comes in any order, such as one of a proposal.
 import type { AppStore } from '@renderer/store'
-import { numberOf, successorOf } from '@shared/outline/next-number'
+import { numberOf, successorOf, titledRange } from '@shared/outline/next-number'
 import type { OutlineItemFields } from './story/outline'
 
-/** The volume of the unit with the number, else of the one before it, or the one after it. */
-export function volumeFinder({ chapters, outlineItems }: Pick<AppStore, 'chapters' | 'outlineItems'>) {
-  const numbered = [...chapters, ...outlineItems].flatMap((unit) => {
-    const number = numberOf(unit)
-    return number ? { number, volumeId: unit.volumeId } : []
-  })
+type Book = Pick<AppStore, 'chapters' | 'outlineItems' | 'outlineVolumes'>
+
+/** The volume of the unit with the number, else of the one before it, or the one after it. 第11-20集 begins with the 11th. */
+export function volumeFinder({ chapters, outlineItems, outlineVolumes }: Book) {
+  const promised = outlineVolumes.map((volume) => ({ number: titledRange(volume)?.start, volumeId: volume.id }))
+  const units = [...chapters, ...outlineItems].map((unit) => ({ number: numberOf(unit), volumeId: unit.volumeId }))
+  const numbered = [...units, ...promised].flatMap(({ number, volumeId }) => (number ? { number, volumeId } : []))
   // The first of a number comes last, since a search from the end finds that.
   const ascending = numbered.toReversed().toSorted((a, b) => a.number - b.number)
   return {

@@ -46,7 +46,7 @@ test('an import says which storyboards and other episodes lose their text, and w
   await lookInto([TOLD[0]!, ...others, TOLD[2]!, '五', '六', '七'])
   expect(isRevision.value).toBe(false)
   expect(overwriteNote.value).toContain('“第2集：导入正文”、“第4集：导入正文”已有分镜')
-  expect(overwriteNote.value).toContain('：“第6集：旧伞”会换成“第6集：夜渡”；')
+  expect(overwriteNote.value).toContain('“第6集：旧伞”会换成“第6集：夜渡”')
 
   await lookInto(TOLD.slice(0, 8).map((text) => `${text}，苏荷说。\n管家走了。`))
   expect(overwriteNote.value).toContain('文件里不再有“沈念”：')

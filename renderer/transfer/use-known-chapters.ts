@@ -1,5 +1,6 @@
 import { useConfirm } from '@renderer/design/confirm'
 import { useProject } from '@renderer/store/use-project'
+import { ownNameOf } from '@shared/chapters/reimport'
 import { withoutNote } from '@shared/characters/found-names'
 import type { CharacterRecord } from '@shared/characters/types'
 import { findKnownChapters, findTwins } from '@shared/transfer/known-chapters'
@@ -10,7 +11,6 @@ import {
   describeRevision,
   describeStoryboards,
   describeVanished,
-  hasOtherName,
   matchRevision,
   type TextChapter,
 } from '@shared/transfer/revision'
@@ -66,7 +66,7 @@ export function useKnownChapters() {
     })
     const filmed = retold.flatMap(([former]) => (withStoryboard.has(former.id) ? former : []))
     const isOther = ([former, chapter]: (typeof retold)[number]) =>
-      !chapter.isHeadless && !isUnwritten(former) && hasOtherName(former, chapter)
+      !chapter.isHeadless && !isUnwritten(former) && ownNameOf(former) !== ownNameOf(chapter)
     const others = retold.filter((pair) => !filmed.includes(pair[0]) && isOther(pair))
     const revised = new Set(revision.value?.values())
     const note = revision.value
@@ -82,7 +82,7 @@ export function useKnownChapters() {
           held.filter((chapter) => filled.has(chapter.id) && isUnwritten(chapter)),
           words.value,
         )
-    overwriteNote.value = note + describeStoryboards(filmed, words.value) + describeOthers(others)
+    overwriteNote.value = note + describeStoryboards(filmed, words.value) + describeOthers(others, words.value)
   }
 
   /** Asks about the chapters that bring other text under a title of the book. */

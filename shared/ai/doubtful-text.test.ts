@@ -35,6 +35,7 @@ it.each<[string, Parameters<typeof doubtAbout>[1]]>([
   ['灯灭了。\n妈，您想我了吗？', {}],
   ['系统弹出一行字：请提供身份信息。\n他输了名字。', {}],
   [ENGLISH, { given: ENGLISH }],
+  [ENGLISH, { given: 'a cat on the roof' }],
   [ENGLISH, { length: 100, wishes: '这一章用英文写' }],
   ['把外套换成红色风衣。\n其余部分保持不变。', { isPrompt: true }],
   ['【System】Level up！林晚升到了九级，HP 回满。', {}],

@@ -58,10 +58,10 @@ const FEW_WORDS = 8
 const LEAST_CHINESE = 0.3
 const NAMED_LANGUAGE = /英文|英[语語]|外[语語]|[双雙][语語]|[日韩韓法德俄][语語文]|English/i
 
-function isForeign(text: string): boolean {
+function isForeign(text: string, least = FEW_WORDS): boolean {
   const words = text.match(WORD) ?? []
   const chinese = words.filter((word) => /\p{Script=Han}/u.test(word)).length
-  return words.length >= FEW_WORDS && chinese < words.length * LEAST_CHINESE
+  return words.length >= least && chinese < words.length * LEAST_CHINESE
 }
 
 export const UNCHANGED = 'AI 没有改动原文'
@@ -72,7 +72,8 @@ export function doubtAbout(
   { replaced = '', given = replaced, wishes = '', length = lengthIn(wishes), isPrompt }: Order,
 ): string | undefined {
   if (isQuestionBack(text) && !isQuestionBack(given)) return 'AI 在反问'
-  if (isForeign(text) && !isForeign(given) && !NAMED_LANGUAGE.test(wishes)) return 'AI 用了别的语言'
+  // Of the author's language even a short prompt tells enough.
+  if (isForeign(text) && !isForeign(given, 1) && !NAMED_LANGUAGE.test(wishes)) return 'AI 用了别的语言'
   if (tellsOfGap(text, given, isPrompt)) return 'AI 略去了一部分'
   if (goesRound(text) && !goesRound(given)) return 'AI 在重复同一段话'
   if (replaced.trim() && withoutWhitespace(text) === withoutWhitespace(replaced)) return UNCHANGED

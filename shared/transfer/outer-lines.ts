@@ -28,7 +28,7 @@ const LONGEST = 60
 const PROSE = /[。！？!?；;…～~“”]|[，,]$/
 const SET_OFF = '(?=$|[\\s：:、.．·—–\\-（(【[])'
 /** 第二阶段：她当众摘下戒指。 tells the plot on the same line. */
-const NAME_AND_PLOT = /^([^：:。！？!?；;，,]{2,30})[：:]\s*(.*\P{ASCII}{16}.*|.*[。！？!?；;，,].*)$/u
+const NAME_AND_PLOT = /^([^：:。！？!?；;，,]{2,30})[：:]\s*((?:\p{ASCII}*\P{ASCII}){16}.*|.*[。！？!?；;，,].*)$/u
 const MARKS = /^(?:[\s#*\p{M}\p{Cf}]|[\p{S}【〖[●■](?<![+△▲<>|]))+/u
 const ORDER = '上中下'
 

@@ -186,12 +186,15 @@ export const describeStoryboards = (replaced: readonly Titled[], { counter }: Pi
     ? `${listTitles(replaced, counter)}已有分镜，正文会换成文件里内容不同的一${counter}；要两边都留着，请选“追加导入”。`
     : ''
 
-/** Of the episode in the file, they have nothing but the number. */
-export const describeOthers = (replaced: readonly (readonly [held: Titled, inFile: Titled])[]): string =>
+/** With what takes their place, they have nothing but the number in common. */
+export const describeOthers = (
+  replaced: readonly (readonly [held: Titled, inFile: Titled])[],
+  { counter }: Pick<UnitWords, 'counter'>,
+): string =>
   replaced.length > 0
-    ? `只有集数相同，名称和内容都不同：${listed(
+    ? `只有序号相同，内容不同：${listed(
         replaced.map(([held, inFile]) => `“${held.title}”会换成“${inFile.title}”`),
-        '集',
+        counter,
       )}；要两边都留着，请选“追加导入”。`
     : ''
 

@@ -87,7 +87,7 @@ export function differences(work: Work, [one, other]: readonly [Machine, Machine
 export const keptTexts = (studio: Machine): string[] =>
   studio
     .query<{ text: string | null }>(
-      `SELECT content AS text FROM chapter_versions
+      `SELECT content || summary AS text FROM chapter_versions
         UNION ALL SELECT error AS text FROM cloud_sync_run_log WHERE status = 'conflict'
         UNION ALL SELECT local_payload_json AS text FROM cloud_sync_conflicts
           WHERE entity_type = 'chapter' AND remote_deleted AND status = 'resolved'`,

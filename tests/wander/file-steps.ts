@@ -115,8 +115,9 @@ async function importFile(
         'import-elsewhere',
         `${part.title} came to ${replaced?.title ?? 'a new chapter'}, not to ${own.title}`,
       )
-    // Of a chapter without a name, the number alone says which one it is. Others the page must name.
-    const isNamed = !replaced || !hasOwnName(replaced.title) || overwriteNote.value.includes(replaced.title)
+    // Where one of them has no name, the number alone says which one it is. Others the page must name.
+    const haveNames = replaced && [part, replaced].every(({ title }) => hasOwnName(title))
+    const isNamed = !haveNames || overwriteNote.value.includes(replaced.title)
     if (!own && replaced?.sentences.length && !isNamed && !base.some((each) => each.id === id))
       throw new Fault('import-over-other', `${part.title} took the place of ${replaced.title}`)
     if (replaced && replaced.sentences.join() !== text.join()) author.keep(id)
@@ -130,7 +131,9 @@ async function importFile(
   const places = ids.flatMap((id) => before.findIndex((chapter) => chapter.id === id)).filter((place) => place >= 0)
   const isOrdered = places.every((place, at) => at === 0 || places[at - 1]! < place)
   const inBook = author.chapters.filter(({ id }) => ids.includes(id))
-  if (isOrdered && inBook.map(({ id }) => id).join() !== ids.join())
+  // What else a novel gets is set behind its last chapter, as the page says.
+  const isPlaced = mode === 'copy' || author.isDrama || isRevision.value
+  if (isPlaced && isOrdered && inBook.map(({ id }) => id).join() !== ids.join())
     throw new Fault('import-order', `${file.map(({ title }) => title)} stands as ${inBook.map(({ title }) => title)}`)
 
   const once = await portray(author)
@@ -188,7 +191,8 @@ async function importOutline(author: Author, random: Random): Promise<unknown> {
   await bring()
   for (const { id, title, plot } of file) {
     const [own, ...others] = store.outlineItems.filter(({ summary }) => summary.includes(plot))
-    if (!own || others.length) throw new Fault('outline-plot', `${title} stands ${own ? 'twice' : 'nowhere'}`)
+    if (!own || (others.length && hasOwnName(title)))
+      throw new Fault('outline-plot', `${title} stands ${own ? 'twice' : 'nowhere'}`)
     const isOwn = former.length ? own.id === id : author.chapter(id || author.chapters[0]!.id).outlineItemId === own.id
     if (id && hasOwnName(title) && !isOwn) throw new Fault('outline-elsewhere', `${title} came to ${own.title}`)
     if (!id && former.some((item) => item.id === own.id && hasOwnName(item.title)))

@@ -67,6 +67,7 @@ async function acceptCards(author: Author, random: Random): Promise<unknown> {
   await author.save()
   const text = await author.plainText(chapterId)
   const quoted = random.shuffle(given.filter((line) => !isScene(line))).slice(0, 3)
+  if (!quoted.length) return false
   // Whoever speaks goes on speaking.
   const wordings = quoted.map((line) =>
     line.replace(sentencesIn(line)[0]!, () => sentencesIn(author.sentence(random))[0]!),

@@ -16,7 +16,7 @@ import { APP_STORE } from '../harness/interface'
 import type { Random } from '../torture/random'
 import { Author, Fault, type Steps, settled } from './author'
 import { type Host, type Page, startHost } from './host'
-import { sentencesIn } from './marks'
+import { plotsIn, sentencesIn } from './marks'
 import { CHAPTER_STEPS, PLAN_STEPS } from './steps'
 
 const MOST_LOOKS = 100
@@ -115,7 +115,13 @@ const bookOf = (author: Author) =>
     return (await Promise.all(told)).join('\n')
   })
 
-const textsOf = (author: Author) => author.page.inside(() => author.chapters.flatMap(({ id }) => author.textOf(id)))
+/** With the plan. */
+const textsOf = (author: Author) =>
+  author.page.inside(() => [
+    ...author.chapters.flatMap(({ id }) => author.textOf(id)),
+    ...author.store.outlineItems.map(({ summary }) => summary),
+  ])
+const marksIn = (text: string) => [...sentencesIn(text), ...plotsIn(text)]
 
 export const TEAM_STEPS: Steps<TeamAuthor> = {
   meet: {
@@ -129,7 +135,7 @@ export const TEAM_STEPS: Steps<TeamAuthor> = {
         await mate.page.inside(() => OTHERS_STEPS[name]!.run(mate, random))
         await mate.page.inside(() => mate.save())
       }
-      const written = [author, mate].flatMap(textsOf).flatMap(sentencesIn)
+      const written = [author, mate].flatMap(textsOf).flatMap(marksIn)
       const plans = [author, mate].map(
         ({ store }) => new Map(store.chapters.map((each) => [each.id, each.outlineItemId])),
       )
@@ -153,7 +159,7 @@ export const TEAM_STEPS: Steps<TeamAuthor> = {
       await author.readAll()
       // What one of them has deleted can be brought back from the cloud.
       const texts = [...[author, mate].flatMap(textsOf), ...machines.flatMap(keptTexts), ...cloudTexts(author.cloud)]
-      const kept = new Set(texts.flatMap(sentencesIn))
+      const kept = new Set(texts.flatMap(marksIn))
       const lost = written.filter((mark) => !kept.has(mark))
       if (lost.length) throw new Fault('team-lost', lost.join())
       await author.pause(true)

@@ -114,8 +114,9 @@ export function differenceOf(
   const isKnownBody = (key: string, content: unknown) => cold.has(key) || content === base?.bodies.get(key)
   const dramas = new Set(payload.projects.flatMap(({ id, projectKind }) => (projectKind === 'short-drama' ? id : [])))
   const columnsOf = (table: Table, key: string, row: Row, before?: Row) => {
-    const isTitleLoaded = dramas.has(cellText(row.project_id)) && isOnlyLoaded(table, row, before)
-    const columns = changedColumns(row, before).filter((column) => column !== 'title' || !isTitleLoaded)
+    const isKept = (column: string) =>
+      column === 'title' && dramas.has(cellText(row.project_id)) && isOnlyLoaded(table, row, before)
+    const columns = changedColumns(row, before).filter((column) => !isKept(column))
     if (table !== TABLES.chapters) return columns
     const others = columns.filter((column) => column !== 'content')
     return isKnownBody(key, row.content) ? others : [...others, 'content']

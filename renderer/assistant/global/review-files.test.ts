@@ -219,6 +219,17 @@ test('what is planned without a number for an imported book belongs to the volum
   await settle()
 })
 
+test('a new episode goes into the group that its title promises it to, though that is still empty', async () => {
+  const outlineVolumes = ['第1-3集', '第4-6集', '第7-9集'].map((title) => aVolume({ id: title, title }))
+  const outlineItems = [anOutlineItem({ volumeId: '第1-3集', title: '第3集：验尸' })]
+  const projects = [aProject({ projectKind: 'short-drama' })]
+  const { store } = await startStore(aPayload({ outlineVolumes, outlineItems }, { projects }))
+  const lists = { outlineCreates: [{ title: '第5集：对质', summary: '两人绝交' }] }
+  writeBack(store, buildReviewFiles(store, normalizeGlobalAssistantProposal(lists)!, {}), {})
+  expect(store.outlineItems.at(-1)).toMatchObject({ title: '第5集：对质', volumeId: '第4-6集' })
+  await settle()
+})
+
 test('a port and the guild that is called after it are two entries, also when one is written first', async () => {
   const { store, proposal, files } = await review({
     worldviewCreates: ['地理', '势力'].map((type) => ({ title: '盐港', type, content: `${type}的盐港` })),

@@ -52,10 +52,13 @@ function buildItem(fields: OutlineItemFields, { volumeId, number, before }: Plac
   }
 }
 
-/** Pasted plots follow the new titles. */
+/** Pasted plots follow the new titles. Any other item stays the very same, so that it is neither read nor drawn again. */
 function withPresentHeadings(former: readonly OutlineItem[], items: readonly OutlineItem[]): OutlineItem[] {
   const titles = new Map(former.map(({ id, title }) => [id, title]))
-  return items.map((item) => retitled({ ...item, title: titles.get(item.id) ?? item.title }, item.title))
+  return items.map((item) => {
+    const title = titles.get(item.id) ?? item.title
+    return title === item.title ? item : retitled({ ...item, title }, item.title)
+  })
 }
 
 const withRoom = (title: string, others: OutlineItem[], kind: ProjectKind) =>

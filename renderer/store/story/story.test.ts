@@ -23,6 +23,9 @@ it('keeps outline items grouped by volume and numbered', async () => {
     [3, '第4章：新剧情节点', volumeId],
   ])
   expect([store.deleteOutlineVolume(volumeId), store.chapters.length]).toEqual([false, 3])
+  const [untouched] = store.outlineItems
+  store.updateOutlineItem(first, { title: '终卷' })
+  expect(store.outlineItems[0]).toBe(untouched)
 })
 
 it('leaves the book as it was when an item goes into the next volume and back', async () => {
