@@ -147,7 +147,8 @@ export function settleNumbers(db: SqliteDatabase, projectId: string, before: Num
 /** Whether an episode that was added here goes on with the team's numbers, also while the others keep theirs. */
 export function fitsNumbersOfTeam(db: SqliteDatabase, projectId: string, chapterId: string): boolean {
   const { chapters, ofTeam } = readNumbering(db, projectId)
-  return !areCounted(ofTeam) || areCounted([...ofTeam, ...chapters.filter(({ id }) => id === chapterId)])
+  const sent = chapters.filter(({ id, title }) => id === chapterId && unitNumberOf(title))
+  return !areCounted(ofTeam) || areCounted([...ofTeam, ...sent])
 }
 
 /** In the team's order, and as it numbers them. */
