@@ -16,7 +16,7 @@ export function volumeFinder({ chapters, outlineItems, outlineVolumes }: Book) {
     volumeOf: (wanted: number): string | undefined =>
       (ascending.findLast(({ number }) => number <= wanted) ?? ascending[0])?.volumeId,
     /** Each volume has a first chapter of its own. */
-    startsAnew: new Set(numbered.flatMap(({ number, volumeId }) => (number === 1 ? volumeId : []))).size > 1,
+    startsAnew: new Set(units.flatMap(({ number, volumeId }) => (number === 1 ? volumeId : []))).size > 1,
   }
 }
 

@@ -38,7 +38,7 @@ import {
 import { requestManagedTidewrenWriting } from './writing'
 
 const DEFAULT_SCENE_COUNT = 6
-/** However long the author's own text is. */
+/** However long the author's own text is. To a short one, the answer may be short, too. */
 const ASKED_LENGTH = 300
 
 type Step = (exchange: GatewayExchange, input: UnknownRecord) => Promise<unknown>
@@ -78,7 +78,8 @@ async function write(
   if (refusal) throw refusedBy(refusal)
   if (isCut) throw new Error(`模型的回答达到输出上限，没有写完，原文保持不变${REMEDY}请缩短原文后重试`)
   const text = read(reply, own)
-  const doubt = doubtAbout(text, { length: ASKED_LENGTH, replaced: own, wishes: own, isPrompt: true })
+  const length = Math.min(ASKED_LENGTH, own.length || ASKED_LENGTH)
+  const doubt = doubtAbout(text, { length, replaced: own, wishes: own, isPrompt: true })
   if (doubt) throw new Error(`${doubt}，没有采用${REMEDY}请重试，或先把要求写得更清楚`)
   return text
 }

@@ -77,6 +77,9 @@ test('a prompt is improved, and the chat gets a picture', async () => {
   const { result } = await ask('prompt-assistant/optimize', { prompt: '@林晚 登船，参照图片1', kind: 'video' })
   expect(result).toMatch(/^@林晚 登船，参照图片1\n/)
   expect(cloud.requestsTo(WRITING)[0]?.prompt).toContain('视频模型')
+  const short = '外套换成红色风衣'
+  cloud.fault({ path: WRITING, status: 200, body: { choices: [{ message: { content: short } }] } })
+  expect((await ask('prompt-assistant/optimize', { prompt: '换成红衣服' })).result).toBe(short)
 
   const draw = (body: object) => post('/api/v2/vq/agent/image', body)
   const requestBody = { prompt: '渡口', image: PICTURE, size: ' ' }
