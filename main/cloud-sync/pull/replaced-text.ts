@@ -1,7 +1,7 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { keepChapterVersion, readStoredChapter } from '@main/workspace/chapters'
 import { cellText } from '@main/workspace/rows/codec'
-import { insertRow, selectRow, updateRow } from '@main/workspace/rows/statements'
+import { insertRow, selectRow, statement, updateRow } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
 import { asHumanized } from '@shared/chapters/normalize'
 import { isWritten, textOrPlan } from '@shared/chapters/plan-text'
@@ -11,6 +11,7 @@ import { conflictCopyTitle } from '@shared/text/title-marks'
 import { asText, nowIso, uniqueId } from '@shared/values'
 import type { PagePatch } from '@shared/workspace/patch'
 import { forgetPublication } from '../state/binding'
+import { isDrama } from './episode-items'
 import { createPagePatch } from './page-patch'
 
 type Replacement = Pick<WorkspaceCloudEntity, 'entityType' | 'entityId' | 'payload' | 'deleted'>
@@ -69,9 +70,21 @@ export function keepDeletedChapters(db: SqliteDatabase, projectId: string, chapt
     .filter((row) => row !== undefined)
   if (chapters.length === 0) return []
   const updatedAt = nowIso()
-  const written = chapters.map(({ id, title }) => {
-    updateRow(db, TABLES.chapters, { project_id: projectId, id, title: conflictCopyTitle(cellText(title)) })
-    return { op: 'upsert', entityType: 'chapter', entityId: cellText(id), updatedAt } as const
+  // Every load of a drama gives an episode the title of its item.
+  const isItsAlone = isDrama(db, projectId)
+    ? statement(db, 'SELECT count(*) = 1 AS alone FROM chapters WHERE project_id = ? AND outline_item_id = ?')
+    : undefined
+  const written = chapters.flatMap(({ id, title, outline_item_id: item }) => {
+    const records = [{ table: TABLES.chapters, entityType: 'chapter', id }]
+    if (isItsAlone?.get(projectId, item)?.alone)
+      records.push({ table: TABLES.outlineItems, entityType: 'outline_item', id: item })
+    const copy = { project_id: projectId, title: conflictCopyTitle(cellText(title)) }
+    return records
+      .filter((record) => updateRow(db, record.table, { ...copy, id: record.id }))
+      .map(
+        (record) =>
+          ({ op: 'upsert', entityType: record.entityType, entityId: cellText(record.id), updatedAt }) as const,
+      )
   })
   forgetPublication(db, projectId, chapterIds)
   return [createPagePatch(db, projectId, written)]
