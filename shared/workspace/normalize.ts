@@ -114,22 +114,27 @@ function fitOutlineItem(item: OutlineItem, kind: ProjectKind): OutlineItem {
   return summary === item.summary && wordTarget === item.wordTarget ? item : { ...item, summary, wordTarget }
 }
 
+/** What a load calls an episode or its outline item that has only a number. */
+export const NAMES_OF_NAMELESS = { chapter: '开篇', item: '剧情节点' }
+
 function withUnitTitle<T extends { title: string }>(record: T, position: number, fallbackLabel: string): T {
   const title = normalizeShortDramaUnitTitle(record.title, position, fallbackLabel)
   return title === record.title ? record : { ...record, title }
 }
 
 function withEpisodeTitles(workspace: ProjectWorkspace): ProjectWorkspace {
-  const chapters = workspace.chapters.map((chapter, position) => withUnitTitle(chapter, position, '开篇'))
+  const chapters = workspace.chapters.map((chapter, position) =>
+    withUnitTitle(chapter, position, NAMES_OF_NAMELESS.chapter),
+  )
   const titles = new Map(chapters.map(({ id, title }) => [id, title]))
   return {
     ...workspace,
-    outlineItems: workspace.outlineItems.map((item, position) => withUnitTitle(item, position, '剧情节点')),
+    outlineItems: workspace.outlineItems.map((item, position) => withUnitTitle(item, position, NAMES_OF_NAMELESS.item)),
     chapters,
     // Restoring a version brings its title back, so one without a number takes that of its episode.
     chapterVersions: workspace.chapterVersions.map((version, position) => {
       const episode = extractShortDramaEpisodeNumber(titles.get(version.chapterId))
-      return withUnitTitle(version, episode ? episode - 1 : position, '开篇')
+      return withUnitTitle(version, episode ? episode - 1 : position, NAMES_OF_NAMELESS.chapter)
     }),
   }
 }

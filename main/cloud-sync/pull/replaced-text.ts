@@ -70,13 +70,15 @@ export function keepDeletedChapters(db: SqliteDatabase, projectId: string, chapt
     .filter((row) => row !== undefined)
   if (chapters.length === 0) return []
   const updatedAt = nowIso()
-  // Every load of a drama gives an episode the title of its item.
-  const isItsAlone = isDrama(db, projectId)
-    ? statement(db, 'SELECT count(*) = 1 AS alone FROM chapters WHERE project_id = ? AND outline_item_id = ?')
-    : undefined
+  const isOfDrama = isDrama(db, projectId)
+  const countEpisodes = statement(
+    db,
+    'SELECT count(*) AS count FROM chapters WHERE project_id = ? AND outline_item_id = ?',
+  )
   const written = chapters.flatMap(({ id, title, outline_item_id: item }) => {
     const records = [{ table: TABLES.chapters, entityType: 'chapter', id }]
-    if (isItsAlone?.get(projectId, item)?.alone)
+    // Every load of a drama gives an episode the title of its item.
+    if (isOfDrama && countEpisodes.get(projectId, item)?.count === 1)
       records.push({ table: TABLES.outlineItems, entityType: 'outline_item', id: item })
     const copy = { project_id: projectId, title: conflictCopyTitle(cellText(title)) }
     return records

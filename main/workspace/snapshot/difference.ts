@@ -3,6 +3,7 @@ import { isDigest, isSameText } from '@shared/text/digest'
 import { isTitleAsLoaded } from '@shared/text/episode-titles'
 import { isSameValue } from '@shared/values'
 import { readColdChapterKeys } from '@shared/workspace/envelope'
+import { NAMES_OF_NAMELESS } from '@shared/workspace/normalize'
 import type { ExplicitCloudDelete, WorkspacePayload } from '@shared/workspace/types'
 import { cellText, type Row } from '../rows/codec'
 import { rowKey, TABLES, type Table, type TableRows } from '../rows/tables'
@@ -40,10 +41,9 @@ function isChanged(value: Row[string], before: Row[string]): boolean {
 const changedColumns = (row: Row, before: Row | undefined) =>
   Object.keys(row).filter((column) => isChanged(row[column], before?.[column]))
 
-/** What a load calls an episode that has only a number. */
 const NAMELESS = new Map([
-  [TABLES.outlineItems, '剧情节点'],
-  [TABLES.chapters, '开篇'],
+  [TABLES.outlineItems, NAMES_OF_NAMELESS.item],
+  [TABLES.chapters, NAMES_OF_NAMELESS.chapter],
 ])
 
 /** Opening a drama is no edit of it: for a team its author would have to publish that, and might contradict a teammate. */
