@@ -273,6 +273,30 @@ describe('editing', () => {
     await pass(2000)
     expect(host.storage.payload.workspaces.p3?.chapterParallelDocuments[0]?.content).toBe('<p>最后一句</p>')
   })
+
+  it('takes a storyboard that an undo brings back for one of the script that it was made from', async () => {
+    const { store } = await startStore()
+    const split = (line: string, script: string) =>
+      store.upsertChapterParallelDocument(
+        'p1',
+        aParallelDocument({
+          id: 'd1',
+          chapterId: 'p1-c1',
+          content: `<ul><li>${line}</li></ul>`,
+          ...sourceFieldsOf(script),
+        }),
+      )
+    // The editor writes a list otherwise.
+    const type = (line: string) => {
+      store.updateChapterParallelDocument('d1', { content: `<ul><li><p>${line}</p></li></ul>` })
+      return store.chapterParallelDocuments[0]?.sourceText
+    }
+    split('雨停了', '旧剧本')
+    split('天亮了', '新剧本')
+    expect(['天亮了。', '雨停了', '雨停了。', '天亮了。'].map(type)).toEqual(['新剧本', '旧剧本', '旧剧本', '新剧本'])
+    split('雨停了', '又一稿')
+    expect(['雨停了！', '雨停了'].map(type)).toEqual(['又一稿', '又一稿'])
+  })
 })
 
 describe('the list', () => {
