@@ -28,8 +28,9 @@ async function remove(author: Author, id: string): Promise<void> {
   const { store } = author
   const planned = author.isDrama && store.outlineItems.find((item) => item.id === author.chapter(id).outlineItemId)
   if (!store.deleteChapter(id)) throw new Fault('delete', author.chapter(id).title)
-  // They stay away when a teammate's edit brings the chapter back.
+  // With what was made from it, as the question before says. They stay away when a teammate's edit brings the chapter back.
   author.kept = author.kept.filter((version) => version.id !== id)
+  for (const texts of Object.values(author.made)) texts.delete(id)
   // Its episode would come back, as the question before says.
   if (planned) await store.deleteOutlineItem(planned.id)
 }
