@@ -513,6 +513,19 @@ describe('versions', () => {
     expect(store.selectedChapter).toMatchObject({ summary: '她上了船。', summarySource: sourceMarkOf('正文1') })
   })
 
+  it('that an undo brings back end what their own work was told by the draft, wherever the author is by then', async () => {
+    const withdrawn: unknown[] = []
+    const { store } = await startStore(libraryOf(1, 1), {
+      async withdrawChapterState(chapter) {
+        withdrawn.push(chapter)
+        return { success: true }
+      },
+    })
+    await store.openProject('p2')
+    await store.withdrawUndoneText('p1-c1')
+    expect(withdrawn).toEqual([{ projectId: 'p1', chapterId: 'p1-c1' }])
+  })
+
   it('that were kept as copies in a conflict give the chapter its own title back', async () => {
     const { store } = await startStore()
     store.updateChapter('p1-c1', { title: '第1章：雾起（冲突副本）' })

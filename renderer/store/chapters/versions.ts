@@ -27,7 +27,7 @@ const VERSION_NOT_FOUND = '未找到对应的历史版本。'
 export function createChapterVersions(
   core: StoreCore,
   { readChapterWithBody, readHumanizedText }: ChapterBodies,
-  { updateChapter }: ChapterEditing,
+  { updateChapter, projectOfChapter }: ChapterEditing,
   navigation: Navigation,
 ) {
   const { state, ledger, workspaces, persistence } = core
@@ -153,7 +153,9 @@ export function createChapterVersions(
     saveChapterVersion,
     keepHumanizedText,
     retireHumanizedText,
-    withdrawUndoneText: (chapterId: string) => withdrawState(selectedProjectId.value, chapterId, '已撤销'),
+    /** The author may have gone to another work meanwhile. */
+    withdrawUndoneText: (chapterId: string) =>
+      withdrawState(projectOfChapter(chapterId) ?? selectedProjectId.value, chapterId, '已撤销'),
     saveCurrentChapterVersion: () => saveChapterVersion(state.selectedChapterId.value),
     restoreChapterVersion,
   }
