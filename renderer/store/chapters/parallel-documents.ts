@@ -1,40 +1,19 @@
 import type { ChapterParallelDocument } from '@shared/chapters/types'
-import { hashStoryboardContent } from '@shared/storyboard/check-text'
 import { normalizeChapterParallelDocument } from '@shared/storyboard/parallel-documents'
 import { splitTitle } from '@shared/storyboard/split-notices'
 import { nowIso } from '@shared/values'
 import type { StoreCore } from '../core'
 import { removeById, updateById } from '../core/lists'
+import type { ReplacedDocuments } from './replaced-documents'
 
 type ParallelDocumentChanges = Partial<Omit<ChapterParallelDocument, 'id' | 'chapterId' | 'skillId' | 'createdAt'>>
 
-/** The editor's history leads back to few more. */
-const MAX_REPLACED = 24
-
-type Text = Pick<ChapterParallelDocument, 'id' | 'content'>
-const keyOf = ({ id, content }: Text) => `${id}:${hashStoryboardContent(content)}`
-
 /** The documents that are kept beside a chapter. */
-export function createParallelDocuments({ state, workspaces, persistence, editorFlushes, changeProject }: StoreCore) {
+export function createParallelDocuments(
+  { state, workspaces, persistence, editorFlushes, changeProject }: StoreCore,
+  replaced: ReplacedDocuments,
+) {
   const { selectedProjectId, activeChapterDocumentSelection } = state
-  /** By text, the documents as they were when another text took its place. */
-  const replaced = new Map<string, ChapterParallelDocument>()
-
-  function noteReplaced(held: ChapterParallelDocument, next: Text): void {
-    replaced.set(keyOf(held), held)
-    // What is said of this text now is newer.
-    replaced.delete(keyOf(next))
-    for (const key of [...replaced.keys()].slice(0, -MAX_REPLACED)) replaced.delete(key)
-  }
-
-  /** An undo brings a text back. It was made from another script, perhaps, than the one that stands in its place. */
-  function withText(held: ChapterParallelDocument, content: string): ChapterParallelDocument {
-    const wasReplaced = [...replaced.values()].some(({ id }) => id === held.id)
-    const former = wasReplaced && replaced.get(keyOf({ id: held.id, content }))
-    if (!former) return held
-    noteReplaced(held, former)
-    return { ...former, title: held.title }
-  }
 
   /** Whoever speaks of a document has read it, so its book is in memory. */
   function projectHolding(documentId: string): string | undefined {
@@ -55,7 +34,7 @@ export function createParallelDocuments({ state, workspaces, persistence, editor
     if (!workspaces.findChapter(projectId, given.chapterId)) return undefined
     const held = workspaces.getProjectWorkspace(projectId).chapterParallelDocuments.find(({ id }) => id === given.id)
     const stored = held ? { ...given, createdAt: held.createdAt, title: held.title } : given
-    if (held && held.content !== stored.content) noteReplaced(held, stored)
+    if (held) replaced.note([held], [stored])
     changeProject(projectId, (workspace) => ({
       ...workspace,
       chapterParallelDocuments: held
@@ -71,7 +50,7 @@ export function createParallelDocuments({ state, workspaces, persistence, editor
     if (!projectId) return
     const update = (held: ChapterParallelDocument) => {
       const isEdited = held.isEdited || (changes.content !== undefined && changes.content !== held.content)
-      const told = changes.content === undefined ? held : withText(held, changes.content)
+      const told = changes.content === undefined ? held : replaced.withText(held, changes.content)
       const changed = { ...told, isEdited, updatedAt: nowIso(), ...changes }
       return normalizeChapterParallelDocument({ ...changed, title: splitTitle(changed.title, changed.content) })
     }
