@@ -24,15 +24,16 @@ export const savedRowsOf = (writes: readonly RowWrite[]): SavedRow[] =>
 
 /** Without what others have saved just so, while the writer had not heard of their saves. */
 export function withoutHeard(difference: Difference, saved: readonly SavedRow[] = []): Difference {
-  if (saved.length === 0) return difference
   const byKey = groupBy(saved, ({ key }) => key)
-  const changed = difference.changed.map((change) => {
-    const { table, row, columns } = change
-    const rows = byKey.get(keyOf(table, row)) ?? []
-    return {
-      ...change,
-      columns: columns.filter((column) => !rows.some(({ cells }) => cells[column] === printOf(row[column]))),
-    }
+  const changed = difference.changed.flatMap((change) => {
+    const { table, row } = change
+    const rows = byKey.get(keyOf(table, row))
+    if (!rows) return [change]
+    const columns = change.columns.filter((column) => {
+      const print = printOf(row[column])
+      return rows.every(({ cells }) => cells[column] !== print)
+    })
+    return columns.length > 0 ? [{ ...change, columns }] : []
   })
-  return { ...difference, changed: changed.filter(({ columns }) => columns.length > 0) }
+  return { ...difference, changed }
 }
