@@ -8,7 +8,7 @@ import { createGate } from '@shared/async/gate'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import type { WorkspaceMutation, WorkspaceMutationReceipt } from '@shared/mutations/types'
 import { nowIso } from '@shared/values'
-import { readExplicitCloudDeletes, readOverwrittenTexts, readReplacedBodies } from '@shared/workspace/envelope'
+import { readExplicitCloudDeletes, readOverwrittenTexts, readReceipt, readReplacedBodies } from '@shared/workspace/envelope'
 import type { NewImages, PagePatch } from '@shared/workspace/patch'
 import { readStoredChapterVersion } from './chapters'
 import { createWorkspaceDatabase } from './database'
@@ -224,6 +224,7 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
       isBehind: unheardPatches(page, received).length > 0,
     })
     page.base = baseOf(payload, base)
+    page.receipt = readReceipt(received)
     dropTakenPatches(page, received)
     if (page.publication && page.publication.serial <= serial) page.publication = undefined
     announceSaved(saved)
@@ -287,7 +288,8 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
    * has written them holds them already.
    */
   function announcePatch(patch: PagePatch, writer?: PageState): void {
-    const numbered = { ...(takeDigests() ? withVersionDigests(patch) : patch), serial: ++patchSerial }
+    const receipts = [...pages.values()].flatMap(({ receipt }) => receipt || [])
+    const numbered = { ...(takeDigests() ? withVersionDigests(patch) : patch), serial: ++patchSerial, receipts }
     let writerId: string | undefined
     for (const [windowId, page] of pages) {
       if (page === writer) writerId = windowId

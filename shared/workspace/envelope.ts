@@ -13,6 +13,8 @@ export function readCloudSyncGeneration(payload: unknown): number | undefined {
 /** A sender that knows no patches has taken none. */
 export const readPatchSerial = (payload: unknown): number => finiteNumber(asRecord(payload).__patchSerial) ?? 0
 
+export const readReceipt = (payload: unknown): string => asText(asRecord(payload).__receipt)
+
 /** The keys of the chapters whose body is not in the payload, of all projects or of some. */
 export function readColdChapterKeys(payload: unknown, takes?: (projectId: string) => boolean): Set<string> {
   const keys = asList(asRecord(payload).__coldChapterIds).map(String)

@@ -151,6 +151,8 @@ export interface WorkspacePayload {
   __cloudSyncGeneration?: number
   /** The sender has taken the patches of the host up to this one. */
   __patchSerial?: number
+  /** Names the payload of a page: patches tell by it that they came after its changes were written. */
+  __receipt?: string
   /** Keys (see `chapterKey`) of the chapters whose body is not in this payload. */
   __coldChapterIds?: string[]
   /** The stored character count by chapter key. */

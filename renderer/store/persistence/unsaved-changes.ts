@@ -44,6 +44,12 @@ function withPart(
   }
 }
 
+/** What the page has sent, in its order. */
+interface Sent {
+  snapshot: WorkspacePayload
+  number: number
+}
+
 export type UnsavedChanges = ReturnType<typeof createUnsavedChanges>
 
 function chaptersByKey({ workspaces }: Works): Map<string, ChapterRecord> {
@@ -117,9 +123,11 @@ export function createUnsavedChanges(
   /** What was last received or saved. */
   let agreed: WorkspacePayload | undefined
   /** The publications since then that a snapshot may hold. A change back to the agreed value shows only against them. */
-  let published: { snapshot: WorkspacePayload }[] = []
+  let published: Sent[] = []
   /** The newest one that was sent to be saved. */
-  let saving: { snapshot: WorkspacePayload } | undefined
+  let saving: Sent | undefined
+  let lastSent = 0
+  let lastWritten = 0
   let received = 0
   /** The host keeps them with the save that writes over them. */
   let overwritten: OverwrittenText[] = []
@@ -128,6 +136,14 @@ export function createUnsavedChanges(
   const noteSending = () => void (sentRecords = [...sentRecords, deps.heldRecords()].slice(-MOST_SENT))
   /** What arrives meanwhile goes into these too, or it would pass for the author's work once the host has answered. */
   const unanswered = () => (saving ? [...published, saving] : published)
+
+  /** The host has written it, if only by itself: a publication before a teammate's records. */
+  function noteWritten({ snapshot, number }: Sent): void {
+    if (number <= lastWritten) return
+    lastWritten = number
+    agreed = snapshot
+    published = published.filter((sent) => sent.number > number)
+  }
 
   /** `arrived` with what the page has changed since each of the bases. */
   function withChangesOfPage<Part extends Works>(
@@ -262,6 +278,9 @@ export function createUnsavedChanges(
     /** Answers the patched project with what the page has changed and not saved. */
     receivePatch(patch: PagePatch): WorkspacePayload {
       const own = deps.heldRecords()
+      // It may overtake the answer to the save from which it goes on.
+      const written = unanswered().find(({ snapshot }) => patch.receipts?.includes(snapshot.__receipt ?? ''))
+      if (written) noteWritten(written)
       if (!agreed) return withPagePatch(own, patch)
       // The other projects are the same, and going through them would take long.
       const part = (payload: WorkspacePayload) => patchedPart(payload, patch)
@@ -278,22 +297,20 @@ export function createUnsavedChanges(
     /** Answers the function to call when the save has succeeded. */
     saving(snapshot: WorkspacePayload): () => void {
       noteSending()
-      const overtaken = new Set(published)
-      const sent = { snapshot }
+      const sent = { snapshot, number: ++lastSent }
       const carried = new Set(overwritten)
       saving = sent
       return () => {
         overwritten = overwritten.filter((text) => !carried.has(text))
-        agreed = sent.snapshot
-        published = published.filter((entry) => !overtaken.has(entry))
+        noteWritten(sent)
       }
     },
     /** Answers the function to call when the host has taken the publication. */
     publishing(snapshot: WorkspacePayload): () => void {
       noteSending()
-      const overtaken = new Set(published)
-      published.push({ snapshot })
-      return () => (published = published.filter((entry) => !overtaken.has(entry)))
+      const number = ++lastSent
+      published.push({ snapshot, number })
+      return () => (published = published.filter((sent) => sent.number >= number))
     },
     noteSending,
     acknowledged(mutation: WorkspaceMutation): void {
