@@ -13,6 +13,7 @@ import { startTeamProduction } from './production/start'
 import { registerCloudProjectChannels } from './projects/channels'
 import { pullCloudChangesForBoundProject } from './pull/pull'
 import { logOverwrittenTexts } from './pull/replaced-record'
+import { settleCrossedNumbers } from './pull/settled-numbers'
 import { registerRealtimeChannels } from './realtime/channels'
 import { createWorkspaceRealtime } from './realtime/realtime'
 import { createRequestsAfterMarks } from './run/after-marks'
@@ -53,6 +54,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
       for (const request of requests) if (request) schedule(request)
     },
     keepOverwrittenTexts: logOverwrittenTexts,
+    afterSave: (saved) => settleCrossedNumbers(workspace, saved),
     afterUnseenText: (db, projectId, version) => askAboutUnseenTeamText(channels, db, projectId, version),
     async afterOverwrite(projectId, removedChapterIds) {
       const isAwaited = await workspace.inTurn((db) => letPublishedChaptersReturn(db, projectId, removedChapterIds))

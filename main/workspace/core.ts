@@ -215,6 +215,7 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
   /** Writes what the page changed. Its publications up to `serial` are older than this payload. */
   function savePage(db: SqliteDatabase, page: PageState, received: unknown, serial: number): SavedSnapshot {
     const base = baseOfPayload(page, received)
+    const former = page.base?.payload
     const payload = normalizeReceivedPayload(received, base)
     const saved = writeOfPage(db, page, received, {
       payload,
@@ -227,7 +228,7 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
     page.receipt = readReceipt(received)
     dropTakenPatches(page, received)
     if (page.publication && page.publication.serial <= serial) page.publication = undefined
-    announceSaved(saved)
+    announceSaved({ ...saved, former })
     const versions = saved.writes.filter(({ kind, table }) => kind === 'insert' && table === TABLES.chapterVersions)
     for (const { row } of versions) {
       const projectId = cellText(row.project_id)

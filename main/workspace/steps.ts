@@ -22,6 +22,8 @@ export interface SavedSnapshot {
   payload: WorkspacePayload
   /** What the writer started from. */
   previous?: WorkspacePayload
+  /** The same without what others have written since the writer's last save. */
+  former?: WorkspacePayload
   explicitDeletes: readonly ExplicitCloudDelete[]
 }
 

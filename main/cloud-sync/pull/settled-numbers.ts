@@ -3,8 +3,11 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { readStoredChapterBody } from '@main/workspace/chapters'
 import { readStoredPlan } from '@main/workspace/plan-links'
+import { cellText } from '@main/workspace/rows/codec'
 import { updateRow } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
+import type { SavedSnapshot } from '@main/workspace/steps'
+import type { WorkspaceStore } from '@main/workspace/store'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { carryHeading, retitled } from '@shared/chapters/heading'
 import { linkChapters } from '@shared/chapters/outline-summary'
@@ -20,6 +23,7 @@ import { readTitlesOfTeam } from '../state/agreed'
 import { readPublishedWorkspaceCloudChapterIds } from '../state/binding'
 import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
 import { readSyncRow } from '../state/dirty'
+import { isTeamDrama } from './episode-items'
 import { type PullNews, tellNews } from './news'
 import { createPagePatch } from './page-patch'
 
@@ -142,6 +146,29 @@ export function settleNumbers(db: SqliteDatabase, projectId: string, before: Num
   const isSettled = areCounted(now.chapters) || !areCounted(now.ofTeam) || isHisOwnDoing || !now.ofTeam.every(isKnown)
   const moved = isSettled ? [] : renumber(db, projectId, now, before.added)
   return [...moved, ...countGroups(db, projectId, before)]
+}
+
+/**
+ * Called after a save that brings new episodes. Whoever adds one in the moment in which a teammate's come in has numbered it
+ * without these. That is settled as if it had been there before.
+ */
+export async function settleCrossedNumbers(
+  workspace: Pick<WorkspaceStore, 'writeRecords'>,
+  { db, writes, payload, former }: SavedSnapshot,
+): Promise<void> {
+  const added = writes.filter(({ kind, table }) => kind === 'insert' && table === TABLES.chapters).map(({ row }) => row)
+  for (const projectId of new Set(added.map((row) => cellText(row.project_id)))) {
+    const [own, before] = [payload, former].map((known) => known?.workspaces[projectId])
+    if (!own || !before || !isTeamDrama(db, projectId)) continue
+    const known = new Set([...before.chapters, ...added].map(({ id }) => id))
+    const chapters = chaptersOfBook(own.chapters).filter(({ id }) => known.has(id))
+    if (!areCounted(chapters) || areCounted(readNumbering(db, projectId).chapters)) continue
+    await workspace.writeRecords((db) => {
+      const { outlineItems } = own
+      const moved = settleNumbers(db, projectId, { ...readNumbering(db, projectId), chapters, outlineItems })
+      return { patches: pagePatchOfNumbers(db, projectId, moved) }
+    })
+  }
 }
 
 /** Whether an episode that was added here goes on with the team's numbers, also while the others keep theirs. */
