@@ -8,7 +8,13 @@ import { createGate } from '@shared/async/gate'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import type { WorkspaceMutation, WorkspaceMutationReceipt } from '@shared/mutations/types'
 import { nowIso } from '@shared/values'
-import { readExplicitCloudDeletes, readOverwrittenTexts, readReceipt, readReplacedBodies } from '@shared/workspace/envelope'
+import {
+  readCrossedNumbers,
+  readExplicitCloudDeletes,
+  readOverwrittenTexts,
+  readReceipt,
+  readReplacedBodies,
+} from '@shared/workspace/envelope'
 import type { NewImages, PagePatch } from '@shared/workspace/patch'
 import { readStoredChapterVersion } from './chapters'
 import { createWorkspaceDatabase } from './database'
@@ -215,7 +221,6 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
   /** Writes what the page changed. Its publications up to `serial` are older than this payload. */
   function savePage(db: SqliteDatabase, page: PageState, received: unknown, serial: number): SavedSnapshot {
     const base = baseOfPayload(page, received)
-    const former = page.base?.payload
     const payload = normalizeReceivedPayload(received, base)
     const saved = writeOfPage(db, page, received, {
       payload,
@@ -228,7 +233,7 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
     page.receipt = readReceipt(received)
     dropTakenPatches(page, received)
     if (page.publication && page.publication.serial <= serial) page.publication = undefined
-    announceSaved({ ...saved, former })
+    announceSaved({ ...saved, crossedNumbers: readCrossedNumbers(received) })
     const versions = saved.writes.filter(({ kind, table }) => kind === 'insert' && table === TABLES.chapterVersions)
     for (const { row } of versions) {
       const projectId = cellText(row.project_id)

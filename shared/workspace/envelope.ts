@@ -1,6 +1,6 @@
 // Readers of the members that travel with a payload beside its records.
 import { ofProjects } from '@shared/chapters/chapter-key'
-import { asList, asRecord, asText, finiteNumber, recordList, trimmedText } from '@shared/values'
+import { asList, asRecord, asText, finiteNumber, recordList, trimmedList, trimmedText } from '@shared/values'
 import type { ExplicitCloudDelete, OverwrittenText } from './types'
 
 export const DEFAULT_THEME = 'ocean'
@@ -39,6 +39,8 @@ export function readExplicitCloudDeletes(payload: unknown): ExplicitCloudDelete[
     }))
     .filter((entry) => entry.projectId && entry.entityType && entry.entityId)
 }
+
+export const readCrossedNumbers = (payload: unknown): string[] => trimmedList(asRecord(payload).__crossedNumbers)
 
 export const readReplacedBodies = (payload: unknown): ReadonlyMap<string, unknown> =>
   new Map(Object.entries(asRecord(asRecord(payload).__replacedBodies)))

@@ -169,6 +169,8 @@ export interface WorkspacePayload {
   __explicitCloudDeletes?: ExplicitCloudDelete[]
   /** Only on a save request. */
   __overwrittenTexts?: OverwrittenText[]
+  /** Only on a save request: the projects whose episodes the author had numbered in order before he heard of others. */
+  __crossedNumbers?: string[]
   /** Only on a save request: by chapter key the fingerprint of the stored text from which a changed body was written. */
   __replacedBodies?: Record<string, string>
 }

@@ -6,6 +6,7 @@ import { readStoredPlan } from '@main/workspace/plan-links'
 import { cellText } from '@main/workspace/rows/codec'
 import { updateRow } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
+import type { RowWrite } from '@main/workspace/snapshot/plan'
 import type { SavedSnapshot } from '@main/workspace/steps'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
@@ -13,7 +14,7 @@ import { carryHeading, retitled } from '@shared/chapters/heading'
 import { linkChapters } from '@shared/chapters/outline-summary'
 import { inListOrder } from '@shared/cloud-sync/list-order'
 import { followNumber, withPresentRanges } from '@shared/outline/moved-numbers'
-import { unitNumberOf, unitNumbers } from '@shared/outline/next-number'
+import { areCounted, unitNumberOf } from '@shared/outline/next-number'
 import { normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { asRecord, isSameValue, nowIso, trimmedText } from '@shared/values'
@@ -56,12 +57,6 @@ export function readNumbering(db: SqliteDatabase, projectId: string) {
     .filter(({ id }) => !unpublished.has(id))
     .map(({ id, title }) => ({ id, title: disputed.get(id) || title }))
   return { ...plan, chapters, added, ofTeam }
-}
-
-/** Whether the numbers run from 1 to the last, each once. */
-function areCounted(episodes: readonly Titled[]): boolean {
-  const numbers = new Set(unitNumbers(episodes))
-  return episodes.every((_, at) => numbers.has(at + 1))
 }
 
 /** An author may well number them otherwise than they stand. */
@@ -137,9 +132,13 @@ function countGroups(db: SqliteDatabase, projectId: string, former: Numbering) {
  * Called once a team's episodes have come, with what was here `before`. With two of one number, or a gap, the author could
  * publish nothing. What he has numbered so himself stays.
  */
-export function settleNumbers(db: SqliteDatabase, projectId: string, before: Numbering) {
+export function settleNumbers(
+  db: SqliteDatabase,
+  projectId: string,
+  before: Numbering,
+  isHisOwnDoing = areCounted(before.ofTeam) && !areCounted(before.chapters),
+) {
   const now = readNumbering(db, projectId)
-  const isHisOwnDoing = areCounted(before.ofTeam) && !areCounted(before.chapters)
   const here = new Set(now.chapters.map(({ id }) => id))
   const isKnown = ({ id: entityId }: Titled) =>
     here.has(entityId) || readSyncRow(db, projectId, { entityType: 'chapter', entityId })?.deleted
@@ -149,23 +148,24 @@ export function settleNumbers(db: SqliteDatabase, projectId: string, before: Num
 }
 
 /**
- * Called after a save that brings new episodes. Whoever adds one in the moment in which a teammate's come in has numbered it
- * without these. That is settled as if it had been there before.
+ * Called after a save. Whoever adds episodes in the moment in which a teammate's come in has numbered them without these:
+ * they move on as if they had been here before.
  */
 export async function settleCrossedNumbers(
   workspace: Pick<WorkspaceStore, 'writeRecords'>,
-  { db, writes, payload, former }: SavedSnapshot,
+  { db, writes, payload, crossedNumbers = [] }: SavedSnapshot,
 ): Promise<void> {
-  const added = writes.filter(({ kind, table }) => kind === 'insert' && table === TABLES.chapters).map(({ row }) => row)
-  for (const projectId of new Set(added.map((row) => cellText(row.project_id)))) {
-    const [own, before] = [payload, former].map((known) => known?.workspaces[projectId])
-    if (!own || !before || !isTeamDrama(db, projectId)) continue
-    const known = new Set([...before.chapters, ...added].map(({ id }) => id))
-    const chapters = chaptersOfBook(own.chapters).filter(({ id }) => known.has(id))
-    if (!areCounted(chapters) || areCounted(readNumbering(db, projectId).chapters)) continue
+  const isNumbered = ({ kind, table, row }: RowWrite) =>
+    table === TABLES.chapters && (kind !== 'update' || row.title !== undefined)
+  for (const projectId of new Set(writes.filter(isNumbered).map(({ row }) => cellText(row.project_id)))) {
+    const { chapters = [] } = payload.workspaces[projectId] ?? {}
+    const isHisOwnDoing = !crossedNumbers.includes(projectId) && !areCounted(chaptersOfBook(chapters))
+    if (isHisOwnDoing || !isTeamDrama(db, projectId) || areCounted(readNumbering(db, projectId).chapters)) continue
     await workspace.writeRecords((db) => {
-      const { outlineItems } = own
-      const moved = settleNumbers(db, projectId, { ...readNumbering(db, projectId), chapters, outlineItems })
+      const now = readNumbering(db, projectId)
+      const own = new Set(now.chapters.flatMap(({ id, outlineItemId }) => (now.added.has(id) ? outlineItemId : [])))
+      const outlineItems = now.outlineItems.filter(({ id }) => !own.has(id))
+      const moved = settleNumbers(db, projectId, { ...now, outlineItems }, isHisOwnDoing)
       return { patches: pagePatchOfNumbers(db, projectId, moved) }
     })
   }

@@ -3,9 +3,11 @@ import { narrowedChange } from '@shared/changes/narrowed-change'
 import { overwrittenTexts } from '@shared/changes/overwritten-texts'
 import type { Change, ContestedField } from '@shared/changes/types'
 import { chapterKey } from '@shared/chapters/chapter-key'
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
 import { withMutations } from '@shared/mutations/apply'
 import type { WorkspaceMutation } from '@shared/mutations/types'
+import { areCounted } from '@shared/outline/next-number'
 import { normalizeChapterParallelDocument } from '@shared/storyboard/parallel-documents'
 import { asRecord } from '@shared/values'
 import { booksOf, withBooks } from '@shared/workspace/books'
@@ -133,6 +135,8 @@ export function createUnsavedChanges(
   let overwritten: OverwrittenText[] = []
   /** The page's records whenever it has sent some. Another window may save them after newer ones, and is not their author. */
   let sentRecords: Works[] = []
+  /** The host counts their episodes once they are saved: others have come while the author was numbering his. */
+  let crossedNumbers: string[] = []
   const noteSending = () => void (sentRecords = [...sentRecords, deps.heldRecords()].slice(-MOST_SENT))
   /** What arrives meanwhile goes into these too, or it would pass for the author's work once the host has answered. */
   const unanswered = () => (saving ? [...published, saving] : published)
@@ -229,6 +233,7 @@ export function createUnsavedChanges(
     /** The project's records, likewise. */
     agreedWorkspace: (projectId: string) => agreed?.workspaces?.[projectId],
     overwritten: () => overwritten,
+    crossedNumbers: () => crossedNumbers,
     /** How many snapshots have arrived. */
     received: () => received,
     /** Answers the snapshot with what the page has changed and not saved. Of books that the page lacks it takes nothing. */
@@ -292,6 +297,9 @@ export function createUnsavedChanges(
       for (const sent of unanswered()) {
         sent.snapshot = withPart(sent.snapshot, withOwnChanges(before, part(sent.snapshot), after), patch)
       }
+      const { projectId } = patch
+      const [held, present] = [own, merged].map((works) => chaptersOfBook(works.workspaces[projectId]?.chapters ?? []))
+      if (areCounted(held!) && !areCounted(present!)) crossedNumbers = [...crossedNumbers, projectId]
       return withPart(own, merged, patch)
     },
     /** Answers the function to call when the save has succeeded. */
@@ -299,8 +307,10 @@ export function createUnsavedChanges(
       noteSending()
       const sent = { snapshot, number: ++lastSent }
       const carried = new Set(overwritten)
+      const crossed = crossedNumbers
       saving = sent
       return () => {
+        crossedNumbers = crossedNumbers.slice(crossed.length)
         overwritten = overwritten.filter((text) => !carried.has(text))
         noteWritten(sent)
       }
@@ -326,6 +336,7 @@ export function createUnsavedChanges(
       published = []
       overwritten = []
       sentRecords = []
+      crossedNumbers = []
     },
   }
 }
