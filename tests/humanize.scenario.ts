@@ -71,6 +71,8 @@ test('a selection becomes a de-AI version beside the text, which is reopened and
   await sentence.click({ clickCount: 3 })
   await page.getByRole('toolbar').getByText('去 AI').click()
   const stopped = await cloud.waitForRequest(PATH, 3)
+  // A stray key must not end what is paid for.
+  await page.keyboard.press('Escape')
   await page.getByRole('dialog').getByRole('button', { name: '停止' }).click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   expect(await stopped.ended).toEqual({ closedByClient: true })

@@ -4,6 +4,7 @@ import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import { clickChapter, manuscript, openChapter, readyToWrite, typeAtEnd } from './harness/chapter-studio'
+import { desktopBox } from './harness/driver'
 import { button, shown } from './harness/home'
 import { aDrama, anEpisode, episodes } from './harness/review'
 import { aCheckedStoryboard, aSegment } from './harness/storyboard'
@@ -39,6 +40,10 @@ test('a check outlasts a look at other episodes and a correction, and believes n
   await button(page, '重新软校验').first().click()
   await page.getByText('正在软校验 · 原分镜已保存').waitFor()
   for (const { title } of episodes(7).slice(1)) await clickChapter(studio, title)
+  await cloud.waitForRequest(({ taskType }) => taskType === TASK)
+  await studio.closeWindow()
+  await desktopBox(page).getByText('“软校验”正在进行，还没有收到结果。').waitFor()
+  await studio.pressInBox('返回')
   answer.release()
   await shown(page, '软校验完成，保留1条复核提示。')
   await showStoryboard(studio)

@@ -1,5 +1,6 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { chapterKey } from '@shared/chapters/chapter-key'
+import { sourceMarkOf } from '@shared/chapters/source-mark'
 import { normalizeFusionWorkspaceState } from '@shared/fusion/state'
 import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
 import { textFingerprint } from '@shared/text/fingerprint'
@@ -12,7 +13,7 @@ const openLibrary = () =>
   openSeededWorkspace(
     aPayload({
       characters: [aCharacter({ id: 'hero', name: '林晚', role: '主角' })],
-      chapters: [aChapter({ content: '<p>甲</p>' })],
+      chapters: [aChapter({ content: '<p>甲</p>', summary: '他逃了。', summarySource: sourceMarkOf('甲') })],
     }),
   )
 
@@ -86,6 +87,7 @@ it('what one page saves reaches the others record by record, and their saves lea
   const here = await load('here')
   const there = await load('there')
   const { chapters, characters, outlineVolumes } = here.workspaces.p1!
+  Object.assign(chapters[0]!, { summary: '他回来了。', summarySource: undefined })
   characters[0]!.role = '反派'
   characters.unshift(aCharacter({ id: 'new', name: '新人' }))
   outlineVolumes[0]!.workflowDocuments[0]!.content = '# 计划'

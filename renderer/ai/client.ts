@@ -79,8 +79,8 @@ interface AiStreamOptions {
   /** A text that it is aborted with goes to the host as the reason of the stop. */
   signal?: AbortSignal
   onProgress?: (event: AiStreamProgress) => void
-  /** Begun by the studio itself: the author has not asked for it, and need not wait. */
-  isUnasked?: boolean
+  /** What its author knows it as, where the kind of the request tells of other work. */
+  name?: string
   /** The model may use tools. Its calls and the edits that it proposes arrive as progress. */
   agent?: boolean
 }
@@ -146,7 +146,7 @@ export async function requestAnyResult<Kind extends TypedTaskKind>(
 /** Like `requestAi`, with the text as it is written. An abort also stops a stream that is only just starting. */
 export async function streamAi<Kind extends TypedTaskKind>(
   request: AiRequest<Kind>,
-  { signal, onProgress, isUnasked, agent }: AiStreamOptions = {},
+  { signal, onProgress, name, agent }: AiStreamOptions = {},
 ): Promise<AiStreamOutcome<AiResultOf<Kind>>> {
   if (signal?.aborted) throw new AiCanceledError()
   const outcome = deferred<AiStreamOutcome<AiResultOf<Kind>>>()
@@ -193,7 +193,7 @@ export async function streamAi<Kind extends TypedTaskKind>(
     if (signal?.aborted) stop()
     signal?.addEventListener('abort', stop)
     early.splice(0).forEach(receive)
-    return await (isUnasked ? outcome.promise : whileAwaited(request, outcome.promise))
+    return await whileAwaited({ ...request, task: name ?? request.task }, outcome.promise)
   } finally {
     unsubscribe()
     signal?.removeEventListener('abort', stop)

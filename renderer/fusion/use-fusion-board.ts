@@ -1,12 +1,13 @@
 // Held once for the interface: results of a generation also reach the steps back when the page was left meanwhile.
 import { useAppStore } from '@renderer/store'
+import { accountResets } from '@renderer/store/account-resets'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { BoardChange } from '@shared/fusion/board'
 import { takeFromProject } from '@shared/fusion/from-project'
 import type { FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
 import { isSameValue } from '@shared/values'
 import { defineStore } from 'pinia'
-import { computed, shallowRef, watch } from 'vue'
+import { computed, shallowReactive } from 'vue'
 
 const MAX_STEPS = 30
 
@@ -15,7 +16,18 @@ interface BoardUpdate {
   history?: boolean
   persist?: boolean
   projectId?: string
+  /** All that one order brings, piece by piece, is taken back in one step. */
+  order?: object
 }
+
+interface Steps {
+  past: readonly FusionWorkspaceState[]
+  future: readonly FusionWorkspaceState[]
+  /** The one that has made the last step. */
+  order?: object
+}
+
+const NO_STEPS: Steps = { past: [], future: [] }
 
 /** What exists in the project itself cannot be undone on the board. */
 function withFormalLinks(episode: FusionEpisodeSlot, present: FusionEpisodeSlot): FusionEpisodeSlot {
@@ -41,15 +53,11 @@ function restored(board: FusionWorkspaceState, present: FusionWorkspaceState): F
 export const useFusionBoard = defineStore('fusion-board', () => {
   const store = useAppStore()
   const board = computed(() => store.fusionWorkspace)
-  /** Earlier and undone boards of the open project. They share all records that did not change. */
-  const past = shallowRef<readonly FusionWorkspaceState[]>([])
-  const future = shallowRef<readonly FusionWorkspaceState[]>([])
-
-  function forget(): void {
-    past.value = []
-    future.value = []
-  }
-  watch(() => store.selectedProjectId, forget, { flush: 'sync' })
+  /** By project, its earlier and undone boards. They share all records that did not change. */
+  const steps = shallowReactive(new Map<string, Steps>())
+  const stepsOf = (projectId: string) => steps.get(projectId) ?? NO_STEPS
+  const shown = computed(() => stepsOf(store.selectedProjectId))
+  accountResets.add(() => steps.clear())
 
   /**
    * A change without history also runs on the steps back: it reads what it needs from the board that it is given. Answers
@@ -57,20 +65,15 @@ export const useFusionBoard = defineStore('fusion-board', () => {
    */
   function updateState(
     change: BoardChange,
-    { history = true, persist = true, projectId = store.selectedProjectId }: BoardUpdate = {},
+    { history = true, persist = true, projectId = store.selectedProjectId, order }: BoardUpdate = {},
   ): boolean {
     const present = store.getProjectWorkspace(projectId).fusionWorkspace
     const changed = present && change(present)
     if (!changed || (history && changed === present)) return false
-    if (projectId === store.selectedProjectId) {
-      if (history) {
-        past.value = [...past.value, present].slice(-MAX_STEPS)
-        future.value = []
-      } else {
-        past.value = past.value.map(change)
-        future.value = future.value.map(change)
-      }
-    }
+    const { past, future, ...last } = stepsOf(projectId)
+    if (!history) steps.set(projectId, { past: past.map(change), future: future.map(change), ...last })
+    else if (!order || order !== last.order)
+      steps.set(projectId, { past: [...past, present].slice(-MAX_STEPS), future: [], order })
     store.updateFusionWorkspace(changed, { persist, isEdit: history, projectId })
     return changed !== present
   }
@@ -85,18 +88,18 @@ export const useFusionBoard = defineStore('fusion-board', () => {
   }
 
   function undo(): void {
-    const earlier = past.value.at(-1)
+    const { past, future } = shown.value
+    const earlier = past.at(-1)
     if (!board.value || !earlier) return
-    past.value = past.value.slice(0, -1)
-    future.value = [...future.value, board.value]
+    steps.set(store.selectedProjectId, { past: past.slice(0, -1), future: [...future, board.value] })
     store.updateFusionWorkspace(restored(earlier, board.value))
   }
 
   function redo(): void {
-    const later = future.value.at(-1)
+    const { past, future } = shown.value
+    const later = future.at(-1)
     if (!board.value || !later) return
-    future.value = future.value.slice(0, -1)
-    past.value = [...past.value, board.value]
+    steps.set(store.selectedProjectId, { past: [...past, board.value], future: future.slice(0, -1) })
     store.updateFusionWorkspace(restored(later, board.value))
   }
 
@@ -106,7 +109,7 @@ export const useFusionBoard = defineStore('fusion-board', () => {
     takeOver,
     undo,
     redo,
-    canUndo: computed(() => past.value.length > 0),
-    canRedo: computed(() => future.value.length > 0),
+    canUndo: computed(() => shown.value.past.length > 0),
+    canRedo: computed(() => shown.value.future.length > 0),
   }
 })

@@ -14,6 +14,7 @@ import { createChapterEditing } from './chapters/editing'
 import { createChapterHeadings } from './chapters/headings'
 import { createChapterList } from './chapters/list'
 import { createParallelDocuments } from './chapters/parallel-documents'
+import { createReplacedDocuments } from './chapters/replaced-documents'
 import { createChapterVersions } from './chapters/versions'
 import { createWaitingDocuments } from './chapters/waiting-documents'
 import { createStoreCore } from './core'
@@ -74,7 +75,8 @@ export const useAppStore = defineStore('app', () => {
   const assistant = createAssistantSessions(core)
   const knowledge = createKnowledge(core, projects)
   const volumes = createOutlineVolumes(core)
-  createWorkspacePatches(core, unread)
+  const replacedDocuments = createReplacedDocuments()
+  createWorkspacePatches(core, unread, replacedDocuments)
 
   return joinMembers([
     core.state,
@@ -95,7 +97,7 @@ export const useAppStore = defineStore('app', () => {
     chapterList,
     headings,
     createChapterVersions(core, bodies, editing, navigation),
-    createParallelDocuments(core),
+    createParallelDocuments(core, replacedDocuments),
     createWaitingDocuments(core),
     createAssetAssociations(core, editing),
     createChapterConflictGuard(core),

@@ -177,7 +177,7 @@ it('takes no record back that the host has written anew since it replaced the wo
 it('keeps a storyboard that comes while its author is still writing in the old one', async () => {
   const library = libraryOf(1)
   const storyboard = (content: string) =>
-    aParallelDocument({ id: 'd1', chapterId: 'p1-c1', title: '自动分镜', content })
+    aParallelDocument({ id: 'd1', chapterId: 'p1-c1', title: '自动分镜', content, sourceText: `剧本：${content}` })
   library.workspaces.p1!.chapterParallelDocuments = [storyboard('<p>旧稿</p>')]
   const { store, host, bridge } = await startStore(library)
   await settle()
@@ -203,6 +203,9 @@ it('keeps a storyboard that comes while its author is still writing in the old o
   receive(3, '<p>更新的稿</p>')
   expect(texts()[0]).toEqual(['自动分镜', '<p>更新的稿</p>'])
   expect(toldBy(host)).toEqual([])
+  // By an undo.
+  for (const content of ['<p>旧稿，改了</p>', '<p>更新的稿</p>']) store.updateChapterParallelDocument('d1', { content })
+  expect(store.chapterParallelDocuments[0]?.sourceText).toBe('剧本：<p>更新的稿</p>')
 
   // A browser that was away gets all records at once.
   store.updateChapterParallelDocument('d1', { content: '<p>更新的稿，改了</p>' })

@@ -6,12 +6,13 @@ import { normalizeAppSettings } from '@shared/settings/normalize'
 import { type PagePatch, shelfPartOf } from '@shared/workspace/patch'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { onScopeDispose, watch } from 'vue'
+import type { ReplacedDocuments } from './chapters/replaced-documents'
 import type { StoreCore } from './core'
 import { withHeldRecords } from './core/lists'
 import type { ImageUnread } from './images/unread'
 
 /** Takes in the single records that the host has written, while the author goes on working. */
-export function createWorkspacePatches(core: StoreCore, unread: ImageUnread) {
+export function createWorkspacePatches(core: StoreCore, unread: ImageUnread, replaced: ReplacedDocuments) {
   const { state, ledger, workspaces, books, bodies, persistence, revision } = core
   /** For books that are on their way. */
   const pendingWorkspacePatchesByProject = new Map<string, PagePatch[]>()
@@ -86,8 +87,10 @@ export function createWorkspacePatches(core: StoreCore, unread: ImageUnread) {
       workspaces.syncSelectedChapter()
       void bodies.ensureLoaded(projectId, state.selectedChapterId.value)
     }
-    if (before && after) unread.markWorkspaceImageAdditions(projectId, before, after)
-    else unread.markNewImages(projectId, newImages)
+    if (before && after) {
+      unread.markWorkspaceImageAdditions(projectId, before, after)
+      replaced.note(before.chapterParallelDocuments, after.chapterParallelDocuments)
+    } else unread.markNewImages(projectId, newImages)
     keepAsCopies(projectId, overtaken)
     if (open) tellOfDeletion(patch, open)
     if (patch.notice) core.notices.call(patch.notice)

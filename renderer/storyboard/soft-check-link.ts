@@ -12,7 +12,12 @@ import { findSourceWith } from '@shared/storyboard/script-changes'
 import type { StoryboardSoftCheckReport } from '@shared/storyboard/types'
 import { nowIso } from '@shared/values'
 import { createSoftCheckGuard, findParallelDocument } from './soft-check-guard'
-import { buildSoftCheckRequest, type CheckableDocument, type StoryboardCheckStart } from './soft-check-request'
+import {
+  buildSoftCheckRequest,
+  type CheckableDocument,
+  checkNameOf,
+  type StoryboardCheckStart,
+} from './soft-check-request'
 import type { SoftCheckAnswer, SoftCheckQuestion } from './soft-check-runner'
 import { writeRepaired } from './write-repaired'
 
@@ -59,7 +64,7 @@ export function createSoftCheckLink(
     try {
       const { text: output, meta } = await streamAi(buildSoftCheckRequest(start, document, question), {
         agent: true,
-        isUnasked: !isRepair,
+        name: checkNameOf(start),
         signal: stopping.signal,
         onProgress: () => isWanted() || abort(new Error('稿件已变化，后台复核已停止。')),
       })

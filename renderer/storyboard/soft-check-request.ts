@@ -80,6 +80,10 @@ function wishFor({ storyboardUserPrompt: wish = '' }: CheckableDocument, instruc
   return instruction && wish ? `本段重修要求：${instruction}\n\n整份分镜的要求：${wish}` : instruction || wish
 }
 
+/** In the list of tasks, and for whoever closes the window meanwhile. */
+export const checkNameOf = ({ issue, segmentVideo }: StoryboardCheckStart) =>
+  issue || segmentVideo !== undefined ? '重修分镜' : '软校验'
+
 export function buildSoftCheckRequest(
   { projectId, context, modelKey, skill, issue, segmentVideo }: StoryboardCheckStart,
   document: CheckableDocument,

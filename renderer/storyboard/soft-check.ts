@@ -8,7 +8,7 @@ import { errorMessage } from '@shared/values'
 import { findParallelDocument, storyboardTextOf } from './soft-check-guard'
 import { createSoftCheckLink, type SoftCheckLink } from './soft-check-link'
 import { repairSingleStoryboardIssue, repairStoryboardSegmentOutput } from './soft-check-repairs'
-import type { CheckableDocument, StoryboardCheckStart } from './soft-check-request'
+import { type CheckableDocument, checkNameOf, type StoryboardCheckStart } from './soft-check-request'
 import { runStoryboardSoftCheck, type SoftCheckResult } from './soft-check-runner'
 import { activeSoftCheckRuns, type SoftCheckRun, softCheckRunKey } from './soft-check-runs'
 
@@ -75,12 +75,11 @@ export function startBackgroundStoryboardCheck(start: StoryboardCheckStart): voi
 
   const { chapters } = store.getProjectWorkspace(projectId)
   const title = chapters.find(({ id }) => id === document.chapterId)?.title ?? document.title
-  const isRepair = issue !== undefined || segmentVideo !== undefined
   // It goes on while its author is anywhere else, so there he can stop it.
   const task = {
     key,
     kind: 'storyboard-check',
-    label: `${isRepair ? '重修分镜' : '软校验'} · ${title}`,
+    label: `${checkNameOf(start)} · ${title}`,
     panel: 'chapters',
     projectId,
     timeoutMs: 0,

@@ -169,6 +169,7 @@ const sets = new Set<string>([
   'removedLabels',
   'ownTexts',
   'formerNames',
+  'formerFamilies',
   ...pictures,
   ...CHAPTER_ASSET_ID_KEYS,
 ])

@@ -2,7 +2,7 @@ import { asRecord, isRecord, trimmedText } from '@shared/values'
 
 /** Fields that nobody writes by hand. */
 const MADE_BY_ITSELF =
-  /^(?:id|key|avatar|cover|status|mimeType|formerNames|.*(?:Ids?|At|Hash|[Uu]rl|[Pp]aths?|[Ii]mages?))$/
+  /^(?:id|key|avatar|cover|status|mimeType|former(?:Names|Families)|.*(?:Ids?|At|Hash|[Uu]rl|[Pp]aths?|[Ii]mages?))$/
 
 /** What somebody has written in a record, or in the named field of one. */
 export function textsIn(value: unknown, field = ''): string[] {

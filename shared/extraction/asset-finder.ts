@@ -24,7 +24,7 @@ export interface NamedAsset {
 interface Library {
   characters: readonly Pick<CharacterRecord, 'id' | 'name' | 'tags' | 'formerNames'>[]
   sceneFamilies: readonly Pick<SceneFamilyRecord, 'id' | 'name' | 'formerNames'>[]
-  sceneLocations: readonly Pick<SceneLocationRecord, 'id' | 'name' | 'formerNames' | 'familyId'>[]
+  sceneLocations: readonly Pick<SceneLocationRecord, 'id' | 'name' | 'formerNames' | 'formerFamilies' | 'familyId'>[]
   propItems: readonly Pick<PropItemRecord, 'id' | 'name' | 'aliases' | 'type'>[]
 }
 
@@ -36,11 +36,11 @@ export function knownAssetsOf({ characters, sceneFamilies, sceneLocations, propI
   const called = aliasesOfCast(characters)
   return {
     characters: characters.map(({ id, name }, at) => ({ id, name, aliases: called[at] })),
-    scenes: sceneLocations.map(({ id, name, formerNames: aliases, familyId }) => ({
+    scenes: sceneLocations.map(({ id, name, formerNames: aliases, formerFamilies = [], familyId }) => ({
       id,
       name,
       aliases,
-      families: families.get(familyId),
+      families: [...(families.get(familyId) ?? []), ...formerFamilies],
     })),
     props: propItems.map(({ id, name, aliases, type }) => ({ id, name, aliases, type })),
   }
@@ -79,7 +79,9 @@ function sceneFinder<Known extends NamedAsset>(known: readonly Known[]): Finder<
     const names = [key, ...others]
     return { one, names, hasFamily: families.length > 0, whole: inFamilies(names, families) }
   })
-  const byWholeName = new Map(places.toReversed().flatMap((place) => place.whole.map((name) => [name, place] as const)))
+  // The first that bears a name is meant, and before it the first that bears it today.
+  const ranked = [...places.map((place) => ({ ...place, whole: place.whole.slice(0, 1) })), ...places]
+  const byWholeName = new Map(ranked.toReversed().flatMap((place) => place.whole.map((name) => [name, place] as const)))
   const byName = groupByEach(places, ({ names }) => names)
 
   return (found) => {

@@ -35,8 +35,11 @@ export function placeOf(scene: NamedScene): string {
  * Where the text may still look for a scene: by its present name, once its family was renamed, and by its earlier ones. A
  * scene that has given its family the name goes by each of its own alone.
  */
-export function formerPlacesOf({ formerNames = [], ...scene }: NamedScene & Renamable, family?: Renamable) {
-  const familyNames = [family?.name, ...(family?.formerNames ?? [])]
+export function formerPlacesOf(
+  { formerNames = [], formerFamilies = [], ...scene }: NamedScene & Renamable & { formerFamilies?: readonly string[] },
+  family?: Renamable,
+) {
+  const familyNames = [family?.name, ...(family?.formerNames ?? []), ...formerFamilies]
   const familyKeys = familyNames.map(nameKey)
   const isNamesake = [scene.name, ...formerNames].some((name) => familyKeys.includes(nameKey(name)))
   const placesOf = (name: string) =>

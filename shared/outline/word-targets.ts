@@ -7,6 +7,9 @@ export const DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET = '1000'
 export const DEFAULT_VOLUME_WORD_TARGET = '目标 5万字'
 export const DEFAULT_SHORT_DRAMA_VOLUME_WORD_TARGET = '60集'
 
+/** An episode can't have every length. */
+export const EPISODE_WORDS = { min: 600, max: 1800 }
+
 const PLAIN_TARGET = /^\d{3,6}$/
 
 const withAmounts = (target: unknown) => withLengthInDigits(toAsciiDigits(scalarText(target)).replace(THOUSANDS, ''))
@@ -28,7 +31,7 @@ function normalizeEpisodeWordTarget(target: unknown): string {
   const countsEpisodes = text.includes('集') && !text.includes('字')
   // 3000 is the novel default that older episodes were created with.
   if (!words || words === 3000 || countsEpisodes) return DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET
-  return String(clamp(words, 600, 1800))
+  return String(clamp(words, EPISODE_WORDS.min, EPISODE_WORDS.max))
 }
 
 /** The target of an outline item, a chapter or a version; an empty one gives the default of the kind. */

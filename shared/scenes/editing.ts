@@ -6,7 +6,7 @@ import { nowIso, trimmedText, uniqueId } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { automaticSceneFamilyId } from './automatic-family'
 import { comparedSceneState } from './base-state'
-import { NEW_SCENE_NAME, rememberingName } from './former-names'
+import { NEW_SCENE_NAME, rememberingFamily, rememberingName } from './former-names'
 import { buildSceneIdentityKey, isSamePlace, scenePlace } from './identity'
 import { createDefaultSceneFacts, normalizeSceneLocation, readSceneFamily } from './normalize'
 import { followedTexts } from './state-variant'
@@ -121,10 +121,14 @@ function updatedSceneLocation(
     sortOrder,
   )
   const { assetState } = next
+  const familyOf = ({ familyId }: SceneLocationRecord) => families.find((family) => family.id === familyId)
+  // What the author has made himself stands in no text.
+  const isMoved = next.familyId !== scene.familyId && scene.evidence.length > 0
+  const placed = isMoved ? rememberingFamily(next, familyOf(scene)?.name ?? scene.name, familyOf(next)) : next
   // Until its author says more, a place's name stands for where it is in its family and how it is laid out.
   const renamed = (held: string, given: string) => (held === scene.name && given === scene.name ? next.name : given)
   return {
-    ...rememberingName(scene, rememberingRemovals(scene, next)),
+    ...rememberingName(scene, rememberingRemovals(scene, placed)),
     familyRole: renamed(scene.familyRole, next.familyRole),
     assetState: {
       ...assetState,

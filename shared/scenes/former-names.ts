@@ -26,6 +26,19 @@ export function rememberingName<T extends Renamable>(held: Renamable, next: T): 
   return former.length > 0 || next.formerNames ? { ...next, formerNames: former.slice(-MAX_FORMER_NAMES) } : next
 }
 
+/** The text goes on telling of a place in the family where it was found, until the author puts it back there. */
+export function rememberingFamily<T extends { formerFamilies?: string[] }>(
+  place: T,
+  found: string,
+  family?: Renamable,
+): T {
+  const present = [family?.name ?? '', ...(family?.formerNames ?? [])].map(keyOf)
+  const passed = uniqueBy([...(place.formerFamilies ?? []), found], keyOf)
+  const back = passed.findIndex((name) => present.includes(keyOf(name)))
+  const formerFamilies = back < 0 ? passed : passed.slice(0, back)
+  return formerFamilies.length > 0 || place.formerFamilies ? { ...place, formerFamilies } : place
+}
+
 /** Each with the earlier names that still lead to it: one that another place bears by now means that place. */
 export function withFormerNames<T extends Renamable & { aliases?: readonly string[] }>(places: readonly T[]) {
   const borne = new Set(places.map(({ name }) => keyOf(name)))

@@ -70,8 +70,10 @@ export function normalizeSceneAssetState(value: unknown, sceneName: string): Sce
   return sourceEntityId ? { sourceEntityId, ...state } : state
 }
 
-const formerNamesOf = ({ formerNames }: UnknownRecord) =>
-  formerNames !== undefined && { formerNames: scalarTextList(formerNames) }
+const formerNamesOf = ({ formerNames, formerFamilies }: UnknownRecord) => ({
+  ...(formerNames !== undefined && { formerNames: scalarTextList(formerNames) }),
+  ...(formerFamilies !== undefined && { formerFamilies: scalarTextList(formerFamilies) }),
+})
 
 export function normalizeSceneLocation(stored: UnknownRecord, sortOrder: number): SceneLocationRecord {
   const id = scalarText(stored.id)

@@ -60,6 +60,8 @@ export interface SceneLocationRecord extends WithRemovals {
   name: string
   /** What the author called it before, the latest last. */
   formerNames?: string[]
+  /** The names of those in which the text has it, though the author has put it into another. */
+  formerFamilies?: string[]
   type: string
   description: string
   visualDescription: string

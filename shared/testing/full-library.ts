@@ -73,6 +73,7 @@ const assets = {
   sceneLocations: pair('scene', {
     ...named('name', 'type', 'description', 'visualDescription', 'firstSeenTitle', 'familyRole', 'assetCode'),
     formerNames: ['前院'],
+    formerFamilies: ['别院'],
     ...palette,
     sceneImages: [image('s')],
     chapterTitles: ['第1章'],

@@ -77,8 +77,11 @@ const typeByList = new Map<string, string>(
 )
 export const entityTypeOfList = (list: string): string | undefined => typeByList.get(list)
 
-/** A part of them travels as records of its own, and stays as it is held. */
-const HAVE_PARTS = ['chapter', 'outline_volume']
+/** What may travel apart from its record: without it, the record keeps what is held. */
+const PARTS_OF: Record<string, readonly string[]> = {
+  chapter: ['content', 'humanizedContent', 'assetAssociationOverrides'],
+  outline_volume: ['workflowDocuments'],
+}
 
 const IMAGE_LISTS = ['characterImages', 'sceneImages', 'propImages', 'colorPaletteImages']
 
@@ -99,7 +102,9 @@ function withRecords(held: unknown, changes: readonly PatchedRecord[], order: re
   const records = new Map(recordList(held).map((record) => [asText(record.id), record]))
   for (const change of changes) {
     const { op, entityType, entityId } = change
-    const kept = HAVE_PARTS.includes(entityType) ? records.get(entityId) : undefined
+    const held = records.get(entityId)
+    const parts = PARTS_OF[entityType] ?? []
+    const kept = held && Object.fromEntries(parts.map((name) => [name, held[name]]))
     if (op === 'delete') records.delete(entityId)
     else records.set(entityId, { ...kept, ...arrivedRecord(change) })
   }

@@ -6,7 +6,7 @@ import { type Author, Fault, type Steps } from './author'
 import { FILE_STEPS } from './file-steps'
 import { KEEPING_STEPS } from './keeping-steps'
 import { MADE_STEPS } from './made-steps'
-import { numberOf } from './marks'
+import { isScene, numberOf } from './marks'
 
 const without = (list: readonly string[], at: number) => list.toSpliced(at, 1)
 
@@ -28,8 +28,9 @@ async function remove(author: Author, id: string): Promise<void> {
   const { store } = author
   const planned = author.isDrama && store.outlineItems.find((item) => item.id === author.chapter(id).outlineItemId)
   if (!store.deleteChapter(id)) throw new Fault('delete', author.chapter(id).title)
-  // They stay away when a teammate's edit brings the chapter back.
+  // With what was made from it, as the question before says. They stay away when a teammate's edit brings the chapter back.
   author.kept = author.kept.filter((version) => version.id !== id)
+  for (const texts of Object.values(author.made)) texts.delete(id)
   // Its episode would come back, as the question before says.
   if (planned) await store.deleteOutlineItem(planned.id)
 }
@@ -170,8 +171,10 @@ export const CHAPTER_STEPS: Steps = {
     async run(author, random) {
       const { id } = random.pick(author.chapters)
       const text = author.textOf(id)
-      if (text.length < 3) return false
-      const at = random.between(1, text.length - 1)
+      // Nobody leaves the head of a scene behind.
+      const places = text.flatMap((_, at) => (at && !isScene(text[at - 1]!) ? at : []))
+      if (text.length < 3 || !places.length) return false
+      const at = random.pick(places)
       await author.write(id, text.slice(0, at))
       await author.write(await addBehind(author, id), text.slice(at))
       if (random.chance(0.7)) await author.renumber()

@@ -18,21 +18,29 @@ import { chaptersOfChunks, readChapters, storeChunk } from './source'
 import { insertUnits } from './units'
 
 const MAX_EXPANSIONS = 2
-/** So many more are read without a question, and always as many as were announced. */
+/** So many more are read in all without a question, and always as many as were announced. */
 const UNASKED_CHAPTERS = 5
+const WIDENED = 'targeted:'
 const NAMED_ALIASES = 3
 /** As many as an event can hold. */
 const LOGGED_ALIASES = 20
 
-function chaptersBeingRead(store: Store, job: JobRow): Set<string> {
-  const rows = store.all<{ id: string }>(
-    `SELECT DISTINCT k.chapter_id AS id
+/** The chapters of the job, and how many more may be read before its author is asked. */
+function chaptersBeingRead(store: Store, job: JobRow) {
+  const rows = store.all<{ unitId: string; id: string }>(
+    `SELECT DISTINCT u.id AS unitId, k.chapter_id AS id
     FROM ltd_units u, json_each(u.spec_json, '$.chunkIds') listed CROSS JOIN ltd_chunks k
     WHERE u.job_id = ? AND u.kind = 'reading' AND k.source_id = ? AND k.id = listed.value`,
     job.id,
     job.source_id,
   )
-  return new Set(rows.map(({ id }) => id))
+  const [widened = [], announced = []] = [true, false].map((isWidened) =>
+    rows.filter(({ unitId }) => unitId.startsWith(WIDENED) === isWidened),
+  )
+  const most = Math.max(UNASKED_CHAPTERS, new Set(announced.map(({ id }) => id)).size)
+  // Where there are more already, he has agreed to them.
+  const unasked = widened.length > most ? most : most - widened.length
+  return { planned: new Set(rows.map(({ id }) => id)), unasked }
 }
 
 export function expandTargetedReading(store: Store, input: LongTextStoreInput<'expandTargetedReading'>) {
@@ -55,13 +63,13 @@ export function expandTargetedReading(store: Store, input: LongTextStoreInput<'e
   const found = new Set(
     aliases.flatMap((name) => locateTargetedAssetSource(chapters, { name, chapterIds: request.chapterIds }).chapterIds),
   )
-  const planned = chaptersBeingRead(store, job)
+  const { planned, unasked } = chaptersBeingRead(store, job)
   // Cut anew: the source also holds the chunks of other jobs, which cover the same text.
   const chunks = planReading(chapters, modelsOf(job).reading, configuration).chunks.filter(
     ({ chapterId }) => found.has(chapterId) && !planned.has(chapterId),
   )
   const { targetedConsent } = configuration
-  if (chunks.length > Math.max(UNASKED_CHAPTERS, planned.size) && targetedConsent !== 'given') {
+  if (chunks.length > unasked && targetedConsent !== 'given') {
     if (targetedConsent === 'refused') return summary(store, job)
     store.writeConfiguration(job, { ...configuration, targetedConsent: 'asked' })
     const names = aliases.slice(0, NAMED_ALIASES).map((alias) => `“${alias}”`)
@@ -71,7 +79,7 @@ export function expandTargetedReading(store: Store, input: LongTextStoreInput<'e
   for (const chunk of chunks) storeChunk(store, job.source_id, chunk)
   const units = chunks.map(
     (chunk): LongTextUnitSpec => ({
-      id: `targeted:${chunk.id}`,
+      id: `${WIDENED}${chunk.id}`,
       kind: 'reading',
       title: `别名补查 · ${chapterName(chunk)}`,
       priority: chunk.order,

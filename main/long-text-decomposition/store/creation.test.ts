@@ -173,6 +173,14 @@ it.each([
   expect(expand()).toMatchObject({ status: 'running', counts: { total } })
 })
 
+it('asks once two further names together lead to many more chapters', () => {
+  const { store, start } = openTestStore()
+  const texts = ['阿晚', '阿晚', '阿晚', '晚娘', '晚娘', '晚娘'].map((name) => `${name}上了船。`)
+  const { access } = start({ ...gapFill('林晚'), source: sourceOf('林晚，人称阿晚。', ...texts) })
+  const expand = (alias: string) => store.expandTargetedReading({ ...access, aliases: [alias] })
+  expect([expand('阿晚'), expand('晚娘')]).toMatchObject([{ status: 'running' }, { status: 'blocked' }])
+})
+
 it('leaves nothing of a deleted project in its files, and keeps the others', () => {
   const { store, start, dbPath } = openTestStore()
   const kept = start({ ...PLAIN_JOB, projectId: 'p2', source: sourceOf('别的书') })

@@ -411,6 +411,22 @@ test('only what is missing is ordered; a rewrite can be taken back', async () =>
   expect(texts()).toEqual(['写好的', '写好的', '过江。'])
 })
 
+test('a rewrite is taken back as a whole, also by an author who was in another work meanwhile', async () => {
+  const { store, studio, scripts, put, slot } = await openBoard(() => {
+    void store.openProject('p1')
+    return {}
+  })
+  const projectId = store.selectedProjectId
+  for (const number of [1, 2]) put(number, { draft: aDraft(), scriptDraft: aScript({ screenplay: '作者改过的' }) })
+  await scripts.generateSelectedEpisodeRange(1, 2, { isRewrite: true })
+  expect([store.selectedProjectId, studio.canUndo]).toEqual(['p1', false])
+  await store.openProject(projectId)
+  const texts = () => [1, 2].map((number) => slot(number)?.scriptDraft?.screenplay)
+  expect(texts()).toEqual(['第1集正文', '第2集正文'])
+  studio.undo()
+  expect(texts()).toEqual(['作者改过的', '作者改过的'])
+})
+
 test.each<[string, (store: AppStore, chapterId: string) => unknown]>([
   ['deleted', (store, chapterId) => store.createChapter() && store.deleteChapters([chapterId])],
   [

@@ -34,6 +34,7 @@ export function beginFusionRun() {
   const marks = useGenerationMarks()
   const projectId = store.selectedProjectId
   const assertSamePayer = holdPayer()
+  const order = {}
 
   const isThere = () => store.projects.some(({ id }) => id === projectId)
 
@@ -97,7 +98,7 @@ export function beginFusionRun() {
     /** Takes over what was generated. It fails when the project was deleted meanwhile. */
     keep(update: BoardChange, { asStep = false } = {}): void {
       board()
-      if (asStep) studio.updateState(update, { projectId })
+      if (asStep) studio.updateState(update, { projectId, order })
       else change(update)
     },
     readInputs,

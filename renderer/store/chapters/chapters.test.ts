@@ -273,6 +273,30 @@ describe('editing', () => {
     await pass(2000)
     expect(host.storage.payload.workspaces.p3?.chapterParallelDocuments[0]?.content).toBe('<p>最后一句</p>')
   })
+
+  it('takes a storyboard that an undo brings back for one of the script that it was made from', async () => {
+    const { store } = await startStore()
+    const split = (line: string, script: string) =>
+      store.upsertChapterParallelDocument(
+        'p1',
+        aParallelDocument({
+          id: 'd1',
+          chapterId: 'p1-c1',
+          content: `<ul><li>${line}</li></ul>`,
+          ...sourceFieldsOf(script),
+        }),
+      )
+    // The editor writes a list otherwise.
+    const type = (line: string) => {
+      store.updateChapterParallelDocument('d1', { content: `<ul><li><p>${line}</p></li></ul>` })
+      return store.chapterParallelDocuments[0]?.sourceText
+    }
+    split('雨停了', '旧剧本')
+    split('天亮了', '新剧本')
+    expect(['天亮了。', '雨停了', '雨停了。', '天亮了。'].map(type)).toEqual(['新剧本', '旧剧本', '旧剧本', '新剧本'])
+    split('雨停了', '又一稿')
+    expect(['雨停了！', '雨停了'].map(type)).toEqual(['又一稿', '又一稿'])
+  })
 })
 
 describe('the list', () => {
@@ -459,6 +483,29 @@ describe('versions', () => {
     expect(kept).toEqual(['<p>后来所写</p>', '<p>天亮了。</p>'])
   })
 
+  it.each<[string, (store: AppStore, versionId: string) => Promise<unknown>]>([
+    ['restored', (store, versionId) => store.restoreChapterVersion(versionId)],
+    [
+      'brought back by an undo',
+      (store) => {
+        store.updateChapterContent('<p>正文1</p>')
+        return store.withdrawUndoneText('p1-c1')
+      },
+    ],
+  ])('of a manuscript that is %s bring the de-AI text that was made from it', async (_, bringBack) => {
+    const { store, host } = await startStore(undefined, { withdrawChapterState: async () => ({ success: true }) })
+    store.updateChapter('p1-c1', { humanizedContent: '<p>雨停了。</p>' })
+    await store.saveCurrentChapterVersion()
+    const [manuscript] = store.chapterVersions
+    store.updateChapterContent('<p>新稿</p>')
+    await store.flushChapterMutations()
+    host.chapter('p1', 'p1-c1')!.humanizedFrom = '<p>正文1</p>'
+    await store.retireHumanizedText('p1-c1')
+    expect(store.selectedChapter?.humanizedContent).toBe('')
+    await bringBack(store, manuscript!.id)
+    expect(store.selectedChapter).toMatchObject({ content: '<p>正文1</p>', humanizedContent: '<p>雨停了。</p>' })
+  })
+
   it('of an episode that was renumbered since are of its present number', async () => {
     const { store } = await startStore(undefined, { withdrawChapterState: async () => ({ success: true }) })
     const bodyOf = (number: number, line: string) => `<p>${number}-1 报馆 夜 内</p><p>${line}</p>`
@@ -487,6 +534,19 @@ describe('versions', () => {
     tellOf('她没有上船。', '后来所写')
     await store.restoreChapterVersion(store.chapterVersions[0]!.id)
     expect(store.selectedChapter).toMatchObject({ summary: '她上了船。', summarySource: sourceMarkOf('正文1') })
+  })
+
+  it('that an undo brings back end what their own work was told by the draft, wherever the author is by then', async () => {
+    const withdrawn: unknown[] = []
+    const { store } = await startStore(libraryOf(1, 1), {
+      async withdrawChapterState(chapter) {
+        withdrawn.push(chapter)
+        return { success: true }
+      },
+    })
+    await store.openProject('p2')
+    await store.withdrawUndoneText('p1-c1')
+    expect(withdrawn).toEqual([{ projectId: 'p1', chapterId: 'p1-c1' }])
   })
 
   it('that were kept as copies in a conflict give the chapter its own title back', async () => {

@@ -4,11 +4,15 @@ import { splitTitle } from '@shared/storyboard/split-notices'
 import { nowIso } from '@shared/values'
 import type { StoreCore } from '../core'
 import { removeById, updateById } from '../core/lists'
+import type { ReplacedDocuments } from './replaced-documents'
 
 type ParallelDocumentChanges = Partial<Omit<ChapterParallelDocument, 'id' | 'chapterId' | 'skillId' | 'createdAt'>>
 
 /** The documents that are kept beside a chapter. */
-export function createParallelDocuments({ state, workspaces, persistence, editorFlushes, changeProject }: StoreCore) {
+export function createParallelDocuments(
+  { state, workspaces, persistence, editorFlushes, changeProject }: StoreCore,
+  replaced: ReplacedDocuments,
+) {
   const { selectedProjectId, activeChapterDocumentSelection } = state
 
   /** Whoever speaks of a document has read it, so its book is in memory. */
@@ -30,6 +34,7 @@ export function createParallelDocuments({ state, workspaces, persistence, editor
     if (!workspaces.findChapter(projectId, given.chapterId)) return undefined
     const held = workspaces.getProjectWorkspace(projectId).chapterParallelDocuments.find(({ id }) => id === given.id)
     const stored = held ? { ...given, createdAt: held.createdAt, title: held.title } : given
+    if (held) replaced.note([held], [stored])
     changeProject(projectId, (workspace) => ({
       ...workspace,
       chapterParallelDocuments: held
@@ -45,7 +50,8 @@ export function createParallelDocuments({ state, workspaces, persistence, editor
     if (!projectId) return
     const update = (held: ChapterParallelDocument) => {
       const isEdited = held.isEdited || (changes.content !== undefined && changes.content !== held.content)
-      const changed = { ...held, isEdited, updatedAt: nowIso(), ...changes }
+      const told = changes.content === undefined ? held : replaced.withText(held, changes.content)
+      const changed = { ...told, isEdited, updatedAt: nowIso(), ...changes }
       return normalizeChapterParallelDocument({ ...changed, title: splitTitle(changed.title, changed.content) })
     }
     changeProject(projectId, (held) => ({

@@ -34,7 +34,8 @@ import {
   withFoundDescription,
 } from './rows'
 
-const MAX_MERGED_TAGS = 8
+/** Of one that the author has already: each reading finds further ones. */
+export const MAX_MERGED_TAGS = 8
 
 /** A card gets one supplement. Whether it gets a second, or a dossier any, the author says. */
 export function hasEnoughSaid({ description }: { description: string }, candidate: { description: string }): boolean {
@@ -55,8 +56,8 @@ export function mergeCharacterDescription(
 }
 
 /**
- * Only found traits give way to the limit, unless the author has seen to them. Every name stays, or the next extraction
- * takes its bearer for somebody new.
+ * Only traits found for a known character give way to the limit, unless the author has seen to them. Every name stays, or
+ * the next extraction takes its bearer for somebody new.
  */
 function buildMergedTags(
   card: Pick<CharacterRecord, 'name' | 'tags' | 'removedLabels'>,
@@ -70,7 +71,8 @@ function buildMergedTags(
   const allowed = { removedLabels: card.removedLabels?.filter((label) => !given.has(label)) }
   const freshOf = (labels: readonly string[]) =>
     withoutRemoved(allowed, labels).filter((label) => !taken.has(canonical(label)))
-  const room = tagsEdited ? Infinity : Math.max(0, MAX_MERGED_TAGS - (held.length - aliasesInTags(held).length))
+  const room =
+    tagsEdited || !mergeTargetId ? Infinity : Math.max(0, MAX_MERGED_TAGS - (held.length - aliasesInTags(held).length))
   const labels = held.map(({ label }) => label)
   const fresh = freshOf([...tags, IMPORTANCE_TAGS[importance]]).filter((label) => !isReplacedBy(label, labels))
   const found = [...fresh.filter(isFormTag), ...uniqueNames(fresh, room).filter((label) => !isFormTag(label))]

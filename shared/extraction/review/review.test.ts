@@ -450,7 +450,7 @@ describe('characters', () => {
       chapters: [],
     }).characters
     expect(second.map((person) => [person.name, aliasesInTags(person.tags)])).toEqual([['乔峰', [...names, '萧峰']]])
-    expect(second[0]?.tags).toHaveLength(8 + names.length + 1)
+    expect(second[0]?.tags).toHaveLength(tags.length + names.length + 1)
   })
 
   it('keeps the names of the text for whom the author renames or merges, but not those of somebody else', () => {

@@ -37,6 +37,8 @@ export interface FoundScene extends ExtractedScene, LongTextIdentity {
 
 export interface SceneExtractionCandidate extends FoundScene, ReviewRow {
   familyKey: string
+  /** As the text has it, wherever the author puts the scene in the review. */
+  foundFamilyName?: string
   assetState: ExtractedSceneAssetState
   /** A scene's id, or `NEW_SCENE_TARGET`. */
   mergeTargetId: string
@@ -104,11 +106,12 @@ export function prepareExtractedScenes(scenes: readonly FoundScene[]): FoundScen
  */
 function existingSceneLookup({ sceneFamilies, sceneLocations }: SceneLibrary) {
   const families = new Map(sceneFamilies.map((family) => [family.id, family]))
-  const places = sceneLocations.map(({ id, name, formerNames, familyId, assetState }) => {
+  const places = sceneLocations.map(({ id, name, formerNames, formerFamilies, familyId, assetState }) => {
     const family = families.get(familyId)
     const scene = {
       name,
       formerNames,
+      formerFamilies,
       familyName: family?.name,
       assetState: comparedSceneState({ ...assetState, sourceEntityId: undefined }),
     }
@@ -160,6 +163,7 @@ function newCandidate(scene: FoundScene, key: string, lookUp: ReturnType<typeof 
     key,
     familyKey: familyKeyOf(scene),
     familyName,
+    foundFamilyName: familyName,
     name,
     foundName: name,
     type: scene.type?.trim() || '场景',
@@ -209,7 +213,12 @@ function withFinding(held: SceneExtractionCandidate, scene: FoundScene): SceneEx
   }
   const confidence = Math.max(held.confidence, scene.confidence || 0)
   // 林家老宅正厅 may have come without its house.
-  const house = held.familyName === held.name && { familyName: familyNameOf(scene), familyKey: familyKeyOf(scene) }
+  const familyName = familyNameOf(scene)
+  const house = held.familyName === held.name && {
+    familyName,
+    foundFamilyName: familyName,
+    familyKey: familyKeyOf(scene),
+  }
   return {
     ...held,
     ...house,

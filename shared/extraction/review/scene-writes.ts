@@ -3,7 +3,7 @@
 import { sceneShouldRunAsDerivedState } from '@shared/scenes/asset-state'
 import { comparedSceneState } from '@shared/scenes/base-state'
 import type { SceneLibrary } from '@shared/scenes/batch-plan'
-import { rememberingName } from '@shared/scenes/former-names'
+import { rememberingFamily, rememberingName } from '@shared/scenes/former-names'
 import { sceneAssetStateHasMajorSpatialChange } from '@shared/scenes/identity'
 import { normalizeSceneName } from '@shared/scenes/lists'
 import { normalizeSceneAssetState } from '@shared/scenes/normalize'
@@ -139,18 +139,38 @@ function linkedState(
   return { ...state, baseSceneId: base.id, inheritedFromSceneId: forerunner.id }
 }
 
-function newSceneFields(row: SceneExtractionCandidate): Partial<SceneLocationRecord> {
-  const { extractionAssetId: id, name, type, description, familyRole, firstSeenTitle, generateAssetImage } = row
-  const fields = { id, name, type, description, familyRole, firstSeenTitle, generateAssetImage }
-  return { ...rememberingName({ name: foundNameOf(row) }, fields), ...joinSceneFindings(row, row) }
+/** The card, once the author has said in the review that it is this one, or that it stands in this family. */
+function placedByAuthor<Card extends Partial<SceneLocationRecord>>(
+  card: Card,
+  { foundFamilyName }: SceneExtractionCandidate,
+  family?: SceneFamilyRecord,
+): Card {
+  return foundFamilyName ? rememberingFamily(card, foundFamilyName, family) : card
 }
 
-function mergedSceneFields(held: SceneLocationRecord, row: SceneExtractionCandidate): Partial<SceneLocationRecord> {
+function newSceneFields(row: SceneExtractionCandidate, family?: SceneFamilyRecord): Partial<SceneLocationRecord> {
+  const { extractionAssetId: id, name, type, description, familyRole, firstSeenTitle, generateAssetImage } = row
+  const fields = { id, name, type, description, familyRole, firstSeenTitle, generateAssetImage }
+  return placedByAuthor(
+    { ...rememberingName({ name: foundNameOf(row) }, fields), ...joinSceneFindings(row, row) },
+    row,
+    family,
+  )
+}
+
+function mergedSceneFields(
+  held: SceneLocationRecord,
+  row: SceneExtractionCandidate,
+  family?: SceneFamilyRecord,
+): Partial<SceneLocationRecord> {
   const isAuthorsWord = row.targetEdited || row.name !== foundNameOf(row)
-  const { formerNames } = isAuthorsWord ? rememberingName({ name: foundNameOf(row) }, held) : held
+  const { formerNames, formerFamilies } = isAuthorsWord
+    ? placedByAuthor(rememberingName({ name: foundNameOf(row) }, held), row, family)
+    : held
   return {
     ...joinSceneFindings(held, row),
     ...(formerNames && { formerNames }),
+    ...(formerFamilies && { formerFamilies }),
     description: mergeSceneDescription(held, row),
     type: held.type === '场景' ? row.type : held.type,
     firstSeenTitle: held.firstSeenTitle || row.firstSeenTitle,
@@ -179,6 +199,7 @@ function inWritingOrder({ candidates, familyCandidates }: Reviewed): SceneExtrac
 /** Throws a sentence for the user, before anything is written, when a chosen target is gone. */
 export function writeReviewedScenes(review: Reviewed, writer: SceneLibraryWriter) {
   const sceneOf = (id?: string) => byId(writer.read().sceneLocations, id)
+  const familyOf = (id: string) => byId(writer.read().sceneFamilies, id)
   const targetOf = (row: SceneExtractionCandidate) => sceneOf(row.extractionAssetId) ?? sceneOf(row.mergeTargetId)
   const scenes = inWritingOrder(review)
   const astray = scenes.find((row) => row.mergeTargetId !== NEW_SCENE_TARGET && !targetOf(row))
@@ -192,14 +213,15 @@ export function writeReviewedScenes(review: Reviewed, writer: SceneLibraryWriter
   function create(row: SceneExtractionCandidate): SceneLocationRecord | undefined {
     const familyId = familyIds.get(row.familyKey) ?? unchosenFamilyId(row, review, writer)
     const assetState = linkedState(row, familyId, writer.read(), written, review)
-    return sceneOf(writer.createScene({ ...newSceneFields(row), familyId, assetState }))
+    return sceneOf(writer.createScene({ ...newSceneFields(row, familyOf(familyId)), familyId, assetState }))
   }
 
   for (const row of scenes) {
     const target = targetOf(row)
     const scene = target ?? create(row)
     if (!scene) continue
-    if (target || scene.id !== row.extractionAssetId) writer.updateScene(scene.id, mergedSceneFields(scene, row))
+    if (target || scene.id !== row.extractionAssetId)
+      writer.updateScene(scene.id, mergedSceneFields(scene, row, familyOf(scene.familyId)))
     const name = `${scene.familyId}:${normalizeSceneName(foundNameOf(row))}`
     if (!written.has(name)) written.set(name, scene.id)
   }
