@@ -68,6 +68,9 @@ const MOST_SENT = 20
 const isKeptAsCopy = ({ path: [, , list, , field] }: ContestedField) =>
   list === 'chapterParallelDocuments' && field === 'content'
 
+const isCounted = ({ workspaces }: Works, projectId: string) =>
+  areCounted(chaptersOfBook(workspaces[projectId]?.chapters ?? []))
+
 type IsBeingWritten = (projectId: string, chapterId: string) => boolean
 
 /** Gives every chapter the body that it has in `own`, but none to one that is `blank`. */
@@ -135,7 +138,7 @@ export function createUnsavedChanges(
   let overwritten: OverwrittenText[] = []
   /** The page's records whenever it has sent some. Another window may save them after newer ones, and is not their author. */
   let sentRecords: Works[] = []
-  /** The host counts their episodes once they are saved: others have come while the author was numbering his. */
+  /** The projects whose episodes the author had numbered in order before he heard of others. */
   let crossedNumbers: string[] = []
   const noteSending = () => void (sentRecords = [...sentRecords, deps.heldRecords()].slice(-MOST_SENT))
   /** What arrives meanwhile goes into these too, or it would pass for the author's work once the host has answered. */
@@ -233,7 +236,8 @@ export function createUnsavedChanges(
     /** The project's records, likewise. */
     agreedWorkspace: (projectId: string) => agreed?.workspaces?.[projectId],
     overwritten: () => overwritten,
-    crossedNumbers: () => crossedNumbers,
+    /** Until the host has counted them. */
+    crossedNumbers: () => (crossedNumbers = crossedNumbers.filter((id) => !isCounted(deps.heldRecords(), id))),
     /** How many snapshots have arrived. */
     received: () => received,
     /** Answers the snapshot with what the page has changed and not saved. Of books that the page lacks it takes nothing. */
@@ -298,8 +302,7 @@ export function createUnsavedChanges(
         sent.snapshot = withPart(sent.snapshot, withOwnChanges(before, part(sent.snapshot), after), patch)
       }
       const { projectId } = patch
-      const [held, present] = [own, merged].map((works) => chaptersOfBook(works.workspaces[projectId]?.chapters ?? []))
-      if (areCounted(held!) && !areCounted(present!)) crossedNumbers = [...crossedNumbers, projectId]
+      if (isCounted(own, projectId) && !isCounted(merged, projectId)) crossedNumbers = [...crossedNumbers, projectId]
       return withPart(own, merged, patch)
     },
     /** Answers the function to call when the save has succeeded. */
@@ -307,10 +310,8 @@ export function createUnsavedChanges(
       noteSending()
       const sent = { snapshot, number: ++lastSent }
       const carried = new Set(overwritten)
-      const crossed = crossedNumbers
       saving = sent
       return () => {
-        crossedNumbers = crossedNumbers.slice(crossed.length)
         overwritten = overwritten.filter((text) => !carried.has(text))
         noteWritten(sent)
       }
