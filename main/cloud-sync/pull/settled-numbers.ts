@@ -3,12 +3,8 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { readStoredChapterBody } from '@main/workspace/chapters'
 import { readStoredPlan } from '@main/workspace/plan-links'
-import { cellText } from '@main/workspace/rows/codec'
 import { updateRow } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
-import type { RowWrite } from '@main/workspace/snapshot/plan'
-import type { SavedSnapshot } from '@main/workspace/steps'
-import type { WorkspaceStore } from '@main/workspace/store'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { carryHeading, retitled } from '@shared/chapters/heading'
 import { linkChapters } from '@shared/chapters/outline-summary'
@@ -24,7 +20,6 @@ import { readTitlesOfTeam } from '../state/agreed'
 import { readPublishedWorkspaceCloudChapterIds } from '../state/binding'
 import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
 import { readSyncRow } from '../state/dirty'
-import { isTeamDrama } from './episode-items'
 import { type PullNews, tellNews } from './news'
 import { createPagePatch } from './page-patch'
 
@@ -145,30 +140,6 @@ export function settleNumbers(
   const isSettled = areCounted(now.chapters) || !areCounted(now.ofTeam) || isHisOwnDoing || !now.ofTeam.every(isKnown)
   const moved = isSettled ? [] : renumber(db, projectId, now, before.added)
   return [...moved, ...countGroups(db, projectId, before)]
-}
-
-/**
- * Called after a save. Whoever adds episodes in the moment in which a teammate's come in has numbered them without these:
- * they move on as if they had been here before.
- */
-export async function settleCrossedNumbers(
-  workspace: Pick<WorkspaceStore, 'writeRecords'>,
-  { db, writes, payload, crossedNumbers = [] }: SavedSnapshot,
-): Promise<void> {
-  const isNumbered = ({ kind, table, row }: RowWrite) =>
-    table === TABLES.chapters && (kind !== 'update' || row.title !== undefined)
-  for (const projectId of new Set(writes.filter(isNumbered).map(({ row }) => cellText(row.project_id)))) {
-    const { chapters = [] } = payload.workspaces[projectId] ?? {}
-    const isHisOwnDoing = !crossedNumbers.includes(projectId) && !areCounted(chaptersOfBook(chapters))
-    if (isHisOwnDoing || !isTeamDrama(db, projectId) || areCounted(readNumbering(db, projectId).chapters)) continue
-    await workspace.writeRecords((db) => {
-      const now = readNumbering(db, projectId)
-      const own = new Set(now.chapters.flatMap(({ id, outlineItemId }) => (now.added.has(id) ? outlineItemId : [])))
-      const outlineItems = now.outlineItems.filter(({ id }) => !own.has(id))
-      const moved = settleNumbers(db, projectId, { ...now, outlineItems }, isHisOwnDoing)
-      return { patches: pagePatchOfNumbers(db, projectId, moved) }
-    })
-  }
 }
 
 /** Whether an episode that was added here goes on with the team's numbers, also while the others keep theirs. */
