@@ -25,7 +25,8 @@ export function readStoredChapter(db: SqliteDatabase, projectId: string, chapter
   const row = selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })
   if (!row) return undefined
   const { id, title, summary, summarySource, status, wordTarget, content, humanizedContent } = chapterCodec.fromRow(row)
-  return { id, title, summary, summarySource, status, wordTarget, content, humanizedContent }
+  const humanizedFrom = cellText(row.humanized_from) || undefined
+  return { id, title, summary, summarySource, status, wordTarget, content, humanizedContent, humanizedFrom }
 }
 
 export function readStoredChapterBody(db: SqliteDatabase, projectId: string, chapterId: string): string | undefined {

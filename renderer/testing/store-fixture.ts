@@ -132,8 +132,11 @@ export function createFakeWorkspaceHost(library: WorkspacePayload) {
     readChapterFromDb: vi.fn<PlatformApi['readChapterFromDb']>(async ({ projectId, chapterId }) => {
       const row = chapter(projectId, chapterId)
       if (!row) return { success: false, error: '章节不存在' }
-      const { id, title, summary, status, wordTarget, content, humanizedContent } = row
-      return { success: true, result: { id, title, summary, status, wordTarget, content, humanizedContent } }
+      const { id, title, summary, status, wordTarget, content, humanizedContent, humanizedFrom } = row
+      return {
+        success: true,
+        result: { id, title, summary, status, wordTarget, content, humanizedContent, humanizedFrom },
+      }
     }),
     readChapterVersionFromDb: vi.fn<PlatformApi['readChapterVersionFromDb']>(async ({ projectId, versionId }) => {
       const result = storage.payload.workspaces[projectId]?.chapterVersions.find(({ id }) => id === versionId)

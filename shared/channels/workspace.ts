@@ -45,7 +45,15 @@ export type AppSettingsRecord = Pick<WorkspacePayload, 'theme' | 'selectedProjec
 
 export type StoredChapter = Pick<
   ChapterRecord,
-  'id' | 'title' | 'summary' | 'summarySource' | 'status' | 'wordTarget' | 'content' | 'humanizedContent'
+  | 'id'
+  | 'title'
+  | 'summary'
+  | 'summarySource'
+  | 'status'
+  | 'wordTarget'
+  | 'content'
+  | 'humanizedContent'
+  | 'humanizedFrom'
 >
 
 export const workspaceRequests = {

@@ -36,6 +36,8 @@ export interface ChapterVersionRecord extends Pick<ChapterRecord, 'summarySource
   wordTarget: string
   content: string
   createdAt: string
+  /** Of the manuscript that a de-AI text was made from, where both had to give way. */
+  sourceMark?: SourceMark
 }
 
 /** Which formal chapter text a storyboard continued from. */

@@ -6,7 +6,7 @@ import { type Author, Fault, type Steps } from './author'
 import { FILE_STEPS } from './file-steps'
 import { KEEPING_STEPS } from './keeping-steps'
 import { MADE_STEPS } from './made-steps'
-import { numberOf } from './marks'
+import { isScene, numberOf } from './marks'
 
 const without = (list: readonly string[], at: number) => list.toSpliced(at, 1)
 
@@ -171,8 +171,10 @@ export const CHAPTER_STEPS: Steps = {
     async run(author, random) {
       const { id } = random.pick(author.chapters)
       const text = author.textOf(id)
-      if (text.length < 3) return false
-      const at = random.between(1, text.length - 1)
+      // Nobody leaves the head of a scene behind.
+      const places = text.flatMap((_, at) => (at && !isScene(text[at - 1]!) ? at : []))
+      if (text.length < 3 || !places.length) return false
+      const at = random.pick(places)
       await author.write(id, text.slice(0, at))
       await author.write(await addBehind(author, id), text.slice(at))
       if (random.chance(0.7)) await author.renumber()

@@ -483,6 +483,29 @@ describe('versions', () => {
     expect(kept).toEqual(['<p>后来所写</p>', '<p>天亮了。</p>'])
   })
 
+  it.each<[string, (store: AppStore, versionId: string) => Promise<unknown>]>([
+    ['restored', (store, versionId) => store.restoreChapterVersion(versionId)],
+    [
+      'brought back by an undo',
+      (store) => {
+        store.updateChapterContent('<p>正文1</p>')
+        return store.withdrawUndoneText('p1-c1')
+      },
+    ],
+  ])('of a manuscript that is %s bring the de-AI text that was made from it', async (_, bringBack) => {
+    const { store, host } = await startStore(undefined, { withdrawChapterState: async () => ({ success: true }) })
+    store.updateChapter('p1-c1', { humanizedContent: '<p>雨停了。</p>' })
+    await store.saveCurrentChapterVersion()
+    const [manuscript] = store.chapterVersions
+    store.updateChapterContent('<p>新稿</p>')
+    await store.flushChapterMutations()
+    host.chapter('p1', 'p1-c1')!.humanizedFrom = '<p>正文1</p>'
+    await store.retireHumanizedText('p1-c1')
+    expect(store.selectedChapter?.humanizedContent).toBe('')
+    await bringBack(store, manuscript!.id)
+    expect(store.selectedChapter).toMatchObject({ content: '<p>正文1</p>', humanizedContent: '<p>雨停了。</p>' })
+  })
+
   it('of an episode that was renumbered since are of its present number', async () => {
     const { store } = await startStore(undefined, { withdrawChapterState: async () => ({ success: true }) })
     const bodyOf = (number: number, line: string) => `<p>${number}-1 报馆 夜 内</p><p>${line}</p>`

@@ -46,10 +46,17 @@ export function createChapterVersions(
     return ledger.cold.has(chapterKey(projectId, chapterId)) ? copy : workspaces.findChapter(projectId, chapterId)
   }
 
-  /** What the de-AI version said before it was replaced or left. */
-  function keepHumanizedText(chapterId: string, humanizedContent: string, projectId = selectedProjectId.value): void {
+  /** What the de-AI version said before it was replaced or left, and what it was made from, if that is gone, too. */
+  function keepHumanizedText(
+    chapterId: string,
+    humanizedContent: string,
+    projectId = selectedProjectId.value,
+    from?: string,
+  ): void {
     const chapter = workspaces.findChapter(projectId, chapterId)
-    if (chapter) addVersion(core, projectId, createHumanizedVersion({ ...chapter, humanizedContent }))
+    if (!chapter) return
+    const source = from && { sourceMark: sourceMarkOf(getPlainTextFromEditorContent(from)) }
+    addVersion(core, projectId, { ...createHumanizedVersion({ ...chapter, humanizedContent }), ...source })
   }
 
   /** After a whole new text. The canvas and an export would prefer the de-AI text of the old one, so that leaves, too. */
@@ -57,7 +64,8 @@ export function createChapterVersions(
     const chapter = workspaces.findChapter(projectId, chapterId)
     if (!chapter || !hasHumanizedContent(chapter)) return
     const humanizedContent = await readHumanizedText(chapterId, projectId)
-    keepHumanizedText(chapterId, humanizedContent, projectId)
+    const stored = await core.bodies.readStoredChapter(projectId, chapterId)
+    keepHumanizedText(chapterId, humanizedContent, projectId, stored?.humanizedFrom)
     const saved = await persistence.persistWorkspace()
     const left = workspaces.findChapter(projectId, chapterId)?.humanizedContent ?? ''
     if (!saved.success || !isSameText(left, humanizedContent)) return
@@ -91,6 +99,20 @@ export function createChapterVersions(
     } catch (error) {
       return { success: false, error: errorMessage(error) }
     }
+  }
+
+  /** A manuscript that comes back brings its de-AI text along, unless there is another one by now. */
+  async function returnHumanizedText(
+    projectId: string,
+    chapterId: string,
+    versions: readonly ChapterVersionRecord[],
+  ): Promise<void> {
+    const chapter = await readChapterWithBody(chapterId, projectId).catch(() => undefined)
+    if (!chapter || hasHumanizedContent(chapter)) return
+    const text = getPlainTextFromEditorContent(chapter.content)
+    const own = versions.find(({ sourceMark }) => sourceMark && isOfText(sourceMark, text))
+    const left = own && (await readChapterVersion(own.id, projectId))
+    if (left) updateChapter(chapterId, { humanizedContent: left.content }, { projectId })
   }
 
   /** The story goes on from what the chapters tell, and this one tells something else now. */
@@ -137,6 +159,7 @@ export function createChapterVersions(
       const countsScenesAnew = !hasScenesOf(chapter.content, extractShortDramaEpisodeNumber(title) ?? 0)
       const content = carryHeading(version.content, version.title, title, countsScenesAnew)
       updateChapter(chapter.id, { title, summary, summarySource, status, wordTarget, content }, { projectId })
+      await returnHumanizedText(projectId, chapter.id, known)
       if (projectId === selectedProjectId.value) navigation.focusChapter(chapter.id)
       const saved = await persistence.persistWorkspace()
       const mark = sourceMarkOf(getPlainTextFromEditorContent(chapter.content))
@@ -154,8 +177,12 @@ export function createChapterVersions(
     keepHumanizedText,
     retireHumanizedText,
     /** The author may have gone to another work meanwhile. */
-    withdrawUndoneText: (chapterId: string) =>
-      withdrawState(projectOfChapter(chapterId) ?? selectedProjectId.value, chapterId, '已撤销'),
+    async withdrawUndoneText(chapterId: string): Promise<void> {
+      const projectId = projectOfChapter(chapterId) ?? selectedProjectId.value
+      await withdrawState(projectId, chapterId, '已撤销')
+      const versions = await getChapterVersions(chapterId, projectId).catch(() => [])
+      await returnHumanizedText(projectId, chapterId, versions)
+    },
     saveCurrentChapterVersion: () => saveChapterVersion(state.selectedChapterId.value),
     restoreChapterVersion,
   }
