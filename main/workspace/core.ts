@@ -30,6 +30,7 @@ import {
   noteMutationsSent,
   type PageState,
   replacedBodies,
+  savedMeanwhile,
   statesOf,
   unheardPatches,
   unheardTexts,
@@ -40,6 +41,7 @@ import { cellText } from './rows/codec'
 import { statement } from './rows/statements'
 import { TABLES } from './rows/tables'
 import { baseOf, normalizeReceivedPayload } from './snapshot/base'
+import { type SavedRow, savedRowsOf } from './snapshot/heard'
 import type { RowWrite } from './snapshot/plan'
 import { readAppSettingsRow, type SnapshotWrite, writeWorkspaceSnapshotAttempt } from './snapshot/write'
 import { createWorkspaceSteps, type SavedSnapshot } from './steps'
@@ -208,7 +210,11 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
   }
 
   function writeOfPage(db: SqliteDatabase, page: PageState, received: unknown, write: SnapshotWrite): SavedSnapshot {
-    const saved = writeSnapshot(db, { ...write, replacedBodies: replacedBodies(page, received) })
+    const saved = writeSnapshot(db, {
+      ...write,
+      replacedBodies: replacedBodies(page, received),
+      savedMeanwhile: savedMeanwhile(page, received),
+    })
     const claimed = readReplacedBodies(received)
     for (const { table, row } of saved.writes) {
       if (table !== TABLES.chapters || row.content === undefined) continue
@@ -293,13 +299,13 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
    * Tells the pages of records that have been written. Each takes them in, and keeps what it has not saved. The page that
    * has written them holds them already.
    */
-  function announcePatch(patch: PagePatch, writer?: PageState): void {
+  function announcePatch(patch: PagePatch, writer?: PageState, saved: readonly SavedRow[] = []): void {
     const receipts = [...pages.values()].flatMap(({ receipt }) => receipt || [])
     const numbered = { ...(takeDigests() ? withVersionDigests(patch) : patch), serial: ++patchSerial, receipts }
     let writerId: string | undefined
     for (const [windowId, page] of pages) {
       if (page === writer) writerId = windowId
-      else if (page.base) (page.patches ??= []).push(numbered)
+      else if (page.base) (page.patches ??= []).push({ ...numbered, saved })
     }
     channels.broadcast('onWorkspacePatch', numbered, writerId === undefined ? {} : { exceptWindowId: writerId })
   }
@@ -312,7 +318,9 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
   /** Without a writer, it is one of the pages that has asked for the writes, and knows of them. */
   function announceToOthers(db: SqliteDatabase, writer: PageState | undefined, writes: readonly RowWrite[]): void {
     const others = [...pages.values()].filter((page) => page !== writer && page.base)
-    if (others.length > (writer ? 0 : 1)) for (const patch of patchesOfWrites(db, writes)) announcePatch(patch, writer)
+    if (others.length <= (writer ? 0 : 1)) return
+    const saved = savedRowsOf(writes)
+    for (const patch of patchesOfWrites(db, writes)) announcePatch(patch, writer, saved)
   }
 
   return {

@@ -11,8 +11,9 @@ import { readPatchSerial, readReplacedBodies } from '@shared/workspace/envelope'
 import { type PagePatch, shelfPartOf, withPagePatch } from '@shared/workspace/patch'
 import type { OverwrittenText, Works, WorkspacePayload } from '@shared/workspace/types'
 import type { WorkspaceBase } from './snapshot/base'
+import type { SavedRow } from './snapshot/heard'
 
-type NumberedPatch = PagePatch & { serial: number }
+type NumberedPatch = PagePatch & { serial: number; saved: readonly SavedRow[] }
 
 /** What the host knows of the workspace that one window holds. */
 export interface PageState {
@@ -96,6 +97,9 @@ export function unheardPatches({ patches = [] }: PageState, received: unknown): 
   const isTaken = isTakenInto(received)
   return patches.filter((patch) => !isTaken(patch))
 }
+
+export const savedMeanwhile = (page: PageState, received: unknown): SavedRow[] =>
+  unheardPatches(page, received).flatMap(({ saved }) => saved)
 
 /**
  * What others have written where the page writes otherwise before it has heard of that. It may never hear of it: its window

@@ -20,17 +20,16 @@ const exportBook = (author: Author): ManuscriptPart[] =>
     sentences: author.textOf(id),
   }))
 
-/** Gives the parts from `at` on other numbers, as far as they are counted together. */
-function renumberFrom(author: Author, file: ManuscriptPart[], at: number, by: number): void {
-  const volumeTitle = file[at]?.volumeTitle
-  for (const part of file.slice(at))
-    if (!author.countsPerVolume || part.volumeTitle === volumeTitle)
+/** The parts with higher numbers than this one go on counting, as far as they are counted together. */
+function renumberBehind(author: Author, file: ManuscriptPart[], { title, volumeTitle }: ManuscriptPart, by: number) {
+  for (const part of file)
+    if (numberOf(part.title) > numberOf(title) && (!author.countsPerVolume || part.volumeTitle === volumeTitle))
       part.title = author.titled(numberOf(part.title) + by, readUnitTitle(part.title)?.name)
 }
 
 function addPart(author: Author, file: ManuscriptPart[], at: number, sentences: string[]): void {
   const { title, volumeTitle } = file[at]!
-  renumberFrom(author, file, at + 1, 1)
+  renumberBehind(author, file, file[at]!, 1)
   file.splice(at + 1, 0, { title: author.titled(numberOf(title) + 1), volumeTitle, sentences })
 }
 
@@ -52,9 +51,8 @@ const EDITS: Record<string, (author: Author, file: ManuscriptPart[], at: number,
     addPart(author, file, at, sentences.slice(half))
   },
   drop(author, file, at) {
-    if (file.length < 3) return
-    file.splice(at, 1)
-    renumberFrom(author, file, at, -1)
+    const [dropped] = file.length < 3 ? [] : file.splice(at, 1)
+    if (dropped) renumberBehind(author, file, dropped, -1)
   },
 }
 

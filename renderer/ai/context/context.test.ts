@@ -109,6 +109,13 @@ test('a notice to the readers is no chapter before or behind another, and 间章
   expect(previous?.title).toBe('新章节')
 })
 
+test('an episode goes on from the last one that is written, however many were created since', async () => {
+  const chapters = Array.from({ length: 8 }, (_, at) => aChapter({ id: `c${at + 1}`, title: `第${at + 1}集` }))
+  const texts = new Map([['c2', '她上了船。']])
+  const { previous } = await readNeighbourhood(aWorkspace({ chapters }), chapters[7]!, async () => texts)
+  expect(previous).toMatchObject({ title: '第2集', endingText: '她上了船。', missing: { first: 3, last: 7 } })
+})
+
 test('a draft context carries the named fields only, and of the threads the open ones', () => {
   const context = buildChapterFirstDraftContext({
     ...aWorkspace({

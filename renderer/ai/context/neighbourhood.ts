@@ -100,9 +100,11 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   }
   const isNotice = createNoticeReader(chapters, book.characters)
   // One that was only created says nothing, and the chapter goes on from the one before it.
-  const told = related.filter((each) => (textOf(each) || summarize(each).summary) && !isNotice(each, textOf(each)))
+  const tells = (each: ChapterRecord) => (textOf(each) || summarize(each).summary) && !isNotice(each, textOf(each))
+  const told = related.filter(tells)
   const before = told.findLast(isCounted)
-  const previous = before && unitNumberOf(before.title) === number - 1 ? before : told.at(-1)
+  const previous =
+    before && unitNumberOf(before.title) === number - 1 ? before : (told.at(-1) ?? summarized.findLast(tells))
   // Of an item such as 第71-80章 the others may not be there yet.
   const range = currentOutlineItem && plannedRange(currentOutlineItem)
   const split: OutlineChapterSplit = {

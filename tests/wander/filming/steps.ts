@@ -2,7 +2,7 @@
 import { serializeStoryboardMarkdownToHtml } from '@renderer/markdown/editor-html'
 import { buildLegacyBaseAppearance } from '@shared/characters/appearance'
 import { splitStoryboardVideoBlocks } from '@shared/storyboard/segments'
-import { Fault, type Steps } from '../author'
+import { Fault, type Steps, settled } from '../author'
 import { sentencesIn } from '../marks'
 import { type Filmer, SURNAMES } from './filmer'
 
@@ -27,6 +27,29 @@ export const FILMING_STEPS: Steps<Filmer> = {
       }
       const again = await filmer.split(ids)
       if (again.length) throw new Fault('split-again', `${again}; the page says ${filmer.warnings}`)
+    },
+  },
+  undoSplit: {
+    weight: 3,
+    async run(filmer, random) {
+      const { store, page, made } = filmer
+      const chapter = random.pick(filmer.chapters)
+      const document = filmer.storyboard(chapter.id)
+      const source = made.storyboards.get(chapter.id)
+      if (!document || !filmer.filmable.includes(chapter) || source === undefined) return false
+      store.selectChapterDocument(chapter.id, document.id)
+      await settled()
+      const before = filmer.storyboardText(chapter.id)
+      const isBack = () => filmer.storyboardText(chapter.id) === before
+      await filmer.split([chapter.id])
+      await settled()
+      if (isBack()) return
+      const { editor, flushEditorContent } = page.editor.chapterEditor
+      while (!isBack()) {
+        if (!editor.commands.undo()) throw new Fault('undo-split', `${chapter.title} has lost its storyboard`)
+        flushEditorContent()
+      }
+      made.storyboards.set(chapter.id, source)
     },
   },
   film: {
