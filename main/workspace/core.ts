@@ -8,7 +8,13 @@ import { createGate } from '@shared/async/gate'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import type { WorkspaceMutation, WorkspaceMutationReceipt } from '@shared/mutations/types'
 import { nowIso } from '@shared/values'
-import { readExplicitCloudDeletes, readOverwrittenTexts, readReplacedBodies } from '@shared/workspace/envelope'
+import {
+  readCrossedNumbers,
+  readExplicitCloudDeletes,
+  readOverwrittenTexts,
+  readReceipt,
+  readReplacedBodies,
+} from '@shared/workspace/envelope'
 import type { NewImages, PagePatch } from '@shared/workspace/patch'
 import { readStoredChapterVersion } from './chapters'
 import { createWorkspaceDatabase } from './database'
@@ -230,9 +236,10 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
       isBehind: unheardPatches(page, received).length > 0,
     })
     page.base = baseOf(payload, base)
+    page.receipt = readReceipt(received)
     dropTakenPatches(page, received)
     if (page.publication && page.publication.serial <= serial) page.publication = undefined
-    announceSaved(saved)
+    announceSaved({ ...saved, crossedNumbers: readCrossedNumbers(received) })
     const versions = saved.writes.filter(({ kind, table }) => kind === 'insert' && table === TABLES.chapterVersions)
     for (const { row } of versions) {
       const projectId = cellText(row.project_id)
@@ -293,7 +300,8 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
    * has written them holds them already.
    */
   function announcePatch(patch: PagePatch, writer?: PageState, saved: readonly SavedRow[] = []): void {
-    const numbered = { ...(takeDigests() ? withVersionDigests(patch) : patch), serial: ++patchSerial }
+    const receipts = [...pages.values()].flatMap(({ receipt }) => receipt || [])
+    const numbered = { ...(takeDigests() ? withVersionDigests(patch) : patch), serial: ++patchSerial, receipts }
     let writerId: string | undefined
     for (const [windowId, page] of pages) {
       if (page === writer) writerId = windowId

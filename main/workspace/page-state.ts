@@ -19,6 +19,8 @@ type NumberedPatch = PagePatch & { serial: number; saved: readonly SavedRow[] }
 export interface PageState {
   /** What the page was last given or last saved. */
   base?: WorkspaceBase
+  /** What the last payload was called of which the changes are written. */
+  receipt?: string
   /** What the page has been sent since, and has taken in or not: each payload says how far it has come. */
   patches?: NumberedPatch[]
   /** Its last publication that no save has overtaken, as it was sent. `serial` tells it from the next one. */
