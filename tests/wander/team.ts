@@ -61,7 +61,8 @@ export class TeamAuthor extends Author {
   ) {
     super(host, page, 'short-drama')
     this.mate = new Author(other, otherPage, 'short-drama')
-    Object.assign(this.mate, { told: this.told })
+    // Summaries go to the team; the story's state stays with each.
+    this.mate.told.summaries = this.told.summaries
     // No two sentences have the same mark.
     this.mate.serial = 5000
   }
