@@ -5,7 +5,7 @@ import { aChapter, aCharacter, aPayload, aProject } from '@shared/testing/builde
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
-import { button } from './harness/home'
+import { button, shown } from './harness/home'
 import { APP_STORE } from './harness/interface'
 
 const OLD_TEXT = '<p>旧稿还在。</p>'
@@ -200,11 +200,13 @@ test('an episode is written with the drama skill alone and shows its audit, and 
   cloud.queueReply('short-drama-repair', SCRIPT.replace('我拒绝', '你休想'))
 
   await button(page, '生成剧本').click()
+  // No episode is that short.
   await page.getByRole('textbox', { name: '目标字数' }).fill('100')
   await page.getByRole('switch', { name: '质检' }).click()
+  await shown(page, '这里不能填“100”，现在是 600')
   await button(page, '开始生成').click()
   await progress(page).getByText('质检建议：重点修改').waitFor()
-  await progress(page).getByText('共 5 项：1 严重 / 3 建议 / 1 提示').waitFor()
+  await progress(page).getByText('共 6 项：1 严重 / 3 建议 / 2 提示').waitFor()
   const axes = page.getByRole('img', { name: '维度评分雷达图' }).locator('text')
   expect(await axes.allTextContents()).toEqual(['开场', '冲突', '台词', '可拍性', '情绪回报与兑…', '钩子'])
   await finish(page, '本次 AI 单集剧本流程已完成')

@@ -11,6 +11,7 @@ import { createTeamImages } from './images/team-images'
 import { startAssetLibrary } from './library/start'
 import { startTeamProduction } from './production/start'
 import { registerCloudProjectChannels } from './projects/channels'
+import { settleCrossedNumbers } from './pull/crossed-numbers'
 import { pullCloudChangesForBoundProject } from './pull/pull'
 import { logOverwrittenTexts } from './pull/replaced-record'
 import { registerRealtimeChannels } from './realtime/channels'
@@ -53,6 +54,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
       for (const request of requests) if (request) schedule(request)
     },
     keepOverwrittenTexts: logOverwrittenTexts,
+    afterSave: (saved) => settleCrossedNumbers(workspace, saved),
     afterUnseenText: (db, projectId, version) => askAboutUnseenTeamText(channels, db, projectId, version),
     async afterOverwrite(projectId, removedChapterIds) {
       const isAwaited = await workspace.inTurn((db) => letPublishedChaptersReturn(db, projectId, removedChapterIds))

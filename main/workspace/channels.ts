@@ -283,7 +283,14 @@ function registerSaves(core: WorkspaceCore, { channels, setDarkMode }: Workspace
     page.publication = { serial, payload }
     return core.database.use((db) => {
       let repaired = false
-      const { __explicitCloudDeletes, __overwrittenTexts, __replacedBodies, ...published } = payload
+      const {
+        __crossedNumbers,
+        __explicitCloudDeletes,
+        __overwrittenTexts,
+        __receipt,
+        __replacedBodies,
+        ...published
+      } = payload
       const changed = Object.keys(payload.workspaces).filter((id) => payload.workspaces[id] !== page.shared?.[id])
       notePublishedAsStored(page, changed, payload, (...chapter) => readStoredChapter(db, ...chapter)?.content)
       const spoken = withBooks(published, (id) => changed.includes(id))

@@ -8,7 +8,13 @@ import { createGate } from '@shared/async/gate'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import type { WorkspaceMutation, WorkspaceMutationReceipt } from '@shared/mutations/types'
 import { nowIso } from '@shared/values'
-import { readExplicitCloudDeletes, readOverwrittenTexts, readReplacedBodies } from '@shared/workspace/envelope'
+import {
+  readCrossedNumbers,
+  readExplicitCloudDeletes,
+  readOverwrittenTexts,
+  readReceipt,
+  readReplacedBodies,
+} from '@shared/workspace/envelope'
 import type { NewImages, PagePatch } from '@shared/workspace/patch'
 import { readStoredChapterVersion } from './chapters'
 import { createWorkspaceDatabase } from './database'
@@ -24,6 +30,7 @@ import {
   noteMutationsSent,
   type PageState,
   replacedBodies,
+  savedMeanwhile,
   statesOf,
   unheardPatches,
   unheardTexts,
@@ -34,6 +41,7 @@ import { cellText } from './rows/codec'
 import { statement } from './rows/statements'
 import { TABLES } from './rows/tables'
 import { baseOf, normalizeReceivedPayload } from './snapshot/base'
+import { type SavedRow, savedRowsOf } from './snapshot/heard'
 import type { RowWrite } from './snapshot/plan'
 import { readAppSettingsRow, type SnapshotWrite, writeWorkspaceSnapshotAttempt } from './snapshot/write'
 import { createWorkspaceSteps, type SavedSnapshot } from './steps'
@@ -202,7 +210,11 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
   }
 
   function writeOfPage(db: SqliteDatabase, page: PageState, received: unknown, write: SnapshotWrite): SavedSnapshot {
-    const saved = writeSnapshot(db, { ...write, replacedBodies: replacedBodies(page, received) })
+    const saved = writeSnapshot(db, {
+      ...write,
+      replacedBodies: replacedBodies(page, received),
+      savedMeanwhile: savedMeanwhile(page, received),
+    })
     const claimed = readReplacedBodies(received)
     for (const { table, row } of saved.writes) {
       if (table !== TABLES.chapters || row.content === undefined) continue
@@ -224,9 +236,10 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
       isBehind: unheardPatches(page, received).length > 0,
     })
     page.base = baseOf(payload, base)
+    page.receipt = readReceipt(received)
     dropTakenPatches(page, received)
     if (page.publication && page.publication.serial <= serial) page.publication = undefined
-    announceSaved(saved)
+    announceSaved({ ...saved, crossedNumbers: readCrossedNumbers(received) })
     const versions = saved.writes.filter(({ kind, table }) => kind === 'insert' && table === TABLES.chapterVersions)
     for (const { row } of versions) {
       const projectId = cellText(row.project_id)
@@ -286,12 +299,13 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
    * Tells the pages of records that have been written. Each takes them in, and keeps what it has not saved. The page that
    * has written them holds them already.
    */
-  function announcePatch(patch: PagePatch, writer?: PageState): void {
-    const numbered = { ...(takeDigests() ? withVersionDigests(patch) : patch), serial: ++patchSerial }
+  function announcePatch(patch: PagePatch, writer?: PageState, saved: readonly SavedRow[] = []): void {
+    const receipts = [...pages.values()].flatMap(({ receipt }) => receipt || [])
+    const numbered = { ...(takeDigests() ? withVersionDigests(patch) : patch), serial: ++patchSerial, receipts }
     let writerId: string | undefined
     for (const [windowId, page] of pages) {
       if (page === writer) writerId = windowId
-      else if (page.base) (page.patches ??= []).push(numbered)
+      else if (page.base) (page.patches ??= []).push({ ...numbered, saved })
     }
     channels.broadcast('onWorkspacePatch', numbered, writerId === undefined ? {} : { exceptWindowId: writerId })
   }
@@ -304,7 +318,9 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
   /** Without a writer, it is one of the pages that has asked for the writes, and knows of them. */
   function announceToOthers(db: SqliteDatabase, writer: PageState | undefined, writes: readonly RowWrite[]): void {
     const others = [...pages.values()].filter((page) => page !== writer && page.base)
-    if (others.length > (writer ? 0 : 1)) for (const patch of patchesOfWrites(db, writes)) announcePatch(patch, writer)
+    if (others.length <= (writer ? 0 : 1)) return
+    const saved = savedRowsOf(writes)
+    for (const patch of patchesOfWrites(db, writes)) announcePatch(patch, writer, saved)
   }
 
   return {

@@ -1,6 +1,6 @@
 import { inReadTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import type { WorkspacePayload } from '@shared/workspace/types'
-import { baseOfPayload, type PageState } from './page-state'
+import { baseOfPayload, type PageState, savedMeanwhile } from './page-state'
 import { statement } from './rows/statements'
 import { ALL_BUT_VERSIONS, ownerColumn, TABLES, type TableRows } from './rows/tables'
 import { normalizeReceivedPayload } from './snapshot/base'
@@ -36,7 +36,7 @@ export function createLatestSnapshot(pages: ReadonlyMap<string, PageState>, step
           if (!publication) return []
           const base = baseOfPayload(page, publication.payload)
           const payload = narrowed(normalizeReceivedPayload(publication.payload, base), projectId)
-          return planSnapshot(db, { payload, base }, steps)
+          return planSnapshot(db, { payload, base, savedMeanwhile: savedMeanwhile(page, publication.payload) }, steps)
         })
         .filter(({ table }) => stored.has(table))
       return writes.length > 0 ? ownedBy(withWrites(stored, writes), projectId) : stored

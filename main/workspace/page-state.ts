@@ -11,13 +11,16 @@ import { readPatchSerial, readReplacedBodies } from '@shared/workspace/envelope'
 import { type PagePatch, shelfPartOf, withPagePatch } from '@shared/workspace/patch'
 import type { OverwrittenText, Works, WorkspacePayload } from '@shared/workspace/types'
 import type { WorkspaceBase } from './snapshot/base'
+import type { SavedRow } from './snapshot/heard'
 
-type NumberedPatch = PagePatch & { serial: number }
+type NumberedPatch = PagePatch & { serial: number; saved: readonly SavedRow[] }
 
 /** What the host knows of the workspace that one window holds. */
 export interface PageState {
   /** What the page was last given or last saved. */
   base?: WorkspaceBase
+  /** What the last payload was called of which the changes are written. */
+  receipt?: string
   /** What the page has been sent since, and has taken in or not: each payload says how far it has come. */
   patches?: NumberedPatch[]
   /** Its last publication that no save has overtaken, as it was sent. `serial` tells it from the next one. */
@@ -94,6 +97,9 @@ export function unheardPatches({ patches = [] }: PageState, received: unknown): 
   const isTaken = isTakenInto(received)
   return patches.filter((patch) => !isTaken(patch))
 }
+
+export const savedMeanwhile = (page: PageState, received: unknown): SavedRow[] =>
+  unheardPatches(page, received).flatMap(({ saved }) => saved)
 
 /**
  * What others have written where the page writes otherwise before it has heard of that. It may never hear of it: its window

@@ -2,7 +2,7 @@ import type { SqliteDatabase } from '@main/support/sqlite'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { sourceMarkOf } from '@shared/chapters/source-mark'
 import { normalizeFusionWorkspaceState } from '@shared/fusion/state'
-import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
+import { aChapter, aCharacter, aKnowledgeDocument, anOutlineItem, aPayload, aVolume } from '@shared/testing/builders'
 import { textFingerprint } from '@shared/text/fingerprint'
 import { withPagePatch } from '@shared/workspace/patch'
 import type { OverwrittenText } from '@shared/workspace/types'
@@ -255,13 +255,50 @@ it('a text that a window has heard from another is not written back over what th
   const db = await store.ensureWorkspaceDb()
   const idle = await load('idle')
   await load('busy')
-  const { id } = idle.workspaces.p1!.chapters[0]!
   const write = (content: string) =>
-    channels.invoke('mutateWorkspaceBatch', { mutations: [aMutation(id, { content })] }, 'busy')
+    channels.invoke('mutateWorkspaceBatch', { mutations: [aMutation('c1', { content })] }, 'busy')
+  const show = async (content: string) => {
+    editChapter(idle, 'c1', { content })
+    await channels.invoke('publishWorkspaceSync', idle, 'idle')
+  }
   await write('<p>甲乙</p>')
-  editChapter(idle, id, { content: '<p>甲乙</p>' })
-  await channels.invoke('publishWorkspaceSync', idle, 'idle')
+  await show('<p>甲乙</p>')
   await write('<p>甲乙丙</p>')
   await store.flushWorkspace()
-  expect(db.prepare('SELECT content FROM chapters').pluck().get()).toBe('<p>甲乙丙</p>')
+  await show('<p>甲乙丙丁</p>')
+  await write('<p>甲乙丙丁</p>')
+  await write('<p>甲乙丙丁戊</p>')
+  await store.flushWorkspace()
+  expect(db.prepare('SELECT content FROM chapters').pluck().get()).toBe('<p>甲乙丙丁戊</p>')
+})
+
+it('a window brings no record back that another has shown it, or deleted while it added to the list', async () => {
+  const { load, save, store, channels, stored } = await openLibrary()
+  const volume = (await load('idle')).workspaces.p1!.outlineVolumes[0]!
+  const inVolume = { volumeId: volume.id }
+  const page = await load('busy')
+  const before = structuredClone(page)
+  const { characters, chapters, outlineItems, outlineVolumes } = page.workspaces.p1!
+  characters[0]!.name = '林夜'
+  characters.push(aCharacter({ id: 'new' }))
+  chapters.push(aChapter({ id: 'c2', ...inVolume }))
+  outlineItems.push(anOutlineItem({ id: 'i1', ...inVolume }))
+  outlineVolumes.push(aVolume({ id: 'v2' }))
+  page.knowledgeDocuments.push(aKnowledgeDocument())
+
+  const idle = structuredClone(page)
+  idle.workspaces.p1!.chapters.unshift(aChapter({ id: 'own', ...inVolume }))
+  await channels.invoke('publishWorkspaceSync', idle, 'idle')
+  await save(page, 'busy')
+  before.workspaces.p1!.chapters = []
+  await save(before, 'busy')
+  await store.flushWorkspace()
+  const { workspaces, knowledgeDocuments } = await stored()
+  expect(workspaces.p1).toMatchObject({
+    characters: [{ id: 'hero', name: '林晚' }],
+    chapters: [{ id: 'own' }],
+    outlineItems: [],
+    outlineVolumes: [{ id: volume.id }],
+  })
+  expect(knowledgeDocuments).toEqual([])
 })

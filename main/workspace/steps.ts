@@ -22,6 +22,8 @@ export interface SavedSnapshot {
   payload: WorkspacePayload
   /** What the writer started from. */
   previous?: WorkspacePayload
+  /** The projects whose episodes its author had numbered in order before he heard of others. */
+  crossedNumbers?: readonly string[]
   explicitDeletes: readonly ExplicitCloudDelete[]
 }
 

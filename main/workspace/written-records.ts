@@ -1,9 +1,9 @@
 // What one page has written, as the others take it in: the records as they are stored now.
 import type { SqliteDatabase } from '@main/support/sqlite'
-import { chapterFieldsOf } from '@shared/mutations/apply'
 import type { WorkspaceMutation } from '@shared/mutations/types'
 import { groupBy, nowIso, recordList, type UnknownRecord } from '@shared/values'
 import { entityTypeOfList, type PagePatch, type PatchedRecord } from '@shared/workspace/patch'
+import { chapterRowOf } from './mutations/apply-batch'
 import { cellText, type Row } from './rows/codec'
 import { payloadFromRows } from './rows/from-rows'
 import { projectCodec, workspaceSettingsCodec } from './rows/projects'
@@ -19,10 +19,7 @@ const OF_NO_PROJECT: readonly Table[] = [
 ]
 
 export function writeOfMutation(mutation: WorkspaceMutation): RowWrite {
-  const { projectId, entityId } = mutation
-  const { content, humanizedContent } = chapterFieldsOf(mutation)
-  const row = { project_id: projectId, id: entityId, content, humanized_content: humanizedContent }
-  return { kind: 'update', table: TABLES.chapters, row }
+  return { kind: 'update', table: TABLES.chapters, row: chapterRowOf(mutation) }
 }
 
 /** The ids of a list in its order. */

@@ -8,8 +8,8 @@ import {
   withNameIndex,
 } from '@shared/decomposition/registry-edits'
 import type { AssetRegistry, AssetRegistryEntry, AssetTopic } from '@shared/decomposition/types'
-import { ASSET_TOPICS } from '@shared/decomposition/units'
-import { computed, type Ref, reactive, ref } from 'vue'
+import { ASSET_TOPICS, byTopic } from '@shared/decomposition/units'
+import { computed, type Ref, reactive, ref, shallowRef } from 'vue'
 
 interface RegistryRow {
   topic: AssetTopic
@@ -29,15 +29,16 @@ export function useRegistryReview(registry: Ref<AssetRegistry>) {
     return registryEntriesCanMerge(rows.map(({ entry }) => entry)) ? '' : INCOMPATIBLE_MERGE
   })
 
-  function setList(topic: AssetTopic, entries: AssetRegistryEntry[]): void {
-    registry.value = withNameIndex({ ...registry.value, [topic]: entries })
+  /** Two who were merged by mistake don't come apart by a split, which gives an entry for each mention of either. */
+  const earlier = shallowRef<readonly AssetRegistry[]>([])
+
+  function setLists(lists: Partial<Record<AssetTopic, AssetRegistryEntry[]>>): void {
+    earlier.value = [...earlier.value, registry.value]
+    registry.value = withNameIndex({ ...registry.value, ...lists })
   }
 
   function replace({ topic, entry }: RegistryRow, entries: AssetRegistryEntry[]): void {
-    setList(
-      topic,
-      registry.value[topic].flatMap((held) => (held.id === entry.id ? entries : held)),
-    )
+    setLists({ [topic]: registry.value[topic].flatMap((held) => (held.id === entry.id ? entries : held)) })
   }
 
   return {
@@ -53,12 +54,12 @@ export function useRegistryReview(registry: Ref<AssetRegistry>) {
     deleted: computed(() => all.value.filter(({ entry }) => entry.wasDeleted && entry.ignored)),
     takeBackDeleted(): void {
       const takenBack = (entry: AssetRegistryEntry) => (entry.wasDeleted ? { ...entry, ignored: false } : entry)
-      for (const topic of ASSET_TOPICS) setList(topic, registry.value[topic].map(takenBack))
+      setLists(byTopic((topic) => registry.value[topic].map(takenBack)))
     },
     merge(): void {
       const topic = selected.value[0]?.topic
       if (!topic || mergeRefusal.value) return
-      setList(topic, mergeRegistryEntries(registry.value[topic], [...selectedIds]))
+      setLists({ [topic]: mergeRegistryEntries(registry.value[topic], [...selectedIds]) })
       selectedIds.clear()
     },
     split(row: RegistryRow): void {
@@ -66,6 +67,12 @@ export function useRegistryReview(registry: Ref<AssetRegistry>) {
         row,
         splitRegistryEntry(row.topic, row.entry, (mention) => mention.aliases),
       )
+      selectedIds.clear()
+    },
+    canUndo: computed(() => earlier.value.length > 0),
+    undo(): void {
+      registry.value = earlier.value.at(-1) ?? registry.value
+      earlier.value = earlier.value.slice(0, -1)
       selectedIds.clear()
     },
   }

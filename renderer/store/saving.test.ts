@@ -307,6 +307,14 @@ describe('snapshots', () => {
     expect([body(host, 'p1-c1'), store.persistenceError]).toEqual(['<p>新</p>', null])
   })
 
+  it('leave nothing to publish', async () => {
+    const { store, host } = await startStore()
+    store.updateOutlineVolume('p1-v1', { summary: '潮' })
+    await store.persistWorkspace()
+    await settle()
+    expect(host.api.publishWorkspaceSync).not.toHaveBeenCalled()
+  })
+
   it('carry at most 500 deletions each, until none is left', async () => {
     const { store, host } = await startStore(libraryOf(502))
     store.deleteChapters(store.chapters.slice(1).map(({ id }) => id))

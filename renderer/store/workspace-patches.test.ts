@@ -74,6 +74,39 @@ it.each([
 })
 
 it.each([
+  ['publishWorkspaceSync', 500],
+  ['saveWorkspace', 1200],
+] as const)('what the host has made of a new record stands when it comes before the answer to %s', async (...row) => {
+  const [request, delay] = row
+  const { store, host, bridge } = await startStore(libraryWithHero())
+  await settle()
+  const release = delayNextAnswer(host.api[request])
+  const id = store.createChapter()
+  await pass(delay)
+  const receipts = [host.api[request].mock.lastCall?.[0].__receipt ?? '']
+  const changes = [upsert('chapter', { ...store.chapters.find((chapter) => chapter.id === id)!, title: '第4章：归航' })]
+  bridge.emit('onWorkspacePatch', { projectId: 'p1', serial: 1, changes, receipts })
+  release()
+  await settle()
+  expect(store.chapters.find((chapter) => chapter.id === id)?.title).toBe('第4章：归航')
+})
+
+it('tells the host whose episodes were numbered in order until a teammate’s came in', async () => {
+  const { store, host, bridge } = await startStore(libraryWithHero())
+  await settle()
+  store.createChapter()
+  const [first] = store.chapters
+  const changes = [upsert('chapter', { ...first!, id: 'theirs', title: '第3章：夜宴' })]
+  bridge.emit('onWorkspacePatch', { projectId: 'p1', serial: 1, changes })
+  await pass(1200)
+  expect(host.api.saveWorkspace.mock.lastCall?.[0].__crossedNumbers).toEqual(['p1'])
+  store.updateChapter('theirs', { title: '第4章：夜宴' })
+  store.createCharacter({ name: '苏然' })
+  await settle()
+  expect(host.api.saveWorkspace.mock.lastCall?.[0].__crossedNumbers).toEqual([])
+})
+
+it.each([
   ['before the author publishes', 0],
   ['while he saves', 1200],
 ])('tells the host of the text over which the author has written when it comes %s', async (_, delay) => {

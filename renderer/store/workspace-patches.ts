@@ -8,7 +8,7 @@ import type { WorkspacePayload } from '@shared/workspace/types'
 import { onScopeDispose, watch } from 'vue'
 import type { ReplacedDocuments } from './chapters/replaced-documents'
 import type { StoreCore } from './core'
-import { withHeldRecords } from './core/lists'
+import { renumbered, withHeldRecords } from './core/lists'
 import type { ImageUnread } from './images/unread'
 
 /** Takes in the single records that the host has written, while the author goes on working. */
@@ -28,7 +28,8 @@ export function createWorkspacePatches(core: StoreCore, unread: ImageUnread, rep
     state.projects.value = patched.projects
     const [held, next] = [workspaces.findWorkspace(projectId), patched.workspaces[projectId]]
     if (held && next) {
-      const workspace = withHeldRecords(held, next)
+      // What the author has inserted and others have inserted counts the same places.
+      const workspace = withHeldRecords(held, { ...next, outlineItems: renumbered(next.outlineItems) })
       state.projectWorkspaces.value = { ...state.projectWorkspaces.value, [projectId]: workspace }
     }
     state.knowledgeDocuments.value = patched.knowledgeDocuments

@@ -46,6 +46,12 @@ export function countsThrough(units: readonly Pick<Unit, 'title'>[]): boolean {
   return new Set(numbers).size === numbers.length
 }
 
+/** Whether the numbers run from 1 to the last, each once. */
+export function areCounted(units: readonly Pick<Unit, 'title'>[]): boolean {
+  const numbers = new Set(unitNumbers(units))
+  return units.every((_, at) => numbers.has(at + 1))
+}
+
 /** Inserts before the first unit of the volume with a higher number, else at the volume's end. */
 export function insertByNumber<T extends Unit>(units: readonly T[], unit: T): T[] {
   const number = unitNumberOf(unit.title) ?? Number.POSITIVE_INFINITY

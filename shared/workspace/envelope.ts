@@ -1,6 +1,6 @@
 // Readers of the members that travel with a payload beside its records.
 import { ofProjects } from '@shared/chapters/chapter-key'
-import { asList, asRecord, asText, finiteNumber, recordList, trimmedText } from '@shared/values'
+import { asList, asRecord, asText, finiteNumber, recordList, trimmedList, trimmedText } from '@shared/values'
 import type { ExplicitCloudDelete, OverwrittenText } from './types'
 
 export const DEFAULT_THEME = 'ocean'
@@ -12,6 +12,8 @@ export function readCloudSyncGeneration(payload: unknown): number | undefined {
 
 /** A sender that knows no patches has taken none. */
 export const readPatchSerial = (payload: unknown): number => finiteNumber(asRecord(payload).__patchSerial) ?? 0
+
+export const readReceipt = (payload: unknown): string => asText(asRecord(payload).__receipt)
 
 /** The keys of the chapters whose body is not in the payload, of all projects or of some. */
 export function readColdChapterKeys(payload: unknown, takes?: (projectId: string) => boolean): Set<string> {
@@ -37,6 +39,8 @@ export function readExplicitCloudDeletes(payload: unknown): ExplicitCloudDelete[
     }))
     .filter((entry) => entry.projectId && entry.entityType && entry.entityId)
 }
+
+export const readCrossedNumbers = (payload: unknown): string[] => trimmedList(asRecord(payload).__crossedNumbers)
 
 export const readReplacedBodies = (payload: unknown): ReadonlyMap<string, unknown> =>
   new Map(Object.entries(asRecord(asRecord(payload).__replacedBodies)))

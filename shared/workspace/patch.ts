@@ -28,6 +28,8 @@ export interface PagePatch {
   changes: PatchedRecord[]
   /** Counts the patches of this host: a page says up to which one it has taken them. */
   serial?: number
+  /** The last payloads of the pages whose changes it goes on from. */
+  receipts?: string[]
   /** List name to ids, for the lists that have got records or another order. */
   listOrder?: Record<string, string[]>
   /** By id the character counts of the chapters whose text was written. Pages read the text when they need it. */

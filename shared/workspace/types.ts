@@ -151,6 +151,8 @@ export interface WorkspacePayload {
   __cloudSyncGeneration?: number
   /** The sender has taken the patches of the host up to this one. */
   __patchSerial?: number
+  /** Names the payload of a page: patches tell by it that they came after its changes were written. */
+  __receipt?: string
   /** Keys (see `chapterKey`) of the chapters whose body is not in this payload. */
   __coldChapterIds?: string[]
   /** The stored character count by chapter key. */
@@ -167,6 +169,8 @@ export interface WorkspacePayload {
   __explicitCloudDeletes?: ExplicitCloudDelete[]
   /** Only on a save request. */
   __overwrittenTexts?: OverwrittenText[]
+  /** Only on a save request: the projects whose episodes the author had numbered in order before he heard of others. */
+  __crossedNumbers?: string[]
   /** Only on a save request: by chapter key the fingerprint of the stored text from which a changed body was written. */
   __replacedBodies?: Record<string, string>
 }

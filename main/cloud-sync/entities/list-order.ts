@@ -123,6 +123,16 @@ export function placeVolumesOfTeam(
   arrange(db, projectId, TABLES.outlineVolumes, ids)
 }
 
+type Listed = readonly { id: string }[]
+
+/** What a page has added `before` it heard of the cloud's chapters stands behind the one that it follows there. */
+export function placeCrossedChapters(db: SqliteDatabase, projectId: string, before: Listed, own: Listed): void {
+  const [known, held] = [before, own].map((chapters) => chapters.map(({ id }) => id)) as [string[], string[]]
+  const others = readIds(db, projectId, TABLES.chapters).filter((id) => known.includes(id) || !held.includes(id))
+  const now = inListOrder(others, readListOrderOfCloud(db, projectId).chapters ?? [])
+  arrange(db, projectId, TABLES.chapters, joinedOrder(known, held, now, 'stands'))
+}
+
 /**
  * Pages count the places in their lists. Without this, what a page adds later would stand before what the cloud has
  * added, or behind a gap that it has left.

@@ -10,7 +10,7 @@ import { carryHeading, retitled } from '@shared/chapters/heading'
 import { linkChapters } from '@shared/chapters/outline-summary'
 import { inListOrder } from '@shared/cloud-sync/list-order'
 import { followNumber, withPresentRanges } from '@shared/outline/moved-numbers'
-import { unitNumberOf, unitNumbers } from '@shared/outline/next-number'
+import { areCounted, unitNumberOf } from '@shared/outline/next-number'
 import { normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { asRecord, isSameValue, nowIso, trimmedText } from '@shared/values'
@@ -52,12 +52,6 @@ export function readNumbering(db: SqliteDatabase, projectId: string) {
     .filter(({ id }) => !unpublished.has(id))
     .map(({ id, title }) => ({ id, title: disputed.get(id) || title }))
   return { ...plan, chapters, added, ofTeam }
-}
-
-/** Whether the numbers run from 1 to the last, each once. */
-function areCounted(episodes: readonly Titled[]): boolean {
-  const numbers = new Set(unitNumbers(episodes))
-  return episodes.every((_, at) => numbers.has(at + 1))
 }
 
 /** An author may well number them otherwise than they stand. */
@@ -133,9 +127,13 @@ function countGroups(db: SqliteDatabase, projectId: string, former: Numbering) {
  * Called once a team's episodes have come, with what was here `before`. With two of one number, or a gap, the author could
  * publish nothing. What he has numbered so himself stays.
  */
-export function settleNumbers(db: SqliteDatabase, projectId: string, before: Numbering) {
+export function settleNumbers(
+  db: SqliteDatabase,
+  projectId: string,
+  before: Numbering,
+  isHisOwnDoing = areCounted(before.ofTeam) && !areCounted(before.chapters),
+) {
   const now = readNumbering(db, projectId)
-  const isHisOwnDoing = areCounted(before.ofTeam) && !areCounted(before.chapters)
   const here = new Set(now.chapters.map(({ id }) => id))
   const isKnown = ({ id: entityId }: Titled) =>
     here.has(entityId) || readSyncRow(db, projectId, { entityType: 'chapter', entityId })?.deleted

@@ -34,7 +34,7 @@ export interface BatchOptions {
   assetRepairBaselines?: ReadonlyMap<string, AssetRepairBaseline>
 }
 
-function chapterRowOf(mutation: WorkspaceMutation): Row {
+export function chapterRowOf(mutation: WorkspaceMutation): Row {
   const fields = chapterFieldsOf(mutation)
   const columns = {
     project_id: mutation.projectId,

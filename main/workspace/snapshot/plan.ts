@@ -1,5 +1,6 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { applyChange } from '@shared/changes/apply-change'
+import { isFollowing } from '@shared/changes/fields'
 import { isDigest } from '@shared/text/digest'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { nowIso, parseJson } from '@shared/values'
@@ -37,11 +38,13 @@ function planInsertion(table: Table, row: Row): RowWrite[] {
   return [{ kind: 'insert', table, row: withDerivedColumns(table, whole, true) }]
 }
 
+const fieldOf = (column: string) =>
+  column.replace(/_json$/, '').replace(/_(.)/g, (_, letter: string) => letter.toUpperCase())
+
 /** A cell may hold a whole list or board. What others have put there meanwhile stays, as it does in the pages. */
 function joinedCell(column: string, own: Row, before: Row, stored: Row): Row[string] {
-  const [field = '', isRecord] = column.split(/_json$/)
-  if (isRecord === undefined || stored[column] === before[column]) return own[column]
-  const name = field.replace(/_(.)/g, (_, letter: string) => letter.toUpperCase())
+  if (!column.endsWith('_json') || stored[column] === before[column]) return own[column]
+  const name = fieldOf(column)
   const cellOf = (row: Row) => ({ [name]: parseJson(row[column]) })
   const { value } = applyChange(cellOf(stored), { base: cellOf(before), own: cellOf(own) }, { late: 'stands' })
   return JSON.stringify(value[name]) ?? own[column]
@@ -49,7 +52,8 @@ function joinedCell(column: string, own: Row, before: Row, stored: Row): Row[str
 
 function planChange({ table, row, before, columns }: ChangedRow, context: GuardContext): RowWrite[] {
   const stored = readStoredRow(context.db, table, row)
-  if (!stored) return planInsertion(table, row)
+  // Somebody has deleted it. That others have come before it in its list is no reason to bring it back.
+  if (!stored) return columns.every((column) => isFollowing(fieldOf(column))) ? [] : planInsertion(table, row)
   // It tells how a chapter once was. A page that was not given it may bring it again.
   if (table === TABLES.chapterVersions) return []
   const patch = pick(row, columns)

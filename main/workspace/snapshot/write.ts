@@ -16,6 +16,7 @@ import type { WorkspaceStepList } from '../steps'
 import { withoutDeletedLocalProjects } from '../tombstones'
 import { touchedProjects, type WorkspaceBase } from './base'
 import { differenceOf } from './difference'
+import { type SavedRow, withoutHeard } from './heard'
 import { moveInlineImagesToFiles } from './inline-images'
 import { planWrites, type RowWrite } from './plan'
 
@@ -31,13 +32,16 @@ export interface SnapshotWrite {
   isCurrent?: boolean
   /** Others have written what the writer has not heard of yet. */
   isBehind?: boolean
+  /** What of it they have saved. */
+  savedMeanwhile?: readonly SavedRow[]
 }
 
 /** The statements that would write a snapshot, with every guard applied. Reads only. */
 export function planSnapshot(db: SqliteDatabase, write: SnapshotWrite, steps: WorkspaceStepList): RowWrite[] {
   const payload = withoutDeletedLocalProjects(db, write.payload)
   const removedImages = steps.readRemovedImages(db, touchedProjects(payload, write.base))
-  return planWrites(db, differenceOf(payload, write.base, write.explicitDeletes), {
+  const difference = differenceOf(payload, write.base, write.explicitDeletes)
+  return planWrites(db, withoutHeard(difference, write.savedMeanwhile), {
     removedImages,
     isCurrent: write.isCurrent,
     isBehind: write.isBehind,

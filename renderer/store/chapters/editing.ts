@@ -101,8 +101,11 @@ export function createChapterEditing(core: StoreCore) {
       workspaces.markEdited(projectId)
     }
     const moved = next.volumeId !== held.volumeId
+    // An episode's number may move with a teammate's at any time, and only a snapshot tells from which one its author went on.
+    const isRenamedEpisode = kind === 'short-drama' && next.title !== held.title
+    if (kind === 'short-drama') delete given.title
     // No mutation carries these.
-    const needsSnapshot = moved || next.summarySource !== held.summarySource
+    const needsSnapshot = moved || isRenamedEpisode || next.summarySource !== held.summarySource
     if (needsSnapshot || !persistMutation) put()
     else revision.ignoring(put)
     if (persistMutation) queueChanges(projectId, next, given)

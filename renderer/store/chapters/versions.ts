@@ -102,9 +102,12 @@ export function createChapterVersions(
   }
 
   /** A manuscript that comes back brings its de-AI text along, unless there is another one by now. */
-  async function returnHumanizedText(projectId: string, chapterId: string): Promise<void> {
-    const versions = await getChapterVersions(chapterId, projectId)
-    const chapter = await readChapterWithBody(chapterId, projectId)
+  async function returnHumanizedText(
+    projectId: string,
+    chapterId: string,
+    versions: readonly ChapterVersionRecord[],
+  ): Promise<void> {
+    const chapter = await readChapterWithBody(chapterId, projectId).catch(() => undefined)
     if (!chapter || hasHumanizedContent(chapter)) return
     const text = getPlainTextFromEditorContent(chapter.content)
     const own = versions.find(({ sourceMark }) => sourceMark && isOfText(sourceMark, text))
@@ -114,6 +117,8 @@ export function createChapterVersions(
 
   /** The story goes on from what the chapters tell, and this one tells something else now. */
   async function withdrawState(projectId: string, chapterId: string, done = '版本已恢复'): Promise<void> {
+    // The host looks whether it is the present text that was read.
+    await persistence.flushChapterMutations()
     const answer = await platformApi
       .withdrawChapterState({ projectId, chapterId })
       .catch((error: unknown) => ({ success: false as const, error: errorMessage(error) }))
@@ -156,7 +161,7 @@ export function createChapterVersions(
       const countsScenesAnew = !hasScenesOf(chapter.content, extractShortDramaEpisodeNumber(title) ?? 0)
       const content = carryHeading(version.content, version.title, title, countsScenesAnew)
       updateChapter(chapter.id, { title, summary, summarySource, status, wordTarget, content }, { projectId })
-      await returnHumanizedText(projectId, chapter.id)
+      await returnHumanizedText(projectId, chapter.id, known)
       if (projectId === selectedProjectId.value) navigation.focusChapter(chapter.id)
       const saved = await persistence.persistWorkspace()
       const mark = sourceMarkOf(getPlainTextFromEditorContent(chapter.content))
@@ -177,7 +182,8 @@ export function createChapterVersions(
     async withdrawUndoneText(chapterId: string): Promise<void> {
       const projectId = projectOfChapter(chapterId) ?? selectedProjectId.value
       await withdrawState(projectId, chapterId, '已撤销')
-      await returnHumanizedText(projectId, chapterId)
+      const versions = await getChapterVersions(chapterId, projectId).catch(() => [])
+      await returnHumanizedText(projectId, chapterId, versions)
     },
     saveCurrentChapterVersion: () => saveChapterVersion(state.selectedChapterId.value),
     restoreChapterVersion,

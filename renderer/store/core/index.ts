@@ -37,6 +37,7 @@ function serializeWorkspace(state: StoreState, ledger: BodyLedger): WorkspacePay
     ...recordsOf(state),
     __cloudSyncGeneration: state.cloudSyncGeneration.value,
     __patchSerial: state.patchSerial.value,
+    __receipt: crypto.randomUUID(),
     __coldChapterIds: [...ledger.cold],
     __chapterWordCounts: counts,
   }

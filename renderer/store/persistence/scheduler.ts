@@ -70,6 +70,8 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
 
   function reportStatus(): void {
     planRetry()
+    // Other windows have been told of what is saved. Published later, it could be older than what they have made of it.
+    if (!isPending() && !snapshots.hasChanges()) syncTimer.cancel()
     const dueTimes = [saveTimer.dueAt, mutationTimer.dueAt].filter((time) => time !== null)
     const scheduledPersistAt = dueTimes.length > 0 ? Math.min(...dueTimes) : null
     snapshotHoldsWork &&= isSaveDue()

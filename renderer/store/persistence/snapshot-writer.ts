@@ -23,6 +23,7 @@ export function createSnapshotWriter(deps: PersistenceDeps, link: HostLink, unsa
       __replacedBodies: deps.bodies.replacedFingerprints(),
       ...(carried.length > 0 && { __explicitCloudDeletes: carried.map(([, entry]) => entry) }),
       ...(overwritten.length > 0 && { __overwrittenTexts: overwritten }),
+      __crossedNumbers: unsaved.crossedNumbers(),
     }
   }
 

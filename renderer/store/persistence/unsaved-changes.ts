@@ -3,9 +3,11 @@ import { narrowedChange } from '@shared/changes/narrowed-change'
 import { overwrittenTexts } from '@shared/changes/overwritten-texts'
 import type { Change, ContestedField } from '@shared/changes/types'
 import { chapterKey } from '@shared/chapters/chapter-key'
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
 import { withMutations } from '@shared/mutations/apply'
 import type { WorkspaceMutation } from '@shared/mutations/types'
+import { areCounted } from '@shared/outline/next-number'
 import { normalizeChapterParallelDocument } from '@shared/storyboard/parallel-documents'
 import { asRecord } from '@shared/values'
 import { booksOf, withBooks } from '@shared/workspace/books'
@@ -44,6 +46,12 @@ function withPart(
   }
 }
 
+/** What the page has sent, in its order. */
+interface Sent {
+  snapshot: WorkspacePayload
+  number: number
+}
+
 export type UnsavedChanges = ReturnType<typeof createUnsavedChanges>
 
 function chaptersByKey({ workspaces }: Works): Map<string, ChapterRecord> {
@@ -59,6 +67,9 @@ const MOST_SENT = 20
 /** The store makes a copy of such a text when a patch brings it. */
 const isKeptAsCopy = ({ path: [, , list, , field] }: ContestedField) =>
   list === 'chapterParallelDocuments' && field === 'content'
+
+const isCounted = ({ workspaces }: Works, projectId: string) =>
+  areCounted(chaptersOfBook(workspaces[projectId]?.chapters ?? []))
 
 type IsBeingWritten = (projectId: string, chapterId: string) => boolean
 
@@ -117,17 +128,29 @@ export function createUnsavedChanges(
   /** What was last received or saved. */
   let agreed: WorkspacePayload | undefined
   /** The publications since then that a snapshot may hold. A change back to the agreed value shows only against them. */
-  let published: { snapshot: WorkspacePayload }[] = []
+  let published: Sent[] = []
   /** The newest one that was sent to be saved. */
-  let saving: { snapshot: WorkspacePayload } | undefined
+  let saving: Sent | undefined
+  let lastSent = 0
+  let lastWritten = 0
   let received = 0
   /** The host keeps them with the save that writes over them. */
   let overwritten: OverwrittenText[] = []
   /** The page's records whenever it has sent some. Another window may save them after newer ones, and is not their author. */
   let sentRecords: Works[] = []
+  /** The projects whose episodes the author had numbered in order before he heard of others. */
+  let crossedNumbers: string[] = []
   const noteSending = () => void (sentRecords = [...sentRecords, deps.heldRecords()].slice(-MOST_SENT))
   /** What arrives meanwhile goes into these too, or it would pass for the author's work once the host has answered. */
   const unanswered = () => (saving ? [...published, saving] : published)
+
+  /** The host has written it, if only by itself: a publication before a teammate's records. */
+  function noteWritten({ snapshot, number }: Sent): void {
+    if (number <= lastWritten) return
+    lastWritten = number
+    agreed = snapshot
+    published = published.filter((sent) => sent.number > number)
+  }
 
   /** `arrived` with what the page has changed since each of the bases. */
   function withChangesOfPage<Part extends Works>(
@@ -213,6 +236,8 @@ export function createUnsavedChanges(
     /** The project's records, likewise. */
     agreedWorkspace: (projectId: string) => agreed?.workspaces?.[projectId],
     overwritten: () => overwritten,
+    /** Until the host has counted them. */
+    crossedNumbers: () => (crossedNumbers = crossedNumbers.filter((id) => !isCounted(deps.heldRecords(), id))),
     /** How many snapshots have arrived. */
     received: () => received,
     /** Answers the snapshot with what the page has changed and not saved. Of books that the page lacks it takes nothing. */
@@ -262,6 +287,9 @@ export function createUnsavedChanges(
     /** Answers the patched project with what the page has changed and not saved. */
     receivePatch(patch: PagePatch): WorkspacePayload {
       const own = deps.heldRecords()
+      // It may overtake the answer to the save from which it goes on.
+      const written = unanswered().find(({ snapshot }) => patch.receipts?.includes(snapshot.__receipt ?? ''))
+      if (written) noteWritten(written)
       if (!agreed) return withPagePatch(own, patch)
       // The other projects are the same, and going through them would take long.
       const part = (payload: WorkspacePayload) => patchedPart(payload, patch)
@@ -273,27 +301,27 @@ export function createUnsavedChanges(
       for (const sent of unanswered()) {
         sent.snapshot = withPart(sent.snapshot, withOwnChanges(before, part(sent.snapshot), after), patch)
       }
+      const { projectId } = patch
+      if (isCounted(own, projectId) && !isCounted(merged, projectId)) crossedNumbers = [...crossedNumbers, projectId]
       return withPart(own, merged, patch)
     },
     /** Answers the function to call when the save has succeeded. */
     saving(snapshot: WorkspacePayload): () => void {
       noteSending()
-      const overtaken = new Set(published)
-      const sent = { snapshot }
+      const sent = { snapshot, number: ++lastSent }
       const carried = new Set(overwritten)
       saving = sent
       return () => {
         overwritten = overwritten.filter((text) => !carried.has(text))
-        agreed = sent.snapshot
-        published = published.filter((entry) => !overtaken.has(entry))
+        noteWritten(sent)
       }
     },
     /** Answers the function to call when the host has taken the publication. */
     publishing(snapshot: WorkspacePayload): () => void {
       noteSending()
-      const overtaken = new Set(published)
-      published.push({ snapshot })
-      return () => (published = published.filter((entry) => !overtaken.has(entry)))
+      const number = ++lastSent
+      published.push({ snapshot, number })
+      return () => (published = published.filter((sent) => sent.number >= number))
     },
     noteSending,
     acknowledged(mutation: WorkspaceMutation): void {
@@ -309,6 +337,7 @@ export function createUnsavedChanges(
       published = []
       overwritten = []
       sentRecords = []
+      crossedNumbers = []
     },
   }
 }
