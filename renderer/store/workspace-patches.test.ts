@@ -104,6 +104,18 @@ it('tells the host whose episodes were numbered in order until a teammate’s ca
   store.createCharacter({ name: '苏然' })
   await settle()
   expect(host.api.saveWorkspace.mock.lastCall?.[0].__crossedNumbers).toEqual([])
+
+  // A patch puts them out of order, the next one in order again. Then the author makes room for another one.
+  for (const [at, title] of ['第3章：夜宴', '第4章：夜宴'].entries())
+    bridge.emit('onWorkspacePatch', {
+      projectId: 'p1',
+      serial: at + 2,
+      changes: [upsert('chapter', { ...first!, id: 'theirs', title })],
+    })
+  store.updateChapter('theirs', { title: '第5章：夜宴' })
+  store.createCharacter({ name: '沈砚' })
+  await settle()
+  expect(host.api.saveWorkspace.mock.lastCall?.[0].__crossedNumbers).toEqual([])
 })
 
 it.each([

@@ -302,7 +302,10 @@ export function createUnsavedChanges(
         sent.snapshot = withPart(sent.snapshot, withOwnChanges(before, part(sent.snapshot), after), patch)
       }
       const { projectId } = patch
-      if (isCounted(own, projectId) && !isCounted(merged, projectId)) crossedNumbers = [...crossedNumbers, projectId]
+      const others = crossedNumbers.filter((id) => id !== projectId)
+      // They may come in parts, and what the author numbers after the last one is his own.
+      if (isCounted(merged, projectId)) crossedNumbers = others
+      else if (isCounted(own, projectId)) crossedNumbers = [...others, projectId]
       return withPart(own, merged, patch)
     },
     /** Answers the function to call when the save has succeeded. */
