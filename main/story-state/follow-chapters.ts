@@ -122,11 +122,21 @@ function renumberThreads(rows: Rows, placeOf: <Chapter>(chapter: Chapter) => Cha
   }
 }
 
-/** Takes back what the chapter has told, since another text has taken the place of its own. */
+/** Whether the state was read in the very text that the chapter has. Of an early reading, nobody knows. */
+function tellsPresentText(db: SqliteDatabase, projectId: string, chapterId: string): boolean {
+  const sql = `SELECT read_text, content, text_length = word_count AND word_count > 0 AS has_its_length
+    FROM ${TIMELINE.name} AS told JOIN chapters ON chapters.id = chapter_id AND chapters.project_id = told.project_id
+    WHERE told.project_id = ? AND chapter_id = ?`
+  const told = statement(db, sql).get(projectId, chapterId)
+  if (!told?.read_text) return told?.has_its_length === 1
+  return tellsTheSame(told.read_text, told.content, readRenamed(db, projectId))
+}
+
+/** Takes back what the chapter has told, if another text has: the author may have gone back to the one that was read. */
 export function withdrawReplacedText(db: SqliteDatabase, projectId: string, chapterId: string): void {
   followChapters(db, projectId)
   const place = findPlace(db, projectId, chapterId)
-  if (place === undefined) return
+  if (place === undefined || tellsPresentText(db, projectId, chapterId)) return
   inTransaction(db, () => {
     const rows = projectRows(db, projectId)
     withdrawEvents(rows, place)

@@ -12,6 +12,7 @@ import { getChapterCharacterCount } from '@shared/text/plain-text'
 import type { UnknownRecord } from '@shared/values'
 import { describe, expect, it, onTestFinished } from 'vitest'
 import { applyStateDelta } from './apply-delta'
+import { withdrawReplacedText } from './follow-chapters'
 import { buildStoryStateContext } from './read'
 
 function openState() {
@@ -657,6 +658,29 @@ describe('the story state', () => {
     read1('渡口', false)
     read1('城门', true)
     expect(read()).toMatchObject({ characterStates: [{ location: '渡口' }], untoldChapters: [] })
+  })
+
+  it('keeps what a text has told that the author has brought back, and not what the one in its place has', () => {
+    const { db, arrange, read } = openState()
+    arrange('c1')
+    const write = (text: string) =>
+      db.prepare('UPDATE chapters SET content = ?, word_count = ?').run(text, getChapterCharacterCount(text))
+    const tell = (text: string, to: string) =>
+      applyStateDelta(db, 'p1', 1, readStateDelta(change({ location: { to } })), { text })
+    const places = () => read().characterStates.map(({ location }) => location)
+    write('<p>他到了渡口。</p>')
+    tell('<p>他到了渡口。</p>', '渡口')
+    // Nobody has read the draft in between.
+    write('<p>他去了客栈，不肯走。</p>')
+    write('<p>他到了渡口。</p>')
+    withdrawReplacedText(db, 'p1', 'c1')
+    expect(places()).toEqual(['渡口'])
+
+    write('<p>他去了客栈，不肯走。</p>')
+    tell('<p>他去了客栈，不肯走。</p>', '客栈')
+    write('<p>他到了渡口。</p>')
+    withdrawReplacedText(db, 'p1', 'c1')
+    expect(places()).toEqual([])
   })
 
   it('says of each line which rewritten chapter it still repeats, and of none that is told anew', () => {

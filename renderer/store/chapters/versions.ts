@@ -117,6 +117,8 @@ export function createChapterVersions(
 
   /** The story goes on from what the chapters tell, and this one tells something else now. */
   async function withdrawState(projectId: string, chapterId: string, done = '版本已恢复'): Promise<void> {
+    // The host looks whether it is the present text that was read.
+    await persistence.flushChapterMutations()
     const answer = await platformApi
       .withdrawChapterState({ projectId, chapterId })
       .catch((error: unknown) => ({ success: false as const, error: errorMessage(error) }))
