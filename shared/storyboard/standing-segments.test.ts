@@ -129,6 +129,12 @@ it('a segment that has lost its speech is not gone while it alone tells an actio
   expect(segments).toMatchObject([{ isStanding: true }, { isStanding: false, isGone: false }])
 })
 
+it('a silent segment at the end still tells its action once the one before has taken over a speech behind that', () => {
+  const script = ['1-1 仓库 夜 内', '林晚：谁在那里？', '△顾言吹灭了灯。', '顾言：别出声。']
+  const storyboard = [segment(1, '仓库', '谁在那里？', '别出声。'), segment(2, '仓库')].join('\n')
+  expect(standingSegments(storyboard, script.join('\n'), script.toSpliced(2, 1).join('\n'))).toEqual([])
+})
+
 it('a scene that has changed its place is filmed already', () => {
   const script = [...LONG.slice(0, 5), ...LONG.slice(10), ...LONG.slice(5, 10)].join('\n')
   const { segments, newScenes } = scriptChangesFor(FILMED.join('\n'), LONG.join('\n'), script)

@@ -76,7 +76,9 @@ export function readToldLines(segments: readonly string[], lines: readonly strin
   const silent = quoted.flatMap((own, segment) => {
     if (own.length > 0) return []
     const next = quoted.slice(segment).find(({ length }) => length)
-    const last = Math.max(-1, ...(quoted.slice(0, segment).findLast(({ length }) => length) ?? []))
+    const before = (quoted.slice(0, segment).findLast(({ length }) => length) ?? []).toSorted((a, b) => a - b)
+    // A speech that was added at the end stands behind what it tells, though the segment before has taken it over.
+    const last = (!next && before.at(-1) === lines.length - 1 ? before.at(-2) : before.at(-1)) ?? -1
     let end = next ? Math.min(...next) : (spoken.find((line) => line > last) ?? lines.length)
     while (end > 0 && isHead(end - 1)) end--
     return { segment, start: next ? (spoken.findLast((line) => line < end) ?? -1) : last, end }

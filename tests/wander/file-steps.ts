@@ -1,6 +1,5 @@
 // Manuscripts and outlines that come back from a word processor.
 import { useKnownChapters } from '@renderer/transfer/use-known-chapters'
-import { ownNameOf } from '@shared/chapters/reimport'
 import { hasOwnName } from '@shared/text/episode-titles'
 import { readUnitTitle } from '@shared/text/unit-titles'
 import { findKnownChapters } from '@shared/transfer/known-chapters'
@@ -80,9 +79,6 @@ const sharing = (sentences: readonly string[], parts: readonly { sentences: read
 const sharesHalf = (one: readonly string[], other: readonly string[]) =>
   one.filter((sentence) => other.includes(sentence)).length * 2 >= Math.min(one.length, other.length)
 
-const haveNames = (...units: { title: string }[]) => units.every(({ title }) => hasOwnName(title))
-const haveNumber = (one: { title: string }, other: { title: string }) => numberOf(one.title) === numberOf(other.title)
-
 /** `base` has the chapters that the file was made from. */
 async function importFile(
   author: Author,
@@ -110,16 +106,18 @@ async function importFile(
     const replaced = before.find((chapter) => chapter.id === id)
     const [own, ...others] = sharing(part.sentences, before) as typeof before
     const isAlone = isRevision.value && own && others.length === 0 && sharing(own.sentences, file).length === 1
-    const isNamesake = own && !hasOtherName({ id, ...part }, own) && (haveNames(part, own) || haveNumber(part, own))
-    // Under another name, or without one under another number, one sentence of many makes no chapter known.
-    const isKnown = isAlone && (isNamesake || sharesHalf(part.sentences, own.sentences))
+    // One sentence of many makes no chapter known under another name, nor where the page says that the book lacks it.
+    const isKnown =
+      isAlone &&
+      (sharesHalf(part.sentences, own.sentences) ||
+        !(hasOtherName({ id, ...part }, own) || overwriteNote.value.includes(part.title)))
     if (mode === 'overwrite' && isKnown && id !== own.id)
       throw new Fault(
         'import-elsewhere',
         `${part.title} came to ${replaced?.title ?? 'a new chapter'}, not to ${own.title}`,
       )
     // By their name it is the same chapter, and where one has none, by the number. Others the page must name.
-    const isOther = replaced && haveNames(part, replaced) && ownNameOf(part) !== ownNameOf(replaced)
+    const isOther = replaced && hasOtherName({ id, ...part }, replaced)
     const isNamed = !isOther || overwriteNote.value.includes(replaced.title)
     if (!own && replaced?.sentences.length && !isNamed && !base.some((each) => each.id === id))
       throw new Fault('import-over-other', `${part.title} took the place of ${replaced.title}`)

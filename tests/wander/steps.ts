@@ -24,6 +24,9 @@ async function addBehind(author: Author, id: string): Promise<string> {
   return added
 }
 
+/** Copies are no part of a team's book, which can't be left empty. */
+const canRemove = ({ chapters }: Author) => chaptersOfBook(chapters).length > 2
+
 async function remove(author: Author, id: string): Promise<void> {
   const { store } = author
   const planned = author.isDrama && store.outlineItems.find((item) => item.id === author.chapter(id).outlineItemId)
@@ -192,8 +195,8 @@ export const CHAPTER_STEPS: Steps = {
     weight: 2,
     moves: 'titles',
     async run(author, random) {
+      if (!canRemove(author)) return false
       const { chapters } = author
-      if (chapters.length < 3) return false
       const at = random.between(0, chapters.length - 2)
       const [{ id }, { id: next }] = [chapters[at]!, chapters[at + 1]!]
       await author.write(id, [...author.textOf(id), ...author.textOf(next)])
@@ -204,7 +207,7 @@ export const CHAPTER_STEPS: Steps = {
   deleteChapter: {
     weight: 2,
     moves: 'titles',
-    run: async (author, random) => author.chapters.length > 2 && remove(author, random.pick(author.chapters).id),
+    run: async (author, random) => canRemove(author) && remove(author, random.pick(author.chapters).id),
   },
   newVolume: {
     weight: 1,

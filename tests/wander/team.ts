@@ -16,12 +16,15 @@ import { APP_STORE } from '../harness/interface'
 import type { Random } from '../torture/random'
 import { Author, Fault, type Steps, settled } from './author'
 import { type Host, type Page, startHost } from './host'
+import { MADE_STEPS } from './made-steps'
 import { plotsIn, sentencesIn } from './marks'
+import { checkAll } from './oracles'
 import { CHAPTER_STEPS, PLAN_STEPS } from './steps'
 
 const MOST_LOOKS = 100
-/** What the other one does. */
-const OTHERS_STEPS = { ...CHAPTER_STEPS, ...PLAN_STEPS }
+const { storyboard, state, acceptCards, acceptEdit } = MADE_STEPS
+/** What the other one does. What else is made of a chapter goes to the team with it. */
+const OTHERS_STEPS = { ...CHAPTER_STEPS, ...PLAN_STEPS, storyboard, state, acceptCards, acceptEdit } as Steps
 
 /** The other one's host, and the folder of the cloud between the two. */
 export async function startTeam(host: Host) {
@@ -58,6 +61,8 @@ export class TeamAuthor extends Author {
   ) {
     super(host, page, 'short-drama')
     this.mate = new Author(other, otherPage, 'short-drama')
+    // Summaries go to the team; the story's state stays with each.
+    this.mate.told.summaries = this.told.summaries
     // No two sentences have the same mark.
     this.mate.serial = 5000
   }
@@ -162,6 +167,7 @@ export const TEAM_STEPS: Steps<TeamAuthor> = {
       const kept = new Set(texts.flatMap(marksIn))
       const lost = written.filter((mark) => !kept.has(mark))
       if (lost.length) throw new Fault('team-lost', lost.join())
+      await mate.page.inside(() => checkAll(mate))
       await author.pause(true)
     },
   },

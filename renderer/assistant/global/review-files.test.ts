@@ -291,9 +291,9 @@ test('of several items with one title, the one of the named volume is updated, a
   writeBack(store, [only!], {})
   expect(store.outlineItems.some(({ volumeId }) => volumeId === third)).toBe(false)
   expect(store.outlineItems.map(({ volumeId, summary }) => [volumeId === last, summary])).toEqual([
-    [true, '灯亮了'],
-    [true, '灯亮了'],
     [false, '灯灭了'],
+    [true, '灯亮了'],
+    [true, '灯亮了'],
   ])
   await settle()
 })

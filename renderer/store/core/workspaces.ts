@@ -2,21 +2,27 @@ import { chapterKey } from '@shared/chapters/chapter-key'
 import { type ChapterContext, syncOutlineItemsToChapters, withStarterOfPlan } from '@shared/chapters/outline-sync'
 import { linkNewcomers } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { inVolumeOrder } from '@shared/outline/items'
+import type { InVolume } from '@shared/outline/volumes'
 import { formatProjectWordCount } from '@shared/projects/display'
 import type { ProjectKind, ProjectRecord } from '@shared/projects/types'
 import { nowIso } from '@shared/values'
 import { normalizeProjectWorkspaceData } from '@shared/workspace/normalize'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { BodyLedger } from './body-ledger'
-import { updateById } from './lists'
+import { renumbered, updateById } from './lists'
 import { lastOpenChapter } from './open-chapters'
 import type { StoreState } from './state'
 
 export type WorkspaceUpdater = (workspace: ProjectWorkspace) => ProjectWorkspace
 
-/** Typing changes none. */
-const hasSameIds = (held: readonly { id: string }[], next: readonly { id: string }[]) =>
-  held === next || (held.length === next.length && held.every(({ id }, at) => id === next[at]?.id))
+type Placed = InVolume & { id: string }
+
+/** Typing moves none. */
+const hasSamePlaces = (held: readonly Placed[], next: readonly Placed[]) =>
+  held === next ||
+  (held.length === next.length &&
+    held.every(({ id, volumeId }, at) => id === next[at]?.id && volumeId === next[at].volumeId))
 
 export type Workspaces = ReturnType<typeof createWorkspaces>
 
@@ -77,9 +83,11 @@ export function createWorkspaces(state: StoreState, ledger: BodyLedger) {
     return withEpisodesOf(projectId, normalizeProjectWorkspaceData(stored, { projectKind: getProjectKind(projectId) }))
   }
 
-  /** Whatever door a chapter or an item has come through. */
-  function withLinks(projectId: string, held: ProjectWorkspace, next: ProjectWorkspace): ProjectWorkspace {
-    if (hasSameIds(held.chapters, next.chapters) && hasSameIds(held.outlineItems, next.outlineItems)) return next
+  /** Whatever door a chapter or an item has come through. The AI is told of the plan in the order in which it is listed. */
+  function withLinks(projectId: string, held: ProjectWorkspace, changed: ProjectWorkspace): ProjectWorkspace {
+    const hasMoved = (list: 'chapters' | 'outlineItems') => !hasSamePlaces(held[list], changed[list])
+    if (!hasMoved('chapters') && !hasMoved('outlineItems')) return changed
+    const next = { ...changed, outlineItems: renumbered(inVolumeOrder(changed.outlineItems, changed.outlineVolumes)) }
     const known = new Set([...held.chapters, ...held.outlineItems].map(({ id }) => id))
     // A chapter whose item was deleted may tell a new one. An item whose chapter was deleted waits for a new chapter.
     const items = new Set(next.outlineItems.map(({ id }) => id))

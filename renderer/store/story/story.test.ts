@@ -17,15 +17,29 @@ it('keeps outline items grouped by volume and numbered', async () => {
   store.updateOutlineItem(first, { volumeId, title: ' ' })
 
   expect(store.outlineItems.map((item) => [item.sortOrder, item.title, item.volumeId])).toEqual([
-    [0, '第2章：新剧情节点', 'p1-v1'],
-    [1, '插入', 'p1-v1'],
-    [2, '后卷', 'p1-v1'],
+    [0, '后卷', 'p1-v1'],
+    [1, '第3章：新剧情节点', 'p1-v1'],
+    [2, '插入', 'p1-v1'],
     [3, '第4章：新剧情节点', volumeId],
   ])
   expect([store.deleteOutlineVolume(volumeId), store.chapters.length]).toEqual([false, 3])
   const [untouched] = store.outlineItems
   store.updateOutlineItem(first, { title: '终卷' })
   expect(store.outlineItems[0]).toBe(untouched)
+})
+
+it('keeps the plan in the order of the volumes, in whatever order they are planned', async () => {
+  const { store } = await startStore(libraryOf(0))
+  const [second, third] = ['第二卷', '第三卷'].map((title) => store.createOutlineVolume({ title }))
+  const titles = () => store.outlineItems.map(({ title }) => title)
+  store.createOutlineItem({ title: '开端' })
+  store.createOutlineItem({ title: '结局', volumeId: third })
+  const middle = store.createOutlineItem({ title: '转折', volumeId: third })
+  // It is the last one either way.
+  store.updateOutlineItem(middle, { volumeId: second })
+  expect(titles()).toEqual(['开端', '转折', '结局'])
+  store.createOutlineItem({ title: '相认', volumeId: second })
+  expect(titles()).toEqual(['开端', '转折', '相认', '结局'])
 })
 
 it('leaves the book as it was when an item goes into the next volume and back', async () => {
