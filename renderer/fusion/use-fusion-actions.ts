@@ -12,6 +12,7 @@ import {
   hasCleanOutlines,
   hasOwnOutline,
   lacksOutline,
+  resolveFusionGroup,
 } from '@shared/fusion/board'
 import { endInterrupted, isInterrupted } from '@shared/fusion/results'
 import { placedSourceIds, sourcesOfEpisodes } from '@shared/fusion/source-material'
@@ -149,7 +150,8 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
       title: `生成第${episodeNumber}${unit}${outlineShort}`,
       action: `生成${outlineShort}`,
       unit,
-      instruction: '',
+      // As the form of its group opens.
+      instruction: (studio.board && resolveFusionGroup(studio.board, episodeNumber)?.instruction) ?? '',
       placeholder: OUTLINE_HINT,
       material: () => materialOf(episodeNumber, episodeNumber),
       submit: ({ instruction }) => outlines.generateSingleEpisode(episodeNumber, instruction),

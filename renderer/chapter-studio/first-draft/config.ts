@@ -24,6 +24,8 @@ export interface DraftConfig {
   generationMode: 'single' | 'range'
   rangeStartEpisode?: number
   rangeEndEpisode?: number
+  /** Each episode of the range is written to its own length, not to `targetWordCount`. */
+  hasOwnLengths?: boolean
   enableQualityCheck: boolean
 }
 
@@ -42,7 +44,7 @@ export interface DraftForm {
 
 type DraftedChapter = Pick<ChapterRecord, 'title' | 'wordTarget'>
 
-function defaultTarget(project: ProjectRecord, chapter: DraftedChapter): number {
+export function ownLengthOf(project: ProjectRecord, chapter: Pick<ChapterRecord, 'wordTarget'>): number {
   return parseChapterWordTarget(chapter.wordTarget || resolveFallbackChapterWordTarget(project.projectKind))
 }
 
@@ -56,7 +58,7 @@ export function createDraftForm(
   const isOfOtherForm = works[0] !== undefined && mainStyleObstacleOf(works[0]) === OTHER_FORM
   const episode = extractNumberedUnit(chapter.title, '集') ?? 1
   return {
-    targetWordCount: defaultTarget(project, chapter),
+    targetWordCount: ownLengthOf(project, chapter),
     primaryStyleId: isOfOtherForm ? null : mainStyleIdOf(works) || null,
     beatPoolIds: isOfOtherForm ? [] : works.slice(1),
     userPrompt: '',
@@ -85,7 +87,7 @@ export function findDraftFormProblem(form: DraftForm, mainStyleObstacleOf: (work
 
 export function toDraftConfig(form: DraftForm, project: ProjectRecord, chapter: DraftedChapter): DraftConfig {
   const config: DraftConfig = {
-    targetWordCount: form.targetWordCount ?? defaultTarget(project, chapter),
+    targetWordCount: form.targetWordCount ?? ownLengthOf(project, chapter),
     selectedReferenceWorkIds: selectWorks(form.primaryStyleId ?? '', form.beatPoolIds),
     enabledSkillIds: enabledProjectSkills(project, 'draft').map(({ id }) => id),
     userPrompt: form.userPrompt.trim(),
@@ -94,7 +96,11 @@ export function toDraftConfig(form: DraftForm, project: ProjectRecord, chapter: 
   }
   if (project.projectKind !== 'short-drama') return config
   const { generationMode, outlineAdherenceMode } = form
-  const range = { rangeStartEpisode: episodeNumber(form.rangeStart), rangeEndEpisode: episodeNumber(form.rangeEnd) }
+  const range = {
+    rangeStartEpisode: episodeNumber(form.rangeStart),
+    rangeEndEpisode: episodeNumber(form.rangeEnd),
+    hasOwnLengths: form.targetWordCount === null,
+  }
   return { ...config, generationMode, outlineAdherenceMode, ...(generationMode === 'range' && range) }
 }
 

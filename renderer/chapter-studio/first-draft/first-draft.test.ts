@@ -386,6 +386,21 @@ test('a batch takes the blank, outlined episodes in turn, each going on from the
   await expect(book.start('c1', RANGE)).rejects.toThrow('这个集数范围内没有“有集纲且无正文”的分集。')
 })
 
+test.each([
+  ['each has its own', null, [700, 1500]],
+  ['all have the one that was typed, and keep it', 900, [900, 900]],
+])('of the lengths in a batch, %s', async (_, typed, lengths) => {
+  const script = done(Array.from({ length: 900 }, (_, at) => String.fromCodePoint(0x4e00 + 7 * at)).join(''))
+  const episodes = [700, 1500].map((words, at) => ({ title: `第${at + 1}集`, wordTarget: String(words) }))
+  const book = await openBook('short-drama', episodes, [script, script])
+  const [project, chapter] = [book.store.projects[0]!, book.store.chapters[0]!]
+  const form = { ...createDraftForm(project, chapter), generationMode: 'range' as const, rangeEnd: 2 }
+  const config = toDraftConfig({ ...form, targetWordCount: typed }, project, chapter)
+  await book.start('c1', config)
+  expect(book.requests.map(({ context }) => context.targetWordCount)).toEqual(lengths)
+  expect(book.store.chapters.map(({ wordTarget }) => Number(wordTarget))).toEqual(lengths)
+})
+
 test('the place of an episode whose number is taken does not stand for the episode of that number', async () => {
   const episodes = ['第1集', '第3集', '第4集', '第3集'].map((title) => ({ title }))
   const book = await openBook('short-drama', episodes, [done('四')])

@@ -2,13 +2,14 @@ import { CHAPTER_DRAFT_BATCH_TASK_PREFIX, CHAPTER_DRAFT_TASK_KEY } from '@render
 import { trackAi } from '@renderer/ai/tracked'
 import { useAppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
+import { findEpisode } from '@renderer/store/chapters/episode-text'
 import { inItsWork, isInStudio } from '@renderer/store/other-work'
 import { nameEpisodes } from '@renderer/storyboard/episode-batch'
 import { errorMessage, uniqueId } from '@shared/values'
 import { defineStore } from 'pinia'
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef } from 'vue'
 import { countTaken, createDraftBatch, noteFlaws, runBatch } from './batch'
-import type { DraftConfig } from './config'
+import { type DraftConfig, keepTypedLength, ownLengthOf } from './config'
 import { buildEpisodeRangeQueue } from './episode-queue'
 import { describeProgress } from './progress'
 import { runDraft } from './run'
@@ -74,8 +75,15 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
     })
   }
 
+  function withOwnLength(projectId: string, chapterId: string, config: DraftConfig): DraftConfig {
+    const project = store.projects.find(({ id }) => id === projectId)
+    const chapter = findEpisode(store, { projectId, chapterId })
+    return project && chapter ? { ...config, targetWordCount: ownLengthOf(project, chapter) } : config
+  }
+
   async function startBatch(projectId: string, config: DraftConfig): Promise<void> {
     const { queue, unplanned } = buildEpisodeRangeQueue(store, projectId, config)
+    if (!config.hasOwnLengths) for (const { id } of queue) keepTypedLength(store, id, config.targetWordCount)
     const unplannedNames = nameEpisodes(store.chapters, new Set(unplanned.map(({ id }) => id)))
     const task = {
       key: CHAPTER_DRAFT_BATCH_TASK_PREFIX + uniqueId('batch'),
@@ -95,9 +103,10 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
           // Whoever works on another page meanwhile stays there.
           if (isInStudio(store, projectId)) store.selectChapter(chapterId)
           store.updateAiTaskProgress(task.key, begun)
-          const episode = beginRun({ projectId, chapterId, isShortDrama: true }, config)
+          const ofEpisode = config.hasOwnLengths ? withOwnLength(projectId, chapterId, config) : config
+          const episode = beginRun({ projectId, chapterId, isShortDrama: true }, ofEpisode)
           try {
-            await runDraft(store, episode, config, signal)
+            await runDraft(store, episode, ofEpisode, signal)
           } finally {
             noteFlaws(begun, title, episode)
           }

@@ -93,6 +93,22 @@ test('what comes back of a group is kept, and what is missing is named', async (
   expect(told).toEqual([])
 })
 
+test('what was asked of one group holds for its episodes that come with those of all groups', async () => {
+  const wishes: unknown[] = []
+  const { studio, outlines, slot } = await openBoard(({ context }) => {
+    const { userPrompt, globalInstruction } = context
+    const isFirst = wishes.push([userPrompt, globalInstruction]) === 1
+    return isFirst ? { result: { episodes: [outline(1)], continuityLedger: '' } } : {}
+  })
+  await outlines.generateGroup('fusion-group-1-10', '女主先赢一次', { start: 1, end: 2 })
+  await outlines.generateOutlineRange({ start: 1, end: 20 }, '不写梦境')
+  expect(wishes.slice(1)).toEqual([
+    ['女主先赢一次', '不写梦境'],
+    ['不写梦境', ''],
+  ])
+  expect([studio.board?.globalInstruction, slot(2)?.draft?.instruction]).toEqual(['不写梦境', '女主先赢一次'])
+})
+
 test('an outline that the model refuses stays blank and is named, and the next group is written', async () => {
   const refusal = '抱歉，我无法创作这一集，病房里的呼吸机超时报警了。'
   const board = await openBoard(({ context }) => {

@@ -15,7 +15,7 @@ import { withLedger } from '@shared/fusion/continuity'
 import { buildFusionOutlineBatchContext, buildFusionOutlinePromptContext } from '@shared/fusion/outline-context'
 import { applyGeneratedFusionEpisodes, beginGroup, endGroup, storeOutline } from '@shared/fusion/results'
 import type { FusionEpisodeGroup } from '@shared/fusion/types'
-import { errorMessage } from '@shared/values'
+import { errorMessage, uniqueTrimmedList } from '@shared/values'
 import type { StudioMessages } from '../messages'
 import { beginFusionRun, type FusionRun } from './run'
 
@@ -122,6 +122,13 @@ function wishAlone(text: string, ofAll: string): string {
   return own.join('\n').trim()
 }
 
+/** What the author has asked of one group still holds when he orders several. What is asked of all stands beside it. */
+function wishFor(run: FusionRun, groupId: string, wish: string): string {
+  const { groups, globalInstruction } = run.board()
+  const ofGroup = groups.find(({ id }) => id === groupId)?.instruction.trim()
+  return ofGroup ? uniqueTrimmedList([ofGroup, wish !== globalInstruction.trim() && wish]).join('\n') : wish
+}
+
 export function createOutlineGeneration(messages: StudioMessages) {
   /**
    * The outlines of some episodes of a group. Answers what has failed, if anything, which then stands at the group. Whoever
@@ -201,7 +208,8 @@ export function createOutlineGeneration(messages: StudioMessages) {
         await run.line.untilUp(isStopping)
         if (isStopping()) break
         const numbers = wantedNumbers(run, part.start, part.end, isRewrite)
-        const failure = numbers.length > 0 && (await generateOutlines(run, part.group, numbers, wish, waiting))
+        const own = wishFor(run, part.group.id, wish)
+        const failure = numbers.length > 0 && (await generateOutlines(run, part.group, numbers, own, waiting))
         const reason = failure ? errorMessage(failure) : ''
         if (reason) failures.set(reason, [...(failures.get(reason) ?? []), `${part.start}-${part.end}`])
         const percent = Math.round(((index + (failure ? 0 : 1)) / parts.length) * 100)

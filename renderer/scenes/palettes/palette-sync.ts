@@ -84,13 +84,13 @@ export function usePaletteSync(kit: AssetKit, editor: SceneEditor, { preview }: 
     () => (visible.value = false),
   )
 
-  function syncPreviewed(): void {
+  async function syncPreviewed(): Promise<void> {
     const from = preview.source('同步色卡')
     const palette = editor.record?.colorPaletteImages[0]
     if (!from) return
     if (!palette) return void message.warning('当前场景还没有色卡图，请先点击“提取色卡”生成')
     if (!kit.requireImageLine()) return
-    void preview.run(from, {
+    const isStored = await preview.run(from, {
       ...redrawOf(palette, from.image),
       work: 'palette-sync',
       label: '同步色卡',
@@ -99,6 +99,7 @@ export function usePaletteSync(kit: AssetKit, editor: SceneEditor, { preview }: 
       successElsewhere: '已按色卡重构并保存到原场景',
       started: '同步色卡已开始，可继续处理其它图片',
     })
+    if (isStored) noteRenewed(unsyncedId(from.owner.entityId, from.image))
   }
 
   /** Warns when something is missing. */
