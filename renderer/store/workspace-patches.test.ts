@@ -91,6 +91,18 @@ it.each([
   expect(store.chapters.find((chapter) => chapter.id === id)?.title).toBe('第4章：归航')
 })
 
+it('takes a newer title in place of one that the author has saved by itself since his last snapshot', async () => {
+  const { store, host, bridge } = await startStore(libraryWithHero())
+  store.createCharacter({ name: '苏然' })
+  await settle()
+  const receipts = [host.api.saveWorkspace.mock.lastCall?.[0].__receipt ?? '']
+  store.updateChapter('p1-c1', { title: '渡口' })
+  await settle()
+  const changes = [upsert('chapter', { ...store.chapters[0]!, title: '归航' })]
+  bridge.emit('onWorkspacePatch', { projectId: 'p1', serial: 1, changes, receipts })
+  expect(store.chapters[0]?.title).toBe('归航')
+})
+
 it('tells the host whose episodes were numbered in order until a teammate’s came in', async () => {
   const { store, host, bridge } = await startStore(libraryWithHero())
   await settle()
@@ -102,6 +114,18 @@ it('tells the host whose episodes were numbered in order until a teammate’s ca
   expect(host.api.saveWorkspace.mock.lastCall?.[0].__crossedNumbers).toEqual(['p1'])
   store.updateChapter('theirs', { title: '第4章：夜宴' })
   store.createCharacter({ name: '苏然' })
+  await settle()
+  expect(host.api.saveWorkspace.mock.lastCall?.[0].__crossedNumbers).toEqual([])
+
+  // A patch puts them out of order, the next one in order again. Then the author makes room for another one.
+  for (const [at, title] of ['第3章：夜宴', '第4章：夜宴'].entries())
+    bridge.emit('onWorkspacePatch', {
+      projectId: 'p1',
+      serial: at + 2,
+      changes: [upsert('chapter', { ...first!, id: 'theirs', title })],
+    })
+  store.updateChapter('theirs', { title: '第5章：夜宴' })
+  store.createCharacter({ name: '沈砚' })
   await settle()
   expect(host.api.saveWorkspace.mock.lastCall?.[0].__crossedNumbers).toEqual([])
 })

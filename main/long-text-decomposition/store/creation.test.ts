@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { buildAdaptationChapterIndex } from '@shared/adaptation/chapter-index'
+import type { LongTextSourceChapter } from '@shared/long-text-decomposition/source-chapter'
 import { expect, it } from 'vitest'
 import type { LongTextJobDefinition } from './api'
 import { ASSET_JOB, fenceOf, modelsWith, nextLogin, openTestStore, PLAIN_JOB, scope, sourceOf } from './testing'
@@ -59,12 +60,17 @@ it('tells the coordinates of the source, and whether it is still the same', () =
   for (const claimed of [claim(), claim()]) save(fenceOf(claimed))
   expect(store.getSourceIndex(access).assetExtractionRecords).toHaveLength(2)
 
-  const matches = (job: LongTextJobDefinition, change: object) =>
-    store.validateSource({ ...start(job).access, chapters: job.source.chapters.map((c) => ({ ...c, ...change })) })
-      .matches
-  const changes = [{}, { volume: '卷一' }, { text: '改过' }]
-  expect(changes.map((change) => matches(PLAIN_JOB, change))).toEqual([true, true, false])
-  expect(changes.map((change) => matches(ASSET_JOB, change))).toEqual([true, false, false])
+  const { source } = ASSET_JOB
+  const paused = start(ASSET_JOB).access
+  const matches = (change: (chapter: LongTextSourceChapter, at: number) => LongTextSourceChapter) =>
+    store.validateSource({ ...paused, chapters: source.chapters.map(change).toReversed() }).matches
+  // Numbered anew, and moved to another volume.
+  const heading = (at: number) => `第${at + 7}章 夜渡`
+  expect(
+    matches(({ id, text }, at) => ({ id, title: heading(at), text: `${heading(at)}\n${text}`, volume: '卷二' })),
+  ).toBe(true)
+  expect(matches((chapter, at) => (at ? chapter : { ...chapter, text: '改过' }))).toBe(false)
+  expect(store.validateSource({ ...paused, chapters: source.chapters.slice(1) }).matches).toBe(false)
 })
 
 it('knows a reference work again, wherever its chapters began for the job', () => {

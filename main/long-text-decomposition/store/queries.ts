@@ -1,8 +1,10 @@
 // The operations that only read.
 import { withLineFeeds } from '@shared/adaptation/chapter-index'
+import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
 import { buildAssetExtractionRecord } from '@shared/extraction/state'
 import { utf8Bytes } from '@shared/long-text-decomposition/encoding'
 import type { LongTextSourceIndex } from '@shared/long-text-decomposition/records'
+import type { LongTextSourceChapter } from '@shared/long-text-decomposition/source-chapter'
 import { locateTargetedAssetSource } from '@shared/long-text-decomposition/targeted-asset'
 import { dropUndefined } from '@shared/values'
 import { hash } from '../hash'
@@ -76,15 +78,18 @@ export function getSourceIndex(store: Store, input: LongTextStoreInput<'getSourc
   })
 }
 
+/** What its chapters are called by now, and where they stand, is no other text: the job goes on with its own. */
+function tellTheSame(read: readonly LongTextSourceChapter[], now: readonly LongTextSourceChapter[]): boolean {
+  const texts = new Map(read.map(({ id, text }) => [id, text]))
+  return now.length === texts.size && now.every(({ id, text }) => isOfText(sourceMarkOf(texts.get(id) ?? ''), text))
+}
+
 export function validateSource(store: Store, { chapters, ...access }: LongTextStoreInput<'validateSource'>) {
   const job = findJob(store, access)
   checkChapters(chapters, { repeated: '来源章节无效或重复', malformed: '来源章节无效或重复' })
-  const expectedHash = sourceOf(store, job).hash
-  let current = hash(chapters)
-  if (current !== expectedHash && !store.configuration(job).sourceVolumeVersion) {
-    current = hash(chapters.map(({ id, title, text }) => ({ id, title, text })))
-  }
-  return { matches: current === expectedHash, hash: current, expectedHash }
+  const [expectedHash, current] = [sourceOf(store, job).hash, hash(chapters)]
+  const matches = current === expectedHash || tellTheSame(readChapters(store, job.source_id), chapters)
+  return { matches, hash: current, expectedHash }
 }
 
 export function isReadFrom(store: Store, { text, ...access }: LongTextStoreInput<'isReadFrom'>): boolean {

@@ -132,7 +132,6 @@ export function createUnsavedChanges(
   /** The newest one that was sent to be saved. */
   let saving: Sent | undefined
   let lastSent = 0
-  let lastWritten = 0
   let received = 0
   /** The host keeps them with the save that writes over them. */
   let overwritten: OverwrittenText[] = []
@@ -143,14 +142,6 @@ export function createUnsavedChanges(
   const noteSending = () => void (sentRecords = [...sentRecords, deps.heldRecords()].slice(-MOST_SENT))
   /** What arrives meanwhile goes into these too, or it would pass for the author's work once the host has answered. */
   const unanswered = () => (saving ? [...published, saving] : published)
-
-  /** The host has written it, if only by itself: a publication before a teammate's records. */
-  function noteWritten({ snapshot, number }: Sent): void {
-    if (number <= lastWritten) return
-    lastWritten = number
-    agreed = snapshot
-    published = published.filter((sent) => sent.number > number)
-  }
 
   /** `arrived` with what the page has changed since each of the bases. */
   function withChangesOfPage<Part extends Works>(
@@ -287,22 +278,26 @@ export function createUnsavedChanges(
     /** Answers the patched project with what the page has changed and not saved. */
     receivePatch(patch: PagePatch): WorkspacePayload {
       const own = deps.heldRecords()
-      // It may overtake the answer to the save from which it goes on.
-      const written = unanswered().find(({ snapshot }) => patch.receipts?.includes(snapshot.__receipt ?? ''))
-      if (written) noteWritten(written)
       if (!agreed) return withPagePatch(own, patch)
       // The other projects are the same, and going through them would take long.
       const part = (payload: WorkspacePayload) => patchedPart(payload, patch)
-      const before = normalizeWorkspacePayload(part(agreed))
-      const after = part(withPagePatch(before, patch))
-      agreed = withPart(agreed, after, patch)
-      const bases = [...published.map(({ snapshot }) => part(snapshot)), before]
+      const patched = (known: WorkspacePayload) => part(withPagePatch(known, patch))
+      // It may overtake the answer to the save from which it goes on.
+      const written = unanswered().find(({ snapshot }) => patch.receipts?.includes(snapshot.__receipt ?? ''))
+      const before = normalizeWorkspacePayload(part(written?.snapshot ?? agreed))
+      const after = patched(before)
+      agreed = withPart(agreed, written ? patched(normalizeWorkspacePayload(part(agreed))) : after, patch)
+      const later = published.filter(({ number }) => !written || number > written.number)
+      const bases = [...later.map(({ snapshot }) => part(snapshot)), before]
       const merged = withChangesOfPage(after, part(own), bases, isKeptAsCopy)
       for (const sent of unanswered()) {
         sent.snapshot = withPart(sent.snapshot, withOwnChanges(before, part(sent.snapshot), after), patch)
       }
       const { projectId } = patch
-      if (isCounted(own, projectId) && !isCounted(merged, projectId)) crossedNumbers = [...crossedNumbers, projectId]
+      const others = crossedNumbers.filter((id) => id !== projectId)
+      // They may come in parts, and what the author numbers after the last one is his own.
+      if (isCounted(merged, projectId)) crossedNumbers = others
+      else if (isCounted(own, projectId)) crossedNumbers = [...others, projectId]
       return withPart(own, merged, patch)
     },
     /** Answers the function to call when the save has succeeded. */
@@ -313,7 +308,10 @@ export function createUnsavedChanges(
       saving = sent
       return () => {
         overwritten = overwritten.filter((text) => !carried.has(text))
-        noteWritten(sent)
+        agreed = sent.snapshot
+        published = published.filter(({ number }) => number > sent.number)
+        // From now on only what is agreed follows the chapter changes.
+        if (saving === sent) saving = undefined
       }
     },
     /** Answers the function to call when the host has taken the publication. */
