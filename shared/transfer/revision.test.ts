@@ -9,7 +9,7 @@ const chapters = (titles: Record<string, string>) =>
   Object.entries(titles).map(([title, content]) => aChapter({ id: title, title, content }))
 const book = chapters({
   '第1章：夜航': '她上了船。',
-  '第2章：雾港': '雾很大。',
+  '第2章：雾港': '江上雾很大。',
   '第3章：重逢': '他在等她。',
   尾声: '灯灭了。',
 })
@@ -34,7 +34,7 @@ test('a revision is known by texts, names and numbers, and tells what only one s
   const inserted = chapters({
     '第1章：夜航': '她上了船。',
     '第2章：管家': '门开了。',
-    '第3章：雾港': '雾很大。',
+    '第3章：雾港': '江上雾很大。',
     尾声: '灯灭了。',
   })
   expect(describeRevision(book, inserted, matchRevision(book, inserted)!, unitWordsOf('novel'))).toBe(
@@ -45,8 +45,18 @@ test('a revision is known by texts, names and numbers, and tells what only one s
 test.each([
   ['a name that comes again behind them', { '第3章：重逢': '他在等她。', '第4章：夜航': '她笑了。' }, '第3章：重逢'],
   ['as many new ones', { '第1章：管家': '门开了。', '第2章：起航': '她上了船。' }, '第1章：夜航'],
+  [
+    'a name from the chapters before them',
+    { '第2章：雾港': '江上雾很大。', '第3章：夜航': '她笑了。', '第4章：重逢': '他在等她。' },
+    '第2章：雾港 第3章：重逢',
+  ],
+  [
+    'a name from the chapters behind them',
+    { '第1章：夜航': '她上了船。', '第2章：重逢': '她笑了。', '第3章：雾港': '江上雾很大。' },
+    '第1章：夜航 第2章：雾港',
+  ],
 ])('known chapters replace their own, and no others: %s', (_, titles, expected) => {
-  expect([...matchRevision(book, chapters(titles))!.values()]).toEqual([expected])
+  expect([...matchRevision(book, chapters(titles))!.values()].sort().join(' ')).toBe(expected)
 })
 
 test('a book that comes back in traditional characters replaces its chapters, whatever they are called', () => {

@@ -91,6 +91,13 @@ function matchByNeighbours(
   }
 }
 
+/** Before the known chapters, among them or behind them: -1, 0 or 1. Without any, all stand on the same side. */
+function sidesOf(chapters: readonly Titled[], knownIds: ReadonlySet<string>): Map<string, number> {
+  const isKnown = ({ id }: Titled) => knownIds.has(id)
+  const [first, last] = [chapters.findIndex(isKnown), chapters.findLastIndex(isKnown)]
+  return new Map(chapters.map(({ id }, place) => [id, Number(place > last) - Number(place < first)]))
+}
+
 /**
  * Imported id → id in the book, where the two have most chapters of one of them in common. Nothing for any other file: among
  * the next chapters of a book, 第30章 重逢 is not 第3章 重逢.
@@ -105,14 +112,13 @@ export function matchRevision(
   const knownByText = matches.size
   const written = held.filter(({ content }) => content.trim()).length
   const taken = new Set(matches.values())
-  const lastKnown = imported.findLastIndex(({ id }) => matches.has(id))
-  const firstTaken = held.findIndex(({ id }) => taken.has(id))
+  const [sides, heldSides] = [sidesOf(imported, new Set(matches.keys())), sidesOf(held, taken)]
   const free = held.filter(({ id }) => !taken.has(id))
   const unmatched = imported.filter(({ id }) => !matches.has(id))
   for (const [chapter, twin] of uniquePairs(unmatched, free, ownNameOf, ownNameOf)) {
-    // Whoever writes on from his last chapters may use a name again.
-    const isNext = knownByText > 0 && imported.indexOf(chapter) > lastKnown && held.indexOf(twin) < firstTaken
-    if (!isNext) matches.set(chapter.id, twin.id)
+    // Whoever revises some of his chapters, or writes on from them, may use a name again from elsewhere in the book.
+    const side = heldSides.get(twin.id)
+    if (side === 0 || side === sides.get(chapter.id)) matches.set(chapter.id, twin.id)
   }
   // Most of the file, or half of it or of the book by their texts.
   const half = Math.min(imported.length, written) / 2

@@ -116,9 +116,9 @@ async function importFile(
         'import-elsewhere',
         `${part.title} came to ${replaced?.title ?? 'a new chapter'}, not to ${own.title}`,
       )
-    // Where one of them has no name, the number alone says which one it is. Others the page must name.
-    const haveNames = replaced && [part, replaced].every(({ title }) => hasOwnName(title))
-    const isNamed = !haveNames || overwriteNote.value.includes(replaced.title)
+    // By their name it is the same chapter, and where one has none, by the number. Others the page must name.
+    const isOther = replaced && hasOtherName({ id, ...part }, replaced)
+    const isNamed = !isOther || overwriteNote.value.includes(replaced.title)
     if (!own && replaced?.sentences.length && !isNamed && !base.some((each) => each.id === id))
       throw new Fault('import-over-other', `${part.title} took the place of ${replaced.title}`)
     if (replaced && replaced.sentences.join() !== text.join()) author.keep(id)
