@@ -1,5 +1,6 @@
 import type { MessageOptions, useMessage } from 'naive-ui'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import type { VNode } from 'vue'
 import { keepUntilRead } from './lasting-messages'
 
 test('what ended while the author was away is still shown on return, and stays as long as it takes to read', () => {
@@ -7,7 +8,8 @@ test('what ended while the author was away is still shown on return, and stays a
   onTestFinished(() => void vi.useRealTimers())
   const ended: string[] = []
   const closable: string[] = []
-  const show = (text: string, options: MessageOptions) => {
+  const show = (content: string | (() => VNode), options: MessageOptions) => {
+    const text = typeof content === 'string' ? content : String(content().children)
     if (options.closable) closable.push(text)
     return { destroy: () => ended.push(text) }
   }
@@ -27,7 +29,7 @@ test('what ended while the author was away is still shown on return, and stays a
   expect(ended).toEqual(['短', '图片已补齐'])
   vi.runAllTimers()
   expect(ended).toEqual(['短', '图片已补齐', sources, long])
-  expect(closable).toEqual([sources])
+  expect(closable).toEqual([sources, long])
 })
 
 test('what is told again is shown once', () => {

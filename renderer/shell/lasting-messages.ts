@@ -1,16 +1,22 @@
 import { whenAuthorIsThere } from '@renderer/platform/presence'
 import type { useMessage } from 'naive-ui'
+import { h } from 'vue'
 
 type Messages = Pick<ReturnType<typeof useMessage>, 'error' | 'success' | 'warning'>
 type Message = ReturnType<Messages['error']>
+type Content = Parameters<Messages['error']>[0]
 
 const LEAST_MS = 3000
 const MS_PER_CHARACTER = 150
-/** Good news that takes longer can be closed, and so covers no tools until it is looked at (`App.vue`). */
+/** What takes longer can be closed. Good news then has one line until it is looked at, and covers no tools (`App.vue`). */
 const LONG_MS = 8000
 const LOOK_AGAIN_MS = 1000
 
 const isHeld = () => document.querySelector('#messages .n-message:hover') !== null
+
+/** What went wrong is told whole at once. */
+const toldWhole = (content: Content) => () =>
+  h('span', { class: 'told-whole' }, [typeof content === 'function' ? content() : content])
 
 function endWhenRead(message: Message, ms: number): void {
   setTimeout(() => (isHeld() ? endWhenRead(message, LOOK_AGAIN_MS) : message.destroy()), ms)
@@ -34,8 +40,10 @@ export function keepUntilRead(messages: Messages): void {
       }
       const length = typeof content === 'string' ? content.length : 0
       const ms = Math.max(leastMs, length * MS_PER_CHARACTER)
-      const closable = type === 'success' && ms > LONG_MS
-      const message: Message = show(content, { closable, ...options, duration: 0, onLeave })
+      const isTrouble = type !== 'success'
+      const closable = ms > LONG_MS && !(isTrouble && leastMs === 0)
+      const text = isTrouble && closable ? toldWhole(content) : content
+      const message: Message = show(text, { closable, ...options, duration: 0, onLeave })
       shown.set(content, message)
       if (leastMs > 0) whenAuthorIsThere(() => endWhenRead(message, ms))
       return message
