@@ -114,7 +114,7 @@ test('an episode shows what it needs, what is missing, and which picture stands 
   await truncate(files[2]!, 31 * 1024 * 1024)
   await studio.chooseFiles(files, () => button(page, '上传临时素材').click())
   await shown(page, '已添加 1 张临时素材')
-  await shown(page, '2 张图片未添加，仅支持 PNG、JPEG、WebP 且单张不超过 30 MB')
+  await shown(page, '2 张图片未添加，仅支持 PNG、JPEG、WebP 且单张不超过 30 MB：动图.gif、大图.jpg')
   await panel.getByRole('article', { name: '参考.png' }).waitFor()
 
   await studio.quit()

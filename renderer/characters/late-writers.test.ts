@@ -18,6 +18,8 @@ import { useCompliance } from './compliance/compliance'
 import { useCharacterEditor } from './editor/character-editor'
 import { buildCharacterFormPayload } from './editor/character-form'
 import { useAppearanceText } from './generation/appearance-text'
+import { useBaseCandidates } from './generation/base-candidates'
+import { useCanvasStyle } from './generation/canvas-style'
 import { useVariantEditing } from './variants/variant-editing'
 import { useVariantImages } from './variants/variant-images'
 
@@ -49,6 +51,7 @@ async function start(api: Partial<PlatformApi> = {}) {
     looks: ReturnType<typeof useVariantImages>
     editing: ReturnType<typeof useVariantEditing>
     compliance: ReturnType<typeof useCompliance>
+    candidates: ReturnType<typeof useBaseCandidates>
   }>()
   const Panel = {
     setup() {
@@ -56,17 +59,18 @@ async function start(api: Partial<PlatformApi> = {}) {
       const editor = useCharacterEditor(kit)
       const looks = useVariantImages(kit, editor, useAssetBatch(kit))
       const [text, editing] = [useAppearanceText(kit, editor), useVariantEditing(kit, editor)]
-      panel.resolve({ editor, text, looks, editing, compliance: useCompliance(kit) })
+      const candidates = useBaseCandidates(kit, editor, text, useCanvasStyle(kit))
+      panel.resolve({ editor, text, looks, editing, compliance: useCompliance(kit), candidates })
       return () => null
     },
   }
   const app = createApp(() => h(NMessageProvider, () => h(NDialogProvider, () => h(Panel))))
   app.use(started.pinia).mount(document.createElement('div'))
   onTestFinished(() => app.unmount())
-  const { editor, text, looks, editing, compliance } = await panel.promise
+  const { editor, ...parts } = await panel.promise
   editor.open('c')
   const stored = () => started.store.characters[0]?.appearanceDescription
-  return { ...started, orders, reply, editor, text, looks, editing, compliance, stored }
+  return { ...started, orders, reply, editor, ...parts, stored }
 }
 
 it('an answer fills a blank, and stands beside a text that is there', async () => {
@@ -82,6 +86,15 @@ it('an answer fills a blank, and stands beside a text that is there', async () =
   editor.form.appearanceDescription = ''
   await text.handleGenerateAppearance()
   expect([stored(), editor.form.appearanceDescription, text.offer.show]).toEqual([ANSWER, ANSWER, false])
+})
+
+it('a look that is written for a picture follows the wish in the form, too', async () => {
+  const { store, orders, reply, editor, candidates } = await start()
+  store.updateAppSetting('imageProvider', CLOUD_IMAGE_PROVIDER)
+  Object.assign(editor.form, { appearanceDescription: '', appearanceGenerationRequirement: '眉尾有一道旧疤' })
+  reply.resolve()
+  await candidates.handleGenerateCharacterImage()
+  expect(orders[0]?.context.userAppearanceRequirement).toBe('眉尾有一道旧疤')
 })
 
 it('an answer that comes after its form was left waits there, beside what was typed meanwhile', async () => {

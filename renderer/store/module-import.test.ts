@@ -375,6 +375,14 @@ test('what a file sets between others that lie in one volume stays there, though
   expect(plan.store.outlineItems.map(({ title }) => title)).toEqual(titles)
 })
 
+test('chapters that come into an empty volume stand before those of the next one', async () => {
+  const outlineVolumes = ['第一卷', '第二卷', '第三卷'].map((title) => aVolume({ id: title, title }))
+  const chapterOf = (volumeId: string) => aChapter({ id: volumeId, volumeId, title: `${volumeId}的开头` })
+  const { store } = await startStore(aPayload({ outlineVolumes, chapters: [chapterOf('第一卷'), chapterOf('第三卷')] }))
+  await store.importModuleData('chapterRecords', { outlineVolumes, chapters: [chapterOf('第二卷')] }, 'overwrite')
+  expect(store.chapters.map(({ volumeId }) => volumeId)).toEqual(['第一卷', '第二卷', '第三卷'])
+})
+
 test('an overwriting import knows the versions that only the host has', async () => {
   const blank = aChapter({ id: 'c2', title: '第2章：新章节', content: '' })
   const chapterVersions = ['c1', 'c2'].map((chapterId) => aVersion({ id: `of-${chapterId}`, chapterId }))

@@ -86,6 +86,19 @@ test('an overwrite keeps ids, pictures and the replaced text', () => {
   )
 })
 
+test('a chapter and a plot that were deleted come back between their neighbours', () => {
+  const titles = ['归航', '雾港', '账本']
+  const bookOf = (kept: readonly string[]) =>
+    aWorkspace({
+      outlineVolumes: [aVolume()],
+      chapters: kept.map((title) => aChapter({ id: title, title })),
+      outlineItems: kept.map((title) => anOutlineItem({ id: title, title })),
+    })
+  const held = bookOf(['归航', '账本'])
+  expect(imported('chapters', held, 'overwrite', bookOf(titles)).chapters.map(({ title }) => title)).toEqual(titles)
+  expect(imported('outline', held, 'overwrite', bookOf(titles)).outlineItems.map(({ title }) => title)).toEqual(titles)
+})
+
 test('a character from another machine comes without the pictures and voices that stayed there', () => {
   const pathIn = (projectId: string) => `assets/projects/${projectId}/characters/hero/1.png`
   const voiceReference = { audioPath: 'assets/projects/elsewhere/characters/hero/voices/1.wav' }

@@ -7,11 +7,11 @@ import type { CharacterRecord } from '@shared/characters/types'
 import { replaceCharacterVoiceReference } from '@shared/characters/voice-reference'
 import { createWorkspaceEntityIdMap, remapWorkspaceEntityIds } from '@shared/copies/remap'
 import type { ImageEntityType } from '@shared/images/types'
-import { insertIntoVolumeSection } from '@shared/outline/items'
 import type { InVolume } from '@shared/outline/volumes'
 import type { ProjectKind } from '@shared/projects/types'
 import { rememberingName } from '@shared/scenes/former-names'
 import type { SceneFamilyRecord } from '@shared/scenes/types'
+import { placeAsInFile } from '@shared/transfer/place-as-in-file'
 import type { ImportMode } from '@shared/transfer/types'
 import { asList, asRecord, uniqueBy, uniqueId } from '@shared/values'
 import { normalizeProjectWorkspaceData } from '@shared/workspace/normalize'
@@ -99,10 +99,15 @@ function mergeCollection<Name extends MaterialCollection>(name: Name, held: Mate
   return [...records, ...[...arriving.values()].map((record, index) => placed(record, end + index))]
 }
 
-/** The entries after the first `heldCount` go to the ends of their volumes. */
-function inVolumeSections<T extends InVolume>(entries: T[], heldCount: number): T[] {
-  const added = entries.slice(heldCount)
-  return added.reduce((list, entry) => insertIntoVolumeSection(list, entry), entries.slice(0, heldCount))
+/** Those after the first `heldCount` have come with the file. What the author had deleted comes back to its neighbours. */
+function besideNeighbours<T extends InVolume & { id: string }>(
+  entries: T[],
+  heldCount: number,
+  file: readonly T[],
+): T[] {
+  const byId = new Map(entries.map((entry) => [entry.id, entry]))
+  const inFile = new Set(file.flatMap(({ id }) => byId.get(id) ?? []))
+  return placeAsInFile(entries.slice(0, heldCount), [...inFile])
 }
 
 /** The file's records, normalized. Where it has no characters or no volumes, its references mean the project's. */
@@ -163,7 +168,7 @@ function mergeChapters(held: ProjectWorkspace, imported: Material, context: Chap
   return {
     // Here a volume only says where its chapters stand: one that exists keeps its summary and its documents.
     outlineVolumes: uniqueBy([...held.outlineVolumes, ...imported.outlineVolumes], ({ id }) => id),
-    chapters: inVolumeSections(chapters, held.chapters.length),
+    chapters: besideNeighbours(chapters, held.chapters.length, imported.chapters),
     chapterVersions: [...lostTexts, ...mergeCollection('chapterVersions', held, imported)],
     chapterParallelDocuments: [...documents, ...copiesOfReplaced(held.chapterParallelDocuments, documents)],
   }
@@ -180,6 +185,6 @@ export function mergeModule(
   const collections = JSON_MODULE_COLLECTIONS[module].map((name) => [name, mergeCollection(name, held, imported)])
   const merged: ProjectWorkspace = { ...held, ...Object.fromEntries(collections) }
   if (module !== 'outline') return merged
-  const items = inVolumeSections(merged.outlineItems, held.outlineItems.length)
+  const items = besideNeighbours(merged.outlineItems, held.outlineItems.length, imported.outlineItems)
   return { ...merged, outlineItems: items.map((item, sortOrder) => ({ ...item, sortOrder })) }
 }

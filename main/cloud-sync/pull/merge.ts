@@ -36,7 +36,7 @@ import { readSent } from '../state/sent'
 import { isTeamDrama } from './episode-items'
 import type { MakerOfChapter } from './maker'
 import type { PullNews } from './news'
-import { underFormerTitle, underOneTitle, underTeamsNumber } from './one-title'
+import { underFormerTitle, underOneTitle } from './one-title'
 import type { ReplacedRecord } from './replaced-record'
 import { withoutDeletedVoices, withUnsentVoices } from './unsent-voices'
 
@@ -196,7 +196,7 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     if (!base || entity.entityType !== 'chapter') return { base, own, now }
     const former = [own, now].flatMap((side) => underFormerTitle(side, base.title))
     const sides = { base: readAgreedPayload(db, entity, [own, now, ...former]) ?? base, own, now }
-    return underOneTitle(isCounted ? { ...sides, own: underTeamsNumber(sides) } : sides)
+    return underOneTitle(sides, isCounted)
   }
 
   /** The cloud's record with what was changed here. In the same field the cloud's value stands. */

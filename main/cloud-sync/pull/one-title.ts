@@ -2,7 +2,11 @@
 // has not written in it.
 import { carryHeading, retitled } from '@shared/chapters/heading'
 import { followNumber } from '@shared/outline/moved-numbers'
-import { extractShortDramaEpisodeNumber, normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
+import {
+  cleanEpisodeTitleBody,
+  extractShortDramaEpisodeNumber,
+  normalizeShortDramaEpisodeTitle,
+} from '@shared/text/episode-titles'
 import { hasScenesOf } from '@shared/text/scene-numbers'
 import { asText, type UnknownRecord } from '@shared/values'
 
@@ -23,23 +27,35 @@ export const underFormerNumber = (chapter: UnknownRecord, formerTitle: unknown):
 export const underFormerTitle = (chapter: UnknownRecord, title: unknown): UnknownRecord[] =>
   chapter.title === title ? [] : [false, true].map((countsScenesAnew) => carried(chapter, title, countsScenesAnew))
 
+type Sides = Record<'base' | 'own' | 'now', UnknownRecord>
+
 /**
- * An episode that both sides have moved has the team's number for now: nobody has written that, and what was added here
- * moves it on afterwards.
+ * An episode's number and its name are changed apart: whoever inserts another one before it has not renamed it. Answers what
+ * it was called, and is called here, with what the team alone has changed of the two. An episode that both sides have moved
+ * has the team's number for now: nobody has written that, and what was added here moves it on afterwards.
  */
-export function underTeamsNumber({ base, own, now }: Record<'base' | 'own' | 'now', UnknownRecord>): UnknownRecord {
-  const [former, held, number] = [base, own, now].map(({ title }) => extractShortDramaEpisodeNumber(asText(title)))
-  if (!former || !held || !number || [former, number].includes(held) || former === number) return own
-  const title = normalizeShortDramaEpisodeTitle(own.title, number)
-  return { ...carried(own, title), title }
+function withTeamsPart(sides: Sides): readonly [base: string, own: string] {
+  const titles = [sides.base, sides.own, sides.now].map(({ title }) => asText(title)) as [string, string, string]
+  const [base, own, now] = titles
+  const [former, held, number] = titles.map(extractShortDramaEpisodeNumber)
+  if (!former || !held || !number || own === base || now === base) return [base, own]
+  const [formerName, ownName, name] = titles.map(cleanEpisodeTitleBody)
+  const isRenamedHere = ownName !== formerName
+  const isMovedHereAlone = held !== former && number === former
+  return [
+    isRenamedHere && name !== formerName ? normalizeShortDramaEpisodeTitle(base, number) : now,
+    normalizeShortDramaEpisodeTitle(isRenamedHere ? own : now, isMovedHereAlone ? held : number),
+  ]
 }
 
-/** All sides of a merge with their texts as they read under the title that will stand. The titles stay. */
-export function underOneTitle<Sides extends Record<'base' | 'own' | 'now', UnknownRecord>>({ base, own, now }: Sides) {
-  const titled = now.title === base.title ? own : now
-  const number = extractShortDramaEpisodeNumber(asText(titled.title)) ?? 0
-  const countsScenesAnew = !hasScenesOf(asText(titled.content), number)
-  const under = (side: UnknownRecord) =>
-    side.title === titled.title ? side : carried(side, titled.title, countsScenesAnew)
-  return { base: under(base), own: under(own), now: under(now) }
+/** All sides of a merge with their texts as they read under the title that will stand. */
+export function underOneTitle(sides: Sides, isCounted: boolean): Sides {
+  const { base, own, now } = sides
+  const [former, held] = isCounted ? withTeamsPart(sides) : [asText(base.title), asText(own.title)]
+  const title = now.title === former ? held : asText(now.title)
+  const numberOf = (side: UnknownRecord) => extractShortDramaEpisodeNumber(asText(side.title)) ?? 0
+  const moved = numberOf(now) === numberOf(base) ? own : now
+  const countsScenesAnew = !hasScenesOf(asText(moved.content), numberOf(moved))
+  const under = (side: UnknownRecord) => (side.title === title ? side : carried(side, title, countsScenesAnew))
+  return { base: { ...under(base), title: former }, own: { ...under(own), title: held }, now: under(now) }
 }

@@ -30,7 +30,9 @@ function readingOrder(opf: string): { hrefs: string[]; hasSpine: boolean } {
   const spine = tagsOf(opf, 'itemref').flatMap((tag) => attributeOf(tag, 'idref') || [])
   if (spine.length > 0) return { hrefs: spine.flatMap((id) => manifest.get(id)?.href ?? []), hasSpine: true }
   const pages = [...manifest.values()].filter(({ mediaType }) => /html/i.test(mediaType))
-  return { hrefs: pages.map(({ href }) => href).sort((a, b) => a.localeCompare(b)), hasSpine: false }
+  // Page 10 follows page 9.
+  const { compare } = new Intl.Collator(undefined, { numeric: true })
+  return { hrefs: pages.map(({ href }) => href).sort(compare), hasSpine: false }
 }
 
 async function readText(zip: ZipArchive, name: string): Promise<string | undefined> {

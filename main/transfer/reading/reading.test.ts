@@ -108,6 +108,13 @@ test('without a spine the pages are read by name; a title stands in for a missin
   })
 })
 
+test('without a spine the tenth page follows the ninth', async () => {
+  const files = epubFiles([...'零一二三四五六七八九十'].map((number) => `<p>${number}</p>`))
+  const bytes = await aZip({ ...files, 'OEBPS/book.opf': files['OEBPS/book.opf']!.replace(/<spine.*/, '') })
+  const { text } = await extractEpubText(bytes, (html) => /<p>(.)<\/p>/.exec(html)?.[1] ?? '')
+  expect(text.replace(/\s/g, '')).toBe('零一二三四五六七八九十')
+})
+
 test.each([
   [{ ...epubFiles(['甲']), 'META-INF/rights.xml': '' }, '暂不支持带 DRM'],
   [{ mimetype: '' }, 'EPUB 缺少 META-INF/container.xml。'],

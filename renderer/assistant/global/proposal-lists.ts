@@ -1,6 +1,6 @@
 // The ten lists of a proposal. Cards, review texts, reading back and applying all follow from this table.
 import type { AppStore } from '@renderer/store'
-import { createItemInPlace, volumeFinder } from '@renderer/store/item-places'
+import { createItemInPlace, placeByNumber, volumeFinder } from '@renderer/store/item-places'
 import { highestFirst } from '@shared/ai/context-budget'
 import { extractEpisodeKey } from '@shared/assistant/episode-key'
 import { comparableName, findNamed, findOutlineByTitle, type Named } from '@shared/assistant/named-records'
@@ -63,6 +63,8 @@ export interface Category {
   create(store: AppStore, texts: FieldTexts, isOfProposal: (id: string) => boolean): void
   update?(store: AppStore, id: string, texts: FieldTexts): void
   remove?(store: AppStore, id: string): void
+  /** Once all are written: this one has another number. */
+  renumbered?(store: AppStore, id: string): void
 }
 
 const splitList = (text = '') => trimmedList(text.split(/[、,，\n]/))
@@ -284,6 +286,7 @@ const outline: Category = {
   },
   create: createOutlineItem,
   update: (store, id, texts) => store.updateOutlineItem(id, outlineFields(store, texts), { fromForm: true }),
+  renumbered: placeByNumber,
 }
 
 export interface ProposalList {

@@ -383,6 +383,32 @@ test.each([
   },
 )
 
+test.each([
+  [0, ['1葬礼', '2新一', '4遗嘱', '5钟表铺']],
+  [1, ['1葬礼', '2遗嘱', '3新二', '5钟表铺']],
+])('of two that are inserted, new %s is taken first: the plots stay in their order', async (first, afterFirst) => {
+  const outlineItems = ['葬礼', '遗嘱', '钟表铺'].map((name, at) => anOutlineItem({ title: `第${at + 1}集：${name}` }))
+  const projects = [aProject({ projectKind: 'short-drama' })]
+  const { store } = await startStore(aPayload({ outlineItems }, { projects }))
+  const lists = {
+    outlineCreates: ['第2集：新一', '第3集：新二'].map((title) => ({ title, summary: title })),
+    outlineUpdates: [
+      { matchTitle: '第2集：遗嘱', title: '第4集：遗嘱', reason: '顺延' },
+      { matchTitle: '第3集：钟表铺', title: '第5集：钟表铺', reason: '顺延' },
+    ],
+  }
+  const proposal = normalizeGlobalAssistantProposal(lists)!
+  const files = buildReviewFiles(store, proposal, {})
+  const [taken] = files.slice(first)
+  const needed = findNeeded(files, [taken!])
+  writeBack(store, [taken!, ...needed], {})
+  expect(store.outlineItems.map(({ title }) => title.replace(/第|集：/g, ''))).toEqual(afterFirst)
+  writeBack(store, buildReviewFiles(store, withoutFiles(proposal, [taken!], needed), {}), {})
+  const titles = ['葬礼', '新一', '新二', '遗嘱', '钟表铺'].map((name, at) => `第${at + 1}集：${name}`)
+  expect(store.outlineItems.map(({ title }) => title)).toEqual(titles)
+  await settle()
+})
+
 test('items are written in their order, and those without a target stay', async () => {
   const { store, proposal, files } = await review({
     constraintCreates: [{ title: '不死人', content: '前十章不死人', locked: false, weight: 'important' }],

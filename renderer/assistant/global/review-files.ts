@@ -303,6 +303,9 @@ function writeCategory(store: AppStore, category: Category, writes: readonly Wri
   const isOfProposal = (id: string) => !earlier.has(id)
   for (const { texts } of category.listsNewFirst ? created.toReversed() : created)
     category.create(store, texts, isOfProposal)
+  for (const { file, texts } of writes)
+    if (file.target && isNumberedAnew({ matchTitle: file.target.title, title: texts.title }))
+      category.renumbered?.(store, file.target.id)
 }
 
 function reportedName({ file: { action, target }, texts }: Write): string {
@@ -348,7 +351,7 @@ export function writeBack(store: AppStore, files: readonly ProposalDiffFile[], e
 
 /**
  * Whoever takes over a new 第22集 alone has the old one numbered anew all the same, and those behind it: else there would be
- * two. Nothing else of these updates is written.
+ * two, or one would pass another. Nothing else of these updates is written.
  */
 export function findNeeded(
   files: readonly ProposalDiffFile[],
@@ -359,19 +362,21 @@ export function findNeeded(
   const taking = [...written]
   for (const { texts, target } of taking) {
     const number = unitNumberOf(texts.title ?? '')
+    const former = unitNumberOf(target?.title ?? '') ?? number
     const volume = texts.volume ?? target?.place
-    const isInWay = ({ target: holder, texts: { title } }: ProposalDiffFile) =>
-      holder !== undefined &&
-      isNumberedAnew({ matchTitle: holder.title, title }) &&
-      unitNumberOf(holder.title) === number &&
-      (extractEpisodeKey(title).startsWith('episode:') || !volume || volume === holder.place)
-    const held = [...waiting].find(isInWay)
-    if (!held) continue
-    waiting.delete(held)
-    const title = { title: held.texts.title }
-    const newText = labeledText(held.list.category, { ...textsOf(held.target?.record), ...title })
-    needed.push({ ...held, texts: title, newText })
-    taking.push({ ...held, texts: title, newText })
+    function isInWay({ target: holder, texts: { title } }: ProposalDiffFile): boolean {
+      const held = holder && isNumberedAnew({ matchTitle: holder.title, title }) && unitNumberOf(holder.title)
+      if (!held || !number || !former) return false
+      const isPassed = held === number || (held > former && held < number)
+      return isPassed && (extractEpisodeKey(title).startsWith('episode:') || !volume || volume === holder.place)
+    }
+    for (const held of [...waiting].filter(isInWay)) {
+      waiting.delete(held)
+      const title = { title: held.texts.title }
+      const newText = labeledText(held.list.category, { ...textsOf(held.target?.record), ...title })
+      needed.push({ ...held, texts: title, newText })
+      taking.push({ ...held, texts: title, newText })
+    }
   }
   return needed
 }

@@ -15,7 +15,10 @@ function numberEpisodes(chapters: readonly ChapterRecord[]) {
   })
 }
 
-/** The blank episodes of the range in the order of their numbers, and those among them that have no outline to go by. */
+/**
+ * The blank episodes of the range, and those among them that have no outline to go by. They stand as their author has put
+ * them, whatever their numbers say: each goes on from the text of the one before it.
+ */
 export function buildEpisodeRangeQueue(store: AppStore, projectId: string, config: DraftConfig) {
   const [start, end] = [episodeNumber(config.rangeStartEpisode), episodeNumber(config.rangeEndEpisode)]
   if (start <= 0 || start > end) throw new Error('请填写有效的起止集数。')
@@ -25,7 +28,6 @@ export function buildEpisodeRangeQueue(store: AppStore, projectId: string, confi
   const blank = numberEpisodes(chapters)
     .filter(({ number }) => number >= start && number <= end)
     .filter(({ chapter }) => wordCounts.get(chapter.id) === 0)
-    .sort((a, b) => a.number - b.number)
     .map(({ chapter }) => chapter)
   const isPlanned = (chapter: ChapterRecord) =>
     !isPlaceholderSummary(resolveChapterOutlineSummaryFromItems(chapter, outlineItems, chapters))

@@ -401,6 +401,18 @@ test.each([
   expect(book.store.chapters.map(({ wordTarget }) => Number(wordTarget))).toEqual(lengths)
 })
 
+test('episodes that their author has put in another order are written in it, each with the one before it in view', async () => {
+  const episodes = ['第1集', '第3集', '第2集'].map((title) => ({ title }))
+  const replies = ['一', '三', '二'].map((text) => done(text))
+  const book = await openBook('short-drama', episodes, replies)
+  await book.start('c1', RANGE)
+  expect(book.requests.map(({ context }) => context)).toMatchObject([
+    { chapterId: 'c1' },
+    { chapterId: 'c2', previousEpisodeHandoff: { endingText: '一' } },
+    { chapterId: 'c3', previousEpisodeHandoff: { endingText: '三' } },
+  ])
+})
+
 test('the place of an episode whose number is taken does not stand for the episode of that number', async () => {
   const episodes = ['第1集', '第3集', '第4集', '第3集'].map((title) => ({ title }))
   const book = await openBook('short-drama', episodes, [done('四')])

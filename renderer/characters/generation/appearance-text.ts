@@ -68,9 +68,10 @@ export function useAppearanceText(kit: AssetKit, editor: CharacterEditor) {
     owner: ImageOwner,
     source: AppearanceSource,
     parent?: AiTaskCancellation,
+    requirement?: string,
   ) {
     const { appearanceDescription } = source
-    return writeAsStep(orderOf(kit, owner, source), appearanceDescription, parent, (answer) => {
+    return writeAsStep(orderOf(kit, owner, source, requirement), appearanceDescription, parent, (answer) => {
       const text = completedAppearance(appearanceDescription, answer)
       requireCompleteAppearance(text)
       return text

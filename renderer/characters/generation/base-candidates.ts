@@ -56,9 +56,9 @@ export function useBaseCandidates(
     }
   }
 
-  async function withAppearance({ owner, token }: ImageTask, payload: CharacterPayload): Promise<CharacterSubject> {
+  async function withAppearance({ owner, token }: ImageTask, payload: CharacterPayload, wish: string) {
     if (hasCompleteAppearance(payload)) return payload
-    const appearanceDescription = await appearance.generateAppearanceForCharacter(owner, payload, token)
+    const appearanceDescription = await appearance.generateAppearanceForCharacter(owner, payload, token, wish)
     return { ...payload, appearanceDescription }
   }
 
@@ -74,6 +74,7 @@ export function useBaseCandidates(
     store.updateCharacter(owner.entityId, { assetKind: payload.assetKind })
     store.flushWorkspaceSync()
 
+    const { appearanceGenerationRequirement: wish } = editor.form
     const order = [isPure, payload]
     let subject: CharacterSubject = payload
     const { label, description } = editorWording(subject, isPure)
@@ -83,7 +84,7 @@ export function useBaseCandidates(
         { owner, label, description, order, isPortrait: true, failure: FAILURE },
         async (task) => {
           if (isPure) return generateImage(kit, task, pureRequest(subject))
-          subject = await withAppearance(task, payload)
+          subject = await withAppearance(task, payload, wish)
           return generateImage(kit, task, styledRequest(owner, subject))
         },
       )

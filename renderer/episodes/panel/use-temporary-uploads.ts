@@ -41,16 +41,18 @@ export function useTemporaryUploads(assets: EpisodeAssets) {
     uploading.value = true
     try {
       const added: EpisodeTemporaryImage[] = []
+      const failed: string[] = []
       for (const file of files) {
         const image = await storeFile(file, projectId, chapterId)
         if (image) added.push(image)
+        else failed.push(file.name)
       }
       if (added.length > 0) {
         await store.addTemporaryImages(projectId, chapterId, added)
         message.success(`已添加 ${added.length} 张临时素材`)
       }
-      const failed = files.length - added.length
-      if (failed > 0) message.warning(`${failed} 张图片未添加，仅支持 PNG、JPEG、WebP 且单张不超过 30 MB`)
+      const rule = '仅支持 PNG、JPEG、WebP 且单张不超过 30 MB'
+      if (failed.length > 0) message.warning(`${failed.length} 张图片未添加，${rule}：${failed.join('、')}`)
     } catch (error) {
       message.error(errorMessage(error))
     } finally {

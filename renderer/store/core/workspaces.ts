@@ -83,11 +83,18 @@ export function createWorkspaces(state: StoreState, ledger: BodyLedger) {
     return withEpisodesOf(projectId, normalizeProjectWorkspaceData(stored, { projectKind: getProjectKind(projectId) }))
   }
 
-  /** Whatever door a chapter or an item has come through. The AI is told of the plan in the order in which it is listed. */
+  /**
+   * Whatever door a chapter or an item has come through. Both stand volume by volume, as they are listed: the one before
+   * it is what the AI goes on from.
+   */
   function withLinks(projectId: string, held: ProjectWorkspace, changed: ProjectWorkspace): ProjectWorkspace {
     const hasMoved = (list: 'chapters' | 'outlineItems') => !hasSamePlaces(held[list], changed[list])
     if (!hasMoved('chapters') && !hasMoved('outlineItems')) return changed
-    const next = { ...changed, outlineItems: renumbered(inVolumeOrder(changed.outlineItems, changed.outlineVolumes)) }
+    const next = {
+      ...changed,
+      chapters: inVolumeOrder(changed.chapters, changed.outlineVolumes),
+      outlineItems: renumbered(inVolumeOrder(changed.outlineItems, changed.outlineVolumes)),
+    }
     const known = new Set([...held.chapters, ...held.outlineItems].map(({ id }) => id))
     // A chapter whose item was deleted may tell a new one. An item whose chapter was deleted waits for a new chapter.
     const items = new Set(next.outlineItems.map(({ id }) => id))

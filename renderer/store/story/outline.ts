@@ -7,7 +7,14 @@ import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types
 import { withNotesOfPlan } from '@shared/outline/expansion-notes'
 import { insertIntoVolumeSection } from '@shared/outline/items'
 import { withoutGap, withPresentRanges, withRoomFor } from '@shared/outline/moved-numbers'
-import { createUnitTitles, insertByNumber, nextUnitNumber, unitNumberOf } from '@shared/outline/next-number'
+import {
+  countsThrough,
+  createUnitTitles,
+  insertByNumber,
+  nextUnitNumber,
+  unitNumberOf,
+  unitNumbers,
+} from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { nextWordTarget, normalizeOutlineWordTarget } from '@shared/outline/word-targets'
 import type { ProjectKind } from '@shared/projects/types'
@@ -52,6 +59,13 @@ function buildItem(fields: OutlineItemFields, { volumeId, number, before }: Plac
   }
 }
 
+function withTitles<T extends Unit>(units: readonly T[], titles: ReadonlyMap<string, string>): T[] {
+  return units.map((unit) => {
+    const title = titles.get(unit.id) ?? unit.title
+    return title === unit.title ? unit : { ...unit, title }
+  })
+}
+
 /** Pasted plots follow the new titles. Any other item stays the very same, so that it is neither read nor drawn again. */
 function withPresentHeadings(former: readonly OutlineItem[], items: readonly OutlineItem[]): OutlineItem[] {
   const titles = new Map(former.map(({ id, title }) => [id, title]))
@@ -60,9 +74,6 @@ function withPresentHeadings(former: readonly OutlineItem[], items: readonly Out
     return title === item.title ? item : retitled({ ...item, title }, item.title)
   })
 }
-
-const withRoom = (title: string, others: OutlineItem[], kind: ProjectKind) =>
-  kind === 'novel' ? others : withRoomFor(title, others)
 
 export function createOutlineItems(
   core: StoreCore,
@@ -102,8 +113,8 @@ export function createOutlineItems(
     const changedIds = new Set(changed.map(({ id }) => id))
     const set = () =>
       changeProject(projectId, (held) => {
-        const retitled = held.chapters.map((each) => ({ ...each, title: titles?.get(each.id) ?? each.title }))
-        const followed = followItems(titles ? { ...held, chapters: retitled } : held, items, { kind, movedId })
+        const present = titles ? { ...held, chapters: withTitles(held.chapters, titles) } : held
+        const followed = followItems(present, items, { kind, movedId })
         const chapters =
           kind === 'novel'
             ? withValuesOfItems(followed, held.outlineItems, items, workspaces.getChapterContext(projectId))
@@ -117,7 +128,35 @@ export function createOutlineItems(
     return whileTitlesChange(projectId, set)
   }
 
-  /** The new item, and the others as they are beside it. */
+  /** The episodes that the plan of a drama does not know. */
+  function unplannedEpisodes(projectId: string): ChapterRecord[] {
+    const { chapters, outlineItems } = workspaces.getProjectWorkspace(projectId)
+    if (workspaces.getProjectKind(projectId) === 'novel') return []
+    const itemIds = new Set(outlineItems.map(({ id }) => id))
+    return chaptersOfBook(chapters).filter(({ outlineItemId }) => !itemIds.has(outlineItemId))
+  }
+
+  /** The new titles of a drama's plan, and of the episodes that count on from it, unless two already have one number. */
+  function titlesAfter(projectId: string, items: readonly Unit[], change: (units: readonly Unit[]) => readonly Unit[]) {
+    const isNovel = workspaces.getProjectKind(projectId) === 'novel'
+    const units = [...items, ...unplannedEpisodes(projectId)]
+    const changed = isNovel ? [] : change(countsThrough(units) ? units : items)
+    return new Map(changed.map(({ id, title }) => [id, title]))
+  }
+
+  /** With room for new items. An episode that already has the number of one and no item becomes that one's. */
+  function titlesBeside(added: readonly OutlineItem[], projectId: string) {
+    const items = itemsOf(projectId)
+    const itemIds = new Set(items.map(({ id }) => id))
+    return titlesAfter(projectId, items, (units) =>
+      added.reduce((held, { title }) => {
+        const isTaken = unitNumbers(held.filter(({ id }) => itemIds.has(id))).includes(unitNumberOf(title) ?? 0)
+        return isTaken ? withRoomFor(title, held) : held
+      }, units),
+    )
+  }
+
+  /** The new item, and what the others are called beside it. */
   function withNewItem(fields: OutlineItemFields, projectId: string) {
     const { outlineVolumes, outlineItems, chapters } = workspaces.getProjectWorkspace(projectId)
     const openChapter = workspaces.findChapter(projectId, state.selectedChapterId.value)
@@ -129,20 +168,20 @@ export function createOutlineItems(
       (kind === 'novel' ? createUnitTitles(outlineVolumes, volumeId, units)(NEW_ITEM_TITLE) : '')
     const number = nextUnitNumber(outlineVolumes, volumeId, units, kind)
     const item = buildItem({ ...fields, title }, { volumeId, number, before: [...chapters, ...outlineItems] }, kind)
-    return { item, others: withRoom(item.title, outlineItems, kind) }
+    return { item, titles: titlesBeside([item], projectId) }
   }
 
   /** Answers the new item's id, or the empty text when the project is gone. */
   function createOutlineItem(fields: OutlineItemFields = {}, projectId = selectedProjectId.value): string {
-    const { item, others } = withNewItem(fields, projectId)
-    return setItems(projectId, insertByNumber(others, item), { changed: [item] }) ? item.id : ''
+    const { item, titles } = withNewItem(fields, projectId)
+    const others = withTitles(itemsOf(projectId), titles)
+    return setItems(projectId, insertByNumber(others, item), { changed: [item], titles }) ? item.id : ''
   }
 
-  /** The written episodes that have another title among `next`, or whose items do. */
-  function writtenAmong(next: readonly Unit[]): ChapterRecord[] {
+  /** The written episodes that have another one of these titles, or whose items do. */
+  function writtenAmong(titles: ReadonlyMap<string, string>): ChapterRecord[] {
     const projectId = selectedProjectId.value
     const { chapters, outlineItems } = workspaces.getProjectWorkspace(projectId)
-    const titles = new Map(next.map(({ id, title }) => [id, title]))
     const isMoved = ({ id, title }: Unit) => (titles.get(id) ?? title) !== title
     const moved = new Set([...outlineItems, ...chapters].filter(isMoved).map(({ id }) => id))
     const context = workspaces.getChapterContext(projectId)
@@ -154,7 +193,7 @@ export function createOutlineItems(
 
   /** The written episodes that would get other numbers with these new items. */
   function episodesMovedBy(list: readonly OutlineItemFields[]): ChapterRecord[] {
-    const moved = list.map((fields) => writtenAmong(withNewItem(fields, selectedProjectId.value).others))
+    const moved = list.map((fields) => writtenAmong(withNewItem(fields, selectedProjectId.value).titles))
     return uniqueBy(moved.flat(), ({ id }) => id)
   }
 
@@ -175,8 +214,9 @@ export function createOutlineItems(
       const place = { volumeId, number: position + index + 1, before: [anchor] }
       return buildItem(fields, place, kind)
     })
-    const others = added.reduce((held, { title }) => withRoom(title, held, kind), outlineItems)
-    setItems(projectId, others.toSpliced(position, 0, ...added), { changed: added })
+    const titles = titlesBeside(added, projectId)
+    const items = withTitles(outlineItems, titles).toSpliced(position, 0, ...added)
+    setItems(projectId, items, { changed: added, titles })
     return added.map(({ id }) => id)
   }
 
@@ -249,42 +289,46 @@ export function createOutlineItems(
   const chaptersOfVolume = (volumeId: string) =>
     judgeWith((book, context) => chaptersWithoutVolume(volumeId, book, context))
 
-  /** The plan without these items. What stands right behind them in a drama moves back: a gap would block its publication. */
-  function itemsWithout(dropped: readonly OutlineItem[]): OutlineItem[] {
-    const ids = new Set(dropped.map(({ id }) => id))
-    const others = itemsOf(selectedProjectId.value).filter(({ id }) => !ids.has(id))
-    if (workspaces.getProjectKind(selectedProjectId.value) === 'novel') return others
-    return dropped.reduceRight((left, { title }) => withoutGap(title, left), others)
-  }
+  const withoutItems = (dropped: readonly OutlineItem[]) =>
+    itemsOf(selectedProjectId.value).filter((item) => !dropped.some(({ id }) => id === item.id))
 
-  function dropItems(dropped: readonly OutlineItem[], others = itemsWithout(dropped)): void {
+  /** What stands right behind these items in a drama moves back: a gap would block its publication. */
+  const titlesWithoutItems = (dropped: readonly OutlineItem[]) =>
+    titlesAfter(selectedProjectId.value, withoutItems(dropped), (units) =>
+      dropped.reduceRight((left, { title }) => withoutGap(title, left), units),
+    )
+
+  function dropItems(dropped: readonly OutlineItem[], titles = titlesWithoutItems(dropped)): void {
     for (const { id } of dropped) persistence.queueExplicitCloudDelete(selectedProjectId.value, 'outline_item', id)
-    setItems(selectedProjectId.value, others)
+    setItems(selectedProjectId.value, withTitles(withoutItems(dropped), titles), { titles })
   }
 
   /**
-   * The plan of a drama without these episodes, and the others that it no longer knows. Whatever stands right behind one
-   * that no item would bring back moves up to its number.
+   * What a drama is called without these episodes. Whatever stands right behind one that no item would bring back moves up to
+   * its number.
    */
-  function unitsWithout(chapterIds: readonly string[]): Unit[] {
+  function titlesWithoutEpisodes(chapterIds: readonly string[]): Map<string, string> {
     const projectId = selectedProjectId.value
-    const { chapters, outlineItems } = workspaces.getProjectWorkspace(projectId)
-    if (workspaces.getProjectKind(projectId) === 'novel' || outlineItems.length === 0) return []
-    const itemIds = new Set(outlineItems.map(({ id }) => id))
-    const untied = chaptersOfBook(chapters).filter(({ outlineItemId }) => !itemIds.has(outlineItemId))
+    const outlineItems = itemsOf(projectId)
+    if (outlineItems.length === 0) return new Map()
     const isGoing = ({ id }: Unit) => chapterIds.includes(id)
-    const units: Unit[] = [...outlineItems, ...untied.filter((chapter) => !isGoing(chapter))]
-    const lastFirst = untied.filter(isGoing).sort((a, b) => (unitNumberOf(b.title) ?? 0) - (unitNumberOf(a.title) ?? 0))
-    return lastFirst.reduce((left, { title }) => withoutGap(title, left), units)
+    const lastFirst = unplannedEpisodes(projectId)
+      .filter(isGoing)
+      .sort((a, b) => (unitNumberOf(b.title) ?? 0) - (unitNumberOf(a.title) ?? 0))
+    return titlesAfter(projectId, outlineItems, (units) =>
+      lastFirst.reduce(
+        (left, { title }) => withoutGap(title, left),
+        units.filter((unit) => !isGoing(unit)),
+      ),
+    )
   }
 
   /** Answers how many were deleted. What is left of a drama is numbered without them. */
   function deleteChapters(chapterIds: readonly string[]): number {
-    const titles = new Map(unitsWithout(chapterIds).map(({ id, title }) => [id, title]))
+    const titles = titlesWithoutEpisodes(chapterIds)
     const deleted = dropChapters(chapterIds)
     const projectId = selectedProjectId.value
-    const items = itemsOf(projectId).map((item) => ({ ...item, title: titles.get(item.id) ?? item.title }))
-    if (deleted > 0 && titles.size > 0) setItems(projectId, items, { titles })
+    if (deleted > 0 && titles.size > 0) setItems(projectId, withTitles(itemsOf(projectId), titles), { titles })
     return deleted
   }
 
@@ -308,7 +352,7 @@ export function createOutlineItems(
     const item = items.find(({ id }) => id === itemId)
     if (!item || projectId !== selectedProjectId.value) return
     // An episode that stays keeps its number.
-    dropItems([item], staying.length > 0 ? removeById(items, itemId) : undefined)
+    dropItems([item], staying.length > 0 ? new Map() : undefined)
     dropChapters(going.map(({ id }) => id))
   }
 
@@ -320,12 +364,12 @@ export function createOutlineItems(
     moveOutlineItem,
     moveOutlineItemIntoVolume,
     episodesMovedBy,
-    episodesMovedWithout: (dropped: readonly OutlineItem[]) => writtenAmong(itemsWithout(dropped)),
+    episodesMovedWithout: (dropped: readonly OutlineItem[]) => writtenAmong(titlesWithoutItems(dropped)),
     episodesWithout,
     deleteOutlineItem,
     deleteChapters,
     deleteChapter: (chapterId: string) => deleteChapters([chapterId]),
-    episodesMovedWithoutEpisodes: (chapterIds: readonly string[]) => writtenAmong(unitsWithout(chapterIds)),
+    episodesMovedWithoutEpisodes: (chapterIds: readonly string[]) => writtenAmong(titlesWithoutEpisodes(chapterIds)),
     chaptersOfVolume,
     deleteVolumeWithOutline,
   }

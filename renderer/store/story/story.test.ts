@@ -1,7 +1,7 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { noteExpansion } from '@shared/outline/expansion-notes'
 import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
-import { aChapter, aPayload, aProject } from '@shared/testing/builders'
+import { aChapter, anOutlineItem, aPayload, aProject } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import { settle, useFakeClock } from '../testing'
 
@@ -272,6 +272,27 @@ it('takes the chapter of an item along to another volume', async () => {
     ['p1-c1', volumeId, first],
     ['p1-c2', volumeId, second],
   ])
+})
+
+it('counts episodes that nobody has planned on behind the plan of a drama', async () => {
+  const planned = ['第1集：雨', '第2集：雪'].map((title, at) => ({ title, outlineItemId: `i${at}` }))
+  const outlineItems = planned.map(({ title, outlineItemId: id }) => anOutlineItem({ id, title }))
+  const written = { id: 'written', title: '第3集：风', content: '<p>第3集：风</p><p>3-1 夜 内 渡口</p>' }
+  const chapters = [...planned.map((each, at) => aChapter({ id: `c${at}`, ...each })), aChapter(written)]
+  const projects = [aProject({ projectKind: 'short-drama' })]
+  const { store } = await startStore(aPayload({ chapters, outlineItems }, { projects }))
+  await store.openProject('p1')
+  const titles = () => store.chapters.map(({ title }) => title)
+  expect(store.episodesMovedBy([{ title: '第1集：雾' }]).map(({ id }) => id)).toEqual(['written'])
+  const added = store.createOutlineItem({ title: '第1集：雾' })
+  expect(titles()).toEqual(['第1集：雾', '第2集：雨', '第3集：雪', '第4集：风'])
+  await settle()
+  expect(store.chapters[3]?.content).toBe('<p>第4集：风</p><p>4-1 夜 内 渡口</p>')
+  await store.deleteOutlineItem(added)
+  expect(titles()).toEqual(['第1集：雨', '第2集：雪', '第3集：风'])
+  // The next number of the plan is that of the written episode, which becomes the new item's.
+  const next = store.createOutlineItem({ title: '第3集：风' })
+  expect(store.chapters.map(({ outlineItemId }) => outlineItemId)).toEqual(['i0', 'i1', next])
 })
 
 it('puts an item with a number where it belongs', async () => {

@@ -22,6 +22,15 @@ it('tells the AI of chapters that were written without a plan, in their place', 
   expect(context.currentVolumeOutlineItems?.[1]).toMatchObject({ title: '第二章', summary: '船开了。', status: 'done' })
 })
 
+it('tells a volume that was written without any plan before the plan of the next one', async () => {
+  const outlineVolumes = [aVolume(), aVolume({ id: 'v2' })]
+  const outlineItems = [anOutlineItem({ title: '归航', volumeId: 'v2' })]
+  const chapters = [aChapter({ title: '夜渡', content: '<p>灯灭了。</p>' })]
+  const { store } = await startStore(aPayload({ chapters, outlineItems, outlineVolumes }))
+  const { context } = await buildBatchRequest(store, store.outlineVolumes[1]!)
+  expect(context.outlineTitles).toEqual(['夜渡', '归航'])
+})
+
 it('tells the AI of all that the author has forbidden', async () => {
   const rules = Array.from({ length: 6 }, (_, index) => aKnowledgeDocument({ id: `k${index}`, ...CONSTRAINT_MARK }))
   const { store } = await startStore(aPayload({ outlineVolumes: [aVolume()] }, { knowledgeDocuments: rules }))

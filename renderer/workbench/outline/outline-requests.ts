@@ -18,6 +18,7 @@ import { linkChapters } from '@shared/chapters/outline-summary'
 import { findUntiedTwin } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { toldPlot } from '@shared/episodes/told-plot'
+import { inVolumeOrder } from '@shared/outline/items'
 import { insertByNumber } from '@shared/outline/next-number'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
@@ -145,7 +146,10 @@ async function volumeContext(store: AppStore, volume: OutlineVolume, request: st
     ...(await writtenWithoutPlan(store, volume)),
   ]
   const plan: Plot[] = await readToldPlan(store)
-  const plots = written.reduce((list, chapter) => insertByNumber(list, chapter), plan)
+  const plots = inVolumeOrder(
+    written.reduce((list, chapter) => insertByNumber(list, chapter), plan),
+    store.outlineVolumes,
+  )
   const own = plots.filter(({ volumeId }) => volumeId === volume.id)
   const previousVolume = endingOf(before, plots)
   const place = plots.findLastIndex(({ volumeId }) => volumeId === volume.id || volumeId === before?.id)

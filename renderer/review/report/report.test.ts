@@ -1,0 +1,38 @@
+import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { createChapterReviewBatchReport } from '@shared/review/batch-report'
+import type { ShortDramaReviewDiagnostic } from '@shared/review/types'
+import { NDialogProvider, NMessageProvider } from 'naive-ui'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { createApp, h, nextTick } from 'vue'
+import { useChapterReview } from '../use-chapter-review'
+import ReviewReport from './ReviewReport.vue'
+
+test('a report on problems across episodes says which of them were rewritten since, each time it is shown', async () => {
+  const outdated = { humanized: [], storyboards: [], states: [], summaries: [] }
+  let reviews = ['p1-c2']
+  const { store, pinia } = await startStore(libraryOf(2, 1), {
+    listOutdated: async () => ({ success: true, ...outdated, reviews }),
+  })
+  const chapterIds = store.chapters.map(({ id }) => id)
+  const run = { projectId: 'p1', batchId: 'b', mode: 'deep', scope: 'full-book' } as const
+  const problem = { id: 'd', title: '账本两次被烧', status: 'open', severity: 'warning', category: 'continuity' }
+  const report = {
+    ...createChapterReviewBatchReport({ ...run, chapterIds }, []),
+    completedChapterIds: chapterIds,
+    diagnostics: [{ ...problem, chapterIds, evidence: [], repairTargets: [] } as unknown as ShortDramaReviewDiagnostic],
+  }
+  const review = useChapterReview()
+  review.view = 'report'
+  const app = createApp(() => h(NMessageProvider, () => h(NDialogProvider, () => h(ReviewReport, { report }))))
+  const page = document.createElement('div')
+  app.use(pinia).mount(page)
+  onTestFinished(() => app.unmount())
+  const notice = '的审阅早于现在的正文，跨集问题说的是当时的内容'
+  await vi.waitFor(() => expect(page.textContent).toContain(notice))
+
+  reviews = []
+  review.view = 'cards'
+  await nextTick()
+  review.view = 'report'
+  await vi.waitFor(() => expect(page.textContent).not.toContain(notice))
+})
