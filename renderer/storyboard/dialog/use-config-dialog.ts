@@ -34,7 +34,7 @@ function openingMode({ variant, document }: ConfigOpening): ConfigMode {
   return !document || isAutomaticStoryboardSkillId(document.skillId) ? 'automatic-storyboard' : 'skill-split'
 }
 
-/** The state of one opening of the dialog. For an existing document nothing is remembered. */
+/** The state of one opening of the dialog. For an existing document no option is remembered. */
 export function useConfigDialog(opening: ConfigOpening, emit: (payload: SplitConfigConfirmPayload) => void) {
   const { document } = opening
   const store = useAppStore()
@@ -65,7 +65,9 @@ export function useConfigDialog(opening: ConfigOpening, emit: (payload: SplitCon
   }
   const place = [projectId, store.selectedChapterId, document?.id ?? opening.variant].join('/')
   const userPrompt = useWish(place, range.targetMode, () =>
-    document ? [document] : range.requested.value.map(({ id }) => findReplaced(id)),
+    document && range.targetMode.value === 'current'
+      ? [document]
+      : range.requested.value.map(({ id }) => findReplaced(id)),
   )
   const isConfirming = ref(false)
   const { isSavingCreative, saveCreative } = useProjectCreative(projectId, !!document, choices.creative)
