@@ -13,7 +13,7 @@ const FIRST_PROMPT = `请完整看完这一集短剧，整理成可供拆书使�
 
 const STORAGE_KEY = 'vane-video-analysis-prompt'
 
-/** The prompt of the last submission on this machine. */
+/** As the author has left it on this machine, submitted or not. */
 export const readKeptPrompt = () => localStorage.getItem(STORAGE_KEY) || FIRST_PROMPT
 
 export function keepPrompt(prompt: string): void {

@@ -13,7 +13,7 @@ import type {
   VideoAnalysisJobFilter,
 } from '@shared/video-analysis/types'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { effectScope } from 'vue'
+import { effectScope, nextTick } from 'vue'
 import { usePolling } from './use-polling'
 import { useVideoArchives } from './use-video-archives'
 import { useVideoKnowledge } from './use-video-knowledge'
@@ -187,6 +187,15 @@ test('videos stay picked until their jobs are made', async () => {
   expect(names()).toEqual([])
   void library.openArchive('a', messages)
   expect(names()).toEqual(['03.mp4'])
+})
+
+test('a prompt outlasts its page before anything was submitted with it', async () => {
+  await open()
+  const prompt = '只记下每一集的反转。'
+  useVideoSubmission().prompt = prompt
+  await nextTick()
+  await open()
+  expect(useVideoSubmission().prompt).toBe(prompt)
 })
 
 test('a submission whose answer was lost is found among the jobs, and not made again', async () => {
