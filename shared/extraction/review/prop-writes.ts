@@ -11,7 +11,7 @@ import { groupBy, uniqueTrimmedList } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { asAppearanceOwners } from './character-candidates'
 import { type KnownProp, type PropReviewCandidate, resolvePropReviewTarget, rootOf } from './prop-candidates'
-import { foundNameOf, higherImportance, isChosen } from './rows'
+import { firstSeenIn, foundNameOf, higherImportance, isChosen } from './rows'
 
 interface PropWrite {
   /** Empty for a new prop. */
@@ -113,7 +113,7 @@ function buildReviewedPropUpdate(
     name: row.name,
     aliases: aliasesBeside(row.name, [...prop.aliases, prop.name, ...withoutRemoved(prop, row.aliases)]),
     type: prop.type && prop.type !== '道具' ? prop.type : row.type,
-    firstSeenTitle: prop.firstSeenTitle || row.firstSeenTitle,
+    firstSeenTitle: firstSeenIn(prop, row, titles),
     sceneLocationId: prop.sceneLocationId || sceneId,
     characterIds: uniqueTrimmedList([...prop.characterIds, holderId]),
   }

@@ -169,6 +169,19 @@ it('brings back no alias and no tag that the author has taken away, unless he gi
   expect(writes).toMatchObject([{ targetId: 'key', fields: { aliases: [], tags: [] } }])
 })
 
+it('tells where somebody is first seen, whichever chapter was read last, unless the author says otherwise', () => {
+  const chapters = ['第12章', '第30章'].map((title) => ({ id: title, title }))
+  function firstSeen(held: string, found: string, known = [held]) {
+    const lin = aCharacter({ id: 'lin', firstSeenTitle: held, chapterTitles: known })
+    const seen = { firstSeenTitle: found, chapterTitles: [found] }
+    const candidates = mergeExtractedCharacters([aFoundCharacter(lin.name, seen)], [lin])
+    const draft = { projectId: 'p1', runId: 'r', processedChapters: [], candidates, appearances: [] }
+    return writeReviewedCharacters(draft, { characters: [lin], chapters }).characters[0]?.firstSeenTitle
+  }
+  expect([firstSeen('第30章', '第12章'), firstSeen('第12章', '第30章')]).toEqual(['第12章', '第12章'])
+  expect(firstSeen('第30章', '第12章', ['第12章', '第30章'])).toBe('第30章')
+})
+
 it('tells the age of the latest chapter, whichever was read last', () => {
   const chapters = ['第1章', '第120章'].map((title) => ({ id: title, title }))
   const aged = (ageDescription: string, chapterTitle: string) => ({
