@@ -14,9 +14,8 @@ const FOUND = ['没有署名的信', '船夫的旧伤', '空宅里的灯', '少�
   tags: ['悬念', '渡口'],
 }))
 
-function aThread(title: string, status: PlotThread['status']): PlotThread {
+function aThread(title: string, status: PlotThread['status'], closedInChapterId = ''): PlotThread {
   const time = new Date(0).toISOString()
-  const closing = status === 'resolved' && { closedInChapterId: 'c2' }
   return {
     id: title,
     title,
@@ -26,7 +25,7 @@ function aThread(title: string, status: PlotThread['status']): PlotThread {
     tags: [],
     createdAt: time,
     updatedAt: time,
-    ...closing,
+    closedInChapterId,
   }
 }
 
@@ -43,7 +42,7 @@ test('threads, summary and inspiration go to the chapter that was asked about', 
     aChapter({ id: 'c2', title: '第2章：空宅', content: '<p>门开着。</p>', summary: '旧摘要', outlineItemId: 'o2' }),
     aChapter({ id: 'c3', title: '第3章：留白', content: '' }),
   ]
-  const plotThreads = [aThread('断剑', 'open'), aThread('婚书', 'open'), aThread('旧案', 'resolved')]
+  const plotThreads = [aThread('断剑', 'open'), aThread('婚书', 'resolved', 'c2'), aThread('旧案', 'resolved')]
   const outlineItems = [anOutlineItem({ id: 'o2', summary: '原定的情节' })]
   const studio = await openStudio({ workspace: aPayload({ chapters, plotThreads, outlineItems }) })
   const { page, cloud } = studio

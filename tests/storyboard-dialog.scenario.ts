@@ -67,6 +67,7 @@ test('the dialog remembers a director’s choices and holds them against the ski
   await field(page, '搜索模块').fill('闪回')
   await dialog(page).getByRole('checkbox', { name: '回忆闪回' }).click()
   await field(page, '项目调性').fill('港口夜戏，冷色')
+  await field(page, '补充要求').fill('结尾停在她没接的电话上')
   await button(page, '存为预设').click()
   await field(page, '预设名称').fill('夜戏')
   await button(page, '保存').click()
@@ -93,6 +94,7 @@ test('the dialog remembers a director’s choices and holds them against the ski
   await openConfig(studio)
   expect(await chosen(page)).toEqual(choices)
   expect(await field(page, '项目调性').inputValue()).toBe('港口夜戏，冷色')
+  expect(await field(page, '补充要求').inputValue()).toBe('结尾停在她没接的电话上')
   await dialog(page).getByText('已选表现 1').waitFor()
   await close(page)
 

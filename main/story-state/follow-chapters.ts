@@ -13,7 +13,7 @@ import { CHARACTERS, projectRows, RELATIONSHIPS, type Rows, storedList, THREADS,
 import { withdrawEvents } from './withdraw-events'
 
 /** What was kept of a chapter that the team has deleted has a place in the list, but tells nothing of the story any more. */
-const PLACES = `SELECT id, place FROM (
+export const PLACES = `SELECT id, place FROM (
     SELECT id, title, row_number() OVER (ORDER BY sort_order, rowid) AS place FROM chapters WHERE project_id = :projectId)
   WHERE ${IS_OF_BOOK}`
 

@@ -158,21 +158,30 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     })
   }
 
+  /** Of each rewriting. One that has failed is asked for again in the same words. */
+  const rewriteWishes = new Map<string, string>()
+
   /** A first script is written at once, another one by the author's wishes. */
   function requestEpisodeScriptGeneration(episodeNumber: number): void {
     const episode = studio.board && findEpisode(studio.board, episodeNumber)
-    if (!episode || !asInProject(store, episode).scriptDraft) {
+    const script = episode && asInProject(store, episode).scriptDraft
+    if (!script) {
       void scripts.generateEpisodeScript(episodeNumber)
       return
     }
+    const key = `${store.selectedProjectId}/${episodeNumber}`
+    const asked = rewriteWishes.get(key) ?? ''
     dialogs.closePreview()
     dialogs.ask({
       title: `重写第${episodeNumber}集正文`,
       action: '重写正文',
       unit: '集',
-      instruction: '',
+      instruction: asked === script.instruction ? '' : asked,
       placeholder: REWRITE_HINT,
-      submit: ({ instruction }) => void scripts.generateEpisodeScript(episodeNumber, instruction),
+      submit({ instruction }) {
+        rewriteWishes.set(key, instruction)
+        void scripts.generateEpisodeScript(episodeNumber, instruction)
+      },
     })
   }
 

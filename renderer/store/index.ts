@@ -76,7 +76,7 @@ export const useAppStore = defineStore('app', () => {
   const knowledge = createKnowledge(core, projects)
   const volumes = createOutlineVolumes(core)
   const replacedDocuments = createReplacedDocuments()
-  createWorkspacePatches(core, unread, replacedDocuments)
+  createWorkspacePatches(core, editing, unread, replacedDocuments)
 
   return joinMembers([
     core.state,

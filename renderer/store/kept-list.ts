@@ -62,19 +62,22 @@ export async function restoreKeptLists(): Promise<void> {
   }
 }
 
+/** In a browser, which authors may share, each account has its own. */
+export const accountKey = (name: string) =>
+  hasDesktopBridge() ? name : `${name}:${sharedCloudSession.value?.user.id ?? ''}`
+
 /**
  * Unfinished work that must outlast its page, a reload and a quit, but is no part of the workspace yet.
  * `read` gives a stored entry its shape, or drops it.
- * In a browser, which authors may share, each account has its own.
  */
 export function createKeptList<Entry extends { id: string }>(
   name: string,
   read: (stored: UnknownRecord) => Entry | undefined,
 ) {
-  const storageKey = () => (hasDesktopBridge() ? name : `${name}:${sharedCloudSession.value?.user.id ?? ''}`)
-  const list = (): Entry[] => readStored(localStorage.getItem(storageKey())).entries.flatMap((one) => read(one) ?? [])
+  const list = (): Entry[] =>
+    readStored(localStorage.getItem(accountKey(name))).entries.flatMap((one) => read(one) ?? [])
   const without = (id: string) => list().filter((entry) => entry.id !== id)
-  const write = (entries: Entry[]) => keepRecord(storageKey(), { entries })
+  const write = (entries: Entry[]) => keepRecord(accountKey(name), { entries })
 
   return {
     /** The one kept last comes first. */

@@ -55,6 +55,26 @@ it("takes a teammate's record in and keeps what the author has not saved", async
   expect(host.storage.payload.workspaces.p1?.characters[0]).toMatchObject({ name: '林夜', role: '反派' })
 })
 
+it('an author who is typing goes on under the new number of his episode', async () => {
+  const library = libraryOf(1)
+  library.projects[0]!.projectKind = 'short-drama'
+  const [chapter] = library.workspaces.p1!.chapters
+  const textOf = (number: number) => `<p>第${number}集：雨</p><p>${number}-1 夜 内 渡口</p>`
+  Object.assign(chapter!, { title: '第2集：雨', content: textOf(2) })
+  const { store, host, bridge } = await startStore(library)
+  await settle()
+  store.updateChapterContent(`${textOf(2)}<p>正在写</p>`)
+  const changes = [upsert('chapter', { ...chapter!, title: '第3集：雨', content: '' })]
+  bridge.emit('onWorkspacePatch', { projectId: 'p1', serial: 1, changes, writtenBodies: { [chapter!.id]: 9 } })
+  await settle()
+  expect(store.selectedChapter).toMatchObject({ title: '第3集：雨', content: `${textOf(3)}<p>正在写</p>` })
+  const [mutation] = host.api.mutateWorkspaceBatch.mock.lastCall?.[0].mutations ?? []
+  expect(mutation).toMatchObject({
+    payload: { content: `${textOf(3)}<p>正在写</p>` },
+    replaces: textFingerprint(textOf(3)),
+  })
+})
+
 it.each([
   ['publishWorkspaceSync', 500],
   ['saveWorkspace', 1200],

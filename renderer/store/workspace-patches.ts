@@ -1,18 +1,25 @@
 import { getPlatformBridgeOrNull } from '@renderer/platform/api'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { conflictCopyOf } from '@shared/chapters/conflict-copy'
+import { carryHeading } from '@shared/chapters/heading'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
 import { normalizeAppSettings } from '@shared/settings/normalize'
 import { type PagePatch, shelfPartOf } from '@shared/workspace/patch'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { onScopeDispose, watch } from 'vue'
+import type { ChapterEditing } from './chapters/editing'
 import type { ReplacedDocuments } from './chapters/replaced-documents'
 import type { StoreCore } from './core'
 import { renumbered, withHeldRecords } from './core/lists'
 import type { ImageUnread } from './images/unread'
 
 /** Takes in the single records that the host has written, while the author goes on working. */
-export function createWorkspacePatches(core: StoreCore, unread: ImageUnread, replaced: ReplacedDocuments) {
+export function createWorkspacePatches(
+  core: StoreCore,
+  editing: ChapterEditing,
+  unread: ImageUnread,
+  replaced: ReplacedDocuments,
+) {
   const { state, ledger, workspaces, books, bodies, persistence, revision } = core
   /** For books that are on their way. */
   const pendingWorkspacePatchesByProject = new Map<string, PagePatch[]>()
@@ -40,14 +47,29 @@ export function createWorkspacePatches(core: StoreCore, unread: ImageUnread, rep
       state.appSettings.value = normalizeAppSettings(patched.appSettings)
   }
 
+  /**
+   * The author is writing on while others give the chapter a new title. His text goes on under that, and replaces the one that
+   * they have carried there. If they have written more than that, the host finds another one and asks him.
+   */
+  function carryUnsavedText(projectId: string, chapter: ChapterRecord, formerTitle: string): void {
+    const key = chapterKey(projectId, chapter.id)
+    const stored = ledger.storedContents.get(key)
+    if (stored === undefined || chapter.title === formerTitle) return
+    const [known, content] = [stored, chapter.content].map((text) => carryHeading(text, formerTitle, chapter.title))
+    ledger.storedContents.set(key, known!)
+    if (content !== chapter.content) editing.updateChapter(chapter.id, { content }, { projectId })
+  }
+
   /** The text that the author has changed stays; any other is read again when it is needed. */
-  function forgetWrittenBody(projectId: string, chapter: ChapterRecord, count: number): void {
+  function forgetWrittenBody(projectId: string, chapter: ChapterRecord, count: number, formerTitle: string): void {
     const key = chapterKey(projectId, chapter.id)
     const isUnsaved = () =>
       bodies.stored.isUnsaved(projectId, chapter, persistence.agreedChapter(projectId, chapter.id)?.content)
-    if (!ledger.cold.has(key) && isUnsaved()) return
-    ledger.storedCounts.set(key, count)
-    bodies.outdate(projectId, chapter)
+    if (!ledger.cold.has(key) && isUnsaved()) carryUnsavedText(projectId, chapter, formerTitle)
+    else {
+      ledger.storedCounts.set(key, count)
+      bodies.outdate(projectId, chapter)
+    }
   }
 
   /** The open chapter has gone, or stays only for what was typed into it a moment ago. */
@@ -77,11 +99,11 @@ export function createWorkspacePatches(core: StoreCore, unread: ImageUnread, rep
     const overtaken = persistence.overtakenDocuments(patch)
     persistence.receivePatch(patch, (patched) => revision.ignoring(() => put(patched, projectId)))
     const after = workspaces.findWorkspace(projectId)
-    const known = new Set(before?.chapters.map(({ id }) => id))
+    const known = new Map(before?.chapters.map(({ id, title }) => [id, title]))
     for (const chapter of after?.chapters ?? []) {
       const count = writtenBodies[chapter.id]
       if (!known.has(chapter.id)) ledger.cold.add(chapterKey(projectId, chapter.id))
-      if (count !== undefined) forgetWrittenBody(projectId, chapter, count)
+      if (count !== undefined) forgetWrittenBody(projectId, chapter, count, known.get(chapter.id) ?? chapter.title)
     }
     revision.ignoring(() => workspaces.syncProjectWordCount(projectId))
     if (projectId === state.selectedProjectId.value) {

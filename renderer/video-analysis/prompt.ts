@@ -1,4 +1,4 @@
-import { keptStorage } from '@renderer/store/kept-list'
+import { accountKey, keptStorage } from '@renderer/store/kept-list'
 
 /** What a new author is offered. The answers are what the plot blocks are made from later. */
 const FIRST_PROMPT = `请完整看完这一集短剧，整理成可供拆书使用的单集剧情记录。只写画面、字幕和对白里确实出现的内容；没有看清的写“未看清”，不要猜测或补编。
@@ -13,12 +13,13 @@ const FIRST_PROMPT = `请完整看完这一集短剧，整理成可供拆书使�
 
 const STORAGE_KEY = 'vane-video-analysis-prompt'
 
-/** The prompt of the last submission on this machine. */
-export const readKeptPrompt = () => localStorage.getItem(STORAGE_KEY) || FIRST_PROMPT
+/** As the author has left it on this machine, submitted or not. An earlier version had one for all accounts. */
+export const readKeptPrompt = () =>
+  localStorage.getItem(accountKey(STORAGE_KEY)) || localStorage.getItem(STORAGE_KEY) || FIRST_PROMPT
 
 export function keepPrompt(prompt: string): void {
   try {
-    keptStorage.setItem(STORAGE_KEY, prompt)
+    keptStorage.setItem(accountKey(STORAGE_KEY), prompt)
   } catch {
     // A full storage only costs the memory of it.
   }

@@ -8,7 +8,7 @@ import { CLOUD_VIDEO_MODEL, CLOUD_VIDEO_PROVIDER } from '@shared/settings/cloud-
 import { errorMessage, uniqueBy } from '@shared/values'
 import type { PickedVideoFile, VideoAnalysisJob } from '@shared/video-analysis/types'
 import { defineStore } from 'pinia'
-import { computed, ref, shallowReactive, shallowRef } from 'vue'
+import { computed, ref, shallowReactive, shallowRef, watch } from 'vue'
 import { keepPrompt, readKeptPrompt } from './prompt'
 import { withoutRepeated } from './repeated-videos'
 import type { PageMessages } from './requests'
@@ -33,6 +33,7 @@ export const useVideoSubmission = defineStore('video-submission', () => {
     void picks.set(archiveId, change(picksOf(archiveId)))
   const pickedFiles = computed(() => picksOf(library.selectedArchiveId))
   const prompt = ref(readKeptPrompt())
+  watch(prompt, keepPrompt)
   const videoModels = shallowRef(normalizeVideoModels())
   const selectedVideoModel = ref(store.appSettings.videoModel)
   /** What the author has picked, which no list that comes later replaces. */
@@ -139,7 +140,6 @@ export const useVideoSubmission = defineStore('video-submission', () => {
       const jobs = await send(archiveId, files)
       library.addJobs(archiveId, jobs)
       changePicks(archiveId, (picked) => picked.filter((file) => !files.includes(file)))
-      keepPrompt(prompt.value)
       rememberModel()
       messages.success(`已提交 ${jobs.length} 个视频分析任务，结果会在右侧接收区自动出现`)
       await library.refreshJobs()

@@ -13,7 +13,8 @@ import type {
   VideoAnalysisJobFilter,
 } from '@shared/video-analysis/types'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { effectScope } from 'vue'
+import { effectScope, nextTick } from 'vue'
+import { keepPrompt, readKeptPrompt } from './prompt'
 import { usePolling } from './use-polling'
 import { useVideoArchives } from './use-video-archives'
 import { useVideoKnowledge } from './use-video-knowledge'
@@ -187,6 +188,26 @@ test('videos stay picked until their jobs are made', async () => {
   expect(names()).toEqual([])
   void library.openArchive('a', messages)
   expect(names()).toEqual(['03.mp4'])
+})
+
+test('a prompt outlasts its page before anything was submitted with it', async () => {
+  await open()
+  const prompt = '只记下每一集的反转。'
+  useVideoSubmission().prompt = prompt
+  await nextTick()
+  await open()
+  expect(useVideoSubmission().prompt).toBe(prompt)
+})
+
+test('in a browser nobody reads what another account has asked', () => {
+  const signIn = (id: string) => setSharedCloudSession({ user: { id } } as PublicSession)
+  onTestFinished(() => setSharedCloudSession(null))
+  signIn('lin')
+  keepPrompt('只记下每一集的反转。')
+  signIn('shen')
+  expect(readKeptPrompt()).toContain('单集剧情记录')
+  signIn('lin')
+  expect(readKeptPrompt()).toBe('只记下每一集的反转。')
 })
 
 test('a submission whose answer was lost is found among the jobs, and not made again', async () => {

@@ -1,5 +1,6 @@
 // The working files as requests are told them: what the author has laid down, and apart from it those that tell how the
 // story stood when they were written.
+import { readUnitTitle } from '@shared/text/unit-titles'
 import { nowIso } from '@shared/values'
 import type { ToldDocument, WorkflowDocument, WorkflowDocumentKey } from './types'
 import { STATE_HEADING } from './workflow-documents'
@@ -21,6 +22,20 @@ export function withStateAfter(document: WorkflowDocument, chapterTitle: string,
   if (document.content.split('\n').includes(heading) || document.content.includes(state)) return document
   return { ...document, content: `${document.content.trim()}\n\n${heading}\n${state}\n`, updatedAt: nowIso() }
 }
+
+/** Whether a state is of this chapter or a later one, by its title. One that has been renamed since is known by its number alone. */
+export function createToComeTest(chapters: readonly { id: string; title: string }[], chapterId = '') {
+  const place = chapters.findIndex(({ id }) => id === chapterId)
+  const numberOf = (title = '') => readUnitTitle(title)?.number ?? 0
+  const current = numberOf(chapters[place]?.title)
+  return (title: string): boolean => {
+    const at = chapters.findLastIndex((chapter) => chapter.title === title)
+    return place >= 0 && (at < 0 ? current > 0 && numberOf(title) >= current : at >= place)
+  }
+}
+
+/** It began with a state that is still to come. */
+export const isHeadingAlone = ({ content }: Pick<WorkflowDocument, 'content'>): boolean => /^#.*$/.test(content)
 
 /** The latest state that doesn't tell of what is still to come. */
 function asState(document: WorkflowDocument, isToCome: (chapterTitle: string) => boolean): Told {

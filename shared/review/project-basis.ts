@@ -3,7 +3,7 @@ import { tellingFormerNames } from '@shared/characters/former-names'
 import { datedCharacterAge } from '@shared/characters/labels'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
-import { asTold } from '@shared/outline/told-documents'
+import { asTold, createToComeTest, isHeadingAlone } from '@shared/outline/told-documents'
 import type { OutlineVolume, WorkflowDocument } from '@shared/outline/types'
 import { findWorkflowDocumentsInForce } from '@shared/outline/workflow-documents'
 import type { ProjectRecord } from '@shared/projects/types'
@@ -32,19 +32,27 @@ export function basisDocumentsInForce(volumes: readonly OutlineVolume[], volumeI
   )
 }
 
-function nameWithTime(document: WorkflowDocument): WorkflowDocument {
+type ToComeTest = ReturnType<typeof createToComeTest>
+
+function nameWithTime(document: WorkflowDocument, isToCome: ToComeTest): WorkflowDocument {
   if (isPlaceholderWorkflowDocument(document)) return document
-  const { when, ...told } = asTold(document)
+  const { when, ...told } = asTold(document, isToCome)
+  if (isHeadingAlone(told)) return { ...told, content: '' }
   return when ? { ...told, title: `${told.title}（${when}时的情况）` } : told
 }
 
-function collectWorkflowDocuments({ outlineVolumes, workflowDocuments }: ProjectWorkspace): ReviewBasisDocument[] {
+function collectWorkflowDocuments(
+  { outlineVolumes, workflowDocuments }: ProjectWorkspace,
+  isToCome: ToComeTest,
+): ReviewBasisDocument[] {
   const ofVolumes = outlineVolumes.flatMap((volume) =>
-    volume.workflowDocuments.map(nameWithTime).map(({ key, title, content }) => ({
-      key: keyIn(volume, key),
-      title: outlineVolumes.length > 1 ? `${volume.title} · ${title}` : title,
-      content,
-    })),
+    volume.workflowDocuments
+      .map((document) => nameWithTime(document, isToCome))
+      .map(({ key, title, content }) => ({
+        key: keyIn(volume, key),
+        title: outlineVolumes.length > 1 ? `${volume.title} · ${title}` : title,
+        content,
+      })),
   )
   const documents = ofVolumes.length ? uniqueBy(ofVolumes, ({ key }) => key) : workflowDocuments
   return documents.map(({ key, title, content }) => ({
@@ -67,10 +75,12 @@ export function gatherReviewBasis(
   constraints: readonly KnowledgeDocument[],
   /** Of what a document tells: what its author has changed elsewhere since. */
   changesIn: (document: ReviewBasisDocument) => readonly string[],
+  /** The first that is reviewed. It is not judged by how things stand after it. */
+  firstChapterId = '',
 ): Required<Basis> {
-  const workflowDocuments = collectWorkflowDocuments(workspace)
+  const workflowDocuments = collectWorkflowDocuments(workspace, createToComeTest(workspace.chapters, firstChapterId))
   const storyOverview = workflowDocuments
-    .filter((document) => !isPlaceholderWorkflowDocument(document))
+    .filter(({ included }) => included)
     .filter((document) => TELLS_THE_STORY.test(`${document.key} ${document.title}`))
     .map((document) => `【${document.title}】\n${document.content}`)
     .join('\n\n')

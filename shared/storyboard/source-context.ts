@@ -1,5 +1,6 @@
 // What a split starts from: the episode's current storyboard and its characters.
 import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { datedCharacterAge } from '@shared/characters/labels'
 import type { CharacterRecord } from '@shared/characters/types'
 import { trimmedList, trimmedText } from '@shared/values'
 import type { CharacterRelationship } from '@shared/workspace/types'
@@ -66,7 +67,8 @@ function describeCharacter(character: CharacterRecord, creative?: StoryboardCrea
     role: trimmedText(character.role, 300),
     age: {
       lifeStage: trimmedText(age.lifeStage, 40),
-      description: trimmedText(age.ageDescription, 300),
+      // The episode may be an earlier one.
+      description: trimmedText(datedCharacterAge(character), 300),
       basis: trimmedText(age.basis, 40),
     },
     performance: trimmedText(direction || character.identityAnchors.temperament, 3000),

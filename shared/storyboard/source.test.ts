@@ -1,4 +1,5 @@
 import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
 import { normalizeCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { aCharacter, aParallelDocument } from '@shared/testing/builders'
 import { describe, expect, it } from 'vitest'
@@ -162,11 +163,15 @@ describe('what a split starts from', () => {
   it("is the episode's characters and the relations among them", () => {
     const identityAnchors = { ...aCharacter().identityAnchors, temperament: '清冷' }
     const defaultVoiceProfile = normalizeCharacterVoiceProfile({ description: '沙哑，语速慢' })
+    const ageProfile = normalizeCharacterAgeProfile({
+      ...{ ageDescription: '二十四岁', basis: 'explicit' },
+      evidence: [{ chapterTitle: '第30集', snippet: '她二十四岁了。' }],
+    })
     const context = buildStoryboardCharacterContext({
       episodeCharacterIds: ['乙', '甲'],
       creative: normalizeStoryboardCreativeConfig({ characters: [{ characterId: '乙', performance: '话少' }] }),
       characters: ['甲', '乙', '丙'].map((id) =>
-        aCharacter({ id, name: `小${id}`, identityAnchors, defaultVoiceProfile }),
+        aCharacter({ id, name: `小${id}`, identityAnchors, defaultVoiceProfile, ageProfile }),
       ),
       relationships: ['乙', '丙'].map((to) => ({
         fromCharacterId: '甲',
@@ -176,6 +181,7 @@ describe('what a split starts from', () => {
       })),
     })
     expect(context.characters.map(({ performance }) => performance)).toEqual(['清冷', '话少'])
+    expect(context.characters[0]?.age.description).toBe('二十四岁（写到《第30集》时）')
     expect(context.characters[0]?.voice.baselineTone).toBe('沙哑，语速慢')
     expect(context.relationships).toEqual([{ from: '小甲', to: '小乙', type: '友', description: '' }])
   })

@@ -137,6 +137,16 @@ test.each([
   expect([...matchRevision(held, file)!]).toEqual([[expected, '第1章：夜航']])
 })
 
+test('a chapter whose scene has moved to the next one keeps its name, and replaces only its own', () => {
+  const [one, moved, second, third, rewritten] = SCENES.map((scene, at) => episode(scene, at + 1))
+  const held = chapters({ '第1章：夜航': rewritten!, '第2章：雾港': [moved, second, third].join('\n') })
+  const file = chapters({ '第1章：夜航': `${one}\n${moved}`, '第2章：灯塔': `${second}\n${third}` })
+  expect(Object.fromEntries(matchRevision(held, file)!)).toEqual({
+    '第1章：夜航': '第1章：夜航',
+    '第2章：灯塔': '第2章：雾港',
+  })
+})
+
 test('chapters come back to themselves where the parts of one stand beside the whole', () => {
   const parts = SCENES.slice(0, 2).map((scene, at) => episode(scene, at + 1))
   const held = chapters({ '第1章：夜航': parts.join('\n'), 第2章: parts[0]!, 第3章: parts[1]! })

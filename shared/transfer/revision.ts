@@ -37,9 +37,11 @@ function matchByText(
     matches.set(twin.id, twin.home)
     taken.add(twin.home)
   }
+  const standing = new Set(heldNames!.values())
   // Where no name tells, the first part is the chapter.
   for (const [at, { id, home }] of twins.entries()) {
-    if (matches.has(id)) continue
+    const name = names!.get(id)
+    if (matches.has(id) || (name && standing.has(name))) continue
     const later = twins.slice(at + 1).find((other) => other.home === home && matches.get(other.id) === home)
     if (!later || isNamesake(later)) continue
     matches.delete(later.id)

@@ -166,6 +166,13 @@ describe('the search', () => {
     expect((await enriched(context)).semanticSegmentsBlock).not.toContain('第2集')
   })
 
+  it('says where a chapter stands now, when others were moved before it', async () => {
+    const { db, index, enriched } = await start()
+    await index(1, about('剑'))
+    db.prepare("UPDATE chapters SET sort_order = 9 WHERE id = 'c1'").run()
+    expect((await enriched({ ...context, chapterIndex: 2 })).semanticSegmentsBlock).toContain('第3集')
+  })
+
   it('tells nothing that the author has rewritten since', async () => {
     const { db, index, enriched } = await start()
     const draft = `林晚拔剑，刺中了周远。周远倒在血里，再也没有醒来。${about('剑', 30)}。`

@@ -1,6 +1,7 @@
 // Finds passages of other chapters and of reference novels that are close in meaning to a task.
+import { PLACES } from '@main/story-state/follow-chapters'
 import type { SqliteDatabase } from '@main/support/sqlite'
-import { IS_OF_BOOK, readStoredChapterBody } from '@main/workspace/chapters'
+import { readStoredChapterBody } from '@main/workspace/chapters'
 import type { AiTaskContext, AiTaskSettings } from '@shared/ai/types'
 import { isTicked } from '@shared/assistant/context-modules'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -34,12 +35,13 @@ interface SegmentRow {
 
 // The nearest chapters first, then the newest rows. The inner query keeps the vectors out of the sorting.
 // A deleted chapter or reference work leaves its rows behind, and what the author has thrown away must not come back in a prompt.
+// The others stand where they are now: what a chapter tells that was moved behind this one has not happened yet.
 const NEAREST_SEGMENTS = `
-  SELECT source_type, source_id, chapter_index, text_content, embedding FROM (
-    SELECT rowid AS row, COALESCE(ABS(chapter_index - :chapterIndex), 999999) AS distance, created_at AS time
-    FROM story_embeddings WHERE project_id = :projectId AND CASE source_type
-      WHEN 'chapter_segment' THEN
-        source_id != :chapterId AND source_id IN (SELECT id FROM chapters WHERE project_id = :projectId AND ${IS_OF_BOOK})
+  SELECT source_type, source_id, place AS chapter_index, text_content, embedding FROM (
+    SELECT story_embeddings.rowid AS row, place, COALESCE(ABS(place - :chapterIndex), 999999) AS distance, created_at AS time
+    FROM story_embeddings LEFT JOIN (${PLACES}) AS chapter ON source_type = 'chapter_segment' AND chapter.id = source_id
+    WHERE project_id = :projectId AND CASE source_type
+      WHEN 'chapter_segment' THEN source_id != :chapterId AND place IS NOT NULL
       ELSE source_id IN (SELECT id FROM reference_works) END
     ORDER BY distance, time DESC, row LIMIT :limit
   ) JOIN story_embeddings ON story_embeddings.rowid = row ORDER BY distance, time DESC, row`

@@ -88,14 +88,15 @@ function warnOfTwins(chapters: ReadonlyMap<string, WorkspaceCloudEntity>, isKnow
 }
 
 /**
- * Which item a chapter tells is outline, and that stays on each machine: the team keeps what it was told first. That a
- * summary tells its text goes along with an edit, and is none.
+ * Which item a chapter tells is outline, and that stays on each machine: the team keeps what it was told first, but hears
+ * of an episode's item once that is planned. That a summary tells its text goes along with an edit. Neither is one itself.
  */
 function asTold(known: WorkspaceCloudEntity, chapter: WorkspaceCloudEntity): WorkspaceCloudEntity {
   const { outlineItemId, summarySource } = payloadRecord(known) ?? {}
-  const payload = { ...payloadRecord(chapter), outlineItemId }
-  const unmarked = toEntity({ ...chapter, payload: { ...payload, summarySource } })
-  return unmarked.payloadHash === known.payloadHash ? unmarked : toEntity({ ...chapter, payload })
+  const own = payloadRecord(chapter)
+  const unmarked = toEntity({ ...chapter, payload: { ...own, outlineItemId, summarySource } })
+  if (unmarked.payloadHash === known.payloadHash) return unmarked
+  return toEntity({ ...chapter, payload: { ...own, outlineItemId: outlineItemId || own?.outlineItemId } })
 }
 
 /** Bad data blocks the plan; it never throws. */

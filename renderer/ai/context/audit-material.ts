@@ -49,7 +49,9 @@ export async function auditMaterial(store: AppStore, projectId: string, asked = 
   const cut = (text: string) => cutText(text, TEXT_LIMIT, '…（后略）')
   const outline = plan.map(({ title, conflict, summary }) => ({ title, conflict, summary: cut(summary) }))
   const { currentOutlineItem, work, volumeId } = placeInBook(workspace, store.authorChapterId(projectId))
-  const material = bookMaterial(store, projectId, work, { volumeId })
+  // The state is that of the last chapter. Whoever asks something himself asks it of where he is.
+  const last = chapters.findLast(isWritten)
+  const material = bookMaterial(store, projectId, work, { volumeId: asked ? volumeId : (last?.volumeId ?? volumeId) })
   const nameOf = (characterId: string) => characters.find(({ id }) => id === characterId)?.name
   const isAsked = askedItems(asked, workspace, store.projects.find(({ id }) => id === projectId)?.projectKind)
   const place = outlineItems.findIndex(({ id }) => id === currentOutlineItem?.id)

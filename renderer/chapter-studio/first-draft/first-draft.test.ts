@@ -165,6 +165,21 @@ const SCRIPT = '1-1 夜 内 面馆\n△ 乙拍出欠条。\n甲（冷着脸）�
 const SOUND = `${SCRIPT}\n乙（冷笑）：我发现了线索，原来是你撒谎。`
 const NO_VERDICT = [{ severity: 'critical', category: AUDIT_FAILURE_CATEGORY, ref: '', hint: '缺少 audit 对象' }]
 
+test('what was asked of a chapter is asked again after a failure, of that chapter alone, and not of one that is drafted', async () => {
+  const { draft, start } = await openBook(
+    'short-drama',
+    [{}, {}],
+    [{ type: 'error', error: '余额不足' }, done('△夜雨。')],
+  )
+  const order = { userPrompt: '先不揭示反派的动机' }
+  await start('c1', order).catch(() => {})
+  draft.closeModal()
+  expect(['c1', 'c2'].map(draft.unmetWish)).toEqual([order.userPrompt, ''])
+  await start('c1', order)
+  draft.closeModal()
+  expect(draft.unmetWish('c1')).toBe('')
+})
+
 test.each([
   ['a sound script stays', SCRIPT, undefined],
   ['prose is repaired for its local findings alone', '雨停了。', expect.not.arrayContaining(NO_VERDICT)],

@@ -28,6 +28,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
   const isStopping = ref(false)
   const minimized = ref(false)
   const projectId = ref('')
+  const outcome = computed(() => (batch.value ?? run.value)?.outcome)
   /** One may be read in another work. */
   const told = (text: string) => inItsWork(store, projectId.value, text)
   const elapsedSeconds = ref(0)
@@ -153,8 +154,15 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
     }
   }
 
+  /** What the author asked of a chapter in an order that has failed or that he has stopped: he need not write it again. */
+  function unmetWish(chapterId: string): string {
+    const [target, config] = lastStart ?? []
+    return target?.chapterId === chapterId ? (config?.userPrompt ?? '') : ''
+  }
+
   function closeModal(): void {
     if (isBusy.value) return
+    if (outcome.value === 'done') lastStart = undefined
     run.value = null
     batch.value = null
     minimized.value = false
@@ -168,7 +176,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
     minimized,
     elapsedSeconds,
     modalVisible: computed(() => (batch.value ?? run.value) !== null),
-    outcome: computed(() => (batch.value ?? run.value)?.outcome),
+    outcome,
     progress: computed(() => {
       const { percent, text } = describeProgress(run.value, batch.value)
       return { percent, text: told(text) }
@@ -178,6 +186,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
     retry,
     takeOffer,
     stop: () => store.cancelAiTask(taskKey),
+    unmetWish,
     closeModal,
   }
 })

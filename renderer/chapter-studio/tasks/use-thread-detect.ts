@@ -1,6 +1,7 @@
 import { useAppStore } from '@renderer/store'
 import { chapterWithin } from '@shared/ai/context-budget'
 import type { DetectedPlotThread } from '@shared/ai/writing-results'
+import { isOpenAt } from '@shared/opening/author-changes'
 import { knownThreadTest } from '@shared/opening/known-material'
 import { ref } from 'vue'
 import { useChapterTask } from './chapter-task'
@@ -37,7 +38,7 @@ export function useChapterThreadDetect() {
             chapterTitle: title,
             chapterContent: chapterWithin(text, SCANNED_LENGTH),
             existingThreads: workspace.plotThreads
-              .filter(({ status }) => status === 'open')
+              .filter(isOpenAt(workspace, chapter.id))
               .map((thread) => thread.title),
           },
         },

@@ -81,6 +81,7 @@ export function useReview<Draft extends AssetExtractionReview>(job: AssetExtract
       ...('selected' in fields && { selectedEdited: true }),
       ...('mergeTargetId' in fields && { targetEdited: true }),
       ...('tags' in fields && { tagsEdited: true }),
+      ...('currentState' in fields && { stateEdited: true }),
     }
     const change = { ...marks, ...fields }
     const isMeant = (row: ReviewRow) =>

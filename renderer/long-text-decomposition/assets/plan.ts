@@ -180,7 +180,7 @@ function planProps(request: Request): Planned {
   )
   const rows = chosen(request, 'props', preparePropCandidates(freeRows(props), []))
   const first = nextSortOrder(request.propItems)
-  const propItems = planPropReviewWrites(rows, { propItems: [], sceneLocations: [], characters: [] }).map(
+  const propItems = planPropReviewWrites(rows, { propItems: [], sceneLocations: [], characters: [], chapters: [] }).map(
     ({ fields }, at) => normalizePropItem({ ...fields, ...links.get(fields.id ?? '') }, first + at),
   )
   return { candidates: props, propItems }

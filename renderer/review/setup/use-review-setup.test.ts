@@ -30,6 +30,20 @@ test('an episode is judged by what holds in its volume, and not by what happens 
   expect(setup.isBasisEdited.value).toBe(false)
 })
 
+test('an episode is not judged by how things stand after it', async () => {
+  const content = '# 项目概况\n\n## 写到《第1集》时\n还在牢里。\n\n## 写到《第3集》时\n出狱一年。'
+  const volume = aVolume({ id: 'v1', workflowDocuments: documentsSaying(content) })
+  const chapters = [1, 2, 3].map((n) => aChapter({ id: `c${n}`, title: `第${n}集`, volumeId: 'v1' }))
+  const { store } = await startStore(aPayload({ outlineVolumes: [volume], chapters }))
+  function toldOf(chapterId: string) {
+    store.selectChapter(chapterId)
+    const setup = useReviewSetup()
+    setup.resetFromProject()
+    return setup.basis.value?.projectOverview.storyOverview
+  }
+  expect(['c1', 'c2'].map(toldOf)).toEqual(['', '【项目概况（写到《第1集》时的情况）】\n还在牢里。'])
+})
+
 test('a thread is open to the episodes before the one that closes it', async () => {
   const volume = aVolume({ id: 'v1', workflowDocuments: documentsSaying('蓝布遗信还没有人拆。') })
   const chapters = [1, 2, 3].map((n) => aChapter({ id: `c${n}`, title: `第${n}集`, volumeId: 'v1' }))

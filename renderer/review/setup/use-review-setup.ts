@@ -46,6 +46,7 @@ export function useReviewSetup() {
       store.currentWorkspace,
       store.projectConstraints,
       createChangesReader(store.currentWorkspace, store.currentProject, selectedChapters.value.at(-1)?.id),
+      scope.value === 'full-book' ? undefined : selectedChapters.value[0]?.id,
     )
     basis.value = copyOf(original.value)
     chooseDocuments()

@@ -13,14 +13,13 @@ import {
   insertByNumber,
   nextUnitNumber,
   unitNumberOf,
-  unitNumbers,
 } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { nextWordTarget, normalizeOutlineWordTarget } from '@shared/outline/word-targets'
 import type { ProjectKind } from '@shared/projects/types'
 import { resolveFallbackChapterSummary } from '@shared/stand-ins/outline'
 import { NEW_ITEM_CONFLICT, NEW_ITEM_SUMMARY } from '@shared/stand-ins/texts'
-import { extractShortDramaEpisodeNumber, withEpisodeNumber } from '@shared/text/episode-titles'
+import { extractShortDramaEpisodeNumber, hasOwnName, withEpisodeNumber } from '@shared/text/episode-titles'
 import { conflictUnder } from '@shared/transfer/outline-units'
 import { uniqueBy, uniqueId } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -144,15 +143,24 @@ export function createOutlineItems(
     return new Map(changed.map(({ id, title }) => [id, title]))
   }
 
-  /** With room for new items. An episode that already has the number of one and no item becomes that one's. */
+  /**
+   * With room for new items. An episode that no item tells becomes that of the new one with its number, but not where somebody
+   * has given it another name and no text yet: of that nothing would be left.
+   */
   function titlesBeside(added: readonly OutlineItem[], projectId: string) {
     const items = itemsOf(projectId)
+    const isNamedOnly = (episode: ChapterRecord) =>
+      core.ledger.wordCount(projectId, episode) === 0 && hasOwnName(episode.title)
     const itemIds = new Set(items.map(({ id }) => id))
+    const namedIds = new Set(unplannedEpisodes(projectId).flatMap((each) => (isNamedOnly(each) ? each.id : [])))
+    const isInTheWay = (unit: Unit, title: string) =>
+      unitNumberOf(unit.title) === unitNumberOf(title) &&
+      (itemIds.has(unit.id) || (namedIds.has(unit.id) && unit.title !== title))
     return titlesAfter(projectId, items, (units) =>
-      added.reduce((held, { title }) => {
-        const isTaken = unitNumbers(held.filter(({ id }) => itemIds.has(id))).includes(unitNumberOf(title) ?? 0)
-        return isTaken ? withRoomFor(title, held) : held
-      }, units),
+      added.reduce(
+        (held, { title }) => (held.some((unit) => isInTheWay(unit, title)) ? withRoomFor(title, held) : held),
+        units,
+      ),
     )
   }
 

@@ -293,6 +293,13 @@ it('counts episodes that nobody has planned on behind the plan of a drama', asyn
   // The next number of the plan is that of the written episode, which becomes the new item's.
   const next = store.createOutlineItem({ title: '第3集：风' })
   expect(store.chapters.map(({ outlineItemId }) => outlineItemId)).toEqual(['i0', 'i1', next])
+  // So does one that was only opened, but not one that somebody has named.
+  for (const name of ['新分集', '归航']) {
+    store.updateChapter(store.createChapter(), { title: `第4集：${name}` })
+    store.createOutlineItem({ title: '第4集：雷' })
+    expect(titles().slice(3)).toEqual(name === '归航' ? ['第4集：雷', '第5集：归航'] : ['第4集：雷'])
+    await store.deleteOutlineItem(store.outlineItems[3]!.id)
+  }
 })
 
 it('puts an item with a number where it belongs', async () => {

@@ -10,7 +10,7 @@ import { AUTO_STORYBOARD_SKILL_ID, SCRIPT_SPLIT_TASK } from '@shared/storyboard/
 import { aParallelDocument } from '@shared/testing/builders'
 import { waitUntil } from '@tests/waits'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { effectScope, shallowRef } from 'vue'
+import { effectScope, nextTick, shallowRef } from 'vue'
 import type { SplitConfigConfirmPayload } from './confirm'
 import { readScriptSplitPreferences, rememberScriptSplitPreferences } from './preferences'
 import { DEFAULT_SETUP, initialSetup, type StoryboardSetup } from './setup'
@@ -156,10 +156,15 @@ async function openDialog(setup: Partial<StoryboardSetup> = {}) {
   const confirmed: SplitConfigConfirmPayload[] = []
   const scope = effectScope()
   onTestFinished(() => scope.stop())
-  const dialog = scope.run(() => useConfigDialog({ variant: 'split' }, (payload) => confirmed.push(payload)))!
-  await waitUntil(() => !dialog.engine.isLoading.value)
+  async function open() {
+    await nextTick()
+    const dialog = scope.run(() => useConfigDialog({ variant: 'split' }, (payload) => confirmed.push(payload)))!
+    await waitUntil(() => !dialog.engine.isLoading.value)
+    return dialog
+  }
+  const dialog = await open()
   dialog.choices.change(setup)
-  return { store, account, dialog, confirmed }
+  return { store, account, dialog, confirmed, reopen: open }
 }
 
 test('the defaults start the only skill, and what it cannot render is kept in the project alone', async () => {
@@ -243,6 +248,39 @@ test('the dialogue of a batch is that of all its episodes', async () => {
   const { dialogue } = useRunFacts(dialog)
   await waitUntil(() => dialogue.value.includes('这 2 集'))
   expect(dialogue.value).toMatch(/估算每集约 2–10 段，现在定为 5 段，可能放不下全部台词/)
+})
+
+test('what was asked in words is there again: typed for the same order, or as the storyboards that it renews have it', async () => {
+  const { store, dialog, reopen } = await openDialog()
+  const words = '结尾停在她没接的电话上'
+  dialog.userPrompt.value = words
+  const again = await reopen()
+  expect(again.userPrompt.value).toBe(words)
+  again.range.targetMode.value = 'batch'
+  expect(again.userPrompt.value).toBe('')
+  store.selectChapter('p1-c2')
+  const { userPrompt, choices } = await reopen()
+  expect(userPrompt.value).toBe('')
+
+  const holds = (chapterId: string, storyboardUserPrompt: string) => {
+    const order = { skillId: SKILL.id, modelKey: MODEL.value, storyboardDuration: DEFAULT_SETUP.duration }
+    const document = aParallelDocument({ ...order, id: chapterId, chapterId, storyboardUserPrompt })
+    store.upsertChapterParallelDocument('p1', document)
+  }
+  holds('p1-c2', '多用远景')
+  expect(userPrompt.value).toBe('多用远景')
+  choices.change({ duration: '15' })
+  expect(userPrompt.value).toBe('')
+
+  store.selectChapter('p1-c1')
+  const batch = await reopen()
+  batch.range.targetMode.value = 'batch'
+  expect(batch.userPrompt.value).toBe('')
+  holds('p1-c1', '多用远景')
+  expect(batch.userPrompt.value).toBe('多用远景')
+  batch.userPrompt.value = words
+  batch.range.targetMode.value = 'current'
+  expect(batch.userPrompt.value).toBe(words)
 })
 
 type Account = Awaited<ReturnType<typeof openDialog>>['account']

@@ -4,6 +4,7 @@ import { freezeStoryboardCreativeConfig, normalizeStoryboardCreativeConfig } fro
 import { MAX_STORYBOARD_USER_PROMPT_LENGTH } from '@shared/storyboard/parallel-documents'
 import { assertSkillSupports45Seconds } from '@shared/storyboard/skill-version'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
+import { resolveSplitTarget } from '@shared/storyboard/split-target'
 import type { StoryboardOptions } from '@shared/storyboard/types'
 import { errorMessage, trimmedText } from '@shared/values'
 import { useMessage } from 'naive-ui'
@@ -24,6 +25,7 @@ import { useDirectorChoices } from './use-director-choices'
 import { useEngine } from './use-engine'
 import { useEpisodeRange } from './use-episode-range'
 import { useProjectCreative } from './use-project-creative'
+import { useWish } from './use-wish'
 
 export type ConfigDialog = ReturnType<typeof useConfigDialog>
 
@@ -32,7 +34,7 @@ function openingMode({ variant, document }: ConfigOpening): ConfigMode {
   return !document || isAutomaticStoryboardSkillId(document.skillId) ? 'automatic-storyboard' : 'skill-split'
 }
 
-/** The state of one opening of the dialog. For an existing document nothing is remembered. */
+/** The state of one opening of the dialog. For an existing document no option is remembered. */
 export function useConfigDialog(opening: ConfigOpening, emit: (payload: SplitConfigConfirmPayload) => void) {
   const { document } = opening
   const store = useAppStore()
@@ -49,7 +51,24 @@ export function useConfigDialog(opening: ConfigOpening, emit: (payload: SplitCon
     setup: initialSetup(preferences, document),
     creative: initialCreativeConfiguration(project, readCreativeDraft(projectId), document),
   })
-  const userPrompt = ref('')
+
+  /** The document of an episode that the run makes anew. */
+  function findReplaced(chapterId: string) {
+    const { skill, selectedModelKey } = engine
+    if (!skill.value || mode.value === 'director') return undefined
+    return resolveSplitTarget(store.chapterParallelDocuments, {
+      chapterId,
+      skill: skill.value,
+      modelKey: selectedModelKey.value ?? '',
+      duration: isAutomatic.value ? choices.setup.value.duration : undefined,
+    }).replaced
+  }
+  const place = [projectId, store.selectedChapterId, document?.id ?? opening.variant].join('/')
+  const userPrompt = useWish(place, range.targetMode, () =>
+    document && range.targetMode.value === 'current'
+      ? [document]
+      : range.requested.value.map(({ id }) => findReplaced(id)),
+  )
   const isConfirming = ref(false)
   const { isSavingCreative, saveCreative } = useProjectCreative(projectId, !!document, choices.creative)
 
@@ -161,6 +180,7 @@ export function useConfigDialog(opening: ConfigOpening, emit: (payload: SplitCon
 
   return {
     ...{ document, mode, isAutomatic, engine, range, choices, userPrompt, isConfirming, isSavingCreative },
+    findReplaced,
     ...{
       isSkillRunning,
       setSwitch,

@@ -49,7 +49,7 @@ export function useEpisodeRange(mode: Readonly<{ value: ConfigMode }>) {
 
   return {
     ...{ canBatch, targetMode, requestedTaskCount, concurrency, following },
-    ...{ episodes, made, madeNames, skipsMade, isParted },
+    ...{ requested, episodes, made, madeNames, skipsMade, isParted },
     /** Blank episodes among them are skipped by the run. */
     targetIds: () =>
       episodes.value.some(({ id }) => store.getChapterWordCount(id)) ? episodes.value.map(({ id }) => id) : [],

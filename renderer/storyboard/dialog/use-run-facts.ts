@@ -10,14 +10,14 @@ import { countScreenplayDialogue } from '@shared/storyboard/screenplay-dialogue'
 import { estimateStoryboardSegmentCount } from '@shared/storyboard/screenplay-plan'
 import { findRenewal, isRemoval, reportOnScript } from '@shared/storyboard/script-changes'
 import { FINE_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
-import { replacementNote, resolveSplitTarget } from '@shared/storyboard/split-target'
+import { replacementNote } from '@shared/storyboard/split-target'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { computed, shallowRef, watch } from 'vue'
 import type { ConfigDialog } from './use-config-dialog'
 
 /** What the author should know of the run before it starts. */
-export function useRunFacts({ mode, isAutomatic, engine, range, choices }: ConfigDialog) {
+export function useRunFacts({ mode, isAutomatic, engine, range, choices, findReplaced }: ConfigDialog) {
   const store = useAppStore()
 
   const episode = computed(() => {
@@ -71,18 +71,6 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices }: Confi
       ? `使用当前集已选的 ${Object.values(chosen.scriptSplitAssetImageIndexes).flat().length} 张资产封面；批量时按集读取。`
       : '当前仅传剧本文本；请确认所选模型支持图片输入。'
   })
-
-  /** The document of an episode that the run makes anew. */
-  function findReplaced(chapterId: string) {
-    const { skill, selectedModelKey } = engine
-    if (!skill.value) return undefined
-    return resolveSplitTarget(store.chapterParallelDocuments, {
-      chapterId,
-      skill: skill.value,
-      modelKey: selectedModelKey.value ?? '',
-      duration: isAutomatic.value ? choices.setup.value.duration : undefined,
-    }).replaced
-  }
 
   /** How many episodes of a batch have a document that it could make anew. */
   const heldCount = computed(() =>

@@ -133,6 +133,20 @@ it('tells the plan as it was written, in chapters as long as the others, and whe
     expect(outlineItems?.map(({ summary }) => summary)).toEqual(plan.map(({ summary }) => summary))
 })
 
+it('tells an audit of the whole book what holds at its end, and not where its author is', async () => {
+  const outlineVolumes = ['还在牢里。', '出狱一年。'].map((content, at) =>
+    aVolume({
+      id: `v${at}`,
+      workflowDocuments: [{ key: 'current_status', title: '项目概况', content, updatedAt: '' }],
+    }),
+  )
+  const chapters = outlineVolumes.map(({ id }) => aChapter({ id, volumeId: id, content: '<p>船开了。</p>' }))
+  const { store } = await startStore(aPayload({ chapters, outlineVolumes }))
+  store.selectChapter('v0')
+  const told = [await auditMaterial(store, 'p1'), await auditMaterial(store, 'p1', '第一卷有没有漏洞？')]
+  expect(told.map(({ workflowDocuments: [document] }) => document?.content)).toEqual(['出狱一年。', '还在牢里。'])
+})
+
 it('tells of a split chapter what each part tells, and the plan of the other as a plan', async () => {
   const outlineItems = [anOutlineItem({ id: 'o1', title: '第1章：遗嘱', summary: '遗嘱是假的。' })]
   const half = { outlineItemId: 'o1', content: '<p>他逃了。</p>' }

@@ -52,6 +52,23 @@ test('an imported book is read on behind the chapters that have their plots, and
   expect(outcome?.notice).toContain('还有 56 章没有读')
 })
 
+test('whoever tells how things stand by now hears how the book ends, wherever its author is', async () => {
+  const chapters = Array.from({ length: 200 }, (_, index) =>
+    aChapter({
+      id: `c${index}`,
+      title: `第${index + 1}章`,
+      summary: '他推门，灯灭了。'.repeat(20),
+      content: '<p>雨</p>',
+    }),
+  )
+  const { store } = await startStore(aPayload({ chapters, outlineVolumes: [aVolume()] }, { projects: [aProject()] }))
+  store.selectChapter('c11')
+  requestAi.mockResolvedValue({ result: NOTHING })
+  await supplementOpening(store, store.projects[0]!, store.outlineVolumes[0], '')
+  const sent: { title: string }[] = requestAi.mock.lastCall?.[0].context.chapters
+  expect([sent[0]?.title, sent.at(-1)?.title]).toEqual(['第1章', '第200章'])
+})
+
 test('what the author has deleted or renamed stays so the second time, and is told to the model', async () => {
   const { store } = await startStore(aPayload({ outlineVolumes: [aVolume()] }, { projects: [aProject()] }))
   const tie = (toName: string, type: string) => ({

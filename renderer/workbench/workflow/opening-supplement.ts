@@ -16,6 +16,7 @@ import { splitWritingStyle } from '@shared/ai/writing-styles'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { toldSummary, withOutcomes } from '@shared/chapters/outline-summary'
 import { hasWrittenContent } from '@shared/chapters/outline-sync'
+import type { ChapterRecord } from '@shared/chapters/types'
 import { describeAuthorChanges } from '@shared/opening/author-changes'
 import { OPENING_FLOWS, openingFlowTypeOf } from '@shared/opening/flows'
 import type { OpeningCounts } from '@shared/opening/merge-opening'
@@ -171,11 +172,21 @@ const PARTLY_SHOWN =
 const TOLD_BY_TEXT =
   '有些章节还没有剧情摘要，chapters 里附有它们的正文（text，长的只有开头和结尾）：这些剧情已经写成，请照正文归纳大纲和摘要，不要改编；附有正文的每一章都要有一条大纲和一段摘要，标题照抄，不受条数限制；没有正文的旧章节不要猜它的剧情。'
 
+/** The working files tell how things stand after these, wherever the author is. */
+const LATEST_CHAPTERS = 6
+
+function latestWritten({ chapters, getChapterContext }: AppStore, projectId: string): ChapterRecord[] {
+  const context = getChapterContext(projectId)
+  return chaptersOfBook(chapters)
+    .filter((chapter) => hasWrittenContent(chapter, context))
+    .slice(-LATEST_CHAPTERS)
+}
+
 /** The task's own rules speak of a work that begins. */
-function describeProgress({ chapters, outlineItems, getChapterContext }: AppStore, { id, projectKind }: ProjectRecord) {
+function describeProgress(store: AppStore, { id, projectKind }: ProjectRecord) {
+  const { outlineItems } = store
   const { unit, counter } = unitWordsOf(projectKind)
-  const context = getChapterContext(id)
-  const written = chaptersOfBook(chapters).findLast((chapter) => hasWrittenContent(chapter, context))
+  const written = latestWritten(store, id).at(-1)
   const planned = outlineItems.at(-1)
   const places = [
     written && `正文已经写到《${written.title}》`,
@@ -224,7 +235,7 @@ export async function supplementOpening(
   const isPartial = LISTS.some((list) => material[list].length < store[list].length)
   const allChapters = chaptersOfBook(store.chapters)
   const book = store.getProjectWorkspace(project.id)
-  const nearby = new Set(material.chapters.map(({ id }) => id))
+  const told = new Set([...material.chapters, ...latestWritten(store, project.id)].map(({ id }) => id))
   const buildContext = ({ texts }: ManuscriptExcerpts, toldOf: Awaited<ReturnType<typeof readOutcomes>>) => {
     const request = [
       userPrompt.trim() || DEFAULT_REQUEST,
@@ -242,7 +253,7 @@ export async function supplementOpening(
       })),
       // Those that are told by their text may lie beyond all that have their plots from earlier runs.
       chapters: allChapters
-        .filter(({ id }) => nearby.has(id) || texts.has(id))
+        .filter(({ id }) => told.has(id) || texts.has(id))
         .map((chapter) => ({
           ...pickFields([chapter], 'title', 'status')[0],
           summary: toldSummary(toldOf(chapter) ?? chapter),

@@ -26,6 +26,7 @@ import {
 } from './character-candidates'
 import { type CharacterExtractionReview, extractionAssetId } from './draft'
 import {
+  firstSeenIn,
   foundNameOf,
   hasSupplement,
   isChosen,
@@ -168,7 +169,7 @@ function mergedFields(
     tags: buildMergedTags(held, candidate, replaced),
     role: held.role && held.role !== UNSET_ROLE ? held.role : foundRole(candidate) || held.role,
     importance: held.importance ?? candidate.importance,
-    firstSeenTitle: held.firstSeenTitle || candidate.firstSeenTitle,
+    firstSeenTitle: firstSeenIn(held, candidate, titles),
     chapterTitles: [...held.chapterTitles, ...candidate.chapterTitles],
     sourceEvidence: [...held.sourceEvidence, ...candidate.evidence],
     ageProfile: currentAge(held, candidate, titles),

@@ -27,6 +27,8 @@ export interface PropReviewCandidate extends ExtractedProp, ReviewRow, LongTextI
   /** One of the targets above, a prop's id, or the prefix and the key of another candidate. */
   mergeTargetId: string
   possibleMatchNames: string[]
+  /** The author has said himself what state it is in. */
+  stateEdited?: boolean
 }
 
 export type KnownProp = Pick<PropItemRecord, 'id' | 'name' | 'aliases' | 'type' | 'description' | 'evidence'>

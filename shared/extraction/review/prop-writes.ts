@@ -11,13 +11,15 @@ import { groupBy, uniqueTrimmedList } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { asAppearanceOwners } from './character-candidates'
 import { type KnownProp, type PropReviewCandidate, resolvePropReviewTarget, rootOf } from './prop-candidates'
-import { foundNameOf, higherImportance, isChosen } from './rows'
+import { firstSeenIn, foundNameOf, higherImportance, isChosen } from './rows'
 
 interface PropWrite {
   /** Empty for a new prop. */
   targetId: string
   fields: Partial<PropItemRecord>
 }
+
+type Told = Pick<PropItemRecord, 'appearances' | 'chapterTitles'>
 
 interface TargetedRow {
   row: PropReviewCandidate
@@ -77,22 +79,41 @@ function nameIndependentPropCandidates(rows: readonly TargetedRow[], props: read
   })
 }
 
+/** The last chapter that tells the state, or else of the thing; -1 where nobody knows. */
+function lastTold({ appearances, chapterTitles }: Told, titles: readonly string[]): number {
+  const stated = appearances.flatMap(({ state, chapterTitle }) => (state ? chapterTitle : []))
+  return Math.max(-1, ...(stated.length > 0 ? stated : chapterTitles).map((title) => titles.lastIndexOf(title)))
+}
+
+/** It follows the text, but neither over a later chapter nor over what somebody has written since the text was read. */
+function presentState(
+  prop: PropItemRecord,
+  row: PropReviewCandidate,
+  found: string,
+  startedAt: string,
+  titles: readonly string[],
+): string {
+  const isUntouched = startedAt !== '' && Date.parse(prop.updatedAt) <= Date.parse(startedAt)
+  const foundAt = lastTold(row, titles)
+  const isEarlier = foundAt >= 0 && foundAt < lastTold(prop, titles)
+  return row.stateEdited || (isUntouched && !isEarlier) ? found : prop.currentState || found
+}
+
 function buildReviewedPropUpdate(
   prop: PropItemRecord,
   row: PropReviewCandidate,
   { sceneId, holderId }: { sceneId: string; holderId: string },
   startedAt: string,
+  titles: readonly string[],
 ) {
-  // The state follows the text, but not over what somebody has written since the text was read.
-  const isUntouched = startedAt !== '' && Date.parse(prop.updatedAt) <= Date.parse(startedAt)
   const found = joinFindings(prop, row)
   return {
     ...found,
-    currentState: isUntouched ? found.currentState : prop.currentState || found.currentState,
+    currentState: presentState(prop, row, found.currentState, startedAt, titles),
     name: row.name,
     aliases: aliasesBeside(row.name, [...prop.aliases, prop.name, ...withoutRemoved(prop, row.aliases)]),
     type: prop.type && prop.type !== '道具' ? prop.type : row.type,
-    firstSeenTitle: prop.firstSeenTitle || row.firstSeenTitle,
+    firstSeenTitle: firstSeenIn(prop, row, titles),
     sceneLocationId: prop.sceneLocationId || sceneId,
     characterIds: uniqueTrimmedList([...prop.characterIds, holderId]),
   }
@@ -128,7 +149,7 @@ export function propLinkFinder({ sceneLocations, characters }: Linkable) {
  */
 export function planPropReviewWrites(
   candidates: readonly PropReviewCandidate[],
-  { propItems, sceneLocations, characters }: Pick<ProjectWorkspace, 'propItems' | 'sceneLocations' | 'characters'>,
+  { propItems, chapters, ...linkable }: Linkable & Pick<ProjectWorkspace, 'propItems' | 'chapters'>,
   startedAt = '',
 ): PropWrite[] {
   const chosen = candidates.filter(isChosen)
@@ -143,12 +164,13 @@ export function planPropReviewWrites(
       ),
   )
 
-  const linksOf = propLinkFinder({ sceneLocations, characters })
+  const linksOf = propLinkFinder(linkable)
+  const titles = chapters.map(({ title }) => title.trim())
   return nameIndependentPropCandidates(rows, propItems).map(({ row, targetId }) => {
     const prop = propItems.find(({ id }) => id === targetId)
     const links = linksOf(row)
     const fields = prop
-      ? buildReviewedPropUpdate(prop, row, links, startedAt)
+      ? buildReviewedPropUpdate(prop, row, links, startedAt, titles)
       : buildNewProp(row, links.sceneId, links.holderId)
     return { targetId, fields }
   })

@@ -12,7 +12,7 @@ import { updatedPropItem } from '@shared/props/editing'
 import { normalizePropItem, normalizePropItems } from '@shared/props/normalize'
 import { newSceneFamily } from '@shared/scenes/editing'
 import { normalizeSceneLocation } from '@shared/scenes/normalize'
-import { aCharacter, aWorkspace } from '@shared/testing/builders'
+import { aChapter, aCharacter, aWorkspace } from '@shared/testing/builders'
 import { aFoundAppearance, aFoundCharacter, aFoundProp, aFoundScene } from '@shared/testing/extraction'
 import { FORTY_CHAPTERS, PEOPLE_OF_FORTY_CHAPTERS, peopleFound } from '@shared/testing/forty-chapters'
 import { describe, expect, it } from 'vitest'
@@ -167,6 +167,19 @@ it('brings back no alias and no tag that the author has taken away, unless he gi
   const [row] = preparePropCandidates([aFoundProp('黄铜钥匙', { aliases: ['船舱钥匙'], tags: ['信物'] })], propItems)
   const writes = planPropReviewWrites([{ ...row!, selected: true }], aWorkspace({ propItems }))
   expect(writes).toMatchObject([{ targetId: 'key', fields: { aliases: [], tags: [] } }])
+})
+
+it('tells where somebody is first seen, whichever chapter was read last, unless the author says otherwise', () => {
+  const chapters = ['第12章', '第30章'].map((title) => ({ id: title, title }))
+  function firstSeen(held: string, found: string, known = [held]) {
+    const lin = aCharacter({ id: 'lin', firstSeenTitle: held, chapterTitles: known })
+    const seen = { firstSeenTitle: found, chapterTitles: [found] }
+    const candidates = mergeExtractedCharacters([aFoundCharacter(lin.name, seen)], [lin])
+    const draft = { projectId: 'p1', runId: 'r', processedChapters: [], candidates, appearances: [] }
+    return writeReviewedCharacters(draft, { characters: [lin], chapters }).characters[0]?.firstSeenTitle
+  }
+  expect([firstSeen('第30章', '第12章'), firstSeen('第12章', '第30章')]).toEqual(['第12章', '第12章'])
+  expect(firstSeen('第30章', '第12章', ['第12章', '第30章'])).toBe('第30章')
 })
 
 it('tells the age of the latest chapter, whichever was read last', () => {
@@ -538,6 +551,24 @@ describe('props', () => {
     expect(written('鲸骨短笛', '2026-03-03T00:00:00.000Z')).toEqual(['flute', '人骨短笛', ['鲸骨短笛'], '不知去向'])
     expect(written('鲸骨短笛')).toEqual(['flute', '人骨短笛', ['鲸骨短笛'], '断成两截'])
     expect(written('骨笛')[1]).toBe('骨笛')
+  })
+
+  it('keeps the state that a later chapter tells, whichever was read last', () => {
+    const chapters = ['第12章', '第30章'].map((title) => aChapter({ id: title, title }))
+    const told = (currentState: string, chapterTitle: string) => ({
+      ...{ currentState, chapterTitles: [chapterTitle] },
+      appearances: [{ chapterTitle, snippet: '', sceneName: '', holderName: '', state: currentState, function: '' }],
+    })
+    function stateAfter(held: ReturnType<typeof told>, found: ReturnType<typeof told>, edited = {}) {
+      const propItems = normalizePropItems([{ id: 'sword', name: '青霜剑', updatedAt: '2026-03-01', ...held }])
+      const rows = preparePropCandidates([aFoundProp('青霜剑', found)], propItems).map((row) => ({ ...row, ...edited }))
+      const [write] = planPropReviewWrites(rows, { ...workspace, chapters, propItems }, '2026-03-02')
+      return write?.fields.currentState
+    }
+    const [worn, lost] = [told('挂在腰间', '第12章'), told('沉在江底', '第30章')]
+    expect([stateAfter(worn, lost), stateAfter(lost, worn)]).toEqual(['沉在江底', '沉在江底'])
+    expect(stateAfter(lost, told('由渔民捞起', '第30章'))).toBe('由渔民捞起')
+    expect(stateAfter(lost, worn, { currentState: '在我手里', stateEdited: true })).toBe('在我手里')
   })
 
   it('knows the holder by an alias', () => {

@@ -115,6 +115,18 @@ export const hasSupplement = (description: string) => description.includes(SUPPL
 /** What stands there, and under it what was found. */
 export const withFoundDescription = (held: string, found: string) => `${held.trim()}\n\n${SUPPLEMENT}${found}`
 
+interface Seen {
+  firstSeenTitle: string
+  chapterTitles: readonly string[]
+}
+
+/** An earlier chapter may be read after a later one. Of one that the card knows already, its author has said otherwise. */
+export function firstSeenIn(held: Seen, found: Seen, titles: readonly string[]): string {
+  const [heldAt = -1, foundAt = -1] = [held, found].map(({ firstSeenTitle }) => titles.indexOf(firstSeenTitle.trim()))
+  const isNew = !held.chapterTitles.includes(found.firstSeenTitle)
+  return isNew && foundAt >= 0 && foundAt < heldAt ? found.firstSeenTitle : held.firstSeenTitle || found.firstSeenTitle
+}
+
 const OWNED_BY_EXTRACTION = new Set(['evidence', 'sourceRefs', 'chapterTitles', 'appearanceCount', 'confidence'])
 
 function withEdits<Row extends ReviewRow>(incoming: Row, edited: Row, baseline: Row | undefined): Row {

@@ -16,7 +16,7 @@ import {
 import type { AiTaskContext, TaskPrompt } from '@shared/ai/types'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { asList, isRecord, recordList } from '@shared/values'
-import { formatTags } from '../prompt/cast'
+import { formatTags, LATER_CHANGES_RULE } from '../prompt/cast'
 import { enabledSkillsBlock, referenceWorksRule, writingStyleForNotes } from '../prompt/references'
 import { passagesBlock, STORY_END_RULE } from '../prompt/story'
 import { castTieBlocks, constraintsBlock, jsonListField, storyBlocks } from '../story/material'
@@ -98,7 +98,7 @@ export function buildOutlinePrompt(input: PromptInput, request: OutlineRequest):
       field('补充要求', context.userPrompt),
       isDrama && block('短剧集纲节奏理解规则', SHORT_DRAMA_OUTLINE_PACING_RULES),
       requirements(...request.rules, KEY_DIALOGUE_RULE, writingStyleForNotes(context)),
-      STORY_END_RULE,
+      lines(LATER_CHANGES_RULE, STORY_END_RULE),
     ),
   })
 }

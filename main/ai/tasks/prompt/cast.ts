@@ -7,9 +7,12 @@ import { datedCharacterAge } from '@shared/characters/labels'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { asList, isRecord, recordList, type UnknownRecord } from '@shared/values'
 
-/** A card tells who the murderer is, whichever chapter is written from it. */
-export const UNTOLD_TRUTHS_RULE =
-  '角色资料写的是作者知道的全部：正文还没有揭示的身份和真相（谁是凶手、谁在卧底），不到大纲安排揭示的那一刻不得说破，也不在内心独白和神态里漏底；在那以前，他照别人眼中的样子说话行事。'
+/** A card tells whom she marries in the end, whichever chapter is written or planned from it. */
+export const LATER_CHANGES_RULE =
+  '资料里的关系、伤残、外型和生死可能是后来的样子：前文写的不是这样，就照前文，那些变化还没有发生。'
+
+/** It tells who the murderer is, too. */
+export const UNTOLD_TRUTHS_RULE = `角色资料写的是作者知道的全部：正文还没有揭示的身份和真相（谁是凶手、谁在卧底），不到大纲安排揭示的那一刻不得说破，也不在内心独白和神态里漏底；在那以前，他照别人眼中的样子说话行事。${LATER_CHANGES_RULE}`
 
 /** Each word counts only as a statement of its own: neither 怕冷 nor 被继母压迫长大 makes anybody threaten. */
 const VOICE_HINTS: readonly [RegExp, string][] = [

@@ -73,7 +73,10 @@ export function formatReviewContextForPrompt(snapshot: unknown): string {
     optionalBlock('作者锁定的创作决定（不算问题，改稿不得触动）', textOf(basis.protectedCreativeDecisions)),
     optionalBlock('情绪与节奏基线', formatEmotionBaseline(asRecord(basis.emotionBaseline))),
     optionalBlock('人物', bullets(recordList(basis.characters).map(formatCharacter))),
-    optionalBlock('人物关系', bullets(recordList(basis.relationships).map(formatRelationship))),
+    optionalBlock(
+      '人物关系（可能是后来的样子，正文还没有走到那一步的，不算问题）',
+      bullets(recordList(basis.relationships).map(formatRelationship)),
+    ),
     optionalBlock(
       '项目资料（可能还是旧的打算，与人物、人物关系、集纲和正文不一致时，以它们为准）',
       formatDocuments(basis.workflowDocuments),

@@ -109,7 +109,7 @@ export function storySoFarBlocks(context: AiTaskContext, unit: '章节' | '分�
     optionalBlock('未收伏笔 / 活跃剧情线', formatOpenPlotThreads(context.plotThreads)),
     optionalBlock('可用灵感（合用才用）', formatInspirationEntries(context.inspirationEntries)),
     optionalBlock(
-      '当前世界状态（由 AI 从前文读出，不得与之矛盾；作者的资料、大纲或前文原文另有说法时，以它们为准）',
+      '当前世界状态（由 AI 从前文读出，不得与之矛盾；作者的资料、大纲或前文原文另有说法时，以它们为准，资料里后来才有的变化除外）',
       textOf(context.storyStateBlock),
     ),
     passagesBlock(context),

@@ -21,7 +21,7 @@ import { readLines, readTexts } from '@shared/ai/reply-values'
 import type { AiTaskContext } from '@shared/ai/types'
 import type { ChapterMemo } from '@shared/ai/writing-results'
 import { isRecord, recordList, scalarTextList, type UnknownRecord } from '@shared/values'
-import { formatOrganizations } from '../prompt/cast'
+import { formatOrganizations, UNTOLD_TRUTHS_RULE } from '../prompt/cast'
 import {
   formatCurrentOutlineItem,
   formatEarlierChapterSummaries,
@@ -47,6 +47,7 @@ const MEMO_SYSTEM = blocks(
       '当前章节摘要是这份备忘唯一的剧情边界。',
       '分卷摘要只提供方向，本卷其他章节的事件不得写进这份备忘。',
       '如果这是第一章（没有相邻章节可供参考），就按开篇来规划：尽快立住主角、困境和追读的理由。',
+      UNTOLD_TRUTHS_RULE,
       // The later stages know the chapter by its memo.
       `${STORY_END_RULE}这时 currentTask 以“故事完结：”开头，holds 留空。`,
     ),
