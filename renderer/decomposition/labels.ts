@@ -48,6 +48,10 @@ export function phaseLabel(job: DecompositionJob): string {
   return `${PHASE_NAMES[job.phase]} · 本阶段 ${phaseDone}/${phaseTotal}`
 }
 
+/** What is told to an author who is elsewhere when the job comes to rest. */
+export const restText = (job: DecompositionJob): string =>
+  job.phase === 'registry_review' ? '名册已整理好，等你确认后写卡' : phaseLabel(job)
+
 type JobState = Pick<DecompositionJobSummary, 'status' | 'phase'>
 
 /** The studio may have ended in the midst of a job, which goes on only when the author says so. */

@@ -20,7 +20,7 @@ import { shallowReactive } from 'vue'
 import { sendDecomposition as send } from './client'
 import { driveDecomposition } from './drive'
 import { forgetNameList, keepNameList, withKeptEdits } from './kept-name-lists'
-import { decompositionProgress, phaseLabel } from './labels'
+import { decompositionProgress, phaseLabel, restText } from './labels'
 import type { CardOffer } from './offered-texts'
 import { decompositionTaskKey } from './task-key'
 
@@ -165,7 +165,7 @@ function createAssetDecomposition(projectId: string) {
     const hasEnded = job && (error || job.status !== 'stopped')
     const isKept = store.projects.some(({ id }) => id === projectId)
     if (hasEnded && isKept && !isShown) {
-      store.notifyAuthor(inItsWork(store, projectId, `资产拆解：${error || phaseLabel(job)}`))
+      store.notifyAuthor(inItsWork(store, projectId, `资产拆解：${error || restText(job)}`))
     }
   }
 
