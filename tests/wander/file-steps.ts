@@ -106,10 +106,11 @@ async function importFile(
     const replaced = before.find((chapter) => chapter.id === id)
     const [own, ...others] = sharing(part.sentences, before) as typeof before
     const isAlone = isRevision.value && own && others.length === 0 && sharing(own.sentences, file).length === 1
-    // One sentence of many makes no chapter known under another name, nor where the page says that the book lacks it.
+    // One sentence of many, or two in all, make no chapter known under another name, nor where the page says that the book
+    // lacks it.
     const isKnown =
       isAlone &&
-      (sharesHalf(part.sentences, own.sentences) ||
+      ((own.sentences.length > 2 && sharesHalf(part.sentences, own.sentences)) ||
         !(hasOtherName({ id, ...part }, own) || overwriteNote.value.includes(part.title)))
     if (mode === 'overwrite' && isKnown && id !== own.id)
       throw new Fault(

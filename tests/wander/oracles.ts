@@ -112,10 +112,11 @@ async function checkRequest(author: Author, chapter: ChapterRecord): Promise<voi
 
   const at = chapters.findIndex((each) => each.id === id)
   const items = new Map(store.outlineItems.map((item) => [item.id, item]))
+  const isPlanned = (id: string) => plotsIn(items.get(id)?.summary ?? '').length > 0
   const plots = new Set([
     ...store.outlineItems.flatMap(({ summary, conflict }) => plotsIn(summary + conflict)),
     // What a deleted plan has left to its chapter is the chapter's own.
-    ...chapters.flatMap(({ outlineItemId, summary }) => (items.has(outlineItemId) ? [] : plotsIn(summary))),
+    ...chapters.flatMap(({ outlineItemId, summary }) => (isPlanned(outlineItemId) ? [] : plotsIn(summary))),
     ...chapters.flatMap((each) => told.summaries.get(each.id) ?? []),
     ...chapters.slice(0, at).flatMap((each) => told.states.get(each.id) ?? []),
   ])

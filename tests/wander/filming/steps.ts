@@ -132,6 +132,8 @@ export const FILMING_STEPS: Steps<Filmer> = {
       if (!person || filmer.cast.includes(name)) return false
       filmer.store.saveCharacterForm(person.id, { ...person, name })
       filmer.cast[at] = name
+      // Of a file with the former name the page says that all would count as older.
+      filmer.exported = undefined
       for (const { id } of filmer.written)
         await filmer.write(
           id,
