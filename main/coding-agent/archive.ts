@@ -1,10 +1,11 @@
 import { spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { createReadStream, createWriteStream } from 'node:fs'
+import { createReadStream } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
+import { createNewFile } from '@main/support/new-file'
 import { withTimeoutSignal } from '@main/support/timeout-signal'
 import { getErrorMessage } from '@shared/logging/error-message'
 
@@ -26,9 +27,7 @@ export async function downloadVerifiedArtifact(
   async function receive(url: string, signal: AbortSignal): Promise<void> {
     const response = await fetch(url, { signal, headers: { 'Cache-Control': 'no-cache' } })
     if (!response.ok || !response.body) throw new Error(`HTTP ${response.status}`)
-    await pipeline(Readable.fromWeb(response.body), createWriteStream(archivePath, { flags: 'wx', mode: 0o600 }), {
-      signal,
-    })
+    await pipeline(Readable.fromWeb(response.body), await createNewFile(archivePath, { mode: 0o600 }), { signal })
     if ((await sha512Of(archivePath, signal)) !== sha512Base64) throw new Error('SHA-512 完整性校验失败')
   }
 

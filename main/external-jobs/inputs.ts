@@ -1,10 +1,10 @@
-import { createWriteStream } from 'node:fs'
 import { mkdir, mkdtemp, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { contentTypeOf } from '@main/support/download'
 import { sha256Of } from '@main/support/file-digests'
 import { bareMimeType } from '@main/support/media-types'
+import { createNewFile } from '@main/support/new-file'
 import {
   MAX_PLAN_A_INPUT_COUNT,
   MAX_PLAN_A_INPUT_FILE_BYTES,
@@ -106,7 +106,7 @@ export async function writeBoundedPlanAResponse(
       yield chunk
     }
   }
-  await pipeline(body, counted, createWriteStream(path, { flags: 'wx' }), { signal })
+  await pipeline(body, counted, await createNewFile(path), { signal })
   if (!size) throw new Error('Plan A media download was empty')
   return size
 }

@@ -1,7 +1,7 @@
-import { createWriteStream } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { pipeline } from 'node:stream/promises'
 import { assetMimeFromExtension, referenceImageMime, sniffImageMime, tellingMimeType } from '@main/support/media-types'
+import { createNewFile } from '@main/support/new-file'
 import { detectAudioExtension } from '@main/voices/audio'
 import { MANAGED_CANVAS_REFERENCE_MAX_BYTES } from './limits'
 import type { MediaKind } from './media-kinds'
@@ -84,7 +84,7 @@ export async function downloadManagedCanvasMediaToFile(
         yield chunk
       }
     }
-    await pipeline(counted, createWriteStream(targetPath, { flags: 'wx', mode: 0o600, flush: true }))
+    await pipeline(counted, await createNewFile(targetPath, { mode: 0o600, flush: true }))
     if (!byteLength) throw new Error('MANAGED_REFERENCE_EMPTY')
     if (declaredLength !== undefined && declaredLength !== byteLength) throw new Error('MANAGED_REFERENCE_INCOMPLETE')
     return { byteLength, mimeType }
