@@ -1,6 +1,7 @@
 import { useAssetKit } from '@renderer/assets/kit'
 import { useAssetBatch } from '@renderer/assets/tasks/batch'
 import { useFakeClock } from '@renderer/store/testing'
+import { setUpInApp } from '@renderer/testing/set-up-in-app'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { AiTaskContext } from '@shared/ai/types'
 import { ASSET_KINDS } from '@shared/assets/kinds'
@@ -11,9 +12,8 @@ import { CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
 import { aWorkspace } from '@shared/testing/builders'
 import { createBuiltInVisualStyleProfile } from '@shared/visual-style/built-in-presets'
 import { findCanvasImageStyle } from '@shared/visual-style/canvas-styles'
-import { NDialogProvider, NMessageProvider } from 'naive-ui'
-import { expect, it, onTestFinished, vi } from 'vitest'
-import { createApp, h, nextTick } from 'vue'
+import { expect, it, vi } from 'vitest'
+import { nextTick } from 'vue'
 import { useCompliance } from './compliance/compliance'
 import { useCharacterEditor } from './editor/character-editor'
 import { buildCharacterFormPayload } from './editor/character-form'
@@ -45,29 +45,14 @@ async function start(api: Partial<PlatformApi> = {}) {
     generateAi: generateAi as unknown as PlatformApi['generateAi'],
     ...api,
   })
-  const panel = deferred<{
-    editor: ReturnType<typeof useCharacterEditor>
-    text: ReturnType<typeof useAppearanceText>
-    looks: ReturnType<typeof useVariantImages>
-    editing: ReturnType<typeof useVariantEditing>
-    compliance: ReturnType<typeof useCompliance>
-    candidates: ReturnType<typeof useBaseCandidates>
-  }>()
-  const Panel = {
-    setup() {
-      const kit = useAssetKit(ASSET_KINDS.character)
-      const editor = useCharacterEditor(kit)
-      const looks = useVariantImages(kit, editor, useAssetBatch(kit))
-      const [text, editing] = [useAppearanceText(kit, editor), useVariantEditing(kit, editor)]
-      const candidates = useBaseCandidates(kit, editor, text, useCanvasStyle(kit))
-      panel.resolve({ editor, text, looks, editing, compliance: useCompliance(kit), candidates })
-      return () => null
-    },
-  }
-  const app = createApp(() => h(NMessageProvider, () => h(NDialogProvider, () => h(Panel))))
-  app.use(started.pinia).mount(document.createElement('div'))
-  onTestFinished(() => app.unmount())
-  const { editor, ...parts } = await panel.promise
+  const { editor, ...parts } = setUpInApp(started.pinia, () => {
+    const kit = useAssetKit(ASSET_KINDS.character)
+    const editor = useCharacterEditor(kit)
+    const looks = useVariantImages(kit, editor, useAssetBatch(kit))
+    const [text, editing] = [useAppearanceText(kit, editor), useVariantEditing(kit, editor)]
+    const candidates = useBaseCandidates(kit, editor, text, useCanvasStyle(kit))
+    return { editor, text, looks, editing, compliance: useCompliance(kit), candidates }
+  })
   editor.open('c')
   const stored = () => started.store.characters[0]?.appearanceDescription
   return { ...started, orders, reply, editor, ...parts, stored }

@@ -10,7 +10,7 @@ import { chapterKey } from '@shared/chapters/chapter-key'
 import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { renamedIn } from '@shared/episodes/name-index'
-import { withPresentNames } from '@shared/humanize/present-names'
+import { versionWithPresentNames } from '@shared/humanize/present-names'
 import { exceedsHumanizeLimit, MAX_HUMANIZE_CHARACTERS } from '@shared/humanize/request'
 import type { ProjectRecord } from '@shared/projects/types'
 import { fingerprintOf, isSameText } from '@shared/text/digest'
@@ -110,7 +110,7 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     const answer = skipsMade ? await platformApi.readChapterFromDb({ projectId, chapterId }) : undefined
     const { humanizedContent, humanizedFrom } = (answer?.success && answer.result) || {}
     const [text, from] = [humanizedContent, humanizedFrom].map(getPlainTextFromEditorContent) as [string, string]
-    return withPresentNames({ text, from }, source, renamedIn(store.getProjectWorkspace(projectId)))
+    return versionWithPresentNames({ text, from }, source, renamedIn(store.getProjectWorkspace(projectId)))
   }
 
   /** Answers why there was nothing to do, if so. */

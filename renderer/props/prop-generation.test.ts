@@ -1,6 +1,7 @@
 import type { AssetEditor } from '@renderer/assets/editor'
 import { useAssetKit } from '@renderer/assets/kit'
 import { useFakeClock } from '@renderer/store/testing'
+import { setUpInApp } from '@renderer/testing/set-up-in-app'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { ORDER_STAYS_FREE } from '@shared/ai/line-faults'
 import { LINE_DOWN } from '@shared/ai/line-pause'
@@ -10,9 +11,7 @@ import { type Deferred, deferred } from '@shared/async/waits'
 import type { AnswerOf, PlatformApi } from '@shared/channels'
 import { CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
 import { aWorkspace } from '@shared/testing/builders'
-import { NDialogProvider, NMessageProvider } from 'naive-ui'
-import { expect, onTestFinished, test, vi } from 'vitest'
-import { createApp, h } from 'vue'
+import { expect, test, vi } from 'vitest'
 import { usePropGeneration } from './prop-generation'
 
 useFakeClock()
@@ -25,22 +24,15 @@ async function openPanel(names: readonly string[], members: Partial<PlatformApi>
   library.workspaces.p1 = aWorkspace({ propItems: names.map((name) => ({ id: name, name })) })
   const started = await startStore(library, members)
   started.store.updateAppSetting('imageProvider', CLOUD_IMAGE_PROVIDER)
-  const generation = deferred<ReturnType<typeof usePropGeneration>>()
-  const Panel = {
-    setup() {
-      const kit = useAssetKit(ASSET_KINDS.prop)
-      const [name = ''] = names
-      const editor = { name, record: kit.records()[0], save: async () => kit.ownerOf(name) }
-      generation.resolve(usePropGeneration(kit, editor as unknown as AssetEditor))
-      return () => null
-    },
-  }
-  const app = createApp(() => h(NMessageProvider, () => h(NDialogProvider, () => h(Panel))))
-  app.use(started.pinia).mount(document.createElement('div'))
-  onTestFinished(() => app.unmount())
+  const panel = setUpInApp(started.pinia, () => {
+    const kit = useAssetKit(ASSET_KINDS.prop)
+    const [name = ''] = names
+    const editor = { name, record: kit.records()[0], save: async () => kit.ownerOf(name) }
+    return usePropGeneration(kit, editor as unknown as AssetEditor)
+  })
   const { store } = started
   const pictures = () => store.propItems.flatMap(({ propImages }) => propImages)
-  return { store, pictures, panel: await generation.promise }
+  return { store, pictures, panel }
 }
 
 /** Five props, and a line that is up again after some minutes. */

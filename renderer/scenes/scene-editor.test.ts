@@ -1,9 +1,9 @@
 // Two houses have a 客厅, a 厨房 and a 门 each. However they are made, each place has a card of its own.
 import { useAssetKit } from '@renderer/assets/kit'
 import { pass, useFakeClock } from '@renderer/store/testing'
+import { setUpInApp } from '@renderer/testing/set-up-in-app'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { ASSET_KINDS } from '@shared/assets/kinds'
-import { deferred } from '@shared/async/waits'
 import type { ExtractedScene } from '@shared/extraction/candidates'
 import {
   mergeExtractedScenes,
@@ -13,9 +13,7 @@ import {
 import { mergeExtractedFamilies } from '@shared/extraction/review/scene-families'
 import { writeReviewedScenes } from '@shared/extraction/review/scene-writes'
 import { aFoundScene } from '@shared/testing/extraction'
-import { NDialogProvider, NMessageProvider } from 'naive-ui'
-import { expect, it, onTestFinished } from 'vitest'
-import { createApp, h } from 'vue'
+import { expect, it } from 'vitest'
 import { useSceneEditor } from './scene-editor'
 
 useFakeClock()
@@ -25,17 +23,8 @@ const wordsOf = ({ house, name }: (typeof PLACES)[number]) => `${house}的${name
 
 async function openProject() {
   const { store, pinia } = await startStore(libraryOf(0))
-  const made = deferred<ReturnType<typeof useSceneEditor>>()
-  const Panel = {
-    setup() {
-      made.resolve(useSceneEditor(useAssetKit(ASSET_KINDS.scene), () => undefined))
-      return () => null
-    },
-  }
-  const app = createApp(() => h(NMessageProvider, () => h(NDialogProvider, () => h(Panel))))
-  app.use(pinia).mount(document.createElement('div'))
-  onTestFinished(() => app.unmount())
-  return { store, editor: await made.promise }
+  const editor = setUpInApp(pinia, () => useSceneEditor(useAssetKit(ASSET_KINDS.scene), () => undefined))
+  return { store, editor }
 }
 
 type Project = Awaited<ReturnType<typeof openProject>>

@@ -8,7 +8,7 @@ interface Version {
 }
 
 /** The version with the names that the chapter has `now`; nothing where these are not all that has changed. Plain texts. */
-export function withPresentNames({ text, from }: Version, now: string, renamed: Renamed): string | undefined {
+export function versionWithPresentNames({ text, from }: Version, now: string, renamed: Renamed): string | undefined {
   // An alias that the chapter still uses is no former name.
   const isLeft = (name: string) => from.includes(name) && !now.includes(name)
   const followed: Renamed = renamed

@@ -21,9 +21,13 @@ export function columnNames(db: SqliteDatabase, table: string): string[] {
   return db.prepare<[string], string>('SELECT name FROM pragma_table_info(?)').pluck().all(table)
 }
 
+/** The member of a record that a column holds. */
+export const memberOf = (column: string): string =>
+  column.replace(/_json$/, '').replace(/_(.)/g, (_, letter: string) => letter.toUpperCase())
+
 /** A newer release on another machine may have written what gets its own column only now. */
 function takeFromFurtherMembers(db: SqliteDatabase, table: string, column: string): void {
-  const member = column.replace(/_json$/, '').replace(/_(.)/g, (_, letter: string) => letter.toUpperCase())
+  const member = memberOf(column)
   db.prepare(
     `UPDATE ${quoteIdentifier(table)} SET ${quoteIdentifier(column)} = extra_json ->> :member
       WHERE json_valid(extra_json) AND extra_json ->> :member IS NOT NULL`,

@@ -8,6 +8,7 @@ import { pendingAssetKey, pendingAssetKeys } from '../handoff/pending'
 import { cellText, type Row } from '../rows/codec'
 import { statement } from '../rows/statements'
 import { rowKey, TABLES, type Table, type TableRows } from '../rows/tables'
+import { memberOf } from '../schema/columns'
 import type { ChangedRow, Difference } from './difference'
 import { GUARDS, type GuardContext } from './guards'
 import { readStoredRow } from './read'
@@ -38,13 +39,10 @@ function planInsertion(table: Table, row: Row): RowWrite[] {
   return [{ kind: 'insert', table, row: withDerivedColumns(table, whole, true) }]
 }
 
-const fieldOf = (column: string) =>
-  column.replace(/_json$/, '').replace(/_(.)/g, (_, letter: string) => letter.toUpperCase())
-
 /** A cell may hold a whole list or board. What others have put there meanwhile stays, as it does in the pages. */
 function joinedCell(column: string, own: Row, before: Row, stored: Row): Row[string] {
   if (!column.endsWith('_json') || stored[column] === before[column]) return own[column]
-  const name = fieldOf(column)
+  const name = memberOf(column)
   const cellOf = (row: Row) => ({ [name]: parseJson(row[column]) })
   const { value } = applyChange(cellOf(stored), { base: cellOf(before), own: cellOf(own) }, { late: 'stands' })
   return JSON.stringify(value[name]) ?? own[column]
@@ -53,7 +51,7 @@ function joinedCell(column: string, own: Row, before: Row, stored: Row): Row[str
 function planChange({ table, row, before, columns }: ChangedRow, context: GuardContext): RowWrite[] {
   const stored = readStoredRow(context.db, table, row)
   // Somebody has deleted it. That others have come before it in its list is no reason to bring it back.
-  if (!stored) return columns.every((column) => isFollowing(fieldOf(column))) ? [] : planInsertion(table, row)
+  if (!stored) return columns.every((column) => isFollowing(memberOf(column))) ? [] : planInsertion(table, row)
   // It tells how a chapter once was. A page that was not given it may bring it again.
   if (table === TABLES.chapterVersions) return []
   const patch = pick(row, columns)

@@ -1,14 +1,13 @@
 // What the real host cannot be made to do on cue: refuse, and answer late. The rest is shown by the scenarios.
 import { pass, useFakeClock } from '@renderer/store/testing'
+import { setUpInApp } from '@renderer/testing/set-up-in-app'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { ASSET_KINDS } from '@shared/assets/kinds'
 import { deferred } from '@shared/async/waits'
 import type { AnswerOf, PlatformApi } from '@shared/channels'
 import type { WorkspaceImagePublicationStatus } from '@shared/cloud-sync/image-publication'
 import { aWorkspace } from '@shared/testing/builders'
-import { NDialogProvider, NMessageProvider } from 'naive-ui'
-import { expect, it, onTestFinished, vi } from 'vitest'
-import { createApp, h } from 'vue'
+import { expect, it, vi } from 'vitest'
 import { useAssetEditor } from '../editor'
 import { useAssetKit } from '../kit'
 import { useAssetBatch } from '../tasks/batch'
@@ -49,17 +48,7 @@ async function openEditor(members: Partial<PlatformApi>) {
     characters: [{ id: 'c', name: '林晚', characterImages: [A, B, C], appearanceVariants }],
   })
   const started = await startStore(library, members)
-  const panel = deferred<ReturnType<typeof useCharacterImages>>()
-  const Panel = {
-    setup() {
-      panel.resolve(useCharacterImages())
-      return () => null
-    },
-  }
-  const app = createApp(() => h(NMessageProvider, () => h(NDialogProvider, () => h(Panel))))
-  app.use(started.pinia).mount(document.createElement('div'))
-  onTestFinished(() => app.unmount())
-  const { kit, editor, list } = await panel.promise
+  const { kit, editor, list } = setUpInApp(started.pinia, useCharacterImages)
   editor.open('c')
   const winter = () => started.store.characters[0]?.appearanceVariants.find(({ id }) => id === 'winter')?.images
   return { ...started, kit, editor, list, winter }

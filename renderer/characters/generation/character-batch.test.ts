@@ -2,14 +2,13 @@ import { useAssetKit } from '@renderer/assets/kit'
 import { useAssetBatch } from '@renderer/assets/tasks/batch'
 import { runImageTask } from '@renderer/assets/tasks/image-task'
 import { useFakeClock } from '@renderer/store/testing'
+import { setUpInApp } from '@renderer/testing/set-up-in-app'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { ASSET_KINDS } from '@shared/assets/kinds'
 import { deferred } from '@shared/async/waits'
 import { CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
 import { aWorkspace } from '@shared/testing/builders'
-import { NDialogProvider, NMessageProvider } from 'naive-ui'
-import { expect, onTestFinished, test, vi } from 'vitest'
-import { createApp, h } from 'vue'
+import { expect, test, vi } from 'vitest'
 import type { AppearanceText } from './appearance-text'
 import type { BaseCandidates } from './base-candidates'
 import { useCharacterBatch } from './character-batch'
@@ -24,24 +23,17 @@ async function startBatch(look: Promise<string>, drawn: () => Promise<void>, car
   library.workspaces.p1 = aWorkspace({ characters: [{ id: 'c', name: '许知夏', ...card }] })
   const { store, pinia } = await startStore(library, { queueWorkspaceImageEntityOperation: async () => REORDERED })
   store.updateAppSetting('imageProvider', CLOUD_IMAGE_PROVIDER)
-  const setUp = deferred<{ kit: ReturnType<typeof useAssetKit>; start: () => Promise<void> }>()
-  const Panel = {
-    setup() {
-      const kit = useAssetKit(ASSET_KINDS.character)
-      const appearance = { generateAppearanceForCharacter: () => look } as unknown as AppearanceText
-      const candidates = { generateCharacterImageForCard: drawn } as unknown as BaseCandidates
-      const steps = { appearance, candidates }
-      const dialog = useAssetBatch(kit)
-      dialog.mode = mode
-      const batch = useCharacterBatch(kit, dialog, () => store.characters, steps)
-      setUp.resolve({ kit, start: batch.startBatchGenerateCharacters })
-      return () => null
-    },
-  }
-  const app = createApp(() => h(NMessageProvider, () => h(NDialogProvider, () => h(Panel))))
-  app.use(pinia).mount(document.createElement('div'))
-  onTestFinished(() => app.unmount())
-  return { store, ...(await setUp.promise) }
+  const setUp = setUpInApp(pinia, () => {
+    const kit = useAssetKit(ASSET_KINDS.character)
+    const appearance = { generateAppearanceForCharacter: () => look } as unknown as AppearanceText
+    const candidates = { generateCharacterImageForCard: drawn } as unknown as BaseCandidates
+    const steps = { appearance, candidates }
+    const dialog = useAssetBatch(kit)
+    dialog.mode = mode
+    const batch = useCharacterBatch(kit, dialog, () => store.characters, steps)
+    return { kit, start: batch.startBatchGenerateCharacters }
+  })
+  return { store, ...setUp }
 }
 
 test('a picture whose connection broke may be paid for, so it is not ordered again, and the batch says that it failed', async () => {

@@ -2,6 +2,7 @@
 import { useCompliance } from '@renderer/characters/compliance/compliance'
 import { pass, useFakeClock } from '@renderer/store/testing'
 import { chosenImagesOf } from '@renderer/storyboard/chosen-images'
+import { setUpInApp } from '@renderer/testing/set-up-in-app'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { deferred } from '@shared/async/waits'
 import type { AnswerOf, PlatformApi } from '@shared/channels'
@@ -57,17 +58,7 @@ async function openPanel(members: Partial<PlatformApi> = {}) {
     },
   )
   onTestFinished(() => void vi.unstubAllGlobals())
-  const panel = deferred<ReturnType<typeof usePanel>>()
-  const Panel = {
-    setup() {
-      panel.resolve(usePanel())
-      return () => null
-    },
-  }
-  const app = createApp(() => h(NMessageProvider, () => h(NDialogProvider, () => h(Panel))))
-  app.use(started.pinia).mount(document.createElement('div'))
-  onTestFinished(() => app.unmount())
-  const opened = await panel.promise
+  const opened = setUpInApp(started.pinia, usePanel)
   const card = (name: string) => opened.assets.cards.find((each) => each.name === name)!
   return { ...started, ...opened, card, replies }
 }

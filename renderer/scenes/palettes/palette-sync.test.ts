@@ -1,14 +1,12 @@
 import { useAssetImageList } from '@renderer/assets/images/image-list'
 import { useAssetKit } from '@renderer/assets/kit'
 import { pass, useFakeClock } from '@renderer/store/testing'
+import { setUpInApp } from '@renderer/testing/set-up-in-app'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { ASSET_KINDS } from '@shared/assets/kinds'
-import { deferred } from '@shared/async/waits'
 import { CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
 import { aWorkspace } from '@shared/testing/builders'
-import { NDialogProvider, NMessageProvider } from 'naive-ui'
-import { expect, onTestFinished, test } from 'vitest'
-import { createApp, h } from 'vue'
+import { expect, test } from 'vitest'
 import { useSceneEditor } from '../scene-editor'
 import { usePaletteSync } from './palette-sync'
 
@@ -38,17 +36,7 @@ test('a picture that failed with the others, and was then redrawn by itself, is 
     },
   })
   store.updateAppSetting('imageProvider', CLOUD_IMAGE_PROVIDER)
-  const panel = deferred<ReturnType<typeof usePanel>>()
-  const Panel = {
-    setup() {
-      panel.resolve(usePanel())
-      return () => null
-    },
-  }
-  const app = createApp(() => h(NMessageProvider, () => h(NDialogProvider, () => h(Panel))))
-  app.use(pinia).mount(document.createElement('div'))
-  onTestFinished(() => app.unmount())
-  const { editor, images, sync } = await panel.promise
+  const { editor, images, sync } = setUpInApp(pinia, usePanel)
   editor.open('s')
   await pass(0)
   sync.ask()
