@@ -49,20 +49,20 @@ it('fills gaps only: every card stays with its text and id, and new ones come wh
   // The sinking has its card, although the author does not use it.
   expect(cardScansOf(LAST, true).map(({ ranges }) => ranges)).toEqual([[{ start: 105, end: 109 }]])
   const run = takePlotCards({ ...LAST, ...KEY_CARDS }, ANSWER, true)
-  expect(titles(run)).toEqual(['归港', '夺船', '暗流', '上岸', '沉船'])
+  expect(titles(run)).toEqual(['夺船', '暗流', '上岸', '沉船', '归港'])
   expect(staying(run)).toEqual(['s1-card-1', 's1-card-2', 's2-card-1'])
   expect(titlesOf(run, run.characters[0]?.keyPlotCardIds)).toEqual(['沉船', '归港'])
   // The answer has called its own cards by the same names.
   expect(run.plotCards.map(({ mergeCandidates }) => titlesOf(run, mergeCandidates))).toEqual([
-    ['沉船'],
     [],
     ['上岸'],
     [],
     [],
+    ['沉船'],
   ])
-  expect(titlesOf(run, run.selectedCardIds)).toEqual(['归港', '夺船', '暗流', '上岸'])
-  expect(titlesOf(run, run.plotCards[2]?.dependencies)).toEqual(['夺船'])
-  expect(titlesOf(run, run.plotCards[2]?.dependentCards)).toEqual(['上岸'])
+  expect(titlesOf(run, run.selectedCardIds)).toEqual(['夺船', '暗流', '上岸', '归港'])
+  expect(titlesOf(run, run.plotCards[1]?.dependencies)).toEqual(['夺船'])
+  expect(titlesOf(run, run.plotCards[1]?.dependentCards)).toEqual(['上岸'])
   expect(cardScansOf(run, true)).toEqual([])
   expect(titles(takePlotCards(run, ANSWER, true))).toEqual(titles(run))
 })

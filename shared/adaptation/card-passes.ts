@@ -2,7 +2,7 @@
 import { asRecord, groupBy } from '../values'
 import { analyzeAdaptationCardCoverage } from './card-coverage'
 import { type ChapterRange, missingChapterRanges } from './chapter-ranges'
-import { byChapters, linkProtagonistCardChain, normalizeStageCardSet, plotCardNaturalKey } from './plot-cards'
+import { inStoryOrder, linkProtagonistCardChain, normalizeStageCardSet, plotCardNaturalKey } from './plot-cards'
 import { isRetainedPlotCard, isSideBranch } from './run'
 import type { AdaptationPlotCard, AdaptationRun, AdaptationStage } from './run-types'
 import { resolveStage } from './stage-reference'
@@ -48,7 +48,7 @@ function withCards(run: AdaptationRun, cards: readonly AdaptationPlotCard[]): Ad
   const staying = new Set(cards.map(({ id }) => id))
   const gone = new Set(run.plotCards.map(({ id }) => id).filter((id) => !staying.has(id)))
   const standing = (references: readonly string[]) => references.filter((id) => !gone.has(id))
-  const plotCards = linkProtagonistCardChain(cards, run.stages).map((card) => ({
+  const plotCards = linkProtagonistCardChain(inStoryOrder(cards, run.stages), run.stages).map((card) => ({
     ...card,
     mergeCandidates: standing(card.mergeCandidates),
   }))
@@ -110,7 +110,7 @@ export function takeStageCards(
   const added = found
     .filter((card) => !ids.has(card.id) && touchesGap(card))
     .map((card): AdaptationPlotCard => (isTold(card) ? { ...card, reuseMode: 'omit' } : card))
-  return withCards(run, [...others, ...byChapters([...kept, ...added])])
+  return withCards(run, [...others, ...kept, ...added])
 }
 
 /** What one pass has brought for all stages. */

@@ -25,21 +25,26 @@ interface CharacterAssets {
   relationships: AdaptationRelationship[]
 }
 
-/** Those whom the cards name and the answer does not: the record they had before, or a new one. */
+/** Those whom the cards name and the answer does not: the record they had before, or a new one. `read` fills its gaps. */
 function withParticipants(
   answered: AdaptationCharacter[],
   known: AdaptationCharacter[],
+  read: AdaptationCharacter[],
   cards: readonly AdaptationPlotCard[],
 ): AdaptationCharacter[] {
   const find = characterFinder(answered)
   const findKnown = characterFinder(known)
+  const findRead = characterFinder(read.filter(({ name }) => !find(name)))
   const taken = new Set([...known, ...answered].map(({ id }) => id))
   const names = cards
     .flatMap(({ participatingCharacterIds }) => participatingCharacterIds)
     .filter((name) => characterKey(name) && !find(name))
-  const others = uniqueBy(names.map(withoutNote), (name) => findKnown(name) ?? characterKey(name)).map((name, at) => {
+  const nameOf = (name: string) => (findKnown(name) ?? findRead(name))?.name ?? withoutNote(name)
+  const others = uniqueBy(names.map(nameOf), (name) => findKnown(name) ?? characterKey(name)).map((name, at) => {
     const place = answered.length + at
-    return findKnown(name) ?? normalizeCharacter({ id: freeId('character-local', place + 1, taken), name }, place)
+    const held = findKnown(name) ?? { id: freeId('character-local', place + 1, taken), name }
+    const told = Object.entries(held).filter(([, value]) => String(value))
+    return normalizeCharacter({ ...findRead(name), ...Object.fromEntries(told) }, place)
   })
   return [...answered, ...others]
 }
@@ -130,12 +135,13 @@ export function describeCast(
  * Without people in the answer, the cards alone give the cast.
  */
 export function normalizeCharacterAssetsResult(
-  result: { characters?: unknown; relationships?: unknown },
+  result: { characters?: unknown; relationships?: unknown; participants?: unknown },
   run: AdaptationRun,
 ): CharacterAssets {
   const cards = run.plotCards.filter(isRetainedPlotCard)
   const known = knownCharacters(run)
   const answered = recordList(result.characters).map(normalizeCharacter)
+  const read = recordList(result.participants).map(normalizeCharacter)
   const recognized = recognizeCharacters(answered, known)
   // An answer refers to its people by the ids that it gave them itself.
   const ids = new Map(answered.map(({ id }, at) => [id, recognized[at]?.id ?? id]))
@@ -145,7 +151,7 @@ export function normalizeCharacterAssetsResult(
     ...character,
     mergeCandidates: character.mergeCandidates.map(knownId),
   }))
-  const cast = withLeadFirst(withParticipants(people, known, cards), run)
+  const cast = withLeadFirst(withParticipants(people, known, read, cards), run)
   const find = characterFinder(cast)
   const given = relationshipsOf(result.relationships, run.relationships, (reference) => find(knownId(reference))?.id)
   const parts = partsOf(cast, cards, run.leadSelection?.name)

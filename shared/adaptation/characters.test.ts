@@ -69,6 +69,22 @@ it('finds a cast on the cards alone, and changes nothing in it again', () => {
   expect(normalizeCharacterAssetsResult(cast, { ...run, ...cast })).toEqual(cast)
 })
 
+it('fills only the gaps of whoever is left out by a new analysis with what the readings say', () => {
+  const known = normalizeCharacter({ id: 'character-9', name: '阿青', identity: '船娘', goal: '守住渡口' }, 0)
+  const run = runOf(CARDS, { characters: [known] })
+  const read = { identity: '孩子', age: '七岁' }
+  const participants = [
+    { ...read, name: '阿青' },
+    { ...read, name: '鬼叔', aliases: ['老鬼'] },
+  ]
+  const cast = normalizeCharacterAssetsResult({ participants }, run)
+  expect(cast.characters.slice(1)).toMatchObject([
+    { id: 'character-9', identity: '船娘', age: '七岁', goal: '守住渡口' },
+    { name: '鬼叔', identity: '孩子', totalCardCount: 1 },
+  ])
+  expect(normalizeCharacterAssetsResult(cast, { ...run, ...cast })).toEqual(cast)
+})
+
 it('takes a name with a note on a card for the same person', () => {
   const names = ['阿青（船娘）', '沈舟', '老鬼（追兵）', '老鬼', '护卫（甲）', '护卫（乙）']
   const run = runOf([{ id: 'c1', participatingCharacterIds: names }])

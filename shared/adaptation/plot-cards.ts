@@ -19,8 +19,6 @@ import { resolveStage } from './stage-reference'
 import { ordinal, targetRangeOf } from './stages'
 
 export const MAX_STORY_BEATS = 8
-/** Where the cards of an unknown stage stand. */
-const LAST_STAGE_INDEX = 999
 
 export function normalizeStoryBeats(value: unknown, synopsis: unknown): string[] {
   const beats = scalarTextList(value, MAX_STORY_BEATS)
@@ -106,8 +104,18 @@ export function plotCardNaturalKey(card: AdaptationPlotCard): string {
   return sourceChapterStart === sourceChapterEnd ? `${range}-${plainTitle(card)}` : range
 }
 
-export const byChapters = (cards: readonly AdaptationPlotCard[]): AdaptationPlotCard[] =>
-  cards.toSorted((a, b) => a.sourceChapterStart - b.sourceChapterStart || a.sourceChapterEnd - b.sourceChapterEnd)
+/** Stage by stage, and within each by chapters. These also tell where a card stands whose stage is no more. */
+export function inStoryOrder(cards: readonly AdaptationPlotCard[], stages: readonly AdaptationStage[]) {
+  const indexes = new Map(stages.map(({ id, index }) => [id, index]))
+  const stageIndexOf = ({ stageId, sourceChapterStart: start }: AdaptationPlotCard) =>
+    indexes.get(stageId) ?? stages.findLast((stage) => stage.sourceChapterStart <= start)?.index ?? 0
+  return cards.toSorted(
+    (a, b) =>
+      stageIndexOf(a) - stageIndexOf(b) ||
+      a.sourceChapterStart - b.sourceChapterStart ||
+      a.sourceChapterEnd - b.sourceChapterEnd,
+  )
+}
 
 /** Never given to another card, and the same in every window that takes the same answer. */
 function lastingId(card: AdaptationPlotCard): string {
@@ -129,7 +137,7 @@ export function normalizeStageCardSet(
   stages: readonly AdaptationStage[],
 ): AdaptationPlotCard[] {
   const answered = cards.map((value, at) => normalizePlotCardCandidate(value, at, stages, stage))
-  const found = byChapters([...groupBy(answered, plotCardNaturalKey).values()].flatMap(withOthersUnused))
+  const found = inStoryOrder([...groupBy(answered, plotCardNaturalKey).values()].flatMap(withOthersUnused), stages)
   // An answer refers to its cards by the ids that it gave them itself.
   const ids = new Map(found.map((card) => [card.id, lastingId(card)]))
   return found.map((card) => ({
@@ -144,16 +152,7 @@ export function linkProtagonistCardChain(
   cards: readonly AdaptationPlotCard[],
   stages: readonly AdaptationStage[],
 ): AdaptationPlotCard[] {
-  const indexes = new Map(stages.map(({ id, index }) => [id, index]))
-  const stageIndexOf = ({ stageId }: AdaptationPlotCard) => indexes.get(stageId) ?? LAST_STAGE_INDEX
-  const mainline = cards
-    .filter(isMainlineProtagonistCard)
-    .sort(
-      (a, b) =>
-        stageIndexOf(a) - stageIndexOf(b) ||
-        a.sourceChapterStart - b.sourceChapterStart ||
-        a.sourceChapterEnd - b.sourceChapterEnd,
-    )
+  const mainline = inStoryOrder(cards, stages).filter(isMainlineProtagonistCard)
   const places = new Map(mainline.map((card, at) => [card, at]))
   const idAt = (at: number) => mainline.slice(Math.max(0, at), Math.max(0, at + 1)).map(({ id }) => id)
   return cards.map((card) => {

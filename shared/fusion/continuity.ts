@@ -21,7 +21,7 @@ function progressOf(slot: FusionEpisodeSlot, peopleIn: (text: string) => readonl
   const text = `${script?.screenplay ?? ''}\n${draft?.summary ?? ''}`
   return {
     episodeNumber,
-    title: compactText(script?.title || draft?.title, 120),
+    title: compactText(draft?.title || script?.title, 120),
     summary: compactText(draft?.summary, 700),
     sourceEvidenceRefs: trimmedList(script?.sourceEvidenceRefs ?? draft?.sourceEvidenceRefs, { maxItems: MAX_LISTED }),
     characterIds: [...new Set(peopleIn(text))],

@@ -135,6 +135,29 @@ it('a silent segment at the end still tells its action once the one before has t
   expect(standingSegments(storyboard, script.join('\n'), script.toSpliced(2, 1).join('\n'))).toEqual([])
 })
 
+it('an action is old only where it is filmed, beside a speech, between two or at the end of a scene', () => {
+  const script = [
+    '1-1 仓库 夜 内',
+    '林晚：谁？',
+    '△她推开茶杯。杯子倒了。',
+    '1-2 码头 夜 外',
+    '△顾言解开船绳。',
+    '顾言：走。',
+    '△林晚跳上船，把缆绳扔给了顾言。',
+  ]
+  const storyboard = [segment(1, '仓库', '谁？'), segment(2, '仓库'), '- 林晚推开茶杯', '- 杯子倒了']
+  const harbour = [segment(3, '码头'), '- 顾言解开船绳', segment(4, '码头', '走。'), '- 林晚跳上船']
+  const board = [...storyboard, ...harbour, segment(5, '码头'), '- 把缆绳扔给了顾言'].join('\n')
+  const standing = [2, 4, 6].map((line) =>
+    standingSegments(board, script.join('\n'), script.with(line, '△雨停了。').join('\n')),
+  )
+  expect(standing).toEqual([
+    [1, 3, 4, 5],
+    [1, 2, 4, 5],
+    [1, 2, 3],
+  ])
+})
+
 it('a scene that has changed its place is filmed already', () => {
   const script = [...LONG.slice(0, 5), ...LONG.slice(10), ...LONG.slice(5, 10)].join('\n')
   const { segments, newScenes } = scriptChangesFor(FILMED.join('\n'), LONG.join('\n'), script)

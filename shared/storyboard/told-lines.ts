@@ -1,4 +1,5 @@
-// Which lines of its script each segment of a storyboard tells. Nobody has noted that, but the speeches are quoted.
+// Which lines of its script each segment of a storyboard tells. Nobody has noted that, but the speeches are quoted, and what
+// is filmed keeps most of its words.
 import { wordsToCompare as wordsOf } from '@shared/chapters/source-mark'
 import { readScriptLine, sceneOpenings } from '@shared/screenplay/script-line'
 import { dialogueColonIndex, extractShortDramaDialogueTurns, isNonSpeechLabel } from './dialogue'
@@ -44,70 +45,64 @@ function quotedLines(segments: readonly string[], lines: readonly string[]): num
   })
 }
 
-/** Every segment asks for the same places. */
-function remembering(read: (place: number) => number[]): typeof read {
-  const known = new Map<number, number[]>()
-  return (place) => {
-    const answer = known.get(place) ?? read(place)
-    known.set(place, answer)
-    return answer
-  }
+/** 林晚弯腰捡起香 has most of 她弯腰捡起香, and hardly another clause about 林晚 does. */
+function hasMostOf(clause: string, text: string): boolean {
+  const pairs = Array.from({ length: clause.length - 1 }, (_, at) => clause.slice(at, at + 2))
+  return pairs.filter((pair) => text.includes(pair)).length > pairs.length / 2
 }
 
-/**
- * Both answer segments by their places in the storyboard. What stands between two speeches may belong to either, but for a
- * new scene, which begins the second. Between two lines is a place as well: 3.5.
- */
+/** Both answer segments by their places in the storyboard. Between two lines is a place as well: 3.5. */
 export function readToldLines(segments: readonly string[], lines: readonly string[]) {
   const openings = openingsOf(lines)
-  const quoted = quotedLines(segments, lines)
-  const quotedBy = new Map<number, number[]>()
-  for (const [segment, own] of quoted.entries())
-    for (const line of new Set(own)) quotedBy.set(line, [...(quotedBy.get(line) ?? []), segment])
-  const spoken = [...quotedBy.keys()].toSorted((a, b) => a - b)
-
+  /** What stands above the first scene opens it. */
+  const sceneOf = (place: number) => Math.max(1, openings.filter((opening) => opening <= place).length)
+  const places = [...lines.keys()]
   /** The head of a scene, and who is in it, tell nothing by themselves. */
-  function isHead(place: number): boolean {
-    const line = lines[place] ?? ''
-    return openings.includes(place) || isNonSpeechLabel(line.slice(0, Math.max(0, dialogueColonIndex(line))))
-  }
-
-  /** One without speech tells what stands between its neighbours. */
-  const silent = quoted.flatMap((own, segment) => {
-    if (own.length > 0) return []
-    const next = quoted.slice(segment).find(({ length }) => length)
-    const before = (quoted.slice(0, segment).findLast(({ length }) => length) ?? []).toSorted((a, b) => a - b)
-    // A speech that was added at the end stands behind what it tells, though the segment before has taken it over.
-    const last = (!next && before.at(-1) === lines.length - 1 ? before.at(-2) : before.at(-1)) ?? -1
-    let end = next ? Math.min(...next) : (spoken.find((line) => line > last) ?? lines.length)
-    while (end > 0 && isHead(end - 1)) end--
-    return { segment, start: next ? (spoken.findLast((line) => line < end) ?? -1) : last, end }
+  const telling = places.filter((place) => {
+    const line = lines[place]!
+    return !openings.includes(place) && !isNonSpeechLabel(line.slice(0, Math.max(0, dialogueColonIndex(line))))
   })
-  const isParted = (from: number, to: number) => openings.some((opening) => opening > from && opening <= to)
-
-  const tellersAt = remembering((place) => {
-    const own = quotedBy.get(place)
-    if (own) return own
-    // By day or by night is how the whole scene is filmed.
-    const end = openings.includes(place) ? (openings.find((opening) => opening > place) ?? lines.length) : place
-    const inScene = spoken.filter((line) => line > place && line < end)
-    const before = spoken.findLast((line) => line < place) ?? -1
-    const after = spoken.find((line) => line > place) ?? lines.length
-    const around = [isParted(before, place) ? -1 : before, isParted(place, after) ? -1 : after]
-    const between = silent.filter(({ start, end }) => place > start && place < end).map(({ segment }) => segment)
-    const tellers = [...new Set([...[...around, ...inScene].flatMap((line) => quotedBy.get(line) ?? []), ...between])]
-    // What stands above the first scene opens it.
-    return tellers.length > 0 || before >= 0 ? tellers : (quotedBy.get(after) ?? [])
-  })
-
   const words = segments.map(wordsOf)
-  /** Who quotes the line, or tells it alone: if only one has its words, that one. */
-  const ownersAt = remembering((place) => {
-    const tellers = tellersAt(place)
-    if (quotedBy.has(place)) return tellers
-    const line = wordsOf(lines[place] ?? '')
-    const [owner, ...others] = tellers.length > 1 ? tellers.filter((one) => words[one]!.includes(line)) : tellers
-    return owner === undefined || others.length > 0 || isHead(place) ? [] : [owner]
-  })
-  return { tellersAt, ownersAt }
+  const quoted = quotedLines(segments, lines)
+  const spoken = [...new Set(quoted.flat())].toSorted((a, b) => a - b)
+  const quotersOf = (line = -1) => quoted.flatMap((own, segment) => (own.includes(line) ? segment : []))
+
+  /** The nearest of these lines on either side, as far as they are of the same scene. */
+  const beside = (place: number, among: readonly number[]) =>
+    [among.findLast((line) => line < place) ?? [], among.find((line) => line > place) ?? []]
+      .flat()
+      .filter((line) => sceneOf(line) === sceneOf(place))
+
+  /** What stands between two speeches may belong to either, or to a silent segment between: whoever has its words. */
+  function filmersOf(line: number): number[] {
+    const before = quotersOf(spoken.findLast((other) => other < line))
+    // A speech that was added at the end stands behind what a silent segment tells, though the one before has taken it over.
+    const after = quotersOf(spoken.find((other) => other > line && other < lines.length - 1))
+    const silent = quoted.flatMap((own, segment) =>
+      own.length === 0 && segment > Math.max(-1, ...before) && segment < Math.min(Infinity, ...after) ? segment : [],
+    )
+    const able = [...beside(line, spoken).flatMap(quotersOf), ...silent]
+    const clauses = lines[line]!.split(/[，。！？；,!?;]/).map(wordsOf)
+    const told = clauses.filter(Boolean).flatMap((clause) => {
+      const sure = able.filter((segment) => hasMostOf(clause, words[segment]!))
+      return sure.length > 0 ? sure : able
+    })
+    return [...new Set(told)]
+  }
+  const tellers = new Map(telling.map((line) => [line, spoken.includes(line) ? quotersOf(line) : filmersOf(line)]))
+
+  return {
+    tellersAt(place: number): number[] {
+      const own = tellers.get(place)
+      if (own) return own
+      // By day or by night is how the whole scene is filmed.
+      const scene = openings.includes(place) && telling.filter((line) => sceneOf(line) === sceneOf(place))
+      return [...new Set((scene || beside(place, telling)).flatMap((line) => tellers.get(line)!))]
+    },
+    /** Who quotes the line, or tells it alone. */
+    ownersAt(place: number): number[] {
+      const own = tellers.get(place) ?? []
+      return own.length === 1 || spoken.includes(place) ? own : []
+    },
+  }
 }

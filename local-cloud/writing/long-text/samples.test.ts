@@ -2,8 +2,9 @@
 import type { ModelPrompt } from '@shared/long-text-decomposition/content-errors'
 import { utf8Bytes } from '@shared/long-text-decomposition/encoding'
 import { buildIntegrationPrompt } from '@shared/long-text-decomposition/integration/prompt'
-import { materializeIntegrationResult } from '@shared/long-text-decomposition/integration/result'
+import { materializeIntegrationResult, withReadings } from '@shared/long-text-decomposition/integration/result'
 import { getIntegrationWireSchema, type IntegrationTopic } from '@shared/long-text-decomposition/integration/topics'
+import type { CardCharacter, ReadingCard } from '@shared/long-text-decomposition/reading/card'
 import { buildReadingPrompt } from '@shared/long-text-decomposition/reading/prompt'
 import { buildSimpleAssetReadingPrompt } from '@shared/long-text-decomposition/reading/simple'
 import { materializeReadingCard } from '@shared/long-text-decomposition/reading/validate'
@@ -132,6 +133,20 @@ it.each<[IntegrationTopic, object, object]>([
   ],
 ])('answers only what is in focus: %s %#', (topic, focus, analysis) => {
   expect(integrate(topic, undefined, focus)).toMatchObject({ analysis })
+})
+
+it('describes whoever plays on a plot card as the readings do, but not as in a flashback or in the cradle', () => {
+  const [card] = cards as [ReadingCard]
+  const [person] = card.characters as [CardCharacter]
+  const [past, child] = [{ layer: 'past' }, { age: { ...person.age, lifeStage: 'child' } }] as const
+  const readings = [past, child, {}].map((more, at) => ({
+    ...card,
+    characters: [{ ...person, description: ['襁褓里的女婴', '七岁的女孩', '船娘'][at]!, ...more }],
+  }))
+  const context = { cards: [{ participatingCharacterIds: ['林晚', person.name] }] }
+  const described = [{ name: person.name, background: expect.stringContaining('船娘') }]
+  const analysis = withReadings({ characters: [{ name: person.name }] }, context, readings)
+  expect(analysis).toMatchObject({ characters: described, participants: described })
 })
 
 it.each<[string, IntegrationTopic, string | RegExp, string]>([

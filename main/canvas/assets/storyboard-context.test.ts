@@ -77,7 +77,7 @@ it('orders each segment with those whom it shows, and nobody for a name that is 
     chapterParallelDocuments: [
       storyboardOf(
         '## 视频编号 01｜泥滩\n- **人物**：林晚晴\n- **场景**：旧码头-退潮后的泥滩\n\n林晚晴走过旧码头，说：“林晚在卧室里。”\n苏然：旧书店见。',
-        '## 视频编号 02｜书店\n- 人物：苏老板、周屿\n- 场景：旧书店\n\n- 0–3秒｜苏老板开门。对白：林晚走了。',
+        '## 视频编号 02｜书店\n- 人物：苏老板、周屿\n- 场景：旧书店\n\n- 0–3秒｜苏老板开门，店里没有林晚。对白：林晚走了。',
         '## 视频编号 03｜夜\n- 人物：林晚、小翠\n- 场景：卧室\n\n林晚关灯。',
         // As models write it, too.
         '## 视频编号 04｜灯\n人物：@林晚晴\n场景：@旧码头\n\n“@林晚 在卧室里。”林晚晴说。',

@@ -3,7 +3,7 @@ import { withoutNote } from '@shared/characters/found-names'
 import { assetKinds, buildAssetNameIndex, episodeAssetNames } from '@shared/episodes/name-index'
 import { isLikeWord, type ScanOptions } from '@shared/episodes/name-scan'
 import type { AssetKind, NamedAsset, NamedLook } from '@shared/episodes/types'
-import { normalizeSearchValue } from '@shared/text/search'
+import { anyOf, normalizeSearchValue } from '@shared/text/search'
 import { groupBy, uniqueBy } from '@shared/values'
 import { facilityUseOf } from '@shared/visual-style/facility-use'
 import { clothesIn, isDressedOtherwise } from '../clothes'
@@ -139,7 +139,8 @@ function shownText({ rawBlock, assetMentions }: BindableUnit, names: AssetNames)
   const people = names.namesIn(text).filter(({ asset }) => asset.kind === 'character')
   const cast = assetMentions.filter(({ kind }) => kind === 'character')
   const speakers = [...[...people, ...cast].map(({ rawName }) => rawName), ...names.peopleCalledLikeWords]
-  return withoutSpeech(text, speakers)
+  const absent = new RegExp(`没有(?:${anyOf(speakers)})`, 'g')
+  return withoutSpeech(text.replace(absent, ''), speakers)
 }
 
 /** A field can write its names as @林晚. */
