@@ -1,12 +1,11 @@
 import type { KnowledgePort } from '@main/ports/knowledge'
 import type { SqliteDatabase } from '@main/support/sqlite'
-import { readCast } from '@main/workspace/cast'
 import { readStoredChapterBody } from '@main/workspace/chapters'
 import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
-import { createNoticeReader } from '@shared/episodes/notices'
 import { readStateDelta } from '@shared/story-state/delta'
 import type { StateBackfillProgress } from '@shared/story-state/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { createNoticeTest } from '@shared/text/unit-names'
 import { errorMessage } from '@shared/values'
 import { applyStateDelta } from './apply-delta'
 import { type ExtractingModel, extractStateDelta } from './extraction'
@@ -27,7 +26,6 @@ import { type OpenDatabase, saveLateResult } from './save'
 interface WrittenChapter {
   id: string
   title: string
-  outlineItemId: string
   place: number
 }
 
@@ -40,7 +38,7 @@ interface Dependencies {
 /** Those whose present text the state has not heard. */
 function listDueChapters(db: SqliteDatabase, projectId: string): WrittenChapter[] {
   const due = new Set(findUntoldChapters(db, projectId).map(({ place }) => place))
-  const sql = `SELECT id, title, outline_item_id AS outlineItemId, row_number() OVER (ORDER BY sort_order, rowid) AS place
+  const sql = `SELECT id, title, row_number() OVER (ORDER BY sort_order, rowid) AS place
     FROM chapters WHERE project_id = ? ORDER BY place`
   return db
     .prepare<[string], WrittenChapter>(sql)
@@ -73,8 +71,7 @@ export function createStateBackfill({
     if (isAnew) wantAllAnew(db, projectId)
     const chapters = listDueChapters(db, projectId)
     const total = chapters.length
-    const titles = readChapterTitles(db, projectId).map((title) => ({ title }))
-    const isNotice = createNoticeReader(titles, readCast(db, projectId))
+    const isNotice = createNoticeTest(readChapterTitles(db, projectId))
     let processedChapters = 0
     const failures = new Map<string, string[]>()
     let shown: StateBackfillProgress | undefined
@@ -111,7 +108,7 @@ export function createStateBackfill({
             { ...buildStoryStateContext(db, projectId, [], present), narrator },
           )
         }
-        const { delta, isPartial } = isNotice(chapter, text)
+        const { delta, isPartial } = isNotice(title)
           ? { delta: readStateDelta({}), isPartial: false }
           : await line.repeat(read, repeating)
         label = 'POST_GENERATION_APPLY_STATE'

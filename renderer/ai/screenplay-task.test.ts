@@ -14,7 +14,9 @@ test('a screenplay task knows the cast, the episode that it is about, the genre,
       {
         characters: [aCharacter()],
         outlineItems: ids.map((id) => anOutlineItem({ id: `o${id}`, title: `第${id}集：雨`, summary: '雨停了。' })),
-        chapters: ids.map((id) => aChapter({ id: `c${id}`, outlineItemId: `o${id}`, content: '<p>雪停了。</p>' })),
+        chapters: ids.map((id) =>
+          aChapter({ id: `c${id}`, title: `第${id}集`, outlineItemId: `o${id}`, content: '<p>雪停了。</p>' }),
+        ),
       },
       { projects: [aProject({ genre: '年代家庭', writingStylePrompt: '不写梦境' })] },
     ),

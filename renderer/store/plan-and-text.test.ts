@@ -46,6 +46,20 @@ test('a chapter that leaves its node leaves the summary there, and the next one 
   expect(store.chapters.at(-1)).toMatchObject({ title: '第4章：对质', summary: '两人绝交。' })
 })
 
+test('a chapter of its author’s own at the end leaves the plot to the one behind it', async () => {
+  const store = await aBook('novel', 4)
+  store.updateChapter('c4', { title: '第4章：夜宴', outlineItemId: '' })
+  store.createChapter('v1')
+  expect(store.chapters.at(-1)).toMatchObject({ title: '第5章：对质', outlineItemId: 'i4' })
+})
+
+test('a new chapter tells no plot that a later volume has told', async () => {
+  const store = await aBook('novel', 4, (at) => (at < 4 ? 'v1' : 'v2'))
+  store.updateChapter('c4', { volumeId: 'v2' })
+  const id = store.createChapter('v1')
+  expect(store.chapters.find((chapter) => chapter.id === id)?.outlineItemId).toBe('')
+})
+
 test('both halves of a split chapter are written anew from the plan of today', async () => {
   const store = await aBook('novel', 3)
   const half = store.createChapter('v1')

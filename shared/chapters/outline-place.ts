@@ -1,13 +1,13 @@
 // Where the plan and the chapters meet: a chapter that no item knows has a place in the outline, too.
 import { inVolumeOrder } from '@shared/outline/items'
 import { followNumber } from '@shared/outline/moved-numbers'
-import { hasLowerNumber, insertByNumber, unitNumberOf, unitNumbers } from '@shared/outline/next-number'
+import { hasLowerNumber, insertByNumber, unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { chaptersOfBook } from './conflict-copy'
 import { retitled } from './heading'
-import { chapterTelling, plannedRange, resolveChapterOutlineItem, tellsNumber } from './outline-summary'
+import { chapterTelling, plannedRange, resolveChapterOutlineItem } from './outline-summary'
 import type { ChapterRecord } from './types'
 
 type Items = readonly OutlineItem[]
@@ -41,41 +41,20 @@ export function outlineAround(chapter: ChapterRecord | undefined, outlineItems: 
   return items.slice(Math.max(0, position - 3), Math.max(0, position) + 3)
 }
 
-/** Whether an item that tells several chapters has one more. */
-function goesOn(item: OutlineItem, own: Chapters): boolean {
-  const range = plannedRange(item)
-  if (!range) return false
-  const numbers = unitNumbers(own)
-  return numbers.length > 0 ? Math.max(...numbers) < range.last : own.length <= range.last - range.first
-}
-
 /**
- * The item that the volume's next chapter tells: that of its last chapter while it has another one to tell, else the one
- * behind it, unless that has a chapter. Where the plan has no numbers, it begins behind what was written without it; where
- * it has, 上架感言 and 番外 are no part of it, unless most chapters are called so: many an author lets the site number them.
+ * The item that the volume's next chapter tells: the last one that is told while it has another chapter to tell, else the one
+ * behind it, unless another volume tells that. Where nothing is told yet, an item with a number waits for the chapter of that.
  */
 export function findNextItem(volumeId: string, outlineItems: Items, chapters: Chapters): OutlineItem | undefined {
   const items = outlineItems.filter(ofVolume(volumeId))
-  const isNumbered = items.some((item) => plannedRange(item) || unitNumberOf(item.title))
-  const isOfPlan = (chapter: ChapterRecord) =>
-    !isNumbered || unitNumberOf(chapter.title) || resolveChapterOutlineItem(chapter, items)
-  const all = chaptersOfBook(chapters.filter(ofVolume(volumeId)))
-  const planned = all.filter(isOfPlan)
-  const own = planned.length > all.length / 2 ? planned : all
-  const itemsTold = own.map((chapter) => resolveChapterOutlineItem(chapter, items))
-  const [last, told] = [own.at(-1), itemsTold.at(-1)]
-  const chaptersOfTold = own.filter((_, at) => itemsTold[at] === told)
-  if (told && goesOn(told, chaptersOfTold)) return told
-
-  function findNext(): OutlineItem | undefined {
-    if (told) return items[items.indexOf(told) + 1]
-    if (!last) return items[0]
-    const number = unitNumberOf(last.title)
-    if (isNumbered) return number ? items.find((item) => tellsNumber(item, number + 1)) : undefined
-    return items[items.findLastIndex((item) => itemsTold.includes(item)) + 1]
-  }
-  const next = findNext()
-  return next && !chapterTelling(next.id, chapters) ? next : undefined
+  const own = chaptersOfBook(chapters.filter(ofVolume(volumeId)))
+  const countOf = ({ id }: OutlineItem) => own.filter(({ outlineItemId }) => outlineItemId === id).length
+  const at = items.findLastIndex(countOf)
+  const [told, next] = [items[at], items[at + 1]]
+  const { first, last } = (told && plannedRange(told)) ?? { first: 1, last: 1 }
+  if (told && countOf(told) <= last - first) return told
+  const isWaiting = !told && own.length > 0 && unitNumberOf(next?.title ?? '')
+  return next && !isWaiting && !chapterTelling(next.id, chapters) ? next : undefined
 }
 
 /**

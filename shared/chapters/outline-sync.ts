@@ -157,11 +157,10 @@ function findFittingChapter(
 export function findWrittenChapterOfSameUnit(
   ownerless: readonly ChapterRecord[],
   item: Pick<OutlineItem, 'title' | 'volumeId'>,
-  crosses = false,
 ): ChapterRecord | undefined {
   const number = unitNumberOf(item.title)
   const [match, ...others] = ownerless.filter(
-    ({ volumeId, title }) => number && (crosses || volumeId === item.volumeId) && unitNumberOf(title) === number,
+    ({ volumeId, title }) => number && volumeId === item.volumeId && unitNumberOf(title) === number,
   )
   return others.length === 0 ? match : undefined
 }

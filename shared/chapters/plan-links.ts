@@ -6,10 +6,11 @@ import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn } from '@shared/stand-ins/texts'
 import { isNamedUnit } from '@shared/text/unit-names'
 import { normalizeLookupKey, withNumber } from '@shared/text/unit-titles'
+import { groupBy } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { chaptersOfBook } from './conflict-copy'
-import { plannedRange, tellsNumber } from './outline-summary'
-import { type ChapterContext, findWrittenChapterOfSameUnit, hasWrittenContent } from './outline-sync'
+import { linkChapters, plannedRange, tellsNumber } from './outline-summary'
+import type { ChapterContext } from './outline-sync'
 import { isBlankChapter, ownNameOf, uniqueIndex, uniquePairs } from './reimport'
 import type { ChapterRecord } from './types'
 
@@ -169,21 +170,21 @@ export function inCommonVolumes<Book extends Plan>(book: Book, isNew: (id: strin
   return { ...book, outlineItems: inVolumeOrder(placed, outlineVolumes) }
 }
 
-const pairsOf = ({ chapters, outlineItems }: Plan, apart = ''): Pairs => {
-  const items = new Map(outlineItems.map((item) => [item.id, item]))
-  return chaptersOfBook(chapters).flatMap((chapter) =>
-    chapter.id === apart ? [] : [[chapter, items.get(chapter.outlineItemId)] as const],
-  )
-}
-
-/** The next chapter of an item goes on with the numbers of the text, which may count one more by now than the plan. */
-export function numberedOn<Source extends Unit>(source: Source, book: Plan): Source {
-  const ofPlan = pairsOf(book).flatMap(([chapter, item]) => (item ? [[item, chapter] as const] : []))
-  const number = numberAcross(ofPlan)(source)
-  const isTaken = book.chapters.some((other) => other.volumeId === source.volumeId && numberOf(other) === number)
-  return !number || number === numberOf(source) || isTaken
-    ? source
-    : { ...source, title: withNumber(source.title, number) }
+/**
+ * The plan under the numbers that its chapters bear today: the text may count one more by now. What has no chapter yet goes on
+ * with them, in its own volume where each counts anew.
+ */
+export function underPresentNumbers(items: readonly OutlineItem[], chapters: readonly ChapterRecord[]): OutlineItem[] {
+  const volumes = groupBy(items, ({ volumeId }) => volumeId)
+  if (volumes.size > 1 && !countsThrough(items))
+    return [...volumes.values()].flatMap((own) => underPresentNumbers(own, chapters))
+  const chapterOf = linkChapters(chapters)
+  const numberAhead = numberAcross(items.map((item) => [item, chapterOf(item)]))
+  return items.map((item) => {
+    const chapter = chapterOf(item)
+    const number = numberOf(item) && (chapter ? numberOf(chapter) : numberAhead(item))
+    return number ? { ...item, title: withNumber(item.title, number) } : item
+  })
 }
 
 /** The chapter with another tie, or none. What it had from its former item alone stays with that. */
@@ -207,7 +208,10 @@ export function findLeftItem(book: Plan, chapterId: string, formerTitle: string)
   // Whoever has gone on with the plan behind it only renames it.
   const next = book.outlineItems[book.outlineItems.indexOf(item) + 1]
   if (next && book.chapters.some(({ outlineItemId }) => outlineItemId === next.id)) return undefined
-  const tied = pairsOf(book, chapterId).filter(([, told]) => told)
+  const items = new Map(book.outlineItems.map((one) => [one.id, one]))
+  const tied = chaptersOfBook(book.chapters)
+    .map((other) => [other, items.get(other.outlineItemId)] as const)
+    .filter(([{ id }, told]) => told && id !== chapterId)
   const own = tied.filter(([{ volumeId }]) => volumeId === chapter.volumeId)
   // The first one of a volume goes on from the others.
   const others = own.length > 0 ? own : tied
@@ -215,12 +219,4 @@ export function findLeftItem(book: Plan, chapterId: string, formerTitle: string)
   const numbered = others.filter(([other]) => numberOf(other))
   if (!numberOf(chapter) && numbered.length <= others.length / 2) return undefined
   return numberAcross(others)(chapter) === numberOf(item) ? undefined : item
-}
-
-/** A written chapter with the number of an item that none tells. Only the author can say whether it is the item's. */
-export function findUntiedTwin(book: Plan, item: OutlineItem, context: ChapterContext): ChapterRecord | undefined {
-  const itemIds = new Set(book.outlineItems.map(({ id }) => id))
-  const ownerless = chaptersOfBook(book.chapters).filter(({ outlineItemId }) => !itemIds.has(outlineItemId))
-  const written = ownerless.filter((chapter) => hasWrittenContent(chapter, context))
-  return findWrittenChapterOfSameUnit(written, item, lacksVolumes(book))
 }

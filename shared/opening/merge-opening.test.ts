@@ -1,4 +1,5 @@
 import { toldDocuments } from '@shared/opening/told-documents'
+import { createToComeTest } from '@shared/outline/told-documents'
 import type { ProjectKind } from '@shared/projects/types'
 import { aChapter, aCharacter, anOutlineItem, aVolume, aWorkspace } from '@shared/testing/builders'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -248,8 +249,12 @@ test('an opening of a later volume leaves the rules of the first in force, and t
   expect(toldIn(second)).toEqual(stateAfter('沈舟已知真凶是船主。', '写到《第2章：铜哨》'))
   expect(toldIn(second, '铜哨')).toEqual(stateAfter('### 处境\n沈舟上了灯船。', '写到《第1章：灯船》'))
   const renamed = second.chapters.map((chapter) => ({ ...chapter, title: `${chapter.title}（改）` }))
-  for (const { chapters } of [second, { chapters: renamed }])
+  const moved = second.chapters.map((chapter, at) => ({ ...chapter, title: `第${at + 2}章：${chapter.id}` }))
+  for (const chapters of [second.chapters, renamed, moved])
     expect(toldIn({ ...second, chapters }, '灯船')).toEqual(stateAfter(texts.current_status, '开书'))
+  const titles = ['第1章：归来', '第2章：新章节', '第3章：新章节', '第4章：归来']
+  const alike = titles.map((title) => ({ id: title, title }))
+  expect(titles.filter(createToComeTest(alike, '第3章：新章节'))).toEqual(titles.slice(2))
   expect(toldIn(held)).toEqual([['current_status', texts.current_status, '2026-03-01写下这些'], settled[1]])
   expect(second.outlineVolumes[0]).toEqual(held.outlineVolumes[0])
 })

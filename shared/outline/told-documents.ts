@@ -1,5 +1,6 @@
 // The working files as requests are told them: what the author has laid down, and apart from it those that tell how the
 // story stood when they were written.
+import { cleanEpisodeTitleBody, hasOwnName } from '@shared/text/episode-titles'
 import { readUnitTitle } from '@shared/text/unit-titles'
 import { nowIso } from '@shared/values'
 import type { ToldDocument, WorkflowDocument, WorkflowDocumentKey } from './types'
@@ -23,13 +24,16 @@ export function withStateAfter(document: WorkflowDocument, chapterTitle: string,
   return { ...document, content: `${document.content.trim()}\n\n${heading}\n${state}\n`, updatedAt: nowIso() }
 }
 
-/** Whether a state is of this chapter or a later one, by its title. One that has been renamed since is known by its number alone. */
+/** Whether a state is of this chapter or a later one, whose title may have another number by now, or another name. */
 export function createToComeTest(chapters: readonly { id: string; title: string }[], chapterId = '') {
   const place = chapters.findIndex(({ id }) => id === chapterId)
   const numberOf = (title = '') => readUnitTitle(title)?.number ?? 0
   const current = numberOf(chapters[place]?.title)
+  const placeOf = (title: string, read = (each: string) => each) =>
+    chapters.findLastIndex((chapter) => read(chapter.title) === read(title))
   return (title: string): boolean => {
-    const at = chapters.findLastIndex((chapter) => chapter.title === title)
+    const titled = placeOf(title)
+    const at = titled < 0 && hasOwnName(title) ? placeOf(title, cleanEpisodeTitleBody) : titled
     return place >= 0 && (at < 0 ? current > 0 && numberOf(title) >= current : at >= place)
   }
 }

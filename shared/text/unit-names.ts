@@ -1,5 +1,6 @@
 // Chapters that have a name in place of a number, such as 序章 or 番外一.
 import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from './unit-numbers'
+import { readUnitTitle } from './unit-titles'
 
 /** Pattern source. */
 export const PRELUDE_NAME = '(?:序[章幕]?|楔\\s*子|前\\s*言|引\\s*子)'
@@ -18,6 +19,22 @@ export const isNamedUnit = (title: string): boolean => NAMED.test(title.trim())
 
 /** Whether the chapter stands behind the story of its volume. */
 export const isClosingUnit = (title: string): boolean => CLOSING.test(title.trim())
+
+const TO_READERS =
+  /上架|感言|请假|[停断]更|更新|月票|订阅|感谢盟主|新书(?!记)|作品相关|(?:完[本结]|卷末?)(?:总结|通知)|^【?(?:公告|通知|单章)(?:[】：]|$)/
+
+/**
+ * Whether a title is a notice to the readers, which tells nothing of the story: 求月票 among numbered chapters. Where none
+ * has a number, 请假三天 is a chapter.
+ */
+export function createNoticeTest(titles: readonly string[]) {
+  const hasNumber = (title: string) => readUnitTitle(title) !== undefined
+  const isNumbered = titles.filter(hasNumber).length > titles.length / 2
+  return (title: string): boolean => isNumbered && !hasNumber(title) && TO_READERS.test(title)
+}
+
+/** 第90章 番外 is counted with the others. */
+export const isSideStory = (title: string): boolean => /^[^第]*(?:番外|特别篇|小剧场)/.test(title)
 
 /** Whether the title is no more than such a name. Every volume may have its own 尾声. */
 export const isBareUnitName = (title: string): boolean => BARE_NAME.test(title.trim())

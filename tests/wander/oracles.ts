@@ -6,6 +6,7 @@ import { createDraftForm, toDraftConfig } from '@renderer/chapter-studio/first-d
 import { gatherDraftMaterial } from '@renderer/chapter-studio/first-draft/material'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { type Author, Fault, type Step } from './author'
 import { plotsIn, sentencesIn } from './marks'
@@ -124,7 +125,9 @@ async function checkRequest(author: Author, chapter: ChapterRecord): Promise<voi
   if (oldPlot) throw new Fault('told-old-plot', quote(oldPlot))
 
   const item = items.get(chapter.outlineItemId)
-  if ((context.currentOutlineItem?.title ?? '') !== (item?.title ?? ''))
+  // It has the chapter's number.
+  const [toldName, name] = [context.currentOutlineItem, item].map((each) => cleanEpisodeTitleBody(each?.title))
+  if (toldName !== name)
     throw new Fault('told-other-plan', `${title} is told ${context.currentOutlineItem?.title}, not ${item?.title}`)
   const plot = item && plotsIn(item.summary)[0]
   if (plot && !request.includes(plot)) throw new Fault('told-no-plot', `${title} isn't told ${plot}`)

@@ -1,6 +1,7 @@
 import { installFakeBridge } from '@renderer/testing/fake-bridge'
 import { writingStylePresets } from '@shared/ai/writing-styles'
 import { isPlaceholderSummary, resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
+import { underPresentNumbers } from '@shared/chapters/plan-links'
 import { sourceMarkOf } from '@shared/chapters/source-mark'
 import { updatedCharacter } from '@shared/characters/editing'
 import { aBoard } from '@shared/fusion/testing'
@@ -88,11 +89,13 @@ test('a notice to the readers is no chapter before or behind another, and 间章
   const texts = {
     第1章: '沈砚出海。',
     间章: '沈砚入梦。',
-    上架感言: '感谢订阅。',
+    求月票: '感谢订阅。',
     第2章: '',
-    请假条: '停更。',
+    今天请假: '停更。',
+    '【番外】灯会': '沈砚看灯。',
     第3章: '沈砚归来。',
     第4章: '',
+    第5章: '',
   }
   const chapters = Object.keys(texts).map((title) => aChapter({ id: title, title }))
   const copy = aChapter({ id: 'copy', title: conflictCopyTitle('第1章') })
@@ -107,13 +110,46 @@ test('a notice to the readers is no chapter before or behind another, and 间章
   const unnamed = { ...book, chapters: [chapters[0]!, aChapter({ id: '间章', title: '新章节' }), chapters[3]!] }
   const { previous } = await readNeighbourhood(unnamed, chapters[3]!, async () => new Map(Object.entries(texts)))
   expect(previous?.title).toBe('新章节')
+  const unnumbered = ['开学', '请假三天', '月考'].map((title) => aChapter({ id: title, title }))
+  const school = await readNeighbourhood(aWorkspace({ chapters: unnumbered }), unnumbered[2]!, async () => {
+    return new Map([['请假三天', '沈砚病了。']])
+  })
+  expect(school.previous?.title).toBe('请假三天')
+})
+
+test('a chapter that was inserted stands where the list has it, and the plan bears the numbers of the text', async () => {
+  const titles = ['第1章：渡口', '第6章：夜宴', '第3章：灯船', '第4章：来信', '尾声']
+  const chapters = titles.map((title, at) => aChapter({ id: title, title, outlineItemId: ['i0', '', 'i1', 'i2'][at] }))
+  const plots = ['渡口', '灯船', '来信', '归航']
+  const outlineItems = plots.map((name, at) => anOutlineItem({ id: `i${at}`, title: `第${at + 1}章：${name}` }))
+  const book = aWorkspace({ chapters, outlineItems })
+  const texts = new Map(titles.map((title) => [title, `${title}的事。`]))
+  const around = await Promise.all(chapters.map((chapter) => readNeighbourhood(book, chapter, async () => texts)))
+  expect(around.map(({ previous }) => previous?.title)).toEqual([undefined, ...titles.slice(0, -1)])
+  expect(around.map(({ textBehind }) => textBehind?.title)).toEqual([...titles.slice(1), undefined])
+  expect(around.some(({ previous }) => previous?.missing)).toBe(false)
+  const told = [around[2]!.currentOutlineItem, ...around[2]!.outlineItems].map((item) => item?.title)
+  expect(told).toEqual(['第3章：灯船', '第1章：渡口', '第3章：灯船', '第4章：来信', '第5章：归航'])
+  // The next volume counts anew.
+  const later = ['第1章：归乡', '第5章：婚礼'].map((title) => anOutlineItem({ id: title, title, volumeId: 'v2' }))
+  expect(underPresentNumbers([...outlineItems, ...later], chapters).slice(-2)).toEqual(later)
 })
 
 test('an episode goes on from the last one that is written, however many were created since', async () => {
-  const chapters = Array.from({ length: 8 }, (_, at) => aChapter({ id: `c${at + 1}`, title: `第${at + 1}集` }))
-  const texts = new Map([['c2', '她上了船。']])
-  const { previous } = await readNeighbourhood(aWorkspace({ chapters }), chapters[7]!, async () => texts)
-  expect(previous).toMatchObject({ title: '第2集', endingText: '她上了船。', missing: { first: 3, last: 7 } })
+  const chapters = ['v1', 'v2'].flatMap((volumeId) =>
+    Array.from({ length: 8 }, (_, at) =>
+      aChapter({ id: `${volumeId}-${at + 1}`, volumeId, title: `第${at + 1}集`, outlineItemId: volumeId }),
+    ),
+  )
+  const texts = new Map(['v2-2', 'v2-8'].map((id) => [id, '她上了船。']))
+  const outlineItems = [anOutlineItem({ id: 'v2', volumeId: 'v2', title: '第1-10集' })]
+  for (const created of [chapters, chapters.toSpliced(10, 5)]) {
+    const book = aWorkspace({ chapters: created, outlineItems })
+    const { previous, outlineChapterSplit } = await readNeighbourhood(book, created.at(-1)!, async () => texts)
+    expect(previous).toMatchObject({ title: '第2集', endingText: '她上了船。', missing: { first: 3, last: 7 } })
+    expect(outlineChapterSplit).toMatchObject({ currentPart: 8, totalParts: 10 })
+    expect((await readNeighbourhood(book, chapters[9]!, async () => texts)).textBehind).toBeNull()
+  }
 })
 
 test('a draft context carries the named fields only, and of the threads the open ones', () => {

@@ -1,4 +1,5 @@
-// What a draft or the assistant must know of the chapters around it.
+// What a draft or the assistant must know of the chapters around it. The list says which these are, whatever number an
+// inserted one has.
 import { chapterWithin } from '@shared/ai/context-budget'
 import type { ChapterEnding, ChapterSummary, OutlineChapterSplit, RelatedChapter } from '@shared/ai/tasks/writing'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
@@ -10,13 +11,14 @@ import {
   resolveToldPlot,
   withOutcomes,
 } from '@shared/chapters/outline-summary'
+import { underPresentNumbers } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { renamedIn } from '@shared/episodes/name-index'
-import { createNoticeReader, createStoryReader } from '@shared/episodes/notices'
-import { unitNumberOf } from '@shared/outline/next-number'
+import { createPeopleReader } from '@shared/episodes/people-in'
+import { countsThrough, numberOf } from '@shared/outline/next-number'
 import { withoutAuthorNote } from '@shared/text/author-note'
-import { hasOwnName } from '@shared/text/episode-titles'
 import { collapseWhitespace } from '@shared/text/plain-text'
+import { createNoticeTest, isSideStory } from '@shared/text/unit-names'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { roomOnLine } from './rooms'
 
@@ -40,48 +42,40 @@ function lastLine(text: string): string {
   return text.slice(text.lastIndexOf('\n') + 1).slice(-ENDING_LINE_LENGTH)
 }
 
-/** Somebody may write the eighth chapter before the fourth, which tells what has happened by then. */
-function missingBetween(previous: ChapterRecord, chapter: ChapterRecord): ChapterEnding['missing'] {
-  const [before, number] = [plannedRange(previous)?.last ?? unitNumberOf(previous.title), unitNumberOf(chapter.title)]
-  return before && number && number > before + 1 ? { first: before + 1, last: number - 1 } : undefined
-}
-
-/** With 上架感言 or 番外 between them, 第5章 still goes on from 第4章. A 新章节 that was inserted there is only unnamed. */
-const isCounted = ({ title, outlineItemId }: ChapterRecord) =>
-  Boolean(unitNumberOf(title) || outlineItemId) || !hasOwnName(title)
-
 /**
- * Whether the story goes on with it. Between two that merely stand side by side, much may still have to be written, and the
- * first would be told who the murderer is.
+ * By the numbers of all chapters that are counted together, what nobody has written between two of them. Somebody may write
+ * the eighth before the fourth, which tells what has happened by then.
  */
-function isNextTo(chapter: ChapterRecord, next: ChapterRecord): boolean {
-  const [last, number] = [plannedRange(chapter)?.last ?? unitNumberOf(chapter.title), unitNumberOf(next.title)]
-  return last && number ? number === last + 1 : next.volumeId === chapter.volumeId
+function missingBetween(numbers: readonly number[], from: number, to: number): ChapterEnding['missing'] {
+  const [first = 0, last = 0] = [numbers[from], numbers[to]]
+  const isElsewhere = numbers.some((number, at) => (at < from || at > to) && number > first && number < last)
+  return first > 0 && last > first + 1 && !isElsewhere ? { first: first + 1, last: last - 1 } : undefined
 }
 
 export async function readNeighbourhood(book: Book, chapter: ChapterRecord, readTexts: ReadTexts) {
-  const { outlineItems } = book
   const chapters = chaptersOfBook(book.chapters, chapter.id)
-  const position = chapters.findIndex(({ id }) => id === chapter.id)
-  const earlier = chapters.slice(0, position)
+  const outlineItems = underPresentNumbers(book.outlineItems, chapters)
+  const isNotice = createNoticeTest(chapters.map(({ title }) => title))
+  const story = chapters.filter(({ id, title }) => id === chapter.id || !isNotice(title))
+  const position = story.findIndex(({ id }) => id === chapter.id)
+  const earlier = story.slice(0, position)
   const related = earlier.slice(-RELATED_CHAPTER_COUNT)
   const distant = earlier.slice(0, -RELATED_CHAPTER_COUNT)
   const [opener] = distant
   const summarized = distant.slice(-Math.ceil(roomOnLine(SUMMARIZED_CHAPTER_COUNT)))
-  const number = unitNumberOf(chapter.title) ?? 0
-  const behind = chapters.slice(position + 1)
-  const counted = behind.find(isCounted)
-  const next = number && counted && unitNumberOf(counted.title) === number + 1 ? counted : behind[0]
-  const isFollowed = next !== undefined && isNextTo(chapter, next)
+  // With 番外 between them, 第5章 still goes on from 第4章.
+  const isOfLine = ({ title }: ChapterRecord) => isSideStory(chapter.title) || !isSideStory(title)
+  const next = story.slice(position + 1).find(isOfLine)
 
   const currentOutlineItem = resolveChapterOutlineItem(chapter, outlineItems)
   const parts = chapters.filter(({ outlineItemId }) => outlineItemId === currentOutlineItem?.id)
   const partIndex = parts.findIndex(({ id }) => id === chapter.id)
   const previousParts = parts.slice(0, partIndex).slice(-RELATED_CHAPTER_COUNT)
 
-  const read = [opener, ...summarized, ...previousParts, ...related, isFollowed ? next : undefined]
+  const read = [opener, ...summarized, ...previousParts, ...related, next]
   const texts = await readTexts([...new Set(read.flatMap((each) => each?.id ?? []))])
-  const tellsStory = createStoryReader(book.characters)
+  const peopleIn = createPeopleReader(book.characters)
+  const tellsStory = (text: string) => book.characters.length === 0 || peopleIn(text).length > 0
   const textOf = ({ id }: ChapterRecord) => withoutAuthorNote(texts.get(id) ?? '', tellsStory)
   const summarize = (each: ChapterRecord): ChapterSummary => ({
     title: each.title,
@@ -98,18 +92,19 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     const room = Math.max(roomOnLine(PREVIEW_LENGTH), isSummedUp ? 0 : LEAST_PREVIEW)
     return { ...told, preview: chapterWithin(collapseWhitespace(textOf(each)), room) }
   }
-  const isNotice = createNoticeReader(chapters, book.characters)
   // One that was only created says nothing, and the chapter goes on from the one before it.
-  const tells = (each: ChapterRecord) => (textOf(each) || summarize(each).summary) && !isNotice(each, textOf(each))
+  const tells = (each: ChapterRecord) => textOf(each) || summarize(each).summary
   const told = related.filter(tells)
-  const before = told.findLast(isCounted)
-  const previous =
-    before && unitNumberOf(before.title) === number - 1 ? before : (told.at(-1) ?? summarized.findLast(tells))
+  const previous = [...summarized, ...told].findLast((each) => isOfLine(each) && tells(each))
+  const isOneCount = countsThrough(story)
+  const numbers = story.map((each) => ((isOneCount || each.volumeId === chapter.volumeId) && numberOf(each)) || 0)
   // Of an item such as 第71-80章 the others may not be there yet.
-  const range = currentOutlineItem && plannedRange(currentOutlineItem)
+  const { first = 1, last = 0 } = (currentOutlineItem && plannedRange(currentOutlineItem)) ?? {}
+  const planned = Array.from({ length: last - first + 1 }, (_, at) => first + at)
+  const isLeftOut = (number: number) => number < (numbers[position] ?? 0) && !numbers.includes(number)
   const split: OutlineChapterSplit = {
-    currentPart: range && number ? number - range.first + 1 : partIndex + 1,
-    totalParts: range ? range.last - range.first + 1 : parts.length,
+    currentPart: partIndex + 1 + planned.filter(isLeftOut).length,
+    totalParts: Math.max(parts.length, planned.length),
     previousParts: previousParts.map(preview),
   }
 
@@ -134,12 +129,13 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
       ? {
           ...summarize(previous),
           endingText: textOf(previous).slice(-ENDING_LENGTH),
-          missing: missingBetween(previous, chapter),
+          missing: missingBetween(numbers, story.indexOf(previous), position),
         }
       : null,
     next: next ? summarize(next) : null,
+    // Where more has to be written before it, the chapter would be told who the murderer is.
     textBehind:
-      isFollowed && textOf(next) && !isNotice(next, textOf(next))
+      next && textOf(next) && !missingBetween(numbers, position, story.indexOf(next))
         ? { title: next.title, openingText: textOf(next).slice(0, OPENING_LENGTH) }
         : null,
     lastDistantId: distant.at(-1)?.id,

@@ -8,7 +8,7 @@ import type { ProjectWorkspace } from '@shared/workspace/types'
 
 /**
  * Where a node of the plan stands among the chapters, also before it has one: what lies behind it is told to neither.
- * `lastTold` is the last chapter that it may hear of. `twin` is a chapter that seems to tell it, though nobody has said so.
+ * `lastTold` is the last chapter that it may hear of. `known` is its chapter, where no tie says so.
  */
 export function placeOfNode(
   {
@@ -17,10 +17,10 @@ export function placeOfNode(
     outlineVolumes,
   }: Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'outlineVolumes'>,
   { id, volumeId, title }: Pick<OutlineItem, 'id' | 'volumeId' | 'title'>,
-  twin?: ChapterRecord,
+  known?: ChapterRecord,
 ) {
   const chapters = chaptersOfBook(held)
-  const own = chapters.findLast(({ outlineItemId }) => id && outlineItemId === id) ?? twin
+  const own = chapters.findLast(({ outlineItemId }) => id && outlineItemId === id) ?? known
   const chapter = own ?? readChapter({ title, volumeId, outlineItemId: id })
   // The first of its volume stands at the end at first.
   const book = own ? chapters : inVolumeOrder(insertByOutline(chapters, chapter, outlineItems), outlineVolumes)

@@ -2,11 +2,12 @@
 import type { AppStore } from '@renderer/store'
 import { splitWritingStyle } from '@shared/ai/writing-styles'
 import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
+import { underPresentNumbers } from '@shared/chapters/plan-links'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
+import type { OutlineItem } from '@shared/outline/types'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import { pickFields } from '@shared/values'
-import type { ProjectWorkspace } from '@shared/workspace/types'
 import { BOOK_ROOM, bookMaterial } from './book'
 import { placeOfNode } from './node-place'
 import { placeInBook } from './place'
@@ -24,7 +25,7 @@ interface Work {
   userPrompt?: string
 }
 
-function askedItem({ outlineItems }: ProjectWorkspace, request = '') {
+function askedItem(outlineItems: readonly OutlineItem[], request = '') {
   const numberIn = (text: string) => extractNumberedUnit(text, '集') ?? extractNumberedUnit(text, '章')
   const number = numberIn(request)
   return number ? outlineItems.find(({ title }) => numberIn(title) === number) : undefined
@@ -35,12 +36,13 @@ export async function screenplayMaterial(
   { projectId, sourceArtifactId, sourceText, userPrompt }: Work,
 ) {
   const workspace = store.getProjectWorkspace(projectId)
-  const { chapters, outlineItems } = workspace
+  const { chapters } = workspace
+  const outlineItems = underPresentNumbers(workspace.outlineItems, chapters)
   const source = chapters.find(({ id }) => id === sourceArtifactId)
   const place = placeInBook(workspace, source?.id ?? store.authorChapterId(projectId))
   const current = source
     ? resolveChapterOutlineItem(source, outlineItems)
-    : (askedItem(workspace, userPrompt) ?? place.currentOutlineItem)
+    : (askedItem(outlineItems, userPrompt) ?? place.currentOutlineItem)
   const work = [userPrompt, sourceText, current?.summary, ...place.work]
   const ofSource = source && { chapterId: source.id, volumeId: source.volumeId }
   const at = ofSource ?? (current ? placeOfNode(workspace, current).place : { volumeId: place.volumeId })

@@ -2,7 +2,9 @@ import type { AppStore } from '@renderer/store'
 import { findOutdated } from '@renderer/store/outdated'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { resolveToldPlot, withOutcomes } from '@shared/chapters/outline-summary'
+import { underPresentNumbers } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
+import type { OutlineItem } from '@shared/outline/types'
 
 /** What happens in a written chapter, as far as anybody knows who doesn't read its text. */
 export async function readOutcomes(store: AppStore, projectId: string) {
@@ -15,12 +17,13 @@ export async function readOutcomes(store: AppStore, projectId: string) {
       : undefined
 }
 
-/** The plan as whoever plans on must know it: an author leaves it as he writes. */
-export async function readToldPlan(
-  store: AppStore,
-  projectId = store.selectedProjectId,
-  items = store.getProjectWorkspace(projectId).outlineItems,
-) {
+/**
+ * The plan as whoever plans on must know it: an author leaves it as he writes. Who changes `items` of it names them as they are
+ * stored.
+ */
+export async function readToldPlan(store: AppStore, projectId = store.selectedProjectId, items?: OutlineItem[]) {
   const toldOf = await readOutcomes(store, projectId)
-  return withOutcomes(items, chaptersOfBook(store.getProjectWorkspace(projectId).chapters), toldOf)
+  const { outlineItems, chapters } = store.getProjectWorkspace(projectId)
+  const book = chaptersOfBook(chapters)
+  return withOutcomes(items ?? underPresentNumbers(outlineItems, book), book, toldOf)
 }

@@ -9,14 +9,18 @@ import {
   findBlankStarter,
   nextChapterOf,
 } from '@shared/chapters/outline-sync'
-import { numberedOn } from '@shared/chapters/plan-links'
-import { isBlankChapter } from '@shared/chapters/reimport'
+import { underPresentNumbers } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
-import { inVolumeOrder, moveItemWithinVolume, type VolumePlacement } from '@shared/outline/items'
+import {
+  insertIntoVolumeSection,
+  inVolumeOrder,
+  moveItemWithinVolume,
+  type VolumePlacement,
+} from '@shared/outline/items'
 import { createUnitTitles, nextUnitNumber, unitNumberOf } from '@shared/outline/next-number'
 import { nextWordTarget } from '@shared/outline/word-targets'
 import { resolveShortDramaChapterFallbackTitle } from '@shared/text/episode-titles'
-import type { ProjectWorkspace } from '@shared/workspace/types'
+import { withNumber } from '@shared/text/unit-titles'
 import type { StoreCore } from '../core'
 import { moveOnto, removeById, resolveVolumeId } from '../core/lists'
 import type { Navigation } from '../navigation'
@@ -34,11 +38,11 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
     return core.changeProject(selectedProjectId.value, (held) => ({ ...held, chapters }))
   }
 
-  function addAndOpen(fields: Partial<ChapterRecord>): string {
+  function addAndOpen(fields: Partial<ChapterRecord>, place: typeof insertByOutline = insertIntoVolumeSection) {
     core.editorFlushes.call()
     const chapter = normalizeChapterDraft(fields, projectKind())
     const { chapters, outlineItems, outlineVolumes } = workspace()
-    const placed = insertByOutline(removeById(chapters, chapter.id), chapter, outlineItems)
+    const placed = place(removeById(chapters, chapter.id), chapter, outlineItems)
     if (!setChapters(inVolumeOrder(placed, outlineVolumes))) return ''
     // Selected first, so that leaving the old chapter does not force the save that was just scheduled.
     selectedChapterId.value = chapter.id
@@ -46,18 +50,20 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
     return chapter.id
   }
 
-  /** Each chapter of a range has a number of its own already. */
-  const nextChapterFor = (item: ChapterSource, book: ProjectWorkspace) =>
-    plannedRange(item) ? nextChapterOf(item, book.chapters) : numberedOn(item, book)
-
   /** The chapter with which the volume goes on, as planned if it is. Answers its id. */
   function createChapter(requestedVolumeId?: string): string {
-    const book = workspace()
-    const { chapters, outlineItems, outlineVolumes } = book
+    const { chapters, outlineItems, outlineVolumes } = workspace()
     const selected = workspaces.findChapter(selectedProjectId.value, selectedChapterId.value)
     const volumeId = resolveVolumeId(outlineVolumes, requestedVolumeId ?? selected?.volumeId)
-    const planned = findNextItem(volumeId, outlineItems, chapters)
-    if (planned) return addAndOpen(createChapterDraftFromOutlineItem(nextChapterFor(planned, book), projectKind()))
+    const planned = findNextItem(volumeId, underPresentNumbers(outlineItems, chapters), chapters)
+    // In a drama, an item and its episode have one number and one place.
+    if (planned && projectKind() === 'short-drama') return createChapterFromOutlineItem(planned)
+    if (planned) {
+      const source = nextChapterOf(planned, chapters)
+      const next = nextUnitNumber(outlineVolumes, volumeId, chapters, 'novel')
+      const title = withNumber(source.title, Math.max(unitNumberOf(source.title) ?? 0, next))
+      return addAndOpen(createChapterDraftFromOutlineItem({ ...source, title }, projectKind()))
+    }
     const title =
       projectKind() === 'novel'
         ? createUnitTitles(outlineVolumes, volumeId, chapters)('新章节')
@@ -79,23 +85,16 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
 
   function createChapterFromOutlineItem(item: ChapterSource): string {
     core.editorFlushes.call()
-    const book = workspace()
-    const { chapters, outlineVolumes } = book
+    const { chapters, outlineItems, outlineVolumes } = workspace()
     const volumeId = resolveVolumeId(outlineVolumes, item.volumeId)
     const context = workspaces.getChapterContext(selectedProjectId.value)
     const told = chapterTelling(item.id, chapters)
     if (told && !plannedRange(item)) return openChapter(told.id)
-    const source = nextChapterFor({ ...item, volumeId }, book)
-    const number = unitNumberOf(source.title)
-    const isSameUnit = (chapter: ChapterRecord) =>
-      chapter.volumeId === volumeId && number !== undefined && unitNumberOf(chapter.title) === number
-    // Otherwise an empty chapter that was made before its plan would stand beside the planned one.
-    const blank =
-      findBlankStarter(chapters, context) ??
-      chapters.find((chapter) => isSameUnit(chapter) && isBlankChapter(chapter, book, context))
+    const present = underPresentNumbers(outlineItems, chapters).find(({ id }) => id === item.id) ?? item
+    const source = nextChapterOf({ ...present, volumeId }, chapters)
     const draft = createChapterDraftFromOutlineItem(source, projectKind())
-    const { id, assetAssociationOverrides } = blank ?? draft
-    const chapterId = addAndOpen({ ...draft, id, assetAssociationOverrides })
+    const { id, assetAssociationOverrides } = findBlankStarter(chapters, context) ?? draft
+    const chapterId = addAndOpen({ ...draft, id, assetAssociationOverrides }, insertByOutline)
     if (chapterId) navigation.showView('chapter-studio')
     return chapterId
   }

@@ -12,14 +12,14 @@ it('tells the AI of chapters that were written without a plan, in their place', 
   const written = { summary: '从《雾港.txt》导入，约 4 字。', content: '<p>船开了。</p>' }
   const chapters = [
     aChapter({ title: '第一章', outlineItemId: 'o1', content: '<p>灯灭了。</p>' }),
-    aChapter({ id: 'c2', title: '第二章', ...written }),
+    aChapter({ id: 'c2', title: '第八章', ...written }),
     aChapter({ id: 'c3', title: '第9章', content: '' }),
   ]
   const outlineItems = [anOutlineItem({ title: '第一章' }), anOutlineItem({ id: 'o3', title: '第三章' })]
   const { store } = await startStore(aPayload({ chapters, outlineItems, outlineVolumes: [aVolume()] }))
   const { context } = await buildBatchRequest(store, store.outlineVolumes[0]!)
-  expect(context.outlineTitles).toEqual(['第一章', '第二章', '第三章'])
-  expect(context.currentVolumeOutlineItems?.[1]).toMatchObject({ title: '第二章', summary: '船开了。', status: 'done' })
+  expect(context.outlineTitles).toEqual(['第一章', '第八章', '第三章'])
+  expect(context.currentVolumeOutlineItems?.[1]).toMatchObject({ title: '第八章', summary: '船开了。', status: 'done' })
 })
 
 it('tells a volume that was written without any plan before the plan of the next one', async () => {
@@ -92,6 +92,10 @@ it('tells a node nothing that lies behind it, also before it has a chapter, and 
   ])
   const fresh = { ...store.outlineItems[0]!, title: '第5章：来信', summary: '' }
   expect((await buildItemEnhanceRequest(store, fresh)).context.passagesAbout).toMatchObject({ chapterId: 'c5' })
+  const saved = store.createOutlineItem(fresh)
+  // Its author says that it tells something else.
+  store.updateChapter('c5', { outlineItemId: '' })
+  expect((await buildItemEnhanceRequest(store, fresh, saved)).context.passagesAbout?.chapterId).toBeUndefined()
   const { context } = await buildBatchRequest(store, store.outlineVolumes[0]!)
   expect(context.nextVolume).toMatchObject({ title: '归航', firstOutlineItems: [{ title: '第4章' }] })
 })

@@ -15,16 +15,16 @@ import type { OutlineContext } from '@shared/ai/tasks/outline'
 import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { linkChapters } from '@shared/chapters/outline-summary'
-import { findUntiedTwin } from '@shared/chapters/plan-links'
+import { linkNewcomers } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { toldPlot } from '@shared/episodes/told-plot'
 import { inVolumeOrder } from '@shared/outline/items'
-import { insertByNumber } from '@shared/outline/next-number'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { isPlaceholderVolumeSummary } from '@shared/stand-ins/outline'
 import { getChapterPreviewText, getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { unitWordsOf } from '@shared/text/unit-words'
+import { placeAsInFile } from '@shared/transfer/place-as-in-file'
 import { pickFields } from '@shared/values'
 import { itemsOfVolume } from './outline-rules'
 
@@ -38,7 +38,7 @@ const ROOM = { titles: 10_000, items: 20_000, cast: 30_000, book: { ...BOOK_ROOM
 const BEAT_POOL_RULE =
   '请从桥段池抽象借鉴冲突组织、支线结构、反转铺垫、爽点释放、信息差和章尾钩子，并改造成当前项目自己的角色、设定和事件。禁止复制原书人物名、设定名、台词或具体事件。'
 
-type Plot = Pick<OutlineItem, 'title' | 'volumeId' | 'wordTarget' | 'conflict' | 'summary' | 'status'>
+type Plot = Pick<OutlineItem, 'id' | 'title' | 'volumeId' | 'wordTarget' | 'conflict' | 'summary' | 'status'>
 
 const titlesOf = (records: readonly { title: string }[]) => records.map(({ title }) => title)
 const volumeNoun = (store: AppStore) => unitWordsOf(store.currentProject?.projectKind).volume
@@ -132,10 +132,10 @@ async function writtenWithoutPlan(store: AppStore, volume: OutlineVolume): Promi
   )
   const latest = await store.ensureChapterBodiesLoaded(unplanned.slice(-UNPLANNED_CHAPTERS).map(({ id }) => id))
   return latest.flatMap((chapter) => {
-    const { title, volumeId, wordTarget, content } = chapter
+    const { id, title, volumeId, wordTarget, content } = chapter
     const text = getChapterPreviewText(content).slice(0, UNPLANNED_TEXT_LIMIT)
     const summary = plotOf(store, chapter) || text
-    return text ? { title, volumeId, wordTarget, conflict: '', summary, status: 'done' } : []
+    return text ? { id, title, volumeId, wordTarget, conflict: '', summary, status: 'done' } : []
   })
 }
 
@@ -146,10 +146,9 @@ async function volumeContext(store: AppStore, volume: OutlineVolume, request: st
     ...(await writtenWithoutPlan(store, volume)),
   ]
   const plan: Plot[] = await readToldPlan(store)
-  const plots = inVolumeOrder(
-    written.reduce((list, chapter) => insertByNumber(list, chapter), plan),
-    store.outlineVolumes,
-  )
+  const byId = new Map([...plan, ...written].map((plot) => [plot.id, plot]))
+  const inBook = store.chapters.flatMap(({ id, outlineItemId }) => byId.get(outlineItemId) ?? byId.get(id) ?? [])
+  const plots = inVolumeOrder(placeAsInFile(plan, inBook), store.outlineVolumes)
   const own = plots.filter(({ volumeId }) => volumeId === volume.id)
   const previousVolume = endingOf(before, plots)
   const place = plots.findLastIndex(({ volumeId }) => volumeId === volume.id || volumeId === before?.id)
@@ -215,9 +214,12 @@ export async function buildItemEnhanceRequest(
   const edited = own.findIndex((item) => item.id === itemId)
   const place = edited < 0 ? own.length : edited
   const request = `请补充或优化当前大纲节点，优先让新情节与本${volumeNoun(store)}已有节点连续。`
-  const item = { ...form, id: itemId, sortOrder: 0 }
-  const twin = findUntiedTwin(store, item, store.getChapterContext(store.selectedProjectId))
-  const { own: chapter, lastTold, place: position } = placeOfNode(store, item, twin)
+  const item = { ...form, id: itemId || 'new', sortOrder: 0 }
+  const held = store.currentWorkspace
+  // A new one finds its chapter as it will once it is saved.
+  const saved = itemId ? held : { ...held, outlineItems: [...held.outlineItems, item] }
+  const book = linkNewcomers(saved, store.getChapterContext(store.selectedProjectId), (id) => id === 'new')
+  const { own: chapter, lastTold, place: position } = placeOfNode(book, item)
   const asked = [title, conflict, summary].join('\n')
   return {
     task: 'outline-enhance',

@@ -1,11 +1,9 @@
 import { describeAwaited } from '@renderer/ai/awaited'
 import { useDraftLock } from '@renderer/ai/locks/use-draft-lock'
-import { choose, useConfirm } from '@renderer/design/confirm'
+import { useConfirm } from '@renderer/design/confirm'
 import { useProject } from '@renderer/store/use-project'
 import { useMakingRefusal } from '@renderer/storyboard/use-making-refusal'
 import { chapterTelling } from '@shared/chapters/outline-summary'
-import { findUntiedTwin } from '@shared/chapters/plan-links'
-import type { ChapterRecord } from '@shared/chapters/types'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { type DropdownOption, useMessage } from 'naive-ui'
 import { shallowReactive } from 'vue'
@@ -101,26 +99,11 @@ export function useOutlineMenus({ editItem, editVolume }: Editors) {
   const chapterOf = ({ id }: OutlineItem) => chapterTelling(id, store.chapters)
 
   /** Opens the chapter written from the item, which is made first when there is none. */
-  async function writeItem(item: OutlineItem): Promise<void> {
+  function writeItem(item: OutlineItem): void {
     const chapter = chapterOf(item)
-    if (chapter) return store.selectChapter(chapter.id)
-    const twin = findUntiedTwin(store, item, store.getChapterContext(store.selectedProjectId))
-    if (!twin) return void store.createChapterFromOutlineItem(item)
-    const isFree = () => store.outlineItems.some(({ id }) => id === item.id) && !chapterOf(item)
-    const answer = await choose(confirm, askWhether(twin, item, isFree))
-    if (answer === 'negative') store.createChapterFromOutlineItem(item)
-    if (answer !== 'positive') return
-    store.updateChapter(twin.id, { outlineItemId: item.id })
-    store.selectChapter(twin.id)
+    if (chapter) store.selectChapter(chapter.id)
+    else store.createChapterFromOutlineItem(item)
   }
-
-  const askWhether = (twin: ChapterRecord, { title }: OutlineItem, holds: () => boolean) => ({
-    title: `“${twin.title}”已经写好，是这个节点的章节吗？`,
-    content: `节点：${title}`,
-    positiveText: '就是这一章',
-    negativeText: '另建一章',
-    holds,
-  })
 
   function open(event: MouseEvent, offered: MenuEntry[]): void {
     const button = event.type === 'click' && event.currentTarget instanceof Element ? event.currentTarget : undefined
