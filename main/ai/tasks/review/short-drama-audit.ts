@@ -98,7 +98,6 @@ function buildPrompt(input: PromptInput) {
   const profile = resolveContextGenreProfile(context)
   const user = blocks(
     '请审计以下微短剧单集剧本。',
-    lines('【本集写作时遵循的规格：用作审计依据，不是对你输出格式的要求】', writingContract(context, 'audit')),
     formatProfile(profile),
     workflowDocumentBlocks('短剧开书资料', context, {
       characters: DOCUMENTS_LENGTH,
@@ -107,13 +106,14 @@ function buildPrompt(input: PromptInput) {
     lines(field('项目标题', context.projectTitle), field('短剧题材', context.projectGenre)),
     authorWishesBlock(context),
     constraintsBlock(context),
+    enabledSkillsBlock(input),
+    CHECKLIST,
+    SEVERITIES,
     textsAround(context),
     deterministicReportBlock(context),
     retrievedKnowledgeBlock(input),
-    enabledSkillsBlock(input),
+    lines('【本集写作时遵循的规格：用作审计依据，不是对你输出格式的要求】', writingContract(context, 'audit')),
     block('待审计剧本正文', textOf(context.draftText) || textOf(context.chapterContent)),
-    CHECKLIST,
-    SEVERITIES,
     REQUIREMENTS,
   )
   return askInForm(input, replyTemplate(profile), { system: ROLE, user })

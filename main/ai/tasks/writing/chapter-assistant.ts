@@ -18,7 +18,7 @@ import { SHORT_DRAMA_RULE } from '../global-assistant/wording'
 import { enabledSkillsBlock, resolveWritingStyleInstruction, retrievedKnowledgeBlock } from '../prompt/references'
 import { formatCurrentOutlineItem, formatRecentMessages, formatTextBehind, STORY_END_RULE } from '../prompt/story'
 import { TEXT_REPLY } from '../text-reply'
-import { castBlocks, projectLines, settingBlocks, storySoFarBlocks } from './chapter-blocks'
+import { castBlocks, projectLines, recordedBlocks, settingBlocks, storyBlocks } from './chapter-blocks'
 import { outputCapFor } from './chapter-draft'
 import {
   CONTINUITY_RULES,
@@ -92,9 +92,7 @@ export const chapterAssistantHandler: AiTaskHandler<'chapter-assistant'> = {
         projectLines(context, volume),
         block('项目约束', formatProjectConstraints(context.knowledgeDocuments, 'chapter-assistant')),
         settingBlocks(context),
-        castBlocks(context),
-        storySoFarBlocks(context, unit),
-        retrievedKnowledgeBlock(input),
+        storyBlocks(context, unit),
         optionalBlock('主文风参考', textOf(context.referenceStyleContext)),
         !isShortDrama(context) && optionalBlock('桥段池参考', textOf(context.referenceBeatPoolContext)),
         enabledSkillsBlock(input),
@@ -106,6 +104,9 @@ export const chapterAssistantHandler: AiTaskHandler<'chapter-assistant'> = {
           `正在编辑的文档《${textOf(context.activeDocumentTitle)}》`,
           textOf(context.activeDocumentContent),
         ),
+        castBlocks(context),
+        recordedBlocks(context, unit),
+        retrievedKnowledgeBlock(input),
         optionalBlock('当前选中的文本', textOf(context.selectedText)),
         optionalBlock('最近的对话', formatRecentMessages(context.recentMessages)),
         resolveWritingStyleInstruction(context),

@@ -95,7 +95,10 @@ function untoldOutlineItems({ outlineItems, relatedChapters, nextEpisodeBoundary
 }
 
 /** What has happened so far, and what is planned around this chapter or episode. */
-export function storySoFarBlocks(context: AiTaskContext, unit: '章节' | '分集'): string {
+export const storySoFarBlocks = (context: AiTaskContext, unit: '章节' | '分集'): string =>
+  blocks(storyBlocks(context, unit), recordedBlocks(context, unit))
+
+export function storyBlocks(context: AiTaskContext, unit: '章节' | '分集'): string {
   const opener = asRecord(context.novelOpenerSummary)
   const isListed = recordList(context.earlierChapterSummaries).some(({ title }) => title === opener.title)
   return blocks(
@@ -108,6 +111,12 @@ export function storySoFarBlocks(context: AiTaskContext, unit: '章节' | '分�
     ),
     optionalBlock('未收伏笔 / 活跃剧情线', formatOpenPlotThreads(context.plotThreads)),
     optionalBlock('可用灵感（合用才用）', formatInspirationEntries(context.inspirationEntries)),
+  )
+}
+
+/** What was found for the work at hand, and changes with it. */
+export function recordedBlocks(context: AiTaskContext, unit: '章节' | '分集'): string {
+  return blocks(
     optionalBlock(
       '当前世界状态（由 AI 从前文读出，不得与之矛盾；作者的资料、大纲或前文原文另有说法时，以它们为准，资料里后来才有的变化除外）',
       textOf(context.storyStateBlock),

@@ -44,9 +44,9 @@ export const episodeDraftHandler: AiTaskHandler<'short-drama-episode-draft'> = {
     const spec = compileShortDramaWritingSpec(context)
     const episode = extractNumberedUnit(textOf(context.chapterTitle), '集') ?? finiteNumber(context.chapterIndex) ?? 1
     return withPreamble(input, {
-      system: blocks(ROLE, spec.outputContract, formatExample(episode)),
+      system: blocks(ROLE, spec.outputContract, formatExample(1)),
       user: blocks(
-        `请根据以下资料，写出第${episode}集的完整剧本。`,
+        '请根据以下资料，写出指定这一集的完整剧本。',
         projectLines(context, '分集组'),
         settingBlocks(context),
         storySoFarBlocks(context, '分集'),
