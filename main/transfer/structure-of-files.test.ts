@@ -42,6 +42,7 @@ describe('an outline', () => {
     ['上篇 退婚', '下篇 掉马'],
     ['## 退婚篇', '## 掉马篇'],
     ['一、退婚（1-2集）', '二、掉马（3-4集）'],
+    ['一、退婚', '二、掉马'],
     ['Act 1: The Deal', 'Act 2: The Mask Slips Off'],
   ])('has %s and %s as groups', async (first, second) => {
     const volumes = await outline(staged(first, second))
@@ -57,15 +58,31 @@ describe('an outline', () => {
     expect(volumes.map(({ title }) => title)).toEqual(['第一阶段', '第二阶段：掉马'])
   })
 
-  test('tells an episode once, also below a table of contents and above a list of high points', async () => {
+  test('tells an episode once, also below a table of contents and above notes on it', async () => {
     const [volume, ...others] = await outline(
       '目录\n第1集：退婚\n第2集：领证\n\n一、分集大纲\n第1集：退婚\n她撕了婚书。\n第2集：领证\n两人领证。\n\n二、付费点\n第2集：助理喊出顾总\n\n三、预算\n每集三万元。',
     )
     expect(others).toEqual([])
-    expect(volume?.items).toEqual(['第1集：退婚|她撕了婚书。', '第2集：领证|两人领证。\n助理喊出顾总'])
-    expect(volume?.summary).toContain('每集三万元。')
+    expect(volume?.items).toEqual(['第1集：退婚|她撕了婚书。', '第2集：领证|两人领证。'])
+    expect(volume?.summary).toContain('二、付费点\n第2集：助理喊出顾总\n\n三、预算\n每集三万元。')
     const [listed] = await outline('第1集：退婚\n她走了。\n第2集：领证\n两人领证。\n付费点\n第1集：离场\n第2集：验钞')
-    expect(listed?.items).toEqual(['第1集：退婚|她走了。\n离场', '第2集：领证|两人领证。\n付费点\n验钞'])
+    expect(listed?.items).toEqual(['第1集：退婚|她走了。', '第2集：领证|两人领证。\n付费点\n第1集：离场\n第2集：验钞'])
+  })
+
+  test.each([
+    [
+      '一、剧情速览\n第1集：她走了。\n第2集：他来了。\n\n二、分集大纲',
+      '她走了。\n退婚\n',
+      '他来了。\n二、分集大纲\n领证\n',
+    ],
+    ['第1集 她走了。\n第2集 他来了。\n', '她走了。\n退婚\n', '他来了。\n领证\n'],
+    ['## 速览\n### 第1集\n她走了。\n### 第2集\n他来了。\n## 分集', '她走了。\n退婚\n', '他来了。\n## 分集\n领证\n'],
+    ['## 分集目录\n- 第1集：退婚\n- 第2集：领证\n## 分集详情', '', ''],
+  ])('tells an episode once, with all of its plots: %s', async (overview, first, second) => {
+    const volumes = await outline(`${overview}\n### 第1集：退婚\n她撕了婚书。\n### 第2集：领证\n两人领证。`)
+    expect(volumes.map(({ items }) => items.map((item) => item.split('|')[1]))).toEqual([
+      [`${first}她撕了婚书。`, `${second}两人领证。`],
+    ])
   })
 
   test('of ranges is a plan of groups, and a range among single episodes an item of its own', async () => {
@@ -76,19 +93,6 @@ describe('an outline', () => {
     ])
     const [mixed] = await outline('第1集：退婚\n她走了。\n第2-4集：同居\n婆婆上门。\n第5集：掉马\n他来了。')
     expect(mixed?.items).toEqual(['第1集：退婚|她走了。', '第2集：同居（第2-4集）|婆婆上门。', '第5集：掉马|他来了。'])
-  })
-
-  test.each([
-    ['■ 剧情：她撕了婚书，当众离场。', '■ 剧情：两人领证，婆婆上门。'],
-    ['📌 剧情：她撕了婚书，当众离场。', '🪝 钩子：婆婆上门，要她交出彩礼。'],
-    ['【婚礼现场】\n她撕了婚书。', '【民政局】\n两人领证。'],
-    ['**婚礼现场**\n她撕了婚书。\n**街头**\n顾沉出现。', '**民政局**\n两人领证。'],
-    ['3. 她撕了婚书\n4. 顾沉出现', '5. 民政局\n6. 婆婆来了'],
-  ])('leaves an episode its own labels: %s', async (first, second) => {
-    const above = '【剧名】\n逆袭\n**类型**\n都市\n■ 集数：2\n📌 备注：每集两分钟，竖屏。\n一、人物\n二、分集'
-    const [volume, ...others] = await outline(`${above}\n第1集：退婚\n${first}\n第2集：领证\n${second}`)
-    expect(others).toEqual([])
-    expect(volume?.items).toEqual([`第1集：退婚|${first}`, `第2集：领证|${second}`])
   })
 
   test.each([
@@ -123,18 +127,16 @@ describe('an outline', () => {
     expect([volume?.items.length, others]).toEqual([4, []])
   })
 
-  test('may be volumes alone, and tells of a chapter what a list says of it', async () => {
+  test('may be volumes alone, and keeps notes on its chapters together', async () => {
     expect(await outline('第一卷 渡口\n她回到渡口。\n第二卷 上京\n她进京告状。', 'novel')).toEqual([
       { title: '第一卷 渡口', summary: '她回到渡口。', items: [] },
       { title: '第二卷 上京', summary: '她进京告状。', items: [] },
     ])
-    const plan = '## 一、分集\n- 第1集：退婚\n- 第2集：领证\n## 二、伏笔\n- 第1集的戒指，第2集回收。'
-    expect((await outline(plan))[0]?.items[0]).toBe('第1集：退婚|第1集的戒指，第2集回收。')
     const told =
-      '## 第一卷：渡口\n### 第1章 来信\n甲\n### 第2章 渡口\n乙\n### 第3章 旧账\n丙\n## 第二卷：长明（第4-9章，待细化）'
-    expect(await outline(`${told}\n## 伏笔\n- 第1章怀表\n- 第3章半本账`, 'novel')).toMatchObject([
-      { items: ['第1章：来信|甲\n第1章怀表', '第2章：渡口|乙', '第3章：旧账|丙\n- 第3章半本账'] },
-      { title: '第二卷：长明（第4-9章，待细化）' },
+      '## 第一卷：渡口\n### 第1章 来信\n甲\n### 第2章 渡口\n乙\n## 第二卷：长明（第3-9章，待细化）\n上京。\n## 伏笔\n- 第1章怀表\n- 第2章半本账'
+    expect(await outline(told, 'novel')).toMatchObject([
+      { items: ['第1章：来信|甲', '第2章：渡口|乙'] },
+      { title: '第二卷：长明（第3-9章，待细化）', summary: '上京。', items: [] },
     ])
   })
 
@@ -169,11 +171,12 @@ test('chapters are no volumes where one has a text above its sections', async ()
   expect((await manuscript(text)).map(([volume]) => volume)).toEqual(['', '', '', '', '', ''])
 })
 
-test('days that a story counts are no volumes', async () => {
-  const text = '第1章 渡口\n第一天\n雨停了。\n第二天\n第2章 归途\n第三天\n船来了。'
+test('days that a story counts are no volumes, nor is the end of one', async () => {
+  const text = '第一卷 离家\n第1章 渡口\n第一天\n雨停了。\n第二天\n第2章 归途\n船来了。\n第一卷完\n第3章 上京\n第三天'
   expect(await manuscript(text)).toEqual([
-    ['', '第1章：渡口', '第一天\n雨停了。\n第二天'],
-    ['', '第2章：归途', '第三天\n船来了。'],
+    ['第一卷 离家', '第1章：渡口', '第一天\n雨停了。\n第二天'],
+    ['第一卷 离家', '第2章：归途', '船来了。\n第一卷完'],
+    ['第一卷 离家', '第3章：上京', '第三天'],
   ])
 })
 

@@ -1,16 +1,15 @@
 // Where the chapters of a reference novel begin, in its text as it stands.
 
 import {
-  classifyVolumeHeading,
   extractUnitHeading,
   isForewordHeading,
   isNamedUnitHeading,
   POSSIBLE_HEADINGS,
+  volumeReader,
   withoutSeparators,
 } from '@shared/text/headings'
 import { readUnitTitle } from '@shared/text/unit-titles'
 import { HEADING_READINGS, separateVolumesFromUnits, withNamesFromBelow } from '@shared/transfer/heading-lines'
-import { findVolumeLines } from '@shared/transfer/outer-lines'
 
 interface ChapterPlace {
   /** The line of its heading. */
@@ -23,12 +22,12 @@ interface ChapterPlace {
 
 type Line = 'text' | 'blank' | 'volume' | 'name' | { number: number | undefined; hasText: boolean }
 
-function readLine(line: string, isBeforeHeading: boolean): Line {
+function readLine(line: string, isBeforeHeading: boolean, readVolume: ReturnType<typeof volumeReader>): Line {
   if (!withoutSeparators(line).trim()) return 'blank'
   if (isNamedUnitHeading(line)) return 'name'
   if (!line.match(POSSIBLE_HEADINGS)) return 'text'
   const [own = '', unit] = separateVolumesFromUnits(line, 'novel').split('\n')
-  const volume = unit === undefined && classifyVolumeHeading(line, 'novel')
+  const volume = unit === undefined && readVolume(line)
   if (volume === 'named' || (volume && isBeforeHeading)) return 'volume'
   const heading = extractUnitHeading(unit ?? own, 'novel')
   if (!heading) return 'text'
@@ -37,12 +36,10 @@ function readLine(line: string, isBeforeHeading: boolean): Line {
 
 function readLines(text: string): Line[] {
   const lines: Line[] = []
-  const volumes = new Set(findVolumeLines(text, 'novel').map(({ index }) => index))
+  const readVolume = volumeReader(text, 'novel')
   let isBeforeHeading = false
-  let start = text.length + 1
   for (const line of text.split('\n').reverse()) {
-    start -= line.length + 1
-    const read: Line = volumes.has(start) ? 'volume' : readLine(line, isBeforeHeading)
+    const read = readLine(line, isBeforeHeading, readVolume)
     if (read !== 'blank') isBeforeHeading = read !== 'text'
     lines.push(read)
   }

@@ -2,7 +2,7 @@
 import { withoutWhitespace } from '@shared/text/plain-text'
 import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
 import { BEFORE_NAME } from '@shared/text/unit-titles'
-import { findLinesOfNoUnit } from '@shared/transfer/outer-lines'
+import { findUnitStarts } from '@shared/transfer/outer-lines'
 import { spreadOutlineTables } from '@shared/transfer/outline-tables'
 import { extractEpisodeNumberFromFileName, parseEpisodeNumberToken } from './episode-numbers'
 
@@ -56,25 +56,15 @@ interface FoundHeading {
   start: number
 }
 
-/**
- * A typed table of contents names each episode before the text does, with nothing under its entries. So may a list of high
- * points below the last one.
- */
-function withoutLists(headings: FoundHeading[], lines: readonly string[]): FoundHeading[] {
+/** A typed table of contents names each episode before the text does, with nothing under its entries. */
+function withoutContents(headings: FoundHeading[], lines: readonly string[]): FoundHeading[] {
   const numbers = headings.map(({ heading }) => heading.episodeNumber)
-  const hasText = (at: number) =>
-    lines.slice((headings[at]?.start ?? 0) + 1, headings[at + 1]?.start).some((line) => line.trim())
   const end = numbers.indexOf(numbers[0] ?? 0, 1)
   const isEntry = ({ start }: FoundHeading, at: number) =>
     numbers.includes(numbers[at] ?? 0, end) &&
     !SENTENCE_MARK.test(lines[start] ?? '') &&
-    (at === end - 1 || !hasText(at))
-  const start = end > 1 && headings.slice(0, end).every(isEntry) ? end : 0
-  const isToldAgain = (number: number, at: number) => {
-    const first = numbers.indexOf(number, start)
-    return first < at && hasText(first) && !hasText(at)
-  }
-  return headings.slice(start, numbers.findLastIndex((number, at) => !isToldAgain(number, at)) + 1)
+    (at === end - 1 || !lines.slice(start + 1, headings[at + 1]?.start).some((line) => line.trim()))
+  return end > 1 && headings.slice(0, end).every(isEntry) ? headings.slice(end) : headings
 }
 
 /** A line that only speaks of an episode gives way to that episode's own heading. In a list it is none beside headings. */
@@ -89,7 +79,7 @@ function findHeadings(lines: readonly string[]): FoundHeading[] {
   const isMention = ({ heading, isListed }: (typeof found)[number]) =>
     setApart.has(heading.episodeNumber) || (isListed && setApart.size > 0)
   const headings = candidates.filter((one) => one.isSetApart || !isMention(one))
-  return withoutLists(headings, lines)
+  return withoutContents(headings, lines)
 }
 
 /** In ascending order, with every line of the text in one of them. Fails when an episode stands there twice. */
@@ -98,14 +88,8 @@ export function parseEpisodeOutlineDocument(rawText: string, fileName = ''): Imp
   if (!text.trim()) return []
   const lines = text.split('\n')
   const found = findHeadings(lines)
-  const numbers = found.map(({ heading }) => heading.episodeNumber)
-  const firstOnes = found.filter((_, at) => numbers.indexOf(numbers[at] ?? 0) === at)
-  const outside = findLinesOfNoUnit(
-    lines,
-    new Map(firstOnes.map(({ heading, start }) => [start, heading.episodeNumber])),
-  )
-  // 四、付费点 names episodes again.
-  const headings = found.filter(({ start }) => !outside.has(start))
+  const starts = findUnitStarts(lines, new Map(found.map(({ heading, start }) => [start, heading.episodeNumber])))
+  const headings = found.filter(({ start }) => starts.has(start))
   const [first] = headings
   if (!first) {
     const spread = spreadOutlineTables(text)
@@ -115,23 +99,16 @@ export function parseEpisodeOutlineDocument(rawText: string, fileName = ''): Imp
   }
 
   const seen = new Set<number>()
-  // What stands above several episodes goes with the first of them.
-  const startOf = (start: number) => {
-    let first = start
-    while (first > 0 && outside.has(first - 1)) first--
-    return first
-  }
   return headings
     .map(({ heading, start }, index) => {
       const { episodeNumber } = heading
       if (seen.has(episodeNumber)) throw new Error(`集纲中出现重复集数：第${episodeNumber}集。请合并后重新导入。`)
       seen.add(episodeNumber)
-      const next = headings[index + 1]
       const above = lines
-        .slice(index === 0 ? 0 : startOf(start), start)
+        .slice(index === 0 ? 0 : starts.get(start), start)
         .join('\n')
         .trim()
-      const own = lines.slice(start, next && startOf(next.start)).join('\n')
+      const own = lines.slice(start, starts.get(headings[index + 1]?.start ?? -1)).join('\n')
       return episodeOf(heading, above ? `${above}\n\n${own}` : own)
     })
     .sort((a, b) => a.episodeNumber - b.episodeNumber)

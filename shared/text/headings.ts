@@ -1,7 +1,7 @@
 // Which lines of a manuscript or an outline open a volume or a unit (a chapter or an episode).
 import type { ProjectKind } from '@shared/projects/types'
 import { PRELUDE_NAME, UNIT_NAME } from './unit-names'
-import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from './unit-numbers'
+import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER, parseUnitNumberToken } from './unit-numbers'
 import { BEFORE_NAME, readUnitTitle } from './unit-titles'
 
 interface UnitHeading {
@@ -19,7 +19,8 @@ const SEPARATORS = new RegExp(`^(?=(?:[^\\S\\n]*[${SEPARATOR_MARKS}]){3})(?!.*[^
  * The lines that can open a volume or a unit. A book has few of them, and only they need a closer look. A group that is
  * repeated without an end fails on a line of millions of marks.
  */
-export const POSSIBLE_HEADINGS = /^(?:(?:[^\S\n]|[#*+•\d.)-]){0,200}(?:[第卷组]|Act|Block|Episode)|[^\S\n]*##).*$/gim
+export const POSSIBLE_HEADINGS =
+  /^(?:(?:[^\S\n]|[#*+•\d.)【-]){0,200}(?:[第卷组]|[上中下][部篇卷册]|Act|Block|Episode)|[^\S\n]*##).*$/gim
 export const SENTENCE_MARK = /[。！？!?；;]/
 
 const CLAUSE_MARK = /[，,。！？!?；;]/
@@ -33,6 +34,14 @@ const VOLUME_PREFIXES: Record<ProjectKind, RegExp> = {
   novel: new RegExp(`^(?:第\\s*${NUMBER}\\s*卷|卷\\s*${NUMBER})`),
   'short-drama': new RegExp(`^(?:第\\s*${NUMBER}\\s*组|组\\s*${NUMBER}|(?:Act|Block)\\s+\\d+)`, 'i'),
 }
+
+const ORDER = '上中下'
+/** What else a part of a book is called, set apart from its name: 第二部 归来, 下篇, 阶段三：掉马. */
+const STAGE = new RegExp(
+  `^(?:第\\s*${NUMBER}\\s*(?:部分?|阶段|单元|[卷组篇幕季册辑编])|(?:阶段|单元|[卷组部篇幕]|Act|Part|Block)\\s*${NUMBER}|[${ORDER}][部篇卷册])(?=$|[\\s：:、.·｜|\\-—–（(【[《】\\]])`,
+  'i',
+)
+const STAGE_NUMBER = new RegExp(`${NUMBER}|[${ORDER}]`)
 
 /** Such a heading has its line to itself and a short title, or a sentence that opens so would be one. */
 const NAMED_HEADING = new RegExp(`^[\\s#*]*${UNIT_NAME}(?:[：:、.\\-—–\\s（(]+[^，,。！？!?；;…～~“”]{1,20})?[\\s#*]*$`)
@@ -95,6 +104,8 @@ function splitUnitHeading(line: string, kind: ProjectKind, isPlan = false): Head
   // 第3-4章 may be one chapter, but episodes are written one by one. Only a plan tells several at once.
   if (!label || (last && unit === '集' && !isPlan)) return undefined
   const words = text.slice(label.length)
+  // 第3集的伏笔 speaks of it.
+  if (/^的(?!士)/.test(words)) return undefined
   return {
     prefix: episode ? `第${Number(episode[1]) || 1}集` : label.replace(/\s+/g, ''),
     rest: words.replace(BEFORE_NAME, ''),
@@ -150,26 +161,50 @@ export function normalizeOutlineHeadingForImport(line: string, kind: ProjectKind
   return { title: `${prefix}：${shortTitle.slice(0, 22)}`, inlineContent: rest, isSentence }
 }
 
+/** 第部 and 2 of 第二部 归来. */
+export function readStage(text: string): { word: string; number: number } | undefined {
+  const [label = ''] = STAGE.exec(text) ?? []
+  const [token = ''] = STAGE_NUMBER.exec(label) ?? []
+  const word = label.replace(token, '').replace(/\s/g, '')
+  return word ? { word, number: parseUnitNumberToken(token) ?? ORDER.indexOf(token) } : undefined
+}
+
 /** A "doubtful" line may as well be a scene's heading or a speaker's words: it counts only right before a heading. */
 type VolumeHeading = 'named' | 'doubtful'
 
 function classifyVolumeName(text: string, kind: ProjectKind): VolumeHeading | undefined {
-  const prefix = VOLUME_PREFIXES[kind].exec(text)?.[0]
+  const own = VOLUME_PREFIXES[kind].exec(text)?.[0]
+  const prefix = own ?? STAGE.exec(text)?.[0]
   if (!prefix) return undefined
   const name = text.slice(prefix.length)
   // A volume's heading is dropped, so whatever reads like a sentence stays text.
   if (PROSE_MARK.test(name) || SPOKEN_CLAUSE.test(name) || END.test(name)) return undefined
   const isSpeaker = prefix.includes('组') && /^\s*[：:]/.test(name)
-  if (SET_APART.test(name) && !isSpeaker) return 'named'
+  if (own && SET_APART.test(name) && !isSpeaker) return 'named'
   return SPOKEN_END.test(name) || (!isSpeaker && CLAUSE_MARK.test(name)) ? undefined : 'doubtful'
 }
 
 export function classifyVolumeHeading(line: string, kind: ProjectKind): VolumeHeading | undefined {
   const text = stripImportedLinePrefix(line)
   if (!text || text.length > MAX_VOLUME_HEADING_LENGTH) return undefined
+  const [, inBrackets] = /^【(.*)】$/.exec(text) ?? []
+  if (inBrackets) return classifyVolumeName(inBrackets, kind) && 'doubtful'
   if (!MARKDOWN_SUBHEADING.test(line.trimStart())) return classifyVolumeName(text, kind)
   if (splitUnitHeading(line, kind)) return undefined
   return Object.values(VOLUME_PREFIXES).some((prefix) => prefix.test(text)) ? 'named' : 'doubtful'
+}
+
+/** For a manuscript. 第二部 may be a book that the story speaks of, unless 第一部 stands above the first unit. */
+export function volumeReader(text: string, kind: ProjectKind): (line: string) => VolumeHeading | undefined {
+  const wordOf = (line: string) => readStage(line.replace(/^[\s*【]+/, ''))?.word
+  const lines = text.match(POSSIBLE_HEADINGS) ?? []
+  const first = lines.findIndex((line) => extractUnitHeading(line, kind))
+  const words = new Set(lines.slice(0, first).map(wordOf))
+  return (line) => {
+    const volume = classifyVolumeHeading(line, kind)
+    const word = volume === 'doubtful' && wordOf(line)
+    return word && !words.has(word) ? undefined : volume
+  }
 }
 
 /** 归航 of 第二卷 归航. */

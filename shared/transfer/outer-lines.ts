@@ -1,270 +1,179 @@
-// The lines that stand above the units of a plan: 第二幕, 下部, 阶段三（第4-6集）, 四、付费点. No list could hold what authors call
-// them. But they count up around the units, name those that follow, or look like a line above the first unit.
+// How a plan is divided. A line that stands above several units says so: 第二幕 掉马, 二、掉马, 掉马（4-6集）. So does the heading
+// of notes behind the last one: 付费点设计. Any other line stays in the plot where it stands.
 import type { ProjectKind } from '@shared/projects/types'
-import { extractUnitHeading, isNamedUnitHeading, stripImportedLinePrefix } from '@shared/text/headings'
+import { classifyVolumeHeading, readStage } from '@shared/text/headings'
 import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER, parseUnitNumberToken } from '@shared/text/unit-numbers'
-import { readUnitTitle, UNIT_CHARACTERS } from '@shared/text/unit-titles'
-import { groupBy } from '@shared/values'
-
-interface Unit {
-  index: number
-  number?: number | undefined
-}
+import { UNIT_CHARACTERS } from '@shared/text/unit-titles'
+import { groupBy, uniqueBy } from '@shared/values'
 
 interface Count {
   /** What is counted. */
   form: string
-  number: number
+  first: number
+  last: number
 }
 
-export interface OuterLine {
-  line: string
-  index: number
-  /** 四、付费点 and 【人物】 may hold notes. A group holds units, even if they are still to be planned. */
-  isGroup: boolean
+/** Of the units that the lines of a plan tell. */
+type Numbers = readonly (number | undefined)[]
+
+interface CountedLine extends Count {
+  at: number
+  unitsAbove: number
 }
 
-const LONGEST = 60
-const PROSE = /[。！？!?；;…～~“”]|[，,]$/
-const SET_OFF = '(?=$|[\\s：:、.．·—–\\-（(【[])'
-/** 第二阶段：她当众摘下戒指。 tells the plot on the same line. */
-const NAME_AND_PLOT = /^([^：:。！？!?；;，,]{2,30})[：:]\s*((?:\p{ASCII}*\P{ASCII}){16}.*|.*[。！？!?；;，,].*)$/u
 const MARKS = /^(?:[\s#*\p{M}\p{Cf}]|[\p{S}【〖[●■](?<![+△▲<>|]))+/u
-const ORDER = '上中下'
-
-const counted = (form: string, token = '') => {
-  const number = parseUnitNumberToken(token)
-  return number ? { form, number } : undefined
-}
-
-const GROUPS: readonly [RegExp, (...found: string[]) => Count | undefined][] = [
-  [new RegExp(`^第\\s*(${NUMBER})\\s*(\\p{Script=Han})`, 'u'), (token, word) => counted(`第${word}`, token)],
-  [new RegExp(`^(\\p{L}{1,8}?)\\s*(${NUMBER})${SET_OFF}`, 'u'), (word, token) => counted(`${word}`, token)],
-  [
-    new RegExp(`^([${ORDER}])(\\p{Script=Han})${SET_OFF}`, 'u'),
-    (place = '', word) => ({ form: `${ORDER}${word}`, number: ORDER.indexOf(place) + 1 }),
-  ],
-]
-const PARTS: typeof GROUPS = [
-  [new RegExp(`^[（(](${NUMBER})[）)]`), (token) => counted('（）', token)],
-  // Parts of a plan have numerals, the beats of an episode digits.
-  [new RegExp(`^(${NUMBER})[、.．](?!\\d)`), (token) => counted(/\d/.test(token) ? '1.' : '一、', token)],
-]
-
-const plainLine = (line: string) => line.trim().replace(MARKS, '')
-
-function readCount(line: string, forms: typeof GROUPS): Count | undefined {
-  const text = plainLine(line)
-  for (const [pattern, read] of forms) {
-    const [whole, ...found] = pattern.exec(text) ?? []
-    if (whole !== undefined) return read(...found)
-  }
-  return undefined
-}
-
-const follows = (before: Count | undefined, next: Count) =>
-  before !== undefined &&
-  (next.number === before.number + 1 || (next.form.startsWith(ORDER) && next.number > before.number))
-
-const RANGE = `第?\\s*(${NUMBER})\\s*${UNIT_CHARACTERS}?\\s*[-–—~～至到]+\\s*第?\\s*(${NUMBER})\\s*${UNIT_CHARACTERS}`
 /** 第4-6集：掉马 or 掉马（4-6集）, but not 第4-6集回收的伏笔. */
-const RANGE_LINE = new RegExp(`^[（(]?${RANGE}${SET_OFF}|^(?![-+•]).*[（(【[]\\s*${RANGE}\\s*[）)】\\]，,]`)
-
-const BEGINS_WITH_NUMBER = new RegExp(`^[（(【[]?第?\\s*${NUMBER}`)
-
-function rangeOf(line: string): [first: number, last: number] | undefined {
-  const found = RANGE_LINE.exec(plainLine(line))?.slice(1).filter(Boolean) ?? []
-  const [first, last] = found.map(parseUnitNumberToken)
-  return first && last && first < last ? [first, last] : undefined
-}
-
-/** Whether 第三卷 goes on with 第二卷, or 二、掉马（21-50集） with 一、闪婚（1-20集）. */
-export function areCountedAlike(one: string, other: string): boolean {
-  const [form, otherForm] = [one, other].map((line) => readCount(line, GROUPS)?.form ?? (rangeOf(line) && 'range'))
-  return form !== undefined && form === otherForm
-}
-
-/** In a plan that tells no single unit, the lines whose ranges go on with each other. */
-function findRanges(text: string): OuterLine[] {
-  const found: OuterLine[] = []
-  let next = 0
-  for (const { 0: line, index } of text.matchAll(/^.*\S.*$/gm)) {
-    const [first, last] = rangeOf(line) ?? []
-    if (!first || !last || (next && first !== next)) continue
-    found.push({ line, index, isGroup: true })
-    next = last + 1
-  }
-  return found.length > 1 ? found : []
-}
-
-/** What opens notes wherever it stands alone. */
-const ASIDE =
-  /^(?:(?:主要|核心)(?:人物|角色)|(?:人物|角色)(?:小传|设定|介绍|简介|档案|关系|表)|世界观(?:设定)?|背景设定|伏笔(?:总?表|清单|汇总|一览)|时间线)[】\]]?[：:]?$/
-
-/** How a line looks that has no number: # by its depth, 【】, bold print, ■ or any little picture. */
-function lookOf(line: string): string | undefined {
-  const text = line.trim()
-  return (
-    /^#{1,6}(?=\s)/.exec(text)?.[0] ??
-    (/^【[^】]*】$/.test(text) ? '【】' : undefined) ??
-    (/^\*\*[^*]+\*\*[：:]?$/.test(text) ? '**' : undefined) ??
-    (/^\p{Extended_Pictographic}/u.test(text) ? 'picture' : undefined) ??
-    /^[\p{So}■●◆▍▌](?<![△▲])/u.exec(text)?.[0]
-  )
-}
-
-const nameOf = (line: string) => plainLine(line).split(/[】：:]/, 1)[0] ?? ''
-
-/** Labels within units look so, as in 【钩子】: they stand there by one name, or in most units. */
-function findLabels(lines: readonly { line: string; unitsAbove: number }[], unitCount: number): Set<string> {
-  const named = groupBy(lines, ({ line }) => nameOf(line))
-  const looks = groupBy(lines, ({ line }) => lookOf(line) ?? '')
-  const isLabel = (alike: typeof lines) =>
-    alike.some(({ line }) => (named.get(nameOf(line))?.length ?? 0) > 1) ||
-    new Set(alike.flatMap(({ unitsAbove: at }) => (at > 0 && at < unitCount ? at : []))).size > (unitCount - 1) / 2
-  return new Set([...looks].flatMap(([look, alike]) => (isLabel(alike) ? look : [])))
-}
-
-/** In a plan with these units. A line that stands above the first of them is told only where others go on with it. */
-export function findOuterLines(text: string, units: readonly Unit[]): OuterLine[] {
-  if (units.length === 0) return findRanges(text)
-  const places = new Map(units.map(({ index }, at) => [index, at]))
-  let unitsAbove = 0
-  const lines = [...text.matchAll(/^.*\S.*$/gm)].map(({ 0: line, index }) => {
-    const isUnit = places.has(index)
-    unitsAbove = (places.get(index) ?? unitsAbove - 1) + 1
-    return { line, index, isUnit, unitsAbove }
-  })
-  const others = lines.filter(({ isUnit }) => !isUnit)
-  const labels = findLabels(others, units.length)
-  const depth = Math.max(
-    0,
-    ...lines.map(({ line, isUnit }) => (isUnit ? (/^\s*(#*)/.exec(line)?.[1]?.length ?? 0) : 0)),
-  )
-  const isAside = ({ line }: { line: string }) => ASIDE.test(plainLine(line))
-  // Where each unit has such a line, it speaks of the unit.
-  const hasAsides = new Set(others.filter(isAside).map(({ line }) => line)).size === others.filter(isAside).length
-  const outer = new Map<number, OuterLine>()
-  const above = new Map<string, { count: Count; line: OuterLine }>()
-  const inside = new Map<string, { count: Count; at: number }>()
-  const looks = new Map<string, OuterLine>()
-  let hasRanges = false
-  let named: { index: number; unitsAbove: number } | undefined
-  for (const { line, index, isUnit, unitsAbove } of lines) {
-    const plain = plainLine(line)
-    const range = rangeOf(line)
-    const next = units[unitsAbove]?.number ?? 0
-    const group = readCount(line, GROUPS)
-    // 怀表（第4-6集） may be told of an episode, where no other line names several.
-    const isRange = range && (group || BEGINS_WITH_NUMBER.test(plain))
-    const isTold = range && (isRange || hasRanges || unitsAbove === 0)
-    const names = isTold && range[0] <= next && next <= range[1]
-    const found = { line, index, isGroup: !!group || !!names }
-    if (names) {
-      hasRanges = true
-      outer.set(index, found)
-      named = { index, unitsAbove }
-    } else if (isRange && named?.unitsAbove === unitsAbove && unitsAbove < units.length) {
-      // An overview names all groups, and then tells the units.
-      outer.delete(named.index)
-    }
-    const isShort = plain.length <= LONGEST && !PROSE.test(plain)
-    if (isUnit || !(isShort || NAME_AND_PLOT.test(plain))) continue
-    const count = group ?? readCount(line, PARTS)
-    const look = isShort ? lookOf(line) : undefined
-    const before = count && above.get(count.form)
-    const inner = count && inside.get(count.form)
-    const isInner = count && inner?.at === unitsAbove && follows(inner.count, count)
-    if (unitsAbove === 0) {
-      if (count) above.set(count.form, { count, line: found })
-      if (look) looks.set(look, found)
-    } else if (before && !isInner && follows(before.count, count)) {
-      outer.set(before.line.index, before.line).set(index, found)
-      above.set(count.form, { count, line: found })
-    } else if (look && !labels.has(look) && (looks.has(look) || (look.startsWith('#') && look.length <= depth))) {
-      const first = looks.get(look)
-      if (first) outer.set(first.index, first)
-      outer.set(index, found)
-    } else if (hasAsides && isAside({ line })) outer.set(index, found)
-    else if (count) inside.set(count.form, { count, at: unitsAbove })
-  }
-  return [...outer.values()].sort((a, b) => a.index - b.index)
-}
-
-/** The title of 第二阶段：她当众摘下戒指。, and what the line tells besides. */
-export function splitOuterLine(line: string): { title: string; plot: string } {
-  const text = line.replace(/^【([^【】]*)】$/, '$1')
-  // 第三卷：长明（第11-15章，待细化） is a name.
-  const isTold = NAME_AND_PLOT.test(text.replace(/[（(][^（）()]*[）)]$/, ''))
-  const [, title = text, plot = ''] = (isTold && NAME_AND_PLOT.exec(text)) || []
-  return { title, plot }
-}
-
-/** Which lines of a plan are told of none of its units: from one that stands above several to the next unit. */
-export function findLinesOfNoUnit(lines: readonly string[], units: ReadonlyMap<number, number>): Set<number> {
-  const starts: number[] = []
-  let start = 0
-  for (const line of lines) {
-    starts.push(start)
-    start += line.length + 1
-  }
-  const outer = findOuterLines(
-    lines.join('\n'),
-    [...units].map(([at, number]) => ({ index: starts[at] ?? 0, number })),
-  )
-  const places = new Set(outer.map(({ index }) => index))
-  const found = new Set<number>()
-  let isOutside = false
-  for (const [at, start] of starts.entries()) {
-    if (places.has(start) || units.has(at)) isOutside = places.has(start)
-    if (isOutside) found.add(at)
-  }
-  return found
-}
-
-/** Their first characters alone: a book has millions of lines. */
-const MAY_COUNT = new RegExp(
-  `^[^\\S\\n]*(?:[#*【]{1,8}[^\\S\\n]*)?(?:第[^\\S\\n]*${NUMBER}|[${ORDER}]).{1,${LONGEST}}$`,
-  'gmu',
+const RANGE = new RegExp(
+  `(?:^|[（(【[])\\s*第?\\s*(${NUMBER})\\s*${UNIT_CHARACTERS}?\\s*[-–—~～至到]+\\s*第?\\s*(${NUMBER})\\s*${UNIT_CHARACTERS}(?=$|[\\s：:）)】\\]，,])`,
 )
+const NAMED_PART = /^\p{Script=Han}{1,8}篇(?=$|[\s：:（(】])/u
+/** 主要人物 and 付费点设计. The word alone may as well speak of the unit above. */
+const NOTES =
+  /^(?:[一二三四五六七八九十]+[、.．])?(主要|核心|全剧)?(?:人物|角色|世界观|背景|时间线|伏笔|付费点|卡点|爽点|卖点|主题|创作|写作|制作)(小传|设定|介绍|简介|档案|关系|总?表|清单|汇总|一览|设计|安排|说明|建议|要求)?[】\]*：:]*$/
+
+const namesNotes = (text: string) => NOTES.exec(text)?.slice(1).some(Boolean) === true
+const plainLine = (line = '') => line.trim().replace(MARKS, '')
+const depthOf = (line = '') => /^#*/.exec(line)?.[0].length ?? 0
+const isShallower = (line: string, other = '') => depthOf(line) > 0 && depthOf(line) < depthOf(other)
+const numeralOf = (line = '') =>
+  parseUnitNumberToken(/^([一二三四五六七八九十]+)[、.．]/.exec(plainLine(line))?.[1] ?? '') ?? 0
+/** 一、开局 */
+const NUMERAL = '一、'
+const uncounted = (form: string): Count => ({ form, first: 0, last: -1 })
+
+function readCount(line: string): Count | undefined {
+  const text = plainLine(line)
+  const stage = readStage(text)
+  if (stage) return { form: stage.word, first: stage.number, last: stage.number }
+  const numeral = numeralOf(text)
+  if (numeral) return { form: NUMERAL, first: numeral, last: numeral }
+  const [first, last] = RANGE.exec(text)?.slice(1).map(parseUnitNumberToken) ?? []
+  if (first && last) return { form: '1-2', first, last }
+  return NAMED_PART.test(text) ? uncounted('篇') : undefined
+}
+
+/** The same for 第二卷 and 第三卷, and for 一、闪婚（1-20集） and 二、掉马（21-50集）. Nothing for an ordinary line. */
+export const formOf = (line = ''): string | undefined => readCount(line)?.form
+
+/** From the last one above the first unit on. Where several stand between the same units, they are beats of a plot. */
+function findRow(all: readonly CountedLine[], unitCount: number): readonly CountedLine[] {
+  const start = unitCount > 0 ? all.findLastIndex(({ unitsAbove }) => unitsAbove === 0) : 0
+  const row = start < 0 ? [] : all.slice(start)
+  const goesOn = row.every(({ first, unitsAbove }, at) => {
+    const before = row[at - 1]
+    return !before || (first > before.last && (unitsAbove > before.unitsAbove || unitsAbove === unitCount))
+  })
+  return goesOn && row.length > 1 ? row : []
+}
+
+/** Runs of headings whose numbers go up. A plan may tell its units several times. */
+function findTellings(numbers: Numbers): number[][] {
+  const tellings: number[][] = []
+  let before = Number.POSITIVE_INFINITY
+  for (const [at, number] of numbers.entries()) {
+    if (number === undefined) continue
+    if (number > before) tellings.at(-1)?.push(at)
+    else tellings.push([at])
+    before = number
+  }
+  return tellings
+}
+
+/** What is told again is a note below a name of theirs, and in a drama where most have no text: 第4集：全场起立. */
+function findUnits(
+  lines: readonly string[],
+  numbers: Numbers,
+  kind: ProjectKind,
+): { units: number[]; lastNew: number } {
+  const hasText = (at: number) =>
+    /[。！？!?]$/.test(lines[at] ?? '') ||
+    (at + 1 < lines.length && numbers[at + 1] === undefined && !numeralOf(lines[at + 1]))
+  /** By their numbers, whether with a text. */
+  const told = new Map<number | undefined, boolean>()
+  let lastNew = -1
+  const units = findTellings(numbers).flatMap((telling) => {
+    const [first = 0] = telling
+    const above = plainLine(lines[first - 1])
+    // 第二季 may count anew.
+    if (numbers[first] === 1 && readStage(above)) told.clear()
+    const isBrief = kind === 'short-drama' && telling.filter(hasText).length <= telling.length / 2
+    const isNote = isBrief || namesNotes(above)
+    if (!isNote || telling.some((at) => !told.has(numbers[at]))) lastNew = telling.at(-1) ?? lastNew
+    const units = telling.filter((at) => !isNote || !told.get(numbers[at]))
+    for (const at of telling) told.set(numbers[at], hasText(at) || told.get(numbers[at]) === true)
+    return units
+  })
+  return { units, lastNew }
+}
+
+function findVolumes(lines: readonly string[], numbers: Numbers, units: readonly number[], kind: ProjectKind) {
+  const named: number[] = []
+  const counted: CountedLine[] = []
+  const numberAt = (place: number) => numbers[units[place] ?? -1] ?? -1
+  let unitsAbove = 0
+  for (const [at, line] of lines.entries()) {
+    const next = units[unitsAbove] ?? lines.length
+    if (at === next) {
+      unitsAbove++
+      continue
+    }
+    const volume = classifyVolumeHeading(line, kind)
+    const isAbove = at + 1 === next || isShallower(line, lines[next])
+    const count = readCount(line) ?? (volume && isAbove ? uncounted('#'.repeat(depthOf(line))) : undefined)
+    // 二、分集大纲 and ## 分集大纲 may tell all again, and 四、预算 no unit. 二、掉马（21-50集） is still to be planned.
+    const mayBePart = count?.form === NUMERAL || (kind === 'short-drama' && count?.form.startsWith('#'))
+    const isPart = mayBePart && numberAt(unitsAbove) <= numberAt(unitsAbove - 1) && !RANGE.test(plainLine(line))
+    if (volume === 'named') named.push(at)
+    else if (count && !isPart) counted.push({ ...count, at, unitsAbove })
+  }
+  const rows = [...groupBy(counted, ({ form }) => form).values()].flatMap((all) => findRow(all, units.length))
+  return [...named, ...rows.map(({ at }) => at)]
+}
+
+/** Below all units: at a name of theirs, a heading as high as those of the units, or the next part of a proposal. */
+function findNotes(
+  lines: readonly string[],
+  [first = 0]: readonly number[],
+  volumes: readonly number[],
+  lastNew: number,
+) {
+  const above = lines.slice(0, first)
+  const height = depthOf(lines[lastNew]) || depthOf(above.findLast(depthOf))
+  const lastPart = numeralOf([...above, ...volumes.map((at) => lines[at] ?? '')].findLast(numeralOf))
+  // Notes may speak of 第一卷 again.
+  const newVolumes = uniqueBy(volumes, (at) => JSON.stringify(readCount(lines[at] ?? '')))
+  const start = Math.max(lastNew, ...newVolumes) + 1
+  const rest = lines.slice(start)
+  const notes = rest.findIndex((line, at) => {
+    const isNextPart = lastPart > 0 && numeralOf(line) === lastPart + 1 && !rest.slice(0, at).some(numeralOf)
+    const isHigh = depthOf(line) > 0 && (depthOf(line) <= height || NOTES.test(plainLine(line)))
+    // Each unit may have such a line.
+    return isNextPart || ((isHigh || namesNotes(plainLine(line))) && lines.indexOf(line) === start + at)
+  })
+  return notes < 0 ? lines.length : start + notes
+}
 
 /**
- * The volumes of a manuscript, whatever they are called: 第二部 归来 or 下篇. They stand right above a unit and name it in a
- * range, or count up from one that stands above the first.
+ * Which lines, none of them blank, open a unit or a volume, and where the notes begin. `numbers` has those of the lines that
+ * look like a unit's heading.
  */
-export function findVolumeLines(text: string, kind: ProjectKind): OuterLine[] {
-  const isUnit = (line: string) =>
-    extractUnitHeading(line, kind) !== undefined || (kind === 'novel' && isNamedUnitHeading(line))
-  const places = new Set<number>()
-  const lines = [...text.matchAll(MAY_COUNT)]
-  const found = lines.flatMap(({ 0: line, index }) => {
-    const below = /\S.*/.exec(text.slice(index + line.length, index + line.length + 400))?.[0] ?? ''
-    if (!isUnit(below) || PROSE.test(plainLine(line))) return []
-    const [own, next] = [line, below].map((heading) => readUnitTitle(stripImportedLinePrefix(heading)))
-    // 第一集 above 第一章 is a volume.
-    if (isUnit(line) && (!own || !next || own.last || own.unit === next.unit)) return []
-    const [start = 0, end = 0] = rangeOf(line) ?? []
-    if (next && start <= next.number && next.number <= end) places.add(index)
-    const count = readCount(line, GROUPS)
-    return count ? { line, index, count } : []
-  })
-  const above = new Set(found.map(({ index }) => index))
-  const headings = [...text.slice(0, found[1]?.index).matchAll(/^.*第.*$/gm)]
-  const first = headings.find(({ 0: line, index }) => isUnit(line) && !above.has(index))?.index ?? 0
-  const volumes = new Map<string, typeof found>()
-  for (const one of found.length > 1 ? found : []) {
-    const before = volumes.get(one.count.form) ?? []
-    const isNext = before.length === 0 ? one.index < first : follows(before.at(-1)?.count, one.count)
-    // A table of contents has them, too.
-    if (isNext || before.some(({ line }) => line.trim() === one.line.trim()))
-      volumes.set(one.count.form, [...before, one])
-  }
-  const unitOf = (line: string) => readUnitTitle(stripImportedLinePrefix(line))?.unit
-  for (const all of volumes.values()) {
-    const unit = unitOf(all[0]?.line ?? '')
-    // Where one of them has a text of its own, all are units.
-    const areUnits = unit && lines.filter(([line]) => unitOf(line) === unit).length > all.length
-    if (all.length > 1 && !areUnits) for (const { index } of all) places.add(index)
-  }
-  return lines.flatMap(({ 0: line, index }) => (places.has(index) ? { line, index, isGroup: true } : []))
+export function dividePlan(lines: readonly string[], numbers: Numbers, kind: ProjectKind) {
+  const { units, lastNew } = findUnits(lines, numbers, kind)
+  const volumes = findVolumes(lines, numbers, units, kind)
+  const end = findNotes(lines, units, volumes, lastNew)
+  return { units: units.filter((at) => at < end), volumes: volumes.filter((at) => at < end), end }
+}
+
+/** Where the text of each unit begins: with the line that stands above it and others. */
+export function findUnitStarts(lines: readonly string[], headings: ReadonlyMap<number, number>): Map<number, number> {
+  const places = lines.flatMap((line, at) => (line.trim() ? at : []))
+  const [plan, numbers] = [places.map((at) => lines[at] ?? ''), places.map((at) => headings.get(at))]
+  const { units, volumes } = dividePlan(plan, numbers, 'short-drama')
+  const placeOf = (at: number) => places[at] ?? 0
+  return new Map(
+    units.map((unit, at) => {
+      const above = volumes.filter((volume) => (units[at - 1] ?? -1) < volume && volume < unit)
+      return [placeOf(unit), placeOf(Math.min(unit, ...above))]
+    }),
+  )
 }

@@ -1,6 +1,6 @@
 // Cuts an outline into the volumes and items of a plan.
 
-import { withoutHeading } from '@shared/chapters/heading'
+import { isHeading, withoutHeading } from '@shared/chapters/heading'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
@@ -10,7 +10,7 @@ import { extractUnitHeading, SENTENCE_MARK, stripImportedLinePrefix } from '../t
 import { findBareHeadings, nameNumberedChapters } from './bare-headings'
 import { withNumberedEpisodes, withoutRepeatedHeadingPrefix } from './heading-lines'
 import { normalizeImportedUnitContent, normalizeNovelText } from './imported-text'
-import { areCountedAlike, splitOuterLine } from './outer-lines'
+import { formOf } from './outer-lines'
 import { nameListedPlots } from './outline-lists'
 import { spreadOutlineTables, spreadRangeTables, spreadTabbedRows } from './outline-tables'
 import {
@@ -18,7 +18,7 @@ import {
   headingKey,
   joinTexts,
   type Section,
-  splitSections,
+  splitPlan,
   type TextUnit,
   withoutContentsTitles,
 } from './sections'
@@ -55,8 +55,9 @@ const withoutMarks = (text: string) => text.split('\n').map(stripImportedLinePre
 export function extractOutlineConflict(content: string, kind: ProjectKind): string {
   const labelled = findLabelledConflict(content)
   if (labelled) return labelled
-  // A pasted outline keeps the line with the episode's number.
-  const plain = withoutMarks(content)
+  // A pasted outline keeps the line with the episode's number, and what stands above several.
+  const lines = withoutMarks(content).split('\n')
+  const plain = lines.slice(formOf(lines[0]) ? Math.max(0, lines.findIndex(isHeading)) : 0).join('\n')
   return firstSentence(withoutHeading(plain).trim() || cleanEpisodeTitleBody(plain)) || WORDS[kind].conflict
 }
 
@@ -98,39 +99,14 @@ function withFirstNumber(title: string): string {
 const BARE_RANGE = /^([^\S\n]*(?:#+[^\S\n]+)?(?:\*\*)?[【[]?)(?=\d+\s*[-–—~～至到]+\s*\d+\s*[章集回][：:\s】\]])/gm
 
 interface Block extends OutlineVolumeText {
-  type: Section['type']
   line: string
   units: TextUnit[]
 }
 
-/** The unit of which a list of high points tells again, such as 第4集：全场起立 below 四、付费点. */
-function findTold(blocks: readonly Block[], title: string, kind: ProjectKind, isInList = false): TextUnit | undefined {
-  const block = blocks.at(-1)
-  const { number, last } = readUnitTitle(title) ?? {}
-  if (!block || !number) return undefined
-  // A volume that begins with another number than 1 goes on with the others.
-  const goesOn = block.type === 'part' || (readUnitTitle(block.units[0]?.title ?? title)?.number ?? 1) > 1
-  const before = goesOn ? blocks.flatMap(({ units }) => units) : block.units
-  const told = before.findLast((unit) => {
-    const other = readUnitTitle(unit.title)
-    return other?.number === number && other.last === last
-  })
-  // Of two that follow each other both may be meant, and many novels begin anew.
-  return block.type === 'part' || (kind === 'short-drama' && (isInList || told !== before.at(-1))) ? told : undefined
-}
-
-/** Each line of such a list is told of the unit that it names, else of the one before. */
-function tellAgain(blocks: readonly Block[], first: TextUnit, text: string, kind: ProjectKind): void {
-  let unit = first
-  for (const line of text.split('\n')) {
-    unit = findTold(blocks, stripImportedLinePrefix(line), kind) ?? unit
-    unit.content = joinTexts(unit.content, line)
-  }
-}
-
 function readBlocks(sections: readonly Section[], kind: ProjectKind): Block[] {
   const blocks: Block[] = []
-  let isInList = false
+  const episodes = new Map<number, TextUnit>()
+  let before = 0
   const lastSingle = sections.findLastIndex(({ type, title }) => type === 'unit' && !readUnitTitle(title)?.last)
   for (const [at, { type, title, line, text }] of sections.entries()) {
     // What stands above the first unit, such as 前言, is no chapter.
@@ -140,71 +116,83 @@ function readBlocks(sections: readonly Section[], kind: ProjectKind): Block[] {
       : cutAtNames(text, kind)
     const isPlanned = type === 'unit' && kind === 'short-drama' && at > lastSingle
     const block = blocks.at(-1)
-    if (!block || type !== 'unit' || isPlanned) {
+    if (!block || type === 'volume' || isPlanned) {
       const name = isStart ? WORDS[kind].outlineVolume : title.replace('：', isPlanned ? ' ' : '：')
-      blocks.push({ type: isPlanned ? 'volume' : type, title: name, line, introduction: opening, units: named })
-      isInList = false
-      continue
+      blocks.push({ title: name, line, introduction: opening, units: named })
+    } else if (kind === 'novel') {
+      block.units.push({ title, content: opening }, ...named)
+    } else {
+      const { number = 0, name = '' } = readUnitTitle(title) ?? {}
+      // A volume may count anew. Else an episode that is told again is the same.
+      if (block.units.length === 0 && episodes.has(number)) episodes.clear()
+      const told = episodes.get(number)
+      // Of two that follow each other both may be meant.
+      if (told && number !== before) {
+        const isNamed = told.title === title || opening.startsWith(name)
+        told.content = joinTexts(told.content, isNamed ? '' : name, opening)
+      } else {
+        const unit = { title: withFirstNumber(title), content: opening }
+        block.units.push(unit)
+        episodes.set(number, unit)
+      }
+      before = number
     }
-    const told = findTold(blocks, title, kind, isInList)
-    isInList = told !== undefined
-    const { label = '', rest = '', name = '' } = readUnitTitle(stripImportedLinePrefix(line)) ?? {}
-    // 第4集：全场起立 tells of it, while 第4集的戒指 is a sentence.
-    const opens = rest.startsWith(name) ? label : ''
-    if (told) tellAgain(blocks, told, opens + joinTexts(opening.includes(name) ? '' : name, opening), kind)
-    else block.units.push({ title: kind === 'short-drama' ? withFirstNumber(title) : title, content: opening })
-    block.units.push(...named)
   }
   return blocks
 }
 
-/** What holds no unit is told of the volume before it, or of the one that follows, unless it is a volume without a plan. */
-function toVolumes(blocks: readonly Block[]): { preface: string; volumes: Block[] } {
-  const areVolumes = blocks.filter(({ type, units }) => type === 'part' && units.length > 0).length > 1
+/** 第二阶段：她当众摘下戒指。 tells the plot on the same line. */
+const NAME_AND_PLOT = /^([^：:。！？!?；;，,]{2,30})[：:]\s*((?:\p{ASCII}*\P{ASCII}){16}.*|.*[。！？!?；;，,].*)$/u
+
+/** The title of such a line, and what it tells besides. */
+function splitVolumeLine(line: string): { title: string; plot: string } {
+  const text = line.replace(/^【([^【】]*)】$/, '$1')
+  // 第三卷：长明（第11-15章，待细化） is a name.
+  const isTold = NAME_AND_PLOT.test(text.replace(/[（(][^（）()]*[）)]$/, ''))
+  const [, title = text, plot = ''] = (isTold && NAME_AND_PLOT.exec(text)) || []
+  return { title, plot }
+}
+
+/** A heading without units is a volume that is still to be planned, or stands above the next one: 第一部 above 第一卷. */
+function toVolumes(blocks: readonly Block[], notes: string): { preface: string; volumes: Block[] } {
   const volumes: Block[] = []
   let preface = ''
   let above = ''
   for (const [at, block] of blocks.entries()) {
-    const { type, line, introduction, units } = block
-    const { title, plot } = splitOuterLine(block.title)
-    const next = blocks.slice(at + 1).find((one) => one.type === 'volume')
-    const isPlanned = type === 'volume' && (!next || areCountedAlike(title, next.title))
-    const isVolume = units.length > 0 ? type !== 'part' || areVolumes : isPlanned
-    const told = joinTexts(isVolume ? plot : line.trim(), introduction)
-    const same = volumes.find((one) => one.title === title)
-    const held = isVolume ? same : volumes.at(-1)
-    if (held) {
-      held.introduction = joinTexts(held.introduction, above, told)
-      held.units.push(...units)
-    } else if (isVolume || units.length > 0) {
-      if (volumes.length === 0) [preface, above] = [above, '']
-      volumes.push({
-        ...block,
-        title: isVolume ? title : (blocks[0]?.title ?? ''),
-        introduction: joinTexts(above, told),
-      })
-    } else {
-      above = joinTexts(above, told)
+    const { line, introduction, units } = block
+    const { title, plot } = splitVolumeLine(block.title)
+    const form = formOf(title)
+    if (units.length === 0 && (at === 0 || !form || form !== formOf(blocks[at + 1]?.title ?? title))) {
+      above = joinTexts(above, line.trim(), introduction)
       continue
     }
+    if (volumes.length === 0) [preface, above] = [above, '']
+    const told = joinTexts(above, plot, introduction)
+    const held = volumes.find((one) => one.title === title)
+    if (held) {
+      held.introduction = joinTexts(held.introduction, told)
+      held.units.push(...units)
+    } else volumes.push({ title, line, introduction: told, units })
     above = ''
   }
   const [first] = volumes
+  const ofAll = joinTexts(preface, above, notes)
   // A single line is the file's title.
-  if (!first || (volumes.length > 1 && preface.includes('\n'))) return { preface, volumes }
-  first.introduction = joinTexts(preface, first.introduction)
+  if (!first || (volumes.length > 1 && ofAll.includes('\n'))) return { preface: ofAll, volumes }
+  first.introduction = joinTexts(preface, first.introduction, above, notes)
   return { preface: '', volumes }
 }
 
 /** Without the entries above the first plot that head one further down, as in a table of contents. */
 function withoutEntries(text: string, kind: ProjectKind): string {
   const lines = text.split('\n')
-  const keys = lines.map((line) => headingKey(line.trim()))
+  const keys = lines.map((line) => headingKey(stripImportedLinePrefix(line).trim()))
   const lastPlaces = new Map(keys.map((key, at) => [key, at]))
   const standsAgain = (at: number) => keys[at] !== '' && (lastPlaces.get(keys[at] ?? '') ?? 0) > at
-  const isEntry = (at: number) => standsAgain(at) && (!lines[at + 1]?.trim() || standsAgain(at + 1))
   const headings = lines.flatMap((line, at) => (extractUnitHeading(line, kind) ? at : []))
-  const end = headings.findIndex((at) => !isEntry(at))
+  const below = (at: number) => lines.findIndex((line, place) => place > at && line.trim() !== '')
+  const isLast = (place: number) => keys[headings[place + 1] ?? -1] === keys[headings[0] ?? 0]
+  const end = headings.findIndex((at, place) => !standsAgain(at) || !(standsAgain(below(at)) || isLast(place)))
   const last = end > 1 ? (headings[end - 1] ?? -1) : -1
   return lines.filter((_, at) => at > last || !standsAgain(at)).join('\n')
 }
@@ -225,7 +213,7 @@ export function readOutline(rawText: string, kind: ProjectKind): Outline {
   const read = spreadTabbedRows(normalizeNovelText(rawText), kind).replace(BARE_RANGE, '$1第')
   const text = withoutEntries(withoutContentsTitles(read), kind).trim()
   if (!text) return { preface: '', volumes: [], units: [] }
-  const sections = splitSections(text, kind, true)
+  const { sections, notes } = splitPlan(text, kind)
   const hasUnits = sections.some(({ type }) => type === 'unit')
   if (!hasUnits) {
     const others = [
@@ -248,7 +236,7 @@ export function readOutline(rawText: string, kind: ProjectKind): Outline {
     const unit = { title: WORDS[kind].wholeOutline, content: text, conflict: extractOutlineConflict(text, kind) }
     return { preface: '', volumes: [{ title: volumeTitle, introduction: '' }], units: [{ ...unit, volumeTitle }] }
   }
-  const { preface, volumes } = toVolumes(readBlocks(sections, kind))
+  const { preface, volumes } = toVolumes(readBlocks(sections, kind), normalizeImportedUnitContent(notes))
   const units = volumes.flatMap(({ title: volumeTitle, units }) =>
     units.map(({ title, content }) => {
       const plot = content || title

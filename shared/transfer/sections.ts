@@ -3,7 +3,6 @@
 import type { ProjectKind } from '@shared/projects/types'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { normalizeLookupKey, readUnitTitle } from '@shared/text/unit-titles'
-import { uniqueBy } from '@shared/values'
 import {
   classifyVolumeHeading,
   extractUnitHeading,
@@ -12,11 +11,12 @@ import {
   normalizeOutlineHeadingForImport,
   POSSIBLE_HEADINGS,
   stripImportedLinePrefix,
+  volumeReader,
   withoutSeparators,
 } from '../text/headings'
 import { separateVolumesFromUnits } from './heading-lines'
 import { normalizeImportedUnitContent } from './imported-text'
-import { findOuterLines, findVolumeLines, type OuterLine } from './outer-lines'
+import { dividePlan } from './outer-lines'
 
 export interface TextUnit {
   title: string
@@ -29,8 +29,7 @@ export interface TextUnit {
 
 /** A heading with the text under it. The first section of a text has no heading. */
 export interface Section {
-  /** A part of a plan holds units or notes. */
-  type: 'start' | 'volume' | 'part' | 'unit'
+  type: 'start' | 'volume' | 'unit'
   title: string
   /** Of the title, as it stands. */
   line: string
@@ -61,6 +60,9 @@ function numbersOf({ number, last = number }: FoundHeading): number[] {
   return Array.from({ length: Math.min(last - number + 1, WIDEST_RANGE) }, (_, at) => number + at)
 }
 
+/** Each volume may count anew. */
+const placeOf = ({ volume, number = 0 }: Pick<FoundHeading, 'volume' | 'number'>) => volume * HIGHEST_NUMBER + number
+
 /**
  * The places of lines that only speak of another unit, such as - 第5章回收：戒指 below a heading without a list's mark, or
  * 第5章会揭晓船主是谁。 One that goes on with the numbers is a heading, and so are all that are listed where most are. Where
@@ -71,7 +73,6 @@ function findMentions(headings: readonly FoundHeading[]): Set<number> {
   const areMostListed = areMost(headings.filter(({ isListed }) => isListed))
   const areMostSentences = headings.length > 1 && areMost(headings.filter(({ isSentence }) => isSentence))
   const isDoubtful = ({ isListed, isSentence }: FoundHeading) => isSentence || (isListed && !areMostListed)
-  const placeOf = ({ volume, number = 0 }: Pick<FoundHeading, 'volume' | 'number'>) => volume * HIGHEST_NUMBER + number
   const plainPlaces = new Set(headings.filter((heading) => !isDoubtful(heading)).map(placeOf))
   const lastPlaces = new Map<number, number>()
   for (const [at, heading] of headings.entries()) {
@@ -84,7 +85,7 @@ function findMentions(headings: readonly FoundHeading[]): Set<number> {
   const mentions = headings.filter((heading, at) => {
     // Of sentences, the first one begins a plan only when the next heading goes on from it.
     const begins = before
-      ? before.volume !== heading.volume && heading.number === 1
+      ? before.volume !== heading.volume && heading.number === 1 && !heading.isListed
       : !heading.isSentence || follows(heading, headings[at + 1])
     const goesOn = begins || follows(before, heading)
     const isRepeated = opened.has(placeOf(heading)) || (lastPlaces.get(placeOf(heading)) ?? at) > at
@@ -104,17 +105,21 @@ function findMentions(headings: readonly FoundHeading[]): Set<number> {
   return new Set(mentions.map(({ index }) => index))
 }
 
-/** Right above 第1章, 第1-3章 起势 opens no chapter: it is a volume where the text has no others, else it stays text. */
+/**
+ * Right above 第1章, 第1-3章 起势 opens no chapter: it is a volume where the text has no others, else it stays text. So is 第一集
+ * where none has a text of its own.
+ */
 function withGroups(sections: readonly Section[]): Section[] {
   const hasVolumes = sections.some(({ type }) => type === 'volume')
+  const told = new Set(sections.flatMap(({ title, text }) => (text.trim() && readUnitTitle(title)?.unit) || []))
   let above = ''
   return sections.flatMap((section, at) => {
     const text = joinTexts(above, section.text)
     above = ''
-    const { number = 0, last } = readUnitTitle(section.title) ?? {}
-    const next = readUnitTitle(sections[at + 1]?.title ?? '')?.number ?? 0
-    const isGroup = last && section.type === 'unit' && !section.text.trim() && number <= next && next <= last
-    if (!isGroup) return { ...section, text }
+    const [own, next] = [section, sections[at + 1]].map((one) => readUnitTitle(one?.title ?? ''))
+    const isOuter = !hasVolumes && own && next && own.unit !== next.unit && !told.has(own.unit)
+    const isGroup = own?.last && next ? own.number <= next.number && next.number <= own.last : isOuter
+    if (!isGroup || section.text.trim()) return { ...section, text }
     const title = section.title.replace('：', ' ')
     if (!hasVolumes) return { ...section, type: 'volume', title, text }
     above = joinTexts(text.trim(), title)
@@ -142,20 +147,13 @@ function withoutDoubleHeadings(sections: readonly Section[]): Section[] {
   return kept
 }
 
-export function splitSections(rawText: string, kind: ProjectKind, isPlan = false): Section[] {
-  const headingOf = isPlan ? normalizeOutlineHeadingForImport : extractUnitHeading
-  const text = separateVolumesFromUnits(rawText, kind)
-  const possible = [...text.matchAll(POSSIBLE_HEADINGS)].map(({ 0: line, index }) => ({ line, index }))
-  const withOuter = (outer: readonly OuterLine[]) =>
-    uniqueBy([...outer, ...possible], ({ index }) => index).sort((a, b) => a.index - b.index)
-  const volumes = isPlan ? [] : findVolumeLines(text, kind)
-  const lines = withOuter(volumes)
+const linesOf = (text: string, pattern: RegExp) =>
+  [...text.matchAll(pattern)].map(({ 0: line, index }) => ({ line, index }))
+
+function findHeadings(text: string, kind: ProjectKind, headingOf: typeof extractUnitHeading): FoundHeading[] {
+  const lines = linesOf(text, POSSIBLE_HEADINGS)
   let volume = 0
   const headings = lines.flatMap(({ line, index }, at) => {
-    if (volumes.some((one) => one.index === index)) {
-      volume++
-      return []
-    }
     const { title, isSentence = false } = headingOf(line, kind) ?? {}
     if (title) {
       const { number, last } = readUnitTitle(title) ?? {}
@@ -167,34 +165,67 @@ export function splitSections(rawText: string, kind: ProjectKind, isPlan = false
     return []
   })
   const mentions = findMentions(headings)
-  const units = headings.filter(({ index }) => !mentions.has(index))
-  const outer = new Map((isPlan ? findOuterLines(text, units) : volumes).map((found) => [found.index, found]))
+  return headings.filter(({ index }) => !mentions.has(index))
+}
+
+export function splitSections(rawText: string, kind: ProjectKind): Section[] {
+  const text = separateVolumesFromUnits(rawText, kind)
+  const headings = new Set(findHeadings(text, kind, extractUnitHeading).map(({ index }) => index))
+  const readVolume = volumeReader(text, kind)
   const sections: Section[] = []
   let end = text.length
   let nextHeading = -1
   // From the last to the first: a doubtful volume counts only where the next line with text is a heading.
-  for (const { line, index } of withOuter([...outer.values()]).reverse()) {
+  for (const { line, index } of linesOf(text, POSSIBLE_HEADINGS).reverse()) {
     const textStart = index + line.length + 1
     const isBeforeHeading = () => nextHeading >= 0 && !withoutSeparators(text.slice(textStart, nextHeading)).trim()
-    const volume = isContentsTitle(line) ? undefined : classifyVolumeHeading(line, kind)
-    const isVolume = volume === 'named' || (volume === 'doubtful' && isBeforeHeading()) || outer.has(index)
-    const heading = mentions.has(index) ? undefined : headingOf(line, kind)
+    const volume = isContentsTitle(line) ? undefined : readVolume(line)
+    const isVolume = volume === 'named' || (volume === 'doubtful' && isBeforeHeading())
+    const heading = headings.has(index) ? extractUnitHeading(line, kind) : undefined
     const own = text.slice(textStart, end)
     if (isVolume) {
-      const title = collapseWhitespace(stripImportedLinePrefix(line))
-      const isPart = volume !== 'named' && outer.get(index)?.isGroup === false
-      sections.push({ type: isPart ? 'part' : 'volume', title, line, text: own })
+      sections.push({ type: 'volume', title: collapseWhitespace(stripImportedLinePrefix(line)), line, text: own })
     } else if (heading) {
       sections.push({ type: 'unit', title: heading.title, line, text: `${heading.inlineContent}\n${own}` })
     }
     if (isVolume || heading) end = index
-    nextHeading = isVolume || (heading && !volume) ? index : -1
+    nextHeading = heading && !volume ? index : -1
   }
-  const found = withoutDoubleHeadings([
-    { type: 'start', title: '', line: '', text: text.slice(0, end) },
-    ...sections.reverse(),
-  ])
-  return isPlan ? found : withGroups(found)
+  return withGroups(
+    withoutDoubleHeadings([{ type: 'start', title: '', line: '', text: text.slice(0, end) }, ...sections.reverse()]),
+  )
+}
+
+/** A range such as 第1-2集：退婚 opens no unit where one of its episodes is told alone. */
+function withoutCovered(headings: readonly FoundHeading[]): FoundHeading[] {
+  const single = new Set(headings.flatMap((heading) => (heading.last ? [] : placeOf(heading))))
+  return headings.filter(
+    (heading) => !heading.last || !numbersOf(heading).some((number) => single.has(placeOf({ ...heading, number }))),
+  )
+}
+
+/** The same for a plan. Its notes stand behind the last unit. */
+export function splitPlan(rawText: string, kind: ProjectKind): { sections: Section[]; notes: string } {
+  const text = separateVolumesFromUnits(rawText, kind)
+  const found = withoutCovered(findHeadings(text, kind, normalizeOutlineHeadingForImport))
+  const numbers = new Map(found.map(({ index, number = 0 }) => [index, number]))
+  const lines = linesOf(text, /^.*\S.*$/gm)
+  const { units, volumes, end } = dividePlan(
+    lines.map(({ line }) => line),
+    lines.map(({ index }) => numbers.get(index)),
+    kind,
+  )
+  const startOf = (at = end) => lines[at]?.index ?? text.length
+  const places = [...units, ...volumes].sort((a, b) => a - b)
+  const sections = places.map((at, place): Section => {
+    const line = lines[at]?.line ?? ''
+    const own = text.slice(startOf(at) + line.length + 1, startOf(places[place + 1]))
+    const heading = units.includes(at) && normalizeOutlineHeadingForImport(line, kind)
+    if (heading) return { type: 'unit', title: heading.title, line, text: `${heading.inlineContent}\n${own}` }
+    return { type: 'volume', title: collapseWhitespace(stripImportedLinePrefix(line)), line, text: own }
+  })
+  const start: Section = { type: 'start', title: '', line: '', text: text.slice(0, startOf(places[0])) }
+  return { sections: withoutDoubleHeadings([start, ...sections]), notes: text.slice(startOf()) }
 }
 
 /** What stands before the first chapter that has a name in place of a number, and these chapters. */

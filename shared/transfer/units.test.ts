@@ -102,7 +102,7 @@ test.each<[string, ProjectKind, string, Record<string, string>]>([
     'text under a volume heading',
     'novel',
     '第1章\n甲\n第二卷 云涌\n卷首语\n第2章\n乙\n第三卷\n待续',
-    { 第1章: '甲', 第2章: '卷首语\n乙\n待续' },
+    { 第1章: '甲', 第2章: '卷首语\n乙\n第三卷\n待续' },
   ],
   [
     'sentences that look like headings',
@@ -132,6 +132,12 @@ test.each<[string, ProjectKind, string, Record<string, string>]>([
       '第2章：震惊！全场沸腾': '乙',
       '第3章：“你是谁？”（二更）': '丙\n第一回中他赢过．\n第二回输了！他笑了。',
     },
+  ],
+  [
+    'stages of which its story speaks',
+    'novel',
+    '第1章 荒岛\n甲\n【第一阶段：存活】\n第2章 存活\n乙\n第二部\n第3章 离岛\n丙',
+    { '第1章：荒岛': '甲\n【第一阶段：存活】', '第2章：存活': '乙\n第二部', '第3章：离岛': '丙' },
   ],
   [
     'last words on a chapter, and names with blanks or in parts',
@@ -452,6 +458,19 @@ test.each<[string, string, [volume: string, title: string, content: string, intr
     'people behind the last chapter',
     '第一卷 渡口\n林晚归来。\n第1章 夜航\n她回到渡口。\n\n## 人物小传\n林晚：账房之女。',
     [['第一卷 渡口', '第1章：夜航', '她回到渡口。', '林晚归来。\n## 人物小传\n林晚：账房之女。']],
+  ],
+  [
+    'notes above a volume that counts anew',
+    '第一卷 渡口\n第1章 夜航\n她回到渡口。\n伏笔安排\n怀表。\n第二卷 海上\n第1章 对质\n船沉了。',
+    [
+      ['第一卷 渡口', '第1章：夜航', '她回到渡口。\n伏笔安排\n怀表。'],
+      ['第二卷 海上', '第1章：对质', '船沉了。'],
+    ],
+  ],
+  [
+    'a heading above those of the chapters behind the last one',
+    '### 第1章 夜航\n她回到渡口。\n#### 看点\n账本。\n## 商业价值\n适合投放。',
+    [['导入章节大纲', '第1章：夜航', '她回到渡口。\n#### 看点\n账本。', '## 商业价值\n适合投放。']],
   ],
   [
     'numbers alone',

@@ -117,24 +117,24 @@ function cutAtHeadings(text: string, kind: ProjectKind): CutText {
   const before = sections.slice(0, firstUnit)
   const units: TextUnit[] = []
   let volumeTitle = before.findLast(({ type }) => type === 'volume')?.title
-  // What stands under a volume's heading opens the next unit, or ends the last one.
-  let carried = ''
+  // What stands under a volume's heading opens the next unit, or ends the last one, there with the heading.
+  let carried: string[] = []
   for (const { type, title, text: own } of sections.slice(firstUnit)) {
     const { opening, named } = cutAtNames(own, kind)
     if (type === 'volume') {
       volumeTitle = title
-      carried = joinTexts(carried, opening)
+      carried.push(title, opening)
     }
     const before = units.at(-1)
     const isEnd = type === 'unit' && !opening && before && endsUnit(title, before.title)
     if (isEnd) before.content = joinTexts(before.content, title.replace('：', ' '))
     for (const unit of type === 'unit' && !isEnd ? [{ title, content: opening }, ...named] : named) {
-      units.push({ ...unit, content: joinTexts(carried, unit.content), volumeTitle })
-      carried = ''
+      units.push({ ...unit, content: joinTexts(...carried.toSpliced(-2, 1), unit.content), volumeTitle })
+      carried = []
     }
   }
   const last = units.at(-1)
-  if (last) last.content = joinTexts(last.content, carried)
+  if (last) last.content = joinTexts(last.content, ...carried)
   const prelude = withoutContentsTitles(before.map((section) => section.text).join(''))
   const cut = withoutContents({ prelude, units }, kind)
   return { ...cut, units: withoutInnerForewords(cut.units) }

@@ -5,9 +5,13 @@ import { createEmptySettingProposalDraft } from '@shared/assistant/proposals'
 import type { GlobalAssistantProposal, OutlineCreate } from '@shared/assistant/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import { collapseWhitespace } from '@shared/text/plain-text'
-import { NO_OTHER_WORD, parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
-import { findUnitTitle } from '@shared/text/unit-titles'
-import { findLinesOfNoUnit } from '@shared/transfer/outer-lines'
+import {
+  extractNumberedUnit,
+  NO_OTHER_WORD,
+  parseUnitNumberToken,
+  UNIT_NUMBER_TOKEN_PATTERN,
+} from '@shared/text/unit-numbers'
+import { findUnitStarts } from '@shared/transfer/outer-lines'
 import { extractOutlineConflict } from '@shared/transfer/outline-units'
 import { cutText, groupBy } from '@shared/values'
 
@@ -55,30 +59,38 @@ function compactOutlineTitleFromRawLine(rawLine: string): string {
   return rest ? `${prefix}：${cutText(firstSentence, MAX_TITLE_PART_LENGTH, '…')}` : prefix
 }
 
+/** Below the last episode, the author may speak to the assistant again. */
+const CLOSING_WORDS = /(?<=\n[^\S\n]*\n)以上(?:就?是|为).*\s*$/
+/** 帮我看看节奏, but not 沈念：我不嫁了, which is a plot. */
+const REQUEST = /^[^\n：:“”"]*[我你您请].*$/
+
+/** The only blank line of a list sets off what he asks. */
+function withoutRequest(list: string, heading: RegExp): string {
+  const [episodes = '', request = '', ...others] = list.trimEnd().split(/\n\s*\n/)
+  const areSeveral = episodes.split('\n').filter((line) => heading.test(line)).length > 1
+  const isRequest = areSeveral && others.length === 0 && REQUEST.test(request) && !heading.test(request)
+  return isRequest ? episodes : list
+}
+
 /** A line such as 第12集结尾：… looks like a heading too, so the blocks of one episode are joined. */
 export function parseRawEpisodeOutlineCreates(input: string): OutlineCreate[] {
-  const text = input.replace(/\r\n?/g, '\n')
+  const text = input.replace(/\r\n?/g, '\n').replace(CLOSING_WORDS, '')
   const headings = ANNOUNCEMENT.test(text) ? ANNOUNCED_HEADINGS : HEADINGS
   const lead = headings.first.exec(text)
   if (!lead) return []
   const { 0: before, index } = headings.asked.exec(text.slice(0, lead.index)) ?? lead
-  const blocks: { title: string; lines: string[] }[] = []
   const start = index + before.length
   // With what stands above the first episode: the stages of a plan go on from there.
-  const lines = [...text.slice(0, start).split('\n').slice(0, -1), ...text.slice(start).split('\n')]
-  const numbers = lines.flatMap((line, at): [number, number][] =>
-    headings.line.test(line) ? [[at, findUnitTitle(line)?.number ?? 0]] : [],
+  const list = withoutRequest(text.slice(start), headings.line)
+  const lines = [...text.slice(0, start).split('\n').slice(0, -1), ...list.split('\n')]
+  const found = lines.flatMap((line, at): [number, number][] =>
+    headings.line.test(line) ? [[at, extractNumberedUnit(line, '集') ?? 0]] : [],
   )
-  const outside = findLinesOfNoUnit(lines, new Map(numbers))
-  for (const [at, line] of lines.entries()) {
-    if (headings.line.test(line)) blocks.push({ title: compactOutlineTitleFromRawLine(line), lines: [] })
-    if (!outside.has(at)) blocks.at(-1)?.lines.push(line)
-  }
-  // Below a list without blank lines he speaks to the assistant again. Where it has some, they may part a plot.
-  const last = blocks.at(-1)
-  const end = last?.lines.findIndex((line) => !line.trim()) ?? -1
-  const others = blocks.slice(0, -1).flatMap(({ lines }) => lines)
-  if (last && end > 0 && others.length > 0 && others.every((line) => line.trim())) last.lines.length = end
+  const starts = [...findUnitStarts(lines, new Map(found))]
+  const blocks = starts.map(([at, start], index) => ({
+    title: compactOutlineTitleFromRawLine(lines[at] ?? ''),
+    lines: lines.slice(start, starts[index + 1]?.[1]),
+  }))
   const episodes = groupBy(blocks, ({ title }) => extractEpisodeKey(title))
   const hasEpisode = ([, first = '']: RegExpExecArray) => episodes.has(`episode:${parseUnitNumberToken(first)}`)
   // What stands for several episodes alone would be lost.
