@@ -1,10 +1,11 @@
 // Where the keyboard's focus goes when what held it is gone, and what a reader calls the kit's controls.
-import { aCharacter, aPayload } from '@shared/testing/builders'
-import type { Page } from 'playwright-core'
+import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
+import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openStudio } from './harness'
+import { chooseFromMore, clickChapter, manuscript, openChapter } from './harness/chapter-studio'
 import { button, field } from './harness/home'
-import { card, choosePanel, openPanel } from './harness/workbench'
+import { card, choosePanel, openPanel, save } from './harness/workbench'
 
 const focused = (page: Page) =>
   expect.poll(() =>
@@ -91,4 +92,73 @@ test('neither Escape nor Enter nor a step back drops or changes what stands in a
   await button(page, '离开').press('Enter')
   await focused(page).toBe('我的作品')
   expect(pageErrors).toEqual([])
+})
+
+test('an author who clicks between two sentences writes on, and sees what comes of it', async () => {
+  const textOf = (title: string) => Array.from({ length: 60 }, (_, at) => `<p>${title}第${at + 1}段。</p>`).join('')
+  const chapters = ['甲', '乙'].map((title) => aChapter({ id: title, title, content: textOf(title) }))
+  const inspirationEntries = Array.from({ length: 99 }, (_, at) => ({ id: `i${at}`, title: `灵感${at}` }))
+  const studio = await openStudio({ workspace: aPayload({ chapters, inspirationEntries }) })
+  const { page, cloud } = studio
+  const line = (text: string) => manuscript(studio).locator('p', { hasText: text })
+  const inView = (element: Locator) =>
+    expect.poll(async () => {
+      const { y = 0 } = (await element.boundingBox()) ?? {}
+      return y > 76 && y < 874
+    })
+  const leave = () => page.keyboard.press('Escape')
+  await openChapter(studio, '甲')
+  await line('第30段').click()
+  await page.keyboard.press('End')
+  const clicks: (() => Promise<unknown>)[] = [
+    () => chooseFromMore(studio, '章节信息').then(leave),
+    () => page.getByRole('button', { name: /^写作/ }).click().then(leave),
+    () => page.locator('footer').click(),
+    () => button(page, '新建分卷').click(),
+    () => page.getByRole('treeitem', { name: /^第一卷/ }).click(),
+    () =>
+      page
+        .getByRole('button', { name: /^上下文/ })
+        .click()
+        .then(leave),
+    () => button(page, '新会话').click(),
+    () => page.keyboard.press('Control+f').then(leave),
+  ]
+  for (const [at, click] of clicks.entries()) {
+    await click()
+    await page.getByRole('dialog').waitFor({ state: 'hidden' })
+    await page.keyboard.type('，')
+    await expect.poll(() => line('第30段').textContent()).toBe(`甲第30段。${'，'.repeat(at + 1)}`)
+  }
+
+  // Whoever has only read a chapter has it continued at its end.
+  await page.getByRole('treeitem', { name: /^第一卷/ }).click()
+  await clickChapter(studio, '乙')
+  const edit = { name: 'edit_chapter', arguments: { operation: 'replace', search: '乙第9段', content: '第九段' } }
+  cloud.queueReply('chapter-assistant', '<正文>\n船靠了岸。\n</正文>', { toolCalls: [edit] }, '改了一处。')
+  await button(page, '续写').click()
+  await page.keyboard.press('Enter')
+  await button(page, '插入光标').click()
+  await page.keyboard.type('灯灭了。')
+  await inView(line('船靠了岸。灯灭了。')).toBe(true)
+  expect(await manuscript(studio).locator('p').last().textContent()).toBe('船靠了岸。灯灭了。')
+  await field(page, '给创作助理的消息').fill('改一处')
+  await button(page, '发送').click()
+  await button(page, '采纳').click()
+  await inView(line('第九段')).toBe(true)
+  expect(await button(page, '插入光标').count()).toBe(1)
+
+  await button(page, '返回工作台').click()
+  await choosePanel(page, '灵感')
+  const list = page.locator('main > .body')
+  await list.evaluate((body) => body.scrollTo(0, 500))
+  await choosePanel(page, '章节正文')
+  await button(page, '返回工作台').click()
+  await expect.poll(() => list.evaluate(({ scrollTop }) => scrollTop)).toBe(500)
+  await button(page, '新建灵感').click()
+  await field(page, '灵感标题').fill('钟声')
+  await field(page, '灵感内容').fill('敲了十三下。')
+  await save(page)
+  await inView(card(page, '钟声')).toBe(true)
+  expect(studio.pageErrors).toEqual([])
 })

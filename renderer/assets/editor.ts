@@ -123,8 +123,10 @@ export function useAssetEditor<Entity extends AssetRecord, Form extends { name: 
     const problem = rules.problem?.(form.value)
     if (problem) return refuse(message, problem)
     const isNew = !record.value
-    if (!(await save())) return
+    const saved = await save()
+    if (!saved) return
     message.success(isNew ? kit.wording.created : kit.wording.updated)
+    if (isNew) store.setAssistantFocusTarget(kit.panel, saved.entityId)
     close()
   }
 

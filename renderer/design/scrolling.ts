@@ -1,4 +1,6 @@
 import type { EditorView } from '@tiptap/pm/view'
+import type { Ref } from 'vue'
+import { whileShown } from './while-shown'
 
 const isCalm = () => window.matchMedia('(prefers-reduced-motion: reduce)').matches
 
@@ -46,4 +48,28 @@ export function scrollToTop(area: HTMLElement, element: Element, offset: number)
   area.scrollTo({ top: Math.max(0, area.scrollTop + distance), behavior: isFar || isCalm() ? 'instant' : 'smooth' })
   // Only now are the paragraphs around it set, and their heights no estimates any more.
   if (isFar) requestAnimationFrame(() => (area.scrollTop += topIn(area, element) - offset))
+}
+
+/** How far each list was scrolled, by its work and its name. */
+const tops = new Map<string, number>()
+
+/** Whoever comes back to a list finds it as he left it, also when it grows to its length a moment later. */
+export function useKeptTop(list: Readonly<Ref<HTMLElement | null>>, name: string): void {
+  whileShown((signal) => {
+    const area = list.value
+    if (!area) return
+    const place = `${area.closest<HTMLElement>('[data-work]')?.dataset.work}/${name}`
+    const top = tops.get(place) ?? 0
+    area.scrollTop = top
+    let reached = area.scrollTop
+    const growth = new ResizeObserver(() => {
+      // The author, or what he has looked for, may be faster.
+      if (area.scrollTop !== reached || reached >= top) return growth.disconnect()
+      area.scrollTop = top
+      reached = area.scrollTop
+    })
+    for (const part of area.children) growth.observe(part)
+    area.addEventListener('scroll', () => tops.set(place, area.scrollTop), { passive: true, signal })
+    signal.addEventListener('abort', () => growth.disconnect())
+  })
 }

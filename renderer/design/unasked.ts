@@ -48,13 +48,14 @@ function isCommand({ target, key, isComposing, ctrlKey, metaKey, altKey, shiftKe
 }
 
 let lastInputAt = Number.NEGATIVE_INFINITY
-let wasCommand = false
-function note(isByCommand: boolean): void {
+let answeredUntil = Number.NEGATIVE_INFINITY
+/** What comes within `answerMs` is the answer to this input. */
+function note(answerMs: number): void {
   lastInputAt = performance.now()
-  wasCommand = isByCommand
+  answeredUntil = lastInputAt + answerMs
 }
 const isPausing = () => performance.now() - lastInputAt >= PAUSE_MS
-const hasJustAsked = () => !isInText() || (wasCommand && !isPausing())
+const hasJustAsked = () => !isInText() || performance.now() < answeredUntil
 
 function show(turn: Turn, isBeside = false): void {
   // Its keys would go to the one underneath.
@@ -143,7 +144,7 @@ function onKey(event: KeyboardEvent): void {
     take(event)
     if (key === 'Tab') enter(turn)
     else putAside(turn)
-  } else note(isCommand(event))
+  } else note(isCommand(event) ? PAUSE_MS : 0)
 }
 
 function onPress(event: MouseEvent): void {
@@ -154,12 +155,14 @@ function onPress(event: MouseEvent): void {
     take(event)
     putAside(turn)
   }
-  note(!isText(target) && !target.closest('.n-input'))
+  // Whoever has pressed a button waits for what comes of it, though his text has kept the keyboard.
+  if (target.closest('button, .n-dropdown-menu')) note(Number.POSITIVE_INFINITY)
+  else note(isText(target) || target.closest('.n-input') ? 0 : PAUSE_MS)
 }
 
 document.addEventListener('keydown', onKey, true)
 document.addEventListener('mousedown', onPress, true)
 // A step through the history comes from the browser's own buttons and keys.
-window.addEventListener('popstate', () => note(true))
+window.addEventListener('popstate', () => note(PAUSE_MS))
 // Words also come by voice, or out of the list of an input method.
-document.addEventListener('input', ({ target, isTrusted }) => isTrusted && isText(target) && note(false), true)
+document.addEventListener('input', ({ target, isTrusted }) => isTrusted && isText(target) && note(0), true)

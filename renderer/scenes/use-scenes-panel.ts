@@ -5,7 +5,6 @@ import type { AssetLibraryRow } from '@renderer/assets/library/rows'
 import { ASSET_KINDS } from '@shared/assets/kinds'
 import { buildAssetRetouchPrompt } from '@shared/assets/retouch-prompt'
 import type { SceneImageMode } from '@shared/scenes/image-modes'
-import { watch } from 'vue'
 import { useSceneBatch } from './batch'
 import { useSceneDescriptions } from './description'
 import { useSceneFamilies } from './families'
@@ -37,11 +36,7 @@ export function useScenesPanel() {
   })
 
   // A scene that another place points at has a card only inside its family.
-  watch(
-    () => library.focusedId,
-    (id) => id && families.open(store.sceneLocations.find((scene) => scene.id === id)?.familyId),
-    { immediate: true },
-  )
+  families.open(store.sceneLocations.find(({ id }) => id === library.focusedId)?.familyId)
 
   const showsFamilies = () => !families.opened && !library.isSelecting && !library.isSearching
 

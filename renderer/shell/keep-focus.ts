@@ -13,6 +13,14 @@ const REACHABLE = [
   ),
 ].join()
 
+/** Texts that are written at length. Nothing waits for them to be left, as it does with the fields of a form. */
+const WRITTEN = '[contenteditable="true"], [enterkeyhint="send"]'
+
+/** Rows take the arrow keys after a click, dialogs all keys, and what can be selected may be meant for the clipboard. */
+const needsNoKeyboard = (target: Element) =>
+  !target.closest('input, textarea, [data-row], [role="dialog"]') &&
+  (!!target.closest('button, .n-dropdown-menu') || getComputedStyle(target).userSelect === 'none')
+
 function placeOf(element: HTMLElement): Place {
   const steps: Place['steps'] = []
   let child: Element = element
@@ -60,7 +68,7 @@ function nearestTo({ element, steps }: Place, pages: Element): HTMLElement | und
 /**
  * The keyboard's focus is lost when its button is disabled while it works, when its element moves in a list, or when it
  * goes: a deleted row, a closed dialog, the page before. This gives it back, unless the author has gone elsewhere.
- * Someone who clicks is not concerned.
+ * Whoever clicks a button between two sentences does not lose it: he writes on, at once or when its dialog is closed.
  */
 export function keepKeyboardFocus(pages: Element): void {
   // The latest first, one for each layer: a dialog leads back to where it was opened.
@@ -81,6 +89,14 @@ export function keepKeyboardFocus(pages: Element): void {
   }
   document.addEventListener('keydown', onKey, true)
   document.addEventListener('pointerdown', onPointer, true)
+  // Only leaving the text ends an input method's work.
+  let isComposing = false
+  document.addEventListener('compositionstart', () => (isComposing = true))
+  document.addEventListener('compositionend', () => (isComposing = false))
+  document.addEventListener('mousedown', (event) => {
+    const isWriting = !isComposing && document.activeElement?.matches(WRITTEN)
+    if (isWriting && event.target instanceof Element && needsNoKeyboard(event.target)) event.preventDefault()
+  })
   document.addEventListener('focusin', ({ target }) => usesKeyboard && remember(target))
 
   let waiting = 0

@@ -137,6 +137,7 @@ const PANELS: Record<SidebarId, Panel> = {
     component: defineAsyncComponent(() => import('./inspiration/InspirationPanel.vue')),
     staysHere: STAYS_HERE,
     filters: true,
+    showsFocus: true,
   },
   characters: {
     group: '资产',

@@ -1,6 +1,7 @@
 // How a reply ends, and how a stored one comes back.
 import { nextMessageId } from '@renderer/ai/context/assistant-vocabulary'
 import type { AppliedEdit } from '@shared/ai/edits'
+import { findMarkedText } from '@shared/ai/text-marks'
 import type { ChapterAssistantMessage as Message } from '@shared/assistant/chapter-sessions'
 import { textTurn, withBrokenOffCalls } from '@shared/assistant/reply'
 import type { AssistantToolCall, AssistantTurn } from '@shared/assistant/types'
@@ -29,9 +30,15 @@ function formatUsedKnowledgeNotice(used: readonly AiRunKnowledge[]): string {
   return used.length > 0 ? NOTICE_START + formatUsedKnowledge(sources) : ''
 }
 
-/** False for a notice, and when all that it says is that it failed or was stopped. */
-export const hasUsableText = ({ isError, isNotice, isCanceled, content }: Message) =>
-  !isError && !isNotice && !(isCanceled && content === STOPPED)
+export const editCallsOf = ({ turns = [] }: Pick<Message, 'turns'>) =>
+  turns.flatMap(({ toolCalls }) => toolCalls).filter(({ toolName }) => toolName === 'edit_chapter')
+
+/** False for a notice, and when all that it says is that it failed, was stopped or has edited the text itself. */
+export const hasUsableText = (reply: Message) =>
+  !reply.isError &&
+  !reply.isNotice &&
+  !(reply.isCanceled && reply.content === STOPPED) &&
+  (editCallsOf(reply).length === 0 || !!findMarkedText(reply.content))
 
 export function completeAssistantReply(reply: Message, finalText: string, used: readonly AiRunKnowledge[]): Message {
   const text = finalText.trim() || splitKnowledgeNotice(reply.content).text

@@ -20,7 +20,7 @@ import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { asText } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { saidBefore } from '../said-before'
-import { splitKnowledgeNotice } from './replies'
+import { editCallsOf, splitKnowledgeNotice } from './replies'
 
 const CHAPTER_TEXT_LIMIT = 8000
 const DOCUMENT_TEXT_LIMIT = 12_000
@@ -69,10 +69,9 @@ function withPlaces(history: Turn['history'], { chapters }: ProjectWorkspace, op
 }
 
 /** “再短一点” and “撤回刚才的” speak of words that stand in no reply. */
-function editsOf({ turns = [] }: ChapterAssistantMessage): SaidEdit[] {
-  const calls = turns.flatMap(({ toolCalls }) => toolCalls)
-  return calls
-    .filter(({ toolName, status }) => toolName === 'edit_chapter' && status === 'done')
+function editsOf(message: ChapterAssistantMessage): SaidEdit[] {
+  return editCallsOf(message)
+    .filter(({ status }) => status === 'done')
     .map(({ args }) => {
       const { operation, target, search, target_type: type = 'text', content } = args
       const isWholeQuote = operation === 'replace' && type === 'text'

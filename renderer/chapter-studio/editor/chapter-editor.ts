@@ -311,6 +311,8 @@ export function createChapterEditor(events: ChapterEditorEvents) {
     if (editor.isEditable) {
       composition.abandon()
       flushEditorContent()
+      // The author sees it, and writes on behind it.
+      editor.view.focus()
       editor.view.dispatch(insertionStep(editor.state, request))
       flushEditorContent()
       if (request.mode === 'replace-selection')

@@ -120,7 +120,7 @@ function besideParagraph({ $from: { parent, parentOffset }, empty }: Selection, 
 /** What has replaced the selection is remembered in its place, so that another suggestion replaces this one. */
 export function insertionStep(state: EditorState, { mode, content }: InsertionRequest): Transaction {
   const target = insertionTarget(state, mode)
-  const text = mode === 'cursor' ? besideParagraph(target, content) : content
+  const text = mode === 'replace-selection' ? content : besideParagraph(target, content)
   const step = replaceSelectionByText(closeHistory(state.tr).setSelection(target), text).scrollIntoView()
   return mode === 'replace-selection'
     ? step.setMeta(SAVED_SELECTION, { from: target.from, to: step.selection.to })

@@ -32,6 +32,8 @@ export function useTextPlaces(
   /** What happens before a text is in its place tells nothing. */
   let placed: DocumentKey | undefined
   let isCaretSeen = false
+  /** Where the page has put the cursor, and not the author. */
+  let given: Selection | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
 
   function keep(): void {
@@ -56,7 +58,8 @@ export function useTextPlaces(
 
   function setCaret(position: number): void {
     const { doc, tr } = editor.state
-    view.dispatch(tr.setSelection(Selection.near(doc.resolve(Math.min(position, doc.content.size)), -1)))
+    given = Selection.near(doc.resolve(Math.min(position, doc.content.size)), -1)
+    view.dispatch(tr.setSelection(given))
   }
 
   /** How far the cursor is from the middle of the window, unless it is in view. */
@@ -91,6 +94,18 @@ export function useTextPlaces(
     }
   }
 
+  function followChange(): () => Promise<void> {
+    const { doc } = editor.state
+    const key = openKey()
+    return async () => {
+      await nextTick()
+      const start = key === openKey() ? doc.content.findDiffStart(editor.state.doc.content) : null
+      if (start === null) return
+      setCaret(start)
+      editor.commands.scrollIntoView()
+    }
+  }
+
   // A larger type, or a narrower page, has fewer words above the fold.
   watch(area, (frame, _, onCleanup) => {
     if (!frame) return
@@ -101,6 +116,17 @@ export function useTextPlaces(
     onCleanup(() => resizes.disconnect())
   })
   for (const event of ['update', 'selectionUpdate'] as const) editor.on(event, remember)
+  // By itself the editor only scrolls while it has the keyboard.
+  editor.on('transaction', ({ transaction }) => {
+    const frame = area.value
+    if (transaction.scrolledIntoView && frame && !view.hasFocus()) frame.scrollTop += distanceOfCaret(frame)
+  })
   onScopeDispose(keep)
-  return { remember, restore: () => restore() }
+  return {
+    remember,
+    restore: () => restore(),
+    followChange,
+    isCaretChosen: () =>
+      !!area.value && !distanceOfCaret(area.value) && !isFresh(editor.state) && !given?.eq(editor.state.selection),
+  }
 }

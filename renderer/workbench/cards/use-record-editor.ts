@@ -49,10 +49,13 @@ export function useRecordEditor<Entity extends { id: string }, Form extends obje
     if (!((await followed.mayReplace(confirm)) && show.value)) return
     // A record that went while its form was open is made again: what was typed must not be lost.
     const isNew = !record.value
+    const before = new Set(records().map(({ id }) => id))
     if (isNew) create(form.value)
     else update(editedId.value, form.value)
     message.success(isNew ? created : updated)
     show.value = false
+    const made = records().find(({ id }) => !before.has(id))
+    if (made && store.activePanel !== 'chapters') store.setAssistantFocusTarget(store.activePanel, made.id)
   }
 
   return { show, editedId, open, submit }

@@ -1,4 +1,3 @@
-import { whileShown } from '@renderer/design/while-shown'
 import { useProject } from '@renderer/store/use-project'
 import { linkChapters } from '@shared/chapters/outline-summary'
 import type { OutlineVolume } from '@shared/outline/types'
@@ -11,7 +10,7 @@ const HEAD_HEIGHT = 40
 
 /** How each work's outline was left, for the next look at it. */
 const views = new Map<string, ReturnType<typeof freshView>>()
-const freshView = () => ({ folded: shallowReactive(new Set<string>()), chosenId: ref(''), top: 0 })
+const freshView = () => ({ folded: shallowReactive(new Set<string>()), chosenId: ref('') })
 
 function viewOf(projectId: string) {
   const view = views.get(projectId) ?? freshView()
@@ -22,8 +21,7 @@ function viewOf(projectId: string) {
 /** The outline as rows: which are folded away, which is chosen, and their reordering. */
 export function useOutlineList(list: Readonly<Ref<HTMLElement | null>>) {
   const { store, words } = useProject()
-  const view = viewOf(store.selectedProjectId)
-  const { folded, chosenId } = view
+  const { folded, chosenId } = viewOf(store.selectedProjectId)
   const soughtVolumeId = ref('')
   const draggedId = ref('')
   const dropTargetId = ref('')
@@ -143,13 +141,6 @@ export function useOutlineList(list: Readonly<Ref<HTMLElement | null>>) {
     },
     { immediate: true },
   )
-
-  whileShown((signal) => {
-    const area = list.value?.parentElement
-    if (!area) return
-    area.scrollTop = view.top
-    area.addEventListener('scroll', () => (view.top = area.scrollTop), { passive: true, signal })
-  })
 
   return {
     sections,
