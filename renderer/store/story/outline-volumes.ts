@@ -1,6 +1,7 @@
-import type { OutlineVolume } from '@shared/outline/types'
+import type { OutlineVolume, PlanPart } from '@shared/outline/types'
 import { createOutlineVolume as buildVolume } from '@shared/outline/volumes'
 import { normalizeVolumeWordTarget } from '@shared/outline/word-targets'
+import { nowIso } from '@shared/values'
 import { fitVolume } from '@shared/workspace/normalize'
 import type { StoreCore } from '../core'
 import { removeById, resolveVolumeId, updateById } from '../core/lists'
@@ -45,6 +46,18 @@ export function createOutlineVolumes({ state, workspaces, persistence, changePro
     })
   }
 
+  /** From now on, requests go by this text. */
+  function noteRewritten(volumeId: string, part: PlanPart, projectId: string) {
+    const update = (volume: OutlineVolume) => ({
+      ...volume,
+      rewrittenAt: { ...volume.rewrittenAt, [part]: nowIso() },
+    })
+    changeProject(projectId, (held) => ({
+      ...held,
+      outlineVolumes: updateById(held.outlineVolumes, volumeId, update),
+    }))
+  }
+
   /** Only a volume without items and chapters, and never the last one. */
   function canDeleteOutlineVolume(volumeId: string): boolean {
     const { outlineVolumes, outlineItems, chapters } = workspaces.getProjectWorkspace(selectedProjectId.value)
@@ -61,5 +74,5 @@ export function createOutlineVolumes({ state, workspaces, persistence, changePro
     return changeProject(projectId, (held) => ({ ...held, outlineVolumes }))
   }
 
-  return { createOutlineVolume, updateOutlineVolume, canDeleteOutlineVolume, deleteOutlineVolume }
+  return { createOutlineVolume, updateOutlineVolume, noteRewritten, canDeleteOutlineVolume, deleteOutlineVolume }
 }
