@@ -8,7 +8,7 @@ import { nearestWithin } from '@shared/ai/context-budget'
 import type { PlanPart } from '@shared/outline/types'
 import { isBlank } from '@shared/stand-ins/texts'
 import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
-import { errorMessage, pickFields } from '@shared/values'
+import { errorMessage, nowIso, pickFields } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed, shallowReactive } from 'vue'
 import type { AiEnhanceField, AiEnhanceValue } from './ai-enhance'
@@ -93,7 +93,7 @@ export function usePlanUpdate() {
 
   /** Once the author has changed a text himself. Requests go by it from then on, unless he says that the plot is the same. */
   async function followPlan(volumeId: string, part: PlanPart, before: string): Promise<void> {
-    const { selectedProjectId } = store
+    const { selectedProjectId: projectId } = store
     const texts = planTexts(store)
     const own = texts.find(({ id }) => id === `${volumeId}/${part}`)
     const others = texts.filter((text) => text !== own)
@@ -106,7 +106,7 @@ export function usePlanUpdate() {
       negativeText: '没有，只改了文字',
     })
     if (answer === 'negative') return
-    store.noteRewritten(volumeId, part, selectedProjectId)
+    store.updateOutlineVolume(volumeId, { rewrittenAt: { [part]: nowIso() } }, { projectId })
     if (answer) await propose(own, before, nearestWithin(others, 0, roomOnLine(ROOM)))
   }
 

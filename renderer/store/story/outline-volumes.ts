@@ -1,13 +1,12 @@
-import type { OutlineVolume, PlanPart } from '@shared/outline/types'
+import type { OutlineVolume } from '@shared/outline/types'
 import { createOutlineVolume as buildVolume } from '@shared/outline/volumes'
 import { normalizeVolumeWordTarget } from '@shared/outline/word-targets'
-import { nowIso } from '@shared/values'
 import { fitVolume } from '@shared/workspace/normalize'
 import type { StoreCore } from '../core'
 import { removeById, resolveVolumeId, updateById } from '../core/lists'
 import { optionalText, type UpdateOptions } from './fields'
 
-type OutlineVolumeFields = Partial<Pick<OutlineVolume, 'title' | 'wordTarget' | 'summary'>>
+type OutlineVolumeFields = Partial<Pick<OutlineVolume, 'title' | 'wordTarget' | 'summary' | 'rewrittenAt'>>
 
 export type OutlineVolumes = ReturnType<typeof createOutlineVolumes>
 
@@ -38,24 +37,13 @@ export function createOutlineVolumes({ state, workspaces, persistence, changePro
       title: fields.title?.trim() || volume.title,
       summary: optionalText(fields.summary, volume.summary, fromForm),
       wordTarget: fields.wordTarget ?? volume.wordTarget,
+      rewrittenAt: fields.rewrittenAt ? { ...volume.rewrittenAt, ...fields.rewrittenAt } : volume.rewrittenAt,
     })
     changeProject(projectId, (held) => {
       const position = held.outlineVolumes.findIndex(({ id }) => id === volumeId)
       const update = (volume: OutlineVolume) => fitVolume(changed(volume), position, kind)
       return { ...held, outlineVolumes: updateById(held.outlineVolumes, volumeId, update) }
     })
-  }
-
-  /** From now on, requests go by this text. */
-  function noteRewritten(volumeId: string, part: PlanPart, projectId: string) {
-    const update = (volume: OutlineVolume) => ({
-      ...volume,
-      rewrittenAt: { ...volume.rewrittenAt, [part]: nowIso() },
-    })
-    changeProject(projectId, (held) => ({
-      ...held,
-      outlineVolumes: updateById(held.outlineVolumes, volumeId, update),
-    }))
   }
 
   /** Only a volume without items and chapters, and never the last one. */
@@ -74,5 +62,5 @@ export function createOutlineVolumes({ state, workspaces, persistence, changePro
     return changeProject(projectId, (held) => ({ ...held, outlineVolumes }))
   }
 
-  return { createOutlineVolume, updateOutlineVolume, noteRewritten, canDeleteOutlineVolume, deleteOutlineVolume }
+  return { createOutlineVolume, updateOutlineVolume, canDeleteOutlineVolume, deleteOutlineVolume }
 }
