@@ -26,6 +26,8 @@ const planText = (id: string, title: string, text: string, write: (text: string)
 
 /** What is written here was proposed, so it counts as no new word of the author. */
 function planTexts(store: AppStore) {
+  const chapters = store.chapters.filter(({ id }) => store.getChapterWordCount(id) > 0)
+  const written = new Set(chapters.map(({ outlineItemId }) => outlineItemId))
   return [
     ...store.outlineVolumes.flatMap(({ id, title, summary, workflowDocuments }) => [
       planText(`${id}/summary`, `《${title}》的摘要`, summary, (text) =>
@@ -43,11 +45,13 @@ function planTexts(store: AppStore) {
     ...store.plotThreads.map(({ id, title, description }) =>
       planText(id, `线索“${title}”`, description, (text) => store.updatePlotThread(id, { description: text })),
     ),
+    ...store.outlineItems
+      .filter(({ id }) => !written.has(id))
+      .map(({ id, title, summary }) =>
+        planText(id, `大纲“${title}”`, summary, (text) => store.updateOutlineItem(id, { summary: text })),
+      ),
     ...store.characters.map(({ id, name, description }) =>
       planText(id, `角色“${name}”`, description, (text) => store.updateCharacter(id, { description: text })),
-    ),
-    ...store.outlineItems.map(({ id, title, summary }) =>
-      planText(id, `大纲“${title}”`, summary, (text) => store.updateOutlineItem(id, { summary: text })),
     ),
   ].filter(({ text }) => !isBlank(text))
 }
@@ -115,6 +119,7 @@ export function usePlanUpdate() {
       const target = key in values && planTexts(store).find((text) => text.id === id)
       if (target) target.write(target.text.replaceAll(String(original), () => String(suggested)))
     }
+    message.success('其他资料已更新')
     preview.show = false
   }
 
