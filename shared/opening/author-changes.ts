@@ -83,8 +83,8 @@ function rewrittenTexts({ outlineVolumes, worldviewEntries, characters }: Projec
     ...characters.map(({ name, rewrittenAt: at }) => ({ name: `角色“${name}”`, at })),
   ]
   const latest = texts.flatMap(({ name, at }) => (at ? { name, at } : [])).sort((a, b) => b.at.localeCompare(a.at))
-  const names = latest.slice(0, TOLD_OF_EACH).map(({ name }) => name)
-  return names.length > 0 ? [[`剧情照改写过的写，越靠前的越新：${names.join('、')}`, () => true]] : []
+  const names = latest.map(({ name }) => name).join('、')
+  return names ? [[`剧情照改写过的写，越靠前的越新：${names}`, () => true]] : []
 }
 
 /** What is there again, or goes without saying, isn't told. */

@@ -52,7 +52,7 @@ export function createCharacters(core: StoreCore, unread: ImageUnread) {
     const leftName =
       held && nameLeftInText({ ...held, evidence: held.sourceEvidence }, fields.name, book.characters, book)
     const tags = leftName ? [...fields.tags, { label: ALIAS_TAG_PREFIX + leftName }] : fields.tags
-    const isRewritten = held && fields.description?.trim() && fields.description.trim() !== held.description
+    const isRewritten = held && fields.description?.trim() && fields.description.trim() !== held.description.trim()
     updateCharacter(id, { ...fields, tags, ...(isRewritten && { rewrittenAt: nowIso() }) })
     if (tags.length === 0)
       changeProject(selectedProjectId.value, (workspace) => ({

@@ -12,6 +12,7 @@ interface Saving<Entity, Form> {
   refusal(form: Form): string | false
   create(form: Form): unknown
   update(id: string, form: Form): unknown
+  /** Like the next, read when it is shown. */
   created: string
   updated: string
 }
