@@ -109,7 +109,9 @@ export function applyStageResult(
     number: stage.otherDrafts.length + 1,
     isConfirmed: false,
     draftMarkdown,
-    structuredPatch: isRevision ? reviseSettled(former.structuredPatch, patch, draftMarkdown) : patch,
+    structuredPatch: isRevision
+      ? reviseSettled(former.structuredPatch, patch, draftMarkdown, former.draftMarkdown)
+      : patch,
     confirmationQuestion: answer.confirmationQuestion || DEFAULT_CONFIRMATION_QUESTION,
   })
   noteFeedback(stage, 'assistant', answer.confirmationQuestion)
