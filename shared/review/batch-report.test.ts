@@ -129,6 +129,16 @@ test('what the author has judged to be no problem is found as such by later deep
   expect(dismissedIn(second.report)).toEqual([])
 })
 
+test('a review of more episodes than a ledger holds is stored', () => {
+  const report = aReport()
+  const entry = { chapterTitle: '集', phase: 'setup', intensity: 5, rewardStrength: 'none', evidence: [] }
+  const emotionRhythmLedger = Array.from({ length: 305 }, (_, at) => ({ ...entry, chapterId: `e${at}` }) as never)
+  const globalReview = { findings: [], emotionRhythmLedger } as unknown as RangeReview
+  const applied = { specialtyId: 'pattern-emotion-hook', taskId: 't', episodes } as const
+  applySpecialtyReviewToBatchReport(report, applied, { globalReview, auditEvents: [] })
+  expect(isShortDramaReviewBatchReport(report)).toBe(true)
+})
+
 test.each([
   [[2, 9], 'none', []],
   [[2, 9, 4], 'none', ['连续无明确情绪回报']],
