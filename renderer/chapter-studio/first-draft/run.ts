@@ -56,6 +56,8 @@ function manuscriptOf(outcome: AiStreamOutcome<StageResult<'draft' | 'repair'>>,
 
 function formatUsedKnowledgeNotice({ usedKnowledge }: AiRunMeta): string {
   const names = usedKnowledge
+    // The program's own rules for writing are no source to an author.
+    .filter(({ documentId }) => !documentId.startsWith('skill'))
     .slice(0, NAMED_KNOWLEDGE_LIMIT)
     .map(({ title, sourceLabel }) => `《${title || '未命名知识'}》${sourceLabel && `（${sourceLabel}）`}`)
   return names.length > 0 ? `本次使用知识来源：${names.join('、')}` : ''
