@@ -2,6 +2,7 @@ import { startStore } from '@renderer/testing/store-fixture'
 import { createProjectWorkspaceSeed } from '@shared/opening/blank-seed'
 import { mergeStoryOpening } from '@shared/opening/merge-opening'
 import { createProjectWorkspaceSeedFromStoryOpening } from '@shared/opening/opening-seed'
+import { readOpeningStageDraft } from '@shared/opening/stage-draft'
 import { writtenText } from '@shared/stand-ins/texts'
 import { aWorkspace } from '@shared/testing/builders'
 import { asRecord } from '@shared/values'
@@ -10,6 +11,7 @@ import { ref } from 'vue'
 import { extractOutlineItemsFromMarkdown, normalizeEpisodeTitle } from './drama-patches'
 import { buildWizardValues, createWizardForm } from './form'
 import { buildLocalShortDramaOpeningResult } from './local-drama-opening'
+import { applyStageResult, CAST_STAGE, createOpeningStages } from './opening-stages'
 import { createProjectCreation } from './project-creation'
 import { reviseSettled } from './revise-settled'
 
@@ -165,7 +167,7 @@ test('a revision that lists only its changes keeps whom its draft still tells', 
   }
   const revised = { characters: [person('沈砚', '改成账房'), person('陈默')] }
   const draft = '## 角色：林晚\n老高的戏份并入陈默。\n**沈砚**：账房\n- 陈默\n1. 周屿（盟友）'
-  expect(reviseSettled(settled, revised, draft, '')).toEqual({
+  expect(reviseSettled(settled, revised, draft)).toEqual({
     coreRules: ['账不过夜'],
     characters: [person('林晚'), person('周屿'), person('沈砚', '改成账房'), person('陈默')],
   })
@@ -175,14 +177,19 @@ test.each([
   ['whole', ['周屿', '林昭', '陈默']],
   ['of the changes', ['林昭', '陈默']],
 ])('whoever was deleted or renamed does not come back by a note, in a list that is %s', (_, listed) => {
+  const stage = createOpeningStages('short-drama').find(({ id }) => id === CAST_STAGE)!
   const person = (name: string) => ({ name, description: name === '陈默' ? '掌柜的戏并到他身上' : '' })
-  const settled = { characters: ['林晚', '老高', '周屿'].map(person), stages: { 一: '退婚', 二: '夜查', 三: '和解' } }
-  const revised = { characters: listed.map(person), stages: { 一: '退婚', 终: '真相' } }
-  const former = '1. 林晚：女主\n2. 老高：掌柜\n3. 周屿：盟友'
-  const draft = '- 林晚 → 林昭\n- 老高：已删除，戏份并入陈默\n2. 周屿：盟友'
-  const { characters, stages } = asRecord(reviseSettled(settled, revised, draft, former))
+  const answer = (draftMarkdown: string, names: string[], stages: object) =>
+    applyStageResult(
+      stage,
+      readOpeningStageDraft({ draftMarkdown, structuredPatch: { characters: names.map(person), stages } }),
+      { isRevision: true, isCut: false, basis: '' },
+    )
+  answer('1. 林晚：女主\n2. 老高：掌柜\n3. 周屿：盟友', ['林晚', '老高', '周屿'], { 一: '退婚', 二: '夜查' })
+  answer('- 林晚 → 林昭\n- 老高：已删除，戏份并入陈默\n2. 周屿：盟友', listed, { 一: '退婚', 终: '真相' })
+  const { characters, stages } = asRecord(stage.structuredPatch)
   expect(characters).toEqual(['周屿', '林昭', '陈默'].map(person))
-  expect(stages).toEqual(revised.stages)
+  expect(stages).toEqual({ 一: '退婚', 终: '真相' })
 })
 
 test('a revision keeps the episodes that its draft still tells, however it sets them', () => {
@@ -190,7 +197,7 @@ test('a revision keeps the episodes that its draft still tells, however it sets 
   const settled = { episodeOutlines: [...told, { title: '第4集：删去', summary: '' }] }
   const revised = { episodeOutlines: [{ title: '第5集：真相', summary: '新的剧情' }] }
   const draft = '| 第1集 | 雨夜 | 退婚 |\n## 第2集《旧账》\n### 第 3 集 · 船票\n## 第5集：真相'
-  expect(reviseSettled(settled, revised, draft, '')).toEqual({ episodeOutlines: [...told, ...revised.episodeOutlines] })
+  expect(reviseSettled(settled, revised, draft)).toEqual({ episodeOutlines: [...told, ...revised.episodeOutlines] })
 })
 
 const episodes = (told: string, ...names: string[]) =>
@@ -212,7 +219,6 @@ test.each([
     { episodeOutlines: episodes('旧', ...before.split(' ')) },
     { episodeOutlines: revised.filter((_episode, at) => listed.includes(String(at + 1))) },
     draft,
-    '',
   )
   const { outlineItems } = build({ 'drama-outline': asRecord(patch) }, draft)
   expect(outlineItems.map(({ title, summary }) => [title[1], summary.at(-1)].join(''))).toEqual(
@@ -223,7 +229,7 @@ test.each([
 test('a revised episode is told anew, also where only the first list had numbers', () => {
   const draft = '### 第1集：雨夜\n一句话\n### 第2集：对质\n一句话'
   const revised = { episodeOutlines: [{ title: '对质', summary: '新' }] }
-  const patch = asRecord(reviseSettled({ episodeOutlines: episodes('旧', '雨夜', '对质') }, revised, draft, ''))
+  const patch = asRecord(reviseSettled({ episodeOutlines: episodes('旧', '雨夜', '对质') }, revised, draft))
   expect(build({ 'drama-outline': patch }, draft).outlineItems).toMatchObject([
     { summary: '雨夜旧' },
     { summary: '新' },

@@ -88,6 +88,15 @@ export function noteFeedback(stage: OpeningStageState, role: OpeningFeedback['ro
   if (content && !isRepeated) stage.feedbackHistory.push({ role, content, createdAt: nowIso() })
 }
 
+function linesInBoth(draft: string, former: string): string {
+  const textOf = (line: string) => line.replace(/^[\s\d.、]+/, '')
+  const held = new Set(former.split('\n').map(textOf))
+  return draft
+    .split('\n')
+    .filter((line) => held.has(textOf(line)))
+    .join('\n')
+}
+
 interface StageAnswer {
   /** It was asked to change the draft that was there. */
   isRevision: boolean
@@ -104,14 +113,14 @@ export function applyStageResult(
   const former = draftOf(stage)
   const draftMarkdown = answer.draftMarkdown || former.draftMarkdown
   const patch = answer.structuredPatch ?? former.structuredPatch
+  // A line that is new may note of somebody that he is deleted, or called otherwise now.
+  const told = stage.id === CAST_STAGE ? linesInBoth(draftMarkdown, former.draftMarkdown) : draftMarkdown
   if (former.draftMarkdown) stage.otherDrafts.push(former)
   Object.assign(stage, answer, made, {
     number: stage.otherDrafts.length + 1,
     isConfirmed: false,
     draftMarkdown,
-    structuredPatch: isRevision
-      ? reviseSettled(former.structuredPatch, patch, draftMarkdown, former.draftMarkdown)
-      : patch,
+    structuredPatch: isRevision ? reviseSettled(former.structuredPatch, patch, told) : patch,
     confirmationQuestion: answer.confirmationQuestion || DEFAULT_CONFIRMATION_QUESTION,
   })
   noteFeedback(stage, 'assistant', answer.confirmationQuestion)

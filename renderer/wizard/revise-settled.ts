@@ -1,6 +1,6 @@
 // A revision may list only what it has changed. What its draft still tells stays as it was settled before.
 import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber, hasOwnName } from '@shared/text/episode-titles'
-import { isRecord, recordList, scalarText, type UnknownRecord } from '@shared/values'
+import { isRecord, isSameValue, recordList, scalarText, type UnknownRecord } from '@shared/values'
 
 type Settled = UnknownRecord | unknown[]
 
@@ -21,12 +21,10 @@ export function beginsWithName(text: string, name: string): boolean {
   return letters.length > 0 && new RegExp(`^${inOrder}(?![\\p{L}\\p{N}])`, 'u').test(text)
 }
 
-const withoutListMarks = (line: string) => line.replaceAll('*', '').replace(/^[\s#>\-•|\d.、)）【]+/, '')
-
 /** A draft tells of somebody where a line begins with the name alone: 老高的戏份并入陈默 tells that he is gone. */
 function linesTelling(name: string, draft: string): string[] {
   const leadsLine = (line: string) => {
-    const words = withoutListMarks(line)
+    const words = line.replaceAll('*', '').replace(/^[\s#>\-•|\d.、)）【]+/, '')
     const episode = cleanEpisodeTitleBody(words).replace(/^[\s|｜·、《「“]+/, '')
     const unlabelled = [words, words.replace(/^\S{1,8}?[：:]\s*/, ''), episode]
     return unlabelled.some((text) => beginsWithName(text, name))
@@ -55,40 +53,30 @@ function isEpisodeKept(settled: UnknownRecord, revised: UnknownRecord[], draft: 
   })
 }
 
-/** Whether nothing is left of what the former draft told under the name. 老高：已删除 is new. */
-function hasGone(name: string, draft: string, former: string): boolean {
-  const told = linesTelling(name, former).map(withoutListMarks)
-  const lines = new Set(linesTelling(name, draft).map(withoutListMarks))
-  return told.length > 0 && !told.some((line) => lines.has(line))
-}
-
 /** Whoever repeats what has not changed lists all there is. */
-function isComplete(settled: object, revised: object): boolean {
-  const held = new Set(Object.values(settled).map((value) => JSON.stringify(value)))
-  return Object.values(revised).some((value) => held.has(JSON.stringify(value)))
-}
+const isComplete = (settled: object, revised: object) =>
+  Object.values(revised).some((value) => Object.values(settled).some((held) => isSameValue(held, value)))
 
-function reviseList(settled: UnknownRecord[], revised: UnknownRecord[], draft: string, former: string) {
+function reviseList(settled: UnknownRecord[], revised: UnknownRecord[], draft: string): UnknownRecord[] {
   const keyOf = (entry: UnknownRecord) => namesOf(entry).join('\n')
   const changed = new Set(revised.map(keyOf))
-  const isTold = (name: string) => linesTelling(name, draft).length > 0 && !hasGone(name, draft, former)
   const isKept = (entry: UnknownRecord) =>
     episodeNumberOf(entry) === undefined
-      ? !isComplete(settled, revised) && !changed.has(keyOf(entry)) && namesOf(entry).every(isTold)
+      ? !isComplete(settled, revised) &&
+        !changed.has(keyOf(entry)) &&
+        namesOf(entry).every((name) => linesTelling(name, draft).length > 0)
       : isEpisodeKept(entry, revised, draft)
   return [...settled.filter(isKept), ...revised]
 }
 
-function reviseMember(settled: unknown, revised: unknown, draft: string, former: string): unknown {
-  if (recordList(settled).length > 0) return reviseList(recordList(settled), recordList(revised), draft, former)
-  if (!isRecord(settled) || !isRecord(revised)) return revised ?? settled
-  return isComplete(settled, revised) ? revised : reviseSettled(settled, revised, draft, former)
+function reviseMember(settled: unknown, revised: unknown, draft: string): unknown {
+  if (recordList(settled).length > 0) return reviseList(recordList(settled), recordList(revised), draft)
+  const isPartial = isRecord(settled) && isRecord(revised) && !isComplete(settled, revised)
+  return isPartial ? reviseSettled(settled, revised, draft) : (revised ?? settled)
 }
 
-export function reviseSettled(settled: Settled, revised: Settled, draft: string, former: string): Settled {
+export function reviseSettled(settled: Settled, revised: Settled, draft: string): Settled {
   if (Array.isArray(settled) || Array.isArray(revised)) return revised
-  const members = Object.entries(settled)
-    .filter(([name]) => name in revised || !hasGone(name, draft, former))
-    .map(([name, value]) => [name, reviseMember(value, revised[name], draft, former)])
+  const members = Object.entries(settled).map(([name, value]) => [name, reviseMember(value, revised[name], draft)])
   return { ...revised, ...Object.fromEntries(members) }
 }
