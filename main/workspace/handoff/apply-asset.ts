@@ -62,14 +62,6 @@ function unitedTags(current: Row, labels: unknown): CharacterTag[] {
   return normalizeCharacterTags(tags.filter(({ label }) => label === form || !isFormTag(label)))
 }
 
-/** Of the project's chapters, in their order. */
-type Titles = readonly string[]
-
-const readTitles = (db: SqliteDatabase, projectId: string): Titles =>
-  statement(db, 'SELECT title FROM chapters WHERE project_id = ? ORDER BY sort_order')
-    .all(projectId)
-    .map(({ title }) => cellText(title).trim())
-
 // A card knows only the chapters of its own job. Where else the asset appears was found by others.
 
 function unitedTitles(stored: unknown, titles: unknown): string[] {
@@ -81,15 +73,7 @@ function unitedEvidence(stored: unknown, found: unknown): UnknownRecord[] {
   return uniqueBy([...recordList(stored), ...recordList(found)], passageOf)
 }
 
-function firstSeen(held: UnknownRecord, given: UnknownRecord, titles: Titles): string {
-  const seen = ({ firstSeenTitle, chapterTitles }: UnknownRecord) => ({
-    firstSeenTitle: cellText(firstSeenTitle),
-    chapterTitles: trimmedList(chapterTitles),
-  })
-  return firstSeenIn(seen(held), seen(given), titles)
-}
-
-function mergedProfile(stored: unknown, profile: unknown, titles: Titles, isRepair: boolean): UnknownRecord {
+function mergedProfile(stored: unknown, profile: unknown, titles: string[], isRepair: boolean): UnknownRecord {
   const [held, given] = [asRecord(parseJson(stored)), asRecord(profile)]
   if (isRepair) return { ...held, ...given }
   return {
@@ -98,12 +82,12 @@ function mergedProfile(stored: unknown, profile: unknown, titles: Titles, isRepa
     importance: held.importance ?? given.importance,
     ageProfile: hasMeaningfulCharacterAgeProfile(held.ageProfile) ? held.ageProfile : given.ageProfile,
     sourceEvidence: unitedEvidence(held.sourceEvidence, given.sourceEvidence),
-    firstSeenTitle: firstSeen(held, given, titles),
+    firstSeenTitle: firstSeenIn(held, given, titles),
     chapterTitles: unitedTitles(held.chapterTitles, given.chapterTitles),
   }
 }
 
-function characterColumns(card: AssetMutationPayload, titles: Titles, current: Row = {}, isRepair = false): Row {
+function characterColumns(card: AssetMutationPayload, titles: string[], current: Row = {}, isRepair = false): Row {
   return {
     role: card.role,
     appearance_description: card.appearanceDescription,
@@ -115,7 +99,7 @@ function characterColumns(card: AssetMutationPayload, titles: Titles, current: R
   }
 }
 
-function sceneColumns(card: AssetMutationPayload, titles: Titles, current: Row = {}): Row {
+function sceneColumns(card: AssetMutationPayload, titles: string[], current: Row = {}): Row {
   const held = { firstSeenTitle: current.first_seen_title, chapterTitles: parseJson(current.chapter_titles_json) }
   const found = card.evidence.map((entry) => ({ ...entry, snippet: entry.quote }))
   return {
@@ -124,13 +108,13 @@ function sceneColumns(card: AssetMutationPayload, titles: Titles, current: Row =
     importance: card.importance,
     evidence_json: JSON.stringify(unitedEvidence(parseJson(current.evidence_json), found)),
     chapter_titles_json: JSON.stringify(unitedTitles(held.chapterTitles, card.chapterTitles)),
-    first_seen_title: firstSeen(held, { firstSeenTitle: card.chapterTitles[0] }, titles),
+    first_seen_title: firstSeenIn(held, { firstSeenTitle: card.chapterTitles[0] }, titles),
     updated_at: nowIso(),
     created_at: current.created_at ?? nowIso(),
   }
 }
 
-function propColumns(card: AssetMutationPayload, titles: Titles, current: Row = {}): Row {
+function propColumns(card: AssetMutationPayload, titles: string[], current: Row = {}): Row {
   return {
     ...sceneColumns(card, titles, current),
     aliases_json: JSON.stringify(
@@ -163,12 +147,14 @@ export function applyAssetMutation(db: SqliteDatabase, mutation: AssetMutation, 
   const current = readAssetRow(db, entityType, projectId, entityId)
   if (baseline) assertRepairable(db, mutation, current, baseline)
 
+  const chapters = statement(db, 'SELECT title FROM chapters WHERE project_id = ? ORDER BY sort_order').all(projectId)
+  const titles = trimmedList(chapters.map(({ title }) => title))
   const columns = {
     name: payload.name,
     description: baseline
       ? payload.description
       : filledDescription(cellText(current?.description), payload.description),
-    ...COLUMNS_OF[entityType](payload, readTitles(db, projectId), current, baseline !== undefined),
+    ...COLUMNS_OF[entityType](payload, titles, current, baseline !== undefined),
   }
   const isGiven = (column: string, value: unknown) =>
     value !== undefined && (baseline || (value !== '' && !(WORDS.includes(column) && isSet(current?.[column]))))
