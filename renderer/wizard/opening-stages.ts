@@ -88,12 +88,13 @@ export function noteFeedback(stage: OpeningStageState, role: OpeningFeedback['ro
   if (content && !isRepeated) stage.feedbackHistory.push({ role, content, createdAt: nowIso() })
 }
 
-function linesInBoth(draft: string, former: string): string {
+/** A new line below the headings may note of somebody that he is deleted, or called otherwise now. */
+function withoutNewNotes(draft: string, former: string): string {
   const textOf = (line: string) => line.replace(/^[\s\d.、]+/, '')
   const held = new Set(former.split('\n').map(textOf))
   return draft
     .split('\n')
-    .filter((line) => held.has(textOf(line)))
+    .filter((line) => line.startsWith('#') || held.has(textOf(line)))
     .join('\n')
 }
 
@@ -113,8 +114,7 @@ export function applyStageResult(
   const former = draftOf(stage)
   const draftMarkdown = answer.draftMarkdown || former.draftMarkdown
   const patch = answer.structuredPatch ?? former.structuredPatch
-  // A line that is new may note of somebody that he is deleted, or called otherwise now.
-  const told = stage.id === CAST_STAGE ? linesInBoth(draftMarkdown, former.draftMarkdown) : draftMarkdown
+  const told = stage.id === CAST_STAGE ? withoutNewNotes(draftMarkdown, former.draftMarkdown) : draftMarkdown
   if (former.draftMarkdown) stage.otherDrafts.push(former)
   Object.assign(stage, answer, made, {
     number: stage.otherDrafts.length + 1,

@@ -71,8 +71,9 @@ function reviseList(settled: UnknownRecord[], revised: UnknownRecord[], draft: s
 
 function reviseMember(settled: unknown, revised: unknown, draft: string): unknown {
   if (recordList(settled).length > 0) return reviseList(recordList(settled), recordList(revised), draft)
-  const isPartial = isRecord(settled) && isRecord(revised) && !isComplete(settled, revised)
-  return isPartial ? reviseSettled(settled, revised, draft) : (revised ?? settled)
+  if (!isRecord(settled) || !isRecord(revised)) return revised ?? settled
+  const members = Object.entries(reviseSettled(settled, revised, draft))
+  return Object.fromEntries(members.filter(([name]) => name in revised || !isComplete(settled, revised)))
 }
 
 export function reviseSettled(settled: Settled, revised: Settled, draft: string): Settled {

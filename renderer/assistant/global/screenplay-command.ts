@@ -19,7 +19,7 @@ async function textToReview({ store, workspace, at: { projectId } }: RunScope, b
 export async function runScreenplayCommand(scope: RunScope, command: SkillCommandActivation, run: TrackedRun) {
   const { screenplayTask: task = 'screenplay-create', screenplaySpecialty: specialty, body = '' } = command
   const { id: projectId, title, genre } = scope.project
-  const sourceText = specialty && (await textToReview(scope, body))
+  const sourceText = specialty ? await textToReview(scope, body) : ''
   if (specialty && !sourceText) throw new Error('请把要审阅的剧本正文写在命令后面')
   const reviewed = specialty && { specialty, sourceText }
   const evidence = specialty === 'dialogue-diagnostic' ? buildShortDramaDialogueLocalEvidence(sourceText) : undefined
