@@ -14,7 +14,7 @@ const REACHABLE = [
 ].join()
 
 /** The manuscript, its title, and messages to an assistant: whoever writes there comes back after a click. */
-const WRITTEN = '[contenteditable="true"], [enterkeyhint]'
+const writtenText = () => document.querySelector<HTMLElement>(':is([contenteditable="true"], [enterkeyhint]):focus')
 
 /** Rows take the arrow keys after a click, dialogs all keys, and what can be selected may be meant for the clipboard. */
 const needsNoKeyboard = (target: Element) =>
@@ -90,8 +90,8 @@ export function keepKeyboardFocus(pages: Element): void {
   document.addEventListener('keydown', onKey, true)
   document.addEventListener('pointerdown', onPointer, true)
   document.addEventListener('mousedown', (event) => {
-    const { activeElement: text } = document
-    if (!(text instanceof HTMLElement && text.matches(WRITTEN) && needsNoKeyboard(event.target as Element))) return
+    const text = writtenText()
+    if (!text || !needsNoKeyboard(event.target as Element)) return
     event.preventDefault()
     // Only leaving the text ends an input method's work, and takes a title.
     text.blur()
