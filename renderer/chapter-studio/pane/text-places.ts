@@ -107,8 +107,7 @@ export function useTextPlaces(
 
   /** A text that goes on from the last line belongs behind that, unless the author sees his cursor elsewhere. */
   function insertionMode(isContinuation: boolean): 'append' | 'cursor' {
-    const { selection } = editor.state
-    const isOwn = !isFresh(editor.state) && !given?.eq(selection)
+    const isOwn = !isFresh(editor.state) && !given?.eq(editor.state.selection)
     return isOwn && !(isContinuation && area.value && distanceOfCaret(area.value)) ? 'cursor' : 'append'
   }
 
@@ -128,10 +127,5 @@ export function useTextPlaces(
     if (transaction.scrolledIntoView && frame && !view.hasFocus()) frame.scrollTop += distanceOfCaret(frame)
   })
   onScopeDispose(keep)
-  return {
-    remember,
-    restore: () => restore(),
-    showChange,
-    insertionMode,
-  }
+  return { remember, restore: () => restore(), showChange, insertionMode }
 }
