@@ -166,7 +166,7 @@ export function readStage(text: string): { word: string; number: number } | unde
   const [label = ''] = STAGE.exec(text) ?? []
   const [token = ''] = STAGE_NUMBER.exec(label) ?? []
   const word = label.replace(token, '').replace(/\s/g, '')
-  return word ? { word, number: parseUnitNumberToken(token) ?? ORDER.indexOf(token) } : undefined
+  return word ? { word, number: parseUnitNumberToken(token) ?? ORDER.indexOf(token) + 1 } : undefined
 }
 
 /** A "doubtful" line may as well be a scene's heading or a speaker's words: it counts only right before a heading. */

@@ -209,23 +209,34 @@ export function splitPlan(rawText: string, kind: ProjectKind): { sections: Secti
   const text = separateVolumesFromUnits(rawText, kind)
   const found = withoutCovered(findHeadings(text, kind, normalizeOutlineHeadingForImport))
   const numbers = new Map(found.map(({ index, number = 0 }) => [index, number]))
-  const lines = linesOf(text, /^.*\S.*$/gm)
+  const lines = linesOf(text, /^.*$/gm)
   const { units, volumes, end } = dividePlan(
     lines.map(({ line }) => line),
     lines.map(({ index }) => numbers.get(index)),
     kind,
   )
-  const startOf = (at = end) => lines[at]?.index ?? text.length
-  const places = [...units, ...volumes].sort((a, b) => a - b)
-  const sections = places.map((at, place): Section => {
-    const line = lines[at]?.line ?? ''
-    const own = text.slice(startOf(at) + line.length + 1, startOf(places[place + 1]))
-    const heading = units.includes(at) && normalizeOutlineHeadingForImport(line, kind)
-    if (heading) return { type: 'unit', title: heading.title, line, text: `${heading.inlineContent}\n${own}` }
-    return { type: 'volume', title: collapseWhitespace(stripImportedLinePrefix(line)), line, text: own }
-  })
-  const start: Section = { type: 'start', title: '', line: '', text: text.slice(0, startOf(places[0])) }
-  return { sections: withoutDoubleHeadings([start, ...sections]), notes: text.slice(startOf()) }
+  const places = [...units.flatMap(({ at, others }) => [at, ...others]), ...volumes, end].sort((a, b) => a - b)
+  const linesFrom = (start: number, next = places.find((at) => at >= start)) =>
+    lines.slice(start, next).map(({ line }) => line)
+  const headingAt = (at: number) => normalizeOutlineHeadingForImport(lines[at]?.line ?? '', kind)
+  const sections = [...units, ...volumes.map((at) => ({ at, others: undefined }))]
+    .sort((a, b) => a.at - b.at)
+    .map(({ at, others }): Section => {
+      const line = lines[at]?.line ?? ''
+      if (!others) {
+        const title = collapseWhitespace(stripImportedLinePrefix(line))
+        return { type: 'volume', title, line, text: linesFrom(at + 1).join('\n') }
+      }
+      const { title = '' } = headingAt(at) ?? {}
+      const parts = [at, ...others].sort((a, b) => a - b).flatMap((part) => {
+        const heading = headingAt(part)
+        const [, name = ''] = heading?.title.split('：') ?? []
+        return [heading?.inlineContent || (title.includes(name) ? '' : name), ...linesFrom(part + 1)]
+      })
+      return { type: 'unit', title, line, text: parts.join('\n') }
+    })
+  const start: Section = { type: 'start', title: '', line: '', text: linesFrom(0).join('\n') }
+  return { sections: withoutDoubleHeadings([start, ...sections]), notes: linesFrom(end, lines.length).join('\n') }
 }
 
 /** What stands before the first chapter that has a name in place of a number, and these chapters. */
