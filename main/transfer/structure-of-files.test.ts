@@ -70,19 +70,23 @@ describe('an outline', () => {
   })
 
   test.each([
-    [
-      '一、剧情速览\n第1集：她走了。\n第2集：他来了。\n\n二、分集大纲',
-      '她走了。\n退婚\n',
-      '他来了。\n二、分集大纲\n领证\n',
-    ],
-    ['第1集 她走了。\n第2集 他来了。\n', '她走了。\n退婚\n', '他来了。\n领证\n'],
-    ['## 速览\n### 第1集\n她走了。\n### 第2集\n他来了。\n## 分集', '她走了。\n退婚\n', '他来了。\n## 分集\n领证\n'],
+    ['一、剧情速览\n第1集：她走了。\n第2集：他来了。\n\n二、分集大纲', '她走了。\n', '他来了。\n二、分集大纲\n'],
+    ['第1集 她走了。\n第2集 他来了。\n', '她走了。\n', '他来了。\n'],
+    ['## 速览\n### 第1集\n她走了。\n### 第2集\n他来了。\n## 分集', '她走了。\n', '他来了。\n## 分集\n'],
     ['## 分集目录\n- 第1集：退婚\n- 第2集：领证\n## 分集详情', '', ''],
   ])('tells an episode once, with all of its plots: %s', async (overview, first, second) => {
-    const volumes = await outline(`${overview}\n### 第1集：退婚\n她撕了婚书。\n### 第2集：领证\n两人领证。`)
-    expect(volumes.map(({ items }) => items.map((item) => item.split('|')[1]))).toEqual([
-      [`${first}她撕了婚书。`, `${second}两人领证。`],
+    const text = `${overview}\n第一阶段：相识\n### 第1集：退婚\n她撕了婚书。\n第二阶段：相知\n### 第2集：领证\n两人领证。`
+    expect((await outline(text)).map(({ title, items }) => [title, ...items])).toEqual([
+      ['第一阶段：相识', `第1集：退婚|${first}她撕了婚书。`],
+      ['第二阶段：相知', `第2集：领证|${second}两人领证。`],
     ])
+    const stored = parseEpisodeOutlineDocument(text).map(({ content }) => content)
+    expect(stored).toEqual([expect.stringContaining('她撕了婚书。'), expect.stringContaining('两人领证。')])
+  })
+
+  test('keeps both of two episodes that bear one number', async () => {
+    const [volume] = await outline('第1集：退婚\n她走了。\n第2集：领证\n他来了。\n第1集：出走\n雨停了。\n第4集：年会\n船来了。')
+    expect(volume?.items.map((item) => item.split('|')[0])).toEqual(['第1集：退婚', '第2集：领证', '第1集：出走', '第4集：年会'])
   })
 
   test('of ranges is a plan of groups, and a range among single episodes an item of its own', async () => {

@@ -76,26 +76,25 @@ export function parseEpisodeOutlineDocument(rawText: string, fileName = ''): Imp
   if (!text.trim()) return []
   const lines = text.split('\n')
   const headings = new Map(findHeadings(lines).map(({ heading, start }) => [start, heading]))
-  const [first = -1] = headings.keys()
-  if (first < 0) {
+  if (headings.size === 0) {
     const spread = spreadOutlineTables(text)
     if (spread !== text) return parseEpisodeOutlineDocument(spread, fileName)
     const episodeNumber = extractEpisodeNumberFromFileName(fileName)
     return episodeNumber ? [episodeOf({ episodeNumber, title: `第${episodeNumber}集` }, text)] : []
   }
 
-  const numbers = new Map([...headings].map(([at, { episodeNumber }]) => [at, episodeNumber]))
-  const seen = new Set<number>()
-  return tellEpisodes(lines, numbers)
-    .map(({ at, start, text }, index) => {
-      const heading = headings.get(at)!
-      const { episodeNumber } = heading
-      if (seen.has(episodeNumber)) throw new Error(`集纲中出现重复集数：第${episodeNumber}集。请合并后重新导入。`)
-      seen.add(episodeNumber)
-      const above = index === 0 ? lines.slice(0, start).join('\n').trim() : ''
-      return episodeOf(heading, above ? `${above}\n\n${text}` : text)
-    })
-    .sort((a, b) => a.episodeNumber - b.episodeNumber)
+  const told = tellEpisodes(lines, new Map([...headings].map(([at, { episodeNumber }]) => [at, episodeNumber])))
+  let above = told.get(-1)?.trim()
+  const episodes = new Map<number, ImportedEpisodeOutline>()
+  for (const [at, own] of told) {
+    const heading = headings.get(at)
+    if (!heading) continue
+    const { episodeNumber } = heading
+    if (episodes.has(episodeNumber)) throw new Error(`集纲中出现重复集数：第${episodeNumber}集。请合并后重新导入。`)
+    episodes.set(episodeNumber, episodeOf(heading, above ? `${above}\n\n${own}` : own))
+    above = ''
+  }
+  return [...episodes.values()].sort((a, b) => a.episodeNumber - b.episodeNumber)
 }
 
 /** What a work says of its outline. */

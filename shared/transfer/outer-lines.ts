@@ -23,12 +23,12 @@ interface OuterLine extends Count {
   mayBePart: boolean
 }
 
-/** A line that looks like the heading of a unit. */
-interface Heading {
-  at: number
-  number: number
-  /** How often a later volume has begun to count anew. */
-  season: number
+/** Headings of units whose numbers go up. Where a later volume counts anew, the `offset` is added. */
+interface Telling {
+  headings: { at: number; number: number }[]
+  offset: number
+  /** Below a name such as 付费点设计. */
+  isNote: boolean
 }
 
 interface ToldUnit {
@@ -49,12 +49,12 @@ const NOTES =
 /** What a plan calls its units. */
 const PLAN = /分[集章]|[集大细]纲/
 
-const isText = (line: string) => line.trim() !== ''
 const plainLine = (line = '') => line.trim().replace(MARKS, '')
 const namesNotes = (line = '') => NOTES.exec(plainLine(line))?.slice(1).some(Boolean) === true
 const LOWEST = 7
 /** Of a Markdown heading. Any other line stands below them all. */
 const depthOf = (line = '') => /^#+/.exec(line)?.[0].length ?? LOWEST
+const isMarkdown = (line: string) => depthOf(line) < LOWEST
 const numeralOf = (line = '') =>
   parseUnitNumberToken(/^([一二三四五六七八九十]+)[、.．]/.exec(plainLine(line))?.[1] ?? '') ?? 0
 /** 一、开局 */
@@ -74,26 +74,30 @@ function readCount(line: string): Count | undefined {
 /** The same for 第二卷 and 第三卷, and for 一、闪婚（1-20集） and 二、掉马（21-50集）. Nothing for an ordinary line. */
 export const formOf = (line = ''): string | undefined => readCount(line)?.form
 
-/** Runs of headings whose numbers go up, or begin anew in a later volume. */
-function findTellings(lines: readonly string[], numbers: Numbers, kind: ProjectKind): Heading[][] {
-  const tellings: Heading[][] = []
-  let before: Heading | undefined
+function findTellings(lines: readonly string[], numbers: Numbers, kind: ProjectKind): Telling[] {
+  const tellings: Telling[] = []
+  let telling: Telling | undefined
   for (const [at, number] of numbers.entries()) {
     if (number === undefined) continue
-    const isLater = (line: string) =>
-      (readStage(plainLine(line))?.number ?? 0) > 1 ||
-      (kind === 'novel' && depthOf(line) < depthOf(lines[at]) && !PLAN.test(line))
-    const above = lines.slice((before?.at ?? 0) + 1, at)
+    const last = telling?.headings.at(-1)
+    const above = lines.slice((last?.at ?? -1) + 1, at).filter((line) => line.trim())
+    const opener = above.findLast((line) => namesNotes(line) || formOf(line) || isMarkdown(line) || PLAN.test(line))
+    const isVolume = kind === 'novel' && depthOf(opener) < depthOf(lines[at]) && !PLAN.test(opener ?? '')
+    const growth = last && telling ? number + telling.offset - last.number : 1
     // 第1章 开学 and 第一章 right below it are one heading.
-    const isLower = before && (number < before.number || (number === before.number && above.some(isText)))
-    const isAnew = isLower && number === 1 && above.some(isLater)
+    const isLower = growth < 0 || (growth === 0 && above.length > 0)
+    const isAnew = isLower && number === 1 && (isVolume || (readStage(plainLine(opener))?.number ?? 0) > 1)
+    if (telling && last && isAnew) telling.offset = last.number
     // 第9集 goes on from 第8集, also where a line between them tells 第4集 again.
-    const telling = isAnew
-      ? tellings.at(-1)
-      : (tellings.findLast((told) => told.at(-1)?.number === number - 1) ?? (isLower ? undefined : tellings.at(-1)))
-    before = { at, number, season: (telling?.at(-1)?.season ?? 0) + Number(isAnew ?? false) }
-    if (telling) telling.push(before)
-    else tellings.push([before])
+    else
+      telling =
+        tellings.findLast(({ headings, offset }) => headings.at(-1)?.number === number + offset - 1) ??
+        (isLower ? undefined : telling)
+    if (!telling) {
+      telling = { headings: [], offset: 0, isNote: namesNotes(opener) || NOTES.test(plainLine(above.at(-1))) }
+      tellings.push(telling)
+    }
+    telling.headings.push({ at, number: number + telling.offset })
   }
   return tellings
 }
@@ -102,36 +106,32 @@ function findTellings(lines: readonly string[], numbers: Numbers, kind: ProjectK
  * A plan may tell its units several times. The longest telling has the most of them, then the most lines; what another one
  * repeats makes no second unit. Of a single heading at the end both may be meant: its number may be wrong.
  */
-function findUnits(lines: readonly string[], numbers: Numbers, kind: ProjectKind): { units: ToldUnit[]; last: number } {
-  const tellings = findTellings(lines, numbers, kind)
-  const lengthOf = (telling: readonly Heading[]) => (telling.at(-1)?.at ?? 0) - (telling[0]?.at ?? 0)
-  const longest = tellings.toSorted((a, b) => b.length - a.length || lengthOf(b) - lengthOf(a))
+function findUnits(lines: readonly string[], numbers: Numbers, kind: ProjectKind) {
+  const tellings = findTellings(lines, numbers, kind).map(({ headings, isNote }) => ({
+    headings,
+    isNote,
+    first: headings[0]?.at ?? 0,
+    last: headings.at(-1)?.at ?? 0,
+  }))
+  const end = Math.max(...tellings.map(({ last }) => last))
+  const longest = tellings.sort((a, b) => b.headings.length - a.headings.length || b.last - b.first - a.last + a.first)
   const units: ToldUnit[] = []
-  const told = new Map<string, ToldUnit>()
-  let last = -1
-  for (const telling of longest) {
-    const found = telling.map(({ at, number, season }) => ({ at, key: `${season} ${number}` }))
-    const isAgain = found.every(({ key }) => told.has(key))
-    if (isAgain && isNote(lines, numbers, found[0]?.at ?? 0)) continue
-    last = Math.max(last, found.at(-1)?.at ?? 0)
-    const isDoubtful = telling.length === 1 && telling === tellings.at(-1) && lines.slice(last + 1).some(isText)
-    for (const { at, key } of found) {
-      const unit = told.get(key)
-      if (unit && isAgain && !isDoubtful) unit.others.push(at)
-      else {
-        units.push({ at, others: [] })
-        if (!unit) told.set(key, units.at(-1)!)
-      }
+  const told = new Map<number, ToldUnit>()
+  /** The one at the end of the plan. */
+  let lowest = { first: 0, last: -1 }
+  for (const { headings, isNote, first, last } of longest) {
+    const isAgain = headings.every(({ number }) => told.has(number))
+    if (isAgain && isNote) continue
+    if (last > lowest.last) lowest = { first, last }
+    const isDoubtful = first === end && lines.slice(first + 1).some((line) => line.trim())
+    for (const { at, number } of headings) {
+      const unit = isAgain && !isDoubtful ? told.get(number) : undefined
+      if (unit) unit.others.push(at)
+      else units.push({ at, others: [] })
+      if (!told.has(number)) told.set(number, units.at(-1)!)
     }
   }
-  return { units: units.sort((a, b) => a.at - b.at), last }
-}
-
-/** Whether the headings from there on stand below a name of notes. */
-function isNote(lines: readonly string[], numbers: Numbers, at: number): boolean {
-  const above = lines.slice(numbers.findLastIndex((number, place) => place < at && number !== undefined) + 1, at)
-  const name = above.findLast((line) => namesNotes(line) || formOf(line) || depthOf(line) < LOWEST || PLAN.test(line))
-  return namesNotes(name) || NOTES.test(plainLine(above.findLast(isText)))
+  return { units: units.sort((a, b) => a.at - b.at), ...lowest }
 }
 
 /** From the last one above the first unit on. Where several stand between the same units, they are beats of a plot. */
@@ -169,10 +169,10 @@ function findVolumes(lines: readonly string[], units: readonly ToldUnit[], kind:
 }
 
 /** Below all units: at a name of theirs, or where a proposal goes on. */
-function findNotes(lines: readonly string[], first: number, volumes: readonly number[], last: number): number {
+function findNotes(lines: readonly string[], volumes: readonly number[], first: number, last: number): number {
   const above = lines.slice(0, first)
   const depth = depthOf(lines[last])
-  const height = depth < LOWEST ? depth - 1 : depthOf(above.findLast((line) => depthOf(line) < LOWEST)) % LOWEST
+  const height = depth < LOWEST ? depth - 1 : depthOf(above.findLast(isMarkdown)) % LOWEST
   const lastPart = numeralOf([...above, ...volumes.map((at) => lines[at] ?? '')].findLast(numeralOf))
   // Notes may speak of 第一卷 again.
   const newVolumes = uniqueBy(volumes, (at) => JSON.stringify(readCount(lines[at] ?? '')))
@@ -180,7 +180,7 @@ function findNotes(lines: readonly string[], first: number, volumes: readonly nu
   const rest = lines.slice(start)
   const notes = rest.findIndex((line, at) => {
     const isNextPart = lastPart > 0 && numeralOf(line) === lastPart + 1 && !rest.slice(0, at).some(numeralOf)
-    const isHigh = depthOf(line) <= height || (depthOf(line) < LOWEST && NOTES.test(plainLine(line)))
+    const isHigh = depthOf(line) <= height || (isMarkdown(line) && NOTES.test(plainLine(line)))
     // Each unit may have such a line.
     return isNextPart || ((isHigh || namesNotes(line)) && lines.indexOf(line, first) === start + at)
   })
@@ -189,33 +189,25 @@ function findNotes(lines: readonly string[], first: number, volumes: readonly nu
 
 /** Which lines open a unit or a volume, and where the notes begin. `numbers` has those of what looks like a unit's heading. */
 export function dividePlan(lines: readonly string[], numbers: Numbers, kind: ProjectKind) {
-  const { units, last } = findUnits(lines, numbers, kind)
+  const { units, first, last } = findUnits(lines, numbers, kind)
   const volumes = findVolumes(lines, units, kind)
-  const end = findNotes(lines, units[0]?.at ?? 0, volumes, last)
+  const end = findNotes(lines, volumes, first, last)
   return { units, volumes: volumes.filter((at) => at < end), end }
 }
 
-interface ToldEpisode {
-  /** The line of its heading. */
-  at: number
-  /** Its first line: a stage may stand above it. */
-  start: number
-  text: string
-}
-
-/** With all that the plan tells of each. */
-export function tellEpisodes(lines: readonly string[], headings: ReadonlyMap<number, number>): ToldEpisode[] {
+/** What tells of each episode, by the place of its heading, and of none, by -1. */
+export function tellEpisodes(lines: readonly string[], headings: ReadonlyMap<number, number>): Map<number, string> {
   const numbers = lines.map((_, at) => headings.get(at))
   const { units, volumes } = dividePlan(lines, numbers, 'short-drama')
-  const places = units.flatMap(({ at, others }) => [at, ...others]).sort((a, b) => a - b)
-  const starts = places.map((at, place) => {
-    const before = places[place - 1] ?? -1
-    return volumes.find((volume) => before < volume && volume < at) ?? at
-  })
-  const episodes = units.map(({ at, others }) => {
-    const parts = [at, ...others].map((part) => places.indexOf(part)).sort((a, b) => a - b)
-    const text = parts.flatMap((part) => lines.slice(starts[part], starts[part + 1])).join('\n')
-    return { at, start: starts[parts[0] ?? 0] ?? at, text }
-  })
-  return episodes.sort((a, b) => a.start - b.start)
+  const owners = new Map(units.flatMap(({ at, others }) => [at, ...others].map((place) => [place, at])))
+  const places = [...owners.keys()].sort((a, b) => a - b)
+  const told = new Map<number, string>()
+  let episode = -1
+  for (const [at, line] of lines.entries()) {
+    // A stage is told at the head of its first episode.
+    const heading = volumes.includes(at) ? places.find((place) => place > at) : at
+    episode = owners.get(heading ?? at) ?? episode
+    told.set(episode, `${told.get(episode) ?? ''}${line}\n`)
+  }
+  return told
 }

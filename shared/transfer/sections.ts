@@ -44,6 +44,7 @@ interface FoundHeading {
   index: number
   isListed: boolean
   isSentence: boolean
+  unit?: string
   number?: number
   /** Of a range. */
   last?: number
@@ -70,7 +71,8 @@ const placeOf = ({ volume, number = 0 }: Pick<FoundHeading, 'volume' | 'number'>
  */
 function findMentions(headings: readonly FoundHeading[]): Set<number> {
   const areMost = (some: readonly FoundHeading[]) => some.length > headings.length / 2
-  const areMostListed = areMost(headings.filter(({ isListed }) => isListed))
+  // 第1-10集 may stand above a list.
+  const areMostListed = headings.filter(({ isListed }) => isListed).length > headings.filter(({ last }) => !last).length / 2
   const areMostSentences = headings.length > 1 && areMost(headings.filter(({ isSentence }) => isSentence))
   const isDoubtful = ({ isListed, isSentence }: FoundHeading) => isSentence || (isListed && !areMostListed)
   const plainPlaces = new Set(headings.filter((heading) => !isDoubtful(heading)).map(placeOf))
@@ -156,8 +158,8 @@ function findHeadings(text: string, kind: ProjectKind, headingOf: typeof extract
   const headings = lines.flatMap(({ line, index }, at) => {
     const { title, isSentence = false } = headingOf(line, kind) ?? {}
     if (title) {
-      const { number, last } = readUnitTitle(title) ?? {}
-      return [{ index, isListed: LISTED.test(line), isSentence, number, last, volume }]
+      const { unit, number, last } = readUnitTitle(title) ?? {}
+      return [{ index, isListed: LISTED.test(line), isSentence, unit, number, last, volume }]
     }
     const name = classifyVolumeHeading(line, kind)
     const isRightAbove = () => !text.slice(index + line.length, lines[at + 1]?.index).trim()
@@ -208,7 +210,11 @@ function withoutCovered(headings: readonly FoundHeading[]): FoundHeading[] {
 export function splitPlan(rawText: string, kind: ProjectKind): { sections: Section[]; notes: string } {
   const text = separateVolumesFromUnits(rawText, kind)
   const found = withoutCovered(findHeadings(text, kind, normalizeOutlineHeadingForImport))
-  const numbers = new Map(found.map(({ index, number = 0 }) => [index, number]))
+  // 第一节 may stand in each chapter.
+  const kinds = [...new Set(found.map(({ unit }) => unit))]
+  const numbers = new Map(
+    found.map(({ index, unit, number = 0 }) => [index, number + kinds.indexOf(unit) * HIGHEST_NUMBER]),
+  )
   const lines = linesOf(text, /^.*$/gm)
   const { units, volumes, end } = dividePlan(
     lines.map(({ line }) => line),
@@ -231,7 +237,8 @@ export function splitPlan(rawText: string, kind: ProjectKind): { sections: Secti
       const parts = [at, ...others].sort((a, b) => a - b).flatMap((part) => {
         const heading = headingAt(part)
         const [, name = ''] = heading?.title.split('：') ?? []
-        return [heading?.inlineContent || (title.includes(name) ? '' : name), ...linesFrom(part + 1)]
+        const told = heading?.inlineContent || (title.includes(name) ? '' : name)
+        return told ? [told, ...linesFrom(part + 1)] : linesFrom(part + 1)
       })
       return { type: 'unit', title, line, text: parts.join('\n') }
     })

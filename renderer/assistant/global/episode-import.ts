@@ -74,10 +74,9 @@ export function parseRawEpisodeOutlineCreates(input: string): OutlineCreate[] {
   const found = lines.flatMap((line, at): [number, number][] =>
     headings.line.test(line) ? [[at, extractNumberedUnit(line, '集') ?? 0]] : [],
   )
-  const blocks = tellEpisodes(lines, new Map(found)).map(({ at, text }) => ({
-    title: compactOutlineTitleFromRawLine(lines[at] ?? ''),
-    text,
-  }))
+  const blocks = [...tellEpisodes(lines, new Map(found))]
+    .filter(([at]) => at >= 0)
+    .map(([at, text]) => ({ title: compactOutlineTitleFromRawLine(lines[at] ?? ''), text }))
   const episodes = groupBy(blocks, ({ title }) => extractEpisodeKey(title))
   const hasEpisode = ([, first = '']: RegExpExecArray) => episodes.has(`episode:${parseUnitNumberToken(first)}`)
   // What stands for several episodes alone would be lost.
@@ -88,7 +87,7 @@ export function parseRawEpisodeOutlineCreates(input: string): OutlineCreate[] {
     conflict: '',
     summary: parts
       .map(({ text }) => text)
-      .join('\n')
+      .join('')
       .trim(),
   }))
 }
