@@ -85,8 +85,15 @@ describe('an outline', () => {
   })
 
   test('keeps both of two episodes that bear one number', async () => {
-    const [volume] = await outline('第1集：退婚\n她走了。\n第2集：领证\n他来了。\n第1集：出走\n雨停了。\n第4集：年会\n船来了。')
-    expect(volume?.items.map((item) => item.split('|')[0])).toEqual(['第1集：退婚', '第2集：领证', '第1集：出走', '第4集：年会'])
+    const [volume] = await outline(
+      '第1集：退婚\n她走了。\n第2集：领证\n他来了。\n第1集：出走\n雨停了。\n第4集：年会\n船来了。',
+    )
+    expect(volume?.items.map((item) => item.split('|')[0])).toEqual([
+      '第1集：退婚',
+      '第2集：领证',
+      '第1集：出走',
+      '第4集：年会',
+    ])
   })
 
   test('of ranges is a plan of groups, and a range among single episodes an item of its own', async () => {

@@ -188,6 +188,7 @@ export function classifyVolumeHeading(line: string, kind: ProjectKind): VolumeHe
   const text = stripImportedLinePrefix(line)
   if (!text || text.length > MAX_VOLUME_HEADING_LENGTH) return undefined
   const { last, unit } = readUnitTitle(text) ?? {}
+  // 第1-10集：开局, where 第3-4章 may be one chapter.
   if (last && unit === '集') return 'doubtful'
   const [, inBrackets] = /^【(.*)】$/.exec(text) ?? []
   if (inBrackets) return classifyVolumeName(inBrackets, kind) && 'doubtful'

@@ -195,7 +195,9 @@ function fillsRange({ volumes, units }: Outline): boolean {
 
 /** No volume only for a blank text. */
 export function readOutline(rawText: string, kind: ProjectKind): Outline {
-  const read = spreadTabbedRows(normalizeNovelText(rawText), kind).replace(BARE_RANGE, '$1第').replace(BRACKETED, '$1$2 ')
+  const read = spreadTabbedRows(normalizeNovelText(rawText), kind)
+    .replace(BARE_RANGE, '$1第')
+    .replace(BRACKETED, '$1$2 ')
   const text = withoutEntries(withoutContentsTitles(read), kind).trim()
   if (!text) return { preface: '', volumes: [], units: [] }
   const { sections, notes } = splitPlan(text, kind)

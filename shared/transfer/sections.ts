@@ -72,7 +72,8 @@ const placeOf = ({ volume, number = 0 }: Pick<FoundHeading, 'volume' | 'number'>
 function findMentions(headings: readonly FoundHeading[]): Set<number> {
   const areMost = (some: readonly FoundHeading[]) => some.length > headings.length / 2
   // 第1-10集 may stand above a list.
-  const areMostListed = headings.filter(({ isListed }) => isListed).length > headings.filter(({ last }) => !last).length / 2
+  const areMostListed =
+    headings.filter(({ isListed }) => isListed).length > headings.filter(({ last }) => !last).length / 2
   const areMostSentences = headings.length > 1 && areMost(headings.filter(({ isSentence }) => isSentence))
   const isDoubtful = ({ isListed, isSentence }: FoundHeading) => isSentence || (isListed && !areMostListed)
   const plainPlaces = new Set(headings.filter((heading) => !isDoubtful(heading)).map(placeOf))
@@ -234,12 +235,14 @@ export function splitPlan(rawText: string, kind: ProjectKind): { sections: Secti
         return { type: 'volume', title, line, text: linesFrom(at + 1).join('\n') }
       }
       const { title = '' } = headingAt(at) ?? {}
-      const parts = [at, ...others].sort((a, b) => a - b).flatMap((part) => {
-        const heading = headingAt(part)
-        const [, name = ''] = heading?.title.split('：') ?? []
-        const told = heading?.inlineContent || (title.includes(name) ? '' : name)
-        return told ? [told, ...linesFrom(part + 1)] : linesFrom(part + 1)
-      })
+      const parts = [at, ...others]
+        .sort((a, b) => a - b)
+        .flatMap((part) => {
+          const heading = headingAt(part)
+          const [, name = ''] = heading?.title.split('：') ?? []
+          const told = heading?.inlineContent || (title.includes(name) ? '' : name)
+          return told ? [told, ...linesFrom(part + 1)] : linesFrom(part + 1)
+        })
       return { type: 'unit', title, line, text: parts.join('\n') }
     })
   const start: Section = { type: 'start', title: '', line: '', text: linesFrom(0).join('\n') }

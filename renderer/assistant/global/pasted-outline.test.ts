@@ -21,22 +21,48 @@ const ABOVE = [
 ]
 const GROUPS = [
   ...['', '第%阶段：@', '第$幕 @', '第$部分 @', '$、@（~集）', '$、@', '@篇', '## @', '## 第%部分 @', '【第$阶段 @】'],
-  ...['**第$阶段：@**', '阶段$：@', '第~集：@', '第$卷 @', '@（第~集）', '【@（~集）】', '🔥 第$季 @', '📌 $、@（~集）'],
+  ...[
+    '**第$阶段：@**',
+    '阶段$：@',
+    '第~集：@',
+    '第$卷 @',
+    '@（第~集）',
+    '【@（~集）】',
+    '🔥 第$季 @',
+    '📌 $、@（~集）',
+  ],
 ]
 const HEADINGS = ['第%集：@', '**第%集：@**', '### 第%集 @', '【第%集】@', '- 第%集：@', '第%集《@》']
 const PLOTS = [
   ...['@', '@。', '@\n\n@', '💰 @', '💰 第一个付费点\n@', '【付费卡点】\n@', '【@】', '**@**', '■ 剧情：@。', '#### @'],
-  ...['第二天，@。', '第一幕：@\n第二幕：@', '一、@\n二、@', '3. @', '第1集的@', '付费点：@', '付费点\n@', '★ @', '> @', '---'],
+  ...[
+    '第二天，@。',
+    '第一幕：@\n第二幕：@',
+    '一、@\n二、@',
+    '3. @',
+    '第1集的@',
+    '付费点：@',
+    '付费点\n@',
+    '★ @',
+    '> @',
+    '---',
+  ],
 ]
-const NOTES = ['', '付费点设计\n@。', '## 人物小传\n@：记者。', '全剧付费点\n第1集：@\n第2集：@', '【伏笔汇总】\n@\n\n@']
+const NOTES = [
+  '',
+  '付费点设计\n@。',
+  '## 人物小传\n@：记者。',
+  '全剧付费点\n第1集：@\n第2集：@',
+  '【伏笔汇总】\n@\n\n@',
+]
 
 const namesIn = (text: string) => [...new Set(text.match(/[\u3400-\u4dbf]/g))].join('')
 
 test('whatever its lines look like, no door loses one of a plan, or tells it of another episode', () => {
-  let seed = Number(process.env.SEED ?? 20261231)
+  let seed = 20261231
   const below = (bound: number) => (seed = (seed * 48271) % 2147483647) % bound
   const pick = (forms: readonly string[]) => forms[below(forms.length)] ?? ''
-  for (let run = 0; run < Number(process.env.RUNS ?? 500); run++) {
+  for (let run = 0; run < 500; run++) {
     let named = 0
     const name = (form: string, count = 0, first = 0, last = 0) =>
       form
@@ -63,7 +89,10 @@ test('whatever its lines look like, no door loses one of a plan, or tells it of 
     const text = [above, ...episodes.flatMap(({ group, text }) => [group, text]), notes].join(pick(['\n', '\n\n']))
 
     const { preface, volumes, units } = readOutline(text, 'short-drama')
-    expect(units.map(({ title, content }) => namesIn(title + content)), text).toEqual(plots)
+    expect(
+      units.map(({ title, content }) => namesIn(title + content)),
+      text,
+    ).toEqual(plots)
     const others = namesIn(preface + volumes.map(({ title, introduction }) => title + introduction).join(''))
     expect([...others, ...plots.join('')].sort().join('')).toBe(namesIn(text))
     const pasted = parseRawEpisodeOutlineCreates(text).map(({ summary }) => namesIn(summary))
