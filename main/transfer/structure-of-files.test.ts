@@ -70,7 +70,7 @@ describe('an outline', () => {
   })
 
   test.each([
-    ['一、剧情速览\n第1集：她走了。\n第2集：他来了。\n\n二、分集大纲', '她走了。\n', '他来了。\n二、分集大纲\n'],
+    ['一、剧情速览\n第1集：她走了。\n第2集：他来了。\n二、分集大纲', '她走了。\n', '他来了。\n二、分集大纲\n'],
     ['第1集 她走了。\n第2集 他来了。\n', '她走了。\n', '他来了。\n'],
     ['## 速览\n### 第1集\n她走了。\n### 第2集\n他来了。\n## 分集', '她走了。\n', '他来了。\n## 分集\n'],
     ['## 分集目录\n- 第1集：退婚\n- 第2集：领证\n## 分集详情', '', ''],
@@ -84,16 +84,23 @@ describe('an outline', () => {
     expect(stored).toEqual([expect.stringContaining('她撕了婚书。'), expect.stringContaining('两人领证。')])
   })
 
-  test('keeps both of two episodes that bear one number', async () => {
-    const [volume] = await outline(
-      '第1集：退婚\n她走了。\n第2集：领证\n他来了。\n第1集：出走\n雨停了。\n第4集：年会\n船来了。',
-    )
-    expect(volume?.items.map((item) => item.split('|')[0])).toEqual([
-      '第1集：退婚',
-      '第2集：领证',
-      '第1集：出走',
-      '第4集：年会',
-    ])
+  test.each([
+    [
+      'two episodes of one number',
+      '第2集 他\n来了。\n第1集 雨\n停了。\n第4集 船\n来了。',
+      ['来了。', '停了。', '来了。'],
+    ],
+    ['a line that tells an earlier one again', '第2集 他\n来了。\n第1集：起立\n第3集 雨\n停了。', ['来了。', '停了。']],
+    ['a line that each has', '人物关系\n甲\n第2集 他\n人物关系\n乙', ['人物关系\n乙']],
+    [
+      'notes in Markdown',
+      '第2集 他\n来了。\n## 付费点\n他跪下。\n第3集 雨\n停了。',
+      ['来了。\n## 付费点\n他跪下。', '停了。'],
+    ],
+  ])('leaves %s where they stand', async (_, text, plots) => {
+    const [volume, ...others] = await outline(`## 分集大纲\n第1集 她\n${text}`)
+    expect(others).toEqual([])
+    expect(volume?.items.slice(1).map((item) => item.split('|')[1])).toEqual(plots)
   })
 
   test('of ranges is a plan of groups, and a range among single episodes an item of its own', async () => {
@@ -144,11 +151,13 @@ describe('an outline', () => {
       { title: '第二卷 上京', summary: '她进京告状。', items: [] },
     ])
     const told =
-      '## 第一卷：渡口\n### 第1章 来信\n甲\n### 第2章 渡口\n乙\n## 第二卷：长明（第3-9章，待细化）\n上京。\n## 伏笔\n- 第1章怀表\n- 第2章半本账'
+      '## 第一卷：渡口\n### 第1章 来信\n甲\n### 第2章 渡口\n乙\n## 第二卷：长明（第3-9章，待细化）\n上京。\n## 伏笔\n- 第1章怀表\n第一卷：半本账'
     expect(await outline(told, 'novel')).toMatchObject([
       { items: ['第1章：来信|甲', '第2章：渡口|乙'] },
       { title: '第二卷：长明（第3-9章，待细化）', summary: '上京。', items: [] },
     ])
+    const twice = '## 速览\n- 第1章：来信\n- 第2章：渡口\n## 分章大纲\n### 第1章 来信\n甲\n### 第2章 渡口\n乙'
+    expect((await outline(twice, 'novel')).map(({ items }) => items)).toEqual([['第1章：来信|甲', '第2章：渡口|乙']])
   })
 
   test('keeps volumes that have no chapters yet, and an epilogue, apart from the last chapter', async () => {

@@ -73,8 +73,10 @@ test('whatever its lines look like, no door loses one of a plan, or tells it of 
     const [group, heading, above] = [pick(GROUPS), pick(HEADINGS), name(pick(ABOVE))]
     // Where 一、 counts groups, beats that do so as well are no more than a doubt.
     const plotForms = PLOTS.filter((form) => !/[$][、幕]/.test(group) || !/^一、|第一幕/.test(form))
-    const size = 2 + below(3)
-    const episodes = Array.from({ length: size * (2 + below(4)) }, (_, at) => {
+    const size = 4 + below(2)
+    // 一、 alone heads a part of a proposal.
+    const least = /^(?:## |[$]、|)@/.test(group) ? 2 : 1
+    const episodes = Array.from({ length: size * (least + below(2)) }, (_, at) => {
       const opened = at % size === 0 ? `${group}${['', '\n@。'][below(group ? 2 : 1)]}` : ''
       return {
         group: name(opened, at / size + 1, at + 1, at + size),
