@@ -100,7 +100,7 @@ function withFirstNumber(title: string): string {
 const BARE_RANGE = /^([^\S\n]*(?:#+[^\S\n]+)?(?:\*\*)?[【[]?)(?=\d+\s*[-–—~～至到]+\s*\d+\s*[章集回][：:\s】\]])/gm
 
 /** 【第1集】退婚 and 【第1集：退婚】 */
-const BRACKETED = new RegExp(`^([\\s#*-]*)【(第\\s*${NUMBER}\\s*${UNIT_CHARACTERS}[^】\\n]*)】`, 'gm')
+const BRACKETED = new RegExp(`^((?:[^\\S\\n]|[#*-]){0,20})【(第\\s*${NUMBER}\\s*${UNIT_CHARACTERS}[^】\\n]*)】`, 'gm')
 
 interface Block extends OutlineVolumeText {
   line: string

@@ -239,7 +239,7 @@ export function splitPlan(rawText: string, kind: ProjectKind): { sections: Secti
         .sort((a, b) => a - b)
         .flatMap((part) => {
           const heading = headingAt(part)
-          const [, name = ''] = heading?.title.split('：') ?? []
+          const { name = '' } = readUnitTitle(heading?.title ?? '') ?? {}
           const told = heading?.inlineContent || (title.includes(name) ? '' : name)
           return told ? [told, ...linesFrom(part + 1)] : linesFrom(part + 1)
         })

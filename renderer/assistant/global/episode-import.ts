@@ -61,6 +61,7 @@ function compactOutlineTitleFromRawLine(rawLine: string): string {
 
 /** Below the last episode, the author may speak to the assistant again. */
 const CLOSING_WORDS = /(?<=\n[^\S\n]*\n)以上(?:就?是|为).*\s*$/
+
 /** A line such as 第12集结尾：… looks like a heading too, so the blocks of one episode are joined. */
 export function parseRawEpisodeOutlineCreates(input: string): OutlineCreate[] {
   const text = input.replace(/\r\n?/g, '\n').replace(CLOSING_WORDS, '')
