@@ -187,6 +187,15 @@ test.each([
   ])
 })
 
+test('a script has ranges of its episodes as volumes', async () => {
+  const text = '第1-2集：退婚\n第1集\n走。\n第2集\n好。\n第3-4集：掉马\n第3集\n签。'
+  expect((await manuscript(text, 'short-drama')).map(([volume]) => volume)).toEqual([
+    '第1-2集：退婚',
+    '第1-2集：退婚',
+    '第3-4集：掉马',
+  ])
+})
+
 test('chapters are no volumes where one has a text above its sections', async () => {
   const text = '第一章 渡口\n第一节\n雨停了。\n第二章 雾港\n第一节\n雾大。\n第三章 归途\n船来了。\n第一节\n天亮了。'
   expect((await manuscript(text)).map(([volume]) => volume)).toEqual(['', '', '', '', '', ''])

@@ -122,7 +122,7 @@ function withGroups(sections: readonly Section[]): Section[] {
     const [own, next] = [section, sections[at + 1]].map((one) => readUnitTitle(one?.title ?? ''))
     const isOuter = !hasVolumes && own && next && own.unit !== next.unit && !told.has(own.unit)
     const isGroup = own?.last && next ? own.number <= next.number && next.number <= own.last : isOuter
-    if (!isGroup || section.text.trim()) return { ...section, text }
+    if (section.type !== 'unit' || !isGroup || section.text.trim()) return { ...section, text }
     const title = section.title.replace('：', ' ')
     if (!hasVolumes) return { ...section, type: 'volume', title, text }
     above = joinTexts(text.trim(), title)
