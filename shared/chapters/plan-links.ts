@@ -1,15 +1,15 @@
 // Which chapter tells which item of the plan. It is found once, when one of the two comes in; from then on the id alone says so.
 import { inVolumeOrder } from '@shared/outline/items'
 import { numberAcross } from '@shared/outline/moved-numbers'
-import { countsThrough, numberOf, unitNumberOf } from '@shared/outline/next-number'
+import { countsThrough, numberOf, unitNumberOf, unitNumbers } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn } from '@shared/stand-ins/texts'
 import { isNamedUnit } from '@shared/text/unit-names'
-import { normalizeLookupKey, withNumber } from '@shared/text/unit-titles'
+import { normalizeLookupKey, withNumber, withUnitRange } from '@shared/text/unit-titles'
 import { groupBy } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { chaptersOfBook } from './conflict-copy'
-import { linkChapters, plannedRange, tellsNumber } from './outline-summary'
+import { plannedRange, tellsNumber } from './outline-summary'
 import type { ChapterContext } from './outline-sync'
 import { isBlankChapter, ownNameOf, uniqueIndex, uniquePairs } from './reimport'
 import type { ChapterRecord } from './types'
@@ -171,19 +171,32 @@ export function inCommonVolumes<Book extends Plan>(book: Book, isNew: (id: strin
 }
 
 /**
- * The plan under the numbers that its chapters bear today: the text may count one more by now. What has no chapter yet goes on
- * with them, in its own volume where each counts anew.
+ * The plan under the numbers that its chapters bear today: the text may count one more by now. What has no chapter yet counts
+ * on with them, and behind all that is told also with what nobody has planned. Where volumes count anew, each does so alone.
  */
 export function underPresentNumbers(items: readonly OutlineItem[], chapters: readonly ChapterRecord[]): OutlineItem[] {
-  const volumes = groupBy(items, ({ volumeId }) => volumeId)
-  if (volumes.size > 1 && !countsThrough(items))
-    return [...volumes.values()].flatMap((own) => underPresentNumbers(own, chapters))
-  const chapterOf = linkChapters(chapters)
-  const numberAhead = numberAcross(items.map((item) => [item, chapterOf(item)]))
-  return items.map((item) => {
-    const chapter = chapterOf(item)
-    const number = numberOf(item) && (chapter ? numberOf(chapter) : numberAhead(item))
-    return number ? { ...item, title: withNumber(item.title, number) } : item
+  const told = groupBy(chaptersOfBook(chapters), ({ outlineItemId }) => outlineItemId)
+  const isOneCount = [items, chapters].every(countsThrough)
+  const countOf = ({ volumeId }: Pick<Unit, 'volumeId'>) => (isOneCount ? '' : volumeId)
+  return [...groupBy(items, countOf)].flatMap(([count, listed]) => {
+    const taken = new Set(unitNumbers(chapters.filter((chapter) => countOf(chapter) === count)))
+    const lastTold = listed.findLastIndex(({ id }) => told.has(id))
+    let [planned, present] = [0, 0]
+    return listed.map((item, at) => {
+      const { first = 0, last = first } = plannedRange(item) ?? { first: numberOf(item) }
+      if (!first) return item
+      const own = unitNumbers(told.get(item.id) ?? [])
+      const counted = first > planned ? first + present - planned : first
+      // Of a range, the first chapters may not be there yet.
+      let start = last > first ? Math.min(counted, ...own) : (own[0] ?? counted)
+      const until = own[0] ?? (lastTold >= 0 && at > lastTold ? Number.POSITIVE_INFINITY : 0)
+      while (start < until && taken.has(start)) start++
+      const end = Math.max(start + last - first, ...own)
+      planned = Math.max(planned, last)
+      present = Math.max(present, end)
+      const title = last > first ? withUnitRange(item.title, start, end) : withNumber(item.title, start)
+      return title === item.title ? item : { ...item, title }
+    })
   })
 }
 

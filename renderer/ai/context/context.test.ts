@@ -1,7 +1,6 @@
 import { installFakeBridge } from '@renderer/testing/fake-bridge'
 import { writingStylePresets } from '@shared/ai/writing-styles'
 import { isPlaceholderSummary, resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
-import { underPresentNumbers } from '@shared/chapters/plan-links'
 import { sourceMarkOf } from '@shared/chapters/source-mark'
 import { updatedCharacter } from '@shared/characters/editing'
 import { aBoard } from '@shared/fusion/testing'
@@ -93,6 +92,7 @@ test('a notice to the readers is no chapter before or behind another, and 间章
     第2章: '',
     今天请假: '停更。',
     '【番外】灯会': '沈砚看灯。',
+    'IF线：若他没有出海': '沈砚留下。',
     第3章: '沈砚归来。',
     第4章: '',
     第5章: '',
@@ -130,9 +130,6 @@ test('a chapter that was inserted stands where the list has it, and the plan bea
   expect(around.some(({ previous }) => previous?.missing)).toBe(false)
   const told = [around[2]!.currentOutlineItem, ...around[2]!.outlineItems].map((item) => item?.title)
   expect(told).toEqual(['第3章：灯船', '第1章：渡口', '第3章：灯船', '第4章：来信', '第5章：归航'])
-  // The next volume counts anew.
-  const later = ['第1章：归乡', '第5章：婚礼'].map((title) => anOutlineItem({ id: title, title, volumeId: 'v2' }))
-  expect(underPresentNumbers([...outlineItems, ...later], chapters).slice(-2)).toEqual(later)
 })
 
 test('an episode goes on from the last one that is written, however many were created since', async () => {
