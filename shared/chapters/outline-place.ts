@@ -1,7 +1,7 @@
 // Where the plan and the chapters meet: a chapter that no item knows has a place in the outline, too.
 import { inVolumeOrder } from '@shared/outline/items'
 import { followNumber } from '@shared/outline/moved-numbers'
-import { hasLowerNumber, insertByNumber, unitNumberOf } from '@shared/outline/next-number'
+import { hasLowerNumber, insertIntoStory, unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -64,7 +64,7 @@ export function findNextItem(volumeId: string, outlineItems: Items, chapters: Ch
 export function insertByOutline(chapters: Chapters, chapter: ChapterRecord, outlineItems: Items): ChapterRecord[] {
   const items = outlineItems.filter(ofVolume(chapter.volumeId))
   const place = items.findIndex(({ id }) => id === chapter.outlineItemId)
-  if (place < 0) return insertByNumber(chapters, chapter)
+  if (place < 0) return insertIntoStory(chapters, chapter)
   const byId = new Map(items.map((item) => [item.id, item]))
   const told = chapters.map((each) => (each.volumeId === chapter.volumeId ? byId.get(each.outlineItemId) : undefined))
   const known = new Set(told)
@@ -77,7 +77,7 @@ export function insertByOutline(chapters: Chapters, chapter: ChapterRecord, outl
     return chapters.toSpliced(at, 0, chapter)
   }
   const next = items.slice(place + 1).find((item) => known.has(item))
-  return next ? chapters.toSpliced(told.indexOf(next), 0, chapter) : insertByNumber(chapters, chapter)
+  return next ? chapters.toSpliced(told.indexOf(next), 0, chapter) : insertIntoStory(chapters, chapter)
 }
 
 interface ItemChange {

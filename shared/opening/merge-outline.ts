@@ -11,8 +11,8 @@ import {
 import { ownNameOf } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { findVolume } from '@shared/outline/find-volume'
-import { insertIntoVolumeSection, inVolumeOrder } from '@shared/outline/items'
-import { insertByNumber, successorOf } from '@shared/outline/next-number'
+import { inVolumeOrder } from '@shared/outline/items'
+import { insertIntoStory } from '@shared/outline/next-number'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { createOutlineVolume } from '@shared/outline/volumes'
 import { normalizeOutlineWordTarget, normalizeVolumeWordTarget } from '@shared/outline/word-targets'
@@ -94,11 +94,6 @@ function findPlaced<Entry extends Place>(entries: readonly Entry[], { title, vol
   return titled.find((entry) => entry.volumeId === volumeId) ?? (isOfEveryVolume ? undefined : titled[0])
 }
 
-function insertIntoStory<Entry extends Place>(entries: readonly Entry[], entry: Entry): Entry[] {
-  const next = successorOf(entries, entry)
-  return next ? entries.toSpliced(entries.indexOf(next), 0, entry) : insertIntoVolumeSection(entries, entry)
-}
-
 interface Target {
   outlineVolumes: readonly OutlineVolume[]
   /** Of what names no volume. */
@@ -112,8 +107,6 @@ function mergeItems(held: ProjectWorkspace, result: StoryOpeningResult, target: 
   const { projectKind } = context
   const isDrama = projectKind === 'short-drama'
   const ownTitle = isDrama ? createEpisodeTitler(held, context) : (title: string) => title
-  // The episodes of a drama follow their numbers.
-  const insert = isDrama ? insertByNumber<OutlineItem> : insertIntoStory<OutlineItem>
   const plans = plannedChapters(held, context)
   const ids = new Set<string>()
   const astray: string[] = []
@@ -135,7 +128,7 @@ function mergeItems(held: ProjectWorkspace, result: StoryOpeningResult, target: 
     // An opening gives every episode the usual length, also where the author's are longer.
     const length = (isDrama && items.at(-1)?.wordTarget) || offered.wordTarget
     const wordTarget = normalizeOutlineWordTarget(length, projectKind)
-    items = insert(items, { ...place, ...texts, id, wordTarget, status: 'planned', sortOrder: 0 })
+    items = insertIntoStory(items, { ...place, ...texts, id, wordTarget, status: 'planned', sortOrder: 0 })
     if (volumeTitle && !volume) astray.push(place.title)
   }
   const told = [...ids].flatMap((id) => items.find((item) => item.id === id) ?? [])

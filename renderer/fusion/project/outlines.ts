@@ -2,7 +2,6 @@
 
 import type { AppStore } from '@renderer/store'
 import { changeRecord } from '@renderer/store/change-record'
-import { createItemInPlace } from '@renderer/store/item-places'
 import type { OutlineItemFields } from '@renderer/store/story/outline'
 import { awaitsCollection } from '@renderer/workbench/outline/outline-rules'
 import { chapterTelling } from '@shared/chapters/outline-summary'
@@ -153,7 +152,7 @@ function createItemBehind(
   fields: OutlineItemFields,
   number: number,
 ): string {
-  if (!earlier || earlier.volumeId !== fields.volumeId) return createItemInPlace(store, fields)
+  if (!earlier || earlier.volumeId !== fields.volumeId) return store.createOutlineItem(fields)
   const items = store.outlineItems.filter(({ volumeId }) => volumeId === fields.volumeId)
   const behind = items.slice(items.indexOf(earlier) + 1)
   const next = behind.findIndex(({ title }) => !((unitNumberOf(title) ?? number) < number))

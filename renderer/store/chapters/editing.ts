@@ -4,12 +4,11 @@ import { withTie } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { ChapterMutationPayload } from '@shared/mutations/types'
 import { inVolumeOrder } from '@shared/outline/items'
-import { insertByNumber } from '@shared/outline/next-number'
+import { insertIntoStory } from '@shared/outline/next-number'
 import { isDigest } from '@shared/text/digest'
 import { extractShortDramaEpisodeNumber, withEpisodeNumber } from '@shared/text/episode-titles'
 import { dropUndefined } from '@shared/values'
 import type { StoreCore } from '../core'
-import { removeById } from '../core/lists'
 import { lastOpenChapter, rememberOpenChapter } from '../core/open-chapters'
 import { keepChapter } from './kept-texts'
 
@@ -112,10 +111,7 @@ export function createChapterEditing(core: StoreCore) {
     if (moved)
       workspaces.updateProjectWorkspace(projectId, (workspace) => ({
         ...workspace,
-        chapters: inVolumeOrder(
-          insertByNumber(removeById(workspace.chapters, chapterId), next),
-          workspace.outlineVolumes,
-        ),
+        chapters: inVolumeOrder(insertIntoStory(workspace.chapters, next), workspace.outlineVolumes),
       }))
     if (needsSnapshot) persistence.schedulePersist('fast')
   }
