@@ -21,6 +21,7 @@ import {
 import { conflictCopyTitle } from '@shared/text/title-marks'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { expect, test, vi } from 'vitest'
+import { createAskedTest } from './asked-units'
 import { FINE_STORYBOARD_CONTINUATION_INTENT_RE, SHORT_DRAMA_HUMANIZE_INTENT_RE } from './assistant-vocabulary'
 import { castAround } from './cast'
 import { buildChapterFirstDraftContext } from './chapter-context'
@@ -147,6 +148,21 @@ test('an episode goes on from the last one that is written, however many were cr
     expect(outlineChapterSplit).toMatchObject({ currentPart: 8, totalParts: 10 })
     expect((await readNeighbourhood(book, chapters[9]!, async () => texts)).textBehind).toBeNull()
   }
+})
+
+test.each([
+  ['第三章里他为什么不说？', ['第3章', '第3章']],
+  ['第二卷第3章太短', ['第3章']],
+  ['3-4章、第11到12章有没有漏洞', ['第3章', '第11-20章', '第3章']],
+  ['潮落里谁在说谎？', ['第1章', '第3章']],
+  ['他有3个孩子', []],
+])('whoever asks “%s” means these items of the plan', (request, expected) => {
+  const volumes = [aVolume({ title: '第一卷：潮起' }), aVolume({ id: 'v2', title: '第二卷：潮落' })]
+  const titles = ['第1章', '第3章', '第11-20章']
+  const items = volumes.flatMap(({ id }, at) =>
+    titles.slice(0, 3 - at).map((title) => anOutlineItem({ title, volumeId: id })),
+  )
+  expect(items.filter(createAskedTest(request, volumes)).map(({ title }) => title)).toEqual(expected)
 })
 
 test('a draft context carries the named fields only, and of the threads the open ones', () => {
