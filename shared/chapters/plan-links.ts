@@ -4,7 +4,7 @@ import { numberAcross } from '@shared/outline/moved-numbers'
 import { countsThrough, numberOf, unitNumberOf, unitNumbers } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn } from '@shared/stand-ins/texts'
-import { isNamedUnit } from '@shared/text/unit-names'
+import { createAsideTests, isNamedUnit } from '@shared/text/unit-names'
 import { normalizeLookupKey, withNumber, withUnitRange } from '@shared/text/unit-titles'
 import { groupBy } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -209,27 +209,21 @@ export function withTie(chapter: ChapterRecord, outlineItemId: string, items: re
 }
 
 /**
- * The item that a chapter still tells, although its new title has neither the item's number nor its name: the second half
- * of another chapter, or a notice to the readers. Only the author can say.
+ * The item that a chapter still tells, although its new title is that of something else: a notice to the readers, or the second
+ * half of another chapter, with whose number it begins. Only the author can say.
  */
 export function findLeftItem(book: Plan, chapterId: string, formerTitle: string): OutlineItem | undefined {
   const chapter = book.chapters.find(({ id }) => id === chapterId)
   const item = book.outlineItems.find(({ id }) => id === chapter?.outlineItemId)
-  if (!chapter || !item || plannedRange(item) || !numberOf(item)) return undefined
+  if (!chapter || !item || plannedRange(item)) return undefined
   const isSameName = [{ title: formerTitle }, item].some((other) => ownNameOf(other) === ownNameOf(chapter))
-  if (isSameName || numberOf(chapter) === unitNumberOf(formerTitle)) return undefined
+  const number = numberOf(chapter)
+  if (isSameName || number === unitNumberOf(formerTitle)) return undefined
   // Whoever has gone on with the plan behind it only renames it.
   const next = book.outlineItems[book.outlineItems.indexOf(item) + 1]
   if (next && book.chapters.some(({ outlineItemId }) => outlineItemId === next.id)) return undefined
-  const items = new Map(book.outlineItems.map((one) => [one.id, one]))
-  const tied = chaptersOfBook(book.chapters)
-    .map((other) => [other, items.get(other.outlineItemId)] as const)
-    .filter(([{ id }, told]) => told && id !== chapterId)
-  const own = tied.filter(([{ volumeId }]) => volumeId === chapter.volumeId)
-  // The first one of a volume goes on from the others.
-  const others = own.length > 0 ? own : tied
-  // Many an author lets the site number his chapters.
-  const numbered = others.filter(([other]) => numberOf(other))
-  if (!numberOf(chapter) && numbered.length <= others.length / 2) return undefined
-  return numberAcross(others)(chapter) === numberOf(item) ? undefined : item
+  const { isNotice, isSideStory } = createAsideTests(book.chapters.map(({ title }) => title))
+  const isOther = ({ id, volumeId }: ChapterRecord) => id !== chapterId && volumeId === chapter.volumeId
+  const isHalf = book.chapters.some((other) => number && isOther(other) && numberOf(other) === number)
+  return isHalf || isNotice(chapter.title) || isSideStory(chapter.title) ? item : undefined
 }

@@ -152,7 +152,7 @@ interface Items {
 }
 
 function mergeNovelChapters(
-  held: readonly ChapterRecord[],
+  { chapters: held, outlineItems: former }: ProjectWorkspace,
   result: StoryOpeningResult,
   { items, itemOf }: Items,
   { outlineVolumes, volumeId, context }: Target,
@@ -167,6 +167,9 @@ function mergeNovelChapters(
       findPlaced(items, { title: given, volumeId })
     const title = item && lacksNumber(given, item.title) ? item.title : given
     const place = { title, outlineItemId: item?.id ?? '', volumeId: item?.volumeId ?? volumeId }
+    // Of an item that was there before, its author may have cut the chapter.
+    const tied = (chapter: ChapterRecord) =>
+      former.some(({ id }) => id === item?.id) ? chapter : { ...chapter, outlineItemId: place.outlineItemId }
     const free = chapters.filter(({ id }) => !told.has(id))
     const match = findTelling(free, item, title) ?? findPlaced(free, place)
     const starter = findBlankStarter(chapters, context)
@@ -175,14 +178,14 @@ function mergeNovelChapters(
     const created = normalizeChapterDraft({ ...place, summary, wordTarget })
     told.add((match ?? starter ?? written ?? created).id)
     if (match) {
-      const bound = item && !match.outlineItemId ? { ...match, outlineItemId: item.id } : match
+      const bound = match.outlineItemId ? match : tied(match)
       const tellsOther = hasWrittenContent(match, context) && byTitle(match) !== byTitle(place)
       chapters = replace(match, tellsOther ? bound : withBlanksFilled(bound, { summary }, ['summary']))
     } else if (starter) {
       chapters = [withBlanksFilled({ ...starter, ...place }, { summary }, ['summary'])]
     } else if (written) {
       // Its text was not written after this plan, so it keeps its own title and summary.
-      chapters = replace(written, { ...written, outlineItemId: place.outlineItemId })
+      chapters = replace(written, tied(written))
     } else {
       chapters = insertIntoStory(chapters, created)
     }
@@ -205,7 +208,7 @@ export function mergeOutline(
     context.projectKind === 'short-drama'
       ? syncOutlineItemsToChapters({ outlineVolumes, outlineItems, chapters: held.chapters }, changedItems, context)
           .chapters
-      : mergeNovelChapters(held.chapters, result, { items: outlineItems, itemOf }, target)
+      : mergeNovelChapters(held, result, { items: outlineItems, itemOf }, target)
 
   // The opening's own titles come first: a drama's episodes may bear other numbers in the project.
   const toldChapters = [...result.outlineItems, ...result.chapters].flatMap(({ title }, index) => {
