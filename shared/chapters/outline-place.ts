@@ -30,11 +30,23 @@ export function findNearestItem(chapter: ChapterRecord | undefined, items: Items
   return null
 }
 
+/** The plan as the text tells it: chapters may have been moved. What has none yet stays behind what was planned before it. */
+function inOrderOfText(items: Items, chapters: Chapters): OutlineItem[] {
+  const told = new Map(chapters.map(({ outlineItemId }, at) => [outlineItemId, at]))
+  let last = -1
+  const places = items.map((item) => {
+    const place = told.get(item.id) ?? last
+    last = Math.max(last, place)
+    return { item, place }
+  })
+  return places.sort((a, b) => a.place - b.place).map(({ item }) => item)
+}
+
 /** Prompts print six items. They are those of the chapter's volume that stand around it. */
 export function outlineAround(chapter: ChapterRecord | undefined, outlineItems: Items, chapters: Chapters) {
   if (!chapter) return outlineItems.slice(0, 6)
   const { volumeId } = resolveChapterOutlineItem(chapter, outlineItems) ?? chapter
-  const items = outlineItems.filter(ofVolume(volumeId))
+  const items = inOrderOfText(outlineItems.filter(ofVolume(volumeId)), chapters)
   const nearest = findNearestItem(chapter, items, chapters)
   const place = chapters.filter(ofVolume(chapter.volumeId)).findIndex(({ id }) => id === chapter.id)
   const position = nearest ? items.indexOf(nearest) : Math.min(place, items.length - 1)

@@ -4,7 +4,7 @@ import { numberAcross } from '@shared/outline/moved-numbers'
 import { countsThrough, numberOf, unitNumberOf, unitNumbers } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn } from '@shared/stand-ins/texts'
-import { createAsideTests, isNamedUnit } from '@shared/text/unit-names'
+import { isNamedUnit } from '@shared/text/unit-names'
 import { normalizeLookupKey, withNumber, withUnitRange } from '@shared/text/unit-titles'
 import { groupBy } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -209,8 +209,8 @@ export function withTie(chapter: ChapterRecord, outlineItemId: string, items: re
 }
 
 /**
- * The item that a chapter still tells, although its new title is that of something else: a notice to the readers, or the second
- * half of another chapter, with whose number it begins. Only the author can say.
+ * The item that a chapter still tells, although its new title may be that of something else: the second half of another chapter
+ * has its number, and a notice to the readers none, where others have. Only the author can say.
  */
 export function findLeftItem(book: Plan, chapterId: string, formerTitle: string): OutlineItem | undefined {
   const chapter = book.chapters.find(({ id }) => id === chapterId)
@@ -222,8 +222,9 @@ export function findLeftItem(book: Plan, chapterId: string, formerTitle: string)
   // Whoever has gone on with the plan behind it only renames it.
   const next = book.outlineItems[book.outlineItems.indexOf(item) + 1]
   if (next && book.chapters.some(({ outlineItemId }) => outlineItemId === next.id)) return undefined
-  const { isNotice, isSideStory } = createAsideTests(book.chapters.map(({ title }) => title))
-  const isOther = ({ id, volumeId }: ChapterRecord) => id !== chapterId && volumeId === chapter.volumeId
-  const isHalf = book.chapters.some((other) => number && isOther(other) && numberOf(other) === number)
-  return isHalf || isNotice(chapter.title) || isSideStory(chapter.title) ? item : undefined
+  const others = chaptersOfBook(book.chapters).filter(({ id }) => id !== chapterId)
+  const isOther = number
+    ? others.some((other) => other.volumeId === chapter.volumeId && numberOf(other) === number)
+    : unitNumbers(others).length > others.length / 2
+  return isOther ? item : undefined
 }

@@ -131,6 +131,9 @@ test('a chapter that was inserted stands where the list has it, and the plan bea
   expect(around.some(({ previous }) => previous?.missing)).toBe(false)
   const told = [around[2]!.currentOutlineItem, ...around[2]!.outlineItems].map((item) => item?.title)
   expect(told).toEqual(['第3章：灯船', '第1章：渡口', '第3章：灯船', '第4章：来信', '第5章：归航'])
+  const moved = { ...book, chapters: [1, 2, 0, 3].map((at) => chapters[at]!) }
+  const { outlineItems: plan } = await readNeighbourhood(moved, chapters[0]!, async () => texts)
+  expect(plan.map(({ title }) => title)).toEqual(['第3章：灯船', '第1章：渡口', '第4章：来信', '第5章：归航'])
 })
 
 test('an episode goes on from the last one that is written, however many were created since', async () => {
