@@ -9,6 +9,7 @@ import { isDigest } from '@shared/text/digest'
 import { extractShortDramaEpisodeNumber, withEpisodeNumber } from '@shared/text/episode-titles'
 import { dropUndefined } from '@shared/values'
 import type { StoreCore } from '../core'
+import { removeById } from '../core/lists'
 import { lastOpenChapter, rememberOpenChapter } from '../core/open-chapters'
 import { keepChapter } from './kept-texts'
 
@@ -111,7 +112,10 @@ export function createChapterEditing(core: StoreCore) {
     if (moved)
       workspaces.updateProjectWorkspace(projectId, (workspace) => ({
         ...workspace,
-        chapters: inVolumeOrder(insertIntoStory(workspace.chapters, next), workspace.outlineVolumes),
+        chapters: inVolumeOrder(
+          insertIntoStory(removeById(workspace.chapters, chapterId), next),
+          workspace.outlineVolumes,
+        ),
       }))
     if (needsSnapshot) persistence.schedulePersist('fast')
   }

@@ -199,11 +199,10 @@ export async function buildItemRequest(store: AppStore, volume: OutlineVolume): 
 function lastWritten(store: AppStore, volume: OutlineVolume): ChapterRecord | undefined {
   const { isNotice, isSideStory } = createAsideTests(titlesOf(store.chapters))
   const counts = store.getChapterWordCounts()
-  const places = new Map(store.outlineVolumes.map(({ id }, place) => [id, place]))
-  const isBehind = ({ volumeId }: ChapterRecord) => (places.get(volumeId) ?? 0) > (places.get(volume.id) ?? 0)
+  const volumes = store.outlineVolumes.map(({ id }) => id)
+  const until = volumes.slice(0, volumes.indexOf(volume.id) + 1)
   return chaptersOfBook(store.chapters).findLast(
-    (chapter) =>
-      counts.get(chapter.id) && !isBehind(chapter) && !isNotice(chapter.title) && !isSideStory(chapter.title),
+    ({ id, title, volumeId }) => counts.get(id) && until.includes(volumeId) && !isNotice(title) && !isSideStory(title),
   )
 }
 
