@@ -26,7 +26,9 @@ export function withStateAfter(document: WorkflowDocument, chapterTitle: string,
 /** The volume after chapters were renamed, by their former titles: each state follows its own. */
 export const withStatesRetitled = (volume: OutlineVolume, titles: ReadonlyMap<string, string>) =>
   withWorkflowTexts(volume, ({ content }) =>
-    content.replace(new RegExp(STATE_HEADING, 'gm'), (line, title) => line.replace(title, () => titles.get(title) ?? title)),
+    content.replace(new RegExp(STATE_HEADING, 'gm'), (line, title) =>
+      line.replace(title, () => titles.get(title) ?? title),
+    ),
   )
 
 /**
