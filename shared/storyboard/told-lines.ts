@@ -79,7 +79,9 @@ export function readToldLines(segments: readonly string[], lines: readonly strin
     const isBetween = (segment: number) => segment > Math.max(-1, ...before) && segment < end
     const silent = quoted.flatMap((own, segment) => (own.length === 0 && isBetween(segment) ? segment : []))
     const able = [...new Set([...before, ...silent, ...after])]
-    const clauses = lines[line]!.split(/[，。！？；,!?;]/).map(wordsOf).filter(Boolean)
+    const clauses = lines[line]!.split(/[，。！？；,!?;]/)
+      .map(wordsOf)
+      .filter(Boolean)
     return { line, able, sure: clauses.map((clause) => able.filter((segment) => hasMostOf(clause, segment))) }
   })
   const scenes = quoted.map((own, segment) => {

@@ -33,16 +33,14 @@ export function useCharacterBatch(
   const unwrittenCount = computed(
     () => written.value && batchTargets.value.filter(({ id }) => !written.value?.includes(id)).length,
   )
-  watch(
-    () => batch.visible,
-    async (isOpen) => {
-      written.value = undefined
-      const { store } = kit
-      if (!isOpen || store.currentProject?.projectKind !== 'short-drama') return
-      const texts = await store.readBookTexts()
-      written.value = createPeopleReader(store.characters)(texts.map(({ content }) => content).join('\n'))
-    },
-  )
+  async function readWritten(isOpen: boolean): Promise<void> {
+    const { store } = kit
+    written.value = undefined
+    if (!isOpen || store.currentProject?.projectKind !== 'short-drama') return
+    const texts = (await store.readBookTexts()).map(({ content }) => content)
+    written.value = createPeopleReader(store.characters)(texts.join('\n'))
+  }
+  watch(() => batch.visible, readWritten)
 
   async function generateOne(id: string, { projectId, token }: BatchRun, mode: string): Promise<void> {
     const owner = kit.ownerOf(id, projectId)
