@@ -14,6 +14,7 @@ import {
   scopeChangedError,
 } from './errors'
 import { type CloudHeaders, currentBillingProject } from './headers'
+import { assertSamePayer } from './payer'
 import type { SessionRefresher } from './session/refresh'
 import type { SessionStore } from './session/store'
 import type { StoredSession } from './session/stored-session'
@@ -98,6 +99,8 @@ async function sendWithSession(
       assertExpectedCloudScope(session, options.expectedScope)
       assertExpectedCloudScope(store.current, options.expectedScope)
     }
+    // What was paid for is still asked for, and the works of the next account travel.
+    if (kind.method !== 'GET' && !kind.isWorkspace) assertSamePayer(session)
     const { label, send, isOrdinary } = chooseTransport(kind, attempt, options, pools)
     const headers = buildHeaders(call, source.authHeaders(session), attempt)
     if (!isOrdinary) headers.set('x-client-transport', label)

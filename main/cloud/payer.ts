@@ -1,18 +1,29 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
+import { withFate } from '@shared/ai/fate'
 import { isSamePayer, PAYER_CHANGED } from '@shared/cloud/scope'
-import type { CloudClient } from './client'
+import type { PublicSession } from '@shared/cloud/types'
+import { scopeChangedError } from './errors'
 
-export type AccountReader = Pick<CloudClient, 'getDuskmerePublicSession'>
+interface Payer {
+  session?: PublicSession
+  isOver: boolean
+}
+
+const payers = new AsyncLocalStorage<Payer>()
 
 /**
- * For work of several paid requests. Whoever has begun it pays for it, and nobody else: what it answers is called before
- * each step, and where a step has failed, since the next account knows nothing of the order of the last one.
+ * For work of several paid requests: whoever pays for the first one pays for all. Once another account or team would, the
+ * next is refused, unsent.
  */
-export function holdPayer(cloud: AccountReader): () => Promise<void> {
-  const payer = cloud.getDuskmerePublicSession().catch(() => null)
-  return async () => {
-    const began = await payer
-    if (!began) return
-    const now = await cloud.getDuskmerePublicSession()
-    if (!now || !isSamePayer(began, now)) throw new Error(PAYER_CHANGED)
-  }
+export function withOnePayer<T>(work: () => Promise<T>): Promise<T> {
+  const payer: Payer = { isOver: false }
+  // Timers that were set meanwhile keep it for good.
+  return payers.run(payer, work).finally(() => (payer.isOver = true))
+}
+
+export function assertSamePayer(session: PublicSession): void {
+  const payer = payers.getStore()
+  if (!payer || payer.isOver) return
+  payer.session ??= session
+  if (!isSamePayer(payer.session, session)) throw withFate('disowned', scopeChangedError(PAYER_CHANGED))
 }

@@ -1,3 +1,4 @@
+import { withOnePayer } from '@main/cloud/payer'
 import type { WorkerClient } from '@main/support/workers'
 import { createLinePause } from '@shared/ai/line-pause'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
@@ -128,7 +129,7 @@ export function createAssetExtractionService({ call, emit, wait = delay }: Servi
   function runOn(view: AssetExtractionView, generate: Generate): AssetExtractionView {
     if (view.status === 'completed') return view
     const controller = new AbortController()
-    const ended = loop(view, generate, controller.signal).finally(() => loops.delete(textOf(view)))
+    const ended = withOnePayer(() => loop(view, generate, controller.signal)).finally(() => loops.delete(textOf(view)))
     loops.set(textOf(view), { controller, ended })
     return told(view)
   }

@@ -165,6 +165,22 @@ test('the dialog goes with the chapter for which it was opened', async () => {
   expect(batch.configVisible).toBe(false)
 })
 
+test('what a stopped batch has not reached is made anew by the next one', async () => {
+  const chapters = ['c1', 'c2'].map((id) => aChapter({ id, content: `<p>${id}</p>`, humanizedContent: '旧版' }))
+  const { store } = await startStore(aPayload({ chapters }), {
+    listOutdated: async () => NONE_OUTDATED,
+    async humanizeTextCloud({ text }) {
+      batch.stop()
+      return { success: true, result: { text: `新版${text}`, provider: '' } }
+    },
+  })
+  const batch = useChapterHumanizeBatch()
+  const config = { targetMode: 'all', rangeStart: 1, rangeEnd: 2, concurrency: 1 } as const
+  await batch.start(config)
+  await batch.start({ ...config, skipsMade: true, outdated: await batch.findOutdated() })
+  expect(store.chapters.map(({ humanizedContent }) => humanizedContent)).toEqual(['新版c1', '新版c2'])
+})
+
 test('what could not be made anew is not skipped by the next batch, and what could is not paid for again', async () => {
   const chapters = ['c1', 'c2', 'c3'].map((id) => aChapter({ id, content: `<p>${id}</p>`, humanizedContent: '旧版' }))
   const asked: string[] = []

@@ -1,11 +1,11 @@
-import { findUnrenewed, noteUnrenewed } from '@renderer/ai/unrenewed'
+import { runSeries, type Series } from '@renderer/ai/series'
+import { findUnrenewed, noteRenewed, noteUnrenewed } from '@renderer/ai/unrenewed'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { findOutdated } from '@renderer/store/outdated'
 import { doubtAboutRewriting, UNCHANGED } from '@shared/ai/doubtful-text'
-import { createLinePause, ITEM_PATIENCE_MS, LINE_DOWN, type LinePause } from '@shared/ai/line-pause'
+import { LINE_DOWN } from '@shared/ai/line-pause'
 import { createGate } from '@shared/async/gate'
-import { runConcurrent } from '@shared/async/run-concurrent'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord } from '@shared/chapters/types'
@@ -140,46 +140,42 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
       })
   }
 
-  const shouldStopIn = (project: ProjectRecord) => () =>
-    isStopping.value || !store.projects.some(({ id }) => id === project.id)
-
-  async function runTarget(project: ProjectRecord, target: Target, line: LinePause): Promise<void> {
-    const repeating = { isStopped: shouldStopIn(project), patienceMs: ITEM_PATIENCE_MS }
+  async function runTarget(project: ProjectRecord, target: Target, { order }: Series): Promise<void> {
     const note = (count: 'failed' | 'skipped', reason: string) => {
       progress.value[count]++
       failures.value.push({ ...target, reason })
     }
     active.value.push(target)
     try {
-      const idle = await line.repeat(() => rewriteChapter(project, target.chapterId), repeating)
+      const idle = await order(() => rewriteChapter(project, target.chapterId))
+      noteRenewed(unrenewedId(project.id, target.chapterId))
       if (idle) note('skipped', idle)
       else progress.value.succeeded++
     } catch (error) {
       note('failed', errorMessage(error, '去 AI 失败'))
-      const replaced = versions.get(target.chapterId)
-      if (replaced) noteUnrenewed(project.id, unrenewedId(project.id, target.chapterId), fingerprintOf(replaced))
     }
     progress.value.completed++
     active.value = active.value.filter(({ chapterId }) => chapterId !== target.chapterId)
-    store.updateAiTaskProgress(TASK_KEY, progress.value)
   }
 
   /** What is on its way to the cloud is still stored. */
   function stop(): void {
-    if (isRunning.value) isStopping.value = true
+    store.cancelAiTask(TASK_KEY)
   }
 
-  async function runTargets(project: ProjectRecord, targets: Target[], lanes: number, line: LinePause): Promise<void> {
-    const shouldStop = shouldStopIn(project)
+  async function runTargets(project: ProjectRecord, targets: Target[], lanes: number, series: Series): Promise<void> {
     store.flushEditorContent()
     await store.flushChapterMutations()
     // Results that cannot be stored would be paid for nothing.
     if (store.persistenceError) throw new Error(`本地自动保存失败：${store.persistenceError}`)
-    await runConcurrent(targets, lanes, async (target) => {
-      await line.untilUp(shouldStop)
-      if (!shouldStop()) await runTarget(project, target, line)
+    const replaced = [...versions].filter(([, version]) => version)
+    const marks = replaced.map(([id, version]) => [unrenewedId(project.id, id), fingerprintOf(version)] as const)
+    noteUnrenewed(project.id, marks)
+    await series.each(targets, lanes, async (target) => {
+      if (store.projects.some(({ id }) => id === project.id)) await runTarget(project, target, series)
+      else stop()
     })
-    progress.value.stopped = shouldStop()
+    progress.value.stopped = series.signal.aborted
   }
 
   async function start(config: HumanizeBatchConfig): Promise<Outcome> {
@@ -198,31 +194,26 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     failures.value = []
     configVisible.value = false
     isRunning.value = hasRun.value = true
-    const description = `正在以 ${lanes} 个并发处理 ${targets.length} ${counter.value}，成功结果自动保存`
-    const line = createLinePause((notice) => {
-      isLineDown.value = notice !== undefined
-      store.updateAiTaskDescription(TASK_KEY, notice ?? description)
-    })
-    store.registerManualTask({
+    const task = {
       key: TASK_KEY,
       kind: 'chapter-assistant',
       label: '批量去 AI',
-      description,
+      description: `正在以 ${lanes} 个并发处理 ${targets.length} ${counter.value}，成功结果自动保存`,
       panel: 'chapters',
-      progress: { ...progress.value },
-      isBatch: true,
-      timeoutMs: 0,
-      onCancel: stop,
-    })
+      total: targets.length,
+      tell: (notice?: string) => (isLineDown.value = notice !== undefined),
+      onCancel: () => (isStopping.value = true),
+    }
     const waiting = targets.map(({ id, title }) => ({ chapterId: id, title: title || id }))
-    const reason = await runTargets(project, waiting, lanes, line).catch((cause) =>
-      errorMessage(cause, '批量去 AI 失败'),
+    const reason = await runSeries(store, task, (series) => runTargets(project, waiting, lanes, series)).then(
+      () => undefined,
+      (cause) => errorMessage(cause, '批量去 AI 失败'),
     )
     isRunning.value = isStopping.value = false
     if (reason) progress.value.stopped = true
     if (progress.value.stopped || failures.value.length > 0) {
       store.finalizeManualTask(TASK_KEY, 'error', reason || statusText.value)
-    } else store.finalizeManualTask(TASK_KEY, 'done')
+    }
     return reason ? refused(reason) : { ok: true }
   }
 

@@ -1,13 +1,10 @@
-import { AiFailedError } from '@renderer/ai/client'
 import { describeOpenBatches } from '@renderer/ai/open-batches'
 import { startStore } from '@renderer/testing/store-fixture'
 import { deferred } from '@shared/async/waits'
-import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import { aParallelDocument, aPayload, aProject } from '@shared/testing/builders'
 import { waitUntil } from '@tests/waits'
-import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { runScriptSplitBatch } from './batch'
-import { runEpisodeBatch, startSummary } from './episode-batch'
 import { runScriptSplit } from './split/run'
 
 vi.mock('./split/run')
@@ -68,49 +65,6 @@ test('the author reads which of many episodes are missing', async () => {
   await start(['c1', 'c2', 'c3', 'c4', 'c5', 'c6', 'c7', 'c8'])
   const text = '“c2”至“c5”、“c7”未完成：断线；已收到的正文已保存到“稿”\n“c8”未完成：余额不足'
   expect(lastWarning()).toBe(text)
-})
-
-test('a line that is down for a minute costs two episodes of a night, not all', async () => {
-  vi.useFakeTimers()
-  onTestFinished(() => void vi.useRealTimers())
-  const store = { registerManualTask() {}, updateAiTaskProgress() {}, updateAiTaskDescription() {} } as never
-  const night = Array.from({ length: 80 }, (_, index) => ({ id: `c${index}`, title: '' }))
-  const summary = startSummary(night.length)
-  const upAt = Date.now() + 60_000
-  const batch = runEpisodeBatch(store, summary, {
-    task: { key: 'night', kind: 'chapter-draft', label: '批量拆分剧本' },
-    chains: [night],
-    lanes: 1,
-    async work() {
-      if (Date.now() < upAt) throw new Error('写作模型请求失败（503）')
-      return true
-    },
-  })
-  await vi.runAllTimersAsync()
-  await batch
-  expect(summary).toMatchObject({ success: 78, failed: 2 })
-})
-
-test('an episode that nobody has taken on is made once the line is up', async () => {
-  vi.useFakeTimers()
-  onTestFinished(() => void vi.useRealTimers())
-  const store = { registerManualTask() {}, updateAiTaskProgress() {}, updateAiTaskDescription() {} } as never
-  const night = ['c1', 'c2', 'c3'].map((id) => ({ id, title: '' }))
-  const summary = startSummary(night.length)
-  const upAt = Date.now() + 20 * 60_000
-  const meta = normalizeAiRun({ diagnostic: { stage: 'model', source: 'provider', statusCode: 503 } })
-  const batch = runEpisodeBatch(store, summary, {
-    task: { key: 'night', kind: 'director-script', label: '导演剧本转化' },
-    chains: [night],
-    lanes: 1,
-    async work() {
-      if (Date.now() < upAt) throw new AiFailedError('写作模型请求失败（503）', { text: '', meta })
-      return true
-    },
-  })
-  await vi.runAllTimersAsync()
-  await batch
-  expect(summary).toMatchObject({ success: 3, failed: 0 })
 })
 
 test('after a cancel no episode begins, not even one whose text is being read', async () => {

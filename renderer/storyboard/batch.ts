@@ -157,7 +157,7 @@ export async function runScriptSplitBatch(
     }
 
     const document = await run({ ...choices, orderedDocuments })
-    if (!document && isCurrent && !signal.aborted) noteUnrenewed(projectId, made.id, made.updatedAt)
+    if (!document && isCurrent && !signal.aborted) noteUnrenewed(projectId, [[made.id, made.updatedAt]])
     if (!document) throw failure ?? new Error(UNFINISHED)
     return true
   }

@@ -1,10 +1,9 @@
-// What the batches of a short drama have in common: one entry in the task dock, a count, and a cancel that reaches
-// every episode under way.
+// What the batches of a short drama have in common: which episodes, in which order, and how each has ended.
 
+import { runSeries } from '@renderer/ai/series'
 import { endBatchWarning, warnOfBatch } from '@renderer/design/batch-warnings'
 import type { AppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
-import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
 import { runConcurrent } from '@shared/async/run-concurrent'
 import { neighboursOf } from '@shared/chapters/conflict-copy'
 import type { ChapterRecord } from '@shared/chapters/types'
@@ -73,43 +72,22 @@ export async function runEpisodeBatch(
   summary: EpisodeBatchSummary,
   { task, chains, lanes, work }: EpisodeBatch,
 ): Promise<void> {
-  const canceling = new AbortController()
-  const { signal } = canceling
-  const total = chains.flat().length
-  let completed = 0
-  const line = createLinePause((notice = task.description ?? '') => store.updateAiTaskDescription(task.key, notice))
-
-  const repeating = { isStopped: () => signal.aborted, patienceMs: ITEM_PATIENCE_MS }
-
-  async function workOn(episode: BatchEpisode): Promise<void> {
-    try {
-      if (await line.repeat(() => work(episode, signal), repeating)) summary.success++
-      else if (!signal.aborted) summary.skipped++
-      else return
-    } catch (error) {
-      if (signal.aborted) return
-      summary.failed++
-      summary.errors.push({ chapterId: episode.id, chapterTitle: episode.title, error: errorMessage(error) })
-    }
-    store.updateAiTaskProgress(task.key, { completed: ++completed, total })
-  }
-
   endBatchWarning(task)
-  store.registerManualTask({
-    ...task,
-    progress: { completed, total },
-    isBatch: true,
-    onCancel() {
-      summary.canceled = true
-      canceling.abort()
-      return task.onCancel?.()
-    },
-  })
-  await runConcurrent(chains, lanes, async (chain) => {
-    for (const episode of chain) {
-      await line.untilUp(() => signal.aborted)
-      if (!signal.aborted) await workOn(episode)
+  await runSeries(store, { ...task, total: chains.flat().length }, async ({ signal, order, step }) => {
+    async function workOn(episode: BatchEpisode): Promise<void> {
+      try {
+        if (await order(() => work(episode, signal))) summary.success++
+        else if (!signal.aborted) summary.skipped++
+      } catch (error) {
+        if (signal.aborted) return
+        summary.failed++
+        summary.errors.push({ chapterId: episode.id, chapterTitle: episode.title, error: errorMessage(error) })
+      }
     }
+    await runConcurrent(chains, lanes, async (chain) => {
+      for (const episode of chain) await step(() => workOn(episode))
+    })
+    summary.canceled = signal.aborted
   })
 }
 

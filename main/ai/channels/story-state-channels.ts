@@ -1,4 +1,5 @@
 import type { HostChannels } from '@main/channels/types'
+import { withOnePayer } from '@main/cloud/payer'
 import type { KnowledgePort } from '@main/ports/knowledge'
 import type { ModelPort } from '@main/ports/model'
 import type { AiSettingsInput } from '@shared/ai/types'
@@ -17,7 +18,6 @@ interface StoryStateChannelOptions extends Pick<TaskRunnerOptions, 'withBillingP
   knowledge: Pick<KnowledgePort, 'readStoryState' | 'withdrawChapterState' | 'backfillProjectStateFromChapters'>
   work: Pick<RunningWork, 'run'>
   relay: Pick<RunRelay, 'recordRun'>
-  holdPayer(): () => unknown
 }
 
 function requireProjectId(value: unknown): string {
@@ -56,9 +56,8 @@ export function registerStoryStateChannels(options: StoryStateChannelOptions): v
     const settings = await prepareSettings(given)
     const reading = createStateReading(relay, { projectId, settings })
     try {
-      const assertSamePayer = options.holdPayer()
-      const run = { onProgress: tell, onUsage: reading.onUsage, signal, assertSamePayer, isAnew }
-      const result = await knowledge.backfillProjectStateFromChapters(settings, projectId, run)
+      const run = { onProgress: tell, onUsage: reading.onUsage, signal, isAnew }
+      const result = await withOnePayer(() => knowledge.backfillProjectStateFromChapters(settings, projectId, run))
       reading.end({ status: 'success' })
       return result
     } catch (error) {

@@ -1,9 +1,8 @@
+import { runSeries, type Series } from '@renderer/ai/series'
 import { endBatchWarning, warnOfBatch } from '@renderer/design/batch-warnings'
 import { platformApi } from '@renderer/platform/api'
 import { messagesOf } from '@renderer/store/other-work'
-import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
 import { batchTaskKeyPrefix, createBatchTaskKey } from '@shared/assets/task-keys'
-import { runConcurrent } from '@shared/async/run-concurrent'
 import { errorMessage } from '@shared/values'
 import { computed, proxyRefs, ref, shallowRef, watch } from 'vue'
 import { type Failure, withFailures } from '../failures'
@@ -89,20 +88,22 @@ export function useAssetBatch(kit: AssetKit) {
     return length > 0 ? `${subject}图片已生成，${length} 个等待团队同步` : undefined
   }
 
-  function end(key: string, plan: BatchPlan, { projectId, token }: BatchRun, failures: readonly Failure[]): void {
+  function end(
+    key: string,
+    plan: BatchPlan,
+    { projectId, token }: Pick<BatchRun, 'projectId' | 'token'>,
+    failures: readonly Failure[],
+  ): void {
     const closing = messagesOf(store, projectId, message)
     if (token.canceled) {
-      store.updateAiTaskDescription(key, '任务已停止，已完成的图片已保留')
-      store.finalizeManualTask(key, 'canceled')
       closing.info(plan.stopped ?? '批量生成已停止，已完成的图片已保留')
     } else if (failures.length > 0) {
       const { entry, warning } = plan.failed(failures.length)
       console.warn(`[${panel}] batch media generation failed:`, failures)
-      store.finalizeManualTask(key, entry ? 'error' : 'done', entry)
+      if (entry) store.finalizeManualTask(key, 'error', entry)
       warnOfBatch(closing, { label: plan.label, projectId }, () => withFailures(warning, failures))
     } else {
       const waiting = plan.waiting ? plan.waiting() : waitingForTeam(plan, projectId)
-      store.finalizeManualTask(key, 'done')
       if (waiting) closing.warning(waiting)
       else closing.success(plan.success)
     }
@@ -117,56 +118,35 @@ export function useAssetBatch(kit: AssetKit) {
     const [key, projectId, limit] = [createBatchTaskKey(kind), store.selectedProjectId, concurrency.value]
     endBatchWarning({ label, projectId })
     const token = createAiTaskCancellation(platformApi.cancelAiTask)
-    const progress = { completed: 0, total: plan.entityIds.length }
     const failures: Failure[] = []
-    const line = createLinePause((notice = description) => store.updateAiTaskDescription(key, notice))
-    const repeating = { isStopped: () => token.canceled, patienceMs: ITEM_PATIENCE_MS }
+    const note = (name: string, error: unknown) => failures.push({ name, error: errorMessage(error, '批量生成失败') })
 
-    async function step({ id, name }: BatchItem, stepWork: () => Promise<unknown>): Promise<boolean> {
-      try {
-        await line.repeat(async () => {
-          token.throwIfCanceled()
-          return stepWork()
-        }, repeating)
-        return true
-      } catch (error) {
-        if (!token.canceled) failures.push({ name: name || id, error: errorMessage(error, '批量生成失败') })
-        return false
-      } finally {
-        progress.completed++
-        store.updateAiTaskProgress(key, progress)
+    async function perform({ order, step, each }: Series): Promise<void> {
+      async function make({ id, name }: BatchItem, itemWork: () => Promise<unknown>): Promise<boolean> {
+        try {
+          await order(itemWork)
+          return true
+        } catch (error) {
+          if (!token.canceled) note(name || id, error)
+          return false
+        }
       }
+      const batchRun: BatchRun = {
+        projectId,
+        token,
+        step: async (item, itemWork) => (await step(() => make(item, itemWork))) === true,
+        forEach: (items, itemWork) => each(items, limit, (item) => make(item, () => itemWork(item))),
+      }
+      await work(batchRun).catch((error) => note(label, error))
+      if (token.canceled) store.updateAiTaskDescription(key, '任务已停止，已完成的图片已保留')
     }
 
-    const batchRun: BatchRun = {
-      projectId,
-      token,
-      step,
-      forEach: (items, itemWork) =>
-        runConcurrent(
-          items,
-          limit,
-          (item) => step(item, () => itemWork(item)),
-          () => token.canceled,
-        ),
-    }
-    store.registerManualTask({
-      key,
-      kind: 'cover',
-      label,
-      description,
-      panel,
-      projectId,
-      progress: { ...progress },
-      isBatch: true,
-      timeoutMs: 0,
-      onCancel: token.cancel,
-    })
+    const task = { key, kind: 'cover', label, description, panel, projectId, total: plan.entityIds.length }
     const earlier = earlierImagesOf(kit, projectId, plan.entityIds)
     if (plan.isRenewal) noteRenewal(kit, projectId, earlier)
-    await work(batchRun).catch((error) => failures.push({ name: label, error: errorMessage(error, '批量生成失败') }))
+    await runSeries(store, { ...task, onCancel: token.cancel }, perform)
     if (plan.isRenewal && !token.canceled && failures.length === 0) forgetRenewal(kit, projectId)
-    end(key, plan, batchRun, failures)
+    end(key, plan, { projectId, token }, failures)
     if (!plan.makesNoCovers) offerNewCovers(kit, projectId, earlier)
   }
 

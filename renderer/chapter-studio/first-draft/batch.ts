@@ -1,6 +1,6 @@
+import type { Series } from '@renderer/ai/series'
 import { OvertakenTextError } from '@renderer/store/write-body'
 import { fateOf } from '@shared/ai/fate'
-import { createLinePause } from '@shared/ai/line-pause'
 import { delay } from '@shared/async/waits'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { isRetryableChapterReviewError, resolveChapterReviewRetryDelayMs } from '@shared/review/retry-policy'
@@ -9,12 +9,9 @@ import type { DraftBatch, DraftRun } from './state'
 
 type Episode = Pick<ChapterRecord, 'id' | 'title'>
 
-interface BatchWork {
+interface BatchWork extends Pick<Series, 'signal' | 'order'> {
   draft(episode: Episode): Promise<void>
   hasText(episode: Episode): boolean
-  /** In the task list, for whoever is on another page. An empty one stands for the usual text. */
-  describe(text: string): void
-  signal: AbortSignal
 }
 
 export function createDraftBatch(total: number, unplannedNames = ''): DraftBatch {
@@ -41,18 +38,9 @@ export function noteFlaws(batch: DraftBatch, title: string, { cutOff, auditResul
   if (isFlawed) batch.flawedTitles = withTitle(batch.flawedTitles)
 }
 
-/** The next episode goes on from this one, so the batch waits with it until the line is up. */
-function draftOnceLineIsUp(batch: DraftBatch, episode: Episode, work: BatchWork): Promise<void> {
-  const line = createLinePause((notice = '') => {
-    batch.notice = notice
-    work.describe(notice)
-  })
-  return line.repeat(() => work.draft(episode), { isStopped: () => work.signal.aborted })
-}
-
 async function draftWithOneRetry(batch: DraftBatch, episode: Episode, work: BatchWork): Promise<void> {
   try {
-    await draftOnceLineIsUp(batch, episode, work)
+    await work.draft(episode)
   } catch (error) {
     const message = errorMessage(error)
     if (work.signal.aborted || fateOf(error) || !isRetryableChapterReviewError(message)) throw error
@@ -60,14 +48,15 @@ async function draftWithOneRetry(batch: DraftBatch, episode: Episode, work: Batc
     batch.notice = `《${episode.title}》线路暂时失败，${Math.ceil(pauseMs / 1000)} 秒后重试一次`
     await delay(pauseMs, work.signal)
     batch.notice = ''
-    await draftOnceLineIsUp(batch, episode, work)
+    await work.draft(episode)
   }
 }
 
 /** False for one that a teammate has written meanwhile. */
 async function draftUnlessWritten(batch: DraftBatch, episode: Episode, work: BatchWork): Promise<boolean> {
   try {
-    await draftWithOneRetry(batch, episode, work)
+    // The next episode goes on from this one, so the batch waits with it until the line is up.
+    await work.order(() => draftWithOneRetry(batch, episode, work), Number.POSITIVE_INFINITY)
     return true
   } catch (error) {
     if (!(error instanceof OvertakenTextError)) throw error

@@ -1,4 +1,5 @@
 import { CHAPTER_DRAFT_BATCH_TASK_PREFIX, CHAPTER_DRAFT_TASK_KEY } from '@renderer/ai/locks/first-draft'
+import { runSeries } from '@renderer/ai/series'
 import { trackAi } from '@renderer/ai/tracked'
 import { useAppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
@@ -16,8 +17,7 @@ import { runDraft } from './run'
 import { createDraftRun, type DraftBatch, type DraftRun } from './state'
 import type { DraftTarget } from './target'
 
-type DraftTask = Pick<AiTaskInput, 'key' | 'label' | 'description' | 'isBatch'>
-type TrackedWork = (signal: AbortSignal) => Promise<void>
+type DraftTask = Pick<AiTaskInput, 'key' | 'label' | 'description'>
 
 /** The first draft that runs or has just run. A store, so that it outlives the page that shows it. */
 export const useChapterFirstDraft = defineStore('first-draft', () => {
@@ -38,7 +38,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
   let clock: ReturnType<typeof setInterval> | undefined
   onScopeDispose(() => clearInterval(clock))
 
-  function track(task: DraftTask, projectId: string, work: TrackedWork) {
+  function begin(task: DraftTask, projectId: string) {
     taskKey = task.key
     elapsedSeconds.value = 0
     clock = setInterval(() => elapsedSeconds.value++, 1000)
@@ -47,8 +47,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
       isStopping.value = true
       stopReason = reason
     }
-    const input = { ...task, projectId, kind: 'chapter-draft', panel: 'chapters', timeoutMs: 0, onCancel }
-    return trackAi(input, ({ signal }) => work(signal))
+    return { ...task, projectId, kind: 'chapter-draft', panel: 'chapters', timeoutMs: 0, onCancel }
   }
 
   /** A second attempt goes on from what the failed one has paid for. */
@@ -66,7 +65,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
       label: target.isShortDrama ? 'AI 生成单集剧本' : 'AI 生成初稿',
       description: `正在生成《${title}》`,
     }
-    return track(task, target.projectId, async (signal) => {
+    return trackAi(begin(task, target.projectId), async ({ signal }) => {
       batch.value = null
       const begun = beginRun(target, config)
       await runDraft(store, begun, config, signal).catch((error) => {
@@ -90,15 +89,14 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
       key: CHAPTER_DRAFT_BATCH_TASK_PREFIX + uniqueId('batch'),
       label: 'AI 批量生成短剧剧本',
       description: `正在批量生成 ${queue.length} 集短剧剧本`,
-      isBatch: true,
     }
-    await track(task, projectId, (signal) => {
-      const begun = shallowReactive(createDraftBatch(queue.length, unplannedNames))
+    const begun = shallowReactive(createDraftBatch(queue.length, unplannedNames))
+    const tell = (notice = '') => (begun.notice = notice)
+    await runSeries(store, { ...begin(task, projectId), total: queue.length, tell }, ({ signal, order }) => {
       batch.value = begun
       run.value = null
       return runBatch(begun, queue, {
-        signal,
-        describe: (text) => store.updateAiTaskDescription(task.key, text || task.description),
+        ...{ signal, order },
         hasText: ({ id }) => store.getChapterWordCount(id, projectId) > 0,
         async draft({ id: chapterId, title }) {
           // Whoever works on another page meanwhile stays there.

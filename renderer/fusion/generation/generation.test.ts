@@ -186,7 +186,7 @@ test('another account pays for nothing that is still to be written', async () =>
   })
   await board.outlines.generateOutlineRange({ start: 1, end: 20 })
   expect([board.asked.length, board.slot(1)?.draft?.summary]).toEqual([1, '过江。'])
-  expect(JSON.stringify(board.studio.board?.groups)).toContain('登录的账号或团队换了')
+  expect([board.told, board.studio.board?.groups[1]?.error]).toEqual([['已停止，已完成的十集组会保留。'], ''])
 })
 
 test('a single script tells at once that the line is down', async () => {

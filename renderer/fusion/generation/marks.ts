@@ -14,7 +14,13 @@ export interface GenerationMarks {
   isLineDown?: boolean
 }
 
+/** What is made one request after the other, and can be stopped. */
+export type FusionSeries = 'outlineRange' | 'scripts'
+
 const IDLE: GenerationMarks = { outlines: [] }
+
+/** Two projects may write the same episode at the same time. */
+export const fusionTaskKey = (projectId: string, key: string) => `fusion:${projectId}:${key}`
 
 export const useGenerationMarks = defineStore('fusion-generation', () => {
   const store = useAppStore()
@@ -27,11 +33,8 @@ export const useGenerationMarks = defineStore('fusion-generation', () => {
 
   /** What is on its way is still stored. */
   function stop(projectId: string): void {
-    const { outlineRange, scripts } = of(projectId)
-    change(projectId, {
-      outlineRange: outlineRange && { ...outlineRange, isStopping: true },
-      scripts: scripts && { ...scripts, isStopping: true },
-    })
+    for (const name of ['outlineRange', 'scripts'] satisfies FusionSeries[])
+      store.cancelAiTask(fusionTaskKey(projectId, name))
   }
 
   return { of, change, stop, open: computed(() => of(store.selectedProjectId)) }

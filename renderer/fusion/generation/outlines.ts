@@ -1,7 +1,7 @@
 import { flawOf, isAiCanceled } from '@renderer/ai/client'
+import type { Series } from '@renderer/ai/series'
 import { requestTrackedAi } from '@renderer/ai/tracked'
 import { fateOf, tellsOfLine, withFate } from '@shared/ai/fate'
-import { ITEM_PATIENCE_MS, type Repeating } from '@shared/ai/line-pause'
 import { refusedBy } from '@shared/ai/refusal'
 import {
   changeGroup,
@@ -139,7 +139,7 @@ export function createOutlineGeneration(messages: StudioMessages) {
     group: FusionEpisodeGroup,
     numbers: readonly number[],
     instruction: string,
-    waiting: Repeating = { isStopped: () => true, patienceMs: 0 },
+    order: Series['order'] = (request) => request(),
   ): Promise<unknown> {
     const { unit, outlineShort } = run.words
     if (run.board().groups.find(({ id }) => id === group.id)?.reviewStatus === 'running') {
@@ -150,16 +150,13 @@ export function createOutlineGeneration(messages: StudioMessages) {
     run.change(beginGroup(group.id))
     let error = ''
     try {
-      const flaw = await whileMarked(run, numbers, () =>
-        run.line.repeat(() => requestGroup(run, group, numbers, instruction), waiting),
-      )
+      const flaw = await whileMarked(run, numbers, () => order(() => requestGroup(run, group, numbers, instruction)))
       if (flaw) messages.warning(flaw)
       return undefined
     } catch (cause) {
-      const { outlineRange } = run.marks()
       if (!isAiCanceled(cause)) error = errorMessage(cause, `${outlineShort}生成失败`)
       if (error && !run.isThere()) messages.error(error)
-      if (isAiCanceled(cause) && outlineRange) run.mark({ outlineRange: { ...outlineRange, isStopping: true } })
+      if (isAiCanceled(cause)) run.stop('outlineRange')
       return cause
     } finally {
       run.change(endGroup(group.id, error))
@@ -195,37 +192,39 @@ export function createOutlineGeneration(messages: StudioMessages) {
     if (run.marks().outlineRange) return
     if (!run.hasMaterial(instruction)) return void messages.warning(NO_MATERIAL)
     if (parts.length === 0) return void messages.info(`第${start}-${end}${unit}没有需要生成的${outlineShort}。`)
-    const isStopping = () => run.marks().outlineRange?.isStopping === true
-    const waiting = { isStopped: isStopping, patienceMs: ITEM_PATIENCE_MS }
     const failures = new Map<string, string[]>()
     run.mark({ outlineRange: { percent: 0, isStopping: false } })
     const { globalInstruction, targetEpisodeCount } = run.board()
     const isForAll = start <= 1 && end >= targetEpisodeCount
     const wish = isForAll ? instruction.trim() : wishAlone(instruction, globalInstruction)
     if (isForAll) run.change((board) => ({ ...board, globalInstruction: wish }))
-    try {
+
+    async function generatePart({ group, ...part }: GroupPart, order: Series['order']): Promise<unknown> {
+      const numbers = wantedNumbers(run, part.start, part.end, isRewrite)
+      return numbers.length > 0 && generateOutlines(run, group, numbers, wishFor(run, group.id, wish), order)
+    }
+
+    async function generateParts({ signal, order, step }: Series): Promise<void> {
       for (const [index, part] of parts.entries()) {
-        await run.line.untilUp(isStopping)
-        if (isStopping()) break
-        const numbers = wantedNumbers(run, part.start, part.end, isRewrite)
-        const own = wishFor(run, part.group.id, wish)
-        const failure = numbers.length > 0 && (await generateOutlines(run, part.group, numbers, own, waiting))
+        const failure = await step(() => generatePart(part, order))
+        if (signal.aborted) return void messages.info(`已停止，已完成的${groupWord}会保留。`)
         const reason = failure ? errorMessage(failure) : ''
         if (reason) failures.set(reason, [...(failures.get(reason) ?? []), `${part.start}-${part.end}`])
         const percent = Math.round(((index + (failure ? 0 : 1)) / parts.length) * 100)
-        run.mark({ outlineRange: { percent, isStopping: isStopping() } })
+        run.mark({ outlineRange: { percent, isStopping: false } })
         // What nobody can name would meet the next group too.
         if (failure && !fateOf(failure) && !tellsOfLine(failure)) break
       }
       const missing = [...failures].map(
         ([reason, ranges]) => `第${ranges.join('、')}${unit}${outlineShort}没有全部生成：${reason}`,
       )
-      if (isStopping()) messages.info(`已停止，已完成的${groupWord}会保留。`)
-      else if (failures.size === 0) messages.success(`第${start}-${end}${unit}${outlineShort}已生成。`)
+      if (failures.size === 0) messages.success(`第${start}-${end}${unit}${outlineShort}已生成。`)
       else if (run.isThere()) messages.error(missing.join('\n'))
-    } finally {
-      run.mark({ outlineRange: undefined })
     }
+
+    const label = `生成第${start}-${end}${unit}${outlineShort}`
+    const names = { name: 'outlineRange', label, total: parts.length } as const
+    await run.inSeries(names, generateParts).finally(() => run.mark({ outlineRange: undefined }))
   }
 
   /** Answers whether the outline is there. */

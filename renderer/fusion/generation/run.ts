@@ -1,6 +1,5 @@
+import { runSeries, type Series } from '@renderer/ai/series'
 import { useAppStore } from '@renderer/store'
-import { holdPayer } from '@renderer/store/account-resets'
-import { createLinePause } from '@shared/ai/line-pause'
 import { type BoardChange, ensureGroupAllocation, isBlankBoard } from '@shared/fusion/board'
 import { type GenerationInputs, noteInputs } from '@shared/fusion/results'
 import type { FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
@@ -9,7 +8,7 @@ import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { getEpisodeEvidence } from '../episode-evidence'
 import { asInProject, withFormalTexts } from '../formal-texts'
 import { useFusionBoard } from '../use-fusion-board'
-import { type GenerationMarks, useGenerationMarks } from './marks'
+import { type FusionSeries, fusionTaskKey, type GenerationMarks, useGenerationMarks } from './marks'
 import { projectRules } from './project-rules'
 import { storyAround } from './story-around'
 
@@ -22,8 +21,12 @@ interface RequestNames {
   description: string
 }
 
-/** Two projects may write the same episode at the same time. */
-export const fusionTaskKey = (projectId: string, key: string) => `fusion:${projectId}:${key}`
+interface SeriesNames {
+  name: FusionSeries
+  label: string
+  total: number
+  isOneOrder?: boolean
+}
 
 export type FusionRun = ReturnType<typeof beginFusionRun>
 
@@ -33,7 +36,6 @@ export function beginFusionRun() {
   const studio = useFusionBoard()
   const marks = useGenerationMarks()
   const projectId = store.selectedProjectId
-  const assertSamePayer = holdPayer()
   const order = {}
 
   const isThere = () => store.projects.some(({ id }) => id === projectId)
@@ -63,7 +65,6 @@ export function beginFusionRun() {
 
   /** A request as a task that the author sees. It may take longer than the usual limit, here and in the host. */
   function task(names: RequestNames, leastMs = LONG_REQUEST_MS) {
-    assertSamePayer()
     const timeoutMs = Math.max(leastMs, store.appSettings.aiTimeoutSeconds * 1000)
     const key = fusionTaskKey(projectId, names.key)
     return {
@@ -102,7 +103,17 @@ export function beginFusionRun() {
       else change(update)
     },
     readInputs,
-    line: createLinePause((notice) => marks.change(projectId, { isLineDown: notice !== undefined })),
+    inSeries: ({ name, ...names }: SeriesNames, work: (series: Series) => Promise<void>): Promise<void> =>
+      runSeries(
+        store,
+        {
+          ...{ ...names, key: fusionTaskKey(projectId, name), kind: 'outline', panel: 'outline', projectId },
+          tell: (notice) => marks.change(projectId, { isLineDown: notice !== undefined }),
+          onCancel: () => marks.change(projectId, { [name]: { ...marks.of(projectId)[name], isStopping: true } }),
+        },
+        work,
+      ),
+    stop: (name: FusionSeries) => store.cancelAiTask(fusionTaskKey(projectId, name)),
     marks: () => marks.of(projectId),
     mark: (changes: Partial<GenerationMarks>) => marks.change(projectId, changes),
   }

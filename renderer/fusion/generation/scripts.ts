@@ -1,8 +1,8 @@
 import { ANSWER_CUT, isAiCanceled, requestAnyResult } from '@renderer/ai/client'
+import type { Series } from '@renderer/ai/series'
 import { trackAi } from '@renderer/ai/tracked'
 import { doubtAbout } from '@shared/ai/doubtful-text'
 import { isFreeToRepeat, withFate } from '@shared/ai/fate'
-import { ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
 import { episodesWithin, findEpisode, lacksOutline, resolveFusionGroup } from '@shared/fusion/board'
 import { beginScripts, endScripts, failScript, storeScript } from '@shared/fusion/results'
 import { buildCompactFusionScriptContext } from '@shared/fusion/script-context'
@@ -17,8 +17,6 @@ interface ScriptOptions {
   /** Written anew although there are scripts. */
   isRewrite?: boolean
   rewriteInstruction?: string
-  /** How long a script waits for the line. */
-  patienceMs?: number
   /** Why some of the episodes have no outline. They get no script. */
   outlineFailure?: unknown
 }
@@ -84,11 +82,15 @@ export function createScriptGeneration(
   { generateOutlines }: Pick<ReturnType<typeof createOutlineGeneration>, 'generateOutlines'>,
 ) {
   /** Scripts of a project are written one after the other. */
-  async function whileMarked(run: FusionRun, work: () => Promise<void>): Promise<void> {
+  async function whileMarked(
+    run: FusionRun,
+    names: { label: string; total: number; isOneOrder?: boolean },
+    work: (series: Series) => Promise<void>,
+  ): Promise<void> {
     if (run.marks().scripts) return
     run.mark({ scripts: { groupId: '', isStopping: false } })
     try {
-      await work()
+      await run.inSeries({ name: 'scripts', ...names }, work)
     } catch (error) {
       messages.error(errorMessage(error, '正文没有生成，请重试'))
     } finally {
@@ -96,60 +98,55 @@ export function createScriptGeneration(
     }
   }
 
-  const isStopping = (run: FusionRun) => run.marks().scripts?.isStopping === true
-
-  /** Waits while the line is down. False once the author has stopped the scripts. */
-  async function goesOn(run: FusionRun): Promise<boolean> {
-    await run.line.untilUp(() => isStopping(run))
-    return !isStopping(run)
-  }
-
   function showPlace(run: FusionRun, groupId: string, episodeNumber?: number): void {
-    run.mark({ scripts: { groupId, episodeNumber, isStopping: isStopping(run) } })
+    run.mark({ scripts: { groupId, episodeNumber, isStopping: run.marks().scripts?.isStopping === true } })
   }
+
+  const wantedScripts = (run: FusionRun, { start, end }: Omit<GroupPart, 'group'>, { isRewrite }: ScriptOptions) =>
+    episodesWithin(run.board(), start, end).filter((episode) => isRewrite || needsScript(run.asInProject(episode)))
 
   /** In their order, since each script takes up the one before. One that fails does not end the others. */
   async function generateScriptRange(
     run: FusionRun,
+    { signal, order, each }: Series,
     { group, start, end }: GroupPart,
-    options: ScriptOptions = {},
+    options: ScriptOptions,
   ): Promise<void> {
-    const wanted = episodesWithin(run.board(), start, end).filter(
-      (episode) => options.isRewrite || needsScript(run.asInProject(episode)),
-    )
+    const wanted = wantedScripts(run, { start, end }, options)
     const label = start === end ? `第${start}集` : `第${start}-${end}集`
     if (wanted.length === 0) return void messages.info(`${label}都有可用的正文，没有需要生成的。`)
     const failures: string[] = []
     let error = ''
     run.change(beginScripts(start, end))
     try {
-      for (const episode of wanted) {
+      await each(wanted, 1, async (episode) => {
         const { episodeNumber: number } = episode
-        if (!(await goesOn(run))) break
         showPlace(run, group.id, number)
         try {
           if (options.outlineFailure && lacksOutline(episode)) throw options.outlineFailure
-          await run.line.repeat(() => writeScript(run, group, number, options), {
-            isStopped: () => isStopping(run),
-            patienceMs: options.patienceMs ?? ITEM_PATIENCE_MS,
-          })
+          await order(() => writeScript(run, group, number, options))
         } catch (cause) {
           // Whoever stops one script does not want the next.
-          if (isAiCanceled(cause)) return run.mark({ scripts: { groupId: group.id, isStopping: true } })
-          if (isStopping(run) && isFreeToRepeat(cause)) break
+          if (isAiCanceled(cause)) return run.stop('scripts')
+          if (signal.aborted && isFreeToRepeat(cause)) return
           error = errorMessage(cause, `第${number}集正文没有生成，请重试`)
           failures.push(String(number))
           run.change(failScript(number, error))
         }
-      }
+      })
     } finally {
       run.change(endScripts(error))
     }
     if (failures.length > 0) messages.error(`第${failures.join('、')}集正文生成失败：${error}`)
-    else if (!isStopping(run)) messages.success(`${label}正文已生成，预览后可写入正式正文。`)
+    else if (!signal.aborted) messages.success(`${label}正文已生成，预览后可写入正式正文。`)
   }
 
-  async function generateGroupScripts(run: FusionRun, part: GroupPart, options: ScriptOptions): Promise<void> {
+  async function generateGroupScripts(
+    run: FusionRun,
+    series: Series,
+    part: GroupPart,
+    options: ScriptOptions,
+  ): Promise<void> {
     const { group, start, end } = part
     let outlineFailure: unknown
     run.takeOver()
@@ -167,11 +164,10 @@ export function createScriptGeneration(
         messages.warning(`第${start}-${end}集中仍有集纲正在生成，请先选择已有集纲的集，或等待本组集纲完成。`)
         return
       }
-      const waiting = { isStopped: () => isStopping(run), patienceMs: options.patienceMs ?? ITEM_PATIENCE_MS }
-      outlineFailure = await generateOutlines(run, group, numbers, instruction, waiting)
+      outlineFailure = await generateOutlines(run, group, numbers, instruction, series.order)
       if (isAiCanceled(outlineFailure)) return
     }
-    await generateScriptRange(run, part, { ...options, outlineFailure })
+    await generateScriptRange(run, series, part, { ...options, outlineFailure })
   }
 
   /** The scripts of a range, which may lie in several groups. In a novel the author writes the text. */
@@ -179,12 +175,12 @@ export function createScriptGeneration(
     const run = beginFusionRun()
     if (run.board().projectKind === 'novel') return
     if (!run.hasMaterial()) return void messages.warning(NO_MATERIAL)
-    await whileMarked(run, async () => {
+    const total = wantedScripts(run, { start, end }, options).length
+    await whileMarked(run, { label: `写第${start}-${end}集正文`, total }, async (series) => {
       for (const part of groupsOfRange(run.board(), start, end)) {
-        if (!(await goesOn(run))) break
-        await generateGroupScripts(run, part, options)
+        if (!series.signal.aborted) await generateGroupScripts(run, series, part, options)
       }
-      if (isStopping(run)) messages.info('已停止，已完成的正文会保留。')
+      if (series.signal.aborted) messages.info('已停止，已完成的正文会保留。')
     })
   }
 
@@ -194,13 +190,14 @@ export function createScriptGeneration(
     if (!group || !findEpisode(run.board(), episodeNumber)) return
     if (!run.hasMaterial(rewriteInstruction)) return void messages.warning(NO_MATERIAL)
     const isRewrite = rewriteInstruction !== undefined
-    // Whoever asks for a single one is there to ask again.
-    const patienceMs = 0
-    await whileMarked(run, () =>
+    const names = { label: `写第${episodeNumber}集正文`, total: 1, isOneOrder: true }
+    await whileMarked(run, names, (series) =>
       generateScriptRange(
         run,
+        // Whoever asks for a single one is there to ask again, and does not wait for the line.
+        { ...series, order: (request) => request() },
         { group, start: episodeNumber, end: episodeNumber },
-        isRewrite ? { patienceMs, isRewrite, rewriteInstruction: rewriteInstruction.trim() } : { patienceMs },
+        isRewrite ? { isRewrite, rewriteInstruction: rewriteInstruction.trim() } : {},
       ),
     )
   }

@@ -1,6 +1,5 @@
 import { requestAi } from '@renderer/ai/client'
 import { fateOf, tellsOfLine } from '@shared/ai/fate'
-import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
 import { refusedBy } from '@shared/ai/refusal'
 import type { ProjectContext } from '@shared/ai/tasks/common'
 import type { ReferenceWork } from '@shared/knowledge/types'
@@ -12,26 +11,18 @@ const NAMED_RANGES = 12
 const REFUSED = '模型拒绝了'
 const BROKEN_OFF = '线路中断或超时，没有做完'
 
-interface NodeRun {
-  isStopped?(): boolean
-  /** Hears why the run waits, and nothing once it goes on. */
-  tell?(notice?: string): void
-  most?: number
-}
-
 /**
- * For a run of many requests, which waits while the line is down. A range that the model refuses, or that was under way as
- * the line broke off and may be paid for, is left out and holds up no other.
+ * For a series of them. A range that the model refuses, or that was under way as the line broke off and may be paid for, is
+ * left out and holds up no other.
  */
-export function createNodeSeries({ isStopped = () => false, tell = () => {}, most = MOST_FAILURES }: NodeRun = {}) {
-  const line = createLinePause(tell)
+export function createNodeTally(most = MOST_FAILURES) {
   const missing = new Map<string, string[]>()
   let isTaken = false
   return {
     /** Nothing for a range that is left out. */
-    async order<Node>(label: string, request: () => Promise<Node>): Promise<Node | undefined> {
+    async take<Node>(label: string, order: () => Promise<Node>): Promise<Node | undefined> {
       try {
-        const node = await line.repeat(request, { isStopped, patienceMs: ITEM_PATIENCE_MS })
+        const node = await order()
         isTaken = true
         return node
       } catch (error) {
