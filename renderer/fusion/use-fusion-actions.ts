@@ -128,9 +128,7 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     const max = group?.endEpisode ?? studio.board.targetEpisodeCount
     const isWanted = wants(store.selectedProjectId, 'script')
     const lacking = (first: number, last: number) =>
-      studio.board
-        ? episodesWithin(studio.board, first, last).filter((slot) => isWanted(asInProject(store, slot)))
-        : []
+      studio.board ? episodesWithin(studio.board, first, last).filter((slot) => isWanted(asInProject(store, slot))) : []
     const [next] = lacking(min, max)
     const start = next?.episodeNumber ?? min
     dialogs.ask({
