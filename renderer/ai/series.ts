@@ -16,6 +16,9 @@ interface SeriesTask extends Omit<AiTaskInput, 'progress' | 'isBatch'> {
   tell?(notice?: string): void
 }
 
+type Work<Item> = (item: Item) => Promise<unknown>
+type NoteFailure<Item> = (error: unknown, item: Item) => void
+
 function endSeries(error: unknown): void {
   throw error
 }
@@ -32,14 +35,9 @@ export interface Series {
    * Does one item, with any number of orders, and answers whether it was made. Whoever notes its failure has the others go
    * on. Without that, the series ends with it.
    */
-  step(work: () => Promise<unknown>, noteFailure?: (error: unknown) => void): Promise<boolean>
+  step<Item>(item: Item, work: Work<Item>, noteFailure?: NoteFailure<Item>): Promise<boolean>
   /** A step for each, as many at a time as there are lanes. */
-  each<Item>(
-    items: readonly Item[],
-    lanes: number,
-    work: (item: Item) => Promise<unknown>,
-    noteFailure?: (error: unknown, item: Item) => void,
-  ): Promise<void>
+  each<Item>(items: readonly Item[], lanes: number, work: Work<Item>, noteFailure?: NoteFailure<Item>): Promise<void>
 }
 
 /** Whoever has other words for how it went ends the entry once more. */
@@ -82,33 +80,28 @@ export async function runSeries<Result>(
     }
   }
 
-  async function step(item: () => Promise<unknown>, noteFailure = endSeries): Promise<boolean> {
+  const step: Series['step'] = async (item, make, noteFailure = endSeries) => {
     await line.untilUp(isStopped)
     if (isStopped()) return false
     try {
-      await item()
+      await make(item)
       made++
       return true
     } catch (error) {
       if (isAiCanceled(error)) return false
       failed++
       failure = error
-      noteFailure(error)
+      noteFailure(error, item)
       return false
     } finally {
       tellProgress()
     }
   }
 
-  const each: Series['each'] = (items, lanes, make, noteFailure = endSeries) => {
+  const each: Series['each'] = (items, lanes, make, noteFailure) => {
     total = Math.max(total, made + items.length)
     tellProgress()
-    const makeItem = (item: (typeof items)[number]) =>
-      step(
-        () => make(item),
-        (error) => noteFailure(error, item),
-      )
-    return runConcurrent(items, lanes, makeItem, isStopped)
+    return runConcurrent(items, lanes, (item) => step(item, make, noteFailure), isStopped)
   }
 
   store.registerManualTask({

@@ -139,14 +139,10 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
       })
   }
 
-  function count(outcome: 'succeeded' | 'failed' | 'skipped'): void {
+  function count(outcome: 'succeeded' | 'failed' | 'skipped', target: Target, reason = ''): void {
     progress.value[outcome]++
     progress.value.completed++
-  }
-
-  function note(outcome: 'failed' | 'skipped', target: Target, reason: string): void {
-    count(outcome)
-    failures.value.push({ ...target, reason })
+    if (reason) failures.value.push({ ...target, reason })
   }
 
   async function runTarget(project: ProjectRecord, target: Target, { order }: Series): Promise<void> {
@@ -154,8 +150,7 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     try {
       const idle = await order(() => rewriteChapter(project, target.chapterId))
       noteRenewed(unrenewedId(project.id, target.chapterId))
-      if (idle) note('skipped', target, idle)
-      else count('succeeded')
+      count(idle ? 'skipped' : 'succeeded', target, idle)
     } finally {
       active.value = active.value.filter(({ chapterId }) => chapterId !== target.chapterId)
     }
@@ -174,7 +169,7 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     const replaced = [...versions].filter(([, version]) => version)
     const marks = replaced.map(([id, version]) => [unrenewedId(project.id, id), fingerprintOf(version)] as const)
     noteUnrenewed(project.id, marks)
-    const noteFailure = (error: unknown, target: Target) => note('failed', target, errorMessage(error, '去 AI 失败'))
+    const noteFailure = (error: unknown, target: Target) => count('failed', target, errorMessage(error, '去 AI 失败'))
     await series.each(targets, lanes, (target) => runTarget(project, target, series), noteFailure)
     progress.value.stopped = series.signal.aborted
   }

@@ -77,17 +77,13 @@ export async function runEpisodeBatch(
       if (await order(() => work(episode, signal))) summary.success++
       else if (!signal.aborted) summary.skipped++
     }
-    function noteFailure({ id, title }: BatchEpisode, error: unknown): void {
+    function noteFailure(error: unknown, { id, title }: BatchEpisode): void {
       if (signal.aborted) return
       summary.failed++
       summary.errors.push({ chapterId: id, chapterTitle: title, error: errorMessage(error) })
     }
     await runConcurrent(chains, lanes, async (chain) => {
-      for (const episode of chain)
-        await step(
-          () => workOn(episode),
-          (error) => noteFailure(episode, error),
-        )
+      for (const episode of chain) await step(episode, workOn, noteFailure)
     })
     summary.canceled = signal.aborted
   })

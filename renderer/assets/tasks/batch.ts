@@ -1,6 +1,7 @@
 import { runSeries, type Series } from '@renderer/ai/series'
 import { endBatchWarning, warnOfBatch } from '@renderer/design/batch-warnings'
 import { platformApi } from '@renderer/platform/api'
+import type { AiTaskRun } from '@renderer/store/ai-tasks'
 import { messagesOf } from '@renderer/store/other-work'
 import { batchTaskKeyPrefix, createBatchTaskKey } from '@shared/assets/task-keys'
 import { errorMessage } from '@shared/values'
@@ -88,14 +89,10 @@ export function useAssetBatch(kit: AssetKit) {
     return length > 0 ? `${subject}图片已生成，${length} 个等待团队同步` : undefined
   }
 
-  function end(
-    key: string,
-    plan: BatchPlan,
-    { projectId, token }: Pick<BatchRun, 'projectId' | 'token'>,
-    failures: readonly Failure[],
-  ): void {
+  function end(task: Pick<AiTaskRun, 'key' | 'projectId'>, plan: BatchPlan, failures?: readonly Failure[]): void {
+    const { key, projectId } = task
     const closing = messagesOf(store, projectId, message)
-    if (token.canceled) {
+    if (!failures) {
       closing.info(plan.stopped ?? '批量生成已停止，已完成的图片已保留')
     } else if (failures.length > 0) {
       const { entry, warning } = plan.failed(failures.length)
@@ -126,11 +123,7 @@ export function useAssetBatch(kit: AssetKit) {
       const batchRun: BatchRun = {
         projectId,
         token,
-        step: (item, itemWork) =>
-          step(
-            () => order(itemWork),
-            (error) => noteItem(error, item),
-          ),
+        step: (item, itemWork) => step(item, () => order(itemWork), noteItem),
         forEach: (items, itemWork) => each(items, limit, (item) => order(() => itemWork(item)), noteItem),
       }
       await work(batchRun).catch((error) => note(label, error))
@@ -142,7 +135,7 @@ export function useAssetBatch(kit: AssetKit) {
     if (plan.isRenewal) noteRenewal(kit, projectId, earlier)
     await runSeries({ ...task, onCancel: token.cancel }, perform)
     if (plan.isRenewal && !token.canceled && failures.length === 0) forgetRenewal(kit, projectId)
-    end(key, plan, { projectId, token }, failures)
+    end(task, plan, token.canceled ? undefined : failures)
     if (!plan.makesNoCovers) offerNewCovers(kit, projectId, earlier)
   }
 

@@ -199,7 +199,6 @@ export function createOutlineGeneration(messages: StudioMessages) {
     const isForAll = start <= 1 && end >= targetEpisodeCount
     const wish = isForAll ? instruction.trim() : wishAlone(instruction, globalInstruction)
     if (isForAll) run.change((board) => ({ ...board, globalInstruction: wish }))
-
     if (isRewrite) noteAnew(run.projectId, 'outline', episodesWithin(run.board(), start, end))
 
     async function generatePart({ group, ...part }: GroupPart, order: Series['order']): Promise<void> {
@@ -208,31 +207,26 @@ export function createOutlineGeneration(messages: StudioMessages) {
       const failure = numbers.length > 0 && (await generateOutlines(run, group, numbers, wished, order))
       if (failure) throw failure
     }
-
-    async function generateParts({ signal, order, step }: Series): Promise<void> {
-      let isHopeless = false
-      for (const part of parts) {
-        await step(
-          () => generatePart(part, order),
-          (failure) => {
-            const reason = errorMessage(failure)
-            failures.set(reason, [...(failures.get(reason) ?? []), `${part.start}-${part.end}`])
-            // What nobody can name would meet the next group too.
-            isHopeless = !fateOf(failure) && !tellsOfLine(failure)
-          },
-        )
-        if (signal.aborted) return void messages.info(`已停止，已完成的${groupWord}会保留。`)
-        if (isHopeless) break
-      }
-      const missing = [...failures].map(
-        ([reason, ranges]) => `第${ranges.join('、')}${unit}${outlineShort}没有全部生成：${reason}`,
-      )
-      if (failures.size === 0) messages.success(`第${start}-${end}${unit}${outlineShort}已生成。`)
-      else if (run.isThere()) messages.error(missing.join('\n'))
+    function noteFailure(failure: unknown, part: GroupPart): void {
+      const reason = errorMessage(failure)
+      failures.set(reason, [...(failures.get(reason) ?? []), `${part.start}-${part.end}`])
+      // What nobody can name would meet the next group too.
+      if (!fateOf(failure) && !tellsOfLine(failure)) throw failure
     }
 
     const label = `生成第${start}-${end}${unit}${outlineShort}`
-    await run.inSeries({ name: 'outlineRange', label, total: parts.length }, generateParts)
+    const generateParts = async ({ signal, order, each }: Series) => {
+      await each(parts, 1, (part) => generatePart(part, order), noteFailure)
+      return signal.aborted
+    }
+    const isStopped = await run.inSeries('outlineRange', label, generateParts).catch(() => false)
+    if (!run.isThere()) return
+    const missing = [...failures].map(
+      ([reason, ranges]) => `第${ranges.join('、')}${unit}${outlineShort}没有全部生成：${reason}`,
+    )
+    if (isStopped) messages.info(`已停止，已完成的${groupWord}会保留。`)
+    else if (failures.size === 0) messages.success(`第${start}-${end}${unit}${outlineShort}已生成。`)
+    else messages.error(missing.join('\n'))
   }
 
   /** Answers whether the outline is there. */

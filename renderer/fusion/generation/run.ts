@@ -21,12 +21,6 @@ interface RequestNames {
   description: string
 }
 
-interface SeriesNames {
-  name: FusionSeries
-  label: string
-  total: number
-}
-
 export type FusionRun = ReturnType<typeof beginFusionRun>
 
 /** Work for the project that is open now. Its results go there, wherever its author is by then. */
@@ -102,13 +96,10 @@ export function beginFusionRun() {
       else change(update)
     },
     readInputs,
-    inSeries: ({ name, ...names }: SeriesNames, work: (series: Series) => Promise<void>): Promise<void> =>
-      runSeries(
-        {
-          ...{ ...names, key: fusionTaskKey(projectId, name), kind: 'outline', panel: 'outline', projectId },
-        },
-        work,
-      ),
+    inSeries<Result>(name: FusionSeries, label: string, work: (series: Series) => Promise<Result>, total = 0) {
+      const key = fusionTaskKey(projectId, name)
+      return runSeries({ key, label, total, kind: 'outline', panel: 'outline', projectId }, work)
+    },
     isInSeries: (name: FusionSeries) => store.isAiTaskRunning(fusionTaskKey(projectId, name)),
     marks: () => marks.of(projectId),
     mark: (changes: Partial<GenerationMarks>) => marks.change(projectId, changes),

@@ -175,15 +175,13 @@ export function createScriptGeneration(
     if (!run.hasMaterial()) return void messages.warning(NO_MATERIAL)
     const wanted = wantedScripts(run, { start, end }, options)
     if (options.isRewrite) noteAnew(run.projectId, 'script', wanted)
-    const names = { name: 'scripts', label: `写第${start}-${end}集正文`, total: wanted.length } as const
-    await whileMarked(run, () =>
-      run.inSeries(names, async (series) => {
-        for (const part of groupsOfRange(run.board(), start, end)) {
-          if (!series.signal.aborted) await generateGroupScripts(run, series, part, options)
-        }
-        if (series.signal.aborted) messages.info('已停止，已完成的正文会保留。')
-      }),
-    )
+    const generateParts = async (series: Series) => {
+      for (const part of groupsOfRange(run.board(), start, end)) {
+        if (!series.signal.aborted) await generateGroupScripts(run, series, part, options)
+      }
+      if (series.signal.aborted && run.isThere()) messages.info('已停止，已完成的正文会保留。')
+    }
+    await whileMarked(run, () => run.inSeries('scripts', `写第${start}-${end}集正文`, generateParts, wanted.length))
   }
 
   async function generateEpisodeScript(episodeNumber: number, rewriteInstruction?: string): Promise<void> {

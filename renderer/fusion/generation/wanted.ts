@@ -3,26 +3,24 @@ import { findUnrenewed, noteUnrenewed } from '@renderer/ai/unrenewed'
 import { lacksOutline } from '@shared/fusion/board'
 import type { FusionEpisodeSlot } from '@shared/fusion/types'
 
-const LISTS = {
-  outline: { draftOf: ({ draft }: FusionEpisodeSlot) => draft, isLacking: lacksOutline },
-  script: {
-    draftOf: ({ scriptDraft }: FusionEpisodeSlot) => scriptDraft,
-    isLacking: ({ scriptDraft }: FusionEpisodeSlot) => !scriptDraft || scriptDraft.status === 'stale',
-  },
+const LACKS = {
+  outline: lacksOutline,
+  script: ({ scriptDraft }: FusionEpisodeSlot) => !scriptDraft || scriptDraft.status === 'stale',
 }
-type Wanted = keyof typeof LISTS
+type Wanted = keyof typeof LACKS
 
-const markOf = (projectId: string, wanted: Wanted, slot: FusionEpisodeSlot) =>
-  [`fusion-${wanted}:${projectId}:${slot.episodeNumber}`, LISTS[wanted].draftOf(slot)?.generatedAt ?? ''] as const
+function markOf(projectId: string, wanted: Wanted, { episodeNumber, draft, scriptDraft }: FusionEpisodeSlot) {
+  const made = wanted === 'outline' ? draft : scriptDraft
+  return [`fusion-${wanted}:${projectId}:${episodeNumber}`, made?.generatedAt ?? ''] as const
+}
 
-export const noteAnew = (projectId: string, wanted: Wanted, slots: readonly FusionEpisodeSlot[]): void =>
-  noteUnrenewed(
-    projectId,
-    slots.map((slot) => markOf(projectId, wanted, slot)),
-  )
+export function noteAnew(projectId: string, wanted: Wanted, slots: readonly FusionEpisodeSlot[]): void {
+  const marks = slots.map((slot) => markOf(projectId, wanted, slot))
+  noteUnrenewed(projectId, marks)
+}
 
 /** Answers for many at once. */
 export function wants(projectId: string, wanted: Wanted): (slot: FusionEpisodeSlot) => boolean {
   const isUnrenewed = findUnrenewed()
-  return (slot) => LISTS[wanted].isLacking(slot) || isUnrenewed(...markOf(projectId, wanted, slot))
+  return (slot) => LACKS[wanted](slot) || isUnrenewed(...markOf(projectId, wanted, slot))
 }

@@ -67,14 +67,10 @@ async function syncImages(kit: AssetKit, task: ImageTask, { palette, images, lan
   const marks = images.map((image) => [unsyncedId(owner.entityId, image), palette] as const)
   noteUnrenewed(owner.projectId, marks)
   await series.each(images, lanes, sync, noteFailure)
+  series.signal.throwIfAborted()
   const saved = images.length - failures.length
   const counts = `已完成 ${saved} 张，失败 ${failures.length} 张`
-  return {
-    isStopped: series.signal.aborted,
-    saved,
-    warning,
-    flaw: failures.length > 0 ? withFailures(counts, failures) : undefined,
-  }
+  return { saved, warning, flaw: failures.length > 0 ? withFailures(counts, failures) : undefined }
 }
 
 export function usePaletteSync(kit: AssetKit, editor: SceneEditor, { preview }: AssetImageList) {
@@ -134,10 +130,10 @@ export function usePaletteSync(kit: AssetKit, editor: SceneEditor, { preview }: 
     }
     const task = { owner, key, token, failure: '批量同步色卡失败' }
     const sync = { palette: scene.palette, images, lanes }
-    const outcome = await runSeries(entry, (series) => syncImages(kit, task, sync, series))
-    const { isStopped, saved, warning, flaw } = outcome
+    const outcome = await runSeries(entry, (series) => syncImages(kit, task, sync, series)).catch(() => undefined)
+    if (!outcome) return
+    const { saved, warning, flaw } = outcome
     if (flaw) kit.store.finalizeManualTask(key, 'error', flaw)
-    if (isStopped) return
     if (flaw) message[saved > 0 ? 'warning' : 'error'](flaw)
     else if (warning) message.warning(warning)
     else message.success(`已按色卡同步 ${saved} 张场景图`)
