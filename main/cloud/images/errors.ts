@@ -37,9 +37,15 @@ export class TansyImageRequestError extends Error {
 /** The cloud may still carry the order out: it must not be paid for elsewhere, and is repeated under its own id only. */
 export class UnsettledImageOrder extends Error {}
 
-/** Or cannot be renewed now, as without a connection. */
-export const isLoginLost = (error: unknown) =>
-  isOneOf(errorCode(error), ['AUTH_LOGIN_REQUIRED', 'AUTH_SESSION_EXPIRED', 'AUTH_SESSION_REFRESH_FAILED'])
+const ACCOUNT_FAILURES = [
+  'AUTH_LOGIN_REQUIRED',
+  'AUTH_SESSION_EXPIRED',
+  'AUTH_SESSION_REFRESH_FAILED',
+  'CLOUD_SCOPE_CHANGED',
+]
+
+/** Or cannot be renewed now, as without a connection, or has become another. */
+export const isLoginLost = (error: unknown) => isOneOf(errorCode(error), ACCOUNT_FAILURES)
 
 export const isUntakenOrder = (error: unknown): boolean => asRecord(error).isUntaken === true
 
