@@ -111,7 +111,12 @@ test('what one team has begun orders nothing from the next, reads what is paid f
   ended.resolve()
   await later
   const paths = cloud.requests.slice(1).map(({ path }) => path)
-  expect(paths).toEqual(['/api/desktop/humanize', '/api/desktop/task-status', `${PROJECT}/patch`, '/api/desktop/humanize'])
+  expect(paths).toEqual([
+    '/api/desktop/humanize',
+    '/api/desktop/task-status',
+    `${PROJECT}/patch`,
+    '/api/desktop/humanize',
+  ])
 })
 
 test('a signed address gets no account header and is tried on every transport', async () => {
