@@ -99,9 +99,9 @@ async function changeTeam(studio: Studio): Promise<void> {
 }
 
 test.each([
-  ['account has begun, the next neither pays for nor sees', signInAsAnother, '整理已停止'],
-  ['team pays for is not finished at the cost of another', changeTeam, '登录的账号或团队换了'],
-])('what one %s', async (_, changePayer, told) => {
+  ['account has begun, the next neither pays for nor sees', signInAsAnother],
+  ['team pays for is not finished at the cost of another', changeTeam],
+])('what one %s', async (_, changePayer) => {
   const studio = await openStudio()
   const { page, cloud, filesDir } = studio
   const paths = ['01.mp4', '11.mp4'].map((name) => join(filesDir, name))
@@ -117,7 +117,7 @@ test.each([
 
   await changePayer(studio)
   answer.release()
-  await page.getByText(told).waitFor()
+  await page.getByText('再次开始由现在的账号或团队付费。已生成的情节块都留着').waitFor()
   expect(blocks()).toHaveLength(1)
   expect(studio.pageErrors).toEqual([])
 })

@@ -1,17 +1,13 @@
 // Paid orders for many items. Whoever writes one gives the items, their order and the words. The rest is the same for all:
 // the author sees how far it is and can stop it; it waits while the line is down, ends when another account or team would
-// pay for the rest, and is named when the studio is closed over it.
-import type { AppStore } from '@renderer/store'
+// pay for the rest or its book is deleted, and is named when the studio is closed over it.
+import { useAppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
+import { isFreeToRepeat } from '@shared/ai/fate'
 import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
 import { runConcurrent } from '@shared/async/run-concurrent'
 import { errorMessage } from '@shared/values'
-import { AiCanceledError } from './client'
-
-type SeriesStore = Pick<
-  AppStore,
-  'registerManualTask' | 'updateAiTaskProgress' | 'updateAiTaskDescription' | 'finalizeManualTask'
->
+import { AiCanceledError, isAiCanceled } from './client'
 
 interface SeriesTask extends Omit<AiTaskInput, 'progress' | 'isBatch'> {
   total: number
@@ -19,66 +15,115 @@ interface SeriesTask extends Omit<AiTaskInput, 'progress' | 'isBatch'> {
   tell?(notice?: string): void
 }
 
+function endSeries(error: unknown): void {
+  throw error
+}
+
 export interface Series {
   /** Aborts when it is stopped, for whatever reason. Of what is under way, the answer can still be taken. */
   signal: AbortSignal
-  /** Sends one order when the line is up, and again where that is free, for as long as the others can wait for it. */
+  /**
+   * Sends one order when the line is up, and again where that is free, for as long as the others can wait for it. Whoever
+   * stops it by itself does not want the next one either.
+   */
   order<Result>(request: () => Promise<Result>, patienceMs?: number): Promise<Result>
-  /** Does one item, with any number of orders. Answers nothing when it did not begin any more. */
-  step<Result>(work: () => Promise<Result>): Promise<Result | undefined>
-  /** A step for each, as many at a time as there are lanes. A failure that escapes ends the series. */
-  each<Item>(items: readonly Item[], lanes: number, work: (item: Item) => Promise<unknown>): Promise<void>
+  /**
+   * Does one item, with any number of orders, and answers whether it was made. Whoever notes its failure has the others go
+   * on. Without that, the series ends with it.
+   */
+  step(work: () => Promise<unknown>, noteFailure?: (error: unknown) => void): Promise<boolean>
+  /** A step for each, as many at a time as there are lanes. */
+  each<Item>(
+    items: readonly Item[],
+    lanes: number,
+    work: (item: Item) => Promise<unknown>,
+    noteFailure?: (error: unknown, item: Item) => void,
+  ): Promise<void>
 }
 
-/** Whoever has failures to tell ends the entry once more, with his words. */
+/** Whoever has other words for how it went ends the entry once more. */
 export async function runSeries<Result>(
-  store: SeriesStore,
   { total, tell, ...task }: SeriesTask,
   work: (series: Series) => Promise<Result>,
 ): Promise<Result> {
-  const { key, description = '' } = task
+  const store = useAppStore()
+  const { key, description = '', projectId = store.selectedProjectId } = task
   const stopping = new AbortController()
   const { signal } = stopping
-  const isStopped = () => signal.aborted
   const line = createLinePause((notice) => {
     store.updateAiTaskDescription(key, notice ?? description)
     tell?.(notice)
   })
-  let completed = 0
+  const isThere = () => store.projects.some(({ id }) => id === projectId)
+  const isOfProject = isThere()
+  let made = 0
+  const failures: unknown[] = []
 
-  async function order<Result>(request: () => Promise<Result>, patienceMs = ITEM_PATIENCE_MS): Promise<Result> {
-    await line.untilUp(isStopped)
-    signal.throwIfAborted()
-    return line.repeat(request, { isStopped, patienceMs })
+  function isStopped(): boolean {
+    if (isOfProject && !isThere()) store.cancelAiTask(key)
+    return signal.aborted
   }
 
-  async function step<Result>(item: () => Promise<Result>): Promise<Result | undefined> {
-    await line.untilUp(isStopped)
-    if (signal.aborted) return undefined
-    const result = await item()
-    store.updateAiTaskProgress(key, { completed: ++completed, total })
-    return result
+  async function order<Answer>(request: () => Promise<Answer>, patienceMs = ITEM_PATIENCE_MS): Promise<Answer> {
+    const send = async () => {
+      signal.throwIfAborted()
+      return request()
+    }
+    try {
+      return await line.repeat(send, { isStopped, patienceMs })
+    } catch (error) {
+      if (isAiCanceled(error)) store.cancelAiTask(key)
+      throw signal.aborted && isFreeToRepeat(error) ? signal.reason : error
+    }
   }
 
-  const each: Series['each'] = (items, lanes, make) =>
-    runConcurrent(items, lanes, (item) => step(() => make(item)), isStopped)
+  async function step(item: () => Promise<unknown>, noteFailure = endSeries): Promise<boolean> {
+    await line.untilUp(isStopped)
+    if (isStopped()) return false
+    try {
+      await item()
+      made++
+      return true
+    } catch (error) {
+      if (isAiCanceled(error)) return false
+      failures.push(error)
+      noteFailure(error)
+      return false
+    } finally {
+      store.updateAiTaskProgress(key, { completed: made + failures.length, total })
+    }
+  }
+
+  const each: Series['each'] = (items, lanes, make, noteFailure = endSeries) =>
+    runConcurrent(
+      items,
+      lanes,
+      (item) =>
+        step(
+          () => make(item),
+          (error) => noteFailure(error, item),
+        ),
+      isStopped,
+    )
 
   store.registerManualTask({
     timeoutMs: 0,
     ...task,
-    progress: { completed, total },
+    progress: { completed: made, total },
     isBatch: true,
     onCancel(reason) {
-      stopping.abort(new AiCanceledError())
+      stopping.abort(new AiCanceledError(undefined, reason))
       return task.onCancel?.(reason)
     },
   })
   try {
-    const result = await work({ signal, order, step, each })
-    store.finalizeManualTask(key, 'done')
-    return result
+    return await work({ signal, order, step, each })
   } catch (error) {
-    store.finalizeManualTask(key, 'error', errorMessage(error))
+    failures.push(error)
     throw error
+  } finally {
+    if (failures.length > 0) store.updateAiTaskProgress(key, { completed: made, total })
+    const [failure] = failures.slice(-1).map((error) => errorMessage(error))
+    store.finalizeManualTask(key, failure === undefined ? 'done' : 'error', failure)
   }
 }

@@ -164,7 +164,7 @@ test('a line that is down for a minute costs no chapter, and a stop ends the wai
   batch.stop()
   await vi.advanceTimersByTimeAsync(1000)
   await second
-  expect(batch.progress).toMatchObject({ completed: 1, stopped: true })
+  expect(batch.progress).toMatchObject({ completed: 0, stopped: true })
 })
 
 test('the dialog goes with the chapter for which it was opened', async () => {

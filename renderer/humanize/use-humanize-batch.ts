@@ -133,22 +133,26 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
       })
   }
 
+  function count(outcome: 'succeeded' | 'failed' | 'skipped'): void {
+    progress.value[outcome]++
+    progress.value.completed++
+  }
+
+  function note(outcome: 'failed' | 'skipped', target: Target, reason: string): void {
+    count(outcome)
+    failures.value.push({ ...target, reason })
+  }
+
   async function runTarget(project: ProjectRecord, target: Target, { order }: Series): Promise<void> {
-    const note = (count: 'failed' | 'skipped', reason: string) => {
-      progress.value[count]++
-      failures.value.push({ ...target, reason })
-    }
     active.value.push(target)
     try {
       const idle = await order(() => rewriteChapter(project, target.chapterId))
       noteRenewed(unrenewedId(project.id, target.chapterId))
-      if (idle) note('skipped', idle)
-      else progress.value.succeeded++
-    } catch (error) {
-      note('failed', errorMessage(error, '去 AI 失败'))
+      if (idle) note('skipped', target, idle)
+      else count('succeeded')
+    } finally {
+      active.value = active.value.filter(({ chapterId }) => chapterId !== target.chapterId)
     }
-    progress.value.completed++
-    active.value = active.value.filter(({ chapterId }) => chapterId !== target.chapterId)
   }
 
   /** What is on its way to the cloud is still stored. */
@@ -164,10 +168,8 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     const replaced = [...versions].filter(([, version]) => version)
     const marks = replaced.map(([id, version]) => [unrenewedId(project.id, id), fingerprintOf(version)] as const)
     noteUnrenewed(project.id, marks)
-    await series.each(targets, lanes, async (target) => {
-      if (store.projects.some(({ id }) => id === project.id)) await runTarget(project, target, series)
-      else stop()
-    })
+    const noteFailure = (error: unknown, target: Target) => note('failed', target, errorMessage(error, '去 AI 失败'))
+    await series.each(targets, lanes, (target) => runTarget(project, target, series), noteFailure)
     progress.value.stopped = series.signal.aborted
   }
 
@@ -198,7 +200,7 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
       onCancel: () => (isStopping.value = true),
     }
     const waiting = targets.map(({ id, title }) => ({ chapterId: id, title: title || id }))
-    const reason = await runSeries(store, task, (series) => runTargets(project, waiting, lanes, series)).then(
+    const reason = await runSeries(task, (series) => runTargets(project, waiting, lanes, series)).then(
       () => undefined,
       (cause) => errorMessage(cause, '批量去 AI 失败'),
     )

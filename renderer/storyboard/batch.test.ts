@@ -19,8 +19,9 @@ async function openDrama(...texts: string[]) {
   const chapters = texts.map((text, index) => ({ id: `c${index + 1}`, content: text && `<p>${text}</p>` }))
   const projects = [aProject({ projectKind: 'short-drama' })]
   const { store, host } = await startStore(aPayload({ chapters }, { projects, selectedProjectId: 'p1' }))
-  const start = (ids: string[], skill = OTHER, concurrency?: number) =>
+  const start = (ids: string[], skill = OTHER, concurrency?: number, skipsMade?: boolean) =>
     runScriptSplitBatch(store, message, {
+      skipsMade,
       chapters: ids.map((id) => ({ id, title: id })),
       skill,
       modelKey: 'm1',
@@ -96,4 +97,25 @@ test('what stands above the first episode is ordered by no batch', async () => {
   const summary = await runScriptSplitBatch(store, message, { chapters, skill: OTHER, modelKey: 'm1' })
   expect(splitIds()).toEqual(['c2', 'c3'])
   expect(summary).toMatchObject({ success: 2, skipped: 1 })
+})
+
+test('what was to be made anew when its batch was stopped is made by the next one', async () => {
+  const texts = { c1: '一', c2: '二', c3: '三' }
+  const { store, start } = await openDrama(...Object.values(texts))
+  split.mockImplementation(async ({ id }) => {
+    const order = { skillId: OTHER.id, skillVersion: OTHER.version, modelKey: 'm1' }
+    const sourceText = texts[id as keyof typeof texts]
+    const updatedAt = new Date(2026, 0, split.mock.calls.length).toISOString()
+    const document = aParallelDocument({ id: `of-${id}`, chapterId: id, ...order, sourceText, updatedAt })
+    store.upsertChapterParallelDocument('p1', document)
+    if (split.mock.calls.length === 4) store.cancelAiTask(store.runningAiTasks[0]?.key ?? '')
+    return document
+  })
+  const all = Object.keys(texts)
+  await start(all, OTHER, 1)
+  await start(all, OTHER, 1, true)
+  expect(splitIds()).toEqual(all)
+  await start(all, OTHER, 1)
+  await start(all, OTHER, 1, true)
+  expect(splitIds()).toEqual([...all, ...all])
 })

@@ -68,24 +68,26 @@ interface EpisodeBatch {
 
 /** Fills the summary. The caller ends the task, which says how it went. */
 export async function runEpisodeBatch(
-  store: AppStore,
   summary: EpisodeBatchSummary,
   { task, chains, lanes, work }: EpisodeBatch,
 ): Promise<void> {
   endBatchWarning(task)
-  await runSeries(store, { ...task, total: chains.flat().length }, async ({ signal, order, step }) => {
+  await runSeries({ ...task, total: chains.flat().length }, async ({ signal, order, step }) => {
     async function workOn(episode: BatchEpisode): Promise<void> {
-      try {
-        if (await order(() => work(episode, signal))) summary.success++
-        else if (!signal.aborted) summary.skipped++
-      } catch (error) {
-        if (signal.aborted) return
-        summary.failed++
-        summary.errors.push({ chapterId: episode.id, chapterTitle: episode.title, error: errorMessage(error) })
-      }
+      if (await order(() => work(episode, signal))) summary.success++
+      else if (!signal.aborted) summary.skipped++
+    }
+    function noteFailure({ id, title }: BatchEpisode, error: unknown): void {
+      if (signal.aborted) return
+      summary.failed++
+      summary.errors.push({ chapterId: id, chapterTitle: title, error: errorMessage(error) })
     }
     await runConcurrent(chains, lanes, async (chain) => {
-      for (const episode of chain) await step(() => workOn(episode))
+      for (const episode of chain)
+        await step(
+          () => workOn(episode),
+          (error) => noteFailure(episode, error),
+        )
     })
     summary.canceled = signal.aborted
   })

@@ -142,14 +142,13 @@ export const useVideoKnowledge = defineStore('video-knowledge', () => {
       knowledgeProgressText.value = `AI 正在补充 ${labelOf(group)} 情节块（${group.index + 1}/${groups.length}）…`
       const source = hashPlotSource(group)
       const known = filedBlocks.get(source) || paidBlocks.list().find(({ id }) => id === source)?.block
-      const request = () => generateTenEpisodeBlock(archive, group)
-      const block = known || (await tally.take(labelOf(group), () => order(request)))
-      if (!block) return
+      const block = known || (await order(() => generateTenEpisodeBlock(archive, group)))
       if (!known) paidBlocks.keep({ id: source, archiveId, block })
       documents.push(buildTenEpisodeKnowledgeDocument(archive, group, block, now))
     }
-    await runSeries(useAppStore(), task, async (series) => {
-      await series.each(groups, 1, (group) => makeBlock(group, series))
+    await runSeries(task, async (series) => {
+      const leaveOut = (error: unknown, group: VideoEpisodeGroup) => tally.leaveOut(labelOf(group), error)
+      await series.each(groups, 1, (group) => makeBlock(group, series), leaveOut)
       series.signal.throwIfAborted()
     })
     knowledgeProgressText.value = '正在写入拆书知识库…'
@@ -175,9 +174,10 @@ export const useVideoKnowledge = defineStore('video-knowledge', () => {
       if (notices) messages.warning(notices)
       if (missing) messages.warning(missing)
     } catch (error) {
-      const reason = isAiCanceled(error) ? '整理已停止。' : errorMessage(error, '整理到拆书知识库失败')
+      const isStopped = isAiCanceled(error)
+      const reason = isStopped ? error.reason || '整理已停止。' : errorMessage(error, '整理到拆书知识库失败')
       const isPaid = paidBlocks.list().some(({ archiveId }) => archiveId === archive.archiveId)
-      messages[isAiCanceled(error) ? 'warning' : 'error'](
+      messages[isStopped ? 'warning' : 'error'](
         isPaid ? `${reason.replace(/。$/, '')}。已生成的情节块都留着，再整理一次只补其余的。` : reason,
       )
     } finally {

@@ -318,7 +318,7 @@ test('what another account has begun is not paid for by the one that comes after
   await organized
   expect([asked.length, toasts, stopped.mock.calls.length]).toEqual([
     1,
-    ['整理已停止。已生成的情节块都留着，再整理一次只补其余的。'],
+    [expect.stringContaining('登录的账号或团队换了')],
     1,
   ])
 })

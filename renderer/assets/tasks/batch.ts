@@ -100,7 +100,7 @@ export function useAssetBatch(kit: AssetKit) {
     } else if (failures.length > 0) {
       const { entry, warning } = plan.failed(failures.length)
       console.warn(`[${panel}] batch media generation failed:`, failures)
-      if (entry) store.finalizeManualTask(key, 'error', entry)
+      store.finalizeManualTask(key, entry ? 'error' : 'done', entry)
       warnOfBatch(closing, { label: plan.label, projectId }, () => withFailures(warning, failures))
     } else {
       const waiting = plan.waiting ? plan.waiting() : waitingForTeam(plan, projectId)
@@ -120,22 +120,18 @@ export function useAssetBatch(kit: AssetKit) {
     const token = createAiTaskCancellation(platformApi.cancelAiTask)
     const failures: Failure[] = []
     const note = (name: string, error: unknown) => failures.push({ name, error: errorMessage(error, '批量生成失败') })
+    const noteItem = (error: unknown, { id, name }: BatchItem) => void (token.canceled || note(name || id, error))
 
     async function perform({ order, step, each }: Series): Promise<void> {
-      async function make({ id, name }: BatchItem, itemWork: () => Promise<unknown>): Promise<boolean> {
-        try {
-          await order(itemWork)
-          return true
-        } catch (error) {
-          if (!token.canceled) note(name || id, error)
-          return false
-        }
-      }
       const batchRun: BatchRun = {
         projectId,
         token,
-        step: async (item, itemWork) => (await step(() => make(item, itemWork))) === true,
-        forEach: (items, itemWork) => each(items, limit, (item) => make(item, () => itemWork(item))),
+        step: (item, itemWork) =>
+          step(
+            () => order(itemWork),
+            (error) => noteItem(error, item),
+          ),
+        forEach: (items, itemWork) => each(items, limit, (item) => order(() => itemWork(item)), noteItem),
       }
       await work(batchRun).catch((error) => note(label, error))
       if (token.canceled) store.updateAiTaskDescription(key, '任务已停止，已完成的图片已保留')
@@ -144,7 +140,7 @@ export function useAssetBatch(kit: AssetKit) {
     const task = { key, kind: 'cover', label, description, panel, projectId, total: plan.entityIds.length }
     const earlier = earlierImagesOf(kit, projectId, plan.entityIds)
     if (plan.isRenewal) noteRenewal(kit, projectId, earlier)
-    await runSeries(store, { ...task, onCancel: token.cancel }, perform)
+    await runSeries({ ...task, onCancel: token.cancel }, perform)
     if (plan.isRenewal && !token.canceled && failures.length === 0) forgetRenewal(kit, projectId)
     end(key, plan, { projectId, token }, failures)
     if (!plan.makesNoCovers) offerNewCovers(kit, projectId, earlier)

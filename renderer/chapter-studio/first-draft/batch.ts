@@ -9,7 +9,7 @@ import type { DraftBatch, DraftRun } from './state'
 
 type Episode = Pick<ChapterRecord, 'id' | 'title'>
 
-interface BatchWork extends Pick<Series, 'signal' | 'order'> {
+interface BatchWork extends Series {
   draft(episode: Episode): Promise<void>
   hasText(episode: Episode): boolean
 }
@@ -38,17 +38,22 @@ export function noteFlaws(batch: DraftBatch, title: string, { cutOff, auditResul
   if (isFlawed) batch.flawedTitles = withTitle(batch.flawedTitles)
 }
 
-async function draftWithOneRetry(batch: DraftBatch, episode: Episode, work: BatchWork): Promise<void> {
-  try {
-    await work.draft(episode)
-  } catch (error) {
-    const message = errorMessage(error)
-    if (work.signal.aborted || fateOf(error) || !isRetryableChapterReviewError(message)) throw error
-    const pauseMs = resolveChapterReviewRetryDelayMs(1, message)
-    batch.notice = `《${episode.title}》线路暂时失败，${Math.ceil(pauseMs / 1000)} 秒后重试一次`
-    await delay(pauseMs, work.signal)
-    batch.notice = ''
-    await work.draft(episode)
+/** One retry for each episode, however often the line is down meanwhile: its request was under way, and may be paid for. */
+function withOneRetry(batch: DraftBatch, episode: Episode, { draft, signal }: BatchWork): () => Promise<void> {
+  let isRetried = false
+  return async () => {
+    try {
+      await draft(episode)
+    } catch (error) {
+      const message = errorMessage(error)
+      if (isRetried || signal.aborted || fateOf(error) || !isRetryableChapterReviewError(message)) throw error
+      isRetried = true
+      const pauseMs = resolveChapterReviewRetryDelayMs(1, message)
+      batch.notice = `《${episode.title}》线路暂时失败，${Math.ceil(pauseMs / 1000)} 秒后重试一次`
+      await delay(pauseMs, signal)
+      batch.notice = ''
+      await draft(episode)
+    }
   }
 }
 
@@ -56,7 +61,7 @@ async function draftWithOneRetry(batch: DraftBatch, episode: Episode, work: Batc
 async function draftUnlessWritten(batch: DraftBatch, episode: Episode, work: BatchWork): Promise<boolean> {
   try {
     // The next episode goes on from this one, so the batch waits with it until the line is up.
-    await work.order(() => draftWithOneRetry(batch, episode, work), Number.POSITIVE_INFINITY)
+    await work.order(withOneRetry(batch, episode, work), Number.POSITIVE_INFINITY)
     return true
   } catch (error) {
     if (!(error instanceof OvertakenTextError)) throw error
@@ -82,18 +87,17 @@ export function countTaken(batch: DraftBatch): void {
 /** Drafts one episode after the other, so that each goes on from the ending of the one before. */
 export async function runBatch(batch: DraftBatch, queue: readonly Episode[], work: BatchWork): Promise<void> {
   try {
-    for (const episode of queue) {
-      work.signal.throwIfAborted()
-      if (work.hasText(episode)) {
-        batch.total -= 1
-        continue
+    await work.each(queue, 1, async (episode) => {
+      const isBlank = !work.hasText(episode)
+      if (isBlank) {
+        batch.currentIndex = batch.completed + 1
+        batch.currentTitle = episode.title
+        batch.notice = ''
       }
-      batch.currentIndex = batch.completed + 1
-      batch.currentTitle = episode.title
-      batch.notice = ''
-      if (await draftUnlessWritten(batch, episode, work)) batch.completed += 1
+      if (isBlank && (await draftUnlessWritten(batch, episode, work))) batch.completed += 1
       else batch.total -= 1
-    }
+    })
+    work.signal.throwIfAborted()
     finishBatch(batch)
   } catch (error) {
     const isStopped = work.signal.aborted

@@ -92,20 +92,19 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
     }
     const begun = shallowReactive(createDraftBatch(queue.length, unplannedNames))
     const tell = (notice = '') => (begun.notice = notice)
-    await runSeries(store, { ...begin(task, projectId), total: queue.length, tell }, ({ signal, order }) => {
+    await runSeries({ ...begin(task, projectId), total: queue.length, tell }, (series) => {
       batch.value = begun
       run.value = null
       return runBatch(begun, queue, {
-        ...{ signal, order },
+        ...series,
         hasText: ({ id }) => store.getChapterWordCount(id, projectId) > 0,
         async draft({ id: chapterId, title }) {
           // Whoever works on another page meanwhile stays there.
           if (isInStudio(store, projectId)) store.selectChapter(chapterId)
-          store.updateAiTaskProgress(task.key, begun)
           const ofEpisode = config.hasOwnLengths ? withOwnLength(projectId, chapterId, config) : config
           const episode = beginRun({ projectId, chapterId, isShortDrama: true }, ofEpisode)
           try {
-            await runDraft(store, episode, ofEpisode, signal)
+            await runDraft(store, episode, ofEpisode, series.signal)
           } finally {
             noteFlaws(begun, title, episode)
           }

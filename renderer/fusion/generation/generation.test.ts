@@ -18,6 +18,7 @@ import { reviewStatusLabel, reviewStatusOf, scriptProgress } from '../labels'
 import { applyEpisodes, contestedItems } from '../project/outlines'
 import { applyScriptToFormal } from '../project/script'
 import { useFusionBoard } from '../use-fusion-board'
+import { useGenerationMarks } from './marks'
 import { createOutlineGeneration } from './outlines'
 import { createScriptGeneration } from './scripts'
 
@@ -200,6 +201,48 @@ test('a single script tells at once that the line is down', async () => {
   await board.scripts.generateEpisodeScript(1)
   expect(board.told).toEqual(['第1集正文生成失败：服务繁忙'])
 })
+
+test('a single script is one task with one way to stop it', async () => {
+  const running: string[] = []
+  const board = await openBoard(() => {
+    running.push(...board.store.runningAiTasks.map(({ label }) => label))
+    return {}
+  })
+  board.put(1, { draft: aDraft() })
+  await board.scripts.generateEpisodeScript(1)
+  expect(running).toEqual(['第1集正文'])
+})
+
+test('whoever stops the outlines that a range of scripts needs pays for nothing more', async () => {
+  const board = await openBoard(() => {
+    const [outlines] = board.store.runningAiTasks.filter(({ label }) => label === '融合第1-10集')
+    board.store.cancelAiTask(outlines!.key)
+    return {}
+  })
+  await board.scripts.generateSelectedEpisodeRange(1, 20)
+  expect([board.asked.length, board.told]).toEqual([1, ['已停止，已完成的正文会保留。']])
+})
+
+test.each(['outlines', 'scripts'] as const)(
+  '%s that were to be written anew are taken up after a stop',
+  async (list) => {
+    const numbers = list === 'scripts' ? [1, 2] : [1, 11]
+    const board = await openBoard(() => {
+      if (board.asked.length === 1) useGenerationMarks().stop(board.store.selectedProjectId)
+      return {}
+    })
+    for (let number = 1; number <= 20; number++)
+      board.put(number, { draft: aDraft({ generatedAt: '旧' }), scriptDraft: aScript({ generatedAt: '旧' }) })
+    const write = (isRewrite: boolean) =>
+      list === 'scripts'
+        ? board.scripts.generateSelectedEpisodeRange(1, 2, { isRewrite })
+        : board.outlines.generateOutlineRange({ start: 1, end: 20, isRewrite })
+    await write(true)
+    await write(false)
+    await write(false)
+    expect(board.asked.map(([, asked]) => [asked].flat()[0])).toEqual(numbers)
+  },
+)
 
 test('two projects may write the same episode at the same time', async () => {
   const { store, studio, outlines, told } = await openBoard()

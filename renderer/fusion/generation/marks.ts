@@ -31,11 +31,18 @@ export const useGenerationMarks = defineStore('fusion-generation', () => {
     marks.value = new Map(marks.value).set(projectId, { ...of(projectId), ...changes })
   }
 
-  /** What is on its way is still stored. */
-  function stop(projectId: string): void {
-    for (const name of ['outlineRange', 'scripts'] satisfies FusionSeries[])
-      store.cancelAiTask(fusionTaskKey(projectId, name))
+  function noteStop(projectId: string, name: FusionSeries): void {
+    const held = of(projectId)[name]
+    change(projectId, { [name]: held && { ...held, isStopping: true } })
   }
 
-  return { of, change, stop, open: computed(() => of(store.selectedProjectId)) }
+  /** What is on its way is still stored. */
+  function stop(projectId: string): void {
+    for (const name of ['outlineRange', 'scripts'] satisfies FusionSeries[]) {
+      noteStop(projectId, name)
+      store.cancelAiTask(fusionTaskKey(projectId, name))
+    }
+  }
+
+  return { of, change, noteStop, stop, open: computed(() => of(store.selectedProjectId)) }
 })

@@ -18,6 +18,7 @@ import type { FusionEpisodeGroup } from '@shared/fusion/types'
 import { errorMessage, uniqueTrimmedList } from '@shared/values'
 import type { StudioMessages } from '../messages'
 import { beginFusionRun, type FusionRun } from './run'
+import { noteAnew, wants } from './wanted'
 
 const EPISODE_TIMEOUT_MS = 300_000
 export const NO_MATERIAL = '融合画布上还没有剧情块，也没有创作要求：请先放上剧情块，或者写下你想要什么样的故事。'
@@ -25,8 +26,9 @@ export const NO_MATERIAL = '融合画布上还没有剧情块，也没有创作�
 /** Those without an outline, or all that are to be rewritten. One that is on its way need not be paid for twice. */
 function wantedNumbers(run: FusionRun, start: number, end: number, isRewrite: boolean): number[] {
   run.takeOver()
+  const isWanted = wants(run.projectId, 'outline')
   return episodesWithin(run.board(), start, end)
-    .filter((episode) => isRewrite || lacksOutline(episode))
+    .filter((episode) => isRewrite || isWanted(episode))
     .map(({ episodeNumber }) => episodeNumber)
     .filter((number) => !run.marks().outlines.includes(number))
 }
@@ -156,7 +158,6 @@ export function createOutlineGeneration(messages: StudioMessages) {
     } catch (cause) {
       if (!isAiCanceled(cause)) error = errorMessage(cause, `${outlineShort}生成失败`)
       if (error && !run.isThere()) messages.error(error)
-      if (isAiCanceled(cause)) run.stop('outlineRange')
       return cause
     } finally {
       run.change(endGroup(group.id, error))
@@ -175,6 +176,7 @@ export function createOutlineGeneration(messages: StudioMessages) {
     run.change((board) => changeGroup(board, groupId, (held) => ({ ...held, instruction })))
     const { unit, outlineShort } = run.words
     const numbers = wantedNumbers(run, start, end, isRewrite)
+    if (isRewrite) noteAnew(run.projectId, 'outline', episodesWithin(run.board(), start, end))
     if (numbers.length === 0) messages.info(`第${start}-${end}${unit}没有需要生成的${outlineShort}。`)
     else if (!(await generateOutlines(run, group, numbers, instruction)))
       messages.success(`第${start}-${end}${unit}${outlineShort}已生成。`)
@@ -199,21 +201,31 @@ export function createOutlineGeneration(messages: StudioMessages) {
     const wish = isForAll ? instruction.trim() : wishAlone(instruction, globalInstruction)
     if (isForAll) run.change((board) => ({ ...board, globalInstruction: wish }))
 
-    async function generatePart({ group, ...part }: GroupPart, order: Series['order']): Promise<unknown> {
+    if (isRewrite) noteAnew(run.projectId, 'outline', episodesWithin(run.board(), start, end))
+
+    async function generatePart({ group, ...part }: GroupPart, order: Series['order']): Promise<void> {
       const numbers = wantedNumbers(run, part.start, part.end, isRewrite)
-      return numbers.length > 0 && generateOutlines(run, group, numbers, wishFor(run, group.id, wish), order)
+      const wished = wishFor(run, group.id, wish)
+      const failure = numbers.length > 0 && (await generateOutlines(run, group, numbers, wished, order))
+      if (failure) throw failure
     }
 
     async function generateParts({ signal, order, step }: Series): Promise<void> {
+      let isHopeless = false
       for (const [index, part] of parts.entries()) {
-        const failure = await step(() => generatePart(part, order))
+        const isMade = await step(
+          () => generatePart(part, order),
+          (failure) => {
+            const reason = errorMessage(failure)
+            failures.set(reason, [...(failures.get(reason) ?? []), `${part.start}-${part.end}`])
+            // What nobody can name would meet the next group too.
+            isHopeless = !fateOf(failure) && !tellsOfLine(failure)
+          },
+        )
         if (signal.aborted) return void messages.info(`已停止，已完成的${groupWord}会保留。`)
-        const reason = failure ? errorMessage(failure) : ''
-        if (reason) failures.set(reason, [...(failures.get(reason) ?? []), `${part.start}-${part.end}`])
-        const percent = Math.round(((index + (failure ? 0 : 1)) / parts.length) * 100)
+        const percent = Math.round(((index + (isMade ? 1 : 0)) / parts.length) * 100)
         run.mark({ outlineRange: { percent, isStopping: false } })
-        // What nobody can name would meet the next group too.
-        if (failure && !fateOf(failure) && !tellsOfLine(failure)) break
+        if (isHopeless) break
       }
       const missing = [...failures].map(
         ([reason, ranges]) => `第${ranges.join('、')}${unit}${outlineShort}没有全部生成：${reason}`,

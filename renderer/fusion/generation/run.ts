@@ -25,7 +25,6 @@ interface SeriesNames {
   name: FusionSeries
   label: string
   total: number
-  isOneOrder?: boolean
 }
 
 export type FusionRun = ReturnType<typeof beginFusionRun>
@@ -105,15 +104,13 @@ export function beginFusionRun() {
     readInputs,
     inSeries: ({ name, ...names }: SeriesNames, work: (series: Series) => Promise<void>): Promise<void> =>
       runSeries(
-        store,
         {
           ...{ ...names, key: fusionTaskKey(projectId, name), kind: 'outline', panel: 'outline', projectId },
           tell: (notice) => marks.change(projectId, { isLineDown: notice !== undefined }),
-          onCancel: () => marks.change(projectId, { [name]: { ...marks.of(projectId)[name], isStopping: true } }),
+          onCancel: () => marks.noteStop(projectId, name),
         },
         work,
       ),
-    stop: (name: FusionSeries) => store.cancelAiTask(fusionTaskKey(projectId, name)),
     marks: () => marks.of(projectId),
     mark: (changes: Partial<GenerationMarks>) => marks.change(projectId, changes),
   }

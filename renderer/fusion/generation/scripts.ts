@@ -2,7 +2,7 @@ import { ANSWER_CUT, isAiCanceled, requestAnyResult } from '@renderer/ai/client'
 import type { Series } from '@renderer/ai/series'
 import { trackAi } from '@renderer/ai/tracked'
 import { doubtAbout } from '@shared/ai/doubtful-text'
-import { isFreeToRepeat, withFate } from '@shared/ai/fate'
+import { withFate } from '@shared/ai/fate'
 import { episodesWithin, findEpisode, lacksOutline, resolveFusionGroup } from '@shared/fusion/board'
 import { beginScripts, endScripts, failScript, storeScript } from '@shared/fusion/results'
 import { buildCompactFusionScriptContext } from '@shared/fusion/script-context'
@@ -12,6 +12,7 @@ import { asText, errorMessage } from '@shared/values'
 import type { StudioMessages } from '../messages'
 import { type createOutlineGeneration, type GroupPart, groupsOfRange, NO_MATERIAL } from './outlines'
 import { beginFusionRun, type FusionRun } from './run'
+import { noteAnew, wants } from './wanted'
 
 interface ScriptOptions {
   /** Written anew although there are scripts. */
@@ -20,9 +21,6 @@ interface ScriptOptions {
   /** Why some of the episodes have no outline. They get no script. */
   outlineFailure?: unknown
 }
-
-export const needsScript = ({ scriptDraft }: FusionEpisodeSlot): boolean =>
-  !scriptDraft || scriptDraft.status === 'stale'
 
 async function writeScript(
   run: FusionRun,
@@ -82,15 +80,11 @@ export function createScriptGeneration(
   { generateOutlines }: Pick<ReturnType<typeof createOutlineGeneration>, 'generateOutlines'>,
 ) {
   /** Scripts of a project are written one after the other. */
-  async function whileMarked(
-    run: FusionRun,
-    names: { label: string; total: number; isOneOrder?: boolean },
-    work: (series: Series) => Promise<void>,
-  ): Promise<void> {
+  async function whileMarked(run: FusionRun, work: () => Promise<void>): Promise<void> {
     if (run.marks().scripts) return
     run.mark({ scripts: { groupId: '', isStopping: false } })
     try {
-      await run.inSeries({ name: 'scripts', ...names }, work)
+      await work()
     } catch (error) {
       messages.error(errorMessage(error, '正文没有生成，请重试'))
     } finally {
@@ -102,43 +96,51 @@ export function createScriptGeneration(
     run.mark({ scripts: { groupId, episodeNumber, isStopping: run.marks().scripts?.isStopping === true } })
   }
 
-  const wantedScripts = (run: FusionRun, { start, end }: Omit<GroupPart, 'group'>, { isRewrite }: ScriptOptions) =>
-    episodesWithin(run.board(), start, end).filter((episode) => isRewrite || needsScript(run.asInProject(episode)))
+  function wantedScripts(run: FusionRun, { start, end }: Omit<GroupPart, 'group'>, { isRewrite }: ScriptOptions) {
+    const isWanted = wants(run.projectId, 'script')
+    return episodesWithin(run.board(), start, end).filter((slot) => isRewrite || isWanted(run.asInProject(slot)))
+  }
 
-  /** In their order, since each script takes up the one before. One that fails does not end the others. */
+  /**
+   * In their order, since each script takes up the one before. One that fails does not end the others. Whoever asks for a
+   * single one is there to ask again: it is no series, and does not wait for the line.
+   */
   async function generateScriptRange(
     run: FusionRun,
-    { signal, order, each }: Series,
     { group, start, end }: GroupPart,
     options: ScriptOptions,
+    series?: Series,
   ): Promise<void> {
     const wanted = wantedScripts(run, { start, end }, options)
     const label = start === end ? `第${start}集` : `第${start}-${end}集`
     if (wanted.length === 0) return void messages.info(`${label}都有可用的正文，没有需要生成的。`)
-    const failures: string[] = []
+    let made = 0
+    const failures: number[] = []
     let error = ''
+
+    async function write(episode: FusionEpisodeSlot): Promise<void> {
+      const { episodeNumber } = episode
+      showPlace(run, group.id, episodeNumber)
+      if (options.outlineFailure && lacksOutline(episode)) throw options.outlineFailure
+      const request = () => writeScript(run, group, episodeNumber, options)
+      await (series ? series.order(request) : request())
+      made++
+    }
+    function noteFailure(cause: unknown, { episodeNumber }: FusionEpisodeSlot): void {
+      error = errorMessage(cause, `第${episodeNumber}集正文没有生成，请重试`)
+      failures.push(episodeNumber)
+      run.change(failScript(episodeNumber, error))
+    }
+
     run.change(beginScripts(start, end))
     try {
-      await each(wanted, 1, async (episode) => {
-        const { episodeNumber: number } = episode
-        showPlace(run, group.id, number)
-        try {
-          if (options.outlineFailure && lacksOutline(episode)) throw options.outlineFailure
-          await order(() => writeScript(run, group, number, options))
-        } catch (cause) {
-          // Whoever stops one script does not want the next.
-          if (isAiCanceled(cause)) return run.stop('scripts')
-          if (signal.aborted && isFreeToRepeat(cause)) return
-          error = errorMessage(cause, `第${number}集正文没有生成，请重试`)
-          failures.push(String(number))
-          run.change(failScript(number, error))
-        }
-      })
+      if (series) await series.each(wanted, 1, write, noteFailure)
+      else for (const one of wanted) await write(one).catch((cause) => isAiCanceled(cause) || noteFailure(cause, one))
     } finally {
       run.change(endScripts(error))
     }
     if (failures.length > 0) messages.error(`第${failures.join('、')}集正文生成失败：${error}`)
-    else if (!signal.aborted) messages.success(`${label}正文已生成，预览后可写入正式正文。`)
+    else if (made === wanted.length) messages.success(`${label}正文已生成，预览后可写入正式正文。`)
   }
 
   async function generateGroupScripts(
@@ -167,7 +169,7 @@ export function createScriptGeneration(
       outlineFailure = await generateOutlines(run, group, numbers, instruction, series.order)
       if (isAiCanceled(outlineFailure)) return
     }
-    await generateScriptRange(run, series, part, { ...options, outlineFailure })
+    await generateScriptRange(run, part, { ...options, outlineFailure }, series)
   }
 
   /** The scripts of a range, which may lie in several groups. In a novel the author writes the text. */
@@ -175,13 +177,17 @@ export function createScriptGeneration(
     const run = beginFusionRun()
     if (run.board().projectKind === 'novel') return
     if (!run.hasMaterial()) return void messages.warning(NO_MATERIAL)
-    const total = wantedScripts(run, { start, end }, options).length
-    await whileMarked(run, { label: `写第${start}-${end}集正文`, total }, async (series) => {
-      for (const part of groupsOfRange(run.board(), start, end)) {
-        if (!series.signal.aborted) await generateGroupScripts(run, series, part, options)
-      }
-      if (series.signal.aborted) messages.info('已停止，已完成的正文会保留。')
-    })
+    const wanted = wantedScripts(run, { start, end }, options)
+    if (options.isRewrite) noteAnew(run.projectId, 'script', wanted)
+    const names = { name: 'scripts', label: `写第${start}-${end}集正文`, total: wanted.length } as const
+    await whileMarked(run, () =>
+      run.inSeries(names, async (series) => {
+        for (const part of groupsOfRange(run.board(), start, end)) {
+          if (!series.signal.aborted) await generateGroupScripts(run, series, part, options)
+        }
+        if (series.signal.aborted) messages.info('已停止，已完成的正文会保留。')
+      }),
+    )
   }
 
   async function generateEpisodeScript(episodeNumber: number, rewriteInstruction?: string): Promise<void> {
@@ -190,16 +196,9 @@ export function createScriptGeneration(
     if (!group || !findEpisode(run.board(), episodeNumber)) return
     if (!run.hasMaterial(rewriteInstruction)) return void messages.warning(NO_MATERIAL)
     const isRewrite = rewriteInstruction !== undefined
-    const names = { label: `写第${episodeNumber}集正文`, total: 1, isOneOrder: true }
-    await whileMarked(run, names, (series) =>
-      generateScriptRange(
-        run,
-        // Whoever asks for a single one is there to ask again, and does not wait for the line.
-        { ...series, order: (request) => request() },
-        { group, start: episodeNumber, end: episodeNumber },
-        isRewrite ? { isRewrite, rewriteInstruction: rewriteInstruction.trim() } : {},
-      ),
-    )
+    const options = isRewrite ? { isRewrite, rewriteInstruction: rewriteInstruction.trim() } : {}
+    const part = { group, start: episodeNumber, end: episodeNumber }
+    await whileMarked(run, () => generateScriptRange(run, part, options))
   }
 
   return { generateSelectedEpisodeRange, generateEpisodeScript }

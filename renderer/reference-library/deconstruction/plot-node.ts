@@ -17,22 +17,16 @@ const BROKEN_OFF = '线路中断或超时，没有做完'
  */
 export function createNodeTally(most = MOST_FAILURES) {
   const missing = new Map<string, string[]>()
-  let isTaken = false
+  let isGiven = false
   return {
-    /** Nothing for a range that is left out. */
-    async take<Node>(label: string, order: () => Promise<Node>): Promise<Node | undefined> {
-      try {
-        const node = await order()
-        isTaken = true
-        return node
-      } catch (error) {
-        const reason = fateOf(error) === 'refused' ? REFUSED : tellsOfLine(error) && BROKEN_OFF
-        if (!reason) throw error
-        const labels = [...(missing.get(reason) ?? []), label]
-        missing.set(reason, labels)
-        if (!isTaken && labels.length >= most) throw error
-        return undefined
-      }
+    noteGiven: () => void (isGiven = true),
+    /** Fails where the next range would fare no better. */
+    leaveOut(label: string, error: unknown): void {
+      const reason = fateOf(error) === 'refused' ? REFUSED : tellsOfLine(error) && BROKEN_OFF
+      if (!reason) throw error
+      const labels = [...(missing.get(reason) ?? []), label]
+      missing.set(reason, labels)
+      if (!isGiven && labels.length >= most) throw error
     },
     /** Empty when nothing was left out. */
     describeMissing(): string {

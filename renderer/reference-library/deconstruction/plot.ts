@@ -152,7 +152,7 @@ async function deconstruct(
   const tally = createNodeTally()
 
   async function makeNodes({ signal, order, each }: Series): Promise<void> {
-    await each([...groups.entries()], 1, async ([index, group]) => {
+    async function makeNode([index, group]: [number, PlotChapterGroup]): Promise<void> {
       if (nodes.has(group)) return
       const position = index + 1
       const batchLabel = batchLabelOf(group)
@@ -168,17 +168,17 @@ async function deconstruct(
       })
       const failures = { failed: PLOT_FAILED, empty: `AI 未返回 ${group.label} 的情节节点` }
       const source = group.granularity === 'ten' ? textOfGroup(group, singles, contentOf, cap) : group.text
-      const request = () => requestPlotNode(asset, { ...group, text: source }, project, failures)
-      const content = await tally.take(group.label, () => order(request))
-      if (content === undefined) return
+      const content = await order(() => requestPlotNode(asset, { ...group, text: source }, project, failures))
+      tally.noteGiven()
       mergeReferenceDocuments([buildPlotNodeDocument(work(), group, content)])
       nodes.set(group, content)
-    })
+    }
+    await each([...groups.entries()], 1, makeNode, (error, [, { label }]) => tally.leaveOut(label, error))
     signal.throwIfAborted()
   }
 
   try {
-    await runSeries(useAppStore(), seriesOfOperation(operation), makeNodes)
+    await runSeries(seriesOfOperation(operation), makeNodes)
 
     function indexOf(members: PlotChapterGroup[]) {
       const told = members.flatMap((group) => {
@@ -207,7 +207,7 @@ async function deconstruct(
     if (notice) messages.info(notice)
   } catch (error) {
     const reasons = new Set([errorMessage(error, PLOT_FAILED), tally.describeMissing()].filter(Boolean))
-    const reason = isAiCanceled(error) ? STOPPED : [...reasons].join('\n')
+    const reason = isAiCanceled(error) ? error.reason || STOPPED : [...reasons].join('\n')
     finishReferenceOperationProgress(operation, 'error', reason)
     messages[reason === STOPPED ? 'info' : 'error'](reason)
   }

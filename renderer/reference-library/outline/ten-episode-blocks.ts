@@ -112,7 +112,7 @@ export async function completeEpisodeOutlineTenBlocks(
   const tally = createNodeTally()
 
   async function makeBlocks({ signal, order, each }: Series): Promise<void> {
-    await each(groups, 1, async (group) => {
+    async function makeNext(group: Group): Promise<void> {
       const { index } = group
       const label = labelOf(group)
       updateReferenceOperationProgress(operation, {
@@ -126,16 +126,19 @@ export async function completeEpisodeOutlineTenBlocks(
         chunkLabel: label,
       })
       const known = kept.get(outlineBlockId(work.id, group))
-      const block = known ?? (await tally.take(label, () => order(() => makeBlock(run, group))))
-      if (!block) return
-      if (!known) useAppStore().mergeKnowledgeDocuments([block])
+      const block = known ?? (await order(() => makeBlock(run, group)))
+      if (!known) {
+        tally.noteGiven()
+        useAppStore().mergeKnowledgeDocuments([block])
+      }
       blocks.push(block)
-    })
+    }
+    await each(groups, 1, makeNext, (error, group) => tally.leaveOut(labelOf(group), error))
     signal.throwIfAborted()
   }
 
   try {
-    await runSeries(useAppStore(), seriesOfOperation(operation), makeBlocks)
+    await runSeries(seriesOfOperation(operation), makeBlocks)
     const missing = tally.describeMissing()
     if (missing) throw new Error(missing)
     updateReferenceOperationProgress(operation, {
@@ -150,7 +153,7 @@ export async function completeEpisodeOutlineTenBlocks(
     finishReferenceOperationProgress(operation, 'success', result)
     messages.success(`《${title}》的十集情节块已在后台生成完成。`)
   } catch (error) {
-    const reason = isAiCanceled(error) ? STOPPED : errorMessage(error, BLOCKS_FAILED)
+    const reason = isAiCanceled(error) ? error.reason || STOPPED : errorMessage(error, BLOCKS_FAILED)
     finishReferenceOperationProgress(operation, 'error', reason)
     if (reason === STOPPED) messages.info(reason)
     else messages.error(`《${title}》逐集情节已保留，但后台十集块生成失败：${reason}`)

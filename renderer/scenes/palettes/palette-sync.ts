@@ -56,17 +56,17 @@ async function syncImages(kit: AssetKit, task: ImageTask, { palette, images, lan
       const stored = await series.order(() => redrawImage(kit, owner, request))
       warning ||= stored.warning ?? ''
       noteRenewed(id)
-    } catch (error) {
-      failures.push({ name: captionOf(kit, listed.indexOf(image)), error: errorMessage(error, '同步色卡失败') })
     } finally {
       release()
     }
   }
+  const noteFailure = (error: unknown, image: string) =>
+    void failures.push({ name: captionOf(kit, listed.indexOf(image)), error: errorMessage(error, '同步色卡失败') })
 
   // First, so that a run that was stopped or cut off is taken up again where it was.
   const marks = images.map((image) => [unsyncedId(owner.entityId, image), palette] as const)
   noteUnrenewed(owner.projectId, marks)
-  await series.each(images, lanes, sync)
+  await series.each(images, lanes, sync, noteFailure)
   const saved = images.length - failures.length
   const counts = `已完成 ${saved} 张，失败 ${failures.length} 张`
   return {
@@ -135,7 +135,7 @@ export function usePaletteSync(kit: AssetKit, editor: SceneEditor, { preview }: 
     }
     const task = { owner, key, token, failure: '批量同步色卡失败' }
     const sync = { palette: scene.palette, images, lanes }
-    const outcome = await runSeries(kit.store, entry, (series) => syncImages(kit, task, sync, series))
+    const outcome = await runSeries(entry, (series) => syncImages(kit, task, sync, series))
     const { isStopped, saved, warning, flaw } = outcome
     if (flaw) kit.store.finalizeManualTask(key, 'error', flaw)
     if (isStopped) return
