@@ -1,6 +1,6 @@
 // Writes the script of an episode into its chapter. The text that was there becomes a version first.
 import type { AppStore } from '@renderer/store'
-import { replaceBody, titleOfChapter } from '@renderer/store/write-body'
+import { replaceBody } from '@renderer/store/write-body'
 import { carryHeading, isHeading } from '@shared/chapters/heading'
 import { chapterTelling } from '@shared/chapters/outline-summary'
 import { changeEpisode, findEpisode, staleScript } from '@shared/fusion/board'
@@ -98,23 +98,19 @@ export async function applyScriptToFormal(
   const item = store.outlineItems.find(({ id }) => id === episodeOf(studio.board)?.outlineItemId)
   const linkedChapter = () => item && chapterTelling(item.id, store.chapters)
   if (item && !linkedChapter()) store.createChapterFromOutlineItem(item)
-  const chapterId = linkedChapter()?.id
+  const { id: chapterId, title: titleAsked = '' } = linkedChapter() ?? {}
   if (!chapterId) return void messages.error('无法创建正式章节，剧本候选仍已保留。')
 
   const screenplay = episodeOf(studio.board)?.scriptDraft?.screenplay
   if (!screenplay) return
-  const address = { projectId, chapterId }
-  const titleAsked = titleOfChapter(store, address)
   const html = serializePlainTextToHtml(underTitle(screenplay, episodeNumber, titleAsked))
   const hadText = store.getChapterWordCount(chapterId) > 0
   await store.ensureChapterBodyLoaded(chapterId, projectId)
   if (store.getChapterBodyLoadState(chapterId, projectId) === 'error')
     return void messages.error('正式正文读取失败，未覆盖现有正文：正文读取失败')
-  try {
-    await replaceBody(store, address, { html, titleAsked, words: WORDS })
-  } catch (error) {
-    return void messages.error(errorMessage(error))
-  }
+  const replacement = { html, titleAsked, words: WORDS }
+  const failure = await replaceBody(store, { projectId, chapterId }, replacement).then(() => undefined, errorMessage)
+  if (failure !== undefined) return void messages.error(failure)
   studio.updateState((present) => withConfirmedScript(present, episodeNumber, chapterId), { projectId })
   messages.success(
     hadText
