@@ -10,7 +10,8 @@ import { errorMessage } from '@shared/values'
 import { AiCanceledError, isAiCanceled } from './client'
 
 interface SeriesTask extends Omit<AiTaskInput, 'progress' | 'isBatch'> {
-  total: number
+  /** Of all items, where `each` is not given them at once. */
+  total?: number
   /** Hears why the series waits, and nothing once it goes on. */
   tell?(notice?: string): void
 }
@@ -43,11 +44,12 @@ export interface Series {
 
 /** Whoever has other words for how it went ends the entry once more. */
 export async function runSeries<Result>(
-  { total, tell, ...task }: SeriesTask,
+  { total = 0, tell, ...task }: SeriesTask,
   work: (series: Series) => Promise<Result>,
 ): Promise<Result> {
   const store = useAppStore()
-  const { key, description = '', projectId = store.selectedProjectId } = task
+  const { key, label, description = '', projectId = store.selectedProjectId } = task
+  if (store.isAiTaskRunning(key)) throw new Error(`“${label}”正在进行，请等它完成或先停止`)
   const stopping = new AbortController()
   const { signal } = stopping
   const line = createLinePause((notice) => {
@@ -57,7 +59,10 @@ export async function runSeries<Result>(
   const isThere = () => store.projects.some(({ id }) => id === projectId)
   const isOfProject = isThere()
   let made = 0
-  const failures: unknown[] = []
+  let failed = 0
+  let failure: unknown
+
+  const tellProgress = (completed = made + failed) => store.updateAiTaskProgress(key, { completed, total })
 
   function isStopped(): boolean {
     if (isOfProject && !isThere()) store.cancelAiTask(key)
@@ -86,25 +91,25 @@ export async function runSeries<Result>(
       return true
     } catch (error) {
       if (isAiCanceled(error)) return false
-      failures.push(error)
+      failed++
+      failure = error
       noteFailure(error)
       return false
     } finally {
-      store.updateAiTaskProgress(key, { completed: made + failures.length, total })
+      tellProgress()
     }
   }
 
-  const each: Series['each'] = (items, lanes, make, noteFailure = endSeries) =>
-    runConcurrent(
-      items,
-      lanes,
-      (item) =>
-        step(
-          () => make(item),
-          (error) => noteFailure(error, item),
-        ),
-      isStopped,
-    )
+  const each: Series['each'] = (items, lanes, make, noteFailure = endSeries) => {
+    total = Math.max(total, made + items.length)
+    tellProgress()
+    const makeItem = (item: (typeof items)[number]) =>
+      step(
+        () => make(item),
+        (error) => noteFailure(error, item),
+      )
+    return runConcurrent(items, lanes, makeItem, isStopped)
+  }
 
   store.registerManualTask({
     timeoutMs: 0,
@@ -119,11 +124,10 @@ export async function runSeries<Result>(
   try {
     return await work({ signal, order, step, each })
   } catch (error) {
-    failures.push(error)
+    failure = error
     throw error
   } finally {
-    if (failures.length > 0) store.updateAiTaskProgress(key, { completed: made, total })
-    const [failure] = failures.slice(-1).map((error) => errorMessage(error))
-    store.finalizeManualTask(key, failure === undefined ? 'done' : 'error', failure)
+    if (failed > 0) tellProgress(made)
+    store.finalizeManualTask(key, failure ? 'error' : 'done', failure ? errorMessage(failure) : undefined)
   }
 }

@@ -195,7 +195,6 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
       label: '批量去 AI',
       description: `正在以 ${lanes} 个并发处理 ${targets.length} ${counter.value}，成功结果自动保存`,
       panel: 'chapters',
-      total: targets.length,
       tell: (notice?: string) => (isLineDown.value = notice !== undefined),
       onCancel: () => (isStopping.value = true),
     }

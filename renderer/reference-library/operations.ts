@@ -126,12 +126,12 @@ export function updateReferenceOperationProgress(id: string, patch: Partial<Refe
   if (row) putRow({ ...row, ...patch, id, updatedAt: Date.now() })
 }
 
-/** The orders of one that can be stopped, one for each of its units. */
+/** The orders of one that can be stopped. */
 export function seriesOfOperation(id: string) {
-  const { title: label = '', detail: description = '', chunkTotal: total = 0 } = referenceOperations.value.get(id) ?? {}
+  const { title: label = '', detail: description = '' } = referenceOperations.value.get(id) ?? {}
   return {
     // The library is no project's.
-    ...{ key: id, kind: 'reference', projectId: 'reference-library', label, description, total },
+    ...{ key: id, kind: 'reference', projectId: 'reference-library', label, description },
     tell: (notice?: string) => notice && updateReferenceOperationProgress(id, { detail: notice }),
     onCancel: () => updateReferenceOperationProgress(id, { isStopping: true, detail: '正在停止，等手上这一块写完。' }),
   }

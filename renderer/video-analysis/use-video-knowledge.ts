@@ -133,7 +133,7 @@ export const useVideoKnowledge = defineStore('video-knowledge', () => {
     // The episodes are of use without it.
     const tally = createNodeTally(Number.POSITIVE_INFINITY)
     const task = {
-      ...{ key: 'video-knowledge', kind: 'reference', projectId: 'reference-library', total: groups.length },
+      ...{ key: 'video-knowledge', kind: 'reference', projectId: 'reference-library' },
       ...{ label: '整理到拆书知识库', description: `《${archive.name}》` },
       tell: (notice?: string) => notice && (knowledgeProgressText.value = notice),
     }

@@ -92,7 +92,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
     }
     const begun = shallowReactive(createDraftBatch(queue.length, unplannedNames))
     const tell = (notice = '') => (begun.notice = notice)
-    await runSeries({ ...begin(task, projectId), total: queue.length, tell }, (series) => {
+    await runSeries({ ...begin(task, projectId), tell }, (series) => {
       batch.value = begun
       run.value = null
       return runBatch(begun, queue, {

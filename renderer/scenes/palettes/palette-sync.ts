@@ -129,7 +129,6 @@ export function usePaletteSync(kit: AssetKit, editor: SceneEditor, { preview }: 
       ...{ key, kind: 'cover', label: '批量同步色卡', subject: scene.name, panel: kit.panel },
       description: `正在按 ${lanes} 个并发为 ${scene.name} 的 ${images.length} 张图片同步色卡`,
       projectId: owner.projectId,
-      total: images.length,
       // What is under way when the team changes is paid for by the one before, and still taken.
       onCancel: (reason?: string) => reason ?? token.cancel(),
     }
