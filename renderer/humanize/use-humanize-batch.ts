@@ -44,9 +44,8 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
   const saves = createGate(1)
   const configVisible = ref(false)
   const isRunning = ref(false)
-  const isStopping = ref(false)
+  const run = computed(() => store.runningAiTasks.find(({ key }) => key === TASK_KEY))
   const hasRun = ref(false)
-  const isLineDown = ref(false)
   const batchProjectId = ref('')
   const counter = ref('集')
   const active = ref<Target[]>([])
@@ -63,7 +62,7 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
   const statusText = computed(() => {
     if (!hasRun.value) return ''
     const { total, completed, succeeded, failed, skipped, stopped } = progress.value
-    const atWork = isLineDown.value ? `${LINE_DOWN}，已处理` : '正在处理'
+    const atWork = run.value?.description?.startsWith(LINE_DOWN) ? `${LINE_DOWN}，已处理` : '正在处理'
     const state = isRunning.value ? atWork : stopped ? '已停止于' : '批量去 AI 已完成'
     return `${state} ${completed}/${total} ${counter.value}（成功 ${succeeded}，失败 ${failed}，跳过 ${skipped}）`
   })
@@ -195,15 +194,13 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
       label: '批量去 AI',
       description: `正在以 ${lanes} 个并发处理 ${targets.length} ${counter.value}，成功结果自动保存`,
       panel: 'chapters',
-      tell: (notice?: string) => (isLineDown.value = notice !== undefined),
-      onCancel: () => (isStopping.value = true),
     }
     const waiting = targets.map(({ id, title }) => ({ chapterId: id, title: title || id }))
     const reason = await runSeries(task, (series) => runTargets(project, waiting, lanes, series)).then(
       () => undefined,
       (cause) => errorMessage(cause, '批量去 AI 失败'),
     )
-    isRunning.value = isStopping.value = false
+    isRunning.value = false
     if (reason) progress.value.stopped = true
     if (progress.value.stopped || failures.value.length > 0) {
       store.finalizeManualTask(TASK_KEY, 'error', reason || statusText.value)
@@ -220,7 +217,7 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
   return {
     configVisible,
     isRunning,
-    isStopping,
+    isStopping: computed(() => run.value?.cancelRequested === true),
     hasRun,
     batchProjectId,
     activeChapterTitles: computed(() => active.value.map(({ title }) => title)),

@@ -18,7 +18,6 @@ import { reviewStatusLabel, reviewStatusOf, scriptProgress } from '../labels'
 import { applyEpisodes, contestedItems } from '../project/outlines'
 import { applyScriptToFormal } from '../project/script'
 import { useFusionBoard } from '../use-fusion-board'
-import { useGenerationMarks } from './marks'
 import { createOutlineGeneration } from './outlines'
 import { createScriptGeneration } from './scripts'
 
@@ -228,7 +227,8 @@ test.each(['outlines', 'scripts'] as const)(
   async (list) => {
     const numbers = list === 'scripts' ? [1, 2] : [1, 11]
     const board = await openBoard(() => {
-      if (board.asked.length === 1) useGenerationMarks().stop(board.store.selectedProjectId)
+      const series = board.store.runningAiTasks.find(({ isBatch }) => isBatch)
+      if (board.asked.length === 1) board.store.cancelAiTask(series!.key)
       return {}
     })
     for (let number = 1; number <= 20; number++)

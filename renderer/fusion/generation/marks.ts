@@ -6,12 +6,8 @@ import { computed, shallowRef } from 'vue'
 export interface GenerationMarks {
   /** The episodes whose outlines are being written. */
   outlines: readonly number[]
-  /** A range of outlines, group by group. */
-  outlineRange?: { percent: number; isStopping: boolean }
   /** Scripts of one group at a time. */
-  scripts?: { groupId: string; episodeNumber?: number; isStopping: boolean }
-  /** What is still to be written waits for the line. */
-  isLineDown?: boolean
+  scripts?: { groupId: string; episodeNumber?: number }
 }
 
 /** What is made one request after the other, and can be stopped. */
@@ -31,18 +27,14 @@ export const useGenerationMarks = defineStore('fusion-generation', () => {
     marks.value = new Map(marks.value).set(projectId, { ...of(projectId), ...changes })
   }
 
-  function noteStop(projectId: string, name: FusionSeries): void {
-    const held = of(projectId)[name]
-    change(projectId, { [name]: held && { ...held, isStopping: true } })
-  }
+  const runOf = (name: FusionSeries) =>
+    computed(() => store.runningAiTasks.find(({ key }) => key === fusionTaskKey(store.selectedProjectId, name)))
 
-  /** What is on its way is still stored. */
-  function stop(projectId: string): void {
-    for (const name of ['outlineRange', 'scripts'] satisfies FusionSeries[]) {
-      noteStop(projectId, name)
-      store.cancelAiTask(fusionTaskKey(projectId, name))
-    }
+  return {
+    of,
+    change,
+    open: computed(() => of(store.selectedProjectId)),
+    outlineRange: runOf('outlineRange'),
+    scriptRange: runOf('scripts'),
   }
-
-  return { of, change, noteStop, stop, open: computed(() => of(store.selectedProjectId)) }
 })

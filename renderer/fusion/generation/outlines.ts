@@ -191,11 +191,10 @@ export function createOutlineGeneration(messages: StudioMessages) {
       (part) => wantedNumbers(run, part.start, part.end, isRewrite).length > 0,
     )
     const { unit, outlineShort, groupWord } = run.words
-    if (run.marks().outlineRange) return
+    if (run.isInSeries('outlineRange')) return
     if (!run.hasMaterial(instruction)) return void messages.warning(NO_MATERIAL)
     if (parts.length === 0) return void messages.info(`第${start}-${end}${unit}没有需要生成的${outlineShort}。`)
     const failures = new Map<string, string[]>()
-    run.mark({ outlineRange: { percent: 0, isStopping: false } })
     const { globalInstruction, targetEpisodeCount } = run.board()
     const isForAll = start <= 1 && end >= targetEpisodeCount
     const wish = isForAll ? instruction.trim() : wishAlone(instruction, globalInstruction)
@@ -212,8 +211,8 @@ export function createOutlineGeneration(messages: StudioMessages) {
 
     async function generateParts({ signal, order, step }: Series): Promise<void> {
       let isHopeless = false
-      for (const [index, part] of parts.entries()) {
-        const isMade = await step(
+      for (const part of parts) {
+        await step(
           () => generatePart(part, order),
           (failure) => {
             const reason = errorMessage(failure)
@@ -223,8 +222,6 @@ export function createOutlineGeneration(messages: StudioMessages) {
           },
         )
         if (signal.aborted) return void messages.info(`已停止，已完成的${groupWord}会保留。`)
-        const percent = Math.round(((index + (isMade ? 1 : 0)) / parts.length) * 100)
-        run.mark({ outlineRange: { percent, isStopping: false } })
         if (isHopeless) break
       }
       const missing = [...failures].map(
@@ -235,8 +232,7 @@ export function createOutlineGeneration(messages: StudioMessages) {
     }
 
     const label = `生成第${start}-${end}${unit}${outlineShort}`
-    const names = { name: 'outlineRange', label, total: parts.length } as const
-    await run.inSeries(names, generateParts).finally(() => run.mark({ outlineRange: undefined }))
+    await run.inSeries({ name: 'outlineRange', label, total: parts.length }, generateParts)
   }
 
   /** Answers whether the outline is there. */

@@ -106,11 +106,10 @@ export function beginFusionRun() {
       runSeries(
         {
           ...{ ...names, key: fusionTaskKey(projectId, name), kind: 'outline', panel: 'outline', projectId },
-          tell: (notice) => marks.change(projectId, { isLineDown: notice !== undefined }),
-          onCancel: () => marks.noteStop(projectId, name),
         },
         work,
       ),
+    isInSeries: (name: FusionSeries) => store.isAiTaskRunning(fusionTaskKey(projectId, name)),
     marks: () => marks.of(projectId),
     mark: (changes: Partial<GenerationMarks>) => marks.change(projectId, changes),
   }

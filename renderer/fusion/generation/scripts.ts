@@ -82,7 +82,7 @@ export function createScriptGeneration(
   /** Scripts of a project are written one after the other. */
   async function whileMarked(run: FusionRun, work: () => Promise<void>): Promise<void> {
     if (run.marks().scripts) return
-    run.mark({ scripts: { groupId: '', isStopping: false } })
+    run.mark({ scripts: { groupId: '' } })
     try {
       await work()
     } catch (error) {
@@ -90,10 +90,6 @@ export function createScriptGeneration(
     } finally {
       run.mark({ scripts: undefined })
     }
-  }
-
-  function showPlace(run: FusionRun, groupId: string, episodeNumber?: number): void {
-    run.mark({ scripts: { groupId, episodeNumber, isStopping: run.marks().scripts?.isStopping === true } })
   }
 
   function wantedScripts(run: FusionRun, { start, end }: Omit<GroupPart, 'group'>, { isRewrite }: ScriptOptions) {
@@ -120,7 +116,7 @@ export function createScriptGeneration(
 
     async function write(episode: FusionEpisodeSlot): Promise<void> {
       const { episodeNumber } = episode
-      showPlace(run, group.id, episodeNumber)
+      run.mark({ scripts: { groupId: group.id, episodeNumber } })
       if (options.outlineFailure && lacksOutline(episode)) throw options.outlineFailure
       const request = () => writeScript(run, group, episodeNumber, options)
       await (series ? series.order(request) : request())
@@ -154,7 +150,7 @@ export function createScriptGeneration(
     run.takeOver()
     const missing = episodesWithin(run.board(), start, end).filter(lacksOutline)
     const numbers = missing.map(({ episodeNumber }) => episodeNumber)
-    showPlace(run, group.id)
+    run.mark({ scripts: { groupId: group.id } })
     if (missing.length > 0) {
       if (run.board().adaptationRunId) {
         messages.warning(`请先生成第${numbers.join('、')}集集纲，再生成这些集的正文。`)
