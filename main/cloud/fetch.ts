@@ -99,8 +99,7 @@ async function sendWithSession(
       assertExpectedCloudScope(session, options.expectedScope)
       assertExpectedCloudScope(store.current, options.expectedScope)
     }
-    // What was paid for is still asked for, and the works of the next account travel.
-    if (kind.method !== 'GET' && !kind.isWorkspace) assertSamePayer(session)
+    if (kind.isOrder) assertSamePayer(session)
     const { label, send, isOrdinary } = chooseTransport(kind, attempt, options, pools)
     const headers = buildHeaders(call, source.authHeaders(session), attempt)
     if (!isOrdinary) headers.set('x-client-transport', label)

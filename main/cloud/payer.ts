@@ -4,26 +4,29 @@ import { isSamePayer, PAYER_CHANGED } from '@shared/cloud/scope'
 import type { PublicSession } from '@shared/cloud/types'
 import { scopeChangedError } from './errors'
 
-interface Payer {
+/** Nobody before the first order. */
+export interface Payer {
   session?: PublicSession
-  isOver: boolean
 }
 
-const payers = new AsyncLocalStorage<Payer>()
+const works = new AsyncLocalStorage<{ payer?: Payer }>()
 
 /**
  * For work of several paid requests: whoever pays for the first one pays for all. Once another account or team would, the
- * next is refused, unsent.
+ * next is refused, unsent. Work within such work is part of it, and what is done in several goes hands over its payer.
  */
-export function withOnePayer<T>(work: () => Promise<T>): Promise<T> {
-  const payer: Payer = { isOver: false }
-  // Timers that were set meanwhile keep it for good.
-  return payers.run(payer, work).finally(() => (payer.isOver = true))
+export async function withOnePayer<T>(
+  work: () => Promise<T>,
+  payer: Payer = works.getStore()?.payer ?? {},
+): Promise<T> {
+  const own: { payer?: Payer } = { payer }
+  // Timers that were set meanwhile know it for good.
+  return works.run(own, work).finally(() => delete own.payer)
 }
 
 export function assertSamePayer(session: PublicSession): void {
-  const payer = payers.getStore()
-  if (!payer || payer.isOver) return
+  const payer = works.getStore()?.payer
+  if (!payer) return
   payer.session ??= session
   if (!isSamePayer(payer.session, session)) throw withFate('disowned', scopeChangedError(PAYER_CHANGED))
 }

@@ -1,5 +1,6 @@
 import { withOnePayer } from '@main/cloud/payer'
 import type { WorkerClient } from '@main/support/workers'
+import { fateOf } from '@shared/ai/fate'
 import { createLinePause } from '@shared/ai/line-pause'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { abortable, delay } from '@shared/async/waits'
@@ -96,9 +97,11 @@ export function createAssetExtractionService({ call, emit, wait = delay }: Servi
         if (told(view).status === 'paused') return
       }
     } catch (error) {
+      // The step that another account or team would pay for has not failed.
+      const failedStep = fateOf(error) === 'disowned' ? '' : stepId
       const paused = signal.aborted
         ? call('pause', projectId, assetType)
-        : call('pause', projectId, assetType, getErrorMessage(error), stepId)
+        : call('pause', projectId, assetType, getErrorMessage(error), failedStep)
       emit(await paused.catch((failure) => storageFailureView(started, failure)))
     }
   }

@@ -1,4 +1,3 @@
-import { withOnePayer } from '@main/cloud/payer'
 import type { WithDb } from '@main/support/sqlite'
 import { isStoppedByAuthor } from '@main/support/stop-reasons'
 import type { MarketPipelineProgress, MarketPlatform } from '@shared/market/types'
@@ -72,7 +71,7 @@ export function createMarketRuns({ withDb, fetcherOf, emit }: MarketRunPorts) {
       const end = () => stop.abort(isStoppedByAuthor(signal) ? signal?.reason : new Error(INTERRUPTED))
       signal?.addEventListener('abort', end, { once: true })
       if (signal?.aborted) end()
-      const ended = withOnePayer(() => perform(plan, stop.signal, work))
+      const ended = perform(plan, stop.signal, work)
       const entry = { projectId, stop, ended }
       underWay.add(entry)
       return ended.finally(() => underWay.delete(entry))

@@ -95,6 +95,20 @@ test('a second batch takes what the first has not reached', async () => {
   expect(await batch.start(config)).toMatchObject({ reason: '所选范围都已有去 AI 版本' })
 })
 
+test('on a full disk the de-AI version before stays, and the batch says why', async () => {
+  const chapters = [aChapter({ id: 'c1', content: '<p>旧句</p>', humanizedContent: '旧版' })]
+  const { store, host } = await startStore(aPayload({ chapters }), {
+    async humanizeTextCloud() {
+      host.api.mutateWorkspaceBatch.mockResolvedValueOnce({ success: false, error: '磁盘可用空间不足' })
+      return { success: true, result: { text: '新版', provider: '' } }
+    },
+  })
+  const batch = useChapterHumanizeBatch()
+  await batch.start({ targetMode: 'all', rangeStart: 1, rangeEnd: 1, concurrency: 1 })
+  expect(batch.failures).toMatchObject([{ reason: expect.stringContaining('磁盘可用空间不足') }])
+  expect(store.chapters[0]?.humanizedContent).toBe('旧版')
+})
+
 test('a question in place of a de-AI version is kept for the author, and not written', async () => {
   const chapters = [
     aChapter({ id: 'c1', content: `<p>${'船到江心，灯灭了。'.repeat(20)}</p>`, humanizedContent: '旧版' }),

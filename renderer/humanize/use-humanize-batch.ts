@@ -92,16 +92,9 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     if (!isOfText(sourceMarkOf(source), getPlainTextFromEditorContent(chapter.content))) throw new Error(SOURCE_CHANGED)
     const doubt = doubtAboutRewriting(text, source)
     if (doubt && doubt !== UNCHANGED) throw new Error(`${doubt}，没有写入去 AI 版`)
-    const humanizedContent = await store.readHumanizedText(chapterId, projectId)
-    const error = await storeHumanizedText(store, projectId, chapterId, text)
-    if (!error) {
-      // It may hold corrections of the author's.
-      if (humanizedContent.trim()) store.keepHumanizedText(chapterId, humanizedContent, projectId)
-      return doubt
-    }
-    store.updateChapter(chapterId, { humanizedContent }, { projectId })
-    await store.flushChapterMutations()
-    throw new Error(`本地自动保存失败：${error}`)
+    const error = await storeHumanizedText(store, { projectId, chapterId }, text)
+    if (error) throw new Error(`本地自动保存失败：${error}`)
+    return doubt
   }
 
   /** The version that is there, where its chapter has only got other names since. */

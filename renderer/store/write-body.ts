@@ -22,7 +22,7 @@ export class OvertakenTextError extends Error {
 
 interface Replacement {
   html: string
-  /** The plain text that the AI was given. An author who insists has the text replaced as it stands by now. */
+  /** The plain text that the AI was given. Without it, the text is replaced as it stands by now: the author wants it so. */
   given?: string
   /** The chapter's title at that time, with which the new text may begin. */
   titleAsked: string
@@ -58,10 +58,6 @@ export async function replaceBody(
     return chapter.content
   }
 
-  function assertSaved(error = store.persistenceError): void {
-    if (error) throw new Error(words.unsaved + error)
-  }
-
   async function isStored(): Promise<boolean> {
     const stored = await platformApi.readChapterFromDb(address)
     return stored.success && plainText(stored.result.content) === plainText(body)
@@ -70,16 +66,17 @@ export async function replaceBody(
   async function write(): Promise<boolean> {
     store.updateChapter(chapterId, { content: body }, { projectId })
     await store.flushChapterMutations()
-    assertSaved()
+    if (store.persistenceError) throw new Error(words.unsaved + store.persistenceError)
     await store.retireHumanizedText(chapterId, projectId)
     return isStored()
   }
 
-  const needsVersion = getChapterCharacterCount(await readPresent()) > 0
+  const held = await readPresent()
+  const needsVersion = getChapterCharacterCount(held) > 0
   const saved = await (needsVersion ? store.saveChapterVersion(chapterId, projectId) : store.persistWorkspace())
-  if (given !== undefined && !isSameStory(plainText(await readPresent()), given))
+  if (!isSameStory(plainText(await readPresent()), given ?? plainText(held)))
     throw new OvertakenTextError(words.overtaken)
-  assertSaved(saved.success ? undefined : saved.error)
+  if (!saved.success) throw new Error(words.unsaved + saved.error)
 
   const body = carryHeading(html, titleAsked, titleOfChapter(store, address))
   let isWritten = (await write()) || (await write())

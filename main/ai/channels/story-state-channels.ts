@@ -1,5 +1,4 @@
 import type { HostChannels } from '@main/channels/types'
-import { withOnePayer } from '@main/cloud/payer'
 import type { KnowledgePort } from '@main/ports/knowledge'
 import type { ModelPort } from '@main/ports/model'
 import type { AiSettingsInput } from '@shared/ai/types'
@@ -57,7 +56,7 @@ export function registerStoryStateChannels(options: StoryStateChannelOptions): v
     const reading = createStateReading(relay, { projectId, settings })
     try {
       const run = { onProgress: tell, onUsage: reading.onUsage, signal, isAnew }
-      const result = await withOnePayer(() => knowledge.backfillProjectStateFromChapters(settings, projectId, run))
+      const result = await knowledge.backfillProjectStateFromChapters(settings, projectId, run)
       reading.end({ status: 'success' })
       return result
     } catch (error) {

@@ -29,7 +29,7 @@ const outline = (episodeNumber: number) => ({
 /** A board of twenty episodes, and a model that answers what `answer` makes of each request. */
 async function openBoard(answer: (payload: AiTaskPayload) => object | Promise<object> = () => ({})) {
   const asked: [task: string, episodes: unknown][] = []
-  const { store } = await startStore(undefined, {
+  const { store, host } = await startStore(undefined, {
     deleteLocalProject: async () => ({ success: true, pendingSessionCleanup: false }),
     async generateAi(payload) {
       const { episodes, episodeNumber } = payload.context
@@ -67,6 +67,7 @@ async function openBoard(answer: (payload: AiTaskPayload) => object | Promise<ob
   }
   return {
     store,
+    host,
     studio,
     write,
     sync,
@@ -652,7 +653,24 @@ test('a text that arrives while the old one is put aside is not written over', a
   })
   await write(1)
   expect(store.chapters.map(({ content }) => content)).toEqual(['<p>队友写的</p>'])
-  expect(told.at(-1)).toContain('未覆盖')
+  expect(told.at(-1)).toContain('没有写入')
+})
+
+test('on a full disk no script counts as written, whichever save fails', async () => {
+  const { store, host, write, told, put, slot, scripts } = await openBoard()
+  const isFull = { success: false, error: '磁盘可用空间不足' } as const
+  put(1, { draft: aDraft({ title: '第1集：甲', summary: '过江。' }) })
+  await scripts.generateEpisodeScript(1)
+  for (const save of [host.api.saveWorkspace, host.api.mutateWorkspaceBatch]) {
+    const whole = save.getMockImplementation() as never
+    save.mockResolvedValue(isFull as never)
+    await write(1)
+    expect([told.at(-1), slot(1)?.scriptDraft?.status]).toEqual([expect.stringContaining(isFull.error), 'candidate'])
+    save.mockImplementation(whole)
+  }
+  await write(1)
+  expect(slot(1)?.scriptDraft?.status).toBe('confirmed')
+  expect(host.chapter(store.selectedProjectId, slot(1)!.chapterId)?.content).toBe('<p>第1集正文</p>')
 })
 
 test('the next script goes on from what its author has made of the project', async () => {
