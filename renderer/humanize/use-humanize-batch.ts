@@ -149,11 +149,6 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     }
   }
 
-  /** What is on its way to the cloud is still stored. */
-  function stop(): void {
-    store.cancelAiTask(TASK_KEY)
-  }
-
   async function runTargets(project: ProjectRecord, targets: Target[], lanes: number, series: Series): Promise<void> {
     store.flushEditorContent()
     await store.flushChapterMutations()
@@ -191,10 +186,8 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
       panel: 'chapters',
     }
     const waiting = targets.map(({ id, title }) => ({ chapterId: id, title: title || id }))
-    const reason = await runSeries(task, (series) => runTargets(project, waiting, lanes, series)).then(
-      () => undefined,
-      (cause) => errorMessage(cause, '批量去 AI 失败'),
-    )
+    const rewriting = runSeries(task, (series) => runTargets(project, waiting, lanes, series))
+    const reason = await rewriting.catch((cause) => errorMessage(cause, '批量去 AI 失败'))
     isRunning.value = false
     if (reason) progress.value.stopped = true
     if (progress.value.stopped || failures.value.length > 0) {
@@ -221,7 +214,8 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     statusText,
     findOutdated: findOutdatedVersions,
     start,
-    stop,
+    /** What is on its way to the cloud is still stored. */
+    stop: () => store.cancelAiTask(TASK_KEY),
     dismissStatus,
   }
 })

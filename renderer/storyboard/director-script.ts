@@ -152,9 +152,8 @@ export async function convertToDirectorScript(
       const ending = describePreviousEpisode(previous, episode)?.sourceText ?? ''
       const script = await requestScript(key, contextOf(store, order, episode, ending), order)
       if (signal?.aborted) throw conversionCanceled()
-      const html = serializePlainTextToHtml(script)
       const replaced = { given: converted, titleAsked: title, words: WORDS, looksAgainAfterMs: SETTLE_MS }
-      await replaceBody(store, order, { html, ...replaced })
+      await replaceBody(store, order, { html: serializePlainTextToHtml(script), ...replaced })
       rememberDirectorScript(order, converted)
       return { script, title }
     })

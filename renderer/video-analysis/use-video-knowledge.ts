@@ -174,12 +174,10 @@ export const useVideoKnowledge = defineStore('video-knowledge', () => {
       if (notices) messages.warning(notices)
       if (missing) messages.warning(missing)
     } catch (error) {
-      const isStopped = isAiCanceled(error)
-      const reason = isStopped ? error.reason || '整理已停止。' : errorMessage(error, '整理到拆书知识库失败')
+      const stopReason = isAiCanceled(error) && (error.reason || '整理已停止。')
+      const reason = stopReason || errorMessage(error, '整理到拆书知识库失败')
       const isPaid = paidBlocks.list().some(({ archiveId }) => archiveId === archive.archiveId)
-      messages[isStopped ? 'warning' : 'error'](
-        isPaid ? `${reason.replace(/。$/, '')}。已生成的情节块都留着，再整理一次只补其余的。` : reason,
-      )
+      messages.error(isPaid ? `${reason.replace(/。$/, '')}。已生成的情节块都留着，再整理一次只补其余的。` : reason)
     } finally {
       isOrganizingKnowledge.value = false
       knowledgeProgressText.value = ''

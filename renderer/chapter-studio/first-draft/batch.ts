@@ -88,13 +88,11 @@ export function countTaken(batch: DraftBatch): void {
 export async function runBatch(batch: DraftBatch, queue: readonly Episode[], work: BatchWork): Promise<void> {
   try {
     await work.each(queue, 1, async (episode) => {
-      const isBlank = !work.hasText(episode)
-      if (isBlank) {
-        batch.currentIndex = batch.completed + 1
-        batch.currentTitle = episode.title
-        batch.notice = ''
-      }
-      if (isBlank && (await draftUnlessWritten(batch, episode, work))) batch.completed += 1
+      if (work.hasText(episode)) return void batch.total--
+      batch.currentIndex = batch.completed + 1
+      batch.currentTitle = episode.title
+      batch.notice = ''
+      if (await draftUnlessWritten(batch, episode, work)) batch.completed += 1
       else batch.total -= 1
     })
     work.signal.throwIfAborted()

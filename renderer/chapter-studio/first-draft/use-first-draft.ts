@@ -25,7 +25,6 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
   const run = shallowRef<DraftRun | null>(null)
   const batch = shallowRef<DraftBatch | null>(null)
   const isBusy = ref(false)
-  const isStopping = ref(false)
   const minimized = ref(false)
   const projectId = ref('')
   const outcome = computed(() => (batch.value ?? run.value)?.outcome)
@@ -43,10 +42,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
     elapsedSeconds.value = 0
     clock = setInterval(() => elapsedSeconds.value++, 1000)
     stopReason = ''
-    const onCancel = (reason = '') => {
-      isStopping.value = true
-      stopReason = reason
-    }
+    const onCancel = (reason = '') => void (stopReason = reason)
     return { ...task, projectId, kind: 'chapter-draft', panel: 'chapters', timeoutMs: 0, onCancel }
   }
 
@@ -126,7 +122,6 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
     } finally {
       clearInterval(clock)
       isBusy.value = false
-      isStopping.value = false
     }
   }
 
@@ -169,7 +164,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
     run,
     batch,
     isBusy,
-    isStopping,
+    isStopping: computed(() => store.runningAiTasks.some((run) => run.key === taskKey && run.cancelRequested)),
     minimized,
     elapsedSeconds,
     modalVisible: computed(() => (batch.value ?? run.value) !== null),
