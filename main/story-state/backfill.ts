@@ -6,7 +6,7 @@ import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
 import { readStateDelta } from '@shared/story-state/delta'
 import type { StateBackfillProgress } from '@shared/story-state/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { createNoticeTest } from '@shared/text/unit-names'
+import { createAsideTests } from '@shared/text/unit-names'
 import { errorMessage } from '@shared/values'
 import { applyStateDelta } from './apply-delta'
 import { type ExtractingModel, extractStateDelta } from './extraction'
@@ -72,7 +72,7 @@ export function createStateBackfill({
     if (isAnew) wantAllAnew(db, projectId)
     const chapters = listDueChapters(db, projectId)
     const total = chapters.length
-    const isNotice = createNoticeTest(readChapterTitles(db, projectId))
+    const { isNotice } = createAsideTests(readChapterTitles(db, projectId))
     let processedChapters = 0
     const failures = new Map<string, string[]>()
     let shown: StateBackfillProgress | undefined
