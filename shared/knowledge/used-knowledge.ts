@@ -6,9 +6,7 @@ const MAX_NAMED_SOURCES = 10
 export function formatUsedKnowledge(entries: readonly Pick<AiRunKnowledge, 'title' | 'sourceLabel'>[]): string {
   return entries
     .slice(0, MAX_NAMED_SOURCES)
-    .map(
-      ({ title, sourceLabel }) => (title.trim() || '未命名知识') + (sourceLabel.trim() && `（${sourceLabel.trim()}）`),
-    )
+    .map(({ title, sourceLabel: from }) => (title.trim() || '未命名知识') + (from.trim() && `（${from.trim()}）`))
     .join('、')
 }
 
