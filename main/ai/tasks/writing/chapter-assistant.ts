@@ -13,7 +13,9 @@ import {
   withPreamble,
 } from '@shared/ai/prompt-layout'
 import { ASK_TO_MARK_TEXTS } from '@shared/ai/text-marks'
+import type { AiTaskContext } from '@shared/ai/types'
 import { wordsIn } from '@shared/outline/word-targets'
+import { recordList, type UnknownRecord } from '@shared/values'
 import { SHORT_DRAMA_RULE } from '../global-assistant/wording'
 import { enabledSkillsBlock, resolveWritingStyleInstruction, retrievedKnowledgeBlock } from '../prompt/references'
 import { formatCurrentOutlineItem, formatRecentMessages, formatTextBehind, STORY_END_RULE } from '../prompt/story'
@@ -76,6 +78,31 @@ const DRAMA_SYSTEM = blocks(
   MARKS,
 )
 
+/** 润色, 改写 and their like, with no wish but the command's own: an author who adds one may speak of anything. */
+function isRewording({ selectedText, userPrompt, responseMode }: AiTaskContext): boolean {
+  const quoted = /^\[[^\]]+\] (.+?)(?:\.{3})?$/s.exec(textOf(userPrompt))?.[1]
+  return textOf(selectedText) !== '' && (responseMode === 'polish' || textOf(selectedText).startsWith(quoted ?? '\n'))
+}
+
+/** What it takes to say a passage otherwise. Tools read the rest. */
+function aroundPassage(context: AiTaskContext): AiTaskContext {
+  const isNamed = ({ title }: UnknownRecord) => textOf(context.chapterContent).includes(textOf(title))
+  return {
+    ...context,
+    worldviewEntries: recordList(context.worldviewEntries).filter(isNamed),
+    workflowDocuments: [],
+    earlierChapterSummaries: [],
+    novelOpenerSummary: null,
+    relatedChapters: [],
+    outlineItems: [],
+    plotThreads: [],
+    inspirationEntries: [],
+    referenceBeatPoolContext: '',
+    passagesBlock: '',
+    semanticSegmentsBlock: '',
+  }
+}
+
 export const chapterAssistantHandler: AiTaskHandler<'chapter-assistant'> = {
   ...TEXT_REPLY,
   texts: undefined,
@@ -84,7 +111,7 @@ export const chapterAssistantHandler: AiTaskHandler<'chapter-assistant'> = {
   // The cap of a chat would cut 续写 3000 字 into several paid calls, and an edit of that length to nothing.
   resolveMaxTokens: ({ context }) => outputCapFor(Number(wordsIn(context.userPrompt) ?? 0), LONGEST_USUAL_REPLY),
   buildPrompt(input) {
-    const { context } = input
+    const context = isRewording(input.context) ? aroundPassage(input.context) : input.context
     const [volume, unit] = isShortDrama(context) ? (['分集组', '分集'] as const) : (['分卷', '章节'] as const)
     return withPreamble(input, {
       system: isShortDrama(context) ? DRAMA_SYSTEM : NOVEL_SYSTEM,
