@@ -1,3 +1,4 @@
+import type { ScopeChapter } from '@shared/ai/tasks/review'
 import { estimateJsonTokens } from '@shared/ai/token-estimate'
 import type { ShortDramaReviewContextSnapshot } from '@shared/review/basis'
 import { RANGE_SPECIALTIES } from '@shared/review/checks'
@@ -5,16 +6,15 @@ import { planChapterReviewGlobalChunks, type ReviewModel } from '@shared/review/
 
 const CHANNELS = 3
 /** In tokens: the standards, rules and forms in each request. */
-const STANDARDS = 20_000
+const STANDARDS = 13_000
 
-/** What a deep review of episodes of these lengths will order. */
+/** What a deep review will order. */
 export function describeDeepReviewCost(
   line: ReviewModel,
-  lengths: readonly number[],
+  scope: readonly ScopeChapter[],
   basis: ShortDramaReviewContextSnapshot,
   warmsUp: boolean,
 ): string {
-  const scope = lengths.map((length) => ({ chapterId: '', title: '', summary: '', content: '字'.repeat(length) }))
   const chunks = scope.length > 1 ? planChapterReviewGlobalChunks(line, scope, basis) : []
   const readings = RANGE_SPECIALTIES.length + Number(warmsUp)
   const syntheses = chunks.length > 1 ? RANGE_SPECIALTIES.length : 0

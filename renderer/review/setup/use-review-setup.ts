@@ -1,4 +1,5 @@
 import { useAppStore } from '@renderer/store'
+import { plotOfEpisode } from '@renderer/store/chapters/episode-text'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { createChangesReader } from '@shared/opening/author-changes'
 import type { ShortDramaReviewContextSnapshot } from '@shared/review/basis'
@@ -41,12 +42,21 @@ export function useReviewSetup() {
     return chapters.slice(start, start + (windowSize.value ?? 1))
   })
   const volumesInScope = computed(() => [...new Set(selectedChapters.value.map(({ volumeId }) => volumeId))].join('\n'))
-  const lengths = computed(() => selectedChapters.value.map(({ id }) => store.getChapterWordCount(id)).filter(Boolean))
-  const writtenCount = computed(() => lengths.value.length)
+  const written = computed(() => selectedChapters.value.filter(({ id }) => store.getChapterWordCount(id)))
+  const writtenCount = computed(() => written.value.length)
+  /** The page has no bodies, but knows how long they are. */
+  const scopeToRead = computed(() =>
+    written.value.map((chapter) => ({
+      chapterId: chapter.id,
+      title: chapter.title,
+      summary: plotOfEpisode(store, store.selectedProjectId, chapter),
+      content: '字'.repeat(store.getChapterWordCount(chapter.id)),
+    })),
+  )
   const cost = computed(() => {
     if (type.value !== 'deep' || !basis.value || !writtenCount.value) return ''
     const warmsUp = keepsCache(store, store.selectedProjectId, store.appSettings.model)
-    return describeDeepReviewCost(line.value, lengths.value, basis.value, warmsUp)
+    return describeDeepReviewCost(line.value, scopeToRead.value, basis.value, warmsUp)
   })
 
   function resetFromProject(): void {
