@@ -78,10 +78,14 @@ const DRAMA_SYSTEM = blocks(
   MARKS,
 )
 
-/** 润色, 改写 and their like, with no wish but the command's own: an author who adds one may speak of anything. */
+/** As the toolbar above a selection sends it: [改写] 他等了很久... */
+const PASSAGE_COMMAND = /^\[[^\]]+\] (.+?)(?:\.{3})?$/s
+
+/** An author who adds a wish of his own may speak of anything in the book. */
 function isRewording({ selectedText, userPrompt, responseMode }: AiTaskContext): boolean {
-  const quoted = /^\[[^\]]+\] (.+?)(?:\.{3})?$/s.exec(textOf(userPrompt))?.[1]
-  return textOf(selectedText) !== '' && (responseMode === 'polish' || textOf(selectedText).startsWith(quoted ?? '\n'))
+  const passage = textOf(selectedText)
+  const [, quoted] = PASSAGE_COMMAND.exec(textOf(userPrompt)) ?? []
+  return passage !== '' && (responseMode === 'polish' || (!!quoted && passage.startsWith(quoted)))
 }
 
 /** What it takes to say a passage otherwise. Tools read the rest. */
@@ -94,6 +98,7 @@ function aroundPassage(context: AiTaskContext): AiTaskContext {
     earlierChapterSummaries: [],
     novelOpenerSummary: null,
     relatedChapters: [],
+    textBehind: null,
     outlineItems: [],
     plotThreads: [],
     inspirationEntries: [],
