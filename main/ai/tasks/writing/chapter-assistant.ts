@@ -88,24 +88,10 @@ function isRewording({ selectedText, userPrompt, responseMode }: AiTaskContext):
   return passage !== '' && (responseMode === 'polish' || (!!quoted && passage.startsWith(quoted)))
 }
 
-/** What it takes to say a passage otherwise. Tools read the rest. */
-function aroundPassage(context: AiTaskContext): AiTaskContext {
+/** Of the setting, what a passage needs. */
+function settingOfPassage(context: AiTaskContext): AiTaskContext {
   const isNamed = ({ title }: UnknownRecord) => textOf(context.chapterContent).includes(textOf(title))
-  return {
-    ...context,
-    worldviewEntries: recordList(context.worldviewEntries).filter(isNamed),
-    workflowDocuments: [],
-    earlierChapterSummaries: [],
-    novelOpenerSummary: null,
-    relatedChapters: [],
-    textBehind: null,
-    outlineItems: [],
-    plotThreads: [],
-    inspirationEntries: [],
-    referenceBeatPoolContext: '',
-    passagesBlock: '',
-    semanticSegmentsBlock: '',
-  }
+  return { ...context, workflowDocuments: [], worldviewEntries: recordList(context.worldviewEntries).filter(isNamed) }
 }
 
 export const chapterAssistantHandler: AiTaskHandler<'chapter-assistant'> = {
@@ -116,22 +102,24 @@ export const chapterAssistantHandler: AiTaskHandler<'chapter-assistant'> = {
   // The cap of a chat would cut 续写 3000 字 into several paid calls, and an edit of that length to nothing.
   resolveMaxTokens: ({ context }) => outputCapFor(Number(wordsIn(context.userPrompt) ?? 0), LONGEST_USUAL_REPLY),
   buildPrompt(input) {
-    const context = isRewording(input.context) ? aroundPassage(input.context) : input.context
+    const { context } = input
+    // Tools read the rest.
+    const isSmall = isRewording(context)
     const [volume, unit] = isShortDrama(context) ? (['分集组', '分集'] as const) : (['分卷', '章节'] as const)
     return withPreamble(input, {
       system: isShortDrama(context) ? DRAMA_SYSTEM : NOVEL_SYSTEM,
       user: blocks(
         projectLines(context, volume),
         block('项目约束', formatProjectConstraints(context.knowledgeDocuments, 'chapter-assistant')),
-        settingBlocks(context),
+        settingBlocks(isSmall ? settingOfPassage(context) : context),
         optionalBlock('主文风参考', textOf(context.referenceStyleContext)),
         enabledSkillsBlock(input),
-        storyBlocks(context, unit),
-        !isShortDrama(context) && optionalBlock('桥段池参考', textOf(context.referenceBeatPoolContext)),
+        !isSmall && storyBlocks(context, unit),
+        !isSmall && !isShortDrama(context) && optionalBlock('桥段池参考', textOf(context.referenceBeatPoolContext)),
         lines(field(`当前${unit}标题`, context.chapterTitle), field(`当前${unit}摘要`, context.chapterSummary)),
         optionalBlock('当前绑定大纲', formatCurrentOutlineItem(context.currentOutlineItem)),
         block(`当前${unit}正文`, textOf(context.chapterContent)),
-        formatTextBehind(context.textBehind, isShortDrama(context) ? '集' : '章'),
+        !isSmall && formatTextBehind(context.textBehind, isShortDrama(context) ? '集' : '章'),
         optionalBlock(
           `正在编辑的文档《${textOf(context.activeDocumentTitle)}》`,
           textOf(context.activeDocumentContent),
