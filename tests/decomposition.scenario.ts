@@ -44,6 +44,15 @@ async function startJob({ page }: Studio): Promise<void> {
   await button(page, '开始拆解').click()
 }
 
+async function startFrom(studio: Studio, place: string): Promise<void> {
+  const { page } = studio
+  await button(page, '新建任务').click()
+  await page.getByText('按范围', { exact: true }).click()
+  await page.getByRole('textbox', { name: '起始章' }).fill(place)
+  await page.getByRole('textbox', { name: '起始章' }).press('Tab')
+  await button(page, '开始拆解').click()
+}
+
 /** What was read before is paid for again only when the author says so. */
 async function repeatJob(studio: Studio): Promise<void> {
   await startJob(studio)
@@ -229,3 +238,20 @@ test.runIf(process.platform === 'linux')(
     expect((await readFile(join(studio.userDataDir, 'data', JOB_DATABASE_NAME))).includes('林晚')).toBe(false)
   },
 )
+
+test('later chapters keep their numbers, and once the earlier ones are read, an asset is first seen there', async () => {
+  const studio = await openStudio({ workspace: aPayload({ chapters: chapters(12) }) })
+  const { page } = studio
+  await openDialog(studio)
+  await startFrom(studio, '7')
+  const item = page.getByRole('listitem', { name: '示例道具' })
+  await item.getByText(/查看 \d+ 处来源/).click()
+  await item.getByText('第 7 章').waitFor()
+  await button(page, '确认名册并继续').click()
+  await shown(page, '已完成交付')
+  await startFrom(studio, '1')
+  await button(page, '重新拆解').click()
+  await button(page, '确认名册并继续').click()
+  await shown(page, '已完成交付')
+  expect(studio.query('SELECT first_seen_title AS first FROM prop_items')).toEqual([{ first: '第1章：渡口' }])
+})

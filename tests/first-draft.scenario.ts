@@ -5,7 +5,7 @@ import { aChapter, aCharacter, aPayload, aProject } from '@shared/testing/builde
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
-import { button, shown } from './harness/home'
+import { button } from './harness/home'
 import { APP_STORE } from './harness/interface'
 
 const OLD_TEXT = '<p>旧稿还在。</p>'
@@ -200,10 +200,8 @@ test('an episode is written with the drama skill alone and shows its audit, and 
   cloud.queueReply('short-drama-repair', SCRIPT.replace('我拒绝', '你休想'))
 
   await button(page, '生成剧本').click()
-  // No episode is that short.
-  await page.getByRole('textbox', { name: '目标字数' }).fill('100')
+  await page.getByRole('textbox', { name: '目标字数' }).fill('2500')
   await page.getByRole('switch', { name: '质检' }).click()
-  await shown(page, '这里不能填“100”，现在是 600')
   await button(page, '开始生成').click()
   await progress(page).getByText('质检建议：重点修改').waitFor()
   await progress(page).getByText('共 6 项：1 严重 / 3 建议 / 2 提示').waitFor()
@@ -214,6 +212,7 @@ test('an episode is written with the drama skill alone and shows its audit, and 
 
   const { prompt } = await taskRequest(studio, 'short-drama-episode-draft')
   expect(prompt).toMatch(/^你正在砚舟写作当前已实现的功能范围内工作。/)
+  expect(prompt).toContain('目标字数：2500 字')
   expect(prompt).toContain('short-drama-main')
   expect(prompt).toContain('## 一集的骨架')
   expect(prompt).not.toMatch(/story-long-write|长篇网文写作/)

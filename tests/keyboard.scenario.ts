@@ -76,6 +76,8 @@ test('neither Escape nor Enter nor a step back drops or changes what stands in a
   await button(page, '取消').press('Enter')
   await button(page, '放弃').press('Enter')
   await focused(page).toBe('项目菜单')
+  // Each of the two dialogs gives the focus back once it has faded.
+  await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
 
   await button(page, '新建作品').press('Enter')
   await field(page, '作品名称').fill('夜航')
@@ -130,6 +132,25 @@ test('an author who clicks between two sentences writes on, and sees what comes 
     await page.keyboard.type('，')
     await expect.poll(() => line('第30段').textContent()).toBe(`甲第30段。${'，'.repeat(at + 1)}`)
   }
+  await button(page, '历史版本').click()
+  await button(page, '保存当前版本').click()
+  await leave()
+  await line('第50段').click({ clickCount: 3 })
+  await page.keyboard.type('空。')
+  const devtools = await page.context().newCDPSession(page)
+  for (const title of ['章节标题', '给创作助理的消息']) {
+    await field(page, title).click()
+    await devtools.send('Input.imeSetComposition', { text: 'ye', selectionStart: 2, selectionEnd: 2 })
+    for (const click of clicks) await click()
+    await page.keyboard.type('。')
+    await expect.poll(() => field(page, title).inputValue()).toMatch(/ye。$/)
+  }
+  await page.keyboard.press('Control+A')
+  await page.keyboard.press('Delete')
+  await button(page, '历史版本').click()
+  await button(page, '恢复此版本').first().click()
+  await button(page, '确认恢复').click()
+  await inView(line('甲第50段')).toBe(true)
 
   // Whoever has only read a chapter has it continued at its end.
   await page.getByRole('treeitem', { name: /^第一卷/ }).click()

@@ -27,6 +27,10 @@ test('without any project, the library is searched, read by keyboard and cleaned
   await list(page, '文档').focus()
   await page.keyboard.press('End')
   await page.getByRole('article', { name: '《潮下盐》｜十章情节｜第031-040章' }).getByText('送信的人').waitFor()
+  await page.keyboard.press('ArrowUp')
+  await button(page, '删除这篇文档').click()
+  await button(page, '删除').click()
+  await shown(page, '已删除「《潮下盐》｜十章情节｜第021-030章」')
   expect(await chosen(page, '文档').innerText()).toContain('第031-040章')
 
   // These words stand only in the body of one document of another work.
@@ -44,11 +48,11 @@ test('without any project, the library is searched, read by keyboard and cleaned
   await button(page, '删除').click()
   await shown(page, '已删除《雾港来信》的拆书资产')
   await waitFor(() =>
-    expect([countOf(studio, 'reference_works'), countOf(studio, 'knowledge_documents')]).toEqual([2, 89]),
+    expect([countOf(studio, 'reference_works'), countOf(studio, 'knowledge_documents')]).toEqual([2, 88]),
   )
   await studio.restart()
   await button(studio.page, '拆书知识库').click()
-  await shown(studio.page, '2 部作品 · 89 篇文档')
+  await shown(studio.page, '2 部作品 · 88 篇文档')
   await button(studio.page, '返回项目中心').click()
   await shown(studio.page, '还没有作品')
   expect(studio.pageErrors).toEqual([])

@@ -174,9 +174,9 @@ test('the dialogue doctor adds cards; the script doctor reports and revises besi
   cloud.queueReply('global-assistant-proposal', { json: { notes: ['都是正文的问题'] } })
   await button(page, '生成写回提案').click()
   await shows(page, '都是正文的问题')
-  await field(page, '给全局助手的消息').fill('/SKILL screenplay-script-doctor 船夫（抬头）：今夜不渡人。')
+  await field(page, '给全局助手的消息').fill('/SKILL screenplay-script-doctor 第一集')
   await button(page, '发送').click()
-  await shows(page, '证据：船夫（抬头）：今夜不渡人。')
+  await shows(page, '证据：△林晚推开第1扇铁门，手电扫过空货架。')
 
   const artifacts = () =>
     studio.query('SELECT id FROM screenplay_artifacts UNION SELECT id FROM screenplay_artifact_versions')

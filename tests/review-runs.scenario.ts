@@ -218,12 +218,12 @@ test('later reviews end no stopped deep one, and replace no open card of any epi
   await button(page, '重新审阅').click()
 
   // The deep report is no episode's own any more, and its diagnostics are still to be decided.
-  await shows(page, '之前的深度审阅还有 2 个跨集问题待决定。')
+  await shows(page, '之前的深度审阅还有 1 个跨集问题待决定。')
   await button(page, '打开那份报告').click()
   await page.getByRole('region', { name: '没有来路' }).last().waitFor()
   await clickChapter(studio, '第1集：渡口')
   await button(page, '回到本集最近的审阅').click()
-  await shows(page, '之前的深度审阅还有 2 个跨集问题待决定。')
+  await shows(page, '之前的深度审阅还有 1 个跨集问题待决定。')
   expect(studio.pageErrors).toEqual([])
 })
 

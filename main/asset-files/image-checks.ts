@@ -27,7 +27,7 @@ export function normalizeGeneratedImageFile(
   return decoder.run(async () => {
     if (!imageLibrary) throw new Error('GENERATED_IMAGE_BACKEND_UNAVAILABLE')
     const image = imageLibrary(sourcePath, DECODING)
-    const { format, width, height, pages = 1 } = await image.metadata()
+    const { format, width, height, channels, pages = 1 } = await image.metadata()
     if (!['png', 'jpeg', 'webp', 'gif'].includes(format) || !(width > 0 && height > 0)) {
       throw new Error('GENERATED_IMAGE_FORMAT_INVALID')
     }
@@ -37,7 +37,12 @@ export function normalizeGeneratedImageFile(
       await copyFile(sourcePath, targetPath)
     } else {
       // A photograph lies as its tag says. Few services that are sent the PNG would turn it.
-      await image.autoOrient().keepMetadata().png().toFile(targetPath)
+      const upright = image.autoOrient().keepMetadata().png({ adaptiveFiltering: true })
+      await upright.toFile(targetPath)
+      // As a PNG it takes many times the room. With so few pixels, none can take more than there is.
+      const edge = Math.max(width, height) * Math.sqrt((0.98 * maxBytes) / (width * height * channels))
+      if ((await stat(targetPath)).size > maxBytes)
+        await upright.resize(Math.floor(edge), Math.floor(edge), { fit: 'inside' }).toFile(targetPath)
     }
     const { size } = await stat(targetPath)
     if (size < 1 || size > maxBytes) throw new Error('GENERATED_IMAGE_TOO_LARGE')

@@ -62,6 +62,11 @@ it('turns a generated image into a PNG within the size limit', async () => {
   await expect(normalizeGeneratedImageFile(source, target, { imageLibrary: sharp, maxBytes: 9 })).rejects.toThrow(
     'GENERATED_IMAGE_TOO_LARGE',
   )
+  const noise = { type: 'gaussian', mean: 128, sigma: 60 } as const
+  const photo = sharp({ create: { width: 600, height: 400, channels: 3, background: 'red', noise } })
+  await photo.jpeg({ quality: 20 }).toFile(`${source}.jpg`)
+  await normalizeGeneratedImageFile(`${source}.jpg`, target, { imageLibrary: sharp, maxBytes: 90_000 })
+
   await normalizeGeneratedImageFile(source, target, { imageLibrary: sharp })
   const written = await sharp(target).metadata()
   expect([written.format, validateCharacterImageDimensions(written)]).toEqual(['png', { valid: true }])

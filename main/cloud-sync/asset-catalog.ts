@@ -1,5 +1,5 @@
-import { normalizeWorkspaceImagePaths } from '@shared/images/references'
-import { asRecord, isSameValue, recordList } from '@shared/values'
+import { listedImages } from '@shared/images/file-fields'
+import { isSameValue } from '@shared/values'
 import type { WorkspacePayload } from '@shared/workspace/types'
 
 const MAX_ASSET_CATALOG_EVENT_ENTITIES = 200
@@ -15,16 +15,6 @@ interface AssetCatalogChange {
   truncated: boolean
 }
 
-export function workspaceAssetImagePaths(record: unknown, kind: 'character' | 'scene' | 'prop'): string[] {
-  const fields = asRecord(record)
-  const lists = {
-    character: () => [fields.characterImages, ...recordList(fields.appearanceVariants).map(({ images }) => images)],
-    scene: () => [fields.sceneImages, fields.colorPaletteImages],
-    prop: () => [fields.propImages],
-  }[kind]()
-  return [...new Set(lists.flatMap(normalizeWorkspaceImagePaths))]
-}
-
 type Paths = Map<string, string[]>
 
 function imagePathsById(payload: WorkspacePayload | undefined, projectId: string): Paths {
@@ -32,9 +22,9 @@ function imagePathsById(payload: WorkspacePayload | undefined, projectId: string
   if (!workspace) return new Map()
   const { characters, sceneLocations = [], propItems = [] } = workspace
   return new Map([
-    ...characters.map((record) => [`character:${record.id}`, workspaceAssetImagePaths(record, 'character')] as const),
-    ...sceneLocations.map((record) => [`scene:${record.id}`, workspaceAssetImagePaths(record, 'scene')] as const),
-    ...propItems.map((record) => [`prop:${record.id}`, workspaceAssetImagePaths(record, 'prop')] as const),
+    ...characters.map((record) => [`character:${record.id}`, listedImages('character', record)] as const),
+    ...sceneLocations.map((record) => [`scene:${record.id}`, listedImages('scene_location', record)] as const),
+    ...propItems.map((record) => [`prop:${record.id}`, listedImages('prop_item', record)] as const),
   ])
 }
 

@@ -1,35 +1,22 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { CARD_LISTS, fileFieldsOf } from '@shared/images/file-fields'
 import { workspaceEntityImagePaths } from '@shared/images/payload-images'
 import { IMAGE_ENTITY_TYPES, type ImageEntityType } from '@shared/images/types'
 import { asList, groupBy, isOneOf, parseJson } from '@shared/values'
 import type { NewImages } from '@shared/workspace/patch'
+import { TABLES } from './rows/tables'
 
-interface Source {
-  table: string
-  /** The record's fields that hold pictures, and their columns. */
-  columns: Record<string, string>
-}
+/** The members of a card that hold pictures. */
+const membersOf = (type: ImageEntityType) => [
+  ...new Set(fileFieldsOf(type).flatMap(({ at, collection }) => (collection ? at.replace(/\..*/, '') : []))),
+]
 
-const SOURCES: Record<ImageEntityType, Source> = {
-  character: {
-    table: 'characters',
-    columns: { characterImages: 'character_images_json', appearanceVariants: 'appearance_variants_json' },
-  },
-  scene_location: {
-    table: 'scene_locations',
-    columns: { sceneImages: 'scene_images_json', colorPaletteImages: 'color_palette_images_json' },
-  },
-  scene_family: { table: 'scene_families', columns: { spatialBlueprint: 'spatial_blueprint_json' } },
-  prop_item: { table: 'prop_items', columns: { propImages: 'prop_images_json' } },
-}
+const columnOf = (member: string) => `${member.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)}_json`
 
-const cellsOf = (row: 'OLD' | 'NEW', { columns }: Source) =>
-  `json_array(${Object.values(columns).map((column) => `${row}.${column}`)})`
-
-function imagesIn(entityType: ImageEntityType, cells: unknown): string[] {
+function imagesIn(type: ImageEntityType, cells: unknown): string[] {
   const values = asList(parseJson(cells))
-  const fields = Object.keys(SOURCES[entityType].columns).map((field, index) => [field, parseJson(values[index])])
-  return workspaceEntityImagePaths(entityType, Object.fromEntries(fields))
+  const members = membersOf(type).map((member, index) => [member, parseJson(values[index])])
+  return workspaceEntityImagePaths(type, Object.fromEntries(members))
 }
 
 /**
@@ -73,12 +60,14 @@ export function reportNewImages(
   db.exec(`CREATE TEMP TRIGGER note_made_projects AFTER INSERT ON main.projects
     BEGIN SELECT note_made_project(NEW.id); END`)
   for (const type of IMAGE_ENTITY_TYPES) {
-    const source = SOURCES[type]
-    const [before, after] = [cellsOf('OLD', source), cellsOf('NEW', source)]
+    const { name } = TABLES[CARD_LISTS[type]]
+    const columns = membersOf(type).map(columnOf)
+    const cellsOf = (row: 'OLD' | 'NEW') => `json_array(${columns.map((column) => `${row}.${column}`)})`
+    const [before, after] = [cellsOf('OLD'), cellsOf('NEW')]
     const note = (known: string) => `SELECT note_images('${type}', NEW.project_id, NEW.id, ${known}, ${after})`
-    db.exec(`CREATE TEMP TRIGGER note_images_of_new_${source.table} AFTER INSERT ON main.${source.table}
+    db.exec(`CREATE TEMP TRIGGER note_images_of_new_${name} AFTER INSERT ON main.${name}
         BEGIN ${note("'[]'")}; END;
-      CREATE TEMP TRIGGER note_images_of_${source.table} AFTER UPDATE OF ${Object.values(source.columns)}
-        ON main.${source.table} WHEN ${before} <> ${after} BEGIN ${note(before)}; END`)
+      CREATE TEMP TRIGGER note_images_of_${name} AFTER UPDATE OF ${columns}
+        ON main.${name} WHEN ${before} <> ${after} BEGIN ${note(before)}; END`)
   }
 }

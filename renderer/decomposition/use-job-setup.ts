@@ -123,8 +123,8 @@ export function useJobSetup(projectId: string, jobs: AssetDecomposition) {
     return {
       projectId,
       projectTitle: `${form.isTest ? '[测试] ' : ''}${store.currentProject?.title ?? ''}`,
-      chapters: chosen.value.map((chapter, index) => ({ ...chapter, order: index + 1 })),
-      range: { start: 1, end: chosen.value.length },
+      chapters: chosen.value.map((chapter) => ({ ...chapter, order: chapters.value.indexOf(chapter) + 1 })),
+      range: { start: 1, end: chapters.value.length },
       extractionMode: form.mode,
       selectedTopics: topics.value,
       ...(form.mode === 'gap-fill' && { targetedTopic: form.targetedTopic, targetedAsset: search.request.value }),

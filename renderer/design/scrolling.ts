@@ -50,7 +50,7 @@ export function scrollToTop(area: HTMLElement, element: Element, offset: number)
   if (isFar) requestAnimationFrame(() => (area.scrollTop += topIn(area, element) - offset))
 }
 
-/** How far each list was scrolled, by its work and its name. */
+/** How far each list was scrolled, by its work, or search, and its name. */
 const tops = new Map<string, number>()
 
 /** Whoever comes back to a list finds it as he left it, also when it grows to its length a moment later. */
@@ -58,8 +58,8 @@ export function useKeptTop(list: Readonly<Ref<HTMLElement | null>>, name: string
   whileShown((signal) => {
     const area = list.value
     if (!area) return
-    const place = `${area.closest<HTMLElement>('[data-work]')?.dataset.work}/${name}`
-    const top = tops.get(place) ?? 0
+    const place = () => `${area.closest<HTMLElement>('[data-work]')?.dataset.work}/${name}`
+    const top = tops.get(place()) ?? 0
     area.scrollTop = top
     let reached = area.scrollTop
     const growth = new ResizeObserver(() => {
@@ -69,7 +69,7 @@ export function useKeptTop(list: Readonly<Ref<HTMLElement | null>>, name: string
       reached = area.scrollTop
     })
     for (const part of area.children) growth.observe(part)
-    area.addEventListener('scroll', () => tops.set(place, area.scrollTop), { passive: true, signal })
+    area.addEventListener('scroll', () => tops.set(place(), area.scrollTop), { passive: true, signal })
     signal.addEventListener('abort', () => growth.disconnect())
   })
 }

@@ -89,7 +89,7 @@ test('a dialog asks before it drops words, and not about a number', async () => 
   expect(isShown.value).toBe(false)
   await typeAndLeave('textarea')
   expect(isShown.value).toBe(true)
-  expect(document.body.textContent).toContain('放弃填写的内容？')
+  await waitUntil(() => document.body.textContent.includes('放弃填写的内容？'))
 })
 
 test('a column of names that is pasted becomes one tag each', () => {

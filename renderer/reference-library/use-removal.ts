@@ -5,6 +5,7 @@ import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { useDeletion } from '@renderer/workbench/cards/use-record-editor'
 import { documentsOnlyOf, type ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
+import type { KnowledgeDocumentView } from '@shared/knowledge/document-view'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import { isOneOf } from '@shared/values'
 import { adaptationRunOf } from './adaptation-runs'
@@ -73,15 +74,16 @@ export function useReferenceRemoval() {
     })
   }
 
-  /** The first document that is left is shown next. */
-  const removeKnowledgeDocument = ({ id, title }: KnowledgeDocument) =>
+  /** The one below takes its place, or the last one that is left. */
+  const removeKnowledgeDocument = ({ id, title }: KnowledgeDocument, listed: readonly KnowledgeDocumentView[]) =>
     askToDelete({
       title: '删除知识文档',
       content: `确认删除「${title}」吗？此操作无法撤销。`,
       positiveText: '删除',
       remove() {
+        const at = listed.findIndex(({ document }) => document.id === id)
+        selectedDocumentId.value = (listed[at + 1] ?? listed[at - 1])?.document.id ?? ''
         store.removeKnowledgeDocuments([id])
-        selectedDocumentId.value = ''
       },
       done: `已删除「${title}」`,
     })

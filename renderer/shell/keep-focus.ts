@@ -13,8 +13,8 @@ const REACHABLE = [
   ),
 ].join()
 
-/** Texts that are written at length. Nothing waits for them to be left, as it does with the fields of a form. */
-const WRITTEN = '[contenteditable="true"], [enterkeyhint="send"]'
+/** The manuscript, its title, and messages to an assistant: whoever writes there comes back after a click. */
+const writtenText = () => document.querySelector<HTMLElement>(':is([contenteditable="true"], [enterkeyhint]):focus')
 
 /** Rows take the arrow keys after a click, dialogs all keys, and what can be selected may be meant for the clipboard. */
 const needsNoKeyboard = (target: Element) =>
@@ -89,13 +89,13 @@ export function keepKeyboardFocus(pages: Element): void {
   }
   document.addEventListener('keydown', onKey, true)
   document.addEventListener('pointerdown', onPointer, true)
-  // Only leaving the text ends an input method's work.
-  let isComposing = false
-  document.addEventListener('compositionstart', () => (isComposing = true))
-  document.addEventListener('compositionend', () => (isComposing = false))
   document.addEventListener('mousedown', (event) => {
-    const isWriting = !isComposing && document.activeElement?.matches(WRITTEN)
-    if (isWriting && event.target instanceof Element && needsNoKeyboard(event.target)) event.preventDefault()
+    const text = writtenText()
+    if (!text || !needsNoKeyboard(event.target as Element)) return
+    event.preventDefault()
+    // Only leaving the text ends an input method's work, and takes a title.
+    text.blur()
+    text.focus({ preventScroll: true })
   })
   document.addEventListener('focusin', ({ target }) => usesKeyboard && remember(target))
 

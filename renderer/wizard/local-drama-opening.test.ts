@@ -2,6 +2,7 @@ import { startStore } from '@renderer/testing/store-fixture'
 import { createProjectWorkspaceSeed } from '@shared/opening/blank-seed'
 import { mergeStoryOpening } from '@shared/opening/merge-opening'
 import { createProjectWorkspaceSeedFromStoryOpening } from '@shared/opening/opening-seed'
+import { readOpeningStageDraft } from '@shared/opening/stage-draft'
 import { writtenText } from '@shared/stand-ins/texts'
 import { aWorkspace } from '@shared/testing/builders'
 import { asRecord } from '@shared/values'
@@ -10,6 +11,7 @@ import { ref } from 'vue'
 import { extractOutlineItemsFromMarkdown, normalizeEpisodeTitle } from './drama-patches'
 import { buildWizardValues, createWizardForm } from './form'
 import { buildLocalShortDramaOpeningResult } from './local-drama-opening'
+import { applyStageResult, CAST_STAGE, createOpeningStages } from './opening-stages'
 import { createProjectCreation } from './project-creation'
 import { reviseSettled } from './revise-settled'
 
@@ -169,6 +171,25 @@ test('a revision that lists only its changes keeps whom its draft still tells', 
     coreRules: ['账不过夜'],
     characters: [person('林晚'), person('周屿'), person('沈砚', '改成账房'), person('陈默')],
   })
+})
+
+test.each([
+  ['whole', ['周屿', '林昭', '陈默']],
+  ['of the changes', ['林昭', '陈默']],
+])('whoever was deleted or renamed does not come back by a note, in a list that is %s', (_, listed) => {
+  const stage = createOpeningStages('short-drama').find(({ id }) => id === CAST_STAGE)!
+  const person = (name: string) => ({ name, description: name === '陈默' ? '掌柜的戏并到他身上' : '' })
+  const answer = (draftMarkdown: string, names: string[], stages: object) =>
+    applyStageResult(
+      stage,
+      readOpeningStageDraft({ draftMarkdown, structuredPatch: { characters: names.map(person), stages } }),
+      { isRevision: true, isCut: false, basis: '' },
+    )
+  answer('1. 林晚：女主\n2. 老高：掌柜\n3. 周屿：盟友', ['林晚', '老高', '周屿'], { 一: '退婚', 二: '夜查' })
+  answer('- 林晚 → 林昭\n- 老高：已删除，戏份并入陈默\n2. 周屿：盟友', listed, { 一: '退婚', 终: '真相' })
+  const { characters, stages } = asRecord(stage.structuredPatch)
+  expect(characters).toEqual(['周屿', '林昭', '陈默'].map(person))
+  expect(stages).toEqual({ 一: '退婚', 终: '真相' })
 })
 
 test('a revision keeps the episodes that its draft still tells, however it sets them', () => {

@@ -88,6 +88,16 @@ export function noteFeedback(stage: OpeningStageState, role: OpeningFeedback['ro
   if (content && !isRepeated) stage.feedbackHistory.push({ role, content, createdAt: nowIso() })
 }
 
+/** A new line below the headings may note of somebody that he is deleted, or called otherwise now. */
+function withoutNewNotes(draft: string, former: string): string {
+  const textOf = (line: string) => line.replace(/^[\s\d.、]+/, '')
+  const held = new Set(former.split('\n').map(textOf))
+  return draft
+    .split('\n')
+    .filter((line) => line.startsWith('#') || held.has(textOf(line)))
+    .join('\n')
+}
+
 interface StageAnswer {
   /** It was asked to change the draft that was there. */
   isRevision: boolean
@@ -104,12 +114,13 @@ export function applyStageResult(
   const former = draftOf(stage)
   const draftMarkdown = answer.draftMarkdown || former.draftMarkdown
   const patch = answer.structuredPatch ?? former.structuredPatch
+  const told = stage.id === CAST_STAGE ? withoutNewNotes(draftMarkdown, former.draftMarkdown) : draftMarkdown
   if (former.draftMarkdown) stage.otherDrafts.push(former)
   Object.assign(stage, answer, made, {
     number: stage.otherDrafts.length + 1,
     isConfirmed: false,
     draftMarkdown,
-    structuredPatch: isRevision ? reviseSettled(former.structuredPatch, patch, draftMarkdown) : patch,
+    structuredPatch: isRevision ? reviseSettled(former.structuredPatch, patch, told) : patch,
     confirmationQuestion: answer.confirmationQuestion || DEFAULT_CONFIRMATION_QUESTION,
   })
   noteFeedback(stage, 'assistant', answer.confirmationQuestion)

@@ -1,6 +1,6 @@
 // A revision may list only what it has changed. What its draft still tells stays as it was settled before.
 import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber, hasOwnName } from '@shared/text/episode-titles'
-import { isRecord, recordList, scalarText, type UnknownRecord } from '@shared/values'
+import { isRecord, isSameValue, recordList, scalarText, type UnknownRecord } from '@shared/values'
 
 type Settled = UnknownRecord | unknown[]
 
@@ -53,19 +53,27 @@ function isEpisodeKept(settled: UnknownRecord, revised: UnknownRecord[], draft: 
   })
 }
 
+/** Whoever repeats what has not changed lists all there is. */
+const isComplete = (settled: object, revised: object) =>
+  Object.values(revised).some((value) => Object.values(settled).some((held) => isSameValue(held, value)))
+
 function reviseList(settled: UnknownRecord[], revised: UnknownRecord[], draft: string): UnknownRecord[] {
   const keyOf = (entry: UnknownRecord) => namesOf(entry).join('\n')
   const changed = new Set(revised.map(keyOf))
   const isKept = (entry: UnknownRecord) =>
     episodeNumberOf(entry) === undefined
-      ? !changed.has(keyOf(entry)) && namesOf(entry).every((name) => linesTelling(name, draft).length > 0)
+      ? !isComplete(settled, revised) &&
+        !changed.has(keyOf(entry)) &&
+        namesOf(entry).every((name) => linesTelling(name, draft).length > 0)
       : isEpisodeKept(entry, revised, draft)
   return [...settled.filter(isKept), ...revised]
 }
 
 function reviseMember(settled: unknown, revised: unknown, draft: string): unknown {
   if (recordList(settled).length > 0) return reviseList(recordList(settled), recordList(revised), draft)
-  return isRecord(settled) && isRecord(revised) ? reviseSettled(settled, revised, draft) : (revised ?? settled)
+  if (!isRecord(settled) || !isRecord(revised)) return revised ?? settled
+  const members = Object.entries(reviseSettled(settled, revised, draft))
+  return Object.fromEntries(members.filter(([name]) => name in revised || !isComplete(settled, revised)))
 }
 
 export function reviseSettled(settled: Settled, revised: Settled, draft: string): Settled {

@@ -8,6 +8,7 @@ import { lettersOf, shareOfPairs } from '../text/wording'
 import { asRecord, finiteNumber, scalarText } from '../values'
 import { isAbridged, lacksEnd, tellsOfGap } from './abridged-text'
 import { goesRound } from './repetition'
+import { isWrittenTwice } from './second-writing'
 import type { AiTaskContext } from './types'
 
 interface Order {
@@ -76,6 +77,7 @@ export function doubtAbout(
   if (isForeign(text) && !isForeign(given, 1) && !NAMED_LANGUAGE.test(wishes)) return 'AI 用了别的语言'
   if (tellsOfGap(text, given, isPrompt)) return 'AI 略去了一部分'
   if (goesRound(text) && !goesRound(given)) return 'AI 在重复同一段话'
+  if (!isPrompt && isWrittenTwice(text) && !isWrittenTwice(given)) return 'AI 可能把全文写了两遍'
   if (replaced.trim() && withoutWhitespace(text) === withoutWhitespace(replaced)) return UNCHANGED
   const least = Math.max(
     Math.min(replaced.length, length || replaced.length) * LEAST_SHARE,

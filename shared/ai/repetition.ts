@@ -13,11 +13,11 @@ const sentencesOf = (text: string) =>
     .filter(Boolean)
 const lengthOf = (parts: readonly string[]) => parts.join('').length
 
-/** Whether a text only says again what the other says. */
-export function isRepeated(text: string, other: string): boolean {
+/** Whether a text only says again what the other says, or that share of it. */
+export function isRepeated(text: string, other: string, least = LEAST_LITERAL): boolean {
   const known = new Set(sentencesOf(other))
   const sentences = sentencesOf(text)
-  return lengthOf(sentences.filter((one) => known.has(one))) > LEAST_LITERAL * lengthOf(sentences)
+  return lengthOf(sentences.filter((one) => known.has(one))) > least * lengthOf(sentences)
 }
 
 /** Whether a model has lost its way and writes the same sentences over and over, of which the last may be cut. */

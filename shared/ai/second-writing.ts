@@ -1,5 +1,7 @@
 // A model that thinks again may write its whole text out a second time.
 import { lettersOf, shareOfPairs } from '../text/wording'
+import { isRepeated } from './repetition'
+import { isSaid, OPENINGS } from './sayings'
 
 const OPENING_LENGTH = 60
 const END_LENGTH = 30
@@ -16,7 +18,8 @@ const MIDDLE = { from: 0.4, to: 0.54 }
  */
 export function lastWriting(text: string): string {
   const lines = text.split('\n')
-  const letters = lines.map((line) => line.trim() && lettersOf(line))
+  // What hands the second one over belongs to neither.
+  const letters = lines.map((line) => (isSaid(line, OPENINGS) ? '' : lettersOf(line)))
   const all = letters.join('')
   if (all.length < 2 * OPENING_LENGTH) return text
   const opening = all.slice(0, OPENING_LENGTH)
@@ -33,4 +36,10 @@ export function lastWriting(text: string): string {
   const [first, last] = [all.slice(0, best.before), all.slice(best.before)]
   const endsAlike = shareOfPairs(last.slice(-END_LENGTH), first.slice(-END_LENGTH - LONGEST_BETWEEN)) > LEAST_ALIKE
   return endsAlike && shareOfPairs(first, last) > LEAST_ALIKE ? lines.slice(best.at).join('\n') : text
+}
+
+/** Whether most of it stands there twice, word for word. A day that comes again in a story is told in other words. */
+export function isWrittenTwice(text: string): boolean {
+  const last = lastWriting(text)
+  return last !== text && isRepeated(last, text.slice(0, text.length - last.length), 1 / 2)
 }

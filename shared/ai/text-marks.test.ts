@@ -58,6 +58,8 @@ it.each([
   ['marked', `${marked(DRAFT)}\n\n我再检查一遍，下面是最终版：\n\n${marked(REVISED)}`],
   ['marked the second time', `${DRAFT}\n\n整理后如下：\n${marked(REVISED)}`],
   ['unmarked', `${DRAFT}\n\n---\n\n修改后的正文：\n\n${REVISED}`],
+  ['below a label alone', `${DRAFT}\n\n修改后：\n\n${REVISED}`],
+  ['below a label within the marks', marked(`${DRAFT}\n\n【修订稿】\n\n${REVISED}`)],
   ['below some words', `${DRAFT}\n\n以下是润色后的版本：\n\n${REVISED}`],
   ['below its title', `## 第3章 夜渡\n${DRAFT}\n\n## 第3章 夜渡\n${REVISED}`],
 ])('a draft that was written out twice, %s, is taken over once, as it was written last', (_case, reply) => {

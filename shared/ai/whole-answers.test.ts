@@ -43,8 +43,12 @@ it.each([marked(...FIRST_DAY, ...SAME_DAY), [...FIRST_DAY, ...SAME_DAY].join('\n
   },
 )
 
-it('keeps one of two writings that are the same', () => {
+it('keeps one of two writings that are the same, and asks about one that was revised', () => {
   expect(readManuscript(marked(...FIRST_DAY, ...FIRST_DAY))).toBe(DAY)
+  const revised = FIRST_DAY.map((line, at) => (at % 3 === 1 ? line.replace(/，|。/, '，却') : line))
+  for (const between of [[], ['---']])
+    expect(doubtAbout(readManuscript(marked(...FIRST_DAY, ...between, ...revised)), {})).toBe('AI 可能把全文写了两遍')
+  expect(doubtAbout([...FIRST_DAY, ...SAME_DAY].join('\n'), {})).toBeUndefined()
 })
 
 it.each([

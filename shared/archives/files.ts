@@ -1,4 +1,5 @@
 // Which files belong to an archive, and to which of its modules.
+import { filesNamedBy } from '@shared/images/file-fields'
 import { isAssetRelativePath } from '@shared/images/references'
 import type { ProjectRecord } from '@shared/projects/types'
 import { uniqueTrimmedList } from '@shared/values'
@@ -10,26 +11,20 @@ export const referenceTextEntry = (workId: string) => `assets/reference-novels/$
 
 /** The files that the records name, wherever they lie. Those in the project's own folder travel in any case. */
 export function collectAppAssetPaths(project: ProjectRecord, workspace: ProjectWorkspace): string[] {
-  const style = workspace.visualStyleProfile
-  return uniqueTrimmedList([
-    project.cover,
-    ...project.coverHistory.map(({ cover }) => cover),
-    ...workspace.characters.flatMap((character) => [
-      ...character.characterImages,
-      ...character.appearanceVariants.flatMap(({ images }) => images),
-      character.voiceReference?.audioPath,
-      ...character.voiceReferenceHistory.map(({ audioPath }) => audioPath),
-    ]),
-    ...workspace.sceneFamilies.flatMap(({ colorPaletteImages }) => colorPaletteImages),
-    ...workspace.sceneLocations.flatMap((scene) => [...scene.sceneImages, ...scene.colorPaletteImages]),
-    ...workspace.propItems.flatMap(({ propImages }) => propImages),
-    ...workspace.chapters.flatMap((chapter) =>
-      chapter.assetAssociationOverrides.temporaryImages.map(({ path }) => path),
-    ),
-    ...(style?.references ?? []).flatMap(({ sourcePath, cleanPath }) => [sourcePath, cleanPath]),
-    style?.projectPalette?.imagePath,
-    ...(style?.projectPalette?.earlierCards ?? []).map(({ imagePath }) => imagePath),
-  ]).filter(isAssetRelativePath)
+  const records: [type: string, value: unknown][] = [
+    ['project', project],
+    ['character', workspace.characters],
+    ['scene_family', workspace.sceneFamilies],
+    ['scene_location', workspace.sceneLocations],
+    ['prop_item', workspace.propItems],
+    [
+      'chapter_asset_association',
+      workspace.chapters.map((chapter) => ({ overrides: chapter.assetAssociationOverrides })),
+    ],
+    ['visual_style_profile', workspace.visualStyleProfile],
+  ]
+  const files = records.flatMap(([type, value]) => filesNamedBy(type, value))
+  return uniqueTrimmedList(files.flatMap(({ path, field }) => (field.kind ? path : []))).filter(isAssetRelativePath)
 }
 
 const MODULES_OF_FOLDER = new Map<string | undefined, readonly ProjectArchiveModule[]>([

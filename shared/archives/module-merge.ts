@@ -1,12 +1,13 @@
 // How the records of a JSON module file join a project. Nothing is ever deleted.
-import { ASSET_KIND_LIST, type AssetRecord, assetImagesOf } from '@shared/assets/kinds'
+import { type AssetRecord, assetImagesOf } from '@shared/assets/kinds'
 import { copiesOfReplaced } from '@shared/chapters/conflict-copy'
 import type { ChapterContext } from '@shared/chapters/outline-sync'
 import { versionsOfLostTexts, withoutEmptying } from '@shared/chapters/reimport'
 import type { CharacterRecord } from '@shared/characters/types'
 import { replaceCharacterVoiceReference } from '@shared/characters/voice-reference'
 import { createWorkspaceEntityIdMap, remapWorkspaceEntityIds } from '@shared/copies/remap'
-import type { ImageEntityType } from '@shared/images/types'
+import { CARD_LISTS } from '@shared/images/file-fields'
+import { IMAGE_ENTITY_TYPES } from '@shared/images/types'
 import type { InVolume } from '@shared/outline/volumes'
 import type { ProjectKind } from '@shared/projects/types'
 import { rememberingName } from '@shared/scenes/former-names'
@@ -140,20 +141,15 @@ export function prepareModuleImport(
 
 /** The pictures that come to cards of the project, by card. */
 export function picturesForHeldCards(held: ProjectWorkspace, imported: Material) {
-  const additionsTo = (entityType: ImageEntityType, cards: readonly Card[], arriving: readonly Card[]) => {
+  return IMAGE_ENTITY_TYPES.flatMap((entityType) => {
+    const cards: readonly Card[] = held[CARD_LISTS[entityType]]
     const cardsById = new Map(cards.map((card) => [card.id, card]))
-    return arriving.flatMap((card) => {
+    return imported[CARD_LISTS[entityType]].flatMap((card) => {
       const twin = cardsById.get(card.id)
       const images = twin ? newPictures(twin, card) : []
       return images.length > 0 ? { entityType, entityId: card.id, images } : []
     })
-  }
-  return [
-    ...ASSET_KIND_LIST.flatMap(({ entityType, collection }) =>
-      additionsTo(entityType, held[collection], imported[collection]),
-    ),
-    ...additionsTo('scene_family', held.sceneFamilies, imported.sceneFamilies),
-  ]
+  })
 }
 
 function mergeChapters(held: ProjectWorkspace, imported: Material, context: ChapterContext) {

@@ -1,85 +1,26 @@
 import type { ChapterRecord } from '@shared/chapters/types'
-import type { CharacterRecord, CharacterVoiceReference } from '@shared/characters/types'
+import type { CharacterRecord } from '@shared/characters/types'
+import { withChangedFiles } from '@shared/images/file-fields'
 import { slashedPath } from '@shared/images/references'
 import { normalizeProjectSummary } from '@shared/projects/normalize'
 import type { ProjectRecord } from '@shared/projects/types'
-import type { PropItemRecord } from '@shared/props/types'
-import type { SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
-import type { VisualStyleProfile } from '@shared/visual-style/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { type EntityIdMap, isFolderName, type MovePath } from './remap'
 
 const ENTITY_FILE = /^assets\/projects\/([^/]+)\/([^/]+)\/([^/]+)\//
 
-function moveStyle(style: VisualStyleProfile, move: MovePath): VisualStyleProfile {
-  const palette = style.projectPalette
-  return {
-    ...style,
-    references: style.references.map((reference) => ({
-      ...reference,
-      sourcePath: move(reference.sourcePath),
-      cleanPath: move(reference.cleanPath),
-    })),
-    ...(palette && {
-      projectPalette: {
-        ...palette,
-        imagePath: move(palette.imagePath),
-        ...(palette.earlierCards && {
-          earlierCards: palette.earlierCards.map((card) => ({ ...card, imagePath: move(card.imagePath) })),
-        }),
-      },
-    }),
-  }
-}
-
 function moveCharacter(character: CharacterRecord, move: MovePath): CharacterRecord {
-  const moveVoice = (voice: CharacterVoiceReference) => ({ ...voice, audioPath: move(voice.audioPath) })
-  return {
-    ...character,
-    avatar: move(character.avatar),
-    characterImages: character.characterImages.map(move),
-    assetCompliance: Object.fromEntries(
-      Object.entries(character.assetCompliance).map(([image, entry]) => [move(image), entry]),
-    ),
-    appearanceVariants: character.appearanceVariants.map((look) => ({
-      ...look,
-      images: look.images.map(move),
-      ...(look.drawnFrom && { drawnFrom: move(look.drawnFrom) }),
-    })),
-    voiceReference: character.voiceReference && moveVoice(character.voiceReference),
-    voiceReferenceHistory: character.voiceReferenceHistory.map(moveVoice),
-  }
+  const assetCompliance = Object.entries(character.assetCompliance).map(([image, entry]) => [move(image), entry])
+  return { ...withChangedFiles('character', character, move), assetCompliance: Object.fromEntries(assetCompliance) }
 }
-
-const moveFamily = (family: SceneFamilyRecord, move: MovePath): SceneFamilyRecord => ({
-  ...family,
-  colorPaletteImages: family.colorPaletteImages.map(move),
-})
-
-const moveScene = (scene: SceneLocationRecord, move: MovePath): SceneLocationRecord => ({
-  ...scene,
-  sceneImages: scene.sceneImages.map(move),
-  colorPaletteImages: scene.colorPaletteImages.map(move),
-})
-
-const moveProp = (prop: PropItemRecord, move: MovePath): PropItemRecord => ({
-  ...prop,
-  propImages: prop.propImages.map(move),
-})
 
 function moveChapter(chapter: ChapterRecord, move: MovePath): ChapterRecord {
-  const { temporaryImages, cloudAssetRefs, imageOverrides } = chapter.assetAssociationOverrides
-  const assetAssociationOverrides = {
-    ...chapter.assetAssociationOverrides,
-    temporaryImages: temporaryImages.map((image) => ({ ...image, path: move(image.path) })),
-    cloudAssetRefs: cloudAssetRefs.map((ref) =>
-      ref.localCachePath ? { ...ref, localCachePath: move(ref.localCachePath) } : ref,
-    ),
-    ...(imageOverrides && {
-      imageOverrides: imageOverrides.map((choice) => ({ ...choice, imagePath: move(choice.imagePath) })),
-    }),
-  }
-  return { ...chapter, assetAssociationOverrides }
+  const { overrides } = withChangedFiles(
+    'chapter_asset_association',
+    { overrides: chapter.assetAssociationOverrides },
+    move,
+  )
+  return { ...chapter, assetAssociationOverrides: overrides }
 }
 
 /**
@@ -93,11 +34,11 @@ export function remapWorkspaceAssetPaths(
 ): ProjectWorkspace {
   return {
     ...workspace,
-    visualStyleProfile: workspace.visualStyleProfile && moveStyle(workspace.visualStyleProfile, move),
+    visualStyleProfile: withChangedFiles('visual_style_profile', workspace.visualStyleProfile, move),
     characters: workspace.characters.map((character) => moveCharacter(character, move)),
-    sceneFamilies: workspace.sceneFamilies.map((family) => moveFamily(family, move)),
-    sceneLocations: workspace.sceneLocations.map((scene) => moveScene(scene, move)),
-    propItems: workspace.propItems.map((prop) => moveProp(prop, move)),
+    sceneFamilies: withChangedFiles('scene_family', workspace.sceneFamilies, move),
+    sceneLocations: withChangedFiles('scene_location', workspace.sceneLocations, move),
+    propItems: withChangedFiles('prop_item', workspace.propItems, move),
     chapters: workspace.chapters.map((chapter) => moveChapter(chapter, move)),
     aiRuns: workspace.aiRuns.map((run) => ({ ...run, projectId: targetProjectId })),
   }
@@ -105,9 +46,7 @@ export function remapWorkspaceAssetPaths(
 
 /** Points the covers that lie in the source's folder at the project's own. */
 export function remapProjectAssetPathsInSummary(project: ProjectRecord, move: MovePath): ProjectRecord {
-  const summary = normalizeProjectSummary(project)
-  const coverHistory = summary.coverHistory.map((item) => ({ ...item, cover: move(item.cover) }))
-  return { ...summary, cover: move(summary.cover), coverHistory }
+  return withChangedFiles('project', normalizeProjectSummary(project), move)
 }
 
 /** Every value that stands where a path belongs, whatever it holds. */
@@ -137,9 +76,9 @@ export function borrowersOf(workspace: ProjectWorkspace, lenderId: string): Enti
       return path
     }
   for (const character of workspace.characters) moveCharacter(character, noteFor('characters', character))
-  for (const scene of workspace.sceneLocations) moveScene(scene, noteFor('scenes', scene))
-  for (const family of workspace.sceneFamilies) moveFamily(family, noteFor('scenes', family))
-  for (const prop of workspace.propItems) moveProp(prop, noteFor('props', prop))
+  for (const scene of workspace.sceneLocations) withChangedFiles('scene_location', scene, noteFor('scenes', scene))
+  for (const family of workspace.sceneFamilies) withChangedFiles('scene_family', family, noteFor('scenes', family))
+  for (const prop of workspace.propItems) withChangedFiles('prop_item', prop, noteFor('props', prop))
   for (const chapter of workspace.chapters) moveChapter(chapter, noteFor('episodes', chapter))
   return borrowers
 }

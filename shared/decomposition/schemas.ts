@@ -86,6 +86,8 @@ const card = z.object({
   registryEntryId: z.string().optional(),
   aliases: z.array(z.string()),
   description: z.string(),
+  /** Of all chapters that mention it. Cards of earlier versions lack them. */
+  chapterTitles: z.array(z.string()).optional(),
   evidence: z.array(CardEvidenceSchema),
 })
 const drawnCard = card.extend({ type: z.string(), importance: z.enum(['core', 'recurring', 'minor']) })

@@ -1,7 +1,9 @@
 // The pictures in the payload of a character, a scene, a family of scenes or a prop, as it travels to and from the cloud.
-import { asRecord, isRecord, recordList, type UnknownRecord } from '@shared/values'
+import { isOneOf, isRecord } from '@shared/values'
+import { fileFieldsOf, filesNamedBy, withChangedFiles } from './file-fields'
 import { applyWorkspaceImageListOperation, type WorkspaceImageOperation } from './list-operations'
-import { normalizeWorkspaceImagePaths } from './references'
+import { normalizeWorkspaceImagePaths, slashedPath } from './references'
+import { IMAGE_ENTITY_TYPES } from './types'
 
 const MAIN_LISTS: Record<string, string> = {
   character: 'characterImages',
@@ -11,17 +13,6 @@ const MAIN_LISTS: Record<string, string> = {
 const mainListOf = (entityType: string) => MAIN_LISTS[entityType] ?? 'propImages'
 
 type Change = Pick<WorkspaceImageOperation, 'imagePatchOperation' | 'images' | 'removedImages'>
-
-/** The lists beside the main one, which only lose pictures. */
-function withoutImages(entityType: string, payload: UnknownRecord, gone: ReadonlySet<string>): UnknownRecord {
-  const keep = (images: unknown) => normalizeWorkspaceImagePaths(images).filter((image) => !gone.has(image))
-  if (entityType === 'scene_location') return { colorPaletteImages: keep(payload.colorPaletteImages) }
-  if (entityType !== 'character' || !Array.isArray(payload.appearanceVariants)) return {}
-  const variants = payload.appearanceVariants.map((variant) =>
-    isRecord(variant) ? { ...variant, images: keep(variant.images) } : variant,
-  )
-  return { appearanceVariants: variants }
-}
 
 /** Anything but a record is answered as it came. */
 export function applyWorkspaceImageOperationToPayload(entityType: string, payload: unknown, change: Change): unknown {
@@ -35,7 +26,9 @@ export function applyWorkspaceImageOperationToPayload(entityType: string, payloa
   }
   if (operation !== 'remove') return result
   const removed = normalizeWorkspaceImagePaths(removedImages)
-  return { ...result, ...withoutImages(entityType, payload, new Set(removed.length > 0 ? removed : images)) }
+  const gone = new Set(removed.length > 0 ? removed : images)
+  const lists = fileFieldsOf(entityType).filter(({ collection }) => collection)
+  return withChangedFiles(entityType, result, (path) => (gone.has(slashedPath(path)) ? undefined : path), lists)
 }
 
 /**
@@ -59,17 +52,7 @@ export function withWaitingImageOperation(
 
 /** Every picture that the payload names, each once. */
 export function workspaceEntityImagePaths(entityType: string, value: unknown): string[] {
-  const payload = asRecord(value)
-  const blueprint = asRecord(payload.spatialBlueprint)
-  const lists: Record<string, () => unknown[]> = {
-    character: () => [
-      [payload.avatar],
-      payload.characterImages,
-      ...recordList(payload.appearanceVariants).map(({ images }) => images),
-    ],
-    scene_location: () => [payload.sceneImages, payload.colorPaletteImages],
-    scene_family: () => [payload.colorPaletteImages, blueprint.blueprintImages, blueprint.cleanBlueprintImages],
-  }
-  const found = lists[entityType]?.() ?? [payload.propImages]
-  return [...new Set(found.flatMap((images) => normalizeWorkspaceImagePaths(images)))]
+  if (!isOneOf(entityType, IMAGE_ENTITY_TYPES)) return []
+  const pictures = filesNamedBy(entityType, value).filter(({ field }) => field.kind && field.kind !== 'character-audio')
+  return normalizeWorkspaceImagePaths(pictures.map(({ path }) => path))
 }

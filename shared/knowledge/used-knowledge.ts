@@ -11,3 +11,10 @@ export function formatUsedKnowledge(entries: readonly Pick<AiRunKnowledge, 'titl
     )
     .join('、')
 }
+
+export const KNOWLEDGE_NOTICE = '本次使用知识来源：'
+
+export function formatKnowledgeNotice(used: readonly AiRunKnowledge[]): string {
+  const sources = used.map((entry) => ({ ...entry, title: `《${entry.title.trim() || '未命名知识'}》` }))
+  return used.length > 0 ? KNOWLEDGE_NOTICE + formatUsedKnowledge(sources) : ''
+}

@@ -7,7 +7,7 @@ export const DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET = '1000'
 export const DEFAULT_VOLUME_WORD_TARGET = '目标 5万字'
 export const DEFAULT_SHORT_DRAMA_VOLUME_WORD_TARGET = '60集'
 
-/** An episode can't have every length. */
+/** An episode is planned within these; the author may order a draft of any length. */
 export const EPISODE_WORDS = { min: 600, max: 1800 }
 
 const PLAIN_TARGET = /^\d{3,6}$/

@@ -8,7 +8,7 @@ import { isShortDramaReviewBatchReport } from './guards'
 import { buildShortDramaLightReviewBaseline, filterShortDramaLightReviewBaseline } from './light-baseline'
 import type { RangeFinding, RangeReview } from './results'
 import { selectChapterReviewBatchForLoad } from './resume'
-import type { EmotionLedgerEntry, ShortDramaReviewDiagnostic } from './types'
+import type { CrossChapterRepair, EmotionLedgerEntry, ShortDramaReviewDiagnostic } from './types'
 
 const TEXTS = { e1: '甲：钥匙呢\n△门开了', e2: '△门开了\n乙：在我这' }
 const episodes = new Map(
@@ -94,6 +94,15 @@ test('the same finding of two specialties is one diagnostic, which later light r
   expect(['e1', 'e3'].map((id) => knownTo(id).pendingDiagnostics.length)).toEqual([1, 0])
   report.completedChapterIds = ['e1', 'e2']
   expect(['e1', 'e3'].map((id) => knownTo(id).coveredChapterIds)).toEqual([['e1'], []])
+
+  const crossChapter = { globalFindingId: 'story-contract' } as CrossChapterRepair
+  steps.applyEpisodeReviewToBatchReport(
+    report,
+    { chapterId: 'e2', title: '' },
+    [{ id: 'card', kind: 'replace', crossChapter }],
+    [],
+  )
+  expect(report.diagnostics).toMatchObject([{ status: 'converted', convertedFindingIds: ['card'] }])
   report.diagnostics[0]!.status = 'dismissed'
   expect(knownTo('e1').pendingDiagnostics).toEqual([])
 })
@@ -127,6 +136,16 @@ test('what the author has judged to be no problem is found as such by later deep
   expect(dismissedIn(review(dismissedIn(first)).report)).toHaveLength(1)
   second.report.diagnostics[0]!.status = 'open'
   expect(dismissedIn(second.report)).toEqual([])
+})
+
+test('a review of more episodes than a ledger holds is stored', () => {
+  const report = aReport()
+  const entry = { chapterTitle: '集', phase: 'setup', intensity: 5, rewardStrength: 'none', evidence: [] }
+  const emotionRhythmLedger = Array.from({ length: 305 }, (_, at) => ({ ...entry, chapterId: `e${at}` }) as never)
+  const globalReview = { findings: [], emotionRhythmLedger } as unknown as RangeReview
+  const applied = { specialtyId: 'pattern-emotion-hook', taskId: 't', episodes } as const
+  applySpecialtyReviewToBatchReport(report, applied, { globalReview, auditEvents: [] })
+  expect(isShortDramaReviewBatchReport(report)).toBe(true)
 })
 
 test.each([

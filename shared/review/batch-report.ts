@@ -10,7 +10,12 @@ import {
 } from './checks'
 import { isExecutionCheck } from './guards'
 import { summarizeReviewBatch } from './summary'
-import type { ReviewExecutionCheck, ShortDramaReviewAuditEvent, ShortDramaReviewBatchReport } from './types'
+import type {
+  ReviewExecutionCheck,
+  ShortDramaReviewAuditEvent,
+  ShortDramaReviewBatchReport,
+  ShortDramaReviewFinding,
+} from './types'
 import type { ReviewExecutionStatus } from './vocabulary'
 
 type Report = ShortDramaReviewBatchReport
@@ -170,11 +175,18 @@ export function addAuditEvents(report: Report, source: string, events: readonly 
 export function applyEpisodeReviewToBatchReport(
   report: Report,
   { chapterId, title }: { chapterId: string; title: string },
-  findingIds: readonly string[],
+  cards: readonly Pick<ShortDramaReviewFinding, 'id' | 'kind' | 'crossChapter'>[],
   auditEvents: readonly ShortDramaReviewAuditEvent[],
 ): void {
   report.completedChapterIds = union(report.completedChapterIds, [chapterId])
-  report.actionableFindingIdsByChapter[chapterId] = union(findingIds)
+  report.actionableFindingIdsByChapter[chapterId] = union(cards.map(({ id }) => id))
+  for (const { id, kind, crossChapter } of cards) {
+    const repaired = report.diagnostics.find((diagnostic) => diagnostic.id === crossChapter?.globalFindingId)
+    if (!repaired || kind !== 'replace') continue
+    repaired.convertedFindingIds = union(repaired.convertedFindingIds, [id])
+    // What the author has decided meanwhile stays.
+    if (repaired.status === 'open') repaired.status = 'converted'
+  }
   const placed = auditEvents.map((event) => ({
     ...event,
     chapterId: event.chapterId || chapterId,

@@ -13,6 +13,7 @@ import { findingKey } from './range-merge'
 import type { RangeFinding, RangeReviewResult } from './results'
 import type { FrozenEpisode } from './resume'
 import type { ReviewEvidenceAnchor, ShortDramaReviewBatchReport, ShortDramaReviewDiagnostic } from './types'
+import { MAX_EMOTION_LEDGER_ENTRIES } from './vocabulary'
 
 type Episodes = ReadonlyMap<string, FrozenEpisode>
 
@@ -102,7 +103,8 @@ export function applySpecialtyReviewToBatchReport(
   if (specialtyId === 'pattern-emotion-hook') {
     const baseline = review.emotionBaseline ?? FALLBACK_EMOTION_BASELINE
     const ledger = lastOfEach(review.emotionRhythmLedger ?? [], ({ chapterId }) => chapterId)
-    report.emotionRhythm = { baseline, ledger, alerts: deriveEmotionRhythmAlerts(ledger) }
+    const alerts = deriveEmotionRhythmAlerts(ledger)
+    report.emotionRhythm = { baseline, ledger: ledger.slice(0, MAX_EMOTION_LEDGER_ENTRIES), alerts }
   }
   addAuditEvents(report, specialtyId, auditEvents)
 

@@ -1,6 +1,7 @@
 // Records that the host has written by itself, mostly a teammate's, on their way into the workspaces that pages hold.
 import type { WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import { inListOrder } from '@shared/cloud-sync/list-order'
+import { CARD_LISTS, fileFieldsOf } from '@shared/images/file-fields'
 import { storedImageReferences } from '@shared/images/patch-image-list'
 import type { ImageEntityType } from '@shared/images/types'
 import { normalizeStoredKnowledgeDocuments } from '@shared/knowledge/documents'
@@ -43,13 +44,10 @@ export interface PagePatch {
 const LISTS = new Map<string, keyof ProjectWorkspace>(
   Object.entries({
     worldview_entry: 'worldviewEntries',
-    character: 'characters',
+    ...CARD_LISTS,
     organization: 'organizations',
     character_relationship: 'characterRelationships',
     organization_membership: 'organizationMemberships',
-    scene_family: 'sceneFamilies',
-    scene_location: 'sceneLocations',
-    prop_item: 'propItems',
     inspiration_entry: 'inspirationEntries',
     outline_volume: 'outlineVolumes',
     outline_item: 'outlineItems',
@@ -83,7 +81,9 @@ const PARTS_OF: Record<string, readonly string[]> = {
   outline_volume: ['workflowDocuments'],
 }
 
-const IMAGE_LISTS = ['characterImages', 'sceneImages', 'propImages', 'colorPaletteImages']
+const IMAGE_LISTS = Object.keys(CARD_LISTS)
+  .flatMap((type) => fileFieldsOf(type))
+  .flatMap(({ at, collection }) => (collection && !at.includes('.') ? at : []))
 
 /** The record with its own times, or with that of the change where one is missing: never with the present time. */
 export function stabilizeCloudPatchTimestamps(record: UnknownRecord, updatedAt: string): UnknownRecord {

@@ -117,7 +117,7 @@ describe('prompts', () => {
       ['开篇《一》摘要'],
     ],
     ['chapter-audit', {}, [WORN_WORDS], []],
-    ['outline-chain', {}, ['2 到 4', '当前关联大纲节点：{}', '\n7. '], ['预估 xxxx字', '\n8. ']],
+    ['outline-chain', {}, ['2 到 4', '当前关联大纲节点：{}', '\n6. '], ['预估 xxxx字', '\n7. ']],
     ['outline-enhance', { mode: 'volume', currentForm: { title: '卷一' } }, ['{"title":"卷一"}'], ['conflict']],
     [
       'chapter-memo',

@@ -5,58 +5,25 @@ import type { SqliteDatabase } from '@main/support/sqlite'
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { selectRow, statement, updateRow } from '@main/workspace/rows/statements'
 import { readStoredAssets } from '@main/workspace/snapshot/read'
+import { CARD_LISTS, filesNamedBy } from '@shared/images/file-fields'
 import { isManagedImagePath, slashedPath } from '@shared/images/references'
-import type { ImageEntityType } from '@shared/images/types'
-import { asList, asRecord, asText, groupBy, isRecord, recordList } from '@shared/values'
-import type { ProjectWorkspace } from '@shared/workspace/types'
+import { IMAGE_ENTITY_TYPES, type ImageEntityType } from '@shared/images/types'
+import { asRecord, asText, groupBy, isRecord } from '@shared/values'
 import { WORKSPACE_ENTITY_SQLITE_TABLE } from '../entities/tables'
 import { readSyncRow } from '../state/dirty'
 import { upsertWorkspaceImageDeletionJournal } from './journal'
 
-interface ListedImages {
+export interface DeletedImageReference {
+  projectId: string
   targetType: ImageEntityType
   targetId: string
   collectionKey: string
   /** The variant of a character. */
   collectionId?: string
-  images: unknown
-}
-
-export interface DeletedImageReference extends Omit<ListedImages, 'images'> {
-  projectId: string
   position: number
   localPath: string
   /** Of the file, in the cloud. */
   assetEntityId: string
-}
-
-function* imageListsOf(workspace: ProjectWorkspace): Generator<ListedImages> {
-  for (const { id: targetId, characterImages, appearanceVariants } of workspace.characters) {
-    const target = { targetType: 'character', targetId } as const
-    yield { ...target, collectionKey: 'character_images', images: characterImages }
-    for (const { id: collectionId, images } of recordList(appearanceVariants)) {
-      yield {
-        ...target,
-        collectionKey: 'character_appearance_variant_images',
-        collectionId: asText(collectionId),
-        images,
-      }
-    }
-  }
-  for (const { id: targetId, sceneImages, colorPaletteImages } of workspace.sceneLocations) {
-    const target = { targetType: 'scene_location', targetId } as const
-    yield { ...target, collectionKey: 'scene_images', images: sceneImages }
-    yield { ...target, collectionKey: 'scene_color_palette_images', images: colorPaletteImages }
-  }
-  for (const { id: targetId, spatialBlueprint } of workspace.sceneFamilies) {
-    const target = { targetType: 'scene_family', targetId } as const
-    const { blueprintImages, cleanBlueprintImages } = spatialBlueprint
-    yield { ...target, collectionKey: 'scene_family_blueprint_images', images: blueprintImages }
-    yield { ...target, collectionKey: 'scene_family_clean_blueprint_images', images: cleanBlueprintImages }
-  }
-  for (const { id: targetId, propImages } of workspace.propItems) {
-    yield { targetType: 'prop_item', targetId, collectionKey: 'prop_images', images: propImages }
-  }
 }
 
 /** The paths whose files the cloud has deleted and nobody has uploaded since. */
@@ -82,16 +49,21 @@ export function inferWorkspaceImageDeletionsFromAssetTombstones(db: SqliteDataba
   const workspaces = readStoredAssets(db, [...filesByProject.keys()])
   return [...filesByProject].flatMap(([projectId, files]) => {
     const deleted = new Map(files.map(({ localPath, assetEntityId }) => [localPath, assetEntityId]))
-    const workspace = workspaces[projectId]
-    return [...(workspace ? imageListsOf(workspace) : [])].flatMap(({ images, ...list }) =>
-      asList(images).flatMap((image, position) => {
-        const localPath = slashedPath(image)
+    function deletionsIn(targetType: ImageEntityType, card: { id: string }): DeletedImageReference[] {
+      const listed = filesNamedBy(targetType, card).flatMap(({ path, field: { collection }, entry, position }) => {
+        const localPath = slashedPath(path)
         const assetEntityId = deleted.get(localPath)
-        if (!assetEntityId || !isManagedImagePath(localPath)) return []
-        // What is not sent yet may have been added anew.
-        const row = readSyncRow(db, projectId, { entityType: list.targetType, entityId: list.targetId })
-        return row?.dirty ? [] : [{ projectId, ...list, position, localPath, assetEntityId }]
-      }),
+        if (!collection || !assetEntityId || !isManagedImagePath(localPath)) return []
+        const collectionId = entry === card ? undefined : asText(entry.id)
+        return { collectionKey: collection, collectionId, position, localPath, assetEntityId }
+      })
+      // What is not sent yet may have been added anew.
+      const isSent =
+        listed.length > 0 && !readSyncRow(db, projectId, { entityType: targetType, entityId: card.id })?.dirty
+      return isSent ? listed.map((one) => ({ projectId, targetType, targetId: card.id, ...one })) : []
+    }
+    return IMAGE_ENTITY_TYPES.flatMap((type) =>
+      (workspaces[projectId]?.[CARD_LISTS[type]] ?? []).flatMap((card) => deletionsIn(type, card)),
     )
   })
 }

@@ -4,14 +4,15 @@ import { posix } from 'node:path'
 import { sha256Of } from '@main/support/file-digests'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { statement } from '@main/workspace/rows/statements'
-import { referenceOriginalPath, type WorkspaceAssetCandidateKind } from '@shared/cloud-sync/asset-paths'
+import { referenceOriginalPath } from '@shared/cloud-sync/asset-paths'
 import type { WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import type { WorkspaceCloudAssetIntegrityIssue } from '@shared/cloud-sync/outcomes'
 import type { WorkspaceAssetCandidate } from '@shared/cloud-sync/wire'
+import { FILE_FIELDS, filesNamedBy } from '@shared/images/file-fields'
 import { slashedPath } from '@shared/images/references'
 import type { ImageEntityType } from '@shared/images/types'
-import { asList, asRecord, asText, recordList, type UnknownRecord, uniqueBy } from '@shared/values'
+import { asList, asText, type UnknownRecord, uniqueBy } from '@shared/values'
 import { readStoredRecords, type StoredRecord } from '../entities/stored-records'
 import { holdsTeamText } from '../state/binding'
 import { dataFilePathFromRelative } from './paths'
@@ -28,89 +29,37 @@ export function cloudAssetIdFor({ projectId, kind, localPath, entityId }: Omit<W
   return `asset-${digest.slice(0, 40)}`
 }
 
-interface Listing {
-  kind: WorkspaceAssetCandidateKind
-  paths: readonly unknown[]
-  /** Of what a file belongs to, when that is not the record that lists it. */
-  owner?: unknown
-  /** The type of the record that must wait for the file, when it is not the one that lists it. */
-  awaitedBy?: string
-}
-
-const members = (list: unknown, member: string) => recordList(list).map((entry) => entry[member])
-
-/** What each type lists. A record without its pictures or voices says too little; any other need not wait. */
-const LISTINGS: Record<string, (payload: UnknownRecord) => Listing[]> = {
-  project: ({ cover, coverHistory, selectedReferenceWorkIds }) => [
-    { kind: 'cover', paths: [cover] },
-    ...recordList(coverHistory).map(
-      (item): Listing => ({ kind: 'cover-history', paths: [item.cover], owner: item.id }),
-    ),
-    ...asList(selectedReferenceWorkIds).map(
-      (workId): Listing => ({
-        kind: 'reference-original',
-        paths: [referenceOriginalPath(asText(workId))],
-        owner: workId,
-        awaitedBy: 'reference_work',
-      }),
-    ),
-  ],
-  character: ({ avatar, characterImages, appearanceVariants, voiceReference, voiceReferenceHistory }) => [
-    { kind: 'character-avatar', paths: [avatar] },
-    { kind: 'character-image', paths: [characterImages, members(appearanceVariants, 'images')].flat(3) },
-    {
-      kind: 'character-audio',
-      paths: [asRecord(voiceReference).audioPath, ...members(voiceReferenceHistory, 'audioPath')],
-    },
-  ],
-  scene_family: ({ colorPaletteImages, spatialBlueprint }) => {
-    const { blueprintImages, cleanBlueprintImages } = asRecord(spatialBlueprint)
-    return [{ kind: 'scene-image', paths: [colorPaletteImages, blueprintImages, cleanBlueprintImages].flat(2) }]
-  },
-  scene_location: ({ sceneImages, colorPaletteImages }) => [
-    { kind: 'scene-image', paths: [sceneImages, colorPaletteImages].flat(2) },
-  ],
-  prop_item: ({ propImages }) => [{ kind: 'prop-image', paths: asList(propImages) }],
-  chapter_asset_association: ({ overrides }) =>
-    members(asRecord(overrides).temporaryImages, 'path').map((path) => ({
-      kind: 'visual-style-image',
-      paths: [path],
-      ...(!asText(path).includes('/episodes/') && { awaitedBy: '' }),
-    })),
-  visual_style_profile: ({ references, projectPalette }) => [
-    ...recordList(references).map(
-      ({ id, sourcePath, cleanPath }): Listing => ({
-        kind: 'visual-style-image',
-        paths: [sourcePath, cleanPath],
-        owner: id,
-        awaitedBy: '',
-      }),
-    ),
-    {
-      kind: 'visual-style-image',
-      paths: [asRecord(projectPalette).imagePath, ...members(asRecord(projectPalette).earlierCards, 'imagePath')],
-      owner: 'project-palette',
-      awaitedBy: '',
-    },
-  ],
-}
-
 interface ListedAsset extends WorkspaceAssetCandidate {
+  /** The type of the record that must wait for the file. Without its pictures or voices it says too little. */
   awaitedBy: string
 }
 
-function assetsOf(projectId: string, { entityType, entityId: recordId, payload }: StoredRecord): ListedAsset[] {
-  const listings = LISTINGS[entityType]?.(payload) ?? []
-  return listings.flatMap(({ kind, paths, owner = recordId, awaitedBy = entityType }) =>
-    paths
-      .map((path) => slashedPath(path))
-      // A cover may be a gradient, and an image a data URL.
-      .filter((path) => path.startsWith('assets/') || (path && kind === 'reference-original'))
-      .map((localPath) => {
-        const file = { projectId, kind, localPath, entityId: asText(owner) }
-        return { id: cloudAssetIdFor(file), ...file, awaitedBy }
-      }),
-  )
+/** The texts of the chosen reference works. */
+const originalsOf = ({ selectedReferenceWorkIds }: UnknownRecord) =>
+  asList(selectedReferenceWorkIds).map((workId) => ({
+    kind: 'reference-original' as const,
+    localPath: referenceOriginalPath(asText(workId)),
+    entityId: asText(workId),
+    awaitedBy: 'reference_work',
+  }))
+
+function picturesOf({ entityType, entityId, payload }: StoredRecord) {
+  return filesNamedBy(entityType, payload).flatMap(({ path, field: { kind, owner }, entry }) => {
+    const localPath = slashedPath(path)
+    // A cover may be a gradient, and an image a data URL.
+    if (!kind || !localPath.startsWith('assets/')) return []
+    const isAwaited = kind !== 'visual-style-image' || localPath.includes('/episodes/')
+    const ownerId = owner === 'entry' ? asText(entry.id) : (owner ?? entityId)
+    return { kind, localPath, entityId: ownerId, awaitedBy: isAwaited ? entityType : '' }
+  })
+}
+
+function assetsOf(projectId: string, record: StoredRecord): ListedAsset[] {
+  const originals = record.entityType === 'project' ? originalsOf(record.payload) : []
+  return [...picturesOf(record), ...originals].map(({ awaitedBy, ...asset }) => {
+    const file = { projectId, ...asset }
+    return { id: cloudAssetIdFor(file), ...file, awaitedBy }
+  })
 }
 
 /** Whether it lists a file that lies outside the folder of all assets. */
@@ -137,7 +86,7 @@ function createKeptTextCheck(db: SqliteDatabase, projectId: string) {
 function listAssets(db: SqliteDatabase, projectId: string, entity?: ImageEntityRef): ListedAsset[] {
   const wanted = entity
     ? new Map([[entity.entityType as string, [entity.entityId]]])
-    : new Map(Object.keys(LISTINGS).map((type) => [type, undefined]))
+    : new Map(Object.keys(FILE_FIELDS).map((type) => [type, undefined]))
   const listed = readStoredRecords(db, projectId, wanted).flatMap((record) => assetsOf(projectId, record))
   if (entity) return uniqueBy(listed, ({ id }) => id).filter(({ kind }) => kind !== 'character-audio')
   const staysHere = createKeptTextCheck(db, projectId)

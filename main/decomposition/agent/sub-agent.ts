@@ -38,7 +38,7 @@ export interface OpenPackage {
 function submissionSchema({ kind, topic }: DecompositionUnit): z.ZodType {
   if (kind !== 'assets' || !topic) return kind === 'registry' ? RegistrySubmissionSchema : ReadingBatchSchema
   const card: z.ZodObject = CARD_SCHEMAS[topic]
-  const cards = z.array(card.partial()).max(MAX_CARDS_PER_SUBMISSION)
+  const cards = z.array(card.omit({ chapterTitles: true }).partial()).max(MAX_CARDS_PER_SUBMISSION)
   return z.object({ kind: z.literal(kind), topic: z.literal(topic), cards })
 }
 

@@ -82,7 +82,9 @@ export function canonicalizeCards(given: readonly AssetCard[], batch: Batch, war
     const evidence = completeRegistryEvidence(entry, chapters, card.evidence)
     if (evidence.length === 0) warn('evidence.missing', `“${entry.name}”暂无可核对引文，请人工完善。`)
     const identity = { id: stableId('card', topic, entry.id), registryEntryId: entry.id }
-    return { entry, card: { ...withRegistryClassification(card, entry, warn), ...identity, evidence } }
+    const mentioned = new Set(entry.mentions.map(({ chapterId }) => chapterId))
+    const chapterTitles = [...chapters.values()].flatMap(({ id, title }) => (mentioned.has(id) ? title : []))
+    return { entry, card: { ...withRegistryClassification(card, entry, warn), ...identity, chapterTitles, evidence } }
   })
 
   const housed = matched.map(({ entry, card }) => {

@@ -233,6 +233,27 @@ describe('cards', () => {
   })
 })
 
+it('records every chapter of an asset, however few are quoted', async () => {
+  const chapters = Array.from({ length: 10 }, (_, at) => ({
+    ...CHAPTERS[0]!,
+    id: `c${at}`,
+    title: `${at}`,
+    order: at + 1,
+  }))
+  const job = await start({}, { chapters, range: { start: 1, end: 10 } })
+  for (const { id, chapterIds } of job.core.get(job.id).chunks) {
+    const cards = chapterIds.map((chapterId) => ({ chapterId, props: [seen('旧信')] }))
+    job.claim(id)({ kind: 'reading-batch', data: { chunkId: id, cards } })
+  }
+  job.advance()
+  job.advance()
+  job.integrate()
+  job.advance()
+  expect(
+    job.rows('SELECT json_array_length(chapter_titles_json), json_array_length(evidence_json) FROM prop_items'),
+  ).toEqual([[10, 8]])
+})
+
 it('names the assets of a traditional text as that does, whatever script the agents write', async () => {
   const text = '第一回\n陳平安說：「我回來了。」'
   const chapters = CHAPTERS.map((chapter) => ({ ...chapter, text }))

@@ -13,7 +13,10 @@ export const ENTITY_TYPE: Record<AssetTopic, AssetEntityType> = {
 
 export function cardPayload(card: AssetCard): AssetMutationPayload {
   const { name, description, evidence } = card
-  const chapterTitles = uniqueTrimmedList(evidence.map(({ chapterTitle }) => chapterTitle))
+  const chapterTitles = uniqueTrimmedList([
+    ...(card.chapterTitles ?? []),
+    ...evidence.map(({ chapterTitle }) => chapterTitle),
+  ])
   const common = { name, description, evidence, chapterTitles }
   if (card.topic === 'characters') {
     const { role, age, lifeStage, form, assetKind, importance } = card
@@ -23,7 +26,7 @@ export function cardPayload(card: AssetCard): AssetMutationPayload {
       sourceEvidence: evidence
         .filter(({ chapterTitle, quote }) => chapterTitle && quote)
         .map(({ chapterTitle, quote }) => ({ chapterTitle, snippet: quote })),
-      firstSeenTitle: evidence[0]?.chapterTitle ?? '',
+      firstSeenTitle: chapterTitles[0] ?? '',
       chapterTitles,
     }
     const tags = uniqueTrimmedList([

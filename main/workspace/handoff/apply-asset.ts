@@ -6,6 +6,7 @@ import { completedDossier } from '@shared/characters/dossier'
 import { isFormTag } from '@shared/characters/form'
 import { characterTagLabels, normalizeCharacterTags } from '@shared/characters/tags'
 import type { CharacterTag } from '@shared/characters/types'
+import { firstSeenIn } from '@shared/extraction/review/rows'
 import type { AssetMutation, AssetMutationPayload } from '@shared/mutations/types'
 import { isStandIn } from '@shared/stand-ins/texts'
 import {
@@ -72,7 +73,7 @@ function unitedEvidence(stored: unknown, found: unknown): UnknownRecord[] {
   return uniqueBy([...recordList(stored), ...recordList(found)], passageOf)
 }
 
-function mergedProfile(stored: unknown, profile: unknown, isRepair: boolean): UnknownRecord {
+function mergedProfile(stored: unknown, profile: unknown, titles: string[], isRepair: boolean): UnknownRecord {
   const [held, given] = [asRecord(parseJson(stored)), asRecord(profile)]
   if (isRepair) return { ...held, ...given }
   return {
@@ -81,38 +82,41 @@ function mergedProfile(stored: unknown, profile: unknown, isRepair: boolean): Un
     importance: held.importance ?? given.importance,
     ageProfile: hasMeaningfulCharacterAgeProfile(held.ageProfile) ? held.ageProfile : given.ageProfile,
     sourceEvidence: unitedEvidence(held.sourceEvidence, given.sourceEvidence),
-    firstSeenTitle: held.firstSeenTitle || given.firstSeenTitle || '',
+    firstSeenTitle: firstSeenIn(held, given, titles),
     chapterTitles: unitedTitles(held.chapterTitles, given.chapterTitles),
   }
 }
 
-function characterColumns(card: AssetMutationPayload, current: Row = {}, isRepair = false): Row {
+function characterColumns(card: AssetMutationPayload, titles: string[], current: Row = {}, isRepair = false): Row {
   return {
     role: card.role,
     appearance_description: card.appearanceDescription,
     asset_kind: card.assetKind && normalizeCharacterAssetKind(card.assetKind),
     tags_json: JSON.stringify(unitedTags(current, card.tags)),
-    character_profile_json: JSON.stringify(mergedProfile(current.character_profile_json, card.profile, isRepair)),
+    character_profile_json: JSON.stringify(
+      mergedProfile(current.character_profile_json, card.profile, titles, isRepair),
+    ),
   }
 }
 
-function sceneColumns(card: AssetMutationPayload, current: Row = {}): Row {
+function sceneColumns(card: AssetMutationPayload, titles: string[], current: Row = {}): Row {
+  const held = { firstSeenTitle: current.first_seen_title, chapterTitles: parseJson(current.chapter_titles_json) }
   const found = card.evidence.map((entry) => ({ ...entry, snippet: entry.quote }))
   return {
     type: card.type,
     visual_description: card.visualDescription,
     importance: card.importance,
     evidence_json: JSON.stringify(unitedEvidence(parseJson(current.evidence_json), found)),
-    chapter_titles_json: JSON.stringify(unitedTitles(parseJson(current.chapter_titles_json), card.chapterTitles)),
-    first_seen_title: current.first_seen_title || card.chapterTitles[0],
+    chapter_titles_json: JSON.stringify(unitedTitles(held.chapterTitles, card.chapterTitles)),
+    first_seen_title: firstSeenIn(held, { firstSeenTitle: card.chapterTitles[0] }, titles),
     updated_at: nowIso(),
     created_at: current.created_at ?? nowIso(),
   }
 }
 
-function propColumns(card: AssetMutationPayload, current: Row = {}): Row {
+function propColumns(card: AssetMutationPayload, titles: string[], current: Row = {}): Row {
   return {
-    ...sceneColumns(card, current),
+    ...sceneColumns(card, titles, current),
     aliases_json: JSON.stringify(
       uniqueTrimmedList([
         ...asList(parseJson(current.aliases_json)),
@@ -143,12 +147,14 @@ export function applyAssetMutation(db: SqliteDatabase, mutation: AssetMutation, 
   const current = readAssetRow(db, entityType, projectId, entityId)
   if (baseline) assertRepairable(db, mutation, current, baseline)
 
+  const chapters = statement(db, 'SELECT title FROM chapters WHERE project_id = ? ORDER BY sort_order').all(projectId)
+  const titles = trimmedList(chapters.map(({ title }) => title))
   const columns = {
     name: payload.name,
     description: baseline
       ? payload.description
       : filledDescription(cellText(current?.description), payload.description),
-    ...COLUMNS_OF[entityType](payload, current, baseline !== undefined),
+    ...COLUMNS_OF[entityType](payload, titles, current, baseline !== undefined),
   }
   const isGiven = (column: string, value: unknown) =>
     value !== undefined && (baseline || (value !== '' && !(WORDS.includes(column) && isSet(current?.[column]))))

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { formatCharacterDossier } from '@shared/characters/dossier'
 import type { AssetEntityType, AssetMutation, AssetMutationPayload } from '@shared/mutations/types'
-import { aCharacter, aPayload } from '@shared/testing/builders'
+import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import { applyWorkspaceMutationBatch, type BatchOptions } from '../mutations/apply-batch'
 import { openSeededWorkspace } from '../testing'
@@ -17,6 +17,7 @@ async function openProject() {
   })
   const workspace = await openSeededWorkspace(
     aPayload({
+      chapters: ['第1章', '第2章', '第3章'].map((title, at) => aChapter({ id: `c${at}`, title })),
       characters: [hero],
       sceneLocations: [{ id: 'hall', name: '前厅' }],
       propItems: [{ id: 'letter', name: '旧信', aliases: ['信'] }],
@@ -88,7 +89,7 @@ it('completes a dossier with what later chapters tell, and replaces nothing', as
   expect((await project()).characters[0]?.description).toBe(dossier('丐帮帮主', '浓眉大眼').description)
 })
 
-it('adds the chapters and passages of a card to those already known', async () => {
+it('adds the chapters and passages of a card to those already known, and the first is the first', async () => {
   const { write, project } = await openProject()
   const found = (chapterTitle: string) => ({ chapterId: '', chapterOrder: 0, chapterTitle, quote: '她来了' })
   const profileOf = (title: string) => ({
@@ -96,12 +97,12 @@ it('adds the chapters and passages of a card to those already known', async () =
     firstSeenTitle: title,
     chapterTitles: [title],
   })
-  for (const title of ['第1章', '第2章', '第2章']) {
+  for (const title of ['第2章', '第1章', '第2章']) {
     write('character', 'hero', { profile: profileOf(title) })
     write('prop_item', 'letter', { name: '旧信', evidence: [found(title)], chapterTitles: [title] })
   }
-  const known = { firstSeenTitle: '第1章', chapterTitles: ['第1章', '第2章'] }
-  const passages = [{ chapterTitle: '第1章' }, { chapterTitle: '第2章' }]
+  const known = { firstSeenTitle: '第1章', chapterTitles: ['第2章', '第1章'] }
+  const passages = [{ chapterTitle: '第2章' }, { chapterTitle: '第1章' }]
   const { characters, propItems } = await project()
   expect(characters).toMatchObject([{ ...known, sourceEvidence: passages }])
   expect(propItems).toMatchObject([{ ...known, evidence: passages }])

@@ -20,7 +20,10 @@ export function useAssetLibrary<Entity extends AssetRecord>(kit: AssetKit, rules
   const isSelecting = ref(false)
   const selectedIds = shallowRef<ReadonlySet<string>>(new Set())
   const focusedId = useFocusTarget(kit.panel)
-  watch(focusedId, (id) => id && (query.value = ''))
+  /** Shown with whatever the search finds, until the next one. */
+  const pointedId = ref('')
+  watch(focusedId, (id) => id && (pointedId.value = id))
+  watch(query, () => (pointedId.value = ''))
 
   // Records are replaced, never changed, so a record's text holds as long as the record.
   const searchTexts = new WeakMap<Entity, string>()
@@ -31,9 +34,8 @@ export function useAssetLibrary<Entity extends AssetRecord>(kit: AssetKit, rules
   }
 
   const search = computed(() => normalizeQuery(query.value))
-  const shown = computed(() =>
-    search.value ? rules.records().filter((record) => searchTextOf(record).includes(search.value)) : rules.records(),
-  )
+  const isFound = (record: Entity) => record.id === pointedId.value || searchTextOf(record).includes(search.value)
+  const shown = computed(() => (search.value ? rules.records().filter(isFound) : rules.records()))
   const areAllShownSelected = computed(
     () => shown.value.length > 0 && shown.value.every(({ id }) => selectedIds.value.has(id)),
   )

@@ -6,10 +6,9 @@ import type { ChapterAssistantMessage as Message } from '@shared/assistant/chapt
 import { textTurn, withBrokenOffCalls } from '@shared/assistant/reply'
 import type { AssistantToolCall, AssistantTurn } from '@shared/assistant/types'
 import type { AiRunKnowledge } from '@shared/knowledge/types'
-import { formatUsedKnowledge } from '@shared/knowledge/used-knowledge'
+import { formatKnowledgeNotice, KNOWLEDGE_NOTICE } from '@shared/knowledge/used-knowledge'
 import { asRecord, asText, choice, finiteNumber, recordList, type UnknownRecord } from '@shared/values'
 
-const NOTICE_START = '本次使用知识来源：'
 const EMPTY_REPLY = '模型没有返回内容，请重试或更换线路。'
 const STOPPED = '已停止生成'
 
@@ -19,15 +18,10 @@ export function newMessage(role: Message['role'], content: string, fields?: Part
 
 /** The notice is for the author's eyes; only the text may go into a chapter. */
 export function splitKnowledgeNotice(content: string): { text: string; notice: string } {
-  const at = content.lastIndexOf(NOTICE_START)
+  const at = content.lastIndexOf(KNOWLEDGE_NOTICE)
   return at < 0
     ? { text: content.trim(), notice: '' }
     : { text: content.slice(0, at).trim(), notice: content.slice(at) }
-}
-
-function formatUsedKnowledgeNotice(used: readonly AiRunKnowledge[]): string {
-  const sources = used.map((entry) => ({ ...entry, title: `《${entry.title.trim() || '未命名知识'}》` }))
-  return used.length > 0 ? NOTICE_START + formatUsedKnowledge(sources) : ''
 }
 
 export const editCallsOf = ({ turns = [] }: Pick<Message, 'turns'>) =>
@@ -56,7 +50,7 @@ export function completeAssistantReply(reply: Message, finalText: string, used: 
     .map((turn) => ({ ...turn, text: '' }))
   return {
     ...reply,
-    content: [shown, formatUsedKnowledgeNotice(used)].filter(Boolean).join('\n\n'),
+    content: [shown, formatKnowledgeNotice(used)].filter(Boolean).join('\n\n'),
     turns: isAsStreamed ? streamed : [...actions, textTurn(shown)],
     isError: !text,
   }
@@ -97,9 +91,9 @@ const readActions = ({ toolCalls, editEvents }: UnknownRecord) => ({
 
 /** A reply whose turns show no word gets its text as a first turn. */
 function restoreAssistantReply(reply: Message): Message {
-  const isVisible = ({ text }: AssistantTurn) => text.trim() && !text.trim().startsWith(NOTICE_START)
+  const isVisible = ({ text }: AssistantTurn) => text.trim() && !text.trim().startsWith(KNOWLEDGE_NOTICE)
   if (!reply.turns?.length || reply.turns.some(isVisible)) return reply
-  const text = reply.content.split(NOTICE_START, 1).join('').trim()
+  const text = reply.content.split(KNOWLEDGE_NOTICE, 1).join('').trim()
   const restored = { ...reply, turns: [textTurn(text || EMPTY_REPLY), ...reply.turns] }
   return text ? restored : { ...restored, content: `${EMPTY_REPLY}\n\n${reply.content}`.trim(), isError: true }
 }

@@ -104,9 +104,10 @@ export function toDraftConfig(form: DraftForm, project: ProjectRecord, chapter: 
   return { ...config, generationMode, outlineAdherenceMode, ...(generationMode === 'range' && range) }
 }
 
-/** The chapter has this length from now on, also when it is drafted again. */
+/** The chapter has this length from now on, also when it is drafted again, unless no target may be that long. */
 export function keepTypedLength(store: AppStore, chapterId: string, words: number): void {
   const wordTarget = normalizeOutlineWordTarget(`${words}`, store.currentProject?.projectKind)
+  if (wordTarget !== `${words}`) return
   store.updateChapter(chapterId, { wordTarget })
   carryEditToItem(store, chapterId)
 }

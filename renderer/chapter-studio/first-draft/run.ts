@@ -7,6 +7,7 @@ import { doubtAboutDraft, doubtAboutRewriting } from '@shared/ai/doubtful-text'
 import type { DraftContext } from '@shared/ai/tasks/writing'
 import { manuscriptSoFar } from '@shared/ai/text-marks'
 import type { AiRunMeta } from '@shared/knowledge/types'
+import { formatKnowledgeNotice } from '@shared/knowledge/used-knowledge'
 import { resolveDeterministicReport } from '@shared/short-drama/episode-report'
 import { resolveContextGenreProfile } from '@shared/short-drama/genre-recognition'
 import { stripShortDramaHookPreviewLabels } from '@shared/short-drama/hook-labels'
@@ -19,8 +20,6 @@ import { CUT_OFF_NOTICE, type DraftStage, FILTERED_NOTICE, type StageResult, sta
 import type { DraftRun } from './state'
 import { streamStage } from './stream-stage'
 import { createDraftWriter } from './write-back'
-
-const NAMED_KNOWLEDGE_LIMIT = 10
 
 interface Session extends DraftMaterial {
   run: DraftRun
@@ -54,13 +53,6 @@ function manuscriptOf(outcome: AiStreamOutcome<StageResult<'draft' | 'repair'>>,
   return manuscript
 }
 
-function formatUsedKnowledgeNotice({ usedKnowledge }: AiRunMeta): string {
-  const names = usedKnowledge
-    .slice(0, NAMED_KNOWLEDGE_LIMIT)
-    .map(({ title, sourceLabel }) => `《${title || '未命名知识'}》${sourceLabel && `（${sourceLabel}）`}`)
-  return names.length > 0 ? `本次使用知识来源：${names.join('、')}` : ''
-}
-
 async function planChapter({ run, stream, notes }: Session): Promise<void> {
   const { result } = await stream('memo')
   if (!result?.memo) throw stageFailure(run)
@@ -85,7 +77,9 @@ async function writeDraft(session: Session): Promise<void> {
   await write(text)
   run.cutOff = cutOffNotice(draft.meta)
   notes.push(run.cutOff)
-  notes.push(formatUsedKnowledgeNotice(draft.meta))
+  // The program's own rules for writing are no source to an author.
+  const sources = draft.meta.usedKnowledge.filter(({ documentId }) => !documentId.startsWith('skill'))
+  notes.push(formatKnowledgeNotice(sources))
 }
 
 /** Nothing for an audit that broke off: what it had not said yet cannot be told from what it did not find. */

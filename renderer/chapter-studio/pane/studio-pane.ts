@@ -4,11 +4,14 @@ import { shallowRef } from 'vue'
 interface StudioPane {
   /** Looks the text up in the open document. */
   findAssetEvidence(text: string): void
-  /** Whether the author has put the cursor somewhere, and sees it. */
-  isCaretChosen(): boolean
-  /** Call what it answers once the open text has been changed at the author's word: that brings the change into view. */
-  followChange(): () => Promise<void>
+  /** Where a reply goes that the author inserts. */
+  insertionMode(isContinuation: boolean): 'append' | 'cursor'
+  showChange<Answer>(change: () => Promise<Answer>): Promise<Answer>
 }
 
 /** Unset while no studio is open. */
 export const studioPane = shallowRef<StudioPane>()
+
+/** Runs what changes the open text at the author's word, and brings the change into view. */
+export const showChange = <Answer>(change: () => Promise<Answer>): Promise<Answer> =>
+  studioPane.value?.showChange(change) ?? change()

@@ -32,7 +32,7 @@ export function useTextPlaces(
   /** What happens before a text is in its place tells nothing. */
   let placed: DocumentKey | undefined
   let isCaretSeen = false
-  /** Where the page has put the cursor, and not the author. */
+  /** Where the cursor came by itself, as the author's own place was out of view. */
   let given: Selection | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -58,13 +58,12 @@ export function useTextPlaces(
 
   function setCaret(position: number): void {
     const { doc, tr } = editor.state
-    given = Selection.near(doc.resolve(Math.min(position, doc.content.size)), -1)
-    view.dispatch(tr.setSelection(given))
+    view.dispatch(tr.setSelection(Selection.near(doc.resolve(Math.min(position, doc.content.size)), -1)))
   }
 
-  /** How far the cursor is from the middle of the window, unless it is in view. */
-  function distanceOfCaret(frame: HTMLElement): number {
-    const { top, bottom } = view.coordsAtPos(editor.state.selection.head)
+  /** How far the cursor, or another place, is from the middle of the window, unless it is in view. */
+  function distanceOfCaret(frame: HTMLElement, position = editor.state.selection.head): number {
+    const { top, bottom } = view.coordsAtPos(position)
     const box = frame.getBoundingClientRect()
     return top >= box.top && bottom <= box.bottom ? 0 : (top + bottom - box.top - box.bottom) / 2
   }
@@ -86,7 +85,9 @@ export function useTextPlaces(
     if (!key || !isNew) return
     if (place) {
       const first = view.dom.children[place.block]
-      if (first && distanceOfCaret(frame)) setCaret(view.posAtDOM(first, 0))
+      if (!first || !distanceOfCaret(frame)) return
+      setCaret(view.posAtDOM(first, 0))
+      given = editor.state.selection
     } else if (isArriving && parseDocumentKey(key).type === 'main') {
       // Most texts are opened to be read. With this one the author arrives, to go on.
       setCaret(editor.state.doc.content.size)
@@ -94,16 +95,20 @@ export function useTextPlaces(
     }
   }
 
-  function followChange(): () => Promise<void> {
+  async function showChange<Answer>(change: () => Promise<Answer>): Promise<Answer> {
     const { doc } = editor.state
     const key = openKey()
-    return async () => {
-      await nextTick()
-      const start = key === openKey() ? doc.content.findDiffStart(editor.state.doc.content) : null
-      if (start === null) return
-      setCaret(start)
-      editor.commands.scrollIntoView()
-    }
+    const answer = await change()
+    await nextTick()
+    const start = key === openKey() ? doc.content.findDiffStart(editor.state.doc.content) : null
+    if (area.value && start !== null) area.value.scrollTop += distanceOfCaret(area.value, start)
+    return answer
+  }
+
+  /** A text that goes on from the last line belongs behind that, unless the author sees his cursor elsewhere. */
+  function insertionMode(isContinuation: boolean): 'append' | 'cursor' {
+    const isOwn = !isFresh(editor.state) && !given?.eq(editor.state.selection)
+    return isOwn && !(isContinuation && area.value && distanceOfCaret(area.value)) ? 'cursor' : 'append'
   }
 
   // A larger type, or a narrower page, has fewer words above the fold.
@@ -122,11 +127,5 @@ export function useTextPlaces(
     if (transaction.scrolledIntoView && frame && !view.hasFocus()) frame.scrollTop += distanceOfCaret(frame)
   })
   onScopeDispose(keep)
-  return {
-    remember,
-    restore: () => restore(),
-    followChange,
-    isCaretChosen: () =>
-      !!area.value && !distanceOfCaret(area.value) && !isFresh(editor.state) && !given?.eq(editor.state.selection),
-  }
+  return { remember, restore: () => restore(), showChange, insertionMode }
 }

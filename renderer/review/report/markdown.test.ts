@@ -6,7 +6,8 @@ import { buildReadableReport } from './markdown'
 test('a report holds its cards, says which ones are gone, and asks for none that is decided', () => {
   const run = { projectId: 'p', batchId: 'b', mode: 'standard', scope: 'chapter' } as const
   const report = createChapterReviewBatchReport({ ...run, chapterIds: ['c'] }, [])
-  applyEpisodeReviewToBatchReport(report, { chapterId: 'c', title: '第1集' }, ['one', 'two'], [])
+  const cards = ['one', 'two'].map((id) => ({ id, kind: 'replace' }) as const)
+  applyEpisodeReviewToBatchReport(report, { chapterId: 'c', title: '第1集' }, cards, [])
   report.state = 'completed'
   Object.assign(report.summary, { incompleteCheckCount: 0, actionableCount: 2 })
   const textWith = (status: string) =>

@@ -52,8 +52,7 @@ export async function reviewEpisode(run: Run, groundwork: Groundwork, lane: Lane
     }
     await run.live.change((report) => {
       applyEpisodeReviewChannelToBatchReport(report, job.checkId, outcome)
-      const findingIds = review.findings.map(({ id }) => id)
-      if (isLast) applyEpisodeReviewToBatchReport(report, episode, findingIds, auditEvents)
+      if (isLast) applyEpisodeReviewToBatchReport(report, episode, review.findings, auditEvents)
     })
     return result
   }

@@ -69,14 +69,13 @@ export async function diagnoseDialogue(run: Run, { episode, begin }: Lane): Prom
     return held?.reviewMode === 'deep' ? merged.session : { ...merged.session, ...originOf(run) }
   })
   await run.live.change((report) => {
-    const findingIds = compiled.added.map(({ id }) => id)
     applyEpisodeReviewChannelToBatchReport(report, job.checkId, {
       taskId: taskIdOf(run, job),
       chapterId,
       candidateCount: diagnosis.report.findings.length,
-      actionableCount: findingIds.length,
+      actionableCount: compiled.added.length,
       truncated: diagnosis.report.truncated === true,
     })
-    applyEpisodeReviewToBatchReport(report, episode, findingIds, compiled.rejected.map(auditEventOf))
+    applyEpisodeReviewToBatchReport(report, episode, compiled.added, compiled.rejected.map(auditEventOf))
   })
 }

@@ -33,10 +33,10 @@ async function takeOverSavedReview(run: Run, episode: FrozenEpisode): Promise<bo
   const { chapterId } = episode
   const saved = await run.sessions.read({ projectId: run.project.id, chapterId }).catch(() => null)
   if (saved?.reviewBatchId !== run.live.key.batchId) return false
-  const findingIds = saved.findings.filter(({ status }) => status !== 'ignored').map(({ id }) => id)
+  const cards = saved.findings.filter(({ status }) => status !== 'ignored')
   await run.live.change((report) => {
     for (const check of episodeChecksOf(run)) cover(report, check, [chapterId])
-    applyEpisodeReviewToBatchReport(report, episode, findingIds, [])
+    applyEpisodeReviewToBatchReport(report, episode, cards, [])
   })
   return true
 }

@@ -1,3 +1,4 @@
+import { CARD_LISTS, listedImages } from '@shared/images/file-fields'
 import { normalizeAssetImageValues } from '@shared/images/references'
 import { IMAGE_ENTITY_TYPES, type ImageEntityType } from '@shared/images/types'
 import { asRecord, isOneOf, nowIso, trimmedText } from '@shared/values'
@@ -73,41 +74,18 @@ export function withoutUnreadRecords(
   return kept.length === Object.keys(ledger).length ? ledger : Object.fromEntries(kept)
 }
 
-type ImageLists = (readonly string[] | undefined)[]
-
-function imageListsOf(owners: ImageOwners, entityType: ImageEntityType): [id: string, lists: ImageLists][] {
-  switch (entityType) {
-    case 'character':
-      return owners.characters.map(({ id, characterImages, appearanceVariants = [] }) => [
-        id,
-        [characterImages, ...appearanceVariants.map(({ images }) => images)],
-      ])
-    case 'scene_location':
-      return owners.sceneLocations.map((scene) => [scene.id, [scene.sceneImages, scene.colorPaletteImages]])
-    case 'scene_family':
-      return owners.sceneFamilies.map(({ id, spatialBlueprint }) => [
-        id,
-        [spatialBlueprint?.blueprintImages, spatialBlueprint?.cleanBlueprintImages],
-      ])
-    case 'prop_item':
-      return owners.propItems.map((prop) => [prop.id, [prop.propImages]])
-  }
-}
-
-const imagesIn = (lists: ImageLists = []) => normalizeAssetImageValues(lists.flatMap((list) => list ?? []))
-
 export function workspaceImageEntityOwnsAnyPath(owners: ImageOwners, mark: NewImages): boolean {
-  const lists = imageListsOf(owners, mark.entityType).find(([id]) => id === mark.entityId)?.[1]
-  return imagesIn(lists).some((path) => mark.imagePaths.includes(path))
+  const card = owners[CARD_LISTS[mark.entityType]].find(({ id }) => id === mark.entityId)
+  return listedImages(mark.entityType, card).some((path) => mark.imagePaths.includes(path))
 }
 
 export function collectWorkspaceImageAdditions(previous: ImageOwners, next: ImageOwners): NewImages[] {
   return IMAGE_ENTITY_TYPES.flatMap((entityType) => {
-    const before = new Map(imageListsOf(previous, entityType))
-    return imageListsOf(next, entityType).flatMap(([entityId, lists]) => {
-      const known = new Set(imagesIn(before.get(entityId)))
-      const imagePaths = imagesIn(lists).filter((path) => !known.has(path))
-      return imagePaths.length > 0 ? [{ entityType, entityId, imagePaths }] : []
+    const before = new Map(previous[CARD_LISTS[entityType]].map((card) => [card.id, card]))
+    return next[CARD_LISTS[entityType]].flatMap((card) => {
+      const known = new Set(listedImages(entityType, before.get(card.id)))
+      const imagePaths = listedImages(entityType, card).filter((path) => !known.has(path))
+      return imagePaths.length > 0 ? [{ entityType, entityId: card.id, imagePaths }] : []
     })
   })
 }

@@ -1,5 +1,5 @@
 import { isStandIn } from '@shared/stand-ins/texts'
-import { groupBy, isSameValue } from '@shared/values'
+import { asList, groupBy, isSameValue, trimmedText } from '@shared/values'
 
 /** What every candidate of a review has, whatever its kind. */
 export interface ReviewRow {
@@ -115,16 +115,17 @@ export const hasSupplement = (description: string) => description.includes(SUPPL
 /** What stands there, and under it what was found. */
 export const withFoundDescription = (held: string, found: string) => `${held.trim()}\n\n${SUPPLEMENT}${found}`
 
+/** Of a card, or as it is stored. */
 interface Seen {
-  firstSeenTitle: string
-  chapterTitles: readonly string[]
+  firstSeenTitle?: unknown
+  chapterTitles?: unknown
 }
 
 /** An earlier chapter may be read after a later one. Of one that the card knows already, its author has said otherwise. */
 export function firstSeenIn(held: Seen, found: Seen, titles: readonly string[]): string {
-  const [heldAt = -1, foundAt = -1] = [held, found].map(({ firstSeenTitle }) => titles.indexOf(firstSeenTitle.trim()))
-  const isNew = !held.chapterTitles.includes(found.firstSeenTitle)
-  return isNew && foundAt >= 0 && foundAt < heldAt ? found.firstSeenTitle : held.firstSeenTitle || found.firstSeenTitle
+  const [first = '', next = ''] = [held, found].map(({ firstSeenTitle }) => trimmedText(firstSeenTitle))
+  const isEarlier = titles.includes(next) && titles.indexOf(next) < titles.indexOf(first)
+  return isEarlier && !asList(held.chapterTitles).includes(next) ? next : first || next
 }
 
 const OWNED_BY_EXTRACTION = new Set(['evidence', 'sourceRefs', 'chapterTitles', 'appearanceCount', 'confidence'])

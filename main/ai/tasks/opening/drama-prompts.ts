@@ -12,13 +12,13 @@ import {
   withPreamble,
 } from '@shared/ai/prompt-layout'
 import type { AiTaskContext, TaskPrompt } from '@shared/ai/types'
-import { FORM_RULE } from '@shared/characters/asked-form'
 import { OPENING_FLOWS, stageLabel } from '@shared/opening/flows'
 import { resolveGenreQualityProfile } from '@shared/short-drama/genre-recognition'
 import type { UnknownRecord } from '@shared/values'
 import { writingRules } from '../prompt/references'
 import { workflowDocumentBlocks } from '../prompt/story'
 import {
+  CHARACTER_RULE,
   CHARACTER_TEMPLATE,
   constraintsBlock,
   JSON_REPLY,
@@ -154,7 +154,7 @@ export function buildDramaStagePrompt(input: PromptInput): TaskPrompt {
     '遵循 short-drama-main 的协同开书流程，只产出当前阶段可供确认的草案，不要当作后续阶段已经锁定。',
     ...CRAFT,
     stageId === 'drama-characters' &&
-      `draftMarkdown 里每个角色单独成节，以“## 角色：姓名”这样的标题开头；characters 与这些小节逐个对应，其中的 ${FORM_RULE}`,
+      `draftMarkdown 里每个角色单独成节，以“## 角色：姓名”这样的标题开头；characters 与这些小节逐个对应，其中的 ${CHARACTER_RULE}`,
     stageId === 'drama-outline' && EPISODE_RULE,
     stageId === 'drama-outline' &&
       'draftMarkdown 先写“参考落实”，再逐集写集纲，每集以“## 第1集：集名”这样的标题开头；episodeOutlines 与草案逐集对应。',

@@ -68,6 +68,9 @@ export function formBlock(label: string, form: object): string {
   return block(label, `{\n${members.join(',\n')}\n}`)
 }
 
+/** Scripts call people by other names than their cards do. */
+export const CHARACTER_RULE = `${FORM_RULE}别人平时叫他的另一个名字，每个在 tags 里单写一项，如“别名：老秦”；“师父”“老板”这类称呼不写。`
+
 export const CHARACTER_TEMPLATE = { name: '', role: '', description: '', tags: [''], form: FORM_CHOICES }
 
 export const RESULT_FORM = {
@@ -92,7 +95,7 @@ export function qualityGate(continuity: string): string {
     bullets([
       '每个字段都写成只属于这个项目的内容，有名字、有数目、有因果，不要“待补充”式的空壳。workflowDocuments 的八份文件各是一篇简明的 Markdown：task_plan 创作计划，findings 灵感与参考心得，progress 进度，current_status 项目概况，novel_setting 世界与设定，character_relationships 人物关系，pending_hooks 伏笔悬念，resource_ledger 道具与素材清单。',
       `${continuity}条目之间靠名字相连，必须逐字一致：volumeTitle 对应分卷的 title，outlineTitle 对应大纲条目的 title，openedInChapterTitle 对应 chapters 的 title，fromName 和 toName 对应角色的 name。`,
-      `characters 的 ${FORM_RULE}`,
+      `characters 的 ${CHARACTER_RULE}`,
       'notes 写 2 到 5 条参考落实记录：采用了主文风的哪些句式、对白和节奏规则，从桥段池借了哪些冲突或钩子功能，项目硬约束是怎样守住的；没有参考资产就如实说明，不要编造来源。',
       PARSABLE,
     ]),

@@ -97,7 +97,7 @@ export function buildOutlinePrompt(input: PromptInput, request: OutlineRequest):
       enabledSkillsBlock(input),
       field('补充要求', context.userPrompt),
       isDrama && block('短剧集纲节奏理解规则', SHORT_DRAMA_OUTLINE_PACING_RULES),
-      requirements(...request.rules, KEY_DIALOGUE_RULE, writingStyleForNotes(context)),
+      requirements(...request.rules, isDrama && KEY_DIALOGUE_RULE, writingStyleForNotes(context)),
       lines(LATER_CHANGES_RULE, STORY_END_RULE),
     ),
   })

@@ -75,7 +75,7 @@ export const STORY_CHECK_ORDER = [
 
 function scopeLabel({ reviewScope, scopeChapters }: ChannelContext): string {
   if (reviewScope === 'full-book') return '全本'
-  return reviewScope === 'ten-chapters' ? `连续${asList(scopeChapters).length || 'N'}集` : '单集'
+  return reviewScope === 'ten-chapters' ? `连续${asList(scopeChapters).length || '多'}集` : '单集'
 }
 
 export function dutyBlocks(context: ChannelContext): string {
