@@ -249,10 +249,12 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
     const accepted: WorkspaceCloudEntity[] = []
     const fresh: WorkspaceCloudEntity[] = []
     const conflicts: CloudReportedConflict[] = []
+    // Before this cloud came back from a copy it may have had more revisions.
+    const known = baseRevision <= work.revision ? baseRevision : 0
     for (const local of oneEach(records)) {
       const remote = latest(work, local)
       const isKnown = remote ? isSameState(remote, local) : local.deleted
-      if (isKnown || !remote || remote.revision <= baseRevision) {
+      if (isKnown || !remote || remote.revision <= known) {
         accepted.push(local)
         if (!isKnown) fresh.push(local)
         continue

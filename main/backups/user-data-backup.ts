@@ -29,7 +29,14 @@ import {
   WORKSPACE_DATABASE_KEY,
 } from './layout'
 import { type BackupManifest, MANIFEST_FORMAT_VERSION } from './manifest'
-import { cleanupOldBackups, cleanupPartialBackups, type ListedBackup, listBackupDirs, newestBackup, removeTree } from './retention'
+import {
+  cleanupOldBackups,
+  cleanupPartialBackups,
+  type ListedBackup,
+  listBackupDirs,
+  newestBackup,
+  removeTree,
+} from './retention'
 import { shouldExcludeFromRecords, surveySources } from './sources'
 import { createWorkspaceDatabaseBackupAtPath } from './sqlite-snapshot'
 

@@ -1,4 +1,7 @@
 // What one studio has written outlives whatever the other one does at the same time.
+import { join } from 'node:path'
+import { openDatabase } from '@main/support/sqlite'
+import { temporaryDirectory } from '@main/support/testing'
 import { aMutation, editChapter } from '@main/workspace/testing'
 import { syncOutlineItemsToChapters } from '@shared/chapters/outline-sync'
 import type { CloudOwnerType } from '@shared/cloud/project-sync'
@@ -14,6 +17,7 @@ import {
   aVersion,
 } from '@shared/testing/builders'
 import { textFingerprint } from '@shared/text/fingerprint'
+import { nowIso } from '@shared/values'
 import { EMPTIED_PREFIX } from '@shared/workspace/picture-prefixes'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { expect, it, onTestFinished, vi } from 'vitest'
@@ -537,3 +541,37 @@ it('two readings of a book at the same time keep what each has found of the same
     expect(logOf(machine)).toEqual([])
   }
 })
+
+it.each(['team', 'personal'] as const)(
+  'a %s cloud that comes back from a copy takes nothing from who has gone on',
+  async (ownerType) => {
+    const dataDir = temporaryDirectory()
+    const { a, b } = await openOnTwoMachines(ownerType, aDrama(), { dataDir })
+    const cloud = openDatabase(join(dataDir, 'cloud.db'))
+    onTestFinished(() => void cloud.close())
+    cloud.pragma('foreign_keys = OFF')
+    cloud.exec(`VACUUM INTO '${dataDir}/copy.db'; ATTACH '${dataDir}/copy.db' AS copy`)
+    for (const text of ['一稿', '二稿', '三稿']) {
+      await edit(b, (page) => {
+        for (const card of cast(page)) Object.assign(card, { description: text, updatedAt: nowIso() })
+        editChapter(page, 'c1', { content: text })
+        if (text === '三稿') cast(page).push(aCharacter({ id: 'new', name: '新人' }))
+      })
+      await retrySync(b)
+    }
+    for (const table of ['changes', 'operations', 'works'])
+      cloud.exec(`DELETE FROM ${table}; INSERT INTO ${table} SELECT * FROM copy.${table}`)
+
+    const rewritten = { description: '恢复之后重写', updatedAt: nowIso() }
+    await edit(a, (page) => Object.assign(cast(page)[0]!, rewritten))
+    await retrySync(a)
+    await edit(b, (page) => (cast(page)[0]!.role = '女主'))
+    for (const machine of [b, a, b]) await retrySync(machine)
+    for (const machine of [a, b]) {
+      const told = cast(await machine.stored()).map(({ name, role, description }) => `${name}${role}：${description}`)
+      expect(told.sort()).toEqual(['新人：', '林晚女主：恢复之后重写', '苏然：三稿'])
+    }
+    const { chapters, chapterVersions } = (await b.stored()).workspaces.p1!
+    expect([...chapters, ...chapterVersions].map(({ content }) => content)).toContain('三稿')
+  },
+)
