@@ -25,7 +25,16 @@ const MAX_IMPORT_BYTES = 500 * 1024 * 1024
 const WORK = `${WORKSPACE_SYNC_API}/projects/:id`
 
 /** Nothing here waits between reading a work and changing it, so no two requests can mix. */
-export function workspaceSyncRoutes({ db, works, members, changes, assets, realtime, nameOf }: WorkspaceSync) {
+export function workspaceSyncRoutes({
+  db,
+  works,
+  members,
+  changes,
+  positions,
+  assets,
+  realtime,
+  nameOf,
+}: WorkspaceSync) {
   function requireTeamWork(exchange: Exchange, account: Account): { work: CloudProjectRecord; member: Member } {
     const member = memberOf(exchange, account)
     const work = works.visible(member, exchange.params.id!)
@@ -68,14 +77,16 @@ export function workspaceSyncRoutes({ db, works, members, changes, assets, realt
     const work = works.open(memberOf(exchange, account), exchange.params.id!)
     const { query } = exchange.request
     const page = changes.since(work, readPosition(query), readTargets(query))
+    const cursor = positions.cursorAt(page.revision)
     return exchange.answer.json({
       projects: [{ ...work, listOrder: changes.listOrderOf(work), volumeTitles: changes.volumeTitlesOf(work) }],
       entities: page.entities.map(({ revision, ...entity }) => entity),
       imageDeletions: assets.imageDeletions(work, page.entities),
-      cursor: String(page.revision),
-      nextCursor: String(page.revision),
+      cursor,
+      nextCursor: cursor,
       nextRevision: page.revision,
       hasMore: page.hasMore,
+      ...(positions.isLost(query.get('cursor')) && { isRestored: true }),
     } satisfies CloudWorkspaceProjectChanges)
   }
 

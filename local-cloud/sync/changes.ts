@@ -371,8 +371,9 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
 
     /** The revisions after a position in the stream, which is a revision or a time. */
     revisionsAfter({ cloudProjectId }: CloudProjectRecord, position: string): WorkRevision[] {
-      const after = /^\d+$/.test(position)
-        ? Number(position)
+      const [revision] = /^\d+(?=@|$)/.exec(position) ?? []
+      const after = revision
+        ? Number(revision)
         : statement(db, 'SELECT max(revision) AS revision FROM changes WHERE work_id = ? AND created_at <= ?').get(
             cloudProjectId,
             position,

@@ -1,6 +1,7 @@
 // What one studio has written outlives whatever the other one does at the same time.
+import { cpSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { openDatabase } from '@main/support/sqlite'
+import { startLocalCloud } from '@local-cloud/start'
 import { temporaryDirectory } from '@main/support/testing'
 import { aMutation, editChapter } from '@main/workspace/testing'
 import { syncOutlineItemsToChapters } from '@shared/chapters/outline-sync'
@@ -542,34 +543,47 @@ it('two readings of a book at the same time keep what each has found of the same
   }
 })
 
-it.each(['team', 'personal'] as const)(
-  'a %s cloud that comes back from a copy takes nothing from who has gone on',
-  async (ownerType) => {
+it.each([
+  ['team', 1],
+  ['team', 9],
+  ['personal', 1],
+] as const)(
+  'a %s cloud that comes back from a copy, and goes on for %i changes, takes nothing from others',
+  async (ownerType, changes) => {
     const dataDir = temporaryDirectory()
-    const { a, b } = await openOnTwoMachines(ownerType, aDrama(), { dataDir })
-    const cloud = openDatabase(join(dataDir, 'cloud.db'))
-    onTestFinished(() => void cloud.close())
-    cloud.pragma('foreign_keys = OFF')
-    cloud.exec(`VACUUM INTO '${dataDir}/copy.db'; ATTACH '${dataDir}/copy.db' AS copy`)
-    for (const text of ['一稿', '二稿', '三稿']) {
-      await edit(b, (page) => {
-        for (const card of cast(page)) Object.assign(card, { description: text, updatedAt: nowIso() })
-        editChapter(page, 'c1', { content: text })
-        if (text === '三稿') cast(page).push(aCharacter({ id: 'new', name: '新人' }))
+    const copy = join(temporaryDirectory(), 'copy')
+    const { cloud, a, b } = await openOnTwoMachines(ownerType, aDrama(), { dataDir })
+    let { stop } = cloud
+    onTestFinished(() => stop())
+    async function replaceFolder(from: string, to: string) {
+      await stop()
+      rmSync(to, { recursive: true, force: true })
+      cpSync(from, to, { recursive: true })
+      stop = (await startLocalCloud({ dataDir })).stop
+    }
+    await replaceFolder(dataDir, copy)
+    const describe = (machine: Machine, description: string, count?: number) =>
+      edit(machine, (page) => {
+        for (const card of cast(page).slice(0, count)) Object.assign(card, { description, updatedAt: nowIso() })
       })
+    for (const text of ['一稿', '二稿', '三稿']) {
+      await describe(b, text)
+      await edit(b, (page) => editChapter(page, 'c1', { content: text }))
       await retrySync(b)
     }
-    for (const table of ['changes', 'operations', 'works'])
-      cloud.exec(`DELETE FROM ${table}; INSERT INTO ${table} SELECT * FROM copy.${table}`)
+    await edit(b, (page) => cast(page).push(aCharacter({ id: 'new', name: '新人' })))
+    await retrySync(b)
+    await replaceFolder(copy, dataDir)
 
-    const rewritten = { description: '恢复之后重写', updatedAt: nowIso() }
-    await edit(a, (page) => Object.assign(cast(page)[0]!, rewritten))
-    await retrySync(a)
+    for (let change = 1; change <= changes; change++) {
+      await describe(a, `恢复之后重写${change}`, 1)
+      await retrySync(a)
+    }
     await edit(b, (page) => (cast(page)[0]!.role = '女主'))
     for (const machine of [b, a, b]) await retrySync(machine)
     for (const machine of [a, b]) {
       const told = cast(await machine.stored()).map(({ name, role, description }) => `${name}${role}：${description}`)
-      expect(told.sort()).toEqual(['新人：', '林晚女主：恢复之后重写', '苏然：三稿'])
+      expect(told.sort()).toEqual(['新人：', `林晚女主：恢复之后重写${changes}`, '苏然：三稿'])
     }
     const { chapters, chapterVersions } = (await b.stored()).workspaces.p1!
     expect([...chapters, ...chapterVersions].map(({ content }) => content)).toContain('三稿')

@@ -296,7 +296,7 @@ export async function pullCloudChangesForBoundProject(
   const changes =
     prefetchedProjects ??
     (await withTiesOfReturned(client, db, binding, await withUnread(client, db, binding, await fetch())))
-  if (!prefetchedProjects && targetedEntities.length === 0 && changes.nextRevision < knownRevision) {
+  if (!prefetchedProjects && (changes.isRestored || changes.nextRevision < knownRevision)) {
     await workspace.inTurn(() => forgetLostRevisions(db, binding.localProjectId))
     return pullCloudChangesForBoundProject(context, cloudProjectId)
   }
