@@ -184,11 +184,11 @@ test('a pasted episode outline is imported word for word', async () => {
   const { page } = studio
   const episodes = [
     '第一集 开局\n林晚当众被退婚。\n冲突：她不签字',
-    '第二集 反转\n来接她的是债主。',
+    '第二集 反转\n来接她的是债主。\n💰 第一个付费点\n债主叫她大小姐。',
     '第三集 灯灭\n船没有来。',
   ]
   await openAssistant(studio)
-  await ask(page, `请导入：${episodes.slice(0, 2).join('\n')}`)
+  await ask(page, `请导入：\n【分集大纲】\n${episodes.slice(0, 2).join('\n')}`)
   await button(page, '原样导入').click()
   await review(page).getByText('已按用户原文保留 2 条分集集纲。其中更新已有分集 1 条，新增分集 1 条。').waitFor()
   await closeReview(page)

@@ -74,8 +74,8 @@ test('with the defaults an episode becomes a checked storyboard, and text that w
   await shown(page, '分镜已生成，正在后台轻量软校验（可直接查看或编辑）')
   await page.getByText(/^软校验完成，保留\d+条复核提示。$/).waitFor()
   const [text = ''] = stored(studio).map(textOf)
-  expect(text.match(/^## 视频编号/gm)).toHaveLength(5)
-  expect(text.match(/^### 镜头/gm)).toHaveLength(50)
+  expect(text.match(/^## 视频编号/gm)).toHaveLength(4)
+  expect(text.match(/^### 镜头/gm)).toHaveLength(40)
   expect(text).toContain('示例')
 
   for (const [skill, document] of [

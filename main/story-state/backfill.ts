@@ -1,11 +1,12 @@
 import type { KnowledgePort } from '@main/ports/knowledge'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { readStoredChapterBody } from '@main/workspace/chapters'
+import { fateOf } from '@shared/ai/fate'
 import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
 import { readStateDelta } from '@shared/story-state/delta'
 import type { StateBackfillProgress } from '@shared/story-state/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { createNoticeTest } from '@shared/text/unit-names'
+import { createAsideTests } from '@shared/text/unit-names'
 import { errorMessage } from '@shared/values'
 import { applyStateDelta } from './apply-delta'
 import { type ExtractingModel, extractStateDelta } from './extraction'
@@ -63,7 +64,7 @@ export function createStateBackfill({
   model,
   flushMutations,
 }: Dependencies): KnowledgePort['backfillProjectStateFromChapters'] {
-  return async (settings, projectId, { onProgress, onUsage, signal, assertSamePayer, isAnew }) => {
+  return async (settings, projectId, { onProgress, onUsage, signal, isAnew }) => {
     await flushMutations()
     const db = await openDatabase()
     followChapters(db, projectId)
@@ -71,7 +72,7 @@ export function createStateBackfill({
     if (isAnew) wantAllAnew(db, projectId)
     const chapters = listDueChapters(db, projectId)
     const total = chapters.length
-    const isNotice = createNoticeTest(readChapterTitles(db, projectId))
+    const { isNotice } = createAsideTests(readChapterTitles(db, projectId))
     let processedChapters = 0
     const failures = new Map<string, string[]>()
     let shown: StateBackfillProgress | undefined
@@ -100,14 +101,12 @@ export function createStateBackfill({
         }
         const present = findPlace(db, projectId, id)
         const narrator = narratorNear(db, projectId, present, text)
-        const read = async () => {
-          await assertSamePayer()
-          return extractStateDelta(
+        const read = () =>
+          extractStateDelta(
             model,
             { settings, text, signal, onUsage, recorded: recordedChanges(db, projectId, present) },
             { ...buildStoryStateContext(db, projectId, [], present), narrator },
           )
-        }
         const { delta, isPartial } = isNotice(title)
           ? { delta: readStateDelta({}), isPartial: false }
           : await line.repeat(read, repeating)
@@ -120,6 +119,7 @@ export function createStateBackfill({
         processedChapters++
       } catch (error) {
         signal.throwIfAborted()
+        if (fateOf(error) === 'disowned') throw error
         const reason = errorMessage(error)
         failures.set(reason, [...(failures.get(reason) ?? []), title || `第 ${place} 章`])
         model.log.logError(label, settings, 'chapter-first-draft', error, 0)

@@ -70,19 +70,38 @@ describe('an outline', () => {
   })
 
   test.each([
-    [
-      '一、剧情速览\n第1集：她走了。\n第2集：他来了。\n\n二、分集大纲',
-      '她走了。\n退婚\n',
-      '他来了。\n二、分集大纲\n领证\n',
-    ],
-    ['第1集 她走了。\n第2集 他来了。\n', '她走了。\n退婚\n', '他来了。\n领证\n'],
-    ['## 速览\n### 第1集\n她走了。\n### 第2集\n他来了。\n## 分集', '她走了。\n退婚\n', '他来了。\n## 分集\n领证\n'],
+    ['一、剧情速览\n第1集：她走了。\n第2集：他来了。\n二、分集大纲', '她走了。\n', '他来了。\n二、分集大纲\n'],
+    ['第1集 她走了。\n第2集 他来了。\n', '她走了。\n', '他来了。\n'],
+    ['第1集：退婚：离场\n第2集：领证：掉马', '退婚：离场\n', '领证：掉马\n'],
+    ['## 速览\n### 第1集\n她走了。\n### 第2集\n他来了。\n## 分集', '她走了。\n', '他来了。\n## 分集\n'],
     ['## 分集目录\n- 第1集：退婚\n- 第2集：领证\n## 分集详情', '', ''],
   ])('tells an episode once, with all of its plots: %s', async (overview, first, second) => {
-    const volumes = await outline(`${overview}\n### 第1集：退婚\n她撕了婚书。\n### 第2集：领证\n两人领证。`)
-    expect(volumes.map(({ items }) => items.map((item) => item.split('|')[1]))).toEqual([
-      [`${first}她撕了婚书。`, `${second}两人领证。`],
+    const text = `${overview}\n第一阶段：相识\n### 第1集：退婚\n她撕了婚书。\n第二阶段：相知\n### 第2集：领证\n两人领证。`
+    expect((await outline(text)).map(({ title, items }) => [title, ...items])).toEqual([
+      ['第一阶段：相识', `第1集：退婚|${first}她撕了婚书。`],
+      ['第二阶段：相知', `第2集：领证|${second}两人领证。`],
     ])
+    const stored = parseEpisodeOutlineDocument(text).map(({ content }) => content)
+    expect(stored).toEqual([expect.stringContaining('她撕了婚书。'), expect.stringContaining('两人领证。')])
+  })
+
+  test.each([
+    [
+      'two episodes of one number',
+      '第2集 他\n来了。\n第1集 雨\n停了。\n第4集 船\n来了。',
+      ['来了。', '停了。', '来了。'],
+    ],
+    ['a line that tells an earlier one again', '第2集 他\n来了。\n第1集：起立\n第3集 雨\n停了。', ['来了。', '停了。']],
+    ['a line that each has', '人物关系\n甲\n第2集 他\n人物关系\n乙', ['人物关系\n乙']],
+    [
+      'notes in Markdown',
+      '第2集 他\n来了。\n## 付费点\n他跪下。\n第3集 雨\n停了。',
+      ['来了。\n## 付费点\n他跪下。', '停了。'],
+    ],
+  ])('leaves %s where they stand', async (_, text, plots) => {
+    const [volume, ...others] = await outline(`## 分集大纲\n第1集 她\n${text}`)
+    expect(others).toEqual([])
+    expect(volume?.items.slice(1).map((item) => item.split('|')[1])).toEqual(plots)
   })
 
   test('of ranges is a plan of groups, and a range among single episodes an item of its own', async () => {
@@ -133,11 +152,13 @@ describe('an outline', () => {
       { title: '第二卷 上京', summary: '她进京告状。', items: [] },
     ])
     const told =
-      '## 第一卷：渡口\n### 第1章 来信\n甲\n### 第2章 渡口\n乙\n## 第二卷：长明（第3-9章，待细化）\n上京。\n## 伏笔\n- 第1章怀表\n- 第2章半本账'
+      '## 第一卷：渡口\n### 第1章 来信\n甲\n### 第2章 渡口\n乙\n## 第二卷：长明（第3-9章，待细化）\n上京。\n## 伏笔\n- 第1章怀表\n第一卷：半本账'
     expect(await outline(told, 'novel')).toMatchObject([
       { items: ['第1章：来信|甲', '第2章：渡口|乙'] },
       { title: '第二卷：长明（第3-9章，待细化）', summary: '上京。', items: [] },
     ])
+    const twice = '## 速览\n- 第1章：来信\n- 第2章：渡口\n## 分章大纲\n### 第1章 来信\n甲\n### 第2章 渡口\n乙'
+    expect((await outline(twice, 'novel')).map(({ items }) => items)).toEqual([['第1章：来信|甲', '第2章：渡口|乙']])
   })
 
   test('keeps volumes that have no chapters yet, and an epilogue, apart from the last chapter', async () => {
@@ -163,6 +184,15 @@ test.each([
   expect(await manuscript(`${first}\n第1章 渡口\n雨停了。\n\n${second}\n\n第2章 归途\n船来了。`)).toEqual([
     [first, '第1章：渡口', '雨停了。'],
     [second, '第2章：归途', '船来了。'],
+  ])
+})
+
+test('a script has ranges of its episodes as volumes', async () => {
+  const text = '第1-2集：退婚\n第1集\n走。\n第2集\n好。\n第3-4集：掉马\n第3集\n签。'
+  expect((await manuscript(text, 'short-drama')).map(([volume]) => volume)).toEqual([
+    '第1-2集：退婚',
+    '第1-2集：退婚',
+    '第3-4集：掉马',
   ])
 })
 

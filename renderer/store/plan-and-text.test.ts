@@ -60,6 +60,13 @@ test('a new chapter tells no plot that a later volume has told', async () => {
   expect(store.chapters.find((chapter) => chapter.id === id)?.outlineItemId).toBe('')
 })
 
+test('a chapter without a number comes to stand at the end of its new volume', async () => {
+  const store = await aBook('novel', 4, (at) => (at < 2 ? 'v1' : 'v2'))
+  for (const { id, title } of store.chapters) store.updateChapter(id, { title: title.replace(/.*：/, '') })
+  store.updateChapter('c1', { volumeId: 'v2' })
+  expect(titles(store.chapters)).toEqual(['遗嘱', '验尸', '对质', '葬礼'])
+})
+
 test('both halves of a split chapter are written anew from the plan of today', async () => {
   const store = await aBook('novel', 3)
   const half = store.createChapter('v1')

@@ -3,7 +3,7 @@ import { withoutNote } from '../characters/found-names'
 import { recordList, uniqueBy } from '../values'
 import { freeId, knownCharacters, recognizeCharacters } from './character-identity'
 import { relationshipsOf, relationshipsOnCards } from './character-relations'
-import { characterFinder, characterKey, normalizeCharacter } from './characters'
+import { characterFinder, characterKey, normalizeCharacter, withGapsFilled } from './characters'
 import { distinctEvidenceRefs } from './draft-values'
 import { type CharacterPart, suggestMerge } from './merge-suggestions'
 import { isMainlineProtagonistCard, isRetainedPlotCard } from './run'
@@ -25,26 +25,21 @@ interface CharacterAssets {
   relationships: AdaptationRelationship[]
 }
 
-/** Those whom the cards name and the answer does not: the record they had before, or a new one. `read` fills its gaps. */
+/** Those whom the cards name and the answer does not: the record they had before, or a new one. */
 function withParticipants(
   answered: AdaptationCharacter[],
   known: AdaptationCharacter[],
-  read: AdaptationCharacter[],
   cards: readonly AdaptationPlotCard[],
 ): AdaptationCharacter[] {
   const find = characterFinder(answered)
   const findKnown = characterFinder(known)
-  const findRead = characterFinder(read.filter(({ name }) => !find(name)))
   const taken = new Set([...known, ...answered].map(({ id }) => id))
   const names = cards
     .flatMap(({ participatingCharacterIds }) => participatingCharacterIds)
     .filter((name) => characterKey(name) && !find(name))
-  const nameOf = (name: string) => (findKnown(name) ?? findRead(name))?.name ?? withoutNote(name)
-  const others = uniqueBy(names.map(nameOf), (name) => findKnown(name) ?? characterKey(name)).map((name, at) => {
+  const others = uniqueBy(names.map(withoutNote), (name) => findKnown(name) ?? characterKey(name)).map((name, at) => {
     const place = answered.length + at
-    const held = findKnown(name) ?? { id: freeId('character-local', place + 1, taken), name }
-    const told = Object.entries(held).filter(([, value]) => String(value))
-    return normalizeCharacter({ ...findRead(name), ...Object.fromEntries(told) }, place)
+    return findKnown(name) ?? normalizeCharacter({ id: freeId('character-local', place + 1, taken), name }, place)
   })
   return [...answered, ...others]
 }
@@ -140,8 +135,13 @@ export function normalizeCharacterAssetsResult(
 ): CharacterAssets {
   const cards = run.plotCards.filter(isRetainedPlotCard)
   const known = knownCharacters(run)
-  const answered = recordList(result.characters).map(normalizeCharacter)
-  const read = recordList(result.participants).map(normalizeCharacter)
+  const findRead = characterFinder(recordList(result.participants).map(normalizeCharacter))
+  const answered = recordList(result.characters).map((value, at) => {
+    const character = normalizeCharacter(value, at)
+    // An analysis seldom tells how anybody looks.
+    const looks = findRead(character.name)?.background
+    return character.background && looks ? { ...character, background: `${character.background}；${looks}` } : character
+  })
   const recognized = recognizeCharacters(answered, known)
   // An answer refers to its people by the ids that it gave them itself.
   const ids = new Map(answered.map(({ id }, at) => [id, recognized[at]?.id ?? id]))
@@ -151,7 +151,9 @@ export function normalizeCharacterAssetsResult(
     ...character,
     mergeCandidates: character.mergeCandidates.map(knownId),
   }))
-  const cast = withLeadFirst(withParticipants(people, known, read, cards), run)
+  const cast = withLeadFirst(withParticipants(people, known, cards), run).map((character) =>
+    withGapsFilled(character, findRead(character.name)),
+  )
   const find = characterFinder(cast)
   const given = relationshipsOf(result.relationships, run.relationships, (reference) => find(knownId(reference))?.id)
   const parts = partsOf(cast, cards, run.leadSelection?.name)

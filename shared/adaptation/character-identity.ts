@@ -1,6 +1,6 @@
 // A new analysis numbers its people from 1 again, while plot cards, merges and the author's decisions hold the ids of
 // the last one. So whoever was known keeps the id, and what the author decided.
-import { characterFinder, characterKey, normalizeCharacter } from './characters'
+import { characterFinder, characterKey, normalizeCharacter, withGapsFilled } from './characters'
 import type { AdaptationCharacter, AdaptationRun } from './run-types'
 
 /** Those of the last analysis, and those who were merged away since: found again, they are to be merged again. */
@@ -36,7 +36,7 @@ const isNamesake = (a: AdaptationCharacter, b: AdaptationCharacter) => character
 function asKnown(character: AdaptationCharacter, known: AdaptationCharacter): AdaptationCharacter {
   const aliases = [...character.aliases, known.name, ...known.aliases]
   return {
-    ...character,
+    ...withGapsFilled(character, known),
     id: known.id,
     aliases: [...new Set(aliases)].filter((alias) => characterKey(alias) !== characterKey(character.name)),
     userDecision: character.userDecision === 'pending' ? known.userDecision : character.userDecision,

@@ -80,9 +80,11 @@ it('fills only the gaps of whoever is left out by a new analysis with what the r
   const cast = normalizeCharacterAssetsResult({ participants }, run)
   expect(cast.characters.slice(1)).toMatchObject([
     { id: 'character-9', identity: '船娘', age: '七岁', goal: '守住渡口' },
-    { name: '鬼叔', identity: '孩子', totalCardCount: 1 },
+    { name: '老鬼', identity: '孩子', totalCardCount: 1 },
   ])
   expect(normalizeCharacterAssetsResult(cast, { ...run, ...cast })).toEqual(cast)
+  const again = normalizeCharacterAssetsResult({ characters: [{ name: '阿青', identity: '渡口主人' }] }, run)
+  expect(again.characters).toContainEqual(expect.objectContaining({ identity: '渡口主人', goal: '守住渡口' }))
 })
 
 it('takes a name with a note on a card for the same person', () => {

@@ -6,6 +6,7 @@ import {
   clampedNumber,
   finiteNumber,
   idTextList,
+  pickFields,
   recordList,
   scalarText,
   scalarTextList,
@@ -94,6 +95,18 @@ export function normalizeCharacter(value: unknown, position: number): Adaptation
     userDecision: choice(character.userDecision, ['keep', 'merge', 'split', 'omit', 'pending'], 'pending'),
     userNote: scalarText(character.userNote),
   }
+}
+
+/** What is told of somebody, each in one text. */
+export const PERSONAL_TEXTS = [
+  ...(['gender', 'age', 'identity', 'socialStatus'] as const),
+  ...(['background', 'personality', 'goal', 'fearOrWeakness'] as const),
+]
+
+/** What one source leaves out, another may tell. */
+export function withGapsFilled(character: AdaptationCharacter, other?: AdaptationCharacter): AdaptationCharacter {
+  const gaps = PERSONAL_TEXTS.filter((field) => !character[field])
+  return other ? { ...character, ...pickFields([other], ...gaps)[0] } : character
 }
 
 export function normalizeRelationship(value: unknown, position: number): AdaptationRelationship {

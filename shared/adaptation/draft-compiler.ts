@@ -6,6 +6,7 @@ import { readShare } from '../ai/reply-values'
 import type { ADAPTATION_TASK_NAMES } from '../ai/task-kinds'
 import { parseUnitNumberToken, toAsciiDigits, UNIT_NUMBER_TOKEN_PATTERN } from '../text/unit-numbers'
 import { finiteNumber, type UnknownRecord } from '../values'
+import { PERSONAL_TEXTS } from './characters'
 import { type DraftFields, draftBlocks, parseDraftFields } from './draft-fields'
 import { clean, evidence, leadingWord, list, nameList, sentences } from './draft-values'
 import { protagonistRelationOf } from './result-compilers'
@@ -135,7 +136,7 @@ const cardOf = (fields: DraftFields, at: number) => ({
 const characterOf = (fields: DraftFields, at: number) => ({
   id: text(fields, 'ID') || `character-${at + 1}`,
   name: text(fields, 'NAME', 'TITLE') || `角色 ${at + 1}`,
-  ...texts(fields, 'gender', 'age', 'identity', 'socialStatus', 'background', 'personality', 'goal', 'fearOrWeakness'),
+  ...texts(fields, ...PERSONAL_TEXTS),
   ...texts(fields, 'mergeReason', 'dramaticFunction', 'protagonistImpact', 'participationSummary'),
   ...texts(fields, 'mergePlan', 'mergeRisk'),
   stageIds: list(fields.get('STAGE_IDS')),

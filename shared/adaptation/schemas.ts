@@ -1,5 +1,6 @@
 import { text, textFields, texts } from '@shared/ai/schema-fields'
 import { z } from 'zod'
+import { PERSONAL_TEXTS } from './characters'
 import { ADAPTATION_CARD_FUNCTIONS } from './run-types'
 
 const number = z.number()
@@ -46,7 +47,7 @@ const plotCard = z.object({
 const character = z.object({
   ...textFields('id', 'name'),
   aliases: texts,
-  ...textFields('gender', 'age', 'identity', 'socialStatus', 'background', 'personality', 'goal', 'fearOrWeakness'),
+  ...textFields(...PERSONAL_TEXTS),
   relationshipIds: texts,
   stageIds: texts,
   firstAppearanceChapter: number,

@@ -77,6 +77,7 @@ export const AI_TASK_KINDS = [
   'outline-batch',
   'outline-chain',
   'outline-enhance',
+  'plan-update',
   // Openings
   'project-bootstrap',
   'story-opening',

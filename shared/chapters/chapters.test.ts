@@ -13,6 +13,7 @@ import { assertChapterContentDoesNotBecomeEmpty } from './body-guards'
 import { createChapterBatchDeletionPlan } from './deletion'
 import { carryHeading, isSameStory, leavingTitle, underHeadingOf, withoutTitleLine } from './heading'
 import { type ChapterContext, syncOutlineItemsToChapters } from './outline-sync'
+import { underPresentNumbers } from './plan-links'
 import { matchStableChapterImportIds, overwriteChaptersFromImport } from './reimport'
 import type { ChapterRecord } from './types'
 
@@ -134,6 +135,61 @@ it('rebuilds a parallel document from its valid members', () => {
   const input = { kind: 'formal-source', chapterId: 'c', title: '', sourceHash: 'h', sourceText: '文' }
   expect(normalizeStoryboardContinuityInput(input)).toEqual(input)
   expect(normalizeStoryboardContinuityInput({ ...input, sourceText: ' ' })).toBeUndefined()
+})
+
+/** Items by their titles; chapters by theirs, with the place of the item that each tells. Those of v2 begin with a blank. */
+it.each<[string, string[], [title: string, item?: number][], string[]]>([
+  [
+    'an inserted chapter moves what is behind it',
+    ['第1章：渡口', '第2章：灯船', '第3章：归航'],
+    [['第1章', 0], ['第4章：夜宴'], ['第3章', 1]],
+    ['第1章：渡口', '第3章：灯船', '第5章：归航'],
+  ],
+  [
+    'the author’s own at the end is counted, too',
+    ['第1章：渡口', '第2章：灯船', '第3章：归航'],
+    [['第1章', 0], ['第2章：夜宴']],
+    ['第1章：渡口', '第3章：灯船', '第4章：归航'],
+  ],
+  [
+    'a moved one moves nothing',
+    ['第1章', '第4章', '第2章', '第3章', '第5章'],
+    [
+      ['第1章', 0],
+      ['第2章', 1],
+      ['第3章', 2],
+      ['第4章', 3],
+    ],
+    ['第1章', '第2章', '第3章', '第4章', '第5章'],
+  ],
+  [
+    'an item may tell several',
+    ['第1-3章', '第4-6章', '第7-9章'],
+    [['第1章', 0], ['第2章', 0], ['第3章'], ['第4章', 0], ['第5章', 1]],
+    ['第1-4章', '第5-7章', '第8-10章'],
+  ],
+  [
+    'which may not all be there',
+    ['第1章', '第2-11章'],
+    [
+      ['第1章', 0],
+      ['第5章', 1],
+    ],
+    ['第1章', '第2-11章'],
+  ],
+  [
+    'the next volume counts anew',
+    ['第1章', '第2章', ' 第1章', ' 第5章'],
+    [['第1章', 0], ['第2章'], ['第3章', 1], [' 第1章', 2]],
+    ['第1章', '第3章', ' 第1章', ' 第5章'],
+  ],
+])('the plan is told under the numbers of the text: %s', (_, titles, told, expected) => {
+  const volumeOf = (title: string) => (title.startsWith(' ') ? 'v2' : 'v1')
+  const items = titles.map((title, at) => anOutlineItem({ id: `o${at}`, title, volumeId: volumeOf(title) }))
+  const chapters = told.map(([title, item], at) =>
+    aChapter({ id: `c${at}`, title, volumeId: volumeOf(title), outlineItemId: `o${item}` }),
+  )
+  expect(underPresentNumbers(items, chapters).map(({ title }) => title)).toEqual(expected)
 })
 
 describe('deleting chapters', () => {

@@ -1,7 +1,7 @@
 // Where the plan and the chapters meet: a chapter that no item knows has a place in the outline, too.
 import { inVolumeOrder } from '@shared/outline/items'
 import { followNumber } from '@shared/outline/moved-numbers'
-import { hasLowerNumber, insertByNumber, unitNumberOf } from '@shared/outline/next-number'
+import { hasLowerNumber, insertIntoStory, unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -30,11 +30,23 @@ export function findNearestItem(chapter: ChapterRecord | undefined, items: Items
   return null
 }
 
+/** The plan as the text tells it: chapters may have been moved. What has none yet stays behind what was planned before it. */
+function inOrderOfText(items: Items, chapters: Chapters): OutlineItem[] {
+  const told = new Map(chapters.map(({ outlineItemId }, at) => [outlineItemId, at]))
+  let last = -1
+  const places = items.map((item) => {
+    const place = told.get(item.id) ?? last
+    last = Math.max(last, place)
+    return { item, place }
+  })
+  return places.sort((a, b) => a.place - b.place).map(({ item }) => item)
+}
+
 /** Prompts print six items. They are those of the chapter's volume that stand around it. */
 export function outlineAround(chapter: ChapterRecord | undefined, outlineItems: Items, chapters: Chapters) {
   if (!chapter) return outlineItems.slice(0, 6)
   const { volumeId } = resolveChapterOutlineItem(chapter, outlineItems) ?? chapter
-  const items = outlineItems.filter(ofVolume(volumeId))
+  const items = inOrderOfText(outlineItems.filter(ofVolume(volumeId)), chapters)
   const nearest = findNearestItem(chapter, items, chapters)
   const place = chapters.filter(ofVolume(chapter.volumeId)).findIndex(({ id }) => id === chapter.id)
   const position = nearest ? items.indexOf(nearest) : Math.min(place, items.length - 1)
@@ -64,7 +76,7 @@ export function findNextItem(volumeId: string, outlineItems: Items, chapters: Ch
 export function insertByOutline(chapters: Chapters, chapter: ChapterRecord, outlineItems: Items): ChapterRecord[] {
   const items = outlineItems.filter(ofVolume(chapter.volumeId))
   const place = items.findIndex(({ id }) => id === chapter.outlineItemId)
-  if (place < 0) return insertByNumber(chapters, chapter)
+  if (place < 0) return insertIntoStory(chapters, chapter)
   const byId = new Map(items.map((item) => [item.id, item]))
   const told = chapters.map((each) => (each.volumeId === chapter.volumeId ? byId.get(each.outlineItemId) : undefined))
   const known = new Set(told)
@@ -77,7 +89,7 @@ export function insertByOutline(chapters: Chapters, chapter: ChapterRecord, outl
     return chapters.toSpliced(at, 0, chapter)
   }
   const next = items.slice(place + 1).find((item) => known.has(item))
-  return next ? chapters.toSpliced(told.indexOf(next), 0, chapter) : insertByNumber(chapters, chapter)
+  return next ? chapters.toSpliced(told.indexOf(next), 0, chapter) : insertIntoStory(chapters, chapter)
 }
 
 interface ItemChange {

@@ -1,15 +1,15 @@
 // Which chapter tells which item of the plan. It is found once, when one of the two comes in; from then on the id alone says so.
 import { inVolumeOrder } from '@shared/outline/items'
 import { numberAcross } from '@shared/outline/moved-numbers'
-import { countsThrough, numberOf, unitNumberOf } from '@shared/outline/next-number'
+import { countsThrough, numberOf, unitNumberOf, unitNumbers } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn } from '@shared/stand-ins/texts'
 import { isNamedUnit } from '@shared/text/unit-names'
-import { normalizeLookupKey, withNumber } from '@shared/text/unit-titles'
+import { normalizeLookupKey, withNumber, withUnitRange } from '@shared/text/unit-titles'
 import { groupBy } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { chaptersOfBook } from './conflict-copy'
-import { linkChapters, plannedRange, tellsNumber } from './outline-summary'
+import { plannedRange, tellsNumber } from './outline-summary'
 import type { ChapterContext } from './outline-sync'
 import { isBlankChapter, ownNameOf, uniqueIndex, uniquePairs } from './reimport'
 import type { ChapterRecord } from './types'
@@ -171,19 +171,32 @@ export function inCommonVolumes<Book extends Plan>(book: Book, isNew: (id: strin
 }
 
 /**
- * The plan under the numbers that its chapters bear today: the text may count one more by now. What has no chapter yet goes on
- * with them, in its own volume where each counts anew.
+ * The plan under the numbers that its chapters bear today: the text may count one more by now. What has no chapter yet counts
+ * on with them, and behind all that is told also with what nobody has planned. Where volumes count anew, each does so alone.
  */
 export function underPresentNumbers(items: readonly OutlineItem[], chapters: readonly ChapterRecord[]): OutlineItem[] {
-  const volumes = groupBy(items, ({ volumeId }) => volumeId)
-  if (volumes.size > 1 && !countsThrough(items))
-    return [...volumes.values()].flatMap((own) => underPresentNumbers(own, chapters))
-  const chapterOf = linkChapters(chapters)
-  const numberAhead = numberAcross(items.map((item) => [item, chapterOf(item)]))
-  return items.map((item) => {
-    const chapter = chapterOf(item)
-    const number = numberOf(item) && (chapter ? numberOf(chapter) : numberAhead(item))
-    return number ? { ...item, title: withNumber(item.title, number) } : item
+  const told = groupBy(chaptersOfBook(chapters), ({ outlineItemId }) => outlineItemId)
+  const isOneCount = [items, chapters].every(countsThrough)
+  const countOf = ({ volumeId }: Pick<Unit, 'volumeId'>) => (isOneCount ? '' : volumeId)
+  return [...groupBy(items, countOf)].flatMap(([count, listed]) => {
+    const taken = new Set(unitNumbers(chapters.filter((chapter) => countOf(chapter) === count)))
+    const lastTold = listed.findLastIndex(({ id }) => told.has(id))
+    let [planned, present] = [0, 0]
+    return listed.map((item, at) => {
+      const { first = 0, last = first } = plannedRange(item) ?? { first: numberOf(item) }
+      if (!first) return item
+      const own = unitNumbers(told.get(item.id) ?? [])
+      const counted = first > planned ? first + present - planned : first
+      // Of a range, the first chapters may not be there yet.
+      let start = last > first ? Math.min(counted, ...own) : (own[0] ?? counted)
+      const until = own[0] ?? (lastTold >= 0 && at > lastTold ? Number.POSITIVE_INFINITY : 0)
+      while (start < until && taken.has(start)) start++
+      const end = Math.max(start + last - first, ...own)
+      planned = Math.max(planned, last)
+      present = Math.max(present, end)
+      const title = last > first ? withUnitRange(item.title, start, end) : withNumber(item.title, start)
+      return title === item.title ? item : { ...item, title }
+    })
   })
 }
 
@@ -196,27 +209,22 @@ export function withTie(chapter: ChapterRecord, outlineItemId: string, items: re
 }
 
 /**
- * The item that a chapter still tells, although its new title has neither the item's number nor its name: the second half
- * of another chapter, or a notice to the readers. Only the author can say.
+ * The item that a chapter still tells, although its new title may be that of something else: the second half of another chapter
+ * has its number, and a notice to the readers none, where others have. Only the author can say.
  */
 export function findLeftItem(book: Plan, chapterId: string, formerTitle: string): OutlineItem | undefined {
   const chapter = book.chapters.find(({ id }) => id === chapterId)
   const item = book.outlineItems.find(({ id }) => id === chapter?.outlineItemId)
-  if (!chapter || !item || plannedRange(item) || !numberOf(item)) return undefined
+  if (!chapter || !item || plannedRange(item)) return undefined
   const isSameName = [{ title: formerTitle }, item].some((other) => ownNameOf(other) === ownNameOf(chapter))
-  if (isSameName || numberOf(chapter) === unitNumberOf(formerTitle)) return undefined
+  const number = numberOf(chapter)
+  if (isSameName || number === unitNumberOf(formerTitle)) return undefined
   // Whoever has gone on with the plan behind it only renames it.
   const next = book.outlineItems[book.outlineItems.indexOf(item) + 1]
   if (next && book.chapters.some(({ outlineItemId }) => outlineItemId === next.id)) return undefined
-  const items = new Map(book.outlineItems.map((one) => [one.id, one]))
-  const tied = chaptersOfBook(book.chapters)
-    .map((other) => [other, items.get(other.outlineItemId)] as const)
-    .filter(([{ id }, told]) => told && id !== chapterId)
-  const own = tied.filter(([{ volumeId }]) => volumeId === chapter.volumeId)
-  // The first one of a volume goes on from the others.
-  const others = own.length > 0 ? own : tied
-  // Many an author lets the site number his chapters.
-  const numbered = others.filter(([other]) => numberOf(other))
-  if (!numberOf(chapter) && numbered.length <= others.length / 2) return undefined
-  return numberAcross(others)(chapter) === numberOf(item) ? undefined : item
+  const others = chaptersOfBook(book.chapters).filter(({ id }) => id !== chapterId)
+  const isOther = number
+    ? others.some((other) => other.volumeId === chapter.volumeId && numberOf(other) === number)
+    : unitNumbers(others).length > others.length / 2
+  return isOther ? item : undefined
 }

@@ -145,6 +145,8 @@ export interface CharacterRecord extends CharacterAppearanceState, WithRemovals 
   formerNames?: string[]
   /** The dossier of five sections. */
   description: string
+  /** When its author has last changed it himself. */
+  rewrittenAt?: string
   /** The style of the card's avatar. */
   avatar: string
   tags: CharacterTag[]

@@ -9,6 +9,10 @@ import type { KnowledgeDocument } from './types'
 export const isNote = (document: KnowledgeDocument): boolean =>
   isAuditReport(document) || (isMadeByAgent(document) && !isReferenceDocument(document))
 
+/** Stands above what an opening has laid down: authors change their plot and their people, and it tells the former ones. */
+export const rankOfPlan = (changes: readonly string[] = []): string =>
+  `说法不一致时，以各章（集）的大纲和已经写成的正文为准，其次是作者后来的改动，再次是人物、关系、组织和设定的资料。${changes.length > 0 ? `作者后来的改动：${changes.join('；')}。` : ''}`
+
 /** Stands above notes. */
 export const NOTES_HINT =
   '以下是 AI 助手保存的笔记、分析和建议，不是已经定下的设定，也不代表故事里发生过：可以参考，不必照办；与正文、大纲、设定或作者的要求不一致时，以后者为准。'

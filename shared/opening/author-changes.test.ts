@@ -1,5 +1,5 @@
 import { normalizeAssetDeletions } from '@shared/extraction/deletions'
-import { aChapter, aCharacter, aWorkspace } from '@shared/testing/builders'
+import { aChapter, aCharacter, aVolume, aWorkspace } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { createChangesReader } from './author-changes'
 
@@ -47,5 +47,27 @@ test.each([
   (platform, dramaMode, content, told) => {
     const read = createChangesReader(aWorkspace(), { targetPlatform: platform, dramaMode })
     expect(read({ key: 'task_plan', content })).toEqual(told)
+  },
+)
+
+const AT = (day: number) => `2026-03-0${day}`
+const told = (...names: string[]) => [`剧情照改写过的写，越靠前的越新：${names.join('、')}`]
+
+test.each([
+  ['nothing', {}, []],
+  ['the summary', { summary: AT(2) }, told('《终局》的摘要')],
+  ['a setting', { setting: AT(2) }, told('设定“结局”')],
+  ['a file after the summary', { summary: AT(2), task_plan: AT(3) }, told('《创作计划》', '《终局》的摘要')],
+  ['the summary after a setting', { summary: AT(3), setting: AT(2) }, told('《终局》的摘要', '设定“结局”')],
+  ['a fate after the summary', { summary: AT(2), card: AT(3) }, told('角色“林晚”', '《终局》的摘要')],
+])(
+  'where the author has rewritten %s, an older paper gives way to it',
+  (_, { setting, card, ...parts }: Record<string, string>, changes) => {
+    const book = aWorkspace({
+      outlineVolumes: [{ ...aVolume({ title: '终局' }), rewrittenAt: parts }],
+      worldviewEntries: [{ id: 'w', type: '法则', title: '结局', createdAt: AT(1), updatedAt: setting ?? AT(1) }],
+      characters: [aCharacter({ name: '林晚', rewrittenAt: card })],
+    })
+    expect(createChangesReader(book)({ key: 'novel_setting', content: '两人成亲。' })).toEqual(changes)
   },
 )

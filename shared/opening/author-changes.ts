@@ -69,6 +69,24 @@ export function formerTies(book: ProjectWorkspace): (Tie & { now?: string })[] {
 export const isEqualTie = (one: Tie, other: Tie): boolean =>
   one.fromCharacterId === other.fromCharacterId && one.toCharacterId === other.toCharacterId && one.type === other.type
 
+/** The texts that the author has rewritten, the latest first. All others go on telling the former plot. */
+function rewrittenTexts({ outlineVolumes, worldviewEntries, characters }: ProjectWorkspace): Change[] {
+  const texts = [
+    ...outlineVolumes.flatMap(({ title, workflowDocuments, rewrittenAt }) => [
+      { name: `《${title}》的摘要`, at: rewrittenAt?.summary },
+      ...workflowDocuments.map((document) => ({ name: `《${document.title}》`, at: rewrittenAt?.[document.key] })),
+    ]),
+    ...worldviewEntries.map(({ title, createdAt, updatedAt }) => ({
+      name: `设定“${title}”`,
+      at: updatedAt > createdAt ? updatedAt : '',
+    })),
+    ...characters.map(({ name, rewrittenAt: at }) => ({ name: `角色“${name}”`, at })),
+  ]
+  const latest = texts.flatMap(({ name, at }) => (at ? { name, at } : [])).sort((a, b) => b.at.localeCompare(a.at))
+  const names = latest.map(({ name }) => name).join('、')
+  return names ? [[`剧情照改写过的写，越靠前的越新：${names}`, () => true]] : []
+}
+
 /** What is there again, or goes without saying, isn't told. */
 function changesOfRecords(book: ProjectWorkspace, people = deletedPeople(book)): Change[][] {
   const { characters, organizations, worldviewEntries, plotThreads } = book
@@ -81,6 +99,7 @@ function changesOfRecords(book: ProjectWorkspace, people = deletedPeople(book)):
   const formerNamesOf = tellingFormerNames(characters)
   const cast = new Set(characters.map(({ id }) => id))
   return [
+    rewrittenTexts(book),
     deleted('角色', people, isPerson),
     deleted('组织', absentFrom(organizations.map(byName), 'organizations')),
     deleted('设定', absentFrom(worldviewEntries.map(byTitle), 'worldviewEntries')),

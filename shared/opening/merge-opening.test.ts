@@ -54,6 +54,9 @@ test('an opening fills blanks, keeps what the author wrote, and changes nothing 
   )
   expect(workspace.plotThreads[0]?.openedInChapterId).toBe(workspace.chapters[1]?.id)
   expect(Object.values(merge(workspace, result).counts).filter(Boolean)).toEqual([])
+  // Its author has said that the second one tells something else.
+  const cut = workspace.chapters.map((chapter, at) => (at > 0 ? { ...chapter, outlineItemId: '' } : chapter))
+  expect(merge({ ...workspace, chapters: cut }, result).workspace.chapters).toEqual(cut)
 })
 
 test('a plan that holds nothing but what the outline has noted is still written, once', () => {

@@ -11,8 +11,8 @@ import {
 import { ownNameOf } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { findVolume } from '@shared/outline/find-volume'
-import { insertIntoVolumeSection, inVolumeOrder } from '@shared/outline/items'
-import { insertByNumber, successorOf } from '@shared/outline/next-number'
+import { inVolumeOrder } from '@shared/outline/items'
+import { insertIntoStory } from '@shared/outline/next-number'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { createOutlineVolume } from '@shared/outline/volumes'
 import { normalizeOutlineWordTarget, normalizeVolumeWordTarget } from '@shared/outline/word-targets'
@@ -94,11 +94,6 @@ function findPlaced<Entry extends Place>(entries: readonly Entry[], { title, vol
   return titled.find((entry) => entry.volumeId === volumeId) ?? (isOfEveryVolume ? undefined : titled[0])
 }
 
-function insertIntoStory<Entry extends Place>(entries: readonly Entry[], entry: Entry): Entry[] {
-  const next = successorOf(entries, entry)
-  return next ? entries.toSpliced(entries.indexOf(next), 0, entry) : insertIntoVolumeSection(entries, entry)
-}
-
 interface Target {
   outlineVolumes: readonly OutlineVolume[]
   /** Of what names no volume. */
@@ -112,8 +107,6 @@ function mergeItems(held: ProjectWorkspace, result: StoryOpeningResult, target: 
   const { projectKind } = context
   const isDrama = projectKind === 'short-drama'
   const ownTitle = isDrama ? createEpisodeTitler(held, context) : (title: string) => title
-  // The episodes of a drama follow their numbers.
-  const insert = isDrama ? insertByNumber<OutlineItem> : insertIntoStory<OutlineItem>
   const plans = plannedChapters(held, context)
   const ids = new Set<string>()
   const astray: string[] = []
@@ -135,7 +128,7 @@ function mergeItems(held: ProjectWorkspace, result: StoryOpeningResult, target: 
     // An opening gives every episode the usual length, also where the author's are longer.
     const length = (isDrama && items.at(-1)?.wordTarget) || offered.wordTarget
     const wordTarget = normalizeOutlineWordTarget(length, projectKind)
-    items = insert(items, { ...place, ...texts, id, wordTarget, status: 'planned', sortOrder: 0 })
+    items = insertIntoStory(items, { ...place, ...texts, id, wordTarget, status: 'planned', sortOrder: 0 })
     if (volumeTitle && !volume) astray.push(place.title)
   }
   const told = [...ids].flatMap((id) => items.find((item) => item.id === id) ?? [])
@@ -159,7 +152,7 @@ interface Items {
 }
 
 function mergeNovelChapters(
-  held: readonly ChapterRecord[],
+  { chapters: held, outlineItems: former }: ProjectWorkspace,
   result: StoryOpeningResult,
   { items, itemOf }: Items,
   { outlineVolumes, volumeId, context }: Target,
@@ -174,6 +167,9 @@ function mergeNovelChapters(
       findPlaced(items, { title: given, volumeId })
     const title = item && lacksNumber(given, item.title) ? item.title : given
     const place = { title, outlineItemId: item?.id ?? '', volumeId: item?.volumeId ?? volumeId }
+    // Of an item that was there before, its author may have cut the chapter.
+    const tied = (chapter: ChapterRecord) =>
+      former.some(({ id }) => id === item?.id) ? chapter : { ...chapter, outlineItemId: place.outlineItemId }
     const free = chapters.filter(({ id }) => !told.has(id))
     const match = findTelling(free, item, title) ?? findPlaced(free, place)
     const starter = findBlankStarter(chapters, context)
@@ -182,14 +178,14 @@ function mergeNovelChapters(
     const created = normalizeChapterDraft({ ...place, summary, wordTarget })
     told.add((match ?? starter ?? written ?? created).id)
     if (match) {
-      const bound = item && !match.outlineItemId ? { ...match, outlineItemId: item.id } : match
+      const bound = match.outlineItemId ? match : tied(match)
       const tellsOther = hasWrittenContent(match, context) && byTitle(match) !== byTitle(place)
       chapters = replace(match, tellsOther ? bound : withBlanksFilled(bound, { summary }, ['summary']))
     } else if (starter) {
       chapters = [withBlanksFilled({ ...starter, ...place }, { summary }, ['summary'])]
     } else if (written) {
       // Its text was not written after this plan, so it keeps its own title and summary.
-      chapters = replace(written, { ...written, outlineItemId: place.outlineItemId })
+      chapters = replace(written, tied(written))
     } else {
       chapters = insertIntoStory(chapters, created)
     }
@@ -212,7 +208,7 @@ export function mergeOutline(
     context.projectKind === 'short-drama'
       ? syncOutlineItemsToChapters({ outlineVolumes, outlineItems, chapters: held.chapters }, changedItems, context)
           .chapters
-      : mergeNovelChapters(held.chapters, result, { items: outlineItems, itemOf }, target)
+      : mergeNovelChapters(held, result, { items: outlineItems, itemOf }, target)
 
   // The opening's own titles come first: a drama's episodes may bear other numbers in the project.
   const toldChapters = [...result.outlineItems, ...result.chapters].flatMap(({ title }, index) => {

@@ -4,8 +4,8 @@ import { writtenText } from '@shared/stand-ins/texts'
 import { workflowDocumentDefinitions } from '@shared/stand-ins/workflow-documents'
 import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
 import { collapseWhitespace } from '@shared/text/plain-text'
-import { nowIso } from '@shared/values'
 import type { OutlineItem, OutlineVolume } from './types'
+import { withWorkflowTexts } from './workflow-documents'
 
 type NotedItem = Pick<OutlineItem, 'title' | 'conflict'>
 
@@ -67,16 +67,13 @@ function withNotesOn(changes: readonly ItemChange[], content: string): string {
 
 function withNotesOfItems(volume: OutlineVolume, changes: readonly ItemChange[]): OutlineVolume {
   if (changes.length === 0) return volume
-  const workflowDocuments = volume.workflowDocuments.map((document) => {
+  return withWorkflowTexts(volume, (document) => {
     const content = withNotesOn(changes, document.content)
-    if (content === document.content) return document
     // A heading alone would hide what the volume before has written there.
-    const isEmpty = /^#.*\s*$/.test(content)
+    const isEmpty = content !== document.content && /^#.*\s*$/.test(content)
     const blank = workflowDocumentDefinitions.find(({ key }) => key === document.key)?.defaultContent
-    return { ...document, content: (isEmpty && blank) || content, updatedAt: nowIso() }
+    return (isEmpty && blank) || content
   })
-  const isChanged = workflowDocuments.some((document) => !volume.workflowDocuments.includes(document))
-  return isChanged ? { ...volume, workflowDocuments } : volume
 }
 
 /** The volumes after items have changed or gone: their working files would go on telling drafts of the old plot. */

@@ -52,25 +52,29 @@ export function areCounted(units: readonly Pick<Unit, 'title'>[]): boolean {
   return units.every((_, at) => numbers.has(at + 1))
 }
 
-/** Inserts before the first unit of the volume with a higher number, else at the volume's end. */
-export function insertByNumber<T extends Unit>(units: readonly T[], unit: T): T[] {
-  const number = unitNumberOf(unit.title) ?? Number.POSITIVE_INFINITY
-  const next = units.findIndex((other) => other.volumeId === unit.volumeId && (unitNumberOf(other.title) ?? 0) > number)
-  return next < 0 ? insertIntoVolumeSection(units, unit) : units.toSpliced(next, 0, unit)
+/** What a new unit stands before among the others of its volume. A prologue opens it, and an epilogue stays behind the story. */
+function successorAmong<T extends Unit>(own: readonly T[], { title }: Unit, number: number): T | undefined {
+  if (isPreludeHeading(title)) return own.find((unit) => !isPreludeHeading(unit.title))
+  if (isClosingUnit(title)) return undefined
+  const higher = own.filter((unit) => (numberOf(unit) ?? 0) > number)
+  const [next] = higher.sort((a, b) => (numberOf(a) ?? 0) - (numberOf(b) ?? 0))
+  return next ?? own[own.findLastIndex((unit) => !isClosingUnit(unit.title)) + 1]
 }
 
 /**
- * What a new unit stands before in its volume, as the story goes: by a number that it alone has, else before the epilogue. A
- * prologue opens the volume.
+ * A unit that comes without a place stands before the one with the next higher number, else at the end. One that is there
+ * already stays unless it has got a number that belongs elsewhere.
  */
-export function successorOf<T extends Unit>(units: readonly T[], { title, volumeId }: Unit): T | undefined {
-  const own = units.filter((unit) => unit.volumeId === volumeId)
-  if (isPreludeHeading(title)) return own.find((unit) => !isPreludeHeading(unit.title))
-  if (isClosingUnit(title)) return undefined
-  const number = unitNumberOf(title) ?? Number.POSITIVE_INFINITY
-  const numbers = own.map((unit) => unitNumberOf(unit.title) ?? 0)
-  const next = numbers.includes(number) ? undefined : own[numbers.findIndex((other) => other > number)]
-  return next ?? own[own.findLastIndex((unit) => !isClosingUnit(unit.title)) + 1]
+export function insertIntoStory<T extends Unit & { id: string }>(units: readonly T[], unit: T): T[] {
+  const at = units.findIndex(({ id }) => id === unit.id)
+  const others = units.filter(({ id }) => id !== unit.id)
+  const own = others.filter(({ volumeId }) => volumeId === unit.volumeId)
+  const number = numberOf(unit) ?? Number.POSITIVE_INFINITY
+  const isRight = (other: T) =>
+    (numberOf(other) ?? number) === number || numberOf(other)! < number === units.indexOf(other) < at
+  if (units[at]?.volumeId === unit.volumeId && own.every(isRight)) return units.with(at, unit)
+  const next = successorAmong(own, unit, number)
+  return next ? others.toSpliced(others.indexOf(next), 0, unit) : insertIntoVolumeSection(others, unit)
 }
 
 const numbersOf = ({ id }: NamedVolume, units: readonly Unit[]) =>

@@ -4,7 +4,7 @@ import { SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY, SHORT_DRAMA_DEFAULT_VOLUME_TITLE } 
 import { buildOutlineCollection } from './collection'
 import { findVolume } from './find-volume'
 import { insertIntoVolumeSection, moveItemWithinVolume } from './items'
-import { createUnitTitles, followingTitles, nextUnitNumber } from './next-number'
+import { createUnitTitles, followingTitles, insertIntoStory, nextUnitNumber } from './next-number'
 import { findLegacyGeneratedEmptyVolumeIds, formatVolumeLabel } from './volumes'
 import { nextWordTarget, normalizeOutlineWordTarget, normalizeVolumeWordTarget } from './word-targets'
 import { normalizeWorkflowDocuments } from './workflow-documents'
@@ -202,4 +202,18 @@ it.each([
       'novel',
     ),
   ).toBe(expected)
+})
+
+it.each([
+  ['第6章', '第7章'],
+  ['第3章', '第4章'],
+  ['第10章', '尾声'],
+  ['夜宴', '尾声'],
+  ['楔子', '第1章'],
+  ['番外：旧灯', undefined],
+])('%s comes without a place, and stands before %s, whatever number an inserted one has', (title, next) => {
+  const titles = ['第1章', '第2章', '第9章：插曲', '第3章', '第4章', '第5章', '第7章', '尾声']
+  const units = titles.map((name) => ({ id: name, volumeId: 'v1', title: name }))
+  const placed = insertIntoStory(units, { id: 'new', volumeId: 'v1', title })
+  expect(placed[placed.findIndex(({ id }) => id === 'new') + 1]?.title).toBe(next)
 })

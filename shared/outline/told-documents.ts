@@ -1,10 +1,9 @@
 // The working files as requests are told them: what the author has laid down, and apart from it those that tell how the
 // story stood when they were written.
 import { cleanEpisodeTitleBody, hasOwnName } from '@shared/text/episode-titles'
-import { readUnitTitle } from '@shared/text/unit-titles'
 import { nowIso } from '@shared/values'
-import type { ToldDocument, WorkflowDocument, WorkflowDocumentKey } from './types'
-import { STATE_HEADING } from './workflow-documents'
+import type { OutlineVolume, ToldDocument, WorkflowDocument, WorkflowDocumentKey } from './types'
+import { STATE_HEADING, withWorkflowTexts } from './workflow-documents'
 
 type Told = WorkflowDocument & Pick<ToldDocument, 'when'>
 
@@ -24,17 +23,26 @@ export function withStateAfter(document: WorkflowDocument, chapterTitle: string,
   return { ...document, content: `${document.content.trim()}\n\n${heading}\n${state}\n`, updatedAt: nowIso() }
 }
 
-/** Whether a state is of this chapter or a later one, whose title may have another number by now, or another name. */
+/** The volume after chapters were renamed, by their former titles: each state follows its own. */
+export const withStatesRetitled = (volume: OutlineVolume, titles: ReadonlyMap<string, string>) =>
+  withWorkflowTexts(volume, ({ content }) =>
+    content.replace(new RegExp(STATE_HEADING, 'gm'), (line, title) =>
+      line.replace(title, () => titles.get(title) ?? title),
+    ),
+  )
+
+/**
+ * Whether a state is of this chapter or a later one. One whose chapter has had another number since is known by its name; of a
+ * chapter that has gone, nobody can say.
+ */
 export function createToComeTest(chapters: readonly { id: string; title: string }[], chapterId = '') {
   const place = chapters.findIndex(({ id }) => id === chapterId)
-  const numberOf = (title = '') => readUnitTitle(title)?.number ?? 0
-  const current = numberOf(chapters[place]?.title)
   const placeOf = (title: string, read = (each: string) => each) =>
     chapters.findLastIndex((chapter) => read(chapter.title) === read(title))
   return (title: string): boolean => {
     const titled = placeOf(title)
     const at = titled < 0 && hasOwnName(title) ? placeOf(title, cleanEpisodeTitleBody) : titled
-    return place >= 0 && (at < 0 ? current > 0 && numberOf(title) >= current : at >= place)
+    return place >= 0 && (at < 0 || at >= place)
   }
 }
 

@@ -78,6 +78,17 @@ export function addedSectionsAlone({ content }: Pick<WorkflowDocument, 'content'
 
 type DocumentedVolume = Pick<OutlineVolume, 'id' | 'workflowDocuments'>
 
+/** The volume with other texts in its working files. The very same one where nothing changes. */
+export function withWorkflowTexts(volume: OutlineVolume, textOf: (document: WorkflowDocument) => string) {
+  const workflowDocuments = volume.workflowDocuments.map((document) => {
+    const content = textOf(document)
+    return content === document.content ? document : { ...document, content, updatedAt: nowIso() }
+  })
+  return workflowDocuments.some((document, at) => document !== volume.workflowDocuments[at])
+    ? { ...volume, workflowDocuments }
+    : volume
+}
+
 /** The last, with those before it for as long as they only add to an earlier one. */
 function holdingAmong(documents: readonly WorkflowDocument[]): WorkflowDocument[] {
   const last = documents.at(-1)

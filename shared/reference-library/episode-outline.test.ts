@@ -62,16 +62,15 @@ test('every line lands in one episode, and what stands before the first heading 
   ])
   expect(reconcileImportedEpisodeOutlines(text, '', episodes).correctedImportedResult).toBe(false)
   expect(reconcileImportedEpisodeOutlines(text, '', episodes.slice(1)).correctedImportedResult).toBe(true)
-  expect(() => parseEpisodeOutlineDocument('第3集\n第4集\n第三集')).toThrow('集纲中出现重复集数：第3集。')
-  expect(() => parseEpisodeOutlineDocument('第1集 她走了。\n第2集 雨停了。\n'.repeat(2))).toThrow('第1集')
+  expect(() => parseEpisodeOutlineDocument('第3集\n第4集\n第三集\n她走了。')).toThrow('集纲中出现重复集数：第3集。')
 })
 
 test('neither a table of contents nor a line that speaks of an episode makes a second one', () => {
   const text =
     '目录\n第1集 退婚\n第2集 反击\n\n第1集 退婚\n她走了。\n第1集结尾：雨停。\n第2集 反击\n第1集开始付费。\n- 第3集揭晓身世。\n- 第4集：遗书'
   expect(parseEpisodeOutlineDocument(text)).toMatchObject([
-    { title: '第1集：退婚', content: '目录\n第1集 退婚\n第2集 反击\n\n第1集 退婚\n她走了。\n第1集结尾：雨停。' },
-    { title: '第2集：反击', content: '第2集 反击\n第1集开始付费。\n- 第3集揭晓身世。\n- 第4集：遗书' },
+    { title: '第1集：退婚', content: '目录\n\n第1集 退婚\n第1集 退婚\n她走了。\n第1集结尾：雨停。' },
+    { title: '第2集：反击', content: '第2集 反击\n\n第2集 反击\n第1集开始付费。\n- 第3集揭晓身世。\n- 第4集：遗书' },
   ])
   const highPoints = '付费点\n第1集：离场\n第2集：验钞'
   expect(parseEpisodeOutlineDocument(`第1集 退婚\n她走了。\n第2集 反击\n雨停了。\n${highPoints}`)).toMatchObject([

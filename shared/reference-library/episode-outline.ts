@@ -2,7 +2,7 @@
 import { withoutWhitespace } from '@shared/text/plain-text'
 import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
 import { BEFORE_NAME } from '@shared/text/unit-titles'
-import { findUnitStarts } from '@shared/transfer/outer-lines'
+import { tellEpisodes } from '@shared/transfer/outer-lines'
 import { spreadOutlineTables } from '@shared/transfer/outline-tables'
 import { extractEpisodeNumberFromFileName, parseEpisodeNumberToken } from './episode-numbers'
 
@@ -56,30 +56,18 @@ interface FoundHeading {
   start: number
 }
 
-/** A typed table of contents names each episode before the text does, with nothing under its entries. */
-function withoutContents(headings: FoundHeading[], lines: readonly string[]): FoundHeading[] {
-  const numbers = headings.map(({ heading }) => heading.episodeNumber)
-  const end = numbers.indexOf(numbers[0] ?? 0, 1)
-  const isEntry = ({ start }: FoundHeading, at: number) =>
-    numbers.includes(numbers[at] ?? 0, end) &&
-    !SENTENCE_MARK.test(lines[start] ?? '') &&
-    (at === end - 1 || !lines.slice(start + 1, headings[at + 1]?.start).some((line) => line.trim()))
-  return end > 1 && headings.slice(0, end).every(isEntry) ? headings.slice(end) : headings
-}
-
-/** A line that only speaks of an episode gives way to that episode's own heading. In a list it is none beside headings. */
+/** A line that only speaks of an episode gives way to that episode's own heading. In a list it is none beside more headings. */
 function findHeadings(lines: readonly string[]): FoundHeading[] {
   const found = lines.flatMap((line, start) => {
     const heading = parseEpisodeHeading(line)
     return heading ? [{ heading, start, isSetApart: SET_APART.test(line), isListed: LISTED.test(line) }] : []
   })
-  const unlisted = found.filter(({ isListed }) => !isListed)
-  const candidates = unlisted.some(({ isSetApart }) => isSetApart) ? unlisted : found
-  const setApart = new Set(candidates.flatMap(({ heading, isSetApart }) => (isSetApart ? heading.episodeNumber : [])))
-  const isMention = ({ heading, isListed }: (typeof found)[number]) =>
-    setApart.has(heading.episodeNumber) || (isListed && setApart.size > 0)
-  const headings = candidates.filter((one) => one.isSetApart || !isMention(one))
-  return withoutContents(headings, lines)
+  const setApart = found.filter(({ isSetApart }) => isSetApart)
+  const areListed = setApart.filter(({ isListed }) => isListed).length > setApart.length / 2
+  const named = new Set(setApart.map(({ heading }) => heading.episodeNumber))
+  return found.filter(({ heading, isSetApart, isListed }) =>
+    isSetApart ? areListed || !isListed : !named.has(heading.episodeNumber) && !(isListed && named.size > 0),
+  )
 }
 
 /** In ascending order, with every line of the text in one of them. Fails when an episode stands there twice. */
@@ -87,31 +75,26 @@ export function parseEpisodeOutlineDocument(rawText: string, fileName = ''): Imp
   const text = rawText.replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n')
   if (!text.trim()) return []
   const lines = text.split('\n')
-  const found = findHeadings(lines)
-  const starts = findUnitStarts(lines, new Map(found.map(({ heading, start }) => [start, heading.episodeNumber])))
-  const headings = found.filter(({ start }) => starts.has(start))
-  const [first] = headings
-  if (!first) {
+  const headings = new Map(findHeadings(lines).map(({ heading, start }) => [start, heading]))
+  if (headings.size === 0) {
     const spread = spreadOutlineTables(text)
     if (spread !== text) return parseEpisodeOutlineDocument(spread, fileName)
     const episodeNumber = extractEpisodeNumberFromFileName(fileName)
     return episodeNumber ? [episodeOf({ episodeNumber, title: `第${episodeNumber}集` }, text)] : []
   }
 
-  const seen = new Set<number>()
-  return headings
-    .map(({ heading, start }, index) => {
-      const { episodeNumber } = heading
-      if (seen.has(episodeNumber)) throw new Error(`集纲中出现重复集数：第${episodeNumber}集。请合并后重新导入。`)
-      seen.add(episodeNumber)
-      const above = lines
-        .slice(index === 0 ? 0 : starts.get(start), start)
-        .join('\n')
-        .trim()
-      const own = lines.slice(start, starts.get(headings[index + 1]?.start ?? -1)).join('\n')
-      return episodeOf(heading, above ? `${above}\n\n${own}` : own)
-    })
-    .sort((a, b) => a.episodeNumber - b.episodeNumber)
+  const told = tellEpisodes(lines, new Map([...headings].map(([at, { episodeNumber }]) => [at, episodeNumber])))
+  let above = told.get(-1)?.trim()
+  const episodes = new Map<number, ImportedEpisodeOutline>()
+  for (const [at, own] of told) {
+    const heading = headings.get(at)
+    if (!heading) continue
+    const { episodeNumber } = heading
+    if (episodes.has(episodeNumber)) throw new Error(`集纲中出现重复集数：第${episodeNumber}集。请合并后重新导入。`)
+    episodes.set(episodeNumber, episodeOf(heading, above ? `${above}\n\n${own}` : own))
+    above = ''
+  }
+  return [...episodes.values()].sort((a, b) => a.episodeNumber - b.episodeNumber)
 }
 
 /** What a work says of its outline. */

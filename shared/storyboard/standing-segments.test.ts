@@ -158,6 +158,18 @@ it('an action is old only where it is filmed, beside a speech, between two or at
   ])
 })
 
+it.each([
+  ['in the same scene', '', []],
+  ['in the next one', '1-2 码头 夜 外\n', [2]],
+  ['in the next one but one', '1-2 船上 夜 内\n△灯灭了。\n1-3 码头 夜 外\n', [2]],
+])('who films an action in other words is not taken for current beside 林晚抬眼 %s', (_, between, standing) => {
+  const script = `1-1 仓库 夜 内\n林晚：谁？\n△林晚抬头。\n${between}顾言：走。`
+  const board = [segment(1, '仓库', '谁？'), '- 她仰起脸', segment(2, '码头', '走。'), '- 林晚抬眼'].join('\n')
+  expect(standingSegments(board, script, script.replace('抬头', '睡着了'))).toEqual(standing)
+  // Nobody knows with which segment a scene without speech was filmed.
+  if (script.includes('灯')) expect(standingSegments(board, script, script.replace('灯灭了', '灯亮了'))).toEqual([])
+})
+
 it('a scene that has changed its place is filmed already', () => {
   const script = [...LONG.slice(0, 5), ...LONG.slice(10), ...LONG.slice(5, 10)].join('\n')
   const { segments, newScenes } = scriptChangesFor(FILMED.join('\n'), LONG.join('\n'), script)

@@ -2,6 +2,7 @@
 // is filmed keeps most of its words.
 import { wordsToCompare as wordsOf } from '@shared/chapters/source-mark'
 import { readScriptLine, sceneOpenings } from '@shared/screenplay/script-line'
+import { pairsOf } from '@shared/text/wording'
 import { dialogueColonIndex, extractShortDramaDialogueTurns, isNonSpeechLabel } from './dialogue'
 import { findBalancedQuotedSpans } from './shot-dialogue'
 
@@ -45,59 +46,63 @@ function quotedLines(segments: readonly string[], lines: readonly string[]): num
   })
 }
 
-/** 林晚弯腰捡起香 has most of 她弯腰捡起香, and hardly another clause about 林晚 does. */
-function hasMostOf(clause: string, text: string): boolean {
-  const pairs = Array.from({ length: clause.length - 1 }, (_, at) => clause.slice(at, at + 2))
-  return pairs.filter((pair) => text.includes(pair)).length > pairs.length / 2
-}
-
 /** Both answer segments by their places in the storyboard. Between two lines is a place as well: 3.5. */
 export function readToldLines(segments: readonly string[], lines: readonly string[]) {
   const openings = openingsOf(lines)
   /** What stands above the first scene opens it. */
   const sceneOf = (place: number) => Math.max(1, openings.filter((opening) => opening <= place).length)
-  const places = [...lines.keys()]
   /** The head of a scene, and who is in it, tell nothing by themselves. */
-  const telling = places.filter((place) => {
+  const telling = [...lines.keys()].filter((place) => {
     const line = lines[place]!
     return !openings.includes(place) && !isNonSpeechLabel(line.slice(0, Math.max(0, dialogueColonIndex(line))))
   })
-  const words = segments.map(wordsOf)
   const quoted = quotedLines(segments, lines)
   const spoken = [...new Set(quoted.flat())].toSorted((a, b) => a - b)
   const quotersOf = (line = -1) => quoted.flatMap((own, segment) => (own.includes(line) ? segment : []))
 
-  /** The nearest of these lines on either side, as far as they are of the same scene. */
-  const beside = (place: number, among: readonly number[]) =>
-    [among.findLast((line) => line < place) ?? [], among.find((line) => line > place) ?? []]
-      .flat()
-      .filter((line) => sceneOf(line) === sceneOf(place))
-
-  /** What stands between two speeches may belong to either, or to a silent segment between: whoever has its words. */
-  function filmersOf(line: number): number[] {
-    const before = quotersOf(spoken.findLast((other) => other < line))
-    // A speech that was added at the end stands behind what a silent segment tells, though the one before has taken it over.
-    const after = quotersOf(spoken.find((other) => other > line && other < lines.length - 1))
-    const silent = quoted.flatMap((own, segment) =>
-      own.length === 0 && segment > Math.max(-1, ...before) && segment < Math.min(Infinity, ...after) ? segment : [],
-    )
-    const able = [...beside(line, spoken).flatMap(quotersOf), ...silent]
-    const clauses = lines[line]!.split(/[，。！？；,!?;]/).map(wordsOf)
-    const told = clauses.filter(Boolean).flatMap((clause) => {
-      const sure = able.filter((segment) => hasMostOf(clause, words[segment]!))
-      return sure.length > 0 ? sure : able
-    })
-    return [...new Set(told)]
+  const words = segments.map(wordsOf)
+  const pairs = lines.flatMap((line) => [...pairsOf(wordsOf(line))]).toSorted()
+  const repeated = new Set(pairs.filter((pair, at) => pair === pairs[at - 1]))
+  /** 林晚弯腰捡起香 has most of what only 她弯腰捡起香 says. 林晚 stands in many lines, and tells none from another. */
+  function hasMostOf(clause: string, segment: number): boolean {
+    const own = [...pairsOf(clause)].filter((pair) => !repeated.has(pair))
+    return own.filter((pair) => words[segment]!.includes(pair)).length > Math.max(1, own.length / 2)
   }
-  const tellers = new Map(telling.map((line) => [line, spoken.includes(line) ? quotersOf(line) : filmersOf(line)]))
+
+  /** What stands between two speeches is filmed with either, or by a silent segment between. Its words tell by whom. */
+  const actions = telling.flatMap((line) => {
+    if (spoken.includes(line)) return []
+    const next = spoken.find((other) => other > line)
+    const [before, after] = [quotersOf(spoken.findLast((other) => other < line)), quotersOf(next)]
+    // A speech that was added at the end stands behind what a silent segment tells, though the one before has taken it over.
+    const end = next === lines.length - 1 ? Infinity : Math.min(Infinity, ...after)
+    const isBetween = (segment: number) => segment > Math.max(-1, ...before) && segment < end
+    const silent = quoted.flatMap((own, segment) => (own.length === 0 && isBetween(segment) ? segment : []))
+    const able = [...new Set([...before, ...silent, ...after])]
+    const clauses = lines[line]!.split(/[，。！？；,!?;]/)
+      .map(wordsOf)
+      .filter(Boolean)
+    return { line, able, sure: clauses.map((clause) => able.filter((segment) => hasMostOf(clause, segment))) }
+  })
+  const scenes = quoted.map((own, segment) => {
+    const filmed = actions.flatMap(({ line, sure }) => (sure.flat().includes(segment) ? line : []))
+    return [...own, ...filmed].map(sceneOf)
+  })
+  const tellers = new Map(spoken.map((line) => [line, quotersOf(line)]))
+  for (const { line, able, sure } of actions) {
+    const inScene = able.filter((segment) => !scenes[segment]!.length || scenes[segment]!.includes(sceneOf(line)))
+    const others = inScene.length > 0 ? inScene : able
+    tellers.set(line, [...new Set(sure.flatMap((segments) => (segments.length > 0 ? segments : others)))])
+  }
 
   return {
     tellersAt(place: number): number[] {
       const own = tellers.get(place)
       if (own) return own
+      const inScene = telling.filter((line) => sceneOf(line) === sceneOf(place))
+      const beside = [inScene.findLast((line) => line < place) ?? [], inScene.find((line) => line > place) ?? []].flat()
       // By day or by night is how the whole scene is filmed.
-      const scene = openings.includes(place) && telling.filter((line) => sceneOf(line) === sceneOf(place))
-      return [...new Set((scene || beside(place, telling)).flatMap((line) => tellers.get(line)!))]
+      return [...new Set((openings.includes(place) ? inScene : beside).flatMap((line) => tellers.get(line)!))]
     },
     /** Who quotes the line, or tells it alone. */
     ownersAt(place: number): number[] {

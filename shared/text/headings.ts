@@ -35,10 +35,10 @@ const VOLUME_PREFIXES: Record<ProjectKind, RegExp> = {
   'short-drama': new RegExp(`^(?:第\\s*${NUMBER}\\s*组|组\\s*${NUMBER}|(?:Act|Block)\\s+\\d+)`, 'i'),
 }
 
-const ORDER = '上中下'
+const ORDER = '上前中下后'
 /** What else a part of a book is called, set apart from its name: 第二部 归来, 下篇, 阶段三：掉马. */
 const STAGE = new RegExp(
-  `^(?:第\\s*${NUMBER}\\s*(?:部分?|阶段|单元|[卷组篇幕季册辑编])|(?:阶段|单元|[卷组部篇幕]|Act|Part|Block)\\s*${NUMBER}|[${ORDER}][部篇卷册])(?=$|[\\s：:、.·｜|\\-—–（(【[《】\\]])`,
+  `^(?:第\\s*${NUMBER}\\s*(?:部分?|阶段|单元|[卷组篇幕季册辑编])|(?:阶段|单元|[卷组部篇幕]|Act|Part|Block)\\s*${NUMBER}|[${ORDER}][部篇卷册段])(?=$|[\\s：:、.·｜|\\-—–（(【[《】\\]])`,
   'i',
 )
 const STAGE_NUMBER = new RegExp(`${NUMBER}|[${ORDER}]`)
@@ -166,7 +166,7 @@ export function readStage(text: string): { word: string; number: number } | unde
   const [label = ''] = STAGE.exec(text) ?? []
   const [token = ''] = STAGE_NUMBER.exec(label) ?? []
   const word = label.replace(token, '').replace(/\s/g, '')
-  return word ? { word, number: parseUnitNumberToken(token) ?? ORDER.indexOf(token) } : undefined
+  return word ? { word, number: parseUnitNumberToken(token) ?? ORDER.indexOf(token) + 1 } : undefined
 }
 
 /** A "doubtful" line may as well be a scene's heading or a speaker's words: it counts only right before a heading. */
@@ -187,6 +187,9 @@ function classifyVolumeName(text: string, kind: ProjectKind): VolumeHeading | un
 export function classifyVolumeHeading(line: string, kind: ProjectKind): VolumeHeading | undefined {
   const text = stripImportedLinePrefix(line)
   if (!text || text.length > MAX_VOLUME_HEADING_LENGTH) return undefined
+  const { last, unit } = readUnitTitle(text) ?? {}
+  // 第1-10集：开局, where 第3-4章 may be one chapter.
+  if (last && unit === '集') return 'doubtful'
   const [, inBrackets] = /^【(.*)】$/.exec(text) ?? []
   if (inBrackets) return classifyVolumeName(inBrackets, kind) && 'doubtful'
   if (!MARKDOWN_SUBHEADING.test(line.trimStart())) return classifyVolumeName(text, kind)

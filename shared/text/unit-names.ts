@@ -23,18 +23,20 @@ export const isClosingUnit = (title: string): boolean => CLOSING.test(title.trim
 const TO_READERS =
   /上架|感言|请假|[停断]更|更新|月票|订阅|感谢盟主|新书(?!记)|作品相关|(?:完[本结]|卷末?)(?:总结|通知)|^【?(?:公告|通知|单章)(?:[】：]|$)/
 
-/**
- * Whether a title is a notice to the readers, which tells nothing of the story: 求月票 among numbered chapters. Where none
- * has a number, 请假三天 is a chapter.
- */
-export function createNoticeTest(titles: readonly string[]) {
-  const hasNumber = (title: string) => readUnitTitle(title) !== undefined
-  const isNumbered = titles.filter(hasNumber).length > titles.length / 2
-  return (title: string): boolean => isNumbered && !hasNumber(title) && TO_READERS.test(title)
-}
+const SIDE_STORY = /番外|特别篇|小剧场|IF\s*线/i
 
-/** 第90章 番外 is counted with the others. */
-export const isSideStory = (title: string): boolean => /^[^第]*(?:番外|特别篇|小剧场)/.test(title)
+/**
+ * What stands beside the story among numbered chapters: 求月票 is a notice to the readers, and 【番外】 or IF线 tells something
+ * else. Where most have no number, 请假三天 is a chapter, and so is 第90章 番外.
+ */
+export function createAsideTests(titles: readonly string[]) {
+  const isCalled = (title: string, ...names: RegExp[]) =>
+    !readUnitTitle(title) && names.some((name) => name.test(title))
+  const story = titles.filter((title) => !isCalled(title, TO_READERS, SIDE_STORY))
+  const isNumbered = story.filter(readUnitTitle).length > story.length / 2
+  const testFor = (names: RegExp) => (title: string) => isNumbered && isCalled(title, names)
+  return { isNotice: testFor(TO_READERS), isSideStory: testFor(SIDE_STORY) }
+}
 
 /** Whether the title is no more than such a name. Every volume may have its own 尾声. */
 export const isBareUnitName = (title: string): boolean => BARE_NAME.test(title.trim())

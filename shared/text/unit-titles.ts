@@ -80,9 +80,11 @@ export function findUnitTitle(text: string, unit?: string): UnitTitle | undefine
   return undefined
 }
 
-/** All that a text names anywhere. */
+/** All that a text names anywhere, also as 3-5章. */
 export const findUnitTitles = (text: string): UnitTitle[] =>
-  [...text.matchAll(/第/g)].flatMap(({ index }) => readUnitTitle(text.slice(index)) ?? [])
+  [...text.matchAll(/第|(?<![第\d])\d+\s*[-–—~～至到]/g)].flatMap(
+    ({ index }) => readUnitTitle(text.slice(index).replace(/^(?=\d)/, '第')) ?? [],
+  )
 
 /** The units that a text promises anywhere, as a volume's title does: 潮落（第11-20集） or 起（1-4集）. */
 export function findUnitRange(text: string): { start: number; end: number } | undefined {

@@ -16,9 +16,25 @@ interface Count {
 /** Of the units that the lines of a plan tell. */
 type Numbers = readonly (number | undefined)[]
 
-interface CountedLine extends Count {
+interface OuterLine extends Count {
   at: number
   unitsAbove: number
+  /** 四、预算 and ## 预算 go on with a proposal. 二、掉马（21-50集） is still to be planned. */
+  mayBePart: boolean
+}
+
+/** Headings of units whose numbers go up. Where a later volume counts anew, the `offset` is added. */
+interface Telling {
+  headings: { at: number; number: number }[]
+  offset: number
+  /** Below a name such as 付费点设计. */
+  isNote: boolean
+}
+
+interface ToldUnit {
+  at: number
+  /** Where the plan tells it besides: in an overview, say. */
+  others: number[]
 }
 
 const MARKS = /^(?:[\s#*\p{M}\p{Cf}]|[\p{S}【〖[●■](?<![+△▲<>|]))+/u
@@ -27,19 +43,22 @@ const RANGE = new RegExp(
   `(?:^|[（(【[])\\s*第?\\s*(${NUMBER})\\s*${UNIT_CHARACTERS}?\\s*[-–—~～至到]+\\s*第?\\s*(${NUMBER})\\s*${UNIT_CHARACTERS}(?=$|[\\s：:）)】\\]，,])`,
 )
 const NAMED_PART = /^\p{Script=Han}{1,8}篇(?=$|[\s：:（(】])/u
-/** 主要人物 and 付费点设计. The word alone may as well speak of the unit above. */
+/** 主要人物, 二、付费点 and 付费点设计. The word alone may as well speak of the unit above. */
 const NOTES =
-  /^(?:[一二三四五六七八九十]+[、.．])?(主要|核心|全剧)?(?:人物|角色|世界观|背景|时间线|伏笔|付费点|卡点|爽点|卖点|主题|创作|写作|制作)(小传|设定|介绍|简介|档案|关系|总?表|清单|汇总|一览|设计|安排|说明|建议|要求)?[】\]*：:]*$/
+  /^([一二三四五六七八九十]+[、.．])?(主要|核心|全剧)?(?:人物|角色|世界观|背景|时间线|伏笔|付费点|卡点|爽点|卖点|主题|创作|写作|制作)(小传|设定|介绍|简介|档案|关系|总?表|清单|汇总|一览|设计|安排|说明|建议|要求)?[】\]*：:]*$/
+/** What a plan calls its units. */
+const PLAN = /分[集章]|[集大细]纲/
 
-const namesNotes = (text: string) => NOTES.exec(text)?.slice(1).some(Boolean) === true
 const plainLine = (line = '') => line.trim().replace(MARKS, '')
-const depthOf = (line = '') => /^#*/.exec(line)?.[0].length ?? 0
-const isShallower = (line: string, other = '') => depthOf(line) > 0 && depthOf(line) < depthOf(other)
+const namesNotes = (line = '') => NOTES.exec(plainLine(line))?.slice(1).some(Boolean) === true
+const LOWEST = 7
+/** Of a Markdown heading. Any other line stands below them all. */
+const depthOf = (line = '') => /^#+/.exec(line)?.[0].length ?? LOWEST
+const isMarkdown = (line: string) => depthOf(line) < LOWEST
 const numeralOf = (line = '') =>
   parseUnitNumberToken(/^([一二三四五六七八九十]+)[、.．]/.exec(plainLine(line))?.[1] ?? '') ?? 0
 /** 一、开局 */
 const NUMERAL = '一、'
-const uncounted = (form: string): Count => ({ form, first: 0, last: -1 })
 
 function readCount(line: string): Count | undefined {
   const text = plainLine(line)
@@ -49,131 +68,146 @@ function readCount(line: string): Count | undefined {
   if (numeral) return { form: NUMERAL, first: numeral, last: numeral }
   const [first, last] = RANGE.exec(text)?.slice(1).map(parseUnitNumberToken) ?? []
   if (first && last) return { form: '1-2', first, last }
-  return NAMED_PART.test(text) ? uncounted('篇') : undefined
+  return NAMED_PART.test(text) ? { form: '篇', first: 0, last: -1 } : undefined
 }
 
 /** The same for 第二卷 and 第三卷, and for 一、闪婚（1-20集） and 二、掉马（21-50集）. Nothing for an ordinary line. */
 export const formOf = (line = ''): string | undefined => readCount(line)?.form
 
-/** From the last one above the first unit on. Where several stand between the same units, they are beats of a plot. */
-function findRow(all: readonly CountedLine[], unitCount: number): readonly CountedLine[] {
-  const start = unitCount > 0 ? all.findLastIndex(({ unitsAbove }) => unitsAbove === 0) : 0
-  const row = start < 0 ? [] : all.slice(start)
-  const goesOn = row.every(({ first, unitsAbove }, at) => {
-    const before = row[at - 1]
-    return !before || (first > before.last && (unitsAbove > before.unitsAbove || unitsAbove === unitCount))
-  })
-  return goesOn && row.length > 1 ? row : []
-}
-
-/** Runs of headings whose numbers go up. A plan may tell its units several times. */
-function findTellings(numbers: Numbers): number[][] {
-  const tellings: number[][] = []
-  let before = Number.POSITIVE_INFINITY
+function findTellings(lines: readonly string[], numbers: Numbers, kind: ProjectKind): Telling[] {
+  const tellings: Telling[] = []
+  let telling: Telling | undefined
   for (const [at, number] of numbers.entries()) {
     if (number === undefined) continue
-    if (number > before) tellings.at(-1)?.push(at)
-    else tellings.push([at])
-    before = number
+    const last = telling?.headings.at(-1)
+    const above = lines.slice((last?.at ?? -1) + 1, at).filter((line) => line.trim())
+    const opener = above.findLast((line) => namesNotes(line) || formOf(line) || isMarkdown(line) || PLAN.test(line))
+    const isVolume = kind === 'novel' && depthOf(opener) < depthOf(lines[at]) && !PLAN.test(opener ?? '')
+    const growth = last && telling ? number + telling.offset - last.number : 1
+    // 第1章 开学 and 第一章 right below it are one heading.
+    const isLower = growth < 0 || (growth === 0 && above.length > 0)
+    const isAnew = isLower && number === 1 && (isVolume || (readStage(plainLine(opener))?.number ?? 0) > 1)
+    if (telling && last && isAnew) telling.offset = last.number
+    // 第9集 goes on from 第8集, also where a line between them tells 第4集 again.
+    else
+      telling =
+        tellings.findLast(({ headings, offset }) => headings.at(-1)?.number === number + offset - 1) ??
+        (isLower ? undefined : telling)
+    if (!telling) {
+      telling = { headings: [], offset: 0, isNote: namesNotes(opener) || NOTES.test(plainLine(above.at(-1))) }
+      tellings.push(telling)
+    }
+    telling.headings.push({ at, number: number + telling.offset })
   }
   return tellings
 }
 
-/** What is told again is a note below a name of theirs, and in a drama where most have no text: 第4集：全场起立. */
-function findUnits(
-  lines: readonly string[],
-  numbers: Numbers,
-  kind: ProjectKind,
-): { units: number[]; lastNew: number } {
-  const hasText = (at: number) =>
-    /[。！？!?]$/.test(lines[at] ?? '') ||
-    (at + 1 < lines.length && numbers[at + 1] === undefined && !numeralOf(lines[at + 1]))
-  /** By their numbers, whether with a text. */
-  const told = new Map<number | undefined, boolean>()
-  let lastNew = -1
-  const units = findTellings(numbers).flatMap((telling) => {
-    const [first = 0] = telling
-    const above = plainLine(lines[first - 1])
-    // 第二季 may count anew.
-    if (numbers[first] === 1 && readStage(above)) told.clear()
-    const isBrief = kind === 'short-drama' && telling.filter(hasText).length <= telling.length / 2
-    const isNote = isBrief || namesNotes(above)
-    if (!isNote || telling.some((at) => !told.has(numbers[at]))) lastNew = telling.at(-1) ?? lastNew
-    const units = telling.filter((at) => !isNote || !told.get(numbers[at]))
-    for (const at of telling) told.set(numbers[at], hasText(at) || told.get(numbers[at]) === true)
-    return units
-  })
-  return { units, lastNew }
+/**
+ * A plan may tell its units several times. The longest telling has the most of them, then the most lines; what another one
+ * repeats makes no second unit. Of a single heading at the end both may be meant: its number may be wrong.
+ */
+function findUnits(lines: readonly string[], numbers: Numbers, kind: ProjectKind) {
+  const tellings = findTellings(lines, numbers, kind).map(({ headings, isNote }) => ({
+    headings,
+    isNote,
+    first: headings[0]?.at ?? 0,
+    last: headings.at(-1)?.at ?? 0,
+  }))
+  const end = Math.max(...tellings.map(({ last }) => last))
+  const longest = tellings.sort((a, b) => b.headings.length - a.headings.length || b.last - b.first - a.last + a.first)
+  const units: ToldUnit[] = []
+  const told = new Map<number, ToldUnit>()
+  /** The one at the end of the plan. */
+  let lowest = { first: 0, last: -1 }
+  for (const { headings, isNote, first, last } of longest) {
+    const isAgain = headings.every(({ number }) => told.has(number))
+    if (isAgain && isNote) continue
+    if (last > lowest.last) lowest = { first, last }
+    const isDoubtful = first === end && lines.slice(first + 1).some((line) => line.trim())
+    for (const { at, number } of headings) {
+      const unit = isAgain && !isDoubtful ? told.get(number) : undefined
+      if (unit) unit.others.push(at)
+      else units.push({ at, others: [] })
+      if (!told.has(number)) told.set(number, units.at(-1)!)
+    }
+  }
+  return { units: units.sort((a, b) => a.at - b.at), ...lowest }
 }
 
-function findVolumes(lines: readonly string[], numbers: Numbers, units: readonly number[], kind: ProjectKind) {
+/** From the last one above the first unit on. Where several stand between the same units, they are beats of a plot. */
+function findRow(all: readonly OuterLine[], unitCount: number): readonly OuterLine[] {
+  const start = unitCount > 0 ? all.findLastIndex(({ unitsAbove }) => unitsAbove === 0) : 0
+  const row = start < 0 ? [] : all.slice(start)
+  const goesOn = row.every(({ form, first, unitsAbove }, at) => {
+    const before = row[at - 1]
+    const isNext = before && (form === NUMERAL ? first === before.last + 1 : first > before.last)
+    return !before || (isNext && (unitsAbove > before.unitsAbove || unitsAbove === unitCount))
+  })
+  // 第一阶段 may be all that is planned yet.
+  return goesOn && (row.length > 1 || (row[0]?.first === 1 && !row[0].mayBePart)) ? row : []
+}
+
+function findVolumes(lines: readonly string[], units: readonly ToldUnit[], kind: ProjectKind): number[] {
   const named: number[] = []
-  const counted: CountedLine[] = []
-  const numberAt = (place: number) => numbers[units[place] ?? -1] ?? -1
+  const outer: OuterLine[] = []
   let unitsAbove = 0
   for (const [at, line] of lines.entries()) {
-    const next = units[unitsAbove] ?? lines.length
+    const next = units[unitsAbove]?.at
     if (at === next) {
       unitsAbove++
       continue
     }
-    const volume = classifyVolumeHeading(line, kind)
-    const isAbove = at + 1 === next || isShallower(line, lines[next])
-    const count = readCount(line) ?? (volume && isAbove ? uncounted('#'.repeat(depthOf(line))) : undefined)
-    // 二、分集大纲 and ## 分集大纲 may tell all again, and 四、预算 no unit. 二、掉马（21-50集） is still to be planned.
-    const mayBePart = count?.form === NUMERAL || (kind === 'short-drama' && count?.form.startsWith('#'))
-    const isPart = mayBePart && numberAt(unitsAbove) <= numberAt(unitsAbove - 1) && !RANGE.test(plainLine(line))
-    if (volume === 'named') named.push(at)
-    else if (count && !isPart) counted.push({ ...count, at, unitsAbove })
+    const text = plainLine(line)
+    const isAbove = depthOf(line) < depthOf(lines[next ?? units.at(-1)?.at ?? -1]) && !NOTES.test(text)
+    const count = readCount(line) ?? (isAbove ? { form: '#'.repeat(depthOf(line)), first: 0, last: -1 } : undefined)
+    const mayBePart = !RANGE.test(text) && /^[一#]/.test(count?.form ?? '')
+    if (classifyVolumeHeading(line, kind) === 'named' && !/^[a-z]/i.test(text)) named.push(at)
+    else if (count && !(mayBePart && next === undefined)) outer.push({ ...count, at, unitsAbove, mayBePart })
   }
-  const rows = [...groupBy(counted, ({ form }) => form).values()].flatMap((all) => findRow(all, units.length))
-  return [...named, ...rows.map(({ at }) => at)]
+  const rows = [...groupBy(outer, ({ form }) => form).values()].flatMap((all) => findRow(all, units.length))
+  return [...named, ...rows.map(({ at }) => at)].sort((a, b) => a - b)
 }
 
-/** Below all units: at a name of theirs, a heading as high as those of the units, or the next part of a proposal. */
-function findNotes(
-  lines: readonly string[],
-  [first = 0]: readonly number[],
-  volumes: readonly number[],
-  lastNew: number,
-) {
+/** Below all units: at a name of theirs, or where a proposal goes on. */
+function findNotes(lines: readonly string[], volumes: readonly number[], first: number, last: number): number {
   const above = lines.slice(0, first)
-  const height = depthOf(lines[lastNew]) || depthOf(above.findLast(depthOf))
+  const depth = depthOf(lines[last])
+  const height = depth < LOWEST ? depth - 1 : depthOf(above.findLast(isMarkdown)) % LOWEST
   const lastPart = numeralOf([...above, ...volumes.map((at) => lines[at] ?? '')].findLast(numeralOf))
   // Notes may speak of 第一卷 again.
   const newVolumes = uniqueBy(volumes, (at) => JSON.stringify(readCount(lines[at] ?? '')))
-  const start = Math.max(lastNew, ...newVolumes) + 1
+  const start = Math.max(last, ...newVolumes) + 1
   const rest = lines.slice(start)
   const notes = rest.findIndex((line, at) => {
     const isNextPart = lastPart > 0 && numeralOf(line) === lastPart + 1 && !rest.slice(0, at).some(numeralOf)
-    const isHigh = depthOf(line) > 0 && (depthOf(line) <= height || NOTES.test(plainLine(line)))
+    const isHigh = depthOf(line) <= height || (isMarkdown(line) && NOTES.test(plainLine(line)))
     // Each unit may have such a line.
-    return isNextPart || ((isHigh || namesNotes(plainLine(line))) && lines.indexOf(line) === start + at)
+    return isNextPart || ((isHigh || namesNotes(line)) && lines.indexOf(line, first) === start + at)
   })
   return notes < 0 ? lines.length : start + notes
 }
 
-/**
- * Which lines, none of them blank, open a unit or a volume, and where the notes begin. `numbers` has those of the lines that
- * look like a unit's heading.
- */
+/** Which lines open a unit or a volume, and where the notes begin. `numbers` has those of what looks like a unit's heading. */
 export function dividePlan(lines: readonly string[], numbers: Numbers, kind: ProjectKind) {
-  const { units, lastNew } = findUnits(lines, numbers, kind)
-  const volumes = findVolumes(lines, numbers, units, kind)
-  const end = findNotes(lines, units, volumes, lastNew)
-  return { units: units.filter((at) => at < end), volumes: volumes.filter((at) => at < end), end }
+  const { units, first, last } = findUnits(lines, numbers, kind)
+  const volumes = findVolumes(lines, units, kind)
+  const end = findNotes(lines, volumes, first, last)
+  return { units, volumes: volumes.filter((at) => at < end), end }
 }
 
-/** Where the text of each unit begins: with the line that stands above it and others. */
-export function findUnitStarts(lines: readonly string[], headings: ReadonlyMap<number, number>): Map<number, number> {
-  const places = lines.flatMap((line, at) => (line.trim() ? at : []))
-  const [plan, numbers] = [places.map((at) => lines[at] ?? ''), places.map((at) => headings.get(at))]
-  const { units, volumes } = dividePlan(plan, numbers, 'short-drama')
-  const placeOf = (at: number) => places[at] ?? 0
-  return new Map(
-    units.map((unit, at) => {
-      const above = volumes.filter((volume) => (units[at - 1] ?? -1) < volume && volume < unit)
-      return [placeOf(unit), placeOf(Math.min(unit, ...above))]
-    }),
-  )
+/** What tells of each episode, by the place of its heading, and of none, by -1. */
+export function tellEpisodes(lines: readonly string[], headings: ReadonlyMap<number, number>): Map<number, string> {
+  const numbers = lines.map((_, at) => headings.get(at))
+  const { units, volumes } = dividePlan(lines, numbers, 'short-drama')
+  const owners = new Map(units.flatMap(({ at, others }) => [at, ...others].map((place) => [place, at])))
+  const places = [...owners.keys()].sort((a, b) => a - b)
+  const told = new Map<number, string>()
+  let episode = -1
+  for (const [at, line] of lines.entries()) {
+    // A stage is told at the head of its first episode.
+    const heading = volumes.includes(at) ? places.find((place) => place > at) : at
+    episode = owners.get(heading ?? at) ?? episode
+    told.set(episode, `${told.get(episode) ?? ''}${line}\n`)
+  }
+  return told
 }

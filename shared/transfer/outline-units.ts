@@ -5,7 +5,8 @@ import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
 import { collapseWhitespace } from '@shared/text/plain-text'
-import { findUnitRange, readUnitTitle } from '@shared/text/unit-titles'
+import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
+import { findUnitRange, readUnitTitle, UNIT_CHARACTERS } from '@shared/text/unit-titles'
 import { extractUnitHeading, SENTENCE_MARK, stripImportedLinePrefix } from '../text/headings'
 import { findBareHeadings, nameNumberedChapters } from './bare-headings'
 import { withNumberedEpisodes, withoutRepeatedHeadingPrefix } from './heading-lines'
@@ -98,6 +99,9 @@ function withFirstNumber(title: string): string {
 /** Ranges without 第, as in 1-5集：退婚 */
 const BARE_RANGE = /^([^\S\n]*(?:#+[^\S\n]+)?(?:\*\*)?[【[]?)(?=\d+\s*[-–—~～至到]+\s*\d+\s*[章集回][：:\s】\]])/gm
 
+/** 【第1集】退婚 and 【第1集：退婚】 */
+const BRACKETED = new RegExp(`^((?:[^\\S\\n]|[#*-]){0,20})【(第\\s*${NUMBER}\\s*${UNIT_CHARACTERS}[^】\\n]*)】`, 'gm')
+
 interface Block extends OutlineVolumeText {
   line: string
   units: TextUnit[]
@@ -105,8 +109,6 @@ interface Block extends OutlineVolumeText {
 
 function readBlocks(sections: readonly Section[], kind: ProjectKind): Block[] {
   const blocks: Block[] = []
-  const episodes = new Map<number, TextUnit>()
-  let before = 0
   const lastSingle = sections.findLastIndex(({ type, title }) => type === 'unit' && !readUnitTitle(title)?.last)
   for (const [at, { type, title, line, text }] of sections.entries()) {
     // What stands above the first unit, such as 前言, is no chapter.
@@ -119,24 +121,7 @@ function readBlocks(sections: readonly Section[], kind: ProjectKind): Block[] {
     if (!block || type === 'volume' || isPlanned) {
       const name = isStart ? WORDS[kind].outlineVolume : title.replace('：', isPlanned ? ' ' : '：')
       blocks.push({ title: name, line, introduction: opening, units: named })
-    } else if (kind === 'novel') {
-      block.units.push({ title, content: opening }, ...named)
-    } else {
-      const { number = 0, name = '' } = readUnitTitle(title) ?? {}
-      // A volume may count anew. Else an episode that is told again is the same.
-      if (block.units.length === 0 && episodes.has(number)) episodes.clear()
-      const told = episodes.get(number)
-      // Of two that follow each other both may be meant.
-      if (told && number !== before) {
-        const isNamed = told.title === title || opening.startsWith(name)
-        told.content = joinTexts(told.content, isNamed ? '' : name, opening)
-      } else {
-        const unit = { title: withFirstNumber(title), content: opening }
-        block.units.push(unit)
-        episodes.set(number, unit)
-      }
-      before = number
-    }
+    } else block.units.push({ title: kind === 'novel' ? title : withFirstNumber(title), content: opening }, ...named)
   }
   return blocks
 }
@@ -210,7 +195,9 @@ function fillsRange({ volumes, units }: Outline): boolean {
 
 /** No volume only for a blank text. */
 export function readOutline(rawText: string, kind: ProjectKind): Outline {
-  const read = spreadTabbedRows(normalizeNovelText(rawText), kind).replace(BARE_RANGE, '$1第')
+  const read = spreadTabbedRows(normalizeNovelText(rawText), kind)
+    .replace(BARE_RANGE, '$1第')
+    .replace(BRACKETED, '$1$2 ')
   const text = withoutEntries(withoutContentsTitles(read), kind).trim()
   if (!text) return { preface: '', volumes: [], units: [] }
   const { sections, notes } = splitPlan(text, kind)

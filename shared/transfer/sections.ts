@@ -44,6 +44,7 @@ interface FoundHeading {
   index: number
   isListed: boolean
   isSentence: boolean
+  unit?: string
   number?: number
   /** Of a range. */
   last?: number
@@ -70,7 +71,9 @@ const placeOf = ({ volume, number = 0 }: Pick<FoundHeading, 'volume' | 'number'>
  */
 function findMentions(headings: readonly FoundHeading[]): Set<number> {
   const areMost = (some: readonly FoundHeading[]) => some.length > headings.length / 2
-  const areMostListed = areMost(headings.filter(({ isListed }) => isListed))
+  // 第1-10集 may stand above a list.
+  const areMostListed =
+    headings.filter(({ isListed }) => isListed).length > headings.filter(({ last }) => !last).length / 2
   const areMostSentences = headings.length > 1 && areMost(headings.filter(({ isSentence }) => isSentence))
   const isDoubtful = ({ isListed, isSentence }: FoundHeading) => isSentence || (isListed && !areMostListed)
   const plainPlaces = new Set(headings.filter((heading) => !isDoubtful(heading)).map(placeOf))
@@ -119,7 +122,7 @@ function withGroups(sections: readonly Section[]): Section[] {
     const [own, next] = [section, sections[at + 1]].map((one) => readUnitTitle(one?.title ?? ''))
     const isOuter = !hasVolumes && own && next && own.unit !== next.unit && !told.has(own.unit)
     const isGroup = own?.last && next ? own.number <= next.number && next.number <= own.last : isOuter
-    if (!isGroup || section.text.trim()) return { ...section, text }
+    if (section.type !== 'unit' || !isGroup || section.text.trim()) return { ...section, text }
     const title = section.title.replace('：', ' ')
     if (!hasVolumes) return { ...section, type: 'volume', title, text }
     above = joinTexts(text.trim(), title)
@@ -156,8 +159,8 @@ function findHeadings(text: string, kind: ProjectKind, headingOf: typeof extract
   const headings = lines.flatMap(({ line, index }, at) => {
     const { title, isSentence = false } = headingOf(line, kind) ?? {}
     if (title) {
-      const { number, last } = readUnitTitle(title) ?? {}
-      return [{ index, isListed: LISTED.test(line), isSentence, number, last, volume }]
+      const { unit, number, last } = readUnitTitle(title) ?? {}
+      return [{ index, isListed: LISTED.test(line), isSentence, unit, number, last, volume }]
     }
     const name = classifyVolumeHeading(line, kind)
     const isRightAbove = () => !text.slice(index + line.length, lines[at + 1]?.index).trim()
@@ -208,24 +211,42 @@ function withoutCovered(headings: readonly FoundHeading[]): FoundHeading[] {
 export function splitPlan(rawText: string, kind: ProjectKind): { sections: Section[]; notes: string } {
   const text = separateVolumesFromUnits(rawText, kind)
   const found = withoutCovered(findHeadings(text, kind, normalizeOutlineHeadingForImport))
-  const numbers = new Map(found.map(({ index, number = 0 }) => [index, number]))
-  const lines = linesOf(text, /^.*\S.*$/gm)
+  // 第一节 may stand in each chapter.
+  const kinds = [...new Set(found.map(({ unit }) => unit))]
+  const numbers = new Map(
+    found.map(({ index, unit, number = 0 }) => [index, number + kinds.indexOf(unit) * HIGHEST_NUMBER]),
+  )
+  const lines = linesOf(text, /^.*$/gm)
   const { units, volumes, end } = dividePlan(
     lines.map(({ line }) => line),
     lines.map(({ index }) => numbers.get(index)),
     kind,
   )
-  const startOf = (at = end) => lines[at]?.index ?? text.length
-  const places = [...units, ...volumes].sort((a, b) => a - b)
-  const sections = places.map((at, place): Section => {
-    const line = lines[at]?.line ?? ''
-    const own = text.slice(startOf(at) + line.length + 1, startOf(places[place + 1]))
-    const heading = units.includes(at) && normalizeOutlineHeadingForImport(line, kind)
-    if (heading) return { type: 'unit', title: heading.title, line, text: `${heading.inlineContent}\n${own}` }
-    return { type: 'volume', title: collapseWhitespace(stripImportedLinePrefix(line)), line, text: own }
-  })
-  const start: Section = { type: 'start', title: '', line: '', text: text.slice(0, startOf(places[0])) }
-  return { sections: withoutDoubleHeadings([start, ...sections]), notes: text.slice(startOf()) }
+  const places = [...units.flatMap(({ at, others }) => [at, ...others]), ...volumes, end].sort((a, b) => a - b)
+  const linesFrom = (start: number, next = places.find((at) => at >= start)) =>
+    lines.slice(start, next).map(({ line }) => line)
+  const headingAt = (at: number) => normalizeOutlineHeadingForImport(lines[at]?.line ?? '', kind)
+  const sections = [...units, ...volumes.map((at) => ({ at, others: undefined }))]
+    .sort((a, b) => a.at - b.at)
+    .map(({ at, others }): Section => {
+      const line = lines[at]?.line ?? ''
+      if (!others) {
+        const title = collapseWhitespace(stripImportedLinePrefix(line))
+        return { type: 'volume', title, line, text: linesFrom(at + 1).join('\n') }
+      }
+      const { title = '' } = headingAt(at) ?? {}
+      const parts = [at, ...others]
+        .sort((a, b) => a - b)
+        .flatMap((part) => {
+          const heading = headingAt(part)
+          const { name = '' } = readUnitTitle(heading?.title ?? '') ?? {}
+          const told = heading?.inlineContent || (title.includes(name) ? '' : name)
+          return told ? [told, ...linesFrom(part + 1)] : linesFrom(part + 1)
+        })
+      return { type: 'unit', title, line, text: parts.join('\n') }
+    })
+  const start: Section = { type: 'start', title: '', line: '', text: linesFrom(0).join('\n') }
+  return { sections: withoutDoubleHeadings([start, ...sections]), notes: linesFrom(end, lines.length).join('\n') }
 }
 
 /** What stands before the first chapter that has a name in place of a number, and these chapters. */

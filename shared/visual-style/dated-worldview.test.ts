@@ -17,7 +17,8 @@ test.each([
   ['类型承诺：古装复仇\n对白方式：不用现代词', ['类型承诺：古装复仇']],
   ['全书概括：教头被上司陷害。北宋末年，他雪夜上山。\n类型承诺：古装复仇', ['北宋末年，他雪夜上山。']],
   ['全书概括：她修一座传自乾隆年间的钟。\n类型承诺：都市悬疑', ['类型承诺：都市悬疑']],
-  ['全书概括：她修一座乾隆年间的钟。\n类型承诺：悬疑', []],
+  ['全书概括：她修好了乾隆年间的钟。\n类型承诺：悬疑', []],
+  ['全书概括：她在乾隆年间的江南修钟。', ['全书概括：她在乾隆年间的江南修钟。']],
 ])('the board of an adaptation tells the time of its book: %s', (globalInstruction, told) => {
   const entries = datedWorldview(aWorkspace({ fusionWorkspace: { globalInstruction } }))
   expect(entries.map(({ content }) => content)).toEqual(told)

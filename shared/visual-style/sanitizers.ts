@@ -159,10 +159,10 @@ export function sanitizeSceneVisualDescriptionText(text: string): string {
   )
 }
 
-/** The clauses of the user's constraint that do not deny the intent. Commas do not part clauses. */
+/** The clauses of the user's constraint that do not deny the intent. */
 export function positiveCustomStyleConstraint(constraint: string, intent: RegExp): string {
   return constraint
-    .split(/[。；;\r\n]+/)
+    .split(/[，。；,;\r\n]+/)
     .map((clause) => clause.trim())
     .filter((clause) => clause && !(CUSTOM_STYLE_NEGATION_RE.test(clause) && intent.test(clause)))
     .join('\n')

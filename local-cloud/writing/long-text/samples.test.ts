@@ -1,8 +1,9 @@
 // The samples go through the checks of a model's answers. Spoilt in one place each, they show those checks too.
 import type { ModelPrompt } from '@shared/long-text-decomposition/content-errors'
 import { utf8Bytes } from '@shared/long-text-decomposition/encoding'
+import { readParticipants } from '@shared/long-text-decomposition/integration/participants'
 import { buildIntegrationPrompt } from '@shared/long-text-decomposition/integration/prompt'
-import { materializeIntegrationResult, withReadings } from '@shared/long-text-decomposition/integration/result'
+import { materializeIntegrationResult } from '@shared/long-text-decomposition/integration/result'
 import { getIntegrationWireSchema, type IntegrationTopic } from '@shared/long-text-decomposition/integration/topics'
 import type { CardCharacter, ReadingCard } from '@shared/long-text-decomposition/reading/card'
 import { buildReadingPrompt } from '@shared/long-text-decomposition/reading/prompt'
@@ -135,18 +136,47 @@ it.each<[IntegrationTopic, object, object]>([
   expect(integrate(topic, undefined, focus)).toMatchObject({ analysis })
 })
 
-it('describes whoever plays on a plot card as the readings do, but not as in a flashback or in the cradle', () => {
+it.each<[string, [string, { layer?: string; lifeStage?: string }][], string]>([
+  [
+    'grown up',
+    [
+      ['襁褓里的女婴', { layer: 'past' }],
+      ['七岁的女孩', { lifeStage: 'child' }],
+      ['船娘', {}],
+    ],
+    '船娘',
+  ],
+  [
+    'as a child, if never older',
+    [
+      ['襁褓里的女婴', { layer: 'past' }],
+      ['七岁的女孩', { lifeStage: 'child' }],
+    ],
+    '七岁的女孩',
+  ],
+  ['in a flashback, if nowhere else', [['死去的母亲', { layer: 'past' }]], '【回忆】死去的母亲'],
+  [
+    'never as in a flashback, if she lives',
+    [
+      ['襁褓里的女婴', { layer: 'past' }],
+      ['', {}],
+    ],
+    '',
+  ],
+])('the readings describe whoever plays on a plot card %s', (_, sightings, background) => {
   const [card] = cards as [ReadingCard]
   const [person] = card.characters as [CardCharacter]
-  const [past, child] = [{ layer: 'past' }, { age: { ...person.age, lifeStage: 'child' } }] as const
-  const readings = [past, child, {}].map((more, at) => ({
-    ...card,
-    characters: [{ ...person, description: ['襁褓里的女婴', '七岁的女孩', '船娘'][at]!, ...more }],
+  const readings = sightings.map(([description, { layer = 'present', lifeStage = 'adult' }], at) => ({
+    ...{ ...card, chunkId: `chunk-${at}` },
+    characters: [{ ...person, description, layer, appearances: [], age: { ...person.age, lifeStage } }],
   }))
   const context = { cards: [{ participatingCharacterIds: ['林晚', person.name] }] }
-  const described = [{ name: person.name, background: expect.stringContaining('船娘') }]
-  const analysis = withReadings({ characters: [{ name: person.name }] }, context, readings)
-  expect(analysis).toMatchObject({ characters: described, participants: described })
+  const told = readParticipants(
+    context,
+    readings as ReadingCard[],
+    buildEntityRegistry(readings as ReadingCard[], SCOPE),
+  )
+  expect(told).toMatchObject([{ name: person.name, background }])
 })
 
 it.each<[string, IntegrationTopic, string | RegExp, string]>([

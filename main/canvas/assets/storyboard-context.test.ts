@@ -82,6 +82,7 @@ it('orders each segment with those whom it shows, and nobody for a name that is 
         // As models write it, too.
         '## 视频编号 04｜灯\n人物：@林晚晴\n场景：@旧码头\n\n“@林晚 在卧室里。”林晚晴说。',
         '## 视频编号 05｜灯\n【人物】林晚晴\n【场景】旧码头\n\n| 画面 | 台词 |\n| --- | --- |\n| 苏然抬头 | 林晚在卧室里 |',
+        '## 视频编号 06｜雪\n\n- 0–3秒｜林晚晴推开门，屋里没有林晚。',
       ),
     ] as never,
   })
@@ -92,6 +93,7 @@ it('orders each segment with those whom it shows, and nobody for a name that is 
     ['lin', 'room'],
     ['linqing', 'dock'],
     ['linqing', 'su', 'dock'],
+    ['linqing'],
   ])
   expect(warnings).toEqual(['“小翠”有同名资产，没有带入图片，请在卡片里选择'])
 

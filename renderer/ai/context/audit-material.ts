@@ -3,15 +3,8 @@ import type { AppStore } from '@renderer/store'
 import { highestWithin } from '@shared/ai/context-budget'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import type { ChapterRecord } from '@shared/chapters/types'
-import { volumeNumberOf } from '@shared/outline/find-volume'
-import { unitNumberOf } from '@shared/outline/next-number'
-import type { OutlineItem } from '@shared/outline/types'
-import type { ProjectKind } from '@shared/projects/types'
-import { volumeNameOf } from '@shared/text/headings'
-import { extractNumberedUnit } from '@shared/text/unit-numbers'
-import { findUnitRange } from '@shared/text/unit-titles'
 import { cutText } from '@shared/values'
-import type { ProjectWorkspace } from '@shared/workspace/types'
+import { createAskedTest } from './asked-units'
 import { bookMaterial } from './book'
 import { castBriefFor } from './cast'
 import { placeInBook } from './place'
@@ -21,22 +14,6 @@ import { readToldPlan } from './told-plan'
 /** In characters. */
 const ROOM = { outlineItems: 30_000, characters: 12_000 }
 const TEXT_LIMIT = 500
-
-/** Whether an item belongs to what the author asks about: chapters by their numbers, volumes by name or number. */
-function askedItems(asked: string, { outlineVolumes }: Pick<ProjectWorkspace, 'outlineVolumes'>, kind?: ProjectKind) {
-  const range = findUnitRange(asked)
-  const number = extractNumberedUnit(asked, kind === 'short-drama' ? '组' : '卷')
-  const volumes = outlineVolumes.filter(({ title }, place) => {
-    const name = volumeNameOf(title, kind ?? 'novel')
-    return (volumeNumberOf(title) ?? place + 1) === number || (name.length > 1 && asked.includes(name))
-  })
-  return ({ title, volumeId }: Pick<OutlineItem, 'title' | 'volumeId'>) => {
-    const unit = unitNumberOf(title) ?? 0
-    return volumes.length > 0
-      ? volumes.some(({ id }) => id === volumeId)
-      : range !== undefined && unit >= range.start && unit <= range.end
-  }
-}
 
 /** `asked` is what the author wants to know, in his words. */
 export async function auditMaterial(store: AppStore, projectId: string, asked = '') {
@@ -53,7 +30,8 @@ export async function auditMaterial(store: AppStore, projectId: string, asked = 
   const last = chapters.findLast(isWritten)
   const material = bookMaterial(store, projectId, work, { volumeId: asked ? volumeId : (last?.volumeId ?? volumeId) })
   const nameOf = (characterId: string) => characters.find(({ id }) => id === characterId)?.name
-  const isAsked = askedItems(asked, workspace, store.projects.find(({ id }) => id === projectId)?.projectKind)
+  const kind = store.projects.find(({ id }) => id === projectId)?.projectKind
+  const isAsked = createAskedTest(asked, workspace.outlineVolumes, kind)
   const place = outlineItems.findIndex(({ id }) => id === currentOutlineItem?.id)
   const nearness = (_: unknown, index: number) => (isAsked(plan[index]!) ? plan.length : 0) - Math.abs(index - place)
   const cast = castBriefFor(characters).map((one) => ({ ...one, description: cut(one.description) }))

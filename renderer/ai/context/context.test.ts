@@ -1,7 +1,6 @@
 import { installFakeBridge } from '@renderer/testing/fake-bridge'
 import { writingStylePresets } from '@shared/ai/writing-styles'
 import { isPlaceholderSummary, resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
-import { underPresentNumbers } from '@shared/chapters/plan-links'
 import { sourceMarkOf } from '@shared/chapters/source-mark'
 import { updatedCharacter } from '@shared/characters/editing'
 import { aBoard } from '@shared/fusion/testing'
@@ -22,6 +21,7 @@ import {
 import { conflictCopyTitle } from '@shared/text/title-marks'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { expect, test, vi } from 'vitest'
+import { createAskedTest } from './asked-units'
 import { FINE_STORYBOARD_CONTINUATION_INTENT_RE, SHORT_DRAMA_HUMANIZE_INTENT_RE } from './assistant-vocabulary'
 import { castAround } from './cast'
 import { buildChapterFirstDraftContext } from './chapter-context'
@@ -93,6 +93,7 @@ test('a notice to the readers is no chapter before or behind another, and 间章
     第2章: '',
     今天请假: '停更。',
     '【番外】灯会': '沈砚看灯。',
+    'IF线：若他没有出海': '沈砚留下。',
     第3章: '沈砚归来。',
     第4章: '',
     第5章: '',
@@ -130,9 +131,9 @@ test('a chapter that was inserted stands where the list has it, and the plan bea
   expect(around.some(({ previous }) => previous?.missing)).toBe(false)
   const told = [around[2]!.currentOutlineItem, ...around[2]!.outlineItems].map((item) => item?.title)
   expect(told).toEqual(['第3章：灯船', '第1章：渡口', '第3章：灯船', '第4章：来信', '第5章：归航'])
-  // The next volume counts anew.
-  const later = ['第1章：归乡', '第5章：婚礼'].map((title) => anOutlineItem({ id: title, title, volumeId: 'v2' }))
-  expect(underPresentNumbers([...outlineItems, ...later], chapters).slice(-2)).toEqual(later)
+  const moved = { ...book, chapters: [1, 2, 0, 3].map((at) => chapters[at]!) }
+  const { outlineItems: plan } = await readNeighbourhood(moved, chapters[0]!, async () => texts)
+  expect(plan.map(({ title }) => title)).toEqual(['第3章：灯船', '第1章：渡口', '第4章：来信', '第5章：归航'])
 })
 
 test('an episode goes on from the last one that is written, however many were created since', async () => {
@@ -150,6 +151,21 @@ test('an episode goes on from the last one that is written, however many were cr
     expect(outlineChapterSplit).toMatchObject({ currentPart: 8, totalParts: 10 })
     expect((await readNeighbourhood(book, chapters[9]!, async () => texts)).textBehind).toBeNull()
   }
+})
+
+test.each([
+  ['第三章里他为什么不说？', ['第3章', '第3章']],
+  ['第二卷第3章太短', ['第3章']],
+  ['3-4章、第11到12章有没有漏洞', ['第3章', '第11-20章', '第3章']],
+  ['潮落里谁在说谎？', ['第1章', '第3章']],
+  ['他有3个孩子', []],
+])('whoever asks “%s” means these items of the plan', (request, expected) => {
+  const volumes = [aVolume({ title: '第一卷：潮起' }), aVolume({ id: 'v2', title: '第二卷：潮落' })]
+  const titles = ['第1章', '第3章', '第11-20章']
+  const items = volumes.flatMap(({ id }, at) =>
+    titles.slice(0, 3 - at).map((title) => anOutlineItem({ title, volumeId: id })),
+  )
+  expect(items.filter(createAskedTest(request, volumes)).map(({ title }) => title)).toEqual(expected)
 })
 
 test('a draft context carries the named fields only, and of the threads the open ones', () => {

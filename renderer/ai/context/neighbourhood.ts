@@ -18,7 +18,7 @@ import { createPeopleReader } from '@shared/episodes/people-in'
 import { countsThrough, numberOf } from '@shared/outline/next-number'
 import { withoutAuthorNote } from '@shared/text/author-note'
 import { collapseWhitespace } from '@shared/text/plain-text'
-import { createNoticeTest, isSideStory } from '@shared/text/unit-names'
+import { createAsideTests } from '@shared/text/unit-names'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { roomOnLine } from './rooms'
 
@@ -55,7 +55,7 @@ function missingBetween(numbers: readonly number[], from: number, to: number): C
 export async function readNeighbourhood(book: Book, chapter: ChapterRecord, readTexts: ReadTexts) {
   const chapters = chaptersOfBook(book.chapters, chapter.id)
   const outlineItems = underPresentNumbers(book.outlineItems, chapters)
-  const isNotice = createNoticeTest(chapters.map(({ title }) => title))
+  const { isNotice, isSideStory } = createAsideTests(chapters.map(({ title }) => title))
   const story = chapters.filter(({ id, title }) => id === chapter.id || !isNotice(title))
   const position = story.findIndex(({ id }) => id === chapter.id)
   const earlier = story.slice(0, position)
@@ -101,10 +101,10 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   // Of an item such as 第71-80章 the others may not be there yet.
   const { first = 1, last = 0 } = (currentOutlineItem && plannedRange(currentOutlineItem)) ?? {}
   const planned = Array.from({ length: last - first + 1 }, (_, at) => first + at)
-  const isLeftOut = (number: number) => number < (numbers[position] ?? 0) && !numbers.includes(number)
+  const unwritten = planned.filter((number) => !numbers.includes(number))
   const split: OutlineChapterSplit = {
-    currentPart: partIndex + 1 + planned.filter(isLeftOut).length,
-    totalParts: Math.max(parts.length, planned.length),
+    currentPart: partIndex + 1 + unwritten.filter((number) => number < (numbers[position] ?? 0)).length,
+    totalParts: parts.length + unwritten.length,
     previousParts: previousParts.map(preview),
   }
 

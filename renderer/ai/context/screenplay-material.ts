@@ -5,9 +5,8 @@ import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import { underPresentNumbers } from '@shared/chapters/plan-links'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
-import type { OutlineItem } from '@shared/outline/types'
-import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import { pickFields } from '@shared/values'
+import { createAskedTest } from './asked-units'
 import { BOOK_ROOM, bookMaterial } from './book'
 import { placeOfNode } from './node-place'
 import { placeInBook } from './place'
@@ -25,12 +24,6 @@ interface Work {
   userPrompt?: string
 }
 
-function askedItem(outlineItems: readonly OutlineItem[], request = '') {
-  const numberIn = (text: string) => extractNumberedUnit(text, '集') ?? extractNumberedUnit(text, '章')
-  const number = numberIn(request)
-  return number ? outlineItems.find(({ title }) => numberIn(title) === number) : undefined
-}
-
 export async function screenplayMaterial(
   store: AppStore,
   { projectId, sourceArtifactId, sourceText, userPrompt }: Work,
@@ -42,7 +35,7 @@ export async function screenplayMaterial(
   const place = placeInBook(workspace, source?.id ?? store.authorChapterId(projectId))
   const current = source
     ? resolveChapterOutlineItem(source, outlineItems)
-    : (askedItem(outlineItems, userPrompt) ?? place.currentOutlineItem)
+    : (outlineItems.find(createAskedTest(userPrompt ?? '')) ?? place.currentOutlineItem)
   const work = [userPrompt, sourceText, current?.summary, ...place.work]
   const ofSource = source && { chapterId: source.id, volumeId: source.volumeId }
   const at = ofSource ?? (current ? placeOfNode(workspace, current).place : { volumeId: place.volumeId })

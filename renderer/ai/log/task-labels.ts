@@ -14,6 +14,7 @@ const TASK_LABELS: Record<AiTaskKind, string> = {
   'outline-batch': '批量补全大纲',
   'outline-chain': '后续剧情链',
   'outline-enhance': '大纲补充建议',
+  'plan-update': '更新其他资料',
   'project-bootstrap': '项目初始化',
   'story-opening': '小说开书',
   'story-opening-stage': '协同开书阶段',

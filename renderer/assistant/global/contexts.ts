@@ -1,4 +1,5 @@
 // What the assistant's requests tell of the project.
+import { createAskedTest } from '@renderer/ai/context/asked-units'
 import { BOOK_ROOM } from '@renderer/ai/context/book'
 import { castAround } from '@renderer/ai/context/cast'
 import { placeInBook } from '@renderer/ai/context/place'
@@ -16,7 +17,6 @@ import { isOpeningDraft } from '@shared/knowledge/opening-drafts'
 import { isReferenceDocument } from '@shared/knowledge/reference-documents'
 import { toldDocuments } from '@shared/opening/told-documents'
 import type { ProjectRecord } from '@shared/projects/types'
-import { findUnitTitles, readUnitTitle } from '@shared/text/unit-titles'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
 /** No prompt shows more of a document, and one may be a whole book. */
@@ -33,17 +33,18 @@ export function projectFacts(project: ProjectRecord) {
 }
 
 /** Of a long outline, what the request names and what lies around the author's place, in its order. */
-function outlineAround({ outlineItems }: ProjectWorkspace, place: string | undefined, request: string) {
+function outlineAround(
+  { outlineItems, outlineVolumes }: ProjectWorkspace,
+  place: string | undefined,
+  request: string,
+  kind: ProjectRecord['projectKind'],
+) {
   const nearness = nearnessIn([request])
-  const asked = findUnitTitles(request)
-  function isAsked(title: string): boolean {
-    const { unit, number: first = 0, last: end = first } = readUnitTitle(title) ?? {}
-    return asked.some(({ number, last = number, ...other }) => other.unit === unit && first <= last && number <= end)
-  }
+  const isAsked = createAskedTest(request, outlineVolumes, kind)
   const at = outlineItems.findIndex(({ id }) => id === place)
-  const nearest = highestFirst(outlineItems, ({ title }, index) => {
+  const nearest = highestFirst(outlineItems, (item, index) => {
     const distance = Math.abs(index - at)
-    return nearness(title) || (isAsked(title) ? 1 / (1 + distance) : -distance)
+    return nearness(item.title) || (isAsked(item) ? 1 / (1 + distance) : -distance)
   })
   const kept = new Set(nearest.slice(0, 80))
   return outlineItems.filter((item) => kept.has(item)).map((item) => ({ ...item, isCurrent: item.id === place }))
@@ -80,7 +81,7 @@ export function projectMaterial(store: AppStore, project: ProjectRecord, request
       .filter(({ fromCharacterId, toCharacterId }) => listed.has(fromCharacterId) && listed.has(toCharacterId))
       .slice(0, 60),
     inspirationEntries: workspace.inspirationEntries.slice(0, 30),
-    outlineItems: outlineAround(workspace, place.currentOutlineItem?.id, request),
+    outlineItems: outlineAround(workspace, place.currentOutlineItem?.id, request, project.projectKind),
     plotThreads: highestFirst(openThreads.toReversed(), ({ title }) => nearness(title)).slice(0, 20),
     workflowDocuments: notesWithin(toldDocuments(workspace, project, place.volumeId), roomOnLine(BOOK_ROOM.documents)),
     knowledgeDocuments: documents.map((document) => ({

@@ -11,7 +11,7 @@ import {
   parseUnitNumberToken,
   UNIT_NUMBER_TOKEN_PATTERN,
 } from '@shared/text/unit-numbers'
-import { findUnitStarts } from '@shared/transfer/outer-lines'
+import { tellEpisodes } from '@shared/transfer/outer-lines'
 import { extractOutlineConflict } from '@shared/transfer/outline-units'
 import { cutText, groupBy } from '@shared/values'
 
@@ -61,16 +61,6 @@ function compactOutlineTitleFromRawLine(rawLine: string): string {
 
 /** Below the last episode, the author may speak to the assistant again. */
 const CLOSING_WORDS = /(?<=\n[^\S\n]*\n)以上(?:就?是|为).*\s*$/
-/** 帮我看看节奏, but not 沈念：我不嫁了, which is a plot. */
-const REQUEST = /^[^\n：:“”"]*[我你您请].*$/
-
-/** The only blank line of a list sets off what he asks. */
-function withoutRequest(list: string, heading: RegExp): string {
-  const [episodes = '', request = '', ...others] = list.trimEnd().split(/\n\s*\n/)
-  const areSeveral = episodes.split('\n').filter((line) => heading.test(line)).length > 1
-  const isRequest = areSeveral && others.length === 0 && REQUEST.test(request) && !heading.test(request)
-  return isRequest ? episodes : list
-}
 
 /** A line such as 第12集结尾：… looks like a heading too, so the blocks of one episode are joined. */
 export function parseRawEpisodeOutlineCreates(input: string): OutlineCreate[] {
@@ -81,16 +71,13 @@ export function parseRawEpisodeOutlineCreates(input: string): OutlineCreate[] {
   const { 0: before, index } = headings.asked.exec(text.slice(0, lead.index)) ?? lead
   const start = index + before.length
   // With what stands above the first episode: the stages of a plan go on from there.
-  const list = withoutRequest(text.slice(start), headings.line)
-  const lines = [...text.slice(0, start).split('\n').slice(0, -1), ...list.split('\n')]
+  const lines = [...text.slice(0, start).split('\n').slice(0, -1), ...text.slice(start).split('\n')]
   const found = lines.flatMap((line, at): [number, number][] =>
     headings.line.test(line) ? [[at, extractNumberedUnit(line, '集') ?? 0]] : [],
   )
-  const starts = [...findUnitStarts(lines, new Map(found))]
-  const blocks = starts.map(([at, start], index) => ({
-    title: compactOutlineTitleFromRawLine(lines[at] ?? ''),
-    lines: lines.slice(start, starts[index + 1]?.[1]),
-  }))
+  const blocks = [...tellEpisodes(lines, new Map(found))]
+    .filter(([at]) => at >= 0)
+    .map(([at, text]) => ({ title: compactOutlineTitleFromRawLine(lines[at] ?? ''), text }))
   const episodes = groupBy(blocks, ({ title }) => extractEpisodeKey(title))
   const hasEpisode = ([, first = '']: RegExpExecArray) => episodes.has(`episode:${parseUnitNumberToken(first)}`)
   // What stands for several episodes alone would be lost.
@@ -100,8 +87,8 @@ export function parseRawEpisodeOutlineCreates(input: string): OutlineCreate[] {
     wordTarget: '',
     conflict: '',
     summary: parts
-      .flatMap(({ lines }) => lines)
-      .join('\n')
+      .map(({ text }) => text)
+      .join('')
       .trim(),
   }))
 }

@@ -1,6 +1,6 @@
 // The ten lists of a proposal. Cards, review texts, reading back and applying all follow from this table.
 import type { AppStore } from '@renderer/store'
-import { createItemInPlace, placeByNumber, volumeFinder } from '@renderer/store/item-places'
+import { volumeOfNumber } from '@renderer/store/item-places'
 import { highestFirst } from '@shared/ai/context-budget'
 import { extractEpisodeKey } from '@shared/assistant/episode-key'
 import { comparableName, findNamed, findOutlineByTitle, type Named } from '@shared/assistant/named-records'
@@ -14,7 +14,7 @@ import {
 import { aliasesInTags } from '@shared/characters/aliases'
 import { isPlaceholderDescription } from '@shared/extraction/review/rows'
 import { findVolume } from '@shared/outline/find-volume'
-import { unitNumberOf } from '@shared/outline/next-number'
+import { countsThrough, insertIntoStory, unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineVolume } from '@shared/outline/types'
 import { formatVolumeLabel } from '@shared/outline/volumes'
 import { DEFAULT_CHAPTER_WORD_TARGET, DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
@@ -233,12 +233,10 @@ export const outlineFields = (store: AppStore, { title, volume, wordTarget, conf
 
 /** A numbered unit follows the one before it. Where every volume counts from 1, the author's place tells which is meant. */
 function newVolumeFinder(store: AppStore) {
-  const { volumeOf, startsAnew } = volumeFinder(store)
-  const isCounted = kindOf(store) === 'short-drama' || !startsAnew
+  const isCounted = kindOf(store) === 'short-drama' || [store.chapters, store.outlineItems].every(countsThrough)
   return (title = ''): OutlineVolume | undefined => {
     const number = isCounted ? unitNumberOf(title) : undefined
-    const volumeId = number && volumeOf(number)
-    return store.outlineVolumes.find(({ id }) => id === volumeId) ?? store.findAuthorVolume()
+    return (number && volumeOfNumber(store, number)) || store.findAuthorVolume()
   }
 }
 
@@ -249,7 +247,7 @@ function createOutlineItem(store: AppStore, texts: FieldTexts, isOfProposal: (id
   const made = findPlanned(ofProposal, title, (item) => !volumeId || item.volumeId === volumeId)
   // Two items of one proposal may tell of the same episode.
   if (made) store.updateOutlineItem(made.id, { summary: `${made.summary}\n${fields.summary}` })
-  else createItemInPlace(store, { ...fields, volumeId: volumeId ?? newVolumeFinder(store)(title)?.id })
+  else store.createOutlineItem({ ...fields, volumeId: volumeId ?? newVolumeFinder(store)(title)?.id })
 }
 
 const outline: Category = {
@@ -286,7 +284,12 @@ const outline: Category = {
   },
   create: createOutlineItem,
   update: (store, id, texts) => store.updateOutlineItem(id, outlineFields(store, texts), { fromForm: true }),
-  renumbered: placeByNumber,
+  renumbered(store, id) {
+    const items = store.outlineItems
+    const item = items.find((one) => one.id === id)
+    const passed = item && items[insertIntoStory(items, item).indexOf(item)]
+    if (passed) store.moveOutlineItem(id, passed.id)
+  },
 }
 
 export interface ProposalList {

@@ -4,7 +4,8 @@ import { withCharacterBatchRetry } from '@renderer/assets/tasks/batch-retry'
 import { untilDrawn } from '@renderer/assets/tasks/image-task'
 import { hasCompleteAppearance, resolveCharacterBatchTargetIds } from '@shared/characters/appearance-review'
 import type { CharacterRecord } from '@shared/characters/types'
-import { computed } from 'vue'
+import { createPeopleReader } from '@shared/episodes/people-in'
+import { computed, shallowRef, watch } from 'vue'
 import { characterOf } from '../editor/character-editor'
 import type { AppearanceText } from './appearance-text'
 import type { BaseCandidates } from './base-candidates'
@@ -26,6 +27,20 @@ export function useCharacterBatch(
     const ids = new Set(isRest ? batch.undrawn : resolveCharacterBatchTargetIds(shown(), batch.mode))
     return shown().filter(({ id }) => ids.has(id))
   })
+
+  /** Whom the written episodes name, as soon as they have been read. */
+  const written = shallowRef<readonly string[]>()
+  const unwrittenCount = computed(
+    () => written.value && batchTargets.value.filter(({ id }) => !written.value?.includes(id)).length,
+  )
+  async function readWritten(isOpen: boolean): Promise<void> {
+    const { store } = kit
+    written.value = undefined
+    if (!isOpen || store.currentProject?.projectKind !== 'short-drama') return
+    const texts = (await store.readBookTexts()).map(({ content }) => content)
+    written.value = createPeopleReader(store.characters)(texts.join('\n'))
+  }
+  watch(() => batch.visible, readWritten)
 
   async function generateOne(id: string, { projectId, token }: BatchRun, mode: string): Promise<void> {
     const owner = kit.ownerOf(id, projectId)
@@ -66,5 +81,5 @@ export function useCharacterBatch(
     )
   }
 
-  return { batchTargets, startBatchGenerateCharacters }
+  return { batchTargets, unwrittenCount, startBatchGenerateCharacters }
 }

@@ -2,8 +2,6 @@
 
 import type { AppStore } from '@renderer/store'
 import { changeRecord } from '@renderer/store/change-record'
-import { createItemInPlace } from '@renderer/store/item-places'
-import type { OutlineItemFields } from '@renderer/store/story/outline'
 import { awaitsCollection } from '@renderer/workbench/outline/outline-rules'
 import { chapterTelling } from '@shared/chapters/outline-summary'
 import {
@@ -133,9 +131,9 @@ function findPlace(store: AppStore, { episodes, projectKind }: FusionWorkspaceSt
   const next = before && countFrom(store, later, episodeNumber)
   const taken = takerOf(number)
   const isFree = next && next.number > number && !takerOf(next.number)
-  if (taken && isFree) return { earlier: before.item, number: next.number }
+  if (taken && isFree) return { number: next.number }
   const room = projectKind === 'short-drama' && taken && next && unitNumberOf(next.item.title)
-  return room && room >= number ? { earlier: before.item, number: room } : { earlier: before?.item, number, taken }
+  return room && room >= number ? { number: room } : { number, taken }
 }
 
 /** The items that applying these episodes would add. */
@@ -145,21 +143,6 @@ export const findNewItems = (store: AppStore, board: FusionWorkspaceState, episo
     const { number, taken } = findPlace(store, board, episode.episodeNumber)
     return taken ? [] : { title: `第${number}${fusionWords(board.projectKind).unit}` }
   })
-
-/** Behind the earlier one, and behind what else comes before its number there. */
-function createItemBehind(
-  store: AppStore,
-  earlier: OutlineItem | undefined,
-  fields: OutlineItemFields,
-  number: number,
-): string {
-  if (!earlier || earlier.volumeId !== fields.volumeId) return createItemInPlace(store, fields)
-  const items = store.outlineItems.filter(({ volumeId }) => volumeId === fields.volumeId)
-  const behind = items.slice(items.indexOf(earlier) + 1)
-  const next = behind.findIndex(({ title }) => !((unitNumberOf(title) ?? number) < number))
-  const anchor = (next < 0 ? behind : behind.slice(0, next)).at(-1) ?? earlier
-  return store.createOutlineItemsAfter(anchor.id, [fields])[0] ?? ''
-}
 
 /**
  * Answers what the board has to note, or nothing for an episode that cannot be applied. An item that the author wrote for
@@ -178,7 +161,7 @@ export function applyEpisodeToFormal(
   const item = formalItem(store, episode)
   let { outlineItemId, written } = episode
   if (!item) {
-    const { earlier, number, taken } = findPlace(store, board, episodeNumber)
+    const { number, taken } = findPlace(store, board, episodeNumber)
     if (taken) {
       const isOwn = board.episodes.some((other) => other.outlineItemId === taken.id)
       const reason = isOwn ? '大纲节点，已跳过。' : '未关联的大纲节点，已跳过以避免覆盖。'
@@ -190,7 +173,7 @@ export function applyEpisodeToFormal(
     const { wordTarget, conflict, summary } = draft
     const title = titleAs(number, draft, board.projectKind)
     const fields = { volumeId: volume?.id ?? '', title, wordTarget, conflict, summary, status: 'planned' } as const
-    outlineItemId = createItemBehind(store, earlier, fields, number)
+    outlineItemId = store.createOutlineItem(fields)
     written = writtenTexts(store, outlineItemId)
   } else if (!isApplied(episode)) {
     written = updateItem(store, board, episode, item, keeps)

@@ -5,11 +5,21 @@ import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import { sourceFieldsOf, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { buildAssetExtractionRecord } from '@shared/extraction/state'
+import { withStateAfter } from '@shared/outline/told-documents'
+import { createDefaultWorkflowDocuments } from '@shared/outline/workflow-documents'
 import { newPropItem } from '@shared/props/editing'
 import { checkedSourceOf } from '@shared/storyboard/check-text'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { createFinalStaticReport } from '@shared/storyboard/static-report'
-import { aChapter, anOutlineItem, aParallelDocument, aPayload, aProject, aVersion } from '@shared/testing/builders'
+import {
+  aChapter,
+  anOutlineItem,
+  aParallelDocument,
+  aPayload,
+  aProject,
+  aVersion,
+  aVolume,
+} from '@shared/testing/builders'
 import { sampleChapterBody } from '@shared/testing/large-workspace'
 import { digestOf } from '@shared/text/digest'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -231,10 +241,13 @@ describe('editing', () => {
     expect(storyboardSoftCheck).toMatchObject(checkedSourceOf(now))
   })
 
-  it('takes the things of nameless episodes along when they are renumbered by hand, the last one first', async () => {
+  it('takes the things of nameless episodes and how the story stood along when they are renumbered by hand, the last one first', async () => {
     const chapters = [3, 4].map((number) => aChapter({ id: `c${number}`, title: `第${number}集：导入正文` }))
     const propItems = chapters.map(({ id, title }, at) => newPropItem({ name: id, chapterTitles: [title] }, id, at))
-    const books = { chapters, propItems }
+    const workflowDocuments = createDefaultWorkflowDocuments().map((document) =>
+      chapters.reduce((held, { id, title }) => withStateAfter(held, title, id), document),
+    )
+    const books = { chapters, propItems, outlineVolumes: [aVolume({ workflowDocuments })] }
     const { store } = await startStore(aPayload(books, { projects: [aProject({ projectKind: 'short-drama' })] }))
     for (const { id, title } of chapters.toReversed()) {
       store.updateChapter(id, { title: `第${Number(id[1]) + 1}集：导入正文` })
@@ -244,6 +257,8 @@ describe('editing', () => {
       ['第4集：导入正文'],
       ['第5集：导入正文'],
     ])
+    const [document] = store.outlineVolumes[0]!.workflowDocuments
+    expect(document?.content).toMatch(/《第4集：导入正文》时\nc3\n\n.*《第5集：导入正文》时\nc4/)
   })
 
   it.each<[string, (store: AppStore) => void]>([

@@ -4,7 +4,7 @@ import { withTie } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { ChapterMutationPayload } from '@shared/mutations/types'
 import { inVolumeOrder } from '@shared/outline/items'
-import { insertByNumber } from '@shared/outline/next-number'
+import { insertIntoStory } from '@shared/outline/next-number'
 import { isDigest } from '@shared/text/digest'
 import { extractShortDramaEpisodeNumber, withEpisodeNumber } from '@shared/text/episode-titles'
 import { dropUndefined } from '@shared/values'
@@ -113,7 +113,7 @@ export function createChapterEditing(core: StoreCore) {
       workspaces.updateProjectWorkspace(projectId, (workspace) => ({
         ...workspace,
         chapters: inVolumeOrder(
-          insertByNumber(removeById(workspace.chapters, chapterId), next),
+          insertIntoStory(removeById(workspace.chapters, chapterId), next),
           workspace.outlineVolumes,
         ),
       }))

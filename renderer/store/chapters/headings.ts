@@ -3,6 +3,7 @@ import { carryHeading } from '@shared/chapters/heading'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { followingNumbers } from '@shared/episodes/episode-titles'
 import { withRetitledText } from '@shared/extraction/state'
+import { withStatesRetitled } from '@shared/outline/told-documents'
 import { ofReworded } from '@shared/storyboard/present-names'
 import { extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -66,8 +67,10 @@ export function createChapterHeadings(
     const retitled = before.filter(({ id, title }) => (titles.get(id) ?? title) !== title)
     if (retitled.length === 0) return
     const follow = followingNumbers(before, titles)
+    const present = new Map(retitled.map(({ id, title }) => [title, titles.get(id) ?? title]))
     core.changeProject(projectId, (held) => ({
       ...held,
+      outlineVolumes: held.outlineVolumes.map((volume) => withStatesRetitled(volume, present)),
       characters: follow(held.characters),
       sceneFamilies: follow(held.sceneFamilies),
       sceneLocations: follow(held.sceneLocations),

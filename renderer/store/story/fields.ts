@@ -16,5 +16,6 @@ export function optionalText(given: string | undefined, held: string, fromForm =
 }
 
 export function creationTimes({ createdAt, updatedAt }: { createdAt?: string; updatedAt?: string }) {
-  return { createdAt: toIsoTimestamp(createdAt), updatedAt: toIsoTimestamp(updatedAt ?? createdAt) }
+  const created = toIsoTimestamp(createdAt)
+  return { createdAt: created, updatedAt: toIsoTimestamp(updatedAt ?? created) }
 }

@@ -6,7 +6,7 @@ import type { StoreCore } from '../core'
 import { removeById, resolveVolumeId, updateById } from '../core/lists'
 import { optionalText, type UpdateOptions } from './fields'
 
-type OutlineVolumeFields = Partial<Pick<OutlineVolume, 'title' | 'wordTarget' | 'summary'>>
+type OutlineVolumeFields = Partial<Pick<OutlineVolume, 'title' | 'wordTarget' | 'summary' | 'rewrittenAt'>>
 
 export type OutlineVolumes = ReturnType<typeof createOutlineVolumes>
 
@@ -37,6 +37,7 @@ export function createOutlineVolumes({ state, workspaces, persistence, changePro
       title: fields.title?.trim() || volume.title,
       summary: optionalText(fields.summary, volume.summary, fromForm),
       wordTarget: fields.wordTarget ?? volume.wordTarget,
+      rewrittenAt: fields.rewrittenAt ? { ...volume.rewrittenAt, ...fields.rewrittenAt } : volume.rewrittenAt,
     })
     changeProject(projectId, (held) => {
       const position = held.outlineVolumes.findIndex(({ id }) => id === volumeId)

@@ -10,7 +10,7 @@ import { withoutGap, withPresentRanges, withRoomFor } from '@shared/outline/move
 import {
   countsThrough,
   createUnitTitles,
-  insertByNumber,
+  insertIntoStory,
   nextUnitNumber,
   unitNumberOf,
 } from '@shared/outline/next-number'
@@ -183,7 +183,7 @@ export function createOutlineItems(
   function createOutlineItem(fields: OutlineItemFields = {}, projectId = selectedProjectId.value): string {
     const { item, titles } = withNewItem(fields, projectId)
     const others = withTitles(itemsOf(projectId), titles)
-    return setItems(projectId, insertByNumber(others, item), { changed: [item], titles }) ? item.id : ''
+    return setItems(projectId, insertIntoStory(others, item), { changed: [item], titles }) ? item.id : ''
   }
 
   /** The written episodes that have another one of these titles, or whose items do. */
@@ -247,9 +247,7 @@ export function createOutlineItems(
       wordTarget: normalizeOutlineWordTarget(fields.wordTarget ?? held.wordTarget, kind),
     }
     const placed =
-      item.volumeId === held.volumeId
-        ? updateById(items, itemId, () => item)
-        : insertByNumber(removeById(items, itemId), item)
+      item.volumeId === held.volumeId ? updateById(items, itemId, () => item) : insertIntoStory(items, item)
     setItems(projectId, placed, { changed: [item] })
   }
 

@@ -65,7 +65,7 @@ test('a document opens as it was made, whatever is preferred', () => {
   const preferences = { duration: '15', style: 'q-expression', autoSoftCheckEnabled: false } as const
   const storyboardOptions = normalizeStoryboardOptions({ scriptSplitStoryboardDuration: '20' })
   expect(initialSetup(preferences, aParallelDocument({ storyboardOptions }))).toEqual({
-    ...DEFAULT_SETUP,
+    ...{ ...DEFAULT_SETUP, segmentCount: 5 },
     duration: '20',
   })
   expect(initialSetup(preferences, aParallelDocument({ storyboardDuration: '45' }))).toEqual({
@@ -230,8 +230,8 @@ test('a number of segments that nobody has chosen is held against the dialogue',
     store.updateChapterContent('<p>林晚：船票我一直替你留着。</p>'.repeat(lines))
     return useRunFacts(dialog).dialogue.value
   }
-  expect(note(100)).toMatch(/估算约 10 段，现在定为 5 段，可能放不下全部台词。可以改片段数量$/)
-  expect(note(12)).toMatch(/估算约 2 段，现在定为 5 段$/)
+  expect(note(100)).toMatch(/估算约 10 段，现在定为 4 段，可能放不下全部台词。可以改片段数量$/)
+  expect(note(12)).toMatch(/估算约 2 段，现在定为 4 段$/)
   dialog.choices.change({ segmentCount: 'unlimited' })
   expect(note(100)).toMatch(/估算约 10 段$/)
 })
@@ -247,7 +247,7 @@ test('the dialogue of a batch is that of all its episodes', async () => {
   dialog.range.requestedTaskCount.value = 2
   const { dialogue } = useRunFacts(dialog)
   await waitUntil(() => dialogue.value.includes('这 2 集'))
-  expect(dialogue.value).toMatch(/估算每集约 2–10 段，现在定为 5 段，可能放不下全部台词/)
+  expect(dialogue.value).toMatch(/估算每集约 2–10 段，现在定为 4 段，可能放不下全部台词/)
 })
 
 test('what was asked in words is there again: typed for the same order, or as the storyboards that it renews have it', async () => {

@@ -20,7 +20,8 @@ export type StoryboardSwitch = {
 
 export const DEFAULT_SETUP: StoryboardSetup = {
   duration: '30',
-  segmentCount: 5,
+  // An episode lasts one to two minutes.
+  segmentCount: 4,
   style: 'native',
   wildCameraLevel: 'off',
   emotionImpactLevel: 'off',

@@ -137,6 +137,13 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
     }
   }
 
+  /** The store saves it soon by itself. */
+  function saveCheckpoint(text: string, author: SplitAuthor): void {
+    write(target.workingId, text, author)
+    unsaved = undefined
+    hold(target.documentId)
+  }
+
   return {
     copyIds: [recoveryId, target.workingId].filter((id) => id !== target.documentId && id !== run.resumed?.id),
     saveReceived,
@@ -161,11 +168,13 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
       return explained
     },
 
-    /** The store saves it soon by itself. */
-    saveCheckpoint(text: string, author: SplitAuthor): void {
-      write(target.workingId, text, author)
-      unsaved = undefined
-      hold(target.documentId)
+    saveCheckpoint,
+    /** All there is of one that its model ends too early. Whoever tries again and gets no further keeps one of them. */
+    saveShort(text: string, author: SplitAuthor): void {
+      saveCheckpoint(text, author)
+      const hashOf = (document?: ChapterParallelDocument) => document && hashStoryboardContent(document.content)
+      const isHeld = (made: ChapterParallelDocument) => hashOf(made) === hashOf(target.replaced)
+      remove((documents) => documents.filter((document) => document.id === target.workingId && isHeld(document)))
     },
 
     async saveFinished(

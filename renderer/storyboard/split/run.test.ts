@@ -424,6 +424,20 @@ test('a fine storyboard is asked for batch by batch, and a fragment never replac
   expect(drama.store.chapterParallelDocuments.map(({ id }) => id)).toEqual([finished?.id])
 })
 
+test('a fine storyboard that its model ends short of the index can be used, and the next split goes on from there', async () => {
+  const nothing = '全部 B 段已完成，没有后续。'
+  const last = `${units(5, 12)}\n${marker('complete')}`
+  const drama = await startDrama(`${index(12)}\n\n${units(1, 4)}\n\n${marker('complete')}`, nothing, nothing, last)
+  const checkpoint = () => findFineStoryboardCheckpoint(drama.store.chapterParallelDocuments, 'p1-c1')
+  for (const _ of '12') {
+    expect(await drama.split('fine-storyboard-v1', { askToContinue: async () => true })).toBeNull()
+    expect(drama.messages.at(-1)).toMatch(/^模型写到 B04 就结束了/)
+    expect([drama.texts().length, checkpoint()]).toEqual([1, undefined])
+  }
+  expect(await drama.split('fine-storyboard-v1')).toContain('## B12')
+  expect([drama.texts().length, drama.requests.length]).toEqual([1, 4])
+})
+
 test('an index that lists only the first batch ends no storyboard of which more is announced', async () => {
   const first = `${index(4)}\n\n${units(1, 4)}\n\n${marker('continue next=B05 total=8')}`
   const drama = await startDrama(first, `${units(5, 8)}\n${marker('complete')}`)

@@ -12,6 +12,7 @@ interface Saving<Entity, Form> {
   refusal(form: Form): string | false
   create(form: Form): unknown
   update(id: string, form: Form): unknown
+  /** Like the next, read when it is shown. */
   created: string
   updated: string
 }
@@ -19,8 +20,9 @@ interface Saving<Entity, Form> {
 /** The dialog in which a record is made or changed. Nothing is stored before `submit`. */
 export function useRecordEditor<Entity extends { id: string }, Form extends object>(
   form: { value: Form },
-  { formOf, records, refusal, create, update, created, updated }: Saving<Entity, NoInfer<Form>>,
+  saving: Saving<Entity, NoInfer<Form>>,
 ) {
+  const { formOf, records, refusal, create, update } = saving
   const store = useAppStore()
   const message = useMessage()
   const confirm = useConfirm()
@@ -52,7 +54,7 @@ export function useRecordEditor<Entity extends { id: string }, Form extends obje
     const before = new Set(records().map(({ id }) => id))
     if (isNew) create(form.value)
     else update(editedId.value, form.value)
-    message.success(isNew ? created : updated)
+    message.success(isNew ? saving.created : saving.updated)
     show.value = false
     const made = records().find(({ id }) => !before.has(id))
     if (made && store.activePanel !== 'chapters') store.setAssistantFocusTarget(store.activePanel, made.id)

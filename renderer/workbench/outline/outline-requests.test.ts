@@ -31,6 +31,17 @@ it('tells a volume that was written without any plan before the plan of the next
   expect(context.outlineTitles).toEqual(['夜渡', '归航'])
 })
 
+it('tells new plots how the last chapter before them ends, whatever was planned', async () => {
+  const texts = { 第1章: '灯灭了。', 第2章: '两人都死了。', 求月票: '谢谢。', 第3章: '', 第4章: '船开了。' }
+  const chapters = Object.entries(texts).map(([title, text]) =>
+    aChapter({ id: title, title, volumeId: title === '第4章' ? 'v2' : 'v1', content: text && `<p>${text}</p>` }),
+  )
+  const outlineVolumes = [aVolume(), aVolume({ id: 'v2' })]
+  const { store } = await startStore(aPayload({ chapters, outlineVolumes }))
+  const { context } = await buildBatchRequest(store, store.outlineVolumes[0]!)
+  expect(context).toMatchObject({ chapterTitle: '第2章', chapterContent: '两人都死了。' })
+})
+
 it('tells the AI of all that the author has forbidden', async () => {
   const rules = Array.from({ length: 6 }, (_, index) => aKnowledgeDocument({ id: `k${index}`, ...CONSTRAINT_MARK }))
   const { store } = await startStore(aPayload({ outlineVolumes: [aVolume()] }, { knowledgeDocuments: rules }))

@@ -23,6 +23,7 @@ import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { isPlaceholderVolumeSummary } from '@shared/stand-ins/outline'
 import { getChapterPreviewText, getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { createAsideTests } from '@shared/text/unit-names'
 import { unitWordsOf } from '@shared/text/unit-words'
 import { placeAsInFile } from '@shared/transfer/place-as-in-file'
 import { pickFields } from '@shared/values'
@@ -173,21 +174,36 @@ async function volumeContext(store: AppStore, volume: OutlineVolume, request: st
   } satisfies OutlineContext
 }
 
+/** The chapter that new plots go on from, with how it ends. */
+async function chapterFields(store: AppStore, chapterId: string | undefined) {
+  const [chapter] = chapterId ? await store.ensureChapterBodiesLoaded([chapterId]) : []
+  return {
+    chapterTitle: chapter?.title ?? '',
+    chapterWordTarget: chapter?.wordTarget ?? '',
+    chapterSummary: chapter ? plotOf(store, chapter) : '',
+    chapterContent: chapterWithin(getPlainTextFromEditorContent(chapter?.content), CHAPTER_TEXT_LIMIT),
+  }
+}
+
 export async function buildItemRequest(store: AppStore, volume: OutlineVolume): Promise<AiRequest<'outline-item'>> {
   const context = await volumeContext(store, volume, `请为当前${volumeNoun(store)}补充一个能承接已有内容的新剧情节点。`)
   const current = store.findAuthorChapter()
-  const [chapter] = current?.volumeId === volume.id ? await store.ensureChapterBodiesLoaded([current.id]) : []
   return {
     task: 'outline-item',
     failureText: 'AI 扩写大纲失败，请检查模型配置',
-    context: {
-      ...context,
-      chapterTitle: chapter?.title ?? '',
-      chapterWordTarget: chapter?.wordTarget ?? '',
-      chapterSummary: chapter ? plotOf(store, chapter) : '',
-      chapterContent: chapterWithin(getPlainTextFromEditorContent(chapter?.content), CHAPTER_TEXT_LIMIT),
-    },
+    context: { ...context, ...(await chapterFields(store, current?.volumeId === volume.id ? current.id : undefined)) },
   }
+}
+
+/** The last chapter of the story that is written, in the volume or before it. */
+function lastWritten(store: AppStore, volume: OutlineVolume): ChapterRecord | undefined {
+  const { isNotice, isSideStory } = createAsideTests(titlesOf(store.chapters))
+  const counts = store.getChapterWordCounts()
+  const volumes = store.outlineVolumes.map(({ id }) => id)
+  const until = volumes.slice(0, volumes.indexOf(volume.id) + 1)
+  return chaptersOfBook(store.chapters).findLast(
+    ({ id, title, volumeId }) => counts.get(id) && until.includes(volumeId) && !isNotice(title) && !isSideStory(title),
+  )
 }
 
 export async function buildBatchRequest(store: AppStore, volume: OutlineVolume): Promise<AiRequest<'outline-batch'>> {
@@ -197,7 +213,11 @@ export async function buildBatchRequest(store: AppStore, volume: OutlineVolume):
   return {
     task: 'outline-batch',
     failureText: `${noun}批量大纲生成失败，请检查模型配置`,
-    context: { ...context, projectSkills: [...context.projectSkills, ...skills] },
+    context: {
+      ...context,
+      ...(await chapterFields(store, lastWritten(store, volume)?.id)),
+      projectSkills: [...context.projectSkills, ...skills],
+    },
   }
 }
 

@@ -16,9 +16,16 @@ interface OutlineEnhanceContext extends OutlineContext, VolumeFields {
   volumeTitles?: readonly string[]
 }
 
+interface PlanUpdateContext extends ProjectContext {
+  /** What the author has changed. */
+  rewritten: { title: string; before: string; now: string }
+  planTexts: readonly { title: string; text: string }[]
+}
+
 export interface OutlineTasks {
   'outline-item': Task<OutlineContext, OutlineNodeDraft>
   'outline-batch': Task<OutlineContext, OutlineEntriesResult>
   'outline-chain': Task<OutlineContext, OutlineEntriesResult>
   'outline-enhance': Task<OutlineEnhanceContext, OutlineEnhanceResult>
+  'plan-update': Task<PlanUpdateContext, { changes: { old: string; now: string }[] }>
 }

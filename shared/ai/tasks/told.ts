@@ -73,6 +73,7 @@ export const UNTOLD: Record<AiTaskKind, Untold | string> = {
   'outline-batch': { ...PLAN, passages: 'about nobody yet' },
   'outline-chain': UNASKED,
   'outline-enhance': PLAN,
+  'plan-update': ONE_TEXT,
   'project-bootstrap': UNASKED,
   'story-opening': WHOLE_BOOK,
   'story-opening-stage': NEW_BOOK,

@@ -92,6 +92,7 @@ export function createCast(cards: readonly ReadingCard[], registry: EntityRegist
   )
 
   return {
+    people,
     /** As the card calls somebody, and who that is: 昭阳公主（沈昭宁）. */
     called({ chunkId }: ReadingCard, { id, name }: { id: string; name: string }): string {
       const person = byPlace.get(`${chunkId}:${id}`)

@@ -1,22 +1,21 @@
 // From the reply to a topic's prompt to the result that is stored.
 
-import { characterFinder } from '../../adaptation/characters'
 import { compileCardResult, compileCharacterResult, compileStageResult } from '../../adaptation/result-compilers'
 import { tellsNothing, withoutLeftOut } from '../../ai/left-out'
-import { asText, recordList, trimmedList, type UnknownRecord } from '../../values'
-import { contextualDescription, joinTexts } from '../assets/records'
+import { asText, type UnknownRecord } from '../../values'
 import type { AssetReviewData } from '../assets/types'
 import { bookTitleOf } from '../book-title'
 import { ContentValidationError } from '../content-errors'
 import { distinct } from '../lists'
 import { normalizeIntegrationEnvelope, parseLongTextModelJson } from '../model-json'
-import type { CardCharacter, ReadingCard } from '../reading/card'
+import type { ReadingCard } from '../reading/card'
 import { assertScope } from '../reading/coverage'
 import { evidenceById } from '../reading/quotes'
 import type { EntityRegistry } from '../registry/types'
 import { createContentWireIds } from '../registry/wire-ids'
 import { toAssetReviewData } from './asset-review'
 import { materializeIntegrationEvidence } from './evidence'
+import { readParticipants } from './participants'
 import { type IntegrationResult, type IntegrationTopic, isAssetTopic, referenceIntegrationSchema } from './topics'
 import { assertAdaptationContext, validateIntegrationResult } from './validate'
 
@@ -67,29 +66,6 @@ export function toReferenceDocuments(
   }))
 }
 
-/** An answer leaves out the lesser people of the plot cards, and how anybody looks. The readings tell both. */
-export function withReadings(analysis: UnknownRecord, context: UnknownRecord, cards: readonly ReadingCard[]) {
-  // Each reading numbers its people from 1 again.
-  const people = cards.flatMap((card) => card.characters.map((one) => ({ ...one, id: '' })))
-  // Many a heroine is born in the first chapter, or seen as a child in a later one.
-  const present = people.filter(({ description, layer }) => description && layer === 'present')
-  const isChild = ({ age }: CardCharacter) => Number(age.lifeStage === 'child')
-  const read = characterFinder(present.toSorted((a, b) => isChild(a) - isChild(b)))
-  const named = recordList(context.cards).flatMap((card) => trimmedList(card.participatingCharacterIds))
-  const participants = distinct(named.flatMap((name) => read(name) ?? []))
-  function described(one: UnknownRecord): UnknownRecord {
-    const person = read(asText(one.name))
-    const looks = person?.appearances.flatMap(({ kind, description }) => (kind === 'base' ? description : [])) ?? []
-    const background = joinTexts([asText(one.background), person ? contextualDescription(person) : '', ...looks])
-    return { ...one, identity: one.identity || person?.role, age: one.age || person?.age.description, background }
-  }
-  return {
-    ...analysis,
-    characters: recordList(analysis.characters).map(described),
-    participants: participants.map(({ name, aliases }) => described({ name, aliases })),
-  }
-}
-
 export function toAdaptationAnalysis({ topic, output }: IntegrationResult, context: UnknownRecord): UnknownRecord {
   if (!topic.startsWith('adaptation-')) throw new ContentValidationError('WRONG_TOPIC', '不是改编整合结果')
   assertAdaptationContext(topic, context)
@@ -117,11 +93,8 @@ export function materializeIntegrationResult(reply: unknown, grounds: Integratio
   const result = checkedResult(reply, grounds)
   if (isAssetTopic(topic)) return { ...result, ...toAssetReviewData(result, topic, registry) }
   if (topic !== 'reference') {
-    const analysis = toAdaptationAnalysis(result, context)
-    return {
-      ...result,
-      analysis: topic === 'adaptation-characters' ? withReadings(analysis, context, cards) : analysis,
-    }
+    const participants = topic === 'adaptation-characters' ? readParticipants(context, cards, registry) : undefined
+    return { ...result, analysis: { ...toAdaptationAnalysis(result, context), participants } }
   }
   const referenceId = asText(context.referenceWorkId)
   return { ...result, documents: toReferenceDocuments(result, cards, { title: bookTitleOf(context), referenceId }) }

@@ -134,13 +134,13 @@ const TRANSITION = /^[ \t>*-]*←(?:承上|衔接至).*$/gm
  * A segment's text; without what somebody says and what happens around it, where it has fields for whom and what it shows.
  */
 function shownText({ rawBlock, assetMentions }: BindableUnit, names: AssetNames): string {
-  if (!declaredIn(assetMentions).some(({ kind }) => kind !== 'prop')) return rawBlock
-  const text = rawBlock.replace(TRANSITION, '')
+  const hasFields = declaredIn(assetMentions).some(({ kind }) => kind !== 'prop')
+  const text = hasFields ? rawBlock.replace(TRANSITION, '') : rawBlock
   const people = names.namesIn(text).filter(({ asset }) => asset.kind === 'character')
   const cast = assetMentions.filter(({ kind }) => kind === 'character')
   const speakers = [...[...people, ...cast].map(({ rawName }) => rawName), ...names.peopleCalledLikeWords]
-  const absent = new RegExp(`没有(?:${anyOf(speakers)})`, 'g')
-  return withoutSpeech(text.replace(absent, ''), speakers)
+  const present = text.replace(new RegExp(`没有(?:${anyOf(speakers)})`, 'g'), '')
+  return hasFields ? withoutSpeech(present, speakers) : present
 }
 
 /** A field can write its names as @林晚. */

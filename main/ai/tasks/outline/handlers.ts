@@ -1,5 +1,6 @@
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { outlineEnhanceHandler } from './enhance'
+import { planUpdateHandler } from './plan-update'
 import { outlineBatchHandler, outlineChainHandler, outlineItemHandler } from './planning'
 
 export const outlineHandlers: AiTaskHandler[] = [
@@ -7,4 +8,5 @@ export const outlineHandlers: AiTaskHandler[] = [
   outlineBatchHandler,
   outlineChainHandler,
   outlineEnhanceHandler,
+  planUpdateHandler,
 ]

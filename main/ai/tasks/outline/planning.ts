@@ -1,7 +1,7 @@
 // New outline nodes: one at the end of a volume, several for a volume, or the chain that follows a chapter.
 import { extractJsonList, extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
-import { block, field, textOf } from '@shared/ai/prompt-layout'
+import { field, optionalBlock, optionalField, textOf } from '@shared/ai/prompt-layout'
 import { textsUnder } from '@shared/ai/reply-checks'
 import type { AiTaskContext } from '@shared/ai/types'
 import { asRecord } from '@shared/values'
@@ -27,6 +27,17 @@ function volumeFacts(context: AiTaskContext): string[] {
   return [field(`当前${volume}`, context.chapterVolumeTitle), field(`当前${volume}摘要`, context.chapterVolumeSummary)]
 }
 
+/** What is written goes before what was planned: somebody may have died in it. */
+function chapterFacts(context: AiTaskContext, ...others: string[]): string[] {
+  const { unit } = outlineWordingOf(context)
+  return [
+    optionalField(`当前${unit}标题`, context.chapterTitle),
+    optionalField(`当前${unit}摘要`, context.chapterSummary),
+    ...others,
+    optionalBlock(`当前${unit}正文（已经写成，已有节点与它不一致时以它为准）`, textOf(context.chapterContent)),
+  ]
+}
+
 function functionFirstRule(unit: string): string {
   return `先判断每个情节点的功能：只有完成了的主事件才单独占一个${unit}，动机揭示、情绪场和结尾钩子可以并入相邻的节点。`
 }
@@ -50,10 +61,7 @@ export const outlineItemHandler: AiTaskHandler<'outline-item'> = {
       task: `请根据以下信息，为当前${work}项目补充 1 个新的${unit}大纲节点。`,
       facts: [
         ...volumeFacts(context),
-        field(`当前${unit}标题`, context.chapterTitle),
-        field(`当前${unit}摘要`, context.chapterSummary),
-        field(`当前${unit}预估字数`, context.chapterWordTarget),
-        block(`当前${unit}正文`, textOf(context.chapterContent), ''),
+        ...chapterFacts(context, field(`当前${unit}预估字数`, context.chapterWordTarget)),
         jsonListField('已有大纲', context.outlineTitles),
         jsonListField(`当前${volume}已有节点`, context.currentVolumeOutlineItems),
       ],
@@ -91,6 +99,7 @@ export const outlineBatchHandler: AiTaskHandler<'outline-batch'> = {
         field(`当前${volume}目标字数`, context.chapterVolumeWordTarget),
         jsonListField(`当前${volume}已有节点`, context.currentVolumeOutlineItems),
         jsonListField('全局已有大纲标题', context.outlineTitles),
+        ...chapterFacts(context),
       ],
       spansNodes: true,
       rules: [
@@ -122,10 +131,7 @@ export const outlineChainHandler: AiTaskHandler<'outline-chain'> = {
       task: `请根据以下信息，规划当前${unit}之后的 2 到 4 个后续剧情节点。`,
       facts: [
         ...volumeFacts(context),
-        field(`当前${unit}标题`, context.chapterTitle),
-        field(`当前${unit}摘要`, context.chapterSummary),
-        field(`当前${unit}状态`, context.chapterStatus),
-        block(`当前${unit}正文`, textOf(context.chapterContent), ''),
+        ...chapterFacts(context, field(`当前${unit}状态`, context.chapterStatus)),
         field('当前关联大纲节点', JSON.stringify(asRecord(context.currentOutlineItem))),
         jsonListField(`当前${volume}已有节点`, context.currentVolumeOutlineItems),
       ],

@@ -84,7 +84,7 @@ test('an invalid skill frees its place, an empty workflow document does not', ()
   const nine = Array.from({ length: 9 }, (_, at) => ({ id: `s${at}`, name: `n${at}`, content: at ? `文${at}` : ' ' }))
   expect(formatProjectSkillsContext(nine)).toContain('项目 Skill 8：n8\n内容摘录：\n文8')
   expect(workflowDocumentBlocks('资料', { workflowDocuments: nine })).toMatch(
-    /^流程文档.*\n\n资料：\n【流程文档】\n文1\n\n.*文7$/s,
+    /^说法不一致时.*\n\n资料：\n【流程文档】\n文1\n\n.*文7$/s,
   )
 })
 

@@ -4,7 +4,7 @@ import { notesWithin } from '@shared/ai/context-budget'
 import { block, blocks, bullets, field, lines, optionalBlock, optionalField, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import { toldSummary } from '@shared/chapters/outline-summary'
-import { stateHint, TALK_HINT } from '@shared/knowledge/binding'
+import { rankOfPlan, stateHint, TALK_HINT } from '@shared/knowledge/binding'
 import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
 import { asRecord, finiteNumber, groupBy, isRecord, recordList, scalarTextList } from '@shared/values'
 import { formatTags } from './cast'
@@ -43,19 +43,10 @@ export function formatOpenPlotThreads(threads: unknown): string {
   return lines(...open.map(({ title, description }) => field(textOf(title), description)))
 }
 
-const RANK =
-  '流程文档、剧情线索和分卷（分集组）摘要可能还是旧的打算：与现在的大纲或已经写成的正文不一致时，以大纲和正文为准；人物、关系、组织和设定另有资料的，以资料为准。'
-
-/** An author changes his plot and his people, and these go on telling the former ones. */
 function rankOfPapers({ workflowDocuments, plotThreads, chapterVolumeSummary }: AiTaskContext): string {
   const documents = recordList(workflowDocuments)
   if (documents.length + recordList(plotThreads).length === 0 && !textOf(chapterVolumeSummary)) return ''
-  const changes = new Set(documents.flatMap(({ since }) => scalarTextList(since)))
-  return lines(
-    RANK,
-    changes.size > 0 &&
-      `作者后来改了这些，流程文档里的旧说法作废（大纲和正文仍写到的，照大纲和正文）：${[...changes].join('；')}。`,
-  )
+  return rankOfPlan([...new Set(documents.flatMap(({ since }) => scalarTextList(since)))])
 }
 
 interface DocumentLayout {

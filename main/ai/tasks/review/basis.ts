@@ -2,6 +2,7 @@
 // the provider's cache serves a prefix only while it stays the same to the byte.
 import { block, blocks, bullets, lines, optionalBlock, optionalField, textOf } from '@shared/ai/prompt-layout'
 import { textsUnder } from '@shared/ai/reply-checks'
+import { rankOfPlan } from '@shared/knowledge/binding'
 import type { PromptCapabilityId } from '@shared/skills/types'
 import { asRecord, finiteNumber, isRecord, recordList, trimmedList, type UnknownRecord } from '@shared/values'
 import { EPISODE_CAPABILITIES } from './episode-material'
@@ -61,6 +62,7 @@ function formatEmotionBaseline(baseline: UnknownRecord): string {
 export function formatReviewContextForPrompt(snapshot: unknown): string {
   const basis = includedBasis(snapshot) ?? {}
   const overview = asRecord(basis.projectOverview)
+  const documents = formatDocuments(basis.workflowDocuments)
   const text = blocks(
     lines(
       optionalField('剧名', overview.title),
@@ -77,10 +79,7 @@ export function formatReviewContextForPrompt(snapshot: unknown): string {
       '人物关系（可能是后来的样子，正文还没有走到那一步的，不算问题）',
       bullets(recordList(basis.relationships).map(formatRelationship)),
     ),
-    optionalBlock(
-      '项目资料（可能还是旧的打算，与人物、人物关系、集纲和正文不一致时，以它们为准）',
-      formatDocuments(basis.workflowDocuments),
-    ),
+    documents && block('项目资料', lines(rankOfPlan(), documents)),
     optionalBlock('项目硬约束', formatDocuments(basis.projectConstraints)),
   )
   return text || '无。只依据正文判断。'

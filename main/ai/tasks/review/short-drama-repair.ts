@@ -1,7 +1,7 @@
 // Writes an audited episode out again with the smallest changes that mend what was found.
 
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
-import { block, blocks, field, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
+import { block, blocks, field, lines, numbered, optionalField, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import { ASK_FOR_MARKED_TEXT } from '@shared/ai/text-marks'
 import type { AiTaskContext } from '@shared/ai/types'
 import { resolveContextGenreProfile } from '@shared/short-drama/genre-recognition'
@@ -72,7 +72,7 @@ function episodeFacts(context: AiTaskContext): string {
     field('集纲执行模式', isStrictOutline(context) ? '严格按集纲' : '自由发挥'),
     field('上一集实际正文参考', JSON.stringify(context.previousEpisodeHandoff ?? null)),
     field('下一集边界', JSON.stringify(context.nextEpisodeBoundary ?? null)),
-    field('集纲锁定台词', formatLockedOutlineDialogues(collectLockedOutlineDialogues(context)), '暂无'),
+    optionalField('集纲锁定台词', formatLockedOutlineDialogues(collectLockedOutlineDialogues(context))),
   )
 }
 

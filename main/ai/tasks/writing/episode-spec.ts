@@ -79,7 +79,7 @@ function compileStoryContract(context: AiTaskContext, options: WritingSpecOption
     optionalBlock('当前绑定分集大纲', formatCurrentOutlineItem(context.currentOutlineItem)),
     formatEpisodeHandoff(context.previousEpisodeHandoff),
     formatNextEpisodeBoundary(context.nextEpisodeBoundary),
-    block('集纲锁定台词', formatLockedOutlineDialogues(collectLockedOutlineDialogues(context))),
+    optionalBlock('集纲锁定台词', formatLockedOutlineDialogues(collectLockedOutlineDialogues(context))),
     optionalBlock('项目硬约束/参考', formatProjectConstraints(context.knowledgeDocuments, 'tagged')),
     formatAdaptation(context),
     CAUSALITY_RULES,

@@ -2,7 +2,7 @@
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { readFineStoryboardCheckpoint } from '@shared/storyboard/fine-checkpoint'
 import type { SplitAuthor } from '@shared/storyboard/split-document'
-import { joinSections } from '@shared/storyboard/split-notices'
+import { doubtLine, joinSections } from '@shared/storyboard/split-notices'
 import { STAGED_PROFILES } from '@shared/storyboard/split-profiles'
 import type { SplitAnswer } from '../documents'
 import { SCRIPT_SPLIT_PHASE_MAX_ATTEMPTS } from '../requests'
@@ -75,8 +75,14 @@ export async function runBatches(run: SplitPhases, kindName: BatchKindName): Pro
     const last = await take(answer, seen)
     if (last.numbers.length === 0) {
       const { numbers } = kind.read(answer.output)
+      if (numbers.length === 0) {
+        // It would say so each time, and be paid for it.
+        const end = `模型写到${kind.named(seen.length)} 就结束了，后面的${kind.unit}没有写。`
+        documents.saveShort(joinSections(text, doubtLine(end)), author)
+        throw new Error(`${end}已有的可以照常使用；要补上其余的，用同样的设置再拆分一次，选“接着写”。`)
+      }
       const reason = describeUnusable(kind, numbers, seen)
-      if (numbers.length === 0 || attempt === SCRIPT_SPLIT_PHASE_MAX_ATTEMPTS) throw new Error(reason)
+      if (attempt === SCRIPT_SPLIT_PHASE_MAX_ATTEMPTS) throw new Error(reason)
       message?.warning(`${reason}，正在使用同一线路再请求一次。`)
       return continueFrom(progress, label, attempt + 1)
     }

@@ -1,0 +1,132 @@
+// A book tells its plan in several texts. What the author changes in one, the others go on telling as it was.
+import { ANSWER_CUT, isAiCanceled } from '@renderer/ai/client'
+import { roomOnLine } from '@renderer/ai/context/rooms'
+import { requestTrackedAi } from '@renderer/ai/tracked'
+import { choose, useConfirm } from '@renderer/design/confirm'
+import { type AppStore, useAppStore } from '@renderer/store'
+import { nearestWithin } from '@shared/ai/context-budget'
+import type { PlanPart } from '@shared/outline/types'
+import { isBlank } from '@shared/stand-ins/texts'
+import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
+import { errorMessage, nowIso, pickFields } from '@shared/values'
+import { useMessage } from 'naive-ui'
+import { computed, shallowReactive } from 'vue'
+import type { AiEnhanceField, AiEnhanceValue } from './ai-enhance'
+
+const KEY = 'plan-update'
+const ROOM = 60_000
+const NAMED = 4
+
+const planText = (id: string, title: string, text: string, write: (text: string) => void) => ({
+  id,
+  title,
+  text,
+  write,
+})
+
+/** What is written here was proposed, so it counts as no new word of the author. */
+function planTexts(store: AppStore) {
+  const chapters = store.chapters.filter(({ id }) => store.getChapterWordCount(id) > 0)
+  const written = new Set(chapters.map(({ outlineItemId }) => outlineItemId))
+  return [
+    ...store.outlineVolumes.flatMap(({ id, title, summary, workflowDocuments }) => [
+      planText(`${id}/summary`, `《${title}》的摘要`, summary, (text) =>
+        store.updateOutlineVolume(id, { summary: text }),
+      ),
+      ...workflowDocuments
+        .filter((document) => !isPlaceholderWorkflowDocument(document))
+        .map(({ key, title, content }) =>
+          planText(`${id}/${key}`, `《${title}》`, content, (text) => store.updateWorkflowDocument(id, key, text)),
+        ),
+    ]),
+    ...store.worldviewEntries.map(({ id, title, content, updatedAt }) =>
+      planText(id, `设定“${title}”`, content, (text) => store.updateWorldviewEntry(id, { content: text, updatedAt })),
+    ),
+    ...store.plotThreads.map(({ id, title, description }) =>
+      planText(id, `线索“${title}”`, description, (text) => store.updatePlotThread(id, { description: text })),
+    ),
+    ...store.outlineItems
+      .filter(({ id }) => !written.has(id))
+      .map(({ id, title, summary }) =>
+        planText(id, `大纲“${title}”`, summary, (text) => store.updateOutlineItem(id, { summary: text })),
+      ),
+    ...store.characters.map(({ id, name, description }) =>
+      planText(id, `角色“${name}”`, description, (text) => store.updateCharacter(id, { description: text })),
+    ),
+  ].filter(({ text }) => !isBlank(text))
+}
+
+type PlanText = ReturnType<typeof planText>
+
+/** Offers to bring the others up to date, sentence by sentence. */
+export function usePlanUpdate() {
+  const store = useAppStore()
+  const message = useMessage()
+  const confirm = useConfirm()
+  const preview = shallowReactive({ show: false, fields: [] as (AiEnhanceField & { id: string })[] })
+
+  async function propose({ title, text: now }: PlanText, before: string, others: PlanText[]): Promise<void> {
+    Object.assign(preview, { show: true, fields: [] })
+    try {
+      const { result } = await requestTrackedAi(
+        { key: KEY, kind: 'outline', panel: 'outline', label: 'AI 更新其他资料', description: `正在照${title}核对` },
+        {
+          task: 'plan-update',
+          context: {
+            projectId: store.selectedProjectId,
+            rewritten: { title, before, now },
+            planTexts: pickFields(others, 'title', 'text'),
+          },
+        },
+      )
+      if (result.truncated) message.warning(ANSWER_CUT)
+      preview.fields = others.flatMap(({ id, title: label, text }) =>
+        result.changes
+          .filter(({ old }) => text.includes(old))
+          .map(({ old: original, now: suggested }) => {
+            return { id, key: id + original, label, type: 'textarea', original, suggested, changed: true }
+          }),
+      )
+      if (preview.fields.length > 0) return
+      message.info('其他资料里没有找到要改的句子')
+    } catch (error) {
+      if (!isAiCanceled(error)) message.error(errorMessage(error, '其他资料没有更新'))
+    }
+    preview.show = false
+  }
+
+  /** Once the author has changed a text himself. Requests go by it from then on, unless he says that the plot is the same. */
+  async function followPlan(volumeId: string, part: PlanPart, before: string): Promise<void> {
+    const { selectedProjectId: projectId } = store
+    const texts = planTexts(store)
+    const own = texts.find(({ id }) => id === `${volumeId}/${part}`)
+    const others = texts.filter((text) => text !== own)
+    if (!own || own.text === before || isBlank(before) || others.length === 0) return
+    const names = others.slice(0, NAMED).map(({ title }) => title)
+    const answer = await choose(confirm, {
+      title: '剧情也改了吗？',
+      content: `${names.join('、')}${others.length > NAMED ? `等 ${others.length} 份资料` : ''}可能还是原来的说法。AI 可以找出要改的句子，你看过、采纳了才写入（1 次 AI 调用）。改了剧情但想以后再更新，关掉这个问题就行。`,
+      positiveText: '改了，更新其他资料',
+      negativeText: '没有，只改了文字',
+    })
+    if (answer === 'negative') return
+    store.updateOutlineVolume(volumeId, { rewrittenAt: { [part]: nowIso() } }, { projectId })
+    if (answer) await propose(own, before, nearestWithin(others, 0, roomOnLine(ROOM)))
+  }
+
+  function apply(values: Record<string, AiEnhanceValue>): void {
+    for (const { id, key, original, suggested } of preview.fields) {
+      const target = key in values && planTexts(store).find((text) => text.id === id)
+      if (target) target.write(target.text.replaceAll(String(original), () => String(suggested)))
+    }
+    message.success('其他资料已更新')
+    preview.show = false
+  }
+
+  function close(): void {
+    store.cancelAiTask(KEY)
+    preview.show = false
+  }
+
+  return { preview, loading: computed(() => store.isAiTaskRunning(KEY)), followPlan, apply, close }
+}
