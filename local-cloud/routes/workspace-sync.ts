@@ -25,16 +25,7 @@ const MAX_IMPORT_BYTES = 500 * 1024 * 1024
 const WORK = `${WORKSPACE_SYNC_API}/projects/:id`
 
 /** Nothing here waits between reading a work and changing it, so no two requests can mix. */
-export function workspaceSyncRoutes({
-  db,
-  works,
-  members,
-  changes,
-  positions,
-  assets,
-  realtime,
-  nameOf,
-}: WorkspaceSync) {
+export function workspaceSyncRoutes({ db, works, members, changes, assets, realtime, nameOf }: WorkspaceSync) {
   function requireTeamWork(exchange: Exchange, account: Account): { work: CloudProjectRecord; member: Member } {
     const member = memberOf(exchange, account)
     const work = works.visible(member, exchange.params.id!)
@@ -77,7 +68,7 @@ export function workspaceSyncRoutes({
     const work = works.open(memberOf(exchange, account), exchange.params.id!)
     const { query } = exchange.request
     const page = changes.since(work, readPosition(query), readTargets(query))
-    const cursor = positions.cursorAt(page.revision)
+    const cursor = changes.cursorAt(page.revision)
     return exchange.answer.json({
       projects: [{ ...work, listOrder: changes.listOrderOf(work), volumeTitles: changes.volumeTitlesOf(work) }],
       entities: page.entities.map(({ revision, ...entity }) => entity),
@@ -86,7 +77,7 @@ export function workspaceSyncRoutes({
       nextCursor: cursor,
       nextRevision: page.revision,
       hasMore: page.hasMore,
-      ...(positions.isLost(query.get('cursor')) && { isRestored: true }),
+      ...(changes.hasLost(query.get('cursor')) && { isRestored: true }),
     } satisfies CloudWorkspaceProjectChanges)
   }
 

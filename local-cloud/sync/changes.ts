@@ -70,6 +70,10 @@ interface Patch {
 export type Changes = ReturnType<typeof createChanges>
 
 export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjectRecord, made: WorkRevision) => void) {
+  // A cloud that came back from a copy doesn't know its later starts, and makes their revisions anew.
+  const start = randomUUID()
+  statement(db, 'INSERT INTO starts VALUES (?)').run(start)
+
   const recordOf = (row: Row, { localProjectId }: CloudProjectRecord): StoredRecord => {
     const deleted = row.deleted === 1
     return {
@@ -350,6 +354,13 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
         if (operationId) remember(work, operationId, answerAt(reached))
       })
       return answerAt(revision)
+    },
+
+    cursorAt: (revision: number) => `${revision}@${start}`,
+
+    hasLost(cursor: string | null): boolean {
+      const teller = cursor?.split('@')[1]
+      return teller !== undefined && !statement(db, 'SELECT 1 FROM starts WHERE id = ?').get(teller)
     },
 
     /** The newest state of what has changed since a revision. A long answer ends early, at a whole revision. */

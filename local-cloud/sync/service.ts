@@ -7,7 +7,6 @@ import { createChanges } from './changes'
 import { createComments } from './comments'
 import { openSyncDatabase } from './database'
 import { createMembers } from './members'
-import { createPositions } from './positions'
 import { createProduction } from './production'
 import { createRealtime } from './realtime'
 import { createSignedAddresses } from './signed-addresses'
@@ -34,7 +33,6 @@ export function createWorkspaceSync({ state }: StateStore, dataDir?: string) {
     db,
     works: createWorks(db),
     members,
-    positions: createPositions(db),
     production: createProduction(db, changes, members),
     comments: createComments(db),
     addresses: createSignedAddresses(state.signingKey),

@@ -585,7 +585,6 @@ it.each([
       const told = cast(await machine.stored()).map(({ name, role, description }) => `${name}${role}：${description}`)
       expect(told.sort()).toEqual(['新人：', `林晚女主：恢复之后重写${changes}`, '苏然：三稿'])
     }
-    const { chapters, chapterVersions } = (await b.stored()).workspaces.p1!
-    expect([...chapters, ...chapterVersions].map(({ content }) => content)).toContain('三稿')
+    expect((await b.stored()).workspaces.p1!.chapters[0]!.content).toBe('三稿')
   },
 )

@@ -265,9 +265,8 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
       merge.standing.push({ ...(local ?? entity), remotePayloadHash })
       return
     }
-    // A cloud that came back from a copy has an older version than both had agreed on.
-    const agreed = row?.lastRemoteHash === '' ? readAgreedPayload(db, entity, []) : undefined
-    if (agreed && local && !deleted && asText(agreed.updatedAt) >= entity.updatedAt) {
+    // A cloud that came back from a copy may have an older version than both had agreed on.
+    if (local && !deleted && row?.lastRemoteHash === '' && row.lastSyncedAt >= entity.updatedAt) {
       merge.keepLocalDirtyEntityKeys.add(key)
       merge.standing.push({ ...local, remotePayloadHash })
       return

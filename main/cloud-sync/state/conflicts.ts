@@ -72,17 +72,12 @@ export function readKnownRevision(db: SqliteDatabase, projectId: string): number
   return Number(statement(db, sql).get(projectId)?.revision)
 }
 
-/**
- * A cloud that came back from a copy gets again what it has lost. Only of what tells its own time a merge can say whose is
- * the later one.
- */
+/** A cloud that came back from a copy gets again what it has lost. */
 export function forgetLostRevisions(db: SqliteDatabase, projectId: string): void {
   const sql = `UPDATE cloud_sync_entities SET cloud_revision = 0, last_seen_revision = 0, last_remote_hash = '',
     semantic_hash = '', dirty = max(dirty, 1 - deleted) WHERE project_id = ?`
   inTransaction(db, () => {
     statement(db, sql).run(projectId)
-    const timeless = "coalesce(json_extract(payload_json, '$.updatedAt'), '') = ''"
-    statement(db, `DELETE FROM cloud_sync_agreed WHERE project_id = ? AND ${timeless}`).run(projectId)
     pullFromTheBeginning(db, [projectId])
   })
 }

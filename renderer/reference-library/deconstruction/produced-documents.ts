@@ -79,7 +79,7 @@ export function mergeProducedKnowledgeDocuments(
     asset.relatedDocumentIds.includes(id) ? createdAt : [],
   )
   // The style that was described last is in force, also when a wrong clock has dated an earlier one ahead.
-  const now = timeAfter(times.sort().at(-1) ?? '')
+  const now = timeAfter(...times)
   const documents = recordList(produced)
     .flatMap((entry) => toDocument(entry, asset, runProjectId, now))
     .filter(isReferenceDocument)

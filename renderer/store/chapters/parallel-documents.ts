@@ -7,16 +7,8 @@ import { removeById, updateById } from '../core/lists'
 import type { ReplacedDocuments } from './replaced-documents'
 
 /** What was written last counts for its episode, also when a wrong clock has dated another document ahead. */
-const writtenAfter = (
-  held: readonly ChapterParallelDocument[],
-  { chapterId }: Pick<ChapterParallelDocument, 'chapterId'>,
-) =>
-  timeAfter(
-    held
-      .flatMap((document) => (document.chapterId === chapterId ? document.updatedAt : []))
-      .sort()
-      .at(-1) ?? '',
-  )
+const writtenAfter = (held: readonly ChapterParallelDocument[], { chapterId }: ChapterParallelDocument) =>
+  timeAfter(...held.flatMap((document) => (document.chapterId === chapterId ? document.updatedAt : [])))
 
 type ParallelDocumentChanges = Partial<Omit<ChapterParallelDocument, 'id' | 'chapterId' | 'skillId' | 'createdAt'>>
 
