@@ -297,7 +297,7 @@ export async function pullCloudChangesForBoundProject(
     prefetchedProjects ??
     (await withTiesOfReturned(client, db, binding, await withUnread(client, db, binding, await fetch())))
   if (!prefetchedProjects && (changes.isRestored || changes.nextRevision < knownRevision)) {
-    await workspace.inTurn(() => forgetLostRevisions(db, binding.localProjectId))
+    await workspace.inTurn((current) => forgetLostRevisions(current, binding.localProjectId))
     return pullCloudChangesForBoundProject(context, cloudProjectId)
   }
   const isFromTheBeginning = lacksBaselines && !prefetchedProjects
