@@ -147,6 +147,10 @@ test('an author who clicks between two sentences writes on, and sees what comes 
   }
   await page.keyboard.press('Control+A')
   await page.keyboard.press('Delete')
+  await button(page, '右栏').click()
+  await page.keyboard.type('夜')
+  await line('空。夜').waitFor()
+  await button(page, '右栏').click()
   await button(page, '历史版本').click()
   await button(page, '恢复此版本').first().click()
   await button(page, '确认恢复').click()

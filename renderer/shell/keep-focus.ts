@@ -96,6 +96,10 @@ export function keepKeyboardFocus(pages: Element): void {
     // Only leaving the text ends an input method's work, and takes a title.
     text.blur()
     text.focus({ preventScroll: true })
+    // A click may hide a message, and whoever wrote it goes on in the manuscript.
+    const manuscript = () => firstSeen(document.querySelectorAll('[contenteditable="true"]'))
+    const goOn = () => text.checkVisibility() || manuscript()?.focus({ preventScroll: true })
+    document.addEventListener('mouseup', () => requestAnimationFrame(goOn), { once: true })
   })
   document.addEventListener('focusin', ({ target }) => usesKeyboard && remember(target))
 

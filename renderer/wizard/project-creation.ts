@@ -3,7 +3,7 @@ import { type AiAnswer, flawOf } from '@renderer/ai/client'
 import type { AppStore } from '@renderer/store'
 import { buildOpeningDrafts } from '@shared/knowledge/opening-drafts'
 import type { AiRunRecord } from '@shared/knowledge/types'
-import { formatUsedKnowledge } from '@shared/knowledge/used-knowledge'
+import { formatUsedKnowledge, sourcesIn } from '@shared/knowledge/used-knowledge'
 import { createProjectWorkspaceSeed } from '@shared/opening/blank-seed'
 import { createProjectWorkspaceSeedFromStoryOpening } from '@shared/opening/opening-seed'
 import { describeOpenEnds } from '@shared/opening/references'
@@ -28,7 +28,7 @@ export function createProjectCreation(form: Ref<WizardForm>, store: AppStore, me
   const referenceLabel = () => referenceAssetLabel(form.value, store.referenceWorks)
 
   function formatOpeningKnowledgeNotice({ usedKnowledge }: AiRunRecord): string {
-    const sources = formatUsedKnowledge(usedKnowledge) || referenceLabel()
+    const sources = formatUsedKnowledge(sourcesIn(usedKnowledge)) || referenceLabel()
     return sources === NO_REFERENCES ? NO_KNOWLEDGE_USED : `本次使用知识来源：${sources}`
   }
 

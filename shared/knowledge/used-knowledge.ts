@@ -6,15 +6,17 @@ const MAX_NAMED_SOURCES = 10
 export function formatUsedKnowledge(entries: readonly Pick<AiRunKnowledge, 'title' | 'sourceLabel'>[]): string {
   return entries
     .slice(0, MAX_NAMED_SOURCES)
-    .map(
-      ({ title, sourceLabel }) => (title.trim() || '未命名知识') + (sourceLabel.trim() && `（${sourceLabel.trim()}）`),
-    )
+    .map(({ title, sourceLabel: from }) => (title.trim() || '未命名知识') + (from.trim() && `（${from.trim()}）`))
     .join('、')
 }
 
 export const KNOWLEDGE_NOTICE = '本次使用知识来源：'
 
+/** The program's own rules for writing, and the blocks of its orders, are no sources to an author. */
+export const sourcesIn = (used: readonly AiRunKnowledge[]) =>
+  used.filter(({ documentId }) => !/^(?:skill(?:-reference)?|prompt-context):/.test(documentId))
+
 export function formatKnowledgeNotice(used: readonly AiRunKnowledge[]): string {
-  const sources = used.map((entry) => ({ ...entry, title: `《${entry.title.trim() || '未命名知识'}》` }))
-  return used.length > 0 ? KNOWLEDGE_NOTICE + formatUsedKnowledge(sources) : ''
+  const sources = sourcesIn(used).map((entry) => ({ ...entry, title: `《${entry.title.trim() || '未命名知识'}》` }))
+  return sources.length > 0 ? KNOWLEDGE_NOTICE + formatUsedKnowledge(sources) : ''
 }

@@ -95,7 +95,6 @@ export function buildReferenceContext(
 }
 
 export function buildReferenceUsageLabel(selectedIds: Ids, works: Works): string {
-  if (selectedIds.length === 0) return '本次未使用拆书参考资产'
   const [mainId = '', ...poolIds] = selectedIds
   const main = works.find(({ id }) => id === mainId)
   const pool = resolveWorks(poolIds, works)

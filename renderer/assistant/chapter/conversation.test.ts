@@ -42,6 +42,17 @@ it.each([
   expect(reply.turns?.map(({ text }) => text)).toEqual(texts)
 })
 
+it('names its author’s sources below a reply, and none of the program’s own', () => {
+  const entry = { sourceType: 'canon-fact' as const, sourceLabel: '设定', snippet: '', keywords: [] }
+  const used = ['skill:story:body', 'skill-reference:story:a.md', 'prompt-context:story-state', '渡口规矩']
+  const { content } = completeAssistantReply(
+    streamed(),
+    '答',
+    used.map((title) => ({ ...entry, documentId: title, title })),
+  )
+  expect(content).toBe('答\n\n本次使用知识来源：《渡口规矩》（设定）')
+})
+
 it('groups neighbouring calls, breaks off those that never ended, and words them', () => {
   const groups = groupedToolCalls(
     withBrokenOffCalls(streamed(...['search_project', 'skill_load', 'read_chapter', 'search_project'].map(calls))),

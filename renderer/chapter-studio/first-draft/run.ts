@@ -76,10 +76,7 @@ async function writeDraft(session: Session): Promise<void> {
   }
   await write(text)
   run.cutOff = cutOffNotice(draft.meta)
-  notes.push(run.cutOff)
-  // The program's own rules for writing are no source to an author.
-  const sources = draft.meta.usedKnowledge.filter(({ documentId }) => !documentId.startsWith('skill'))
-  notes.push(formatKnowledgeNotice(sources))
+  notes.push(run.cutOff, formatKnowledgeNotice(draft.meta.usedKnowledge))
 }
 
 /** Nothing for an audit that broke off: what it had not said yet cannot be told from what it did not find. */
