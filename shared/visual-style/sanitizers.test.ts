@@ -90,6 +90,7 @@ describe("the user's constraint", () => {
     ['不要做旧', false, false],
     ['做旧质感，不要脏污', true, false],
     ['器物要有做旧感，不要塑料感', true, false],
+    ['器物做旧但不要脏污', true, false],
     ['做旧质感；不要灰绿', true, false],
     ['主色调为灰绿', false, true],
   ])('%s allows distress: %s, earth tones: %s', (styleConstraint, allowDistress, allowEarthPalette) => {

@@ -162,7 +162,7 @@ export function sanitizeSceneVisualDescriptionText(text: string): string {
 /** The clauses of the user's constraint that do not deny the intent. */
 export function positiveCustomStyleConstraint(constraint: string, intent: RegExp): string {
   return constraint
-    .split(/[，。；,;\r\n]+/)
+    .split(/[，。；,;\r\n]+|但是?/)
     .map((clause) => clause.trim())
     .filter((clause) => clause && !(CUSTOM_STYLE_NEGATION_RE.test(clause) && intent.test(clause)))
     .join('\n')

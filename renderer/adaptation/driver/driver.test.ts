@@ -12,7 +12,7 @@ import type { PlatformApi } from '@shared/channels'
 import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
 import type { LongTextCommand } from '@shared/long-text-decomposition/commands'
 import { asRecord, type UnknownRecord } from '@shared/values'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { updateCard, updateCardNote } from '../edits/card-edits'
 import { updateStage, updateStageEvents } from '../edits/stage-edits'
@@ -42,6 +42,8 @@ async function open(stored?: AdaptationRun, members: Partial<PlatformApi> = {}, 
     if (command.operation === 'list') return { items: [...jobs.values()], hasMore: false }
     if (command.operation === 'source') return { hash: 'hash', offsetBasis: 'basis', legacySource }
     if (command.operation !== 'results') throw new Error(command.operation)
+    // A change of team pauses the jobs, and nobody reads anything meanwhile.
+    if (jobs.get(command.jobId)?.status === 'paused') throw new Error('正在切换')
     const analysis = results.get(command.jobId)
     if (command.resultId) return { id: command.resultId, data: { analysis } }
     return { items: analysis ? [{ id: `result-${command.jobId}`, kind: 'adaptation' }] : [], hasMore: false }
@@ -139,6 +141,18 @@ test('a run begins with a name and a project, and takes in what its job brought 
     expectedSourceHash: 'hash',
     stages: [{ sourceChapterStart: 1, sourceChapterEnd: 12 }],
   })
+})
+
+test('a page that is open while the team changes says how its step goes on', async () => {
+  const { visit, jobs } = await open()
+  const { driver } = visit()
+  await driver.load()
+  await driver.start('沈舟')
+  const paused = { ...jobs.get('job-1')!, status: 'paused' as const, revision: 2 }
+  jobs.set('job-1', paused)
+  acceptLongTextJob(paused)
+  const told = { status: 'canceled', error: '后台任务已暂停，可在任务详情中继续。' }
+  await vi.waitFor(() => expect(driver.run.value).toMatchObject(told))
 })
 
 test('an author without a project gets one, and the cards go into that', async () => {

@@ -58,7 +58,7 @@ export function createBackgroundEngine(session: AdaptationSession, onTaken: () =
     if (isLongTextJobActive(summary)) return session.replace(withRunningJob(waiting))
     isTaking.value = true
     try {
-      const result = await readResult(summary)
+      const result = summary.status !== 'paused' && (await readResult(summary)) // A change of team lets nobody read.
       const held = isWanted()
       if (!held) return
       if (!result) return await session.replace(withStoppedJob(held, summary))
