@@ -6,6 +6,8 @@ import { lookNameOf } from '@shared/characters/appearance'
 import type { CharacterRecord } from '@shared/characters/types'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { createCurrentTitles } from '@shared/episodes/episode-titles'
+import type { PropItemRecord } from '@shared/props/types'
+import type { SceneLocationRecord } from '@shared/scenes/types'
 import { writtenText } from '@shared/stand-ins/texts'
 import { stableStringify, uniqueTrimmedList } from '@shared/values'
 import { labelled } from './summary'
@@ -86,8 +88,8 @@ export async function prepareFeishuPublishingSnapshot(
   const preflightFailures: PreflightFailure[] = []
   const bytesByKey = new Map<string, Buffer>()
   const currentTitles = createCurrentTitles(workspace.chapters)
-  const sourceTexts = (record: { chapterTitles: string[]; evidence: { snippet: string }[]; description: string }) => ({
-    episodes: currentTitles(record.chapterTitles),
+  const sourceTexts = (record: SceneLocationRecord | PropItemRecord) => ({
+    episodes: currentTitles(record, record.chapterTitles),
     originalDescription: compacted(record.evidence) || writtenText(record.description),
   })
 
@@ -123,7 +125,10 @@ export async function prepareFeishuPublishingSnapshot(
       entityType: 'scene_family',
       sourceId: family.id,
       displayName: family.name,
-      episodes: currentTitles(family.sourceRefs.map(({ chapterTitle }) => chapterTitle)),
+      episodes: currentTitles(
+        family,
+        family.sourceRefs.map(({ chapterTitle }) => chapterTitle),
+      ),
       originalDescription: compacted(family.sourceRefs),
       descriptionSummary: labelled({ 场景说明: family.description, 统一视觉规则: family.sharedVisualRules }),
       assetKeys: [],

@@ -1,6 +1,6 @@
 // What the fields of the records mean to somebody who merges them.
 import type { AdaptationRun } from '@shared/adaptation/run-types'
-import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
+import type { ChapterParallelDocument, ChapterRecord, WithTitledChapters } from '@shared/chapters/types'
 import type {
   CharacterAppearanceVariant,
   CharacterAssetComplianceEntry,
@@ -183,6 +183,7 @@ const NAMED_BY: FieldsOf<{
   sourceEvidence: EvidenceSnippet
   sourceRefs: SceneSourceRef
   appearances: PropAppearance
+  titledChapters: NonNullable<WithTitledChapters['titledChapters']>[number]
 }> = {
   imageOverrides: ['assetKey', 'documentId', 'segmentText'],
   cloudAssetRefs: ['cloudProjectId', 'cloudMediaId'],
@@ -192,11 +193,14 @@ const NAMED_BY: FieldsOf<{
   sourceEvidence: ['snippet', 'chapterTitle'],
   sourceRefs: ['snippet', 'chapterTitle'],
   appearances: ['snippet', 'chapterTitle', 'sceneName'],
+  titledChapters: ['title', 'chapterId'],
 }
 const namingFields = new Map<string | undefined, readonly [string, ...string[]]>(Object.entries(NAMED_BY))
 
 /** They follow from what else was done: no author's work, and nothing to argue about. */
-const FOLLOWING = new Set(['createdAt', 'updatedAt', 'lastEdited', 'sortOrder', 'wordCount', 'isBase', 'summarySource'])
+const FOLLOWING = new Set(
+  'createdAt updatedAt lastEdited sortOrder wordCount isBase summarySource titledChapters'.split(' '),
+)
 export const isFollowing = (field: string | undefined) => field !== undefined && FOLLOWING.has(field)
 
 function nameOf(field: string | undefined, entry: unknown): unknown {

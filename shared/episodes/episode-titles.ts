@@ -1,10 +1,10 @@
 import { ownNameOf } from '@shared/chapters/reimport'
-import { followedTitles } from '@shared/outline/moved-numbers'
+import type { ChapterRecord, WithTitledChapters } from '@shared/chapters/types'
 import { extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
 import { normalizeSearchValue } from '@shared/text/search'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import { readUnitTitle } from '@shared/text/unit-titles'
-import { groupBy, isRecord, uniqueTrimmedList } from '@shared/values'
+import { groupBy, recordList, uniqueTrimmedList } from '@shared/values'
 
 /**
  * Equal for two titles of one episode: its number when the title has one, else the bare title. Empty for no title.
@@ -20,83 +20,45 @@ export function titleMatchesEpisode(episodeTitle: string, candidate: string): bo
   return key !== '' && key === episodeTitleKey(candidate)
 }
 
-const nameKeyOf = (title: string) => ownNameOf({ title })
-
-/**
- * Reads titles that were recorded earlier. One whose name a present episode bears means that episode, whatever its number
- * is by now, and no other of the same number. Any other means its number.
- */
-export function recordedTitleReader(episodeTitles: readonly string[] = []): (title: string) => number | string {
-  const named = groupBy(episodeTitles, nameKeyOf)
-  return (title) => {
-    const name = nameKeyOf(title)
-    const namesakes = (name && named.get(name)) || []
-    const numberedAlike = namesakes.filter((other) => titleMatchesEpisode(other, title))
-    const [meant, ...others] = numberedAlike.length > 0 ? numberedAlike : namesakes
-    return meant && others.length === 0 ? presentTitleKey(meant) : episodeTitleKey(title)
-  }
-}
-
-/** No recorded title gives it unless it means this very episode. */
-export const presentTitleKey = (title: string): string => `=${title}`
-
 const unitOf = (title: string) => readUnitTitle(title)?.unit
 
+type Titled = Pick<ChapterRecord, 'id' | 'title'>
+
 /**
- * Answers today's titles for recorded ones, in the book's order. What fits no present episode stays, such as a chapter of
+ * Answers the chapter that a title on a card means: the one that the card has stored beside it. Where it has none, the only one
+ * with this very title, this name or this number.
+ */
+export function createChapterFinder(chapters: readonly Titled[]) {
+  const titled = chapters.filter(({ title }) => title.trim())
+  const byId = new Map(chapters.map((chapter) => [chapter.id, chapter]))
+  const byTitle = groupBy(titled, ({ title }) => title.trim())
+  const byName = groupBy(titled, ownNameOf)
+  const byNumber = groupBy(titled, ({ title }) => episodeTitleKey(title))
+  return (title: string, card?: WithTitledChapters): Titled | undefined => {
+    const stored = recordList(card?.titledChapters).find((entry) => entry.title === title)
+    const known = byId.get(String(stored?.chapterId)) ?? onlyOf(byTitle.get(title.trim()))
+    if (known) return known
+    const [name, number] = [ownNameOf({ title }), episodeTitleKey(title)]
+    const namesakes = (name && byName.get(name)) || []
+    const renamed = onlyOf(byNumber.get(number))
+    return (
+      onlyOf(namesakes.filter((other) => titleMatchesEpisode(other.title, title))) ??
+      onlyOf(namesakes) ??
+      (renamed && unitOf(renamed.title) === unitOf(title) ? renamed : undefined)
+    )
+  }
+}
+
+const onlyOf = <T>(list: readonly T[] = []): T | undefined => (list.length === 1 ? list[0] : undefined)
+
+/**
+ * Answers today's titles for those on a card, in the book's order. What means no present episode stays, such as a chapter of
  * the novel from which a drama was made.
  */
-export function createCurrentTitles(chapters: readonly { title: string }[]): (titles: readonly string[]) => string[] {
-  const today = uniqueTrimmedList(chapters.map(({ title }) => title))
-  const places = new Map(today.map((title, place) => [title, place]))
-  const byPresentKey = new Map(today.map((title) => [presentTitleKey(title), title]))
-  const byNumber = groupBy(today, episodeTitleKey)
-  const keyOf = recordedTitleReader(today)
-  function currentOf(title: string): string {
-    if (places.has(title)) return title
-    const key = keyOf(title)
-    const named = byPresentKey.get(String(key))
-    if (named) return named
-    const [renamed, ...others] = byNumber.get(key) ?? []
-    return renamed && others.length === 0 && unitOf(renamed) === unitOf(title) ? renamed : title
-  }
-  const placeOf = (title: string) => places.get(title) ?? today.length
-  return (titles) => uniqueTrimmedList(uniqueTrimmedList(titles).map(currentOf)).sort((a, b) => placeOf(a) - placeOf(b))
-}
-
-const TITLES = ['firstSeenTitle', 'chapterTitle', 'chapterTitles']
-
-function withTitles<Value>(value: Value, presentOf: (title: string) => string, isTitle = false): Value {
-  if (typeof value === 'string') return (isTitle ? presentOf(value) : value) as Value
-  if (Array.isArray(value)) {
-    const next = value.map((entry) => withTitles(entry, presentOf, isTitle))
-    return next.some((entry, at) => entry !== value[at]) ? (next as Value) : value
-  }
-  if (!isRecord(value)) return value
-  const changed = Object.entries(value).flatMap(([key, member]) => {
-    const next = withTitles(member, presentOf, TITLES.includes(key))
-    return next === member ? [] : [[key, next] as const]
-  })
-  return changed.length > 0 ? { ...value, ...Object.fromEntries(changed) } : value
-}
-
-/**
- * The cards with the numbers that episodes have by now. Where no name tells them apart, as 导入正文 does not, what was read in
- * one would be said of its neighbour.
- */
-export function followingNumbers(before: readonly { id: string; title: string }[], now: ReadonlyMap<string, string>) {
-  const bearers = groupBy(before, ({ title }) => nameKeyOf(title))
-  const hasNameAlone = (title: string) => nameKeyOf(title) !== '' && bearers.get(nameKeyOf(title))?.length === 1
-  const moved = new Map([...followedTitles(before, now)].filter(([title]) => !hasNameAlone(title)))
-  let recorded: ReturnType<typeof createCurrentTitles> | undefined
-  /** Each card of a long book names hundreds of chapters. */
-  const read = new Map<string, string>()
-  function presentOf(title: string): string {
-    recorded ??= createCurrentTitles(before)
-    const present = read.get(title) ?? moved.get(recorded([title])[0] ?? title) ?? title
-    read.set(title, present)
-    return present
-  }
-  return <Cards extends readonly unknown[]>(cards: Cards): Cards =>
-    moved.size > 0 ? withTitles(cards, presentOf) : cards
+export function createCurrentTitles(chapters: readonly Titled[]) {
+  const find = createChapterFinder(chapters)
+  const places = new Map(uniqueTrimmedList(chapters.map(({ title }) => title)).map((title, place) => [title, place]))
+  const placeOf = (title: string) => places.get(title) ?? places.size
+  return (card: WithTitledChapters, titles: readonly string[]): string[] =>
+    uniqueTrimmedList(titles.map((title) => find(title, card)?.title ?? title)).sort((a, b) => placeOf(a) - placeOf(b))
 }
