@@ -74,6 +74,7 @@ function safePreflightError(error: unknown): string {
   return TOLD_AS_THEY_ARE.test(message) ? message.slice(0, 500) : '图片读取或转换失败，请确认原文件仍然存在且可访问'
 }
 
+const titlesOf = (passages: readonly { chapterTitle: string }[]) => passages.map(({ chapterTitle }) => chapterTitle)
 const compacted = (passages: readonly { snippet: string }[]) =>
   uniqueTrimmedList(passages.map(({ snippet }) => snippet)).join('\n')
 
@@ -125,10 +126,7 @@ export async function prepareFeishuPublishingSnapshot(
       entityType: 'scene_family',
       sourceId: family.id,
       displayName: family.name,
-      episodes: currentTitles(
-        family,
-        family.sourceRefs.map(({ chapterTitle }) => chapterTitle),
-      ),
+      episodes: currentTitles(family, titlesOf(family.sourceRefs)),
       originalDescription: compacted(family.sourceRefs),
       descriptionSummary: labelled({ 场景说明: family.description, 统一视觉规则: family.sharedVisualRules }),
       assetKeys: [],

@@ -1,6 +1,6 @@
 // What the fields of the records mean to somebody who merges them.
 import type { AdaptationRun } from '@shared/adaptation/run-types'
-import type { ChapterParallelDocument, ChapterRecord, WithTitledChapters } from '@shared/chapters/types'
+import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
 import type {
   CharacterAppearanceVariant,
   CharacterAssetComplianceEntry,
@@ -183,7 +183,6 @@ const NAMED_BY: FieldsOf<{
   sourceEvidence: EvidenceSnippet
   sourceRefs: SceneSourceRef
   appearances: PropAppearance
-  titledChapters: NonNullable<WithTitledChapters['titledChapters']>[number]
 }> = {
   imageOverrides: ['assetKey', 'documentId', 'segmentText'],
   cloudAssetRefs: ['cloudProjectId', 'cloudMediaId'],
@@ -193,7 +192,6 @@ const NAMED_BY: FieldsOf<{
   sourceEvidence: ['snippet', 'chapterTitle'],
   sourceRefs: ['snippet', 'chapterTitle'],
   appearances: ['snippet', 'chapterTitle', 'sceneName'],
-  titledChapters: ['title', 'chapterId'],
 }
 const namingFields = new Map<string | undefined, readonly [string, ...string[]]>(Object.entries(NAMED_BY))
 

@@ -20,8 +20,6 @@ export function titleMatchesEpisode(episodeTitle: string, candidate: string): bo
   return key !== '' && key === episodeTitleKey(candidate)
 }
 
-const unitOf = (title: string) => readUnitTitle(title)?.unit
-
 type Titled = Pick<ChapterRecord, 'id' | 'title'>
 
 /**
@@ -31,21 +29,27 @@ type Titled = Pick<ChapterRecord, 'id' | 'title'>
 export function createChapterFinder(chapters: readonly Titled[]) {
   const titled = chapters.filter(({ title }) => title.trim())
   const byId = new Map(chapters.map((chapter) => [chapter.id, chapter]))
-  const byTitle = groupBy(titled, ({ title }) => title.trim())
-  const byName = groupBy(titled, ownNameOf)
-  const byNumber = groupBy(titled, ({ title }) => episodeTitleKey(title))
-  return (title: string, card?: WithTitledChapters): Titled | undefined => {
-    const stored = recordList(card?.titledChapters).find((entry) => entry.title === title)
-    const known = byId.get(String(stored?.chapterId)) ?? onlyOf(byTitle.get(title.trim()))
-    if (known) return known
-    const [name, number] = [ownNameOf({ title }), episodeTitleKey(title)]
-    const namesakes = (name && byName.get(name)) || []
-    const renamed = onlyOf(byNumber.get(number))
-    return (
-      onlyOf(namesakes.filter((other) => titleMatchesEpisode(other.title, title))) ??
-      onlyOf(namesakes) ??
-      (renamed && unitOf(renamed.title) === unitOf(title) ? renamed : undefined)
-    )
+  /** Each card of a long book names hundreds of chapters. */
+  const meant = new Map([...groupBy(titled, ({ title }) => title.trim())].map(([title, all]) => [title, onlyOf(all)]))
+  let names: Map<string, Titled[]> | undefined
+  let numbers: Map<number | string, Titled[]> | undefined
+
+  function guess(title: string): Titled | undefined {
+    names ??= groupBy(titled, ownNameOf)
+    numbers ??= groupBy(titled, (chapter) => episodeTitleKey(chapter.title))
+    const name = ownNameOf({ title })
+    const numbered = onlyOf(numbers.get(episodeTitleKey(title)))
+    const isOfUnit = numbered && readUnitTitle(numbered.title)?.unit === readUnitTitle(title)?.unit
+    return (name && onlyOf(names.get(name))) || (isOfUnit ? numbered : undefined)
+  }
+
+  return ({ titledChapters }: WithTitledChapters) => {
+    const stored = new Map(recordList(titledChapters).map((entry) => [entry.title, String(entry.chapterId)]))
+    return (title: string) => {
+      const known = byId.get(stored.get(title) ?? '')
+      if (!known && !meant.has(title)) meant.set(title, guess(title))
+      return known ?? meant.get(title)
+    }
   }
 }
 
@@ -56,9 +60,10 @@ const onlyOf = <T>(list: readonly T[] = []): T | undefined => (list.length === 1
  * the novel from which a drama was made.
  */
 export function createCurrentTitles(chapters: readonly Titled[]) {
-  const find = createChapterFinder(chapters)
-  const places = new Map(uniqueTrimmedList(chapters.map(({ title }) => title)).map((title, place) => [title, place]))
-  const placeOf = (title: string) => places.get(title) ?? places.size
-  return (card: WithTitledChapters, titles: readonly string[]): string[] =>
-    uniqueTrimmedList(titles.map((title) => find(title, card)?.title ?? title)).sort((a, b) => placeOf(a) - placeOf(b))
+  const finderOf = createChapterFinder(chapters)
+  return (card: WithTitledChapters, titles: readonly string[]): string[] => {
+    const find = finderOf(card)
+    const present = new Set(titles.map((title) => find(title)?.title ?? title))
+    return uniqueTrimmedList([...chapters.map(({ title }) => title).filter((title) => present.has(title)), ...present])
+  }
 }

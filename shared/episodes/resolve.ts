@@ -87,10 +87,11 @@ function recordedTitles(asset: TitledAsset): Set<string> {
 /** For each episode, by its id or else its number, the scenes and props whose extraction recorded it. */
 function indexByTitle({ scenes, props = [], chapters = [] }: EpisodeAssets): ObservationsByTitle {
   const byTitle: ObservationsByTitle = new Map()
-  const find = createChapterFinder(chapters)
+  const finderOf = createChapterFinder(chapters)
   const add = (kind: AssetKind, asset: TitledAsset) => {
+    const find = finderOf(asset)
     for (const evidence of recordedTitles(asset)) {
-      const key = find(evidence, asset)?.id ?? episodeTitleKey(evidence)
+      const key = find(evidence)?.id ?? episodeTitleKey(evidence)
       if (key === '') continue
       const observations = byTitle.get(key) ?? []
       observations.push({ kind, id: asset.id, role: 'uncertain', evidence, source: 'metadata' })

@@ -15,15 +15,14 @@ const withTitles = <Card>(card: Card, presentOf: (title: string) => string): Car
     }),
   )
 
-type CardChange = <Card extends WithTitledChapters>(card: Card) => Card
-
 /** Notes on a card which chapters its titles mean, while no other one bears them. */
-export function tieTo(chapters: readonly Pick<ChapterRecord, 'id' | 'title'>[]): CardChange {
-  const find = createChapterFinder(chapters)
-  return (card) => {
+export function tieTo(chapters: readonly Pick<ChapterRecord, 'id' | 'title'>[]) {
+  const finderOf = createChapterFinder(chapters)
+  return <Card extends WithTitledChapters>(card: Card): Card => {
+    const find = finderOf(card)
     const ids = new Map<string, string>()
     withTitles(card, (title) => {
-      const chapter = ids.has(title) ? undefined : find(title, card)
+      const chapter = find(title)
       if (chapter) ids.set(title, chapter.id)
       return title
     })
@@ -32,7 +31,7 @@ export function tieTo(chapters: readonly Pick<ChapterRecord, 'id' | 'title'>[]):
   }
 }
 
-function withCards(held: ProjectWorkspace, lists: readonly (typeof CARDS)[number][], change: CardChange) {
+function withCards(held: ProjectWorkspace, lists: readonly (typeof CARDS)[number][], change: ReturnType<typeof tieTo>) {
   const changed = lists.map((list) => [list, held[list].map((card) => change(card))])
   return { ...held, ...Object.fromEntries(changed) } as ProjectWorkspace
 }
@@ -53,13 +52,14 @@ export function withPresentTitles(held: ProjectWorkspace, before: readonly Pick<
   const changed = new Set(before.flatMap(({ id, title }) => (now.get(id) === title ? [] : [id, now.get(id)])))
   return withCards(held, CARDS, (card) => {
     const tied = tie(card)
-    const chapters = tied.titledChapters ?? []
+    const chapters = (tied.titledChapters ?? []).filter(({ chapterId }) => now.has(chapterId))
     if (!chapters.some(({ title, chapterId }) => changed.has(chapterId) || changed.has(title))) return card
-    const present = chapters.map(({ title, chapterId }) => ({ title: now.get(chapterId)?.trim() || title, chapterId }))
+    const titles = new Map(chapters.map(({ title, chapterId }) => [title, now.get(chapterId)?.trim() || title]))
+    const presentOf = (title: string) => titles.get(title) ?? title
+    const present = chapters.map(({ title, chapterId }) => ({ title: presentOf(title), chapterId }))
     const titledChapters = uniqueBy(present, ({ chapterId }) => chapterId)
     // While the author renumbers one after the other, two have one title: the card waits for the last.
     if (uniqueBy(titledChapters, ({ title }) => title).length < titledChapters.length) return tied
-    const titles = new Map(chapters.map(({ title }, at) => [title, present[at]?.title ?? title]))
-    return { ...withTitles(card, (title) => titles.get(title) ?? title), titledChapters }
+    return { ...withTitles(card, presentOf), titledChapters }
   })
 }
