@@ -6,6 +6,8 @@ import { lookNameOf } from '@shared/characters/appearance'
 import type { CharacterRecord } from '@shared/characters/types'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { createCurrentTitles } from '@shared/episodes/episode-titles'
+import type { PropItemRecord } from '@shared/props/types'
+import type { SceneLocationRecord } from '@shared/scenes/types'
 import { writtenText } from '@shared/stand-ins/texts'
 import { stableStringify, uniqueTrimmedList } from '@shared/values'
 import { labelled } from './summary'
@@ -72,6 +74,7 @@ function safePreflightError(error: unknown): string {
   return TOLD_AS_THEY_ARE.test(message) ? message.slice(0, 500) : '图片读取或转换失败，请确认原文件仍然存在且可访问'
 }
 
+const titlesOf = (passages: readonly { chapterTitle: string }[]) => passages.map(({ chapterTitle }) => chapterTitle)
 const compacted = (passages: readonly { snippet: string }[]) =>
   uniqueTrimmedList(passages.map(({ snippet }) => snippet)).join('\n')
 
@@ -86,8 +89,8 @@ export async function prepareFeishuPublishingSnapshot(
   const preflightFailures: PreflightFailure[] = []
   const bytesByKey = new Map<string, Buffer>()
   const currentTitles = createCurrentTitles(workspace.chapters)
-  const sourceTexts = (record: { chapterTitles: string[]; evidence: { snippet: string }[]; description: string }) => ({
-    episodes: currentTitles(record.chapterTitles),
+  const sourceTexts = (record: SceneLocationRecord | PropItemRecord) => ({
+    episodes: currentTitles(record, record.chapterTitles),
     originalDescription: compacted(record.evidence) || writtenText(record.description),
   })
 
@@ -123,7 +126,7 @@ export async function prepareFeishuPublishingSnapshot(
       entityType: 'scene_family',
       sourceId: family.id,
       displayName: family.name,
-      episodes: currentTitles(family.sourceRefs.map(({ chapterTitle }) => chapterTitle)),
+      episodes: currentTitles(family, titlesOf(family.sourceRefs)),
       originalDescription: compacted(family.sourceRefs),
       descriptionSummary: labelled({ 场景说明: family.description, 统一视觉规则: family.sharedVisualRules }),
       assetKeys: [],

@@ -196,7 +196,9 @@ const NAMED_BY: FieldsOf<{
 const namingFields = new Map<string | undefined, readonly [string, ...string[]]>(Object.entries(NAMED_BY))
 
 /** They follow from what else was done: no author's work, and nothing to argue about. */
-const FOLLOWING = new Set(['createdAt', 'updatedAt', 'lastEdited', 'sortOrder', 'wordCount', 'isBase', 'summarySource'])
+const FOLLOWING = new Set(
+  'createdAt updatedAt lastEdited sortOrder wordCount isBase summarySource titledChapters'.split(' '),
+)
 export const isFollowing = (field: string | undefined) => field !== undefined && FOLLOWING.has(field)
 
 function nameOf(field: string | undefined, entry: unknown): unknown {

@@ -6,6 +6,12 @@ import type { SourceMark } from './source-mark'
 export const CHAPTER_STATUSES = ['draft', 'review', 'polish', 'final'] as const
 export type ChapterStatus = (typeof CHAPTER_STATUSES)[number]
 
+/** A card names chapters by title. */
+export interface WithTitledChapters {
+  /** Which chapters its titles mean, though another one may bear them later. Older cards have none. */
+  titledChapters?: { title: string; chapterId: string }[]
+}
+
 /** A chapter of a novel or an episode of a short drama. */
 export interface ChapterRecord {
   id: string

@@ -1,4 +1,5 @@
 import type { WithRemovals } from '@shared/assets/removed-labels'
+import type { WithTitledChapters } from '@shared/chapters/types'
 import type { EvidenceSnippet } from '@shared/scenes/types'
 
 export const CHARACTER_IMPORTANCES = ['main', 'supporting', 'minor'] as const
@@ -136,7 +137,7 @@ export interface CharacterAssetComplianceEntry {
 /** Keyed by image reference. */
 export type CharacterAssetCompliance = Record<string, CharacterAssetComplianceEntry>
 
-export interface CharacterRecord extends CharacterAppearanceState, WithRemovals {
+export interface CharacterRecord extends CharacterAppearanceState, WithRemovals, WithTitledChapters {
   id: string
   name: string
   role: string

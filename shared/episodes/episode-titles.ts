@@ -1,10 +1,10 @@
 import { ownNameOf } from '@shared/chapters/reimport'
-import { followedTitles } from '@shared/outline/moved-numbers'
+import type { ChapterRecord, WithTitledChapters } from '@shared/chapters/types'
 import { extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
 import { normalizeSearchValue } from '@shared/text/search'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import { readUnitTitle } from '@shared/text/unit-titles'
-import { groupBy, isRecord, uniqueTrimmedList } from '@shared/values'
+import { groupBy, recordList, uniqueTrimmedList } from '@shared/values'
 
 /**
  * Equal for two titles of one episode: its number when the title has one, else the bare title. Empty for no title.
@@ -20,83 +20,50 @@ export function titleMatchesEpisode(episodeTitle: string, candidate: string): bo
   return key !== '' && key === episodeTitleKey(candidate)
 }
 
-const nameKeyOf = (title: string) => ownNameOf({ title })
+type Titled = Pick<ChapterRecord, 'id' | 'title'>
 
 /**
- * Reads titles that were recorded earlier. One whose name a present episode bears means that episode, whatever its number
- * is by now, and no other of the same number. Any other means its number.
+ * Answers the chapter that a title on a card means: the one that the card has stored beside it. Where it has none, the only one
+ * with this very title, this name or this number.
  */
-export function recordedTitleReader(episodeTitles: readonly string[] = []): (title: string) => number | string {
-  const named = groupBy(episodeTitles, nameKeyOf)
-  return (title) => {
-    const name = nameKeyOf(title)
-    const namesakes = (name && named.get(name)) || []
-    const numberedAlike = namesakes.filter((other) => titleMatchesEpisode(other, title))
-    const [meant, ...others] = numberedAlike.length > 0 ? numberedAlike : namesakes
-    return meant && others.length === 0 ? presentTitleKey(meant) : episodeTitleKey(title)
+export function createChapterFinder(chapters: readonly Titled[]) {
+  const titled = chapters.filter(({ title }) => title.trim())
+  const byId = new Map(chapters.map((chapter) => [chapter.id, chapter]))
+  /** Each card of a long book names hundreds of chapters. */
+  const meant = new Map([...groupBy(titled, ({ title }) => title.trim())].map(([title, all]) => [title, onlyOf(all)]))
+  let names: Map<string, Titled[]> | undefined
+  let numbers: Map<number | string, Titled[]> | undefined
+
+  function guess(title: string): Titled | undefined {
+    names ??= groupBy(titled, ownNameOf)
+    numbers ??= groupBy(titled, (chapter) => episodeTitleKey(chapter.title))
+    const name = ownNameOf({ title })
+    const numbered = onlyOf(numbers.get(episodeTitleKey(title)))
+    const isOfUnit = numbered && readUnitTitle(numbered.title)?.unit === readUnitTitle(title)?.unit
+    return (name && onlyOf(names.get(name))) || (isOfUnit ? numbered : undefined)
+  }
+
+  return ({ titledChapters }: WithTitledChapters) => {
+    const stored = new Map(recordList(titledChapters).map((entry) => [entry.title, String(entry.chapterId)]))
+    return (title: string) => {
+      const known = byId.get(stored.get(title) ?? '')
+      if (!known && !meant.has(title)) meant.set(title, guess(title))
+      return known ?? meant.get(title)
+    }
   }
 }
 
-/** No recorded title gives it unless it means this very episode. */
-export const presentTitleKey = (title: string): string => `=${title}`
-
-const unitOf = (title: string) => readUnitTitle(title)?.unit
+const onlyOf = <T>(list: readonly T[] = []): T | undefined => (list.length === 1 ? list[0] : undefined)
 
 /**
- * Answers today's titles for recorded ones, in the book's order. What fits no present episode stays, such as a chapter of
+ * Answers today's titles for those on a card, in the book's order. What means no present episode stays, such as a chapter of
  * the novel from which a drama was made.
  */
-export function createCurrentTitles(chapters: readonly { title: string }[]): (titles: readonly string[]) => string[] {
-  const today = uniqueTrimmedList(chapters.map(({ title }) => title))
-  const places = new Map(today.map((title, place) => [title, place]))
-  const byPresentKey = new Map(today.map((title) => [presentTitleKey(title), title]))
-  const byNumber = groupBy(today, episodeTitleKey)
-  const keyOf = recordedTitleReader(today)
-  function currentOf(title: string): string {
-    if (places.has(title)) return title
-    const key = keyOf(title)
-    const named = byPresentKey.get(String(key))
-    if (named) return named
-    const [renamed, ...others] = byNumber.get(key) ?? []
-    return renamed && others.length === 0 && unitOf(renamed) === unitOf(title) ? renamed : title
+export function createCurrentTitles(chapters: readonly Titled[]) {
+  const finderOf = createChapterFinder(chapters)
+  return (card: WithTitledChapters, titles: readonly string[]): string[] => {
+    const find = finderOf(card)
+    const present = new Set(titles.map((title) => find(title)?.title ?? title))
+    return uniqueTrimmedList([...chapters.map(({ title }) => title).filter((title) => present.has(title)), ...present])
   }
-  const placeOf = (title: string) => places.get(title) ?? today.length
-  return (titles) => uniqueTrimmedList(uniqueTrimmedList(titles).map(currentOf)).sort((a, b) => placeOf(a) - placeOf(b))
-}
-
-const TITLES = ['firstSeenTitle', 'chapterTitle', 'chapterTitles']
-
-function withTitles<Value>(value: Value, presentOf: (title: string) => string, isTitle = false): Value {
-  if (typeof value === 'string') return (isTitle ? presentOf(value) : value) as Value
-  if (Array.isArray(value)) {
-    const next = value.map((entry) => withTitles(entry, presentOf, isTitle))
-    return next.some((entry, at) => entry !== value[at]) ? (next as Value) : value
-  }
-  if (!isRecord(value)) return value
-  const changed = Object.entries(value).flatMap(([key, member]) => {
-    const next = withTitles(member, presentOf, TITLES.includes(key))
-    return next === member ? [] : [[key, next] as const]
-  })
-  return changed.length > 0 ? { ...value, ...Object.fromEntries(changed) } : value
-}
-
-/**
- * The cards with the numbers that episodes have by now. Where no name tells them apart, as 导入正文 does not, what was read in
- * one would be said of its neighbour.
- */
-export function followingNumbers(before: readonly { id: string; title: string }[], now: ReadonlyMap<string, string>) {
-  const bearers = groupBy(before, ({ title }) => nameKeyOf(title))
-  const hasNameAlone = (title: string) => nameKeyOf(title) !== '' && bearers.get(nameKeyOf(title))?.length === 1
-  const moved = new Map([...followedTitles(before, now)].filter(([title]) => !hasNameAlone(title)))
-  let recorded: ReturnType<typeof createCurrentTitles> | undefined
-  /** Each card of a long book names hundreds of chapters. */
-  const read = new Map<string, string>()
-  function presentOf(title: string): string {
-    recorded ??= createCurrentTitles(before)
-    const present = read.get(title) ?? moved.get(recorded([title])[0] ?? title) ?? title
-    read.set(title, present)
-    return present
-  }
-  return <Cards extends readonly unknown[]>(cards: Cards): Cards =>
-    moved.size > 0 ? withTitles(cards, presentOf) : cards
 }

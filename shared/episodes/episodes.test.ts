@@ -175,8 +175,9 @@ describe('the assets of an episode', () => {
       seenIn('第4集：旧名'),
       seenIn('第2章'),
     ]
-    const resolve = createEpisodeAssetResolver({ characters: [], scenes, episodeTitles })
-    expect(episodeTitles.map((chapterTitle) => ids(resolve({ chapterTitle }).scenes))).toEqual([
+    const chapters = episodeTitles.map((title, at) => ({ id: `c${at}`, title }))
+    const resolve = createEpisodeAssetResolver({ characters: [], scenes, chapters })
+    expect(chapters.map(({ id, title }) => ids(resolve({ chapterId: id, chapterTitle: title }).scenes))).toEqual([
       [],
       ['第2集 雾起', '第2章'],
       ['第二集：夜航', '第2章'],
@@ -189,7 +190,8 @@ describe('the assets of an episode', () => {
     const episodeTitles = Array.from({ length: 80 }, (_, index) => `第${index + 1}集`)
     const seen = { id: 's', name: '林家客厅', chapterTitles: episodeTitles }
     const assets = { characters: [], scenes: normalizeSceneLocations([seen]), props: normalizePropItems([seen]) }
-    const last = createEpisodeAssetResolver({ ...assets, episodeTitles })({ chapterTitle: '第80集' })
+    const chapters = episodeTitles.map((title) => ({ id: title, title }))
+    const last = createEpisodeAssetResolver({ ...assets, chapters })({ chapterId: '第80集', chapterTitle: '第80集' })
     expect([last.scenes, last.props].map(ids)).toEqual([['s'], ['s']])
   })
 

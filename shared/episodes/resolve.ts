@@ -2,7 +2,7 @@ import { normalizeChapterAssetAssociationOverrides, uniqueIds } from '@shared/im
 import { toSimplified } from '@shared/text/script'
 import { uniqueBy } from '@shared/values'
 import { isNonPresent, readScriptLine } from '../screenplay/script-line'
-import { episodeTitleKey, presentTitleKey, recordedTitleReader } from './episode-titles'
+import { createChapterFinder, episodeTitleKey } from './episode-titles'
 import { type AssetNameIndex, buildAssetNameIndex, type EpisodeAssetGroups, episodeAssetGroups } from './name-index'
 import type {
   AssetKind,
@@ -84,13 +84,14 @@ function recordedTitles(asset: TitledAsset): Set<string> {
   return new Set([firstSeenTitle, ...chapterTitles, ...cited])
 }
 
-/** For each episode title, the scenes and props whose extraction recorded it. */
-function indexByTitle({ scenes, props = [], episodeTitles }: EpisodeAssets): ObservationsByTitle {
+/** For each episode, by its id or else its number, the scenes and props whose extraction recorded it. */
+function indexByTitle({ scenes, props = [], chapters = [] }: EpisodeAssets): ObservationsByTitle {
   const byTitle: ObservationsByTitle = new Map()
-  const keyOf = recordedTitleReader(episodeTitles)
+  const finderOf = createChapterFinder(chapters)
   const add = (kind: AssetKind, asset: TitledAsset) => {
+    const find = finderOf(asset)
     for (const evidence of recordedTitles(asset)) {
-      const key = keyOf(evidence)
+      const key = find(evidence)?.id ?? episodeTitleKey(evidence)
       if (key === '') continue
       const observations = byTitle.get(key) ?? []
       observations.push({ kind, id: asset.id, role: 'uncertain', evidence, source: 'metadata' })
@@ -140,11 +141,11 @@ export function createEpisodeAssetResolver(assets: EpisodeAssets): (episode: Epi
   const index = buildAssetNameIndex(groups)
   const byTitle = indexByTitle(assets)
   return (episode) => {
-    const { chapterTitle = '' } = episode
+    const { chapterId = '', chapterTitle = '' } = episode
     const observations = [
       ...scriptObservations(index, episode.chapterPlainText),
       ...metadataObservations(index, episode),
-      ...[presentTitleKey(chapterTitle), episodeTitleKey(chapterTitle)].flatMap((key) => byTitle.get(key) ?? []),
+      ...[chapterId, episodeTitleKey(chapterTitle)].flatMap((key) => byTitle.get(key) ?? []),
     ]
     const distinct = uniqueBy(observations, ({ kind, id, role, source }) => `${kind} ${role} ${source} ${id}`)
     return associate(groups, distinct, episode.overrides)

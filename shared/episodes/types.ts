@@ -1,3 +1,4 @@
+import type { ChapterRecord, WithTitledChapters } from '@shared/chapters/types'
 import type { AssetEntityType } from '@shared/images/types'
 import type { SceneAssetState } from '@shared/scenes/types'
 import type { SceneHeading } from '../screenplay/scene-heading'
@@ -41,7 +42,7 @@ export interface NamedAsset {
 type Passages = readonly { chapterTitle: string }[]
 
 /** A scene or prop, with the chapter titles that its extraction recorded. */
-export interface TitledAsset extends NamedAsset {
+export interface TitledAsset extends NamedAsset, WithTitledChapters {
   firstSeenTitle?: string
   chapterTitles?: readonly string[]
   sourceRefs?: Passages
@@ -66,10 +67,11 @@ export interface EpisodeAssets {
   scenes: readonly NamedScene[]
   props?: readonly TitledAsset[]
   /** Those that the book has now. */
-  episodeTitles?: readonly string[]
+  chapters?: readonly Pick<ChapterRecord, 'id' | 'title'>[]
 }
 
 export interface EpisodeTexts {
+  chapterId?: string
   chapterTitle?: string
   chapterSummary?: string
   chapterPlainText?: string

@@ -1,6 +1,6 @@
 import { anOutlineItem, aVolume } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
-import { followedTitles, withoutGap, withPresentRanges, withRoomFor } from './moved-numbers'
+import { withoutGap, withPresentRanges, withRoomFor } from './moved-numbers'
 
 const titles = (list: readonly { title: string }[]) => list.map(({ title }) => title)
 /** Groups by their titles, each with the numbers of its episodes. */
@@ -41,44 +41,4 @@ test('numbers stay where each group counts anew, and where another episode has t
   const { items } = aPlan({ 一: [1, 2, 3], 二: [1, 2] })
   expect(withRoomFor('第2集：夜宴', items)).toEqual(items)
   expect(withoutGap('第2集：夜宴', items.slice(0, 3))).toEqual(items.slice(0, 3))
-})
-
-test.each([
-  ['all at once', [[2, 3, 4]], [2, 3, 4]],
-  [
-    'from the last',
-    [
-      [1, 2, 4],
-      [1, 3, 4],
-      [2, 3, 4],
-    ],
-    [2, 3, 4],
-  ],
-  [
-    'from the first, when nobody knows which is meant',
-    [
-      [2, 2, 3],
-      [2, 3, 3],
-      [2, 3, 4],
-    ],
-    [1, 2, 3],
-  ],
-  [
-    'as two are swapped',
-    [
-      [2, 2, 3],
-      [2, 1, 3],
-    ],
-    [1, 2, 3],
-  ],
-])('what is said of nameless episodes follows their numbers %s', (_, steps, expected) => {
-  const titled = (numbers: readonly number[]) => numbers.map((number, at) => ({ id: `${at}`, title: `第${number}集` }))
-  let [before, said] = [titled([1, 2, 3]), ['第1集', '第2集', '第3集']]
-  for (const step of steps) {
-    const now = titled(step)
-    const followed = followedTitles(before, new Map(now.map(({ id, title }) => [id, title])))
-    said = said.map((title) => followed.get(title) ?? title)
-    before = now
-  }
-  expect(said).toEqual(titles(titled(expected)))
 })

@@ -1,7 +1,6 @@
 // What moves with a number: whoever inserts, deletes or renumbers asks here what the others are called by then.
 import { extractShortDramaEpisodeNumber, normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
 import { withUnitRange } from '@shared/text/unit-titles'
-import { groupBy } from '@shared/values'
 import { countsThrough, numberOf, titledRange, unitNumberOf, unitNumbers } from './next-number'
 import type { OutlineVolume } from './types'
 import type { InVolume } from './volumes'
@@ -64,22 +63,6 @@ export function withPresentRanges(
       ? volume
       : { ...volume, title: withUnitRange(volume.title, start, end) }
   })
-}
-
-/**
- * The titles of units before and after a change. Left out is a number that another one has by now, or had: while two are
- * swapped by hand, nobody can say which of them is meant.
- */
-export function followedTitles(
-  before: readonly (Titled & { id: string })[],
-  now: ReadonlyMap<string, string>,
-): Map<string, string> {
-  const had = groupBy(before, ({ title }) => unitNumberOf(title))
-  const has = groupBy([...now.values()], unitNumberOf)
-  const isAlone = (title: string, present: string) =>
-    had.get(unitNumberOf(title))?.length === 1 && has.get(unitNumberOf(present))?.length === 1
-  const titles = before.map(({ id, title }) => [title, now.get(id) ?? title] as const)
-  return new Map(titles.filter(([title, present]) => title !== present && isAlone(title, present)))
 }
 
 type Numbered = Titled & Partial<InVolume>

@@ -1,4 +1,5 @@
 import type { WithRemovals } from '@shared/assets/removed-labels'
+import type { WithTitledChapters } from '@shared/chapters/types'
 import type { AssetImportance, EvidenceSnippet } from '@shared/scenes/types'
 
 export interface PropAppearance extends EvidenceSnippet {
@@ -8,7 +9,7 @@ export interface PropAppearance extends EvidenceSnippet {
   function: string
 }
 
-export interface PropItemRecord extends WithRemovals {
+export interface PropItemRecord extends WithRemovals, WithTitledChapters {
   id: string
   name: string
   aliases: string[]

@@ -1,4 +1,5 @@
 import type { WithRemovals } from '@shared/assets/removed-labels'
+import type { WithTitledChapters } from '@shared/chapters/types'
 import type { SceneArtDirection } from '@shared/visual-style/types'
 
 export const ASSET_IMPORTANCES = ['core', 'recurring', 'minor'] as const
@@ -55,7 +56,7 @@ export interface SceneFacts {
 }
 
 /** One drawable place in one state. */
-export interface SceneLocationRecord extends WithRemovals {
+export interface SceneLocationRecord extends WithRemovals, WithTitledChapters {
   id: string
   name: string
   /** What the author called it before, the latest last. */
@@ -113,7 +114,7 @@ export interface SceneFamilySpatialBlueprint {
 }
 
 /** One place of the story, with what all its states share. */
-export interface SceneFamilyRecord {
+export interface SceneFamilyRecord extends WithTitledChapters {
   id: string
   name: string
   formerNames?: string[]

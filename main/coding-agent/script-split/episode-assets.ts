@@ -1,15 +1,23 @@
 // Which assets belong to an episode, and where their images lie. What cannot be read for certain is refused.
 import { projectAssetFolder } from '@main/asset-files/paths'
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { readStoredPlan } from '@main/workspace/plan-links'
+import { characterCodec } from '@main/workspace/rows/characters'
+import type { Row } from '@main/workspace/rows/codec'
+import { propItemCodec } from '@main/workspace/rows/props'
+import { sceneLocationCodec } from '@main/workspace/rows/scenes'
+import { statement } from '@main/workspace/rows/statements'
+import { TABLES, type Table } from '@main/workspace/rows/tables'
 import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
-import { normalizeCharacterTags } from '@shared/characters/tags'
+import { normalizeCharacter } from '@shared/characters/normalize'
 import { resolveEpisodeAssetAssociations } from '@shared/episodes/resolve'
-import type { TitledAsset } from '@shared/episodes/types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import { normalizeAssetImageValues, slashedPath } from '@shared/images/references'
 import { CHAPTER_ASSET_ID_KEYS, type ChapterAssetAssociationOverrides } from '@shared/images/types'
+import { normalizePropItems } from '@shared/props/normalize'
+import { normalizeSceneLocations } from '@shared/scenes/normalize'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { asRecord, isRecord, parseJson, trimmedList } from '@shared/values'
+import { isRecord, parseJson } from '@shared/values'
 import { assertProjectAssetPath } from './image-file'
 import type { AssetSelection, SelectionKind } from './selections'
 
@@ -89,83 +97,26 @@ export function readAuthoritativeAssetImages(
   return { name: row.name.trim() || assetId, images: normalizeAssetImageValues(parseJson(row.images)) }
 }
 
-function storedList(json: unknown): unknown[] {
-  if (!json) return []
-  const list = parseJson(json)
-  if (!Array.isArray(list)) throw new Error(DAMAGED_LIST)
-  return list
-}
+const LISTS = ['chapter_titles_json', 'source_refs_json', 'evidence_json', 'aliases_json', 'appearances_json']
 
-const storedTexts = (json: unknown) => storedList(json).filter((entry): entry is string => typeof entry === 'string')
-const storedPassages = (json: unknown) =>
-  storedList(json).flatMap((entry) =>
-    isRecord(entry) && typeof entry.chapterTitle === 'string' ? [{ chapterTitle: entry.chapterTitle }] : [],
-  )
-
-type TextRow<Name extends string> = Record<Name, string>
-
+/** As the panel has them. */
 function readAssets(db: SqliteDatabase, projectId: string) {
-  const characters = db
-    .prepare<[string], TextRow<'id' | 'name' | 'tags' | 'profile'>>(
-      'SELECT id, name, tags_json AS tags, character_profile_json AS profile FROM characters WHERE project_id = ?',
-    )
-    .all(projectId)
-    .map(({ id, name, tags, profile }) => ({
-      id,
-      name,
-      tags: normalizeCharacterTags(parseJson(tags)),
-      formerNames: trimmedList(asRecord(parseJson(profile)).formerNames),
-    }))
-  const scenes = db
-    .prepare<[string], TextRow<'id' | 'name' | 'formerNames' | 'firstSeenTitle' | 'titles' | 'sources' | 'evidence'>>(
-      `SELECT id, name, former_names_json AS formerNames, first_seen_title AS firstSeenTitle, chapter_titles_json AS titles, source_refs_json AS sources,
-        evidence_json AS evidence FROM scene_locations WHERE project_id = ?`,
-    )
-    .all(projectId)
-    .map(({ id, name, formerNames, firstSeenTitle, titles, sources, evidence }) => ({
-      id,
-      name,
-      formerNames: storedTexts(formerNames),
-      firstSeenTitle,
-      chapterTitles: storedTexts(titles),
-      sourceRefs: storedPassages(sources),
-      evidence: storedPassages(evidence),
-    }))
-  const props = db
-    .prepare<[string], TextRow<'id' | 'name' | 'aliases' | 'firstSeenTitle' | 'titles' | 'appearances' | 'evidence'>>(
-      `SELECT id, name, aliases_json AS aliases, first_seen_title AS firstSeenTitle, chapter_titles_json AS titles,
-        appearances_json AS appearances, evidence_json AS evidence FROM prop_items WHERE project_id = ?`,
-    )
-    .all(projectId)
-    .map(
-      ({ id, name, aliases, firstSeenTitle, titles, appearances, evidence }): TitledAsset => ({
-        id,
-        name,
-        aliases: storedTexts(aliases),
-        firstSeenTitle,
-        chapterTitles: storedTexts(titles),
-        appearances: storedPassages(appearances),
-        evidence: storedPassages(evidence),
-      }),
-    )
-  const episodeTitles = db
-    .prepare<[string], TextRow<'title'>>('SELECT title FROM chapters WHERE project_id = ?')
-    .all(projectId)
-    .map(({ title }) => title)
-  return { characters, scenes, props, episodeTitles }
+  function rowsOf({ name }: Table): Row[] {
+    const rows = statement(db, `SELECT * FROM ${name} WHERE project_id = ? ORDER BY sort_order`).all(projectId)
+    if (rows.some((row) => LISTS.some((list) => row[list] && !Array.isArray(parseJson(row[list])))))
+      throw new Error(DAMAGED_LIST)
+    return rows
+  }
+  return {
+    characters: rowsOf(TABLES.characters).map((row) => normalizeCharacter(characterCodec.fromRow(row))),
+    scenes: normalizeSceneLocations(rowsOf(TABLES.sceneLocations).map(sceneLocationCodec.fromRow)),
+    props: normalizePropItems(rowsOf(TABLES.propItems).map(propItemCodec.fromRow)),
+  }
 }
 
-type EpisodeRow = TextRow<'volumeId' | 'outlineItemId' | 'title' | 'summary' | 'content'> &
-  Partial<TextRow<'overrides'>>
-type OutlineRow = TextRow<'id' | 'volumeId' | 'title' | 'conflict' | 'summary'>
-
-const readOutline = (db: SqliteDatabase, projectId: string) =>
-  db
-    .prepare<[string], OutlineRow>(
-      `SELECT id, volume_id AS volumeId, title, conflict, summary FROM outline_items WHERE project_id = ?
-      ORDER BY sort_order, rowid`,
-    )
-    .all(projectId)
+type EpisodeRow = Record<'volumeId' | 'outlineItemId' | 'title' | 'summary' | 'content', string> & {
+  overrides?: string
+}
 
 export function resolveFormalAssetIdsForChapter(
   db: SqliteDatabase,
@@ -184,9 +135,12 @@ export function resolveFormalAssetIdsForChapter(
     .get(projectId, chapterId)
   if (!episode) throw new Error(`所选正式资产无法验证分集归属：当前分集不存在（${chapterId}）`)
   // As the panel finds it, or the host would refuse assets that the author sees in the episode.
-  const outlineItem = resolveChapterOutlineItem(episode, readOutline(db, projectId))
+  const { chapters, outlineItems } = readStoredPlan(db, projectId)
+  const outlineItem = resolveChapterOutlineItem(episode, outlineItems)
   const { characters, scenes, props } = resolveEpisodeAssetAssociations({
     ...readAssets(db, projectId),
+    chapters,
+    chapterId,
     chapterTitle: episode.title,
     chapterSummary: episode.summary,
     chapterPlainText: getPlainTextFromEditorContent(episode.content),

@@ -21,8 +21,8 @@ export function namesOfKeptTexts(workspace: ProjectWorkspace, rows: readonly Fet
   const records = [...characters, ...looks, ...sceneFamilies, ...sceneLocations, ...propItems]
   const byId = new Map<string, Tagged & { name: string }>(records.map((record) => [record.id, record]))
   const currentTitles = createCurrentTitles(workspace.chapters)
-  const isTold = (cell: unknown, held: unknown) =>
-    isSameValue(cell, held) || (Array.isArray(held) && isSameValue(cell, currentTitles(held)))
+  const isTold = (cell: unknown, held: unknown, card: object) =>
+    isSameValue(cell, held) || (Array.isArray(held) && isSameValue(cell, currentTitles(card, held)))
   return rows.flatMap((fetched) => {
     const record = byId.get(fetched.target.id)
     // An import on another machine has made it: nobody here knows whose words these are.
@@ -30,7 +30,7 @@ export function namesOfKeptTexts(workspace: ProjectWorkspace, rows: readonly Fet
     if (!lastCells || !record) return []
     const held = asRecord(record)
     const wasKept = Object.entries(cellsOf(fetched)).some(
-      ([field, cell]) => cell.length > 0 && !isSameValue(cell, lastCells[field]) && !isTold(cell, held[field]),
+      ([field, cell]) => cell.length > 0 && !isSameValue(cell, lastCells[field]) && !isTold(cell, held[field], held),
     )
     return wasKept ? record.name : []
   })

@@ -1,5 +1,6 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { type WithRemovals, withoutRemoved } from '@shared/assets/removed-labels'
+import type { WithTitledChapters } from '@shared/chapters/types'
 import { hasMeaningfulCharacterAgeProfile } from '@shared/characters/age-profile'
 import { normalizeCharacterAssetKind } from '@shared/characters/asset-kind'
 import { completedDossier } from '@shared/characters/dossier'
@@ -20,6 +21,7 @@ import {
   uniqueBy,
   uniqueTrimmedList,
 } from '@shared/values'
+import { tieTo } from '@shared/workspace/titled-chapters'
 import { cellText, type Row } from '../rows/codec'
 import { insertRow, selectRow, statement, updateRow, upsertRow } from '../rows/statements'
 import { linkSceneFamily } from './family-link'
@@ -128,6 +130,16 @@ function propColumns(card: AssetMutationPayload, titles: string[], current: Row 
   }
 }
 
+function tiedExtra(
+  held: WithTitledChapters,
+  { chapterTitles }: AssetMutationPayload,
+  chapters: Parameters<typeof tieTo>[0],
+) {
+  const found = tieTo(chapters)({ ...held, chapterTitles })
+  const ties = [found, held].flatMap(({ titledChapters = [] }) => titledChapters)
+  return JSON.stringify({ ...held, titledChapters: uniqueBy(ties, ({ title }) => title) })
+}
+
 const COLUMNS_OF = { character: characterColumns, scene_location: sceneColumns, prop_item: propColumns }
 
 /** What the author says with a word. All else is text, or a list that a card adds to. */
@@ -147,7 +159,9 @@ export function applyAssetMutation(db: SqliteDatabase, mutation: AssetMutation, 
   const current = readAssetRow(db, entityType, projectId, entityId)
   if (baseline) assertRepairable(db, mutation, current, baseline)
 
-  const chapters = statement(db, 'SELECT title FROM chapters WHERE project_id = ? ORDER BY sort_order').all(projectId)
+  const chapters = statement(db, 'SELECT id, title FROM chapters WHERE project_id = ? ORDER BY sort_order')
+    .all(projectId)
+    .map(({ id, title }) => ({ id: cellText(id), title: cellText(title) }))
   const titles = trimmedList(chapters.map(({ title }) => title))
   const columns = {
     name: payload.name,
@@ -155,6 +169,7 @@ export function applyAssetMutation(db: SqliteDatabase, mutation: AssetMutation, 
       ? payload.description
       : filledDescription(cellText(current?.description), payload.description),
     ...COLUMNS_OF[entityType](payload, titles, current, baseline !== undefined),
+    extra_json: tiedExtra(asRecord(parseJson(current?.extra_json)), payload, chapters),
   }
   const isGiven = (column: string, value: unknown) =>
     value !== undefined && (baseline || (value !== '' && !(WORDS.includes(column) && isSet(current?.[column]))))

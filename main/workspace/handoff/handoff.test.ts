@@ -105,7 +105,11 @@ it('adds the chapters and passages of a card to those already known, and the fir
   const passages = [{ chapterTitle: '第2章' }, { chapterTitle: '第1章' }]
   const { characters, propItems } = await project()
   expect(characters).toMatchObject([{ ...known, sourceEvidence: passages }])
-  expect(propItems).toMatchObject([{ ...known, evidence: passages }])
+  const titledChapters = [
+    { title: '第2章', chapterId: 'c1' },
+    { title: '第1章', chapterId: 'c0' },
+  ]
+  expect(propItems).toMatchObject([{ ...known, evidence: passages, titledChapters }])
 })
 
 it('repairs a card only as it was found, whatever pictures it has got since', async () => {

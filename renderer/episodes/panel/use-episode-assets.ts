@@ -7,7 +7,7 @@ import { applyChange } from '@shared/changes/apply-change'
 import type { Change } from '@shared/changes/types'
 import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import { createEpisodeAssetResolver } from '@shared/episodes/resolve'
-import type { AssetKind, EpisodeTexts } from '@shared/episodes/types'
+import type { AssetKind, EpisodeAssets as BookAssets, EpisodeTexts } from '@shared/episodes/types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import { resolveEpisodeImageOverride } from '@shared/images/image-overrides'
 import { ASSET_ENTITY_TYPES, type ChapterAssetAssociationOverrides } from '@shared/images/types'
@@ -64,6 +64,7 @@ export function useEpisodeAssets(
     if (!chapter || store.getChapterBodyLoadState(chapter.id) !== 'loaded') return undefined
     const item = resolveChapterOutlineItem(chapter, store.outlineItems)
     const next = {
+      chapterId: chapter.id,
       chapterTitle: chapter.title,
       chapterSummary: chapter.summary,
       chapterPlainText: getPlainTextFromEditorContent(chapter.content),
@@ -73,16 +74,16 @@ export function useEpisodeAssets(
     }
     return before && JSON.stringify(before) === JSON.stringify(next) ? before : next
   })
-  const episodeTitles = computed<string[]>((before) => {
-    const titles = store.chapters.map(({ title }) => title)
-    return before && isSameValue(before, titles) ? before : titles
+  const chapters = computed<NonNullable<BookAssets['chapters']>>((before) => {
+    const titled = store.chapters.map(({ id, title }) => ({ id, title }))
+    return before && isSameValue(before, titled) ? before : titled
   })
   const resolver = computed(() =>
     createEpisodeAssetResolver({
       characters: store.characters,
       scenes: store.sceneLocations,
       props: store.propItems,
-      episodeTitles: episodeTitles.value,
+      chapters: chapters.value,
     }),
   )
   const associations = computed(() => resolver.value({ ...texts.value, overrides: overrides.value }))

@@ -1,13 +1,13 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { carryHeading } from '@shared/chapters/heading'
 import type { ChapterRecord } from '@shared/chapters/types'
-import { followingNumbers } from '@shared/episodes/episode-titles'
 import { withRetitledText } from '@shared/extraction/state'
 import { withStatesRetitled } from '@shared/outline/told-documents'
 import { ofReworded } from '@shared/storyboard/present-names'
 import { extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { hasScenesOf } from '@shared/text/scene-numbers'
+import { withPresentTitles } from '@shared/workspace/titled-chapters'
 import type { StoreCore } from '../core'
 import { updateById } from '../core/lists'
 import type { ChapterBodies } from './bodies'
@@ -66,15 +66,10 @@ export function createChapterHeadings(
     const titles = new Map(core.workspaces.findWorkspace(projectId)?.chapters.map(({ id, title }) => [id, title]))
     const retitled = before.filter(({ id, title }) => (titles.get(id) ?? title) !== title)
     if (retitled.length === 0) return
-    const follow = followingNumbers(before, titles)
     const present = new Map(retitled.map(({ id, title }) => [title, titles.get(id) ?? title]))
     core.changeProject(projectId, (held) => ({
-      ...held,
+      ...withPresentTitles(held, before),
       outlineVolumes: held.outlineVolumes.map((volume) => withStatesRetitled(volume, present)),
-      characters: follow(held.characters),
-      sceneFamilies: follow(held.sceneFamilies),
-      sceneLocations: follow(held.sceneLocations),
-      propItems: follow(held.propItems),
     }))
     for (const { id, title } of retitled) {
       const followed = following.then(() => carryTitle(id, title))

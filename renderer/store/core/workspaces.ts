@@ -8,6 +8,7 @@ import { formatProjectWordCount } from '@shared/projects/display'
 import type { ProjectKind, ProjectRecord } from '@shared/projects/types'
 import { nowIso } from '@shared/values'
 import { normalizeProjectWorkspaceData } from '@shared/workspace/normalize'
+import { withTiedCards } from '@shared/workspace/titled-chapters'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { BodyLedger } from './body-ledger'
 import { renumbered, updateById } from './lists'
@@ -107,7 +108,7 @@ export function createWorkspaces(state: StoreState, ledger: BodyLedger) {
   function updateProjectWorkspace(projectId: string, updater: WorkspaceUpdater): boolean {
     if (!findProject(projectId)) return false
     const held = getProjectWorkspace(projectId)
-    const next = withLinks(projectId, held, updater(held))
+    const next = withTiedCards(held, withLinks(projectId, held, updater(held)))
     if (next !== held) projectWorkspaces.value = { ...projectWorkspaces.value, [projectId]: next }
     return true
   }

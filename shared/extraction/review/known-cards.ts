@@ -107,7 +107,7 @@ const WRITTEN: {
  * which follows from its names.
  */
 const SOURCES = new Set(
-  'firstSeenTitle chapterTitles sourceEvidence evidence appearances sourceRefs sourceChapterIds updatedAt identityKey'.split(
+  'firstSeenTitle chapterTitles titledChapters sourceEvidence evidence appearances sourceRefs sourceChapterIds updatedAt identityKey'.split(
     ' ',
   ),
 )

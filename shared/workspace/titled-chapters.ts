@@ -1,0 +1,65 @@
+// Cards name chapters by title. Which chapter that is stands beside it, since another one may bear the title later.
+import type { ChapterRecord, WithTitledChapters } from '@shared/chapters/types'
+import { createChapterFinder } from '@shared/episodes/episode-titles'
+import { isSameValue, uniqueBy, uniqueTrimmedList } from '@shared/values'
+import type { ProjectWorkspace } from './types'
+
+const CARDS = ['characters', 'sceneFamilies', 'sceneLocations', 'propItems'] as const
+const TITLES = ['firstSeenTitle', 'chapterTitle', 'chapterTitles']
+
+const withTitles = <Card>(card: Card, presentOf: (title: string) => string): Card =>
+  JSON.parse(
+    JSON.stringify(card, (key, value) => {
+      if (!TITLES.includes(key)) return value
+      return Array.isArray(value) ? uniqueTrimmedList(value.map(presentOf)) : presentOf(value)
+    }),
+  )
+
+/** Notes on a card which chapters its titles mean, while no other one bears them. */
+export function tieTo(chapters: readonly Pick<ChapterRecord, 'id' | 'title'>[]) {
+  const finderOf = createChapterFinder(chapters)
+  return <Card extends WithTitledChapters>(card: Card): Card => {
+    const find = finderOf(card)
+    const ids = new Map<string, string>()
+    withTitles(card, (title) => {
+      const chapter = find(title)
+      if (chapter) ids.set(title, chapter.id)
+      return title
+    })
+    const titledChapters = [...ids].map(([title, chapterId]) => ({ title, chapterId }))
+    return isSameValue(titledChapters, card.titledChapters ?? []) ? card : { ...card, titledChapters }
+  }
+}
+
+function withCards(held: ProjectWorkspace, lists: readonly (typeof CARDS)[number][], change: ReturnType<typeof tieTo>) {
+  const changed = lists.map((list) => [list, held[list].map((card) => change(card))])
+  return { ...held, ...Object.fromEntries(changed) } as ProjectWorkspace
+}
+
+/** Whoever has written a card. */
+export function withTiedCards(held: ProjectWorkspace, next: ProjectWorkspace): ProjectWorkspace {
+  const lists = CARDS.filter((list) => held[list] !== next[list])
+  if (lists.length === 0) return next
+  const known = new Set<object>(lists.flatMap((list): object[] => held[list]))
+  const tie = tieTo(next.chapters)
+  return withCards(next, lists, (card) => (known.has(card) ? card : tie(card)))
+}
+
+/** The cards with the titles that chapters have got since `before`. */
+export function withPresentTitles(held: ProjectWorkspace, before: readonly Pick<ChapterRecord, 'id' | 'title'>[]) {
+  const tie = tieTo(before)
+  const now = new Map(held.chapters.map(({ id, title }) => [id, title]))
+  const changed = new Set(before.flatMap(({ id, title }) => (now.get(id) === title ? [] : [id, now.get(id)])))
+  return withCards(held, CARDS, (card) => {
+    const tied = tie(card)
+    const chapters = (tied.titledChapters ?? []).filter(({ chapterId }) => now.has(chapterId))
+    if (!chapters.some(({ title, chapterId }) => changed.has(chapterId) || changed.has(title))) return card
+    const titles = new Map(chapters.map(({ title, chapterId }) => [title, now.get(chapterId)?.trim() || title]))
+    const presentOf = (title: string) => titles.get(title) ?? title
+    const present = chapters.map(({ title, chapterId }) => ({ title: presentOf(title), chapterId }))
+    const titledChapters = uniqueBy(present, ({ chapterId }) => chapterId)
+    // While the author renumbers one after the other, two have one title: the card waits for the last.
+    if (uniqueBy(titledChapters, ({ title }) => title).length < titledChapters.length) return tied
+    return { ...withTitles(card, presentOf), titledChapters }
+  })
+}
