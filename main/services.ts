@@ -34,7 +34,6 @@ import { createCloudClient } from './cloud/client'
 import { withBillingProject } from './cloud/headers'
 import { runtimeLineSettingsFromEnvironment } from './cloud/images/runtime/lines'
 import { createCloudImages } from './cloud/images/service'
-import { holdPayer } from './cloud/payer'
 import { createCloudTasks } from './cloud/tasks/service'
 import { archiveDuskmereAiRunOutput } from './cloud/writing/run-output'
 import { startCloudSync } from './cloud-sync/start'
@@ -240,7 +239,6 @@ export function wireServices(host: Host): WiredServices {
     ],
     withBillingProject,
     storeAiRun: (projectId, run) => appendAiRun(workspace.getWorkspaceDbIfInitialized(), projectId, run),
-    holdPayer: () => holdPayer(cloud),
     archiveRunOutput: (output) => archiveDuskmereAiRunOutput(cloud.duskmereCloudFetch, output),
     runSplitWithImages: codingAgent.runSplitWithImages,
     ...screenplayArtifacts,
@@ -270,7 +268,7 @@ export function wireServices(host: Host): WiredServices {
   )
   host.lifecycle.add('extraction', startExtraction({ channels: host.channels, workspace, ai, knowledge }))
   registerEpisodeStoryboardChannel({ channels: host.channels, workspace, ai, knowledge })
-  host.lifecycle.add('market', startMarket({ ...host, workspace, ai, cloud }))
+  host.lifecycle.add('market', startMarket({ ...host, workspace, ai }))
   const canvasPaths = resolveVqCanvasPaths(host.userDataDir, host.env)
   const canvasMedia = localCloudMediaDependencies(cloud.cloudUrl)
   host.pageRoutes.addScheme('vq-canvas-preview', (request) => serveCanvasPreview(request, canvasPaths.frontend))
@@ -291,7 +289,6 @@ export function wireServices(host: Host): WiredServices {
     'characters',
     startCharacterChecks({
       ...host,
-      account: cloud,
       workspace,
       cloudFetch: cloud.duskmereCloudFetch,
       readSignedUrl: cloudSync.readSignedUrl,

@@ -1,5 +1,3 @@
-import { join } from 'node:path'
-import { openDatabase } from '@main/support/sqlite'
 import { aChapter, aCharacter, aPayload, aProject, aWorkspace } from '@shared/testing/builders'
 import { aFoundAppearance, aFoundCharacter, aFoundProp, aFoundScene, aReviewableView } from '@shared/testing/extraction'
 import { normalizeWorkspacePayload } from '@shared/workspace/payload'
@@ -14,12 +12,6 @@ import { card, choosePanel, openPanel, pressOnCard } from './harness/workbench'
 
 const names = (studio: Studio, table: string) =>
   studio.query<{ name: string }>(`SELECT name FROM ${table}`).map(({ name }) => name)
-
-function alterDatabase({ userDataDir }: Studio, sql: string): void {
-  const db = openDatabase(join(userDataDir, 'data', 'workspace.db'))
-  db.exec(sql)
-  db.close()
-}
 
 test('each panel extracts the sample, has it reviewed beside its namesake, and later reads only what has changed', async () => {
   const chapters = chaptersOf(['黄铜罗盘指向灯塔。', '潮水漫过了第三级石阶。', '天亮前，信到了。'])
@@ -96,10 +88,10 @@ test('a review outlives a restart and a failed save, and doubles nobody', async 
   await openPanel(studio, '雾港来信', '角色图鉴')
   await detachReviewFromRun(studio.page)
   expect(await row('老周').getByRole('checkbox').isChecked()).toBe(false)
-  alterDatabase(studio, `CREATE TRIGGER full_disk BEFORE INSERT ON characters BEGIN SELECT RAISE(ABORT, 'full'); END`)
+  studio.alter(`CREATE TRIGGER full_disk BEFORE INSERT ON characters BEGIN SELECT RAISE(ABORT, 'full'); END`)
   await button(studio.page, '完成审核').click()
   await shown(studio.page, '图谱或审核状态保存失败，候选已保留，请重试保存')
-  alterDatabase(studio, 'DROP TRIGGER full_disk')
+  studio.alter('DROP TRIGGER full_disk')
   await closeReview(studio.page, '完成审核')
 
   expect(names(studio, 'characters').sort()).toEqual(['林晚', '苏晴'])

@@ -7,6 +7,7 @@ import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import { button, field, shown } from './harness/home'
 import { APP_STORE } from './harness/interface'
+import { shows } from './harness/workbench'
 import { waitFor } from './waits'
 
 const BATCH = 'short-drama-fusion-outline-batch'
@@ -89,6 +90,10 @@ test('outlines and scripts are written from the board, confirmed, and go into th
   await button(dialog(page), '重写正文').click()
   await shown(page, '第71集正文已生成，预览后可写入正式正文。')
   expect(cloud.requests.findLast(({ taskType }) => taskType === SCRIPT)?.prompt).toMatch(/让她先藏起信[\s\S]*举起<b>信/)
+  studio.alter("CREATE TRIGGER full_disk BEFORE UPDATE ON chapters BEGIN SELECT RAISE(ABORT, '磁盘已满'); END")
+  await button(episode(page, 71), '写入正文').click()
+  await shows(page, '正式正文没有保存，剧本候选仍已保留：')
+  studio.alter('DROP TRIGGER full_disk')
   await button(episode(page, 71), '写入正文').click()
   await shown(page, '第71集正式正文已更新，旧正文已保存到历史版本。')
   expect(JSON.stringify(studio.query('SELECT content FROM chapter_versions'))).toContain('她举起')

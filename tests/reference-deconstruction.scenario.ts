@@ -66,7 +66,7 @@ test('the plot of a book is taken apart node by node, through a crash and with t
   expect((await asked(7)).prompt).toContain('节点范围：第006章\n')
   await button(page, '返回项目中心').click()
   await openLibrary(studio)
-  await page.getByText('拆情节《灯船》').waitFor()
+  await page.getByLabel('拆书任务').getByText('拆情节《灯船》').waitFor()
   await button(page, '拆情节').click()
   await shown(page, '《灯船》拆情节正在进行中。')
   rest.resolve()

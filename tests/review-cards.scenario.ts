@@ -1,5 +1,3 @@
-import { join } from 'node:path'
-import { openDatabase } from '@main/support/sqlite'
 import { aPayload } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
@@ -17,12 +15,6 @@ const statuses = (studio: Studio) =>
   Object.fromEntries(storedReview(studio, 'c1')?.findings.map(({ title, status }) => [title, status]) ?? [])
 const press = ({ page }: Studio, title: string, name: string) =>
   card(page, title).getByRole('button', { name, exact: true }).click()
-
-function runSql({ userDataDir }: Studio, sql: string): void {
-  const db = openDatabase(join(userDataDir, 'data', 'workspace.db'))
-  db.exec(sql)
-  db.close()
-}
 
 test('a light review gives cards that change the text only when accepted, and never lose it', async () => {
   const episode = anEpisode(1, TWICE, '△警笛由远及近。', TWICE)
@@ -64,11 +56,11 @@ test('a light review gives cards that change the text only when accepted, and ne
     .replace('扫过空货架。</p><p>林晚（压低声音）', '照见空货架。</p><p>林晚（低声）')
   expect(storedBody(studio, 'c1')).toBe(accepted)
 
-  runSql(studio, "CREATE TRIGGER full_disk BEFORE UPDATE ON chapters BEGIN SELECT RAISE(ABORT, '磁盘已满'); END")
+  studio.alter("CREATE TRIGGER full_disk BEFORE UPDATE ON chapters BEGIN SELECT RAISE(ABORT, '磁盘已满'); END")
   await press(studio, '铺垫', '采纳')
   await shows(page, '本地保存失败，已恢复原文：')
   await manuscript(studio).locator('.chapter-review-deletion').getByText('昨晚还在这里').waitFor()
-  runSql(studio, 'DROP TRIGGER full_disk')
+  studio.alter('DROP TRIGGER full_disk')
   await press(studio, '铺垫', '采纳')
   await expect.poll(() => statuses(studio).铺垫).toBe('accepted')
   expect(studio.query('SELECT content FROM chapter_versions')).toEqual([{ content: episode.content }])
@@ -104,7 +96,7 @@ test('a light review gives cards that change the text only when accepted, and ne
   expect(reviewRequests(studio)).toHaveLength(sent + 1)
   expect(storedReview(studio, 'c1')).toEqual(asLeft)
 
-  runSql(studio, "UPDATE chapter_review_sessions SET review_json = '{}'")
+  studio.alter("UPDATE chapter_review_sessions SET review_json = '{}'")
   await studio.reload()
   await openChapter(studio, 'c1')
   await button(page, '审阅').click()

@@ -117,7 +117,7 @@ test.each([
 
   await changePayer(studio)
   answer.release()
-  await page.getByText('登录的账号或团队换了，停在这里。再次开始由现在的账号或团队付费。').waitFor()
+  await page.getByText('再次开始由现在的账号或团队付费。已生成的情节块都留着').waitFor()
   expect(blocks()).toHaveLength(1)
   expect(studio.pageErrors).toEqual([])
 })

@@ -15,7 +15,6 @@ export interface AiServiceOptions
     Pick<RunRelayOptions, 'storeAiRun' | 'archiveRunOutput'>,
     ScreenplayArtifactStore {
   channels: HostChannels
-  holdPayer(): () => unknown
 }
 
 export type AiService = ReturnType<typeof createAiService>

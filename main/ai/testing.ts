@@ -142,7 +142,6 @@ export function startTestAi(
     getTaskHandler: createTaskRegistry(handlers),
     toolGroups: [],
     withBillingProject: (_projectId, action) => action(),
-    holdPayer: () => () => {},
     storeAiRun: (_projectId, run) => void runs.push(run),
     archiveRunOutput: async (output) => output,
     createScreenplayArtifact: vi.fn(),

@@ -21,7 +21,6 @@ async function start() {
   for (const image of [A, B]) await store.assets.saveBufferToAsset(await aPicture('teal'), image)
   startCharacterChecks({
     channels,
-    account: client,
     workspace: store,
     cloudFetch: client.duskmereCloudFetch,
     readSignedUrl: async (image) => (image === SHARED ? { url: 'https://media.invalid/shared' } : undefined),
@@ -108,7 +107,7 @@ test('a check that one account has begun goes on at the expense of no other, and
 
   expect(await check).toMatchObject({ success: false, error: PAYER_CHANGED })
   expect(cloud.requestsTo(CHECK_PATH)).toHaveLength(1)
-  expect((await character()).assetCompliance).toEqual({ [A]: { status: 'processing' } })
+  expect((await character()).assetCompliance).toEqual({})
 })
 
 test.each([

@@ -2,6 +2,7 @@
 import { announceEntity } from '@main/assets/rows'
 import { runWithSqliteBusyRetry, type SqliteDatabase } from '@main/support/sqlite'
 import type { WorkspaceStore } from '@main/workspace/store'
+import { fateOf } from '@shared/ai/fate'
 import type { CharacterAssetValidationProgress, ProjectValidationOutcome } from '@shared/channels/characters'
 import { isFailedRequest, normalizeCharacterAssetCompliance } from '@shared/characters/compliance'
 import type { CharacterAssetCompliance, CharacterAssetComplianceEntry } from '@shared/characters/types'
@@ -24,8 +25,6 @@ export type ComplianceWorkspace = Pick<WorkspaceStore, 'ensureWorkspaceDb' | 'wr
 interface ComplianceOptions {
   workspace: ComplianceWorkspace
   checkImage(projectId: string, image: string, name: string, insist: Insist): Promise<CharacterAssetComplianceEntry>
-  /** What it answers fails once another account or team would pay for the rest. */
-  holdPayer(): () => Promise<void>
   /** Ends a run where it stands; its image stays "processing". */
   signal: AbortSignal
 }
@@ -74,16 +73,15 @@ function persistCompliance(
   )
 }
 
-export function createCharacterAssetComplianceService({ workspace, checkImage, holdPayer, signal }: ComplianceOptions) {
+export function createCharacterAssetComplianceService({ workspace, checkImage, signal }: ComplianceOptions) {
   async function verdictOn(
     { projectId, insistFor }: Check,
     image: string,
     name: string,
-    assertSamePayer: () => Promise<void>,
   ): Promise<CharacterAssetComplianceEntry> {
     const verdict = await checkImage(projectId, image, name, insistFor?.(image) ?? askOnce).catch(
-      async (error): Promise<CharacterAssetComplianceEntry> => {
-        await assertSamePayer()
+      (error): CharacterAssetComplianceEntry => {
+        if (fateOf(error) === 'disowned') throw error
         return {
           status: 'failed',
           checkedAt: nowIso(),
@@ -97,7 +95,7 @@ export function createCharacterAssetComplianceService({ workspace, checkImage, h
   }
 
   /** What it answers also tells of requests that failed; only verdicts are kept. */
-  async function validate(check: Check, assertSamePayer = holdPayer()): Promise<CharacterAssetCompliance> {
+  async function validate(check: Check): Promise<CharacterAssetCompliance> {
     signal.throwIfAborted()
     const db = await workspace.ensureWorkspaceDb()
     const row = readRow(db, check)
@@ -112,9 +110,11 @@ export function createCharacterAssetComplianceService({ workspace, checkImage, h
     for (const image of targets) {
       const store = (entry?: CharacterAssetComplianceEntry) =>
         runWithSqliteBusyRetry(() => persistCompliance(db, check, image, entry))
-      await assertSamePayer()
       await store({ status: 'processing' })
-      const verdict = await verdictOn(check, image, name, assertSamePayer)
+      const verdict = await verdictOn(check, image, name).catch(async (error) => {
+        if (fateOf(error) === 'disowned') await store(before[image])
+        throw error
+      })
       await store(isFailedRequest(verdict) ? before[image] : verdict)
       verdicts.set(image, verdict)
       // The map shares its column with the profile: a page that saved another field would write its old map back.
@@ -140,9 +140,8 @@ export function createCharacterAssetComplianceService({ workspace, checkImage, h
       totalImages: total,
       errors: [],
     }
-    const assertSamePayer = holdPayer()
     let completed = 0
-    const insist = createInsistence({ assertSamePayer, signal })
+    const insist = createInsistence(signal)
     for (const row of rows) {
       const character = { characterId: trimmedText(row.id), characterName: trimmedText(row.name) || '未命名角色' }
       const onVerdict: Check['onVerdict'] = (imagePath, { status, errorMessage }) => {
@@ -156,9 +155,9 @@ export function createCharacterAssetComplianceService({ workspace, checkImage, h
         })
       try {
         const check = { projectId, ...character, force, onVerdict, insistFor }
-        outcome.complianceByCharacter[character.characterId] = await validate(check, assertSamePayer)
+        outcome.complianceByCharacter[character.characterId] = await validate(check)
       } catch (error) {
-        await assertSamePayer()
+        if (fateOf(error) === 'disowned') throw error
         outcome.errors.push({ ...character, error: errorMessage(error, '角色素材校验失败') })
       }
     }

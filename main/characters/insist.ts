@@ -6,20 +6,14 @@ export type Insist = <T>(request: () => Promise<T>) => Promise<T>
 
 export const askOnce: Insist = (request) => request()
 
-interface Options {
-  assertSamePayer(): Promise<void>
-  signal: AbortSignal
-}
-
 /** For a check of many pictures, which nobody can stop: once a request has waited for an hour in vain, none waits. */
-export function createInsistence({ assertSamePayer, signal }: Options) {
+export function createInsistence(signal: AbortSignal) {
   let patienceMs = ITEM_PATIENCE_MS
   return (tell: (isWaiting: boolean) => void): Insist => {
     const line = createLinePause((notice) => tell(notice !== undefined))
     return (request) => {
-      const work = () => assertSamePayer().then(request)
       const repeating = { isStopped: () => signal.aborted, patienceMs }
-      return line.repeat(work, repeating).catch((error) => {
+      return line.repeat(request, repeating).catch((error) => {
         if (isFreeToRepeat(error)) patienceMs = 0
         throw error
       })

@@ -7,6 +7,7 @@ import { cloudError } from '@main/cloud/errors'
 import type { CloudFetch } from '@main/cloud/fetch'
 import { assetMimeFromExtension } from '@main/support/media-types'
 import { withTimeoutSignal } from '@main/support/timeout-signal'
+import { fateOf } from '@shared/ai/fate'
 import { delay } from '@shared/async/waits'
 import type { CharacterAssetComplianceEntry } from '@shared/characters/types'
 import {
@@ -125,6 +126,7 @@ export function createSeedanceAssets(
     if (copy) return copy.url
     const upload = () => inTime((limited) => uploadLocalImageForPublicUrl(projectId, image, limited))
     return insist(upload).catch((error) => {
+      if (fateOf(error) === 'disowned') throw error
       throw new Error(`角色图片上传到团队云端后仍无法取得 Seedance 可访问 URL：${errorMessage(error, '上传失败')}`)
     })
   }

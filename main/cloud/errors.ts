@@ -45,9 +45,7 @@ export function refreshFailedError(message: string, fields: CloudErrorFields = {
   return cloudError(message, { code: 'AUTH_SESSION_REFRESH_FAILED', authReason: 'refresh-unavailable', ...fields })
 }
 
-export function scopeChangedError(): CloudError {
-  return cloudError('账号或团队已变化，已阻止原任务继续调用模型，请切回原账号和团队后恢复', {
-    code: 'CLOUD_SCOPE_CHANGED',
-    requestNotSent: true,
-  })
-}
+const SCOPE_CHANGED = '账号或团队已变化，已阻止原任务继续调用模型，请切回原账号和团队后恢复'
+
+export const scopeChangedError = (message = SCOPE_CHANGED): CloudError =>
+  cloudError(message, { code: 'CLOUD_SCOPE_CHANGED', requestNotSent: true })

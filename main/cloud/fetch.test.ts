@@ -2,10 +2,12 @@ import { Readable } from 'node:stream'
 import { deflateRawSync, deflateSync, gzipSync } from 'node:zlib'
 import type { Fault } from '@local-cloud/faults'
 import { withTimeoutSignal } from '@main/support/timeout-signal'
-import { cloudScopeOf } from '@shared/cloud/scope'
+import { deferred } from '@shared/async/waits'
+import { cloudScopeOf, PAYER_CHANGED } from '@shared/cloud/scope'
 import { expect, test, vi } from 'vitest'
 import { readErrorText } from './answers'
 import { withBillingProject } from './headers'
+import { withOnePayer } from './payer'
 import { startCloudAndClient, startSignedIn } from './testing'
 import { rawHttpRequest } from './transport/raw'
 import type { CloudRequestInit } from './transport/request'
@@ -92,6 +94,29 @@ test('nothing is sent under a changed team or to a path that leads up, and a spe
   })
   expect(refused.status).toBe(401)
   expect(cloud.requests.slice(1).map(({ path }) => path)).toEqual(['/upload', '/api/desktop/auth/refresh'])
+})
+
+test('what one team has begun orders nothing from the next, reads what is paid for, and lets the works travel', async () => {
+  const { cloud, client } = await startSignedIn()
+  const post = (path: string) => client.duskmereCloudFetch(path, { method: 'POST', body: '{}' })
+  const ended = deferred<void>()
+  let later: Promise<unknown> | undefined
+  await withOnePayer(async () => {
+    await post('/api/desktop/humanize')
+    await client.setDuskmereActiveScope({ activeOrganizationId: 'org-local', activeTeamId: 'team-drama' })
+    await expect(withOnePayer(() => post('/api/desktop/humanize'))).rejects.toThrow(PAYER_CHANGED)
+    for (const path of ['/api/desktop/task-status', `${PROJECT}/patch`]) await post(path)
+    later = ended.promise.then(() => post('/api/desktop/humanize'))
+  })
+  ended.resolve()
+  await later
+  const paths = cloud.requests.slice(1).map(({ path }) => path)
+  expect(paths).toEqual([
+    '/api/desktop/humanize',
+    '/api/desktop/task-status',
+    `${PROJECT}/patch`,
+    '/api/desktop/humanize',
+  ])
 })
 
 test('a signed address gets no account header and is tried on every transport', async () => {

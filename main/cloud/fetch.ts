@@ -14,6 +14,7 @@ import {
   scopeChangedError,
 } from './errors'
 import { type CloudHeaders, currentBillingProject } from './headers'
+import { assertSamePayer } from './payer'
 import type { SessionRefresher } from './session/refresh'
 import type { SessionStore } from './session/store'
 import type { StoredSession } from './session/stored-session'
@@ -98,6 +99,7 @@ async function sendWithSession(
       assertExpectedCloudScope(session, options.expectedScope)
       assertExpectedCloudScope(store.current, options.expectedScope)
     }
+    if (kind.isOrder) assertSamePayer(session)
     const { label, send, isOrdinary } = chooseTransport(kind, attempt, options, pools)
     const headers = buildHeaders(call, source.authHeaders(session), attempt)
     if (!isOrdinary) headers.set('x-client-transport', label)

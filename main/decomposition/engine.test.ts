@@ -1,3 +1,4 @@
+import { PAYER_CHANGED } from '@shared/cloud/scope'
 import { afterEach, expect, it, vi } from 'vitest'
 import type { CoreCall } from './core/core'
 import { createEngine } from './engine'
@@ -33,6 +34,18 @@ it('goes on with the others after a refusal, and names it at the end', async () 
   })
   expect(await runNextPackage(job.id)).toMatchObject({ ran: true })
   await expect(runNextPackage(job.id)).rejects.toThrow('有 8 项未完成，已保留其他成果。阅读块 1（5 章）：模型拒绝了')
+})
+
+it('stops where another account would pay, and counts nothing as failed', async () => {
+  const { core, job } = startTestJob()
+  const call: CoreCall = async (method, ...args) => Reflect.apply(core[method], core, args)
+  const { runNextPackage } = createEngine(call, ({ id }, unitIds) => {
+    core.openPackage(id, unitIds)
+    return { outcome: Promise.resolve({ ok: false, error: PAYER_CHANGED }), refusal: () => '', kill() {} }
+  })
+  await expect(runNextPackage(job.id)).rejects.toThrow(PAYER_CHANGED)
+  const { status, units } = core.get(job.id)
+  expect([status, units['chunk:1']?.status]).toEqual(['stopped', 'pending'])
 })
 
 it.each([

@@ -3,6 +3,7 @@ import { lacksToolCalls } from '@main/ai/model/tool-agent/required-output'
 import { tellsOfLine } from '@shared/ai/fate'
 import { isRefusal } from '@shared/ai/refusal'
 import { delay } from '@shared/async/waits'
+import { PAYER_CHANGED } from '@shared/cloud/scope'
 import { decompositionFailure, decompositionRetryDelay } from '@shared/decomposition/failure'
 import type { DecompositionJob, DecompositionStepResult, JobControl, JobHead } from '@shared/decomposition/types'
 import { isActive, isFinished, isRepairing, unitsOf } from '@shared/decomposition/units'
@@ -56,6 +57,11 @@ export function createEngine(core: CoreCall, startPackage: (job: JobHead, unitId
     if (status === 'stopped') {
       await core('recover', id)
       return STANDING
+    }
+    if (error === PAYER_CHANGED) {
+      await control(id, { action: 'stop' })
+      await core('recover', id)
+      throw new Error(error)
     }
     if (activeAttemptId) await core('finishPackage', id, activeAttemptId, { error })
     const units = unitsOf(await core('get', id)).filter((unit) => unitIds.includes(unit.id))

@@ -8,7 +8,7 @@ it('keeps a result that was paid for while the disk is full, and has the model m
   const submit = vi.spyOn(core, 'submit').mockImplementationOnce(() => {
     throw Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
   })
-  const { outcome } = startPackage({ core: call, gateway: vi.fn(), payerOf: vi.fn() }, job, ['chunk:1'])
+  const { outcome } = startPackage({ core: call, gateway: vi.fn() }, job, ['chunk:1'])
   expect(await outcome).toMatchObject({ ok: true })
   expect(submit.mock.calls[0]).toEqual(submit.mock.calls[1])
   expect(submit).toHaveBeenCalledTimes(2)
@@ -22,8 +22,7 @@ it('waits for a line that is down within the package, which costs it nothing', a
     told.push(running.refusal())
     throw told.length < 5 ? unreached : Object.assign(new Error('余额不足'), { status: 402 })
   })
-  const payer = { userId: 'u', organizationId: null, teamId: null }
-  const running = startPackage({ core: call, gateway, payerOf: async () => payer }, job, ['chunk:1'])
+  const running = startPackage({ core: call, gateway }, job, ['chunk:1'])
   expect(await running.outcome).toEqual({ ok: false, error: '余额不足' })
   expect(told).toEqual(['', ...Array(4).fill(LINE_DOWN)])
   expect(core.get(job.id).units['chunk:1']?.attempts).toBe(1)

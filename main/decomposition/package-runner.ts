@@ -6,7 +6,6 @@ import type { WritingGatewayFetch } from '@main/cloud/writing/gateway'
 import { startUtilityProcess } from '@main/support/utility-process'
 import { LINE_DOWN } from '@shared/ai/line-pause'
 import { deferred, delay, startLimit } from '@shared/async/waits'
-import type { CloudScope } from '@shared/cloud/types'
 import type { DecompositionModel, JobHead, PackageResult } from '@shared/decomposition/types'
 import type { LongTextModelSnapshot } from '@shared/long-text-decomposition/model-snapshot'
 import { asRecord, asText, errorMessage } from '@shared/values'
@@ -22,8 +21,6 @@ const PROMPT_VERSION = 'asset-decomposition-1'
 interface PackageSources {
   core: CoreCall
   gateway: WritingGatewayFetch
-  /** Who pays for the job. */
-  payerOf(jobId: string): Promise<CloudScope>
 }
 
 type PackageOutcome = { ok: true; result: PackageResult } | { ok: false; error: string }
@@ -52,11 +49,7 @@ export function snapshotOf(model: DecompositionModel): LongTextModelSnapshot {
   }
 }
 
-export function startPackage(
-  { core, gateway, payerOf }: PackageSources,
-  job: JobHead,
-  unitIds: string[],
-): RunningPackage {
+export function startPackage({ core, gateway }: PackageSources, job: JobHead, unitIds: string[]): RunningPackage {
   const { reading, integration } = job.models
   const grant: DecompositionRunGrant = { jobId: job.id, phase: job.phase, unitIds, attemptIds: [] }
   const agent = startUtilityProcess<ToAgent, FromAgent>('decomposition/agent-utility', '资产拆解')
@@ -69,7 +62,7 @@ export function startPackage(
   async function authorize({ model }: RelayRequest) {
     if ((await patiently(() => core('head', job.id))).status !== 'running') throw new Error('任务不在运行中')
     if (job.faux || (model !== reading.modelId && model !== integration.modelId)) throw new Error('模型不属于当前任务')
-    return { projectId: job.projectId, expectedScope: await payerOf(job.id) }
+    return { projectId: job.projectId }
   }
 
   /** The agent repeats what the line does not take on. Its time stands still, or what it was paid for would be lost. */

@@ -1,12 +1,11 @@
 import { describeJobRun } from '@main/ai/runner/job-run'
 import type { HostChannels } from '@main/channels/types'
 import type { CloudClient } from '@main/cloud/client'
-import { createWritingGateway } from '@main/cloud/writing/gateway'
+import { type Payer, withOnePayer } from '@main/cloud/payer'
+import { createWritingGateway, type WritingGatewayFetch } from '@main/cloud/writing/gateway'
 import type { AiLog } from '@main/ports/model'
 import { createWorkerClient, startWorker, WorkerExitError } from '@main/support/workers'
 import type { AiRunEvent } from '@shared/ai/types'
-import { cloudScopeOf } from '@shared/cloud/scope'
-import type { CloudScope } from '@shared/cloud/types'
 import { DecompositionCommandSchema, describeIssues } from '@shared/decomposition/schemas'
 import type { DecompositionJob, DecompositionModel, DecompositionResults } from '@shared/decomposition/types'
 import { collectWrittenAssetIds, isFinished } from '@shared/decomposition/units'
@@ -17,7 +16,7 @@ import { startPackage } from './package-runner'
 
 export interface DecompositionSources {
   channels: HostChannels
-  cloud: Pick<CloudClient, 'duskmereCloudFetch' | 'ensureDuskmereSession' | 'fetchDuskmereWritingModels'>
+  cloud: Pick<CloudClient, 'duskmereCloudFetch' | 'fetchDuskmereWritingModels'>
   log: Pick<AiLog, 'logAiStreamLifecycle'>
   emitAiRunEvent(event: AiRunEvent): void
   /** Cards were written into the project's library. */
@@ -40,15 +39,15 @@ export function createDecompositionService(
     })
   }
   const gateway = createWritingGateway(cloud.duskmereCloudFetch, log.logAiStreamLifecycle)
-  /** By job id the account and team in which the author has set it going. A change of them ends the job's requests. */
-  const payers = new Map<string, CloudScope>()
+  /** By job id, from when the author sets it going. */
+  const payers = new Map<string, Payer>()
 
-  async function payerOf(jobId: string): Promise<CloudScope> {
-    const payer = payers.get(jobId) ?? cloudScopeOf(await cloud.ensureDuskmereSession())
-    payers.set(jobId, payer)
-    return payer
-  }
-  const engine = createEngine(core, (job, unitIds) => startPackage({ core, gateway, payerOf }, job, unitIds))
+  const engine = createEngine(core, (job, unitIds) => {
+    const payer = payers.get(job.id) ?? {}
+    payers.set(job.id, payer)
+    const ask: WritingGatewayFetch = (...request) => withOnePayer(() => gateway(...request), payer)
+    return startPackage({ core, gateway: ask }, job, unitIds)
+  })
 
   async function listModels(): Promise<DecompositionModel[]> {
     return (await cloud.fetchDuskmereWritingModels())

@@ -1,10 +1,13 @@
 // What the scenarios cannot bring about on cue: a database that fails, and a step that fails three times.
 import { AiTaskError } from '@main/ai/runner/task-run'
+import { assertSamePayer } from '@main/cloud/payer'
 import { openDatabase } from '@main/support/sqlite'
 import { ensureExtractionRunSchema } from '@main/workspace/schema/26-extraction-runs'
 import { ensureDeletedLocalProjectsSchema } from '@main/workspace/tombstones'
 import { LINE_DOWN } from '@shared/ai/line-pause'
 import { deferred } from '@shared/async/waits'
+import { PAYER_CHANGED } from '@shared/cloud/scope'
+import type { PublicSession } from '@shared/cloud/types'
 import type { AssetExtractionInput, AssetExtractionView } from '@shared/extraction/view'
 import type { AiRunMeta } from '@shared/knowledge/types'
 import { expect, it, onTestFinished, vi } from 'vitest'
@@ -80,6 +83,16 @@ it('pauses rather than paying again and again for a step whose first answer was 
   const meta = { usage: { totalTokens: 900 }, error: '写作模型请求失败' } as AiRunMeta
   const generate = vi.fn<Generate>().mockRejectedValue(new AiTaskError(refused, meta))
   expect(await runWith(openStore(), generate)).toMatchObject({ status: 'paused', failed: 1 })
+})
+
+it('counts nothing as failed that another account would have paid for', async () => {
+  const orderAs = (id: string) => assertSamePayer({ user: { id } } as PublicSession)
+  const run = runWith(openStore(), async () => {
+    orderAs('u1')
+    orderAs('u2')
+    return { props: [] }
+  })
+  expect(await run).toMatchObject({ status: 'paused', error: PAYER_CHANGED, failed: 0 })
 })
 
 it('says so when not even the pause can be saved', async () => {

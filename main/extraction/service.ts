@@ -1,4 +1,6 @@
+import { withOnePayer } from '@main/cloud/payer'
 import type { WorkerClient } from '@main/support/workers'
+import { fateOf } from '@shared/ai/fate'
 import { createLinePause } from '@shared/ai/line-pause'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { abortable, delay } from '@shared/async/waits'
@@ -95,9 +97,11 @@ export function createAssetExtractionService({ call, emit, wait = delay }: Servi
         if (told(view).status === 'paused') return
       }
     } catch (error) {
+      // The step that another account or team would pay for has not failed.
+      const failedStep = fateOf(error) === 'disowned' ? '' : stepId
       const paused = signal.aborted
         ? call('pause', projectId, assetType)
-        : call('pause', projectId, assetType, getErrorMessage(error), stepId)
+        : call('pause', projectId, assetType, getErrorMessage(error), failedStep)
       emit(await paused.catch((failure) => storageFailureView(started, failure)))
     }
   }
@@ -128,7 +132,7 @@ export function createAssetExtractionService({ call, emit, wait = delay }: Servi
   function runOn(view: AssetExtractionView, generate: Generate): AssetExtractionView {
     if (view.status === 'completed') return view
     const controller = new AbortController()
-    const ended = loop(view, generate, controller.signal).finally(() => loops.delete(textOf(view)))
+    const ended = withOnePayer(() => loop(view, generate, controller.signal)).finally(() => loops.delete(textOf(view)))
     loops.set(textOf(view), { controller, ended })
     return told(view)
   }

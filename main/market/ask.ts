@@ -1,6 +1,5 @@
 import { AiTaskError } from '@main/ai/runner/task-run'
 import type { AiService } from '@main/ai/service'
-import { type AccountReader, holdPayer } from '@main/cloud/payer'
 import { createLinePause } from '@shared/ai/line-pause'
 import type { AiResultOf } from '@shared/ai/tasks/table'
 import type { AiSettingsInput, AiTaskResult } from '@shared/ai/types'
@@ -13,14 +12,12 @@ const resultOf = <Kind extends MarketTask>(result: AiTaskResult) => result as Ai
  * Whatever a task has cost goes into the project's call log. While the line is down, a task waits: a book that fails
  * loses the chapters that were paid for. `tell` hears of the wait.
  */
-export function createAskWith(ai: Pick<AiService, 'runAiTask' | 'recordRun'>, cloud: AccountReader) {
+export function createAskWith(ai: Pick<AiService, 'runAiTask' | 'recordRun'>) {
   return (settings: AiSettingsInput, signal: AbortSignal, tell: (isWaiting: boolean) => void): AskAi => {
-    const assertSamePayer = holdPayer(cloud)
     const line = createLinePause((notice) => tell(notice !== undefined))
     const repeating = { isStopped: () => signal.aborted }
 
     async function ask<Kind extends MarketTask>(task: Kind, context: object): Promise<AiResultOf<Kind>> {
-      await assertSamePayer()
       try {
         const request = { task, settings: { ...settings }, context: { ...context } }
         const { result, meta } = await ai.runAiTask(request, undefined, signal)

@@ -1,7 +1,6 @@
 import type { Desktop } from '@desktop/types'
 import type { AiService } from '@main/ai/service'
 import type { HostChannels } from '@main/channels/types'
-import type { AccountReader } from '@main/cloud/payer'
 import { withDbOf } from '@main/support/sqlite'
 import type { WorkspaceStore } from '@main/workspace/store'
 import type { MarketPlatform } from '@shared/market/types'
@@ -21,7 +20,6 @@ export interface MarketOptions {
   env: NodeJS.ProcessEnv
   workspace: Pick<WorkspaceStore, 'ensureWorkspaceDb'>
   ai: Pick<AiService, 'runAiTask' | 'recordRun'>
-  cloud: AccountReader
 }
 
 export type MarketService = Awaited<ReturnType<typeof createMarketService>>
@@ -32,7 +30,7 @@ const FETCHERS: Record<MarketPlatform, typeof createQidianFetcher> = {
 }
 
 /** To be made once per process: whatever still counts as running then was cut off by the end of the last one. */
-export async function createMarketService({ channels, desktop, env, workspace, ai, cloud }: MarketOptions) {
+export async function createMarketService({ channels, desktop, env, workspace, ai }: MarketOptions) {
   const sites = createMarketSites(readMarketOrigins(env))
   const withDb = withDbOf(workspace.ensureWorkspaceDb)
   await withDb(markInterruptedMarketWork)
@@ -47,7 +45,7 @@ export async function createMarketService({ channels, desktop, env, workspace, a
   })
 
   return {
-    ...createMarketPipeline({ sites, runs, withDb, askWith: createAskWith(ai, cloud) }),
+    ...createMarketPipeline({ sites, runs, withDb, askWith: createAskWith(ai) }),
     list: (request: Parameters<typeof listMarketNovels>[1]) => withDb((db) => listMarketNovels(db, request)),
     detail: (novelId: unknown) => withDb((db) => getMarketNovelDetail(db, novelId)),
     stop: runs.stop,

@@ -36,7 +36,6 @@ interface StateBackfillRun {
   /** After every reading, also one that can't be used. */
   onUsage(usage: AiRunUsage | undefined): void
   signal: AbortSignal
-  assertSamePayer(): unknown
   /** Also the chapters that the state knows as they stand. */
   isAnew?: boolean
 }

@@ -1,6 +1,7 @@
 import type { KnowledgePort } from '@main/ports/knowledge'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { readStoredChapterBody } from '@main/workspace/chapters'
+import { fateOf } from '@shared/ai/fate'
 import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
 import { readStateDelta } from '@shared/story-state/delta'
 import type { StateBackfillProgress } from '@shared/story-state/types'
@@ -63,7 +64,7 @@ export function createStateBackfill({
   model,
   flushMutations,
 }: Dependencies): KnowledgePort['backfillProjectStateFromChapters'] {
-  return async (settings, projectId, { onProgress, onUsage, signal, assertSamePayer, isAnew }) => {
+  return async (settings, projectId, { onProgress, onUsage, signal, isAnew }) => {
     await flushMutations()
     const db = await openDatabase()
     followChapters(db, projectId)
@@ -100,14 +101,12 @@ export function createStateBackfill({
         }
         const present = findPlace(db, projectId, id)
         const narrator = narratorNear(db, projectId, present, text)
-        const read = async () => {
-          await assertSamePayer()
-          return extractStateDelta(
+        const read = () =>
+          extractStateDelta(
             model,
             { settings, text, signal, onUsage, recorded: recordedChanges(db, projectId, present) },
             { ...buildStoryStateContext(db, projectId, [], present), narrator },
           )
-        }
         const { delta, isPartial } = isNotice(title)
           ? { delta: readStateDelta({}), isPartial: false }
           : await line.repeat(read, repeating)
@@ -120,6 +119,7 @@ export function createStateBackfill({
         processedChapters++
       } catch (error) {
         signal.throwIfAborted()
+        if (fateOf(error) === 'disowned') throw error
         const reason = errorMessage(error)
         failures.set(reason, [...(failures.get(reason) ?? []), title || `第 ${place} 章`])
         model.log.logError(label, settings, 'chapter-first-draft', error, 0)

@@ -29,7 +29,11 @@ interface ReceivedOutput {
 export class AiCanceledError extends Error {
   override readonly name = 'AiCanceledError'
 
-  constructor(readonly received: ReceivedOutput = { text: '' }) {
+  constructor(
+    readonly received: ReceivedOutput = { text: '' },
+    /** Why, where it was not the author. */
+    readonly reason = '',
+  ) {
     super('canceled')
   }
 }

@@ -1,4 +1,5 @@
-// What a batch was to make anew, and failed at: the old one still stands there, and would pass for finished.
+// What a batch was to make anew and has not, since it failed, was stopped or cut off: the old one still stands there, and
+// would pass for finished.
 import { useAppStore } from '@renderer/store'
 import { createKeptList } from '@renderer/store/kept-list'
 import { asText } from '@shared/values'
@@ -9,9 +10,9 @@ const kept = createKeptList('plotvane:unrenewed', ({ id, projectId, mark }) =>
     : undefined,
 )
 
-/** `mark` tells the old one from any other that takes its place, also from its corrected self. */
-export const noteUnrenewed = (projectId: string, id: string, mark: string): void =>
-  void kept.keep({ id, projectId, mark })
+/** Each with a mark that tells the old one from any other that takes its place, also from its corrected self. */
+export const noteUnrenewed = (projectId: string, marks: readonly (readonly [id: string, mark: string])[]): void =>
+  void kept.keep(...marks.map(([id, mark]) => ({ id, projectId, mark })))
 
 /** For what stays beside its new version. */
 export const noteRenewed = (id: string): void => kept.forget(id)

@@ -11,7 +11,6 @@ import {
   groupEpisodes,
   hasCleanOutlines,
   hasOwnOutline,
-  lacksOutline,
   resolveFusionGroup,
 } from '@shared/fusion/board'
 import { endInterrupted, isInterrupted } from '@shared/fusion/results'
@@ -23,7 +22,8 @@ import { asInProject } from './formal-texts'
 import { useGenerationMarks } from './generation/marks'
 import { createOutlineGeneration } from './generation/outlines'
 import type { GenerationRequest } from './generation/request'
-import { createScriptGeneration, needsScript } from './generation/scripts'
+import { createScriptGeneration } from './generation/scripts'
+import { wants } from './generation/wanted'
 import { isCutOff, materialNote } from './labels'
 import type { StudioMessages } from './messages'
 import { askToReplace } from './project/ask-to-replace'
@@ -79,7 +79,7 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     const placed = placedSourceIds(board)
     const unplacedCount = board.stagedSources.filter(({ id }) => !placed.has(id)).length
     const all = episodesWithin(board, start, end)
-    const missing = all.filter(lacksOutline)
+    const missing = all.filter(wants(store.selectedProjectId, 'outline'))
     const asked = missing.length > 0 ? missing : all
     const bareCount = asked.filter(({ episodeNumber: at }) => sourcesOfEpisodes(board, at, at).length === 0).length
     const { unit, outlineShort } = words.value
@@ -102,7 +102,7 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     const { unit, outlineShort } = words.value
     const min = group?.startEpisode ?? 1
     const max = group?.endEpisode ?? studio.board.targetEpisodeCount
-    const next = group ? undefined : studio.board.episodes.find(lacksOutline)
+    const next = group ? undefined : studio.board.episodes.find(wants(store.selectedProjectId, 'outline'))
     dialogs.ask({
       title: group ? `生成第${min}-${max}${unit}${outlineShort}` : `生成全部${outlineShort}`,
       action: `生成${outlineShort}`,
@@ -112,7 +112,7 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
       placeholder: OUTLINE_HINT,
       material: ({ start, end }) => materialOf(start, end),
       rewriteQuestion: ({ start, end }) =>
-        studio.board && !episodesWithin(studio.board, start, end).some(lacksOutline)
+        studio.board && !episodesWithin(studio.board, start, end).some(wants(store.selectedProjectId, 'outline'))
           ? rewriteQuestion(`第${start}-${end}${unit}`, end - start + 1, outlineShort)
           : undefined,
       submit({ instruction, ...range }) {
@@ -126,10 +126,9 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     if (!studio.board) return
     const min = group?.startEpisode ?? 1
     const max = group?.endEpisode ?? studio.board.targetEpisodeCount
+    const isWanted = wants(store.selectedProjectId, 'script')
     const lacking = (first: number, last: number) =>
-      studio.board
-        ? episodesWithin(studio.board, first, last).filter((slot) => needsScript(asInProject(store, slot)))
-        : []
+      studio.board ? episodesWithin(studio.board, first, last).filter((slot) => isWanted(asInProject(store, slot))) : []
     const [next] = lacking(min, max)
     const start = next?.episodeNumber ?? min
     dialogs.ask({

@@ -3,10 +3,12 @@ import { whileAwaited } from '@renderer/ai/awaited'
 import type { TrackedRun } from '@renderer/ai/tracked'
 import { platformApi } from '@renderer/platform/api'
 import type { AppStore } from '@renderer/store'
+import type { ChapterAddress } from '@renderer/store/write-body'
 import { NEVER_CONNECTED } from '@shared/ai/line-faults'
 import { DEFAULT_HUMANIZE_LEVEL } from '@shared/humanize/request'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import type { ProjectKind } from '@shared/projects/types'
+import { isSameText } from '@shared/text/digest'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { isRichTextDocument } from '@shared/text/plain-text'
 import { cutText } from '@shared/values'
@@ -51,13 +53,23 @@ export async function rewriteInCloud(
   return answer.result.text.trim()
 }
 
-/** Answers what kept it from being stored, if anything did. */
-export async function storeHumanizedText(store: AppStore, projectId: string, chapterId: string, text: string) {
+/**
+ * What it replaces stays in the history, except for the version that the author has just corrected. Answers what kept it from
+ * being stored, if anything did: then nothing is replaced.
+ */
+export async function storeHumanizedText(store: AppStore, address: ChapterAddress, text: string, corrected = '') {
+  const { projectId, chapterId } = address
+  async function put(humanizedContent: string) {
+    store.updateChapter(chapterId, { humanizedContent }, { projectId })
+    await store.flushChapterMutations()
+    return store.persistenceError
+  }
+  const replaced = await store.readHumanizedText(chapterId, projectId)
   // A plain line such as <System> would be read back as markup.
-  const humanizedContent = isRichTextDocument(text) ? serializePlainTextToHtml(text) : text
-  store.updateChapter(chapterId, { humanizedContent }, { projectId })
-  await store.flushChapterMutations()
-  return store.persistenceError
+  const error = await put(isRichTextDocument(text) ? serializePlainTextToHtml(text) : text)
+  if (error) await put(replaced)
+  else if (replaced && !isSameText(replaced, corrected)) store.keepHumanizedText(chapterId, replaced, projectId)
+  return error
 }
 
 const PREVIEW_LENGTH = 240

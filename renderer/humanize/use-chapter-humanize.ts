@@ -116,11 +116,9 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
     isSaving.value = true
     const projectId = store.selectedProjectId
     try {
-      const replaced = replacesOther.value ? await store.readHumanizedText(open.chapterId, projectId) : undefined
       const whole = open.prefixText + open.revisedText + open.suffixText
-      const error = await storeHumanizedText(store, projectId, open.chapterId, whole)
+      const error = await storeHumanizedText(store, { projectId, chapterId: open.chapterId }, whole, open.version)
       if (error) return refused(`保存去 AI 版本失败：${error}`)
-      if (replaced) store.keepHumanizedText(open.chapterId, replaced, projectId)
       const version = store.selectedChapter?.humanizedContent
       if (review.value === open)
         review.value = { ...open, saved: true, persistedText: open.revisedText, version, isOutdated: false }

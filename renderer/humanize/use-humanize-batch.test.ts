@@ -95,6 +95,20 @@ test('a second batch takes what the first has not reached', async () => {
   expect(await batch.start(config)).toMatchObject({ reason: '所选范围都已有去 AI 版本' })
 })
 
+test('on a full disk the de-AI version before stays, and the batch says why', async () => {
+  const chapters = [aChapter({ id: 'c1', content: '<p>旧句</p>', humanizedContent: '旧版' })]
+  const { store, host } = await startStore(aPayload({ chapters }), {
+    async humanizeTextCloud() {
+      host.api.mutateWorkspaceBatch.mockResolvedValueOnce({ success: false, error: '磁盘可用空间不足' })
+      return { success: true, result: { text: '新版', provider: '' } }
+    },
+  })
+  const batch = useChapterHumanizeBatch()
+  await batch.start({ targetMode: 'all', rangeStart: 1, rangeEnd: 1, concurrency: 1 })
+  expect(batch.failures).toMatchObject([{ reason: expect.stringContaining('磁盘可用空间不足') }])
+  expect(store.chapters[0]?.humanizedContent).toBe('旧版')
+})
+
 test('a question in place of a de-AI version is kept for the author, and not written', async () => {
   const chapters = [
     aChapter({ id: 'c1', content: `<p>${'船到江心，灯灭了。'.repeat(20)}</p>`, humanizedContent: '旧版' }),
@@ -150,7 +164,7 @@ test('a line that is down for a minute costs no chapter, and a stop ends the wai
   batch.stop()
   await vi.advanceTimersByTimeAsync(1000)
   await second
-  expect(batch.progress).toMatchObject({ completed: 1, stopped: true })
+  expect(batch.progress).toMatchObject({ completed: 0, stopped: true })
 })
 
 test('the dialog goes with the chapter for which it was opened', async () => {
@@ -163,6 +177,22 @@ test('the dialog goes with the chapter for which it was opened', async () => {
   store.selectChapter('p1-c2')
   await nextTick()
   expect(batch.configVisible).toBe(false)
+})
+
+test('what a stopped batch has not reached is made anew by the next one', async () => {
+  const chapters = ['c1', 'c2'].map((id) => aChapter({ id, content: `<p>${id}</p>`, humanizedContent: '旧版' }))
+  const { store } = await startStore(aPayload({ chapters }), {
+    listOutdated: async () => NONE_OUTDATED,
+    async humanizeTextCloud({ text }) {
+      batch.stop()
+      return { success: true, result: { text: `新版${text}`, provider: '' } }
+    },
+  })
+  const batch = useChapterHumanizeBatch()
+  const config = { targetMode: 'all', rangeStart: 1, rangeEnd: 2, concurrency: 1 } as const
+  await batch.start(config)
+  await batch.start({ ...config, skipsMade: true, outdated: await batch.findOutdated() })
+  expect(store.chapters.map(({ humanizedContent }) => humanizedContent)).toEqual(['新版c1', '新版c2'])
 })
 
 test('what could not be made anew is not skipped by the next batch, and what could is not paid for again', async () => {

@@ -1,11 +1,11 @@
-import { findUnrenewed, noteUnrenewed } from '@renderer/ai/unrenewed'
+import { runSeries, type Series } from '@renderer/ai/series'
+import { findUnrenewed, noteRenewed, noteUnrenewed } from '@renderer/ai/unrenewed'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { findOutdated } from '@renderer/store/outdated'
 import { doubtAboutRewriting, UNCHANGED } from '@shared/ai/doubtful-text'
-import { createLinePause, ITEM_PATIENCE_MS, LINE_DOWN, type LinePause } from '@shared/ai/line-pause'
+import { LINE_DOWN } from '@shared/ai/line-pause'
 import { createGate } from '@shared/async/gate'
-import { runConcurrent } from '@shared/async/run-concurrent'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord } from '@shared/chapters/types'
@@ -44,9 +44,8 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
   const saves = createGate(1)
   const configVisible = ref(false)
   const isRunning = ref(false)
-  const isStopping = ref(false)
+  const run = computed(() => store.runningAiTasks.find(({ key }) => key === TASK_KEY))
   const hasRun = ref(false)
-  const isLineDown = ref(false)
   const batchProjectId = ref('')
   const counter = ref('集')
   const active = ref<Target[]>([])
@@ -63,7 +62,7 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
   const statusText = computed(() => {
     if (!hasRun.value) return ''
     const { total, completed, succeeded, failed, skipped, stopped } = progress.value
-    const atWork = isLineDown.value ? `${LINE_DOWN}，已处理` : '正在处理'
+    const atWork = run.value?.description?.startsWith(LINE_DOWN) ? `${LINE_DOWN}，已处理` : '正在处理'
     const state = isRunning.value ? atWork : stopped ? '已停止于' : '批量去 AI 已完成'
     return `${state} ${completed}/${total} ${counter.value}（成功 ${succeeded}，失败 ${failed}，跳过 ${skipped}）`
   })
@@ -93,16 +92,9 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     if (!isOfText(sourceMarkOf(source), getPlainTextFromEditorContent(chapter.content))) throw new Error(SOURCE_CHANGED)
     const doubt = doubtAboutRewriting(text, source)
     if (doubt && doubt !== UNCHANGED) throw new Error(`${doubt}，没有写入去 AI 版`)
-    const humanizedContent = await store.readHumanizedText(chapterId, projectId)
-    const error = await storeHumanizedText(store, projectId, chapterId, text)
-    if (!error) {
-      // It may hold corrections of the author's.
-      if (humanizedContent.trim()) store.keepHumanizedText(chapterId, humanizedContent, projectId)
-      return doubt
-    }
-    store.updateChapter(chapterId, { humanizedContent }, { projectId })
-    await store.flushChapterMutations()
-    throw new Error(`本地自动保存失败：${error}`)
+    const error = await storeHumanizedText(store, { projectId, chapterId }, text)
+    if (error) throw new Error(`本地自动保存失败：${error}`)
+    return doubt
   }
 
   /** The version that is there, where its chapter has only got other names since. */
@@ -140,46 +132,34 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
       })
   }
 
-  const shouldStopIn = (project: ProjectRecord) => () =>
-    isStopping.value || !store.projects.some(({ id }) => id === project.id)
+  function count(outcome: 'succeeded' | 'failed' | 'skipped', target: Target, reason = ''): void {
+    progress.value[outcome]++
+    progress.value.completed++
+    if (reason) failures.value.push({ ...target, reason })
+  }
 
-  async function runTarget(project: ProjectRecord, target: Target, line: LinePause): Promise<void> {
-    const repeating = { isStopped: shouldStopIn(project), patienceMs: ITEM_PATIENCE_MS }
-    const note = (count: 'failed' | 'skipped', reason: string) => {
-      progress.value[count]++
-      failures.value.push({ ...target, reason })
-    }
+  async function runTarget(project: ProjectRecord, target: Target, { order }: Series): Promise<void> {
     active.value.push(target)
     try {
-      const idle = await line.repeat(() => rewriteChapter(project, target.chapterId), repeating)
-      if (idle) note('skipped', idle)
-      else progress.value.succeeded++
-    } catch (error) {
-      note('failed', errorMessage(error, '去 AI 失败'))
-      const replaced = versions.get(target.chapterId)
-      if (replaced) noteUnrenewed(project.id, unrenewedId(project.id, target.chapterId), fingerprintOf(replaced))
+      const idle = await order(() => rewriteChapter(project, target.chapterId))
+      noteRenewed(unrenewedId(project.id, target.chapterId))
+      count(idle ? 'skipped' : 'succeeded', target, idle)
+    } finally {
+      active.value = active.value.filter(({ chapterId }) => chapterId !== target.chapterId)
     }
-    progress.value.completed++
-    active.value = active.value.filter(({ chapterId }) => chapterId !== target.chapterId)
-    store.updateAiTaskProgress(TASK_KEY, progress.value)
   }
 
-  /** What is on its way to the cloud is still stored. */
-  function stop(): void {
-    if (isRunning.value) isStopping.value = true
-  }
-
-  async function runTargets(project: ProjectRecord, targets: Target[], lanes: number, line: LinePause): Promise<void> {
-    const shouldStop = shouldStopIn(project)
+  async function runTargets(project: ProjectRecord, targets: Target[], lanes: number, series: Series): Promise<void> {
     store.flushEditorContent()
     await store.flushChapterMutations()
     // Results that cannot be stored would be paid for nothing.
     if (store.persistenceError) throw new Error(`本地自动保存失败：${store.persistenceError}`)
-    await runConcurrent(targets, lanes, async (target) => {
-      await line.untilUp(shouldStop)
-      if (!shouldStop()) await runTarget(project, target, line)
-    })
-    progress.value.stopped = shouldStop()
+    const replaced = [...versions].filter(([, version]) => version)
+    const marks = replaced.map(([id, version]) => [unrenewedId(project.id, id), fingerprintOf(version)] as const)
+    noteUnrenewed(project.id, marks)
+    const noteFailure = (error: unknown, target: Target) => count('failed', target, errorMessage(error, '去 AI 失败'))
+    await series.each(targets, lanes, (target) => runTarget(project, target, series), noteFailure)
+    progress.value.stopped = series.signal.aborted
   }
 
   async function start(config: HumanizeBatchConfig): Promise<Outcome> {
@@ -198,31 +178,21 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     failures.value = []
     configVisible.value = false
     isRunning.value = hasRun.value = true
-    const description = `正在以 ${lanes} 个并发处理 ${targets.length} ${counter.value}，成功结果自动保存`
-    const line = createLinePause((notice) => {
-      isLineDown.value = notice !== undefined
-      store.updateAiTaskDescription(TASK_KEY, notice ?? description)
-    })
-    store.registerManualTask({
+    const task = {
       key: TASK_KEY,
       kind: 'chapter-assistant',
       label: '批量去 AI',
-      description,
+      description: `正在以 ${lanes} 个并发处理 ${targets.length} ${counter.value}，成功结果自动保存`,
       panel: 'chapters',
-      progress: { ...progress.value },
-      isBatch: true,
-      timeoutMs: 0,
-      onCancel: stop,
-    })
+    }
     const waiting = targets.map(({ id, title }) => ({ chapterId: id, title: title || id }))
-    const reason = await runTargets(project, waiting, lanes, line).catch((cause) =>
-      errorMessage(cause, '批量去 AI 失败'),
-    )
-    isRunning.value = isStopping.value = false
+    const rewriting = runSeries(task, (series) => runTargets(project, waiting, lanes, series))
+    const reason = await rewriting.catch((cause) => errorMessage(cause, '批量去 AI 失败'))
+    isRunning.value = false
     if (reason) progress.value.stopped = true
     if (progress.value.stopped || failures.value.length > 0) {
       store.finalizeManualTask(TASK_KEY, 'error', reason || statusText.value)
-    } else store.finalizeManualTask(TASK_KEY, 'done')
+    }
     return reason ? refused(reason) : { ok: true }
   }
 
@@ -235,7 +205,7 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
   return {
     configVisible,
     isRunning,
-    isStopping,
+    isStopping: computed(() => run.value?.cancelRequested === true),
     hasRun,
     batchProjectId,
     activeChapterTitles: computed(() => active.value.map(({ title }) => title)),
@@ -244,7 +214,8 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     statusText,
     findOutdated: findOutdatedVersions,
     start,
-    stop,
+    /** What is on its way to the cloud is still stored. */
+    stop: () => store.cancelAiTask(TASK_KEY),
     dismissStatus,
   }
 })

@@ -1,3 +1,4 @@
+import { useAppStore } from '@renderer/store'
 import { accountResets } from '@renderer/store/account-resets'
 import { uniqueId } from '@shared/values'
 import { shallowRef } from 'vue'
@@ -125,9 +126,19 @@ export function updateReferenceOperationProgress(id: string, patch: Partial<Refe
   if (row) putRow({ ...row, ...patch, id, updatedAt: Date.now() })
 }
 
+/** The orders of one that can be stopped. */
+export function seriesOfOperation(id: string) {
+  const { title: label = '', detail: description = '' } = referenceOperations.value.get(id) ?? {}
+  return {
+    // The library is no project's.
+    ...{ key: id, kind: 'reference', projectId: 'reference-library', label, description },
+    tell: (notice?: string) => notice && updateReferenceOperationProgress(id, { detail: notice }),
+    onCancel: () => updateReferenceOperationProgress(id, { isStopping: true, detail: '正在停止，等手上这一块写完。' }),
+  }
+}
+
 /** What is under way is still waited for, since it is paid for. */
-export const stopReferenceOperation = (id: string) =>
-  updateReferenceOperationProgress(id, { isStopping: true, detail: '正在停止，等手上这一块写完。' })
+export const stopReferenceOperation = (id: string) => useAppStore().cancelAiTask(id)
 
 /** A failed row stays at the step that it had reached. */
 export function finishReferenceOperationProgress(id: string, status: 'success' | 'error', detail: string): void {

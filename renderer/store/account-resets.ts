@@ -1,4 +1,3 @@
-import { PAYER_CHANGED } from '@shared/cloud/scope'
 import { createListeners } from './core/listeners'
 
 /**
@@ -15,14 +14,3 @@ export const accountDepartures = createListeners()
  * here: whoever has begun it pays for it, and nobody else.
  */
 export const payerChanges = createListeners()
-
-let payers = 0
-for (const changes of [payerChanges, accountResets]) changes.add(() => payers++)
-
-/** For work without an entry in the list of AI tasks. What it answers is called before each step. */
-export function holdPayer(): () => void {
-  const payer = payers
-  return () => {
-    if (payer !== payers) throw new Error(PAYER_CHANGED)
-  }
-}

@@ -55,7 +55,7 @@ function writersOf(store: AppStore): Writers {
 
 /**
  * For whoever writes after waiting: puts the change on the record as it stands now. Answers the fields that somebody
- * else had changed, too, or nothing when the record is gone. A chapter's text goes through `writeChapterBody`, since it
+ * else had changed, too, or nothing when the record is gone. A chapter's text goes through `replaceBody`, since it
  * may not be in memory.
  */
 export function changeRecord<List extends ChangedList, Field extends keyof RecordOf[List]>(

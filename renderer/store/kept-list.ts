@@ -76,14 +76,14 @@ export function createKeptList<Entry extends { id: string }>(
 ) {
   const list = (): Entry[] =>
     readStored(localStorage.getItem(accountKey(name))).entries.flatMap((one) => read(one) ?? [])
-  const without = (id: string) => list().filter((entry) => entry.id !== id)
+  const without = (...ids: string[]) => list().filter(({ id }) => !ids.includes(id))
   const write = (entries: Entry[]) => keepRecord(accountKey(name), { entries })
 
   return {
-    /** The one kept last comes first. */
+    /** What was kept last comes first. */
     list,
     /** False when the storage is full. */
-    keep: (entry: Entry) => write([entry, ...without(entry.id)]),
+    keep: (...entries: Entry[]) => write([...entries, ...without(...entries.map(({ id }) => id))]),
     forget: (id: string) => void write(without(id)),
   }
 }

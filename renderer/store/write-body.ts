@@ -1,7 +1,8 @@
 import { platformApi } from '@renderer/platform/api'
 import type { AppStore } from '@renderer/store'
-import { isSameStory } from '@shared/chapters/heading'
-import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { delay } from '@shared/async/waits'
+import { carryHeading, isSameStory } from '@shared/chapters/heading'
+import { getChapterCharacterCount, getPlainTextFromEditorContent } from '@shared/text/plain-text'
 
 export interface ChapterAddress {
   projectId: string
@@ -11,12 +12,6 @@ export interface ChapterAddress {
 export const titleOfChapter = (store: AppStore, { projectId, chapterId }: ChapterAddress): string =>
   store.projectWorkspaces[projectId]?.chapters.find(({ id }) => id === chapterId)?.title ?? ''
 
-/** The body as it is on disk. */
-export async function readStoredBody(address: ChapterAddress): Promise<string | undefined> {
-  const stored = await platformApi.readChapterFromDb(address)
-  return stored.success ? stored.result.content : undefined
-}
-
 /** The chapter no longer says what the AI was given. */
 export class OvertakenTextError extends Error {
   /** `told` says during what, and what was not written. */
@@ -25,30 +20,74 @@ export class OvertakenTextError extends Error {
   }
 }
 
-/**
- * To be asked last before an AI's text takes the place of the plain text that it was `given`. What the author, another
- * window or the team has written since then stays. False when the chapter is gone.
- */
-export async function isStillToReplace(
-  store: AppStore,
-  { projectId, chapterId }: ChapterAddress,
-  { given, told }: { given: string; told: string },
-): Promise<boolean> {
-  store.flushEditorContent()
-  const chapter = await store.readChapterWithBody(chapterId, projectId)
-  if (!chapter) return false
-  if (!isSameStory(getPlainTextFromEditorContent(chapter.content), given)) throw new OvertakenTextError(told)
-  return true
+interface Replacement {
+  html: string
+  /** The plain text that the AI was given. Without it, the text is replaced as it stands by now: the author wants it so. */
+  given?: string
+  /** The chapter's title at that time, with which the new text may begin. */
+  titleAsked: string
+  words: {
+    overtaken: string
+    gone: string
+    /** Before the store's reason. */
+    unsaved: string
+    lost: string
+  }
+  /** When to look once more, where the editor may still report the old text. */
+  looksAgainAfterMs?: readonly number[]
 }
 
 /**
- * Puts a whole new text into a chapter, and answers what is on disk afterwards. Fails with the store's reason when
- * something could not be saved.
+ * Puts a text that was paid for in the place of a chapter's. What is replaced stays in the version history; what the author,
+ * another window or the team has written since the order stays where it is. The text is written when the database gives it
+ * back.
  */
-export async function writeChapterBody(store: AppStore, { projectId, chapterId }: ChapterAddress, html: string) {
-  store.updateChapter(chapterId, { content: html }, { projectId })
-  await store.flushChapterMutations()
-  if (store.persistenceError) throw new Error(store.persistenceError)
-  await store.retireHumanizedText(chapterId, projectId)
-  return readStoredBody({ projectId, chapterId })
+export async function replaceBody(
+  store: AppStore,
+  address: ChapterAddress,
+  { html, given, titleAsked, words, looksAgainAfterMs = [] }: Replacement,
+): Promise<void> {
+  const { projectId, chapterId } = address
+  const plainText = getPlainTextFromEditorContent
+
+  async function readPresent(): Promise<string> {
+    store.flushEditorContent()
+    await store.flushChapterMutations()
+    const chapter = await store.readChapterWithBody(chapterId, projectId)
+    if (!chapter) throw new Error(words.gone)
+    return chapter.content
+  }
+
+  async function isStored(): Promise<boolean> {
+    const stored = await platformApi.readChapterFromDb(address)
+    return stored.success && plainText(stored.result.content) === plainText(body)
+  }
+
+  async function write(): Promise<boolean> {
+    store.updateChapter(chapterId, { content: body }, { projectId })
+    await store.flushChapterMutations()
+    if (store.persistenceError) throw new Error(words.unsaved + store.persistenceError)
+    await store.retireHumanizedText(chapterId, projectId)
+    return isStored()
+  }
+
+  const held = await readPresent()
+  const needsVersion = getChapterCharacterCount(held) > 0
+  const saved = await (needsVersion ? store.saveChapterVersion(chapterId, projectId) : store.persistWorkspace())
+  if (!isSameStory(plainText(await readPresent()), given ?? plainText(held)))
+    throw new OvertakenTextError(words.overtaken)
+  if (!saved.success) throw new Error(words.unsaved + saved.error)
+
+  const body = carryHeading(html, titleAsked, titleOfChapter(store, address))
+  let isWritten = (await write()) || (await write())
+  for (const [at, ms] of looksAgainAfterMs.entries()) {
+    if (at > 0) await write()
+    await delay(ms)
+    await store.flushChapterMutations()
+    isWritten = await isStored()
+    if (isWritten) break
+  }
+  if (isWritten) return
+  await store.reloadChapterFromDb(chapterId, projectId)
+  throw new Error(words.lost)
 }

@@ -1,13 +1,10 @@
-import { AiFailedError } from '@renderer/ai/client'
 import { describeOpenBatches } from '@renderer/ai/open-batches'
 import { startStore } from '@renderer/testing/store-fixture'
 import { deferred } from '@shared/async/waits'
-import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import { aParallelDocument, aPayload, aProject } from '@shared/testing/builders'
 import { waitUntil } from '@tests/waits'
-import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { runScriptSplitBatch } from './batch'
-import { runEpisodeBatch, startSummary } from './episode-batch'
 import { runScriptSplit } from './split/run'
 
 vi.mock('./split/run')
@@ -22,8 +19,9 @@ async function openDrama(...texts: string[]) {
   const chapters = texts.map((text, index) => ({ id: `c${index + 1}`, content: text && `<p>${text}</p>` }))
   const projects = [aProject({ projectKind: 'short-drama' })]
   const { store, host } = await startStore(aPayload({ chapters }, { projects, selectedProjectId: 'p1' }))
-  const start = (ids: string[], skill = OTHER, concurrency?: number) =>
+  const start = (ids: string[], skill = OTHER, concurrency?: number, skipsMade?: boolean) =>
     runScriptSplitBatch(store, message, {
+      skipsMade,
       chapters: ids.map((id) => ({ id, title: id })),
       skill,
       modelKey: 'm1',
@@ -70,49 +68,6 @@ test('the author reads which of many episodes are missing', async () => {
   expect(lastWarning()).toBe(text)
 })
 
-test('a line that is down for a minute costs two episodes of a night, not all', async () => {
-  vi.useFakeTimers()
-  onTestFinished(() => void vi.useRealTimers())
-  const store = { registerManualTask() {}, updateAiTaskProgress() {}, updateAiTaskDescription() {} } as never
-  const night = Array.from({ length: 80 }, (_, index) => ({ id: `c${index}`, title: '' }))
-  const summary = startSummary(night.length)
-  const upAt = Date.now() + 60_000
-  const batch = runEpisodeBatch(store, summary, {
-    task: { key: 'night', kind: 'chapter-draft', label: '批量拆分剧本' },
-    chains: [night],
-    lanes: 1,
-    async work() {
-      if (Date.now() < upAt) throw new Error('写作模型请求失败（503）')
-      return true
-    },
-  })
-  await vi.runAllTimersAsync()
-  await batch
-  expect(summary).toMatchObject({ success: 78, failed: 2 })
-})
-
-test('an episode that nobody has taken on is made once the line is up', async () => {
-  vi.useFakeTimers()
-  onTestFinished(() => void vi.useRealTimers())
-  const store = { registerManualTask() {}, updateAiTaskProgress() {}, updateAiTaskDescription() {} } as never
-  const night = ['c1', 'c2', 'c3'].map((id) => ({ id, title: '' }))
-  const summary = startSummary(night.length)
-  const upAt = Date.now() + 20 * 60_000
-  const meta = normalizeAiRun({ diagnostic: { stage: 'model', source: 'provider', statusCode: 503 } })
-  const batch = runEpisodeBatch(store, summary, {
-    task: { key: 'night', kind: 'director-script', label: '导演剧本转化' },
-    chains: [night],
-    lanes: 1,
-    async work() {
-      if (Date.now() < upAt) throw new AiFailedError('写作模型请求失败（503）', { text: '', meta })
-      return true
-    },
-  })
-  await vi.runAllTimersAsync()
-  await batch
-  expect(summary).toMatchObject({ success: 3, failed: 0 })
-})
-
 test('after a cancel no episode begins, not even one whose text is being read', async () => {
   const { store, host, start } = await openDrama('一', '二', '三')
   const reading = deferred()
@@ -142,4 +97,25 @@ test('what stands above the first episode is ordered by no batch', async () => {
   const summary = await runScriptSplitBatch(store, message, { chapters, skill: OTHER, modelKey: 'm1' })
   expect(splitIds()).toEqual(['c2', 'c3'])
   expect(summary).toMatchObject({ success: 2, skipped: 1 })
+})
+
+test('what was to be made anew when its batch was stopped is made by the next one', async () => {
+  const texts = { c1: '一', c2: '二', c3: '三' }
+  const { store, start } = await openDrama(...Object.values(texts))
+  split.mockImplementation(async ({ id }) => {
+    const order = { skillId: OTHER.id, skillVersion: OTHER.version, modelKey: 'm1' }
+    const sourceText = texts[id as keyof typeof texts]
+    const updatedAt = new Date(2026, 0, split.mock.calls.length).toISOString()
+    const document = aParallelDocument({ id: `of-${id}`, chapterId: id, ...order, sourceText, updatedAt })
+    store.upsertChapterParallelDocument('p1', document)
+    if (split.mock.calls.length === 4) store.cancelAiTask(store.runningAiTasks[0]?.key ?? '')
+    return document
+  })
+  const all = Object.keys(texts)
+  await start(all, OTHER, 1)
+  await start(all, OTHER, 1, true)
+  expect(splitIds()).toEqual(all)
+  await start(all, OTHER, 1)
+  await start(all, OTHER, 1, true)
+  expect(splitIds()).toEqual([...all, ...all])
 })

@@ -157,11 +157,13 @@ export async function runScriptSplitBatch(
     }
 
     const document = await run({ ...choices, orderedDocuments })
-    if (!document && isCurrent && !signal.aborted) noteUnrenewed(projectId, made.id, made.updatedAt)
     if (!document) throw failure ?? new Error(UNFINISHED)
     return true
   }
 
+  const replaced = runnable.flatMap(({ id }) => findMade(id) ?? []).filter((made) => !isKept(made))
+  const marks = replaced.map(({ id, updatedAt }) => [id, updatedAt] as const)
+  noteUnrenewed(projectId, marks)
   const task: AiTaskInput = {
     key,
     kind: 'chapter-draft',
@@ -176,7 +178,7 @@ export async function runScriptSplitBatch(
       for (const run of activeScriptSplitRunList.value) if (run.batchId === key) store.cancelAiTask(run.taskKey)
     },
   }
-  await runEpisodeBatch(store, summary, {
+  await runEpisodeBatch(summary, {
     task,
     // A storyboard takes over facts from the episode before it.
     chains: storyboardOptions ? [inOrder] : runnable.map((episode) => [episode]),

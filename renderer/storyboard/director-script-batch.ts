@@ -59,7 +59,9 @@ export async function runDirectorScriptBatch(
     projectId: project.id,
     timeoutMs: 0,
   }
-  await runEpisodeBatch(store, summary, {
+  // The scripts that they have from before are to be made anew, also by the next batch if this one is stopped.
+  for (const { id: chapterId } of episodes) forgetDirectorScript({ projectId: project.id, chapterId })
+  await runEpisodeBatch(summary, {
     task,
     chains,
     lanes: laneCountOf(concurrency),
@@ -67,12 +69,8 @@ export async function runDirectorScriptBatch(
       const { chapters = [] } = store.projectWorkspaces[project.id] ?? {}
       if (!chapters.some(({ id }) => id === chapterId) || !(await readEpisodeText(store, project.id, chapterId)))
         return false
-      const address = { projectId: project.id, chapterId }
-      const { refusal } = await convertToDirectorScript(store, { ...address, ...choices }, signal).catch((error) => {
-        // The script that it has from before was to be made anew.
-        if (!signal.aborted) forgetDirectorScript(address)
-        throw error
-      })
+      const order = { projectId: project.id, chapterId, ...choices }
+      const { refusal } = await convertToDirectorScript(store, order, signal)
       return !refusal
     },
   })

@@ -140,7 +140,11 @@ const toLines = ({ requests }: { requests: AiTaskPayload[] }) =>
   requests.map(({ context }) => `${context.chapterId}<${context.previousEpisodeEnding}`)
 
 test('an episode counts as converted until its old text is back, or it was to be converted anew', async () => {
-  const answers = [done('新稿一'), done('新稿二'), FAILURE, FAILURE]
+  function stopBatch() {
+    for (const { key, isBatch } of store.runningAiTasks) if (isBatch) store.cancelAiTask(key)
+    return FAILURE
+  }
+  const answers = [done('新稿一'), done('新稿二'), FAILURE, stopBatch]
   const { store, convert } = await openDrama(['旧稿一', '旧稿二', '旧稿三'], answers)
   for (const id of ['c1', 'c2', 'c3']) await convert(id).catch(() => undefined)
   store.updateChapter('c1', { content: '<p>旧稿一</p>' })

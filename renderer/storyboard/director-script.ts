@@ -8,7 +8,7 @@ import {
   directorScriptTaskKey,
   isBecomingDirectorScript,
 } from '@renderer/store/director-script-runs'
-import type { ChapterAddress } from '@renderer/store/write-body'
+import { type ChapterAddress, replaceBody } from '@renderer/store/write-body'
 import { doubtAboutConversion } from '@shared/ai/doubtful-text'
 import { withFate } from '@shared/ai/fate'
 import { refusedBy } from '@shared/ai/refusal'
@@ -20,16 +20,27 @@ import { toldPlot } from '@shared/episodes/told-plot'
 import { CLOUD_PROVIDER } from '@shared/settings/cloud-lines'
 import type { SkillDefinition } from '@shared/skills/types'
 import { describePreviousEpisode } from '@shared/storyboard/episode-context'
+import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { trimmedText } from '@shared/values'
 import { normalizeDirectorScriptText } from './director-script-text'
-import { conversionCanceled, episodeGone, replaceWithDirectorScript } from './director-script-write'
 import { rememberDirectorScript } from './made-director-scripts'
 
 const PREVIOUS_ENDING_LENGTH = 1200
 const MAX_REQUEST_LENGTH = 4000
 const TIME_LIMIT_MS = 660_000
 const REQUEST_TIMEOUT_SECONDS = 600
+/** By then every late report of the editor has come. */
+const SETTLE_MS = [750, 120]
+
+const WORDS = {
+  overtaken: '正文在转化期间有改动，导演剧本没有写入',
+  gone: '当前分集已不存在。',
+  unsaved: '导演剧本已生成，但正文保存失败：',
+  lost: '导演剧本已生成，但正式正文写回校验失败，原正文未覆盖。',
+}
+
+const conversionCanceled = () => new Error('导演剧本转化已取消。')
 
 export type DirectorSkill = Pick<SkillDefinition, 'id'>
 
@@ -128,7 +139,7 @@ export async function convertToDirectorScript(
   const previous = before && (await readEpisode(store, { projectId, chapterId: before.id }))
   // Read last, so that nobody can type between this and the lock.
   const episode = await readEpisode(store, order)
-  if (!episode) throw episodeGone()
+  if (!episode) throw new Error(WORDS.gone)
   const { title, text: converted } = episode
   if (!converted) return { refusal: `《${title}》没有可转化的正文。` }
   if (isBecomingDirectorScript(projectId, chapterId)) return { refusal: `《${title}》的导演剧本正在转化。` }
@@ -140,7 +151,9 @@ export async function convertToDirectorScript(
     return await asDirectorScriptRun(key, async () => {
       const ending = describePreviousEpisode(previous, episode)?.sourceText ?? ''
       const script = await requestScript(key, contextOf(store, order, episode, ending), order)
-      await replaceWithDirectorScript(store, order, { title, converted, script, signal })
+      if (signal?.aborted) throw conversionCanceled()
+      const replaced = { given: converted, titleAsked: title, words: WORDS, looksAgainAfterMs: SETTLE_MS }
+      await replaceBody(store, order, { html: serializePlainTextToHtml(script), ...replaced })
       rememberDirectorScript(order, converted)
       return { script, title }
     })

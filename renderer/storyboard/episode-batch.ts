@@ -1,10 +1,9 @@
-// What the batches of a short drama have in common: one entry in the task dock, a count, and a cancel that reaches
-// every episode under way.
+// What the batches of a short drama have in common: which episodes, in which order, and how each has ended.
 
+import { runSeries } from '@renderer/ai/series'
 import { endBatchWarning, warnOfBatch } from '@renderer/design/batch-warnings'
 import type { AppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
-import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
 import { runConcurrent } from '@shared/async/run-concurrent'
 import { neighboursOf } from '@shared/chapters/conflict-copy'
 import type { ChapterRecord } from '@shared/chapters/types'
@@ -69,47 +68,24 @@ interface EpisodeBatch {
 
 /** Fills the summary. The caller ends the task, which says how it went. */
 export async function runEpisodeBatch(
-  store: AppStore,
   summary: EpisodeBatchSummary,
   { task, chains, lanes, work }: EpisodeBatch,
 ): Promise<void> {
-  const canceling = new AbortController()
-  const { signal } = canceling
-  const total = chains.flat().length
-  let completed = 0
-  const line = createLinePause((notice = task.description ?? '') => store.updateAiTaskDescription(task.key, notice))
-
-  const repeating = { isStopped: () => signal.aborted, patienceMs: ITEM_PATIENCE_MS }
-
-  async function workOn(episode: BatchEpisode): Promise<void> {
-    try {
-      if (await line.repeat(() => work(episode, signal), repeating)) summary.success++
+  endBatchWarning(task)
+  await runSeries({ ...task, total: chains.flat().length }, async ({ signal, order, step }) => {
+    async function workOn(episode: BatchEpisode): Promise<void> {
+      if (await order(() => work(episode, signal))) summary.success++
       else if (!signal.aborted) summary.skipped++
-      else return
-    } catch (error) {
+    }
+    function noteFailure(error: unknown, { id, title }: BatchEpisode): void {
       if (signal.aborted) return
       summary.failed++
-      summary.errors.push({ chapterId: episode.id, chapterTitle: episode.title, error: errorMessage(error) })
+      summary.errors.push({ chapterId: id, chapterTitle: title, error: errorMessage(error) })
     }
-    store.updateAiTaskProgress(task.key, { completed: ++completed, total })
-  }
-
-  endBatchWarning(task)
-  store.registerManualTask({
-    ...task,
-    progress: { completed, total },
-    isBatch: true,
-    onCancel() {
-      summary.canceled = true
-      canceling.abort()
-      return task.onCancel?.()
-    },
-  })
-  await runConcurrent(chains, lanes, async (chain) => {
-    for (const episode of chain) {
-      await line.untilUp(() => signal.aborted)
-      if (!signal.aborted) await workOn(episode)
-    }
+    await runConcurrent(chains, lanes, async (chain) => {
+      for (const episode of chain) await step(episode, workOn, noteFailure)
+    })
+    summary.canceled = signal.aborted
   })
 }
 

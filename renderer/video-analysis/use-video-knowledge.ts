@@ -1,11 +1,12 @@
 // Held once for the interface: a run that was left goes on, and is not begun and paid for twice.
+import { isAiCanceled } from '@renderer/ai/client'
 import { textRoomOnLine } from '@renderer/ai/context/rooms'
+import { runSeries, type Series } from '@renderer/ai/series'
 import { platformApi } from '@renderer/platform/api'
 import { resultOf } from '@renderer/platform/result'
 import { replaceReferenceDocuments } from '@renderer/reference-library/deconstruction/library-writes'
-import { createNodeSeries, requestPlotNode } from '@renderer/reference-library/deconstruction/plot-node'
+import { createNodeTally, requestPlotNode } from '@renderer/reference-library/deconstruction/plot-node'
 import { useAppStore } from '@renderer/store'
-import { holdPayer } from '@renderer/store/account-resets'
 import { createKeptList } from '@renderer/store/kept-list'
 import { persistResults } from '@renderer/store/persist-results'
 import { toJsonText } from '@shared/channels/video-analysis'
@@ -114,7 +115,6 @@ export const useVideoKnowledge = defineStore('video-knowledge', () => {
 
   async function organize(archive: VideoAnalysisArchive) {
     const { archiveId } = archive
-    const assertSamePayer = holdPayer()
     knowledgeProgressText.value = '正在读取全部已完成结果…'
     const request = toJsonText({ archiveId, status: 'succeeded', limit: MOST_JOBS })
     const { jobs } = await resultOf(platformApi.listVideoAnalysisJobs(request), '读取已完成视频分析结果失败')
@@ -131,30 +131,32 @@ export const useVideoKnowledge = defineStore('video-knowledge', () => {
     const documents = episodes.map((episode) => buildEpisodeKnowledgeDocument(archive, episode, now))
     const filedBlocks = readFiledBlocks(archiveId)
     // The episodes are of use without it.
-    const series = createNodeSeries({
-      most: Number.POSITIVE_INFINITY,
-      tell: (notice) => notice && (knowledgeProgressText.value = notice),
-    })
+    const tally = createNodeTally(Number.POSITIVE_INFINITY)
+    const task = {
+      ...{ key: 'video-knowledge', kind: 'reference', projectId: 'reference-library' },
+      ...{ label: '整理到拆书知识库', description: `《${archive.name}》` },
+      tell: (notice?: string) => notice && (knowledgeProgressText.value = notice),
+    }
     // Nothing is filed before the last block is there, so a failure leaves the library as it was.
-    for (const group of groups) {
+    async function makeBlock(group: VideoEpisodeGroup, { order }: Series): Promise<void> {
       knowledgeProgressText.value = `AI 正在补充 ${labelOf(group)} 情节块（${group.index + 1}/${groups.length}）…`
       const source = hashPlotSource(group)
       const known = filedBlocks.get(source) || paidBlocks.list().find(({ id }) => id === source)?.block
-      const order = async () => {
-        assertSamePayer()
-        return generateTenEpisodeBlock(archive, group)
-      }
-      const block = known || (await series.order(labelOf(group), order))
-      if (!block) continue
+      const block = known || (await order(() => generateTenEpisodeBlock(archive, group)))
       if (!known) paidBlocks.keep({ id: source, archiveId, block })
       documents.push(buildTenEpisodeKnowledgeDocument(archive, group, block, now))
     }
+    await runSeries(task, async (series) => {
+      const leaveOut = (error: unknown, group: VideoEpisodeGroup) => tally.leaveOut(labelOf(group), error)
+      await series.each(groups, 1, (group) => makeBlock(group, series), leaveOut)
+      series.signal.throwIfAborted()
+    })
     knowledgeProgressText.value = '正在写入拆书知识库…'
     const blockCount = documents.length - episodes.length
     const work = buildVideoArchiveReferenceWork(archive, episodes.length, blockCount)
     await fileKnowledge(archiveId, work, documents)
     for (const group of groups) paidBlocks.forget(hashPlotSource(group))
-    return { found, blockCount, missing: series.describeMissing() }
+    return { found, blockCount, missing: tally.describeMissing() }
   }
 
   /** Files the finished results of the open archive as a work of the reference library. */
@@ -172,7 +174,8 @@ export const useVideoKnowledge = defineStore('video-knowledge', () => {
       if (notices) messages.warning(notices)
       if (missing) messages.warning(missing)
     } catch (error) {
-      const reason = errorMessage(error, '整理到拆书知识库失败')
+      const stopReason = isAiCanceled(error) && (error.reason || '整理已停止。')
+      const reason = stopReason || errorMessage(error, '整理到拆书知识库失败')
       const isPaid = paidBlocks.list().some(({ archiveId }) => archiveId === archive.archiveId)
       messages.error(isPaid ? `${reason.replace(/。$/, '')}。已生成的情节块都留着，再整理一次只补其余的。` : reason)
     } finally {

@@ -14,6 +14,8 @@ const FATES = [
   'refused',
   /** Answered, corrected as far as that goes, and of no use. */
   'unusable',
+  /** Another account or team would pay by now. The whole work ends: nobody pays for what somebody else has begun. */
+  'disowned',
 ] as const
 export type Fate = (typeof FATES)[number]
 

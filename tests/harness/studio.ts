@@ -132,6 +132,13 @@ export class Studio {
     }
   }
 
+  /** Changes `workspace.db` beside the studio, such as for a disk that takes nothing. */
+  alter(sql: string): void {
+    const db = openDatabase(join(this.userDataDir, 'data', 'workspace.db'))
+    db.exec(sql)
+    db.close()
+  }
+
   /** Size and theme stay as given. */
   async screenshot(path: string, look: Look = {}): Promise<void> {
     await setLook(this.page, look)

@@ -17,7 +17,6 @@ interface StoryStateChannelOptions extends Pick<TaskRunnerOptions, 'withBillingP
   knowledge: Pick<KnowledgePort, 'readStoryState' | 'withdrawChapterState' | 'backfillProjectStateFromChapters'>
   work: Pick<RunningWork, 'run'>
   relay: Pick<RunRelay, 'recordRun'>
-  holdPayer(): () => unknown
 }
 
 function requireProjectId(value: unknown): string {
@@ -56,8 +55,7 @@ export function registerStoryStateChannels(options: StoryStateChannelOptions): v
     const settings = await prepareSettings(given)
     const reading = createStateReading(relay, { projectId, settings })
     try {
-      const assertSamePayer = options.holdPayer()
-      const run = { onProgress: tell, onUsage: reading.onUsage, signal, assertSamePayer, isAnew }
+      const run = { onProgress: tell, onUsage: reading.onUsage, signal, isAnew }
       const result = await knowledge.backfillProjectStateFromChapters(settings, projectId, run)
       reading.end({ status: 'success' })
       return result

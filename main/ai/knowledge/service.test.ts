@@ -11,6 +11,7 @@ import { openSeededWorkspace } from '@main/workspace/testing'
 import type { AiTaskKind } from '@shared/ai/task-kinds'
 import { TASK_STOPPED } from '@shared/ai/task-stopped'
 import type { AiTaskContext } from '@shared/ai/types'
+import { PAYER_CHANGED } from '@shared/cloud/scope'
 import { stateBackfillTaskId } from '@shared/story-state/types'
 import { aChapter, aCharacter, aKnowledgeDocument, aPayload, aProject } from '@shared/testing/builders'
 import { asRecord, type UnknownRecord } from '@shared/values'
@@ -31,7 +32,7 @@ const FOUND_SWORD = reporting({ location: { from: '', to: '桥洞' }, inventory_
 const chapters = [1, 2, 3].map((place) => aChapter({ id: `c${place}`, content: '' }))
 
 async function start(payload = aPayload({ chapters })) {
-  const { cloud, model, readLog } = await startModelClient()
+  const { cloud, client, model, readLog } = await startModelClient()
   const { store: workspace } = await openSeededWorkspace(payload)
   const reports = createMemoryChannels()
   const registry = createSkillRegistry({ builtinDir: resourcePath('skills'), projectSkillsDir: temporaryDirectory() })
@@ -66,7 +67,7 @@ async function start(payload = aPayload({ chapters })) {
   }
 
   const readState = async () => asRecord(await ai.channels.invoke('readStoryState', 'p1')).result
-  return { ...ai, cloud, workspace, reports, requests, draft, readState, readLog }
+  return { ...ai, cloud, client, workspace, reports, requests, draft, readState, readLog }
 }
 
 it("shows a task its project's memory and reference works, and nothing of another project", async () => {
@@ -318,6 +319,20 @@ describe('the back-fill', () => {
     expect(await channels.invoke('cancelAiTask', stateBackfillTaskId('p1'))).toEqual({ success: true })
     expect(await answer).toEqual({ success: false, error: TASK_STOPPED })
     expect(requests()).toHaveLength(1)
+  })
+
+  it('ends in its own words when another team would pay for the rest, which a second one reads', async () => {
+    const { channels, client, cloud, requests } = await start(book())
+    const backfill = () => channels.invoke('backfillProjectState', { projectId: 'p1', settings })
+    const slow = cloud.fault({ path: WRITING_PATH, stall: 'headers' })
+    for (const _chapter of [2, 3, 4]) cloud.queueReply('*', FOUND_SWORD)
+    const first = backfill()
+    await cloud.waitForRequest(WRITING_PATH)
+    await client.setDuskmereActiveScope({ activeOrganizationId: 'org-local', activeTeamId: 'team-drama' })
+    slow.release()
+    expect(await first).toEqual({ success: false, error: PAYER_CHANGED })
+    expect(requests()).toHaveLength(1)
+    expect(await backfill()).toMatchObject({ result: { totalChapters: 2, processedChapters: 2 } })
   })
 
   it('is shown to a page that was loaded again, until it has ended', async () => {

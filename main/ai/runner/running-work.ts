@@ -1,9 +1,10 @@
+import { withOnePayer } from '@main/cloud/payer'
 import { abortError, quitError, TASK_STOPPED } from '@main/support/stop-reasons'
 import { errorCode, errorMessage } from '@shared/values'
 
 export type RunningWork = ReturnType<typeof createRunningWork>
 
-/** All AI work that runs now: what has an id can be canceled by it, and everything ends at quit. */
+/** All AI work that runs now, each at one payer's expense. What has an id can be canceled by it, and everything ends at quit. */
 export function createRunningWork() {
   const running = new Map<AbortController, Promise<unknown>>()
   const activeAiTasks = new Map<string, AbortController>()
@@ -11,7 +12,7 @@ export function createRunningWork() {
   /** A later run takes the id over from an earlier one. */
   async function run<T>(work: (signal: AbortSignal) => Promise<T>, id = '', controller = new AbortController()) {
     if (id) activeAiTasks.set(id, controller)
-    const result = Promise.resolve().then(() => work(controller.signal))
+    const result = Promise.resolve().then(() => withOnePayer(() => work(controller.signal)))
     running.set(controller, result)
     try {
       return await result

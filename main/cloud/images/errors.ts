@@ -1,7 +1,7 @@
 import { isUntakenStatus } from '@shared/ai/line-faults'
 import { tellsOfBalance } from '@shared/cloud/balance'
 import { getErrorMessage } from '@shared/logging/error-message'
-import { asRecord, errorCode, errorMessage, isOneOf, isRecord, parseJson } from '@shared/values'
+import { asRecord, errorCode, errorMessage, isRecord, parseJson } from '@shared/values'
 import { discardBody, readErrorText } from '../answers'
 
 const RETRYABLE_STATUSES = [500, 502, 503, 504, 524]
@@ -37,9 +37,9 @@ export class TansyImageRequestError extends Error {
 /** The cloud may still carry the order out: it must not be paid for elsewhere, and is repeated under its own id only. */
 export class UnsettledImageOrder extends Error {}
 
-/** Or cannot be renewed now, as without a connection. */
+/** Or cannot be renewed now, as without a connection, or is another one by now. */
 export const isLoginLost = (error: unknown) =>
-  isOneOf(errorCode(error), ['AUTH_LOGIN_REQUIRED', 'AUTH_SESSION_EXPIRED', 'AUTH_SESSION_REFRESH_FAILED'])
+  /^(?:AUTH_(?:LOGIN_REQUIRED|SESSION_EXPIRED|SESSION_REFRESH_FAILED)|CLOUD_SCOPE_CHANGED)$/.test(errorCode(error))
 
 export const isUntakenOrder = (error: unknown): boolean => asRecord(error).isUntaken === true
 

@@ -12,6 +12,8 @@ const REALTIME = /\/api\/desktop\/workspace-sync\/projects\/[^/]+\/realtime([/?]
 const PATCH = /^\/api\/desktop\/workspace-sync\/projects\/[^/]+\/patch$/
 const VIDEO_TASK = /^\/api\/desktop\/seedance\/tasks\/[^/?]+$/
 const VIDEO_TASK_LIST = '/api/desktop/seedance/tasks?'
+/** They read or keep what was paid for, or bring skills. */
+const FREE_POSTS = /^\/api\/desktop\/(?:task-status|ai-run-output|skills|tansy-image\/tasks)\b/
 const VIDEO_RECOVERY_KEYS = ['recoveryList', 'recoveryTaskId', 'taskId', 'clientRequestId']
 
 export interface LongTransportOptions {
@@ -24,6 +26,8 @@ export interface RequestKind {
   method: string
   isWorkspace: boolean
   isRealtime: boolean
+  /** Somebody pays for it. */
+  isOrder: boolean
   isRetryable: boolean
   /** A small read that must get through even when the HTTP clients are congested. */
   isUrgentRead: boolean
@@ -47,6 +51,7 @@ export function classifyRequest(path: string, init: CloudRequestInit): RequestKi
     method,
     isWorkspace,
     isRealtime: REALTIME.test(path),
+    isOrder: method === 'POST' && !isWorkspace && !FREE_POSTS.test(path),
     isRetryable: isWorkspace && (method === 'GET' || isRepeatableWrite) && !isStreamBody(init.body),
     isUrgentRead: method === 'GET' && (path === '/api/user/balance' || isVideoRecoveryRead(path)),
     operationId: patchId || idempotencyKey,

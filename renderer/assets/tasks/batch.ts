@@ -1,9 +1,9 @@
+import { runSeries, type Series } from '@renderer/ai/series'
 import { endBatchWarning, warnOfBatch } from '@renderer/design/batch-warnings'
 import { platformApi } from '@renderer/platform/api'
+import type { AiTaskRun } from '@renderer/store/ai-tasks'
 import { messagesOf } from '@renderer/store/other-work'
-import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
 import { batchTaskKeyPrefix, createBatchTaskKey } from '@shared/assets/task-keys'
-import { runConcurrent } from '@shared/async/run-concurrent'
 import { errorMessage } from '@shared/values'
 import { computed, proxyRefs, ref, shallowRef, watch } from 'vue'
 import { type Failure, withFailures } from '../failures'
@@ -89,11 +89,10 @@ export function useAssetBatch(kit: AssetKit) {
     return length > 0 ? `${subject}图片已生成，${length} 个等待团队同步` : undefined
   }
 
-  function end(key: string, plan: BatchPlan, { projectId, token }: BatchRun, failures: readonly Failure[]): void {
+  function end(task: Pick<AiTaskRun, 'key' | 'projectId'>, plan: BatchPlan, failures?: readonly Failure[]): void {
+    const { key, projectId } = task
     const closing = messagesOf(store, projectId, message)
-    if (token.canceled) {
-      store.updateAiTaskDescription(key, '任务已停止，已完成的图片已保留')
-      store.finalizeManualTask(key, 'canceled')
+    if (!failures) {
       closing.info(plan.stopped ?? '批量生成已停止，已完成的图片已保留')
     } else if (failures.length > 0) {
       const { entry, warning } = plan.failed(failures.length)
@@ -102,7 +101,6 @@ export function useAssetBatch(kit: AssetKit) {
       warnOfBatch(closing, { label: plan.label, projectId }, () => withFailures(warning, failures))
     } else {
       const waiting = plan.waiting ? plan.waiting() : waitingForTeam(plan, projectId)
-      store.finalizeManualTask(key, 'done')
       if (waiting) closing.warning(waiting)
       else closing.success(plan.success)
     }
@@ -117,56 +115,27 @@ export function useAssetBatch(kit: AssetKit) {
     const [key, projectId, limit] = [createBatchTaskKey(kind), store.selectedProjectId, concurrency.value]
     endBatchWarning({ label, projectId })
     const token = createAiTaskCancellation(platformApi.cancelAiTask)
-    const progress = { completed: 0, total: plan.entityIds.length }
     const failures: Failure[] = []
-    const line = createLinePause((notice = description) => store.updateAiTaskDescription(key, notice))
-    const repeating = { isStopped: () => token.canceled, patienceMs: ITEM_PATIENCE_MS }
+    const note = (name: string, error: unknown) => failures.push({ name, error: errorMessage(error, '批量生成失败') })
+    const noteItem = (error: unknown, { id, name }: BatchItem) => void (token.canceled || note(name || id, error))
 
-    async function step({ id, name }: BatchItem, stepWork: () => Promise<unknown>): Promise<boolean> {
-      try {
-        await line.repeat(async () => {
-          token.throwIfCanceled()
-          return stepWork()
-        }, repeating)
-        return true
-      } catch (error) {
-        if (!token.canceled) failures.push({ name: name || id, error: errorMessage(error, '批量生成失败') })
-        return false
-      } finally {
-        progress.completed++
-        store.updateAiTaskProgress(key, progress)
+    async function perform({ order, step, each }: Series): Promise<void> {
+      const batchRun: BatchRun = {
+        projectId,
+        token,
+        step: (item, itemWork) => step(item, () => order(itemWork), noteItem),
+        forEach: (items, itemWork) => each(items, limit, (item) => order(() => itemWork(item)), noteItem),
       }
+      await work(batchRun).catch((error) => note(label, error))
+      if (token.canceled) store.updateAiTaskDescription(key, '任务已停止，已完成的图片已保留')
     }
 
-    const batchRun: BatchRun = {
-      projectId,
-      token,
-      step,
-      forEach: (items, itemWork) =>
-        runConcurrent(
-          items,
-          limit,
-          (item) => step(item, () => itemWork(item)),
-          () => token.canceled,
-        ),
-    }
-    store.registerManualTask({
-      key,
-      kind: 'cover',
-      label,
-      description,
-      panel,
-      projectId,
-      progress: { ...progress },
-      isBatch: true,
-      timeoutMs: 0,
-      onCancel: token.cancel,
-    })
+    const task = { key, kind: 'cover', label, description, panel, projectId, total: plan.entityIds.length }
     const earlier = earlierImagesOf(kit, projectId, plan.entityIds)
     if (plan.isRenewal) noteRenewal(kit, projectId, earlier)
-    await work(batchRun).catch((error) => failures.push({ name: label, error: errorMessage(error, '批量生成失败') }))
+    await runSeries({ ...task, onCancel: token.cancel }, perform)
     if (plan.isRenewal && !token.canceled && failures.length === 0) forgetRenewal(kit, projectId)
-    end(key, plan, batchRun, failures)
+    end(task, plan, token.canceled ? undefined : failures)
     if (!plan.makesNoCovers) offerNewCovers(kit, projectId, earlier)
   }
 

@@ -1,6 +1,10 @@
-import { holdPayer } from '@renderer/store/account-resets'
+import { accountResets, payerChanges } from '@renderer/store/account-resets'
 import { TASK_STOPPED } from '@shared/ai/task-stopped'
 import { deferred } from '@shared/async/waits'
+import { PAYER_CHANGED } from '@shared/cloud/scope'
+
+let payers = 0
+for (const changes of [payerChanges, accountResets]) changes.add(() => payers++)
 
 /** Stops work that consists of several requests. Stopping a parent stops its children too. */
 export interface AiTaskCancellation {
@@ -8,8 +12,10 @@ export interface AiTaskCancellation {
   /** Resolves when it is stopped. */
   readonly stopped: Promise<void>
   throwIfCanceled(): void
-  /** Called before each order. It also fails once another account or team would pay for the rest of the work. */
-  admitOrder(): void
+  /** Who has begun the work, and pays for all of it. */
+  readonly payer: number
+  /** Sends one order, unless somebody else would pay for it by now. What comes after a stop is not taken. */
+  order<Answer>(request: () => Promise<Answer>): Promise<Answer>
   /** Answers the function that releases the request again. */
   track(requestId: string): () => void
   cancel(): void
@@ -20,7 +26,6 @@ export function createAiTaskCancellation(
   parent?: AiTaskCancellation,
 ): AiTaskCancellation {
   const requestIds = new Set<string>()
-  const assertSamePayer = holdPayer()
   const stop = deferred()
   let isCanceled = false
 
@@ -32,10 +37,13 @@ export function createAiTaskCancellation(
     throwIfCanceled() {
       if (token.canceled) throw new Error(TASK_STOPPED)
     },
-    admitOrder() {
+    payer: parent?.payer ?? payers,
+    async order(request) {
       token.throwIfCanceled()
-      parent?.admitOrder()
-      assertSamePayer()
+      if (token.payer !== payers) throw new Error(PAYER_CHANGED)
+      const answer = await request()
+      token.throwIfCanceled()
+      return answer
     },
     track(requestId) {
       token.throwIfCanceled()

@@ -64,16 +64,16 @@ export async function generateImage(
 ): Promise<GeneratedAssetImages> {
   const { owner, token } = task
   await kit.ensureSaved()
-  token.admitOrder()
   if (!kit.recordOf(owner)) throw new Error(`${kit.label}已不存在`)
-  const answer = await platformApi[kit.kind.generateMember]({
-    ...orderOf(kit, owner),
-    ...request,
-    prompt: reviewImagePrompt(request.prompt),
-    [kit.kind.idField]: owner.entityId,
-    requestId: task.key,
-  })
-  token.throwIfCanceled()
+  const answer = await token.order(() =>
+    platformApi[kit.kind.generateMember]({
+      ...orderOf(kit, owner),
+      ...request,
+      prompt: reviewImagePrompt(request.prompt),
+      [kit.kind.idField]: owner.entityId,
+      requestId: task.key,
+    }),
+  )
   if (!answer.success) throw failureOf(answer, task.failure)
   if (answer.images.length === 0) throw new Error(task.failure)
   const warning = unpublishedWarning(answer, `${kit.label}图片已生成到本机候选`)
@@ -90,13 +90,13 @@ export async function requestRedraw(
   { failure, task, ...fields }: Omit<RedrawRequest, 'saveFailure'>,
 ): Promise<RedrawnImage> {
   const { entityType } = kit.kind
-  task?.token.admitOrder()
   const prompt = reviewImagePrompt(fields.prompt)
   const order = { ...orderOf(kit, owner), outputFormat: 'png', ...fields, prompt, requestId: task?.key }
-  const answer = await (entityType === 'scene_location'
-    ? platformApi.upscaleSceneAssetImage({ ...order, sceneId: owner.entityId })
-    : platformApi.editGraphAssetImage({ ...order, entityType, entityId: owner.entityId }))
-  task?.token.throwIfCanceled()
+  const request = () =>
+    entityType === 'scene_location'
+      ? platformApi.upscaleSceneAssetImage({ ...order, sceneId: owner.entityId })
+      : platformApi.editGraphAssetImage({ ...order, entityType, entityId: owner.entityId })
+  const answer = await (task ? task.token.order(request) : request())
   if (!answer.success) throw failureOf(answer, failure)
   if (!answer.result.dataUrl) throw new Error(failure)
   return answer.result

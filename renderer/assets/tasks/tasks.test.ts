@@ -23,14 +23,15 @@ it('stops the open requests of all children once, and lets a child stop alone', 
   expect(() => second.track('late')).toThrow('任务已停止')
 })
 
-it('orders nothing more for a work that another account or team has begun, but lets its answers in', () => {
+it('orders nothing more for a work that another account or team has begun, but lets its answers in', async () => {
   const batch = createAiTaskCancellation(async () => {})
-  batch.admitOrder()
+  const order = async () => 'answer'
+  const underWay = batch.order(order)
   payerChanges.call()
+  expect(await underWay).toBe('answer')
   const late = createAiTaskCancellation(async () => {}, batch)
-  for (const token of [batch, late]) expect(() => token.admitOrder()).toThrow(PAYER_CHANGED)
-  batch.throwIfCanceled()
-  createAiTaskCancellation(async () => {}).admitOrder()
+  for (const token of [batch, late]) await expect(token.order(order)).rejects.toThrow(PAYER_CHANGED)
+  expect(await createAiTaskCancellation(async () => {}).order(order)).toBe('answer')
 })
 
 it.each([

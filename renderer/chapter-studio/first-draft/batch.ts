@@ -1,6 +1,6 @@
+import type { Series } from '@renderer/ai/series'
 import { OvertakenTextError } from '@renderer/store/write-body'
 import { fateOf } from '@shared/ai/fate'
-import { createLinePause } from '@shared/ai/line-pause'
 import { delay } from '@shared/async/waits'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { isRetryableChapterReviewError, resolveChapterReviewRetryDelayMs } from '@shared/review/retry-policy'
@@ -9,12 +9,9 @@ import type { DraftBatch, DraftRun } from './state'
 
 type Episode = Pick<ChapterRecord, 'id' | 'title'>
 
-interface BatchWork {
+interface BatchWork extends Series {
   draft(episode: Episode): Promise<void>
   hasText(episode: Episode): boolean
-  /** In the task list, for whoever is on another page. An empty one stands for the usual text. */
-  describe(text: string): void
-  signal: AbortSignal
 }
 
 export function createDraftBatch(total: number, unplannedNames = ''): DraftBatch {
@@ -41,33 +38,30 @@ export function noteFlaws(batch: DraftBatch, title: string, { cutOff, auditResul
   if (isFlawed) batch.flawedTitles = withTitle(batch.flawedTitles)
 }
 
-/** The next episode goes on from this one, so the batch waits with it until the line is up. */
-function draftOnceLineIsUp(batch: DraftBatch, episode: Episode, work: BatchWork): Promise<void> {
-  const line = createLinePause((notice = '') => {
-    batch.notice = notice
-    work.describe(notice)
-  })
-  return line.repeat(() => work.draft(episode), { isStopped: () => work.signal.aborted })
-}
-
-async function draftWithOneRetry(batch: DraftBatch, episode: Episode, work: BatchWork): Promise<void> {
-  try {
-    await draftOnceLineIsUp(batch, episode, work)
-  } catch (error) {
-    const message = errorMessage(error)
-    if (work.signal.aborted || fateOf(error) || !isRetryableChapterReviewError(message)) throw error
-    const pauseMs = resolveChapterReviewRetryDelayMs(1, message)
-    batch.notice = `《${episode.title}》线路暂时失败，${Math.ceil(pauseMs / 1000)} 秒后重试一次`
-    await delay(pauseMs, work.signal)
-    batch.notice = ''
-    await draftOnceLineIsUp(batch, episode, work)
+/** One retry for each episode, however often the line is down meanwhile: its request was under way, and may be paid for. */
+function withOneRetry(batch: DraftBatch, episode: Episode, { draft, signal }: BatchWork): () => Promise<void> {
+  let isRetried = false
+  return async () => {
+    try {
+      await draft(episode)
+    } catch (error) {
+      const message = errorMessage(error)
+      if (isRetried || signal.aborted || fateOf(error) || !isRetryableChapterReviewError(message)) throw error
+      isRetried = true
+      const pauseMs = resolveChapterReviewRetryDelayMs(1, message)
+      batch.notice = `《${episode.title}》线路暂时失败，${Math.ceil(pauseMs / 1000)} 秒后重试一次`
+      await delay(pauseMs, signal)
+      batch.notice = ''
+      await draft(episode)
+    }
   }
 }
 
 /** False for one that a teammate has written meanwhile. */
 async function draftUnlessWritten(batch: DraftBatch, episode: Episode, work: BatchWork): Promise<boolean> {
   try {
-    await draftWithOneRetry(batch, episode, work)
+    // The next episode goes on from this one, so the batch waits with it until the line is up.
+    await work.order(withOneRetry(batch, episode, work), Number.POSITIVE_INFINITY)
     return true
   } catch (error) {
     if (!(error instanceof OvertakenTextError)) throw error
@@ -93,18 +87,15 @@ export function countTaken(batch: DraftBatch): void {
 /** Drafts one episode after the other, so that each goes on from the ending of the one before. */
 export async function runBatch(batch: DraftBatch, queue: readonly Episode[], work: BatchWork): Promise<void> {
   try {
-    for (const episode of queue) {
-      work.signal.throwIfAborted()
-      if (work.hasText(episode)) {
-        batch.total -= 1
-        continue
-      }
+    await work.each(queue, 1, async (episode) => {
+      if (work.hasText(episode)) return void batch.total--
       batch.currentIndex = batch.completed + 1
       batch.currentTitle = episode.title
       batch.notice = ''
       if (await draftUnlessWritten(batch, episode, work)) batch.completed += 1
       else batch.total -= 1
-    }
+    })
+    work.signal.throwIfAborted()
     finishBatch(batch)
   } catch (error) {
     const isStopped = work.signal.aborted

@@ -474,6 +474,17 @@ test.each([
   expect(['c1', 'c2'].map(book.stored)).toEqual(['<p>第3次</p>', '<p>第4次</p>'])
 })
 
+test('a line that breaks off and then takes nothing on, again and again, grants an episode one retry', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const down = { type: 'error', error: '请求失败', meta: { diagnostic: { statusCode: 503 } } as AiRunRecord } as const
+  const night = Array.from({ length: 10 }, () => [BUSY, down]).flat()
+  const book = await openBook('short-drama', [{ title: '第1集' }], night)
+  const ended = book.start('c1', RANGE).catch((error) => error.message)
+  await vi.advanceTimersByTimeAsync(3_600_000)
+  expect([await ended, book.requests.length]).toEqual(['上游返回 503', 3])
+})
+
 /** Writes and checks one episode, of which one request breaks off and is sent again. */
 async function writeOverBusyLine(replies: Reply[]) {
   const book = await openBook('short-drama', [{ title: '第1集' }], replies)

@@ -1,4 +1,5 @@
 import { CHAPTER_DRAFT_BATCH_TASK_PREFIX, CHAPTER_DRAFT_TASK_KEY } from '@renderer/ai/locks/first-draft'
+import { runSeries } from '@renderer/ai/series'
 import { trackAi } from '@renderer/ai/tracked'
 import { useAppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
@@ -16,8 +17,7 @@ import { runDraft } from './run'
 import { createDraftRun, type DraftBatch, type DraftRun } from './state'
 import type { DraftTarget } from './target'
 
-type DraftTask = Pick<AiTaskInput, 'key' | 'label' | 'description' | 'isBatch'>
-type TrackedWork = (signal: AbortSignal) => Promise<void>
+type DraftTask = Pick<AiTaskInput, 'key' | 'label' | 'description'>
 
 /** The first draft that runs or has just run. A store, so that it outlives the page that shows it. */
 export const useChapterFirstDraft = defineStore('first-draft', () => {
@@ -25,7 +25,6 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
   const run = shallowRef<DraftRun | null>(null)
   const batch = shallowRef<DraftBatch | null>(null)
   const isBusy = ref(false)
-  const isStopping = ref(false)
   const minimized = ref(false)
   const projectId = ref('')
   const outcome = computed(() => (batch.value ?? run.value)?.outcome)
@@ -38,17 +37,13 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
   let clock: ReturnType<typeof setInterval> | undefined
   onScopeDispose(() => clearInterval(clock))
 
-  function track(task: DraftTask, projectId: string, work: TrackedWork) {
+  function begin(task: DraftTask, projectId: string) {
     taskKey = task.key
     elapsedSeconds.value = 0
     clock = setInterval(() => elapsedSeconds.value++, 1000)
     stopReason = ''
-    const onCancel = (reason = '') => {
-      isStopping.value = true
-      stopReason = reason
-    }
-    const input = { ...task, projectId, kind: 'chapter-draft', panel: 'chapters', timeoutMs: 0, onCancel }
-    return trackAi(input, ({ signal }) => work(signal))
+    const onCancel = (reason = '') => void (stopReason = reason)
+    return { ...task, projectId, kind: 'chapter-draft', panel: 'chapters', timeoutMs: 0, onCancel }
   }
 
   /** A second attempt goes on from what the failed one has paid for. */
@@ -66,7 +61,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
       label: target.isShortDrama ? 'AI 生成单集剧本' : 'AI 生成初稿',
       description: `正在生成《${title}》`,
     }
-    return track(task, target.projectId, async (signal) => {
+    return trackAi(begin(task, target.projectId), async ({ signal }) => {
       batch.value = null
       const begun = beginRun(target, config)
       await runDraft(store, begun, config, signal).catch((error) => {
@@ -90,24 +85,22 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
       key: CHAPTER_DRAFT_BATCH_TASK_PREFIX + uniqueId('batch'),
       label: 'AI 批量生成短剧剧本',
       description: `正在批量生成 ${queue.length} 集短剧剧本`,
-      isBatch: true,
     }
-    await track(task, projectId, (signal) => {
-      const begun = shallowReactive(createDraftBatch(queue.length, unplannedNames))
+    const begun = shallowReactive(createDraftBatch(queue.length, unplannedNames))
+    const tell = (notice = '') => (begun.notice = notice)
+    await runSeries({ ...begin(task, projectId), tell }, (series) => {
       batch.value = begun
       run.value = null
       return runBatch(begun, queue, {
-        signal,
-        describe: (text) => store.updateAiTaskDescription(task.key, text || task.description),
+        ...series,
         hasText: ({ id }) => store.getChapterWordCount(id, projectId) > 0,
         async draft({ id: chapterId, title }) {
           // Whoever works on another page meanwhile stays there.
           if (isInStudio(store, projectId)) store.selectChapter(chapterId)
-          store.updateAiTaskProgress(task.key, begun)
           const ofEpisode = config.hasOwnLengths ? withOwnLength(projectId, chapterId, config) : config
           const episode = beginRun({ projectId, chapterId, isShortDrama: true }, ofEpisode)
           try {
-            await runDraft(store, episode, ofEpisode, signal)
+            await runDraft(store, episode, ofEpisode, series.signal)
           } finally {
             noteFlaws(begun, title, episode)
           }
@@ -129,7 +122,6 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
     } finally {
       clearInterval(clock)
       isBusy.value = false
-      isStopping.value = false
     }
   }
 
@@ -172,7 +164,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
     run,
     batch,
     isBusy,
-    isStopping,
+    isStopping: computed(() => store.runningAiTasks.some((run) => run.key === taskKey && run.cancelRequested)),
     minimized,
     elapsedSeconds,
     modalVisible: computed(() => (batch.value ?? run.value) !== null),

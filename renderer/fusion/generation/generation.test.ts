@@ -29,7 +29,7 @@ const outline = (episodeNumber: number) => ({
 /** A board of twenty episodes, and a model that answers what `answer` makes of each request. */
 async function openBoard(answer: (payload: AiTaskPayload) => object | Promise<object> = () => ({})) {
   const asked: [task: string, episodes: unknown][] = []
-  const { store } = await startStore(undefined, {
+  const { store, host } = await startStore(undefined, {
     deleteLocalProject: async () => ({ success: true, pendingSessionCleanup: false }),
     async generateAi(payload) {
       const { episodes, episodeNumber } = payload.context
@@ -67,6 +67,7 @@ async function openBoard(answer: (payload: AiTaskPayload) => object | Promise<ob
   }
   return {
     store,
+    host,
     studio,
     write,
     sync,
@@ -186,7 +187,7 @@ test('another account pays for nothing that is still to be written', async () =>
   })
   await board.outlines.generateOutlineRange({ start: 1, end: 20 })
   expect([board.asked.length, board.slot(1)?.draft?.summary]).toEqual([1, '过江。'])
-  expect(JSON.stringify(board.studio.board?.groups)).toContain('登录的账号或团队换了')
+  expect([board.told, board.studio.board?.groups[1]?.error]).toEqual([['已停止，已完成的十集组会保留。'], ''])
 })
 
 test('a single script tells at once that the line is down', async () => {
@@ -199,6 +200,49 @@ test('a single script tells at once that the line is down', async () => {
   await board.scripts.generateEpisodeScript(1)
   expect(board.told).toEqual(['第1集正文生成失败：服务繁忙'])
 })
+
+test('a single script is one task with one way to stop it', async () => {
+  const running: string[] = []
+  const board = await openBoard(() => {
+    running.push(...board.store.runningAiTasks.map(({ label }) => label))
+    return {}
+  })
+  board.put(1, { draft: aDraft() })
+  await board.scripts.generateEpisodeScript(1)
+  expect(running).toEqual(['第1集正文'])
+})
+
+test('whoever stops the outlines that a range of scripts needs pays for nothing more', async () => {
+  const board = await openBoard(() => {
+    const [outlines] = board.store.runningAiTasks.filter(({ label }) => label === '融合第1-10集')
+    board.store.cancelAiTask(outlines!.key)
+    return {}
+  })
+  await board.scripts.generateSelectedEpisodeRange(1, 20)
+  expect([board.asked.length, board.told]).toEqual([1, ['已停止，已完成的正文会保留。']])
+})
+
+test.each(['outlines', 'scripts'] as const)(
+  '%s that were to be written anew are taken up after a stop',
+  async (list) => {
+    const numbers = list === 'scripts' ? [1, 2] : [1, 11]
+    const board = await openBoard(() => {
+      const series = board.store.runningAiTasks.find(({ isBatch }) => isBatch)
+      if (board.asked.length === 1) board.store.cancelAiTask(series!.key)
+      return {}
+    })
+    for (let number = 1; number <= 20; number++)
+      board.put(number, { draft: aDraft({ generatedAt: '旧' }), scriptDraft: aScript({ generatedAt: '旧' }) })
+    const write = (isRewrite: boolean) =>
+      list === 'scripts'
+        ? board.scripts.generateSelectedEpisodeRange(1, 2, { isRewrite })
+        : board.outlines.generateOutlineRange({ start: 1, end: 20, isRewrite })
+    await write(true)
+    await write(false)
+    await write(false)
+    expect(board.asked.map(([, asked]) => [asked].flat()[0])).toEqual(numbers)
+  },
+)
 
 test('two projects may write the same episode at the same time', async () => {
   const { store, studio, outlines, told } = await openBoard()
@@ -609,7 +653,24 @@ test('a text that arrives while the old one is put aside is not written over', a
   })
   await write(1)
   expect(store.chapters.map(({ content }) => content)).toEqual(['<p>队友写的</p>'])
-  expect(told.at(-1)).toContain('未覆盖')
+  expect(told.at(-1)).toContain('没有写入')
+})
+
+test('on a full disk no script counts as written, whichever save fails', async () => {
+  const { store, host, write, told, put, slot, scripts } = await openBoard()
+  const isFull = { success: false, error: '磁盘可用空间不足' } as const
+  put(1, { draft: aDraft({ title: '第1集：甲', summary: '过江。' }) })
+  await scripts.generateEpisodeScript(1)
+  for (const save of [host.api.saveWorkspace, host.api.mutateWorkspaceBatch]) {
+    const whole = save.getMockImplementation() as never
+    save.mockResolvedValue(isFull as never)
+    await write(1)
+    expect([told.at(-1), slot(1)?.scriptDraft?.status]).toEqual([expect.stringContaining(isFull.error), 'candidate'])
+    save.mockImplementation(whole)
+  }
+  await write(1)
+  expect(slot(1)?.scriptDraft?.status).toBe('confirmed')
+  expect(host.chapter(store.selectedProjectId, slot(1)!.chapterId)?.content).toBe('<p>第1集正文</p>')
 })
 
 test('the next script goes on from what its author has made of the project', async () => {

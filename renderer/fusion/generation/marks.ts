@@ -6,15 +6,17 @@ import { computed, shallowRef } from 'vue'
 export interface GenerationMarks {
   /** The episodes whose outlines are being written. */
   outlines: readonly number[]
-  /** A range of outlines, group by group. */
-  outlineRange?: { percent: number; isStopping: boolean }
   /** Scripts of one group at a time. */
-  scripts?: { groupId: string; episodeNumber?: number; isStopping: boolean }
-  /** What is still to be written waits for the line. */
-  isLineDown?: boolean
+  scripts?: { groupId: string; episodeNumber?: number }
 }
 
+/** What is made one request after the other, and can be stopped. */
+export type FusionSeries = 'outlineRange' | 'scripts'
+
 const IDLE: GenerationMarks = { outlines: [] }
+
+/** Two projects may write the same episode at the same time. */
+export const fusionTaskKey = (projectId: string, key: string) => `fusion:${projectId}:${key}`
 
 export const useGenerationMarks = defineStore('fusion-generation', () => {
   const store = useAppStore()
@@ -25,14 +27,14 @@ export const useGenerationMarks = defineStore('fusion-generation', () => {
     marks.value = new Map(marks.value).set(projectId, { ...of(projectId), ...changes })
   }
 
-  /** What is on its way is still stored. */
-  function stop(projectId: string): void {
-    const { outlineRange, scripts } = of(projectId)
-    change(projectId, {
-      outlineRange: outlineRange && { ...outlineRange, isStopping: true },
-      scripts: scripts && { ...scripts, isStopping: true },
-    })
-  }
+  const runOf = (name: FusionSeries) =>
+    computed(() => store.runningAiTasks.find(({ key }) => key === fusionTaskKey(store.selectedProjectId, name)))
 
-  return { of, change, stop, open: computed(() => of(store.selectedProjectId)) }
+  return {
+    of,
+    change,
+    open: computed(() => of(store.selectedProjectId)),
+    outlineRange: runOf('outlineRange'),
+    scriptRange: runOf('scripts'),
+  }
 })

@@ -1,7 +1,7 @@
 import { flawOf, isAiCanceled } from '@renderer/ai/client'
+import type { Series } from '@renderer/ai/series'
 import { requestTrackedAi } from '@renderer/ai/tracked'
 import { fateOf, tellsOfLine, withFate } from '@shared/ai/fate'
-import { ITEM_PATIENCE_MS, type Repeating } from '@shared/ai/line-pause'
 import { refusedBy } from '@shared/ai/refusal'
 import {
   changeGroup,
@@ -18,6 +18,7 @@ import type { FusionEpisodeGroup } from '@shared/fusion/types'
 import { errorMessage, uniqueTrimmedList } from '@shared/values'
 import type { StudioMessages } from '../messages'
 import { beginFusionRun, type FusionRun } from './run'
+import { noteAnew, wants } from './wanted'
 
 const EPISODE_TIMEOUT_MS = 300_000
 export const NO_MATERIAL = '融合画布上还没有剧情块，也没有创作要求：请先放上剧情块，或者写下你想要什么样的故事。'
@@ -25,8 +26,9 @@ export const NO_MATERIAL = '融合画布上还没有剧情块，也没有创作�
 /** Those without an outline, or all that are to be rewritten. One that is on its way need not be paid for twice. */
 function wantedNumbers(run: FusionRun, start: number, end: number, isRewrite: boolean): number[] {
   run.takeOver()
+  const isWanted = wants(run.projectId, 'outline')
   return episodesWithin(run.board(), start, end)
-    .filter((episode) => isRewrite || lacksOutline(episode))
+    .filter((episode) => isRewrite || isWanted(episode))
     .map(({ episodeNumber }) => episodeNumber)
     .filter((number) => !run.marks().outlines.includes(number))
 }
@@ -139,7 +141,7 @@ export function createOutlineGeneration(messages: StudioMessages) {
     group: FusionEpisodeGroup,
     numbers: readonly number[],
     instruction: string,
-    waiting: Repeating = { isStopped: () => true, patienceMs: 0 },
+    order: Series['order'] = (request) => request(),
   ): Promise<unknown> {
     const { unit, outlineShort } = run.words
     if (run.board().groups.find(({ id }) => id === group.id)?.reviewStatus === 'running') {
@@ -150,16 +152,12 @@ export function createOutlineGeneration(messages: StudioMessages) {
     run.change(beginGroup(group.id))
     let error = ''
     try {
-      const flaw = await whileMarked(run, numbers, () =>
-        run.line.repeat(() => requestGroup(run, group, numbers, instruction), waiting),
-      )
+      const flaw = await whileMarked(run, numbers, () => order(() => requestGroup(run, group, numbers, instruction)))
       if (flaw) messages.warning(flaw)
       return undefined
     } catch (cause) {
-      const { outlineRange } = run.marks()
       if (!isAiCanceled(cause)) error = errorMessage(cause, `${outlineShort}生成失败`)
       if (error && !run.isThere()) messages.error(error)
-      if (isAiCanceled(cause) && outlineRange) run.mark({ outlineRange: { ...outlineRange, isStopping: true } })
       return cause
     } finally {
       run.change(endGroup(group.id, error))
@@ -178,6 +176,7 @@ export function createOutlineGeneration(messages: StudioMessages) {
     run.change((board) => changeGroup(board, groupId, (held) => ({ ...held, instruction })))
     const { unit, outlineShort } = run.words
     const numbers = wantedNumbers(run, start, end, isRewrite)
+    if (isRewrite) noteAnew(run.projectId, 'outline', episodesWithin(run.board(), start, end))
     if (numbers.length === 0) messages.info(`第${start}-${end}${unit}没有需要生成的${outlineShort}。`)
     else if (!(await generateOutlines(run, group, numbers, instruction)))
       messages.success(`第${start}-${end}${unit}${outlineShort}已生成。`)
@@ -192,40 +191,42 @@ export function createOutlineGeneration(messages: StudioMessages) {
       (part) => wantedNumbers(run, part.start, part.end, isRewrite).length > 0,
     )
     const { unit, outlineShort, groupWord } = run.words
-    if (run.marks().outlineRange) return
+    if (run.isInSeries('outlineRange')) return
     if (!run.hasMaterial(instruction)) return void messages.warning(NO_MATERIAL)
     if (parts.length === 0) return void messages.info(`第${start}-${end}${unit}没有需要生成的${outlineShort}。`)
-    const isStopping = () => run.marks().outlineRange?.isStopping === true
-    const waiting = { isStopped: isStopping, patienceMs: ITEM_PATIENCE_MS }
     const failures = new Map<string, string[]>()
-    run.mark({ outlineRange: { percent: 0, isStopping: false } })
     const { globalInstruction, targetEpisodeCount } = run.board()
     const isForAll = start <= 1 && end >= targetEpisodeCount
     const wish = isForAll ? instruction.trim() : wishAlone(instruction, globalInstruction)
     if (isForAll) run.change((board) => ({ ...board, globalInstruction: wish }))
-    try {
-      for (const [index, part] of parts.entries()) {
-        await run.line.untilUp(isStopping)
-        if (isStopping()) break
-        const numbers = wantedNumbers(run, part.start, part.end, isRewrite)
-        const own = wishFor(run, part.group.id, wish)
-        const failure = numbers.length > 0 && (await generateOutlines(run, part.group, numbers, own, waiting))
-        const reason = failure ? errorMessage(failure) : ''
-        if (reason) failures.set(reason, [...(failures.get(reason) ?? []), `${part.start}-${part.end}`])
-        const percent = Math.round(((index + (failure ? 0 : 1)) / parts.length) * 100)
-        run.mark({ outlineRange: { percent, isStopping: isStopping() } })
-        // What nobody can name would meet the next group too.
-        if (failure && !fateOf(failure) && !tellsOfLine(failure)) break
-      }
-      const missing = [...failures].map(
-        ([reason, ranges]) => `第${ranges.join('、')}${unit}${outlineShort}没有全部生成：${reason}`,
-      )
-      if (isStopping()) messages.info(`已停止，已完成的${groupWord}会保留。`)
-      else if (failures.size === 0) messages.success(`第${start}-${end}${unit}${outlineShort}已生成。`)
-      else if (run.isThere()) messages.error(missing.join('\n'))
-    } finally {
-      run.mark({ outlineRange: undefined })
+    if (isRewrite) noteAnew(run.projectId, 'outline', episodesWithin(run.board(), start, end))
+
+    async function generatePart({ group, ...part }: GroupPart, order: Series['order']): Promise<void> {
+      const numbers = wantedNumbers(run, part.start, part.end, isRewrite)
+      const wished = wishFor(run, group.id, wish)
+      const failure = numbers.length > 0 && (await generateOutlines(run, group, numbers, wished, order))
+      if (failure) throw failure
     }
+    function noteFailure(failure: unknown, part: GroupPart): void {
+      const reason = errorMessage(failure)
+      failures.set(reason, [...(failures.get(reason) ?? []), `${part.start}-${part.end}`])
+      // What nobody can name would meet the next group too.
+      if (!fateOf(failure) && !tellsOfLine(failure)) throw failure
+    }
+
+    const label = `生成第${start}-${end}${unit}${outlineShort}`
+    const generateParts = async ({ signal, order, each }: Series) => {
+      await each(parts, 1, (part) => generatePart(part, order), noteFailure)
+      return signal.aborted
+    }
+    const isStopped = await run.inSeries('outlineRange', label, generateParts).catch(() => false)
+    if (!run.isThere()) return
+    const missing = [...failures].map(
+      ([reason, ranges]) => `第${ranges.join('、')}${unit}${outlineShort}没有全部生成：${reason}`,
+    )
+    if (isStopped) messages.info(`已停止，已完成的${groupWord}会保留。`)
+    else if (failures.size === 0) messages.success(`第${start}-${end}${unit}${outlineShort}已生成。`)
+    else messages.error(missing.join('\n'))
   }
 
   /** Answers whether the outline is there. */

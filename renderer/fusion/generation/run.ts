@@ -1,6 +1,5 @@
+import { runSeries, type Series } from '@renderer/ai/series'
 import { useAppStore } from '@renderer/store'
-import { holdPayer } from '@renderer/store/account-resets'
-import { createLinePause } from '@shared/ai/line-pause'
 import { type BoardChange, ensureGroupAllocation, isBlankBoard } from '@shared/fusion/board'
 import { type GenerationInputs, noteInputs } from '@shared/fusion/results'
 import type { FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
@@ -9,7 +8,7 @@ import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { getEpisodeEvidence } from '../episode-evidence'
 import { asInProject, withFormalTexts } from '../formal-texts'
 import { useFusionBoard } from '../use-fusion-board'
-import { type GenerationMarks, useGenerationMarks } from './marks'
+import { type FusionSeries, fusionTaskKey, type GenerationMarks, useGenerationMarks } from './marks'
 import { projectRules } from './project-rules'
 import { storyAround } from './story-around'
 
@@ -22,9 +21,6 @@ interface RequestNames {
   description: string
 }
 
-/** Two projects may write the same episode at the same time. */
-export const fusionTaskKey = (projectId: string, key: string) => `fusion:${projectId}:${key}`
-
 export type FusionRun = ReturnType<typeof beginFusionRun>
 
 /** Work for the project that is open now. Its results go there, wherever its author is by then. */
@@ -33,7 +29,6 @@ export function beginFusionRun() {
   const studio = useFusionBoard()
   const marks = useGenerationMarks()
   const projectId = store.selectedProjectId
-  const assertSamePayer = holdPayer()
   const order = {}
 
   const isThere = () => store.projects.some(({ id }) => id === projectId)
@@ -63,7 +58,6 @@ export function beginFusionRun() {
 
   /** A request as a task that the author sees. It may take longer than the usual limit, here and in the host. */
   function task(names: RequestNames, leastMs = LONG_REQUEST_MS) {
-    assertSamePayer()
     const timeoutMs = Math.max(leastMs, store.appSettings.aiTimeoutSeconds * 1000)
     const key = fusionTaskKey(projectId, names.key)
     return {
@@ -102,7 +96,11 @@ export function beginFusionRun() {
       else change(update)
     },
     readInputs,
-    line: createLinePause((notice) => marks.change(projectId, { isLineDown: notice !== undefined })),
+    inSeries<Result>(name: FusionSeries, label: string, work: (series: Series) => Promise<Result>, total = 0) {
+      const key = fusionTaskKey(projectId, name)
+      return runSeries({ key, label, total, kind: 'outline', panel: 'outline', projectId }, work)
+    },
+    isInSeries: (name: FusionSeries) => store.isAiTaskRunning(fusionTaskKey(projectId, name)),
     marks: () => marks.of(projectId),
     mark: (changes: Partial<GenerationMarks>) => marks.change(projectId, changes),
   }

@@ -1,8 +1,8 @@
 import { ANSWER_CUT, isAiCanceled, requestAnyResult } from '@renderer/ai/client'
+import type { Series } from '@renderer/ai/series'
 import { trackAi } from '@renderer/ai/tracked'
 import { doubtAbout } from '@shared/ai/doubtful-text'
-import { isFreeToRepeat, withFate } from '@shared/ai/fate'
-import { ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
+import { withFate } from '@shared/ai/fate'
 import { episodesWithin, findEpisode, lacksOutline, resolveFusionGroup } from '@shared/fusion/board'
 import { beginScripts, endScripts, failScript, storeScript } from '@shared/fusion/results'
 import { buildCompactFusionScriptContext } from '@shared/fusion/script-context'
@@ -12,19 +12,15 @@ import { asText, errorMessage } from '@shared/values'
 import type { StudioMessages } from '../messages'
 import { type createOutlineGeneration, type GroupPart, groupsOfRange, NO_MATERIAL } from './outlines'
 import { beginFusionRun, type FusionRun } from './run'
+import { noteAnew, wants } from './wanted'
 
 interface ScriptOptions {
   /** Written anew although there are scripts. */
   isRewrite?: boolean
   rewriteInstruction?: string
-  /** How long a script waits for the line. */
-  patienceMs?: number
   /** Why some of the episodes have no outline. They get no script. */
   outlineFailure?: unknown
 }
-
-export const needsScript = ({ scriptDraft }: FusionEpisodeSlot): boolean =>
-  !scriptDraft || scriptDraft.status === 'stale'
 
 async function writeScript(
   run: FusionRun,
@@ -86,7 +82,7 @@ export function createScriptGeneration(
   /** Scripts of a project are written one after the other. */
   async function whileMarked(run: FusionRun, work: () => Promise<void>): Promise<void> {
     if (run.marks().scripts) return
-    run.mark({ scripts: { groupId: '', isStopping: false } })
+    run.mark({ scripts: { groupId: '' } })
     try {
       await work()
     } catch (error) {
@@ -96,66 +92,65 @@ export function createScriptGeneration(
     }
   }
 
-  const isStopping = (run: FusionRun) => run.marks().scripts?.isStopping === true
-
-  /** Waits while the line is down. False once the author has stopped the scripts. */
-  async function goesOn(run: FusionRun): Promise<boolean> {
-    await run.line.untilUp(() => isStopping(run))
-    return !isStopping(run)
+  function wantedScripts(run: FusionRun, { start, end }: Omit<GroupPart, 'group'>, { isRewrite }: ScriptOptions) {
+    const isWanted = wants(run.projectId, 'script')
+    return episodesWithin(run.board(), start, end).filter((slot) => isRewrite || isWanted(run.asInProject(slot)))
   }
 
-  function showPlace(run: FusionRun, groupId: string, episodeNumber?: number): void {
-    run.mark({ scripts: { groupId, episodeNumber, isStopping: isStopping(run) } })
-  }
-
-  /** In their order, since each script takes up the one before. One that fails does not end the others. */
+  /**
+   * In their order, since each script takes up the one before. One that fails does not end the others. Whoever asks for a
+   * single one is there to ask again: it is no series, and does not wait for the line.
+   */
   async function generateScriptRange(
     run: FusionRun,
     { group, start, end }: GroupPart,
-    options: ScriptOptions = {},
+    options: ScriptOptions,
+    series?: Series,
   ): Promise<void> {
-    const wanted = episodesWithin(run.board(), start, end).filter(
-      (episode) => options.isRewrite || needsScript(run.asInProject(episode)),
-    )
+    const wanted = wantedScripts(run, { start, end }, options)
     const label = start === end ? `第${start}集` : `第${start}-${end}集`
     if (wanted.length === 0) return void messages.info(`${label}都有可用的正文，没有需要生成的。`)
-    const failures: string[] = []
+    let made = 0
+    const failures: number[] = []
     let error = ''
+
+    async function write(episode: FusionEpisodeSlot): Promise<void> {
+      const { episodeNumber } = episode
+      run.mark({ scripts: { groupId: group.id, episodeNumber } })
+      if (options.outlineFailure && lacksOutline(episode)) throw options.outlineFailure
+      const request = () => writeScript(run, group, episodeNumber, options)
+      await (series ? series.order(request) : request())
+      made++
+    }
+    function noteFailure(cause: unknown, { episodeNumber }: FusionEpisodeSlot): void {
+      error = errorMessage(cause, `第${episodeNumber}集正文没有生成，请重试`)
+      failures.push(episodeNumber)
+      run.change(failScript(episodeNumber, error))
+    }
+
     run.change(beginScripts(start, end))
     try {
-      for (const episode of wanted) {
-        const { episodeNumber: number } = episode
-        if (!(await goesOn(run))) break
-        showPlace(run, group.id, number)
-        try {
-          if (options.outlineFailure && lacksOutline(episode)) throw options.outlineFailure
-          await run.line.repeat(() => writeScript(run, group, number, options), {
-            isStopped: () => isStopping(run),
-            patienceMs: options.patienceMs ?? ITEM_PATIENCE_MS,
-          })
-        } catch (cause) {
-          // Whoever stops one script does not want the next.
-          if (isAiCanceled(cause)) return run.mark({ scripts: { groupId: group.id, isStopping: true } })
-          if (isStopping(run) && isFreeToRepeat(cause)) break
-          error = errorMessage(cause, `第${number}集正文没有生成，请重试`)
-          failures.push(String(number))
-          run.change(failScript(number, error))
-        }
-      }
+      if (series) await series.each(wanted, 1, write, noteFailure)
+      else for (const one of wanted) await write(one).catch((cause) => isAiCanceled(cause) || noteFailure(cause, one))
     } finally {
       run.change(endScripts(error))
     }
     if (failures.length > 0) messages.error(`第${failures.join('、')}集正文生成失败：${error}`)
-    else if (!isStopping(run)) messages.success(`${label}正文已生成，预览后可写入正式正文。`)
+    else if (made === wanted.length) messages.success(`${label}正文已生成，预览后可写入正式正文。`)
   }
 
-  async function generateGroupScripts(run: FusionRun, part: GroupPart, options: ScriptOptions): Promise<void> {
+  async function generateGroupScripts(
+    run: FusionRun,
+    series: Series,
+    part: GroupPart,
+    options: ScriptOptions,
+  ): Promise<void> {
     const { group, start, end } = part
     let outlineFailure: unknown
     run.takeOver()
     const missing = episodesWithin(run.board(), start, end).filter(lacksOutline)
     const numbers = missing.map(({ episodeNumber }) => episodeNumber)
-    showPlace(run, group.id)
+    run.mark({ scripts: { groupId: group.id } })
     if (missing.length > 0) {
       if (run.board().adaptationRunId) {
         messages.warning(`请先生成第${numbers.join('、')}集集纲，再生成这些集的正文。`)
@@ -167,11 +162,10 @@ export function createScriptGeneration(
         messages.warning(`第${start}-${end}集中仍有集纲正在生成，请先选择已有集纲的集，或等待本组集纲完成。`)
         return
       }
-      const waiting = { isStopped: () => isStopping(run), patienceMs: options.patienceMs ?? ITEM_PATIENCE_MS }
-      outlineFailure = await generateOutlines(run, group, numbers, instruction, waiting)
+      outlineFailure = await generateOutlines(run, group, numbers, instruction, series.order)
       if (isAiCanceled(outlineFailure)) return
     }
-    await generateScriptRange(run, part, { ...options, outlineFailure })
+    await generateScriptRange(run, part, { ...options, outlineFailure }, series)
   }
 
   /** The scripts of a range, which may lie in several groups. In a novel the author writes the text. */
@@ -179,13 +173,15 @@ export function createScriptGeneration(
     const run = beginFusionRun()
     if (run.board().projectKind === 'novel') return
     if (!run.hasMaterial()) return void messages.warning(NO_MATERIAL)
-    await whileMarked(run, async () => {
+    const wanted = wantedScripts(run, { start, end }, options)
+    if (options.isRewrite) noteAnew(run.projectId, 'script', wanted)
+    const generateParts = async (series: Series) => {
       for (const part of groupsOfRange(run.board(), start, end)) {
-        if (!(await goesOn(run))) break
-        await generateGroupScripts(run, part, options)
+        if (!series.signal.aborted) await generateGroupScripts(run, series, part, options)
       }
-      if (isStopping(run)) messages.info('已停止，已完成的正文会保留。')
-    })
+      if (series.signal.aborted && run.isThere()) messages.info('已停止，已完成的正文会保留。')
+    }
+    await whileMarked(run, () => run.inSeries('scripts', `写第${start}-${end}集正文`, generateParts, wanted.length))
   }
 
   async function generateEpisodeScript(episodeNumber: number, rewriteInstruction?: string): Promise<void> {
@@ -194,15 +190,9 @@ export function createScriptGeneration(
     if (!group || !findEpisode(run.board(), episodeNumber)) return
     if (!run.hasMaterial(rewriteInstruction)) return void messages.warning(NO_MATERIAL)
     const isRewrite = rewriteInstruction !== undefined
-    // Whoever asks for a single one is there to ask again.
-    const patienceMs = 0
-    await whileMarked(run, () =>
-      generateScriptRange(
-        run,
-        { group, start: episodeNumber, end: episodeNumber },
-        isRewrite ? { patienceMs, isRewrite, rewriteInstruction: rewriteInstruction.trim() } : { patienceMs },
-      ),
-    )
+    const options = isRewrite ? { isRewrite, rewriteInstruction: rewriteInstruction.trim() } : {}
+    const part = { group, start: episodeNumber, end: episodeNumber }
+    await whileMarked(run, () => generateScriptRange(run, part, options))
   }
 
   return { generateSelectedEpisodeRange, generateEpisodeScript }

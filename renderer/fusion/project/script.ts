@@ -1,5 +1,6 @@
 // Writes the script of an episode into its chapter. The text that was there becomes a version first.
 import type { AppStore } from '@renderer/store'
+import { replaceBody } from '@renderer/store/write-body'
 import { carryHeading, isHeading } from '@shared/chapters/heading'
 import { chapterTelling } from '@shared/chapters/outline-summary'
 import { changeEpisode, findEpisode, staleScript } from '@shared/fusion/board'
@@ -8,6 +9,7 @@ import { isInputFingerprintCurrent } from '@shared/fusion/source-material'
 import type { FusionWorkspaceState } from '@shared/fusion/types'
 import { unitNumberOf } from '@shared/outline/next-number'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
+import { errorMessage } from '@shared/values'
 import { getEpisodeEvidence } from '../episode-evidence'
 import type { StudioMessages } from '../messages'
 import type { useFusionBoard } from '../use-fusion-board'
@@ -15,6 +17,13 @@ import type { Choice } from './ask-to-replace'
 import { applyEpisodeToFormal } from './outlines'
 
 const MAX_SNAPSHOTS = 40
+
+const WORDS = {
+  overtaken: '正式正文刚刚有改动，剧本没有写入',
+  gone: '正式章节已不存在，未覆盖正文。',
+  unsaved: '正式正文没有保存，剧本候选仍已保留：',
+  lost: '正式正文写回校验失败，剧本候选仍已保留。',
+}
 
 function withConfirmedScript(
   board: FusionWorkspaceState,
@@ -89,38 +98,19 @@ export async function applyScriptToFormal(
   const item = store.outlineItems.find(({ id }) => id === episodeOf(studio.board)?.outlineItemId)
   const linkedChapter = () => item && chapterTelling(item.id, store.chapters)
   if (item && !linkedChapter()) store.createChapterFromOutlineItem(item)
-  const chapterId = linkedChapter()?.id
+  const { id: chapterId, title: titleAsked = '' } = linkedChapter() ?? {}
   if (!chapterId) return void messages.error('无法创建正式章节，剧本候选仍已保留。')
 
-  store.flushEditorContent()
-  await store.flushChapterMutations()
-  await store.ensureChapterBodyLoaded(chapterId, projectId)
-  if (isElsewhere()) return
-  if (store.getChapterBodyLoadState(chapterId) === 'error') {
-    messages.error('正式正文读取失败，未覆盖现有正文：正文读取失败')
-    return
-  }
-  if (!linkedChapter()) return void messages.error('正式章节已不存在，未覆盖正文。')
-
-  const hadText = store.getChapterWordCount(chapterId) > 0
-  if (hadText) {
-    const saved = await store.saveChapterVersion(chapterId, projectId)
-    if (isElsewhere()) return
-    if (!saved.success) return void messages.error(saved.error || '旧正文历史版本保存失败，未覆盖正式正文。')
-    const present = await store.readChapterWithBody(chapterId, projectId)
-    if (present?.content !== saved.version.content) {
-      return void messages.error('正式正文刚刚有改动，未覆盖，剧本候选仍已保留。')
-    }
-  }
   const screenplay = episodeOf(studio.board)?.scriptDraft?.screenplay
   if (!screenplay) return
-  store.updateChapterContent(
-    serializePlainTextToHtml(underTitle(screenplay, episodeNumber, linkedChapter()?.title)),
-    chapterId,
-  )
-  // The board must not call a script written that a crash could still take back.
-  await store.flushChapterMutations()
-  await store.retireHumanizedText(chapterId, projectId)
+  const html = serializePlainTextToHtml(underTitle(screenplay, episodeNumber, titleAsked))
+  const hadText = store.getChapterWordCount(chapterId) > 0
+  await store.ensureChapterBodyLoaded(chapterId, projectId)
+  if (store.getChapterBodyLoadState(chapterId, projectId) === 'error')
+    return void messages.error('正式正文读取失败，未覆盖现有正文：正文读取失败')
+  const replacement = { html, titleAsked, words: WORDS }
+  const failure = await replaceBody(store, { projectId, chapterId }, replacement).then(() => undefined, errorMessage)
+  if (failure !== undefined) return void messages.error(failure)
   studio.updateState((present) => withConfirmedScript(present, episodeNumber, chapterId), { projectId })
   messages.success(
     hadText

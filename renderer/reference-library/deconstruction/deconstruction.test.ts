@@ -1,8 +1,10 @@
 import { acceptLongTextJob, forgetLongTextJobs, selectedJobId } from '@renderer/long-text-decomposition/client'
 import { aJob } from '@renderer/long-text-decomposition/testing'
+import { payerChanges } from '@renderer/store/account-resets'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { filterRefusal } from '@shared/ai/refusal'
 import type { AnswerOf, PlatformApi } from '@shared/channels'
+import { PAYER_CHANGED } from '@shared/cloud/scope'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import { buildReferenceAssetLibraries } from '@shared/knowledge/asset-library'
 import { buildKnowledgeCenterState } from '@shared/knowledge/center'
@@ -161,6 +163,17 @@ test('a run that is stopped asks for nothing more, and goes on later', async () 
   expect([asked, toasts]).toEqual([['第001章'], ['拆情节已停止。拆好的情节都在，再点“拆情节”会接着做。']])
   await handlePlotDeconstruct(asset(), messages, confirm)
   expect(asked).toEqual(['第001章', '第002章', '第001-002章'])
+})
+
+test('whoever comes after the account that has begun reads why the run has ended, and who pays for the rest', async () => {
+  const { store, toasts, messages, confirm, asset } = await open({
+    async generateAi() {
+      payerChanges.call()
+      return { success: true, result: { nodeText: '情节' }, meta: meta() }
+    },
+  })
+  await handlePlotDeconstruct(asset(), messages, confirm)
+  expect([toasts, store.knowledgeDocuments.length]).toEqual([[PAYER_CHANGED], 1])
 })
 
 test.each([

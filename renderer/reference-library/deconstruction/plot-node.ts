@@ -1,6 +1,5 @@
 import { requestAi } from '@renderer/ai/client'
 import { fateOf, tellsOfLine } from '@shared/ai/fate'
-import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
 import { refusedBy } from '@shared/ai/refusal'
 import type { ProjectContext } from '@shared/ai/tasks/common'
 import type { ReferenceWork } from '@shared/knowledge/types'
@@ -12,36 +11,22 @@ const NAMED_RANGES = 12
 const REFUSED = '模型拒绝了'
 const BROKEN_OFF = '线路中断或超时，没有做完'
 
-interface NodeRun {
-  isStopped?(): boolean
-  /** Hears why the run waits, and nothing once it goes on. */
-  tell?(notice?: string): void
-  most?: number
-}
-
 /**
- * For a run of many requests, which waits while the line is down. A range that the model refuses, or that was under way as
- * the line broke off and may be paid for, is left out and holds up no other.
+ * For a series of them. A range that the model refuses, or that was under way as the line broke off and may be paid for, is
+ * left out and holds up no other.
  */
-export function createNodeSeries({ isStopped = () => false, tell = () => {}, most = MOST_FAILURES }: NodeRun = {}) {
-  const line = createLinePause(tell)
+export function createNodeTally(most = MOST_FAILURES) {
   const missing = new Map<string, string[]>()
-  let isTaken = false
+  let isGiven = false
   return {
-    /** Nothing for a range that is left out. */
-    async order<Node>(label: string, request: () => Promise<Node>): Promise<Node | undefined> {
-      try {
-        const node = await line.repeat(request, { isStopped, patienceMs: ITEM_PATIENCE_MS })
-        isTaken = true
-        return node
-      } catch (error) {
-        const reason = fateOf(error) === 'refused' ? REFUSED : tellsOfLine(error) && BROKEN_OFF
-        if (!reason) throw error
-        const labels = [...(missing.get(reason) ?? []), label]
-        missing.set(reason, labels)
-        if (!isTaken && labels.length >= most) throw error
-        return undefined
-      }
+    noteGiven: () => void (isGiven = true),
+    /** Fails where the next range would fare no better. */
+    leaveOut(label: string, error: unknown): void {
+      const reason = fateOf(error) === 'refused' ? REFUSED : tellsOfLine(error) && BROKEN_OFF
+      if (!reason) throw error
+      const labels = [...(missing.get(reason) ?? []), label]
+      missing.set(reason, labels)
+      if (!isGiven && labels.length >= most) throw error
     },
     /** Empty when nothing was left out. */
     describeMissing(): string {

@@ -1,7 +1,8 @@
+import { isAiCanceled } from '@renderer/ai/client'
 import { textRoomOnLine } from '@renderer/ai/context/rooms'
+import { runSeries, type Series } from '@renderer/ai/series'
 import type { Confirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
-import { holdPayer } from '@renderer/store/account-resets'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
 import {
   buildPlotIndexDocument,
@@ -25,7 +26,7 @@ import { errorMessage, nowIso, trimmedText } from '@shared/values'
 import { isAssetBusy, whileAssetBusy } from '../asset-marks'
 import {
   finishReferenceOperationProgress,
-  referenceOperations,
+  seriesOfOperation,
   startReferenceOperationProgress,
   updateReferenceOperationProgress,
 } from '../operations'
@@ -34,7 +35,7 @@ import { mergeReferenceDocuments, projectIdIfKept, updateReferenceWorkMetadata }
 import { mayOrder } from './may-order'
 import type { RunMessages } from './messages'
 import { readOriginalText } from './original-text'
-import { createNodeSeries, requestPlotNode } from './plot-node'
+import { createNodeTally, requestPlotNode } from './plot-node'
 
 const PLOT_FAILED = 'AI 拆情节失败'
 const STOPPED = '拆情节已停止。拆好的情节都在，再点“拆情节”会接着做。'
@@ -148,16 +149,11 @@ async function deconstruct(
   const contentOf = (group: PlotChapterGroup) =>
     nodes.get(group) ?? findPlotNodeDocument(useAppStore().knowledgeDocuments, asset, group)?.content
 
-  const assertSamePayer = holdPayer()
-  const isStopped = () => referenceOperations.value.get(operation)?.isStopping === true
-  const series = createNodeSeries({
-    isStopped,
-    tell: (notice) => notice && updateReferenceOperationProgress(operation, { detail: notice }),
-  })
-  try {
-    for (const [index, group] of groups.entries()) {
-      if (nodes.has(group)) continue
-      if (isStopped()) throw new Error(STOPPED)
+  const tally = createNodeTally()
+
+  async function makeNodes({ signal, order, each }: Series): Promise<void> {
+    async function makeNode([index, group]: [number, PlotChapterGroup]): Promise<void> {
+      if (nodes.has(group)) return
       const position = index + 1
       const batchLabel = batchLabelOf(group)
       updateReferenceOperationProgress(operation, {
@@ -172,14 +168,17 @@ async function deconstruct(
       })
       const failures = { failed: PLOT_FAILED, empty: `AI 未返回 ${group.label} 的情节节点` }
       const source = group.granularity === 'ten' ? textOfGroup(group, singles, contentOf, cap) : group.text
-      const content = await series.order(group.label, async () => {
-        assertSamePayer()
-        return requestPlotNode(asset, { ...group, text: source }, project, failures)
-      })
-      if (content === undefined) continue
+      const content = await order(() => requestPlotNode(asset, { ...group, text: source }, project, failures))
+      tally.noteGiven()
       mergeReferenceDocuments([buildPlotNodeDocument(work(), group, content)])
       nodes.set(group, content)
     }
+    await each([...groups.entries()], 1, makeNode, (error, [, { label }]) => tally.leaveOut(label, error))
+    signal.throwIfAborted()
+  }
+
+  try {
+    await runSeries(seriesOfOperation(operation), makeNodes)
 
     function indexOf(members: PlotChapterGroup[]) {
       const told = members.flatMap((group) => {
@@ -196,7 +195,7 @@ async function deconstruct(
       percent: 94,
     })
     // Without its end, the next run asks only for what is missing.
-    const missing = series.describeMissing()
+    const missing = tally.describeMissing()
     if (missing) {
       if (nodes.size > 0) updateReferenceWorkMetadata(asset.id, { importedOnly: false })
       throw new Error(missing)
@@ -207,8 +206,8 @@ async function deconstruct(
     messages.success(`已完成《${asset.title}》拆情节，生成/更新 ${counts}。`)
     if (notice) messages.info(notice)
   } catch (error) {
-    const reasons = new Set([errorMessage(error, PLOT_FAILED), series.describeMissing()].filter(Boolean))
-    const reason = isStopped() ? STOPPED : [...reasons].join('\n')
+    const reasons = new Set([errorMessage(error, PLOT_FAILED), tally.describeMissing()].filter(Boolean))
+    const reason = isAiCanceled(error) ? error.reason || STOPPED : [...reasons].join('\n')
     finishReferenceOperationProgress(operation, 'error', reason)
     messages[reason === STOPPED ? 'info' : 'error'](reason)
   }

@@ -1,6 +1,7 @@
+import { isAiCanceled } from '@renderer/ai/client'
 import { textRoomOnLine } from '@renderer/ai/context/rooms'
+import { runSeries, type Series } from '@renderer/ai/series'
 import { useAppStore } from '@renderer/store'
-import { holdPayer } from '@renderer/store/account-resets'
 import { persistResults } from '@renderer/store/persist-results'
 import type { ProjectContext } from '@shared/ai/tasks/common'
 import { formatEpisodeRange } from '@shared/knowledge/episode-documents'
@@ -17,10 +18,10 @@ import { capPlotSource, PLOT_GROUP_SIZES, PLOT_NODE_SOURCE_TEXT_CHAR_CAP } from 
 import { errorMessage, nowIso } from '@shared/values'
 import { projectIdIfKept, replaceReferenceDocuments } from '../deconstruction/library-writes'
 import type { RunMessages } from '../deconstruction/messages'
-import { createNodeSeries, requestPlotNode } from '../deconstruction/plot-node'
+import { createNodeTally, requestPlotNode } from '../deconstruction/plot-node'
 import {
   finishReferenceOperationProgress,
-  referenceOperations,
+  seriesOfOperation,
   startReferenceOperationProgress,
   updateReferenceOperationProgress,
 } from '../operations'
@@ -106,16 +107,12 @@ export async function completeEpisodeOutlineTenBlocks(
     chunkUnitLabel: '十集块',
     isStopping: false,
   })
-  const isStopped = () => referenceOperations.value.get(operation)?.isStopping === true
-  const assertSamePayer = holdPayer()
-  try {
-    const kept = blocksOfCutRun(run)
-    const blocks: KnowledgeDocument[] = []
-    const series = createNodeSeries({
-      isStopped,
-      tell: (notice) => notice && updateReferenceOperationProgress(operation, { detail: notice }),
-    })
-    for (const group of groups) {
+  const kept = blocksOfCutRun(run)
+  const blocks: KnowledgeDocument[] = []
+  const tally = createNodeTally()
+
+  async function makeBlocks({ signal, order, each }: Series): Promise<void> {
+    async function makeNext(group: Group): Promise<void> {
       const { index } = group
       const label = labelOf(group)
       updateReferenceOperationProgress(operation, {
@@ -129,17 +126,20 @@ export async function completeEpisodeOutlineTenBlocks(
         chunkLabel: label,
       })
       const known = kept.get(outlineBlockId(work.id, group))
-      if (!known && isStopped()) throw new Error(STOPPED)
-      const order = async () => {
-        assertSamePayer()
-        return makeBlock(run, group)
+      const block = known ?? (await order(() => makeBlock(run, group)))
+      if (!known) {
+        tally.noteGiven()
+        useAppStore().mergeKnowledgeDocuments([block])
       }
-      const block = known ?? (await series.order(label, order))
-      if (!block) continue
-      if (!known) useAppStore().mergeKnowledgeDocuments([block])
       blocks.push(block)
     }
-    const missing = series.describeMissing()
+    await each(groups, 1, makeNext, (error, group) => tally.leaveOut(labelOf(group), error))
+    signal.throwIfAborted()
+  }
+
+  try {
+    await runSeries(seriesOfOperation(operation), makeBlocks)
+    const missing = tally.describeMissing()
     if (missing) throw new Error(missing)
     updateReferenceOperationProgress(operation, {
       phase: '写入知识库',
@@ -153,7 +153,7 @@ export async function completeEpisodeOutlineTenBlocks(
     finishReferenceOperationProgress(operation, 'success', result)
     messages.success(`《${title}》的十集情节块已在后台生成完成。`)
   } catch (error) {
-    const reason = isStopped() ? STOPPED : errorMessage(error, BLOCKS_FAILED)
+    const reason = isAiCanceled(error) ? error.reason || STOPPED : errorMessage(error, BLOCKS_FAILED)
     finishReferenceOperationProgress(operation, 'error', reason)
     if (reason === STOPPED) messages.info(reason)
     else messages.error(`《${title}》逐集情节已保留，但后台十集块生成失败：${reason}`)

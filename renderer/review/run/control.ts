@@ -1,12 +1,13 @@
 // Starting, continuing and stopping a run. The run itself loads at its first use.
 
-import { trackAi } from '@renderer/ai/tracked'
+import { runSeries } from '@renderer/ai/series'
 import { findEpisode, freezeEpisodes } from '@renderer/store/chapters/episode-text'
 import { isOfText } from '@shared/chapters/source-mark'
 import { type ChapterReviewConfiguration, snapshotAmong } from '@shared/review/resume'
 import { isLastingRepair } from '@shared/review/sessions'
 import type { ShortDramaReviewFinding } from '@shared/review/types'
 import type { ReviewMode } from '@shared/review/vocabulary'
+import { uniqueId } from '@shared/values'
 import type { ReviewParts } from '../loading'
 import { REVIEW_TASK } from '../state'
 import { listCheckpoints } from '../stored'
@@ -21,11 +22,11 @@ export function createRunControl(parts: ReviewParts) {
     if (!project) throw new Error('请先选择需要审阅的分集')
     const label = specialty ? '台词医生' : 'AI 审阅'
     const task = { ...REVIEW_TASK, key: RUN_KEY, label, description: `正在审阅《${project.title}》` }
-    return trackAi(task, async (tracked) => {
+    return runSeries(task, async ({ signal, order }) => {
       state.runningProjectId.value = project.id
       state.progressLabel.value = '正在读取正文…'
       try {
-        return await work({ ...parts, ...tracked, project })
+        return await work({ ...parts, signal, order, clientTaskId: uniqueId('task'), project })
       } finally {
         state.runningProjectId.value = ''
         state.progressLabel.value = ''

@@ -1,7 +1,6 @@
 // The episodes of a run, in parallel lanes. One that fails does not hold up the others.
 
 import { chaptersOf, EPISODE_GONE, findEpisode } from '@renderer/store/chapters/episode-text'
-import { createLinePause } from '@shared/ai/line-pause'
 import { applyEpisodeReviewToBatchReport, cover, executionChecksOf, leaveOut } from '@shared/review/batch-report'
 import { runAdaptiveChapterReviewWorkerPool } from '@shared/review/concurrency'
 import type { FrozenEpisode } from '@shared/review/resume'
@@ -10,8 +9,6 @@ import type { Lane } from './lane'
 import { type CheckJob, failCheck, RUN_KEY, type Run } from './run'
 
 const NAMED_EPISODES = 3
-/** Each request of an episode waits for its line by itself. */
-const ONCE = { isStopped: () => false, patienceMs: 0 }
 
 const episodeChecksOf = ({ live }: Run) =>
   executionChecksOf(live.report).filter(({ method, group }) => method === 'ai' && group !== 'range')
@@ -44,7 +41,6 @@ async function takeOverSavedReview(run: Run, episode: FrozenEpisode): Promise<bo
 export async function runEpisodes(run: Run, work: (lane: Lane) => Promise<void>): Promise<void> {
   const { store, state, live, lanes, episodes, signal } = run
   const active = new Map<string, string>()
-  const line = createLinePause(() => {})
 
   function showProgress(): void {
     state.progressLabel.value = describeProgress(run, [...active.values()])
@@ -74,7 +70,8 @@ export async function runEpisodes(run: Run, work: (lane: Lane) => Promise<void>)
         return false
       }
       const wasSaved = run.checkpoints.length > 0 && (await takeOverSavedReview(run, episode))
-      if (!wasSaved) await line.repeat(() => work({ episode, begin }), ONCE)
+      // Each request of an episode waits for its line by itself.
+      if (!wasSaved) await run.order(() => work({ episode, begin }), 0)
       await deleteEpisodeCheckpoints(live.key, chapterId)
       return !wasSaved
     } catch (error) {

@@ -1,8 +1,6 @@
 // A run from the freezing of its texts to its last save.
-import type { TrackedRun } from '@renderer/ai/tracked'
 import { chaptersOf, freezeEpisodes } from '@renderer/store/chapters/episode-text'
 import { neighboursOf } from '@shared/chapters/conflict-copy'
-import type { ProjectRecord } from '@shared/projects/types'
 import {
   createChapterReviewBatchReport,
   executionChecksOf,
@@ -33,7 +31,7 @@ import { runEpisodes } from './episodes'
 import { reviewRange } from './range'
 import { once, type Run } from './run'
 
-export type RunStart = ReviewParts & TrackedRun & { project: ProjectRecord }
+export type RunStart = ReviewParts & Pick<Run, 'signal' | 'order' | 'clientTaskId' | 'project'>
 export type RunOutcome = ShortDramaReviewBatchReport['state']
 
 async function layGroundwork(run: Run): Promise<Groundwork> {

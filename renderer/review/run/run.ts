@@ -1,5 +1,6 @@
 // What the passes of one run share. Nothing in it follows the project or the episode that is open.
 import type { AiRequest } from '@renderer/ai/client'
+import type { Series } from '@renderer/ai/series'
 import type { TypedTaskKind } from '@shared/ai/tasks/table'
 import { delay } from '@shared/async/waits'
 import type { ChapterRecord } from '@shared/chapters/types'
@@ -21,8 +22,7 @@ import { type StageKey, saveCheckpoint } from '../stored'
 /** One run at a time, whatever the project. */
 export const RUN_KEY = `${CHAPTER_REVIEW_TASK_PREFIX}run`
 
-export interface Run extends ReviewParts {
-  signal: AbortSignal
+export interface Run extends ReviewParts, Pick<Series, 'signal' | 'order'> {
   clientTaskId: string
   model: string
   project: ProjectRecord

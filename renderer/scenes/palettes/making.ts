@@ -62,14 +62,15 @@ export async function addPaletteCard(
   owner: PaletteOwner,
   prompt: string,
 ): Promise<string> {
-  token.admitOrder()
   const { projectId, entityType, entityId } = owner
   const { list, steps, noPicture } = WORDING[entityType]
   const renderMode = store.getProjectWorkspace(projectId).visualStyleProfile?.renderMode
   const order = { settings: store.appSettings, projectId, prompt, renderMode, paletteOf: { entityType, entityId } }
-  const path = await drawPalette(order, noPicture).catch((cause) => {
-    throw new Error(steps[1] + errorMessage(cause, noPicture), { cause })
-  })
+  const draw = () =>
+    drawPalette(order, noPicture).catch((cause) => {
+      throw new Error(steps[1] + errorMessage(cause, noPicture), { cause })
+    })
+  const path = await token.order(draw)
   store.updateWorkspaceImageLists(owner, (held, name) => (name === list ? [...new Set([path, ...held])] : held))
   return path
 }

@@ -1,13 +1,14 @@
 // Redraws pictures of a scene in the colours of its own palette. The sources stay.
+import { runSeries, type Series } from '@renderer/ai/series'
 import { findUnrenewed, noteRenewed, noteUnrenewed } from '@renderer/ai/unrenewed'
 import { type Failure, withFailures } from '@renderer/assets/failures'
 import { type AssetImageList, captionOf } from '@renderer/assets/images/image-list'
 import type { AssetKit } from '@renderer/assets/kit'
+import { createAiTaskCancellation } from '@renderer/assets/tasks/cancellation'
 import { redrawImage } from '@renderer/assets/tasks/image-requests'
-import { type ImageTask, runImageTask, tellImageFailure } from '@renderer/assets/tasks/image-task'
-import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
+import type { ImageTask } from '@renderer/assets/tasks/image-task'
+import { platformApi } from '@renderer/platform/api'
 import { createImageTaskKey, imageTaskKeyPrefix } from '@shared/assets/task-keys'
-import { runConcurrent } from '@shared/async/run-concurrent'
 import type { SceneLocationRecord } from '@shared/scenes/types'
 import { errorMessage } from '@shared/values'
 import { computed, proxyRefs, ref, watch } from 'vue'
@@ -37,39 +38,36 @@ interface Sync {
   palette: string
   images: readonly string[]
   lanes: number
-  description: string
 }
 
-async function syncImages(kit: AssetKit, task: ImageTask, { palette, images, lanes, description }: Sync) {
+async function syncImages(kit: AssetKit, task: ImageTask, { palette, images, lanes }: Sync, series: Series) {
   const { owner, key, token } = task
-  const line = createLinePause((notice = description) => kit.store.updateAiTaskDescription(key, notice))
-  const repeating = { isStopped: () => token.canceled, patienceMs: ITEM_PATIENCE_MS }
   const listed = kit.store.getWorkspaceImages(owner) ?? []
   const failures: Failure[] = []
   let warning = ''
 
   async function sync(image: string): Promise<void> {
     const id = unsyncedId(owner.entityId, image)
-    const order = { ...task, key: `${key}:${images.indexOf(image)}` }
-    const request = { ...redrawOf(palette, image), saveFailure: '同步色卡结果保存失败', task: order }
-    await line.untilUp(repeating.isStopped)
-    if (token.canceled) return
-    const release = token.track(order.key)
+    const requestId = `${key}:${images.indexOf(image)}`
+    const saveFailure = '同步色卡结果保存失败'
+    const request = { ...redrawOf(palette, image), saveFailure, task: { ...task, key: requestId } }
+    const release = token.track(requestId)
     try {
-      const stored = await line.repeat(() => redrawImage(kit, owner, request), repeating)
+      const stored = await series.order(() => redrawImage(kit, owner, request))
       warning ||= stored.warning ?? ''
       noteRenewed(id)
-    } catch (error) {
-      failures.push({ name: captionOf(kit, listed.indexOf(image)), error: errorMessage(error, '同步色卡失败') })
     } finally {
       release()
     }
   }
+  const noteFailure = (error: unknown, image: string) =>
+    void failures.push({ name: captionOf(kit, listed.indexOf(image)), error: errorMessage(error, '同步色卡失败') })
 
   // First, so that a run that was stopped or cut off is taken up again where it was.
-  for (const image of images) noteUnrenewed(owner.projectId, unsyncedId(owner.entityId, image), palette)
-  await runConcurrent(images, lanes, sync, repeating.isStopped)
-  token.throwIfCanceled()
+  const marks = images.map((image) => [unsyncedId(owner.entityId, image), palette] as const)
+  noteUnrenewed(owner.projectId, marks)
+  await series.each(images, lanes, sync, noteFailure)
+  series.signal.throwIfAborted()
   const saved = images.length - failures.length
   const counts = `已完成 ${saved} 张，失败 ${failures.length} 张`
   return { saved, warning, flaw: failures.length > 0 ? withFailures(counts, failures) : undefined }
@@ -120,23 +118,25 @@ export function usePaletteSync(kit: AssetKit, editor: SceneEditor, { preview }: 
     if (!scene || !kit.requireImageLine()) return
     visible.value = false
     const [lanes, images] = [concurrency.value, imagesToSync(scene)]
+    const owner = kit.ownerOf(scene.id)
+    const key = createImageTaskKey(kit.kind, scene.id, SYNC_ALL)
+    const token = createAiTaskCancellation(platformApi.cancelAiTask)
     const entry = {
-      owner: kit.ownerOf(scene.id),
-      key: createImageTaskKey(kit.kind, scene.id, SYNC_ALL),
-      label: '批量同步色卡',
+      ...{ key, kind: 'cover', label: '批量同步色卡', subject: scene.name, panel: kit.panel },
       description: `正在按 ${lanes} 个并发为 ${scene.name} 的 ${images.length} 张图片同步色卡`,
-      failure: '批量同步色卡失败',
+      projectId: owner.projectId,
+      // What is under way when the team changes is paid for by the one before, and still taken.
+      onCancel: (reason?: string) => reason ?? token.cancel(),
     }
-    const order = { palette: scene.palette, images, lanes, description: entry.description }
-    try {
-      const sync = (task: ImageTask) => syncImages(kit, task, order)
-      const { saved, warning, flaw } = await runImageTask(kit, entry, sync, (outcome) => outcome.flaw)
-      if (flaw) message[saved > 0 ? 'warning' : 'error'](flaw)
-      else if (warning) message.warning(warning)
-      else message.success(`已按色卡同步 ${saved} 张场景图`)
-    } catch (error) {
-      tellImageFailure(kit, error)
-    }
+    const task = { owner, key, token, failure: '批量同步色卡失败' }
+    const sync = { palette: scene.palette, images, lanes }
+    const outcome = await runSeries(entry, (series) => syncImages(kit, task, sync, series)).catch(() => undefined)
+    if (!outcome) return
+    const { saved, warning, flaw } = outcome
+    if (flaw) kit.store.finalizeManualTask(key, 'error', flaw)
+    if (flaw) message[saved > 0 ? 'warning' : 'error'](flaw)
+    else if (warning) message.warning(warning)
+    else message.success(`已按色卡同步 ${saved} 张场景图`)
   }
 
   /** What the question says. */

@@ -17,8 +17,8 @@ const ACCOUNT_REFUSALS = ['CLOUD_SCOPE_CHANGED', 'AUTH_LOGIN_REQUIRED']
 
 export interface ModelRelayOptions {
   gateway: WritingGatewayFetch
-  /** Throws to refuse. Answers the project that is billed and the account that must still be signed in. */
-  authorize(request: RelayRequest): Promise<Required<WritingGatewayOptions>>
+  /** Throws to refuse. Answers the project that is billed, and whether only one account will do. */
+  authorize(request: RelayRequest): Promise<WritingGatewayOptions>
   /** False while the host is closing or changing accounts. */
   isAccepting?(): boolean
   send(answer: RelayAnswer): void

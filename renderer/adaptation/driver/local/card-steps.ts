@@ -9,7 +9,6 @@ import {
   chapterManifestForPacket,
   compactChapterManifest,
 } from '@shared/adaptation/source-packets'
-import { runConcurrent } from '@shared/async/run-concurrent'
 import { asList, errorMessage, isRecord, stableStringify, type UnknownRecord } from '@shared/values'
 import { takeCard, withEndedCardPass } from '../../steps/cards'
 import { isPartialAiResult } from '../../steps/partial'
@@ -42,7 +41,7 @@ async function readAnswers({ session }: LocalStep): Promise<Map<string, UnknownR
 }
 
 export async function passOverStages(step: LocalStep, run: AdaptationRun, onlyGaps: boolean): Promise<void> {
-  const { session, signal, call } = step
+  const { session, each, call } = step
   const scans = onlyGaps ? withoutSharedChapters(cardScansOf(run, true)) : cardScansOf(run, false)
   const passKind = onlyGaps ? 'gap-pass' : 'stage-pass'
   const answers = await readAnswers(step)
@@ -97,7 +96,7 @@ export async function passOverStages(step: LocalStep, run: AdaptationRun, onlyGa
     }
   }
 
-  await runConcurrent(scans, ADAPTATION_CHUNK_CONCURRENCY, takeStage, () => signal.aborted)
+  await each(scans, ADAPTATION_CHUNK_CONCURRENCY, takeStage)
   session.change((held) => withEndedCardPass(held, isPartial, failures))
   await session.persist()
   const { plotCards: cards = [], stages = [] } = session.run.value ?? {}

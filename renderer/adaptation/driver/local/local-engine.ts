@@ -1,6 +1,6 @@
 // The steps of runs that were made before there were background jobs: the page reads the text and asks the model.
 import { isAiCanceled } from '@renderer/ai/client'
-import { trackAi } from '@renderer/ai/tracked'
+import { runSeries } from '@renderer/ai/series'
 import type { AdaptationRun } from '@shared/adaptation/run-types'
 import { withStoppedSteps } from '../../steps/stage-states'
 import type { BackgroundStep } from '../background/job-request'
@@ -44,11 +44,17 @@ export async function runLocalStep(session: AdaptationSession, wanted: Backgroun
   const { label, failure } = STEPS[wanted.task]
   const isPass = wanted.task === 'cards' && !wanted.targetId
   let stopReason = '已停止，可重新运行这一步。'
-  const input = { key: `adaptation:${referenceWorkId}`, kind: 'adaptation', label: `${label} · ${held.sourceTitle}` }
+  let progressBefore = ''
+  const task = {
+    ...{ key: `adaptation:${referenceWorkId}`, kind: 'adaptation', label: `${label} · ${held.sourceTitle}` },
+    description: referenceWork.value?.title,
+    tell(notice?: string) {
+      if (notice) progressBefore = progress.value
+      progress.value = notice ?? progressBefore
+    },
+  }
   try {
-    await trackAi({ ...input, timeoutMs: 0, description: referenceWork.value?.title }, ({ signal }) =>
-      perform(createLocalStep(session, signal), held, wanted),
-    )
+    await runSeries(task, (series) => perform(createLocalStep(session, series), held, wanted))
   } catch (cause) {
     if (!isAiCanceled(cause)) {
       session.report(cause, isPass ? '剧情卡生成失败' : failure)

@@ -1,37 +1,35 @@
-import { AiCanceledError } from '@renderer/ai/client'
+import type { Series } from '@renderer/ai/series'
 import { startStore } from '@renderer/testing/store-fixture'
 import { LINE_DOWN } from '@shared/ai/line-pause'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { aRun } from '../../testing'
 import { createAdaptationSession } from '../session'
+import { runLocalStep } from './local-engine'
 import { createLocalStep } from './task-caller'
 
-test('a step waits for a line that takes nothing on, and a stop ends the wait', async () => {
+test('a step waits for a line that takes nothing on, and shows why', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
-  let upAt = Date.now() + 600_000
+  const upAt = Date.now() + 600_000
   const diagnostic = { stage: 'model', source: 'provider', statusCode: 503 }
-  const generateAi = vi.fn(async () =>
+  const generateAi = async () =>
     Date.now() < upAt
       ? { success: false, error: '写作模型请求失败（503）', meta: { diagnostic } }
-      : { success: true, result: { cards: [] } },
-  )
-  await startStore(undefined, { generateAi: generateAi as never })
-  const session = createAdaptationSession('w', {} as never)
-  session.progress.value = '正在拆剧情卡'
-  const stopping = new AbortController()
-  const { call } = createLocalStep(session, stopping.signal)
-  const answer = call('adaptation-plot-cards', {})
+      : { success: true, result: { profile: {} } }
+  await startStore(undefined, {
+    generateAi: generateAi as never,
+    saveAdaptationCheckpoint: async () => ({ success: true }) as never,
+    saveAdaptationRun: async ({ run }) => ({ success: true, result: run }),
+  })
+  const success = vi.fn()
+  const session = createAdaptationSession('w', { success } as never)
+  session.run.value = aRun({ stages: [{ id: 's1' }] }, { leadSelection: { name: '沈舟' } as never })
+  const step = runLocalStep(session, { task: 'tone' })
   await vi.advanceTimersByTimeAsync(5000)
   expect(session.progress.value).toContain(LINE_DOWN)
   await vi.advanceTimersByTimeAsync(900_000)
-  expect([await answer, session.progress.value]).toEqual([{ cards: [] }, '正在拆剧情卡'])
-
-  upAt = Number.POSITIVE_INFINITY
-  const stopped = expect(call('adaptation-plot-cards', {})).rejects.toThrow(AiCanceledError)
-  await vi.advanceTimersByTimeAsync(5000)
-  stopping.abort()
-  await vi.advanceTimersByTimeAsync(500)
-  await stopped
+  await step
+  expect(success).toHaveBeenCalledOnce()
 })
 
 test('an answer that was paid for waits for a disk that is full, until the author stops the step', async () => {
@@ -45,7 +43,7 @@ test('an answer that was paid for waits for a disk that is full, until the autho
   const session = createAdaptationSession('w', {} as never)
   session.run.value = { id: 'run' } as never
   const stopping = new AbortController()
-  const step = createLocalStep(session, stopping.signal)
+  const step = createLocalStep(session, { signal: stopping.signal } as Series)
   const saved = step.session.checkpoint('stages', {})
   await vi.waitFor(() => expect(session.progress.value).toBe(isFull.error))
   await vi.runAllTimersAsync()

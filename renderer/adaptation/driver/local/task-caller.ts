@@ -1,7 +1,7 @@
 import { whileAwaited } from '@renderer/ai/awaited'
 import { AiCanceledError, AiFailedError } from '@renderer/ai/client'
+import type { Series } from '@renderer/ai/series'
 import { platformApi } from '@renderer/platform/api'
-import { createLinePause } from '@shared/ai/line-pause'
 import type { AiTaskKind } from '@shared/ai/task-kinds'
 import { delay } from '@shared/async/waits'
 import { type UnknownRecord, uniqueId } from '@shared/values'
@@ -13,34 +13,19 @@ const DISK_PAUSE_MS = 5000
 export type AdaptationTask = Extract<AiTaskKind, `adaptation-${string}`>
 
 /** One step in the page: its requests end with it. */
-export interface LocalStep {
+export interface LocalStep extends Pick<Series, 'signal' | 'each'> {
   session: AdaptationSession
-  signal: AbortSignal
   /** A failure that still brought something is answered as a partial result. */
   call(task: AdaptationTask, context: UnknownRecord): Promise<UnknownRecord>
 }
 
-export function createLocalStep(session: AdaptationSession, signal: AbortSignal): LocalStep {
+export function createLocalStep(session: AdaptationSession, { signal, order, each }: Series): LocalStep {
   const { store, referenceWork } = session
   const { id: projectId = '', title = '', genre = '', projectKind = 'novel' } = store.currentProject ?? {}
 
-  let progressBefore = ''
-  const line = createLinePause((notice) => {
-    if (notice) progressBefore = session.progress.value
-    session.progress.value = notice ?? progressBefore
-  })
-  const repeating = { isStopped: () => signal.aborted }
-
-  async function call(task: AdaptationTask, fields: UnknownRecord): Promise<UnknownRecord> {
-    try {
-      return await line.repeat(() => ask(task, fields), repeating)
-    } catch (error) {
-      throw signal.aborted ? new AiCanceledError() : error
-    }
-  }
+  const call: LocalStep['call'] = (task, fields) => order(() => ask(task, fields), Number.POSITIVE_INFINITY)
 
   async function ask(task: AdaptationTask, fields: UnknownRecord): Promise<UnknownRecord> {
-    if (signal.aborted) throw new AiCanceledError()
     const clientTaskId = uniqueId(task)
     const cancel = () => platformApi.cancelAiTask(clientTaskId).catch(() => undefined)
     signal.addEventListener('abort', cancel)
@@ -72,5 +57,5 @@ export function createLocalStep(session: AdaptationSession, signal: AbortSignal)
         return delay(DISK_PAUSE_MS, signal)
       },
     )
-  return { session: { ...session, checkpoint }, signal, call }
+  return { session: { ...session, checkpoint }, signal, each, call }
 }

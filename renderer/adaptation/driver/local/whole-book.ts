@@ -6,7 +6,6 @@ import {
 } from '@shared/adaptation/chunk-results'
 import type { AdaptationSourceCoverage } from '@shared/adaptation/run-types'
 import { buildChunkPassPackets, chapterManifestForPacket } from '@shared/adaptation/source-packets'
-import { runConcurrent } from '@shared/async/run-concurrent'
 import { errorMessage, isRecord, isSameValue, recordList, type UnknownRecord } from '@shared/values'
 import { readPasses } from './checkpoints'
 import type { AdaptationTask, LocalStep } from './task-caller'
@@ -33,7 +32,7 @@ function flattened(key: ResultKey, results: readonly UnknownRecord[]): UnknownRe
 }
 
 export async function askWholeBook(
-  { session, signal, call }: LocalStep,
+  { session, signal, each, call }: LocalStep,
   task: AdaptationTask,
   context: UnknownRecord,
   { key, label }: { key: ResultKey; label: string },
@@ -99,7 +98,7 @@ export async function askWholeBook(
       await session.checkpoint('stages', payload, chunk).catch(() => {})
     }
   }
-  await runConcurrent([...packets.entries()], ADAPTATION_CHUNK_CONCURRENCY, readChunk, () => signal.aborted)
+  await each([...packets.entries()], ADAPTATION_CHUNK_CONCURRENCY, readChunk)
 
   const found = results.flatMap<UnknownRecord>((result, at) => (result ? ofChunk(result, at + 1) : []))
   const partial = dedupeChunkResults(task, found)

@@ -1,0 +1,26 @@
+// Which episodes of a range still want their outline or script. What a range was to write anew and has not is among them.
+import { findUnrenewed, noteUnrenewed } from '@renderer/ai/unrenewed'
+import { lacksOutline } from '@shared/fusion/board'
+import type { FusionEpisodeSlot } from '@shared/fusion/types'
+
+const LACKS = {
+  outline: lacksOutline,
+  script: ({ scriptDraft }: FusionEpisodeSlot) => !scriptDraft || scriptDraft.status === 'stale',
+}
+type Wanted = keyof typeof LACKS
+
+function markOf(projectId: string, wanted: Wanted, { episodeNumber, draft, scriptDraft }: FusionEpisodeSlot) {
+  const made = wanted === 'outline' ? draft : scriptDraft
+  return [`fusion-${wanted}:${projectId}:${episodeNumber}`, made?.generatedAt ?? ''] as const
+}
+
+export function noteAnew(projectId: string, wanted: Wanted, slots: readonly FusionEpisodeSlot[]): void {
+  const marks = slots.map((slot) => markOf(projectId, wanted, slot))
+  noteUnrenewed(projectId, marks)
+}
+
+/** Answers for many at once. */
+export function wants(projectId: string, wanted: Wanted): (slot: FusionEpisodeSlot) => boolean {
+  const isUnrenewed = findUnrenewed()
+  return (slot) => LACKS[wanted](slot) || isUnrenewed(...markOf(projectId, wanted, slot))
+}
