@@ -84,11 +84,7 @@ export function gatherReviewBasis(
     .filter((document) => TELLS_THE_STORY.test(`${document.key} ${document.title}`))
     .map((document) => `【${document.title}】\n${document.content}`)
     .join('\n\n')
-  // The changes only name them.
-  const rewritten = workspace.outlineVolumes.flatMap(({ title, summary, rewrittenAt }) =>
-    rewrittenAt?.summary ? `《${title}》的摘要：${summary}` : [],
-  )
-  const changes = trimmedList([[...new Set(workflowDocuments.flatMap(changesIn))].join('；'), ...rewritten]).join('\n')
+  const changes = [...new Set(workflowDocuments.flatMap(changesIn))].join('；')
   const names = new Map(workspace.characters.map(({ id, name }) => [id, name]))
   const formerNamesOf = tellingFormerNames(workspace.characters)
   return {
