@@ -68,14 +68,16 @@ export function workspaceSyncRoutes({ db, works, members, changes, assets, realt
     const work = works.open(memberOf(exchange, account), exchange.params.id!)
     const { query } = exchange.request
     const page = changes.since(work, readPosition(query), readTargets(query))
+    const cursor = changes.cursorAt(page.revision)
     return exchange.answer.json({
       projects: [{ ...work, listOrder: changes.listOrderOf(work), volumeTitles: changes.volumeTitlesOf(work) }],
       entities: page.entities.map(({ revision, ...entity }) => entity),
       imageDeletions: assets.imageDeletions(work, page.entities),
-      cursor: String(page.revision),
-      nextCursor: String(page.revision),
+      cursor,
+      nextCursor: cursor,
       nextRevision: page.revision,
       hasMore: page.hasMore,
+      ...(changes.hasLost(query.get('cursor')) && { isRestored: true }),
     } satisfies CloudWorkspaceProjectChanges)
   }
 

@@ -70,6 +70,10 @@ interface Patch {
 export type Changes = ReturnType<typeof createChanges>
 
 export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjectRecord, made: WorkRevision) => void) {
+  // A cloud that came back from a copy doesn't know its later starts, and makes their revisions anew.
+  const start = randomUUID()
+  statement(db, 'INSERT INTO starts VALUES (?)').run(start)
+
   const recordOf = (row: Row, { localProjectId }: CloudProjectRecord): StoredRecord => {
     const deleted = row.deleted === 1
     return {
@@ -249,10 +253,12 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
     const accepted: WorkspaceCloudEntity[] = []
     const fresh: WorkspaceCloudEntity[] = []
     const conflicts: CloudReportedConflict[] = []
+    // Before this cloud came back from a copy it may have had more revisions.
+    const known = baseRevision <= work.revision ? baseRevision : 0
     for (const local of oneEach(records)) {
       const remote = latest(work, local)
       const isKnown = remote ? isSameState(remote, local) : local.deleted
-      if (isKnown || !remote || remote.revision <= baseRevision) {
+      if (isKnown || !remote || remote.revision <= known) {
         accepted.push(local)
         if (!isKnown) fresh.push(local)
         continue
@@ -350,6 +356,13 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
       return answerAt(revision)
     },
 
+    cursorAt: (revision: number) => `${revision}@${start}`,
+
+    hasLost(cursor: string | null): boolean {
+      const teller = cursor?.split('@')[1]
+      return teller !== undefined && !statement(db, 'SELECT 1 FROM starts WHERE id = ?').get(teller)
+    },
+
     /** The newest state of what has changed since a revision. A long answer ends early, at a whole revision. */
     since(work: CloudProjectRecord, revision: number, only?: ReadonlySet<string>) {
       const sql = 'SELECT * FROM changes WHERE work_id = ? AND latest = 1 AND revision > ? ORDER BY revision, rowid'
@@ -369,8 +382,9 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
 
     /** The revisions after a position in the stream, which is a revision or a time. */
     revisionsAfter({ cloudProjectId }: CloudProjectRecord, position: string): WorkRevision[] {
-      const after = /^\d+$/.test(position)
-        ? Number(position)
+      const [revision] = /^\d+(?=@|$)/.exec(position) ?? []
+      const after = revision
+        ? Number(revision)
         : statement(db, 'SELECT max(revision) AS revision FROM changes WHERE work_id = ? AND created_at <= ?').get(
             cloudProjectId,
             position,

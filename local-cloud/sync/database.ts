@@ -81,6 +81,8 @@ function createTables(db: SqliteDatabase): void {
       PRIMARY KEY (work_id, operation_id)
     ) STRICT;
 
+    CREATE TABLE IF NOT EXISTS starts (id TEXT PRIMARY KEY) STRICT;
+
     CREATE TABLE IF NOT EXISTS assets (
       work_id TEXT NOT NULL, asset_id TEXT NOT NULL, entity_id TEXT NOT NULL, kind TEXT NOT NULL,
       owner_id TEXT NOT NULL, local_path TEXT NOT NULL, sha256 TEXT NOT NULL, size INTEGER NOT NULL,

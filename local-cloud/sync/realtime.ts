@@ -9,10 +9,13 @@ const MAX_NAMED_RECORDS = 50
 
 const frame = (event: WorkspaceRealtimeEvent) => `data: ${JSON.stringify(event)}\n\n`
 
+/** After a restoration, the revisions that are made anew are news. */
+const START = randomUUID()
+
 function revisionFrame({ cloudProjectId }: CloudProjectRecord, { revision, deviceId, changed }: WorkRevision): string {
   const changedEntities = changed.map(({ entityType, entityId }) => ({ entityType, entityId }))
   return frame({
-    eventId: `${cloudProjectId}:${revision}`,
+    eventId: `${START}:${cloudProjectId}:${revision}`,
     cursor: String(revision),
     type: 'workspace_patch_available',
     deviceId,

@@ -50,7 +50,7 @@ export function readListOrder(sent: unknown): CloudListOrder {
 /** The positions in the query. An absent revision is 0, and of two positions the earlier one misses nothing. */
 export function readPosition(query: URLSearchParams): number {
   const revision = finiteNumber(query.get('sinceRevision')) ?? 0
-  return Math.min(revision, finiteNumber(query.get('cursor')) ?? revision)
+  return Math.min(revision, finiteNumber(query.get('cursor')?.split('@')[0]) ?? revision)
 }
 
 /** The keys of the records that alone are wanted. */

@@ -139,7 +139,7 @@ test('changes are the newest states above a revision, tombstones and the order o
     projects: [{ localProjectId: LOCAL, revision: 3, title: '长夜', listOrder: { chapters: ['c2', 'c1'] } }],
     entities: [{ entityType: 'character', entityId: 'k1', deleted: true, payload: null }],
     nextRevision: 3,
-    nextCursor: '3',
+    nextCursor: expect.stringMatching(/^3@/),
     hasMore: false,
   })
   const targeted = await b.get(`${path}/changes?entities=chapter%3Ac1%2Ccharacter%3Ak7`)

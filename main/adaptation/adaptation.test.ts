@@ -40,7 +40,8 @@ test('the runs of a work are listed newest first, and stay when a project goes',
   for (const run of [aRun(), aRun({ id: 'r2' }), aRun({ id: 'r3', referenceWorkId: 'w2' })]) {
     await invoke('saveAdaptationRun', { run })
   }
-  db.exec("UPDATE adaptation_deconstruction_runs SET updated_at = '2001', created_at = '2001'")
+  // The clock was wrong when they were saved.
+  db.exec("UPDATE adaptation_deconstruction_runs SET updated_at = '2101-01-01T00:00:00.000Z', created_at = '2001'")
   const saved = await invoke('saveAdaptationRun', { run: aRun({ status: 'running', stages: [aStage, aStage] }) })
   expect(saved).toMatchObject({ result: { status: 'running' } })
   db.exec("UPDATE adaptation_deconstruction_runs SET run_json = '{' WHERE id = 'r2'")

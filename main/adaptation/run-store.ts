@@ -4,7 +4,7 @@ import { readableRun } from '@shared/adaptation/readable-run'
 import { isAdaptationRun, normalizeAdaptationRun } from '@shared/adaptation/run'
 import { withRunChange } from '@shared/adaptation/run-change'
 import type { AdaptationRun, AdaptationRunSummary } from '@shared/adaptation/run-types'
-import { asText, finiteNumber, nowIso, parseJson, type UnknownRecord } from '@shared/values'
+import { asText, finiteNumber, parseJson, timeAfter, type UnknownRecord } from '@shared/values'
 import { deleteAdaptationCheckpoints } from './checkpoints'
 import { checkedKey } from './keys'
 
@@ -65,7 +65,10 @@ export function saveAdaptationRun(db: SqliteDatabase, given: unknown, base?: unk
     const now = isAdaptationRun(base) && getAdaptationRun(db, id)
     // What a page has filled in while reading must not pass for a change that somebody else has made.
     const merged = now ? withRunChange(readableRun(now), { base: normalizeAdaptationRun(base), own }) : own
-    const run = { ...merged, id, updatedAt: nowIso() }
+    // The run that was saved last counts, also when a wrong clock has dated another one ahead.
+    const sql = 'SELECT max(updated_at) AS latest FROM adaptation_deconstruction_runs WHERE reference_work_id = ?'
+    const { latest } = statement(db, sql).get(merged.referenceWorkId) ?? {}
+    const run = { ...merged, id, updatedAt: timeAfter(asText(latest)) }
     const json = JSON.stringify(run)
     if (Buffer.byteLength(json) > MAX_RUN_BYTES) throw new Error('改编拆书运行记录超过本地保存上限')
     const { referenceWorkId, status, createdAt, updatedAt } = run

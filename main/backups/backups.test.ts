@@ -102,6 +102,7 @@ test('a backup is skipped only when it is not due; of too much, the database alo
   expect(await isSkipped(10, { reason: 'startup' })).toBe(false)
   expect(await isSkipped(15, { reason: 'startup' })).toBe(true)
   expect(await isSkipped(9, { reason: 'startup' }), 'the clock was set back').toBe(false)
+  expect(await isSkipped(9.5, { reason: 'startup' }), 'the one dated ahead decides nothing').toBe(true)
   expect(await isSkipped(10.1, { reason: 'before-cloud-sync' })).toBe(true)
   await workspace.store.writeChapter('p1', 'c1', { content: '<p>二稿</p>' })
   expect(await isSkipped(10.2, { reason: 'before-cloud-sync' })).toBe(false)

@@ -47,6 +47,10 @@ export async function listBackupDirs(root: string): Promise<ListedBackup[]> {
     .sort((a, b) => Date.parse(b.manifest.createdAt) - Date.parse(a.manifest.createdAt) || b.mtimeMs - a.mtimeMs)
 }
 
+/** The newest one. What a clock that ran ahead has dated is older than it says. */
+export const newestBackup = (backups: readonly ListedBackup[], now: Date): ListedBackup | undefined =>
+  backups.find(({ manifest }) => Date.parse(manifest.createdAt) <= now.getTime())
+
 /** Removes what an interrupted backup left. A manifest that merely cannot be read now condemns nothing. */
 export async function cleanupPartialBackups(root: string): Promise<void> {
   async function isBroken(name: string): Promise<boolean> {
@@ -72,7 +76,7 @@ async function fileSizes(root: string, name: string): Promise<[key: string, size
 function removalOrder(backups: ListedBackup[], now: Date): ListedBackup[] {
   const isProtected = (backup: ListedBackup) =>
     backup === backups.find(({ manifest }) => manifest.reason === backup.manifest.reason)
-  const latest = backups.find(({ manifest }) => Date.parse(manifest.createdAt) <= now.getTime())
+  const latest = newestBackup(backups, now)
   const older = backups
     .slice(1)
     .filter((backup) => backup !== latest)

@@ -29,7 +29,14 @@ import {
   WORKSPACE_DATABASE_KEY,
 } from './layout'
 import { type BackupManifest, MANIFEST_FORMAT_VERSION } from './manifest'
-import { cleanupOldBackups, cleanupPartialBackups, type ListedBackup, listBackupDirs, removeTree } from './retention'
+import {
+  cleanupOldBackups,
+  cleanupPartialBackups,
+  type ListedBackup,
+  listBackupDirs,
+  newestBackup,
+  removeTree,
+} from './retention'
 import { shouldExcludeFromRecords, surveySources } from './sources'
 import { createWorkspaceDatabaseBackupAtPath } from './sqlite-snapshot'
 
@@ -167,7 +174,8 @@ export async function createUserDataBackupAtPath(
   await cleanupPartialBackups(backupRoot)
   await cleanupOldBackups(backupRoot, options)
 
-  const [previous] = await listBackupDirs(backupRoot)
+  const backups = await listBackupDirs(backupRoot)
+  const previous = newestBackup(backups, now) ?? backups[0]
   const { signature, estimatedBytes } = await surveySources(userDataPath, signal)
   const skipped = { path: backupRoot, copiedEntries: [], failedEntries: [], skipped: true }
   if (previous && shouldSkipBackup(options, previous, signature)) return skipped

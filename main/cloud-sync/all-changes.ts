@@ -29,8 +29,10 @@ export async function fetchAllCloudWorkspaceProjectChanges(
   const imageDeletions = new Map<string, CloudImageDeletion>()
   const entities = new Map<string, WorkspaceCloudEntity>()
   let { sinceRevision: revision = 0, cursor = '' } = request
+  let isRestored = false
   for (let page = 0; page < MAX_PAGES; page++) {
     const answer = await client.fetchCloudWorkspaceProjectChanges({ ...request, sinceRevision: revision, cursor })
+    isRestored ||= answer.isRestored === true
     note(projects, answer.projects, ({ cloudProjectId }) => cloudProjectId)
     note(imageDeletions, answer.imageDeletions, ({ assetId }) => assetId)
     note(entities, answer.entities?.map(withReadablePayload), (entity) => `${entity.projectId}:${entityKey(entity)}`)
@@ -47,6 +49,7 @@ export async function fetchAllCloudWorkspaceProjectChanges(
         nextCursor: cursor,
         nextRevision: revision,
         hasMore: false,
+        isRestored,
       }
     }
     if (cursor === start.cursor && revision <= start.revision) throw new Error(`云端作品增量分页游标未推进，${ADVICE}`)

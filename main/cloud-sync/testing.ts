@@ -82,8 +82,12 @@ export async function retrySync({ channels }: Machine) {
 }
 
 /** Two machines that have project p1: one has put it into the cloud, the other has opened it. */
-export async function openOnTwoMachines(ownerType: CloudOwnerType, payload: WorkspacePayload) {
-  const { cloud, addMachine } = await startSharedCloud()
+export async function openOnTwoMachines(
+  ownerType: CloudOwnerType,
+  payload: WorkspacePayload,
+  options?: LocalCloudOptions,
+) {
+  const { cloud, addMachine } = await startSharedCloud(options)
   const a = await addMachine('甲', payload)
   const request = { projectId: 'p1', userConfirmed: true, ownerType }
   const imported = await a.channels.invoke('importLocalCloudProject', request)

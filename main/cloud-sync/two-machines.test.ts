@@ -1,4 +1,8 @@
 // What one studio has written outlives whatever the other one does at the same time.
+import { cpSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { startLocalCloud } from '@local-cloud/start'
+import { temporaryDirectory } from '@main/support/testing'
 import { aMutation, editChapter } from '@main/workspace/testing'
 import { syncOutlineItemsToChapters } from '@shared/chapters/outline-sync'
 import type { CloudOwnerType } from '@shared/cloud/project-sync'
@@ -14,6 +18,7 @@ import {
   aVersion,
 } from '@shared/testing/builders'
 import { textFingerprint } from '@shared/text/fingerprint'
+import { nowIso } from '@shared/values'
 import { EMPTIED_PREFIX } from '@shared/workspace/picture-prefixes'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { expect, it, onTestFinished, vi } from 'vitest'
@@ -537,3 +542,49 @@ it('two readings of a book at the same time keep what each has found of the same
     expect(logOf(machine)).toEqual([])
   }
 })
+
+it.each([
+  ['team', 1],
+  ['team', 9],
+  ['personal', 1],
+] as const)(
+  'a %s cloud that comes back from a copy, and goes on for %i changes, takes nothing from others',
+  async (ownerType, changes) => {
+    const dataDir = temporaryDirectory()
+    const copy = join(temporaryDirectory(), 'copy')
+    const { cloud, a, b } = await openOnTwoMachines(ownerType, aDrama(), { dataDir })
+    let { stop } = cloud
+    onTestFinished(() => stop())
+    async function replaceFolder(from: string, to: string) {
+      await stop()
+      rmSync(to, { recursive: true, force: true })
+      cpSync(from, to, { recursive: true })
+      stop = (await startLocalCloud({ dataDir })).stop
+    }
+    await replaceFolder(dataDir, copy)
+    const describe = (machine: Machine, description: string, count?: number) =>
+      edit(machine, (page) => {
+        for (const card of cast(page).slice(0, count)) Object.assign(card, { description, updatedAt: nowIso() })
+      })
+    for (const text of ['一稿', '二稿', '三稿']) {
+      await describe(b, text)
+      await edit(b, (page) => editChapter(page, 'c1', { content: text }))
+      await retrySync(b)
+    }
+    await edit(b, (page) => cast(page).push(aCharacter({ id: 'new', name: '新人' })))
+    await retrySync(b)
+    await replaceFolder(copy, dataDir)
+
+    for (let change = 1; change <= changes; change++) {
+      await describe(a, `恢复之后重写${change}`, 1)
+      await retrySync(a)
+    }
+    await edit(b, (page) => (cast(page)[0]!.role = '女主'))
+    for (const machine of [b, a, b]) await retrySync(machine)
+    for (const machine of [a, b]) {
+      const told = cast(await machine.stored()).map(({ name, role, description }) => `${name}${role}：${description}`)
+      expect(told.sort()).toEqual(['新人：', `林晚女主：恢复之后重写${changes}`, '苏然：三稿'])
+    }
+    expect((await b.stored()).workspaces.p1!.chapters[0]!.content).toBe('三稿')
+  },
+)

@@ -6,11 +6,13 @@ const KIT_CONTROLS = [
   '.n-base-selection-label',
   '.n-base-selection-tags',
   '[role="slider"]',
+  '.n-input__input-el:not([aria-label])',
+  '.n-input__textarea-el:not([aria-label])',
 ].join()
 
 /**
  * The kit's drop-downs and sliders take no name: an `aria-label` ends up on their frame, where no reader looks. This
- * passes it on to the control, or else the caption of the group around it.
+ * passes it on to the control. It names those and inputs without a label after the caption of the group around them.
  */
 export function nameControls(within: Element): void {
   for (const control of within.querySelectorAll(KIT_CONTROLS)) {
@@ -22,7 +24,7 @@ export function nameControls(within: Element): void {
     const captionId = caption?.id ?? group?.getAttribute('aria-labelledby')
     if (!captionId) continue
     control.setAttribute('aria-labelledby', captionId)
-    if (!control.matches('input, [role]')) control.role = 'combobox'
+    if (!control.matches('input, textarea, [role]')) control.role = 'combobox'
   }
 }
 

@@ -15,7 +15,7 @@ test('a cover that arrives while the form is open stays', async () => {
   app.use(pinia).mount(document.createElement('div'))
   onTestFinished(() => app.unmount())
 
-  const title = await waitUntil(() => document.querySelector<HTMLInputElement>('input[aria-label="项目标题"]'))
+  const title = await waitUntil(() => document.querySelector<HTMLInputElement>('input[placeholder="作品的名字"]'))
   title.value = '夜航'
   title.dispatchEvent(new Event('input'))
   project.value = { ...project.value, cover: 'new.png' }

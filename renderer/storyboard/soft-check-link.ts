@@ -10,7 +10,6 @@ import { renamedIn } from '@shared/episodes/name-index'
 import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
 import { findSourceWith } from '@shared/storyboard/script-changes'
 import type { StoryboardSoftCheckReport } from '@shared/storyboard/types'
-import { nowIso } from '@shared/values'
 import { createSoftCheckGuard, findParallelDocument } from './soft-check-guard'
 import {
   buildSoftCheckRequest,
@@ -89,7 +88,6 @@ export function createSoftCheckLink(
       ...held,
       ...(source !== undefined && sourceFieldsOf(source)),
       storyboardSoftCheck: { ...report, outputHash: hashStoryboardCheckText(output) },
-      updatedAt: nowIso(),
     })
   }
 

@@ -11,7 +11,6 @@ import { findSourceWith, reportOnScript } from '@shared/storyboard/script-change
 import { extractStoryboardVideoBlock } from '@shared/storyboard/segment-blocks'
 import { copyOfRepaired } from '@shared/storyboard/split-document'
 import type { StoryboardSoftCheckReport } from '@shared/storyboard/types'
-import { nowIso } from '@shared/values'
 import { carrySegmentImages, keepCopy } from './segment-images'
 import { storyboardTextOf } from './soft-check-guard'
 
@@ -35,7 +34,6 @@ export function writeRepaired(
     ...(source !== undefined && sourceFieldsOf(source)),
     content,
     storyboardSoftCheck,
-    updatedAt: nowIso(),
     isEdited: true,
   }
   carrySegmentImages(store, projectId, held, repaired)

@@ -52,6 +52,8 @@ export interface CloudWorkspaceProjectChanges {
   nextCursor: string
   nextRevision: number
   hasMore: boolean
+  /** The cloud came back from a copy, and has lost what the position in the request was told by. */
+  isRestored?: boolean
 }
 
 export interface ImportLocalProjectRequest {

@@ -13,9 +13,9 @@ export function localDay(date = new Date()): string {
   return `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
 }
 
-/** For a change to a record whose later state wins: later than the state before, though the clock was set back. */
-export function timeAfter(previous: string): string {
-  return new Date(Math.max(Date.now(), (Date.parse(previous) || 0) + 1)).toISOString()
+/** For what counts as the latest: later than all before, though the clock was set back. */
+export function timeAfter(...previous: string[]): string {
+  return new Date(Math.max(Date.now(), ...previous.map((time) => (Date.parse(time) || 0) + 1))).toISOString()
 }
 
 /** A stored time as ISO 8601 text; the current time when it is absent or no time. */

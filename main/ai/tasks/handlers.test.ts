@@ -22,6 +22,16 @@ function inputOf(task: AiTaskKind, context: AiTaskContext = {}) {
   return { ...input, skillsBlock: '[skills]', knowledgeBlock: '[knowledge]' }
 }
 
+const PASSAGE = {
+  chapterContent: '他捏着盐引。他等了很久。',
+  selectedText: '他等了很久。',
+  outlineItems: [{ title: '第9章', summary: '灯船沉没' }],
+  worldviewEntries: [
+    { title: '盐引', content: '盐引过期作废' },
+    { title: '旧都', content: '在江北' },
+  ],
+}
+
 describe('prompts', () => {
   test.each<AiTaskKind>([
     ...(['outline-item', 'outline-batch', 'outline-enhance', 'chapter-memo', 'chapter-first-draft'] as const),
@@ -228,6 +238,13 @@ describe('prompts', () => {
       ],
       ['用户反馈'],
     ],
+    [
+      'chapter-assistant',
+      { ...PASSAGE, userPrompt: '[改写] 他等了很久' },
+      ['盐引过期', '他等了很久。'],
+      ['灯船沉没', '旧都'],
+    ],
+    ['chapter-assistant', { ...PASSAGE, userPrompt: '[改写] 照大纲写得急一点' }, ['旧都', '灯船沉没'], []],
     ['chapter-summarize', {}, ['80 到 150', '“核心事件：”'], ['[skills]']],
     ['chapter-summarize', OVERSEAS, ['台词声线硬约束', '当前挂载的短剧 skill：\n[skills]', '450 到 700'], []],
     ['chapter-scene-plan', { targetWordCount: 2500 }, ['每段约 1250 字', '恰好返回 2 条'], ['\n4. ']],

@@ -265,6 +265,12 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
       merge.standing.push({ ...(local ?? entity), remotePayloadHash })
       return
     }
+    // A cloud that came back from a copy may have an older version than both had agreed on.
+    if (local && !deleted && row?.lastRemoteHash === '' && row.lastSyncedAt >= entity.updatedAt) {
+      merge.keepLocalDirtyEntityKeys.add(key)
+      merge.standing.push({ ...local, remotePayloadHash })
+      return
+    }
     if (deleted && local && entityType === 'chapter' && wouldTakeWork(local)) {
       keepDraft(entity)
       noteConflict(entity, local, true)

@@ -34,7 +34,13 @@ import { createPrivateFileCheck } from '../files/private-files'
 import { dropImagesFromWaitingOperations } from '../images/operations'
 import { noteAgreedOfOlderProject, noteAgreedPayloads } from '../state/agreed'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
-import { closePublishedConflicts, recordCloudWorkspaceConflicts, recordOpenChapterConflict } from '../state/conflicts'
+import {
+  closePublishedConflicts,
+  forgetLostRevisions,
+  readKnownRevision,
+  recordCloudWorkspaceConflicts,
+  recordOpenChapterConflict,
+} from '../state/conflicts'
 import { markProjectSyncHealthy } from '../state/project-marks'
 import { forgetSent } from '../state/sent'
 import { markBoundProjectPulled, markWorkspaceEntitiesSynced } from '../state/settled'
@@ -279,6 +285,7 @@ export async function pullCloudChangesForBoundProject(
         sinceRevision: options.sinceRevision ?? binding.cloudRevision,
         cursor: options.cursor ?? binding.lastPulledCursor,
       }
+  const knownRevision = readKnownRevision(db, binding.localProjectId)
   const fetch = () =>
     fetchAllCloudWorkspaceProjectChanges(client, {
       cloudProjectId,
@@ -289,6 +296,10 @@ export async function pullCloudChangesForBoundProject(
   const changes =
     prefetchedProjects ??
     (await withTiesOfReturned(client, db, binding, await withUnread(client, db, binding, await fetch())))
+  if (!prefetchedProjects && (changes.isRestored || changes.nextRevision < knownRevision)) {
+    await workspace.inTurn((current) => forgetLostRevisions(current, binding.localProjectId))
+    return pullCloudChangesForBoundProject(context, cloudProjectId)
+  }
   const isFromTheBeginning = lacksBaselines && !prefetchedProjects
   const makerOf = await readMakers(context, db, binding, changes)
   const deletesChapter = changes.entities.some(({ entityType, deleted }) => deleted && entityType === 'chapter')

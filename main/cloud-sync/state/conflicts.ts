@@ -64,6 +64,24 @@ export function pullFromTheBeginning(db: SqliteDatabase, projectIds: Iterable<st
   for (const projectId of new Set(projectIds)) statement(db, sql).run(nowIso(), projectId)
 }
 
+/** Up to where the cloud was ever known here. It stands at an earlier revision only once it came back from a copy. */
+export function readKnownRevision(db: SqliteDatabase, projectId: string): number {
+  const sql = `SELECT max(project.cloud_revision, coalesce(max(last_seen_revision), 0)) AS revision
+    FROM cloud_sync_projects AS project LEFT JOIN cloud_sync_entities ON project_id = local_project_id
+    WHERE local_project_id = ?`
+  return Number(statement(db, sql).get(projectId)?.revision)
+}
+
+/** A cloud that came back from a copy gets again what it has lost. */
+export function forgetLostRevisions(db: SqliteDatabase, projectId: string): void {
+  const sql = `UPDATE cloud_sync_entities SET cloud_revision = 0, last_seen_revision = 0, last_remote_hash = '',
+    semantic_hash = '', dirty = max(dirty, 1 - deleted) WHERE project_id = ?`
+  inTransaction(db, () => {
+    statement(db, sql).run(projectId)
+    pullFromTheBeginning(db, [projectId])
+  })
+}
+
 const sidesOf = (conflict: ProjectConflict): Row => ({
   local_payload_json: JSON.stringify(conflict.localPayload ?? null),
   remote_payload_json: JSON.stringify(conflict.remotePayload ?? null),

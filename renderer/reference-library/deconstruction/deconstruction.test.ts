@@ -10,6 +10,7 @@ import { buildReferenceAssetLibraries } from '@shared/knowledge/asset-library'
 import { buildKnowledgeCenterState } from '@shared/knowledge/center'
 import { extractContractMetadata } from '@shared/knowledge/contract-metadata'
 import { normalizeKnowledgeDocuments } from '@shared/knowledge/documents'
+import { withLatestStyle } from '@shared/knowledge/lent-documents'
 import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
 import type { KnowledgeDocumentDraft } from '@shared/knowledge/types'
 import type { LongTextCommand, LongTextStartInput } from '@shared/long-text-decomposition/commands'
@@ -235,6 +236,16 @@ test('a work gets its fingerprint, and a run that saves nothing of use has faile
   expect(store.knowledgeDocuments).toMatchObject([{ summary: '短句。', metadata: { referenceWorkId: 'w' } }])
   expect(store.referenceWorks[0]!.metadata).toMatchObject({ hasFingerprint: true, importedOnly: true })
   expect(asset()).toMatchObject({ contractStatus: 'fingerprint', canUseAsMainStyle: true })
+
+  // Described again, after a day on which the clock was wrong.
+  const [first] = store.knowledgeDocuments
+  store.mergeKnowledgeDocuments([{ ...first!, createdAt: '2101-01-01T00:00:00.000Z' }])
+  const metadata = { agentRun: 'second' }
+  drafts.push([
+    { title: '《官船》｜风格指纹：节奏', sourceType: 'reference-style-profile', content: '长句。', metadata },
+  ])
+  await handleStyleFingerprintExtract(asset(), messages, async () => true)
+  expect(withLatestStyle(store.knowledgeDocuments)).toMatchObject([{ summary: '长句。' }])
 })
 
 test.each([

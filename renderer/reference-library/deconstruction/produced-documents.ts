@@ -13,8 +13,8 @@ import {
   asRecord,
   asText,
   isOneOf,
-  nowIso,
   recordList,
+  timeAfter,
   trimmedList,
   trimmedText,
   type UnknownRecord,
@@ -62,8 +62,8 @@ function toDocument(
         referenceFileName: fileName,
         referenceWorkId: assetId,
       },
-      createdAt: trimmedText(entry.createdAt) || now,
-      updatedAt: trimmedText(entry.updatedAt) || now,
+      createdAt: now,
+      updatedAt: now,
     },
   ]
 }
@@ -74,11 +74,16 @@ export function mergeProducedKnowledgeDocuments(
   asset: ReferenceAssetLibrary,
   runProjectId: string,
 ): number {
-  const now = nowIso()
+  const { knowledgeDocuments } = useAppStore()
+  const times = knowledgeDocuments.flatMap(({ id, createdAt }) =>
+    asset.relatedDocumentIds.includes(id) ? createdAt : [],
+  )
+  // The style that was described last is in force, also when a wrong clock has dated an earlier one ahead.
+  const now = timeAfter(...times)
   const documents = recordList(produced)
     .flatMap((entry) => toDocument(entry, asset, runProjectId, now))
     .filter(isReferenceDocument)
-    .map((document) => withRightfulKey(document, useAppStore().knowledgeDocuments))
+    .map((document) => withRightfulKey(document, knowledgeDocuments))
   if (documents.length === 0) return 0
   mergeReferenceDocuments(documents)
   const fingerprints = documents.filter(isStyleFingerprintKnowledgeDocument)

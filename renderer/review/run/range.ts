@@ -18,7 +18,7 @@ import type { RangeReview, RangeReviewResult } from '@shared/review/results'
 import { textFingerprint } from '@shared/text/fingerprint'
 import { errorMessage } from '@shared/values'
 import { REVIEW_SETTINGS } from '../requests'
-import { readReviewLine } from '../review-line'
+import { keepsCache, readReviewLine } from '../review-line'
 import {
   askForCheck,
   type CheckJob,
@@ -61,7 +61,7 @@ async function warmUp(run: Run, chunks: Chunks): Promise<void> {
       id: `cache-warmup-failed:${live.key.batchId}:${index}`,
       reason: 'cache-warmup-failed',
       channel: 'renderer',
-      title: 'DeepSeek 缓存预热未完成',
+      title: `${isDeepSeekV4Model(run.model) ? 'DeepSeek ' : ''}缓存预热未完成`,
       detail: `${failure}；真实五专项将继续执行，不影响检查覆盖。`,
     })
   }
@@ -134,7 +134,7 @@ async function runSpecialty(run: Run, specialty: RangeSpecialty, chunks: Chunks)
 export async function reviewRange(run: Run): Promise<RangeReview | undefined> {
   const chunks = await planChunks(run)
   const isAllSaved = RANGE_SPECIALTIES.every((specialty) => restored(run, stageOf(specialty)))
-  if (isDeepSeekV4Model(run.model) && !isAllSaved) await warmUp(run, chunks)
+  if (!isAllSaved && keepsCache(run.store, run.project.id, run.model)) await warmUp(run, chunks)
 
   let ended = 0
   function showProgress(): void {

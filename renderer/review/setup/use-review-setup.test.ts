@@ -2,6 +2,7 @@ import { resolveHumanizeBatchTargets } from '@renderer/humanize/batch-targets'
 import { readLongTextProjectChapters } from '@renderer/long-text-decomposition/project-chapters'
 import { useEpisodeRange } from '@renderer/storyboard/dialog/use-episode-range'
 import { startStore } from '@renderer/testing/store-fixture'
+import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import { createDefaultWorkflowDocuments } from '@shared/outline/workflow-documents'
 import { aChapter, aPayload, aVolume } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
@@ -105,4 +106,19 @@ test('nobody pays for what was kept of a deleted episode when he asks for the wh
     ['c2', 'c3'],
     ['c2', 'c3'],
   ])
+})
+
+test('a deep review says beforehand what it orders, with the warm-up of a line that has billed known beginnings', async () => {
+  const chapters = [1, 2].map((n) => aChapter({ id: `c${n}`, title: `第${n}集`, content: '<p>船到江心。</p>' }))
+  const { store } = await startStore(aPayload({ chapters }))
+  const setup = useReviewSetup()
+  await setup.resetDialog()
+  expect(setup.cost.value).toBe('')
+  setup.type.value = 'deep'
+  expect(setup.cost.value).toContain('约 3 次 AI 调用')
+  setup.scope.value = 'full-book'
+  expect(setup.cost.value).toContain('约 11 次 AI 调用')
+  const bill = { model: store.appSettings.model, usage: { cachedInputTokens: 900 } }
+  store.appendAiRun(store.selectedProjectId, normalizeAiRun(bill))
+  expect(setup.cost.value).toContain('约 12 次 AI 调用')
 })

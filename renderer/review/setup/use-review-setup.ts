@@ -1,14 +1,18 @@
 import { useAppStore } from '@renderer/store'
+import { plotOfEpisode } from '@renderer/store/chapters/episode-text'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { createChangesReader } from '@shared/opening/author-changes'
 import type { ShortDramaReviewContextSnapshot } from '@shared/review/basis'
 import { basisDocumentsInForce, gatherReviewBasis } from '@shared/review/project-basis'
+import type { ReviewModel } from '@shared/review/range-chunks'
 import type { ChapterReviewConfiguration } from '@shared/review/resume'
 import type { ReviewScope } from '@shared/review/vocabulary'
 import { clamp, errorMessage, nowIso } from '@shared/values'
 import { computed, ref, watch } from 'vue'
+import { keepsCache, readReviewLine } from '../review-line'
 import { readLatestDeepReport } from '../stored'
 import { describeBaseline, describePlan, type ReviewType } from './choices'
+import { describeDeepReviewCost } from './cost'
 
 export const MAX_WINDOW = 10
 
@@ -24,6 +28,7 @@ export function useReviewSetup() {
   const basis = ref<Required<ShortDramaReviewContextSnapshot>>()
   const original = ref<Required<ShortDramaReviewContextSnapshot>>()
   const baselineText = ref('')
+  const line = ref<ReviewModel>({ value: '' })
 
   const scope = computed({
     get: () => (type.value === 'script-doctor' ? 'chapter' : chosenScope.value),
@@ -37,7 +42,22 @@ export function useReviewSetup() {
     return chapters.slice(start, start + (windowSize.value ?? 1))
   })
   const volumesInScope = computed(() => [...new Set(selectedChapters.value.map(({ volumeId }) => volumeId))].join('\n'))
-  const writtenCount = computed(() => selectedChapters.value.filter(({ id }) => store.getChapterWordCount(id)).length)
+  const written = computed(() => selectedChapters.value.filter(({ id }) => store.getChapterWordCount(id)))
+  const writtenCount = computed(() => written.value.length)
+  /** The page has no bodies, but knows how long they are. */
+  const scopeToRead = computed(() =>
+    written.value.map((chapter) => ({
+      chapterId: chapter.id,
+      title: chapter.title,
+      summary: plotOfEpisode(store, store.selectedProjectId, chapter),
+      content: '字'.repeat(store.getChapterWordCount(chapter.id)),
+    })),
+  )
+  const cost = computed(() => {
+    if (type.value !== 'deep' || !basis.value || !writtenCount.value) return ''
+    const warmsUp = keepsCache(store, store.selectedProjectId, store.appSettings.model)
+    return describeDeepReviewCost(line.value, scopeToRead.value, basis.value, warmsUp)
+  })
 
   function resetFromProject(): void {
     if (!store.currentProject) return
@@ -83,6 +103,7 @@ export function useReviewSetup() {
     windowStartId.value = chapters[clamp(open, 0, chapters.length - size)]?.id ?? ''
     resetFromProject()
     baselineText.value = '正在读取本机最近一次深度审阅…'
+    line.value = await readReviewLine(store.appSettings.model)
     baselineText.value = await readLatestDeepReport(selectedProjectId).then(
       describeBaseline,
       (error) => `基线读取失败：${errorMessage(error)}。轻量审阅仍可使用当前项目资料运行。`,
@@ -113,6 +134,7 @@ export function useReviewSetup() {
     baselineText,
     selectedChapters,
     writtenCount,
+    cost,
     isBasisEdited,
     plan: computed(() => describePlan(type.value, scope.value, writtenCount.value, store.appSettings.model)),
     resetFromProject,

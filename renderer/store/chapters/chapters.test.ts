@@ -10,6 +10,7 @@ import { createDefaultWorkflowDocuments } from '@shared/outline/workflow-documen
 import { newPropItem } from '@shared/props/editing'
 import { checkedSourceOf } from '@shared/storyboard/check-text'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
+import { latestSplitDocument } from '@shared/storyboard/source-context'
 import { createFinalStaticReport } from '@shared/storyboard/static-report'
 import {
   aChapter,
@@ -287,6 +288,18 @@ describe('editing', () => {
     store.updateChapterParallelDocument('d1', { content: '<p>最后一句</p>' })
     await pass(2000)
     expect(host.storage.payload.workspaces.p3?.chapterParallelDocuments[0]?.content).toBe('<p>最后一句</p>')
+  })
+
+  it('takes the storyboard that was written last for the latest, though a wrong clock has dated another one ahead', async () => {
+    const library = libraryOf(1)
+    const ahead = aParallelDocument({ id: 'ahead', chapterId: 'p1-c1', updatedAt: '2101-01-01T00:00:00.000Z' })
+    library.workspaces.p1!.chapterParallelDocuments = [ahead]
+    const { store } = await startStore(library)
+    const latest = () => latestSplitDocument(store.chapterParallelDocuments)?.id
+    store.upsertChapterParallelDocument('p1', aParallelDocument({ id: 'new', chapterId: 'p1-c1' }))
+    expect(latest()).toBe('new')
+    store.updateChapterParallelDocument('ahead', { content: '<p>又改了</p>' })
+    expect(latest()).toBe('ahead')
   })
 
   it('takes a storyboard that an undo brings back for one of the script that it was made from', async () => {

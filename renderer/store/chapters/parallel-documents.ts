@@ -1,10 +1,14 @@
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { normalizeChapterParallelDocument } from '@shared/storyboard/parallel-documents'
 import { splitTitle } from '@shared/storyboard/split-notices'
-import { nowIso } from '@shared/values'
+import { timeAfter } from '@shared/values'
 import type { StoreCore } from '../core'
 import { removeById, updateById } from '../core/lists'
 import type { ReplacedDocuments } from './replaced-documents'
+
+/** What was written last counts for its episode, also when a wrong clock has dated another document ahead. */
+const writtenAfter = (held: readonly ChapterParallelDocument[], { chapterId }: ChapterParallelDocument) =>
+  timeAfter(...held.flatMap((document) => (document.chapterId === chapterId ? document.updatedAt : [])))
 
 type ParallelDocumentChanges = Partial<Omit<ChapterParallelDocument, 'id' | 'chapterId' | 'skillId' | 'createdAt'>>
 
@@ -24,7 +28,7 @@ export function createParallelDocuments(
 
   /**
    * Answers the stored document, or nothing when its project or chapter is gone. One that exists keeps its title and
-   * its time of creation.
+   * its time of creation; it was changed now.
    */
   function upsertChapterParallelDocument(
     projectId: string,
@@ -32,8 +36,10 @@ export function createParallelDocuments(
   ): ChapterParallelDocument | undefined {
     const given = normalizeChapterParallelDocument(document)
     if (!workspaces.findChapter(projectId, given.chapterId)) return undefined
-    const held = workspaces.getProjectWorkspace(projectId).chapterParallelDocuments.find(({ id }) => id === given.id)
-    const stored = held ? { ...given, createdAt: held.createdAt, title: held.title } : given
+    const { chapterParallelDocuments: documents } = workspaces.getProjectWorkspace(projectId)
+    const held = documents.find(({ id }) => id === given.id)
+    const written = { ...given, updatedAt: writtenAfter(documents, given) }
+    const stored = held ? { ...written, createdAt: held.createdAt, title: held.title } : written
     if (held) replaced.note([held], [stored])
     changeProject(projectId, (workspace) => ({
       ...workspace,
@@ -48,10 +54,11 @@ export function createParallelDocuments(
   function updateChapterParallelDocument(documentId: string, changes: ParallelDocumentChanges): void {
     const projectId = projectHolding(documentId)
     if (!projectId) return
+    const documents = workspaces.getProjectWorkspace(projectId).chapterParallelDocuments
     const update = (held: ChapterParallelDocument) => {
       const isEdited = held.isEdited || (changes.content !== undefined && changes.content !== held.content)
       const told = changes.content === undefined ? held : replaced.withText(held, changes.content)
-      const changed = { ...told, isEdited, updatedAt: nowIso(), ...changes }
+      const changed = { ...told, isEdited, updatedAt: writtenAfter(documents, held), ...changes }
       return normalizeChapterParallelDocument({ ...changed, title: splitTitle(changed.title, changed.content) })
     }
     changeProject(projectId, (held) => ({

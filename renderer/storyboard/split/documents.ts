@@ -84,7 +84,6 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
     // What the author has just typed into the document must not arrive after the new text.
     store.flushEditorContent()
     keepChanged(id)
-    const now = nowIso()
     const content = serialize(id, text)
     const stored = store.upsertChapterParallelDocument(projectId, {
       ...splitDocumentFields(run, author),
@@ -95,8 +94,7 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
       storyboardSoftCheck: report && { ...report, outputHash: hashStoryboardContent(content) },
       aiRunId,
       createdAt,
-      generatedAt: now,
-      updatedAt: now,
+      generatedAt: nowIso(),
     })
     if (!stored) throw new Error('源分集已不存在，拆分结果没有写入项目。')
     seen = [stored, ...seen.filter((document) => document.id !== id)]

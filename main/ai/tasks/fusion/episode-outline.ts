@@ -20,9 +20,10 @@ import {
   modeRule,
   projectRules,
   recordText,
+  settledBlocks,
   skillsLine,
-  storyBlocks,
   unitOf,
+  writtenBlocks,
 } from './wording'
 
 const TASK = 'short-drama-fusion-episode'
@@ -119,7 +120,8 @@ function buildPrompt(input: Input) {
         projectRules(context),
         skillsLine(input),
       ),
-      storyBlocks(context),
+      settledBlocks(context),
+      writtenBlocks(context),
       block('要求', numbered(...rules)),
       finaleRule(context, number),
       lines(evidenceRule(context), ANCHOR_RULE, isRecord(context.adaptationToneProfile) && TONE_RULE),

@@ -18,9 +18,10 @@ import {
   modeRule,
   projectRules,
   recordText,
+  settledBlocks,
   skillsLine,
-  storyBlocks,
   unitOf,
+  writtenBlocks,
 } from './wording'
 
 const TASK = 'short-drama-fusion-outline-batch'
@@ -126,7 +127,8 @@ function buildPrompt(input: Input) {
         projectRules(context),
         skillsLine(input),
       ),
-      storyBlocks(context),
+      settledBlocks(context),
+      writtenBlocks(context),
       block('要求', numbered(...rules)),
       finaleRule(context, finiteNumber(recordList(context.episodes).at(-1)?.episodeNumber) ?? 1),
       lines(evidenceRule(context), isFaithful(context) && FAITHFUL_LINES, ANCHOR_RULE, TONE_RULE),

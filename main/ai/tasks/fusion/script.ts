@@ -18,7 +18,16 @@ import { UNTOLD_TRUTHS_RULE } from '../prompt/cast'
 import { mergedSelfNote } from '../prompt/story'
 import { readScript } from '../text-reply'
 import { readDialogueAnchor } from './outline-reply'
-import { CHAPTER_NOTE, isFaithful, logPromptSize, projectRules, SPEAKER_RULE, skillsLine, storyBlocks } from './wording'
+import {
+  CHAPTER_NOTE,
+  isFaithful,
+  logPromptSize,
+  projectRules,
+  SPEAKER_RULE,
+  settledBlocks,
+  skillsLine,
+  writtenBlocks,
+} from './wording'
 
 const TASK = 'short-drama-fusion-script'
 type Input = PromptInput<typeof TASK>
@@ -92,6 +101,7 @@ function buildPrompt(input: Input) {
         projectRules(context),
         skillsLine(input),
       ),
+      settledBlocks(context, UNTOLD_TRUTHS_RULE),
       lines(
         EPISODE_INPUT_MARKER,
         `目标第${requestedEpisode(input)}集。`,
@@ -107,7 +117,7 @@ function buildPrompt(input: Input) {
         field('已应用正文连续性快照（比候选集纲更权威）', recordText(context.continuitySnapshot)),
         field('连续性账本', context.continuityLedger),
       ),
-      storyBlocks(context, UNTOLD_TRUTHS_RULE),
+      writtenBlocks(context),
       lines(rewriteBlock(context), '输出要求：', OUTPUT_RULES, `返回最小结构：${JSON.stringify(FORM)}`),
     ),
     form: FORM,

@@ -40,7 +40,7 @@ export const projectRules = (context: AiTaskContext): string =>
   )
 
 /** What the author has made beside the board. The ledgers of an adaptation tell the same people as they were then. */
-export function storyBlocks(context: AiTaskContext, ruleOnPeople = ''): string {
+export function settledBlocks(context: AiTaskContext, ruleOnPeople = ''): string {
   const { characters, characterRelationships, plotThreads } = context
   const people = formatCharacters(characters)
   return blocks(
@@ -53,10 +53,11 @@ export function storyBlocks(context: AiTaskContext, ruleOnPeople = ''): string {
       ),
     optionalBlock('角色关系', formatCharacterRelationships(characterRelationships, characters)),
     optionalBlock('未收伏笔 / 活跃剧情线', formatOpenPlotThreads(plotThreads)),
-    passagesBlock(context),
-    formatTextBehind(context.textBehind, unitOf(context)),
   )
 }
+
+export const writtenBlocks = (context: AiTaskContext): string =>
+  blocks(passagesBlock(context), formatTextBehind(context.textBehind, unitOf(context)))
 
 export const skillsLine = ({ skillsBlock }: PromptInput): string => field('项目 skills', skillsBlock, '暂无')
 

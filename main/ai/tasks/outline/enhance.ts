@@ -23,11 +23,11 @@ function itemRequest(context: AiTaskContext): OutlineRequest {
     keys: '对象必须包含 title、wordTarget、conflict、summary',
     task: `请补充或优化作者正在编辑的这个${unit}大纲节点。`,
     facts: [
-      formField(context),
       field(`当前${volume}`, context.volumeTitle),
       field(`当前${volume}摘要`, context.volumeSummary),
       jsonListField(`当前${volume}已有节点`, context.currentVolumeOutlineItems),
       jsonListField('全局已有大纲标题', context.outlineTitles),
+      formField(context),
     ],
     rules: [
       KEEP_INTENT,
@@ -48,7 +48,7 @@ function volumeRequest(context: AiTaskContext): OutlineRequest {
     role: `${work}${volume}规划编辑`,
     keys: '对象必须包含 title、wordTarget、summary',
     task: `请补充或优化作者正在编辑的这个${volume}规划。`,
-    facts: [formField(context), jsonListField(`已有${volume}`, context.volumeTitles)],
+    facts: [jsonListField(`已有${volume}`, context.volumeTitles), formField(context)],
     spansNodes: true,
     rules: [
       KEEP_INTENT,

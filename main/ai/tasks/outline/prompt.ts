@@ -81,6 +81,8 @@ export function buildOutlinePrompt(input: PromptInput, request: OutlineRequest):
     system: `你是${request.role}。${JSON_ONLY}${request.keys}。${languageRule}`,
     user: blocks(
       request.task,
+      storyBlocks(context),
+      constraintsBlock(context),
       lines(
         field('项目标题', context.projectTitle),
         field('项目题材', context.projectGenre),
@@ -88,11 +90,9 @@ export function buildOutlinePrompt(input: PromptInput, request: OutlineRequest):
         ...request.facts,
         jsonListField('角色参考', nearestWithin(charactersToRefer(context), 0, MAX_CAST_LENGTH)),
       ),
-      storyBlocks(context),
       isDrama ? buildShortDramaOutlineDialogueContext(context) : castTieBlocks(context),
       referenceWorksBlock(context, request.spansNodes),
       passagesBlock(context),
-      constraintsBlock(context),
       optionalBlock('实际注入的知识来源', input.knowledgeBlock),
       enabledSkillsBlock(input),
       field('补充要求', context.userPrompt),

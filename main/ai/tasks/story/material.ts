@@ -38,9 +38,9 @@ export const constraintsBlock = ({ knowledgeDocuments }: AiTaskContext): string 
 /** What is written or planned already of whom or what a request is about, and what the author has ruled. */
 export const factBlocks = (context: AiTaskContext): string =>
   blocks(
+    constraintsBlock(context),
     optionalBlock('相关大纲', formatOutlineItems(context.outlineItems)),
     passagesBlock(context),
-    constraintsBlock(context),
   )
 
 /** The form that the author has open, one line for each label and value. */

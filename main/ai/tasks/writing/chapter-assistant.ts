@@ -13,7 +13,9 @@ import {
   withPreamble,
 } from '@shared/ai/prompt-layout'
 import { ASK_TO_MARK_TEXTS } from '@shared/ai/text-marks'
+import type { AiTaskContext } from '@shared/ai/types'
 import { wordsIn } from '@shared/outline/word-targets'
+import { recordList, type UnknownRecord } from '@shared/values'
 import { SHORT_DRAMA_RULE } from '../global-assistant/wording'
 import { enabledSkillsBlock, resolveWritingStyleInstruction, retrievedKnowledgeBlock } from '../prompt/references'
 import { formatCurrentOutlineItem, formatRecentMessages, formatTextBehind, STORY_END_RULE } from '../prompt/story'
@@ -76,6 +78,22 @@ const DRAMA_SYSTEM = blocks(
   MARKS,
 )
 
+/** As the toolbar above a selection sends it: [改写] 他等了很久... */
+const PASSAGE_COMMAND = /^\[[^\]]+\] (.+?)(?:\.{3})?$/s
+
+/** An author who adds a wish of his own may speak of anything in the book. */
+function isRewording({ selectedText, userPrompt, responseMode }: AiTaskContext): boolean {
+  const passage = textOf(selectedText)
+  const [, quoted] = PASSAGE_COMMAND.exec(textOf(userPrompt)) ?? []
+  return passage !== '' && (responseMode === 'polish' || (!!quoted && passage.startsWith(quoted)))
+}
+
+/** Of the setting, what a passage needs. */
+function settingOfPassage(context: AiTaskContext): AiTaskContext {
+  const isNamed = ({ title }: UnknownRecord) => textOf(context.chapterContent).includes(textOf(title))
+  return { ...context, workflowDocuments: [], worldviewEntries: recordList(context.worldviewEntries).filter(isNamed) }
+}
+
 export const chapterAssistantHandler: AiTaskHandler<'chapter-assistant'> = {
   ...TEXT_REPLY,
   texts: undefined,
@@ -85,21 +103,23 @@ export const chapterAssistantHandler: AiTaskHandler<'chapter-assistant'> = {
   resolveMaxTokens: ({ context }) => outputCapFor(Number(wordsIn(context.userPrompt) ?? 0), LONGEST_USUAL_REPLY),
   buildPrompt(input) {
     const { context } = input
+    // Tools read the rest.
+    const isSmall = isRewording(context)
     const [volume, unit] = isShortDrama(context) ? (['分集组', '分集'] as const) : (['分卷', '章节'] as const)
     return withPreamble(input, {
       system: isShortDrama(context) ? DRAMA_SYSTEM : NOVEL_SYSTEM,
       user: blocks(
         projectLines(context, volume),
         block('项目约束', formatProjectConstraints(context.knowledgeDocuments, 'chapter-assistant')),
-        settingBlocks(context),
-        storyBlocks(context, unit),
+        settingBlocks(isSmall ? settingOfPassage(context) : context),
         optionalBlock('主文风参考', textOf(context.referenceStyleContext)),
-        !isShortDrama(context) && optionalBlock('桥段池参考', textOf(context.referenceBeatPoolContext)),
         enabledSkillsBlock(input),
+        !isSmall && storyBlocks(context, unit),
+        !isSmall && !isShortDrama(context) && optionalBlock('桥段池参考', textOf(context.referenceBeatPoolContext)),
         lines(field(`当前${unit}标题`, context.chapterTitle), field(`当前${unit}摘要`, context.chapterSummary)),
         optionalBlock('当前绑定大纲', formatCurrentOutlineItem(context.currentOutlineItem)),
         block(`当前${unit}正文`, textOf(context.chapterContent)),
-        formatTextBehind(context.textBehind, isShortDrama(context) ? '集' : '章'),
+        !isSmall && formatTextBehind(context.textBehind, isShortDrama(context) ? '集' : '章'),
         optionalBlock(
           `正在编辑的文档《${textOf(context.activeDocumentTitle)}》`,
           textOf(context.activeDocumentContent),

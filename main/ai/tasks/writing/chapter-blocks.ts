@@ -95,13 +95,11 @@ function untoldOutlineItems({ outlineItems, relatedChapters, nextEpisodeBoundary
 }
 
 /** What has happened so far, and what is planned around this chapter or episode. */
-export const storySoFarBlocks = (context: AiTaskContext, unit: '章节' | '分集'): string =>
-  blocks(storyBlocks(context, unit), recordedBlocks(context, unit))
-
 export function storyBlocks(context: AiTaskContext, unit: '章节' | '分集'): string {
   const opener = asRecord(context.novelOpenerSummary)
   const isListed = recordList(context.earlierChapterSummaries).some(({ title }) => title === opener.title)
   return blocks(
+    optionalBlock('未收伏笔 / 活跃剧情线', formatOpenPlotThreads(context.plotThreads)),
     !isListed && textOf(opener.summary) && field(`开篇《${textOf(opener.title)}》摘要`, toldSummary(opener)),
     optionalBlock(`更早的${unit}概览`, formatEarlierChapterSummaries(context.earlierChapterSummaries)),
     optionalBlock(`相邻${unit}参考`, formatRelatedChapters(context.relatedChapters, unit)),
@@ -109,7 +107,6 @@ export function storyBlocks(context: AiTaskContext, unit: '章节' | '分集'): 
       '相关大纲（当前节点之后的内容只作方向，不得提前写入）',
       formatOutlineItems(untoldOutlineItems(context)),
     ),
-    optionalBlock('未收伏笔 / 活跃剧情线', formatOpenPlotThreads(context.plotThreads)),
     optionalBlock('可用灵感（合用才用）', formatInspirationEntries(context.inspirationEntries)),
   )
 }

@@ -15,24 +15,22 @@ import { finiteNumber } from '@shared/values'
 import { retrievedKnowledgeBlock } from '../prompt/references'
 import { formatTextBehind } from '../prompt/story'
 import { EPISODE_REPLY } from '../text-reply'
-import { projectLines, settingBlocks, storySoFarBlocks } from './chapter-blocks'
+import { projectLines, recordedBlocks, settingBlocks, storyBlocks } from './chapter-blocks'
 import { compileShortDramaWritingSpec } from './episode-spec'
 
 const ROLE =
   '你是一位竖屏微短剧的主笔编剧，现在要把一集集纲写成可以直接开拍的剧本。观众随时会划走：每一行要么推动事件，要么改变人物之间的强弱。你写的剧本会原样成为这一集的正文。'
 
-function formatExample(episode: number): string {
-  return lines(
-    '【格式示意：只看格式，不要使用其中的人物和情节】',
-    `第${episode}集：集标题`,
-    `${episode}-1 夜 内 面馆后厨`,
-    '人物：甲、乙',
-    '△ 乙把一张欠条拍在案板上，伸手去够墙上的钥匙。',
-    '甲（按住钥匙）：字是谁签的，你找谁去。',
-    '乙（凑近，压低声）：你再看看落款。',
-    '甲（盯着落款）OS：这是我的字。',
-  )
-}
+const EXAMPLE = lines(
+  '【格式示意：只看格式，不要使用其中的人物和情节】',
+  '第1集：集标题',
+  '1-1 夜 内 面馆后厨',
+  '人物：甲、乙',
+  '△ 乙把一张欠条拍在案板上，伸手去够墙上的钥匙。',
+  '甲（按住钥匙）：字是谁签的，你找谁去。',
+  '乙（凑近，压低声）：你再看看落款。',
+  '甲（盯着落款）OS：这是我的字。',
+)
 
 export const episodeDraftHandler: AiTaskHandler<'short-drama-episode-draft'> = {
   ...EPISODE_REPLY,
@@ -44,12 +42,13 @@ export const episodeDraftHandler: AiTaskHandler<'short-drama-episode-draft'> = {
     const spec = compileShortDramaWritingSpec(context)
     const episode = extractNumberedUnit(textOf(context.chapterTitle), '集') ?? finiteNumber(context.chapterIndex) ?? 1
     return withPreamble(input, {
-      system: blocks(ROLE, spec.outputContract, formatExample(1)),
+      system: blocks(ROLE, spec.outputContract, EXAMPLE),
       user: blocks(
         '请根据以下资料，写出指定这一集的完整剧本。',
         projectLines(context, '分集组'),
         settingBlocks(context),
-        storySoFarBlocks(context, '分集'),
+        storyBlocks(context, '分集'),
+        recordedBlocks(context, '分集'),
         retrievedKnowledgeBlock(input),
         optionalBlock(
           '本集现有正文（将被整集替换；与集纲冲突之处不要沿用，也不要接着它续写）',
