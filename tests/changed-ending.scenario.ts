@@ -119,7 +119,7 @@ test('until the others follow, orders go by what the author has changed last', a
 
   await rewriteSummary(page, '分卷', '父亲还活着')
   await later()
-  expect(await rank()).toBe('《第一卷：坠楼》的摘要、设定“旧案”')
+  expect(await rank()).toBe('《第一卷：坠楼》的摘要“父亲还活着”、设定“旧案”')
 
   await choosePanel(page, '开书资料')
   await button(page, '创作计划').click()
@@ -130,6 +130,6 @@ test('until the others follow, orders go by what the author has changed last', a
   await openRecord(page, '林晚')
   await field(page, '角色简介').fill('她留在旧楼。')
   await save(page)
-  expect(await rank()).toBe('角色“林晚”、《创作计划》、《第一卷：坠楼》的摘要、设定“旧案”')
+  expect(await rank()).toBe('角色“林晚”、《创作计划》、《第一卷：坠楼》的摘要“父亲还活着”、设定“旧案”')
   expect(studio.pageErrors).toEqual([])
 })

@@ -12,7 +12,7 @@ import { expect, test } from 'vitest'
 import { characterListRows, characterSearchTexts } from './character-rows'
 import { summarizeValidation } from './compliance/compliance'
 import { buildCharacterFormPayload, characterFormOf, chooseLifeStage } from './editor/character-form'
-import { buildEffectiveCharacterVoiceDescription, findSpokenLine, normalizeVoiceSample } from './voices/voice-sample'
+import { buildEffectiveCharacterVoiceDescription, findSpeech, normalizeVoiceSample } from './voices/voice-sample'
 
 const image = (name: string) => `assets/projects/p1/characters/lin/${name}.png`
 const base = buildLegacyBaseAppearance({ characterId: 'lin' })
@@ -132,7 +132,7 @@ test.each([
   ['林晚晴：不是她', '林晚', undefined],
   ['林晚：不是她\n林(.)：是我', '林(.)', '是我。'],
   ['林晚：女，二十六岁\n1-1 日 内 渡口\n林晚：过江', '林晚', '过江。'],
-])('the first spoken line in %j', (text, name, line) => expect(findSpokenLine(text, name)).toBe(line))
+])('the first spoken line in %j', (text, name, line) => expect(findSpeech(text, name)?.line).toBe(line))
 
 test.each([
   [{ a: 'active', b: 'active' }, 0, '已上传并校验全部角色图片（2 张）'],

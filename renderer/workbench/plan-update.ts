@@ -15,7 +15,6 @@ import type { AiEnhanceField, AiEnhanceValue } from './ai-enhance'
 
 const KEY = 'plan-update'
 const ROOM = 60_000
-const NAMED = 4
 
 const planText = (id: string, title: string, text: string, write: (text: string) => void) => ({
   id,
@@ -102,10 +101,9 @@ export function usePlanUpdate() {
     const own = texts.find(({ id }) => id === `${volumeId}/${part}`)
     const others = texts.filter((text) => text !== own)
     if (!own || own.text === before || isBlank(before) || others.length === 0) return
-    const names = others.slice(0, NAMED).map(({ title }) => title)
     const answer = await choose(confirm, {
       title: '剧情也改了吗？',
-      content: `${names.join('、')}${others.length > NAMED ? `等 ${others.length} 份资料` : ''}可能还是原来的说法。AI 可以找出要改的句子，你看过、采纳了才写入（1 次 AI 调用）。改了剧情但想以后再更新，关掉这个问题就行。`,
+      content: `其他 ${others.length} 份资料可能还是原来的说法。AI 可以找出要改的句子，你看过、采纳了才写入（1 次 AI 调用）。改了剧情但想以后再更新，关掉这个问题就行。`,
       positiveText: '改了，更新其他资料',
       negativeText: '没有，只改了文字',
     })

@@ -1,6 +1,6 @@
 import { aChapter, anOutlineItem, aWorkspace } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
-import { findLeftItem } from './plan-links'
+import { findLeftItem, findNamedItem } from './plan-links'
 
 const PLAN = ['葬礼', '遗嘱', '验尸', '对质'].map((name, at) =>
   anOutlineItem({ id: `i${at + 1}`, title: `第${at + 1}章：${name}` }),
@@ -36,4 +36,15 @@ test('asks nothing while one chapter after the other is renamed, though the plan
     ),
   )
   expect(asked).toEqual([undefined, undefined, undefined])
+})
+
+test.each([
+  ['第9章：对质', '第5章：新章节', '第4章：对质'],
+  ['第4章：对质', '第5章：对质', undefined],
+  ['第9章：遗嘱', '第5章：新章节', undefined],
+  ['第4章', '第5章：新章节', undefined],
+])('a chapter called %s after %s tells what has that name and no chapter', (title, former, expected) => {
+  const chapters = [aChapter({ id: 'c2', outlineItemId: 'i2' }), aChapter({ id: 'c5', outlineItemId: 'i3', title })]
+  const book = aWorkspace({ chapters, outlineItems: PLAN })
+  expect(findNamedItem(book, chapters[1]!, former)?.title).toBe(expected)
 })

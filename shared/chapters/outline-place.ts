@@ -31,7 +31,7 @@ export function findNearestItem(chapter: ChapterRecord | undefined, items: Items
 }
 
 /** The plan as the text tells it: chapters may have been moved. What has none yet stays behind what was planned before it. */
-function inOrderOfText(items: Items, chapters: Chapters): OutlineItem[] {
+export function inOrderOfText(items: Items, chapters: Chapters): OutlineItem[] {
   const told = new Map(chapters.map(({ outlineItemId }, at) => [outlineItemId, at]))
   let last = -1
   const places = items.map((item) => {

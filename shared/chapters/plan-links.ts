@@ -9,7 +9,7 @@ import { normalizeLookupKey, withNumber, withUnitRange } from '@shared/text/unit
 import { groupBy } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { chaptersOfBook } from './conflict-copy'
-import { plannedRange, tellsNumber } from './outline-summary'
+import { chapterTelling, plannedRange, tellsNumber } from './outline-summary'
 import type { ChapterContext } from './outline-sync'
 import { isBlankChapter, ownNameOf, uniqueIndex, uniquePairs } from './reimport'
 import type { ChapterRecord } from './types'
@@ -206,6 +206,13 @@ export function withTie(chapter: ChapterRecord, outlineItemId: string, items: re
   const isOwn = chapter.summarySource || !(isStandIn(chapter.summary) || chapter.summary === former?.summary.trim())
   const summary = next && !plannedRange(next) ? next.summary : ''
   return { ...chapter, outlineItemId, ...(!isOwn && { summary }) }
+}
+
+/** The item that nobody tells yet, and whose name the chapter has just been given. */
+export function findNamedItem({ chapters, outlineItems }: Plan, chapter: Unit, formerTitle: string) {
+  const name = ownNameOf(chapter)
+  if (!name || name === ownNameOf({ title: formerTitle })) return undefined
+  return outlineItems.find((item) => ownNameOf(item) === name && !chapterTelling(item.id, chapters))
 }
 
 /**

@@ -1,15 +1,35 @@
-const SOURCE_TYPE_LABELS: Readonly<Record<string, string>> = {
-  'canon-fact': '项目 canon',
-  'chapter-summary': '章节摘要',
-  'workflow-document': '流程文档',
-  'reference-summary': '拆书总纲',
-  'reference-contract': '完整拆解契约',
+import type { KnowledgeSourceType } from './types'
+
+/** What of a reading guides a style, and what lends plot beats: the best first. */
+export const STYLE_TYPES: KnowledgeSourceType[] = ['reference-style-profile', 'reference-contract', 'reference-summary']
+export const BEAT_TYPES: KnowledgeSourceType[] = [
+  'reference-emotion-module',
+  'reference-rhythm-index',
+  'reference-beat-unit',
+  'reference-character-system',
+  'reference-setting-system',
+  'reference-contract',
+  'reference-chunk',
+  'reference-summary',
+]
+
+/** What the parts of a reading are called, on pages and in requests. */
+export const READING_LABELS = {
   'reference-style-profile': '文风/格式画像',
   'reference-rhythm-index': '节奏索引',
   'reference-emotion-module': '情绪模块',
   'reference-character-system': '角色/阻力系统',
   'reference-setting-system': '设定系统',
   'reference-beat-unit': '桥段/分集单元',
+}
+
+const SOURCE_TYPE_LABELS: Readonly<Record<string, string>> = {
+  'canon-fact': '项目 canon',
+  'chapter-summary': '章节摘要',
+  'workflow-document': '流程文档',
+  'reference-summary': '拆书总纲',
+  'reference-contract': '完整拆解契约',
+  ...READING_LABELS,
 }
 
 export function resolveKnowledgeSourceTypeLabel(sourceType: string): string {

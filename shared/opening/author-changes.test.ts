@@ -55,16 +55,16 @@ const told = (...names: string[]) => [`剧情照改写过的写，越靠前的�
 
 test.each([
   ['nothing', {}, []],
-  ['the summary', { summary: AT(2) }, told('《终局》的摘要')],
+  ['the summary', { summary: AT(2) }, told('《终局》的摘要“两人分手”')],
   ['a setting', { setting: AT(2) }, told('设定“结局”')],
-  ['a file after the summary', { summary: AT(2), task_plan: AT(3) }, told('《创作计划》', '《终局》的摘要')],
-  ['the summary after a setting', { summary: AT(3), setting: AT(2) }, told('《终局》的摘要', '设定“结局”')],
-  ['a fate after the summary', { summary: AT(2), card: AT(3) }, told('角色“林晚”', '《终局》的摘要')],
+  ['a file after the summary', { summary: AT(2), task_plan: AT(3) }, told('《创作计划》', '《终局》的摘要“两人分手”')],
+  ['the summary after a setting', { summary: AT(3), setting: AT(2) }, told('《终局》的摘要“两人分手”', '设定“结局”')],
+  ['a fate after the summary', { summary: AT(2), card: AT(3) }, told('角色“林晚”', '《终局》的摘要“两人分手”')],
 ])(
   'where the author has rewritten %s, an older paper gives way to it',
   (_, { setting, card, ...parts }: Record<string, string>, changes) => {
     const book = aWorkspace({
-      outlineVolumes: [{ ...aVolume({ title: '终局' }), rewrittenAt: parts }],
+      outlineVolumes: [{ ...aVolume({ title: '终局', summary: '两人分手' }), rewrittenAt: parts }],
       worldviewEntries: [{ id: 'w', type: '法则', title: '结局', createdAt: AT(1), updatedAt: setting ?? AT(1) }],
       characters: [aCharacter({ name: '林晚', rewrittenAt: card })],
     })

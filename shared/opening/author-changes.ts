@@ -5,6 +5,7 @@ import { createPeopleReader } from '@shared/episodes/people-in'
 import type { AssetDeletions, DeletedAsset } from '@shared/extraction/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import { DRAMA_PLATFORMS, dramaModeOfPlatform } from '@shared/short-drama/drama-mode'
+import { collapseWhitespace } from '@shared/text/plain-text'
 import { normalizeSearchValue } from '@shared/text/search'
 import type { PlotThread, ProjectWorkspace } from '@shared/workspace/types'
 import { asTie, describeTie, type Tie } from './known-material'
@@ -72,8 +73,9 @@ export const isEqualTie = (one: Tie, other: Tie): boolean =>
 /** The texts that the author has rewritten, the latest first. All others go on telling the former plot. */
 function rewrittenTexts({ outlineVolumes, worldviewEntries, characters }: ProjectWorkspace): Change[] {
   const texts = [
-    ...outlineVolumes.flatMap(({ title, workflowDocuments, rewrittenAt }) => [
-      { name: `《${title}》的摘要`, at: rewrittenAt?.summary },
+    ...outlineVolumes.flatMap(({ title, summary, workflowDocuments, rewrittenAt }) => [
+      // Most requests tell the documents alone.
+      { name: `《${title}》的摘要“${collapseWhitespace(summary)}”`, at: rewrittenAt?.summary },
       ...workflowDocuments.map((document) => ({ name: `《${document.title}》`, at: rewrittenAt?.[document.key] })),
     ]),
     ...worldviewEntries.map(({ title, createdAt, updatedAt }) => ({

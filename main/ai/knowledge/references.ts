@@ -2,6 +2,7 @@
 import type { AiTaskContext, RetrievedKnowledgeItem } from '@shared/ai/types'
 import { documentsByWork } from '@shared/knowledge/document-owners'
 import { ORIGINAL_LABEL } from '@shared/knowledge/knowledge-block'
+import { BEAT_TYPES, READING_LABELS, STYLE_TYPES } from '@shared/knowledge/labels'
 import { isLentTo, withLatestStyle, withPlotAtPlace } from '@shared/knowledge/lent-documents'
 import { isFinalContract } from '@shared/knowledge/primary-style'
 import { isFingerprintDocument, ownerIdOf } from '@shared/knowledge/reference-documents'
@@ -12,35 +13,10 @@ import { buildKnowledgeSnippet } from './snippet'
 
 const MAX_SELECTED_WORKS = 4
 const MAX_ANALYSIS_LENGTH = 1800
-const FINGERPRINT_PRIORITY = 120
 
-type BySourceType<T> = Partial<Record<KnowledgeSourceType, T>>
-
-const STYLE_PRIORITIES: BySourceType<number> = {
-  'reference-style-profile': 100,
-  'reference-contract': 80,
-  'reference-summary': 50,
-}
-
-const BEAT_PRIORITIES: BySourceType<number> = {
-  'reference-emotion-module': 100,
-  'reference-rhythm-index': 95,
-  'reference-beat-unit': 80,
-  'reference-character-system': 65,
-  'reference-setting-system': 55,
-  'reference-contract': 50,
-  'reference-chunk': 30,
-  'reference-summary': 20,
-}
-
-const DOCUMENT_LABELS: BySourceType<string> = {
-  'reference-style-profile': '文风/格式画像',
+const DOCUMENT_LABELS: Partial<Record<KnowledgeSourceType, string>> = {
+  ...READING_LABELS,
   'reference-contract': '完整契约',
-  'reference-emotion-module': '情绪模块',
-  'reference-rhythm-index': '节奏索引',
-  'reference-beat-unit': '桥段/分集单元',
-  'reference-character-system': '角色/阻力系统',
-  'reference-setting-system': '设定系统',
   'reference-summary': '旧版总纲',
   'reference-chunk': '旧版分块',
 }
@@ -66,24 +42,23 @@ const SCRIPT_FOR_NOVEL =
 interface Role {
   label: string
   maxDocuments: number
-  /** Zero for a document that does not serve the role. */
-  priorityOf(document: KnowledgeDocument): number
+  /** The best ones first. */
+  types: readonly KnowledgeSourceType[]
+  isFit(document: KnowledgeDocument): boolean
 }
 
 const MAIN_STYLE: Role = {
   label: '主文风参考',
   maxDocuments: 2,
-  priorityOf(document) {
-    const priority = STYLE_PRIORITIES[document.sourceType]
-    if (!priority || !isFinalContract(document)) return 0
-    return isFingerprintDocument(document) ? FINGERPRINT_PRIORITY : priority
-  },
+  types: STYLE_TYPES,
+  isFit: isFinalContract,
 }
 
 const BEAT_POOL: Role = {
   label: '桥段池参考',
   maxDocuments: 3,
-  priorityOf: (document) => (isFingerprintDocument(document) ? 0 : (BEAT_PRIORITIES[document.sourceType] ?? 0)),
+  types: BEAT_TYPES,
+  isFit: (document) => !isFingerprintDocument(document),
 }
 
 /** What an adaptation retells: who is in it, and what happens. */
@@ -96,21 +71,22 @@ const labelOf = (document: KnowledgeDocument) =>
 /** Of those of the work, which may have been filed under any project: the library is shared. */
 function bestDocuments(documents: readonly KnowledgeDocument[], role: Role, projectId: string) {
   return documents
+    .filter(role.isFit)
     .map((document) => ({
       document,
       style: Number(isFingerprintDocument(document)),
       tied: Number(ownerIdOf(document) !== ''),
       own: Number(projectId !== '' && document.projectId === projectId),
-      priority: role.priorityOf(document),
+      rank: role.types.indexOf(document.sourceType),
       time: document.updatedAt || document.createdAt,
     }))
-    .filter(({ priority }) => priority > 0)
+    .filter(({ rank }) => rank >= 0)
     .sort(
       (a, b) =>
         b.style - a.style ||
         b.tied - a.tied ||
         b.own - a.own ||
-        b.priority - a.priority ||
+        (a.style ? 0 : a.rank - b.rank) ||
         b.time.localeCompare(a.time),
     )
     .slice(0, role.maxDocuments)

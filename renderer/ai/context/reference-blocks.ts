@@ -1,5 +1,6 @@
 // What one reference work contributes to a prompt: its style, or its plot functions.
 import { evenLimit } from '@shared/ai/context-budget'
+import { BEAT_TYPES, READING_LABELS, STYLE_TYPES } from '@shared/knowledge/labels'
 import { type PlaceInPlan, toldChapters, withLatestStyle, withPlotAtPlace } from '@shared/knowledge/lent-documents'
 import { isFinalContract } from '@shared/knowledge/primary-style'
 import { isStyleFingerprintKnowledgeDocument } from '@shared/knowledge/reference-documents'
@@ -10,24 +11,8 @@ import { cutText, trimmedText, uniqueBy } from '@shared/values'
 type Documents = readonly KnowledgeDocument[]
 type AnalysisLine = [label: string, text: string | undefined]
 
-const STYLE_TYPES: KnowledgeSourceType[] = ['reference-style-profile', 'reference-contract', 'reference-summary']
-const BEAT_TYPES: KnowledgeSourceType[] = [
-  'reference-emotion-module',
-  'reference-rhythm-index',
-  'reference-beat-unit',
-  'reference-character-system',
-  'reference-setting-system',
-  'reference-contract',
-  'reference-chunk',
-  'reference-summary',
-]
 const SNIPPET_LABELS: Partial<Record<KnowledgeSourceType, string>> = {
-  'reference-style-profile': '文风/格式画像',
-  'reference-emotion-module': '情绪模块',
-  'reference-rhythm-index': '节奏索引',
-  'reference-beat-unit': '桥段/分集单元',
-  'reference-character-system': '角色/阻力系统',
-  'reference-setting-system': '设定系统',
+  ...READING_LABELS,
   'reference-contract': '完整契约',
 }
 

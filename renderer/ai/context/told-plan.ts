@@ -1,6 +1,7 @@
 import type { AppStore } from '@renderer/store'
 import { findOutdated } from '@renderer/store/outdated'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
+import { inOrderOfText } from '@shared/chapters/outline-place'
 import { resolveToldPlot, withOutcomes } from '@shared/chapters/outline-summary'
 import { underPresentNumbers } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
@@ -25,5 +26,5 @@ export async function readToldPlan(store: AppStore, projectId = store.selectedPr
   const toldOf = await readOutcomes(store, projectId)
   const { outlineItems, chapters } = store.getProjectWorkspace(projectId)
   const book = chaptersOfBook(chapters)
-  return withOutcomes(items ?? underPresentNumbers(outlineItems, book), book, toldOf)
+  return withOutcomes(items ?? inOrderOfText(underPresentNumbers(outlineItems, book), book), book, toldOf)
 }

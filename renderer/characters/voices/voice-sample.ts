@@ -48,7 +48,7 @@ export function introductionLine(name: string): string {
  * The first thing that the character says in a line written as `名字：台词` or `名字（神态）：台词`. Above its first scene, a
  * script introduces its people: 林晚：女，二十六岁。
  */
-function findSpeech(text: string, name: string): { line: string; isInScene: boolean } | undefined {
+export function findSpeech(text: string, name: string): { line: string; isInScene: boolean } | undefined {
   const lines = text.split('\n')
   let firstScene: number | undefined
   for (const [at, line] of lines.entries()) {
@@ -60,8 +60,6 @@ function findSpeech(text: string, name: string): { line: string; isInScene: bool
   }
   return undefined
 }
-
-export const findSpokenLine = (text: string, name: string): string | undefined => findSpeech(text, name)?.line
 
 /**
  * Those that the character is known to appear in come first. A chapter may have got another title since. One without scenes

@@ -40,6 +40,18 @@ it('tells new plots how the last chapter before them ends, whatever was planned'
   const { store } = await startStore(aPayload({ chapters, outlineVolumes }))
   const { context } = await buildBatchRequest(store, store.outlineVolumes[0]!)
   expect(context).toMatchObject({ chapterTitle: '第2章', chapterContent: '两人都死了。' })
+  expect(context.outlineTitles).toEqual(['第1章', '第2章'])
+})
+
+it('tells the plan in the order of its chapters', async () => {
+  const titles = ['第1章', '第2章', '第3章']
+  const outlineItems = titles.map((title) => anOutlineItem({ id: `o${title}`, title }))
+  const chapters = ['第1章', '第3章', '第2章'].map((title) =>
+    aChapter({ id: title, title, outlineItemId: `o${title}` }),
+  )
+  const { store } = await startStore(aPayload({ chapters, outlineItems, outlineVolumes: [aVolume()] }))
+  const { context } = await buildBatchRequest(store, store.outlineVolumes[0]!)
+  expect(context.outlineTitles).toEqual(['第1章', '第3章', '第2章'])
 })
 
 it('tells the AI of all that the author has forbidden', async () => {

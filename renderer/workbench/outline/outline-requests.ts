@@ -128,8 +128,9 @@ const plotOf = (store: AppStore, chapter: ChapterRecord): string =>
 async function writtenWithoutPlan(store: AppStore, volume: OutlineVolume): Promise<Plot[]> {
   const chapterOf = linkChapters(store.chapters)
   const planned = new Set(store.outlineItems.map((item) => chapterOf(item)?.id))
+  const { isNotice } = createAsideTests(titlesOf(store.chapters))
   const unplanned = chaptersOfBook(store.chapters).filter(
-    ({ id, volumeId }) => volumeId === volume.id && !planned.has(id),
+    ({ id, title, volumeId }) => volumeId === volume.id && !planned.has(id) && !isNotice(title),
   )
   const latest = await store.ensureChapterBodiesLoaded(unplanned.slice(-UNPLANNED_CHAPTERS).map(({ id }) => id))
   return latest.flatMap((chapter) => {
