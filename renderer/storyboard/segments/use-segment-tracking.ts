@@ -1,4 +1,5 @@
 import { scrollToTop } from '@renderer/design/scrolling'
+import { Selection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { onBeforeUnmount, onMounted } from 'vue'
 import { createHeadingFlash, headingElement, type StoryboardHeading, storyboardHeadings } from './headings'
@@ -44,6 +45,8 @@ export function useSegmentTracking(area: HTMLElement, view: EditorView): void {
   function jump(videoNumber: number): boolean {
     const heading = storyboardHeadings(view.state).find((one) => one.videoNumber === videoNumber)
     if (!heading) return false
+    // The next key writes where the author looks.
+    view.dispatch(view.state.tr.setSelection(Selection.near(view.state.doc.resolve(heading.position))))
     flash.start(videoNumber)
     const element = headingElement(view, heading)
     if (element) scrollToTop(area, element, HEADING_OFFSET)
