@@ -1,4 +1,5 @@
 import type { Page } from 'playwright-core'
+import { expect } from 'vitest'
 import { button } from './home'
 import type { Studio } from './studio'
 
@@ -19,7 +20,8 @@ export async function openPanel({ page }: Studio, title: string, panel: string):
 /** Presses a button of the dialog on show, and waits until that has gone. */
 export async function save(page: Page, name = '保存'): Promise<void> {
   await page.getByRole('dialog').getByRole('button', { name, exact: true }).click()
-  await page.getByRole('dialog').waitFor({ state: 'hidden' })
+  // One that was answered before may still be on its way out.
+  await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
 }
 
 /** 取消, once something was typed. */
