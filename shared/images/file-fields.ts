@@ -71,7 +71,7 @@ export const FILE_FIELDS = {
   ],
 } as const satisfies Record<string, readonly FileField[]>
 
-export type TypeWithFiles = keyof typeof FILE_FIELDS
+type TypeWithFiles = keyof typeof FILE_FIELDS
 
 export const fileFieldsOf = (type: string): readonly FileField[] =>
   Object.hasOwn(FILE_FIELDS, type) ? FILE_FIELDS[type as TypeWithFiles] : []

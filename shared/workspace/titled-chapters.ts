@@ -1,10 +1,11 @@
 // Cards name chapters by title. Which chapter that is stands beside it, since another one may bear the title later.
 import type { ChapterRecord, WithTitledChapters } from '@shared/chapters/types'
 import { createChapterFinder } from '@shared/episodes/episode-titles'
+import { CARD_LISTS } from '@shared/images/file-fields'
 import { isSameValue, uniqueBy, uniqueTrimmedList } from '@shared/values'
 import type { ProjectWorkspace } from './types'
 
-const CARDS = ['characters', 'sceneFamilies', 'sceneLocations', 'propItems'] as const
+const CARDS = Object.values(CARD_LISTS)
 const TITLES = ['firstSeenTitle', 'chapterTitle', 'chapterTitles']
 
 const withTitles = <Card>(card: Card, presentOf: (title: string) => string): Card =>
