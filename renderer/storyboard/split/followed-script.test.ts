@@ -98,10 +98,13 @@ test.each(['林晚', '林晓'])(
 
 test('a scene more takes a segment more, and the others keep their clips', async () => {
   const now = [...SPEECHES, '我回来了。']
-  const { store, storyboardOptions, videos } = await startDrama(SPEECHES, now, storyboardOf(now, '，新写'))
+  const { storyboardOptions, videos } = await startDrama(SPEECHES, now, storyboardOf(now, '，新写'))
   const before = videos().map(({ prompt }) => prompt)
   const options = { ...storyboardOptions, segmentCount: now.length }
-  await runScriptSplit({ id: 'p1-c1' }, SKILL, MODEL, { storyboardOptions: options, storyboardAutoSoftCheckEnabled: false })
+  await runScriptSplit({ id: 'p1-c1' }, SKILL, MODEL, {
+    storyboardOptions: options,
+    storyboardAutoSoftCheckEnabled: false,
+  })
   expect(videos().map(({ prompt }) => prompt)).toEqual([...before, expect.stringContaining('新写')])
 })
 
