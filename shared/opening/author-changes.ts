@@ -70,23 +70,27 @@ export function formerTies(book: ProjectWorkspace): (Tie & { now?: string })[] {
 export const isEqualTie = (one: Tie, other: Tie): boolean =>
   one.fromCharacterId === other.fromCharacterId && one.toCharacterId === other.toCharacterId && one.type === other.type
 
-/** The texts that the author has rewritten, the latest first. All others go on telling the former plot. */
-function rewrittenTexts({ outlineVolumes, worldviewEntries, characters }: ProjectWorkspace): Change[] {
+/** Those in which the author has changed the plot, the latest first. All others go on telling the former one. */
+export function rewrittenTexts({ outlineVolumes, worldviewEntries, characters }: ProjectWorkspace) {
   const texts = [
-    ...outlineVolumes.flatMap(({ title, summary, workflowDocuments, rewrittenAt }) => [
+    ...outlineVolumes.flatMap(({ id, title, summary, workflowDocuments, rewrittenAt }) => [
       // Most requests tell the documents alone.
-      { name: `《${title}》的摘要“${collapseWhitespace(summary)}”`, at: rewrittenAt?.summary },
-      ...workflowDocuments.map((document) => ({ name: `《${document.title}》`, at: rewrittenAt?.[document.key] })),
+      { id: `${id}/summary`, name: `《${title}》的摘要“${collapseWhitespace(summary)}”`, at: rewrittenAt?.summary },
+      ...workflowDocuments.map(({ key, title }) => ({
+        id: `${id}/${key}`,
+        name: `《${title}》`,
+        at: rewrittenAt?.[key],
+      })),
     ]),
-    ...worldviewEntries.map(({ title, createdAt, updatedAt }) => ({
-      name: `设定“${title}”`,
-      at: updatedAt > createdAt ? updatedAt : '',
-    })),
-    ...characters.map(({ name, rewrittenAt: at }) => ({ name: `角色“${name}”`, at })),
+    ...worldviewEntries.map(({ id, title, rewrittenAt: at }) => ({ id, name: `设定“${title}”`, at })),
+    ...characters.map(({ id, name, rewrittenAt: at }) => ({ id, name: `角色“${name}”`, at })),
   ]
-  const latest = texts.flatMap(({ name, at }) => (at ? { name, at } : [])).sort((a, b) => b.at.localeCompare(a.at))
-  const names = latest.map(({ name }) => name).join('、')
-  return names ? [[`剧情照改写过的写，越靠前的越新：${names}`, () => true]] : []
+  return texts.flatMap(({ at, ...text }) => (at ? { at, ...text } : [])).sort((a, b) => b.at.localeCompare(a.at))
+}
+
+function plotOf(book: ProjectWorkspace): Change[] {
+  const names = rewrittenTexts(book).map(({ name }) => name)
+  return names.length > 0 ? [[`剧情照改写过的写，越靠前的越新：${names.join('、')}`, () => true]] : []
 }
 
 /** What is there again, or goes without saying, isn't told. */
@@ -101,7 +105,7 @@ function changesOfRecords(book: ProjectWorkspace, people = deletedPeople(book)):
   const formerNamesOf = tellingFormerNames(characters)
   const cast = new Set(characters.map(({ id }) => id))
   return [
-    rewrittenTexts(book),
+    plotOf(book),
     deleted('角色', people, isPerson),
     deleted('组织', absentFrom(organizations.map(byName), 'organizations')),
     deleted('设定', absentFrom(worldviewEntries.map(byTitle), 'worldviewEntries')),

@@ -41,6 +41,7 @@ export function createWorldview({ state, persistence, changeProject }: StoreCore
         type: fields.type?.trim() || entry.type,
         title: fields.title?.trim() || entry.title,
         content: fields.content?.trim() || entry.content,
+        rewrittenAt: fields.rewrittenAt ?? entry.rewrittenAt,
         updatedAt: toIsoTimestamp(fields.updatedAt),
       })
     change(projectId, (entries) => updateById(entries, entryId, update))
