@@ -16,12 +16,8 @@ import type { AiEnhanceField, AiEnhanceValue } from './ai-enhance'
 const KEY = 'plan-update'
 const ROOM = 60_000
 
-const planText = (id: string, title: string, text: string, write: (text: string) => void) => ({
-  id,
-  title,
-  text,
-  write,
-})
+type Write = (text: string) => void
+const planText = (id: string, title: string, text: string, write: Write) => ({ id, title, text, write })
 
 function planTexts(store: AppStore) {
   const chapters = store.chapters.filter(({ id }) => store.getChapterWordCount(id) > 0)
@@ -61,7 +57,6 @@ export function usePlanUpdate() {
   const store = useAppStore()
   const message = useMessage()
   const confirm = useConfirm()
-  /** Cards and settings are polished again and again: one answer is enough while they are on show. */
   const polished = new Set<string>()
   const preview = shallowReactive({ show: false, fields: [] as (AiEnhanceField & { id: string })[] })
 
@@ -113,20 +108,22 @@ export function usePlanUpdate() {
     if (!own || own.text.trim() === before.trim() || isBlank(before)) return
     // Without an opening, the plan stands where he has put it himself.
     if (others.length === 0 || !texts.some((text) => text.id.endsWith('/task_plan'))) return
-    const [latest] = rewrittenTexts(store.currentWorkspace)
-    const polishing = id.includes('/') ? '' : latest && latest.id !== id ? id : 'all'
-    if (polished.has(polishing)) return
+    // Cards and settings are polished again and again: while they are on show, one answer is enough for each, or for all
+    // as long as nobody has changed the plot.
+    const asked = rewrittenTexts(store.currentWorkspace).length > 0 ? id : 'all'
+    if (polished.has(asked) && !id.includes('/')) return
     const answer = await choose(confirm, {
       title: '剧情也改了吗？',
       content: `其他 ${others.length} 份资料可能还是原来的说法。AI 可以找出要改的句子，你看过、采纳了才写入（1 次 AI 调用）。改了剧情但想以后再更新，关掉这个问题就行。`,
       positiveText: '改了，更新其他资料',
       negativeText: '没有，只改了文字',
     })
-    if (answer === 'negative') return void (polishing && polished.add(polishing))
+    if (answer === 'negative') return void polished.add(asked)
     rank(id)
     if (answer) await propose(own, before, nearestWithin(others, 0, roomOnLine(ROOM)))
   }
   watch(() => store.savedPlanText, ask)
+  watch([() => store.selectedProjectId, () => store.activePanel], () => polished.clear())
 
   function apply(values: Record<string, AiEnhanceValue>): void {
     for (const { id, key, original, suggested } of preview.fields) {

@@ -70,27 +70,20 @@ export function formerTies(book: ProjectWorkspace): (Tie & { now?: string })[] {
 export const isEqualTie = (one: Tie, other: Tie): boolean =>
   one.fromCharacterId === other.fromCharacterId && one.toCharacterId === other.toCharacterId && one.type === other.type
 
-/** Those in which the author has changed the plot, the latest first. All others go on telling the former one. */
-export function rewrittenTexts({ outlineVolumes, worldviewEntries, characters }: ProjectWorkspace) {
+/** The texts in which the author has changed the plot, the latest first. All others go on telling the former one. */
+export function rewrittenTexts({ outlineVolumes, worldviewEntries, characters }: ProjectWorkspace): Change[] {
   const texts = [
-    ...outlineVolumes.flatMap(({ id, title, summary, workflowDocuments, rewrittenAt }) => [
+    ...outlineVolumes.flatMap(({ title, summary, workflowDocuments, rewrittenAt }) => [
       // Most requests tell the documents alone.
-      { id: `${id}/summary`, name: `《${title}》的摘要“${collapseWhitespace(summary)}”`, at: rewrittenAt?.summary },
-      ...workflowDocuments.map(({ key, title }) => ({
-        id: `${id}/${key}`,
-        name: `《${title}》`,
-        at: rewrittenAt?.[key],
-      })),
+      { name: `《${title}》的摘要“${collapseWhitespace(summary)}”`, at: rewrittenAt?.summary },
+      ...workflowDocuments.map((document) => ({ name: `《${document.title}》`, at: rewrittenAt?.[document.key] })),
     ]),
-    ...worldviewEntries.map(({ id, title, rewrittenAt: at }) => ({ id, name: `设定“${title}”`, at })),
-    ...characters.map(({ id, name, rewrittenAt: at }) => ({ id, name: `角色“${name}”`, at })),
+    ...worldviewEntries.map(({ title, rewrittenAt: at }) => ({ name: `设定“${title}”`, at })),
+    ...characters.map(({ name, rewrittenAt: at }) => ({ name: `角色“${name}”`, at })),
   ]
-  return texts.flatMap(({ at, ...text }) => (at ? { at, ...text } : [])).sort((a, b) => b.at.localeCompare(a.at))
-}
-
-function plotOf(book: ProjectWorkspace): Change[] {
-  const names = rewrittenTexts(book).map(({ name }) => name)
-  return names.length > 0 ? [[`剧情照改写过的写，越靠前的越新：${names.join('、')}`, () => true]] : []
+  const latest = texts.flatMap(({ name, at }) => (at ? { name, at } : [])).sort((a, b) => b.at.localeCompare(a.at))
+  const names = latest.map(({ name }) => name).join('、')
+  return names ? [[`剧情照改写过的写，越靠前的越新：${names}`, () => true]] : []
 }
 
 /** What is there again, or goes without saying, isn't told. */
@@ -105,7 +98,7 @@ function changesOfRecords(book: ProjectWorkspace, people = deletedPeople(book)):
   const formerNamesOf = tellingFormerNames(characters)
   const cast = new Set(characters.map(({ id }) => id))
   return [
-    plotOf(book),
+    rewrittenTexts(book),
     deleted('角色', people, isPerson),
     deleted('组织', absentFrom(organizations.map(byName), 'organizations')),
     deleted('设定', absentFrom(worldviewEntries.map(byTitle), 'worldviewEntries')),
