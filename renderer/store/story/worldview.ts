@@ -9,7 +9,7 @@ import { creationTimes, type FieldsOf } from './fields'
 
 type WorldviewFields = FieldsOf<WorldviewEntry>
 
-export function createWorldview({ state, persistence, changeProject }: StoreCore) {
+export function createWorldview({ state, workspaces, persistence, changeProject }: StoreCore) {
   const { selectedProjectId } = state
 
   function change(projectId: string, update: (entries: WorldviewEntry[]) => WorldviewEntry[]): void {
@@ -47,10 +47,18 @@ export function createWorldview({ state, persistence, changeProject }: StoreCore
     change(projectId, (entries) => updateById(entries, entryId, update))
   }
 
+  /** What the author has in a form, or takes from his assistant. */
+  function saveWorldviewForm(id: string, fields: WorldviewFields): void {
+    const entries = workspaces.getProjectWorkspace(selectedProjectId.value).worldviewEntries
+    const before = entries.find((entry) => entry.id === id)?.content ?? ''
+    updateWorldviewEntry(id, fields)
+    state.savedPlanText.value = { id, before }
+  }
+
   function deleteWorldviewEntry(entryId: string, projectId = selectedProjectId.value): void {
     persistence.queueExplicitCloudDelete(projectId, 'worldview_entry', entryId)
     change(projectId, (entries) => removeById(entries, entryId))
   }
 
-  return { createWorldviewEntry, updateWorldviewEntry, deleteWorldviewEntry }
+  return { createWorldviewEntry, updateWorldviewEntry, saveWorldviewForm, deleteWorldviewEntry }
 }
