@@ -102,14 +102,15 @@ export function usePlanUpdate() {
 
   /** Only the author knows whether a text that he has changed tells another plot, or the same in better words. */
   async function ask({ id, before }: { id: string; before: string }): Promise<void> {
+    const { selectedProjectId: projectId } = store
     const texts = planTexts(store)
     const own = texts.find((text) => text.id === id)
     const others = texts.filter((text) => text !== own)
     if (!own || own.text.trim() === before.trim() || isBlank(before)) return
     // Without an opening, the plan stands where he has put it himself.
     if (others.length === 0 || !texts.some((text) => text.id.endsWith('/task_plan'))) return
-    // Cards and settings are polished again and again: while they are on show, one answer is enough for each, or for all
-    // as long as nobody has changed the plot.
+    // Cards and settings are polished again and again. While they are on show, one answer is enough for each of them, and
+    // for all where the plot is still the first.
     const asked = rewrittenTexts(store.currentWorkspace).length > 0 ? id : 'all'
     if (polished.has(asked) && !id.includes('/')) return
     const answer = await choose(confirm, {
@@ -117,6 +118,7 @@ export function usePlanUpdate() {
       content: `你改了${own.title}，其他 ${others.length} 份资料可能还是原来的说法。AI 可以找出要改的句子，你看过、采纳了才写入（1 次 AI 调用）。改了剧情但想以后再更新，关掉这个问题就行。`,
       positiveText: '改了，更新其他资料',
       negativeText: '没有，只改了文字',
+      holds: () => store.selectedProjectId === projectId,
     })
     if (answer === 'negative') return void polished.add(asked)
     rank(id)
