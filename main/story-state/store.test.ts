@@ -769,7 +769,11 @@ describe('the story state', () => {
       ['a sentence less', LONG.replace('<p>林晚等了很久，数到7。</p>', ''), '（删去：林晚等了很久，数到7。）'],
       ['another comma, and a sentence more', LONG.replace('，', '').concat('<p>雨停了。</p>'), '雨停了。'],
       ['two sentences in one', LONG.replace('7。</p><p>', '7，'), ''],
-      ['half a sentence', LONG.replace('等了很久，数到7', '等了很久'), '（删去：林晚等了很久，数到7。）……林晚等了很久。'],
+      [
+        'half a sentence',
+        LONG.replace('等了很久，数到7', '等了很久'),
+        '（删去：林晚等了很久，数到7。）……林晚等了很久。',
+      ],
       ['a tenth of its sentences written anew', LONG.replaceAll(/数到\d。/g, '走了。'), undefined],
     ])('is told with what it says since: %s', (_edit, edited, told) => {
       const { db, write } = readChapter(LONG)

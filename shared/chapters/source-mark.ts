@@ -48,9 +48,9 @@ const sentencesOf = (text: string): string[] =>
  * the same, and undefined where it has become another text, with more than a tenth of its sentences rewritten.
  */
 export function editsBetween(before: string, now: string): string[] | undefined {
-  if (storyOf(before) === storyOf(now)) return []
   const [former, present] = [before, now].map(sentencesOf) as [string[], string[]]
   const [said, says] = [former, present].map((sentences) => sentences.map(wordsToCompare)) as [string[], string[]]
+  if (said.join('') === says.join('')) return []
   // A sentence that is replaced counts twice.
   const parts = diffArrays(said, says, { maxEditLength: Math.floor(present.length / 5) })
   const wordsAt = (index: number, kind: 'added' | 'removed') =>
