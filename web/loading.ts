@@ -40,7 +40,7 @@ interface LoadingOptions {
 
 /** Brings the works into the page, and again whenever it may have missed something. */
 export function createWorkspaceLoading(context: WebContext, { restoreDrafts, sendDrafts }: LoadingOptions) {
-  const { request, dataOf, failure, failed, staleResult, queryString, captureFence, isFenceValid, notify, subscribe } = context
+  const { request, dataOf, failure, failed, staleResult, queryString, captureFence, isFenceValid, notify } = context
   /** The load that the page's works come from. The backend measures a save against that one only. */
   let currentLoad = ''
   /**
@@ -160,8 +160,8 @@ export function createWorkspaceLoading(context: WebContext, { restoreDrafts, sen
   async function loadOnceMore(fence: Fence): Promise<void> {
     const loadId = crypto.randomUUID()
     const told: PagePatch[] = []
-    const stopListening = subscribe<PagePatch>('onWorkspacePatch', (patch) => told.push(patch))
-    const loaded = await read({ loadId, books: inAddress([...books]), takesDigests: true }, fence).finally(stopListening)
+    const stop = context.subscribe<PagePatch>('onWorkspacePatch', (patch) => told.push(patch))
+    const loaded = await read({ loadId, books: inAddress([...books]), takesDigests: true }, fence).finally(stop)
     if (!loaded.success || !isFenceValid(fence) || !loaded.payload.projects) return
     const { cloudSyncGeneration, patchSerial = 0 } = loaded
     // The page has taken them in and says so, and its next save would undo them.
