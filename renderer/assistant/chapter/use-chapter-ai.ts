@@ -33,8 +33,6 @@ export const useChapterAi = defineStore('chapter-assistant', () => {
   const isSending = computed(() => isStarting.value || !!current.value.turn)
   const switchError = ref('')
   const enabledContextModules = ref<string[]>([...ALL_CONTEXT_MODULES])
-  /** By reply, the words that the author had marked for it. He may have gone on writing elsewhere. */
-  const passages = new Map<string, string>()
 
   const unit = () => unitWordsOf(store.currentProject?.projectKind).unit
 
@@ -60,7 +58,6 @@ export const useChapterAi = defineStore('chapter-assistant', () => {
     const chapterId = material.around.chapter.id
     const saving = createTimer(() => saveMeanwhile(conversation))
     let reply = newMessage('assistant', '', { turns: [], modelKey: request.settings?.model, chapterId })
-    if (turn.selection) passages.set(reply.id, turn.selection.text)
     conversation.reply = reply
 
     function onProgress(event: AiStreamProgress): void {
@@ -157,7 +154,6 @@ export const useChapterAi = defineStore('chapter-assistant', () => {
     ),
     switchError,
     enabledContextModules,
-    passageOf: ({ id, chapterId }: Message) => (chapterId === store.selectedChapterId ? passages.get(id) : undefined),
     send,
     stop: () => endTurn(current.value),
     followDocument,

@@ -7,8 +7,6 @@ interface StudioPane {
   /** Where a reply goes that the author inserts. */
   insertionMode(isContinuation: boolean): 'append' | 'cursor'
   wordsBeforeInsertion(): string
-  /** Whether a text that was selected last can still be replaced. */
-  isStillThere(selected: string): boolean
   showChange<Answer>(change: () => Promise<Answer>): Promise<Answer>
 }
 
