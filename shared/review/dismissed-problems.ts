@@ -33,7 +33,12 @@ export const findDismissed = ({ dismissedBefore = [] }: ShortDramaReviewBatchRep
 export function dismissedIn(report: ShortDramaReviewBatchReport): ShortDramaReviewDiagnostic[] {
   const { diagnostics, dismissedBefore = [] } = report
   const earlier = dismissedBefore.filter((dismissed) => !diagnostics.some((one) => isSameProblem(one, dismissed)))
-  return [...diagnostics.filter(({ status }) => status === 'dismissed'), ...earlier]
+  const kept = diagnostics.filter(({ status }) => status !== 'dismissed')
+  // Beside another problem with the same lines, which the author has kept, only its name tells it again.
+  const dismissed = diagnostics.flatMap((one) =>
+    kept.includes(one) ? [] : { ...one, evidence: kept.some((other) => isSameProblem(other, one)) ? [] : one.evidence },
+  )
+  return [...dismissed, ...earlier]
 }
 
 /** The episodes must not be told to repair what is no problem. */
