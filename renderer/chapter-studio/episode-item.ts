@@ -31,6 +31,7 @@ export function afterDeletion(store: AppStore, chapterIds: readonly string[]): s
   return [
     returns && '集纲中仍有对应节点的分集会以空白分集重新出现；要彻底移除，请先删除该节点。',
     store.currentProject?.projectKind === 'novel' &&
+      store.outlineItems.length > 0 &&
       '大纲中对应的节点会留下，后面的章节会当它发生过；不要这段剧情，请把节点也删除。',
     describeMoved(store.episodesMovedWithoutEpisodes(chapterIds)),
   ]
