@@ -5,13 +5,12 @@ import { platformApi } from '@renderer/platform/api'
 import type { AppStore } from '@renderer/store'
 import type { ChapterAddress } from '@renderer/store/write-body'
 import { NEVER_CONNECTED } from '@shared/ai/line-faults'
-import { chapterKey } from '@shared/chapters/chapter-key'
 import { DEFAULT_HUMANIZE_LEVEL } from '@shared/humanize/request'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import type { ProjectKind } from '@shared/projects/types'
 import { isSameText } from '@shared/text/digest'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
-import { getPlainTextFromEditorContent, isRichTextDocument } from '@shared/text/plain-text'
+import { isRichTextDocument } from '@shared/text/plain-text'
 import { cutText } from '@shared/values'
 
 /** An expected failure, which the view shows as a warning. Without a reason there is nothing to tell. */
@@ -23,9 +22,6 @@ function formatCloudFailure(failure: { error?: string; code?: string; status?: n
   const details = [failure.status && `HTTP ${failure.status}`, failure.code].filter(Boolean).join(' · ')
   return (failure.error?.trim() || fallback) + (details && `（${details}）`)
 }
-
-/** Of a version that no batch takes for a finished one. */
-export const unrenewedId = (projectId: string, chapterId: string) => `humanized:${chapterKey(projectId, chapterId)}`
 
 interface RewriteContext {
   projectId: string
@@ -55,12 +51,6 @@ export async function rewriteInCloud(
   }
   if (!answer.result.text.trim()) throw new Error(fallback)
   return answer.result.text.trim()
-}
-
-/** What the chapter said when its de-AI version was made, as plain text. Empty while it still says so. */
-export async function readHumanizedSource(address: ChapterAddress): Promise<string> {
-  const answer = await platformApi.readChapterFromDb(address)
-  return getPlainTextFromEditorContent(answer.success ? answer.result?.humanizedFrom : '')
 }
 
 /**

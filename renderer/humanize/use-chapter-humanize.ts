@@ -1,5 +1,6 @@
 import { type TrackedRun, trackAi } from '@renderer/ai/tracked'
 import { findUnrenewed, noteUnrenewed } from '@renderer/ai/unrenewed'
+import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { findOutdated } from '@renderer/store/outdated'
 import type { ChapterTextSelection } from '@renderer/store/places'
@@ -12,15 +13,8 @@ import { hasHumanizedContent } from '@shared/transfer/book-text'
 import { errorMessage } from '@shared/values'
 import { defineStore } from 'pinia'
 import { computed, ref, shallowRef } from 'vue'
-import {
-  logHumanizedText,
-  type Outcome,
-  readHumanizedSource,
-  refused,
-  rewriteInCloud,
-  storeHumanizedText,
-  unrenewedId,
-} from './rewrite'
+import { logHumanizedText, type Outcome, refused, rewriteInCloud, storeHumanizedText } from './rewrite'
+import { unrenewedId } from './use-humanize-batch'
 
 const TASK_KEY = 'chapter-humanize'
 const SOURCE_CHANGED = '原文或选区已变化，请重新选择文本并再次降低 AI 感'
@@ -134,8 +128,9 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
       if (error) return refused(`保存去 AI 版本失败：${error}`)
       const version = store.selectedChapter?.humanizedContent ?? ''
       const id = unrenewedId(projectId, open.chapterId)
-      const isOfPassages = !open.version || findUnrenewed()(id, fingerprintOf(open.version))
-      if (isOfPassages) noteUnrenewed(projectId, [[id, fingerprintOf(version)]])
+      // Passages alone make no chapter: a batch takes it all the same.
+      if (!open.version || findUnrenewed()(id, fingerprintOf(open.version)))
+        noteUnrenewed(projectId, [[id, fingerprintOf(version)]])
       if (review.value === open)
         review.value = { ...open, saved: true, persistedText: open.revisedText, version, isOutdated: false }
       return { ok: true }
@@ -153,12 +148,14 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
     if (!hasHumanizedContent(chapter)) return refused(`当前${unit()}还没有已保存的去 AI 版本`)
     const version = await store.readHumanizedText(chapter.id)
     const { humanized } = await findOutdated(store)
-    const source = await readHumanizedSource({ projectId: store.selectedProjectId, chapterId: chapter.id })
+    const stored = await platformApi.readChapterFromDb({ projectId: store.selectedProjectId, chapterId: chapter.id })
+    // Beside the present text, what the author has written since would look like changes of the version's.
+    const source = (stored.success && stored.result?.humanizedFrom) || chapter.content
     const revisedText = getPlainTextFromEditorContent(version)
     review.value = {
       chapterId: chapter.id,
       scope: 'chapter',
-      originalText: source || getPlainTextFromEditorContent(chapter.content),
+      originalText: getPlainTextFromEditorContent(source),
       revisedText,
       chapterContentAtRun: chapter.content,
       prefixText: '',

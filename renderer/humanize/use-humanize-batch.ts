@@ -1,10 +1,12 @@
 import { runSeries, type Series } from '@renderer/ai/series'
 import { findUnrenewed, noteRenewed, noteUnrenewed } from '@renderer/ai/unrenewed'
+import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { findOutdated } from '@renderer/store/outdated'
 import { doubtAboutRewriting, UNCHANGED } from '@shared/ai/doubtful-text'
 import { LINE_DOWN } from '@shared/ai/line-pause'
 import { createGate } from '@shared/async/gate'
+import { chapterKey } from '@shared/chapters/chapter-key'
 import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { renamedIn } from '@shared/episodes/name-index'
@@ -18,15 +20,7 @@ import { errorMessage } from '@shared/values'
 import { defineStore } from 'pinia'
 import { computed, ref } from 'vue'
 import { type HumanizeBatchConfig, laneCountOf, resolveHumanizeBatchTargets } from './batch-targets'
-import {
-  logHumanizedText,
-  type Outcome,
-  readHumanizedSource,
-  refused,
-  rewriteInCloud,
-  storeHumanizedText,
-  unrenewedId,
-} from './rewrite'
+import { logHumanizedText, type Outcome, refused, rewriteInCloud, storeHumanizedText } from './rewrite'
 
 const TASK_KEY = 'chapter-humanize-batch'
 
@@ -34,6 +28,8 @@ interface Target {
   chapterId: string
   title: string
 }
+
+export const unrenewedId = (projectId: string, chapterId: string) => `humanized:${chapterKey(projectId, chapterId)}`
 
 const KEPT_VERSION = '去 AI 版在处理期间被修改过，已保留修改后的文本'
 
@@ -103,9 +99,9 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
 
   /** The version that is there, where its chapter has only got other names since. */
   async function readRenamedVersion(projectId: string, chapterId: string, source: string) {
-    const from = skipsMade ? await readHumanizedSource({ projectId, chapterId }) : ''
-    if (!from) return undefined
-    const text = getPlainTextFromEditorContent(await store.readHumanizedText(chapterId, projectId))
+    const answer = skipsMade ? await platformApi.readChapterFromDb({ projectId, chapterId }) : undefined
+    const { humanizedContent, humanizedFrom } = (answer?.success && answer.result) || {}
+    const [text, from] = [humanizedContent, humanizedFrom].map(getPlainTextFromEditorContent) as [string, string]
     return versionWithPresentNames({ text, from }, source, renamedIn(store.getProjectWorkspace(projectId)))
   }
 

@@ -33,12 +33,11 @@ export const findDismissed = ({ dismissedBefore = [] }: ShortDramaReviewBatchRep
 export function dismissedIn(report: ShortDramaReviewBatchReport): ShortDramaReviewDiagnostic[] {
   const { diagnostics, dismissedBefore = [] } = report
   const earlier = dismissedBefore.filter((dismissed) => !diagnostics.some((one) => isSameProblem(one, dismissed)))
-  const kept = diagnostics.filter(({ status }) => status !== 'dismissed')
+  const dismissed = diagnostics.filter(({ status }) => status === 'dismissed')
   // Beside another problem with the same lines, which the author has kept, only its name tells it again.
-  const dismissed = diagnostics.flatMap((one) =>
-    kept.includes(one) ? [] : { ...one, evidence: kept.some((other) => isSameProblem(other, one)) ? [] : one.evidence },
-  )
-  return [...dismissed, ...earlier]
+  const isBesideKept = (one: Problem) =>
+    diagnostics.some((other) => !dismissed.includes(other) && isSameProblem(other, one))
+  return [...dismissed.map((one) => (isBesideKept(one) ? { ...one, evidence: [] } : one)), ...earlier]
 }
 
 /** The episodes must not be told to repair what is no problem. */
