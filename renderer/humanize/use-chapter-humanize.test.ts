@@ -6,7 +6,7 @@ import { useChapterHumanizeBatch } from './use-humanize-batch'
 
 test('passages that are rewritten one after the other come together, and a batch still takes the whole chapter', async () => {
   const chapters = [aChapter({ id: 'c1', content: '<p>雨停了。</p><p>她不禁苦笑。</p><p>船开了。</p>' })]
-  const { store } = await startStore(aPayload({ chapters }, { selectedChapterId: 'c1' }), {
+  const { store } = await startStore(aPayload({ chapters }), {
     humanizeTextCloud: async ({ text }) => ({ success: true, result: { text: `新${text}`, provider: '' } }),
   })
   const humanize = useChapterHumanize()
