@@ -178,6 +178,15 @@ it.each<[string, string[], [title: string, item?: number][], string[]]>([
     ['第1章', '第2-11章'],
   ],
   [
+    'and under their names, but for a stand-in',
+    ['第1集：来信', '第2集：灯船'],
+    [
+      ['第1集：收信人', 0],
+      ['第2集：新分集', 1],
+    ],
+    ['第1集：收信人', '第2集：灯船'],
+  ],
+  [
     'the next volume counts anew',
     ['第1章', '第2章', ' 第1章', ' 第5章'],
     [['第1章', 0], ['第2章'], ['第3章', 1], [' 第1章', 2]],

@@ -8,6 +8,7 @@ import { isShortDramaReviewBatchReport } from './guards'
 import { buildShortDramaLightReviewBaseline, filterShortDramaLightReviewBaseline } from './light-baseline'
 import type { RangeFinding, RangeReview } from './results'
 import { selectChapterReviewBatchForLoad } from './resume'
+import { summarizeReviewBatch } from './summary'
 import type { CrossChapterRepair, EmotionLedgerEntry, ShortDramaReviewDiagnostic } from './types'
 
 const TEXTS = { e1: '甲：钥匙呢\n△门开了', e2: '△门开了\n乙：在我这' }
@@ -22,6 +23,13 @@ const aReport = () =>
     { batchId: 'b', projectId: 'p', scope: 'full-book', mode: 'deep', chapterIds: ['e1', 'e2'] },
     [],
   )
+
+test('the same card in two episodes is two cards', () => {
+  const report = aReport()
+  for (const chapterId of ['e1', 'e2'])
+    steps.applyEpisodeReviewToBatchReport(report, { chapterId, title: chapterId }, [{ id: 'f', kind: 'replace' }], [])
+  expect(summarizeReviewBatch(report).actionableCount).toBe(2)
+})
 
 test('a failure stays in sight while other episodes go on, and goes when the last episode is covered', () => {
   const report = aReport()
