@@ -123,6 +123,21 @@ it('tells a node nothing that lies behind it, also before it has a chapter, and 
   expect(context.nextVolume).toMatchObject({ title: '归航', firstOutlineItems: [{ title: '第4章' }] })
 })
 
+it('tells where a node stands, under the numbers of today, and a plot of one sentence once', async () => {
+  const titles = ['第1章', '第2章', '第3章']
+  const outlineItems = titles.map((title, at) =>
+    anOutlineItem({ id: `o${at}`, title, conflict: '船沉了', summary: '船沉了。' }),
+  )
+  const chapters = [aChapter({ title: '第2章', outlineItemId: 'o0' })]
+  const { store } = await startStore(aPayload({ chapters, outlineItems, outlineVolumes: [aVolume()] }))
+  const form = { ...outlineItems[0]!, title: '夜渡' }
+  const requests = [buildItemEnhanceRequest(store, form, 'o1'), buildItemEnhanceRequest(store, form, '', 'o1')]
+  const contexts = (await Promise.all(requests)).map(({ context }) => context)
+  expect(contexts[0]?.userPrompt).toContain('（在《第2章》之后、《第4章》之前）')
+  expect(contexts[1]?.userPrompt).toContain('（在《第3章》之后、《第4章》之前）')
+  expect(contexts[1]?.currentVolumeOutlineItems?.[0]).toMatchObject({ conflict: '', summary: '船沉了。' })
+})
+
 it('tells the plan as it was written, in chapters as long as the others, and where the text may have left it', async () => {
   const titles = ['第1章', '第2章', '第3章', '第4章']
   const outlineItems = titles.map((title, at) =>

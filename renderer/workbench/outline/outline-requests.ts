@@ -226,19 +226,25 @@ export async function buildItemEnhanceRequest(
   store: AppStore,
   form: Omit<OutlineItem, 'id' | 'sortOrder'>,
   itemId = '',
+  behindId = '',
 ): Promise<AiRequest<'outline-enhance'>> {
   const { volumeId, title, wordTarget, conflict, summary } = form
   const outlineItems = await readToldPlan(store)
   const { outlineVolumes } = store
   const volume = outlineVolumes.find(({ id }) => id === volumeId)
   const own = itemsOfVolume(outlineItems, volumeId)
-  const edited = own.findIndex((item) => item.id === itemId)
-  const place = edited < 0 ? own.length : edited
-  const request = `请补充或优化当前大纲节点，优先让新情节与本${volumeNoun(store)}已有节点连续。`
+  const others = own.filter(({ id }) => id !== itemId)
+  const edited = own.findIndex(({ id }) => id === itemId)
+  const place = edited < 0 ? own.findIndex(({ id }) => id === behindId) + 1 || own.length : edited
+  // The form may hold an older number than the list, by which another node would be taken for it.
+  const [before, after] = [others[place - 1], others[place]]
+  const around = [before && `《${before.title}》之后`, after && `《${after.title}》之前`].filter(Boolean).join('、')
+  const request = `请补充或优化当前大纲节点${around && `（在${around}）`}，优先让新情节与本${volumeNoun(store)}已有节点连续。`
   const item = { ...form, id: itemId || 'new', sortOrder: 0 }
   const held = store.currentWorkspace
   // A new one finds its chapter as it will once it is saved.
-  const saved = itemId ? held : { ...held, outlineItems: [...held.outlineItems, item] }
+  const at = held.outlineItems.findIndex(({ id }) => id === behindId) + 1 || held.outlineItems.length
+  const saved = itemId ? held : { ...held, outlineItems: held.outlineItems.toSpliced(at, 0, item) }
   const book = linkNewcomers(saved, store.getChapterContext(store.selectedProjectId), (id) => id === 'new')
   const { own: chapter, lastTold, place: position } = placeOfNode(book, item)
   const asked = [title, conflict, summary].join('\n')
