@@ -1,13 +1,13 @@
 // The host adds and removes images by itself, so the lists of a page can be older than the stored ones.
 import type { CharacterRecord } from '@shared/characters/types'
 import { assetFolderOwner, isCopyOf } from '@shared/copies/remap'
+import { fileFieldsOf, filesNamedBy } from '@shared/images/file-fields'
 import { isManagedImagePath, normalizeWorkspaceImagePaths as normalizeImages } from '@shared/images/references'
+import type { ImageEntityType } from '@shared/images/types'
 import type { PropItemRecord } from '@shared/props/types'
 import type { SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
-import { trimmedText } from '@shared/values'
+import { asRecord, trimmedText, type UnknownRecord } from '@shared/values'
 import type { ProjectWorkspace, WorkspacePayload } from '@shared/workspace/types'
-
-export type ImageEntityType = 'character' | 'scene_location' | 'scene_family' | 'prop_item'
 
 /** The images that the user removed, by `imageEntityKey`. Nothing else takes a managed image from an entity. */
 export type RemovedImages = ReadonlyMap<string, readonly string[]>
@@ -92,33 +92,24 @@ export const protectCharacter: RecordProtector<CharacterRecord> = (incoming, sto
   }
 }
 
-export const protectSceneLocation: RecordProtector<SceneLocationRecord> = (incoming, stored, protection) => {
-  const protect = listProtector([stored.sceneImages, stored.colorPaletteImages], protection)
-  return {
-    ...incoming,
-    sceneImages: protect(incoming.sceneImages, stored.sceneImages),
-    colorPaletteImages: protect(incoming.colorPaletteImages, stored.colorPaletteImages),
+/** Protects every list of pictures that the cards of a type have. */
+function cardProtector<T>(type: ImageEntityType): RecordProtector<T> {
+  return (incoming, stored, protection) => {
+    const protect = listProtector(
+      filesNamedBy(type, stored).map(({ path }) => path),
+      protection,
+    )
+    function within(held: unknown, twin: unknown, [member = '', ...rest]: string[]): UnknownRecord {
+      const [own, known] = [asRecord(held)[member], asRecord(twin)[member]]
+      return { ...asRecord(held), [member]: rest.length > 0 ? within(own, known, rest) : protect(own, known) }
+    }
+    return fileFieldsOf(type).reduce<unknown>((card, { at }) => within(card, stored, at.split('.')), incoming) as T
   }
 }
 
-export const protectSceneFamily: RecordProtector<SceneFamilyRecord> = (incoming, stored, protection) => {
-  const { blueprintImages, cleanBlueprintImages } = stored.spatialBlueprint
-  const protect = listProtector([stored.colorPaletteImages, blueprintImages, cleanBlueprintImages], protection)
-  return {
-    ...incoming,
-    colorPaletteImages: protect(incoming.colorPaletteImages, stored.colorPaletteImages),
-    spatialBlueprint: {
-      ...incoming.spatialBlueprint,
-      blueprintImages: protect(incoming.spatialBlueprint?.blueprintImages, blueprintImages),
-      cleanBlueprintImages: protect(incoming.spatialBlueprint?.cleanBlueprintImages, cleanBlueprintImages),
-    },
-  }
-}
-
-export const protectPropItem: RecordProtector<PropItemRecord> = (incoming, stored, protection) => ({
-  ...incoming,
-  propImages: listProtector([], protection)(incoming.propImages, stored.propImages),
-})
+export const protectSceneLocation = cardProtector<SceneLocationRecord>('scene_location')
+export const protectSceneFamily = cardProtector<SceneFamilyRecord>('scene_family')
+export const protectPropItem = cardProtector<PropItemRecord>('prop_item')
 
 type StoredAssets = Pick<ProjectWorkspace, 'characters' | 'sceneLocations' | 'sceneFamilies' | 'propItems'>
 

@@ -1,10 +1,10 @@
 // What a stored row keeps against a writer that changed it without knowing everything.
 import type { SqliteDatabase } from '@main/support/sqlite'
+import type { ImageEntityType } from '@shared/images/types'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { parseJson, uniqueTrimmedList } from '@shared/values'
 import { pendingAssetKey } from '../handoff/pending'
 import {
-  type ImageEntityType,
   imageEntityKey,
   protectCharacter,
   protectPropItem,
