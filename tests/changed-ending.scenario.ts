@@ -103,22 +103,39 @@ test('until the others follow, orders go by what the author has changed last', a
     const { prompt } = await cloud.waitForRequest(({ taskType }) => taskType === 'outline-enhance', asked + 1)
     return /越靠前的越新：(.*?)。/.exec(prompt)?.[1]
   }
+  const question = page.getByRole('dialog', { name: '剧情也改了吗？' })
   const typo = () => button(page, '没有，只改了文字').click()
-  const later = () => page.getByRole('dialog', { name: '剧情也改了吗？' }).press('Escape')
+  const later = () => question.press('Escape')
+  async function rewriteCard(text: string): Promise<void> {
+    await choosePanel(page, '角色图鉴')
+    await openRecord(page, '林晚')
+    await field(page, '角色简介').fill(text)
+    await button(page, '保存').click()
+  }
+  async function rewriteSetting(text: string): Promise<void> {
+    await choosePanel(page, '世界观')
+    await card(page, '旧案').press('Enter')
+    await field(page, '词条内容').fill(text)
+    await button(page, '保存修改').click()
+  }
 
   await choosePanel(page, '大纲')
   await rewriteSummary(page, '分卷')
   await typo()
   expect(await rank()).toBeUndefined()
 
-  await choosePanel(page, '世界观')
-  await card(page, '旧案').press('Enter')
-  await field(page, '词条内容').fill(`${NEW}。`)
-  await save(page, '保存修改')
+  await rewriteSetting(`${NEW}。`)
+  await later()
   expect(await rank()).toBe('设定“旧案”')
 
   await rewriteSummary(page, '分卷', '父亲还活着')
   await later()
+  await rewriteSetting(`${NEW}！`)
+  await typo()
+  await rewriteCard(`${OLD}。`)
+  await typo()
+  // One answer is enough for a card that is polished again and again.
+  await rewriteCard(`${OLD}！`)
   expect(await rank()).toBe('《第一卷：坠楼》的摘要“父亲还活着”、设定“旧案”')
 
   await choosePanel(page, '开书资料')
@@ -126,10 +143,8 @@ test('until the others follow, orders go by what the author has changed last', a
   await field(page, '文件内容').fill('终局：父亲回来了。')
   await button(page, '保存').click()
   await later()
-  await choosePanel(page, '角色图鉴')
-  await openRecord(page, '林晚')
-  await field(page, '角色简介').fill('她留在旧楼。')
-  await save(page)
+  await rewriteCard('她留在旧楼。')
+  await later()
   expect(await rank()).toBe('角色“林晚”、《创作计划》、《第一卷：坠楼》的摘要“父亲还活着”、设定“旧案”')
   expect(studio.pageErrors).toEqual([])
 })

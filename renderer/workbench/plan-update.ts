@@ -5,25 +5,20 @@ import { requestTrackedAi } from '@renderer/ai/tracked'
 import { choose, useConfirm } from '@renderer/design/confirm'
 import { type AppStore, useAppStore } from '@renderer/store'
 import { nearestWithin } from '@shared/ai/context-budget'
-import type { PlanPart } from '@shared/outline/types'
+import { rewrittenTexts } from '@shared/opening/author-changes'
 import { isBlank } from '@shared/stand-ins/texts'
 import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
 import { errorMessage, nowIso, pickFields } from '@shared/values'
 import { useMessage } from 'naive-ui'
-import { computed, shallowReactive } from 'vue'
+import { computed, shallowReactive, watch } from 'vue'
 import type { AiEnhanceField, AiEnhanceValue } from './ai-enhance'
 
 const KEY = 'plan-update'
 const ROOM = 60_000
 
-const planText = (id: string, title: string, text: string, write: (text: string) => void) => ({
-  id,
-  title,
-  text,
-  write,
-})
+type Write = (text: string) => void
+const planText = (id: string, title: string, text: string, write: Write) => ({ id, title, text, write })
 
-/** What is written here was proposed, so it counts as no new word of the author. */
 function planTexts(store: AppStore) {
   const chapters = store.chapters.filter(({ id }) => store.getChapterWordCount(id) > 0)
   const written = new Set(chapters.map(({ outlineItemId }) => outlineItemId))
@@ -38,8 +33,8 @@ function planTexts(store: AppStore) {
           planText(`${id}/${key}`, `《${title}》`, content, (text) => store.updateWorkflowDocument(id, key, text)),
         ),
     ]),
-    ...store.worldviewEntries.map(({ id, title, content, updatedAt }) =>
-      planText(id, `设定“${title}”`, content, (text) => store.updateWorldviewEntry(id, { content: text, updatedAt })),
+    ...store.worldviewEntries.map(({ id, title, content }) =>
+      planText(id, `设定“${title}”`, content, (text) => store.updateWorldviewEntry(id, { content: text })),
     ),
     ...store.plotThreads.map(({ id, title, description }) =>
       planText(id, `线索“${title}”`, description, (text) => store.updatePlotThread(id, { description: text })),
@@ -62,9 +57,11 @@ export function usePlanUpdate() {
   const store = useAppStore()
   const message = useMessage()
   const confirm = useConfirm()
+  const polished = new Set<string>()
   const preview = shallowReactive({ show: false, fields: [] as (AiEnhanceField & { id: string })[] })
 
-  async function propose({ title, text: now }: PlanText, before: string, others: PlanText[]): Promise<void> {
+  async function propose(own: PlanText, before: string, others: PlanText[]): Promise<void> {
+    const { title, text: now } = own
     Object.assign(preview, { show: true, fields: [] })
     try {
       const { result } = await requestTrackedAi(
@@ -79,7 +76,7 @@ export function usePlanUpdate() {
         },
       )
       if (result.truncated) message.warning(ANSWER_CUT)
-      preview.fields = others.flatMap(({ id, title: label, text }) =>
+      preview.fields = [own, ...others].flatMap(({ id, title: label, text }) =>
         result.changes
           .filter(({ old }) => text.includes(old))
           .map(({ old: original, now: suggested }) => {
@@ -94,23 +91,41 @@ export function usePlanUpdate() {
     preview.show = false
   }
 
-  /** Once the author has changed a text himself. Requests go by it from then on, unless he says that the plot is the same. */
-  async function followPlan(volumeId: string, part: PlanPart, before: string): Promise<void> {
+  /** From now on, requests go by it. */
+  function rank(id: string): void {
+    const rewrittenAt = nowIso()
+    const [volumeId = '', part] = id.split('/')
+    if (part) store.updateOutlineVolume(volumeId, { rewrittenAt: { [part]: rewrittenAt } })
+    else if (store.characters.some((card) => card.id === id)) store.updateCharacter(id, { rewrittenAt })
+    else store.updateWorldviewEntry(id, { rewrittenAt })
+  }
+
+  /** Only the author knows whether a text that he has changed tells another plot, or the same in better words. */
+  async function ask({ id, before }: { id: string; before: string }): Promise<void> {
     const { selectedProjectId: projectId } = store
     const texts = planTexts(store)
-    const own = texts.find(({ id }) => id === `${volumeId}/${part}`)
+    const own = texts.find((text) => text.id === id)
     const others = texts.filter((text) => text !== own)
-    if (!own || own.text === before || isBlank(before) || others.length === 0) return
+    if (!own || own.text.trim() === before.trim() || isBlank(before)) return
+    // Without an opening, the plan stands where he has put it himself.
+    if (others.length === 0 || !texts.some((text) => text.id.endsWith('/task_plan'))) return
+    // Cards and settings are polished again and again. While they are on show, one answer is enough for each of them, and
+    // for all where the plot is still the first.
+    const asked = rewrittenTexts(store.currentWorkspace).length > 0 ? id : 'all'
+    if (polished.has(asked) && !id.includes('/')) return
     const answer = await choose(confirm, {
       title: '剧情也改了吗？',
-      content: `其他 ${others.length} 份资料可能还是原来的说法。AI 可以找出要改的句子，你看过、采纳了才写入（1 次 AI 调用）。改了剧情但想以后再更新，关掉这个问题就行。`,
+      content: `你改了${own.title}，其他 ${others.length} 份资料可能还是原来的说法。AI 可以找出要改的句子，你看过、采纳了才写入（1 次 AI 调用）。改了剧情但想以后再更新，关掉这个问题就行。`,
       positiveText: '改了，更新其他资料',
       negativeText: '没有，只改了文字',
+      holds: () => store.selectedProjectId === projectId,
     })
-    if (answer === 'negative') return
-    store.updateOutlineVolume(volumeId, { rewrittenAt: { [part]: nowIso() } }, { projectId })
+    if (answer === 'negative') return void polished.add(asked)
+    rank(id)
     if (answer) await propose(own, before, nearestWithin(others, 0, roomOnLine(ROOM)))
   }
+  watch(() => store.savedPlanText, ask)
+  watch([() => store.selectedProjectId, () => store.activePanel], () => polished.clear())
 
   function apply(values: Record<string, AiEnhanceValue>): void {
     for (const { id, key, original, suggested } of preview.fields) {
@@ -126,5 +141,5 @@ export function usePlanUpdate() {
     preview.show = false
   }
 
-  return { preview, loading: computed(() => store.isAiTaskRunning(KEY)), followPlan, apply, close }
+  return { preview, loading: computed(() => store.isAiTaskRunning(KEY)), apply, close }
 }

@@ -146,7 +146,7 @@ export interface CharacterRecord extends CharacterAppearanceState, WithRemovals,
   formerNames?: string[]
   /** The dossier of five sections. */
   description: string
-  /** When its author has last changed it himself. */
+  /** When its author has last changed the plot in it. */
   rewrittenAt?: string
   /** The style of the card's avatar. */
   avatar: string

@@ -65,7 +65,9 @@ test.each([
   (_, { setting, card, ...parts }: Record<string, string>, changes) => {
     const book = aWorkspace({
       outlineVolumes: [{ ...aVolume({ title: '终局', summary: '两人分手' }), rewrittenAt: parts }],
-      worldviewEntries: [{ id: 'w', type: '法则', title: '结局', createdAt: AT(1), updatedAt: setting ?? AT(1) }],
+      worldviewEntries: [
+        { id: 'w', type: '法则', title: '结局', createdAt: AT(1), updatedAt: AT(9), rewrittenAt: setting },
+      ],
       characters: [aCharacter({ name: '林晚', rewrittenAt: card })],
     })
     expect(createChangesReader(book)({ key: 'novel_setting', content: '两人成亲。' })).toEqual(changes)

@@ -70,18 +70,15 @@ export function formerTies(book: ProjectWorkspace): (Tie & { now?: string })[] {
 export const isEqualTie = (one: Tie, other: Tie): boolean =>
   one.fromCharacterId === other.fromCharacterId && one.toCharacterId === other.toCharacterId && one.type === other.type
 
-/** The texts that the author has rewritten, the latest first. All others go on telling the former plot. */
-function rewrittenTexts({ outlineVolumes, worldviewEntries, characters }: ProjectWorkspace): Change[] {
+/** The texts in which the author has changed the plot, the latest first. All others go on telling the former one. */
+export function rewrittenTexts({ outlineVolumes, worldviewEntries, characters }: ProjectWorkspace): Change[] {
   const texts = [
     ...outlineVolumes.flatMap(({ title, summary, workflowDocuments, rewrittenAt }) => [
       // Most requests tell the documents alone.
       { name: `《${title}》的摘要“${collapseWhitespace(summary)}”`, at: rewrittenAt?.summary },
       ...workflowDocuments.map((document) => ({ name: `《${document.title}》`, at: rewrittenAt?.[document.key] })),
     ]),
-    ...worldviewEntries.map(({ title, createdAt, updatedAt }) => ({
-      name: `设定“${title}”`,
-      at: updatedAt > createdAt ? updatedAt : '',
-    })),
+    ...worldviewEntries.map(({ title, rewrittenAt: at }) => ({ name: `设定“${title}”`, at })),
     ...characters.map(({ name, rewrittenAt: at }) => ({ name: `角色“${name}”`, at })),
   ]
   const latest = texts.flatMap(({ name, at }) => (at ? { name, at } : [])).sort((a, b) => b.at.localeCompare(a.at))

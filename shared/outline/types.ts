@@ -18,9 +18,6 @@ export interface WorkflowDocument {
   updatedAt: string
 }
 
-/** What a volume tells of the plot to come. */
-export type PlanPart = 'summary' | WorkflowDocumentKey
-
 /** A part of a novel (卷) or a group of episodes (组). */
 export interface OutlineVolume {
   id: string
@@ -28,8 +25,8 @@ export interface OutlineVolume {
   wordTarget: string
   summary: string
   workflowDocuments: WorkflowDocument[]
-  /** When its author has last changed the plot in these himself. */
-  rewrittenAt?: Partial<Record<PlanPart, string>>
+  /** When its author has last changed the plot in its `summary`, or in a document by its key. */
+  rewrittenAt?: Record<string, string>
 }
 
 export const OUTLINE_ITEM_STATUSES = ['idea', 'planned', 'drafting', 'done'] as const

@@ -27,6 +27,8 @@ export interface WorldviewEntry extends StoryRecord, Renamed {
   type: string
   title: string
   content: string
+  /** When its author has last changed the plot in it. */
+  rewrittenAt?: string
   sortOrder: number
 }
 

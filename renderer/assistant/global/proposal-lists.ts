@@ -151,7 +151,7 @@ const worldview: Category = {
     })
   },
   create: (store, { title, type, content }) => store.createWorldviewEntry({ title, type, content }),
-  update: (store, id, { title, type, content }) => store.updateWorldviewEntry(id, { title, type, content }),
+  update: (store, id, { title, type, content }) => store.saveWorldviewForm(id, { title, type, content }),
 }
 
 function characterFields({ name, role, description, tags }: FieldTexts) {

@@ -51,6 +51,8 @@ export function createStoreState() {
     selectedChapterId: shallowRef(''),
     activeChapterDocumentSelection: shallowRef<ChapterDocumentSelection>({ type: 'main', chapterId: '' }),
     activeWorkflowVolumeId: shallowRef(''),
+    /** A text of the plan that the author has just saved, and how it read before. */
+    savedPlanText: shallowRef({ id: '', before: '' }),
     pendingChapterInsertion: shallowRef<ChapterInsertionRequest | null>(null),
     currentChapterSelection: shallowRef<ChapterTextSelection | null>(null),
     assistantFocusTarget: shallowRef<AssistantFocusTarget | null>(null),

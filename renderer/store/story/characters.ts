@@ -6,7 +6,7 @@ import { type CharacterFields, newCharacter, updatedCharacter, withoutCharacters
 import { characterCanvasStyleForPrompt } from '@shared/characters/image-prompt'
 import type { CharacterRecord } from '@shared/characters/types'
 import { rememberingDeletions } from '@shared/extraction/deletions'
-import { nowIso, trimmedList } from '@shared/values'
+import { trimmedList } from '@shared/values'
 import type { CanvasImageStyle } from '@shared/visual-style/canvas-styles'
 import type { VisualStyleProfile } from '@shared/visual-style/types'
 import type { CloudEntityType, ProjectWorkspace } from '@shared/workspace/types'
@@ -52,8 +52,8 @@ export function createCharacters(core: StoreCore, unread: ImageUnread) {
     const leftName =
       held && nameLeftInText({ ...held, evidence: held.sourceEvidence }, fields.name, book.characters, book)
     const tags = leftName ? [...fields.tags, { label: ALIAS_TAG_PREFIX + leftName }] : fields.tags
-    const isRewritten = held && fields.description?.trim() && fields.description.trim() !== held.description.trim()
-    updateCharacter(id, { ...fields, tags, ...(isRewritten && { rewrittenAt: nowIso() }) })
+    updateCharacter(id, { ...fields, tags })
+    core.state.savedPlanText.value = { id, before: held?.description ?? '' }
     if (tags.length === 0)
       changeProject(selectedProjectId.value, (workspace) => ({
         ...workspace,

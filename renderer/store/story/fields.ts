@@ -16,6 +16,5 @@ export function optionalText(given: string | undefined, held: string, fromForm =
 }
 
 export function creationTimes({ createdAt, updatedAt }: { createdAt?: string; updatedAt?: string }) {
-  const created = toIsoTimestamp(createdAt)
-  return { createdAt: created, updatedAt: toIsoTimestamp(updatedAt ?? created) }
+  return { createdAt: toIsoTimestamp(createdAt), updatedAt: toIsoTimestamp(updatedAt ?? createdAt) }
 }

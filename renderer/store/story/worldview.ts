@@ -9,7 +9,7 @@ import { creationTimes, type FieldsOf } from './fields'
 
 type WorldviewFields = FieldsOf<WorldviewEntry>
 
-export function createWorldview({ state, persistence, changeProject }: StoreCore) {
+export function createWorldview({ state, workspaces, persistence, changeProject }: StoreCore) {
   const { selectedProjectId } = state
 
   function change(projectId: string, update: (entries: WorldviewEntry[]) => WorldviewEntry[]): void {
@@ -41,9 +41,18 @@ export function createWorldview({ state, persistence, changeProject }: StoreCore
         type: fields.type?.trim() || entry.type,
         title: fields.title?.trim() || entry.title,
         content: fields.content?.trim() || entry.content,
+        rewrittenAt: fields.rewrittenAt ?? entry.rewrittenAt,
         updatedAt: toIsoTimestamp(fields.updatedAt),
       })
     change(projectId, (entries) => updateById(entries, entryId, update))
+  }
+
+  /** What the author has in a form, or takes from his assistant. */
+  function saveWorldviewForm(id: string, fields: WorldviewFields): void {
+    const entries = workspaces.getProjectWorkspace(selectedProjectId.value).worldviewEntries
+    const before = entries.find((entry) => entry.id === id)?.content ?? ''
+    updateWorldviewEntry(id, fields)
+    state.savedPlanText.value = { id, before }
   }
 
   function deleteWorldviewEntry(entryId: string, projectId = selectedProjectId.value): void {
@@ -51,5 +60,5 @@ export function createWorldview({ state, persistence, changeProject }: StoreCore
     change(projectId, (entries) => removeById(entries, entryId))
   }
 
-  return { createWorldviewEntry, updateWorldviewEntry, deleteWorldviewEntry }
+  return { createWorldviewEntry, updateWorldviewEntry, saveWorldviewForm, deleteWorldviewEntry }
 }

@@ -23,7 +23,7 @@ export const planUpdateHandler: AiTaskHandler<'plan-update'> = {
         block('改写后', textOf(now)),
         ...recordList(input.context.planTexts).map(({ title, text }) => block(textOf(title), textOf(text))),
         requirements(
-          '只改与改写后的说法矛盾的地方；改写前后说法相同的、改写没有涉及的，一律不动。',
+          '只改与作者这次改动矛盾的句子，改写后的文本里漏改的也算；其余一律不动。',
           'old 从资料里逐字照抄要换掉的整句，now 写换上去的句子，其余事实和格式照旧。',
           '同一句话在几处出现，只列一次；写法不同的各列一条。没有要改的，changes 返回 []。',
         ),
