@@ -11,7 +11,12 @@ import { aCharacter } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { characterListRows, characterSearchTexts } from './character-rows'
 import { summarizeValidation } from './compliance/compliance'
-import { buildCharacterFormPayload, characterFormOf, chooseLifeStage } from './editor/character-form'
+import {
+  buildCharacterFormPayload,
+  characterFormOf,
+  chooseLifeStage,
+  hasFormerDescription,
+} from './editor/character-form'
 import { buildEffectiveCharacterVoiceDescription, findSpeech, normalizeVoiceSample } from './voices/voice-sample'
 
 const image = (name: string) => `assets/projects/p1/characters/lin/${name}.png`
@@ -24,6 +29,18 @@ const winter = {
   evidence: [{ chapterId: 'c9', chapterTitle: '雪夜', sceneRef: '', snippet: '她裹紧了斗篷' }],
 }
 const lin = aCharacter({ id: 'lin', name: '林晚', characterImages: [image('a')], appearanceVariants: [base, winter] })
+
+test.each([
+  ['短发，灰呢大衣', '短发，灰呢大衣', false],
+  ['短发，灰呢大衣', '长辫，红呢大衣', true],
+  ['', '长辫，红呢大衣', false],
+])('a base picture confirmed as %s is told from a look of %s', (then, appearanceDescription, isFormer) => {
+  const look = buildLegacyBaseAppearance({ characterId: 'lin', appearanceDescription: then })
+  const form = characterFormOf(
+    aCharacter({ appearanceDescription, appearanceVariants: [look], baseAppearanceId: look.id }),
+  )
+  expect(hasFormerDescription(form)).toBe(isFormer)
+})
 
 test('a form that was opened before a picture arrived keeps that picture, and never writes voices or verdicts', () => {
   const form = characterFormOf(lin)

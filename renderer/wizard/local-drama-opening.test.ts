@@ -82,6 +82,14 @@ test('the cast is read under any of its names, once per person', () => {
   })
 })
 
+test('the draft of the plan is told once', () => {
+  const [plan, draft] = [{ storyPackage: '沈家酱园', wholeSeriesStageOutline: '前十集退婚' }, '方案全文']
+  const { task_plan, novel_setting } = build({ 'drama-plan': plan }, draft).workflowDocuments
+  expect(task_plan).toContain(draft)
+  expect(novel_setting).toBe('# 短剧世界与规则\n\n沈家酱园\n\n前十集退婚')
+  expect(build({ 'drama-plan': {} }, draft).workflowDocuments.novel_setting).toContain(draft)
+})
+
 test('listed episodes are numbered in their order', () => {
   const result = build({ 'drama-outline': { episodes: [{ title: '退婚' }, {}, { summary: '夜查账本' }] } })
   expect(result.chapters).toMatchObject([

@@ -101,7 +101,8 @@ function writeDocuments(stages: Stages, form: WizardForm, references: string, ou
       outlined > 0 ? `- 已写入 ${outlined} 条分集集纲。` : '- 分集集纲待导入或后续生成。',
     ),
     current_status: ['# 项目概况', form.premise, overview.join('；')].join('\n\n'),
-    novel_setting: paragraphs('# 短剧世界与规则', plan.storyPackage, plan.stageOutline, stageBlock('drama-plan')),
+    // The whole of the plan stands above. What holds in every group is this.
+    novel_setting: paragraphs('# 短剧世界与规则', plan.storyPackage, plan.stageOutline || stageBlock('drama-plan')),
     character_relationships: paragraphs('# 角色与阻力系统', stageBlock('drama-characters')),
     pending_hooks: paragraphs(
       '# 钩子与付费卡点',

@@ -152,6 +152,12 @@ it.each<[string, string[], [title: string, item?: number][], string[]]>([
     ['第1章：渡口', '第3章：灯船', '第4章：归航'],
   ],
   [
+    'the rest of the plan that its author has numbered anew stays so',
+    ['第1章：渡口', '第2章：灯船', '第4章：归航', '第5章：灯塔'],
+    [['第1章', 0], ['第2章：夜宴'], ['第3章', 1]],
+    ['第1章：渡口', '第3章：灯船', '第4章：归航', '第5章：灯塔'],
+  ],
+  [
     'a moved one moves nothing',
     ['第1章', '第4章', '第2章', '第3章', '第5章'],
     [
@@ -176,6 +182,15 @@ it.each<[string, string[], [title: string, item?: number][], string[]]>([
       ['第5章', 1],
     ],
     ['第1章', '第2-11章'],
+  ],
+  [
+    'and under their names, but for a stand-in',
+    ['第1集：来信', '第2集：灯船'],
+    [
+      ['第1集：收信人', 0],
+      ['第2集：新分集', 1],
+    ],
+    ['第1集：收信人', '第2集：灯船'],
   ],
   [
     'the next volume counts anew',

@@ -171,8 +171,9 @@ export function inCommonVolumes<Book extends Plan>(book: Book, isNew: (id: strin
 }
 
 /**
- * The plan under the numbers that its chapters bear today: the text may count one more by now. What has no chapter yet counts
- * on with them, and behind all that is told also with what nobody has planned. Where volumes count anew, each does so alone.
+ * The plan under the names and numbers that its chapters bear today: the text may count one more by now. What has no chapter
+ * yet counts on with them, and behind all that is told also with what nobody has planned. Where volumes count anew, each does
+ * so alone.
  */
 export function underPresentNumbers(items: readonly OutlineItem[], chapters: readonly ChapterRecord[]): OutlineItem[] {
   const told = groupBy(chaptersOfBook(chapters), ({ outlineItemId }) => outlineItemId)
@@ -185,8 +186,10 @@ export function underPresentNumbers(items: readonly OutlineItem[], chapters: rea
     return listed.map((item, at) => {
       const { first = 0, last = first } = plannedRange(item) ?? { first: numberOf(item) }
       if (!first) return item
-      const own = unitNumbers(told.get(item.id) ?? [])
-      const counted = first > planned ? first + present - planned : first
+      const tellers = told.get(item.id) ?? []
+      const own = unitNumbers(tellers)
+      // Whoever has numbered the rest of his plan anew has counted the inserted ones already.
+      const counted = first > planned ? Math.max(first + Math.min(0, present - planned), present + 1) : first
       // Of a range, the first chapters may not be there yet.
       let start = last > first ? Math.min(counted, ...own) : (own[0] ?? counted)
       const until = own[0] ?? (lastTold >= 0 && at > lastTold ? Number.POSITIVE_INFINITY : 0)
@@ -194,7 +197,8 @@ export function underPresentNumbers(items: readonly OutlineItem[], chapters: rea
       const end = Math.max(start + last - first, ...own)
       planned = Math.max(planned, last)
       present = Math.max(present, end)
-      const title = last > first ? withUnitRange(item.title, start, end) : withNumber(item.title, start)
+      const named = own.length === 1 && tellers.find((chapter) => numberOf(chapter) && ownNameOf(chapter))
+      const title = last > first ? withUnitRange(item.title, start, end) : withNumber((named || item).title, start)
       return title === item.title ? item : { ...item, title }
     })
   })

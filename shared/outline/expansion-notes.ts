@@ -11,7 +11,7 @@ type NotedItem = Pick<OutlineItem, 'title' | 'conflict'>
 
 const PLAN = '补全'
 const HOOKS = '补全后待观察钩子'
-const SECTION = new RegExp(`^## .{1,3}(?:${PLAN}|${HOOKS})：.*\\n`)
+const SECTION = new RegExp(`^## .{1,3}(?:${PLAN}|${HOOKS})：.*\\n`, 'm')
 const COUNT_LINE = /^- 已为当前.{1,3}补充 \d+ 个大纲节点。$/
 const MARK = /^- (?:节点\d+：)?/
 
@@ -41,6 +41,7 @@ type ItemChange = readonly [former: NotedItem, item: NotedItem | undefined]
  * does a section of which nothing else is left.
  */
 function withNotesOn(changes: readonly ItemChange[], content: string): string {
+  if (!SECTION.test(content)) return content
   const notes = changes.flatMap(([former, item]) => [
     [hookOf(former), item && hookOf(item)] as const,
     [former.title, item?.title] as const,

@@ -8,6 +8,7 @@ import { isShortDramaReviewBatchReport } from './guards'
 import { buildShortDramaLightReviewBaseline, filterShortDramaLightReviewBaseline } from './light-baseline'
 import type { RangeFinding, RangeReview } from './results'
 import { selectChapterReviewBatchForLoad } from './resume'
+import { summarizeReviewBatch } from './summary'
 import type { CrossChapterRepair, EmotionLedgerEntry, ShortDramaReviewDiagnostic } from './types'
 
 const TEXTS = { e1: '甲：钥匙呢\n△门开了', e2: '△门开了\n乙：在我这' }
@@ -22,6 +23,13 @@ const aReport = () =>
     { batchId: 'b', projectId: 'p', scope: 'full-book', mode: 'deep', chapterIds: ['e1', 'e2'] },
     [],
   )
+
+test('the same card in two episodes is two cards', () => {
+  const report = aReport()
+  for (const chapterId of ['e1', 'e2'])
+    steps.applyEpisodeReviewToBatchReport(report, { chapterId, title: chapterId }, [{ id: 'f', kind: 'replace' }], [])
+  expect(summarizeReviewBatch(report).actionableCount).toBe(2)
+})
 
 test('a failure stays in sight while other episodes go on, and goes when the last episode is covered', () => {
   const report = aReport()
@@ -132,6 +140,11 @@ test('what the author has judged to be no problem is found as such by later deep
   const second = review(dismissedIn(first), finding('钥匙的去向没有交代', ['甲：钥匙呢？']), door, lock)
   expect(second.report.diagnostics.map(({ status }) => status)).toEqual(['dismissed', 'open', 'open'])
   expect(second.left).toEqual([door.title, lock.title])
+  // The two share all their lines, and the author has judged only one of them.
+  const motive = finding('他为什么开门', door.evidence)
+  const both = review([], door, motive).report
+  both.diagnostics[0]!.status = 'dismissed'
+  expect(review(dismissedIn(both), door, motive).left).toEqual([motive.title])
   // A review that has not found it again forgets nothing, and a problem that the author has reopened counts.
   expect(dismissedIn(review(dismissedIn(first)).report)).toHaveLength(1)
   second.report.diagnostics[0]!.status = 'open'

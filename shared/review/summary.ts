@@ -19,7 +19,7 @@ export function summarizeReviewBatch(report: ShortDramaReviewBatchReport): Revie
     return [...new Set(report.chapterIds)].filter((id) => covered.every((ids) => ids.has(id))).length
   }
 
-  const actionableCount = new Set(Object.values(report.actionableFindingIdsByChapter).flat()).size
+  const actionableCount = Object.values(report.actionableFindingIdsByChapter).flat().length
   const diagnosticCount = report.diagnostics.length
   const mergedCount = neverFalling('mergedCount', MERGED_AUDIT_REASONS)
   const suppressedCount = neverFalling('suppressedCount', SUPPRESSED_AUDIT_REASONS)

@@ -7,18 +7,23 @@ export interface SceneHeading {
   place?: string
 }
 
-const NUMERAL = String.raw`(?:\d+|[一二三四五六七八九十百]+)`
+/** A scene that comes in once the others have been filmed is 3-1A or 第3A场. */
+const FIGURES = String.raw`\d+(?:[a-z](?![a-z\d]|(?!场)\p{Script=Han}))?`
+const NUMERAL = `(?:${FIGURES}|[一二三四五六七八九十百]+)`
 /** 3-1, 第3-1场, 场景3-1 and 场次：3-1. */
-const EPISODE_AND_SCENE = /^(?:第|场[景次]?\s*:?)?\s*(\d+)\s*[-—–.]\s*(\d+)\s*场?[.:、]?\s*/
+const EPISODE_AND_SCENE = new RegExp(
+  String.raw`^(?:第|场[景次]?\s*:?)?\s*(\d+)\s*[-—–.]\s*(${FIGURES})\s*场?[.:、]?\s*`,
+  'iu',
+)
 const OTHER_NUMBER = new RegExp(
   String.raw`^(?:第?\s*(${NUMERAL})\s*[场.、]|(?:场[景次]?\s*:?|scene)\s*(${NUMERAL}))[\s.:、]*`,
-  'i',
+  'iu',
 )
-const UNIT = String.raw`\s*${NUMERAL}(?:\s*[-—–]\s*\d+)?`
+const UNIT = String.raw`\s*${NUMERAL}(?:\s*[-—–]\s*${FIGURES})?`
 /** 第一场, 第2场 旧码头 and 场景二：旧码头 need no marks, but 第一场雪 is none. */
 const NAMED_UNIT = new RegExp(
   String.raw`^(?:第${UNIT}\s*场|(?:场[景次]?\s*:?|scene)${UNIT})(?:[\s.:、]+[^,。!?;…]{0,40})?$`,
-  'i',
+  'iu',
 )
 
 const LONG_MARK = String.raw`(?:[日夜内外]景|白天|白日|日间|[夜晚早]间?[晚上里]|[当今]晚|深夜|[半午]夜|晚间|凌晨|清[晨早]|早[晨上]|黎明|拂晓|破晓|[上中下]午|正午|午后|傍晚|黄昏|日[落出]|[早晚])(?![^\s/、·,)])`
@@ -40,7 +45,7 @@ export const TRAILING_MARKS = new RegExp(
 )
 /** 1-2 林家客厅, but neither 3-5 天过去了 nor 2-3 名黑衣人冲出来. */
 const PLACE_ALONE =
-  /^\d{1,3}\s*[-—–]\s*\d{1,3}\s+(?!分钟|小时|岁(?!月)|个|名(?!流|人)|位(?!面)|[秒天年月日]后)([了着]?(?:[^,。.!?;:…了着]|着的){1,20})$/
+  /^\d{1,3}\s*[-—–]\s*\d{1,3}[A-Za-z]?\s+(?!分钟|小时|岁(?!月)|个|名(?!流|人)|位(?!面)|[秒天年月日]后)([了着]?(?:[^,。.!?;:…了着]|着的){1,20})$/
 
 const tellsTimeAndSide = (marks: string) => /[日夜晨昏早晚午天晓]|黎明/.test(marks) && /[内外]/.test(marks)
 

@@ -33,7 +33,9 @@ it('costs only the clips that say the old name', () => {
   expect(findRenewal(storyboard, now, [])).toEqual([1, 2])
   expect(findRenewal(storyboard, now, RENAMED)).toEqual([2])
   expect(isOfScript(storyboard, now, RENAMED)).toBe(false)
-  expect(isOfScript(storyboard, now.replace('罗安，你下来', '罗曼，你下来'), RENAMED)).toBe(true)
+  const spoken = now.replace('罗安，你下来', '罗曼，你下来')
+  expect(isOfScript(storyboard, spoken, RENAMED)).toBe(true)
+  expect(isOfScript({ ...storyboard, ...sourceFieldsOf(spoken) }, SCRIPT, RENAMED)).toBe(true)
   expect(isOfScript(storyboard, SCRIPT.replace('7-3', '7-4'), [])).toBe(true)
   // Only the card has the new name so far.
   expect(isOfScript(storyboard, SCRIPT, RENAMED)).toBe(true)

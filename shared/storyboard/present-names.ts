@@ -31,7 +31,7 @@ function unspokenRenamed(line: string, rename: (text: string) => string): string
   return [...told, ...said].join('')
 }
 
-/** The storyboard as of a source that calls everybody as the script does by now, wherever that changes no spoken word. */
+/** The storyboard as of a source that calls everybody as the script does, wherever that changes no spoken word. */
 export function withPresentNames(
   document: ChapterParallelDocument,
   script: string,
@@ -39,13 +39,10 @@ export function withPresentNames(
 ): ChapterParallelDocument {
   const { sourceText } = document
   if (!sourceText || renamed.length === 0 || isOfText(markIn(document), script)) return document
-  const present = new Set(script.split('\n').map(wordsToCompare))
-  const isThere = (line: string) => present.has(wordsToCompare(line))
-  const lines = sourceText.split('\n').map((line) => {
-    if (isThere(line)) return line
-    const now = unspokenRenamed(line, renamer(renamed))
-    return now !== line && isThere(now) ? now : line
-  })
+  // An earlier version that returns has a former name.
+  const called = (line: string) => wordsToCompare(unspokenRenamed(line, renamer(renamed)))
+  const present = new Map(script.split('\n').map((line) => [called(line), line]))
+  const lines = sourceText.split('\n').map((line) => present.get(called(line)) ?? line)
   const text = lines.join('\n')
   return text === sourceText ? document : ofReworded(document, sourceText, text)
 }

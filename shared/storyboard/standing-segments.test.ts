@@ -41,6 +41,11 @@ it.each([
     (text: string) => text.replace('7-2', '7-2 江边\n沈念：嗯。\n7-3'),
     [1, 2],
   ],
+  [
+    'a scene between, whose number has a letter',
+    (text: string) => text.replace('7-2', '7-1A 江边 夜 外\n沈念：嗯。\n7-2'),
+    [1, 2],
+  ],
   ['a scene more', (text: string) => `${text}\n7-3 江边 夜 外\n沈念：我回来了。`, [1, 2]],
 ])('of a script that has changed in %s, the other segments stand', (_, change, standing) =>
   expect(standingSegments(STORYBOARD, SCRIPT, change(SCRIPT))).toEqual(standing),
@@ -74,8 +79,12 @@ it.each([
     const script = `${SCRIPT}\n7-3 江边 夜 外\n沈念：我回来了。`
     const blocks = [...told, ['我回来了。']].map((said, at) => segment(at + 1, '新写', ...said))
     const next = ['# 自动分镜', ...blocks, '## 自检', '- 已核对'].join('\n')
-    const result = withStandingSegments(next, { storyboard: STORYBOARD, script: SCRIPT }, script)
+    const former = { storyboard: STORYBOARD, script: SCRIPT }
+    const result = withStandingSegments(next, former, script)
     expect(result.kept).toEqual([1, 2])
+    // Whoever has ordered more segments gets them.
+    const { kept } = withStandingSegments(next, { ...former, hasOtherCount: true }, script)
+    expect(kept).toEqual(told.length > 2 ? [3] : [1, 2])
     const titles = [...result.storyboard.matchAll(/^## .*/gm)].map(([line]) => line)
     expect(titles).toEqual(['01｜证词', '02｜抢走', '03｜新写'].map((head) => `## 视频编号 ${head}`).concat('## 自检'))
   },

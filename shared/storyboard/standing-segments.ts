@@ -199,11 +199,11 @@ const areTogether = (places: readonly number[]) => places.at(-1)! - places[0]! <
 
 /**
  * A new storyboard of a script that has changed in part, with the former segments wherever the script is as it was: their
- * clips are paid for. `kept` are their numbers now.
+ * clips are paid for. With another count ordered, only where it cuts as before. `kept` are their numbers now.
  */
 export function withStandingSegments(
   storyboard: string,
-  former: { storyboard: string; script: string },
+  former: { storyboard: string; script: string; hasOtherCount?: boolean },
   script: string,
 ): { storyboard: string; kept: number[] } {
   const before = scriptChangesFor(former.storyboard, former.script, script).segments
@@ -224,6 +224,7 @@ export function withStandingSegments(
     if (!isTold || !held.every((at) => before[at]!.isStanding)) continue
     const standing = held.map((at) => ({ block: formerBlocks[at]!.block, isKept: true }))
     if (held.length === places.length) for (const [at, place] of places.entries()) texts[place] = [standing[at]!]
+    else if (former.hasOtherCount) continue
     else if (places.length === 0 && before[held[0]!]!.own.length > 0) {
       // The new one has left out what was filmed, and the script still tells.
       const place = now.findLastIndex((one) => one.told.length > 0 && one.told[0]! < told[0]!)

@@ -99,9 +99,11 @@ export async function runHandlerTask(
   if (reply.finishReason === 'content-filter') throw new FilteredReplyError()
 
   const errors = first.result && describeResultErrors(prepared, first.result)
+  // What every task is told first would fill the excerpt, and the work itself would have to be made up.
+  const order = prompt.user.replace(prepared.input.capabilityPreamble.user, '').trim()
   run.repairTriggered = true
   try {
-    const repairedReply = await generator.repair(buildRepairPrompt(prompt.system, prompt.user, reply.text, errors))
+    const repairedReply = await generator.repair(buildRepairPrompt(prompt.system, order, reply.text, errors))
     // What the repair has made up for the missing end is not the whole answer.
     if (reply.finishReason === 'length') run.details.finishReason = 'length'
     const second = readReply(run, prepared, repairedReply)

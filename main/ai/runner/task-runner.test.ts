@@ -53,7 +53,10 @@ describe('reading and repairing a reply', () => {
 
   it('tells the repair pass what was wrong, and answers its finalized result', async () => {
     const handler = aJsonHandler('outline-item', {
-      buildPrompt: () => ({ system: '任务规则', user: `${'字'.repeat(401)}返回格式：{"title":""}` }),
+      buildPrompt: ({ capabilityPreamble: { user } }) => ({
+        system: '任务规则',
+        user: `${user}\n\n${'字'.repeat(401)}返回格式：{"title":""}`,
+      }),
       finalizeWithInput: (result, { context }) => ({ ...result, projectId: context.projectId }),
       validateWithInput: () => undefined,
       describeValidationErrors: () => ['title 缺失'],

@@ -1,7 +1,7 @@
 import { isHeading } from '@shared/chapters/heading'
 import { Editor } from '@tiptap/core'
 import { closeHistory, isHistoryTransaction } from '@tiptap/pm/history'
-import { type Node, Slice } from '@tiptap/pm/model'
+import { Fragment, type Node, Slice } from '@tiptap/pm/model'
 import { EditorState, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { ReplaceStep, StepMap } from '@tiptap/pm/transform'
 import { copiedText, createClipboardSerializer, withoutClosingLines } from './clipboard'
@@ -76,22 +76,44 @@ const TEXT_ATTRIBUTES = {
   spellcheck: 'false',
 }
 
-/** The one range in which two texts differ, with its size in either of them. */
-function findChange(held: Node, doc: Node) {
-  const start = held.content.findDiffStart(doc.content)
-  const end = held.content.findDiffEnd(doc.content)
-  if (start === null || !end) return undefined
+interface Change {
+  start: number
+  heldSize: number
+  /** Of the other text. */
+  from: number
+  size: number
+}
+
+function findChange(held: Fragment, other: Fragment, at = 0, otherAt = 0): Change[] {
+  const start = held.findDiffStart(other)
+  const end = held.findDiffEnd(other)
+  if (start === null || !end) return []
   // What is repeated at the edge of a change is found from both sides.
   const overlap = Math.max(0, start - Math.min(end.a, end.b))
-  return { start, heldSize: end.a + overlap - start, size: end.b + overlap - start }
+  const [heldSize, size] = [end.a + overlap - start, end.b + overlap - start]
+  return [{ start: at + start, heldSize, from: otherAt + start, size }]
+}
+
+/** The ranges in which two texts differ. An author who writes between two of them keeps his place. */
+function findChanges(held: Node, doc: Node): Change[] {
+  if (held.childCount !== doc.childCount) return findChange(held.content, doc.content)
+  let otherAt = 0
+  let at = 0
+  return held.children.flatMap((block, index) => {
+    const other = doc.child(index)
+    const changes = findChange(Fragment.from(block), Fragment.from(other), at, otherAt)
+    at += block.nodeSize
+    otherAt += other.nodeSize
+    return changes
+  })
 }
 
 /** Leaves alone what is the same in both texts. The rest is put in as it is: fitted in, a table would land in a cell. */
 function changeInto(state: EditorState, doc: Node): Transaction {
-  const change = findChange(state.doc, doc)
-  if (!change) return state.tr
-  const { start, heldSize, size } = change
-  return state.tr.step(new ReplaceStep(start, start + heldSize, doc.slice(start, start + size)))
+  const { tr } = state
+  for (const { start, heldSize, from, size } of findChanges(state.doc, doc).reverse())
+    tr.step(new ReplaceStep(start, start + heldSize, doc.slice(from, from + size)))
+  return tr
 }
 
 /** Takes over another text as one step of its own. */
@@ -114,8 +136,7 @@ const retitle = (state: EditorState, doc: Node): EditorState =>
 
 /** Where the places of one text are in the other. */
 function mapInto(held: Node, doc: Node): StepMap {
-  const change = findChange(held, doc)
-  return new StepMap(change ? [change.start, change.heldSize, change.size] : [])
+  return new StepMap(findChanges(held, doc).flatMap(({ start, heldSize, size }) => [start, heldSize, size]))
 }
 
 /** The other text without the old one's history, in which an undo would bring that back. The cursor keeps its place. */

@@ -120,3 +120,12 @@ export function buildCharacterFormPayload(form: CharacterForm, stored?: Characte
 }
 
 export const lacksBasics = ({ name, description }: CharacterForm) => !name.trim() || !description.trim()
+
+/**
+ * Whether the base picture was confirmed with another description. Its texts are copies of that one until somebody writes
+ * into either.
+ */
+export function hasFormerDescription({ appearanceVariants, baseAppearanceId, appearanceDescription }: CharacterForm) {
+  const { stableTraits, generationPrompt } = appearanceVariants.find(({ id }) => id === baseAppearanceId) ?? {}
+  return !!stableTraits && stableTraits === generationPrompt && stableTraits !== appearanceDescription.trim()
+}

@@ -6,7 +6,7 @@ import { planChapterReviewGlobalChunks, type ReviewModel } from '@shared/review/
 
 const CHANNELS = 3
 /** In tokens: the standards, rules and forms in each request. */
-const STANDARDS = 13_000
+const STANDARDS = 12_000
 
 /** What a deep review will order. */
 export function describeDeepReviewCost(

@@ -3,7 +3,11 @@ import { plotOfEpisode } from '@renderer/store/chapters/episode-text'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { createChangesReader } from '@shared/opening/author-changes'
 import type { ShortDramaReviewContextSnapshot } from '@shared/review/basis'
-import { basisDocumentsInForce, gatherReviewBasis } from '@shared/review/project-basis'
+import {
+  basisDocumentsInForce,
+  gatherReviewBasis,
+  prepareShortDramaReviewContextSnapshot,
+} from '@shared/review/project-basis'
 import type { ReviewModel } from '@shared/review/range-chunks'
 import type { ChapterReviewConfiguration } from '@shared/review/resume'
 import type { ReviewScope } from '@shared/review/vocabulary'
@@ -56,7 +60,8 @@ export function useReviewSetup() {
   const cost = computed(() => {
     if (type.value !== 'deep' || !basis.value || !writtenCount.value) return ''
     const warmsUp = keepsCache(store, store.selectedProjectId, store.appSettings.model)
-    return describeDeepReviewCost(line.value, scopeToRead.value, basis.value, warmsUp)
+    const told = prepareShortDramaReviewContextSnapshot(basis.value)
+    return describeDeepReviewCost(line.value, scopeToRead.value, told, warmsUp)
   })
 
   function resetFromProject(): void {

@@ -1,4 +1,5 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { toldDocuments } from '@shared/opening/told-documents'
 import { noteExpansion } from '@shared/outline/expansion-notes'
 import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
 import { aChapter, anOutlineItem, aPayload, aProject } from '@shared/testing/builders'
@@ -248,6 +249,8 @@ it('lets what an expansion has noted follow its item, unless somebody has change
   const textOf = (wanted: string) =>
     store.outlineVolumes[0]!.workflowDocuments.find(({ key }) => key === wanted)!.content
   const [taken, facing] = entries.map((entry) => store.createOutlineItem(entry))
+  const told = () => toldDocuments(store.getProjectWorkspace('p1')).map(({ content }) => content)
+  expect(told()).toEqual([])
   store.updateOutlineItem(taken!, { title: '第9章：巡逻艇', conflict: '巡逻艇逼近' })
   expect(textOf('task_plan')).toContain('- 节点1：第9章：巡逻艇\n- 节点2：第5章：对质')
   expect(textOf('pending_hooks')).toContain('- 第9章：巡逻艇：巡逻艇逼近\n- 第5章：对质：对质时的冲突')
@@ -258,6 +261,7 @@ it('lets what an expansion has noted follow its item, unless somebody has change
   store.updateWorkflowDocument('p1-v1', 'pending_hooks', textOf('pending_hooks').replace('时的冲突', '要等到冬天'))
   await store.deleteOutlineItem(facing!)
   expect(textOf('pending_hooks')).toContain('- 第5章：对质：对质要等到冬天\n')
+  expect(told()).toEqual([expect.stringContaining('对质要等到冬天')])
   expect(isPlaceholderWorkflowDocument({ content: textOf('task_plan') })).toBe(true)
 })
 

@@ -96,6 +96,18 @@ test.each(['林晚', '林晓'])(
   },
 )
 
+test('a scene more takes a segment more, and the others keep their clips', async () => {
+  const now = [...SPEECHES, '我回来了。']
+  const { storyboardOptions, videos } = await startDrama(SPEECHES, now, storyboardOf(now, '，新写'))
+  const before = videos().map(({ prompt }) => prompt)
+  const options = { ...storyboardOptions, segmentCount: now.length }
+  await runScriptSplit({ id: 'p1-c1' }, SKILL, MODEL, {
+    storyboardOptions: options,
+    storyboardAutoSoftCheckEnabled: false,
+  })
+  expect(videos().map(({ prompt }) => prompt)).toEqual([...before, expect.stringContaining('新写')])
+})
+
 test('whoever splits all anew where one segment would do gets all anew', async () => {
   const now = SPEECHES.with(1, '别走！')
   const { storyboardOptions, videos } = await startDrama(SPEECHES, now, storyboardOf(now, '，新写'))

@@ -8,7 +8,13 @@ import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { isSameValue } from '@shared/values'
 
-/** Puts the segments back of which the script is as it was, in what an equal order has made anew. `kept` are their numbers. */
+/** A script with one scene more is cut into one segment more. */
+function orderWithoutCount(made: Partial<ChapterParallelDocument>) {
+  const { storyboardOptions: options } = made
+  return orderOf({ ...made, ...(options && { storyboardOptions: { ...options, segmentCount: 'unlimited' } }) })
+}
+
+/** Puts the segments back of which the script is as it was, in what a like order has made anew. `kept` are their numbers. */
 export function keeperOfStanding(
   order: Partial<ChapterParallelDocument>,
   replaced: ChapterParallelDocument | undefined,
@@ -21,10 +27,11 @@ export function keeperOfStanding(
     !isIncompleteScriptSplitDocument(former.content) &&
     // Whoever might have had a few of them made anew or taken out, and orders all, wants all.
     findRenewal(former, script, renamed) === 'rest' &&
-    isSameValue(orderOf(former), orderOf(order))
+    isSameValue(orderWithoutCount(former), orderWithoutCount(order))
   return (storyboard: string): { storyboard: string; kept: number[] } => {
     if (!isFollowing) return { storyboard, kept: [] }
     const before = { storyboard: getScriptSplitTextFromEditorContent(former.content), script: former.sourceText! }
-    return withStandingSegments(storyboard, before, script)
+    const hasOtherCount = former.storyboardOptions?.segmentCount !== order.storyboardOptions?.segmentCount
+    return withStandingSegments(storyboard, { ...before, hasOtherCount }, script)
   }
 }
