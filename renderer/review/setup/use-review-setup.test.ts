@@ -63,7 +63,9 @@ test('a thread is open to the episodes before the one that closes it', async () 
 test('a review reads the setting that tells the changed plot', async () => {
   const outlineVolumes = [aVolume({ workflowDocuments: documentsSaying('父亲推了她。') })]
   const entry = { id: 'w', title: '旧案', content: '她自己失足。', rewrittenAt: '2026-01-01T00:00:00.000Z' }
-  await startStore(aPayload({ outlineVolumes, worldviewEntries: [entry, { id: 'x', title: '渡口', content: '有船。' }] }))
+  await startStore(
+    aPayload({ outlineVolumes, worldviewEntries: [entry, { id: 'x', title: '渡口', content: '有船。' }] }),
+  )
   const setup = useReviewSetup()
   setup.resetFromProject()
   const told = setup.basis.value?.projectConstraints.map(({ content }) => content)
