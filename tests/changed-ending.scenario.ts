@@ -7,12 +7,15 @@ import { card, choosePanel, save, shows } from './harness/workbench'
 
 const OLD = '父亲把林晚推下楼，林晚与沈砚成亲'
 const NEW = '父亲自己失足，林晚与沈砚各走各路'
+const CAST = {
+  characters: [{ name: '林晚', description: OLD }, { name: '沈砚' }],
+  characterRelationships: [{ fromName: '林晚', toName: '沈砚', type: '恋人', description: OLD }],
+}
 const BY_SUMMARY = /作者后来的改动：剧情照改写过的写，越靠前的越新：《[^》]+》的摘要/
 
 async function openDrama({ page, cloud }: Studio): Promise<void> {
   const plan = { storyPackage: `林晚查案。${OLD}`, wholeSeriesStageOutline: OLD, openingPacingMap: `结局：${OLD}` }
-  const characters = [{ name: '林晚', description: OLD }]
-  const patches = { 'drama-start': {}, 'drama-plan': plan, 'drama-characters': { characters } }
+  const patches = { 'drama-start': {}, 'drama-plan': plan, 'drama-characters': CAST }
   for (const [stageId, structuredPatch] of Object.entries(patches))
     cloud.queueReply('short-drama-opening-stage', { json: { stageId, draftMarkdown: `${OLD}。`, structuredPatch } })
   await button(page, '新建作品').click()
@@ -30,7 +33,7 @@ async function openNovel({ page, cloud }: Studio): Promise<void> {
     json: {
       workflowDocuments: { task_plan: `终局：${OLD}。`, novel_setting: `${OLD}。` },
       worldviewEntries: [{ type: '历史', title: '旧案', content: OLD }],
-      characters: [{ name: '林晚', description: OLD }],
+      ...CAST,
       outlineVolumes: [{ title: '第一卷：坠楼', summary: OLD }],
       outlineItems: [{ title: '第1章：回家', summary: '林晚回到旧楼。' }],
     },
@@ -76,9 +79,14 @@ test.each([
     await choosePanel(page, panel)
 
     await rewriteSummary(page, volume)
+    await page.keyboard.press('Escape')
+    await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
+    await rewriteSummary(page, volume, `${NEW}。`)
     cloud.queueReply('plan-update', { json: { changes: [{ old: OLD, now: NEW }] } })
     await button(page, '改了，更新其他资料').click()
     await save(page, '全部采纳')
+    const { prompt: update } = await cloud.waitForRequest(({ taskType }) => taskType === 'plan-update')
+    expect(update).toContain(`改写前：\n${OLD}`)
     for (const prompt of await ordersFor(studio, title, draftTask)) {
       expect(prompt).toContain(NEW)
       expect(prompt).not.toContain(OLD)

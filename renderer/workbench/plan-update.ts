@@ -6,6 +6,7 @@ import { choose, useConfirm } from '@renderer/design/confirm'
 import { type AppStore, useAppStore } from '@renderer/store'
 import { nearestWithin } from '@shared/ai/context-budget'
 import { rewrittenTexts } from '@shared/opening/author-changes'
+import { describeTie } from '@shared/opening/known-material'
 import { isBlank } from '@shared/stand-ins/texts'
 import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
 import { errorMessage, nowIso, pickFields } from '@shared/values'
@@ -47,6 +48,11 @@ function planTexts(store: AppStore) {
     ...store.characters.map(({ id, name, description }) =>
       planText(id, `角色“${name}”`, description, (text) => store.updateCharacter(id, { description: text })),
     ),
+    ...store.characterRelationships.map((tie) =>
+      planText(tie.id, describeTie(tie, store.characters), tie.description, (text) =>
+        store.updateCharacterRelationship(tie.id, { description: text }),
+      ),
+    ),
   ].filter(({ text }) => !isBlank(text))
 }
 
@@ -58,6 +64,8 @@ export function usePlanUpdate() {
   const message = useMessage()
   const confirm = useConfirm()
   const polished = new Set<string>()
+  /** What a text told before the changes that the others haven't been asked to follow yet. */
+  const followed = new Map<string, string>()
   const preview = shallowReactive({ show: false, fields: [] as (AiEnhanceField & { id: string })[] })
 
   async function propose(own: PlanText, before: string, others: PlanText[]): Promise<void> {
@@ -75,6 +83,7 @@ export function usePlanUpdate() {
           },
         },
       )
+      followed.delete(own.id)
       if (result.truncated) message.warning(ANSWER_CUT)
       preview.fields = [own, ...others].flatMap(({ id, title: label, text }) =>
         result.changes
@@ -122,7 +131,9 @@ export function usePlanUpdate() {
     })
     if (answer === 'negative') return void polished.add(asked)
     rank(id)
-    if (answer) await propose(own, before, nearestWithin(others, 0, roomOnLine(ROOM)))
+    const former = followed.get(id) ?? before
+    followed.set(id, former)
+    if (answer) await propose(own, former, nearestWithin(others, 0, roomOnLine(ROOM)))
   }
   watch(() => store.savedPlanText, ask)
   watch([() => store.selectedProjectId, () => store.activePanel], () => polished.clear())
