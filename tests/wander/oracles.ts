@@ -130,7 +130,7 @@ async function checkRequest(author: Author, chapter: ChapterRecord): Promise<voi
 
   const item = items.get(chapter.outlineItemId)
   // It has the chapter's number, and mostly its name.
-  const [toldName, ...names] = [context.currentOutlineItem, item, chapter].map((one) =>
+  const [toldName = '', ...names] = [context.currentOutlineItem, item, chapter].map((one) =>
     cleanEpisodeTitleBody(one?.title),
   )
   if (!names.includes(toldName))
