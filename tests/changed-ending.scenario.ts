@@ -114,17 +114,26 @@ test('until the others follow, orders go by what the author has changed last', a
   const question = page.getByRole('dialog', { name: '剧情也改了吗？' })
   const typo = () => button(page, '没有，只改了文字').click()
   const later = () => question.press('Escape')
-  async function rewriteCard(text: string): Promise<void> {
+  /** Says in the form whether it tells another plot. */
+  async function saveAs(isPlot: boolean, name: string): Promise<void> {
+    if (isPlot) {
+      cloud.queueReply('plan-update', { json: { changes: [] } })
+      await page.getByRole('checkbox', { name: /^剧情也改了/ }).check()
+    }
+    await button(page, name).click()
+    if (isPlot) await shows(page, '其他资料里没有找到要改的句子')
+  }
+  async function rewriteCard(text: string, isPlot = false): Promise<void> {
     await choosePanel(page, '角色图鉴')
     await openRecord(page, '林晚')
     await field(page, '角色简介').fill(text)
-    await button(page, '保存').click()
+    await saveAs(isPlot, '保存')
   }
-  async function rewriteSetting(text: string): Promise<void> {
+  async function rewriteSetting(text: string, isPlot = false): Promise<void> {
     await choosePanel(page, '世界观')
     await card(page, '旧案').press('Enter')
     await field(page, '词条内容').fill(text)
-    await button(page, '保存修改').click()
+    await saveAs(isPlot, '保存修改')
   }
 
   await choosePanel(page, '大纲')
@@ -132,18 +141,13 @@ test('until the others follow, orders go by what the author has changed last', a
   await typo()
   expect(await rank()).toBeUndefined()
 
-  await rewriteSetting(`${NEW}。`)
-  await later()
+  await rewriteSetting(`${NEW}。`, true)
   expect(await rank()).toBe('设定“旧案”')
 
   await rewriteSummary(page, '分卷', '父亲还活着')
   await later()
   await rewriteSetting(`${NEW}！`)
-  await typo()
   await rewriteCard(`${OLD}。`)
-  await typo()
-  // One answer is enough for a card that is polished again and again.
-  await rewriteCard(`${OLD}！`)
   expect(await rank()).toBe('《第一卷：坠楼》的摘要“父亲还活着”、设定“旧案”')
 
   await choosePanel(page, '开书资料')
@@ -151,8 +155,7 @@ test('until the others follow, orders go by what the author has changed last', a
   await field(page, '文件内容').fill('终局：父亲回来了。')
   await button(page, '保存').click()
   await later()
-  await rewriteCard('她留在旧楼。')
-  await later()
+  await rewriteCard('她留在旧楼。', true)
   expect(await rank()).toBe('角色“林晚”、《创作计划》、《第一卷：坠楼》的摘要“父亲还活着”、设定“旧案”')
   expect(studio.pageErrors).toEqual([])
 })
