@@ -100,8 +100,8 @@ test('what was read before the page has saved a chapter change is read once more
   api.onWorkspaceSync?.(() => heard.push(loads.length))
   answering = async () => {
     answering = async () => {}
-    const retitling = { projectId: 'p1', entityType: 'chapter', entityId: 'c1', payload: { title: '新题' } }
-    await api.mutateWorkspaceBatch?.({ mutations: [retitling as never] })
+    const chapter = { mutationId: 'm1', projectId: 'p1', entityType: 'chapter', entityId: 'c1' }
+    await api.mutateWorkspaceBatch?.({ mutations: [{ ...chapter, payload: { title: '新题' } } as never] })
   }
   tell(WORKSPACE_CHANGES, { workspaceChanges: 7 })
   await waitFor(() => expect(heard).toEqual([3]))
