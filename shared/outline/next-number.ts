@@ -111,13 +111,10 @@ export function nextUnitNumber(
     if (start) return start > 1 ? Math.max(start, ...earlier.map((number) => number + 1)) : start
     return Math.max(allUnits.length, ...unitNumbers(allUnits)) + 1
   }
-  if (own.length > 0) {
-    const highest = Math.max(0, ...numbers)
-    return highest + countUnnumbered(own, own.findLastIndex((unit) => numberOf(unit) === highest) + 1) + 1
-  }
   // Where the second volume began with 第31章, the others go on as well.
   const runsOn = volumes.slice(1).some((each) => goesOn(numbersOf(each, allUnits)))
-  return runsOn ? Math.max(0, ...earlier) + 1 : 1
+  const highest = Math.max(0, ...(runsOn && numbers.length === 0 ? earlier : numbers))
+  return highest + countUnnumbered(own, own.findLastIndex((unit) => numberOf(unit) === highest) + 1) + 1
 }
 
 /**

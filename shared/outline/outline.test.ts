@@ -129,7 +129,8 @@ it.each([
 ])('numbers the first chapter of a new volume after %s', (_, numbers, next) => {
   const volumes = ['v1', 'v2', 'v3'].map((id) => aVolume({ id }))
   const chapters = numbers.map((number, at) => ({ title: `第${number}章：雨`, volumeId: at < 2 ? 'v1' : 'v2' }))
-  expect(nextUnitNumber(volumes, 'v3', chapters, 'novel')).toBe(next)
+  const withPrologue = [...chapters, { title: '楔子', volumeId: 'v3' }]
+  expect([chapters, withPrologue].map((book) => nextUnitNumber(volumes, 'v3', book, 'novel'))).toEqual([next, next])
 })
 
 it.each([

@@ -129,9 +129,11 @@ async function checkRequest(author: Author, chapter: ChapterRecord): Promise<voi
   if (oldPlot) throw new Fault('told-old-plot', quote(oldPlot))
 
   const item = items.get(chapter.outlineItemId)
-  // It has the chapter's number.
-  const [toldName, name] = [context.currentOutlineItem, item].map((each) => cleanEpisodeTitleBody(each?.title))
-  if (toldName !== name)
+  // It has the chapter's number, and mostly its name.
+  const [toldName = '', ...names] = [context.currentOutlineItem, item, chapter].map((one) =>
+    cleanEpisodeTitleBody(one?.title),
+  )
+  if (!names.includes(toldName))
     throw new Fault('told-other-plan', `${title} is told ${context.currentOutlineItem?.title}, not ${item?.title}`)
   const plot = item && plotsIn(item.summary)[0]
   if (plot && !request.includes(plot)) throw new Fault('told-no-plot', `${title} isn't told ${plot}`)

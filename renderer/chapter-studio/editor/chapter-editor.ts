@@ -76,44 +76,35 @@ const TEXT_ATTRIBUTES = {
   spellcheck: 'false',
 }
 
-interface Change {
-  start: number
-  heldSize: number
-  /** Of the other text. */
-  from: number
-  size: number
-}
-
-function findChange(held: Fragment, other: Fragment, at = 0, otherAt = 0): Change[] {
+/** Where two texts differ, with the size of that in either of them: one range of a `StepMap`. */
+function findChange(held: Fragment, other: Fragment, at = 0): [start: number, heldSize: number, size: number] | [] {
   const start = held.findDiffStart(other)
   const end = held.findDiffEnd(other)
   if (start === null || !end) return []
   // What is repeated at the edge of a change is found from both sides.
   const overlap = Math.max(0, start - Math.min(end.a, end.b))
-  const [heldSize, size] = [end.a + overlap - start, end.b + overlap - start]
-  return [{ start: at + start, heldSize, from: otherAt + start, size }]
+  return [at + start, end.a + overlap - start, end.b + overlap - start]
 }
 
-/** The ranges in which two texts differ. An author who writes between two of them keeps his place. */
-function findChanges(held: Node, doc: Node): Change[] {
-  if (held.childCount !== doc.childCount) return findChange(held.content, doc.content)
-  let otherAt = 0
+/** Where the places of one text are in the other. An author who writes between two changes keeps his. */
+function mapInto(held: Node, doc: Node): StepMap {
+  if (held.childCount !== doc.childCount) return new StepMap(findChange(held.content, doc.content))
   let at = 0
-  return held.children.flatMap((block, index) => {
-    const other = doc.child(index)
-    const changes = findChange(Fragment.from(block), Fragment.from(other), at, otherAt)
+  const ranges = held.children.flatMap((block, index) => {
+    const change = findChange(Fragment.from(block), Fragment.from(doc.child(index)), at)
     at += block.nodeSize
-    otherAt += other.nodeSize
-    return changes
+    return change
   })
+  return new StepMap(ranges)
 }
 
 /** Leaves alone what is the same in both texts. The rest is put in as it is: fitted in, a table would land in a cell. */
 function changeInto(state: EditorState, doc: Node): Transaction {
-  const { tr } = state
-  for (const { start, heldSize, from, size } of findChanges(state.doc, doc).reverse())
-    tr.step(new ReplaceStep(start, start + heldSize, doc.slice(from, from + size)))
-  return tr
+  const [start, heldSize = 0, size = 0] = findChange(state.doc.content, doc.content)
+  if (start === undefined) return state.tr
+  // In one step: a long text may differ in thousands of paragraphs.
+  const tr = state.tr.step(new ReplaceStep(start, start + heldSize, doc.slice(start, start + size)))
+  return tr.setSelection(state.selection.map(tr.doc, mapInto(state.doc, doc)))
 }
 
 /** Takes over another text as one step of its own. */
@@ -133,11 +124,6 @@ function isRetitled(held: Node, doc: Node): boolean {
 /** No undo leads back to the old heading, and all that was done below it can still be undone. */
 const retitle = (state: EditorState, doc: Node): EditorState =>
   state.apply(changeInto(state, doc).setMeta('addToHistory', false))
-
-/** Where the places of one text are in the other. */
-function mapInto(held: Node, doc: Node): StepMap {
-  return new StepMap(findChanges(held, doc).flatMap(({ start, heldSize, size }) => [start, heldSize, size]))
-}
 
 /** The other text without the old one's history, in which an undo would bring that back. The cursor keeps its place. */
 function replaceText({ doc: held, selection, plugins }: EditorState, doc: Node): EditorState {
