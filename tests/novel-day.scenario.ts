@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises'
+import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { deferred } from '@shared/async/waits'
 import { aChapter, anOutlineItem, aPayload, aVolume } from '@shared/testing/builders'
@@ -34,7 +34,10 @@ test('a book is found again where it was left, searched to the word, and written
   const goTo = (panel: string) => page.getByRole('navigation').getByRole('button', { name: panel, exact: true }).click()
 
   await openChapter(studio, 'c1')
-  await studio.restart()
+  await studio.quit()
+  // On a busy machine the browser ends before it has written its pages' storage.
+  await rm(join(studio.userDataDir, 'browser-profile', 'Default', 'Local Storage'), { recursive: true })
+  await studio.start()
   page = studio.page
   await page.setViewportSize({ width: 1440, height: 900 })
   await page.evaluate(`${APP_STORE}.openProject('p1')`)

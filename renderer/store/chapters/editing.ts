@@ -10,7 +10,7 @@ import { extractShortDramaEpisodeNumber, withEpisodeNumber } from '@shared/text/
 import { dropUndefined } from '@shared/values'
 import type { StoreCore } from '../core'
 import { removeById } from '../core/lists'
-import { lastOpenChapter, rememberOpenChapter } from '../core/open-chapters'
+import { rememberOpenChapter } from '../core/open-chapters'
 import { keepChapter } from './kept-texts'
 
 type ChapterChanges = Partial<Omit<ChapterRecord, 'id'>>
@@ -131,7 +131,7 @@ export function createChapterEditing(core: StoreCore) {
     const held = projectId && workspaces.findChapter(projectId, chapterId)
     if (!held) return
     if (isTypedOver(held.content, content)) keepChapter(core, projectId, held)
-    if (lastOpenChapter(projectId) !== chapterId) rememberOpenChapter(projectId, chapterId)
+    rememberOpenChapter(projectId, chapterId)
     updateChapter(chapterId, { content }, { projectId })
   }
 

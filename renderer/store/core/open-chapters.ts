@@ -1,5 +1,6 @@
-// Which chapter of each work was open last. It lies in page storage: what one window shows is no part of the work.
-import { asRecord, errorMessage, parseJson, scalarText } from '@shared/values'
+// Which chapter of each work was open last: what one window shows is no part of the work.
+import { asRecord, parseJson, scalarText } from '@shared/values'
+import { keepRecord } from '../kept-list'
 
 const STORAGE_KEY = 'vane-open-chapters'
 
@@ -8,9 +9,5 @@ const readAll = () => asRecord(parseJson(localStorage.getItem(STORAGE_KEY)))
 export const lastOpenChapter = (projectId: string): string => scalarText(readAll()[projectId])
 
 export function rememberOpenChapter(projectId: string, chapterId: string): void {
-  try {
-    localStorage.setItem(STORAGE_KEY, JSON.stringify({ ...readAll(), [projectId]: chapterId }))
-  } catch (error) {
-    console.warn(`[${STORAGE_KEY}] not kept:`, errorMessage(error))
-  }
+  if (lastOpenChapter(projectId) !== chapterId) keepRecord(STORAGE_KEY, { ...readAll(), [projectId]: chapterId })
 }
