@@ -10,6 +10,7 @@ import { aChapter, aParallelDocument, aPayload } from '@shared/testing/builders'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { expect, it } from 'vitest'
 import { saveLocalChapterReview } from './review/sessions'
+import { findUntoldChapters } from './story-state/follow-chapters'
 import { listOutdated } from './workspace/outdated'
 import { openSeededWorkspace } from './workspace/testing'
 
@@ -64,12 +65,12 @@ it('is of today under another number and title, and old once a sentence has chan
     await store.writeChapter('p1', 'c1', { content })
     const now = getPlainTextFromEditorContent(content)
     const held = Object.entries(HELD).flatMap(([kind, isOfToday]) => (isOfToday(now) ? [] : kind))
-    return { ...listOutdated(db, 'p1'), held }
+    return { ...listOutdated(db, 'p1'), states: findUntoldChapters(db, 'p1').map(({ place }) => place), held }
   }
   const none = { humanized: [], storyboards: [], states: [], reviews: [], summaries: [], held: [] }
   expect(await outdatedBy(AS_EIGHTH)).toEqual(none)
   expect(await outdatedBy(REWRITTEN)).toEqual({
-    ...{ humanized: ['c1'], storyboards: ['c1'], states: ['c1'], reviews: ['c1'], summaries: ['c1'] },
+    ...{ humanized: ['c1'], storyboards: ['c1'], states: [1], reviews: ['c1'], summaries: ['c1'] },
     held: Object.keys(HELD),
   })
 })

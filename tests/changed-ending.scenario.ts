@@ -7,12 +7,15 @@ import { card, choosePanel, save, shows } from './harness/workbench'
 
 const OLD = '父亲把林晚推下楼，林晚与沈砚成亲'
 const NEW = '父亲自己失足，林晚与沈砚各走各路'
+const CAST = {
+  characters: [{ name: '林晚', description: OLD }, { name: '沈砚' }],
+  characterRelationships: [{ fromName: '林晚', toName: '沈砚', type: '恋人', description: OLD }],
+}
 const BY_SUMMARY = /作者后来的改动：剧情照改写过的写，越靠前的越新：《[^》]+》的摘要/
 
 async function openDrama({ page, cloud }: Studio): Promise<void> {
   const plan = { storyPackage: `林晚查案。${OLD}`, wholeSeriesStageOutline: OLD, openingPacingMap: `结局：${OLD}` }
-  const characters = [{ name: '林晚', description: OLD }]
-  const patches = { 'drama-start': {}, 'drama-plan': plan, 'drama-characters': { characters } }
+  const patches = { 'drama-start': {}, 'drama-plan': plan, 'drama-characters': CAST }
   for (const [stageId, structuredPatch] of Object.entries(patches))
     cloud.queueReply('short-drama-opening-stage', { json: { stageId, draftMarkdown: `${OLD}。`, structuredPatch } })
   await button(page, '新建作品').click()
@@ -30,7 +33,7 @@ async function openNovel({ page, cloud }: Studio): Promise<void> {
     json: {
       workflowDocuments: { task_plan: `终局：${OLD}。`, novel_setting: `${OLD}。` },
       worldviewEntries: [{ type: '历史', title: '旧案', content: OLD }],
-      characters: [{ name: '林晚', description: OLD }],
+      ...CAST,
       outlineVolumes: [{ title: '第一卷：坠楼', summary: OLD }],
       outlineItems: [{ title: '第1章：回家', summary: '林晚回到旧楼。' }],
     },
@@ -76,9 +79,14 @@ test.each([
     await choosePanel(page, panel)
 
     await rewriteSummary(page, volume)
+    await page.keyboard.press('Escape')
+    await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
+    await rewriteSummary(page, volume, `${NEW}。`)
     cloud.queueReply('plan-update', { json: { changes: [{ old: OLD, now: NEW }] } })
     await button(page, '改了，更新其他资料').click()
     await save(page, '全部采纳')
+    const { prompt: update } = await cloud.waitForRequest(({ taskType }) => taskType === 'plan-update')
+    expect(update).toContain(`改写前：\n${OLD}`)
     for (const prompt of await ordersFor(studio, title, draftTask)) {
       expect(prompt).toContain(NEW)
       expect(prompt).not.toContain(OLD)
@@ -106,17 +114,26 @@ test('until the others follow, orders go by what the author has changed last', a
   const question = page.getByRole('dialog', { name: '剧情也改了吗？' })
   const typo = () => button(page, '没有，只改了文字').click()
   const later = () => question.press('Escape')
-  async function rewriteCard(text: string): Promise<void> {
+  /** Says in the form whether it tells another plot. */
+  async function saveAs(isPlot: boolean, name: string): Promise<void> {
+    if (isPlot) {
+      cloud.queueReply('plan-update', { json: { changes: [] } })
+      await page.getByRole('checkbox', { name: /^剧情也改了/ }).check()
+    }
+    await button(page, name).click()
+    if (isPlot) await shows(page, '其他资料里没有找到要改的句子')
+  }
+  async function rewriteCard(text: string, isPlot = false): Promise<void> {
     await choosePanel(page, '角色图鉴')
     await openRecord(page, '林晚')
     await field(page, '角色简介').fill(text)
-    await button(page, '保存').click()
+    await saveAs(isPlot, '保存')
   }
-  async function rewriteSetting(text: string): Promise<void> {
+  async function rewriteSetting(text: string, isPlot = false): Promise<void> {
     await choosePanel(page, '世界观')
     await card(page, '旧案').press('Enter')
     await field(page, '词条内容').fill(text)
-    await button(page, '保存修改').click()
+    await saveAs(isPlot, '保存修改')
   }
 
   await choosePanel(page, '大纲')
@@ -124,18 +141,13 @@ test('until the others follow, orders go by what the author has changed last', a
   await typo()
   expect(await rank()).toBeUndefined()
 
-  await rewriteSetting(`${NEW}。`)
-  await later()
+  await rewriteSetting(`${NEW}。`, true)
   expect(await rank()).toBe('设定“旧案”')
 
   await rewriteSummary(page, '分卷', '父亲还活着')
   await later()
   await rewriteSetting(`${NEW}！`)
-  await typo()
   await rewriteCard(`${OLD}。`)
-  await typo()
-  // One answer is enough for a card that is polished again and again.
-  await rewriteCard(`${OLD}！`)
   expect(await rank()).toBe('《第一卷：坠楼》的摘要“父亲还活着”、设定“旧案”')
 
   await choosePanel(page, '开书资料')
@@ -143,8 +155,7 @@ test('until the others follow, orders go by what the author has changed last', a
   await field(page, '文件内容').fill('终局：父亲回来了。')
   await button(page, '保存').click()
   await later()
-  await rewriteCard('她留在旧楼。')
-  await later()
+  await rewriteCard('她留在旧楼。', true)
   expect(await rank()).toBe('角色“林晚”、《创作计划》、《第一卷：坠楼》的摘要“父亲还活着”、设定“旧案”')
   expect(studio.pageErrors).toEqual([])
 })

@@ -85,11 +85,11 @@ test('a selection becomes a de-AI version beside the text, which is reopened and
   await page.getByText('全本去AI版已导出').waitFor()
   expect(await readFile(file, 'utf8')).toContain('\u3000\u3000雨停了。\n\u3000\u3000她没有笑。\n\u3000\u3000船开了。')
 
-  // What the author writes afterwards is no change of the AI's, and goes out unless he says otherwise.
+  // What the author writes afterwards is no change of the version's, and goes out unless he says otherwise.
   await page.evaluate(`${APP_STORE}.updateChapter('c1', { content: '<p>重写的一章。</p>' })`)
   await chooseFromMenu(studio, '查看去 AI 版本')
-  await shown(page, '正文在这个去 AI 版本之后改过，所以只显示这个版本，不与现在的正文对照。')
-  expect(await field(page, '去 AI 版正文').inputValue()).toContain('她没有笑。')
+  await shown(page, '正文后来改过，这里对照的是改之前的正文')
+  await page.getByRole('dialog').locator('del', { hasText: '不禁露出一丝苦' }).waitFor()
   await page.keyboard.press('Escape')
   for (const [choice, text] of [
     ['现在的正文', '重写的一章。'],

@@ -172,6 +172,10 @@ test('an author who clicks between two sentences writes on, and sees what comes 
   await button(page, '采纳').click()
   await inView(line('第九段')).toBe(true)
   expect(await button(page, '插入光标').count()).toBe(1)
+  await line('第九段').click()
+  await page.keyboard.press('End')
+  await button(page, '发送').click()
+  await page.getByText(/^\[续写\] 接在“.*第九段.*”后面，接着写一小段。$/).waitFor()
 
   await button(page, '返回工作台').click()
   await choosePanel(page, '灵感')

@@ -167,7 +167,7 @@ test('an overwriting import keeps the old text as a version, and leaves the othe
   await studio.page.getByText('第2章的分镜早于现在的正文', { exact: true }).waitFor()
   await expectText(studio, '新文1')
   const replaced = ['1刚写', 2, 3, 4, 5, 6, 7, 8].map((end) => `<p>原文${end}</p>`)
-  expect(versions().sort()).toEqual([...replaced, '<p>改写2</p>', '<p>改写5</p>'])
+  expect(versions().sort()).toEqual(replaced)
 
   // Back to a text that the last whole save held already.
   await studio.page.locator('.manuscript').click()
@@ -180,8 +180,12 @@ test('an overwriting import keeps the old text as a version, and leaves the othe
   expect(storedChapters(studio).map(({ content }) => content)).toEqual(
     Array.from({ length: 11 }, (_, index) => `<p>${revised.includes(index + 1) ? '新文' : '原文'}${index + 1}</p>`),
   )
-  expect(versions()).toHaveLength(11)
-  expect(studio.query("SELECT id FROM chapters WHERE humanized_content <> ''")).toEqual([{ id: 'c9' }])
+  expect(versions()).toHaveLength(9)
+  // What was made from the old words is known as such, as after an edit.
+  expect(studio.query("SELECT id FROM chapters WHERE humanized_content <> '' AND humanized_from <> ''")).toEqual([
+    { id: 'c2' },
+    { id: 'c5' },
+  ])
   expect(versions()).toContain('<p>新文1又写</p>')
   expect(studio.query("SELECT id FROM chapters WHERE summary = '作者的摘要'")).toHaveLength(10)
 })

@@ -69,6 +69,24 @@ test('a page that has heard of one change reads what it has missed before', asyn
   await waitFor(() => expect(loads).toEqual(['p1', 'p1 p1']))
 })
 
+test('what a page is told while it reads everything anew stands over what it reads', async () => {
+  let answering = () => {}
+  const { api, tell } = await signIn(() => {
+    answering()
+    return {}
+  })
+  await api.loadWorkspace?.({ books: [] })
+  await api.startWorkspaceCloudRealtime?.({ projectId: 'p1' })
+  const names: (string | undefined)[] = []
+  api.onWorkspaceSync?.(({ workspaces }) => names.push(workspaces.p1?.characters[0]?.name))
+  answering = () => {
+    const change = { op: 'upsert', entityType: 'character', entityId: 'hero', payload: { id: 'hero', name: '林晚' } }
+    tell('workspace-patch', { payload: { projectId: 'p1', changes: [change], serial: 1 }, workspaceChanges: 8 })
+  }
+  tell(WORKSPACE_CHANGES, { workspaceChanges: 7 })
+  await waitFor(() => expect(names).toEqual(['林晚']))
+})
+
 test('an answer waits for what the host has said before it', async () => {
   let changes = 5
   const { api, tell } = await signIn(() => ({ [CHANGES_BEFORE]: String(changes) }))

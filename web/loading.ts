@@ -2,6 +2,7 @@ import { createGate } from '@shared/async/gate'
 import type { AnswerOf, RequestOf } from '@shared/channels'
 import type { ChapterMutation } from '@shared/mutations/types'
 import { asRecord, finiteNumber, isRecord } from '@shared/values'
+import { type PagePatch, withPagePatches } from '@shared/workspace/patch'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import type { WebContext } from './core/context'
 import { askPatiently } from './core/first-reads'
@@ -158,9 +159,16 @@ export function createWorkspaceLoading(context: WebContext, { restoreDrafts, sen
   /** The page keeps what it has not saved, so drafts have no part in this. */
   async function loadOnceMore(fence: Fence): Promise<void> {
     const loadId = crypto.randomUUID()
-    const loaded = await read({ loadId, books: inAddress([...books]), takesDigests: true }, fence)
+    const told: PagePatch[] = []
+    const stop = context.subscribe<PagePatch>('onWorkspacePatch', (patch) => told.push(patch))
+    const loaded = await read({ loadId, books: inAddress([...books]), takesDigests: true }, fence).finally(stop)
     if (!loaded.success || !isFenceValid(fence) || !loaded.payload.projects) return
-    const { payload, cloudSyncGeneration, patchSerial } = loaded
+    const { cloudSyncGeneration, patchSerial = 0 } = loaded
+    // The page has taken them in and says so, and its next save would undo them.
+    const payload = withPagePatches(
+      loaded.payload,
+      told.filter(({ serial = 0 }) => serial > patchSerial),
+    )
     currentLoad = loadId
     notify('onWorkspaceSync', { ...payload, __cloudSyncGeneration: cloudSyncGeneration, __patchSerial: patchSerial })
   }

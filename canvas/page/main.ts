@@ -1,11 +1,41 @@
 import '@shared/design/tokens.css'
 import '@shared/design/base.css'
 import './canvas.css'
+import type { CanvasPageHooks } from '@shared/canvas/page-hooks'
 import { createApp } from 'vue'
+import { importStoryboard } from '../board/storyboard-import'
 import CanvasApp from './CanvasApp.vue'
-import { createPageHooks } from './hooks'
+import type { BoardStore } from './store/board'
 import { CANVAS, createCanvas } from './store/canvas'
-import { followColorScheme } from './theme'
+
+/** The host decides the scheme; the colours hang on a class of the root element. */
+function followColorScheme(): void {
+  const dark = matchMedia('(prefers-color-scheme: dark)')
+  const apply = () => document.documentElement.classList.toggle('dark-mode', dark.matches)
+  dark.addEventListener('change', apply)
+  apply()
+}
+
+/** What the host calls: to have everything saved, and to hand over a storyboard. */
+function createPageHooks({ board, isEditable, saver, edit, load }: BoardStore) {
+  return {
+    __VQ_CANVAS_SAVE__: {
+      flush: async () => ((await saver.flush()) ? { saved: true } : { saved: false, unsaved: saver.unsaved() }),
+    },
+    __VQ_STORYBOARD_VIDEO_IMPORT__: {
+      ready: () => isEditable.value,
+      async inject(payload) {
+        // The host may have opened this chapter just now.
+        await load()
+        if (board.value?.scope.chapterId !== payload.source.chapterId) throw new Error('画布已切换到另一集，未注入分镜')
+        const { content, result } = importStoryboard(board.value.content, board.value.outputs, payload)
+        edit(() => content, { keep: true })
+        if (!(await saver.flush())) throw new Error('分镜已放上画布，但还没有保存成功，请重试')
+        return result
+      },
+    },
+  } satisfies CanvasPageHooks
+}
 
 followColorScheme()
 const canvas = createCanvas()

@@ -1,4 +1,6 @@
 // Reads a model server's answer in the chat form, streamed or whole.
+
+import { randomUUID } from 'node:crypto'
 import { getErrorMessage } from '@shared/logging/error-message'
 import {
   asRecord,
@@ -10,9 +12,29 @@ import {
   trimmedList,
   type UnknownRecord,
 } from '@shared/values'
-import type { Piece, Usage } from './completion'
+import type { Piece, ToolCall, Usage } from './completion'
 import { contentText } from './request'
-import { isWholeCall, joinToolCall, type StreamedCall } from './tool-calls'
+
+interface StreamedCall extends ToolCall {
+  index: unknown
+}
+
+/** The calls with one fragment more. Some servers number every call 0, or none: there a name with a new id begins the next. */
+function joinToolCall(calls: StreamedCall[], fragment: UnknownRecord): StreamedCall[] {
+  const { index, id, function: called } = fragment
+  const name = asText(asRecord(called).name)
+  const { arguments: given } = asRecord(called)
+  const input = isRecord(given) ? JSON.stringify(given) : asText(given)
+
+  const at = calls.findLastIndex((call) => index === undefined || call.index === index)
+  const last = calls[at]
+  if (!last || (last.name && name && last.id !== id)) {
+    return [...calls, { index, id: asText(id) || `call_${randomUUID()}`, name, arguments: input }]
+  }
+  return calls.with(at, { ...last, name: last.name || name, arguments: last.arguments + input })
+}
+
+const isWholeCall = (call: ToolCall) => parseJson(call.arguments) !== undefined
 
 const DONE = Symbol('done')
 

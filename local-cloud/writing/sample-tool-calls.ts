@@ -1,10 +1,17 @@
 // The sample model uses tools too, or nobody could try them without a model. It never deletes anything.
 
+import { scriptedCall } from '@shared/decomposition/scripted-answers'
 import { asRecord, recordList, type UnknownRecord } from '@shared/values'
 import type { RecordedRequest } from '../recorder'
 import { sampleLongTextCalls } from './long-text/tool-calls'
-import { messagesOf, toolName } from './request'
-import { sampleDecompositionCalls } from './sample-decomposition'
+import { contentText, messagesOf, toolName } from './request'
+
+/** The agents of asset decomposition get the answers of a test job, marked as samples. */
+function sampleDecompositionCalls({ body }: RecordedRequest) {
+  const [system = '', task = ''] = messagesOf(asRecord(body.requestBody)).map(({ content }) => contentText(content))
+  const call = scriptedCall(system, task, '示例')
+  return call ? [call] : []
+}
 
 interface SampleToolCall {
   name: string

@@ -1,22 +1,57 @@
 import { readFile } from 'node:fs/promises'
 import { extname } from 'node:path'
 import type { Dialogs } from '@desktop/types'
-import { bufferFromDataUrl } from '@main/asset-files/data-urls'
+import { CLOUD_FILE_UNAVAILABLE } from '@main/asset-files/cloud-files'
+import { bufferFromDataUrl, imageDataUrlOf } from '@main/asset-files/data-urls'
 import type { AssetFiles } from '@main/asset-files/files'
 import { projectAssetKindOf, sanitizeSegment } from '@main/asset-files/paths'
 import type { HostChannels } from '@main/channels/types'
 import { writeFileAtomic } from '@main/support/atomic-file'
 import { assetMimeFromExtension } from '@main/support/media-types'
+import { unlessMissing } from '@main/support/missing'
 import { CANCELED } from '@main/transfer/file-answers'
+import type { AnswerOf } from '@shared/channels'
 import type { CharacterRecord } from '@shared/characters/types'
+import { isCloudAssetMediaReference } from '@shared/images/references'
+import type { AssetImageVariant } from '@shared/images/types'
 import { erasePlace } from '@shared/media/photo-place'
-import { asRecord, recordList, trimmedText } from '@shared/values'
+import { asRecord, errorCode, errorMessage, recordList, trimmedText } from '@shared/values'
 import { exportCharacterAssets, planCharacterExport } from './export-characters'
 import { exportImages } from './export-images'
-import { resolveWorkspaceImageValueToDataUrl } from './image-values'
-import { readAssetImage } from './read-image'
+import { LOCAL_IMAGE_MISSING, resolveWorkspaceImageValueToDataUrl } from './image-values'
 import { saveImageFile } from './save-image-file'
 import type { ImageWorker } from './worker/client'
+
+type ReadAnswer = AnswerOf<'readAssetImage'>
+
+const failure = (code: string, error: string): ReadAnswer => ({ success: false, errorCode: code, error })
+
+async function readAssetImage(
+  { assets, worker }: { assets: Pick<AssetFiles, 'localFile'>; worker: Pick<ImageWorker, 'thumbnail'> },
+  path: string,
+  variant: AssetImageVariant,
+): Promise<ReadAnswer> {
+  let filePath: string
+  try {
+    filePath = await assets.localFile(path)
+  } catch (error) {
+    const isOfCloud = isCloudAssetMediaReference(path) || errorCode(error) === CLOUD_FILE_UNAVAILABLE
+    if (!isOfCloud) throw error
+    return failure('cloud-asset-unavailable', errorMessage(error))
+  }
+  if (variant === 'thumbnail') {
+    try {
+      return { success: true, dataUrl: (await worker.thumbnail({ filePath })).dataUrl }
+    } catch (error) {
+      // What the library cannot decode, the window often still can: it gets the whole image then.
+      if (errorCode(error).startsWith('asset-')) return failure(errorCode(error), errorMessage(error))
+    }
+  }
+  const bytes = await unlessMissing(readFile(filePath))
+  if (!bytes) return failure('asset-local-missing', LOCAL_IMAGE_MISSING)
+  const dataUrl = imageDataUrlOf(bytes)
+  return dataUrl ? { success: true, dataUrl } : failure('image-decode-failed', '图片数据格式无效')
+}
 
 const IMAGE_FILTER_NAME = '图片文件'
 const COVER_EXTENSIONS = ['png', 'jpg', 'jpeg', 'webp', 'gif']

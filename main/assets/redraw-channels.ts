@@ -11,7 +11,9 @@ import type { RedrawnImage } from '@shared/assets/requests'
 import { REQUEST_CHANNELS } from '@shared/channels'
 import { isImageDataUrl } from '@shared/images/references'
 import { getErrorMessage } from '@shared/logging/error-message'
-import { normalizeStateInstruction } from '@shared/scenes/state-variant'
+import { withNewScene } from '@shared/scenes/editing'
+import { normalizeStateInstruction, sceneStateVariantFields } from '@shared/scenes/state-variant'
+import type { SceneLocationRecord } from '@shared/scenes/types'
 import {
   asRecord,
   asText,
@@ -22,6 +24,7 @@ import {
   type UnknownRecord,
   uniqueTrimmedList,
 } from '@shared/values'
+import type { ProjectWorkspace } from '@shared/workspace/types'
 import {
   assertSceneShotUpscaleResult,
   cropSceneNineGridShotDataUrl,
@@ -32,11 +35,48 @@ import { type AssetContext, nameOfPicture } from './context'
 import { assertCharacterLayout, readImageOrder } from './image-order'
 import type { AssetTarget } from './image-sets'
 import { resolveWorkspaceImageValueToDataUrl } from './image-values'
-import { storeNewState } from './new-state'
 import { announceEntity } from './rows'
 import { saveEntityImage } from './save-channels'
 import { assertAmong } from './stored-images'
 import { parseCloudImageResponseAsDataUrl } from './upscale-answer'
+
+/** Makes the scene that the picture shows: `source` in the state that the author has put into words. */
+async function storeNewState(
+  context: AssetContext,
+  projectId: string,
+  source: SceneLocationRecord,
+  state: string,
+  dataUrl: string,
+): Promise<Required<Pick<RedrawnImage, 'stored' | 'sceneName'>>> {
+  const change = (next: (held: ProjectWorkspace) => Partial<ProjectWorkspace>) =>
+    context.workspace.rewriteProject(
+      projectId,
+      (stored) => ({ ...stored, workspace: { ...stored.workspace, ...next(stored.workspace) } }),
+      { quiet: true },
+    )
+  let made = { scene: source, isNew: false }
+  await change((held) => {
+    const { scene, lists } = withNewScene(held, sceneStateVariantFields(source, state, held.sceneLocations))
+    made = { scene, isNew: lists !== undefined }
+    return lists ?? {}
+  })
+  const { scene, isNew } = made
+  try {
+    const { success: _, ...stored } = await saveEntityImage(context, ASSET_KINDS.scene, {
+      projectId,
+      sceneId: scene.id,
+      dataUrl,
+    })
+    await announceEntity(context.workspace, { projectId, entityType: 'scene_location', entityId: scene.id })
+    return { stored, sceneName: scene.name }
+  } catch (error) {
+    // Nothing leaves an empty copy.
+    if (isNew) {
+      await change(({ sceneLocations }) => ({ sceneLocations: sceneLocations.filter(({ id }) => id !== scene.id) }))
+    }
+    throw error
+  }
+}
 
 type Order = ReturnType<typeof readImageOrder>
 type Send = (prompt: string, imageDataUrls: string[]) => Promise<RedrawnImage>

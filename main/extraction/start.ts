@@ -1,15 +1,53 @@
+import { AiTaskError } from '@main/ai/runner/task-run'
+import type { AiService } from '@main/ai/service'
 import type { HostChannels } from '@main/channels/types'
+import type { KnowledgePort } from '@main/ports/knowledge'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { createWorkerClient, startWorker, type WorkerClient, WorkerExitError } from '@main/support/workers'
 import type { WorkspaceStore } from '@main/workspace/store'
-import type { AiSettingsInput } from '@shared/ai/types'
+import type { AiSettingsInput, AiTaskPayload } from '@shared/ai/types'
+import { withTimeLimit } from '@shared/async/waits'
 import { assetExtractionTypes } from '@shared/extraction/types'
 import type { AssetExtractionCommand, AssetExtractionKey } from '@shared/extraction/view'
-import { asRecord, asText, isOneOf } from '@shared/values'
+import { AI_TIMEOUT_SECONDS_RANGE, DEFAULT_AI_TIMEOUT_SECONDS } from '@shared/settings/normalize'
+import { asRecord, asText, clampedNumber, isOneOf, isRecord } from '@shared/values'
 import { registerCoReadingChannels } from './co-reading'
-import { createStepGenerator, type GeneratorPorts } from './generate'
-import { createAssetExtractionService } from './service'
+import { createAssetExtractionService, type Generate } from './service'
 import type { AssetExtractionStore } from './store'
+
+interface GeneratorPorts {
+  ai: Pick<AiService, 'runAiTask' | 'recordRun'>
+  knowledge: Pick<KnowledgePort, 'retrieveKnowledgeContext'>
+}
+
+/** One attempt at a step, under its deadline. Whatever it cost goes into the project's call log. */
+function createStepGenerator({ ai, knowledge }: GeneratorPorts, settings?: AiSettingsInput): Generate {
+  return async ({ task, context }, signal) => {
+    if (!isRecord(settings)) throw new Error('缺少模型设置')
+    const request: AiTaskPayload = {
+      task,
+      settings: { ...settings },
+      context: { ...context, assetExtractionRun: true },
+    }
+    const { min, max } = AI_TIMEOUT_SECONDS_RANGE
+    const seconds = clampedNumber(settings.aiTimeoutSeconds, min, max, DEFAULT_AI_TIMEOUT_SECONDS)
+    const deadline = new AbortController()
+    const outcome = ai.runAiTask(
+      request,
+      knowledge.retrieveKnowledgeContext(request),
+      AbortSignal.any([signal, deadline.signal]),
+    )
+    outcome.then(
+      ({ meta }) => ai.recordRun(meta),
+      (error) => error instanceof AiTaskError && !signal.aborted && ai.recordRun(error.aiRunMeta),
+    )
+    const { result } = await withTimeLimit(outcome, seconds * 1000, () => {
+      deadline.abort(new Error('提取分片请求超时'))
+      return deadline.signal.reason
+    })
+    return result
+  }
+}
 
 interface ExtractionOptions extends GeneratorPorts {
   channels: HostChannels

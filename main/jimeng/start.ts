@@ -5,10 +5,23 @@ import type { HostChannels } from '@main/channels/types'
 import { jimengTaskDatabasePath } from '@main/projects/jimeng-tasks'
 import { logWarning } from '@main/support/log-error'
 import type { WorkspaceStore } from '@main/workspace/store'
-import { registerJimengLocalChannels } from './channels'
+import { createJimengAccountRequests, type JimengAccount } from './account-requests'
 import { createJimengManager } from './manager'
 import { createJimengSessionStore } from './session-store'
 import type { JimengLocalSidecarManager } from './types'
+
+interface JimengChannelOptions {
+  channels: HostChannels
+  getSidecarManager(): JimengAccount
+}
+
+function registerJimengLocalChannels({ channels, getSidecarManager }: JimengChannelOptions): void {
+  const account = createJimengAccountRequests(getSidecarManager)
+  channels.handle('getJimengLocalStatus', account.getStatus)
+  channels.handle('saveAndValidateJimengLocal', account.saveAndValidate)
+  channels.handle('validateJimengLocal', account.validate)
+  channels.handle('clearJimengLocal', account.clear)
+}
 
 interface JimengOptions {
   userDataDir: string

@@ -2,6 +2,7 @@ import type { HostChannels } from '@main/channels/types'
 import { logError } from '@main/support/log-error'
 import type { SpareRoom } from '@main/support/spare-room'
 import { type SqliteDatabase, sqliteErrorKind } from '@main/support/sqlite'
+import { createWorkerClient, startWorker, type WorkerClient } from '@main/support/workers'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { readDeletedLocalProjectIds } from '@main/workspace/tombstones'
 import { createGate } from '@shared/async/gate'
@@ -13,9 +14,17 @@ import type { WorkspacePayload } from '@shared/workspace/types'
 import { statIfPresent } from './cleanup-paths'
 import { removeUnfinishedCopies } from './copy-assets'
 import { copyStoryState, type ProjectCopy } from './copy-story-state'
+import type { ProjectLocalAssetOperations } from './operations'
 import { projectAssetDirectory } from './places'
 import { assertProjectFilesUnusedByUnsavedWork } from './references'
-import { runProjectLocalAssetsWorker } from './run-worker'
+
+/** One thread per request. A worker that ends without a reply is a failure. */
+const runProjectLocalAssetsWorker: WorkerClient<ProjectLocalAssetOperations>['call'] = (name, ...args) => {
+  const client = createWorkerClient<ProjectLocalAssetOperations>(() =>
+    startWorker('projects/project-local-assets-worker'),
+  )
+  return client.call(name, ...args).finally(client.stop)
+}
 
 const MAX_CLEANUP_WARNINGS = 5
 const MAX_ID_PAIRS = 100_000

@@ -1,12 +1,36 @@
 // The catalogue of each project: the built-in skills, then the cloud's, then its own; a later one replaces its namesake.
 
+import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isProjectId } from '@shared/projects/id'
 import type { SkillDefinition } from '@shared/skills/types'
 import type { CloudSkillRoot } from './cloud/service'
 import { resolveCloudSkillDisplayName } from './cloud/state'
-import { type SkillLoader, scanSkillDefinitionsUnderRoot } from './loader'
-import { createCachingSkillLoader } from './package-cache'
+import { loadSkillDefinitionFromDirectory, type SkillLoader, scanSkillDefinitionsUnderRoot } from './loader'
+import { listPackageEntries } from './package-files'
+
+// Every AI task rescans the skills, so a package is parsed again only when one of its files has changed.
+
+async function stampOf(rootDir: string): Promise<string> {
+  const lines = (await listPackageEntries(rootDir)).map(async (path) => {
+    const status = await lstat(join(rootDir, path)).catch(() => undefined)
+    return [path, status?.size, status?.mtimeMs, status?.ctimeMs].join('\0')
+  })
+  return (await Promise.all(lines)).join('\n')
+}
+
+function createCachingSkillLoader(): SkillLoader {
+  const cache = new Map<string, { stamp: string; skill: SkillDefinition }>()
+  return async (location) => {
+    // Stamped before it is read: a change in between shows at the next scan.
+    const stamp = await stampOf(location.rootDir)
+    const cached = cache.get(location.rootDir)
+    if (cached?.stamp === stamp) return cached.skill
+    const skill = await loadSkillDefinitionFromDirectory(location)
+    if (skill) cache.set(location.rootDir, { stamp, skill })
+    return skill
+  }
+}
 
 interface SkillFolders {
   builtinDir: string

@@ -7,7 +7,7 @@ import { exchangeTexts } from '@shared/story-state/wordings'
 import { groupBy, isSameValue } from '@shared/values'
 import { CHARACTERS, type Rows, storedTexts } from './rows'
 
-const NEWCOMER: Row = {
+export const NEWCOMER: Row = {
   location: '',
   physical_state: NORMAL_STATE,
   mental_state: '',

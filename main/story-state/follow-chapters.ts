@@ -1,7 +1,7 @@
 // The state is kept by the places of the chapters in the book. They change whenever a chapter is added, moved or deleted.
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { readRenamed } from '@main/workspace/cast'
-import { IS_OF_BOOK, tellsTheSame } from '@main/workspace/chapters'
+import { editsSince, IS_OF_BOOK } from '@main/workspace/chapters'
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
 import type { Renamed } from '@shared/chapters/source-mark'
@@ -36,14 +36,16 @@ export function findPlace(db: SqliteDatabase, projectId: string, chapterId: stri
   return finiteNumber(row?.place)
 }
 
-/** Of readings from before their texts were kept, the length alone is known. */
-function reasonToRead(
+function whatIsUntold(
   { id, due, read_text, content, has_other_length }: Row,
   renamed: Renamed,
-): UntoldChapter['reason'] | undefined {
-  if (!id) return 'unread'
-  if (read_text ? !tellsTheSame(read_text, content, renamed) : has_other_length) return 'rewritten'
-  return due ? 'due' : undefined
+): Omit<UntoldChapter, 'place'> | undefined {
+  if (!id) return { reason: 'unread' }
+  // Of readings from before their texts were kept, the length alone is known.
+  const edits = read_text ? editsSince(read_text, content, renamed) : has_other_length ? undefined : []
+  if (!edits) return { reason: 'rewritten' }
+  if (edits.length > 0) return { reason: 'edited', edits }
+  return due ? { reason: 'due' } : undefined
 }
 
 export function findUntoldChapters(db: SqliteDatabase, projectId: string): UntoldChapter[] {
@@ -58,8 +60,8 @@ export function findUntoldChapters(db: SqliteDatabase, projectId: string): Untol
   const untold: UntoldChapter[] = []
   // One by one: together, the texts can be larger than the memory.
   for (const row of statement(db, sql).iterate({ projectId })) {
-    const reason = reasonToRead(row, renamed)
-    if (reason) untold.push({ place: Number(row.place), reason })
+    const reason = whatIsUntold(row, renamed)
+    if (reason) untold.push({ place: Number(row.place), ...reason })
   }
   return untold
 }
@@ -122,14 +124,14 @@ function renumberThreads(rows: Rows, placeOf: <Chapter>(chapter: Chapter) => Cha
   }
 }
 
-/** Whether the state was read in the very text that the chapter has. Of an early reading, nobody knows. */
+/** Whether the state was read in the text that the chapter has, but for a few edits. Of an early reading, nobody knows. */
 function tellsPresentText(db: SqliteDatabase, projectId: string, chapterId: string): boolean {
   const sql = `SELECT read_text, content, text_length = word_count AND word_count > 0 AS has_its_length
     FROM ${TIMELINE.name} AS told JOIN chapters ON chapters.id = chapter_id AND chapters.project_id = told.project_id
     WHERE told.project_id = ? AND chapter_id = ?`
   const told = statement(db, sql).get(projectId, chapterId)
   if (!told?.read_text) return told?.has_its_length === 1
-  return tellsTheSame(told.read_text, told.content, readRenamed(db, projectId))
+  return editsSince(told.read_text, told.content, readRenamed(db, projectId)) !== undefined
 }
 
 /** Takes back what the chapter has told, if another text has: the author may have gone back to the one that was read. */

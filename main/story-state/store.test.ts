@@ -762,6 +762,28 @@ describe('the story state', () => {
       expect(untold()).toEqual(reasons)
     })
 
+    const LONG = Array.from({ length: 30 }, (_, at) => `<p>林晚等了很久，数到${at}。</p>`).join('')
+    it.each([
+      ['another word', LONG.replace('很久，数到7', '许久，数到7'), '林晚等了许久，数到7。'],
+      ['another fate', LONG.replace('数到7', '死在船上'), '林晚等了很久，死在船上。'],
+      ['a sentence less', LONG.replace('<p>林晚等了很久，数到7。</p>', ''), '（删去：林晚等了很久，数到7。）'],
+      ['another comma, and a sentence more', LONG.replace('，', '').concat('<p>雨停了。</p>'), '雨停了。'],
+      ['two sentences in one', LONG.replace('7。</p><p>', '7，'), ''],
+      [
+        'half a sentence',
+        LONG.replace('等了很久，数到7', '等了很久'),
+        '（删去：林晚等了很久，数到7。）……林晚等了很久。',
+      ],
+      ['a tenth of its sentences written anew', LONG.replaceAll(/数到\d。/g, '走了。'), undefined],
+    ])('is told with what it says since: %s', (_edit, edited, told) => {
+      const { db, write } = readChapter(LONG)
+      write(edited)
+      const rewriting = told === undefined ? '《一》的正文在记录之后改写过' : `以这几句为准：${told}）`
+      const state = buildStoryStateContext(db, 'p1')
+      expect(formatStoryStateForPrompt(state)).toEqual(told === '' ? '' : expect.stringContaining(rewriting))
+      expect(state.recentTimeline[0]?.rewrittenIn).toBe(told === undefined ? 1 : undefined)
+    })
+
     it('before it was saved is known by what was read, as is one that was edited meanwhile', () => {
       const { write, untold } = readChapter(READ, '<p>旧稿</p>')
       expect(untold()).toEqual(['rewritten'])

@@ -2,7 +2,14 @@ import type { SqliteDatabase } from '@main/support/sqlite'
 import type { StoredChapter } from '@shared/channels/workspace'
 import { underHeadingOf } from '@shared/chapters/heading'
 import { createChapterVersion } from '@shared/chapters/normalize'
-import { isOfText, type Renamed, renamer, type SourceMark, sourceMarkOf } from '@shared/chapters/source-mark'
+import {
+  editsBetween,
+  isOfText,
+  type Renamed,
+  renamer,
+  type SourceMark,
+  sourceMarkOf,
+} from '@shared/chapters/source-mark'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
@@ -54,29 +61,31 @@ const differingNames = cachedFor((before: Renamed) =>
   }),
 )
 
-/** Likewise, for texts that have changed: whether in more than names. */
-export function judgedOnce<Source>(
+/** Likewise, for texts that have changed: whether in more than names. `same` is the verdict on one that has not. */
+export function judgedOnce<Source, Verdict>(
   markIn: (source: Source) => SourceMark,
-  judge: (source: Source, content: string, renamed: Renamed) => boolean,
+  same: Verdict,
+  judge: (source: Source, content: string, renamed: Renamed) => Verdict,
 ) {
-  const verdicts = new Map<string, { renamed: Renamed; isOfIt: boolean }>()
-  return (source: Source, body: unknown, renamed: Renamed = []): boolean => {
+  const verdicts = new Map<string, { renamed: Renamed; verdict: Verdict }>()
+  return (source: Source, body: unknown, renamed: Renamed = []): Verdict => {
     const [mark, present] = [markIn(source), markOf(body)]
-    if (!mark || mark === present) return true
+    if (!mark || mark === present) return same
     const content = cellText(body)
     const key = `${mark}|${present}`
     const known = verdicts.get(key)
     // Another name of somebody who isn't there changes nothing, and a long book has many chapters.
     const isKnown = known && !differingNames(known.renamed)(renamed).some((name) => content.includes(name))
-    const isOfIt = isKnown ? known.isOfIt : judge(source, content, renamed)
-    verdicts.set(key, { renamed, isOfIt })
-    return isOfIt
+    const verdict = isKnown ? known.verdict : judge(source, content, renamed)
+    verdicts.set(key, { renamed, verdict })
+    return verdict
   }
 }
 
 /** `isOfText` for a stored body. */
 export const isOfBody = judgedOnce(
   (mark: SourceMark) => mark,
+  true,
   (mark, content, renamed) => isOfText(mark, getPlainTextFromEditorContent(content), renamed),
 )
 
@@ -84,11 +93,11 @@ export const isOfBody = judgedOnce(
 export const hasSameWords = (before: unknown, body: unknown): boolean =>
   before === body || markOf(before) === markOf(body)
 
-/** Whether it says the same of the same people, whatever they are called by now. */
-export const tellsTheSame = judgedOnce(markOf, (before, content, renamed) => {
-  const [then, now] = [cellText(before), content].map(renamer(renamed))
-  const markAnew = (text = '') => sourceMarkOf(getPlainTextFromEditorContent(text))
-  return then === now || markAnew(then) === markAnew(now)
+/** What it tells otherwise since, whatever people are called by now: see `editsBetween`. */
+export const editsSince = judgedOnce<unknown, string[] | undefined>(markOf, [], (before, content, renamed) => {
+  const present = renamer(renamed)
+  const textOf = (body: string) => getPlainTextFromEditorContent(present(body))
+  return editsBetween(textOf(cellText(before)), textOf(content))
 })
 
 /** Whether the de-AI version, if there is one, says what the author has written. */

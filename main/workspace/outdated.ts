@@ -9,7 +9,7 @@ import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { isConflictCopy } from '@shared/text/title-marks'
 import { groupBy } from '@shared/values'
 import { readRenamed } from './cast'
-import { hasSameWords, isOfBody, judgedOnce, readStoredChapterBody, tellsTheSame } from './chapters'
+import { hasSameWords, isOfBody, judgedOnce, readStoredChapterBody } from './chapters'
 import { parallelDocumentCodec } from './rows/chapters'
 import { cellText, type Row } from './rows/codec'
 import { statement } from './rows/statements'
@@ -18,10 +18,6 @@ import { TABLES } from './rows/tables'
 const HUMANIZED = `SELECT id, content, humanized_from AS source FROM chapters
   WHERE project_id = ? AND humanized_content <> '' AND humanized_from <> ''`
 
-const STATES = `SELECT chapters.id, content, read_text AS source FROM story_timeline AS told
-    JOIN chapters ON chapters.id = told.chapter_id AND chapters.project_id = told.project_id
-  WHERE told.project_id = ? AND read_text <> ''`
-
 const REVIEWS = `SELECT chapters.id, content, review_json ->> 'lastObservedContentHash' AS source
     FROM chapter_review_sessions AS review JOIN chapters ON chapters.id = review.chapter_id
   WHERE review.project_id = ?`
@@ -29,7 +25,7 @@ const REVIEWS = `SELECT chapters.id, content, review_json ->> 'lastObservedConte
 const SUMMARIES = `SELECT id, content, extra_json ->> 'summarySource' AS source FROM chapters
   WHERE project_id = ? AND extra_json ->> 'summarySource' <> ''`
 
-const isOfStoredScript = judgedOnce(markIn, (document: ChapterParallelDocument, body, renamed) =>
+const isOfStoredScript = judgedOnce(markIn, true, (document: ChapterParallelDocument, body, renamed) =>
   isOfScript(document, getPlainTextFromEditorContent(body), renamed),
 )
 
@@ -59,7 +55,6 @@ export function listOutdated(db: SqliteDatabase, projectId: string): OutdatedCha
   return {
     humanized: chaptersOf(HUMANIZED, hasSameWords),
     storyboards: chaptersOfOldStoryboards(db, projectId, renamed),
-    states: chaptersOf(STATES, (before, body) => tellsTheSame(before, body, renamed)),
     reviews: chaptersOf(REVIEWS, isOfMarked),
     summaries: chaptersOf(SUMMARIES, isOfMarked),
   }

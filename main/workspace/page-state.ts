@@ -8,7 +8,7 @@ import { textFingerprint } from '@shared/text/fingerprint'
 import { asRecord, isRecord, recordList } from '@shared/values'
 import { booksOf, withBooks } from '@shared/workspace/books'
 import { readPatchSerial, readReplacedBodies } from '@shared/workspace/envelope'
-import { type PagePatch, shelfPartOf, withPagePatch } from '@shared/workspace/patch'
+import { type PagePatch, shelfPartOf, withPagePatch, withPagePatches } from '@shared/workspace/patch'
 import type { OverwrittenText, Works, WorkspacePayload } from '@shared/workspace/types'
 import type { WorkspaceBase } from './snapshot/base'
 import type { SavedRow } from './snapshot/heard'
@@ -56,27 +56,9 @@ function isTakenInto(payload: unknown): (patch: NumberedPatch) => boolean {
   return (patch) => patch.serial <= serial && held.has(patch.projectId)
 }
 
-const chapterKeysOf = ({ workspaces }: WorkspacePayload) =>
-  Object.entries(workspaces).flatMap(([projectId, { chapters = [] }]) =>
-    chapters.map(({ id }) => chapterKey(projectId, id)),
-  )
-
-/** The page's payload with what it has not taken in yet. Of a chapter that comes with it, only storage has the text. */
-export function withMissingPatches(page: PageState, payload: WorkspacePayload): WorkspacePayload {
-  const missing = unheardPatches(page, payload)
-  if (missing.length === 0) return payload
-  const current = missing.reduce(withPagePatch, payload)
-  const known = new Set(chapterKeysOf(payload))
-  const arrived = chapterKeysOf(current).filter((key) => !known.has(key))
-  const counts = missing.flatMap(({ projectId, writtenBodies = {} }) =>
-    Object.entries(writtenBodies).map(([id, count]) => [chapterKey(projectId, id), count]),
-  )
-  return {
-    ...current,
-    __coldChapterIds: [...(payload.__coldChapterIds ?? []), ...arrived],
-    __chapterWordCounts: { ...payload.__chapterWordCounts, ...Object.fromEntries(counts) },
-  }
-}
+/** The page's payload with what it has not taken in yet. */
+export const withMissingPatches = (page: PageState, payload: WorkspacePayload): WorkspacePayload =>
+  withPagePatches(payload, unheardPatches(page, payload))
 
 /**
  * The base of a payload that says up to which patch it holds them. Without these, what it has from a teammate would pass

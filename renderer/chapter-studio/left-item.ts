@@ -21,8 +21,8 @@ export function useLeftItem() {
     const item = leftItem()
     if (!item || !chapter) return
     const answer = await choose(confirm, {
-      title: `“${chapter.title}”还是这个节点的章节吗？`,
-      content: `节点：${item.title}\n如果不是，这个节点留给下一章。`,
+      title: `“${chapter.title}”写的还是大纲里的“${item.title}”吗？`,
+      content: '如果不是，大纲里的这一段留给下一章。',
       positiveText: '还是这一章',
       negativeText: '不是',
       holds: () => leftItem() === item,

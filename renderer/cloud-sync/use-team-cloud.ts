@@ -8,11 +8,19 @@ import {
 import { sharedCloudSession } from '@renderer/store/cloud-session'
 import { isOfLeftTeam, type WorkspaceCloudSyncProject } from '@shared/cloud/project-sync'
 import { useMessage } from 'naive-ui'
-import { computed, reactive } from 'vue'
+import { computed, onScopeDispose, type Ref, reactive, ref } from 'vue'
 import { type CloudAction, resolveCloudProjectSyncPresentation } from './presentation'
 import { useCloudProjects } from './use-cloud-projects'
-import { useOnline } from './use-online'
 import { useSyncOverview } from './use-sync-overview'
+
+function useOnline(): Readonly<Ref<boolean>> {
+  const isOnline = ref(navigator.onLine)
+  const listening = new AbortController()
+  const read = () => (isOnline.value = navigator.onLine)
+  for (const event of ['online', 'offline']) window.addEventListener(event, read, listening)
+  onScopeDispose(() => listening.abort())
+  return isOnline
+}
 
 type CloudDialog = 'details' | 'conflicts' | 'histories' | 'logs' | 'media' | 'recycleBin'
 

@@ -1,10 +1,12 @@
 import { type TrackedRun, trackAi } from '@renderer/ai/tracked'
+import { findUnrenewed, noteUnrenewed } from '@renderer/ai/unrenewed'
+import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { findOutdated } from '@renderer/store/outdated'
 import type { ChapterTextSelection } from '@renderer/store/places'
 import { abortable } from '@shared/async/waits'
 import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
-import { isSameText } from '@shared/text/digest'
+import { fingerprintOf, isSameText } from '@shared/text/digest'
 import { getPlainTextFromEditorContent, LAYOUT } from '@shared/text/plain-text'
 import { unitWordsOf } from '@shared/text/unit-words'
 import { hasHumanizedContent } from '@shared/transfer/book-text'
@@ -12,6 +14,7 @@ import { errorMessage } from '@shared/values'
 import { defineStore } from 'pinia'
 import { computed, ref, shallowRef } from 'vue'
 import { logHumanizedText, type Outcome, refused, rewriteInCloud, storeHumanizedText } from './rewrite'
+import { unrenewedId } from './use-humanize-batch'
 
 const TASK_KEY = 'chapter-humanize'
 const SOURCE_CHANGED = '原文或选区已变化，请重新选择文本并再次降低 AI 感'
@@ -31,7 +34,7 @@ interface HumanizeReview {
   saved: boolean
   /** The chapter's de-AI version as this review has shown or saved it. */
   version?: string
-  /** The text was changed after this version: what the author has rewritten would look like the AI's changes. */
+  /** The text was changed after this version. */
   isOutdated?: boolean
 }
 
@@ -87,8 +90,12 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
     let stopped: AbortSignal | undefined
     try {
       const revisedText = await trackAi(task, (run) => abortable(rewriting(run), (stopped = run.signal)))
+      // What was rewritten before stays, where this passage still stands beside it.
+      const isOutdated = (await findOutdated(store)).humanized.includes(chapter.id)
+      const version = isOutdated ? '' : await store.readHumanizedText(chapter.id, context.projectId)
+      const beside = textsAround(source, version)
       review.value = {
-        ...around,
+        ...(beside ? { ...beside, version } : around),
         chapterId: chapter.id,
         scope: 'selection',
         originalText: source.text,
@@ -119,7 +126,11 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
       const whole = open.prefixText + open.revisedText + open.suffixText
       const error = await storeHumanizedText(store, { projectId, chapterId: open.chapterId }, whole, open.version)
       if (error) return refused(`保存去 AI 版本失败：${error}`)
-      const version = store.selectedChapter?.humanizedContent
+      const version = store.selectedChapter?.humanizedContent ?? ''
+      const id = unrenewedId(projectId, open.chapterId)
+      // Passages alone make no chapter: a batch takes it all the same.
+      if (!open.version || findUnrenewed()(id, fingerprintOf(open.version)))
+        noteUnrenewed(projectId, [[id, fingerprintOf(version)]])
       if (review.value === open)
         review.value = { ...open, saved: true, persistedText: open.revisedText, version, isOutdated: false }
       return { ok: true }
@@ -137,11 +148,14 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
     if (!hasHumanizedContent(chapter)) return refused(`当前${unit()}还没有已保存的去 AI 版本`)
     const version = await store.readHumanizedText(chapter.id)
     const { humanized } = await findOutdated(store)
+    const stored = await platformApi.readChapterFromDb({ projectId: store.selectedProjectId, chapterId: chapter.id })
+    // Beside the present text, what the author has written since would look like changes of the version's.
+    const source = (stored.success && stored.result?.humanizedFrom) || chapter.content
     const revisedText = getPlainTextFromEditorContent(version)
     review.value = {
       chapterId: chapter.id,
       scope: 'chapter',
-      originalText: getPlainTextFromEditorContent(chapter.content),
+      originalText: getPlainTextFromEditorContent(source),
       revisedText,
       chapterContentAtRun: chapter.content,
       prefixText: '',

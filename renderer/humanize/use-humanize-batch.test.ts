@@ -6,7 +6,7 @@ import { createApp, h, nextTick } from 'vue'
 import ChapterHumanizeBatchDialog from './ChapterHumanizeBatchDialog.vue'
 import { useChapterHumanizeBatch } from './use-humanize-batch'
 
-const NONE_OUTDATED = { success: true as const, humanized: [], storyboards: [], states: [], reviews: [], summaries: [] }
+const NONE_OUTDATED = { success: true as const, humanized: [], storyboards: [], reviews: [], summaries: [] }
 
 test('a text that was changed while it was rewritten gets no de-AI version of its old words', async () => {
   const chapters = ['c1', 'c2'].map((id) => aChapter({ id, content: '<p>第2章：旧名</p><p>旧句</p>' }))

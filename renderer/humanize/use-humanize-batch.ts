@@ -29,7 +29,7 @@ interface Target {
   title: string
 }
 
-const unrenewedId = (projectId: string, chapterId: string) => `humanized:${chapterKey(projectId, chapterId)}`
+export const unrenewedId = (projectId: string, chapterId: string) => `humanized:${chapterKey(projectId, chapterId)}`
 
 const KEPT_VERSION = '去 AI 版在处理期间被修改过，已保留修改后的文本'
 

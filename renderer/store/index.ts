@@ -17,8 +17,9 @@ import { createParallelDocuments } from './chapters/parallel-documents'
 import { createReplacedDocuments } from './chapters/replaced-documents'
 import { createChapterVersions } from './chapters/versions'
 import { createWaitingDocuments } from './chapters/waiting-documents'
-import { createStoreCore } from './core'
+import { createStoreCore, type StoreCore } from './core'
 import { joinMembers } from './core/join-members'
+import type { WorkspaceUpdater } from './core/workspaces'
 import { createDeconstructionSync } from './deconstruction-sync'
 import { createHandOffs } from './hand-offs'
 import { createHostEvents } from './host-events'
@@ -52,7 +53,55 @@ import { createWorkflowDocuments } from './story/workflow-documents'
 import { createWorldview } from './story/worldview'
 import { createViews } from './views'
 import { createWorkspacePatches } from './workspace-patches'
-import { createWorkspaceUpdates } from './workspace-updates'
+
+/** General ways to change a workspace. They publish the change; saving it is the caller's business. */
+function createWorkspaceUpdates({ state, workspaces, books, persistence }: StoreCore) {
+  const { updateProjectWorkspace, syncProjectWordCount, syncSelectedChapter } = workspaces
+
+  function updateCurrentWorkspace(updater: WorkspaceUpdater, { syncWorkspace = true } = {}): void {
+    updateProjectWorkspace(state.selectedProjectId.value, updater)
+    syncProjectWordCount(state.selectedProjectId.value)
+    syncSelectedChapter()
+    if (syncWorkspace) persistence.scheduleWorkspaceSync()
+    else persistence.cancelPendingWorkspaceSync()
+  }
+
+  function updateCurrentWorkspaceShallow(
+    updater: WorkspaceUpdater,
+    { syncWordCount = true, syncSelection = true, syncWorkspace = true } = {},
+  ): void {
+    const projectId = state.selectedProjectId.value
+    const before = workspaces.findWorkspace(projectId)
+    updateProjectWorkspace(projectId, updater)
+    if (workspaces.findWorkspace(projectId) === before) return
+    if (syncWordCount) syncProjectWordCount(projectId)
+    if (syncSelection) syncSelectedChapter()
+    if (syncWorkspace) persistence.scheduleWorkspaceSync()
+  }
+
+  function updateWorkspaceAssistantSession(
+    projectId: string,
+    updater: WorkspaceUpdater,
+    { syncWorkspace = false } = {},
+  ) {
+    books.whenHeld(projectId, () => {
+      if (updateProjectWorkspace(projectId, updater) && syncWorkspace) persistence.scheduleWorkspaceSync()
+    })
+  }
+
+  return {
+    getProjectWorkspace: workspaces.getProjectWorkspace,
+    getChapterContext: workspaces.getChapterContext,
+    normalizeWorkspaceForProject: workspaces.normalizeWorkspaceForProject,
+    ensureProjectWorkspace: books.ensureProjectWorkspace,
+    updateProjectWorkspace,
+    syncProjectWordCount,
+    syncSelectedChapter,
+    updateCurrentWorkspace,
+    updateCurrentWorkspaceShallow,
+    updateWorkspaceAssistantSession,
+  }
+}
 
 export type AppStore = ReturnType<typeof useAppStore>
 

@@ -70,7 +70,7 @@ test.each(['', '<p>第1章：开篇</p>'])(
   },
 )
 
-test('a long de-AI text of words that an import replaces becomes a version', async () => {
+test('a de-AI text outlives an import of changed words, as it does an edit', async () => {
   const humanizedContent = sampleChapterBody(600)
   const { store, host } = await startStore(
     aPayload({ chapters: [aChapter({ content: '<p>旧</p>', humanizedContent })] }),
@@ -79,7 +79,7 @@ test('a long de-AI text of words that an import replaces becomes a version', asy
   await store.persistWorkspace()
   const { chapters, chapterVersions } = host.storage.payload.workspaces.p1!
   const texts = chapterVersions.map(({ content }) => content)
-  expect([chapters[0]?.humanizedContent, ...texts]).toEqual(['', '<p>旧</p>', humanizedContent])
+  expect([chapters[0]?.humanizedContent, ...texts]).toEqual([humanizedContent, '<p>旧</p>'])
 })
 
 test('the chapters of a manuscript stand in its volumes, and later ones join them', async () => {

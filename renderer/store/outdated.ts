@@ -4,7 +4,7 @@ import type { OutdatedChapters } from '@shared/channels/workspace'
 import { readUnitTitle } from '@shared/text/unit-titles'
 import type { AppStore } from '.'
 
-const NAMES: Record<keyof OutdatedChapters, string> = {
+const NAMES: Record<keyof OutdatedChapters | 'states', string> = {
   humanized: '去 AI 版',
   storyboards: '分镜',
   states: '故事状态',
@@ -19,13 +19,13 @@ export async function findOutdated(store: AppStore, projectId = store.selectedPr
   await store.flushChapterMutations()
   await store.persistWorkspace()
   const answer = await platformApi.listOutdated({ projectId }).catch(() => undefined)
-  return answer?.success ? answer : { humanized: [], storyboards: [], states: [], reviews: [], summaries: [] }
+  return answer?.success ? answer : { humanized: [], storyboards: [], reviews: [], summaries: [] }
 }
 
 /** 第5集、第7集的分镜早于现在的正文, or nothing where none is. */
 export function tellOutdated(
   store: AppStore,
-  kind: keyof OutdatedChapters,
+  kind: keyof typeof NAMES,
   chapterIds: readonly string[],
   projectId = store.selectedProjectId,
 ): string {

@@ -118,6 +118,10 @@ export function buildStateLists(state: StoryStateContext, names: StateNames): St
       tag: { text: entry.urgency || entry.status, tone: 'warning' },
       lines: [`截止：${at(entry.deadlineChapter)}`, `状态：${entry.status}`],
     })),
+    {
+      name: '记录之后改过的句子',
+      items: state.untoldChapters.flatMap(({ place, edits }) => (edits ? { title: at(place), bullets: edits } : [])),
+    },
   ]
   return lists.filter(({ items }) => items.length > 0)
 }

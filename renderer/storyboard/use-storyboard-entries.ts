@@ -2,6 +2,7 @@
 import { choose, useConfirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
+import { messagesOf } from '@renderer/store/other-work'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
 import type { SkillScanEntry } from '@shared/skills/types'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
@@ -11,10 +12,59 @@ import { useMessage } from 'naive-ui'
 import type { SplitConfigConfirmPayload } from './dialog/confirm'
 import { configOpening } from './dialog/opening'
 import { isScreenplayWorkflow } from './dialog/skills'
+import { convertToDirectorScript, type DirectorSkill } from './director-script'
+import { runDirectorScriptBatch } from './director-script-batch'
+import type { BatchEpisode } from './episode-batch'
 import type { AskToContinue } from './kept-run'
-import { useDirectorScript } from './use-director-script'
 import { useScriptSplit } from './use-script-split'
 import { useScreenplayWorkflowEntry } from './workflow/use-screenplay-workflow'
+
+/** Turns screenplays into director scripts and tells the author how it went. None of its members rejects. */
+function useDirectorScript() {
+  const store = useAppStore()
+  const message = useMessage()
+
+  /** Answers the new text, or nothing when the episode stays as it was. */
+  async function runDirectorScriptForChapter(
+    chapter: BatchEpisode,
+    skill: DirectorSkill,
+    modelKey: string,
+    userPrompt = '',
+  ): Promise<string | undefined> {
+    const { currentProject: project } = store
+    if (project?.projectKind !== 'short-drama') {
+      message.error('请先打开一个短剧项目并选择分集。')
+      return undefined
+    }
+    const closing = messagesOf(store, project.id, message)
+    try {
+      const conversion = await convertToDirectorScript(store, {
+        projectId: project.id,
+        chapterId: chapter.id,
+        skill,
+        modelKey,
+        userPrompt,
+      })
+      if (conversion.refusal !== undefined) closing.warning(conversion.refusal)
+      else closing.success(`《${conversion.title}》导演剧本已转化并覆盖保存。`)
+      return conversion.script
+    } catch (error) {
+      closing.error(errorMessage(error))
+      return undefined
+    }
+  }
+
+  return {
+    runDirectorScriptForChapter,
+    runDirectorScriptBatch: (
+      chapters: readonly BatchEpisode[],
+      skill: DirectorSkill,
+      modelKey: string,
+      concurrency?: number,
+      userPrompt = '',
+    ) => runDirectorScriptBatch(store, message, { chapters, skill, modelKey, concurrency, userPrompt }),
+  }
+}
 
 export function useStoryboardEntries() {
   const store = useAppStore()

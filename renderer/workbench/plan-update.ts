@@ -5,7 +5,7 @@ import { requestTrackedAi } from '@renderer/ai/tracked'
 import { choose, useConfirm } from '@renderer/design/confirm'
 import { type AppStore, useAppStore } from '@renderer/store'
 import { nearestWithin } from '@shared/ai/context-budget'
-import { rewrittenTexts } from '@shared/opening/author-changes'
+import { describeTie } from '@shared/opening/known-material'
 import { isBlank } from '@shared/stand-ins/texts'
 import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
 import { errorMessage, nowIso, pickFields } from '@shared/values'
@@ -47,17 +47,29 @@ function planTexts(store: AppStore) {
     ...store.characters.map(({ id, name, description }) =>
       planText(id, `角色“${name}”`, description, (text) => store.updateCharacter(id, { description: text })),
     ),
+    ...store.characterRelationships.map((tie) =>
+      planText(tie.id, describeTie(tie, store.characters), tie.description, (text) =>
+        store.updateCharacterRelationship(tie.id, { description: text }),
+      ),
+    ),
   ].filter(({ text }) => !isBlank(text))
 }
 
 type PlanText = ReturnType<typeof planText>
+
+/** Without an opening, the plan stands where its author has put it himself. */
+export const hasPlan = ({ outlineVolumes }: AppStore): boolean =>
+  outlineVolumes.some(({ workflowDocuments }) =>
+    workflowDocuments.some((document) => document.key === 'task_plan' && !isPlaceholderWorkflowDocument(document)),
+  )
 
 /** Offers to bring the others up to date, sentence by sentence. */
 export function usePlanUpdate() {
   const store = useAppStore()
   const message = useMessage()
   const confirm = useConfirm()
-  const polished = new Set<string>()
+  /** What a text told before the changes that the others haven't been asked to follow yet. */
+  const followed = new Map<string, string>()
   const preview = shallowReactive({ show: false, fields: [] as (AiEnhanceField & { id: string })[] })
 
   async function propose(own: PlanText, before: string, others: PlanText[]): Promise<void> {
@@ -75,6 +87,7 @@ export function usePlanUpdate() {
           },
         },
       )
+      followed.delete(own.id)
       if (result.truncated) message.warning(ANSWER_CUT)
       preview.fields = [own, ...others].flatMap(({ id, title: label, text }) =>
         result.changes
@@ -101,31 +114,28 @@ export function usePlanUpdate() {
   }
 
   /** Only the author knows whether a text that he has changed tells another plot, or the same in better words. */
-  async function ask({ id, before }: { id: string; before: string }): Promise<void> {
+  async function ask({ id, before, isPlot }: AppStore['savedPlanText']): Promise<void> {
     const { selectedProjectId: projectId } = store
     const texts = planTexts(store)
     const own = texts.find((text) => text.id === id)
     const others = texts.filter((text) => text !== own)
     if (!own || own.text.trim() === before.trim() || isBlank(before)) return
-    // Without an opening, the plan stands where he has put it himself.
-    if (others.length === 0 || !texts.some((text) => text.id.endsWith('/task_plan'))) return
-    // Cards and settings are polished again and again. While they are on show, one answer is enough for each of them, and
-    // for all where the plot is still the first.
-    const asked = rewrittenTexts(store.currentWorkspace).length > 0 ? id : 'all'
-    if (polished.has(asked) && !id.includes('/')) return
-    const answer = await choose(confirm, {
+    if (isPlot === false || others.length === 0 || !hasPlan(store)) return
+    const question = {
       title: '剧情也改了吗？',
       content: `你改了${own.title}，其他 ${others.length} 份资料可能还是原来的说法。AI 可以找出要改的句子，你看过、采纳了才写入（1 次 AI 调用）。改了剧情但想以后再更新，关掉这个问题就行。`,
       positiveText: '改了，更新其他资料',
       negativeText: '没有，只改了文字',
       holds: () => store.selectedProjectId === projectId,
-    })
-    if (answer === 'negative') return void polished.add(asked)
+    }
+    const answer = isPlot || (await choose(confirm, question))
+    if (answer === 'negative') return
     rank(id)
-    if (answer) await propose(own, before, nearestWithin(others, 0, roomOnLine(ROOM)))
+    const former = followed.get(id) ?? before
+    followed.set(id, former)
+    if (answer) await propose(own, former, nearestWithin(others, 0, roomOnLine(ROOM)))
   }
   watch(() => store.savedPlanText, ask)
-  watch([() => store.selectedProjectId, () => store.activePanel], () => polished.clear())
 
   function apply(values: Record<string, AiEnhanceValue>): void {
     for (const { id, key, original, suggested } of preview.fields) {

@@ -17,8 +17,8 @@ import { hostEvent, request } from './define'
 type WorkspaceLoadRequest =
   { partial?: boolean; projectId?: string; opens?: boolean; books?: string[]; takesDigests?: boolean } | undefined
 
-/** Chapters by what is older than their text: the de-AI version, the storyboard, what 故事状态 has read, the review. */
-export type OutdatedChapters = Record<'humanized' | 'storyboards' | 'states' | 'reviews' | 'summaries', string[]>
+/** Chapters by what is older than their text: the de-AI version, the storyboard, the review, the summary. */
+export type OutdatedChapters = Record<'humanized' | 'storyboards' | 'reviews' | 'summaries', string[]>
 
 interface LoadedWorkspace {
   payload: WorkspacePayload

@@ -152,6 +152,12 @@ it.each<[string, string[], [title: string, item?: number][], string[]]>([
     ['第1章：渡口', '第3章：灯船', '第4章：归航'],
   ],
   [
+    'the rest of the plan that its author has numbered anew stays so',
+    ['第1章：渡口', '第2章：灯船', '第4章：归航', '第5章：灯塔'],
+    [['第1章', 0], ['第2章：夜宴'], ['第3章', 1]],
+    ['第1章：渡口', '第3章：灯船', '第4章：归航', '第5章：灯塔'],
+  ],
+  [
     'a moved one moves nothing',
     ['第1章', '第4章', '第2章', '第3章', '第5章'],
     [

@@ -126,6 +126,10 @@ export function toldSummary({ summary, isPlan }: { summary?: unknown; isPlan?: u
   return isPlan === true && text ? `（原计划，正文可能已改）${text}` : text
 }
 
+/** An imported node has its first sentence for a conflict, which would be told twice. */
+const conflictBeside = ({ conflict, summary }: Pick<OutlineItem, 'conflict' | 'summary'>) =>
+  summary.startsWith(conflict) ? '' : conflict
+
 /** The plan as it has come to pass: of an item whose chapter is written, `toldOf` says what happens there. */
 export function withOutcomes<Item extends OutlineItem>(
   items: readonly Item[],
@@ -136,9 +140,10 @@ export function withOutcomes<Item extends OutlineItem>(
     // Of one that was split, each part tells its own.
     const parts = plannedRange(item) ? [] : chapters.filter(({ outlineItemId }) => outlineItemId === item.id)
     const told = parts.map(toldOf)
-    if (!told.some((part) => part?.summary)) return item
+    const conflict = conflictBeside(item)
+    if (!told.some((part) => part?.summary)) return { ...item, conflict }
     const summaries = told.map((part) => (part?.summary ? toldSummary(part) : writtenText(item.summary)))
     const isPast = told.every((part) => part?.summary && !part.isPlan)
-    return { ...item, summary: uniqueTrimmedList(summaries).join('\n'), conflict: isPast ? '' : item.conflict }
+    return { ...item, summary: uniqueTrimmedList(summaries).join('\n'), conflict: isPast ? '' : conflict }
   })
 }

@@ -188,7 +188,8 @@ export function underPresentNumbers(items: readonly OutlineItem[], chapters: rea
       if (!first) return item
       const tellers = told.get(item.id) ?? []
       const own = unitNumbers(tellers)
-      const counted = first > planned ? first + present - planned : first
+      // Whoever has numbered the rest of his plan anew has counted the inserted ones already.
+      const counted = first > planned ? Math.max(first + Math.min(0, present - planned), present + 1) : first
       // Of a range, the first chapters may not be there yet.
       let start = last > first ? Math.min(counted, ...own) : (own[0] ?? counted)
       const until = own[0] ?? (lastTold >= 0 && at > lastTold ? Number.POSITIVE_INFINITY : 0)

@@ -2,14 +2,13 @@ import { insertIntoVolumeSection } from '@shared/outline/items'
 import { numberAcross } from '@shared/outline/moved-numbers'
 import type { ProjectKind } from '@shared/projects/types'
 import { isDefaultSummary } from '@shared/stand-ins/outline'
-import { getChapterCharacterCount, getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { normalizeLookupKey } from '@shared/text/unit-titles'
 import { uniqueBy } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber, hasOwnName } from '../text/episode-titles'
 import { createChapterVersion, createHumanizedVersion } from './normalize'
 import { type ChapterContext, hasWrittenContent } from './outline-sync'
-import { sourceMarkOf } from './source-mark'
 import type { ChapterParallelDocument, ChapterRecord } from './types'
 
 type ChapterArtifacts = Pick<ProjectWorkspace, 'chapterVersions' | 'chapterParallelDocuments'>
@@ -108,14 +107,8 @@ export function preserveMatchedChapterImportArtifacts(
   return { chapterVersions, chapterParallelDocuments: [...documents.values()] }
 }
 
-/**
- * The chapter keeps its id, place and bindings. What the import leaves blank stays as it was, but for the de-AI text
- * of words that are gone: an export would prefer it to the new ones.
- */
+/** The chapter keeps its id, place and bindings. What the import leaves blank stays as it was. */
 function overwrite(chapter: ChapterRecord, imported: ChapterRecord): ChapterRecord {
-  const content = getChapterCharacterCount(imported.content) > 0 ? imported.content : chapter.content
-  const [before, now] = [chapter.content, content].map((body) => sourceMarkOf(getPlainTextFromEditorContent(body)))
-  const isStale = chapter.humanizedContent && before !== now
   const { summarySource, ...held } = chapter
   const keepsSummary = isDefaultSummary(imported.summary) || imported.summary === chapter.summary
   return {
@@ -124,8 +117,8 @@ function overwrite(chapter: ChapterRecord, imported: ChapterRecord): ChapterReco
     outlineItemId: chapter.outlineItemId || imported.outlineItemId,
     title: imported.title.trim() || chapter.title,
     summary: keepsSummary ? chapter.summary : imported.summary,
-    content,
-    humanizedContent: imported.humanizedContent || (isStale ? '' : chapter.humanizedContent),
+    content: getChapterCharacterCount(imported.content) > 0 ? imported.content : chapter.content,
+    humanizedContent: imported.humanizedContent || chapter.humanizedContent,
   }
 }
 

@@ -7,6 +7,7 @@ import { anyOf } from '@shared/text/search'
 import { formatNumberLike } from '@shared/text/unit-numbers'
 import { readUnitTitle } from '@shared/text/unit-titles'
 import { asText, cachedFor } from '@shared/values'
+import { diffArrays } from 'diff'
 import { withoutHeading } from './heading'
 
 declare const ofStory: unique symbol
@@ -38,6 +39,30 @@ const markOfStory = (story: string) => `${PREFIX}${story.length.toString(36)}-${
 
 /** Of a plain text: what it tells, whatever number and title its chapter has and however it is set. */
 export const sourceMarkOf = (text: string): SourceMark => markOfStory(storyOf(text))
+
+const sentencesOf = (text: string): string[] =>
+  withoutHeading(text.trim()).match(/[^。！？!?\n]+[。！？!?”’」』]*/g) ?? []
+
+/**
+ * What a text tells otherwise since: its new sentences, and those that are gone or have lost something. None where it tells
+ * the same, and undefined where it has become another text, with more than a tenth of its sentences rewritten.
+ */
+export function editsBetween(before: string, now: string): string[] | undefined {
+  const [former, present] = [before, now].map(sentencesOf) as [string[], string[]]
+  const [said, says] = [former, present].map((sentences) => sentences.map(wordsToCompare)) as [string[], string[]]
+  if (said.join('') === says.join('')) return []
+  // A sentence that is replaced counts twice.
+  const parts = diffArrays(said, says, { maxEditLength: Math.floor(present.length / 5) })
+  const wordsAt = (index: number, kind: 'added' | 'removed') =>
+    parts?.[index]?.[kind] ? parts[index].value.join('') : ''
+  let [then, at] = [0, 0]
+  return parts?.flatMap(({ added, removed, count }, index) => {
+    const gone = former.slice(then, (then += added ? 0 : count)).join('')
+    const come = present.slice(at, (at += removed ? 0 : count)).join('')
+    if (removed) return wordsAt(index + 1, 'added').length < wordsAt(index, 'removed').length ? `（删去：${gone}）` : []
+    return added && wordsAt(index - 1, 'removed') !== wordsAt(index, 'added') ? come : []
+  })
+}
 
 /** What a storyboard keeps of the text that it was made from, or has been found right against. */
 export const sourceFieldsOf = (text: string) => ({

@@ -2,7 +2,7 @@ import type { ProjectKind } from '@shared/projects/types'
 import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber } from '@shared/text/episode-titles'
 import { isPreludeHeading } from '@shared/text/headings'
 import { isConflictCopy } from '@shared/text/title-marks'
-import { isClosingUnit, isNamedUnit } from '@shared/text/unit-names'
+import { createAsideTests, isClosingUnit, isNamedUnit } from '@shared/text/unit-names'
 import { formatNumberLike } from '@shared/text/unit-numbers'
 import { findUnitRange, readUnitTitle } from '@shared/text/unit-titles'
 import { cachedFor } from '@shared/values'
@@ -77,6 +77,13 @@ export function insertIntoStory<T extends Unit & { id: string }>(units: readonly
   return next ? others.toSpliced(others.indexOf(next), 0, unit) : insertIntoVolumeSection(others, unit)
 }
 
+/** Of the story are those, too, whose titles don't tell their numbers: who types 夜雨 over 第3章：新章节 has written the third. */
+function countUnnumbered(own: readonly Unit[], from: number): number {
+  const { isNotice, isSideStory } = createAsideTests(own.map(({ title }) => title))
+  const isOutside = [isNamedUnit, isNotice, isSideStory, (title: string) => isConflictCopy({ title })]
+  return own.slice(from).filter((unit) => !numberOf(unit) && !isOutside.some((test) => test(unit.title))).length
+}
+
 const numbersOf = ({ id }: NamedVolume, units: readonly Unit[]) =>
   unitNumbers(units.filter(({ volumeId }) => volumeId === id))
 
@@ -104,10 +111,10 @@ export function nextUnitNumber(
     if (start) return start > 1 ? Math.max(start, ...earlier.map((number) => number + 1)) : start
     return Math.max(allUnits.length, ...unitNumbers(allUnits)) + 1
   }
-  if (own.length > 0) return (numbers.length > 0 ? Math.max(...numbers) : own.length) + 1
   // Where the second volume began with 第31章, the others go on as well.
   const runsOn = volumes.slice(1).some((each) => goesOn(numbersOf(each, allUnits)))
-  return runsOn ? Math.max(0, ...earlier) + 1 : 1
+  const highest = Math.max(0, ...(runsOn && numbers.length === 0 ? earlier : numbers))
+  return highest + countUnnumbered(own, own.findLastIndex((unit) => numberOf(unit) === highest) + 1) + 1
 }
 
 /**

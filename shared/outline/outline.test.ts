@@ -129,12 +129,17 @@ it.each([
 ])('numbers the first chapter of a new volume after %s', (_, numbers, next) => {
   const volumes = ['v1', 'v2', 'v3'].map((id) => aVolume({ id }))
   const chapters = numbers.map((number, at) => ({ title: `第${number}章：雨`, volumeId: at < 2 ? 'v1' : 'v2' }))
-  expect(nextUnitNumber(volumes, 'v3', chapters, 'novel')).toBe(next)
+  const withPrologue = [...chapters, { title: '楔子', volumeId: 'v3' }]
+  expect([chapters, withPrologue].map((book) => nextUnitNumber(volumes, 'v3', book, 'novel'))).toEqual([next, next])
 })
 
-it('gives the number of a chapter that the team has deleted to the next one', () => {
-  const chapters = ['第1章：雨', '第2章：雪（冲突副本）'].map((title) => ({ title, volumeId: 'v1' }))
-  expect(nextUnitNumber([aVolume({ id: 'v1' })], 'v1', chapters, 'novel')).toBe(2)
+it.each([
+  ['of a chapter that the team has deleted', ['第1章：雨', '第2章：雪（冲突副本）'], 2],
+  ['behind chapters whose names say none', ['楔子', '第1章：雨', '夜雨', '3'], 4],
+  ['behind what stands beside the story', ['第1章：雨', '第2章：雪', '番外：灯', '上架感言'], 3],
+])('goes on with the number %s', (_, titles, next) => {
+  const chapters = titles.map((title) => ({ title, volumeId: 'v1' }))
+  expect(nextUnitNumber([aVolume({ id: 'v1' })], 'v1', chapters, 'novel')).toBe(next)
 })
 
 it.each([

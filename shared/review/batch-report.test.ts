@@ -140,6 +140,11 @@ test('what the author has judged to be no problem is found as such by later deep
   const second = review(dismissedIn(first), finding('钥匙的去向没有交代', ['甲：钥匙呢？']), door, lock)
   expect(second.report.diagnostics.map(({ status }) => status)).toEqual(['dismissed', 'open', 'open'])
   expect(second.left).toEqual([door.title, lock.title])
+  // The two share all their lines, and the author has judged only one of them.
+  const motive = finding('他为什么开门', door.evidence)
+  const both = review([], door, motive).report
+  both.diagnostics[0]!.status = 'dismissed'
+  expect(review(dismissedIn(both), door, motive).left).toEqual([motive.title])
   // A review that has not found it again forgets nothing, and a problem that the author has reopened counts.
   expect(dismissedIn(review(dismissedIn(first)).report)).toHaveLength(1)
   second.report.diagnostics[0]!.status = 'open'

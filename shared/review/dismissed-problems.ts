@@ -33,7 +33,11 @@ export const findDismissed = ({ dismissedBefore = [] }: ShortDramaReviewBatchRep
 export function dismissedIn(report: ShortDramaReviewBatchReport): ShortDramaReviewDiagnostic[] {
   const { diagnostics, dismissedBefore = [] } = report
   const earlier = dismissedBefore.filter((dismissed) => !diagnostics.some((one) => isSameProblem(one, dismissed)))
-  return [...diagnostics.filter(({ status }) => status === 'dismissed'), ...earlier]
+  const dismissed = diagnostics.filter(({ status }) => status === 'dismissed')
+  // Beside another problem with the same lines, which the author has kept, only its name tells it again.
+  const isBesideKept = (one: Problem) =>
+    diagnostics.some((other) => !dismissed.includes(other) && isSameProblem(other, one))
+  return [...dismissed.map((one) => (isBesideKept(one) ? { ...one, evidence: [] } : one)), ...earlier]
 }
 
 /** The episodes must not be told to repair what is no problem. */

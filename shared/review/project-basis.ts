@@ -116,6 +116,10 @@ export function gatherReviewBasis(
       ...constraints.map(({ id, title, content }) => ({ key: id, title, content, included: true })),
       ...(wishes?.trim() ? [{ key: 'writing-wishes', title: '作者的写作要求', content: wishes, included: true }] : []),
       ...(changes ? [{ key: 'author-changes', title: CHANGES_TITLE, content: changes, included: true }] : []),
+      // The changes name these, and no setting is told elsewhere.
+      ...workspace.worldviewEntries
+        .filter(({ rewrittenAt }) => rewrittenAt)
+        .map(({ id, title, content }) => ({ key: id, title: `设定“${title}”`, content, included: true })),
     ],
     createdAt: nowIso(),
   }

@@ -1,5 +1,6 @@
 import { highestFirst, nearestWithin, roomIn } from '@shared/ai/context-budget'
 import { TELLS, type Telling } from '@shared/ai/nearness'
+import { lines } from '@shared/ai/prompt-layout'
 import { recordList } from '@shared/values'
 import { NORMAL_STATE } from './characters'
 import type {
@@ -134,16 +135,27 @@ function findGap({ characterStates, relationships, untoldChapters }: StoryStateC
   return untoldChapters.flatMap(({ place, reason }) => (reason === 'unread' && place > oldest ? [place] : []))
 }
 
+const gapNote = (gap: readonly number[], nameOf: NameChapter) =>
+  gap.length > 0 &&
+  `（${nameRanges(gap, nameOf)}的内容没有记录。标着“截至”的是在那以前的状态，可能早已改变，以正文为准。）`
+
+/** In characters. Of older edits it is said that there are some. */
+const EDITS = 1500
+
 /** The author's text holds over what was read in an earlier one. */
-function untoldNote(gap: readonly number[], { untoldChapters }: StoryStateContext, nameOf: NameChapter): string {
-  const rewritten = untoldChapters.filter(({ reason }) => reason === 'rewritten').map(({ place }) => place)
-  return [
-    gap.length > 0 &&
-      `（${nameRanges(gap, nameOf)}的内容没有记录。标着“截至”的是在那以前的状态，可能早已改变，以正文为准。）`,
+export function rewritingNote(state: StoryStateContext, contextWindow?: number): string {
+  const nameOf = chapterNames(state)
+  const changed = state.untoldChapters.filter(({ reason }) => reason === 'rewritten' || reason === 'edited')
+  const edited = changed.filter(({ edits }) => edits)
+  const told = nearestWithin(edited, edited.length, roomIn(contextWindow, EDITS))
+  const rewritten = changed.filter((chapter) => !told.includes(chapter)).map(({ place }) => place)
+  return lines(
     rewritten.length > 0 && `（${nameRanges(rewritten, nameOf)}的正文在记录之后改写过，与记录不一致时以正文为准。）`,
-  ]
-    .filter(Boolean)
-    .join('\n')
+    ...told.map(
+      ({ place, edits = [] }) =>
+        `（${nameOf(place)}在记录之后改过几句，与记录不一致时以这几句为准：${edits.join('……')}）`,
+    ),
+  )
 }
 
 function narratorNote(narrator: string | undefined, isForReading: boolean): string {
@@ -173,7 +185,7 @@ export function formatStoryStateForPrompt(
   const ageOf: TellAge = (chapter) => (chapter && chapter < lastUnread ? `（截至${nameOf(chapter)}）` : '')
   return [
     narratorNote(state.narrator, isForReading),
-    untoldNote(gap, state, nameOf),
+    lines(gapNote(gap, nameOf), rewritingNote(state, contextWindow)),
     section('角色当前状态', state.characterStates, characterLine(ageOf)),
     section(`活跃伏笔 (${threads.length}条)`, threads.slice(0, rooms.threads), threadLine(nameOf)),
     section('关系网络', state.relationships.filter(tellsOfTie), relationshipLine(ageOf)),

@@ -70,8 +70,10 @@ export interface CountdownClock {
 /** A chapter whose present text the state has not heard, or not whole. */
 export interface UntoldChapter {
   place: number
-  /** `unread` never was, `rewritten` has another text since; of one that is `due`, all that is known holds. */
-  reason: 'unread' | 'rewritten' | 'due'
+  /** `unread` never was, `rewritten` has another text since, `edited` other sentences; of one that is `due`, all that is known holds. */
+  reason: 'unread' | 'rewritten' | 'edited' | 'due'
+  /** The sentences, which tell more than a doubt about everything that was read there. */
+  edits?: string[]
 }
 
 /** What chapters have told of one thing. */

@@ -1,4 +1,5 @@
 // Records that the host has written by itself, mostly a teammate's, on their way into the workspaces that pages hold.
+import { chapterKey } from '@shared/chapters/chapter-key'
 import type { WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import { inListOrder } from '@shared/cloud-sync/list-order'
 import { CARD_LISTS, fileFieldsOf } from '@shared/images/file-fields'
@@ -193,5 +194,26 @@ export function withPagePatch(payload: WorkspacePayload, patch: PagePatch): Work
     ...ofLibrary('reference_work', normalizeReferenceWorks),
     ...ofLibrary('cover_workbench_item', normalizeCoverWorkbenchHistory),
     ...(appSettings !== undefined && { theme: asText(theme), appSettings: normalizeStoredAppSettings(appSettings) }),
+  }
+}
+
+const chapterKeysOf = ({ workspaces }: WorkspacePayload) =>
+  Object.entries(workspaces).flatMap(([projectId, { chapters = [] }]) =>
+    chapters.map(({ id }) => chapterKey(projectId, id)),
+  )
+
+/** A whole payload, brought up to date. Of a chapter that comes with the patches, only storage has the text. */
+export function withPagePatches(payload: WorkspacePayload, patches: readonly PagePatch[]): WorkspacePayload {
+  if (patches.length === 0) return payload
+  const current = patches.reduce(withPagePatch, payload)
+  const known = new Set(chapterKeysOf(payload))
+  const arrived = chapterKeysOf(current).filter((key) => !known.has(key))
+  const counts = patches.flatMap(({ projectId, writtenBodies = {} }) =>
+    Object.entries(writtenBodies).map(([id, count]) => [chapterKey(projectId, id), count]),
+  )
+  return {
+    ...current,
+    __coldChapterIds: [...(payload.__coldChapterIds ?? []), ...arrived],
+    __chapterWordCounts: { ...payload.__chapterWordCounts, ...Object.fromEntries(counts) },
   }
 }

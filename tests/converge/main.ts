@@ -118,6 +118,8 @@ async function writeSlowly(scene: Scene, desk: Desk): Promise<string | undefined
   const known = ledger.entries.filter((entry) => entry.kind === kind && entry.projectId === work.projectId)
   if (known.length === 0) return undefined
   const entry = random.pick(known)
+  // The deletion may still be on its way here, and would take the card from under the author's hand.
+  if (act !== 'at once' && entry.writes.at(-1)?.value === undefined) return undefined
   if (act === 'order') return (await askModel(desk, entry, model)) ? 'ask the model' : undefined
   const other = random.pick([...studios.keys()].filter((each) => each !== author))
   const rival: Desk = { ...desk, author: other, studio: studios[other]! }

@@ -1,5 +1,4 @@
 import type { Page } from 'playwright-core'
-import { expect } from 'vitest'
 import { button } from './home'
 import type { Studio } from './studio'
 
@@ -21,7 +20,7 @@ export async function openPanel({ page }: Studio, title: string, panel: string):
 export async function save(page: Page, name = '保存'): Promise<void> {
   await page.getByRole('dialog').getByRole('button', { name, exact: true }).click()
   // One that was answered before may still be on its way out.
-  await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
+  while (await page.getByRole('dialog').count()) await page.getByRole('dialog').first().waitFor({ state: 'hidden' })
 }
 
 /** 取消, once something was typed. */

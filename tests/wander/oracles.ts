@@ -1,6 +1,6 @@
 // What must hold after every step, whatever the author has done.
 
-import { findPlace } from '@main/story-state/follow-chapters'
+import { findPlace, findUntoldChapters } from '@main/story-state/follow-chapters'
 import { buildStoryStateContext } from '@main/story-state/read'
 import { createDraftForm, toDraftConfig } from '@renderer/chapter-studio/first-draft/config'
 import { gatherDraftMaterial } from '@renderer/chapter-studio/first-draft/material'
@@ -59,9 +59,12 @@ async function checkVersions({ kept, store }: Author): Promise<void> {
 
 async function checkMarks(author: Author): Promise<void> {
   const { store, projectId, made } = author
-  const outdated = await author.host.channels.invoke('listOutdated', { projectId })
-  if (!outdated.success) throw new Fault('listOutdated', outdated.error ?? '')
+  const answer = await author.host.channels.invoke('listOutdated', { projectId })
+  if (!answer.success) throw new Fault('listOutdated', answer.error ?? '')
   const db = await author.host.workspace.ensureWorkspaceDb()
+  const untold = findUntoldChapters(db, projectId).map(({ place }) => place)
+  const states = store.chapters.flatMap(({ id }) => (untold.includes(findPlace(db, projectId, id) ?? 0) ? id : []))
+  const outdated = { ...answer, states }
   const read = db
     .prepare("SELECT chapter_id FROM story_timeline WHERE project_id = ? AND events_json <> '[]'")
     .pluck()
@@ -102,7 +105,8 @@ async function checkRequest(author: Author, chapter: ChapterRecord): Promise<voi
   const { context } = await gatherDraftMaterial(store, target, config)
   const db = await author.host.workspace.ensureWorkspaceDb()
   const state = buildStoryStateContext(db, projectId, [], findPlace(db, projectId, id))
-  const request = JSON.stringify([context, state])
+  // What the author has deleted since the reading is named there as deleted.
+  const request = JSON.stringify([context, { ...state, untoldChapters: [] }])
   const quote = (mark: string) =>
     `${title} is told of ${mark}: …${request.slice(Math.max(0, request.indexOf(mark) - 150)).slice(0, 200)}`
 
@@ -125,9 +129,11 @@ async function checkRequest(author: Author, chapter: ChapterRecord): Promise<voi
   if (oldPlot) throw new Fault('told-old-plot', quote(oldPlot))
 
   const item = items.get(chapter.outlineItemId)
-  // It has the chapter's number.
-  const [toldName, name] = [context.currentOutlineItem, item].map((each) => cleanEpisodeTitleBody(each?.title))
-  if (toldName !== name)
+  // It has the chapter's number, and mostly its name.
+  const [toldName = '', ...names] = [context.currentOutlineItem, item, chapter].map((one) =>
+    cleanEpisodeTitleBody(one?.title),
+  )
+  if (!names.includes(toldName))
     throw new Fault('told-other-plan', `${title} is told ${context.currentOutlineItem?.title}, not ${item?.title}`)
   const plot = item && plotsIn(item.summary)[0]
   if (plot && !request.includes(plot)) throw new Fault('told-no-plot', `${title} isn't told ${plot}`)

@@ -7,16 +7,92 @@ import type { TaskStreamHandlers } from '@shared/ai/tools'
 import type { AiStreamEventBody, AiTaskPayload } from '@shared/ai/types'
 import { delay } from '@shared/async/waits'
 import { getErrorMessage } from '@shared/logging/error-message'
-import { asRecord, asText } from '@shared/values'
+import { sanitizeLog } from '@shared/logging/redact'
+import type { SkillScriptRequest } from '@shared/skills/types'
+import { asRecord, asText, uniqueId } from '@shared/values'
 import type { RunRelay } from '../runner/run-relay'
 import type { RunningWork } from '../runner/running-work'
 import { TaskRun } from '../runner/task-run'
 import type { TaskRunner } from '../runner/task-runner'
 import { ActiveAiStream, type StreamOutcome } from './active-stream'
-import { createScriptApprovals } from './script-approvals'
 import { tellingSignsOfLife } from './signs-of-life'
-import { createStreamEvents } from './stream-events'
 import { readTaskRequest, recordFailure } from './task-request'
+
+/** A page that was reloaded answers no more; its conversation then goes on without the script. */
+const PATIENCE_MS = 10 * 60_000
+
+/** Asks the page of a conversation whether a script may run. Only that page's answer counts. */
+function createScriptApprovals(channels: HostChannels) {
+  const waiting = new Map<string, { windowId: string; answer(isAllowed: boolean): void }>()
+
+  channels.handle('answerSkillScript', (payload, { windowId }) => {
+    const { approvalId, isAllowed } = asRecord(payload)
+    const asked = waiting.get(asText(approvalId))
+    if (asked?.windowId !== windowId) return { success: false, error: '这个脚本已不再等待确认' }
+    asked.answer(isAllowed === true)
+    return { success: true }
+  })
+
+  return (windowId: string, send: (event: AiStreamEventBody) => void) =>
+    (request: SkillScriptRequest, signal?: AbortSignal) =>
+      new Promise<boolean>((resolve) => {
+        const approvalId = uniqueId('script')
+        const decline = () => answer(false)
+        const limit = setTimeout(decline, PATIENCE_MS)
+        function answer(isAllowed: boolean): void {
+          clearTimeout(limit)
+          signal?.removeEventListener('abort', decline)
+          waiting.delete(approvalId)
+          resolve(isAllowed && !signal?.aborted)
+        }
+        waiting.set(approvalId, { windowId, answer })
+        signal?.addEventListener('abort', decline)
+        if (signal?.aborted) decline()
+        else send({ type: 'script_proposed', approvalId, ...request })
+      })
+}
+
+const SKILL_TEXT_TOOLS = new Map([
+  ['skill_load', '已加载 Skill。'],
+  ['skill_read_reference', '已读取 Skill 参考文件。'],
+])
+
+/** The text of a skill is for the model alone. */
+function redactToolResultForUi(toolName: string, content: string, isError: boolean): string {
+  return (!isError && SKILL_TEXT_TOOLS.get(toolName)) || sanitizeLog(content)
+}
+
+/** Turns what a run reports into stream events, and keeps the text that has been streamed. */
+function createStreamEvents(
+  stream: Pick<ActiveAiStream, 'countDelta'>,
+  send: (event: AiStreamEventBody) => void,
+  { reportsAppliedEdits, approveScript }: { reportsAppliedEdits: boolean } & Pick<TaskStreamHandlers, 'approveScript'>,
+) {
+  let text = ''
+  const handlers: TaskStreamHandlers = {
+    onTextDelta(delta) {
+      if (!delta) return
+      text += delta
+      stream.countDelta('text', delta.length)
+      send({ type: 'chunk', delta, charCount: text.length })
+    },
+    onReasoningDelta(delta) {
+      if (!delta) return
+      stream.countDelta('reasoning', delta.length)
+      send({ type: 'reasoning', delta })
+    },
+    onAgentStatus: (message) => send({ type: 'agent_status', message }),
+    onToolUseStart: (toolUseId, toolName, args) => send({ type: 'tool_use_start', toolUseId, toolName, args }),
+    onToolResult(toolUseId, toolName, output, isError, durationMs) {
+      const content = redactToolResultForUi(toolName, output, isError)
+      send({ type: 'tool_result', toolUseId, toolName, content, isError, durationMs })
+    },
+    onEditProposed: (edit) => send({ type: 'edit_proposed', ...edit }),
+    approveScript,
+    onEditApplied: reportsAppliedEdits ? (edit) => send({ type: 'edit_applied', ...edit }) : undefined,
+  }
+  return { handlers, streamedText: () => text }
+}
 
 interface StreamChannelOptions {
   channels: HostChannels

@@ -7,12 +7,13 @@ import { buildStoryStateContext } from '@main/story-state/read'
 import type { OpenDatabase } from '@main/story-state/save'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { MAX_TOLD_CHARACTERS } from '@shared/ai/context-budget'
+import { lines } from '@shared/ai/prompt-layout'
 import { DRAFT_TASKS } from '@shared/ai/task-kinds'
 import type { PassagesAsked } from '@shared/ai/tasks/common'
 import type { AiTaskContext, AiTaskPayload } from '@shared/ai/types'
 import { isTicked, withoutUnticked } from '@shared/assistant/context-modules'
 import { extractCharacterIds } from '@shared/story-state/characters'
-import { formatStoryStateForPrompt } from '@shared/story-state/prompt-text'
+import { formatStoryStateForPrompt, rewritingNote } from '@shared/story-state/prompt-text'
 import type { StoryStateContext } from '@shared/story-state/types'
 import { asRecord, finiteNumber, isOneOf, trimmedList, trimmedText } from '@shared/values'
 import type { EmbedTexts } from './embeddings'
@@ -83,7 +84,10 @@ export function createContextEnrichment(
       const isToldState = isAudit || (usesStoryState(request) && (isHybrid || isPlaced))
       const state = isToldState ? readState(db, projectId, context, asked?.plan) : undefined
       const cards = extractCharacterIds(context).slice(0, MAX_TOLD_CHARACTERS)
-      if (asked) setBlock(context, 'passagesBlock', passagesAbout(db, projectId, asked, contextWindow, state, cards))
+      const passages = asked ? passagesAbout(db, projectId, asked, contextWindow, state, cards) : ''
+      // Others are told so with the state as a whole.
+      const rewriting = passages && state && !isAudit && !isHybrid ? rewritingNote(state, contextWindow) : ''
+      if (asked) setBlock(context, 'passagesBlock', lines(rewriting, passages))
       const stateBlock = state ? formatStoryStateForPrompt(state, false, contextWindow) : ''
       if (isAudit) {
         if (stateBlock) context.storyStateBlock = stateBlock

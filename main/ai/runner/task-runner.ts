@@ -1,19 +1,42 @@
-import { needsSalvage } from '@shared/ai/extract-json'
+import { extractJsonObject, needsSalvage } from '@shared/ai/extract-json'
 import type { StreamHandlers } from '@shared/ai/generation'
 import { filterRefusal } from '@shared/ai/refusal'
-import { ONE_SHOT_AGENT_TASKS } from '@shared/ai/task-kinds'
+import { withoutRefusals } from '@shared/ai/reply-checks'
+import { ADAPTATION_TASK_NAMES, ONE_SHOT_AGENT_TASKS } from '@shared/ai/task-kinds'
 import type { TaskStreamHandlers } from '@shared/ai/tools'
 import type { AiTaskPayload, AiTaskResult, KnowledgeContext } from '@shared/ai/types'
-import { asRecord, isOneOf } from '@shared/values'
+import { asList, asRecord, isOneOf } from '@shared/values'
 import { type AgentPorts, runAgentTask } from '../agent/agent-task'
 import type { GetTaskHandler } from '../tasks/registry'
 import { createDraftFollowUps } from './draft-follow-ups'
 import { runHandlerTask } from './handler-task'
-import { recoverAdaptationPartialResult } from './partial-result'
 import { prepareTask } from './prepare'
 import type { RunRelay } from './run-relay'
 import type { RunningWork } from './running-work'
 import { type AiTaskOutcome, type PreparedTask, TaskRun } from './task-run'
+
+const ADAPTATION_LISTS = ['candidates', 'stages', 'cards', 'characters', 'relationships']
+
+function salvage({ handler, input }: PreparedTask, replyText: string): object | undefined {
+  try {
+    return withoutRefusals(handler, handler.normalize(JSON.stringify(extractJsonObject(replyText)), input), replyText)
+  } catch {
+    return undefined
+  }
+}
+
+/** What a failed adaptation task still found, so that a long analysis need not start from nothing. */
+function recoverAdaptationPartialResult(
+  prepared: PreparedTask,
+  replyText: string,
+  lastResult?: object,
+): AiTaskResult | undefined {
+  if (!isOneOf(prepared.handler.name, ADAPTATION_TASK_NAMES)) return undefined
+  const partial = [salvage(prepared, replyText), lastResult]
+    .map(asRecord)
+    .find((result) => ADAPTATION_LISTS.some((list) => asList(result[list]).length > 0))
+  return partial && { ...partial, __partial: true }
+}
 
 export interface TaskRunnerOptions extends AgentPorts {
   getTaskHandler: GetTaskHandler

@@ -1,16 +1,31 @@
+import type { AssetFiles } from '@main/asset-files/files'
 import type { CanvasAssets } from '@main/canvas/session/assets'
+import { relativeManagedPath } from '@main/support/managed-path'
 import { readRenamed } from '@main/workspace/cast'
 import { readStoredChapterBody } from '@main/workspace/chapters'
 import type { WorkspaceStore } from '@main/workspace/store'
-import { isCloudAssetMediaReference } from '@shared/images/references'
+import type { CanvasLocalSource } from '@shared/canvas/asset-reference'
+import { isAssetRelativePath, isCloudAssetMediaReference, slashedPath } from '@shared/images/references'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { managedAssetsForChapter } from './episode-assets'
-import { localSourceForManagedAsset } from './local-source'
 import { createManagedAssetIndexes } from './managed-index'
 import { createMediaReferences, type MediaReferenceOptions } from './media-references'
 import { MediaReferenceError } from './reference-error'
 import { withScriptChanges } from './script-changes'
 import { storyboardContext } from './storyboard-context'
+
+const INLINE_MEDIUM = /^data:(?:image\/(?:png|jpeg|webp|gif)|audio\/(?:mpeg|wav|ogg|mp4|aac));base64,/i
+
+/** Where the bytes of a stored reference lie. A file that only the cloud has is brought here first. */
+async function localSourceForManagedAsset(
+  reference: string,
+  { dataDirectory, assets }: { dataDirectory: string; assets: Pick<AssetFiles, 'localFile'> },
+): Promise<CanvasLocalSource | null> {
+  if (INLINE_MEDIUM.test(reference)) return { dataUrl: reference }
+  if (!isAssetRelativePath(slashedPath(reference)) && !isCloudAssetMediaReference(reference)) return null
+  const relativePath = relativeManagedPath(dataDirectory, await assets.localFile(reference))
+  return relativePath ? { rootPath: dataDirectory, relativePath: slashedPath(relativePath) } : null
+}
 
 interface CanvasAssetOptions extends Omit<MediaReferenceOptions, 'assets'> {
   workspace: Pick<WorkspaceStore, 'assets' | 'dataDirectory' | 'ensureWorkspaceDb' | 'getLatestWorkspaceSnapshot'>

@@ -2,8 +2,15 @@
 import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { asRecord, asText, errorMessage, isRecord, type UnknownRecord } from '@shared/values'
-import { CANVAS_COMPONENT_IDENTITY } from './identity'
 import { isCanvasDevelopmentMode, thisMachine, type VqCanvasPaths } from './layout'
+
+/** Names the maker's own build of the canvas component, in its manifests and in every check of them. */
+const CANVAS_COMPONENT_IDENTITY = {
+  owner: 'TANSY',
+  product: 'plotvane-canvas',
+  trustRoot: 'tansy-cloud',
+  feed: 'tansy-cloud',
+}
 
 const REQUIRED_FULL_RELEASE_FILES = ['tidewren-build-manifest.json', 'release-manifest.json']
 const REQUIRED_FULL_RELEASE_DIRECTORIES = ['frontend/assets', 'frontend/creative-presets']

@@ -1,18 +1,88 @@
-import { join } from 'node:path'
+import { spawn } from 'node:child_process'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
 import { acquireInstanceLock } from '@desktop/system/single-instance'
 import type { DesktopServices } from '@desktop/types'
 import { IP_MONITOR_DATABASE } from '@main/backups/regenerable'
 import { systemUserFolder } from '@main/support/private-folder'
-import { defaultIpSettings } from '@shared/ip-monitor/settings'
+import { chinaMonth, isIpMonth } from '@shared/ip-monitor/calendar'
+import { defaultIpSettings, MAX_LOOKBACK_MONTHS } from '@shared/ip-monitor/settings'
 import { isOneOf } from '@shared/values'
 import { createIpWorkerClient } from '../client'
 import type { IpMonitorSources } from '../messages'
 import { SITE_NOT_CONFIGURED } from '../site/failures'
 import { createIpSite, IP_SITE_PARTITION, type IpSite } from '../site/site'
-import { type CollectorArguments, readCollectorArguments } from './arguments'
 import { createAuthFile } from './auth-file'
-import { openCollectorFolder } from './folder'
-import { keepAwake } from './keep-awake'
+
+// Each runs `cat`, which ends with its input, and so with this process too.
+const INHIBITORS: Partial<Record<NodeJS.Platform, [program: string, ...args: string[]]>> = {
+  linux: ['systemd-inhibit', '--what=idle:sleep', '--who=砚舟写作', '--why=采集 IP 列表', 'cat'],
+  darwin: ['caffeinate', '-i', 'cat'],
+}
+
+/** Keeps the machine from falling asleep until the answered function is called. Without a program for that it may. */
+function keepAwake(): () => void {
+  const [program, ...args] = INHIBITORS[process.platform] ?? []
+  if (!program) return () => {}
+  const child = spawn(program, args, { stdio: ['pipe', 'ignore', 'ignore'] })
+  child.on('error', () => {})
+  child.stdin.on('error', () => {})
+  return () => void child.stdin.end()
+}
+
+const MARKER_FILE = '.ip-monitor-collector'
+const MARKER = 'ip-monitor-collector-v1\n'
+
+/** Makes the folder, or takes one that a collector has made. Any other is left untouched. */
+async function openCollectorFolder(root: string): Promise<void> {
+  const marker = join(root, MARKER_FILE)
+  // Answers nothing when the folder is there already.
+  if (await mkdir(root, { recursive: true, mode: 0o700 })) {
+    await writeFile(marker, MARKER, { flag: 'wx', mode: 0o600 })
+  } else if ((await readFile(marker, 'utf8').catch(() => undefined)) !== MARKER) {
+    throw new Error('采集目录必须是新目录或已有的专用采集目录，拒绝打开普通用户资料库')
+  }
+}
+
+const USAGE = '用法：npm run ip-monitor:collect -- --root <独立采集目录> --month YYYY-MM --from-month YYYY-MM [--login]'
+
+interface CollectorArguments {
+  /** The collector's own folder. */
+  root: string
+  /** How many months are read, the current one included. */
+  lookbackMonths: number
+  mayLogIn: boolean
+  verifiesOnly: boolean
+  scanMode: string
+}
+
+function monthsBetween(from: string, to: string): number {
+  const [fromYear = 0, fromMonth = 0] = from.split('-').map(Number)
+  const [year = 0, month = 0] = to.split('-').map(Number)
+  return (year - fromYear) * 12 + month - fromMonth
+}
+
+function readCollectorArguments(args: readonly string[]): CollectorArguments {
+  function argumentAfter(name: string): string | undefined {
+    const value = args.includes(name) ? args[args.indexOf(name) + 1] : undefined
+    return value?.startsWith('--') ? undefined : value
+  }
+  const root = argumentAfter('--root')
+  const month = argumentAfter('--month')
+  const fromMonth = argumentAfter('--from-month')
+  if (!root || !month || !fromMonth) throw new Error(USAGE)
+  if (!isIpMonth(month) || !isIpMonth(fromMonth) || fromMonth > month || month !== chinaMonth())
+    throw new Error('--month 必须为北京时间当前月份，--from-month 必须是有效起始月份')
+  const lookbackMonths = monthsBetween(fromMonth, month) + 1
+  if (lookbackMonths > MAX_LOOKBACK_MONTHS) throw new Error(`采集起始月最多回溯 ${MAX_LOOKBACK_MONTHS} 个自然月`)
+  return {
+    root: resolve(root),
+    lookbackMonths,
+    mayLogIn: args.includes('--login'),
+    verifiesOnly: args.includes('--verify-auth-only'),
+    scanMode: argumentAfter('--scan-mode') ?? 'auto',
+  }
+}
 
 type CollectorDesktop = Pick<DesktopServices, 'partition' | 'credentials' | 'stop'>
 

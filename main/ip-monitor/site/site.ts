@@ -1,13 +1,33 @@
 import type { Partition, Placement, Rectangle, SiteWindow } from '@desktop/types'
 import { centerIn } from '@main/windows/placement'
-import { parseJson } from '@shared/values'
-import { isListAddress, isSiteAddress } from './addresses'
-import { ipMonitorSource } from './list-api'
+import { chinaMonth } from '@shared/ip-monitor/calendar'
+import { asRecord, parseJson } from '@shared/values'
+import { businessLoginAddress, isListAddress, isSiteAddress, loginStatusAddress } from './addresses'
+import { ipMonitorSource, ipPageUrl, parseIpPage } from './list-api'
 import { isLoginCookie } from './login-cookies'
 import { createSiteRequests } from './requests'
-import { ipLoginUserAgent } from './user-agent'
-import { verifyIpLogin } from './verify-login'
 import { LOGIN_TITLE, watchIpLogin } from './watch-login'
+
+/** Whether the list can be read with the login. Throws when the site leaves that open. */
+async function verifyIpLogin(siteOrigin: string, fetchJson: (address: string) => Promise<unknown>): Promise<boolean> {
+  const status = asRecord(await fetchJson(loginStatusAddress(siteOrigin)))
+  const { is_login: isLoggedIn } = asRecord(status.data)
+  if (status.code !== 0 || typeof isLoggedIn !== 'boolean') throw new Error('红果授权状态查询失败，请检查网络后重试')
+  if (!isLoggedIn) return false
+  const business = asRecord(await fetchJson(businessLoginAddress(siteOrigin)))
+  if (business.code !== 0) throw new Error('红果账号已登录，但业务授权未完成，请在原站窗口重试')
+  parseIpPage(await fetchJson(ipPageUrl({ siteOrigin, month: chinaMonth(), page: 1, pageSize: 1 })))
+  return true
+}
+
+const PIECES = [/^Mozilla\/5\.0 \([^)]*\)/, /AppleWebKit\/[\d.]+/, /Chrome\/[\d.]+/, /Safari\/[\d.]+/]
+
+/** That of an ordinary browser, without the names that a program adds to it. */
+function ipLoginUserAgent(userAgent: string): string {
+  const [platform, engine, browser, compatible] = PIECES.map((piece) => piece.exec(userAgent)?.[0])
+  if (!platform || !engine || !browser || !compatible) throw new Error('无法初始化红果登录浏览器，请重启应用')
+  return `${platform} ${engine} (KHTML, like Gecko) ${browser} ${compatible}`
+}
 
 export const IP_SITE_PARTITION = 'persist:ip-monitor-reelsheet-v1'
 

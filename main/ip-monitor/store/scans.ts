@@ -6,9 +6,21 @@ import type { IpCloudCoverage } from '@shared/ip-monitor/feed'
 import type { IpRecord } from '@shared/ip-monitor/record'
 import type { IpEvent } from '@shared/ip-monitor/report'
 import type { IpRange, IpScanMode } from '@shared/ip-monitor/settings'
+import { asRecord, isSameValue } from '@shared/values'
 import { counterOf, ipCloudScope, readConfig, writeConfig } from './config'
-import { ipPayloadChanged } from './payload'
 import { findRun } from './runs'
+
+/** Whether a work has changed. A level or a rating count that is only now known is no change. */
+function ipPayloadChanged(previous: string, current: string): boolean {
+  const before: Partial<IpRecord> = asRecord(JSON.parse(previous))
+  const after: Partial<IpRecord> = asRecord(JSON.parse(current))
+  for (const key of ['tierLevel', 'ratingCount'] as const) {
+    if ((before[key] ?? null) !== null) continue
+    delete before[key]
+    delete after[key]
+  }
+  return !isSameValue(before, after)
+}
 
 const PIECE_ROWS = 2000
 

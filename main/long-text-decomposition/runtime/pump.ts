@@ -1,16 +1,46 @@
 // The loop of one job: run what can run, and when nothing is left, plan the next phase or end.
 import { logError } from '@main/support/log-error'
 import { deferred, delay } from '@shared/async/waits'
-import type { LongTextAccess, LongTextJobSummary, LongTextScope } from '@shared/long-text-decomposition/records'
+import type {
+  LongTextAccess,
+  LongTextClaim,
+  LongTextJobSummary,
+  LongTextScope,
+} from '@shared/long-text-decomposition/records'
 import { ACTIVE_UNIT_STATUSES, isTansyWorkflow } from '@shared/long-text-decomposition/vocabulary'
 import { isOneOf } from '@shared/values'
 import { whenDiskAllows } from '@shared/workspace/patient-writes'
 import type { LongTextStoreCall } from '../store/api'
+import { type Attempt, createAttempt } from './attempt'
 import { CONCURRENCY, type JobContext, type RuntimeContext } from './context'
 import { failureMessage } from './failure'
 import { planNext } from './planning'
-import { runUnit } from './run-unit'
 import { allUnits } from './saved'
+import { runCoordinator } from './units/coordinator'
+import { runIntegration } from './units/integration'
+import { runCoverage, runReading } from './units/reading'
+import { runRegistry } from './units/registry'
+
+function work(attempt: Attempt): Promise<void> {
+  switch (attempt.unit.kind) {
+    case 'coordinator':
+      return runCoordinator(attempt, (child) => runUnit(attempt.context, child, attempt.signal))
+    case 'reading':
+      return runReading(attempt)
+    case 'registry':
+      return runRegistry(attempt)
+    case 'coverage':
+      return runCoverage(attempt)
+    default:
+      return runIntegration(attempt)
+  }
+}
+
+/** Ends with the result committed or the failure recorded. Rejects only when the store took neither. */
+function runUnit(context: JobContext, claim: LongTextClaim, signal: AbortSignal): Promise<void> {
+  const attempt = createAttempt(context, claim, signal)
+  return work(attempt).catch(attempt.fail)
+}
 
 const LEASE_MS = 15 * 60_000
 const DISPATCH_LIMIT = 20

@@ -1,9 +1,38 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { writeFileAtomic } from '@main/support/atomic-file'
+import { sha256Of } from '@main/support/file-digests'
 import { logWarning } from '@main/support/log-error'
 import type { TrendsFetchResult } from '@shared/channels/trends'
 import { leavesTrendsRepository } from '@shared/market/trends-path'
-import { errorMessage } from '@shared/values'
-import { createTrendsCache, type TrendsCacheRecord } from './cache'
+import { asRecord, asText, errorMessage, parseJson } from '@shared/values'
 import { createMirrorReader, type MirrorReadOptions, type TrendsSource } from './mirrors'
+
+interface TrendsCacheRecord {
+  /** In milliseconds since the epoch. */
+  fetchedAt: number
+  /** The name of the mirror that served it. */
+  mirror: string
+  data: unknown
+}
+
+/** One file per file of the feed. Its name is a digest, since the paths come from outside. */
+function createTrendsCache(cacheDir: string, { repo, branch }: { repo: string; branch: string }) {
+  function fileOf(path: string): string {
+    const digest = sha256Of([repo, branch, path].join('\n'))
+    return join(cacheDir, `${digest}.json`)
+  }
+
+  return {
+    async readCache(path: string): Promise<TrendsCacheRecord | undefined> {
+      const text = await readFile(fileOf(path), 'utf8').catch(() => undefined)
+      const { fetchedAt, mirror, data } = asRecord(parseJson(text))
+      if (typeof fetchedAt !== 'number' || data === undefined || data === null) return undefined
+      return { fetchedAt, mirror: asText(mirror), data }
+    },
+    writeCache: (path: string, record: TrendsCacheRecord) => writeFileAtomic(fileOf(path), JSON.stringify(record)),
+  }
+}
 
 const TIME_TO_LIVE_MS = 6 * 3600_000
 

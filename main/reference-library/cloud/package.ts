@@ -1,10 +1,45 @@
 // The package in which a taken-apart work travels through the cloud's library.
 import { sha256Of } from '@main/support/file-digests'
+import { findProducedOutputs, lacksRequiredOutput } from '@shared/knowledge/contract-metadata'
 import { isFingerprintDocument, remoteDocumentIdOf } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import type { DeconstructedWork } from '@shared/reference-library/cloud-types'
+import {
+  normalizeContractStatus,
+  normalizeContractVersion,
+  normalizeSourceForm,
+  normalizeWorkKind,
+} from '@shared/reference-library/contract'
 import { asRecord, nowIso, scalarText, stableStringify, type UnknownRecord } from '@shared/values'
-import { buildContractManifest } from './manifest'
+
+/** What a package says of its deconstruction, for those who have not opened it. */
+function buildContractManifest({ referenceWork, knowledgeDocuments }: DeconstructedWork, hasFingerprint: boolean) {
+  const joined: UnknownRecord = Object.assign(
+    {},
+    referenceWork.metadata,
+    ...knowledgeDocuments.map(({ metadata }) => metadata),
+  )
+  const produced = findProducedOutputs(knowledgeDocuments, joined, hasFingerprint)
+  const workKind = normalizeWorkKind(joined.workKind)
+  const status = normalizeContractStatus(joined.contractStatus)
+  return {
+    schemaVersion: 2,
+    sourceForm: normalizeSourceForm(joined.sourceForm),
+    workKind,
+    contractVersion: normalizeContractVersion(joined.contractVersion, workKind),
+    contractStatus: status === 'complete' && lacksRequiredOutput(workKind, produced) ? 'partial' : status,
+    requiredOutputs: {
+      rhythmIndex: produced.rhythmIndex,
+      emotionModules: produced.emotionModules,
+      styleProfile: produced.styleProfile,
+      characterSystem: produced.characterSystem,
+      settingSystem: produced.settingSystem,
+      beatUnits: produced.beatUnits,
+      episodeMap: asRecord(joined.primaryOutputs).episodeMap === true,
+      structureCounts: produced.structureCounts,
+    },
+  }
+}
 
 /** A package of another version is refused, so this must be the same everywhere. */
 export const SCHEMA_VERSION = 1

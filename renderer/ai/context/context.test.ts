@@ -383,6 +383,16 @@ test('the newest style counts, and of each plot what lies at the place of the ch
   expect(told(12, 12)).toEqual(['12-12', '11-20', '12-12', '11-20'])
 })
 
+test('a list of at least twelve earlier chapters begins alike for the next ones', async () => {
+  const chapters = Array.from({ length: 60 }, (_, at) => aChapter({ id: `c${at}`, title: `第${at + 1}章` }))
+  const around = chapters
+    .slice(40)
+    .map((chapter) => readNeighbourhood(aWorkspace({ chapters }), chapter, async () => new Map()))
+  const lists = (await Promise.all(around)).map(({ earlierChapterSummaries: list }) => list.map(({ title }) => title))
+  expect(Math.min(...lists.map(({ length }) => length))).toBe(12)
+  expect(new Set(lists.map(([first]) => first)).size).toBeLessThan(5)
+})
+
 test('the outline so far is the whole plan of a short work alone', () => {
   const outlineItems = Array.from({ length: 10 }, (_, at) => anOutlineItem({ id: `i${at}` }))
   const outlineVolumes = ['24集', '36集'].map((wordTarget, at) => aVolume({ id: `v${at}`, wordTarget }))

@@ -62,7 +62,10 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   const related = earlier.slice(-RELATED_CHAPTER_COUNT)
   const distant = earlier.slice(0, -RELATED_CHAPTER_COUNT)
   const [opener] = distant
-  const summarized = distant.slice(-Math.ceil(roomOnLine(SUMMARIZED_CHAPTER_COUNT)))
+  const least = Math.ceil(roomOnLine(SUMMARIZED_CHAPTER_COUNT))
+  const summarizedFrom = Math.max(0, distant.length - least)
+  // The next chapters begin with the same list, which model servers bill at a tenth.
+  const summarized = distant.slice(summarizedFrom - (summarizedFrom % Math.ceil(least / 2)))
   // With 番外 between them, 第5章 still goes on from 第4章.
   const isOfLine = ({ title }: ChapterRecord) => isSideStory(chapter.title) || !isSideStory(title)
   const next = story.slice(position + 1).find(isOfLine)

@@ -83,18 +83,19 @@ it('keeps the edits of an episode although its item is copied onto it', async ()
   expect(store.chapters).toMatchObject([{ title: '第1集：夜城', summary: '新写', wordTarget: '1800' }])
 })
 
-it('takes the outline item of a chapter along to another volume', async () => {
+it('takes the outline item of a chapter along to another volume, unless the author unties it', async () => {
   const chapters = [bound('c1', ''), aChapter({ id: 'c2', title: '第十章', outlineItemId: 'o2' })]
   const items = [anOutlineItem({ title: '第九章' }), anOutlineItem({ id: 'o2', title: '渡口' })]
   const outlineVolumes = [aVolume(), aVolume({ id: 'v2' })]
   const { store } = await startStore(aPayload({ chapters, outlineVolumes, outlineItems: items }))
-  for (const chapter of store.chapters)
-    saveChapterInfo(store, chapter.id, { ...readChapterInfo(store, chapter), volumeId: 'v2', outlineItemId: '' })
-  expect(store.chapters).toMatchObject([{ outlineItemId: 'o1' }, { outlineItemId: 'o2' }])
-  expect(store.outlineItems).toMatchObject([
-    { id: 'o1', volumeId: 'v2' },
-    { id: 'o2', volumeId: 'v2' },
-  ])
+  const chapterOf = (chapterId: string) => store.chapters.find(({ id }) => id === chapterId)!
+  const save = (id: string, fields: object) =>
+    saveChapterInfo(store, id, { ...readChapterInfo(store, chapterOf(id)), ...fields })
+  save('c1', { volumeId: 'v2' })
+  save('c1', { volumeId: 'v1', outlineItemId: '' })
+  save('c2', { volumeId: 'v2' })
+  expect(['c1', 'c2'].map((id) => chapterOf(id).outlineItemId)).toEqual(['', 'o2'])
+  expect(store.outlineItems).toMatchObject([{ volumeId: 'v2' }, { volumeId: 'v2' }])
 })
 
 it.each(['', '<p>正文</p>'])('moves an episode with the text %j to another group for good', async (content) => {
@@ -105,7 +106,7 @@ it.each(['', '<p>正文</p>'])('moves an episode with the text %j to another gro
   }
   const { store } = await startStore(aPayload(workspace, { projects: [aProject({ projectKind: 'short-drama' })] }))
   const form = readChapterInfo(store, store.chapters[0]!)
-  saveChapterInfo(store, 'c1', { ...form, volumeId: 'v2', outlineItemId: '', title: '第1集：夜城' })
+  saveChapterInfo(store, 'c1', { ...form, volumeId: 'v2', title: '第1集：夜城' })
   store.openChapterStudio('c1')
   expect(store.chapters).toMatchObject([{ id: 'c1', volumeId: 'v2', outlineItemId: 'o1', title: '第1集：夜城' }])
 })

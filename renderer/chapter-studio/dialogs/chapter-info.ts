@@ -15,7 +15,7 @@ import type { ProjectRecord } from '@shared/projects/types'
 import { isStandIn } from '@shared/stand-ins/texts'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { unitWordsOf } from '@shared/text/unit-words'
-import { carryEditToItem, itemBehindEpisode } from '../episode-item'
+import { carryEditToItem } from '../episode-item'
 
 interface ChapterInfoForm
   extends Pick<ChapterRecord, 'volumeId' | 'outlineItemId' | 'title' | 'summary' | 'status' | 'wordTarget'> {
@@ -71,11 +71,9 @@ export function bindOutlineItem(store: AppStore, chapter: ChapterRecord, form: C
 
 /** An item left behind in the old volume would seem unwritten and soon get a second chapter, or take its episode back. */
 function itemThatMovesAlong(store: AppStore, held: ChapterRecord, form: ChapterInfoForm): OutlineItem | undefined {
-  const isEpisode = store.currentProject?.projectKind === 'short-drama'
-  const item = isEpisode ? itemBehindEpisode(store, held.id) : resolveChapterOutlineItem(held, store.outlineItems)
-  const isMoved = held.volumeId !== form.volumeId
-  const isLeftBehind = item && isMoved && !form.outlineItemId && item.volumeId !== form.volumeId
-  return isLeftBehind && othersTelling(item.id, held.id, store.chapters).length === 0 ? item : undefined
+  const item = resolveChapterOutlineItem(held, store.outlineItems)
+  const isMoved = held.volumeId !== form.volumeId && item?.id === form.outlineItemId
+  return isMoved && othersTelling(item.id, held.id, store.chapters).length === 0 ? item : undefined
 }
 
 /** What somebody says of a written chapter tells its text, whatever was planned. */
@@ -94,7 +92,7 @@ export function saveChapterInfo(store: AppStore, chapterId: string, form: Chapte
   const moved = itemThatMovesAlong(store, held, form)
   // A teammate's outline stays on his machine, so the field may be empty although the chapter is bound.
   const isBoundAnew = form.outlineItemId !== readChapterInfo(store, held).outlineItemId
-  const outlineItemId = moved?.id ?? (isBoundAnew ? form.outlineItemId : held.outlineItemId)
+  const outlineItemId = isBoundAnew ? form.outlineItemId : held.outlineItemId
   const { summaryTyped, summary, ...fields } = { ...form, outlineItemId }
   const wordTarget = normalizeOutlineWordTarget(fields.wordTarget, store.currentProject?.projectKind)
   // The field may show the item's summary, which is no reason to put it over the chapter's.

@@ -59,6 +59,10 @@ describe('reports', () => {
     expect([selections.at(-1)?.prefixText, selections.at(-1)?.text]).toEqual(['甲一二乙\n', '丙丁'])
     show(chapterDocument('a', '<p>甲一二乙</p>'))
     expect([selections.at(-1), editor.state.selection.from]).toEqual([null, 5])
+    show(chapterDocument('a', '<p>甲</p><p>乙丙</p><p>丁</p>'))
+    editor.commands.setTextSelection(5)
+    show(chapterDocument('a', '<p>甲一</p><p>乙丙</p><p>丁一</p>'))
+    expect(editor.state.selection.from).toBe(6)
   })
 
   it('comes back to a text with a caret, and writes over nothing that was selected there', () => {

@@ -1,7 +1,7 @@
 import { isHeading } from '@shared/chapters/heading'
 import { Editor } from '@tiptap/core'
 import { closeHistory, isHistoryTransaction } from '@tiptap/pm/history'
-import { type Node, Slice } from '@tiptap/pm/model'
+import { Fragment, type Node, Slice } from '@tiptap/pm/model'
 import { EditorState, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { ReplaceStep, StepMap } from '@tiptap/pm/transform'
 import { copiedText, createClipboardSerializer, withoutClosingLines } from './clipboard'
@@ -76,22 +76,35 @@ const TEXT_ATTRIBUTES = {
   spellcheck: 'false',
 }
 
-/** The one range in which two texts differ, with its size in either of them. */
-function findChange(held: Node, doc: Node) {
-  const start = held.content.findDiffStart(doc.content)
-  const end = held.content.findDiffEnd(doc.content)
-  if (start === null || !end) return undefined
+/** Where two texts differ, with the size of that in either of them: one range of a `StepMap`. */
+function findChange(held: Fragment, other: Fragment, at = 0): [start: number, heldSize: number, size: number] | [] {
+  const start = held.findDiffStart(other)
+  const end = held.findDiffEnd(other)
+  if (start === null || !end) return []
   // What is repeated at the edge of a change is found from both sides.
   const overlap = Math.max(0, start - Math.min(end.a, end.b))
-  return { start, heldSize: end.a + overlap - start, size: end.b + overlap - start }
+  return [at + start, end.a + overlap - start, end.b + overlap - start]
+}
+
+/** Where the places of one text are in the other. An author who writes between two changes keeps his. */
+function mapInto(held: Node, doc: Node): StepMap {
+  if (held.childCount !== doc.childCount) return new StepMap(findChange(held.content, doc.content))
+  let at = 0
+  const ranges = held.children.flatMap((block, index) => {
+    const change = findChange(Fragment.from(block), Fragment.from(doc.child(index)), at)
+    at += block.nodeSize
+    return change
+  })
+  return new StepMap(ranges)
 }
 
 /** Leaves alone what is the same in both texts. The rest is put in as it is: fitted in, a table would land in a cell. */
 function changeInto(state: EditorState, doc: Node): Transaction {
-  const change = findChange(state.doc, doc)
-  if (!change) return state.tr
-  const { start, heldSize, size } = change
-  return state.tr.step(new ReplaceStep(start, start + heldSize, doc.slice(start, start + size)))
+  const [start, heldSize = 0, size = 0] = findChange(state.doc.content, doc.content)
+  if (start === undefined) return state.tr
+  // In one step: a long text may differ in thousands of paragraphs.
+  const tr = state.tr.step(new ReplaceStep(start, start + heldSize, doc.slice(start, start + size)))
+  return tr.setSelection(state.selection.map(tr.doc, mapInto(state.doc, doc)))
 }
 
 /** Takes over another text as one step of its own. */
@@ -111,12 +124,6 @@ function isRetitled(held: Node, doc: Node): boolean {
 /** No undo leads back to the old heading, and all that was done below it can still be undone. */
 const retitle = (state: EditorState, doc: Node): EditorState =>
   state.apply(changeInto(state, doc).setMeta('addToHistory', false))
-
-/** Where the places of one text are in the other. */
-function mapInto(held: Node, doc: Node): StepMap {
-  const change = findChange(held, doc)
-  return new StepMap(change ? [change.start, change.heldSize, change.size] : [])
-}
 
 /** The other text without the old one's history, in which an undo would bring that back. The cursor keeps its place. */
 function replaceText({ doc: held, selection, plugins }: EditorState, doc: Node): EditorState {

@@ -239,7 +239,7 @@ test('deep in a long book a draft is told the nearest summaries, but no import n
       currentOutlineItem: { title: '第51-70章：归航' },
       outlineChapterSplit: { currentPart: 10, totalParts: 20 },
     })
-    expect(context.earlierChapterSummaries).toMatchObject(chapters.slice(43, 55).map(({ title }) => ({ title })))
+    expect(context.earlierChapterSummaries).toMatchObject(chapters.slice(42, 55).map(({ title }) => ({ title })))
     expect(JSON.stringify(context)).not.toMatch(/导入，约|待补充/)
   }
 })

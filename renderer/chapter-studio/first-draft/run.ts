@@ -1,7 +1,7 @@
 // One chapter from memo to repair. The draft is in the chapter before it is audited, and no later stage removes it.
 import { type AiStreamOutcome, isAiCanceled, receivedOutputOf } from '@renderer/ai/client'
 import type { AppStore } from '@renderer/store'
-import { OvertakenTextError } from '@renderer/store/write-body'
+import { OvertakenTextError, replaceBody, titleOfChapter } from '@renderer/store/write-body'
 import { AUDIT_FAILURE_CATEGORY, type AuditIssue } from '@shared/ai/audit'
 import { doubtAboutDraft, doubtAboutRewriting } from '@shared/ai/doubtful-text'
 import type { DraftContext } from '@shared/ai/tasks/writing'
@@ -12,6 +12,7 @@ import { resolveDeterministicReport } from '@shared/short-drama/episode-report'
 import { resolveContextGenreProfile } from '@shared/short-drama/genre-recognition'
 import { stripShortDramaHookPreviewLabels } from '@shared/short-drama/hook-labels'
 import { mergeShortDramaAuditResult } from '@shared/short-drama/merge-audit'
+import { manuscriptToHtml } from '@shared/text/editor-html'
 import { asText, errorMessage } from '@shared/values'
 import type { DraftConfig } from './config'
 import { type DraftMaterial, gatherDraftMaterial } from './material'
@@ -19,7 +20,23 @@ import { formatMemoForRepair } from './memo-text'
 import { CUT_OFF_NOTICE, type DraftStage, FILTERED_NOTICE, type StageResult, stageOf } from './stages'
 import type { DraftRun } from './state'
 import { streamStage } from './stream-stage'
-import { createDraftWriter } from './write-back'
+import { type DraftTarget, missingTargetError, unitLabel } from './target'
+
+/** Writes the texts of one run into its chapter, which said `given` when the run began. */
+function createDraftWriter(store: AppStore, target: DraftTarget, given: string) {
+  const titleAsked = titleOfChapter(store, target)
+  const words = {
+    overtaken: '正文在生成期间有改动，新稿没有写入',
+    gone: missingTargetError(target).message,
+    unsaved: '',
+    lost: `${unitLabel(target)}已生成，但正式正文写回校验失败，原正文未覆盖。`,
+  }
+  return async (text: string, isInsisted = false): Promise<void> => {
+    const html = manuscriptToHtml(text)
+    await replaceBody(store, target, { html, given: isInsisted ? undefined : given, titleAsked, words })
+    given = text
+  }
+}
 
 interface Session extends DraftMaterial {
   run: DraftRun

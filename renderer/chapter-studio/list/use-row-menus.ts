@@ -39,7 +39,7 @@ function useChapterMenu({ editInfo }: RowDialogs) {
 
   function move(chapter: ChapterHeading, placement: VolumePlacement): void {
     if (lock.refuses('调整列表位置') || !store.repositionChapter(chapter.id, placement)) return
-    message.success(`已调整${words.value.unit}位置；标题、集纲及关联内容均未修改`)
+    message.success(`已调整${words.value.unit}位置；标题、${words.value.outline}及关联内容均未修改`)
   }
 
   async function remove(chapter: ChapterHeading): Promise<void> {

@@ -6,6 +6,7 @@ interface StudioPane {
   findAssetEvidence(text: string): void
   /** Where a reply goes that the author inserts. */
   insertionMode(isContinuation: boolean): 'append' | 'cursor'
+  wordsBeforeInsertion(): string
   showChange<Answer>(change: () => Promise<Answer>): Promise<Answer>
 }
 

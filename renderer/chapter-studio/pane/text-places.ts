@@ -1,5 +1,7 @@
 import { type ReadingPlace, readingPlaceOf, returnToPlace } from '@renderer/design/scrolling'
+import { useAppStore } from '@renderer/store'
 import { createKeptList } from '@renderer/store/kept-list'
+import { getEditorSelectionText } from '@shared/text/editor-selection'
 import { asText, finiteNumber } from '@shared/values'
 import type { Editor } from '@tiptap/core'
 import { type EditorState, Selection } from '@tiptap/pm/state'
@@ -10,6 +12,7 @@ type TextPlace = ReadingPlace & { caret: number }
 
 const KEEP_AFTER_MS = 1000
 const MAX_PLACES = 200
+const QUOTED_LENGTH = 20
 
 const keptPlaces = createKeptList('plotvane:text-places', ({ id, block, offset, caret }) => ({
   id: asText(id),
@@ -111,6 +114,14 @@ export function useTextPlaces(
     return isOwn && !(isContinuation && area.value && distanceOfCaret(area.value)) ? 'cursor' : 'append'
   }
 
+  /** What a continuation follows: none at the end. */
+  function wordsBeforeInsertion(): string {
+    const { doc, selection } = editor.state
+    const behind = getEditorSelectionText(doc, selection.to, doc.content.size)
+    if (!behind.trim() || insertionMode(true) === 'append') return ''
+    return getEditorSelectionText(doc, 0, selection.to).replaceAll('\n', '').slice(-QUOTED_LENGTH)
+  }
+
   // A larger type, or a narrower page, has fewer words above the fold.
   watch(area, (frame, _, onCleanup) => {
     if (!frame) return
@@ -127,5 +138,7 @@ export function useTextPlaces(
     if (transaction.scrolledIntoView && frame && !view.hasFocus()) frame.scrollTop += distanceOfCaret(frame)
   })
   onScopeDispose(keep)
-  return { remember, restore: () => restore(), showChange, insertionMode }
+  // A window that closes gives no time.
+  onScopeDispose(useAppStore().registerEditorFlush(() => timer && keep()))
+  return { remember, restore: () => restore(), showChange, insertionMode, wordsBeforeInsertion }
 }

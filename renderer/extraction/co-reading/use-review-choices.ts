@@ -1,10 +1,28 @@
 import type { Confirm } from '@renderer/design/confirm'
 import { MAX_CO_READING_ITEMS } from '@shared/co-reading/limits'
-import { type CoReadingCandidate, canRetryCoReading } from '@shared/co-reading/types'
+import { type CoReadingAsset, type CoReadingCandidate, canRetryCoReading } from '@shared/co-reading/types'
 import { computed, ref, watch } from 'vue'
-import { resolveReviewReuse } from './reuse'
 import type { CoReading } from './use-co-reading'
 import { isActive } from './waiting'
+
+/** Which ticked candidates go onto cards that exist. One choice that cannot be followed withholds them all. */
+function resolveReviewReuse(
+  candidates: readonly CoReadingCandidate[],
+  selected: readonly string[],
+  choices: Readonly<Record<string, string>>,
+  assets: readonly CoReadingAsset[],
+): { invalidIds: Set<string>; reuse?: Record<string, string> } {
+  const ticked = new Set(selected)
+  const invalidIds = new Set<string>()
+  const reuse: Record<string, string> = {}
+  for (const { id, kind } of candidates) {
+    const choice = ticked.has(id) && choices[id]
+    if (!choice) continue
+    if (assets.some((asset) => asset.id === choice && asset.kind === kind)) reuse[id] = choice
+    else invalidIds.add(id)
+  }
+  return invalidIds.size ? { invalidIds } : { invalidIds, reuse }
+}
 
 const PAGE_SIZE = 20
 export const NEW_CARD = ''

@@ -1,16 +1,31 @@
 import { runSeries, type Series } from '@renderer/ai/series'
-import { useAppStore } from '@renderer/store'
+import { type AppStore, useAppStore } from '@renderer/store'
+import { isDefaultFusionTitle } from '@renderer/store/projects/fusion'
+import { splitWritingStyle } from '@shared/ai/writing-styles'
 import { type BoardChange, ensureGroupAllocation, isBlankBoard } from '@shared/fusion/board'
+import { renamedPeople } from '@shared/fusion/present-names'
 import { type GenerationInputs, noteInputs } from '@shared/fusion/results'
 import type { FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
 import { fusionWords } from '@shared/fusion/words'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
+import { pickFields } from '@shared/values'
 import { getEpisodeEvidence } from '../episode-evidence'
 import { asInProject, withFormalTexts } from '../formal-texts'
 import { useFusionBoard } from '../use-fusion-board'
 import { type FusionSeries, fusionTaskKey, type GenerationMarks, useGenerationMarks } from './marks'
-import { projectRules } from './project-rules'
 import { storyAround } from './story-around'
+
+/** What the author has settled for the whole project, beside what stands on the board. */
+function projectRules(store: AppStore, board: FusionWorkspaceState, projectId: string) {
+  const project = store.projects.find(({ id }) => id === projectId)
+  const { characters } = store.getProjectWorkspace(projectId)
+  return {
+    projectTitle: project && !isDefaultFusionTitle(project.title) ? project.title : undefined,
+    ...splitWritingStyle(project),
+    projectConstraints: pickFields(store.getProjectConstraints(projectId), 'title', 'content', 'metadata'),
+    renamedCharacters: renamedPeople(board, characters).map(([former, present]) => `${former}现名${present}`),
+  }
+}
 
 const LONG_REQUEST_MS = 420_000
 

@@ -8,6 +8,7 @@ import { buildShortDramaDialogueLocalEvidence } from '@shared/review/dialogue-ev
 import { filterShortDramaLightReviewBaseline } from '@shared/review/light-baseline'
 import type { RangeReview } from '@shared/review/results'
 import type { FrozenEpisode } from '@shared/review/resume'
+import { isTitlePage } from '@shared/storyboard/episode-context'
 import { pickFields } from '@shared/values'
 import { type Run, sharedContextOf } from './run'
 
@@ -61,7 +62,8 @@ export function buildContext(run: Run, groundwork: Groundwork, episode: FrozenEp
     globalReview,
     lightReviewBaselineStatus: lightBaseline ? 'available' : 'missing',
     lightReviewBaseline: lightBaseline && filterShortDramaLightReviewBaseline(lightBaseline, chapterId),
-    previousEpisodeHandoff: previous && handoffOf(previous),
+    previousEpisodeHandoff:
+      previous && !isTitlePage(previous.title, previous.sourceText, episode.title) ? handoffOf(previous) : undefined,
     nextEpisodeBoundary: next && {
       chapterId: next.id,
       title: next.title,

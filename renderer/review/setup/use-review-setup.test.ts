@@ -60,6 +60,18 @@ test('a thread is open to the episodes before the one that closes it', async () 
   expect(told()).toEqual(['线索“蓝布遗信”已在《第2集》收尾'])
 })
 
+test('a review reads the setting that tells the changed plot', async () => {
+  const outlineVolumes = [aVolume({ workflowDocuments: documentsSaying('父亲推了她。') })]
+  const entry = { id: 'w', title: '旧案', content: '她自己失足。', rewrittenAt: '2026-01-01T00:00:00.000Z' }
+  await startStore(
+    aPayload({ outlineVolumes, worldviewEntries: [entry, { id: 'x', title: '渡口', content: '有船。' }] }),
+  )
+  const setup = useReviewSetup()
+  setup.resetFromProject()
+  const told = setup.basis.value?.projectConstraints.map(({ content }) => content)
+  expect(told).toEqual(['剧情照改写过的写，越靠前的越新：设定“旧案”', '她自己失足。'])
+})
+
 test('what the author leaves out of the documents is not told by the overview', async () => {
   await startStore(aPayload({ outlineVolumes: [aVolume({ workflowDocuments: documentsSaying('沈青禾还在牢里。') })] }))
   const setup = useReviewSetup()

@@ -1,10 +1,17 @@
 import { useAppStore } from '@renderer/store'
 import { plotOfEpisode } from '@renderer/store/chapters/episode-text'
+import type { ScopeChapter } from '@shared/ai/tasks/review'
+import { estimateJsonTokens } from '@shared/ai/token-estimate'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { createChangesReader } from '@shared/opening/author-changes'
 import type { ShortDramaReviewContextSnapshot } from '@shared/review/basis'
-import { basisDocumentsInForce, gatherReviewBasis } from '@shared/review/project-basis'
-import type { ReviewModel } from '@shared/review/range-chunks'
+import { RANGE_SPECIALTIES } from '@shared/review/checks'
+import {
+  basisDocumentsInForce,
+  gatherReviewBasis,
+  prepareShortDramaReviewContextSnapshot,
+} from '@shared/review/project-basis'
+import { planChapterReviewGlobalChunks, type ReviewModel } from '@shared/review/range-chunks'
 import type { ChapterReviewConfiguration } from '@shared/review/resume'
 import type { ReviewScope } from '@shared/review/vocabulary'
 import { clamp, errorMessage, nowIso } from '@shared/values'
@@ -12,7 +19,26 @@ import { computed, ref, watch } from 'vue'
 import { keepsCache, readReviewLine } from '../review-line'
 import { readLatestDeepReport } from '../stored'
 import { describeBaseline, describePlan, type ReviewType } from './choices'
-import { describeDeepReviewCost } from './cost'
+
+const CHANNELS = 3
+/** In tokens: the standards, rules and forms in each request. */
+const STANDARDS = 12_000
+
+/** What a deep review will order. */
+function describeDeepReviewCost(
+  line: ReviewModel,
+  scope: readonly ScopeChapter[],
+  basis: ShortDramaReviewContextSnapshot,
+  warmsUp: boolean,
+): string {
+  const chunks = scope.length > 1 ? planChapterReviewGlobalChunks(line, scope, basis) : []
+  const readings = RANGE_SPECIALTIES.length + Number(warmsUp)
+  const syntheses = chunks.length > 1 ? RANGE_SPECIALTIES.length : 0
+  const calls = scope.length * CHANNELS + chunks.length * readings + syntheses
+  const texts = estimateJsonTokens(scope) * CHANNELS + estimateJsonTokens(chunks) * readings
+  const tokens = texts + calls * (STANDARDS + estimateJsonTokens(basis))
+  return `约 ${calls} 次 AI 调用，共发送约 ${Math.ceil(tokens / 10_000).toLocaleString('en-US')} 万 token`
+}
 
 export const MAX_WINDOW = 10
 
@@ -56,7 +82,8 @@ export function useReviewSetup() {
   const cost = computed(() => {
     if (type.value !== 'deep' || !basis.value || !writtenCount.value) return ''
     const warmsUp = keepsCache(store, store.selectedProjectId, store.appSettings.model)
-    return describeDeepReviewCost(line.value, scopeToRead.value, basis.value, warmsUp)
+    const told = prepareShortDramaReviewContextSnapshot(basis.value)
+    return describeDeepReviewCost(line.value, scopeToRead.value, told, warmsUp)
   })
 
   function resetFromProject(): void {

@@ -52,7 +52,9 @@ export function createStoreState() {
     activeChapterDocumentSelection: shallowRef<ChapterDocumentSelection>({ type: 'main', chapterId: '' }),
     activeWorkflowVolumeId: shallowRef(''),
     /** A text of the plan that the author has just saved, and how it read before. */
-    savedPlanText: shallowRef({ id: '', before: '' }),
+    savedPlanText: shallowRef<{ id: string; before: string; isPlot?: boolean }>({ id: '', before: '' }),
+    /** What the author says of his change in the form that he has open. Nothing where it doesn't ask. */
+    isPlotChange: shallowRef<boolean>(),
     pendingChapterInsertion: shallowRef<ChapterInsertionRequest | null>(null),
     currentChapterSelection: shallowRef<ChapterTextSelection | null>(null),
     assistantFocusTarget: shallowRef<AssistantFocusTarget | null>(null),

@@ -53,7 +53,8 @@ export function createCharacters(core: StoreCore, unread: ImageUnread) {
       held && nameLeftInText({ ...held, evidence: held.sourceEvidence }, fields.name, book.characters, book)
     const tags = leftName ? [...fields.tags, { label: ALIAS_TAG_PREFIX + leftName }] : fields.tags
     updateCharacter(id, { ...fields, tags })
-    core.state.savedPlanText.value = { id, before: held?.description ?? '' }
+    const { savedPlanText, isPlotChange } = core.state
+    savedPlanText.value = { id, before: held?.description ?? '', isPlot: isPlotChange.value }
     if (tags.length === 0)
       changeProject(selectedProjectId.value, (workspace) => ({
         ...workspace,

@@ -52,7 +52,7 @@ export function createWorldview({ state, workspaces, persistence, changeProject 
     const entries = workspaces.getProjectWorkspace(selectedProjectId.value).worldviewEntries
     const before = entries.find((entry) => entry.id === id)?.content ?? ''
     updateWorldviewEntry(id, fields)
-    state.savedPlanText.value = { id, before }
+    state.savedPlanText.value = { id, before, isPlot: state.isPlotChange.value }
   }
 
   function deleteWorldviewEntry(entryId: string, projectId = selectedProjectId.value): void {

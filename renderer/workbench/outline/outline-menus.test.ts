@@ -9,7 +9,7 @@ function mountMenus(pinia: Plugin) {
   let menus: ReturnType<typeof useOutlineMenus> | undefined
   const Panel = {
     setup() {
-      menus = useOutlineMenus({ editItem() {}, editVolume() {} })
+      menus = useOutlineMenus({ editItem() {}, addBehind() {}, editVolume() {} })
       return () => null
     },
   }

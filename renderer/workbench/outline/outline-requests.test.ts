@@ -123,6 +123,25 @@ it('tells a node nothing that lies behind it, also before it has a chapter, and 
   expect(context.nextVolume).toMatchObject({ title: '归航', firstOutlineItems: [{ title: '第4章' }] })
 })
 
+it('tells where a node stands, under the numbers of today, and a plot of one sentence once', async () => {
+  const titles = ['第1章', '第2章', '第3章']
+  const outlineItems = titles.map((title, at) =>
+    anOutlineItem({ id: `o${at}`, title, conflict: '船沉了', summary: '船沉了。' }),
+  )
+  const chapters = [aChapter({ title: '第2章', outlineItemId: 'o0' })]
+  const { store } = await startStore(aPayload({ chapters, outlineItems, outlineVolumes: [aVolume()] }))
+  const form = outlineItems[0]!
+  const placeOf = async (title: string, ...ids: string[]) => {
+    const { context } = await buildItemEnhanceRequest(store, { ...form, title }, ...ids)
+    expect(context.currentVolumeOutlineItems?.[0]).toMatchObject({ conflict: '', summary: '船沉了。' })
+    return context.userPrompt?.match(/（(.*?)）/)?.[1]
+  }
+  expect(await placeOf('第2章', 'o1')).toBe('在《第2章》之后、《第4章》之前')
+  expect(await placeOf('夜渡', '', 'o1')).toBe('在《第3章》之后、《第4章》之前')
+  expect(await placeOf('第1章：夜渡')).toBe('在《第2章》之后、《第3章》之前')
+  expect(await placeOf('夜渡')).toBe('在《第4章》之后')
+})
+
 it('tells the plan as it was written, in chapters as long as the others, and where the text may have left it', async () => {
   const titles = ['第1章', '第2章', '第3章', '第4章']
   const outlineItems = titles.map((title, at) =>
@@ -138,7 +157,7 @@ it('tells the plan as it was written, in chapters as long as the others, and whe
       content: at < 3 ? '<p>他逃了。</p>' : '',
     }),
   )
-  const outdated = { humanized: [], storyboards: [], states: [], reviews: [], summaries: ['c1'] }
+  const outdated = { humanized: [], storyboards: [], reviews: [], summaries: ['c1'] }
   const { store } = await startStore(aPayload({ chapters, outlineItems, outlineVolumes: [aVolume()] }), {
     listOutdated: async () => ({ success: true, ...outdated }),
   })

@@ -19,6 +19,7 @@ import { linkNewcomers } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { toldPlot } from '@shared/episodes/told-plot'
 import { inVolumeOrder } from '@shared/outline/items'
+import { insertIntoStory } from '@shared/outline/next-number'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { isPlaceholderVolumeSummary } from '@shared/stand-ins/outline'
@@ -226,19 +227,28 @@ export async function buildItemEnhanceRequest(
   store: AppStore,
   form: Omit<OutlineItem, 'id' | 'sortOrder'>,
   itemId = '',
+  behindId = '',
 ): Promise<AiRequest<'outline-enhance'>> {
   const { volumeId, title, wordTarget, conflict, summary } = form
   const outlineItems = await readToldPlan(store)
   const { outlineVolumes } = store
   const volume = outlineVolumes.find(({ id }) => id === volumeId)
-  const own = itemsOfVolume(outlineItems, volumeId)
-  const edited = own.findIndex((item) => item.id === itemId)
-  const place = edited < 0 ? own.length : edited
-  const request = `请补充或优化当前大纲节点，优先让新情节与本${volumeNoun(store)}已有节点连续。`
   const item = { ...form, id: itemId || 'new', sortOrder: 0 }
   const held = store.currentWorkspace
-  // A new one finds its chapter as it will once it is saved.
-  const saved = itemId ? held : { ...held, outlineItems: [...held.outlineItems, item] }
+  const behind = held.outlineItems.findIndex(({ id }) => id === behindId) + 1
+  // A new one finds its place and its chapter as it will once it is saved.
+  const added = () =>
+    behind > 0 ? held.outlineItems.toSpliced(behind, 0, item) : insertIntoStory(held.outlineItems, item)
+  const saved = itemId ? held : { ...held, outlineItems: added() }
+  const planned = itemsOfVolume(saved.outlineItems, volumeId)
+  const next = planned[planned.findIndex(({ id }) => id === 'new') + 1]
+  const own = itemsOfVolume(outlineItems, volumeId)
+  const at = own.findIndex(({ id }) => id === (itemId || next?.id))
+  const place = at < 0 ? own.length : at
+  // The form may hold an older number than the list, by which another node would be taken for it.
+  const [before, after] = [own[place - 1], own[itemId ? place + 1 : place]]
+  const around = [before && `《${before.title}》之后`, after && `《${after.title}》之前`].filter(Boolean).join('、')
+  const request = `请补充或优化当前大纲节点${around && `（在${around}）`}，优先让新情节与本${volumeNoun(store)}已有节点连续。`
   const book = linkNewcomers(saved, store.getChapterContext(store.selectedProjectId), (id) => id === 'new')
   const { own: chapter, lastTold, place: position } = placeOfNode(book, item)
   const asked = [title, conflict, summary].join('\n')

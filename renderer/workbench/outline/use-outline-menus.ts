@@ -17,11 +17,12 @@ interface MenuEntry {
 
 interface Editors {
   editItem(item: OutlineItem): void
+  addBehind(item: OutlineItem): void
   editVolume(volume: OutlineVolume): void
 }
 
 /** One menu serves all rows, of which a long book has hundreds. */
-export function useOutlineMenus({ editItem, editVolume }: Editors) {
+export function useOutlineMenus({ editItem, addBehind, editVolume }: Editors) {
   const { store, words } = useProject()
   const message = useMessage()
   const confirm = useConfirm()
@@ -116,6 +117,10 @@ export function useOutlineMenus({ editItem, editVolume }: Editors) {
     open(event, [
       { label: '编辑', run: () => editItem(item) },
       { label: `${chapterOf(item) ? '打开' : '创建'}${words.value.unit}`, run: () => writeItem(item) },
+      // In a drama the number in the title is the place.
+      ...(store.currentProject?.projectKind === 'short-drama'
+        ? []
+        : [{ label: '在后面新增节点', run: () => addBehind(item) }]),
       { label: '删除', run: () => deleteItem(item) },
     ])
   }

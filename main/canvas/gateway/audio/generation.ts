@@ -6,14 +6,27 @@ import {
   AUDIO_GENERATION_TIMEOUT_MS,
   GATEWAY_SPEAKER,
 } from '@main/voices/gateway'
-import type { ManagedAudioExecution } from '@shared/canvas/catalog/types'
+import type { CanvasAudioModel, CanvasModelCatalog, ManagedAudioExecution } from '@shared/canvas/catalog/types'
 import { asRecord, finiteNumber, type UnknownRecord } from '@shared/values'
 import { answerFailure, writeJson } from '../answers'
 import { type GatewayExchange, type GatewayRoute, PASS } from '../exchange'
+import { findEnabledModel, isCloudModelEnabled } from '../model-catalog/enabled'
 import { cloudFailure } from '../video/cloud-task'
 import { normalizeManagedCanvasAudioSuccessPayload } from './answer'
-import { resolveManagedAudioModel } from './model'
-import { type ManagedCanvasAudioRequest, parseManagedCanvasAudioRequest } from './request'
+import { type ManagedAudioMode, type ManagedCanvasAudioRequest, parseManagedCanvasAudioRequest } from './request'
+
+/** Nothing stands in for a model that was asked for by name. */
+function resolveManagedAudioModel(
+  catalog: CanvasModelCatalog,
+  mode: ManagedAudioMode,
+  requested?: string,
+): CanvasAudioModel | undefined {
+  if (requested) return findEnabledModel(catalog, 'audio', requested)
+  const able = catalog.audio.filter(
+    (entry) => isCloudModelEnabled(entry, 'audio') && entry.audioModes.some(({ value }) => value === mode),
+  )
+  return able.find(({ audio }) => audio.isDefault) ?? able[0]
+}
 
 const AUDIO_PROXY_PATH = '/api/desktop/canvas-pro/api/v2/proxy/audio'
 

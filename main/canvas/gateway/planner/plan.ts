@@ -1,4 +1,5 @@
-import { asText, errorMessage, isRecord } from '@shared/values'
+import { findWholeRecord } from '@shared/ai/extract-json'
+import { asList, asText, errorMessage, isRecord, parseJson, trimmedText, type UnknownRecord } from '@shared/values'
 import { answerFailure, writeJson } from '../answers'
 import { readCanvasMediaContext } from '../canvas-origin'
 import type { GatewayExchange, GatewayRoute } from '../exchange'
@@ -9,8 +10,40 @@ import {
   MANAGED_CODEX_PLAN_OUTPUT_SCHEMA,
   MANAGED_CODEX_STRICT_SCHEMA_INSTRUCTIONS,
 } from './instructions'
-import { ARGUMENTS_NOT_JSON, normalizeManagedCodexPlanOutput } from './plan-output'
 import { parseManagedCodexPlanRequest } from './plan-request'
+
+const ARGUMENTS_NOT_JSON = 'MANAGED_CODEX_OUTPUT_ACTION_ARGS_INVALID_JSON'
+
+const readJson = (text: string) => parseJson(text) ?? findWholeRecord(text)?.data
+
+function argumentsOf({ args, argsJson }: UnknownRecord): UnknownRecord {
+  if (isRecord(args)) return args
+  const parsed = readJson(asText(argsJson, '{}'))
+  if (parsed === undefined) throw new Error(ARGUMENTS_NOT_JSON)
+  if (!isRecord(parsed)) throw new Error('MANAGED_CODEX_OUTPUT_ACTION_ARGS_INVALID')
+  return parsed
+}
+
+function normalizeAction(action: unknown) {
+  if (!isRecord(action)) throw new Error('MANAGED_CODEX_OUTPUT_ACTION_INVALID')
+  const as = trimmedText(action.as)
+  return { type: trimmedText(action.type), args: argumentsOf(action), ...(as && { as }) }
+}
+
+/** The plan as the canvas reads it, as JSON. */
+function normalizeManagedCodexPlanOutput(text: string): string {
+  const plan = readJson(text)
+  if (plan === undefined) throw new Error('MANAGED_CODEX_OUTPUT_INVALID_JSON')
+  if (!isRecord(plan)) throw new Error('MANAGED_CODEX_OUTPUT_INVALID')
+  return JSON.stringify({
+    status: trimmedText(plan.status),
+    reply: trimmedText(plan.reply),
+    requiresConfirmation: plan.requiresConfirmation === true,
+    question: trimmedText(plan.question),
+    options: asList(plan.options),
+    actions: asList(plan.actions).map(normalizeAction),
+  })
+}
 
 const INPUT_FAULTS = [
   'REQUEST',

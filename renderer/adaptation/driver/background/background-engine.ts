@@ -14,12 +14,45 @@ import type { AdaptationRun } from '@shared/adaptation/run-types'
 import type { LongTextJobSummary } from '@shared/long-text-decomposition/records'
 import { errorMessage } from '@shared/values'
 import { computed, onScopeDispose, ref, watch } from 'vue'
-import { withStoppedSteps } from '../../steps/stage-states'
+import { withFailedCharacters } from '../../steps/characters'
+import { stageStatusOf, withStageStates, withStoppedSteps } from '../../steps/stage-states'
 import { readSource } from '../read-source'
 import type { AdaptationSession } from '../session'
 import { type BackgroundStep, jobRequestOf } from './job-request'
-import { withFailedTake, withRunningJob, withStoppedJob } from './job-states'
 import { takeJobResult } from './take-result'
+
+// What a run says of the step that a background job does for it.
+
+/** A tone changes nothing about how far the run is. */
+const STAGES = { stages: 'stages', cards: 'plot-cards', characters: 'characters', tone: undefined } as const
+
+function withRunningJob(run: AdaptationRun): AdaptationRun {
+  const stage = STAGES[run.longTextTask ?? 'tone']
+  if (!stage) return run
+  const status = stage === 'characters' && run.activeStage === 'ready' ? 'completed' : 'running'
+  if (stageStatusOf(run, stage) === 'running' && run.status === status) return run
+  return withStageStates({ ...run, status, error: '' }, { [stage]: 'running' })
+}
+
+function stopReason({ status, error }: LongTextJobSummary): string {
+  if (status === 'paused') return '后台任务已暂停，可在任务详情中继续。'
+  if (status === 'cancelled') return '后台任务已取消，可重新运行这一步。'
+  return error || '后台任务没有完成，可在任务详情中重试。'
+}
+
+/** The job has come to rest without a result. It may be continued from its panel. */
+function withStoppedJob(run: AdaptationRun, job: LongTextJobSummary): AdaptationRun {
+  const reason = stopReason(job)
+  if (run.longTextTask === 'tone') return run.error === reason ? run : { ...run, error: reason }
+  return withStoppedSteps(run, reason, ['paused', 'cancelled'].includes(job.status) ? 'canceled' : 'failed')
+}
+
+/** The result held nothing of use. */
+function withFailedTake(run: AdaptationRun, reason: string): AdaptationRun {
+  return run.longTextTask === 'characters'
+    ? withFailedCharacters(run, reason)
+    : { ...withStoppedSteps(run, reason), error: reason }
+}
 
 const SOURCE_CHANGED = '原文已变化，旧改编成果已保留，请基于新原文新建一轮。'
 const RESULTS_PER_PAGE = 200
