@@ -47,6 +47,8 @@ export default defineConfig(({ mode }) => {
     publicDir: false,
     cacheDir: '.cache/vite',
     resolve: { alias },
+    // Every start needs one function of it, and would load all the others.
+    ssr: { noExternal: ['diff'] },
     build: {
       ssr: true,
       target: 'node20',
