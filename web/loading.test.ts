@@ -6,7 +6,10 @@ import { createWebPlatformAdapter } from './adapter'
 const aBook = (id: string) => ({ [id]: { characters: [{ id: 'hero', name: id }], chapters: [] } })
 
 /** A backend with the works p1 to p5, of which the first is the selected one. */
-async function signIn(headers: () => Record<string, string> = () => ({}), saved: object = { skipped: true }) {
+async function signIn(
+  headers: () => HeadersInit | Promise<HeadersInit> = () => ({}),
+  saved: object = { skipped: true },
+) {
   const loads: string[] = []
   const stream = Object.assign(new EventTarget(), { readyState: 1, close() {} })
   const tell = (name: string, data: object) =>
@@ -27,7 +30,7 @@ async function signIn(headers: () => Record<string, string> = () => ({}), saved:
     }
   }
   const api = createWebPlatformAdapter({
-    fetchImpl: async (path, { method = 'GET' }) => Response.json(answer(path, method), { headers: headers() }),
+    fetchImpl: async (path, { method = 'GET' }) => Response.json(answer(path, method), { headers: await headers() }),
     createEventSource: () => stream as unknown as EventSource,
   })
   await api.getDuskmereSession?.()
@@ -85,6 +88,23 @@ test('what a page is told while it reads everything anew stands over what it rea
   }
   tell(WORKSPACE_CHANGES, { workspaceChanges: 7 })
   await waitFor(() => expect(names).toEqual(['林晚']))
+})
+
+test('what was read before the page has saved a chapter change is read once more', async () => {
+  let answering = async () => {}
+  const receipt = { durableSequence: 1, acknowledgedMutationIds: [] }
+  const { api, loads, tell } = await signIn(() => answering().then(() => ({})), { receipt })
+  await api.loadWorkspace?.({ books: [] })
+  await api.startWorkspaceCloudRealtime?.({ projectId: 'p1' })
+  const heard: number[] = []
+  api.onWorkspaceSync?.(() => heard.push(loads.length))
+  answering = async () => {
+    answering = async () => {}
+    const chapter = { mutationId: 'm1', projectId: 'p1', entityType: 'chapter', entityId: 'c1' }
+    await api.mutateWorkspaceBatch?.({ mutations: [{ ...chapter, payload: { title: '新题' } } as never] })
+  }
+  tell(WORKSPACE_CHANGES, { workspaceChanges: 7 })
+  await waitFor(() => expect(heard).toEqual([3]))
 })
 
 test('an answer waits for what the host has said before it', async () => {

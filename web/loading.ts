@@ -53,6 +53,8 @@ export function createWorkspaceLoading(context: WebContext, { restoreDrafts, sen
   const books = new Set<string>()
   /** How many of the host's changes the page holds. */
   let heldChanges = 0
+  /** How many batches of chapter changes are saved. That is done whatever load the page goes on from. */
+  let savedBatches = 0
 
   const stale = () => ({ ...staleResult(), payload: null })
 
@@ -62,10 +64,13 @@ export function createWorkspaceLoading(context: WebContext, { restoreDrafts, sen
 
   async function read(query: Record<string, unknown>, fence: Fence): Promise<Loaded> {
     if (!isFenceValid(fence)) return stale()
+    const savedBefore = savedBatches
     const ask = () => request(`${WORKSPACE}?${queryString(query)}`, 'GET', undefined, undefined, fence)
     // A page without its works can save nothing.
     const answer = await (currentLoad ? ask() : askPatiently(ask))
     if (!isFenceValid(fence)) return stale()
+    // The answer may be older than what was saved meanwhile, and the page would go back to that state.
+    if (query.loadId && savedBatches > savedBefore) return read(query, fence)
     const body = asRecord(dataOf(answer.data))
     if (isSignedOut(answer.status, answer.data, body)) {
       // The store takes an empty record for a workspace without works.
@@ -196,6 +201,7 @@ export function createWorkspaceLoading(context: WebContext, { restoreDrafts, sen
     loadAnew,
     saveWorkspace,
     noteChanges,
+    noteSavedBatch: () => void savedBatches++,
     /** What the page was told of while it did not listen, it reads anew. */
     catchUp(others: unknown, all = others): void {
       const count = finiteNumber(others)

@@ -96,6 +96,7 @@ export function createWritingMembers(context: WebContext): MembersOf<'writing'> 
     const body = asRecord(dataOf(answer.data))
     const fallback = (body.fallbackToSnapshot ?? data.fallbackToSnapshot) === true && { fallbackToSnapshot: true }
     if (answer.ok && isReceipt(body.receipt)) {
+      loading.noteSavedBatch()
       for (const { entityId } of mutations) notePutAside(entityId, true)
       if (identity) void settle(identity, mutations, body.publishedRevisions)
       return { success: true as const, receipt: body.receipt, ...fallback }

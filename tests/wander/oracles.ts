@@ -77,7 +77,8 @@ async function checkMarks(author: Author): Promise<void> {
     reviews: ({ id }) => reviewed.includes(id),
     humanized: ({ humanizedContent }) => humanizedContent !== '',
     summaries: ({ summarySource }) => !!summarySource,
-    states: ({ id }) => read.includes(id),
+    // A copy beside the book tells nothing of the story.
+    states: ({ id }) => read.includes(id) && findPlace(db, projectId, id) !== undefined,
     storyboards: ({ id, title }) => {
       if (store.chapterParallelDocuments.some(({ chapterId }) => chapterId === id)) return true
       throw new Fault('storyboard-gone', title)
