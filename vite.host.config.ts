@@ -28,23 +28,27 @@ const host = {
   ],
 }
 
+/** Every start waits for it, so it shares nothing, and comes in one file as well. */
+const cloud = { input: { 'local-cloud': 'local-cloud/main.ts' }, groups: [] }
+
 /** What runs beside the host. Built with it, each would load the host's files. */
 const helpers = {
   input: {
-    'local-cloud': 'local-cloud/main.ts',
     'ip-monitor-collect': 'main/ip-monitor/collector/main.ts',
     ...workerEntries(),
   },
   groups: [],
 }
 
-// `--mode host` empties the folder, and `--mode helpers` adds to it.
+// `--mode host` empties the folder, and the others add to it.
 export default defineConfig(({ mode }) => {
-  const { input, groups } = mode === 'host' ? host : helpers
+  const { input, groups } = mode === 'host' ? host : mode === 'cloud' ? cloud : helpers
   return {
     publicDir: false,
     cacheDir: '.cache/vite',
     resolve: { alias },
+    // Every start needs one function of it, and would load all the others.
+    ssr: { noExternal: ['diff'] },
     build: {
       ssr: true,
       target: 'node20',

@@ -24,7 +24,7 @@ const PARTS = [
     name: 'host',
     config: 'vite.host.config.ts',
     sources: ['main', 'desktop', 'local-cloud', 'web/members.ts'],
-    modes: ['host', 'helpers'],
+    modes: ['host', 'cloud', 'helpers'],
   },
   {
     name: 'page',
