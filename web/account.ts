@@ -1,3 +1,5 @@
+import type { AnswerOf } from '@shared/channels'
+import type { OfficialSite } from '@shared/channels/web-edition'
 import {
   selectPreferredDuskmereImageModel,
   selectPreferredDuskmereVideoModel,
@@ -8,13 +10,39 @@ import { asRecord, isRecord, recordList } from '@shared/values'
 import type { WebContext } from './core/context'
 import { askPatiently } from './core/first-reads'
 import type { MembersOf } from './members'
-import { createOfficialSite } from './official-site'
 import { getWebCsrfToken } from './transport/csrf'
 import type { WebResult } from './transport/http-error'
 import { isOfficialWeb } from './transport/official-origin'
-import { readOfficialSession } from './transport/official-web'
+import {
+  clearOfficialLoginAttempt,
+  currentOfficialLoginUrl,
+  readOfficialSession,
+  replaceWithOfficialLogin,
+  syncOfficialSession,
+} from './transport/official-web'
 import { saveAllTabs, saveWhenAsked } from './transport/save-first'
 import { watchWebSessionChanges, webSessionIdentity } from './transport/session-check'
+
+/** `readOwnSession` asks for the account as the adapter knows it. */
+function createOfficialSite(readOwnSession: () => Promise<AnswerOf<'getDuskmereSession'>>): OfficialSite {
+  const loginAddress = currentOfficialLoginUrl()
+  return {
+    loginAddress,
+    async readSession() {
+      const session =
+        (await readOfficialSession()) ?? ((await syncOfficialSession()) ? await readOfficialSession() : null)
+      if (!session) {
+        replaceWithOfficialLogin(loginAddress)
+        return null
+      }
+      const answer = await readOwnSession()
+      if (!answer.success || webSessionIdentity(answer.result) !== webSessionIdentity(session))
+        throw new Error('读取云账号失败')
+      clearOfficialLoginAttempt()
+      return answer.result
+    },
+  }
+}
 
 const SESSION = '/api/vq-web/auth/session'
 

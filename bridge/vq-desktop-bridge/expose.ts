@@ -1,5 +1,6 @@
 import type { PageHost } from '@desktop/wire'
 import {
+  CAPABILITIES_ARGUMENT,
   CAPABILITY_KEYS,
   CAPABILITY_OF_MODE,
   LOOPBACK_ARGUMENT,
@@ -9,13 +10,54 @@ import {
 } from '@shared/external-jobs/desktop-bridge'
 import { EXECUTION_MODES, type PlanABridgeEvent } from '@shared/external-jobs/types'
 import { isAllowedWebAddress, type WebOriginOptions } from '@shared/external-jobs/web-origin'
-import {
-  capabilityValues,
-  cloneJsonValue,
-  isPlainObject,
-  nonEmptyString,
-  parseVqDesktopCapabilityArgument,
-} from './arguments'
+import { asRecord, type UnknownRecord } from '@shared/values'
+
+/** A record of its own, and no list, date or instance of a class. */
+function isPlainObject(value: unknown): value is UnknownRecord {
+  if (typeof value !== 'object' || value === null) return false
+  const parent: unknown = Object.getPrototypeOf(value)
+  return parent === null || parent === Object.prototype
+}
+
+function nonEmptyString(value: unknown, label: string): string {
+  const text = typeof value === 'string' ? value.trim() : ''
+  if (!text) throw new TypeError(`${label} must be a non-empty string`)
+  return text
+}
+
+/** Only plain data goes to the host and to listeners. What cannot be cloned fails as the clone does. */
+function cloneJsonValue<Value>(value: Value): Value {
+  const text: string | undefined = JSON.stringify(structuredClone(value))
+  if (text === undefined) throw new TypeError('Value must be JSON serializable')
+  return JSON.parse(text)
+}
+
+function capabilityValues(values: unknown): Readonly<VqDesktopCapabilities> {
+  const given = asRecord(values)
+  return Object.freeze({
+    jimengLocal: given.jimengLocal === true,
+    libtvCli: given.libtvCli === true,
+    localComfyUi: given.localComfyUi === true,
+    localFfmpeg: given.localFfmpeg === true,
+    autoUpdate: given.autoUpdate === true,
+    localStorageManagement: given.localStorageManagement === true,
+  })
+}
+
+/** What the window says that the desktop can do. */
+function parseVqDesktopCapabilityArgument(argv: readonly string[]): Partial<VqDesktopCapabilities> | undefined {
+  const argument = argv.find((text) => text.startsWith(CAPABILITIES_ARGUMENT))
+  if (argument === undefined) return undefined
+  try {
+    const values: unknown = JSON.parse(decodeURIComponent(argument.slice(CAPABILITIES_ARGUMENT.length)))
+    if (!isPlainObject(values)) return undefined
+    return Object.fromEntries(
+      CAPABILITY_KEYS.filter((key) => typeof values[key] === 'boolean').map((key) => [key, values[key]]),
+    )
+  } catch {
+    return undefined
+  }
+}
 
 export interface VqDesktopBridgeOptions extends WebOriginOptions {
   host: PageHost
