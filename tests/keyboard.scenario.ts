@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { openStudio } from './harness'
 import { chooseFromMore, clickChapter, manuscript, openChapter } from './harness/chapter-studio'
 import { button, field } from './harness/home'
-import { card, choosePanel, openPanel, save } from './harness/workbench'
+import { card, choosePanel, openPanel, save, shows } from './harness/workbench'
 
 const focused = (page: Page) =>
   expect.poll(() =>
@@ -134,6 +134,7 @@ test('an author who clicks between two sentences writes on, and sees what comes 
   }
   await button(page, '历史版本').click()
   await button(page, '保存当前版本').click()
+  await shows(page, '已生成当前章节的历史版本快照')
   await leave()
   await line('第50段').click({ clickCount: 3 })
   await page.keyboard.type('空。')

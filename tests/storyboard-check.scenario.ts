@@ -75,8 +75,12 @@ test('one segment is made anew and every other one keeps its text; typed words s
   const isRead = (name: string) => button(page, name).and(page.locator('[aria-current="location"]')).waitFor()
   await button(page, '定位至视频05').click()
   await isRead('定位至视频05')
-  await manuscript(studio).press('Control+Home')
-  await isRead('定位至视频01')
+  // The editor puts its cursor in place a moment after it gets the keyboard, and a key that comes sooner is undone.
+  const goHome = async () => {
+    await manuscript(studio).press('Control+Home')
+    return button(page, '定位至视频01').getAttribute('aria-current')
+  }
+  await expect.poll(goHome).toBe('location')
   await button(page, '定位至视频03').click()
   await page.getByRole('textbox', { name: '导演修改要求' }).fill('开门要更慢')
 
