@@ -5,7 +5,7 @@ import type { OutlineItem } from '@shared/outline/types'
 import { isSameValue } from '@shared/values'
 
 /** In a short drama, the outline item that is copied onto this episode whenever the studio opens a text. */
-export function itemBehindEpisode(store: AppStore, chapterId: string): OutlineItem | undefined {
+function itemBehindEpisode(store: AppStore, chapterId: string): OutlineItem | undefined {
   if (store.currentProject?.projectKind !== 'short-drama') return undefined
   const itemId = store.chapters.find(({ id }) => id === chapterId)?.outlineItemId
   const item = store.outlineItems.find(({ id }) => id === itemId)

@@ -71,7 +71,7 @@ export const isEqualTie = (one: Tie, other: Tie): boolean =>
   one.fromCharacterId === other.fromCharacterId && one.toCharacterId === other.toCharacterId && one.type === other.type
 
 /** The texts in which the author has changed the plot, the latest first. All others go on telling the former one. */
-export function rewrittenTexts({ outlineVolumes, worldviewEntries, characters }: ProjectWorkspace): Change[] {
+function rewrittenTexts({ outlineVolumes, worldviewEntries, characters }: ProjectWorkspace): Change[] {
   const texts = [
     ...outlineVolumes.flatMap(({ title, summary, workflowDocuments, rewrittenAt }) => [
       // Most requests tell the documents alone.

@@ -138,14 +138,7 @@ export const CHAPTER_STEPS: Steps = {
       const chapter = random.pick(author.chapters)
       const volumeId = random.pick(store.outlineVolumes).id
       if (volumeId === chapter.volumeId) return false
-      const form = readChapterInfo(store, chapter)
-      const item = store.outlineItems.find(({ id }) => id === form.outlineItemId)
-      // As the dialog does.
-      saveChapterInfo(store, chapter.id, {
-        ...form,
-        volumeId,
-        outlineItemId: item?.volumeId === volumeId ? item.id : '',
-      })
+      saveChapterInfo(store, chapter.id, { ...readChapterInfo(store, chapter), volumeId })
       await author.save()
       if (author.chapter(chapter.id).volumeId !== volumeId) throw new Fault('moveVolume', `${chapter.title} stayed`)
     },
