@@ -1,4 +1,5 @@
 // Characters, scenes and props keep their pictures alike. What differs between them stands here, one row per kind.
+import { CARD_LISTS, mainListOf } from '@shared/images/file-fields'
 import type { AssetEntityType, ImageEntityType } from '@shared/images/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
@@ -92,9 +93,7 @@ export function mainImagesOf(
   workspace: ProjectWorkspace,
   { entityType, entityId }: { entityType: ImageEntityType; entityId: string },
 ): string[] | undefined {
-  if (entityType === 'scene_family')
-    return workspace.sceneFamilies.find(({ id }) => id === entityId)?.colorPaletteImages
-  const records: readonly AssetRecord[] = workspace[assetKindOf(entityType).collection]
+  const records: readonly { id: string }[] = workspace[CARD_LISTS[entityType]]
   const record = records.find(({ id }) => id === entityId)
-  return record && assetImagesOf(record)
+  return record && Reflect.get(record, mainListOf(entityType))
 }
