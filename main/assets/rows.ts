@@ -4,15 +4,17 @@ import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import type { Row } from '@main/workspace/rows/codec'
 import { selectRow, statement, updateRow } from '@main/workspace/rows/statements'
 import { TABLES, type Table } from '@main/workspace/rows/tables'
+import { changeLists } from '@main/workspace/snapshot/inline-images'
 import type { RowWrite } from '@main/workspace/snapshot/plan'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { patchesOfWrites } from '@main/workspace/written-records'
 import { assetKindOf } from '@shared/assets/kinds'
 import { withLeadingImages } from '@shared/characters/appearance'
+import { columnOf, fileFieldsOf, mainListOf } from '@shared/images/file-fields'
 import { applyWorkspaceImageListOperation, type ImageListOperation } from '@shared/images/list-operations'
 import { normalizeWorkspaceImagePaths } from '@shared/images/references'
 import type { ImageEntityType } from '@shared/images/types'
-import { asList, isRecord, nowIso, parseJson, recordList, uniqueTrimmedList } from '@shared/values'
+import { nowIso, parseJson, recordList, uniqueTrimmedList } from '@shared/values'
 
 export const PALETTE_COLUMN = 'color_palette_images_json'
 
@@ -111,12 +113,10 @@ export function variantsWith(
 /** The other lists of the row that hold one of the images, without them. */
 function sideListsWithout(row: Row, entityType: ImageEntityType, images: string[]): Record<string, unknown> {
   const rest = (list: unknown) => normalizeWorkspaceImagePaths(list).filter((image) => !images.includes(image))
-  if (entityType === 'scene_location') return { [PALETTE_COLUMN]: rest(parseJson(row[PALETTE_COLUMN])) }
-  if (entityType !== 'character') return {}
-  const variants = asList(parseJson(row.appearance_variants_json)).map((variant) =>
-    isRecord(variant) ? { ...variant, images: rest(variant.images) } : variant,
+  const side = fileFieldsOf(entityType).filter(({ at, stem }) => stem && at !== mainListOf(entityType))
+  return Object.fromEntries(
+    side.map((field) => [columnOf(field), changeLists(field, parseJson(row[columnOf(field)]), rest)]),
   )
-  return { appearance_variants_json: variants }
 }
 
 /** Answers the new main list, also when there is no row to hold it. */

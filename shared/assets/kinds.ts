@@ -1,5 +1,4 @@
 // Characters, scenes and props keep their pictures alike. What differs between them stands here, one row per kind.
-import { CARD_LISTS, mainListOf } from '@shared/images/file-fields'
 import type { AssetEntityType, ImageEntityType } from '@shared/images/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
@@ -86,14 +85,4 @@ export function assetKindOf(entityType: string): AssetKind {
 export function assetImagesOf(record: AssetRecord): string[] {
   if ('characterImages' in record) return record.characterImages
   return 'sceneImages' in record ? record.sceneImages : record.propImages
-}
-
-/** The pictures of a character, scene or prop, or the palettes of a family. Nothing when there is no such entity. */
-export function mainImagesOf(
-  workspace: ProjectWorkspace,
-  { entityType, entityId }: { entityType: ImageEntityType; entityId: string },
-): string[] | undefined {
-  const records: readonly { id: string }[] = workspace[CARD_LISTS[entityType]]
-  const record = records.find(({ id }) => id === entityId)
-  return record && Reflect.get(record, mainListOf(entityType))
 }

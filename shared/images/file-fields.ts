@@ -96,6 +96,16 @@ export const pictureFieldsOf = (type: string): readonly FileField[] =>
 export const mainListOf = (type: string): string =>
   pictureFieldsOf(type).find(({ kind }) => kind?.endsWith('-image'))?.at ?? 'propImages'
 
+/** The pictures of a character, scene or prop, or the palettes of a family. Nothing when there is no such entity. */
+export function mainImagesOf(
+  workspace: ProjectWorkspace,
+  { entityType, entityId }: { entityType: ImageEntityType; entityId: string },
+): string[] | undefined {
+  const records: readonly { id: string }[] = workspace[CARD_LISTS[entityType]]
+  const record = records.find(({ id }) => id === entityId)
+  return record && Reflect.get(record, mainListOf(entityType))
+}
+
 const memberOf = ({ at }: FileField) => at.replace(/\..*/, '')
 
 /** The host's column that holds the field. */

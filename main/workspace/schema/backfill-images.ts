@@ -7,7 +7,7 @@ import { asList, asText, isRecord, parseJson } from '@shared/values'
 import { cellText, type Row } from '../rows/codec'
 import { statement, updateRow } from '../rows/statements'
 import { TABLES, type Table } from '../rows/tables'
-import { moveImages } from '../snapshot/inline-images'
+import { changeLists } from '../snapshot/inline-images'
 
 const CHARACTER_LISTS = fileFieldsOf('character').filter(({ stem }) => stem)
 
@@ -31,7 +31,7 @@ function moveCharacterImages(row: Row, move: MoveImage): Row {
     )
   const cells = CHARACTER_LISTS.map((field) => {
     const column = columnOf(field)
-    return [column, movedList(row[column], (list) => moveImages(field, list, moveList))]
+    return [column, movedList(row[column], (list) => changeLists(field, list, moveList))]
   })
   return Object.fromEntries(cells)
 }

@@ -8,16 +8,16 @@ import { statement, updateRow } from '../rows/statements'
 import { TABLES } from '../rows/tables'
 import { holdsInlineImage } from '../schema/49-inline-images'
 
-/** The value of a field's column with other pictures. */
-export function moveImages(
+/** The value of a field's column with other pictures. `stem` names their files. */
+export function changeLists(
   { at, stem }: Pick<FileField, 'at' | 'stem'>,
   value: unknown,
-  moveList: (images: unknown, stem: string) => string[],
+  change: (images: unknown, stem: string) => string[],
 ): unknown {
   const [, member] = at.split('.')
-  if (!member) return moveList(value, `${stem}`)
+  if (!member) return change(value, `${stem}`)
   return asList(value).map((entry, index) =>
-    isRecord(entry) ? { ...entry, [member]: moveList(entry[member], `${stem}-${index + 1}`) } : entry,
+    isRecord(entry) ? { ...entry, [member]: change(entry[member], `${stem}-${index + 1}`) } : entry,
   )
 }
 
@@ -32,7 +32,7 @@ export function moveInlineImagesToFiles(db: SqliteDatabase, assets: Pick<AssetFi
         const stored = parseJson(row[column])
         if (!Array.isArray(stored)) continue
         const place = { projectId: cellText(row.project_id), kind, entityId: cellText(row.id) }
-        const moved = moveImages(field, stored, (images, stem) =>
+        const moved = changeLists(field, stored, (images, stem) =>
           uniqueTrimmedList(
             asList(images).map((image, index) =>
               assets.migrateDataUrlImageSync(image, { ...place, fileName: `${stem}-${index + 1}.png` }),

@@ -1,6 +1,5 @@
 import { platformApi } from '@renderer/platform/api'
-import { mainImagesOf } from '@shared/assets/kinds'
-import { mainListOf } from '@shared/images/file-fields'
+import { mainImagesOf, mainListOf } from '@shared/images/file-fields'
 import type { WorkspaceImageOperationRequest } from '@shared/images/list-operations'
 import { storedImageReferences } from '@shared/images/patch-image-list'
 import { normalizeWorkspaceImagePaths } from '@shared/images/references'
