@@ -82,7 +82,7 @@ test('neither the cloud nor an inventory forgets a file of a record with all its
   // They are retired, and dropped wherever a family is read.
   expect(blank).toEqual(['blueprintImages', 'cleanBlueprintImages'].map((at) => `scene_family.spatialBlueprint.${at}`))
   const pathsIn = (value: unknown) => new Set(JSON.stringify(value).match(/assets\/projects\/[^"]+/g))
-  expect(new Set(listWorkspaceAssetCandidates(db, 'p1').map(({ localPath }) => localPath))).toEqual(pathsIn(records))
+  expect(pathsIn(listWorkspaceAssetCandidates(db, 'p1'))).toEqual(pathsIn(records))
   const { entries } = await buildWorkspaceImageInventory({ db, dataDir: dataDirectory, digestOf: createFileDigests() })
   const pictures = [...pathsIn([characters, sceneLocations, propItems])].filter((path) => path.endsWith('.png'))
   expect(new Set(entries.map(({ localPath }) => localPath))).toEqual(new Set(pictures))

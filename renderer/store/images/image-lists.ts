@@ -1,15 +1,11 @@
 // The image lists of one entity, read and replaced without touching anything else of its record.
 import { CARD_LISTS, pictureFieldsOf } from '@shared/images/file-fields'
-import type { ImageEntityType } from '@shared/images/types'
+import type { ImageOwner } from '@shared/images/types'
 import { asList, asRecord, isRecord } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { updateById } from '../core/lists'
 
-export interface ImageOwner {
-  projectId: string
-  entityType: ImageEntityType
-  entityId: string
-}
+export type { ImageOwner }
 
 /** `list` is the member that holds them. In a variant of a character, the variant's id stands before that. */
 export type ImageListUpdate = (images: string[], list: string) => string[]
