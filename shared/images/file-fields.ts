@@ -13,7 +13,7 @@ export interface FileField {
   kind?: WorkspaceAssetCandidateKind
   /** The name that the journal of deletions has for this list of pictures. */
   collection?: string
-  /** What the files are called whose pictures came inside the record. */
+  /** What the files are called whose pictures came inside the record. Each save looks for them: the column needs an index. */
   stem?: string
   /** Whatever holds the path is nothing without its file. */
   isWhole?: true
