@@ -134,11 +134,11 @@ export function filesNamedBy(type: string, record: unknown, fields = fileFieldsO
   return fields.flatMap((field) => read(record, field.at.split('.'), field))
 }
 
-/** The same of a row in the host's table. */
+/** The same of a row in the host's table, for its pictures. */
 export function filesOfRow(type: string, row: UnknownRecord, fields = pictureFieldsOf(type)): NamedFile[] {
   const members = fields.map((field) => {
-    const cell = row[columnOf(field)]
-    return [memberOf(field), parseJson(cell) ?? cell]
+    const column = columnOf(field)
+    return [memberOf(field), column.endsWith('_json') ? parseJson(row[column]) : row[column]]
   })
   return filesNamedBy(type, Object.fromEntries(members), fields)
 }
