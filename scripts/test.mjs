@@ -54,16 +54,15 @@ const STAGES = [
   { scenarios: () => vitest('--project=scenarios', `--maxWorkers=${scenariosAtOnce}`) },
 ]
 
-async function succeeds([name, check]) {
-  console.log(`\n== ${name}`)
-  if (await check().catch((error) => console.error(error.message))) return true
-  console.log(`\n== ${name}: failed`)
-  return false
-}
-
 for (const stage of STAGES) {
-  const results = await Promise.all(Object.entries(stage).map(succeeds))
-  if (results.every(Boolean)) continue
+  const failed = []
+  const checks = Object.entries(stage).map(async ([name, check]) => {
+    console.log(`\n== ${name}`)
+    if (!(await check().catch((error) => console.error(error.message)))) failed.push(name)
+  })
+  await Promise.all(checks)
+  if (!failed.length) continue
+  console.log(`\n== failed: ${failed.join(', ')}`)
   // A stage can fail without a failed test, and must not read as "0 failed".
   totals.failed ||= 1
   process.exitCode = 1
