@@ -84,6 +84,7 @@ test('a de-AI text outlives an import of changed words, as it does an edit', asy
 
 test('the chapters of a manuscript stand in its volumes, and later ones join them', async () => {
   const { store } = await startStore(aPayload({ chapters: [aChapter({ title: '第1章：开篇', content: '' })] }))
+  store.updateOutlineVolume(store.outlineVolumes[0]!.id, { wordTarget: '30万字' })
   const list = () =>
     store.outlineVolumes.map(({ id, title }) => [
       title,
@@ -95,6 +96,7 @@ test('the chapters of a manuscript stand in its volumes, and later ones join the
     ['第一卷 夜航', '序章', '第一章'],
     ['第二卷 归航', '第二章'],
   ])
+  expect(store.outlineVolumes[0]?.wordTarget).toBe('30万字')
 
   store.updateOutlineVolume(store.outlineVolumes[1]!.id, { title: '归航' })
   await store.importModuleData('chapters', chaptersOf(`${book}\n第三章\n丁\n第三卷\n第四章\n戊`, 'novel'), 'overwrite')
