@@ -286,8 +286,10 @@ test('a revised plan of a novel keeps its items when one was inserted and the ot
   await overwrite(planOf(['夜航', '雾港', '账本', '归来', '对质']))
   const ids = new Map(store.outlineItems.map(({ id, summary }) => [summary, id]))
   const titles = () => store.outlineItems.map(({ title }) => title)
+  store.appendWorkflowDocumentEntry('v1', 'task_plan', '分卷补全：雾起', '- 节点1：第3章：账本')
 
   await overwrite(planOf(['夜航', '管家', '雾港', '账本', '归来', '对质']))
+  expect(store.outlineVolumes[0]?.workflowDocuments[0]?.content).toContain('- 节点1：第4章：账本')
   expect(titles()).toEqual(['第1章：夜航', '第2章：管家', '第3章：雾港', '第4章：账本', '第5章：归来', '第6章：对质'])
   expect(
     [...ids].every(([summary, id]) => store.outlineItems.find((item) => item.id === id)?.summary === summary),

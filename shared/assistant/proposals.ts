@@ -226,7 +226,7 @@ export function nameOfItem(item: object): string {
   return scalarText(matchTitle ?? matchName ?? title ?? name)
 }
 
-const isStandIn = (value: unknown) => value === '' || (Array.isArray(value) && value.length === 0)
+const isBlank = (value: unknown) => value === '' || (Array.isArray(value) && value.length === 0)
 
 /** Each field was proposed over the text that its own request knew. */
 function knownToBoth(item: UnknownRecord, later: UnknownRecord): UnknownRecord {
@@ -239,7 +239,7 @@ function corrected(item: UnknownRecord, later: UnknownRecord): UnknownRecord {
   if (later.isPasted) return later
   if (item.isPasted) return item
   const { requestId: _, ...said } = later
-  const fields = Object.entries(said).filter(([, value]) => !isStandIn(value))
+  const fields = Object.entries(said).filter(([, value]) => !isBlank(value))
   const known = item.known || later.known ? { known: knownToBoth(item, later) } : {}
   return { ...item, ...Object.fromEntries(fields), ...known }
 }

@@ -57,7 +57,7 @@ const STAND_INS = new Set([
 ])
 
 /** What an opening or a form has put where nothing was said, and a model where it has left something out. */
-const UNSAID = /^待补充[^，。：\n]{0,9}。?$/
+const UNSAID = /^待补充[^，。：\n]{0,9}[。：]?$/
 
 const IMPORT_NOTE = /^从《.*》导入(?:，约 [\d,]+ 字|的大纲分组)。$/
 const AWAITED_COLLECTION = /^等待融合画布生成并确认本阶段(?:章节大纲|集纲)。$/
