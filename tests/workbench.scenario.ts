@@ -286,7 +286,9 @@ test('the author writes on in the notes on a volume, and what holds from the one
   await save(page)
   const stored = () =>
     studio.query(`SELECT content FROM workflow_documents WHERE volume_id = 'v1' AND doc_key = 'pending_hooks'`)
-  await expect.poll(stored).toMatchObject([{ content: expect.stringMatching(/灯塔有人。\n旧信藏在船底\n+## .*\n- 铜铃/) }])
+  await expect
+    .poll(stored)
+    .toMatchObject([{ content: expect.stringMatching(/灯塔有人。\n旧信藏在船底\n+## .*\n- 铜铃/) }])
 })
 
 test('a blank work is opened by the AI around what its author has written', async () => {
