@@ -198,9 +198,9 @@ export function createModuleImport(
       core.changeProject(projectId, (held) => {
         const { order, ...merged } = mergeImportedOutline(held, payload, mode, kind)
         const linked = withPlaces(projectId, held, { ...held, ...merged })
-        const chapters = inPlanOrder(linked.chapters, order)
         const outlineItems = renumbered(linked.outlineItems)
-        return workspaces.withChaptersOfPlan(projectId, { ...linked, chapters, outlineItems })
+        const planned = workspaces.withChaptersOfPlan(projectId, { ...linked, outlineItems })
+        return { ...planned, chapters: inPlanOrder(planned.chapters, order) }
       }),
     )
     return []
