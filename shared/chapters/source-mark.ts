@@ -110,26 +110,31 @@ export const renamer = cachedFor((renamed: Renamed) => {
 
 const MOST_TRIES = 64
 
-/** By each name that a text may call somebody, the others. Who undoes a rewriting has a former one again. */
-const otherWords = cachedFor((renamed: Renamed) => {
-  const names = renamed.map((one) => one.map(wordsToCompare)).filter(([name = '']) => name.length > 1)
-  const former = names.flatMap((own) => own.slice(1).map((name) => [name, own.filter((one) => one !== name)] as const))
-  return new Map([...former, ...names.map(([name = '', ...others]) => [name, others] as const)])
+/** By each name that a text may call somebody, all of them. Who undoes a rewriting has a former one again. */
+const namesInTexts = cachedFor((renamed: Renamed) => {
+  const people = renamed.map((one) => one.map(wordsToCompare)).filter(([name = '']) => name.length > 1)
+  const former = people.flatMap((names) =>
+    names
+      .slice(1)
+      .filter(({ length }) => length > 1)
+      .map((name) => [name, [...names.filter((one) => one !== name), name]] as const),
+  )
+  return new Map([...former, ...people.map((names) => [names[0] ?? '', names] as const)])
 })
 
 const patternOf = cachedFor((names: ReadonlyMap<string, unknown>) => new RegExp(`(${anyOf(names.keys())})`))
 
 /** A mark can't be made anew of a text that is gone. Each name that the present one may have had there is tried. */
 function fitsFormerNames(mark: string, text: string, renamed: Renamed): boolean {
-  const others = otherWords(renamed)
-  if (others.size === 0) return false
+  const namesOf = namesInTexts(renamed)
+  if (namesOf.size === 0) return false
   // Every second piece is a name.
-  const pieces = storyOf(text).split(patternOf(others))
+  const pieces = storyOf(text).split(patternOf(namesOf))
   const named = [...new Set(pieces.filter((_, at) => at % 2 === 1))]
   const calls = named.reduce<Map<string, string>[]>(
     (told, name) => {
-      const names = [name, ...(others.get(name) ?? [])]
-      // Of many, the last ones were renamed together.
+      const names = namesOf.get(name) ?? []
+      // Of many, the last ones were renamed together, or not at all.
       const tried = told.length * names.length > MOST_TRIES ? names.slice(-1) : names
       return tried.flatMap((one) => told.map((called) => new Map([...called, [name, one]])))
     },
