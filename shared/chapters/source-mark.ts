@@ -119,7 +119,7 @@ const namesInTexts = cachedFor((renamed: Renamed) => {
       .filter(({ length }) => length > 1)
       .map((name) => [name, [...names.filter((one) => one !== name), name]] as const),
   )
-  return new Map([...former, ...people.map((names) => [names[0] ?? '', names] as const)])
+  return new Map<string, readonly string[]>([...former, ...people.map((names) => [names[0] ?? '', names] as const)])
 })
 
 const patternOf = cachedFor((names: ReadonlyMap<string, unknown>) => new RegExp(`(${anyOf(names.keys())})`))
