@@ -5,6 +5,7 @@ import { hasWrittenContent } from '@shared/chapters/outline-sync'
 import { inCommonVolumes } from '@shared/chapters/plan-links'
 import { type ChapterOverwrite, isBlankChapter } from '@shared/chapters/reimport'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
+import { withNotesOfPlan } from '@shared/outline/expansion-notes'
 import { isDigest } from '@shared/text/digest'
 import { findReplacedChapters, mergeImportedChapters } from '@shared/transfer/merge-chapters'
 import { inPlanOrder, mergeImportedOutline } from '@shared/transfer/merge-outline'
@@ -199,7 +200,8 @@ export function createModuleImport(
         const { order, ...merged } = mergeImportedOutline(held, payload, mode, kind)
         const linked = withPlaces(projectId, held, { ...held, ...merged })
         const outlineItems = renumbered(linked.outlineItems)
-        const planned = workspaces.withChaptersOfPlan(projectId, { ...linked, outlineItems })
+        const outlineVolumes = withNotesOfPlan(linked.outlineVolumes, held.outlineItems, outlineItems)
+        const planned = workspaces.withChaptersOfPlan(projectId, { ...linked, outlineItems, outlineVolumes })
         return { ...planned, chapters: inPlanOrder(planned.chapters, order) }
       }),
     )

@@ -6,7 +6,7 @@ import { choose, useConfirm } from '@renderer/design/confirm'
 import { type AppStore, useAppStore } from '@renderer/store'
 import { nearestWithin } from '@shared/ai/context-budget'
 import { describeTie } from '@shared/opening/known-material'
-import { isBlank } from '@shared/stand-ins/texts'
+import { isStandIn } from '@shared/stand-ins/texts'
 import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
 import { errorMessage, nowIso, pickFields } from '@shared/values'
 import { useMessage } from 'naive-ui'
@@ -52,7 +52,7 @@ function planTexts(store: AppStore) {
         store.updateCharacterRelationship(tie.id, { description: text }),
       ),
     ),
-  ].filter(({ text }) => !isBlank(text))
+  ].filter(({ text }) => !isStandIn(text))
 }
 
 type PlanText = ReturnType<typeof planText>
@@ -119,7 +119,7 @@ export function usePlanUpdate() {
     const texts = planTexts(store)
     const own = texts.find((text) => text.id === id)
     const others = texts.filter((text) => text !== own)
-    if (!own || own.text.trim() === before.trim() || isBlank(before)) return
+    if (!own || own.text.trim() === before.trim() || isStandIn(before)) return
     if (isPlot === false || others.length === 0 || !hasPlan(store)) return
     const question = {
       title: '剧情也改了吗？',
