@@ -173,6 +173,11 @@ it.each([
   )
 })
 
+it('leaves the numbers of a later volume to that also behind a chapter that got none', () => {
+  const units = ['第40章 雨', '新章节', '第41章 雪'].map((title, at) => ({ title, volumeId: at < 2 ? 'v1' : 'v2' }))
+  expect(createUnitTitles([aVolume({ id: 'v1' }), aVolume({ id: 'v2' })], 'v1', units)('新章节')).toBe('新章节')
+})
+
 it.each([
   [
     'with numbers of their own',
