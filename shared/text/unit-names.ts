@@ -10,7 +10,7 @@ export const UNIT_NAME = `(?:${PRELUDE_NAME}|${CLOSING_NAME})`
 
 /** 序章之后, 终章前夜 and 后记忆 are names of numbered chapters. */
 const NAME_ENDS = '[上中下一二三四\\d]?(?![\\p{L}\\p{N}])'
-const NAMED = new RegExp(`^(?:番外|${UNIT_NAME}${NAME_ENDS})`, 'u')
+const NAMED = new RegExp(`^(?:番外|间章|${UNIT_NAME}${NAME_ENDS})`, 'u')
 const CLOSING = new RegExp(`^(?:番外|${CLOSING_NAME}${NAME_ENDS})`, 'u')
 const BARE_NAME = new RegExp(`^${UNIT_NAME}$`)
 
