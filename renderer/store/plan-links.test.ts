@@ -106,10 +106,9 @@ test('a synopsis above the first episode takes neither its plot nor its number',
   const projects = [aProject({ projectKind: 'short-drama' })]
   const { store } = await startStore(aPayload({ outlineItems, chapters: [] }, { projects }))
   await importText(store, '人物：林晚，船娘。\n\n第1集\n林晚：走。\n\n第2集\n林晚：停。', 'short-drama')
-  const plots = ['', '第1集：雨夜', '第2集：旧账']
-  expect(told(store).map(([, plot]) => plot)).toEqual(plots)
+  expect(plots(store)).toEqual(['', '第1集：雨夜', '第2集：旧账'])
   store.createOutlineItem({ volumeId: store.outlineVolumes[0]!.id, title: '第1集：渡口' })
-  expect(told(store)).toEqual([])
+  expect(plots(store)).toEqual(['', '第1集：渡口', '第2集：雨夜', '第3集：旧账'])
 })
 
 test('a text in two volumes, then a plan without any', async () => {
