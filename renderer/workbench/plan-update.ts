@@ -6,7 +6,7 @@ import { choose, useConfirm } from '@renderer/design/confirm'
 import { type AppStore, useAppStore } from '@renderer/store'
 import { nearestWithin } from '@shared/ai/context-budget'
 import { describeTie } from '@shared/opening/known-material'
-import { isBlank } from '@shared/stand-ins/texts'
+import { isStandIn } from '@shared/stand-ins/texts'
 import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
 import { errorMessage, nowIso, pickFields } from '@shared/values'
 import { useMessage } from 'naive-ui'
@@ -52,7 +52,7 @@ function planTexts(store: AppStore) {
         store.updateCharacterRelationship(tie.id, { description: text }),
       ),
     ),
-  ].filter(({ text }) => !isBlank(text))
+  ].filter(({ text }) => !isStandIn(text))
 }
 
 type PlanText = ReturnType<typeof planText>
@@ -122,7 +122,7 @@ export function usePlanUpdate() {
     const former = followed.get(id) ?? before
     const isChanged = own?.text.trim() !== before.trim()
     // Whoever has put it off is asked again when he saves the text as it is.
-    if (!own || own.text.trim() === former.trim() || isBlank(former)) return
+    if (!own || own.text.trim() === former.trim() || isStandIn(former)) return
     if (isPlot === false || others.length === 0 || !hasPlan(store)) return
     const question = {
       title: '剧情也改了吗？',
