@@ -119,19 +119,21 @@ export function usePlanUpdate() {
     const texts = planTexts(store)
     const own = texts.find((text) => text.id === id)
     const others = texts.filter((text) => text !== own)
-    if (!own || own.text.trim() === before.trim() || isStandIn(before)) return
+    const former = followed.get(id) ?? before
+    const isChanged = own?.text.trim() !== before.trim()
+    // Whoever has put it off is asked again when he saves the text as it is.
+    if (!own || own.text.trim() === former.trim() || isStandIn(former)) return
     if (isPlot === false || others.length === 0 || !hasPlan(store)) return
     const question = {
       title: '剧情也改了吗？',
-      content: `你改了${own.title}，其他 ${others.length} 份资料可能还是原来的说法。AI 可以找出要改的句子，你看过、采纳了才写入（1 次 AI 调用）。改了剧情但想以后再更新，关掉这个问题就行。`,
+      content: `你改了${own.title}，其他 ${others.length} 份资料可能还是原来的说法。AI 可以找出要改的句子，你看过、采纳了才写入（1 次 AI 调用）。改了剧情但想以后再更新，就先关掉这个问题，下次保存它时会再问。`,
       positiveText: '改了，更新其他资料',
       negativeText: '没有，只改了文字',
       holds: () => store.selectedProjectId === projectId,
     }
     const answer = isPlot || (await choose(confirm, question))
-    if (answer === 'negative') return
-    rank(id)
-    const former = followed.get(id) ?? before
+    if (answer === 'negative') return void (isChanged || followed.delete(id))
+    if (answer || isChanged) rank(id)
     followed.set(id, former)
     if (answer) await propose(own, former, nearestWithin(others, 0, roomOnLine(ROOM)))
   }

@@ -23,9 +23,9 @@ function readSingle(title: string) {
   return read?.last ? undefined : read
 }
 
-/** Many novels count in 回. What was kept of a deleted chapter is counted no more. */
+/** Many novels count in 回. What was kept of a deleted chapter is counted no more, and a synopsis never is. */
 export const unitNumberOf = (title: string): number | undefined =>
-  isConflictCopy({ title })
+  isConflictCopy({ title }) || isPreludeHeading(title)
     ? undefined
     : (extractShortDramaEpisodeNumber(title) ?? (readSingle(title)?.number || undefined))
 
