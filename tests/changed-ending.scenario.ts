@@ -35,7 +35,7 @@ async function openNovel({ page, cloud }: Studio): Promise<void> {
       worldviewEntries: [{ type: '历史', title: '旧案', content: OLD }],
       ...CAST,
       outlineVolumes: [{ title: '第一卷：坠楼', summary: OLD }],
-      outlineItems: [{ title: '第1章：回家', summary: '林晚回到旧楼。' }],
+      outlineItems: [{ title: '第1章：回家', conflict: `${OLD}以前，她不敢回家`, summary: '林晚回到旧楼。' }],
     },
   })
   await fillWizard(page, '坠楼', '林晚查父亲的案子')

@@ -41,9 +41,12 @@ function planTexts(store: AppStore) {
     ),
     ...store.outlineItems
       .filter(({ id }) => !written.has(id))
-      .map(({ id, title, summary }) =>
+      .flatMap(({ id, title, conflict, summary }) => [
         planText(id, `大纲“${title}”`, summary, (text) => store.updateOutlineItem(id, { summary: text })),
-      ),
+        planText(`${id}/conflict`, `大纲“${title}”的冲突`, conflict, (text) =>
+          store.updateOutlineItem(id, { conflict: text }),
+        ),
+      ]),
     ...store.characters.map(({ id, name, description }) =>
       planText(id, `角色“${name}”`, description, (text) => store.updateCharacter(id, { description: text })),
     ),
@@ -123,7 +126,7 @@ export function usePlanUpdate() {
     if (isPlot === false || others.length === 0 || !hasPlan(store)) return
     const question = {
       title: '剧情也改了吗？',
-      content: `你改了${own.title}，其他 ${others.length} 份资料可能还是原来的说法。AI 可以找出要改的句子，你看过、采纳了才写入（1 次 AI 调用）。改了剧情但想以后再更新，关掉这个问题就行。`,
+      content: `你改了${own.title}，其他资料可能还是原来的说法。AI 可以找出要改的句子，你看过、采纳了才写入（1 次 AI 调用）。改了剧情但想以后再更新，关掉这个问题就行。`,
       positiveText: '改了，更新其他资料',
       negativeText: '没有，只改了文字',
       holds: () => store.selectedProjectId === projectId,

@@ -52,7 +52,8 @@ function missingBetween(numbers: readonly number[], from: number, to: number): C
   return first > 0 && last > first + 1 && !isElsewhere ? { first: first + 1, last: last - 1 } : undefined
 }
 
-export async function readNeighbourhood(book: Book, chapter: ChapterRecord, readTexts: ReadTexts) {
+/** A draft is told the ending that it goes on from whole: `isDraft` leaves it out of that chapter's preview. */
+export async function readNeighbourhood(book: Book, chapter: ChapterRecord, readTexts: ReadTexts, isDraft = false) {
   const chapters = chaptersOfBook(book.chapters, chapter.id)
   const outlineItems = underPresentNumbers(book.outlineItems, chapters)
   const { isNotice, isSideStory } = createAsideTests(chapters.map(({ title }) => title))
@@ -93,7 +94,8 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     const told = summarize(each)
     const isSummedUp = told.summary && !told.isPlan
     const room = Math.max(roomOnLine(PREVIEW_LENGTH), isSummedUp ? 0 : LEAST_PREVIEW)
-    return { ...told, preview: chapterWithin(collapseWhitespace(textOf(each)), room) }
+    const text = isDraft && each === previous ? textOf(each).slice(0, -ENDING_LENGTH) : textOf(each)
+    return { ...told, preview: chapterWithin(collapseWhitespace(text), room) }
   }
   // One that was only created says nothing, and the chapter goes on from the one before it.
   const tells = (each: ChapterRecord) => textOf(each) || summarize(each).summary

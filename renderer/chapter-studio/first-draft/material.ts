@@ -35,10 +35,11 @@ export async function gatherDraftMaterial(store: AppStore, target: DraftTarget, 
   const workspace = store.projectWorkspaces[projectId]
   if (!chapter || !project || !workspace) throw missingTargetError(target)
 
-  const { previous, next, chapterIndex, ...around } = await readNeighbourhood(workspace, chapter, async (ids) => {
+  async function readTexts(ids: string[]) {
     const loaded = await store.ensureChapterBodiesLoaded(ids, projectId)
     return new Map(loaded.map(({ id, content }) => [id, getPlainTextFromEditorContent(content)]))
-  })
+  }
+  const { previous, next, chapterIndex, ...around } = await readNeighbourhood(workspace, chapter, readTexts, true)
   const skills = await loadEnabledProjectSkillsContext(project, 'draft')
   const constraints = store.getProjectConstraints(projectId)
   const workIds = config.selectedReferenceWorkIds
