@@ -87,6 +87,7 @@ export function usePlanUpdate() {
             projectId: store.selectedProjectId,
             rewritten: { title, before, now },
             planTexts: pickFields(others, 'title', 'text'),
+            characters: pickFields(store.characters, 'name', 'formerNames'),
           },
         },
       )
@@ -122,8 +123,9 @@ export function usePlanUpdate() {
     const texts = planTexts(store)
     const own = texts.find((text) => text.id === id)
     const others = texts.filter((text) => text !== own)
-    if (!own || own.text.trim() === before.trim() || isBlank(before)) return
-    if (isPlot === false || others.length === 0 || !hasPlan(store)) return
+    // Of a card, the name alone may be new.
+    const isRewritten = own?.text.trim() !== before.trim()
+    if (!own || isBlank(before) || !(isPlot ?? isRewritten) || others.length === 0 || !hasPlan(store)) return
     const question = {
       title: '剧情也改了吗？',
       content: `你改了${own.title}，其他资料可能还是原来的说法。AI 可以找出要改的句子，你看过、采纳了才写入（1 次 AI 调用）。改了剧情但想以后再更新，关掉这个问题就行。`,
@@ -133,7 +135,7 @@ export function usePlanUpdate() {
     }
     const answer = isPlot || (await choose(confirm, question))
     if (answer === 'negative') return
-    rank(id)
+    if (isRewritten) rank(id)
     const former = followed.get(id) ?? before
     followed.set(id, former)
     if (answer) await propose(own, former, nearestWithin(others, 0, roomOnLine(ROOM)))
