@@ -4,18 +4,11 @@ import { cellText, type Row } from '@main/workspace/rows/codec'
 import { statement, upsertRow } from '@main/workspace/rows/statements'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import type { CloudImageDeletion, CloudProjectRecord, ResolvedAsset, SignUploadRequest } from '@shared/cloud-sync/wire'
+import { fileFieldsOf } from '@shared/images/file-fields'
 import { nowIso } from '@shared/values'
 import type { Changes } from './changes'
 
 const TABLE = { name: 'assets', key: ['work_id', 'asset_id'] }
-
-/** The lists that can show a picture of this kind. */
-const COLLECTIONS: Record<string, string[]> = {
-  character: ['character_images', 'character_appearance_variant_images'],
-  scene_location: ['scene_images', 'scene_color_palette_images'],
-  scene_family: ['scene_family_blueprint_images', 'scene_family_clean_blueprint_images'],
-  prop_item: ['prop_images'],
-}
 
 /** One content under one path has one id, whoever sends it. */
 export function assetIdOf({ projectId, localPath, sha256 }: SignUploadRequest): string {
@@ -44,7 +37,7 @@ export function createAssets(db: SqliteDatabase, changes: Changes) {
       localPath: cellText(row.local_path),
       targetType,
       targetId,
-      imageCollections: COLLECTIONS[targetType] ?? [],
+      imageCollections: fileFieldsOf(targetType).flatMap(({ collection }) => collection ?? []),
     }
   }
 

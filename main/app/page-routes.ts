@@ -45,9 +45,9 @@ function decodePath(pathname: string): string | undefined {
 }
 
 /** Serves the files below `root`, and none outside it. */
-export function folderRoute(root: string, headers?: Record<string, string>): PageRoute {
+export function folderRoute(root: string): PageRoute {
   return async (rest, request) => {
     const path = join(root, rest)
-    return relativeManagedPath(root, path) ? serveFile(request, path, headers) : undefined
+    return relativeManagedPath(root, path) ? serveFile(request, path) : undefined
   }
 }

@@ -2,6 +2,7 @@ import { inTransaction, runWithSqliteBusyRetry, type SqliteDatabase } from '@mai
 import type { WorkspaceStore } from '@main/workspace/store'
 import type { SavedImages } from '@shared/assets/requests'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
+import type { ImageOwner } from '@shared/images/types'
 import {
   type AssetTarget,
   type ImageSetOptions,
@@ -11,7 +12,6 @@ import {
 } from './image-sets'
 import {
   applyImageListChange,
-  type ImageEntity,
   type ImageListChange,
   mainColumnOf,
   PALETTE_COLUMN,
@@ -32,7 +32,7 @@ export interface ImageListOptions extends ImageSetOptions {
 
 export type ImageLists = ReturnType<typeof createImageLists>
 
-export function entityOf({ kind, projectId, entityId }: AssetTarget): ImageEntity {
+export function entityOf({ kind, projectId, entityId }: AssetTarget): ImageOwner {
   return { projectId, entityType: kind.entityType, entityId }
 }
 
@@ -42,7 +42,7 @@ export function createImageLists(options: ImageListOptions) {
   const queue = createKeyedSerialQueue()
 
   /** An entity that a page has made but not saved yet gets its row first. */
-  function runQueued<T>(entity: ImageEntity, work: (db: SqliteDatabase) => T | Promise<T>): Promise<T> {
+  function runQueued<T>(entity: ImageOwner, work: (db: SqliteDatabase) => T | Promise<T>): Promise<T> {
     return queue.run(`${entity.entityType}:${entity.projectId}:${entity.entityId}`, async () => {
       if (!readEntityRow(await workspace.ensureWorkspaceDb(), entity)) await workspace.writeHeldChanges()
       return work(await workspace.ensureWorkspaceDb())
@@ -50,17 +50,17 @@ export function createImageLists(options: ImageListOptions) {
   }
 
   /** In one step, which runs again while the database is locked. The page that has asked has its answer, the others this. */
-  async function write<T>(db: SqliteDatabase, entity: ImageEntity, change: () => T): Promise<T> {
+  async function write<T>(db: SqliteDatabase, entity: ImageOwner, change: () => T): Promise<T> {
     const answer = await runWithSqliteBusyRetry(() => inTransaction(db, change))
     workspace.announceWritten(db, writesOf(entity))
     return answer
   }
 
-  const changeRow = <T>(entity: ImageEntity, change: (db: SqliteDatabase) => T) =>
+  const changeRow = <T>(entity: ImageOwner, change: (db: SqliteDatabase) => T) =>
     runQueued(entity, (db) => write(db, entity, () => change(db)))
 
   /** Belongs into the transaction that has listed them. */
-  function noteAddition(db: SqliteDatabase, entity: ImageEntity, added: readonly string[]): void {
+  function noteAddition(db: SqliteDatabase, entity: ImageOwner, added: readonly string[]): void {
     const images = added.filter(isStoredImageReference)
     if (images.length > 0) team?.noteImageListChange(db, { ...entity, operation: 'add', images, removedImages: [] })
   }
@@ -107,7 +107,7 @@ export function createImageLists(options: ImageListOptions) {
     persistWorkspaceImageEntityOperation: (change: ImageListChange) =>
       changeRow(change, (db) => changeList(db, change)),
     /** Of a scene or a scene family. */
-    putPaletteInFront: (entity: ImageEntity, path: string, prompt: string) =>
+    putPaletteInFront: (entity: ImageOwner, path: string, prompt: string) =>
       changeRow(entity, (db) => {
         const palettes = new Set([path, ...readImageList(db, entity, PALETTE_COLUMN)])
         writeEntityColumns(db, entity, { [PALETTE_COLUMN]: [...palettes] })

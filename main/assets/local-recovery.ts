@@ -11,8 +11,8 @@ import { recordWorkspaceImageInventory } from '@main/image-inventory/record'
 import { createFileDigests, sha256Of } from '@main/support/file-digests'
 import { assetMimeFromExtension, sniffGeneratedImageMime } from '@main/support/media-types'
 import { inTransaction, runWithSqliteBusyRetry, type SqliteDatabase } from '@main/support/sqlite'
-import { ASSET_KIND_LIST, type AssetKind, type AssetRecord, assetImagesOf } from '@shared/assets/kinds'
-import { normalizeWorkspaceImagePaths } from '@shared/images/references'
+import { ASSET_KIND_LIST, type AssetKind, type AssetRecord } from '@shared/assets/kinds'
+import { workspaceEntityImagePaths } from '@shared/images/payload-images'
 import { asRecord, groupBy, trimmedText } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { AssetContext } from './context'
@@ -29,16 +29,6 @@ interface FoundImage extends AssetTarget {
 const isSafeSegment = (name: string) => sanitizeSegment(name, '') === name
 
 const isScenePaletteImagePath = (path: string) => /^scene-palette-\d+\.\w+$/.test(basename(path))
-
-function imagesOf(record: AssetRecord): string[] {
-  const variants = 'appearanceVariants' in record ? record.appearanceVariants.map((variant) => variant?.images) : []
-  const others = [
-    ...variants,
-    'avatar' in record && record.avatar,
-    'sceneImages' in record && record.colorPaletteImages,
-  ]
-  return normalizeWorkspaceImagePaths([...assetImagesOf(record), ...others.flat()])
-}
 
 /** Nothing for a link, and for bytes that are not what the name says. */
 async function hashOfValidImage(assets: AssetFiles, path: string): Promise<string | undefined> {
@@ -75,7 +65,8 @@ async function findUnlistedImages(context: AssetContext, projectId: string, proj
   const { assets, team, workspace } = context
   const db = await workspace.ensureWorkspaceDb()
   const recordsOf = (kind: AssetKind): AssetRecord[] => project[kind.collection]
-  const listed = new Set(ASSET_KIND_LIST.flatMap(recordsOf).flatMap(imagesOf))
+  const imagesOf = (kind: AssetKind, record: AssetRecord) => workspaceEntityImagePaths(kind.entityType, record)
+  const listed = new Set(ASSET_KIND_LIST.flatMap((kind) => recordsOf(kind).flatMap((record) => imagesOf(kind, record))))
   const deleted = protectedImagePaths(context, db, projectId)
   const found: FoundImage[] = []
 
@@ -88,7 +79,7 @@ async function findUnlistedImages(context: AssetContext, projectId: string, proj
       const candidates = files.filter(({ path }) => !deleted.has(path))
       if (!record || !candidates.length) continue
       // A picture that was saved twice left a second file, which must not stand in for a deleted first.
-      const settled = [...imagesOf(record), ...files.map(({ path }) => path).filter((path) => deleted.has(path))]
+      const settled = [...imagesOf(kind, record), ...files.map(({ path }) => path).filter((path) => deleted.has(path))]
       const contents = new Set<string | undefined>()
       for (const path of settled) contents.add(await hashOfValidImage(assets, path))
       for (const file of candidates) {

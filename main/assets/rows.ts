@@ -4,25 +4,21 @@ import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import type { Row } from '@main/workspace/rows/codec'
 import { selectRow, statement, updateRow } from '@main/workspace/rows/statements'
 import { TABLES, type Table } from '@main/workspace/rows/tables'
+import { changeLists } from '@main/workspace/snapshot/inline-images'
 import type { RowWrite } from '@main/workspace/snapshot/plan'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { patchesOfWrites } from '@main/workspace/written-records'
 import { assetKindOf } from '@shared/assets/kinds'
 import { withLeadingImages } from '@shared/characters/appearance'
+import { columnOf, fileFieldsOf, mainListOf } from '@shared/images/file-fields'
 import { applyWorkspaceImageListOperation, type ImageListOperation } from '@shared/images/list-operations'
 import { normalizeWorkspaceImagePaths } from '@shared/images/references'
-import type { ImageEntityType } from '@shared/images/types'
-import { asList, isRecord, nowIso, parseJson, recordList, uniqueTrimmedList } from '@shared/values'
+import type { ImageEntityType, ImageOwner } from '@shared/images/types'
+import { nowIso, parseJson, recordList, uniqueTrimmedList } from '@shared/values'
 
 export const PALETTE_COLUMN = 'color_palette_images_json'
 
-export interface ImageEntity {
-  projectId: string
-  entityType: ImageEntityType
-  entityId: string
-}
-
-export interface ImageListChange extends ImageEntity {
+export interface ImageListChange extends ImageOwner {
   operation: ImageListOperation
   images: string[]
   removedImages: string[]
@@ -38,46 +34,46 @@ export function derivedImageOperationId(change: ImageListChange): string {
 }
 
 /** Where the main list of an entity stands. That of a scene family is its palettes. */
-function placeOf({ entityType }: ImageEntity): { table: string; column: string } {
+function placeOf({ entityType }: ImageOwner): { table: string; column: string } {
   return entityType === 'scene_family' ? { table: 'scene_families', column: PALETTE_COLUMN } : assetKindOf(entityType)
 }
 
-const tableOf = (entity: ImageEntity) => ({ name: placeOf(entity).table, key: ['project_id', 'id'] })
-const keyOf = ({ projectId, entityId }: ImageEntity): Row => ({ project_id: projectId, id: entityId })
+const tableOf = (entity: ImageOwner) => ({ name: placeOf(entity).table, key: ['project_id', 'id'] })
+const keyOf = ({ projectId, entityId }: ImageOwner): Row => ({ project_id: projectId, id: entityId })
 
-export const mainColumnOf = (entity: ImageEntity) => placeOf(entity).column
+export const mainColumnOf = (entity: ImageOwner) => placeOf(entity).column
 
 export const parseStoredImageList = (cell: unknown): string[] => uniqueTrimmedList(parseJson(cell))
 
-export function readEntityRow(db: SqliteDatabase, entity: ImageEntity): Row | undefined {
+export function readEntityRow(db: SqliteDatabase, entity: ImageOwner): Row | undefined {
   return selectRow(db, tableOf(entity), keyOf(entity))
 }
 
 /** Empty when there is no such row. */
-export function readImageList(db: SqliteDatabase, entity: ImageEntity, column = mainColumnOf(entity)): string[] {
+export function readImageList(db: SqliteDatabase, entity: ImageOwner, column = mainColumnOf(entity)): string[] {
   return parseStoredImageList(readEntityRow(db, entity)?.[column])
 }
 
 /** Sets JSON columns of the row; false when there is none. Characters have no time of change. */
-export function writeEntityColumns(db: SqliteDatabase, entity: ImageEntity, values: Record<string, unknown>): boolean {
+export function writeEntityColumns(db: SqliteDatabase, entity: ImageOwner, values: Record<string, unknown>): boolean {
   const cells = Object.fromEntries(Object.entries(values).map(([column, value]) => [column, JSON.stringify(value)]))
   const time = entity.entityType === 'character' ? {} : { updated_at: nowIso() }
   return updateRow(db, tableOf(entity), { ...keyOf(entity), ...cells, ...time })
 }
 
 /** The text that goes with the newest palette. A family uses it only once the author has seen it. */
-export function writePalettePrompt(db: SqliteDatabase, entity: ImageEntity, prompt: string): void {
+export function writePalettePrompt(db: SqliteDatabase, entity: ImageOwner, prompt: string): void {
   const mode = entity.entityType === 'scene_family' && { color_palette_mode: 'inherit' }
   updateRow(db, tableOf(entity), { ...keyOf(entity), color_palette_prompt: prompt, ...mode })
 }
 
-export function writesOf(entity: ImageEntity): RowWrite[] {
+export function writesOf(entity: ImageOwner): RowWrite[] {
   const table = Object.values<Table>(TABLES).find(({ entityType }) => entityType === entity.entityType)
   return table ? [{ kind: 'update', table, row: keyOf(entity) }] : []
 }
 
 /** A page that was opened while the picture was drawn has nothing else to learn of it by. */
-export function announceEntity(workspace: Pick<WorkspaceStore, 'writeRecords'>, entity: ImageEntity): Promise<unknown> {
+export function announceEntity(workspace: Pick<WorkspaceStore, 'writeRecords'>, entity: ImageOwner): Promise<unknown> {
   return workspace.writeRecords((db) => ({ patches: patchesOfWrites(db, writesOf(entity)) }))
 }
 
@@ -111,12 +107,10 @@ export function variantsWith(
 /** The other lists of the row that hold one of the images, without them. */
 function sideListsWithout(row: Row, entityType: ImageEntityType, images: string[]): Record<string, unknown> {
   const rest = (list: unknown) => normalizeWorkspaceImagePaths(list).filter((image) => !images.includes(image))
-  if (entityType === 'scene_location') return { [PALETTE_COLUMN]: rest(parseJson(row[PALETTE_COLUMN])) }
-  if (entityType !== 'character') return {}
-  const variants = asList(parseJson(row.appearance_variants_json)).map((variant) =>
-    isRecord(variant) ? { ...variant, images: rest(variant.images) } : variant,
+  const side = fileFieldsOf(entityType).filter(({ at, stem }) => stem && at !== mainListOf(entityType))
+  return Object.fromEntries(
+    side.map((field) => [columnOf(field), changeLists(field, parseJson(row[columnOf(field)]), rest)]),
   )
-  return { appearance_variants_json: variants }
 }
 
 /** Answers the new main list, also when there is no row to hold it. */

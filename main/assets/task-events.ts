@@ -1,8 +1,8 @@
 import type { HostChannels } from '@main/channels/types'
 import type { WorkspaceImageTaskEvent } from '@shared/assets/requests'
+import type { ImageOwner } from '@shared/images/types'
 import { entityOf } from './image-lists'
 import type { AssetTarget } from './image-sets'
-import type { ImageEntity } from './rows'
 
 type Facts = Omit<WorkspaceImageTaskEvent, keyof ReturnType<typeof entityOf>>
 
@@ -28,7 +28,7 @@ export function createImageTaskEvents(channels: Pick<HostChannels, 'broadcast'>)
       running.set(taskId, eventOf(target, { taskId, status: 'started' }))
     },
     listRunning: () => [...running.values()],
-    isRunningFor: (entity: Record<keyof ImageEntity, string>) =>
+    isRunningFor: (entity: Record<keyof ImageOwner, string>) =>
       [...running.values()].some(
         ({ projectId, entityType, entityId }) =>
           projectId === entity.projectId && entityType === entity.entityType && entityId === entity.entityId,

@@ -1,7 +1,7 @@
 // The backup that an author needs when the library is gone or damaged.
 import { existsSync, readdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { openDatabase, type SqliteDatabase } from '@main/support/sqlite'
+import { readDatabase, type SqliteDatabase } from '@main/support/sqlite'
 import {
   filesBeside,
   GENERATED_BACKUP_DIR_PATTERN,
@@ -26,12 +26,7 @@ export const BROUGHT_BACK = 2
 /** Nothing where the file cannot be read. */
 function readFrom<T>(file: string, read: (db: SqliteDatabase) => T): T | undefined {
   try {
-    const db = openDatabase(file, { readonly: true })
-    try {
-      return read(db)
-    } finally {
-      db.close()
-    }
+    return readDatabase(file, read)
   } catch {
     return undefined
   }

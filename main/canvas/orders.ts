@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { openDatabase } from '@main/support/sqlite'
+import { readDatabase } from '@main/support/sqlite'
 import { isJimengLocalModelId } from '@shared/cloud/supported-lines'
 import { asRecord, asText, isRecord, parseJson, recordList } from '@shared/values'
 import { findProjectDatabase } from './migration/migrate'
@@ -46,15 +46,14 @@ async function readBoards<Found>(
 ): Promise<Found[]> {
   const file = await findProjectDatabase(dataRoot, projectId)
   if (!existsSync(file)) return []
-  const db = openDatabase(file, { readonly: true })
-  try {
-    return db.prepare<[], BoardRow>('SELECT id, content, outputs FROM workflows').all().flatMap(find)
-  } catch {
-    // Another canvas keeps its boards in a form of its own.
-    return []
-  } finally {
-    db.close()
-  }
+  return readDatabase(file, (db) => {
+    try {
+      return db.prepare<[], BoardRow>('SELECT id, content, outputs FROM workflows').all().flatMap(find)
+    } catch {
+      // Another canvas keeps its boards in a form of its own.
+      return []
+    }
+  })
 }
 
 /** What the cards of a project are still making. */

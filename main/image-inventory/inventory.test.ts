@@ -1,9 +1,12 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { listWorkspaceAssetCandidates } from '@main/cloud-sync/files/candidates'
 import { upsertCloudAssetRecord } from '@main/cloud-sync/files/records'
 import { createFileDigests } from '@main/support/file-digests'
 import { openSeededWorkspace } from '@main/workspace/testing'
+import { fileFieldsOf, filesNamedBy } from '@shared/images/file-fields'
 import { aCharacter, aPayload } from '@shared/testing/builders'
+import { FULL_LIBRARY } from '@shared/testing/full-library'
 import { expect, test } from 'vitest'
 import { assertWorkspaceImageInventoryPreservesSources, buildWorkspaceImageInventory } from './inventory'
 import { recordWorkspaceImageInventory } from './record'
@@ -53,4 +56,34 @@ test('an inventory says who names each picture and how its file stands, and prov
   const after = await take()
   expect(() => assertWorkspaceImageInventoryPreservesSources(before, after)).toThrow('缺少 2 条原始图片引用')
   expect(() => assertWorkspaceImageInventoryPreservesSources(after, before)).not.toThrow()
+})
+
+test('neither the cloud nor an inventory forgets a file of a record with all its fields', async () => {
+  const { store, dataDirectory, stored } = await openSeededWorkspace(FULL_LIBRARY)
+  const db = await store.ensureWorkspaceDb()
+  const { projects, workspaces } = await stored()
+  const { characters, sceneLocations, sceneFamilies, propItems, chapters, visualStyleProfile } = workspaces.p1!
+  const records = {
+    project: projects.filter(({ id }) => id === 'p1'),
+    character: characters,
+    scene_location: sceneLocations,
+    scene_family: sceneFamilies,
+    prop_item: propItems,
+    chapter_asset_association: chapters.map(({ assetAssociationOverrides }) => ({
+      overrides: assetAssociationOverrides,
+    })),
+    visual_style_profile: visualStyleProfile,
+  }
+  const blank = Object.entries(records).flatMap(([type, record]) =>
+    fileFieldsOf(type)
+      .filter((field) => !filesNamedBy(type, record, [field]).some(({ path }) => path))
+      .map(({ at }) => `${type}.${at}`),
+  )
+  // They are retired, and dropped wherever a family is read.
+  expect(blank).toEqual(['blueprintImages', 'cleanBlueprintImages'].map((at) => `scene_family.spatialBlueprint.${at}`))
+  const pathsIn = (value: unknown) => new Set(JSON.stringify(value).match(/assets\/projects\/[^"]+/g))
+  expect(pathsIn(listWorkspaceAssetCandidates(db, 'p1'))).toEqual(pathsIn(records))
+  const { entries } = await buildWorkspaceImageInventory({ db, dataDir: dataDirectory, digestOf: createFileDigests() })
+  const pictures = [...pathsIn([characters, sceneLocations, propItems])].filter((path) => path.endsWith('.png'))
+  expect(new Set(entries.map(({ localPath }) => localPath))).toEqual(new Set(pictures))
 })

@@ -1,5 +1,6 @@
 // Who names which picture: the records, the cloud's files and the journal of deletions.
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { columnOf, filesOfRow } from '@shared/images/file-fields'
 import { normalizeWorkspaceImagePaths, slashedPath } from '@shared/images/references'
 import { asText, parseJson, recordList, scalarText, type UnknownRecord } from '@shared/values'
 
@@ -53,31 +54,7 @@ export function addReference(
   references.set(key, known)
 }
 
-interface Source {
-  table: string
-  targetType: string
-  column: string
-  collectionKey: string
-}
-
-const LISTS: Source[] = [
-  { table: 'characters', targetType: 'character', column: 'character_images_json', collectionKey: 'character_images' },
-  {
-    table: 'scene_locations',
-    targetType: 'scene_location',
-    column: 'scene_images_json',
-    collectionKey: 'scene_images',
-  },
-  {
-    table: 'scene_locations',
-    targetType: 'scene_location',
-    column: 'color_palette_images_json',
-    collectionKey: 'scene_color_palette_images',
-  },
-  { table: 'prop_items', targetType: 'prop_item', column: 'prop_images_json', collectionKey: 'prop_images' },
-]
-
-const TARGET_TYPES = ['character', 'scene_location', 'prop_item']
+const CARD_TABLES = { character: 'characters', scene_location: 'scene_locations', prop_item: 'prop_items' }
 
 /** Of all projects, or of those given. */
 export function collectWorkspaceReferences(
@@ -94,21 +71,13 @@ export function collectWorkspaceReferences(
   const add = (row: UnknownRecord, place: Omit<Place, 'projectId'>, sourceKind: string, isProtected?: boolean) =>
     addReference(collected, { projectId: asText(row.project_id), ...place }, sourceKind, isProtected)
 
-  for (const row of rowsOf('characters')) {
-    const target = { targetType: 'character', targetId: asText(row.id) }
-    add(row, { ...target, localPath: asText(row.avatar), collectionKey: 'avatar' }, 'characters.avatar')
-    for (const { id, images } of recordList(parseJson(row.appearance_variants_json))) {
-      for (const localPath of normalizeWorkspaceImagePaths(images)) {
-        const collectionKey = `appearance_variant:${scalarText(id)}`
-        add(row, { ...target, localPath, collectionKey }, 'characters.appearance_variants')
-      }
-    }
-  }
-  for (const { table, targetType, column, collectionKey } of LISTS) {
+  for (const [targetType, table] of Object.entries(CARD_TABLES)) {
     for (const row of rowsOf(table)) {
-      for (const localPath of normalizeWorkspaceImagePaths(parseJson(row[column]))) {
-        const sourceKind = `${table}.${column.replace('_json', '')}`
-        add(row, { localPath, targetType, targetId: asText(row.id), collectionKey }, sourceKind)
+      for (const { path, field, entry } of filesOfRow(targetType, row)) {
+        const isInLook = field.at.includes('.')
+        const collectionKey = isInLook ? `appearance_variant:${scalarText(entry.id)}` : (field.collection ?? field.at)
+        const place = { localPath: asText(path), targetType, targetId: asText(row.id), collectionKey }
+        add(row, place, `${table}.${columnOf(field).replace('_json', '')}`)
       }
     }
   }
@@ -128,7 +97,7 @@ export function collectWorkspaceReferences(
   for (const row of rowsOf('cloud_sync_image_deletions')) {
     const targetType = asText(row.target_type)
     const target = {
-      targetType: TARGET_TYPES.includes(targetType) ? targetType : 'unknown',
+      targetType: Object.hasOwn(CARD_TABLES, targetType) ? targetType : 'unknown',
       targetId: asText(row.target_id),
     }
     const collectionKey = `deletion_journal:${normalizeWorkspaceImagePaths(parseJson(row.image_collections_json)).join(',')}`

@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises'
 import { join, sep } from 'node:path'
 import { relativeManagedPath } from '@main/support/managed-path'
 import { isMissing } from '@main/support/missing'
-import { openDatabase, SQLITE_COMPANIONS, type SqliteDatabase } from '@main/support/sqlite'
+import { readDatabase, SQLITE_COMPANIONS, type SqliteDatabase } from '@main/support/sqlite'
 
 const FILE_PATH = /\.(?:json|db|sqlite)$|\.tansycanvas/
 
@@ -61,11 +61,5 @@ export function hasManagedDatabase(root: string, file: string): boolean {
 
 /** Answers nothing when there is no such database. */
 export function readManagedDatabase<T>(root: string, file: string, read: (db: SqliteDatabase) => T): T | undefined {
-  if (!hasManagedDatabase(root, file)) return undefined
-  const db = openDatabase(file, { readonly: true })
-  try {
-    return read(db)
-  } finally {
-    db.close()
-  }
+  return hasManagedDatabase(root, file) ? readDatabase(file, read) : undefined
 }

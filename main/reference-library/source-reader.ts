@@ -13,7 +13,7 @@ export interface SourceReader {
   stop(): Promise<void>
 }
 
-export function createSourceReader(newWorker: () => TransferWorker = newTransferWorker): SourceReader {
+export function createSourceReader(): SourceReader {
   const workers: TransferWorker[] = []
   const idle: TransferWorker[] = []
   let isStopped = false
@@ -21,7 +21,7 @@ export function createSourceReader(newWorker: () => TransferWorker = newTransfer
   function takeWorker(): TransferWorker {
     const free = idle.pop()
     if (free) return free
-    const worker = newWorker()
+    const worker = newTransferWorker()
     workers.push(worker)
     return worker
   }

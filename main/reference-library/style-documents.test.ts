@@ -1,5 +1,6 @@
 import { extractReferenceNovelContextFromText } from '@main/transfer/analysis/reference-context'
-import type { ReferenceChunkAnalysis, ReferenceWorkAnalysis } from '@shared/ai/tasks/reference'
+import type { ReferenceChunkAnalysis } from '@shared/ai/tasks/reference'
+import type { ReferenceWorkAnalysis } from '@shared/knowledge/types'
 import { expect, it } from 'vitest'
 import { buildImportedReferenceKnowledgeDocuments, formatReferenceChunkSummaries } from './style-documents'
 

@@ -2,8 +2,8 @@
 // as text for the analysis of the whole work.
 // It has no caller in the studio: it stands ready for programs that build on the host.
 import type { ReferenceNovelContext } from '@main/transfer/analysis/reference-context'
-import type { ReferenceChunkAnalysis, ReferenceWorkAnalysis } from '@shared/ai/tasks/reference'
-import type { KnowledgeDocument } from '@shared/knowledge/types'
+import type { ReferenceChunkAnalysis } from '@shared/ai/tasks/reference'
+import type { KnowledgeDocument, ReferenceWorkAnalysis } from '@shared/knowledge/types'
 import { contractMetadataForQuickImport } from '@shared/reference-library/route'
 import { uniqueId, uniqueTrimmedList } from '@shared/values'
 

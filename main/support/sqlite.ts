@@ -23,6 +23,15 @@ export function openDatabase(file: string, options: OpenOptions = {}): SqliteDat
   return db
 }
 
+export function readDatabase<T>(file: string, read: (db: SqliteDatabase) => T): T {
+  const db = openDatabase(file, { readonly: true })
+  try {
+    return read(db)
+  } finally {
+    db.close()
+  }
+}
+
 /** For reading a file that nobody may change. */
 export function openWriteProtected(file: string): SqliteDatabase {
   const db = openDatabase(file, { fileMustExist: true })

@@ -1,23 +1,16 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
-import { CARD_LISTS, fileFieldsOf } from '@shared/images/file-fields'
-import { workspaceEntityImagePaths } from '@shared/images/payload-images'
+import { CARD_LISTS, columnOf, fileFieldsOf, filesOfRow } from '@shared/images/file-fields'
+import { normalizeWorkspaceImagePaths } from '@shared/images/references'
 import { IMAGE_ENTITY_TYPES, type ImageEntityType } from '@shared/images/types'
-import { asList, groupBy, isOneOf, parseJson } from '@shared/values'
+import { asRecord, groupBy, isOneOf, parseJson } from '@shared/values'
 import type { NewImages } from '@shared/workspace/patch'
 import { TABLES } from './rows/tables'
 
-/** The members of a card that hold pictures. */
-const membersOf = (type: ImageEntityType) => [
-  ...new Set(fileFieldsOf(type).flatMap(({ at, collection }) => (collection ? at.replace(/\..*/, '') : []))),
-]
+/** The lists in which an author adds pictures. */
+const listsOf = (type: ImageEntityType) => fileFieldsOf(type).filter(({ collection }) => collection)
 
-const columnOf = (member: string) => `${member.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)}_json`
-
-function imagesIn(type: ImageEntityType, cells: unknown): string[] {
-  const values = asList(parseJson(cells))
-  const members = membersOf(type).map((member, index) => [member, parseJson(values[index])])
-  return workspaceEntityImagePaths(type, Object.fromEntries(members))
-}
+const imagesIn = (type: ImageEntityType, cells: unknown): string[] =>
+  normalizeWorkspaceImagePaths(filesOfRow(type, asRecord(parseJson(cells)), listsOf(type)).map(({ path }) => path))
 
 /**
  * Tells of the pictures that get into a project's records, whoever writes them: soon after, and once for all that come
@@ -61,12 +54,12 @@ export function reportNewImages(
     BEGIN SELECT note_made_project(NEW.id); END`)
   for (const type of IMAGE_ENTITY_TYPES) {
     const { name } = TABLES[CARD_LISTS[type]]
-    const columns = membersOf(type).map(columnOf)
-    const cellsOf = (row: 'OLD' | 'NEW') => `json_array(${columns.map((column) => `${row}.${column}`)})`
+    const columns = [...new Set(listsOf(type).map(columnOf))]
+    const cellsOf = (row: 'OLD' | 'NEW') => `json_object(${columns.map((column) => `'${column}', ${row}.${column}`)})`
     const [before, after] = [cellsOf('OLD'), cellsOf('NEW')]
     const note = (known: string) => `SELECT note_images('${type}', NEW.project_id, NEW.id, ${known}, ${after})`
     db.exec(`CREATE TEMP TRIGGER note_images_of_new_${name} AFTER INSERT ON main.${name}
-        BEGIN ${note("'[]'")}; END;
+        BEGIN ${note("'{}'")}; END;
       CREATE TEMP TRIGGER note_images_of_${name} AFTER UPDATE OF ${columns}
         ON main.${name} WHEN ${before} <> ${after} BEGIN ${note(before)}; END`)
   }

@@ -23,4 +23,4 @@ export async function readImageFileAsDataUrl(file: Blob, failure = '图片读取
   })
 }
 
-export const pickImageFiles = ({ multiple = true, accept = 'image/*' } = {}) => pickFiles({ accept, multiple })
+export const pickImageFiles = (accept = 'image/*') => pickFiles({ accept, multiple: true })

@@ -4,6 +4,18 @@ import { isOneOf } from '@shared/values'
 /** Write a whole chapter or episode. */
 export const DRAFT_TASKS = ['chapter-first-draft', 'short-drama-episode-draft'] as const
 
+export const NOVEL_OPENING_TASKS = ['story-opening', 'story-opening-stage', 'story-opening-finalize'] as const
+
+export const OPENING_TASKS = [
+  ...NOVEL_OPENING_TASKS,
+  'short-drama-opening',
+  'short-drama-opening-stage',
+  'short-drama-opening-finalize',
+  'spiral-seed',
+  'spiral-expand',
+  'spiral-validate',
+] as const
+
 /** The author reads along, and can be asked. */
 export const CONVERSATION_TASKS = ['global-assistant', 'chapter-assistant'] as const
 
@@ -80,15 +92,7 @@ export const AI_TASK_KINDS = [
   'plan-update',
   // Openings
   'project-bootstrap',
-  'story-opening',
-  'story-opening-stage',
-  'story-opening-finalize',
-  'short-drama-opening',
-  'short-drama-opening-stage',
-  'short-drama-opening-finalize',
-  'spiral-seed',
-  'spiral-expand',
-  'spiral-validate',
+  ...OPENING_TASKS,
   // Chapters
   ...DRAFT_TASKS,
   'chapter-analysis',

@@ -6,8 +6,8 @@ import { versionsOfLostTexts, withoutEmptying } from '@shared/chapters/reimport'
 import type { CharacterRecord } from '@shared/characters/types'
 import { replaceCharacterVoiceReference } from '@shared/characters/voice-reference'
 import { createWorkspaceEntityIdMap, remapWorkspaceEntityIds } from '@shared/copies/remap'
-import { CARD_LISTS } from '@shared/images/file-fields'
-import { IMAGE_ENTITY_TYPES } from '@shared/images/types'
+import { CARD_LISTS, mainListOf, pictureFieldsOf } from '@shared/images/file-fields'
+import { IMAGE_ENTITY_TYPES, type ImageEntityType } from '@shared/images/types'
 import type { InVolume } from '@shared/outline/volumes'
 import type { ProjectKind } from '@shared/projects/types'
 import { rememberingName } from '@shared/scenes/former-names'
@@ -57,11 +57,18 @@ function joiningMedia(held: CharacterRecord, imported: CharacterRecord): Charact
   }
 }
 
+/** The new pictures join the main list. Every other list stays the held one. */
+function joiningPictures<T extends Card>(type: ImageEntityType, held: T, imported: T): T {
+  const lists = pictureFieldsOf(type).filter(({ at }) => Object.hasOwn(held, at))
+  const own = lists.map(({ at }) => [at, Reflect.get(held, at)])
+  const main = mainListOf(type)
+  return { ...imported, ...Object.fromEntries(own), [main]: [...picturesOf(held), ...newPictures(held, imported)] }
+}
+
 function keepingBlueprint(held: SceneFamilyRecord, imported: SceneFamilyRecord): SceneFamilyRecord {
   const { blueprintImages, cleanBlueprintImages } = held.spatialBlueprint
   return {
-    ...rememberingName(held, imported),
-    colorPaletteImages: [...held.colorPaletteImages, ...newPictures(held, imported)],
+    ...rememberingName(held, joiningPictures('scene_family', held, imported)),
     spatialBlueprint: { ...imported.spatialBlueprint, blueprintImages, cleanBlueprintImages },
   }
 }
@@ -70,12 +77,8 @@ function keepingBlueprint(held: SceneFamilyRecord, imported: SceneFamilyRecord):
 const REPLACE: { [Name in MaterialCollection]?: (held: RecordOf<Name>, imported: RecordOf<Name>) => RecordOf<Name> } = {
   characters: joiningMedia,
   sceneFamilies: keepingBlueprint,
-  sceneLocations: (held, imported) => ({
-    ...rememberingName(held, imported),
-    sceneImages: [...held.sceneImages, ...newPictures(held, imported)],
-    colorPaletteImages: held.colorPaletteImages,
-  }),
-  propItems: (held, imported) => ({ ...imported, propImages: [...held.propImages, ...newPictures(held, imported)] }),
+  sceneLocations: (held, imported) => rememberingName(held, joiningPictures('scene_location', held, imported)),
+  propItems: (held, imported) => joiningPictures('prop_item', held, imported),
   outlineItems: ({ volumeId }, imported) => ({ ...imported, volumeId }),
   chapters: (held, imported) => ({
     ...withoutEmptying(held, imported),

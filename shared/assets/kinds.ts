@@ -86,15 +86,3 @@ export function assetImagesOf(record: AssetRecord): string[] {
   if ('characterImages' in record) return record.characterImages
   return 'sceneImages' in record ? record.sceneImages : record.propImages
 }
-
-/** The pictures of a character, scene or prop, or the palettes of a family. Nothing when there is no such entity. */
-export function mainImagesOf(
-  workspace: ProjectWorkspace,
-  { entityType, entityId }: { entityType: ImageEntityType; entityId: string },
-): string[] | undefined {
-  if (entityType === 'scene_family')
-    return workspace.sceneFamilies.find(({ id }) => id === entityId)?.colorPaletteImages
-  const records: readonly AssetRecord[] = workspace[assetKindOf(entityType).collection]
-  const record = records.find(({ id }) => id === entityId)
-  return record && assetImagesOf(record)
-}

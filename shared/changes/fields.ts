@@ -1,23 +1,18 @@
 // What the fields of the records mean to somebody who merges them.
 import type { AdaptationRun } from '@shared/adaptation/run-types'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
-import type {
-  CharacterAppearanceVariant,
-  CharacterAssetComplianceEntry,
-  CharacterProfileGrounds,
-  CharacterRecord,
-} from '@shared/characters/types'
+import type { CharacterAssetComplianceEntry, CharacterProfileGrounds } from '@shared/characters/types'
 import type { AssetExtractionRecord } from '@shared/extraction/types'
 import type { FusionEpisodeDraft, FusionEpisodeSlot, FusionScriptDraft } from '@shared/fusion/types'
-import { CHAPTER_ASSET_ID_KEYS, type ChapterCloudAssetRef, type EpisodeImageOverride } from '@shared/images/types'
+import { pictureFieldsOf } from '@shared/images/file-fields'
+import {
+  CHAPTER_ASSET_ID_KEYS,
+  type ChapterCloudAssetRef,
+  type EpisodeImageOverride,
+  IMAGE_ENTITY_TYPES,
+} from '@shared/images/types'
 import type { PropAppearance, PropItemRecord } from '@shared/props/types'
-import type {
-  EvidenceSnippet,
-  SceneAssetState,
-  SceneFamilyRecord,
-  SceneLocationRecord,
-  SceneSourceRef,
-} from '@shared/scenes/types'
+import type { EvidenceSnippet, SceneAssetState, SceneSourceRef } from '@shared/scenes/types'
 import type { StoryboardSoftCheckReport } from '@shared/storyboard/types'
 import { asRecord, asText, isRecord, isSameValue, type UnknownRecord } from '@shared/values'
 import type { SceneArtDirection, VisualStyleProfile } from '@shared/visual-style/types'
@@ -147,20 +142,11 @@ type FieldsOf<Kinds> = {
   [Kind in keyof Kinds]: readonly [keyof Kinds[Kind] & string, ...(keyof Kinds[Kind] & string)[]]
 }
 
-const PICTURES: FieldsOf<{
-  character: CharacterRecord
-  look: CharacterAppearanceVariant
-  scene: SceneLocationRecord
-  family: SceneFamilyRecord
-  prop: PropItemRecord
-}> = {
-  character: ['characterImages'],
-  look: ['images'],
-  scene: ['sceneImages', 'colorPaletteImages'],
-  family: ['colorPaletteImages'],
-  prop: ['propImages'],
-}
-const pictures = new Set<string>(Object.values(PICTURES).flat())
+const pictures = new Set<string>(
+  IMAGE_ENTITY_TYPES.flatMap((type) => pictureFieldsOf(type)).flatMap(({ at, kind }) =>
+    kind?.endsWith('-image') ? at.replace(/.*\./, '') : [],
+  ),
+)
 /** Lists of texts from which each writer adds and removes single ones. */
 const sets = new Set<string>([
   'tags',

@@ -1,18 +1,12 @@
 import { isRecord, stableStringify } from '@shared/values'
 import { scrubSemanticVolatileFields } from './entities'
+import type { CloudReportedConflict } from './wire'
 
 /** An open conflict, which waits for the user. */
-export interface CloudWorkspaceConflict {
+export interface CloudWorkspaceConflict extends Omit<CloudReportedConflict, 'conflictId'> {
   /** Begins with "local-" when it was found on this machine; the cloud does not know it then. */
   id: string
   projectId: string
-  entityType: string
-  entityId: string
-  baseRevision: number
-  localDeleted: boolean
-  remoteDeleted: boolean
-  localPayload: unknown
-  remotePayload: unknown
   createdAt: string
 }
 

@@ -21,18 +21,10 @@ export interface WorkspaceCloudEntity {
   imageOperation?: WorkspaceImageOperation
 }
 
-export interface WorkspaceEntityChange {
+export interface WorkspaceEntityChange extends Omit<WorkspaceCloudEntity, 'payload' | 'deleted'> {
   op: 'upsert' | 'delete'
-  projectId: string
-  entityType: string
-  entityId: string
-  payloadHash: string
   /** Absent for a deletion. */
   payload?: unknown
-  deleteIntent?: DeleteIntent
-  updatedAt: string
-  remotePayloadHash?: string
-  imageOperation?: WorkspaceImageOperation
 }
 
 /** Where something else has the id of a record here, the one that a project brings gets one of its own. */

@@ -1,6 +1,6 @@
 // How far the pictures of an entity have come on their way to the team.
 import type { WorkspaceImageOperation } from '@shared/images/list-operations'
-import type { ImageEntityType } from '@shared/images/types'
+import type { ImageOwner } from '@shared/images/types'
 import { errorMessage } from '@shared/values'
 
 export type ImagePublicationIssueCode =
@@ -14,10 +14,7 @@ export type ImagePublicationIssueCode =
   | 'publish-failed'
 
 /** An entity has one only while its pictures have not reached the team. */
-export interface WorkspaceImagePublicationStatus {
-  projectId: string
-  entityType: ImageEntityType
-  entityId: string
+export interface WorkspaceImagePublicationStatus extends ImageOwner {
   state: 'pending' | 'error'
   issueCode: ImagePublicationIssueCode
   message: string

@@ -1,7 +1,7 @@
 // Where each kind of record names its files. Copies, archives, clean-ups and the cloud all ask here, so that none of them
 // forgets a new field.
 import type { WorkspaceAssetCandidateKind } from '@shared/cloud-sync/asset-paths'
-import { isRecord, type UnknownRecord } from '@shared/values'
+import { isRecord, parseJson, type UnknownRecord } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { normalizeWorkspaceImagePaths } from './references'
 import type { ImageEntityType } from './types'
@@ -13,6 +13,8 @@ export interface FileField {
   kind?: WorkspaceAssetCandidateKind
   /** The name that the journal of deletions has for this list of pictures. */
   collection?: string
+  /** What the files are called whose pictures came inside the record. Each save looks for them: the column needs an index. */
+  stem?: string
   /** Whatever holds the path is nothing without its file. */
   isWhole?: true
   /** Each file belongs to the entry that holds it, or to this id. */
@@ -38,15 +40,25 @@ export const FILE_FIELDS = {
   ],
   character: [
     { at: 'avatar', kind: 'character-avatar' },
-    { at: 'characterImages', kind: 'character-image', collection: 'character_images' },
-    { at: 'appearanceVariants.images', kind: 'character-image', collection: 'character_appearance_variant_images' },
+    { at: 'characterImages', kind: 'character-image', collection: 'character_images', stem: 'character' },
+    {
+      at: 'appearanceVariants.images',
+      kind: 'character-image',
+      collection: 'character_appearance_variant_images',
+      stem: 'appearance',
+    },
     { at: 'appearanceVariants.drawnFrom' },
     { at: 'voiceReference.audioPath', ...voice, isWhole: true },
     { at: 'voiceReferenceHistory.audioPath', ...voice },
   ],
   scene_location: [
-    { at: 'sceneImages', kind: 'scene-image', collection: 'scene_images' },
-    { at: 'colorPaletteImages', kind: 'scene-image', collection: 'scene_color_palette_images' },
+    { at: 'sceneImages', kind: 'scene-image', collection: 'scene_images', stem: 'scene' },
+    {
+      at: 'colorPaletteImages',
+      kind: 'scene-image',
+      collection: 'scene_color_palette_images',
+      stem: 'scene-palette',
+    },
   ],
   scene_family: [
     { at: 'colorPaletteImages', kind: 'scene-image' },
@@ -57,7 +69,7 @@ export const FILE_FIELDS = {
       collection: 'scene_family_clean_blueprint_images',
     },
   ],
-  prop_item: [{ at: 'propImages', kind: 'prop-image', collection: 'prop_images' }],
+  prop_item: [{ at: 'propImages', kind: 'prop-image', collection: 'prop_images', stem: 'prop' }],
   chapter_asset_association: [
     { at: 'overrides.temporaryImages.path', ...style },
     { at: 'overrides.cloudAssetRefs.localCachePath' },
@@ -76,6 +88,32 @@ type TypeWithFiles = keyof typeof FILE_FIELDS
 export const fileFieldsOf = (type: string): readonly FileField[] =>
   Object.hasOwn(FILE_FIELDS, type) ? FILE_FIELDS[type as TypeWithFiles] : []
 
+/** Without what holds the path of a picture that another field lists. */
+export const pictureFieldsOf = (type: string): readonly FileField[] =>
+  fileFieldsOf(type).filter(({ kind }) => kind && kind !== 'character-audio')
+
+/** The list whose first picture is the cover of a card. */
+export const mainListOf = (type: string): string =>
+  pictureFieldsOf(type).find(({ kind }) => kind?.endsWith('-image'))?.at ?? 'propImages'
+
+/** The pictures of a character, scene or prop, or the palettes of a family. Nothing when there is no such entity. */
+export function mainImagesOf(
+  workspace: ProjectWorkspace,
+  { entityType, entityId }: { entityType: ImageEntityType; entityId: string },
+): string[] | undefined {
+  const records: readonly { id: string }[] = workspace[CARD_LISTS[entityType]]
+  const record = records.find(({ id }) => id === entityId)
+  return record && Reflect.get(record, mainListOf(entityType))
+}
+
+const memberOf = ({ at }: FileField) => at.replace(/\..*/, '')
+
+/** The host's column that holds the field. */
+export function columnOf(field: FileField): string {
+  const name = memberOf(field).replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)
+  return field.kind === 'character-avatar' ? name : `${name}_json`
+}
+
 export interface NamedFile {
   path: unknown
   field: FileField
@@ -85,7 +123,7 @@ export interface NamedFile {
 }
 
 /** Every value that stands where a path belongs. */
-export function filesNamedBy(type: string, record: unknown): NamedFile[] {
+export function filesNamedBy(type: string, record: unknown, fields = fileFieldsOf(type)): NamedFile[] {
   function read(value: unknown, members: readonly string[], field: FileField): NamedFile[] {
     if (Array.isArray(value)) return value.flatMap((entry) => read(entry, members, field))
     const [member, ...rest] = members
@@ -93,7 +131,16 @@ export function filesNamedBy(type: string, record: unknown): NamedFile[] {
     if (rest.length > 0) return read(value[member], rest, field)
     return [value[member]].flat().map((path, position) => ({ path, field, entry: value, position }))
   }
-  return fileFieldsOf(type).flatMap((field) => read(record, field.at.split('.'), field))
+  return fields.flatMap((field) => read(record, field.at.split('.'), field))
+}
+
+/** The same of a row in the host's table, for its pictures. */
+export function filesOfRow(type: string, row: UnknownRecord, fields = pictureFieldsOf(type)): NamedFile[] {
+  const members = fields.map((field) => {
+    const column = columnOf(field)
+    return [memberOf(field), column.endsWith('_json') ? parseJson(row[column]) : row[column]]
+  })
+  return filesNamedBy(type, Object.fromEntries(members), fields)
 }
 
 /** The pictures that an author adds and deletes one by one. */

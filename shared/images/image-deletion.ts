@@ -1,4 +1,4 @@
-import type { ImageEntityType } from './types'
+import type { ImageEntityType, ImageOwner } from './types'
 
 export interface WorkspaceImageDeletion {
   projectId: string
@@ -7,10 +7,7 @@ export interface WorkspaceImageDeletion {
   removedImages: readonly string[]
 }
 
-interface ImageRemovalOperation {
-  projectId: string
-  entityType: ImageEntityType
-  entityId: string
+interface ImageRemovalOperation extends ImageOwner {
   imagePatchOperation: 'remove'
   images: string[]
   removedImages: string[]

@@ -1,14 +1,11 @@
 import { normalizeWorkspaceImagePaths } from './references'
-import type { ImageEntityType } from './types'
+import type { ImageOwner } from './types'
 
 export const IMAGE_LIST_OPERATIONS = ['add', 'remove', 'reorder', 'replace'] as const
 export type ImageListOperation = (typeof IMAGE_LIST_OPERATIONS)[number]
 
 /** One change of an entity's main list: its pictures, or the palettes of a scene family. */
-export interface WorkspaceImageOperationRequest {
-  projectId: string
-  entityType: ImageEntityType
-  entityId: string
+export interface WorkspaceImageOperationRequest extends ImageOwner {
   imagePatchOperation: ImageListOperation
   /** Those to add, those that lead after a reorder, or the whole new list. */
   images?: string[]

@@ -1,16 +1,9 @@
 // The pictures in the payload of a character, a scene, a family of scenes or a prop, as it travels to and from the cloud.
 import { isOneOf, isRecord } from '@shared/values'
-import { fileFieldsOf, filesNamedBy, withChangedFiles } from './file-fields'
+import { fileFieldsOf, filesNamedBy, mainListOf, pictureFieldsOf, withChangedFiles } from './file-fields'
 import { applyWorkspaceImageListOperation, type WorkspaceImageOperation } from './list-operations'
 import { normalizeWorkspaceImagePaths, slashedPath } from './references'
 import { IMAGE_ENTITY_TYPES } from './types'
-
-const MAIN_LISTS: Record<string, string> = {
-  character: 'characterImages',
-  scene_location: 'sceneImages',
-  scene_family: 'colorPaletteImages',
-}
-const mainListOf = (entityType: string) => MAIN_LISTS[entityType] ?? 'propImages'
 
 type Change = Pick<WorkspaceImageOperation, 'imagePatchOperation' | 'images' | 'removedImages'>
 
@@ -53,6 +46,6 @@ export function withWaitingImageOperation(
 /** Every picture that the payload names, each once. */
 export function workspaceEntityImagePaths(entityType: string, value: unknown): string[] {
   if (!isOneOf(entityType, IMAGE_ENTITY_TYPES)) return []
-  const pictures = filesNamedBy(entityType, value).filter(({ field }) => field.kind && field.kind !== 'character-audio')
+  const pictures = filesNamedBy(entityType, value, pictureFieldsOf(entityType))
   return normalizeWorkspaceImagePaths(pictures.map(({ path }) => path))
 }

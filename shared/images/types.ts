@@ -87,6 +87,12 @@ export interface WorkspaceAssetLibrarySnapshot {
 export const IMAGE_ENTITY_TYPES = ['character', 'scene_location', 'scene_family', 'prop_item'] as const
 export type ImageEntityType = (typeof IMAGE_ENTITY_TYPES)[number]
 
+export interface ImageOwner {
+  projectId: string
+  entityType: ImageEntityType
+  entityId: string
+}
+
 export type AssetImageVariant = 'thumbnail' | 'full'
 
 /** A stored image in a form that a page can show: one of `url` and `dataUrl`. */

@@ -39,15 +39,8 @@ export interface ReferenceStyleMetric {
   value: string
 }
 
-export interface ReferenceStyleAnalysis {
-  createdAt: string
-  fileName: string
-  fileType: 'txt' | 'md' | 'docx'
-  characterCount: number
-  chapterCount: number
-  excerpt: string
-  topKeywords: string[]
-  metrics: ReferenceStyleMetric[]
+/** What a model says of a work. */
+export interface ReferenceWorkAnalysis {
   overview: string
   sentenceStyle: string
   dialogueRatio: string
@@ -58,6 +51,17 @@ export interface ReferenceStyleAnalysis {
   plotOutline: string
   reusableStylePrompt: string
   avoidRules: string[]
+}
+
+export interface ReferenceStyleAnalysis extends ReferenceWorkAnalysis {
+  createdAt: string
+  fileName: string
+  fileType: 'txt' | 'md' | 'docx'
+  characterCount: number
+  chapterCount: number
+  excerpt: string
+  topKeywords: string[]
+  metrics: ReferenceStyleMetric[]
 }
 
 /** A book of the user's reference library. */

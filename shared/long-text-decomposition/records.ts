@@ -1,4 +1,5 @@
 // What the job database answers, and so what the runtime, the host and the pages know of a job.
+import type { AdaptationChapter } from '../adaptation/chapter-index'
 import type { KnownCards } from '../extraction/known-cards'
 import type { AssetExtractionRecord, AssetExtractionType } from '../extraction/types'
 import type { AssetExtractionMode } from '../extraction/view'
@@ -38,14 +39,7 @@ export interface LongTextChunking {
 /** A reference text in the coordinates of the adaptation page. */
 export interface LongTextLegacySource {
   hash: string
-  chapters: {
-    id: string
-    number: number
-    title: string
-    characterCount: number
-    startOffset: number
-    endOffset: number
-  }[]
+  chapters: AdaptationChapter[]
 }
 
 /** Frozen with the job. Members that are not named here are material for its prompts. */

@@ -8,9 +8,9 @@ export function isImageCover(cover?: string): boolean {
   return IMAGE_SOURCE.test(trimmedText(cover))
 }
 
-export function resolveCoverStyle(cover?: string, fallback = FALLBACK_BACKGROUND): Record<string, string> {
+export function resolveCoverStyle(cover?: string): Record<string, string> {
   const value = trimmedText(cover)
-  if (!isImageCover(value)) return { background: value || fallback }
+  if (!isImageCover(value)) return { background: value || FALLBACK_BACKGROUND }
   return {
     backgroundColor: '#111827',
     backgroundImage: `url(${JSON.stringify(value)})`,

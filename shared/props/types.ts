@@ -9,8 +9,8 @@ export interface PropAppearance extends EvidenceSnippet {
   function: string
 }
 
-export interface PropItemRecord extends WithRemovals, WithTitledChapters {
-  id: string
+/** What the text says of a prop. */
+interface PropFacts {
   name: string
   aliases: string[]
   type: string
@@ -20,15 +20,19 @@ export interface PropItemRecord extends WithRemovals, WithTitledChapters {
   currentState: string
   firstSeenTitle: string
   chapterTitles: string[]
+  tags: string[]
+  appearances: PropAppearance[]
+  evidence: EvidenceSnippet[]
+  importance: AssetImportance
+}
+
+export interface PropItemRecord extends PropFacts, WithRemovals, WithTitledChapters {
+  id: string
   sceneLocationId: string
   /** The first of `characterIds`, or empty. */
   characterId: string
   characterIds: string[]
-  tags: string[]
   propImages: string[]
-  appearances: PropAppearance[]
-  evidence: EvidenceSnippet[]
-  importance: AssetImportance
   sortOrder: number
   createdAt: string
   updatedAt: string
@@ -36,26 +40,13 @@ export interface PropItemRecord extends WithRemovals, WithTitledChapters {
 }
 
 /** A prop as an extraction step reports it. */
-export interface ExtractedProp {
-  name: string
+export interface ExtractedProp extends PropFacts {
   /** The catalogue entry that the model claims this is; cleared once identities are given. */
   matchedPropId?: string
   identityEvidence?: string
   canonicalNameEvidence?: string
-  aliases: string[]
-  type: string
-  description: string
-  visualDescription: string
-  storyFunction: string
-  currentState: string
-  firstSeenTitle: string
-  chapterTitles: string[]
   sceneName?: string
   holderName?: string
-  tags: string[]
-  appearances: PropAppearance[]
-  evidence: EvidenceSnippet[]
-  importance: AssetImportance
   confidence: number
   identityId?: string
   /** The workspace prop that this object was proven to be. */

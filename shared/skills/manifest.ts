@@ -1,5 +1,5 @@
 // What a skill is for: its manifest where that is valid, else a guess from its id and description.
-import type { AiTaskKind } from '@shared/ai/task-kinds'
+import { type AiTaskKind, NOVEL_OPENING_TASKS } from '@shared/ai/task-kinds'
 import { choice, finiteNumber, scalarText, trimmedList } from '@shared/values'
 import type { SkillFrontmatter } from './frontmatter'
 import type { SkillCategory, SkillLoadCondition, SkillManifest, SkillTask } from './types'
@@ -19,9 +19,7 @@ interface InferredSkillMeta {
 // No short-drama kind: naming one would keep the skill out of every novel.
 const WRITING_TASKS: AiTaskKind[] = [
   'project-bootstrap',
-  'story-opening',
-  'story-opening-stage',
-  'story-opening-finalize',
+  ...NOVEL_OPENING_TASKS,
   'outline-item',
   'outline-batch',
   'outline-chain',

@@ -1,13 +1,12 @@
 // Keeps the craft of novels, short dramas and screenplays out of each other's prompts.
+import { NOVEL_OPENING_TASKS } from '@shared/ai/task-kinds'
 import { isScriptKind, type ReferenceWorkKind } from '@shared/reference-library/contract'
 import { inferReferenceRoute } from '@shared/reference-library/route'
 import { asText, trimmedText } from '@shared/values'
 import type { SkillDefinition, SkillTask } from './types'
 
 const NOVEL_WORKFLOW_TASKS = [
-  'story-opening',
-  'story-opening-stage',
-  'story-opening-finalize',
+  ...NOVEL_OPENING_TASKS,
   'chapter-assistant',
   'chapter-first-draft',
   'chapter-memo',

@@ -14,6 +14,7 @@ import {
 
 const times = { createdAt: '2025-01-02T03:04:05.000Z', updatedAt: '2025-02-03T04:05:06.000Z' }
 const image = (name: string) => `assets/projects/p1/misc/${name}.png`
+const style = (folder: string, name: string) => `assets/projects/p1/visual-style/${folder}/${name}.png`
 const evidence = [{ chapterTitle: '第1章', snippet: '雨夜' }]
 const sourceRefs = [{ ...evidence[0], reason: '初见' }]
 /** Fields that hold their own name, so that two swapped columns show. */
@@ -56,7 +57,9 @@ const assets = {
     characterImages: [image('b'), image('a')],
     assetCompliance: { [image('a')]: { status: 'active', assetId: 'x' } },
     baseAppearanceId: 'look-1',
-    appearanceVariants: [{ id: 'look-1', name: '常服', kind: 'base', isBase: true, images: [image('c')], ...times }],
+    appearanceVariants: [
+      { id: 'look-1', name: '常服', kind: 'base', isBase: true, images: [image('c')], drawnFrom: image('a'), ...times },
+    ],
     ageProfile: { lifeStage: 'adult', ageDescription: '三十' },
     defaultVoiceProfile: { timbre: '低沉' },
     voiceReference: voice,
@@ -117,7 +120,15 @@ const manuscript = {
     ...named('title', 'summary', 'humanizedContent'),
     assetAssociationOverrides: {
       includedCharacterIds: ['character-1'],
-      imageOverrides: [],
+      imageOverrides: [{ assetKey: 'character:character-1', imagePath: image('a') }],
+      cloudAssetRefs: [
+        {
+          ...named('cloudProjectId', 'cloudNodeId', 'cloudMediaId'),
+          sha256: 'a'.repeat(64),
+          revision: 1,
+          localCachePath: image('t'),
+        },
+      ],
       temporaryImages: [{ id: 't', name: '图', path: image('t'), ...times }],
     },
   })),
@@ -150,7 +161,15 @@ const everything = {
   ...manuscript,
   ...named('characterUnifiedPrefix', 'sceneUnifiedPrefix', 'propUnifiedPrefix'),
   sceneGraphAutoModeEnabled: true,
-  visualStyleProfile: createBuiltInVisualStyleProfile(BUILT_IN_VISUAL_STYLE_PRESETS[0]!.id),
+  visualStyleProfile: {
+    ...createBuiltInVisualStyleProfile(BUILT_IN_VISUAL_STYLE_PRESETS[0]!.id),
+    references: [{ id: 'r', sourcePath: style('r', 'source'), cleanPath: style('r', 'clean'), enabled: true }],
+    projectPalette: {
+      prompt: '冷',
+      imagePath: style('project-palette', 'new'),
+      earlierCards: [{ prompt: '暖', imagePath: style('project-palette', 'old') }],
+    },
+  },
   fusionWorkspace: { targetEpisodeCount: 20 },
   assetExtractionState: { characters: { c1: { chapterId: 'c1', contentHash: 'h', extractedAt: times.createdAt } } },
   worldviewEntries: pair('world', { ...named('type', 'title', 'content'), addedLater: { kept: true } }),

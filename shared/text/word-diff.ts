@@ -59,7 +59,7 @@ export function aroundChanges(segments: readonly DiffSegment[], reach: number): 
 }
 
 /** Two sentences share single characters by chance. Counting those as changed leaves both sentences readable. */
-export function withWholePhrases(segments: readonly DiffSegment[], longestChance = 2): DiffSegment[] {
+export function withWholePhrases(segments: readonly DiffSegment[]): DiffSegment[] {
   const joined: DiffSegment[] = []
   let [removed, added] = ['', '']
   function endChange(): void {
@@ -68,7 +68,7 @@ export function withWholePhrases(segments: readonly DiffSegment[], longestChance
   }
   for (const [index, { kind, value }] of segments.entries()) {
     const isBetweenChanges = index > 0 && index < segments.length - 1
-    const isChance = isBetweenChanges && value.length <= longestChance && !SENTENCE_END.test(value)
+    const isChance = isBetweenChanges && value.length <= 2 && !SENTENCE_END.test(value)
     if (kind === 'unchanged' && !isChance) {
       endChange()
       joined.push({ kind, value })

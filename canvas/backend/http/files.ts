@@ -40,7 +40,7 @@ export async function fileWithin(root: string, path: string): Promise<string | u
 }
 
 /** Answers false, with nothing sent, when there is no such file. */
-export async function sendFile({ request, response }: Exchange, path: string, cache = 'private, no-cache') {
+export async function sendFile({ request, response }: Exchange, path: string) {
   const file = await open(path).catch(() => undefined)
   if (!file) return false
   try {
@@ -49,7 +49,7 @@ export async function sendFile({ request, response }: Exchange, path: string, ca
     const { size, mtimeMs } = stats
     const etag = `"${size.toString(36)}-${Math.trunc(mtimeMs).toString(36)}"`
     response.setHeader('accept-ranges', 'bytes')
-    response.setHeader('cache-control', cache)
+    response.setHeader('cache-control', 'private, no-cache')
     response.setHeader('content-type', mimeTypeOf(path))
     response.setHeader('etag', etag)
     const range = readByteRange(request.headers.range, size)

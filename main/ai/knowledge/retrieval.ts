@@ -1,7 +1,7 @@
 // Which knowledge documents a task gets to see, decided by the words and people that they share with it.
 
 import { formatProjectConstraints } from '@shared/ai/constraint-lines'
-import { type AiTaskKind, DRAFT_TASKS, SCRIPT_SPLIT_TASKS } from '@shared/ai/task-kinds'
+import { type AiTaskKind, DRAFT_TASKS, OPENING_TASKS, SCRIPT_SPLIT_TASKS } from '@shared/ai/task-kinds'
 import type { AiTaskContext, AiTaskPayload, KnowledgeContext, RetrievedKnowledgeItem } from '@shared/ai/types'
 import { isTicked } from '@shared/assistant/context-modules'
 import { namesOfPeopleIn } from '@shared/episodes/people-in'
@@ -30,15 +30,7 @@ export const KNOWLEDGE_RETRIEVAL_TASKS: ReadonlySet<AiTaskKind> = new Set([
   'outline-enhance',
   'inspiration-pack',
   'workflow-documents',
-  'story-opening',
-  'story-opening-stage',
-  'story-opening-finalize',
-  'short-drama-opening',
-  'short-drama-opening-stage',
-  'short-drama-opening-finalize',
-  'spiral-seed',
-  'spiral-expand',
-  'spiral-validate',
+  ...OPENING_TASKS,
   'chapter-repair',
   'chapter-assistant',
   'assistant-action-proposal',

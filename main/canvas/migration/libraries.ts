@@ -2,7 +2,7 @@ import { constants } from 'node:fs'
 import { access, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { unlessMissing } from '@main/support/missing'
-import { openDatabase } from '@main/support/sqlite'
+import { readDatabase } from '@main/support/sqlite'
 import { asRecord, parseJson, trimmedList } from '@shared/values'
 import { BLANK_BOARD } from './merge-databases'
 
@@ -21,15 +21,14 @@ export const hasLibraryDatabase = (userFolder: string) => exists(libraryDatabase
 
 /** Earlier versions began such a one where they did not find the library of a moved data folder. */
 export function isBlankLibrary(userFolder: string): boolean {
-  const db = openDatabase(libraryDatabase(userFolder), { readonly: true })
-  try {
-    return !db.prepare(`SELECT 1 FROM workflows WHERE NOT (${BLANK_BOARD}) LIMIT 1`).get()
-  } catch {
-    // Another canvas keeps its boards in a form of its own.
-    return false
-  } finally {
-    db.close()
-  }
+  return readDatabase(libraryDatabase(userFolder), (db) => {
+    try {
+      return !db.prepare(`SELECT 1 FROM workflows WHERE NOT (${BLANK_BOARD}) LIMIT 1`).get()
+    } catch {
+      // Another canvas keeps its boards in a form of its own.
+      return false
+    }
+  })
 }
 
 /** The users whose libraries this one has taken in. */

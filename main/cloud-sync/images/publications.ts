@@ -1,7 +1,7 @@
 // What waits for the cloud after the pictures of an entity were changed, and what has become of it so far. The row goes by
 // itself when the entity has nothing left to send (`schema/34-sync-marks.ts`).
 import { randomUUID } from 'node:crypto'
-import type { ImageEntity, ImageListChange } from '@main/assets/rows'
+import type { ImageListChange } from '@main/assets/rows'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { deleteRow, selectRow, statement, upsertRow } from '@main/workspace/rows/statements'
@@ -12,6 +12,7 @@ import {
   workspaceImagePublicationRequiresAttention,
 } from '@shared/cloud-sync/image-publication'
 import type { WorkspaceImageOperation } from '@shared/images/list-operations'
+import type { ImageOwner } from '@shared/images/types'
 import { IMAGE_ENTITY_TYPES, type ImageEntityType } from '@shared/images/types'
 import { isOneOf, nowIso } from '@shared/values'
 import type { HeldBackRecord } from '../run/held-back'
@@ -23,7 +24,7 @@ import { operationOfRow } from './operations'
 const PUBLICATIONS = { name: 'cloud_sync_image_publications', key: ['project_id', 'entity_type', 'entity_id'] }
 const WAITING = '图片已保存，等待 workspace outbox 同步'
 
-const keyOf = ({ projectId, entityType, entityId }: ImageEntity): Row => ({
+const keyOf = ({ projectId, entityType, entityId }: ImageOwner): Row => ({
   project_id: projectId,
   entity_type: entityType,
   entity_id: entityId,
@@ -31,7 +32,7 @@ const keyOf = ({ projectId, entityType, entityId }: ImageEntity): Row => ({
 
 function writeState(
   db: SqliteDatabase,
-  entity: ImageEntity,
+  entity: ImageOwner,
   state: Pick<WorkspaceImagePublicationStatus, 'state' | 'issueCode' | 'message' | 'retryable'>,
   operation?: WorkspaceImageOperation,
 ): void {
@@ -77,7 +78,7 @@ function joinOperations(
 /** Without an operation, one that waits goes on waiting. */
 export function markWorkspaceImagePublicationPending(
   db: SqliteDatabase,
-  entity: ImageEntity,
+  entity: ImageOwner,
   operation?: WorkspaceImageOperation,
 ): void {
   const waiting = operationOfRow(selectRow(db, PUBLICATIONS, keyOf(entity)) ?? {})
@@ -85,7 +86,7 @@ export function markWorkspaceImagePublicationPending(
   writeState(db, entity, state, operation && joinOperations(waiting, operation))
 }
 
-export const markWorkspaceImagePublicationFailed = (db: SqliteDatabase, entity: ImageEntity, error: unknown): void =>
+export const markWorkspaceImagePublicationFailed = (db: SqliteDatabase, entity: ImageOwner, error: unknown): void =>
   writeState(db, entity, { state: 'error', ...classifyWorkspaceImagePublicationError(error) })
 
 /** After a run that could not send what waits here. */
@@ -104,7 +105,7 @@ export function markMissingPictures(db: SqliteDatabase, projectId: string, heldB
   }
 }
 
-const entityOfRow = (row: Row): ImageEntity => ({
+const entityOfRow = (row: Row): ImageOwner => ({
   projectId: cellText(row.project_id),
   entityType: cellText(row.entity_type) as ImageEntityType,
   entityId: cellText(row.entity_id),
@@ -172,7 +173,7 @@ export function noteImageListChange(db: SqliteDatabase, change: ImageListChange)
 }
 
 /** Hands an entity to the next run once more. */
-export function renewImagePublication(db: SqliteDatabase, entity: ImageEntity): void {
+export function renewImagePublication(db: SqliteDatabase, entity: ImageOwner): void {
   inTransaction(db, () => {
     const row = selectRow(db, PUBLICATIONS, keyOf(entity))
     if (row?.operation_id) markWorkspaceImagePublicationPending(db, entity)

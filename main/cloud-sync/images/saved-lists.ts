@@ -1,11 +1,12 @@
-import { derivedImageOperationId, type ImageEntity, type ImageListChange, mainColumnOf } from '@main/assets/rows'
+import { derivedImageOperationId, type ImageListChange, mainColumnOf } from '@main/assets/rows'
 import { inTransaction } from '@main/support/sqlite'
 import { cellText } from '@main/workspace/rows/codec'
 import type { SavedSnapshot } from '@main/workspace/steps'
-import { mainImagesOf } from '@shared/assets/kinds'
 import type { TeamPublication } from '@shared/assets/requests'
 import { requiresExplicitCanonicalChapterSync } from '@shared/cloud-sync/binding'
+import { mainImagesOf } from '@shared/images/file-fields'
 import { normalizeWorkspaceImagePaths } from '@shared/images/references'
+import type { ImageOwner } from '@shared/images/types'
 import { IMAGE_ENTITY_TYPES } from '@shared/images/types'
 import { isOneOf, isSameValue, parseJson } from '@shared/values'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
@@ -13,7 +14,7 @@ import { noteImageListChange } from './publications'
 
 /** What turns one list into the other. Nothing when they are equal. */
 export function deriveWorkspaceImageOperation(
-  entity: ImageEntity,
+  entity: ImageOwner,
   previousImages: unknown,
   nextImages: unknown,
 ): ImageListChange | undefined {

@@ -2,6 +2,7 @@
 import type { CharacterAppearanceVariant, CharacterRecord } from '@shared/characters/types'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import type { FeishuRemovals } from '@shared/feishu/types'
+import { listedImages } from '@shared/images/file-fields'
 import type { AssetEntityType } from '@shared/images/types'
 import type { PropItemRecord } from '@shared/props/types'
 import type { SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
@@ -24,7 +25,7 @@ const isBlank = (...values: (string | readonly unknown[])[]) => values.every(({ 
 
 const isBlankCharacter = (character: CharacterRecord) =>
   isBlank(character.role, character.description, character.appearanceDescription) &&
-  isBlank(character.characterImages, character.appearanceVariants, character.voiceReferenceHistory) &&
+  isBlank(listedImages('character', character), character.appearanceVariants, character.voiceReferenceHistory) &&
   isBlank(character.sourceEvidence, character.chapterTitles, character.ageProfile.ageDescription) &&
   isBlank(character.englishName, character.firstSeenScene, character.firstSeenTitle) &&
   isBlank(...Object.values(character.identityAnchors), ...Object.values(character.continuityCostume)) &&
@@ -50,11 +51,11 @@ const hasNoState = ({ assetState: state, sceneFacts }: SceneLocationRecord) =>
 const isBlankScene = (scene: SceneLocationRecord) =>
   hasNoTexts(scene) &&
   hasNoState(scene) &&
-  isBlank(scene.sceneImages, scene.colorPaletteImages, scene.colorPalettePrompt, scene.sourceRefs)
+  isBlank(listedImages('scene_location', scene), scene.colorPalettePrompt, scene.sourceRefs)
 
 const isBlankProp = (prop: PropItemRecord) =>
   hasNoTexts(prop) &&
-  isBlank(prop.propImages, prop.aliases, prop.storyFunction, prop.currentState) &&
+  isBlank(listedImages('prop_item', prop), prop.aliases, prop.storyFunction, prop.currentState) &&
   isBlank(prop.appearances, prop.characterIds, prop.sceneLocationId)
 
 function isEmptyGeneratedSceneFamily(family: SceneFamilyRecord, usedIds: ReadonlySet<string>): boolean {

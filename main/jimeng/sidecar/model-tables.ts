@@ -33,261 +33,157 @@ export interface JimengVideoModelConfig extends ModelConfig {
   maxDurationSeconds?: number
 }
 
+/** The lowest resolution is the usual one. */
+function imageModel(
+  version: string,
+  modelReqKey: string,
+  benefitCountByResolution: Record<string, number>,
+): JimengImageModelConfig {
+  const supportedResolutions = Object.keys(benefitCountByResolution)
+  return {
+    id: `jimeng-local/image-${version.toLowerCase().replace(' ', '-')}`,
+    type: 'image',
+    name: `Seedream ${version}`,
+    description: `即梦图片生成模型 ${version}`,
+    modelReqKey,
+    defaultResolution: supportedResolutions.at(-1) ?? '',
+    supportedResolutions,
+    benefitCountByResolution,
+  }
+}
+
 export const STATIC_IMAGE_MODELS: readonly JimengImageModelConfig[] = [
-  {
-    id: 'jimeng-local/image-5.0-lite',
-    type: 'image',
-    name: 'Seedream 5.0 Lite',
-    description: '即梦图片生成模型 5.0 Lite',
-    modelReqKey: 'high_aes_general_v50',
-    defaultResolution: '2k',
-    supportedResolutions: ['4k', '2k'],
-    benefitCountByResolution: { '2k': 3, '4k': 1 },
-  },
-  {
-    id: 'jimeng-local/image-4.7',
-    type: 'image',
-    name: 'Seedream 4.7',
-    description: '即梦图片生成模型 4.7',
-    modelReqKey: 'high_aes_general_v43',
-    defaultResolution: '2k',
-    supportedResolutions: ['4k', '2k'],
-    benefitCountByResolution: { '2k': 4, '4k': 1 },
-  },
-  {
-    id: 'jimeng-local/image-4.6',
-    type: 'image',
-    name: 'Seedream 4.6',
-    description: '即梦图片生成模型 4.6',
-    modelReqKey: 'high_aes_general_v42',
-    defaultResolution: '2k',
-    supportedResolutions: ['4k', '2k'],
-    benefitCountByResolution: { '2k': 4, '4k': 1 },
-  },
-  {
-    id: 'jimeng-local/image-4.5',
-    type: 'image',
-    name: 'Seedream 4.5',
-    description: '即梦图片生成模型 4.5',
-    modelReqKey: 'high_aes_general_v40l',
-    defaultResolution: '2k',
-    supportedResolutions: ['4k', '2k'],
-    benefitCountByResolution: { '2k': 4, '4k': 1 },
-  },
-  {
-    id: 'jimeng-local/image-4.1',
-    type: 'image',
-    name: 'Seedream 4.1',
-    description: '即梦图片生成模型 4.1',
-    modelReqKey: 'high_aes_general_v41',
-    defaultResolution: '2k',
-    supportedResolutions: ['4k', '2k'],
-    benefitCountByResolution: { '2k': 4, '4k': 1 },
-  },
-  {
-    id: 'jimeng-local/image-4.0',
-    type: 'image',
-    name: 'Seedream 4.0',
-    description: '即梦图片生成模型 4.0',
-    modelReqKey: 'high_aes_general_v40',
-    defaultResolution: '2k',
-    supportedResolutions: ['4k', '2k'],
-    benefitCountByResolution: { '2k': 4, '4k': 1 },
-  },
-  {
-    id: 'jimeng-local/image-3.1',
-    type: 'image',
-    name: 'Seedream 3.1',
-    description: '即梦图片生成模型 3.1',
-    modelReqKey: 'high_aes_general_v30l_art_fangzhou:general_v3.0_18b',
-    defaultResolution: '1k',
-    supportedResolutions: ['1k'],
-    benefitCountByResolution: { '1k': 1 },
-  },
-  {
-    id: 'jimeng-local/image-3.0',
-    type: 'image',
-    name: 'Seedream 3.0',
-    description: '即梦图片生成模型 3.0',
-    modelReqKey: 'high_aes_general_v30l:general_v3.0_18b',
-    defaultResolution: '1k',
-    supportedResolutions: ['1k'],
-    benefitCountByResolution: { '1k': 1 },
-  },
-  {
-    id: 'jimeng-local/image-2.0-pro',
-    type: 'image',
-    name: 'Seedream 2.0 Pro',
-    description: '即梦图片生成模型 2.0 Pro',
-    modelReqKey: 'high_aes_general_v20_L:general_v2.0_L',
-    defaultResolution: '1k',
-    supportedResolutions: ['1k'],
-    benefitCountByResolution: { '1k': 1 },
-  },
+  imageModel('5.0 Lite', 'high_aes_general_v50', { '4k': 1, '2k': 3 }),
+  imageModel('4.7', 'high_aes_general_v43', { '4k': 1, '2k': 4 }),
+  imageModel('4.6', 'high_aes_general_v42', { '4k': 1, '2k': 4 }),
+  imageModel('4.5', 'high_aes_general_v40l', { '4k': 1, '2k': 4 }),
+  imageModel('4.1', 'high_aes_general_v41', { '4k': 1, '2k': 4 }),
+  imageModel('4.0', 'high_aes_general_v40', { '4k': 1, '2k': 4 }),
+  imageModel('3.1', 'high_aes_general_v30l_art_fangzhou:general_v3.0_18b', { '1k': 1 }),
+  imageModel('3.0', 'high_aes_general_v30l:general_v3.0_18b', { '1k': 1 }),
+  imageModel('2.0 Pro', 'high_aes_general_v20_L:general_v2.0_L', { '1k': 1 }),
 ]
 
+type VideoModel = Omit<JimengVideoModelConfig, Derived | 'defaultResolution' | 'supportsLongDuration'> &
+  Partial<Pick<JimengVideoModelConfig, 'defaultResolution' | 'supportsLongDuration'>>
+type Derived = 'type' | 'supportedResolutions' | 'defaultBenefit'
+
+function videoModel({ defaultResolution = '720p', supportsLongDuration = true, ...model }: VideoModel) {
+  const supportedResolutions = Object.keys(model.benefits)
+  const defaultBenefit = model.benefits[defaultResolution] ?? ''
+  return {
+    ...model,
+    type: 'video' as const,
+    defaultResolution,
+    supportsLongDuration,
+    supportedResolutions,
+    defaultBenefit,
+  }
+}
+
+const SEEDANCE_25_BENEFITS = {
+  '480p': 'seedance_25_480p_output',
+  '720p': 'seedance_25_720p_output',
+  '1080p': 'seedance_25_1080p_output',
+}
+
 export const STATIC_VIDEO_MODELS: readonly JimengVideoModelConfig[] = [
-  {
+  videoModel({
     id: 'jimeng-local/video-seedance-2.5',
-    type: 'video',
     name: 'Seedance 2.5',
     description: '即梦 Seedance 2.5 视频生成模型',
     modelReqKey: 'dreamina_seedance_45_pro',
-    defaultResolution: '720p',
-    supportedResolutions: ['480p', '720p', '1080p'],
-    benefits: {
-      '480p': 'seedance_25_480p_output',
-      '720p': 'seedance_25_720p_output',
-      '1080p': 'seedance_25_1080p_output',
-    },
-    defaultBenefit: 'seedance_25_720p_output',
-    supportsLongDuration: true,
+    benefits: SEEDANCE_25_BENEFITS,
     referenceModelReqKey: 'dreamina_seedance_45_pro',
-    referenceSupportedResolutions: ['480p', '720p', '1080p'],
-    referenceBenefits: {
-      '480p': 'seedance_25_480p_output',
-      '720p': 'seedance_25_720p_output',
-      '1080p': 'seedance_25_1080p_output',
-    },
+    referenceSupportedResolutions: Object.keys(SEEDANCE_25_BENEFITS),
+    referenceBenefits: SEEDANCE_25_BENEFITS,
     referenceDefaultBenefit: 'seedance_25_720p_output',
     maxDurationSeconds: 30,
-  },
-  {
+  }),
+  videoModel({
     id: 'jimeng-local/video-seedance-2.0',
-    type: 'video',
     name: 'Seedance 2.0',
     description: '即梦 Seedance 2.0 普通版视频生成模型',
     modelReqKey: 'dreamina_seedance_40_pro',
-    defaultResolution: '720p',
-    supportedResolutions: ['720p'],
     benefits: { '720p': 'dreamina_video_seedance_20_pro' },
-    defaultBenefit: 'dreamina_video_seedance_20_pro',
-    supportsLongDuration: true,
-  },
-  {
+  }),
+  videoModel({
     id: 'jimeng-local/video-seedance-2.0-fast-standard',
-    type: 'video',
     name: 'Seedance 2.0 Fast',
     description: '即梦 Seedance 2.0 Fast 普通版视频生成模型',
     modelReqKey: 'dreamina_seedance_40_pro_fast',
-    defaultResolution: '720p',
-    supportedResolutions: ['720p'],
     benefits: { '720p': 'dreamina_seedance_20_fast' },
-    defaultBenefit: 'dreamina_seedance_20_fast',
-    supportsLongDuration: true,
-  },
-  {
+  }),
+  videoModel({
     id: 'jimeng-local/video-seedance-2.0-mini',
-    type: 'video',
     name: 'Seedance 2.0 Mini',
     description: '即梦 Seedance 2.0 Mini 视频生成模型',
     modelReqKey: 'dreamina_seedance_40_mini',
-    defaultResolution: '720p',
-    supportedResolutions: ['720p'],
     benefits: { '720p': 'seedance_20_mini_720p_output' },
-    defaultBenefit: 'seedance_20_mini_720p_output',
-    supportsLongDuration: true,
-  },
-  {
+  }),
+  videoModel({
     id: 'jimeng-local/video-seedance-2.0-fast',
-    type: 'video',
     name: 'Seedance 2.0 Fast VIP',
     description: '即梦 Seedance 2.0 Fast VIP 视频生成模型',
     modelReqKey: 'dreamina_seedance_40_vision',
-    defaultResolution: '720p',
-    supportedResolutions: ['720p'],
     benefits: { '720p': 'seedance_20_fast_720p_output' },
-    defaultBenefit: 'seedance_20_fast_720p_output',
-    supportsLongDuration: true,
-  },
-  {
+  }),
+  videoModel({
     id: 'jimeng-local/video-seedance-2.0-pro',
-    type: 'video',
     name: 'Seedance 2.0 VIP',
     description: '即梦 Seedance 2.0 VIP 视频生成模型',
     modelReqKey: 'dreamina_seedance_40_pro_vision',
-    defaultResolution: '720p',
-    supportedResolutions: ['720p', '1080p', '4k'],
     benefits: {
       '720p': 'seedance_20_pro_720p_output',
       '1080p': 'seedance_20_pro_1080p_output',
       '4k': 'seedance_20_pro_4k_output',
     },
-    defaultBenefit: 'seedance_20_pro_720p_output',
-    supportsLongDuration: true,
-  },
-  {
+  }),
+  videoModel({
     id: 'jimeng-local/video-seedance-1.5-pro',
-    type: 'video',
     name: 'Seedance 1.5 Pro',
     description: '即梦 Seedance 1.5 Pro 视频生成模型',
     modelReqKey: 'dreamina_ic_generate_video_model_vgfm_3_5_pro',
-    defaultResolution: '720p',
-    supportedResolutions: ['720p'],
     benefits: { '720p': 'dreamina_video_seedance_15_pro' },
-    defaultBenefit: 'dreamina_video_seedance_15_pro',
-    supportsLongDuration: true,
-  },
-  {
+  }),
+  videoModel({
     id: 'jimeng-local/video-3.0-pro',
-    type: 'video',
     name: 'Jimeng Video 3.0 Pro',
     description: '即梦视频生成模型 3.0 Pro',
     modelReqKey: 'dreamina_ic_generate_video_model_vgfm_3_0_pro',
     defaultResolution: '1080p',
-    supportedResolutions: ['1080p'],
     benefits: { '1080p': 'basic_video_operation_vgfm_v_three_pro' },
-    defaultBenefit: 'basic_video_operation_vgfm_v_three_pro',
-    supportsLongDuration: true,
-  },
-  {
+  }),
+  videoModel({
     id: 'jimeng-local/video-3.0',
-    type: 'video',
     name: 'Jimeng Video 3.0',
     description: '即梦视频生成模型 3.0',
     modelReqKey: 'dreamina_ic_generate_video_model_vgfm_3_0',
-    defaultResolution: '720p',
-    supportedResolutions: ['720p'],
     benefits: { '720p': 'basic_video_operation_vgfm_v_three' },
-    defaultBenefit: 'basic_video_operation_vgfm_v_three',
-    supportsLongDuration: true,
-  },
-  {
+  }),
+  videoModel({
     id: 'jimeng-local/video-3.0-fast',
-    type: 'video',
     name: 'Jimeng Video 3.0 Fast',
     description: '即梦视频生成模型 3.0 Fast',
     modelReqKey: 'dreamina_ic_generate_video_model_vgfm_3_0_fast',
-    defaultResolution: '720p',
-    supportedResolutions: ['720p', '1080p'],
     benefits: { '720p': 'basic_video_operation_vgfm_v_three', '1080p': 'basic_video_operation_vgfm_v_three_1080' },
-    defaultBenefit: 'basic_video_operation_vgfm_v_three',
-    supportsLongDuration: true,
-  },
-  {
+  }),
+  videoModel({
     id: 'jimeng-local/video-s2.0',
-    type: 'video',
     name: 'Jimeng Video S2.0',
     description: '即梦视频生成模型 S2.0',
     modelReqKey: 'dreamina_ic_generate_video_model_vgfm_lite',
-    defaultResolution: '720p',
-    supportedResolutions: ['720p'],
     benefits: { '720p': 'basic_video_operation_vgfm_v_three' },
-    defaultBenefit: 'basic_video_operation_vgfm_v_three',
     supportsLongDuration: false,
-  },
-  {
+  }),
+  videoModel({
     id: 'jimeng-local/video-2.0-pro',
-    type: 'video',
     name: 'Jimeng Video 2.0 Pro',
     description: '即梦视频生成模型 2.0 Pro',
     modelReqKey: 'dreamina_ic_generate_video_model_vgfm1_0',
-    defaultResolution: '720p',
-    supportedResolutions: ['720p'],
     benefits: { '720p': 'basic_video_operation_vgfm_v_three' },
-    defaultBenefit: 'basic_video_operation_vgfm_v_three',
     supportsLongDuration: false,
-  },
+  }),
 ]
 
 const LEGACY_VIDEO_REQ_KEY_ALIASES: Record<string, string> = { dreamina_seedance_45: 'dreamina_seedance_45_pro' }

@@ -1,12 +1,15 @@
 import { type AssetFiles, createAssetFiles } from '@main/asset-files/files'
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { columnOf, fileFieldsOf } from '@shared/images/file-fields'
 import { normalizeAssetImageValues } from '@shared/images/references'
 import { LIBRARY_PROJECT_ID } from '@shared/projects/id'
 import { asList, asText, isRecord, parseJson } from '@shared/values'
 import { cellText, type Row } from '../rows/codec'
 import { statement, updateRow } from '../rows/statements'
 import { TABLES, type Table } from '../rows/tables'
-import { moveVariantImages } from '../snapshot/inline-images'
+import { changeLists } from '../snapshot/inline-images'
+
+const CHARACTER_LISTS = fileFieldsOf('character').filter(({ stem }) => stem)
 
 type MoveImage = AssetFiles['migrateDataUrlImageSync']
 
@@ -26,10 +29,11 @@ function moveCharacterImages(row: Row, move: MoveImage): Row {
         move(image, { ...place, fileName: `${stem}-${index + 1}.png` }),
       ),
     )
-  return {
-    character_images_json: movedList(row.character_images_json, (images) => moveList(images, 'character')),
-    appearance_variants_json: movedList(row.appearance_variants_json, (looks) => moveVariantImages(looks, moveList)),
-  }
+  const cells = CHARACTER_LISTS.map((field) => {
+    const column = columnOf(field)
+    return [column, movedList(row[column], (list) => changeLists(field, list, moveList))]
+  })
+  return Object.fromEntries(cells)
 }
 
 function moveProjectCovers(row: Row, move: MoveImage): Row {
@@ -51,7 +55,7 @@ function moveWorkbenchCover(row: Row, move: MoveImage): Row {
 }
 
 const MOVES: [table: Table, columns: string, moveRow: (row: Row, move: MoveImage) => Row][] = [
-  [TABLES.characters, 'project_id, character_images_json, appearance_variants_json', moveCharacterImages],
+  [TABLES.characters, `project_id, ${CHARACTER_LISTS.map(columnOf)}`, moveCharacterImages],
   [TABLES.projects, 'cover, cover_history_json', moveProjectCovers],
   [TABLES.coverWorkbenchHistory, 'cover', moveWorkbenchCover],
 ]

@@ -1,5 +1,6 @@
 // What a stored row keeps against a writer that changed it without knowing everything.
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { columnOf, pictureFieldsOf } from '@shared/images/file-fields'
 import type { ImageEntityType } from '@shared/images/types'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { parseJson, uniqueTrimmedList } from '@shared/values'
@@ -45,7 +46,10 @@ const keepHumanizedSource: Guard = ({ patch }) => {
   if (patch.humanized_content === undefined) delete patch.humanized_from
 }
 
-function keepImages<T>(type: ImageEntityType, codec: Codec<T>, protect: RecordProtector<T>, columns: string[]): Guard {
+const pictureColumns = (type: ImageEntityType) => [...new Set(pictureFieldsOf(type).map(columnOf))]
+
+function keepImages<T>(type: ImageEntityType, codec: Codec<T>, protect: RecordProtector<T>): Guard {
+  const columns = pictureColumns(type)
   return ({ patch, row, stored }, { removedImages, isCurrent }) => {
     const changed = columns.filter((column) => column in patch)
     if (isCurrent || changed.length === 0) return
@@ -56,7 +60,8 @@ function keepImages<T>(type: ImageEntityType, codec: Codec<T>, protect: RecordPr
   }
 }
 
-function keepNewerImages(columns: string[]): Guard {
+function keepNewerImages(type: ImageEntityType): Guard {
+  const columns = pictureColumns(type)
   return ({ patch, row, stored }, { isCurrent }) => {
     const storedTime = Date.parse(cellText(stored.updated_at))
     if (isCurrent || !(storedTime > Date.parse(cellText(row.updated_at)))) return
@@ -83,40 +88,17 @@ const keepPendingFamily: Guard = ({ patch, row, stored }, { db, pendingAssets })
   patch.identity_key = withIdentityKey(sceneLocationCodec.fromRow(row), family && cellText(family.name)).identityKey
 }
 
-const SCENE_IMAGES = ['scene_images_json', 'color_palette_images_json']
-const PROP_IMAGES = ['prop_images_json']
-
 export const GUARDS = new Map<Table, Guard[]>([
   [TABLES.chapters, [keepText, keepHumanizedSource]],
-  [
-    TABLES.characters,
-    [
-      keepImages('character', characterCodec, protectCharacter, [
-        'avatar',
-        'character_images_json',
-        'appearance_variants_json',
-      ]),
-    ],
-  ],
-  [
-    TABLES.sceneFamilies,
-    [
-      keepImages('scene_family', sceneFamilyCodec, protectSceneFamily, [
-        'color_palette_images_json',
-        'spatial_blueprint_json',
-      ]),
-    ],
-  ],
+  [TABLES.characters, [keepImages('character', characterCodec, protectCharacter)]],
+  [TABLES.sceneFamilies, [keepImages('scene_family', sceneFamilyCodec, protectSceneFamily)]],
   [
     TABLES.sceneLocations,
     [
-      keepImages('scene_location', sceneLocationCodec, protectSceneLocation, SCENE_IMAGES),
-      keepNewerImages(SCENE_IMAGES),
+      keepImages('scene_location', sceneLocationCodec, protectSceneLocation),
+      keepNewerImages('scene_location'),
       keepPendingFamily,
     ],
   ],
-  [
-    TABLES.propItems,
-    [keepImages('prop_item', propItemCodec, protectPropItem, PROP_IMAGES), keepNewerImages(PROP_IMAGES)],
-  ],
+  [TABLES.propItems, [keepImages('prop_item', propItemCodec, protectPropItem), keepNewerImages('prop_item')]],
 ])

@@ -1,7 +1,8 @@
 // How a picture gets into an entity's list: the host stores and lists it, and the page mirrors the answer.
 import { platformApi } from '@renderer/platform/api'
-import { type ImageOwner, MAIN_LIST } from '@renderer/store/images/image-lists'
+import type { ImageOwner } from '@renderer/store/images/image-lists'
 import type { SavedImages, SaveEntityImageRequest, TeamPublication } from '@shared/assets/requests'
+import { mainListOf } from '@shared/images/file-fields'
 import type { AssetKit } from '../kit'
 
 export interface StoredImages extends SavedImages {
@@ -62,7 +63,9 @@ export async function makeCover({ store, label }: AssetKit, owner: ImageOwner, i
   /** What was added or removed meanwhile stays so. */
   const lead = (first: string[]) =>
     store.updateWorkspaceImageLists(owner, (held, list) =>
-      list === MAIN_LIST ? [...new Set([...first.filter((entry) => held.includes(entry)), ...held])] : held,
+      list === mainListOf(owner.entityType)
+        ? [...new Set([...first.filter((entry) => held.includes(entry)), ...held])]
+        : held,
     )
   lead([image])
   try {

@@ -26,7 +26,7 @@ const isUndoOrRedo = ({ findings }: ChapterReviewSession, news: readonly ReviewS
     return status === 'accepted' || (status === 'pending' && before === 'accepted')
   })
 
-export function createCardActions({ store, state, sessions }: ReviewParts, isReadonly = () => false) {
+export function createCardActions({ store, state, sessions }: ReviewParts) {
   const { session, expandedFindingId, acceptingFindingIds, rerunningFindingId } = state
   const acceptances = createKeyedSerialQueue()
 
@@ -127,7 +127,6 @@ export function createCardActions({ store, state, sessions }: ReviewParts, isRea
 
   /** Resolves when the changed text is on disk. Acceptances take turns, so that only the first saves a version. */
   async function accept(id: string): Promise<void> {
-    if (isReadonly()) throw new Error('团队只读成员不能采纳正文修改')
     if (acceptingFindingIds.has(id)) return
     acceptingFindingIds.add(id)
     try {

@@ -3,7 +3,6 @@ import { whileAwaited } from '@renderer/ai/awaited'
 import type { AssetKit } from '@renderer/assets/kit'
 import type { ImageTask } from '@renderer/assets/tasks/image-task'
 import { platformApi } from '@renderer/platform/api'
-import { MAIN_LIST } from '@renderer/store/images/image-lists'
 import { drawPalette } from '@renderer/visual-style/draw-palette'
 import type { ScenePalettePromptRequest } from '@shared/channels/visual-style'
 import { errorMessage } from '@shared/values'
@@ -21,13 +20,11 @@ type PaletteSources = Pick<ScenePalettePromptRequest, 'sceneId' | 'familyId' | '
 
 const WORDING = {
   scene_location: {
-    list: 'palettes',
     steps: ['第一步分析场景图片失败：', '第二步生成色卡图片失败：'],
     noPlan: '模型没有返回可用结果',
     noPicture: '图片模型没有返回图片数据',
   },
   scene_family: {
-    list: MAIN_LIST,
     steps: ['', ''],
     noPlan: '模型没有返回可用族组色卡提示词',
     noPicture: '图片模型没有返回族组色卡图片',
@@ -63,7 +60,7 @@ export async function addPaletteCard(
   prompt: string,
 ): Promise<string> {
   const { projectId, entityType, entityId } = owner
-  const { list, steps, noPicture } = WORDING[entityType]
+  const { steps, noPicture } = WORDING[entityType]
   const renderMode = store.getProjectWorkspace(projectId).visualStyleProfile?.renderMode
   const order = { settings: store.appSettings, projectId, prompt, renderMode, paletteOf: { entityType, entityId } }
   const draw = () =>
@@ -71,6 +68,8 @@ export async function addPaletteCard(
       throw new Error(steps[1] + errorMessage(cause, noPicture), { cause })
     })
   const path = await token.order(draw)
-  store.updateWorkspaceImageLists(owner, (held, name) => (name === list ? [...new Set([path, ...held])] : held))
+  store.updateWorkspaceImageLists(owner, (held, list) =>
+    list === 'colorPaletteImages' ? [...new Set([path, ...held])] : held,
+  )
   return path
 }

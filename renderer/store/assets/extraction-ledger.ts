@@ -11,9 +11,8 @@ export function createExtractionLedger(core: StoreCore) {
   function getPendingAssetExtractionChapters<Chapter extends { id: string; text: string }>(
     assetType: AssetExtractionType,
     chapters: readonly Chapter[],
-    projectId = selectedProjectId.value,
   ): Chapter[] {
-    const workspace = core.workspaces.getProjectWorkspace(projectId)
+    const workspace = core.workspaces.getProjectWorkspace(selectedProjectId.value)
     return unreadChapters(workspace.assetExtractionState, assetType, chapters, renamedIn(workspace))
   }
 

@@ -1,10 +1,10 @@
 import { platformApi } from '@renderer/platform/api'
-import { mainImagesOf } from '@shared/assets/kinds'
+import { mainImagesOf, mainListOf } from '@shared/images/file-fields'
 import type { WorkspaceImageOperationRequest } from '@shared/images/list-operations'
 import { storedImageReferences } from '@shared/images/patch-image-list'
 import { normalizeWorkspaceImagePaths } from '@shared/images/references'
 import type { StoreCore } from '../core'
-import { type ImageListUpdate, type ImageOwner, MAIN_LIST, withImageLists } from './image-lists'
+import { type ImageListUpdate, type ImageOwner, withImageLists } from './image-lists'
 import type { ImagePublication } from './publication'
 import type { ImageUnread } from './unread'
 
@@ -53,7 +53,7 @@ export function createEntityImages(
     const additions = candidates.filter((image) => !current.includes(image))
     if (additions.length === 0) return { images: current, candidates }
     const images = [...current, ...additions]
-    updateWorkspaceImageLists(owner, (held, list) => (list === MAIN_LIST ? images : held))
+    updateWorkspaceImageLists(owner, (held, list) => (list === mainListOf(owner.entityType) ? images : held))
     if (markUnread) unread.markWorkspaceImageUnread(owner.projectId, owner.entityType, owner.entityId, additions)
     return { images, candidates }
   }

@@ -1,28 +1,32 @@
 // The image lists of one entity, read and replaced without touching anything else of its record.
-import type { ImageEntityType } from '@shared/images/types'
-import type { SceneFamilyRecord } from '@shared/scenes/types'
+import { CARD_LISTS, pictureFieldsOf } from '@shared/images/file-fields'
+import type { ImageOwner } from '@shared/images/types'
+import { asList, asRecord, isRecord } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { updateById } from '../core/lists'
 
-export interface ImageOwner {
-  projectId: string
-  entityType: ImageEntityType
-  entityId: string
-}
+export type { ImageOwner }
 
-/** The pictures of a character, scene or prop, or the palettes of a family. */
-export const MAIN_LIST = 'main'
-
-/** `list` is `MAIN_LIST`, or names a scene's palettes or one variant of a character. */
+/** `list` is the member that holds them. In a variant of a character, the variant's id stands before that. */
 export type ImageListUpdate = (images: string[], list: string) => string[]
 
+function withLists(value: unknown, [member = '', ...rest]: string[], update: ImageListUpdate): unknown {
+  if (Array.isArray(value)) {
+    return value.map((entry) =>
+      withLists(entry, [member, ...rest], (images, list) => update(images, `${asRecord(entry).id}.${list}`)),
+    )
+  }
+  if (!isRecord(value)) return value
+  const held = value[member]
+  if (rest.length > 0) return { ...value, [member]: withLists(held, rest, update) }
+  return Array.isArray(held) ? { ...value, [member]: update(held, member) } : value
+}
+
 /** The plan of the colours tells of the newest card, and goes with it: the card behind it was drawn from another one. */
-function withPalettes(
-  { colorPaletteImages: [newest = ''] }: Pick<SceneFamilyRecord, 'colorPaletteImages'>,
-  colorPaletteImages: string[],
-) {
-  const isGone = newest !== '' && !colorPaletteImages.includes(newest)
-  return { colorPaletteImages, ...(isGone && { colorPalettePrompt: '' }) }
+function withoutLostPlan<T extends object>(card: T, before: T): T {
+  if (!('colorPaletteImages' in card && 'colorPaletteImages' in before)) return card
+  const [newest] = asList(before.colorPaletteImages)
+  return newest && !asList(card.colorPaletteImages).includes(newest) ? { ...card, colorPalettePrompt: '' } : card
 }
 
 export function withImageLists(
@@ -30,43 +34,11 @@ export function withImageLists(
   { entityType, entityId }: ImageOwner,
   update: ImageListUpdate,
 ): ProjectWorkspace {
-  switch (entityType) {
-    case 'character':
-      return {
-        ...held,
-        characters: updateById(held.characters, entityId, (character) => ({
-          ...character,
-          characterImages: update(character.characterImages, MAIN_LIST),
-          appearanceVariants: character.appearanceVariants?.map((variant) => ({
-            ...variant,
-            images: update(variant.images, `variant:${variant.id}`),
-          })),
-        })),
-      }
-    case 'scene_location':
-      return {
-        ...held,
-        sceneLocations: updateById(held.sceneLocations, entityId, (scene) => ({
-          ...scene,
-          sceneImages: update(scene.sceneImages, MAIN_LIST),
-          ...withPalettes(scene, update(scene.colorPaletteImages, 'palettes')),
-        })),
-      }
-    case 'scene_family':
-      return {
-        ...held,
-        sceneFamilies: updateById(held.sceneFamilies, entityId, (family) => ({
-          ...family,
-          ...withPalettes(family, update(family.colorPaletteImages, MAIN_LIST)),
-        })),
-      }
-    case 'prop_item':
-      return {
-        ...held,
-        propItems: updateById(held.propItems, entityId, (prop) => ({
-          ...prop,
-          propImages: update(prop.propImages, MAIN_LIST),
-        })),
-      }
-  }
+  const change = <T extends object>(card: T) =>
+    withoutLostPlan(
+      pictureFieldsOf(entityType).reduce<unknown>((next, { at }) => withLists(next, at.split('.'), update), card) as T,
+      card,
+    )
+  const collection = CARD_LISTS[entityType]
+  return { ...held, [collection]: updateById<{ id: string }>(held[collection], entityId, change) }
 }

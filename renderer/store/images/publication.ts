@@ -1,6 +1,7 @@
 import { platformApi } from '@renderer/platform/api'
-import { ASSET_KINDS, mainImagesOf } from '@shared/assets/kinds'
+import { ASSET_KINDS } from '@shared/assets/kinds'
 import type { WorkspaceImagePublicationStatus } from '@shared/cloud-sync/image-publication'
+import { mainImagesOf } from '@shared/images/file-fields'
 import { isCloudAssetMediaReference } from '@shared/images/references'
 import type { AssetEntityType, ImageEntityType } from '@shared/images/types'
 import { errorMessage, trimmedList } from '@shared/values'

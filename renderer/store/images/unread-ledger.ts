@@ -1,17 +1,14 @@
 import { CARD_LISTS, listedImages } from '@shared/images/file-fields'
 import { normalizeAssetImageValues } from '@shared/images/references'
-import { IMAGE_ENTITY_TYPES, type ImageEntityType } from '@shared/images/types'
+import { IMAGE_ENTITY_TYPES, type ImageOwner } from '@shared/images/types'
 import { asRecord, isOneOf, nowIso, trimmedText } from '@shared/values'
 import type { NewImages } from '@shared/workspace/patch'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
 const WORKSPACE_IMAGE_UNREAD_LEDGER_LIMIT = 500
 
-interface UnreadTarget {
+interface UnreadTarget extends ImageOwner {
   scopeId: string
-  projectId: string
-  entityType: ImageEntityType
-  entityId: string
 }
 
 interface WorkspaceImageUnreadRecord extends UnreadTarget {

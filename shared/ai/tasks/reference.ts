@@ -1,4 +1,4 @@
-import type { ReferenceStyleAnalysis, ReferenceStyleMetric } from '@shared/knowledge/types'
+import type { ReferenceStyleMetric, ReferenceWorkAnalysis } from '@shared/knowledge/types'
 import type { ReferenceWorkKind } from '@shared/reference-library/contract'
 import type { TextResult } from '../writing-results'
 import type { ProjectContext, Task } from './common'
@@ -17,20 +17,6 @@ export interface ReferenceChunkAnalysis {
   tensionCurve: string
   styleRules: string[]
 }
-
-export type ReferenceWorkAnalysis = Pick<
-  ReferenceStyleAnalysis,
-  | 'overview'
-  | 'sentenceStyle'
-  | 'dialogueRatio'
-  | 'pacingControl'
-  | 'emotionExpression'
-  | 'narrativePerspective'
-  | 'styleRules'
-  | 'plotOutline'
-  | 'reusableStylePrompt'
-  | 'avoidRules'
->
 
 interface RoutedContext extends ProjectContext {
   sourceTitle?: string

@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { STORYBOARD_GENRE_IDS } from '../catalog'
 import { filterGenreRecipeModulesForSkill, minimumSkillVersionForStoryboardModules } from '../module-versions'
 import { DIRECTOR_PRESETS } from './built-in'
 import { detectStoryboardConflicts } from './conflicts'
@@ -27,7 +28,9 @@ const aPreset = (more: Partial<DirectorPreset> = {}): DirectorPreset => ({
 })
 
 test('nothing that the studio recommends is warned against', () => {
-  const recipes = Object.values(GENRE_DEFAULT_RECIPES).map((recipe) => aPreset({ audioPolicy: 'no-bgm', ...recipe }))
+  const recipes = STORYBOARD_GENRE_IDS.map((genre) =>
+    aPreset({ audioPolicy: 'no-bgm', ...resolveGenreDefaultRecipe(genre) }),
+  )
   expect([...DIRECTOR_PRESETS, ...recipes].filter((preset) => detectStoryboardConflicts(preset).length)).toEqual([])
 })
 

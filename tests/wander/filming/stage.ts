@@ -1,12 +1,13 @@
 // What the host has for a drama that is filmed: a model for its storyboards, its pictures, and the canvas with its boards.
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { applyImageListChange, type ImageEntity } from '@main/assets/rows'
+import { applyImageListChange } from '@main/assets/rows'
 import { createCanvasAssets } from '@main/canvas/assets/service'
 import type { MemoryChannels } from '@main/channels/memory-channels'
 import type { WorkspaceStore } from '@main/workspace/store'
 import type { ScriptSplitTaskContext } from '@shared/ai/tasks/storyboard'
 import type { AiTaskPayload } from '@shared/ai/types'
+import type { ImageOwner } from '@shared/images/types'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import { BoardStore } from '../../../canvas/backend/library/boards'
 import { keepLibraryOpen } from '../../../canvas/backend/library/database'
@@ -51,7 +52,7 @@ export function startStage(channels: MemoryChannels, workspace: WorkspaceStore) 
     }),
     withBoards: <T>(work: (boards: BoardStore) => T): T => library.use((db) => work(new BoardStore(db, () => {}))),
     /** Answers the path of a new picture, which leads the list of its entity. */
-    async draw(entity: ImageEntity & { entityType: keyof typeof FOLDERS }): Promise<string> {
+    async draw(entity: ImageOwner & { entityType: keyof typeof FOLDERS }): Promise<string> {
       const { projectId, entityType, entityId } = entity
       const path = `assets/projects/${projectId}/${FOLDERS[entityType]}/${entityId}/${++pictures}.png`
       const file = join(workspace.dataDirectory, path)
