@@ -2,6 +2,7 @@ import { availableParallelism, tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vitest/config'
+import { BaseSequencer, type TestSpecification } from 'vitest/node'
 import { alias } from './aliases.config.ts'
 import { PATIENCE_MS } from './tests/patience.ts'
 
@@ -14,9 +15,19 @@ const patienceFor = (waits: number) => ({
 // The tests' locks and local cloud key stay out of the developer's own.
 process.env.PLOTVANE_PRIVATE_DIR = join(tmpdir(), `plotvane-tests-${userInfo().uid}`)
 
+/** In a fresh clone the runner begins with the largest files. These small ones run longest, and would end alone. */
+class LongFilesFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    const isLong = ({ moduleId }: TestSpecification) => moduleId.includes('/tests/orders-')
+    const sorted = await super.sort(files)
+    return [...sorted.filter(isLong), ...sorted.filter((file) => !isLong(file))]
+  }
+}
+
 export default defineConfig({
   cacheDir: '.cache/vitest',
   test: {
+    sequence: { sequencer: LongFilesFirst },
     silent: 'passed-only',
     // Compiling takes longer than testing; a second run takes what has not changed from here.
     experimental: { fsModuleCache: true, fsModuleCachePath: '.cache/vitest-modules' },

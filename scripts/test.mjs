@@ -1,4 +1,4 @@
-// `npm test`: the set-up, then types, lint, unit tests and scenarios. It stops at the first stage that fails.
+// `npm test`: the set-up, then types, lint and unit tests, then scenarios. It stops at the first stage that fails.
 import { mkdtempSync, rmSync } from 'node:fs'
 import { availableParallelism, tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -39,21 +39,30 @@ async function setUp() {
   return true
 }
 
-// Every scenario runs a host and a browser of several processes.
-const scenariosAtOnce = Math.min(4, Math.ceil(availableParallelism() / 2))
+// Every scenario runs a host and a browser of several processes, which together take more than one core.
+const scenariosAtOnce = Math.min(5, Math.ceil(availableParallelism() * 0.6))
 
-const STAGES = {
-  'set-up': setUp,
-  types: () => node('scripts/types.mjs', '--vue'),
-  lint: () => node('node_modules/@biomejs/biome/bin/biome', 'check', '--error-on-warnings'),
-  floors: () => node('scripts/floors.mjs'),
-  'unit tests': () => vitest('--project=!scenarios'),
-  scenarios: () => vitest('--project=scenarios', `--maxWorkers=${scenariosAtOnce}`),
-}
+// The types take one core for as long as the unit tests take the others, so they are checked beside them.
+const STAGES = [
+  { 'set-up': setUp },
+  {
+    types: () => node('scripts/types.mjs', '--vue'),
+    lint: () => node('node_modules/@biomejs/biome/bin/biome', 'check', '--error-on-warnings'),
+    floors: () => node('scripts/floors.mjs'),
+    'unit tests': () => vitest('--project=!scenarios'),
+  },
+  { scenarios: () => vitest('--project=scenarios', `--maxWorkers=${scenariosAtOnce}`) },
+]
 
-for (const [name, stage] of Object.entries(STAGES)) {
-  console.log(`\n== ${name}`)
-  if (await stage().catch((error) => console.error(error.message))) continue
+for (const stage of STAGES) {
+  const failed = []
+  const checks = Object.entries(stage).map(async ([name, check]) => {
+    console.log(`\n== ${name}`)
+    if (!(await check().catch((error) => console.error(error.message)))) failed.push(name)
+  })
+  await Promise.all(checks)
+  if (!failed.length) continue
+  console.log(`\n== failed: ${failed.join(', ')}`)
   // A stage can fail without a failed test, and must not read as "0 failed".
   totals.failed ||= 1
   process.exitCode = 1

@@ -18,7 +18,7 @@ const focused = (page: Page) =>
 test('an author who only uses the keyboard never loses the place', async () => {
   const inspirationEntries = ['停摆的怀表', '第二封信', '灯塔'].map((title, at) => ({ id: `i${at}`, title }))
   const characters = ['林晚', '周砚'].map((name) => aCharacter({ id: name, name }))
-  const studio = await openStudio({ workspace: aPayload({ inspirationEntries, characters }) })
+  const studio = await openStudio({ workspace: aPayload({ inspirationEntries, characters }), hasMotion: true })
   const { page } = studio
   await button(page, '番茄风向标').press('Enter')
   await focused(page).toBe('番茄风向标')
@@ -58,7 +58,7 @@ test('an author who only uses the keyboard never loses the place', async () => {
 })
 
 test('neither Escape nor Enter nor a step back drops or changes what stands in a form', async () => {
-  const { page, pageErrors } = await openStudio({ workspace: aPayload() })
+  const { page, pageErrors } = await openStudio({ workspace: aPayload(), hasMotion: true })
   await button(page, '项目菜单').press('Enter')
   await page.locator('.n-dropdown-menu').getByText('编辑项目信息').waitFor()
   for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
@@ -100,7 +100,7 @@ test('an author who clicks between two sentences writes on, and sees what comes 
   const textOf = (title: string) => Array.from({ length: 60 }, (_, at) => `<p>${title}第${at + 1}段。</p>`).join('')
   const chapters = ['甲', '乙'].map((title) => aChapter({ id: title, title, content: textOf(title) }))
   const inspirationEntries = Array.from({ length: 99 }, (_, at) => ({ id: `i${at}`, title: `灵感${at}` }))
-  const studio = await openStudio({ workspace: aPayload({ chapters, inspirationEntries }) })
+  const studio = await openStudio({ workspace: aPayload({ chapters, inspirationEntries }), hasMotion: true })
   const { page, cloud } = studio
   const line = (text: string) => manuscript(studio).locator('p', { hasText: text })
   const inView = (element: Locator) =>

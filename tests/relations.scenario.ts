@@ -24,7 +24,7 @@ test('characters, relationships and organizations are made by hand and by the AI
     },
     { projects: [aProject({ title: '都市来信' })] },
   )
-  const studio = await openStudio({ workspace })
+  const studio = await openStudio({ workspace, hasMotion: true })
   const { cloud } = studio
   let { page } = studio
   await openPanel(studio, '都市来信', '关系')
@@ -96,7 +96,7 @@ test('the graph is searched, thinned out and focused on a camp, in both themes',
     organizations: [{ id: 'o1', name: '灯船会' }],
     organizationMemberships: ['林晚', '沈砚'].map((id) => ({ id, characterId: id, organizationId: 'o1' })),
   })
-  const studio = await openStudio({ workspace })
+  const studio = await openStudio({ workspace, hasMotion: true })
   const { page } = studio
   await openPanel(studio, '雾港来信', '关系')
 

@@ -124,7 +124,8 @@ test('a new scene gets its description, a nine-grid board, a shot of it and four
   await board.waitFor()
   const { width, height } = (await board.boundingBox())!
   await board.click({ position: { x: width - 2, y: height - 2 }, force: true })
-  cloud.images.queueOutcome({ picture: await readFile(storedFile(studio.userDataDir, images()[0]!)) })
+  const sameBoard = { picture: await readFile(storedFile(studio.userDataDir, images()[0]!)) }
+  cloud.images.queueOutcome(sameBoard)
   await button(page, '高清放大第 9 镜').click()
   await shown(page, '镜 9 高清结果校验失败：高清结果仍是九宫格，没有输出所选单镜头')
   await button(page, '高清放大第 9 镜').click()
@@ -132,6 +133,8 @@ test('a new scene gets its description, a nine-grid board, a shot of it and four
   await shown(page, '1 / 2')
 
   await button(page, '下一张').click()
+  // A sample in the size of four views can take ten seconds to draw.
+  cloud.images.queueOutcome(sameBoard)
   await button(page, '生成四面图').click()
   await shown(page, '四面图已切分为 a/b/c/d 并保存')
   await shown(page, '3 / 6')

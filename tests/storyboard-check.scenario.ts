@@ -14,7 +14,7 @@ const TASK = 'short-drama-script-split'
 async function openStoryboard(chapterCount: number): Promise<Studio> {
   const chapterParallelDocuments = [aCheckedStoryboard(anEpisode(1).content, 5)]
   const workspace = aPayload({ chapters: episodes(chapterCount), chapterParallelDocuments }, { projects: [aDrama()] })
-  const studio = await openStudio({ workspace })
+  const studio = await openStudio({ workspace, hasMotion: true })
   await openChapter(studio, 'c1')
   await showStoryboard(studio)
   return studio

@@ -49,7 +49,8 @@ test('whoever writes on finds every letter where it was typed', async () => {
   const characters = [
     aCharacter({ id: 'zhou', name: '周叔', description: '渡口的船工', appearanceDescription: '方脸。' }),
   ]
-  const studio = await openStudio({ workspace: aPayload({ chapters, outlineItems, characters }, IMAGE_LINE_ON) })
+  const workspace = aPayload({ chapters, outlineItems, characters }, IMAGE_LINE_ON)
+  const studio = await openStudio({ workspace, hasMotion: true })
   const { page, cloud } = studio
   const late = (taskType: string, reply: object) => {
     const { promise: until, resolve } = deferred<void>()

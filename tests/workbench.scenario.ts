@@ -271,6 +271,26 @@ test('the AI adds to the outline of the project that asked, can be stopped, and 
   expect(studio.pageErrors).toEqual([])
 })
 
+test('the author writes on in the notes on a volume, and what holds from the one before stays', async () => {
+  const hooks = ['旧信藏在船底', '# 伏笔悬念\n\n## 分卷补全后待观察钩子：归航\n- 铜铃：谁在摇'].map((content) => [
+    { key: 'pending_hooks' as const, title: '伏笔悬念', content, updatedAt: '' },
+  ])
+  const outlineVolumes = hooks.map((workflowDocuments, at) => aVolume({ id: `v${at}`, workflowDocuments }))
+  const chapters = [aChapter({ volumeId: 'v1', content: '<p>船开了。</p>' })]
+  const studio = await openStudio({ workspace: aPayload({ outlineVolumes, chapters }) })
+  const { page } = studio
+  await openPanel(studio, '雾港来信', '开书资料')
+  await button(page, '伏笔悬念').click()
+  const text = field(page, '文件内容')
+  await text.fill(`灯塔有人。\n${await text.inputValue()}`)
+  await save(page)
+  const stored = () =>
+    studio.query(`SELECT content FROM workflow_documents WHERE volume_id = 'v1' AND doc_key = 'pending_hooks'`)
+  await expect
+    .poll(stored)
+    .toMatchObject([{ content: expect.stringMatching(/灯塔有人。\n旧信藏在船底\n+## .*\n- 铜铃/) }])
+})
+
 test('a blank work is opened by the AI around what its author has written', async () => {
   const studio = await openStudio()
   const { page, cloud } = studio

@@ -166,7 +166,8 @@ describe('a whole save', () => {
     await channels.invoke('publishWorkspaceSync', { ...page, __replacedBodies })
     await store.flushWorkspace()
     expect(bodiesOf(await stored())[0]).toBe('<p>改过</p>')
-    expect(db.prepare('SELECT content, extra_json FROM chapter_versions').all()).toEqual([theirs])
+    const kept = { content: theirs.content, extra_json: expect.stringContaining('"summarySource":"story:1"') }
+    expect(db.prepare('SELECT content, extra_json FROM chapter_versions').all()).toEqual([kept])
     const [, file = ''] = /^《别的书》.*另存到 (.*\.json)/.exec(onUnwritable.mock.lastCall?.[0]) ?? []
     expect(readFileSync(file, 'utf8')).toContain('撞了编号')
   })

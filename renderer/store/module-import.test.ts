@@ -84,6 +84,7 @@ test('a de-AI text outlives an import of changed words, as it does an edit', asy
 
 test('the chapters of a manuscript stand in its volumes, and later ones join them', async () => {
   const { store } = await startStore(aPayload({ chapters: [aChapter({ title: '第1章：开篇', content: '' })] }))
+  store.updateOutlineVolume(store.outlineVolumes[0]!.id, { wordTarget: '30万字' })
   const list = () =>
     store.outlineVolumes.map(({ id, title }) => [
       title,
@@ -95,6 +96,7 @@ test('the chapters of a manuscript stand in its volumes, and later ones join the
     ['第一卷 夜航', '序章', '第一章'],
     ['第二卷 归航', '第二章'],
   ])
+  expect(store.outlineVolumes[0]?.wordTarget).toBe('30万字')
 
   store.updateOutlineVolume(store.outlineVolumes[1]!.id, { title: '归航' })
   await store.importModuleData('chapters', chaptersOf(`${book}\n第三章\n丁\n第三卷\n第四章\n戊`, 'novel'), 'overwrite')
@@ -284,8 +286,10 @@ test('a revised plan of a novel keeps its items when one was inserted and the ot
   await overwrite(planOf(['夜航', '雾港', '账本', '归来', '对质']))
   const ids = new Map(store.outlineItems.map(({ id, summary }) => [summary, id]))
   const titles = () => store.outlineItems.map(({ title }) => title)
+  store.appendWorkflowDocumentEntry('v1', 'task_plan', '分卷补全：雾起', '- 节点1：第3章：账本')
 
   await overwrite(planOf(['夜航', '管家', '雾港', '账本', '归来', '对质']))
+  expect(store.outlineVolumes[0]?.workflowDocuments[0]?.content).toContain('- 节点1：第4章：账本')
   expect(titles()).toEqual(['第1章：夜航', '第2章：管家', '第3章：雾港', '第4章：账本', '第5章：归来', '第6章：对质'])
   expect(
     [...ids].every(([summary, id]) => store.outlineItems.find((item) => item.id === id)?.summary === summary),

@@ -5,6 +5,7 @@ import { hasWrittenContent } from '@shared/chapters/outline-sync'
 import { inCommonVolumes } from '@shared/chapters/plan-links'
 import { type ChapterOverwrite, isBlankChapter } from '@shared/chapters/reimport'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
+import { withNotesOfPlan } from '@shared/outline/expansion-notes'
 import { isDigest } from '@shared/text/digest'
 import { findReplacedChapters, mergeImportedChapters } from '@shared/transfer/merge-chapters'
 import { inPlanOrder, mergeImportedOutline } from '@shared/transfer/merge-outline'
@@ -200,7 +201,8 @@ export function createModuleImport(
         const linked = withPlaces(projectId, held, { ...held, ...merged })
         const chapters = inPlanOrder(linked.chapters, order)
         const outlineItems = renumbered(linked.outlineItems)
-        return workspaces.withChaptersOfPlan(projectId, { ...linked, chapters, outlineItems })
+        const outlineVolumes = withNotesOfPlan(linked.outlineVolumes, held.outlineItems, outlineItems)
+        return workspaces.withChaptersOfPlan(projectId, { ...linked, chapters, outlineItems, outlineVolumes })
       }),
     )
     return []

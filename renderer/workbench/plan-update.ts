@@ -6,7 +6,7 @@ import { choose, useConfirm } from '@renderer/design/confirm'
 import { type AppStore, useAppStore } from '@renderer/store'
 import { nearestWithin } from '@shared/ai/context-budget'
 import { describeTie } from '@shared/opening/known-material'
-import { isBlank } from '@shared/stand-ins/texts'
+import { isStandIn } from '@shared/stand-ins/texts'
 import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
 import { errorMessage, nowIso, pickFields } from '@shared/values'
 import { useMessage } from 'naive-ui'
@@ -55,7 +55,7 @@ function planTexts(store: AppStore) {
         store.updateCharacterRelationship(tie.id, { description: text }),
       ),
     ),
-  ].filter(({ text }) => !isBlank(text))
+  ].filter(({ text }) => !isStandIn(text))
 }
 
 type PlanText = ReturnType<typeof planText>
@@ -125,7 +125,7 @@ export function usePlanUpdate() {
     const others = texts.filter((text) => text !== own)
     // Of a card, the name alone may be new.
     const isRewritten = own?.text.trim() !== before.trim()
-    if (!own || isBlank(before) || !(isPlot ?? isRewritten) || others.length === 0 || !hasPlan(store)) return
+    if (!own || isStandIn(before) || !(isPlot ?? isRewritten) || others.length === 0 || !hasPlan(store)) return
     const question = {
       title: '剧情也改了吗？',
       content: `你改了${own.title}，其他资料可能还是原来的说法。AI 可以找出要改的句子，你看过、采纳了才写入（1 次 AI 调用）。改了剧情但想以后再更新，关掉这个问题就行。`,

@@ -1,5 +1,5 @@
 // A few words may stand where a text belongs: 同上, （其余略）, （由于篇幅所限，以上为前半部分，请回复“继续”）.
-import { isBlank } from '../stand-ins/texts'
+import { isStandIn } from '../stand-ins/texts'
 import { toSimplified } from '../text/script'
 import { isRecord, type UnknownRecord } from '../values'
 
@@ -39,7 +39,8 @@ export function isBrokenOff(lastLine: string): boolean {
 
 /** Whether nothing stands there but 同上, （其余略） or ……, or what the studio itself writes until somebody does. */
 export const tellsNothing = (text: string): boolean =>
-  isBlank(text) || text.split('\n').every((line) => isLeftOut(line) || isBrokenOff(line) || !/[\p{L}\p{N}]/u.test(line))
+  isStandIn(text) ||
+  text.split('\n').every((line) => isLeftOut(line) || isBrokenOff(line) || !/[\p{L}\p{N}]/u.test(line))
 
 /** An answer without the texts in which nothing stands, however deep. */
 export function withoutLeftOut(answer: UnknownRecord): UnknownRecord

@@ -20,6 +20,7 @@ test.each([
   ['a better name', ['第1章：葬礼', '第2章：遗嘱', '第3章：验尸', '第4章：决裂'], undefined],
   ['another number', ['第1章：葬礼', '第2章：遗嘱', '第3章：验尸', '第5章：对质'], undefined],
   ['both, behind an inserted chapter', ['第1章：葬礼', '第2章：遗嘱', '第4章：验尸', '第5章：决裂'], undefined],
+  ['a name alone', ['第1章：葬礼', '第2章：遗嘱', '第3章：验尸', '决裂'], undefined],
   ['a name alone, as all have', ['葬礼', '遗嘱', '验尸', '决裂'], undefined],
   ['a name alone, as another notice has', ['第1章：葬礼', '第2章：遗嘱', '请假条', '上架感言'], '第4章：对质'],
 ])('asks after a title with %s', (_, titles, expected) => expect(leftItem(titles)).toBe(expected))

@@ -62,8 +62,8 @@ export function buildStarterChapter(volumeId: string, kind: ProjectKind = 'novel
 export function createChapterVersion(
   chapter: Omit<ChapterVersionRecord, 'chapterId' | 'createdAt'>,
 ): ChapterVersionRecord {
-  const { id: chapterId, title, summary, summarySource, status, wordTarget, content } = chapter
-  const version = { chapterId, title, summary, status, wordTarget, content }
+  const { id: chapterId, title, summary, summarySource, status, wordTarget, content, isHumanized = false } = chapter
+  const version = { chapterId, title, summary, status, wordTarget, content, isHumanized }
   return readChapterVersion({ ...version, ...(summarySource && { summarySource }) })
 }
 
@@ -74,6 +74,7 @@ export const asHumanized = <T extends Pick<ChapterRecord, 'title' | 'content' | 
   ...chapter,
   title: humanizedTitle(chapter.title),
   content: ensureEditorHtmlContent(chapter.humanizedContent),
+  isHumanized: true,
 })
 
 export const createHumanizedVersion = (chapter: ChapterRecord): ChapterVersionRecord =>

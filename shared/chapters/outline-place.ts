@@ -58,7 +58,7 @@ export function outlineAround(chapter: ChapterRecord | undefined, outlineItems: 
  * behind it, unless another volume tells that. Where nothing is told yet, an item with a number waits for the chapter of that.
  */
 export function findNextItem(volumeId: string, outlineItems: Items, chapters: Chapters): OutlineItem | undefined {
-  const items = outlineItems.filter(ofVolume(volumeId))
+  const items = chaptersOfBook(outlineItems.filter(ofVolume(volumeId)))
   const own = chaptersOfBook(chapters.filter(ofVolume(volumeId)))
   const countOf = ({ id }: OutlineItem) => own.filter(({ outlineItemId }) => outlineItemId === id).length
   const at = items.findLastIndex(countOf)

@@ -12,8 +12,7 @@ type Telling = Pick<ChapterRecord, 'id' | 'outlineItemId' | 'title'>
 type Summarized = { summary?: string } | null | undefined
 
 /** The whole text: 暂无证据，沈砚只能… tells what happens. */
-const SAYS_NOTHING =
-  /^(?:待\s*(?:AI\s*)?生成|待补充|暂无|无)(?:(?:章节|分集|剧情)?(?:内容|摘要|集纲|章纲|大纲|梗概))?[。.…]*$/
+const SAYS_NOTHING = /^(?:待\s*(?:AI\s*)?生成|暂无|无)(?:(?:章节|分集|剧情)?(?:内容|摘要|集纲|章纲|大纲|梗概))?[。.…]*$/
 
 /** Whether a summary gives a writer nothing to work from. It may be the author's: only `isStandIn` may be replaced. */
 export function isPlaceholderSummary(summary: unknown): boolean {

@@ -4,7 +4,7 @@ import { numberAcross } from '@shared/outline/moved-numbers'
 import { countsThrough, numberOf, unitNumberOf, unitNumbers } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn } from '@shared/stand-ins/texts'
-import { isNamedUnit } from '@shared/text/unit-names'
+import { createAsideTests, isNamedUnit } from '@shared/text/unit-names'
 import { normalizeLookupKey, withNumber, withUnitRange } from '@shared/text/unit-titles'
 import { groupBy } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -220,8 +220,8 @@ export function findNamedItem({ chapters, outlineItems }: Plan, chapter: Unit, f
 }
 
 /**
- * The item that a chapter still tells, although its new title may be that of something else: the second half of another chapter
- * has its number, and a notice to the readers none, where others have. Only the author can say.
+ * The item that a chapter still tells, although its new title is that of something else: the second half of another chapter
+ * has its number, and what stands beside the story is known by name. Only the author can say.
  */
 export function findLeftItem(book: Plan, chapterId: string, formerTitle: string): OutlineItem | undefined {
   const chapter = book.chapters.find(({ id }) => id === chapterId)
@@ -234,8 +234,9 @@ export function findLeftItem(book: Plan, chapterId: string, formerTitle: string)
   const next = book.outlineItems[book.outlineItems.indexOf(item) + 1]
   if (next && book.chapters.some(({ outlineItemId }) => outlineItemId === next.id)) return undefined
   const others = chaptersOfBook(book.chapters).filter(({ id }) => id !== chapterId)
+  const { isNotice, isSideStory } = createAsideTests(others.map(({ title }) => title))
   const isOther = number
     ? others.some((other) => other.volumeId === chapter.volumeId && numberOf(other) === number)
-    : unitNumbers(others).length > others.length / 2
+    : isNotice(chapter.title) || isSideStory(chapter.title)
   return isOther ? item : undefined
 }

@@ -42,6 +42,8 @@ export interface ChapterVersionRecord extends Pick<ChapterRecord, 'summarySource
   wordTarget: string
   content: string
   createdAt: string
+  /** It holds the de-AI text. Older versions lack the field. */
+  isHumanized?: boolean
   /** Of the manuscript that a de-AI text was made from, where both had to give way. */
   sourceMark?: SourceMark
 }

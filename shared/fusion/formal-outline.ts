@@ -1,6 +1,6 @@
 // A board writes its outlines into that of the project, where their author goes on writing.
 
-import { isBlank } from '@shared/stand-ins/texts'
+import { isStandIn } from '@shared/stand-ins/texts'
 import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
 import { trimmedText } from '@shared/values'
 import type { FusionEpisodeSlot, FusionOutlineText } from './types'
@@ -26,6 +26,6 @@ export function contestedTexts(
   return TEXTS.filter((field) => {
     const text = wordsOf(item, field)
     const isKnown = [draft, draft?.seen, written].some((known) => known && wordsOf(known, field) === text)
-    return trimmedText(draft?.[field]) !== '' && !isBlank(text) && !isKnown
+    return trimmedText(draft?.[field]) !== '' && !isStandIn(text) && !isKnown
   })
 }

@@ -2,7 +2,7 @@
 // changed, and also when he has deleted it.
 import { isNamedMaterial, namesOfMaterial } from '@shared/extraction/deletions'
 import type { AssetDeletions, DeletedAsset, StoryMaterialType } from '@shared/extraction/types'
-import { isBlank } from '@shared/stand-ins/texts'
+import { isStandIn } from '@shared/stand-ins/texts'
 import { LAYOUT_AND_PUNCTUATION } from '@shared/text/plain-text'
 import { uniqueBy } from '@shared/values'
 import { normalizePlotThreads } from '@shared/workspace/story-records'
@@ -15,7 +15,7 @@ type Called = Omit<DeletedAsset, 'deletedAt'>
 
 export type Tie = Pick<CharacterRelationship, 'fromCharacterId' | 'toCharacterId' | 'type'>
 
-const kindOf = (type: string) => (isBlank(type) ? '' : titleKey(type).replace(/关系$/, ''))
+const kindOf = (type: string) => (isStandIn(type) ? '' : titleKey(type).replace(/关系$/, ''))
 
 /** 师徒 and 师徒关系 are one tie, 师徒 and 仇人 are two. One without a name may be any. */
 export function isSameTie(one: Tie, other: Tie): boolean {
@@ -115,7 +115,7 @@ export function rememberingFormerName<Type extends StoryMaterialType>(
   const [before, now] = [held, next].map(namesOfMaterial(type))
   if (!before || !now || isSameName(before, now)) return next
   const former = [...formerly(before), before].filter(
-    (called) => !isSameName(called, now) && !isBlank(called.name) && isNamedMaterial(called),
+    (called) => !isSameName(called, now) && !isStandIn(called.name) && isNamedMaterial(called),
   )
   return {
     ...next,

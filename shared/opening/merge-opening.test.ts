@@ -37,14 +37,14 @@ const merge = (held: ProjectWorkspace, result: StoryOpeningResult, projectKind: 
   mergeStoryOpening(held, result, { projectKind, storedCharacterCount: (id) => (id === 'c1' ? stored : 0) }, 'v1')
 
 test('an opening fills blanks, keeps what the author wrote, and changes nothing the second time', () => {
-  const held = aWorkspace({ characters: [aCharacter({ description: '作者的描述' })], chapters: [aChapter()] })
+  const held = aWorkspace({ characters: [aCharacter({ description: '待补充：她是养女' })], chapters: [aChapter()] })
   held.outlineVolumes[0]!.workflowDocuments[1]!.content = '# 发现\n\n凶手是船主，动机待补充'
   const result = opening('第1章：雨夜', '第2章：来信')
   const { workspace, counts } = merge(held, result)
 
   expect(counts).toMatchObject({ characters: 2, characterRelationships: 1, chapters: 2, workflowDocuments: 1 })
   expect(workspace.characters).toMatchObject([
-    { name: '林晚', role: '主角', description: '作者的描述' },
+    { name: '林晚', role: '主角', description: '待补充：她是养女' },
     { name: '周渡' },
   ])
   expect(workspace.outlineVolumes).toMatchObject([{ id: 'v1', title: '雾起' }])

@@ -10,7 +10,7 @@ import type { StoryMaterialType } from '@shared/extraction/types'
 import { tellsState, withStateAfter } from '@shared/outline/told-documents'
 import type { OutlineVolume, WorkflowDocument } from '@shared/outline/types'
 import { addedSectionsAlone, findWorkflowDocumentsInForce } from '@shared/outline/workflow-documents'
-import { isBlank } from '@shared/stand-ins/texts'
+import { isStandIn } from '@shared/stand-ins/texts'
 import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
 import { nowIso } from '@shared/values'
 import {
@@ -46,7 +46,7 @@ const findTie: Find<CharacterRelationship> = (ties, offered) => ties.findIndex((
 /** A port and the guild that is called after it are two entries. */
 const findEntry: Find<WorldviewEntry> = (entries, offered) =>
   entries.findIndex(
-    (entry) => byTitle(entry) === byTitle(offered) && (entry.type === offered.type || isBlank(entry.content)),
+    (entry) => byTitle(entry) === byTitle(offered) && (entry.type === offered.type || isStandIn(entry.content)),
   )
 
 interface Known<Entry> {

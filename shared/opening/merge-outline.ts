@@ -17,8 +17,8 @@ import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { createOutlineVolume } from '@shared/outline/volumes'
 import { normalizeOutlineWordTarget, normalizeVolumeWordTarget } from '@shared/outline/word-targets'
 import type { ProjectKind } from '@shared/projects/types'
-import { DEFAULT_VOLUME_TITLE, SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from '@shared/stand-ins/outline'
-import { isBlank } from '@shared/stand-ins/texts'
+import { isStarterVolume } from '@shared/stand-ins/outline'
+import { isStandIn } from '@shared/stand-ins/texts'
 import { extractShortDramaEpisodeNumber, normalizeShortDramaEpisodeTitle } from '@shared/text/episode-titles'
 import { isBareUnitNumber, isNamedUnitHeading, volumeNameOf } from '@shared/text/headings'
 import { normalizeLookupKey } from '@shared/text/unit-titles'
@@ -48,7 +48,7 @@ function mergeVolumes(held: ProjectWorkspace, result: StoryOpeningResult, { proj
   const isStarter =
     only &&
     others.length + held.outlineItems.length === 0 &&
-    [DEFAULT_VOLUME_TITLE, SHORT_DRAMA_DEFAULT_VOLUME_TITLE].includes(only.title) &&
+    isStarterVolume(only) &&
     !offered.some((volume) => byTitle(volume) === byTitle(only))
   const volumes = isStarter && first ? [{ ...only, title: first.title }] : held.outlineVolumes
   const find: Find<OutlineVolume> = (list, volume) => {
@@ -62,7 +62,7 @@ function mergeVolumes(held: ProjectWorkspace, result: StoryOpeningResult, { proj
 /** The chapters whose plot the author has noted. The starter chapter holds only the premise. */
 function plannedChapters({ chapters }: ProjectWorkspace, { projectKind }: ChapterContext): ChapterRecord[] {
   const starterTitle = buildStarterChapter('', projectKind).title
-  return chapters.filter(({ title, summary }) => title !== starterTitle && !isBlank(summary))
+  return chapters.filter(({ title, summary }) => title !== starterTitle && !isStandIn(summary))
 }
 
 /**

@@ -1,6 +1,6 @@
 // Adds what a project lacks to one of its lists, and fills in what is blank there.
 
-import { isBlank } from '@shared/stand-ins/texts'
+import { isStandIn } from '@shared/stand-ins/texts'
 import { normalizeLookupKey } from '@shared/text/unit-titles'
 
 export const byTitle = ({ title }: { title: string }) => normalizeLookupKey(title)
@@ -20,7 +20,7 @@ export function withBlanksFilled<Field extends string, Held extends Record<Field
   offered: Record<Field, string>,
   fields: readonly Field[],
 ): Held {
-  const gained = fields.filter((field) => isBlank(held[field]) && !isBlank(offered[field]))
+  const gained = fields.filter((field) => isStandIn(held[field]) && !isStandIn(offered[field]))
   return gained.length === 0 ? held : { ...held, ...Object.fromEntries(gained.map((field) => [field, offered[field]])) }
 }
 

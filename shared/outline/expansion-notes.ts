@@ -2,18 +2,14 @@
 
 import { writtenText } from '@shared/stand-ins/texts'
 import { workflowDocumentDefinitions } from '@shared/stand-ins/workflow-documents'
-import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
 import { collapseWhitespace } from '@shared/text/plain-text'
-import type { OutlineItem, OutlineVolume } from './types'
+import type { OutlineItem, OutlineVolume, WorkflowDocument } from './types'
 import { withWorkflowTexts } from './workflow-documents'
 
 type NotedItem = Pick<OutlineItem, 'title' | 'conflict'>
 
-const PLAN = '补全'
-const HOOKS = '补全后待观察钩子'
-const SECTION = new RegExp(`^## .{1,3}(?:${PLAN}|${HOOKS})：.*\\n`, 'm')
-const COUNT_LINE = /^- 已为当前.{1,3}补充 \d+ 个大纲节点。$/
-const MARK = /^- (?:节点\d+：)?/
+const EMPTY_SECTION =
+  /^## .{1,3}补全(?:后待观察钩子)?：.*\n(?:- 已为当前.{1,3}补充 \d+ 个大纲节点。)?\s*(?=## |$(?!\s))/gm
 
 const hookOf = ({ title, conflict }: NotedItem) =>
   collapseWhitespace(`${title || '新节点'}：${writtenText(conflict) || '待补充核心冲突'}`)
@@ -25,75 +21,48 @@ export function noteExpansion(noun: string, volumeTitle: string, items: readonly
     ...items.map(({ title }, index) => `- 节点${index + 1}：${title || `新节点 ${index + 1}`}`),
   ]
   return {
-    task_plan: { title: `${noun}${PLAN}：${volumeTitle}`, text: plan.join('\n') },
+    task_plan: { title: `${noun}补全：${volumeTitle}`, text: plan.join('\n') },
     pending_hooks: {
-      title: `${noun}${HOOKS}：${volumeTitle}`,
+      title: `${noun}补全后待观察钩子：${volumeTitle}`,
       text: items.map((item) => `- ${hookOf(item)}`).join('\n'),
     },
   }
 }
 
-/** An item as it was, and as it is now, if it still is. */
-type ItemChange = readonly [former: NotedItem, item: NotedItem | undefined]
+/** What stands of an item in the two sections, but for its place among the new ones. */
+const linesOn = (item: NotedItem) => [`：${item.title}`, `- ${hookOf(item)}`]
+
+function withNotes({ key, content }: WorkflowDocument, notes: ReadonlyMap<string, string>): string {
+  const follow = (line: string, _mark: string, note: string) => {
+    const now = notes.get(note)
+    return now === undefined ? line : now && line.replace(note, () => now)
+  }
+  const text = content.replace(/^(- 节点\d+)?(.*)\n?/gm, follow).replace(EMPTY_SECTION, '')
+  // A heading alone would hide what the volume before has written there.
+  const isEmpty = text !== content && /^#.*\s*$/.test(text)
+  return (isEmpty && workflowDocumentDefinitions.find((definition) => definition.key === key)?.defaultContent) || text
+}
 
 /**
- * With the lines on the items as they are now, but for those that the author has changed. Of what is gone they go, and so
- * does a section of which nothing else is left.
+ * The volumes after items have changed or gone: their working files would go on telling drafts of the old plot. A line that
+ * the author has changed stays. Of what is gone they go, and so does a section of which nothing else is left.
  */
-function withNotesOn(changes: readonly ItemChange[], content: string): string {
-  if (!SECTION.test(content)) return content
-  const notes = changes.flatMap(([former, item]) => [
-    [hookOf(former), item && hookOf(item)] as const,
-    [former.title, item?.title] as const,
-  ])
-  // An item may have had a new number since.
-  const noted = new Map([...notes.map(([note, text]) => [cleanEpisodeTitleBody(note), text] as const), ...notes])
-  function followed(line: string): string[] {
-    const [mark = ''] = MARK.exec(line) ?? []
-    const written = line.slice(mark.length)
-    const note = noted.has(written) ? written : cleanEpisodeTitleBody(written)
-    if (!mark || !note || !noted.has(note)) return [line]
-    const text = noted.get(note)
-    return text ? [mark + text] : []
-  }
-  const sections = content.split(/^(?=## )/m).map((section) => {
-    if (!SECTION.test(section)) return section
-    const lines = section.split('\n')
-    const kept = lines.flatMap(followed)
-    if (kept.length === lines.length) return kept.join('\n')
-    return kept.slice(1).some((line) => line.trim() && !COUNT_LINE.test(line)) ? kept.join('\n') : ''
-  })
-  return sections.join('')
-}
-
-function withNotesOfItems(volume: OutlineVolume, changes: readonly ItemChange[]): OutlineVolume {
-  if (changes.length === 0) return volume
-  return withWorkflowTexts(volume, (document) => {
-    const content = withNotesOn(changes, document.content)
-    // A heading alone would hide what the volume before has written there.
-    const isEmpty = content !== document.content && /^#.*\s*$/.test(content)
-    const blank = workflowDocumentDefinitions.find(({ key }) => key === document.key)?.defaultContent
-    return (isEmpty && blank) || content
-  })
-}
-
-/** The volumes after items have changed or gone: their working files would go on telling drafts of the old plot. */
 export function withNotesOfPlan(
   volumes: readonly OutlineVolume[],
   former: readonly OutlineItem[],
   items: readonly OutlineItem[],
 ): OutlineVolume[] {
   const present = new Map(items.map((item) => [item.id, item]))
-  const changed = former.flatMap((before) => {
-    const item = present.get(before.id)
-    if (item && item.title === before.title && item.conflict === before.conflict) return []
-    return [{ before, item: item?.volumeId === before.volumeId ? item : undefined }]
-  })
   return volumes.map((volume) => {
-    const own = changed.filter(({ before }) => before.volumeId === volume.id)
-    return withNotesOfItems(
-      volume,
-      own.map(({ before, item }) => [before, item]),
+    const notes = new Map(
+      former.flatMap((before) => {
+        const item = present.get(before.id)
+        const isSame = item?.title === before.title && item.conflict === before.conflict
+        if (before.volumeId !== volume.id || isSame) return []
+        const lines = item?.volumeId === volume.id ? linesOn(item) : []
+        return linesOn(before).map((line, at) => [line, lines[at] ?? ''] as const)
+      }),
     )
+    return notes.size > 0 ? withWorkflowTexts(volume, (document) => withNotes(document, notes)) : volume
   })
 }

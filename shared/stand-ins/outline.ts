@@ -39,6 +39,10 @@ const PLACEHOLDER_VOLUME_SUMMARIES = new Set([
 const NOVEL_VOLUME_TITLE = /^(?:|故事开端|短篇小节|第[一二三四五六七八九十\d]+卷)$/
 const NUMBERED_VOLUME_TITLE = /^(未命名)?分卷(?= \d+$)/
 
+/** What a project begins with. Its title gives way to a better one. */
+export const isStarterVolume = ({ title }: { title: string }): boolean =>
+  [DEFAULT_VOLUME_TITLE, SHORT_DRAMA_DEFAULT_VOLUME_TITLE].includes(title)
+
 const GIVEN_VOLUME_TITLE = /^(?:|故事开端|短篇小节|微短剧分集|(?:未命名)?分[卷组] ?\d+|分集组 ?\d+)$/
 /** Whether the studio has named the volume. Two of one name are then no sign that they are one. */
 export const isGivenVolumeTitle = (title: string): boolean => GIVEN_VOLUME_TITLE.test(title.trim())

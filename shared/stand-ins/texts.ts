@@ -37,7 +37,6 @@ const STAND_INS = new Set([
   UNSET_ROLE,
   UNFINISHED_TAG,
   NEW_ORGANIZATION_DESCRIPTION,
-  NEW_MOTTO,
   NEW_MEMBERSHIP_NOTES,
   NEW_RELATIONSHIP_TYPE,
   NEW_RELATIONSHIP_DESCRIPTION,
@@ -57,9 +56,8 @@ const STAND_INS = new Set([
   ...workflowDocumentDefinitions.map(({ defaultContent }) => defaultContent),
 ])
 
-/** What an opening, an import or a form has put where nothing was said. */
-const UNSAID =
-  /^待补充(?:核心冲突|本集主事件|本集可感知推进事件|分集集纲|角色设定|角色描述|组织设定|设定内容|场景说明)。?$/
+/** What an opening or a form has put where nothing was said, and a model where it has left something out. */
+const UNSAID = /^待补充[^，。：\n]{0,9}[。：]?$/
 
 const IMPORT_NOTE = /^从《.*》导入(?:，约 [\d,]+ 字|的大纲分组)。$/
 const AWAITED_COLLECTION = /^等待融合画布生成并确认本阶段(?:章节大纲|集纲)。$/
@@ -78,11 +76,6 @@ export function isStandIn(value: unknown): boolean {
   if (STAND_INS.has(text) || isDefaultSummary(text) || isPlaceholderVolumeSummary(text)) return true
   return [UNSAID, IMPORT_NOTE, AWAITED_COLLECTION].some((form) => form.test(text))
 }
-
-/** Models also say so of what they leave out. */
-const LEFT_OUT = /^待补充[^，。\n]{0,8}。?$/
-
-export const isBlank = (text: string) => isStandIn(text) || LEFT_OUT.test(text.trim())
 
 /** What an adaptation has left open in a plot card, or in the description of somebody. */
 const OPEN_LINES =

@@ -4,19 +4,11 @@ import type { OutlineVolume } from '@shared/outline/types'
 import { createOutlineVolume } from '@shared/outline/volumes'
 import { normalizeVolumeWordTarget } from '@shared/outline/word-targets'
 import type { ProjectKind } from '@shared/projects/types'
-import {
-  DEFAULT_VOLUME_TITLE,
-  isPlaceholderVolumeSummary,
-  normalizeShortDramaVolumeTitle,
-  SHORT_DRAMA_DEFAULT_VOLUME_TITLE,
-} from '@shared/stand-ins/outline'
+import { isPlaceholderVolumeSummary, isStarterVolume, normalizeShortDramaVolumeTitle } from '@shared/stand-ins/outline'
+import { isStandIn } from '@shared/stand-ins/texts'
 import { normalizeLookupKey } from '@shared/text/unit-titles'
 import { volumeNameOf } from '../text/headings'
 import type { ImportedVolume } from './types'
-
-const STARTER_TITLES = [DEFAULT_VOLUME_TITLE, SHORT_DRAMA_DEFAULT_VOLUME_TITLE]
-
-export const isStarterVolume = ({ title }: OutlineVolume) => STARTER_TITLES.includes(title)
 
 function newVolume({ title, wordTarget, summary }: ImportedVolume, position: number, kind: ProjectKind) {
   return createOutlineVolume({
@@ -25,8 +17,6 @@ function newVolume({ title, wordTarget, summary }: ImportedVolume, position: num
     summary,
   })
 }
-
-const isStandIn = (summary: string) => isPlaceholderVolumeSummary(summary) || /^从《.*》导入的大纲分组。$/.test(summary)
 
 /** Only what the author has left as it came gives way. A new work's premise stands in its first volume, and stays above. */
 function fillVolume(held: OutlineVolume, { title, wordTarget, summary }: OutlineVolume): OutlineVolume {
@@ -64,7 +54,8 @@ export function placeVolumes(
       free.find(({ id }) => id === homeOf?.(volume)) ??
       free.find((candidate) => candidate === reusable[position] && isVacant(candidate))
     const index = match ? volumes.indexOf(match) : volumes.length
-    const fresh = newVolume(volume, index, kind)
+    // A manuscript says nothing of how long its volumes are to be.
+    const fresh = newVolume({ ...volume, wordTarget: volume.wordTarget || match?.wordTarget || '' }, index, kind)
     volumes[index] = match ? fillVolume(match, fresh) : fresh
     ids.set(volume.id, (match ?? fresh).id)
   }

@@ -7,13 +7,20 @@ import { attachDriver } from './driver'
 import { button, shown } from './home'
 import type { Studio } from './studio'
 
+/** Whoever waits for a result asks for its page many times, and attaching anew takes longer than the question. */
+const attachedPages = new WeakMap<Studio, Page>()
+
 /** The page of the open canvas. Its window lives in a browser process of the project. */
 export async function canvasPage(studio: Studio): Promise<Page> {
   const status = await studio.call('getVqCanvasStatus', undefined)
   const session = status.success && status.result.session
   if (!session) throw new Error('No canvas is open')
+  const address = `${session.baseUrl}/`
+  const known = attachedPages.get(studio)
+  if (known && !known.isClosed() && known.url().startsWith(address)) return known
   const partition = stableVqCanvasSessionPartition(session.scope).replace('persist:', '')
-  const { page } = await attachDriver(join(studio.userDataDir, 'Partitions', partition), `${session.baseUrl}/`)
+  const { page } = await attachDriver(join(studio.userDataDir, 'Partitions', partition), address)
+  attachedPages.set(studio, page)
   return page
 }
 

@@ -20,6 +20,7 @@ import { type Look, setLook, waitForInterface } from './interface'
 
 // The last one saves a process, and with it a fifth of the browser's start.
 const BROWSER_ARGS = `${DRIVER_ARG} --disable-dev-shm-usage --enable-features=NetworkServiceInProcess2`
+const WITHOUT_MOTION = `${BROWSER_ARGS} --force-prefers-reduced-motion`
 
 export const TEST_ACCOUNT = { username: '测试作者', password: 'scenario-password' }
 
@@ -37,6 +38,8 @@ export interface StudioOptions {
   /** What the first start runs in place of the built host. */
   script?: string
   display?: 'headless' | 'xvfb'
+  /** Dialogs glide and lists scroll, as for most authors. Every test would wait for that, so only some have it. */
+  hasMotion?: boolean
 }
 
 export interface SharedCloud {
@@ -77,7 +80,10 @@ export class Studio {
       startDisplay(options.display ?? 'headless'),
     ])
     const cloudUrl = ownCloud?.url ?? (cloud && 'shared' in cloud ? cloud.url : '')
-    const studio = new Studio(folder, ownCloud, cloudUrl, display, { PLOTVANE_BROWSER: browser })
+    const studio = new Studio(folder, ownCloud, cloudUrl, display, {
+      PLOTVANE_BROWSER: browser,
+      PLOTVANE_BROWSER_ARGS: options.hasMotion ? BROWSER_ARGS : WITHOUT_MOTION,
+    })
     Object.assign(studio.env, typeof options.env === 'function' ? options.env(studio.userDataDir) : options.env)
     try {
       await studio.#prepareFolders(options)
@@ -197,7 +203,6 @@ export class Studio {
       ...this.display.env,
       PLOTVANE_USER_DATA_DIR: this.userDataDir,
       PLOTVANE_CLOUD_URL: this.cloudUrl,
-      PLOTVANE_BROWSER_ARGS: BROWSER_ARGS,
       PLOTVANE_SYSTEM_SERVICES: '0',
       PLOTVANE_FREEZE_RECORDS: process.env.PLOTVANE_FREEZE_RECORDS ?? '1',
       ...this.env,

@@ -48,11 +48,19 @@ export async function launchWeb(cloud: { url: string }) {
 
   /** Without an account it stays at the gate. */
   async function openBrowser(account: typeof TEST_ACCOUNT | null = TEST_ACCOUNT): Promise<WebBrowser> {
-    const context = await browser.newContext({ viewport: { width: 1440, height: 900 }, locale: 'zh-CN' })
+    const context = await browser.newContext({
+      viewport: { width: 1440, height: 900 },
+      locale: 'zh-CN',
+      reducedMotion: 'reduce',
+    })
     context.setDefaultTimeout(PATIENCE_MS)
     await context.addInitScript(TSX_HELPER)
     const errors: string[] = []
     context.on('weberror', (error) => void errors.push(error.error().stack ?? error.error().message))
+    // A tab that loads behind another, or is covered by a new one, draws a frame a second until it was in front again.
+    async function drawAllTabs(loaded: Page) {
+      for (const tab of [...context.pages(), loaded]) await tab.bringToFront().catch(() => {})
+    }
     const entrance = await context.newPage()
     await entrance.goto(webAddress(cloud.url))
     if (account) await enterAtGate(entrance, account)
@@ -62,6 +70,7 @@ export async function launchWeb(cloud: { url: string }) {
       errors,
       async openTab(path = '/') {
         const page = await context.newPage()
+        page.on('load', drawAllTabs)
         await page.goto(cloud.url + path)
         await waitForInterface(page)
         return page

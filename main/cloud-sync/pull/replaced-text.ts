@@ -16,6 +16,11 @@ import { createPagePatch } from './page-patch'
 
 type Replacement = Pick<WorkspaceCloudEntity, 'entityType' | 'entityId' | 'payload' | 'deleted'>
 
+function patchesOf(db: SqliteDatabase, projectId: string, kept: { entityType: string; entityId: string }[]) {
+  const written = kept.map((record) => ({ op: 'upsert', ...record, updatedAt: nowIso() }) as const)
+  return written.length > 0 ? [createPagePatch(db, projectId, written)] : []
+}
+
 /** Documents have no versions: what was written here lives on beside the cloud's. */
 function copyDocument(db: SqliteDatabase, projectId: string, entity: Replacement) {
   const row = selectRow(db, TABLES.chapterParallelDocuments, { project_id: projectId, id: entity.entityId })
@@ -54,10 +59,7 @@ export function keepReplacedTexts(
       entityId: keepChapterVersion(db, projectId, text),
     }))
   })
-  if (kept.length === 0) return []
-  const updatedAt = nowIso()
-  const written = kept.map((record) => ({ op: 'upsert', ...record, updatedAt }) as const)
-  return [createPagePatch(db, projectId, written)]
+  return patchesOf(db, projectId, kept)
 }
 
 /**
@@ -65,29 +67,17 @@ export function keepReplacedTexts(
  * board on the canvas, its outline and its reviews know it by its id.
  */
 export function keepDeletedChapters(db: SqliteDatabase, projectId: string, chapterIds: readonly string[]): PagePatch[] {
-  const chapters = chapterIds
-    .map((id) => selectRow(db, TABLES.chapters, { project_id: projectId, id }))
-    .filter((row) => row !== undefined)
-  if (chapters.length === 0) return []
-  const updatedAt = nowIso()
-  const isOfDrama = isDrama(db, projectId)
-  const countEpisodes = statement(
-    db,
-    'SELECT count(*) AS count FROM chapters WHERE project_id = ? AND outline_item_id = ?',
-  )
-  const written = chapters.flatMap(({ id, title, outline_item_id: item }) => {
-    const records = [{ table: TABLES.chapters, entityType: 'chapter', id }]
+  const tellers = statement(db, 'SELECT id FROM chapters WHERE project_id = ? AND outline_item_id = ?')
+  const kept = chapterIds.flatMap((entityId) => {
+    const row = selectRow(db, TABLES.chapters, { project_id: projectId, id: entityId })
+    if (!row) return []
+    const [title, itemId] = [conflictCopyTitle(cellText(row.title)), cellText(row.outline_item_id)]
+    updateRow(db, TABLES.chapters, { project_id: projectId, id: entityId, title })
     // Every load of a drama gives an episode the title of its item.
-    if (isOfDrama && countEpisodes.get(projectId, item)?.count === 1)
-      records.push({ table: TABLES.outlineItems, entityType: 'outline_item', id: item })
-    const copy = { project_id: projectId, title: conflictCopyTitle(cellText(title)) }
-    return records
-      .filter((record) => updateRow(db, record.table, { ...copy, id: record.id }))
-      .map(
-        (record) =>
-          ({ op: 'upsert', entityType: record.entityType, entityId: cellText(record.id), updatedAt }) as const,
-      )
+    const isItems = isDrama(db, projectId) && tellers.all(projectId, itemId).length === 1
+    const isNamed = isItems && updateRow(db, TABLES.outlineItems, { project_id: projectId, id: itemId, title })
+    return [{ entityType: 'chapter', entityId }, ...(isNamed ? [{ entityType: 'outline_item', entityId: itemId }] : [])]
   })
   forgetPublication(db, projectId, chapterIds)
-  return [createPagePatch(db, projectId, written)]
+  return patchesOf(db, projectId, kept)
 }

@@ -367,6 +367,16 @@ it('goes on with the plan, and puts a chapter where its item stands', async () =
   expect(store.selectedChapter).toMatchObject({ title: '第6章：新章节', outlineItemId: '' })
 })
 
+it('goes on behind the copy of an episode that the team has deleted, and not with another copy', async () => {
+  const titles = ['第1集：雾起', conflictCopyTitle('第2集：旧债')]
+  const outlineItems = titles.map((title, at) => anOutlineItem({ id: `o${at}`, title }))
+  const chapters = titles.map((title, at) => aChapter({ id: `c${at}`, title, outlineItemId: `o${at}`, content: '雾' }))
+  const projects = [aProject({ projectKind: 'short-drama' })]
+  const { store } = await startStore(aPayload({ chapters, outlineItems }, { projects }))
+  store.createChapter()
+  expect(store.selectedChapter).toMatchObject({ title: '第2集：新分集', outlineItemId: '' })
+})
+
 const NAMES = ['山门', '客栈', '夜追', '入门', '演武', '丹会', '古城', '妖族', '执法堂', '重返', '问鼎', '宗主']
 
 it.each([
@@ -488,10 +498,11 @@ describe('versions', () => {
   })
 
   it.each([
-    ['第1章', ''],
-    ['第1章（去 AI 版）', '（去 AI 版）'],
-    ['第1章（冲突副本）', '（冲突副本）'],
-  ])('of each text of %s return to it, and the other one stays', async (title, mark) => {
+    ['第1章', '第1章：夜渡'],
+    ['第1章', '第1章：夜渡（去 AI 版）'],
+    ['第1章（去 AI 版）', '第1章：夜渡'],
+    ['第1章（冲突副本）', '第1章：夜渡（冲突副本）'],
+  ])('of each text of %s return to it, and the other one stays, also under %s', async (title, next) => {
     const { store } = await startStore(undefined, { withdrawChapterState: async () => ({ success: true }) })
     store.updateChapter('p1-c1', { title, humanizedContent: '雨停了。' })
     await store.saveCurrentChapterVersion()
@@ -501,7 +512,7 @@ describe('versions', () => {
       { title: `${title}（去 AI 版）`, content: '<p>雨停了。</p>' },
       { title, content: '<p>正文1</p>' },
     ])
-    const changed = { title: `第1章：夜渡${mark}`, content: '<p>后来所写</p>', humanizedContent: '天亮了。' }
+    const changed = { title: next, content: '<p>后来所写</p>', humanizedContent: '天亮了。' }
     store.updateChapter('p1-c1', changed)
     for (const _ of [1, 2]) await store.restoreChapterVersion(humanized!.id)
     expect(store.selectedChapter).toMatchObject({ ...changed, humanizedContent: '<p>雨停了。</p>' })
@@ -509,6 +520,15 @@ describe('versions', () => {
     expect(store.selectedChapter).toMatchObject({ title, content: '<p>正文1</p>', humanizedContent: '<p>雨停了。</p>' })
     const kept = store.chapterVersions.slice(0, -2).map(({ content }) => content)
     expect(kept).toEqual(['<p>后来所写</p>', '<p>天亮了。</p>'])
+  })
+
+  it('from before say in their titles alone that they hold the de-AI text', async () => {
+    const library = libraryOf(1)
+    const old = { id: 'old', chapterId: 'p1-c1', title: '第1章（去 AI 版）', content: '<p>雨停了。</p>' }
+    library.workspaces.p1!.chapterVersions = [aVersion(old)]
+    const { store } = await startStore(library)
+    await store.restoreChapterVersion('old')
+    expect(store.selectedChapter).toMatchObject({ content: '<p>正文1</p>', humanizedContent: '<p>雨停了。</p>' })
   })
 
   it.each<[string, (store: AppStore, versionId: string) => Promise<unknown>]>([

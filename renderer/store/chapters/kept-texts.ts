@@ -27,7 +27,7 @@ export function keepChapter(core: StoreCore, projectId: string, chapter: Chapter
   if (core.ledger.heldCount(chapter) === 0 && isPlaceholderSummary(summary)) return
   const isKept = versionsOf(core, projectId, id, known).some(
     (version) =>
-      !isHumanizedVersion(version, chapter) &&
+      !isHumanizedVersion(version) &&
       isSameText(version.content, content) &&
       version.summary === summary &&
       titleInVersion(version, chapter) === title,
@@ -40,7 +40,7 @@ export function keepHumanized(core: StoreCore, projectId: string, chapter: Chapt
   if (!hasHumanizedContent(chapter)) return
   const kept = createHumanizedVersion(chapter)
   const isKept = versionsOf(core, projectId, chapter.id, known).some(
-    (version) => isHumanizedVersion(version, chapter) && isSameText(version.content, kept.content),
+    (version) => isHumanizedVersion(version) && isSameText(version.content, kept.content),
   )
   if (!isKept) addVersion(core, projectId, kept)
 }

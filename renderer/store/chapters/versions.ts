@@ -147,7 +147,7 @@ export function createChapterVersions(
       const known = version ? await getChapterVersions(version.chapterId, projectId) : []
       const chapter = version && (await readCurrentText(projectId, version.chapterId))
       if (!version || !chapter) return { success: false, error: VERSION_NOT_FOUND }
-      if (isHumanizedVersion(version, chapter)) return await restoreHumanizedText(projectId, chapter, version, known)
+      if (isHumanizedVersion(version)) return await restoreHumanizedText(projectId, chapter, version, known)
 
       // Storage never gives up a text for nothing, so the restored emptiness would not last.
       if (core.bodies.stored.wouldErase(projectId, { ...chapter, content: version.content })) {

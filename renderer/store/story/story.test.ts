@@ -249,8 +249,10 @@ it('lets what an expansion has noted follow its item, unless somebody has change
   const textOf = (wanted: string) =>
     store.outlineVolumes[0]!.workflowDocuments.find(({ key }) => key === wanted)!.content
   const [taken, facing] = entries.map((entry) => store.createOutlineItem(entry))
+  const namesake = store.createOutlineItem({ title: '第2章：夺船' })
   const told = () => toldDocuments(store.getProjectWorkspace('p1')).map(({ content }) => content)
   expect(told()).toEqual([])
+  await store.deleteOutlineItem(namesake)
   store.updateOutlineItem(taken!, { title: '第9章：巡逻艇', conflict: '巡逻艇逼近' })
   expect(textOf('task_plan')).toContain('- 节点1：第9章：巡逻艇\n- 节点2：第5章：对质')
   expect(textOf('pending_hooks')).toContain('- 第9章：巡逻艇：巡逻艇逼近\n- 第5章：对质：对质时的冲突')
