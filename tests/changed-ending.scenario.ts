@@ -81,7 +81,8 @@ test.each([
     await rewriteSummary(page, volume)
     await page.keyboard.press('Escape')
     await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
-    await rewriteSummary(page, volume, `${NEW}。`)
+    // He has put it off, and saves the text once more as it is.
+    await rewriteSummary(page, volume)
     cloud.queueReply('plan-update', { json: { changes: [{ old: OLD, now: NEW }] } })
     await button(page, '改了，更新其他资料').click()
     await save(page, '全部采纳')

@@ -128,6 +128,7 @@ test('replies are inserted, stopped and refused, and a document keeps a conversa
   cloud.queueReply(
     TASK,
     '<正文>\n第一段。\n第二段。\n</正文>\n这样处理后，情绪全部落在动作上。',
+    '灯灭了。',
     { stall: 'headers' },
     { status: 400, body: { error: { message: '内容被拒绝' } } },
   )
@@ -144,12 +145,19 @@ test('replies are inserted, stopped and refused, and a document keeps a conversa
   await expectText(studio, '第一段。第二段。')
   await untilSaved(studio)
   expect(storedBody(studio, 'c2')).toBe('<p>第一段。</p><p>第二段。</p>')
+  // He writes on elsewhere while he waits for other words.
+  await manuscript(studio).getByText('第一段。').click({ clickCount: 3 })
+  await ask(studio, '换个说法')
+  await manuscript(studio).getByText('第二段。').click()
+  await typeAtEnd(studio, '完')
+  await button(page, '替换选区').click()
+  await expectText(studio, '灯灭了。第二段。完')
   await clickChapter(studio, '第1章：开篇')
   await page.getByText('针对《第1章：开篇》').waitFor({ state: 'detached' })
 
   await button(page, '续写').click()
   await ask(studio, '')
-  await cloud.waitForRequest(({ taskType }) => taskType === TASK, 2)
+  await cloud.waitForRequest(({ taskType }) => taskType === TASK, 3)
   await button(page, '问答').click()
   await button(page, '停止生成').click()
   await shown(page, '已停止生成')

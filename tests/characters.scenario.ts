@@ -3,6 +3,7 @@ import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { IMAGE_GATEWAY_PATH } from '@main/cloud/images/types'
 import { ASSET_KINDS } from '@shared/assets/kinds'
+import { aliasesInTags } from '@shared/characters/aliases'
 import type { CharacterRecord } from '@shared/characters/types'
 import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
 import { DEFAULT_CHARACTER_CANVAS_STYLE_IDS, findCanvasImageStyle } from '@shared/visual-style/canvas-styles'
@@ -49,6 +50,7 @@ test('a new character gets a face, and its states are made from it while another
   await button(page, '新增角色').click()
   await field(page, '角色名称').fill('林晚')
   await field(page, '角色简介').fill('雾港邮局的年轻女信使')
+  await field(page, '别名').fill('晚儿、林信使')
   // A title that no chapter has, left without Enter.
   await page.getByRole('group', { name: '出现章节' }).locator('.n-base-selection').click()
   await page.keyboard.type('前传')
@@ -70,11 +72,13 @@ test('a new character gets a face, and its states are made from it while another
     characterImages: [base = ''],
     assetCode,
     chapterTitles,
+    tags,
   } = await stored(studio, '林晚')
-  expect([base, assetCode, chapterTitles]).toEqual([
+  expect([base, assetCode, chapterTitles, aliasesInTags(tags)]).toEqual([
     expect.stringMatching(/\/character-task-.+\.png$/),
     'CHAR-02',
     ['前传'],
+    ['晚儿', '林信使'],
   ])
   await openCharacters(studio)
   await openRecord(page, '林晚')

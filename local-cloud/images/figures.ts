@@ -33,7 +33,7 @@ const GOLD = '#c9a24e'
 const shape = (path: string, fill: string) => `<path d="${path}" fill="${fill}"/>`
 const line = (path: string, stroke = INK, width = 2) =>
   `<path d="${path}" fill="none" stroke="${stroke}" stroke-width="${width}"/>`
-const fold = (path: string) => `<g opacity=".3">${line(path)}</g>`
+const fold = (path: string) => `<g stroke-opacity=".3">${line(path)}</g>`
 const oval = (x: number, y: number, rx: number, ry: number, fill: string) =>
   `<ellipse cx="${x}" cy="${y}" rx="${rx}" ry="${ry}" fill="${fill}"/>`
 const mirrored = (svg: string) => `<g transform="scale(-1 1)">${svg}</g>`
@@ -41,7 +41,7 @@ const pair = (svg: string) => svg + mirrored(svg)
 
 /** Everything is drawn around x = 0. */
 function outlined(width: number, ground: number, parts: (string | false | undefined)[]): string {
-  return `<g transform="translate(${width / 2} 0)"><g opacity=".08">${oval(0, ground, width * 0.36, 13, INK)}</g>
+  return `<g transform="translate(${width / 2} 0)"><g fill-opacity=".08">${oval(0, ground, width * 0.36, 13, INK)}</g>
     <g stroke="${INK}" stroke-width="2" stroke-linejoin="round" stroke-linecap="round">${parts.filter(Boolean).join('')}</g></g>`
 }
 

@@ -57,7 +57,7 @@ export function drawView(width: number, height: number, seed: string, paletteSee
   const ridges = Array.from({ length: RIDGES }, (_, index) => {
     const nearness = index / (RIDGES - 1)
     const path = ridgePath(width, shore - height * 0.13 * (1 - nearness), height * (0.26 - nearness * 0.13), random)
-    return `<path d="${path}" fill="${far}"/><path d="${path}" fill="${near}" opacity="${nearness * 0.9}"/>
+    return `<path d="${path}" fill="${far}"/><path d="${path}" fill="${near}" fill-opacity="${nearness * 0.9}"/>
       <path d="${path}" fill="url(#mist)"/>`
   })
   return `<linearGradient id="sky" x2="0" y2="1"><stop stop-color="${sky}"/><stop offset=".62" stop-color="${horizon}"/></linearGradient>

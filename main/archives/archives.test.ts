@@ -215,6 +215,8 @@ test('on its own machine a copy takes nothing from the original, and doubles not
   const bare = await importBook({ modules: ['props'] })
   const after = await stored()
   expect(after.workspaces.p1).toEqual(before.workspaces.p1)
+  // Nothing else tells the two apart in a list.
+  expect(copy.project.lastEdited).not.toBe(before.projects[0]?.lastEdited)
   expect(after.referenceWorks).toEqual(before.referenceWorks)
   expect(after.knowledgeDocuments).toEqual(expect.arrayContaining(before.knowledgeDocuments))
   expect([after.knowledgeDocuments.length, copy.knowledgeDocuments.length]).toEqual([3, 1])

@@ -277,6 +277,24 @@ test('an episode that was written without a plan stands as the imported one has 
   expect(store.chapters.map(({ id }) => id)).toEqual(['a', 'c', 'b'])
 })
 
+test.each([
+  ['written', '<p>她上了船。</p>', ['第1集：归航', '第3集：旧伞', '第2集：账本', '第3集：夜渡']],
+  ['empty', '', ['第1集：归航', '第3集：旧伞', '第2集：账本']],
+])('beside a %s episode without a plan, an outline with other numbers comes in twice', async (_, content, expected) => {
+  const planned = ['归航', '账本'].map((name, at) => anOutlineItem({ id: name, title: `第${at + 2}集：${name}` }))
+  const told = planned.map(({ id }, at) =>
+    aChapter({ id: `c${at}`, title: `第${at + 1}集：${id}`, outlineItemId: id, content: '<p>她上了船。</p>' }),
+  )
+  const chapters = [...told, aChapter({ title: '第3集：夜渡', content })]
+  const projects = [aProject({ projectKind: 'short-drama' })]
+  const { store } = await startStore(aPayload({ outlineItems: planned, chapters }, { projects }))
+  const plan = '第2集 归航\n她回乡。\n第3集 旧伞\n伞在船上。\n第4集 账本\n账本缺页。'
+  for (const _time of ['once', 'again']) {
+    await store.importModuleData('outline', outlineOf(plan, 'short-drama'), 'overwrite')
+    expect(store.chapters.map(({ title }) => title)).toEqual(expected)
+  }
+})
+
 test('a revised plan of a novel keeps its items when one was inserted and the others were numbered anew', async () => {
   const chapters = [aChapter({ title: '第3章：账本', content: '<p>账本缺页。</p>' })]
   const { store } = await startStore(aPayload({ chapters }))

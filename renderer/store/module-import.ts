@@ -199,10 +199,10 @@ export function createModuleImport(
       core.changeProject(projectId, (held) => {
         const { order, ...merged } = mergeImportedOutline(held, payload, mode, kind)
         const linked = withPlaces(projectId, held, { ...held, ...merged })
-        const chapters = inPlanOrder(linked.chapters, order)
         const outlineItems = renumbered(linked.outlineItems)
         const outlineVolumes = withNotesOfPlan(linked.outlineVolumes, held.outlineItems, outlineItems)
-        return workspaces.withChaptersOfPlan(projectId, { ...linked, chapters, outlineItems, outlineVolumes })
+        const planned = workspaces.withChaptersOfPlan(projectId, { ...linked, outlineItems, outlineVolumes })
+        return { ...planned, chapters: inPlanOrder(planned.chapters, order) }
       }),
     )
     return []

@@ -166,6 +166,13 @@ test('written episodes that lose their nodes first leave no gap either', async (
   expect(titles(store.outlineItems)).toEqual(expected)
 })
 
+test('a plot for an episode that was written without one makes no second episode', async () => {
+  const store = await aBook('short-drama', 3)
+  await store.deleteOutlineItem('i3')
+  const told = store.createOutlineItem({ title: '第3集：开棺', summary: '棺材是空的。' })
+  expect(store.chapters.filter(({ outlineItemId }) => outlineItemId === told).map(({ id }) => id)).toEqual(['c3'])
+})
+
 test('a new episode that its author has numbered anew in the review stays one of its own', async () => {
   const store = await aBook('short-drama', 2, (at) => (at < 3 ? 'v1' : 'v2'))
   const outlineCreates = [{ title: '第6集：夜宴', summary: '仇人都在席上。', conflict: '不能先动手', wordTarget: '' }]

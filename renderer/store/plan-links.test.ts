@@ -99,6 +99,18 @@ test('a manuscript over a book that an opening has planned', async () => {
   )
 })
 
+test('a synopsis above the first episode takes neither its plot nor its number', async () => {
+  const outlineItems = ['雨夜', '旧账'].map((name, at) =>
+    anOutlineItem({ id: `i${at}`, title: `第${at + 1}集：${name}` }),
+  )
+  const projects = [aProject({ projectKind: 'short-drama' })]
+  const { store } = await startStore(aPayload({ outlineItems, chapters: [] }, { projects }))
+  await importText(store, '人物：林晚，船娘。\n\n第1集\n林晚：走。\n\n第2集\n林晚：停。', 'short-drama')
+  expect(plots(store)).toEqual(['', '第1集：雨夜', '第2集：旧账'])
+  store.createOutlineItem({ volumeId: store.outlineVolumes[0]!.id, title: '第1集：渡口' })
+  expect(plots(store)).toEqual(['', '第1集：渡口', '第2集：雨夜', '第3集：旧账'])
+})
+
 test('a text in two volumes, then a plan without any', async () => {
   const chapters = written(['甲', '乙', '丙', '丁'], (at) => (at < 2 ? 'v1' : 'v2'))
   const { store } = await startStore(aPayload({ chapters, outlineVolumes: VOLUMES }))

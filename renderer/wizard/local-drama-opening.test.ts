@@ -90,6 +90,12 @@ test('the draft of the plan is told once', () => {
   expect(build({ 'drama-plan': {} }, draft).workflowDocuments.novel_setting).toContain(draft)
 })
 
+test('the plan alone tells the episodes, unless it lacks them', () => {
+  const hooksOf = (draft: string) => build({ 'drama-outline': {} }, draft).workflowDocuments.pending_hooks
+  expect(hooksOf('## 第1集：雨夜\n当众退婚')).toBe('# 钩子与付费卡点')
+  expect(hooksOf('先退婚，再夜查。')).toContain('先退婚，再夜查。')
+})
+
 test('listed episodes are numbered in their order', () => {
   const result = build({ 'drama-outline': { episodes: [{ title: '退婚' }, {}, { summary: '夜查账本' }] } })
   expect(result.chapters).toMatchObject([

@@ -92,6 +92,9 @@ function writeDocuments(stages: Stages, form: WizardForm, references: string, ou
     return stage ? paragraphs(`## ${stage.title}`, stage.draftMarkdown) : ''
   }
   const creativePlan = paragraphs(stageBlock('drama-start'), stageBlock('drama-plan'))
+  // The author goes on changing the episodes in their plan. A copy would tell the former plot.
+  const isPlanned = extractOutlineItemsFromMarkdown(stageBlock(EPISODE_OUTLINE_STAGE)).length > 0
+  const outline = isPlanned ? '' : stageBlock(EPISODE_OUTLINE_STAGE)
   return {
     task_plan: creativePlan && paragraphs('# 微短剧创作方案', creativePlan),
     findings: paragraphs('# 参考落实', `参考资产：${references}`, stageLines),
@@ -104,12 +107,7 @@ function writeDocuments(stages: Stages, form: WizardForm, references: string, ou
     // The whole of the plan stands above. What holds in every group is this.
     novel_setting: paragraphs('# 短剧世界与规则', plan.storyPackage, plan.stageOutline || stageBlock('drama-plan')),
     character_relationships: paragraphs('# 角色与阻力系统', stageBlock('drama-characters')),
-    pending_hooks: paragraphs(
-      '# 钩子与付费卡点',
-      plan.pacingMap,
-      stageBlock(EPISODE_OUTLINE_STAGE),
-      stageBlock('drama-review'),
-    ),
+    pending_hooks: paragraphs('# 钩子与付费卡点', plan.pacingMap, outline, stageBlock('drama-review')),
     resource_ledger: paragraphs(
       '# 短剧资源账本',
       plan.coreRules,

@@ -123,20 +123,20 @@ export function usePlanUpdate() {
     const texts = planTexts(store)
     const own = texts.find((text) => text.id === id)
     const others = texts.filter((text) => text !== own)
-    // Of a card, the name alone may be new.
-    const isRewritten = own?.text.trim() !== before.trim()
-    if (!own || isStandIn(before) || !(isPlot ?? isRewritten) || others.length === 0 || !hasPlan(store)) return
+    const former = followed.get(id) ?? before
+    const [isChanged, isRewritten] = [before, former].map((text) => own?.text.trim() !== text.trim())
+    // Whoever has put it off is asked again when he saves the text as it is. Of a card, the name alone may be new.
+    if (!own || !(isPlot ?? isRewritten) || isStandIn(former) || others.length === 0 || !hasPlan(store)) return
     const question = {
       title: '剧情也改了吗？',
-      content: `你改了${own.title}，其他资料可能还是原来的说法。AI 可以找出要改的句子，你看过、采纳了才写入（1 次 AI 调用）。改了剧情但想以后再更新，关掉这个问题就行。`,
+      content: `你改了${own.title}，其他资料可能还是原来的说法。AI 可以找出要改的句子，你看过、采纳了才写入（1 次 AI 调用）。改了剧情但想以后再更新，就先关掉这个问题，下次保存它时会再问。`,
       positiveText: '改了，更新其他资料',
       negativeText: '没有，只改了文字',
       holds: () => store.selectedProjectId === projectId,
     }
     const answer = isPlot || (await choose(confirm, question))
-    if (answer === 'negative') return
-    if (isRewritten) rank(id)
-    const former = followed.get(id) ?? before
+    if (answer === 'negative') return void (isChanged || followed.delete(id))
+    if (isRewritten && (answer || isChanged)) rank(id)
     followed.set(id, former)
     if (answer) await propose(own, former, nearestWithin(others, 0, roomOnLine(ROOM)))
   }

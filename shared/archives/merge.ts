@@ -156,9 +156,11 @@ export function withArchive(
   const { id } = incoming.project
   const current = library.workspaces[id]
   if (mode === 'overwrite-project' && !current) throw new Error(NO_SUCH_TARGET)
+  // Works of one name are told apart by their last edit. Beside its original, a copy begins now.
+  const hasTwin = library.projects.some(({ title }) => title === incoming.project.title)
   const projects = current
     ? library.projects.map((held) => (held.id === id ? mergeProject(held, incoming.project, selected) : held))
-    : [...library.projects, incoming.project]
+    : [...library.projects, { ...incoming.project, ...(hasTwin && { lastEdited: nowIso() }) }]
   const workspace = current ? mergeWorkspace(current, incoming, selected, told) : incoming.workspace
   return {
     ...library,

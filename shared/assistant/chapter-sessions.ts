@@ -11,6 +11,8 @@ export interface ChapterAssistantMessage extends AssistantMessage {
   createdAt?: number
   /** Where a reply was asked for. The conversation goes on in the other chapters. */
   chapterId?: string
+  /** What the author had marked for this reply. */
+  marked?: string
   modelKey?: string
   /** The quick action that the author's message stands for. */
   templateId?: string

@@ -291,9 +291,7 @@ describe('matching outline items to episodes', () => {
     ['the same title in another form', { title: '第３集: 重逢', content: '文' }, '第３集: 重逢'],
     ['an empty unbound one of another group', { volumeId: 'v2', title: '第3集：开篇' }, item.title],
     ['an empty one of a lost group', { volumeId: 'gone', outlineItemId: 'x', title: '第三集' }, item.title],
-    ['a written one with the number', { id: 'cold', title: '第3集：开篇' }, '第3集：开篇'],
-    ['also one whose item is gone', { title: '第3集', outlineItemId: 'x', humanizedContent: '文' }, '第3集'],
-    ['not a written one of another group', { id: 'cold', volumeId: 'v2', title: '第3集：开篇' }, undefined],
+    ['not a written one with the number', { id: 'cold', title: '第3集：开篇' }, undefined],
     ['a bound one of another group', { volumeId: 'v2', outlineItemId: 'o1', title: '旧' }, item.title],
   ])('%s', (_name, members, title) => {
     const chapter = aChapter(members)
@@ -314,11 +312,6 @@ describe('matching outline items to episodes', () => {
     const owner = anOutlineItem({ id: 'owner', title: members.title })
     const chapter = aChapter({ ...members, outlineItemId: owner.id })
     expect(sync([chapter], [item], [owner, item])).toMatchObject([chapter, { outlineItemId: item.id }])
-  })
-
-  it('makes a new episode where two written ones have its number', () => {
-    const chapters = ['上', '下'].map((part) => aChapter({ id: `cold-${part}`, title: `第3集：${part}` }))
-    expect(sync(chapters)).toMatchObject([...chapters, { outlineItemId: 'o1', title: item.title }])
   })
 
   it('puts the new episode of a deleted one where that was', () => {

@@ -153,18 +153,6 @@ function findFittingChapter(
   )
 }
 
-/** A second chapter 1 beside the written one would be one too many, unless nobody can say which is meant. */
-export function findWrittenChapterOfSameUnit(
-  ownerless: readonly ChapterRecord[],
-  item: Pick<OutlineItem, 'title' | 'volumeId'>,
-): ChapterRecord | undefined {
-  const number = unitNumberOf(item.title)
-  const [match, ...others] = ownerless.filter(
-    ({ volumeId, title }) => number && volumeId === item.volumeId && unitNumberOf(title) === number,
-  )
-  return others.length === 0 ? match : undefined
-}
-
 type Outline = Pick<ProjectWorkspace, 'chapters' | 'outlineVolumes' | 'outlineItems'>
 
 /** Gives every item its chapter: an existing one where one fits, else a new one. Written text is never touched. */
@@ -185,8 +173,7 @@ export function syncOutlineItemsToChapters<Workspace extends Outline>(
     const found =
       own.find(({ volumeId }) => volumeId === item.volumeId) ??
       own[0] ??
-      findFittingChapter(ownerless, item, volumeIds, context) ??
-      findWrittenChapterOfSameUnit(ownerless, item)
+      findFittingChapter(ownerless, item, volumeIds, context)
     if (found) {
       free.splice(free.indexOf(found), 1)
       chapters[chapters.indexOf(found)] = mergeOutlineIntoChapter(found, item, context)

@@ -41,5 +41,8 @@ it.each([
   ['somebody else', '钱婶', false],
 ])('a text that calls somebody who was renamed twice by %s: %s', (_, name, isSame) => {
   const renamed = [['赵婶', '赵妈', '赵嫂']] as const
-  expect(isOfText(sourceMarkOf(SCRIPT), SCRIPT.replaceAll('赵妈', name), renamed)).toBe(isSame)
+  const texts = [SCRIPT, SCRIPT.replaceAll('赵妈', name)] as const
+  // Whoever undoes it has the former name again.
+  for (const [before, now] of [texts, texts.toReversed()])
+    expect(isOfText(sourceMarkOf(before!), now!, renamed)).toBe(isSame)
 })

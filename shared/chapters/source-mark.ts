@@ -110,28 +110,31 @@ export const renamer = cachedFor((renamed: Renamed) => {
 
 const MOST_TRIES = 64
 
-/** By what a text may call somebody: the present name, or a former one that it still has, with those before it. */
-const formerWords = cachedFor((renamed: Renamed) => {
-  const names = renamed.map((one) => one.map(wordsToCompare)).filter(([name = '']) => name.length > 1)
-  const since = names.flatMap(([, ...former]) =>
-    former.slice(1).map((name, at) => [name, former.slice(0, at + 1)] as const),
+/** By each name that a text may call somebody, all of them. Who undoes a rewriting has a former one again. */
+const namesInTexts = cachedFor((renamed: Renamed) => {
+  const people = renamed.map((one) => one.map(wordsToCompare)).filter(([name = '']) => name.length > 1)
+  const former = people.flatMap((names) =>
+    names
+      .slice(1)
+      .filter(({ length }) => length > 1)
+      .map((name) => [name, [...names.filter((one) => one !== name), name]] as const),
   )
-  return new Map([...since, ...names.map(([name = '', ...former]) => [name, former] as const)])
+  return new Map<string, readonly string[]>([...former, ...people.map((names) => [names[0] ?? '', names] as const)])
 })
 
 const patternOf = cachedFor((names: ReadonlyMap<string, unknown>) => new RegExp(`(${anyOf(names.keys())})`))
 
 /** A mark can't be made anew of a text that is gone. Each name that the present one may have had there is tried. */
 function fitsFormerNames(mark: string, text: string, renamed: Renamed): boolean {
-  const former = formerWords(renamed)
-  if (former.size === 0) return false
+  const namesOf = namesInTexts(renamed)
+  if (namesOf.size === 0) return false
   // Every second piece is a name.
-  const pieces = storyOf(text).split(patternOf(former))
+  const pieces = storyOf(text).split(patternOf(namesOf))
   const named = [...new Set(pieces.filter((_, at) => at % 2 === 1))]
   const calls = named.reduce<Map<string, string>[]>(
     (told, name) => {
-      const names = [name, ...(former.get(name) ?? [])]
-      // Of many, the last ones were renamed together.
+      const names = namesOf.get(name) ?? []
+      // Of many, the last ones were renamed together, or not at all.
       const tried = told.length * names.length > MOST_TRIES ? names.slice(-1) : names
       return tried.flatMap((one) => told.map((called) => new Map([...called, [name, one]])))
     },

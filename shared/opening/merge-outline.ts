@@ -4,7 +4,6 @@ import { buildStarterChapter, normalizeChapterDraft } from '@shared/chapters/nor
 import {
   type ChapterContext,
   findBlankStarter,
-  findWrittenChapterOfSameUnit,
   hasWrittenContent,
   syncOutlineItemsToChapters,
 } from '@shared/chapters/outline-sync'
@@ -12,7 +11,7 @@ import { ownNameOf } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { findVolume } from '@shared/outline/find-volume'
 import { inVolumeOrder } from '@shared/outline/items'
-import { insertIntoStory } from '@shared/outline/next-number'
+import { insertIntoStory, unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { createOutlineVolume } from '@shared/outline/volumes'
 import { normalizeOutlineWordTarget, normalizeVolumeWordTarget } from '@shared/outline/word-targets'
@@ -143,6 +142,15 @@ function findTelling(chapters: readonly ChapterRecord[], item: OutlineItem | und
     telling.find((chapter) => byTitle(chapter) === byTitle({ title })) ??
     telling.find((chapter) => !number || (extractShortDramaEpisodeNumber(chapter.title) ?? number) === number)
   )
+}
+
+/** A second chapter 1 beside the written one would be one too many, unless nobody can say which is meant. */
+function findWrittenChapterOfSameUnit(ownerless: readonly ChapterRecord[], place: Place): ChapterRecord | undefined {
+  const number = unitNumberOf(place.title)
+  const [match, ...others] = ownerless.filter(
+    ({ volumeId, title }) => number && volumeId === place.volumeId && unitNumberOf(title) === number,
+  )
+  return others.length === 0 ? match : undefined
 }
 
 interface Items {

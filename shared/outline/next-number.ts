@@ -23,9 +23,9 @@ function readSingle(title: string) {
   return read?.last ? undefined : read
 }
 
-/** Many novels count in 回. What was kept of a deleted chapter is counted no more. */
+/** Many novels count in 回. What was kept of a deleted chapter is counted no more, and a synopsis never is. */
 export const unitNumberOf = (title: string): number | undefined =>
-  isConflictCopy({ title })
+  isConflictCopy({ title }) || isPreludeHeading(title)
     ? undefined
     : (extractShortDramaEpisodeNumber(title) ?? (readSingle(title)?.number || undefined))
 
@@ -119,16 +119,18 @@ export function nextUnitNumber(
 
 /**
  * Titles new units at the end of a novel's volume, one after the other. They look like their neighbours: 第三十回 is
- * followed by 第三十一回. Where a later volume has the next number, a title is the name alone.
+ * followed by 第三十一回. From the number on with which a later volume goes on, a title is the name alone.
  */
 export function createUnitTitles(volumes: readonly NamedVolume[], volumeId: string, units: readonly Unit[]) {
-  const later = volumes.slice(volumes.findIndex(({ id }) => id === volumeId) + 1).map((each) => numbersOf(each, units))
-  const taken = new Set(later.filter(goesOn).flat())
+  const place = volumes.findIndex(({ id }) => id === volumeId)
+  const [own = [], ...later] = volumes.slice(place).map((each) => numbersOf(each, units))
+  const highest = Math.max(0, ...own)
+  const end = Math.min(...later.filter(goesOn).flatMap((numbers) => numbers.filter((taken) => taken > highest)))
   const last = units.findLast(({ title }) => (readSingle(title)?.unit ?? '集') !== '集')
   const { token = '1', unit = '章' } = readUnitTitle(last?.title ?? '') ?? {}
   let number = nextUnitNumber(volumes, volumeId, units, 'novel')
   return (name: string) => {
-    if (taken.has(number)) return name
+    if (number >= end) return name
     const label = `第${formatNumberLike(number++, token)}${unit}`
     return name ? `${label}：${name}` : label
   }

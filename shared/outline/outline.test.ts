@@ -136,7 +136,7 @@ it.each([
 it.each([
   ['of a chapter that the team has deleted', ['第1章：雨', '第2章：雪（冲突副本）'], 2],
   ['behind chapters whose names say none', ['楔子', '第1章：雨', '夜雨', '3'], 4],
-  ['behind what stands beside the story', ['第1章：雨', '第2章：雪', '番外：灯', '上架感言'], 3],
+  ['behind what stands beside the story', ['第1章：雨', '第2章：雪', '番外：灯', '间章 雪', '上架感言'], 3],
 ])('goes on with the number %s', (_, titles, next) => {
   const chapters = titles.map((title) => ({ title, volumeId: 'v1' }))
   expect(nextUnitNumber([aVolume({ id: 'v1' })], 'v1', chapters, 'novel')).toBe(next)
@@ -171,6 +171,11 @@ it.each([
   expect(followingTitles(['夺船', '对质'], [aVolume({ id: 'v1' }), aVolume({ id: 'v2' })], 'v1', items)).toEqual(
     expected,
   )
+})
+
+it('leaves the numbers of a later volume to that also behind a chapter that got none', () => {
+  const units = ['第40章 雨', '新章节', '第41章 雪'].map((title, at) => ({ title, volumeId: at < 2 ? 'v1' : 'v2' }))
+  expect(createUnitTitles([aVolume({ id: 'v1' }), aVolume({ id: 'v2' })], 'v1', units)('新章节')).toBe('新章节')
 })
 
 it.each([

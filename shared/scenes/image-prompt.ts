@@ -52,7 +52,7 @@ const REFERENCE_ONLY_RULE =
   '第一张参考图是画风的唯一来源：严格沿用它的媒介、画法、材质表现、光影、色彩关系与完成度，但不复制其中的建筑、陈设、人物、构图或文字。下面的文字只规定要画的空间。'
 const PALETTE_PICTURE_RULE = '参考图中的色卡只供取色，不得把色块、色值或标签画进场景。'
 
-const listed = (...texts: (string | undefined)[]) => linesOf(...texts.map(statedFact)).join('，')
+const listed = (...texts: (string | undefined)[]) => [...new Set(linesOf(...texts.map(statedFact)))].join('，')
 
 function matchedSpaceOf({ name, familyRole }: PromptedScene, family?: SceneFamilyRecord) {
   const spaces = family?.spatialBlueprint.spaces.filter((space) => space.name) ?? []

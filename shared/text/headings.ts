@@ -1,6 +1,6 @@
 // Which lines of a manuscript or an outline open a volume or a unit (a chapter or an episode).
 import type { ProjectKind } from '@shared/projects/types'
-import { PRELUDE_NAME, UNIT_NAME } from './unit-names'
+import { NAMELESS_PRELUDE, PRELUDE_NAME, UNIT_NAME } from './unit-names'
 import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER, parseUnitNumberToken } from './unit-numbers'
 import { BEFORE_NAME, readUnitTitle } from './unit-titles'
 
@@ -216,5 +216,5 @@ export function volumeNameOf(title: string, kind: ProjectKind): string {
 }
 
 export function isPreludeHeading(line: string): boolean {
-  return PRELUDE.test(stripImportedLinePrefix(line))
+  return line.endsWith(NAMELESS_PRELUDE) || PRELUDE.test(stripImportedLinePrefix(line))
 }

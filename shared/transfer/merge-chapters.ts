@@ -27,6 +27,7 @@ import {
   normalizeShortDramaUnitTitle,
 } from '@shared/text/episode-titles'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { NAMELESS_PRELUDE } from '@shared/text/unit-names'
 import { normalizeLookupKey, readUnitTitle } from '@shared/text/unit-titles'
 import { uniqueId } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -42,7 +43,6 @@ type Titles = Pick<Book, 'chapters' | 'outlineVolumes' | 'outlineItems'>
 type ImportedBook = Pick<ChapterTextImportPayload, 'chapters' | 'outlineVolumes'>
 
 const NAMELESS_EPISODE = '导入正文'
-const NAMELESS_PRELUDE = '导入前置正文'
 
 /** An episode is titled at once as every load would title it. */
 function titleOf({ title }: ImportedChapter, position: number, kind: ProjectKind): string {
@@ -50,10 +50,7 @@ function titleOf({ title }: ImportedChapter, position: number, kind: ProjectKind
 }
 
 /** A prelude is stored as 第1集, like every title that has no number of its own. */
-function isPrelude({ title }: { title: string }): boolean {
-  const name = cleanEpisodeTitleBody(title)
-  return name === NAMELESS_PRELUDE || isPreludeHeading(name)
-}
+const isPrelude = ({ title }: { title: string }) => isPreludeHeading(cleanEpisodeTitleBody(title))
 
 /** The episodes that stand for their number: one that an import has numbered gives way to another of that number. */
 function numberedEpisodes(chapters: readonly ChapterRecord[]): ChapterRecord[] {

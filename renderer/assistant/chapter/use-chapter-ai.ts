@@ -57,7 +57,8 @@ export const useChapterAi = defineStore('chapter-assistant', () => {
     const request = buildTurnRequest(store, material, turn)
     const chapterId = material.around.chapter.id
     const saving = createTimer(() => saveMeanwhile(conversation))
-    let reply = newMessage('assistant', '', { turns: [], modelKey: request.settings?.model, chapterId })
+    const asked = { modelKey: request.settings?.model, chapterId, marked: turn.selection?.text }
+    let reply = newMessage('assistant', '', { turns: [], ...asked })
     conversation.reply = reply
 
     function onProgress(event: AiStreamProgress): void {

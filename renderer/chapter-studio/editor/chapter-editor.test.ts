@@ -162,24 +162,26 @@ describe('insertions', () => {
   it.each([
     ['append', '<p>甲乙丙&lt;b&gt;</p><p>尾</p>'],
     ['cursor', '<p>&lt;b&gt;</p><p>尾甲乙丙</p>'],
-    ['replace-selection', '<p>甲&lt;b&gt;</p><p>尾丙</p>'],
   ] as const)('inserts plain text by the mode %s', (mode, expected) => {
-    const { editor, edit, insert, reports, consumed } = openEditor('<p>乙丙</p>')
-    editor.commands.setTextSelection({ from: 1, to: 2 })
-    editor.commands.setTextSelection(3)
-    edit('甲', 1)
+    const { editor, insert, reports, consumed } = openEditor('<p>甲乙丙</p>')
     editor.commands.setTextSelection(1)
     insert({ id: 'i', chapterId: 'a', mode, content: '<b>\n尾' })
     expect([reports.at(-1), consumed]).toEqual([['main:a', expected], ['i']])
   })
 
-  it('replaces a suggestion by the next one, and reports what stands there now', () => {
-    const { editor, insert, html, selections } = openEditor('<p>甲乙丙</p><p>丁</p>')
+  it('replaces what was marked, and a suggestion by the next one, also after more was written elsewhere', () => {
+    const { editor, edit, insert, reselect, html, selections } = openEditor('<p>甲乙丙</p><p>丁乙</p>')
     editor.commands.setTextSelection({ from: 2, to: 3 })
-    for (const content of ['灯亮了。\n\n雨停了。', '天亮了。'])
+    const marked = selections.at(-1)!
+    editor.commands.setTextSelection(1)
+    edit('写', 7)
+    expect(reselect({ text: '乙' })).toBe(false)
+    for (const content of ['灯亮了。\n\n雨停了。', '天亮了。']) {
+      expect(reselect(content === '天亮了。' ? selections.at(-1)! : marked)).toBe(true)
       insert({ id: content, chapterId: 'a', mode: 'replace-selection', content })
-    expect(html()).toBe('<p>甲天亮了。丙</p><p>丁</p>')
-    expect(selections.at(-1)).toMatchObject({ prefixText: '甲', text: '天亮了。', suffixText: '丙\n丁' })
+    }
+    expect(html()).toBe('<p>甲天亮了。丙</p><p>丁写乙</p>')
+    expect(selections.at(-1)).toMatchObject({ prefixText: '甲', text: '天亮了。', suffixText: '丙\n丁写乙' })
   })
 
   it('leaves finished paragraphs apart from what is inserted beside them', () => {

@@ -1,4 +1,5 @@
 import { isHeading } from '@shared/chapters/heading'
+import type { Surroundings } from '@shared/review/quotations'
 import { Editor } from '@tiptap/core'
 import { closeHistory, isHistoryTransaction } from '@tiptap/pm/history'
 import { Fragment, type Node, Slice } from '@tiptap/pm/model'
@@ -11,7 +12,7 @@ import { type DocumentKey, mainDocumentKey } from './document-key'
 import { ManuscriptKeysExtension, UnusedKeysExtension } from './keys'
 import { LongTextExtension } from './long-text'
 import { createReview } from './review'
-import type { ReviewStatusUpdate } from './review-anchors'
+import { locateEvidence, type ReviewStatusUpdate } from './review-anchors'
 import { ChapterReviewExtension } from './review-marks'
 import {
   manuscriptExtensions,
@@ -28,11 +29,9 @@ import {
   describeSelection,
   type InsertionRequest,
   insertionStep,
-  SavedSelectionExtension,
   type SelectionReport,
-  savedSelectionOf,
+  selectedText,
   withCaretAlone,
-  withoutSelection,
 } from './selection'
 import { TableEdgesExtension } from './table-edges'
 import { UndoStepsExtension } from './undo-steps'
@@ -161,7 +160,6 @@ export function createChapterEditor(events: ChapterEditorEvents) {
       ...manuscriptExtensions,
       EditorSearchExtension,
       ChapterReviewExtension,
-      SavedSelectionExtension,
       LongTextExtension,
       ManuscriptKeysExtension,
       UnusedKeysExtension,
@@ -257,7 +255,7 @@ export function createChapterEditor(events: ChapterEditorEvents) {
     if (!shown) return
     editor.commands.setSearchTerm('')
     review.clearReviewEvidence()
-    parked.set(shown.key, { html: shown.html, state: editor.state.apply(withoutSelection(editor.state)) })
+    parked.set(shown.key, { html: shown.html, state: editor.state.apply(withCaretAlone(editor.state)) })
     for (const key of [...parked.keys()].slice(0, -PARKED_DOCUMENTS)) parked.delete(key)
   }
 
@@ -312,6 +310,13 @@ export function createChapterEditor(events: ChapterEditorEvents) {
     flushEditorContent()
   }
 
+  /** Selects what the author had marked, also after he has written on elsewhere. False when its place is not certain. */
+  function reselect({ text, prefixText = '', suffixText = '' }: Partial<Surroundings> & { text: string }): boolean {
+    if (selectedText(editor.state).trim() === text) return true
+    const place = locateEvidence(editor.state.doc, { evidence: text, prefixText, suffixText })
+    return typeof place !== 'string' && editor.commands.setTextSelection(place)
+  }
+
   /** A request for another chapter is left alone. */
   function insert(request: InsertionRequest): void {
     if (request.chapterId !== shown?.chapterId) return
@@ -320,10 +325,13 @@ export function createChapterEditor(events: ChapterEditorEvents) {
       flushEditorContent()
       // The author sees it, and writes on behind it.
       editor.view.focus()
+      const { from } = editor.state.selection
       editor.view.dispatch(insertionStep(editor.state, request))
       flushEditorContent()
+      const place = { from, to: editor.state.selection.to }
+      // Another suggestion replaces this one.
       if (request.mode === 'replace-selection')
-        events.onSelectionChange?.(describeSelection(editor.state, request.chapterId, savedSelectionOf(editor.state)))
+        events.onSelectionChange?.(describeSelection(editor.state, request.chapterId, place))
     }
     events.onConsumeInsertion?.(request.id)
   }
@@ -342,6 +350,7 @@ export function createChapterEditor(events: ChapterEditorEvents) {
     editor,
     show,
     insert,
+    reselect,
     restoreCaret,
     flushEditorContent,
     abandonComposition: composition.abandon,

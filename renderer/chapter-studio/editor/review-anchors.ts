@@ -110,7 +110,10 @@ function locateText(doc: Node, sought: string, around: Surroundings): TextRange 
 }
 
 /** Evidence is only shown, so it may run over several lines. */
-export function locateEvidence(doc: Node, anchor: DiagnosticEvidenceAnchor): TextRange | 'missing' | 'ambiguous' {
+export function locateEvidence(
+  doc: Node,
+  anchor: Surroundings & { evidence: string },
+): TextRange | 'missing' | 'ambiguous' {
   const { whole } = textsOf(doc)
   const quote = withPlainSpaces(anchor.evidence)
   const passages = findOccurrences(whole, quote).map((from) => ({ from, to: from + quote.length }))

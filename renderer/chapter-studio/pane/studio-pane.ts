@@ -1,7 +1,8 @@
 import { shallowRef } from 'vue'
+import type { ChapterEditor } from '../editor/chapter-editor'
 
 /** What the right rail asks of the editor pane. */
-interface StudioPane {
+interface StudioPane extends Pick<ChapterEditor, 'reselect'> {
   /** Looks the text up in the open document. */
   findAssetEvidence(text: string): void
   /** Where a reply goes that the author inserts. */
