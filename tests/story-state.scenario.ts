@@ -55,7 +55,8 @@ test('the state is filled from the written chapters, once, and is then audited',
   // As a teammate's text does, while the panel stays open.
   await page.evaluate(`${APP_STORE}.updateChapter('c4', { content: '<p>${'她没有上船。'.repeat(10)}</p>' })`)
   await button(page, '从已有章节补录状态').click()
-  await shows(page, '《第3章》等 2 个章节现在的正文还没有补录')
+  await shows(page, '《第3章》等 2 个章节现在的正文还没有补录，其余')
+  await shows(page, '《第3章》等 2 个章节现在的正文还没有补录。')
   await page.keyboard.press('Escape')
 
   cloud.queueReply('story-deep-audit', { text: '## 总评\n\n线索收得住。<script>alert(1)</script>' })
@@ -87,7 +88,7 @@ test('a back-fill is shown after a reload and can be stopped, then goes on where
 
   studio.cloud.queueReply('*', arrivalAt(5), { ...arrivalAt(6), stall: 'headers' })
   await button(studio.page, '从已有章节补录状态').click()
-  await shows(studio.page, '《第5章》等 8 个章节现在的正文还没有补录')
+  await shows(studio.page, '《第5章》等 8 个章节现在的正文还没有补录，其余')
   await save(studio.page, '继续补录')
   await studio.cloud.waitForRequest(WRITING, 7)
   await studio.killHost()

@@ -4,10 +4,9 @@ import type { OutdatedChapters } from '@shared/channels/workspace'
 import { readUnitTitle } from '@shared/text/unit-titles'
 import type { AppStore } from '.'
 
-const NAMES: Record<keyof OutdatedChapters | 'states', string> = {
+const NAMES: Record<keyof OutdatedChapters, string> = {
   humanized: '去 AI 版',
   storyboards: '分镜',
-  states: '故事状态',
   reviews: '审阅',
   summaries: '摘要',
 }
@@ -25,7 +24,7 @@ export async function findOutdated(store: AppStore, projectId = store.selectedPr
 /** 第5集、第7集的分镜早于现在的正文, or nothing where none is. */
 export function tellOutdated(
   store: AppStore,
-  kind: keyof typeof NAMES,
+  kind: keyof OutdatedChapters,
   chapterIds: readonly string[],
   projectId = store.selectedProjectId,
 ): string {

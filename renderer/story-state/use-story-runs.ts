@@ -6,7 +6,6 @@ import { choose, useConfirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { messagesOf } from '@renderer/store/other-work'
-import { tellOutdated } from '@renderer/store/outdated'
 import { useProject } from '@renderer/store/use-project'
 import { TASK_STOPPED } from '@shared/ai/task-stopped'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
@@ -92,10 +91,14 @@ export function useStateBackfill({
     const left = short > 0 ? `，${short} 个不足 ${MIN_BACKFILL_CHARACTERS} 字，不补录` : ''
     return `共 ${chapters.value.length} 个${words.value.unit}，${written} 个有正文${left}`
   })
+  /** 《夜渡》等 3 个章节现在的正文还没有补录 */
+  function tellDue([first, ...others]: readonly { title: string }[] = []): string {
+    const more = others.length > 0 ? `等 ${others.length + 1} 个${words.value.unit}` : ''
+    return first ? `《${first.title}》${more}现在的正文还没有补录` : ''
+  }
   const outdatedText = computed(() => {
-    const rewritten = storyState.value?.untoldChapters.filter(({ reason }) => reason === 'rewritten') ?? []
-    const ids = rewritten.flatMap(({ place }) => store.chapters[place - 1]?.id ?? [])
-    return tellOutdated(store, 'states', ids)
+    const due = storyState.value?.untoldChapters.filter(({ reason }) => reason === 'unread' || reason === 'rewritten')
+    return tellDue(due?.flatMap(({ place }) => store.chapters[place - 1] ?? []))
   })
   const backfillButtonLabel = computed(() => {
     const progress = backfillProgress.value
@@ -133,10 +136,9 @@ export function useStateBackfill({
     // What emptied chapters have told is taken back without a model.
     if (untold.size > 0 && due.length === 0) return { isAnew: false }
     if (due.length > 0 && due.length < count) {
-      const which = due.length === 1 ? `《${due[0]?.title}》` : `《${due[0]?.title}》等 ${due.length} 个${unit}`
       const answer = await choose(confirm, {
         title: '继续补录状态库',
-        content: `${which}现在的正文还没有补录，其余的不用再读。继续要付约 ${due.length} 次 AI 调用的费用，从头再来约 ${count} 次。`,
+        content: `${tellDue(due)}，其余的不用再读。继续要付约 ${due.length} 次 AI 调用的费用，从头再来约 ${count} 次。`,
         positiveText: '继续补录',
         negativeText: '从头补录',
       })

@@ -80,9 +80,9 @@ const TASK_LABELS: Record<AiTaskKind, string> = {
   'short-drama-script-split': '剧本拆分',
   'short-drama-director-script': '导演剧本',
   'short-drama-storyboard-emotion': '分镜情绪',
-  'short-drama-fusion-episode': '融合开书：单集集纲',
+  'short-drama-fusion-episode': '融合开书：单份大纲',
   'short-drama-fusion-reverse': '融合开书：反推资料',
-  'short-drama-fusion-outline-batch': '融合开书：批量集纲',
+  'short-drama-fusion-outline-batch': '融合开书：整组大纲',
   'short-drama-fusion-script': '融合开书：正文',
 }
 

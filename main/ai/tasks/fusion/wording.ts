@@ -63,7 +63,7 @@ export const skillsLine = ({ skillsBlock }: PromptInput): string => field('项�
 
 export const isFaithful = ({ adaptationMode }: AiTaskContext): boolean => adaptationMode === 'faithful-adaptation'
 
-export const CHAPTER_NOTE = '素材里的“原书第N章”只注明出处，不写进集纲、章纲和正文。'
+export const CHAPTER_NOTE = '素材里的“原书第N章”只注明出处，不写进剧情和正文。'
 
 /** The speaker of a quote is found by the colon before it. */
 export const SPEAKER_RULE = '可用原书台词的 speaker 截自引号前的文字，不一定是人名：是谁说的，以摘录为准。'

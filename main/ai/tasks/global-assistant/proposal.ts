@@ -217,7 +217,7 @@ export const globalAssistantProposalHandler: AiTaskHandler<'global-assistant-pro
         block('助理回复', textOf(context.assistantReply)),
         requirements(
           '只收录用户给出的事实，以及助理回复里明确的修改建议；两者不一致时以用户为准。备选方案、疑问和需要改正文的问题写进 notes。',
-          '项目里已有的条目（包括别名、同一集）用 Updates，matchTitle、matchName 逐字照抄上面的标题或名称；确实没有的才用 Creates。',
+          `项目里已有的条目（包括别名、同一${isDrama ? '集' : '章'}）用 Updates，matchTitle、matchName 逐字照抄上面的标题或名称；确实没有的才用 Creates。`,
           `Updates 必须写 reason，只带要改的字段。带上的字段会整体替换原值，所以要写出修改后的完整内容；原文以“${CUT_MARK}”结尾、你又无从得知全文时，不要改这个字段，把改法写进 notes。`,
           '今后必须或不得怎样写的规则放 constraintCreates，世界里的客观事实放世界观，同一件事不要两边都放；已有的约束不再重复。',
           '只有用户明确要求删除或合并角色时才用 characterDeletes；角色死亡或退场属于更新。',

@@ -66,7 +66,7 @@ function voiceOf(character: UnknownRecord, tags: string): string {
 
 /** Until he was named, somebody may have been 黑衣人 or 少年, as others are, and as he still is to those who don't know him. */
 const formerNameNote = (former: string, name: string) =>
-  `曾用名：${former}（集纲、旧稿等处用作此人姓名的，一律改写为“${name}”；只是泛称，或剧情有意隐去身份的，照旧）`
+  `曾用名：${former}（别处用作此人姓名的，一律改写为“${name}”；只是泛称，或剧情有意隐去身份的，照旧）`
 
 const formerNamesOf = (character: UnknownRecord) => asList(character.formerNames).map(textOf).filter(Boolean)
 

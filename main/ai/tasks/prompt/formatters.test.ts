@@ -34,7 +34,7 @@ test.each([
   ],
   [
     { name: '沈昭', formerNames: ['林晚'] },
-    '姓名：沈昭；曾用名：林晚（集纲、旧稿等处用作此人姓名的，一律改写为“沈昭”；只是泛称，或剧情有意隐去身份的，照旧）；功能位：未标注；人设：未填写',
+    '姓名：沈昭；曾用名：林晚（别处用作此人姓名的，一律改写为“沈昭”；只是泛称，或剧情有意隐去身份的，照旧）；功能位：未标注；人设：未填写',
   ],
 ])('a character line: %j', (character, line) => {
   expect(formatCharacters([character])).toBe(line)

@@ -89,7 +89,7 @@ function untoldOutlineItems({ outlineItems, relatedChapters, nextEpisodeBoundary
   const told = [...recordList(relatedChapters), asRecord(nextEpisodeBoundary)].map(({ summary }) => textOf(summary))
   return recordList(outlineItems).map((item) =>
     item.isCurrent === true || (textOf(item.summary) && told.includes(textOf(item.summary)))
-      ? { ...item, summary: '（内容另见对应的摘要或集纲）' }
+      ? { ...item, summary: '（内容已另外给出）' }
       : item,
   )
 }
