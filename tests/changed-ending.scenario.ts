@@ -35,7 +35,7 @@ async function openNovel({ page, cloud }: Studio): Promise<void> {
       worldviewEntries: [{ type: '历史', title: '旧案', content: OLD }],
       ...CAST,
       outlineVolumes: [{ title: '第一卷：坠楼', summary: OLD }],
-      outlineItems: [{ title: '第1章：回家', summary: '林晚回到旧楼。' }],
+      outlineItems: [{ title: '第1章：回家', conflict: `${OLD}以前，她不敢回家`, summary: '林晚回到旧楼。' }],
     },
   })
   await fillWizard(page, '坠楼', '林晚查父亲的案子')
@@ -119,7 +119,7 @@ test('until the others follow, orders go by what the author has changed last', a
   async function saveAs(isPlot: boolean, name: string): Promise<void> {
     if (isPlot) {
       cloud.queueReply('plan-update', { json: { changes: [] } })
-      await page.getByRole('checkbox', { name: /^剧情也改了/ }).check()
+      await page.getByRole('checkbox', { name: /^剧情或名字也改了/ }).check()
     }
     await button(page, name).click()
     if (isPlot) await shows(page, '其他资料里没有找到要改的句子')
@@ -158,5 +158,12 @@ test('until the others follow, orders go by what the author has changed last', a
   await later()
   await rewriteCard('她留在旧楼。', true)
   expect(await rank()).toBe('角色“林晚”、《创作计划》、《第一卷：坠楼》的摘要“父亲还活着”、设定“旧案”')
+
+  await choosePanel(page, '角色图鉴')
+  await openRecord(page, '林晚')
+  await field(page, '角色名称').fill('沈昭')
+  await saveAs(true, '保存')
+  const { prompt } = await cloud.waitForRequest(({ taskType }) => taskType === 'plan-update', 3)
+  expect(prompt).toContain('沈昭的曾用名：林晚')
   expect(studio.pageErrors).toEqual([])
 })

@@ -41,9 +41,12 @@ function planTexts(store: AppStore) {
     ),
     ...store.outlineItems
       .filter(({ id }) => !written.has(id))
-      .map(({ id, title, summary }) =>
+      .flatMap(({ id, title, conflict, summary }) => [
         planText(id, `大纲“${title}”`, summary, (text) => store.updateOutlineItem(id, { summary: text })),
-      ),
+        planText(`${id}/conflict`, `大纲“${title}”的冲突`, conflict, (text) =>
+          store.updateOutlineItem(id, { conflict: text }),
+        ),
+      ]),
     ...store.characters.map(({ id, name, description }) =>
       planText(id, `角色“${name}”`, description, (text) => store.updateCharacter(id, { description: text })),
     ),
@@ -84,6 +87,7 @@ export function usePlanUpdate() {
             projectId: store.selectedProjectId,
             rewritten: { title, before, now },
             planTexts: pickFields(others, 'title', 'text'),
+            characters: pickFields(store.characters, 'name', 'formerNames'),
           },
         },
       )
@@ -120,20 +124,19 @@ export function usePlanUpdate() {
     const own = texts.find((text) => text.id === id)
     const others = texts.filter((text) => text !== own)
     const former = followed.get(id) ?? before
-    const isChanged = own?.text.trim() !== before.trim()
-    // Whoever has put it off is asked again when he saves the text as it is.
-    if (!own || own.text.trim() === former.trim() || isStandIn(former)) return
-    if (isPlot === false || others.length === 0 || !hasPlan(store)) return
+    const [isChanged, isRewritten] = [before, former].map((text) => own?.text.trim() !== text.trim())
+    // Whoever has put it off is asked again when he saves the text as it is. Of a card, the name alone may be new.
+    if (!own || !(isPlot ?? isRewritten) || isStandIn(former) || others.length === 0 || !hasPlan(store)) return
     const question = {
       title: '剧情也改了吗？',
-      content: `你改了${own.title}，其他 ${others.length} 份资料可能还是原来的说法。AI 可以找出要改的句子，你看过、采纳了才写入（1 次 AI 调用）。改了剧情但想以后再更新，就先关掉这个问题，下次保存它时会再问。`,
+      content: `你改了${own.title}，其他资料可能还是原来的说法。AI 可以找出要改的句子，你看过、采纳了才写入（1 次 AI 调用）。改了剧情但想以后再更新，就先关掉这个问题，下次保存它时会再问。`,
       positiveText: '改了，更新其他资料',
       negativeText: '没有，只改了文字',
       holds: () => store.selectedProjectId === projectId,
     }
     const answer = isPlot || (await choose(confirm, question))
     if (answer === 'negative') return void (isChanged || followed.delete(id))
-    if (answer || isChanged) rank(id)
+    if (isRewritten && (answer || isChanged)) rank(id)
     followed.set(id, former)
     if (answer) await propose(own, former, nearestWithin(others, 0, roomOnLine(ROOM)))
   }

@@ -1,5 +1,6 @@
 // What a draft or the assistant must know of the chapters around it. The list says which these are, whatever number an
 // inserted one has.
+import type { AppStore } from '@renderer/store'
 import { chapterWithin } from '@shared/ai/context-budget'
 import type { ChapterEnding, ChapterSummary, OutlineChapterSplit, RelatedChapter } from '@shared/ai/tasks/writing'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
@@ -17,7 +18,7 @@ import { renamedIn } from '@shared/episodes/name-index'
 import { createPeopleReader } from '@shared/episodes/people-in'
 import { countsThrough, numberOf } from '@shared/outline/next-number'
 import { withoutAuthorNote } from '@shared/text/author-note'
-import { collapseWhitespace } from '@shared/text/plain-text'
+import { collapseWhitespace, getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { createAsideTests } from '@shared/text/unit-names'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { roomOnLine } from './rooms'
@@ -38,6 +39,13 @@ type Book = Pick<ProjectWorkspace, 'chapters' | 'characters' | 'outlineItems' | 
 /** Plain texts by chapter id. Most bodies are not in memory, so `content` is never read here. */
 type ReadTexts = (chapterIds: string[]) => Promise<Map<string, string>>
 
+export const textsIn =
+  (store: AppStore, projectId: string): ReadTexts =>
+  async (ids) => {
+    const loaded = await store.ensureChapterBodiesLoaded(ids, projectId)
+    return new Map(loaded.map(({ id, content }) => [id, getPlainTextFromEditorContent(content)]))
+  }
+
 function lastLine(text: string): string {
   return text.slice(text.lastIndexOf('\n') + 1).slice(-ENDING_LINE_LENGTH)
 }
@@ -52,7 +60,8 @@ function missingBetween(numbers: readonly number[], from: number, to: number): C
   return first > 0 && last > first + 1 && !isElsewhere ? { first: first + 1, last: last - 1 } : undefined
 }
 
-export async function readNeighbourhood(book: Book, chapter: ChapterRecord, readTexts: ReadTexts) {
+/** A draft is told the ending that it goes on from in a place of its own, and not in that chapter's preview. */
+export async function readNeighbourhood(book: Book, chapter: ChapterRecord, readTexts: ReadTexts, isDraft = false) {
   const chapters = chaptersOfBook(book.chapters, chapter.id)
   const outlineItems = underPresentNumbers(book.outlineItems, chapters)
   const { isNotice, isSideStory } = createAsideTests(chapters.map(({ title }) => title))
@@ -93,7 +102,9 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     const told = summarize(each)
     const isSummedUp = told.summary && !told.isPlan
     const room = Math.max(roomOnLine(PREVIEW_LENGTH), isSummedUp ? 0 : LEAST_PREVIEW)
-    return { ...told, preview: chapterWithin(collapseWhitespace(textOf(each)), room) }
+    const isFollowed = isDraft && each === previous
+    const text = collapseWhitespace(isFollowed ? textOf(each).slice(0, -ENDING_LENGTH) : textOf(each))
+    return { ...told, preview: chapterWithin(text, room) + (isFollowed ? '（结尾原文另列）' : '') }
   }
   // One that was only created says nothing, and the chapter goes on from the one before it.
   const tells = (each: ChapterRecord) => textOf(each) || summarize(each).summary

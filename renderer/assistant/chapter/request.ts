@@ -2,7 +2,7 @@
 import type { AiRequest } from '@renderer/ai/client'
 import { CHAPTER_CHAT_TASK_KEY } from '@renderer/ai/context/assistant-vocabulary'
 import { buildChapterAssistantContext } from '@renderer/ai/context/chapter-context'
-import { readNeighbourhood } from '@renderer/ai/context/neighbourhood'
+import { readNeighbourhood, textsIn } from '@renderer/ai/context/neighbourhood'
 import { placeInPlan } from '@renderer/ai/context/place'
 import { buildSkillSwitches } from '@renderer/ai/context/project-skills'
 import { buildReferenceContext } from '@renderer/ai/context/references'
@@ -47,10 +47,7 @@ export async function readTurnMaterial(store: AppStore) {
   const project = store.projects.find(({ id }) => id === projectId)
   const workspace = store.projectWorkspaces[projectId]
   if (!chapter || !project || !workspace) return undefined
-  const around = await readNeighbourhood(workspace, chapter, async (ids) => {
-    const loaded = await store.ensureChapterBodiesLoaded(ids, projectId)
-    return new Map(loaded.map(({ id, content }) => [id, getPlainTextFromEditorContent(content)]))
-  })
+  const around = await readNeighbourhood(workspace, chapter, textsIn(store, projectId))
   return { project, workspace, document, around }
 }
 

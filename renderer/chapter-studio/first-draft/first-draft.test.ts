@@ -130,7 +130,12 @@ test('a draft knows how the chapters before it end, and how its own old text doe
   )
   await book.start('c3')
   expect(book.requests[1]?.context).toMatchObject({
-    relatedChapters: ['灯灭了。', '刀沉了。'].map((end) => ({ preview: expect.stringMatching(`${end}$`) })),
+    relatedChapters: [
+      { preview: expect.stringMatching(/灯灭了。$/) },
+      // What leads up to the ending that it goes on from.
+      { preview: expect.not.stringContaining('刀沉了。') },
+    ],
+    previousChapterHandoff: { endingText: expect.stringMatching(/刀沉了。$/) },
     chapterContent: expect.stringMatching(/她上了船。$/),
   })
 })

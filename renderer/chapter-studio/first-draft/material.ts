@@ -1,6 +1,6 @@
 // Everything that the stages of one run tell the model, gathered once at its start.
 import { buildChapterFirstDraftContext } from '@renderer/ai/context/chapter-context'
-import { readNeighbourhood } from '@renderer/ai/context/neighbourhood'
+import { readNeighbourhood, textsIn } from '@renderer/ai/context/neighbourhood'
 import { placeInPlan } from '@renderer/ai/context/place'
 import { buildSkillSwitches, loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
 import { buildReferenceContext, buildReferenceUsageLabel } from '@renderer/ai/context/references'
@@ -35,10 +35,8 @@ export async function gatherDraftMaterial(store: AppStore, target: DraftTarget, 
   const workspace = store.projectWorkspaces[projectId]
   if (!chapter || !project || !workspace) throw missingTargetError(target)
 
-  const { previous, next, chapterIndex, ...around } = await readNeighbourhood(workspace, chapter, async (ids) => {
-    const loaded = await store.ensureChapterBodiesLoaded(ids, projectId)
-    return new Map(loaded.map(({ id, content }) => [id, getPlainTextFromEditorContent(content)]))
-  })
+  const texts = textsIn(store, projectId)
+  const { previous, next, chapterIndex, ...around } = await readNeighbourhood(workspace, chapter, texts, true)
   const skills = await loadEnabledProjectSkillsContext(project, 'draft')
   const constraints = store.getProjectConstraints(projectId)
   const workIds = config.selectedReferenceWorkIds

@@ -1,3 +1,4 @@
+import type { CharacterRecord } from '@shared/characters/types'
 import type { OutlineItem } from '@shared/outline/types'
 import type { OutlineEnhanceResult, OutlineEntriesResult, OutlineNodeDraft } from '../writing-results'
 import type { ChapterFields, Excerpts, ProjectContext, StoryContext, Task, VolumeFields } from './common'
@@ -20,6 +21,7 @@ interface PlanUpdateContext extends ProjectContext {
   /** What the author has changed. */
   rewritten: { title: string; before: string; now: string }
   planTexts: readonly { title: string; text: string }[]
+  characters: readonly Pick<CharacterRecord, 'name' | 'formerNames'>[]
 }
 
 export interface OutlineTasks {

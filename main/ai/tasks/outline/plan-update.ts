@@ -6,6 +6,7 @@ import { askInForm, block, blocks, JSON_ONLY, requirements, textOf } from '@shar
 import { textsUnder } from '@shared/ai/reply-checks'
 import { readRecords } from '@shared/ai/reply-values'
 import { asRecord, recordList } from '@shared/values'
+import { formerNameNotes } from '../prompt/cast'
 
 const FORM = { changes: [{ old: '', now: '' }] }
 
@@ -14,16 +15,19 @@ export const planUpdateHandler: AiTaskHandler<'plan-update'> = {
   outputType: 'json',
   defaultCapabilities: ['outline'],
   buildPrompt(input) {
-    const { title, before, now } = asRecord(input.context.rewritten)
+    const { rewritten, planTexts, characters } = input.context
+    const { title, before, now } = asRecord(rewritten)
+    const texts = recordList(planTexts).map(({ title, text }) => block(textOf(title), textOf(text)))
     return askInForm(input, FORM, {
       system: `你是这部作品的设定管理员：只做记录，不做创作。${JSON_ONLY}`,
       user: blocks(
         `作者改写了${textOf(title)}。请把其他资料里因此不再成立的句子改过来。`,
         block('改写前', textOf(before)),
         block('改写后', textOf(now)),
-        ...recordList(input.context.planTexts).map(({ title, text }) => block(textOf(title), textOf(text))),
+        formerNameNotes(blocks(textOf(now), ...texts), characters),
+        ...texts,
         requirements(
-          '只改与作者这次改动矛盾的句子，改写后的文本里漏改的也算；其余一律不动。',
+          '只改与作者这次改动矛盾的句子，改写后的文本里漏改的、还用着曾用名的也算；其余一律不动。',
           'old 从资料里逐字照抄要换掉的整句，now 写换上去的句子，其余事实和格式照旧。',
           '同一句话在几处出现，只列一次；写法不同的各列一条。没有要改的，changes 返回 []。',
         ),
