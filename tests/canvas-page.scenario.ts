@@ -290,6 +290,14 @@ test('an open canvas shows the pictures that the project has by now, and each nu
   })
   expect(await page.getByText('画布只保存在这台电脑上').count()).toBe(0)
 
+  // The clip shows the former face until the project has that one again.
+  const isOfFormerPictures = page.locator('[data-card]').getByText('图片换过，视频还是原来的')
+  for (const face of [ASSETS[0]!, winter]) {
+    pictures = [face, ASSETS[1]!]
+    await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+    await isOfFormerPictures.waitFor({ state: face === winter ? 'detached' : 'visible' })
+  }
+
   await page.getByRole('button', { name: '移除图片1' }).click()
   expect(await prompt.inputValue()).toBe('林舟 把灯递给 @图片1')
   await page.getByRole('button', { name: '生成', exact: true }).click()

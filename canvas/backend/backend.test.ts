@@ -214,12 +214,13 @@ test('a video outlives the backend: it is found again, plays from the cloud, and
     [PLAYBACK]: () => ({ status: 206, bytes: Buffer.from('cloud'), type: 'video/mp4' }),
   })
   const first = await host.start()
-  const { id } = await first.generate({ kind: 'video', duration: 99 })
+  const madeWith = [{ kind: 'image' as const, url: '/api/vq/assets/asset-1', label: '角色 · 林舟' }]
+  const { id } = await first.generate({ kind: 'video', duration: 99, references: madeWith })
   await waitFor(async () => expect(submissions(host.requests, '/api/v2/dreamina/multimodal2video')).toHaveLength(1))
   await first.stop()
 
   const second = await host.start()
-  const failed = { url: PLAYBACK, arrival: 'failed', message: '视频已生成，但下载到本机失败，请重试接收。' }
+  const failed = { url: PLAYBACK, arrival: 'failed', message: '视频已生成，但下载到本机失败，请重试接收。', madeWith }
   await waitFor(async () => expect(await second.outputOf(id)).toMatchObject({ results: [failed] }))
   expect(await (await second.request(PLAYBACK)).text()).toBe('cloud')
 

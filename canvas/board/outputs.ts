@@ -1,6 +1,6 @@
 import type { CanvasMode } from '@shared/canvas/requests'
 import type { CanvasChapterScope } from '@shared/canvas/scope-storage'
-import type { BoardContent, CanvasCard } from './card'
+import type { BoardContent, CanvasCard, CardReference } from './card'
 import type { CardKind } from './kinds'
 
 export interface CardResult {
@@ -15,6 +15,8 @@ export interface CardResult {
   account?: string
   /** Why it has not arrived. */
   message?: string
+  /** The references that went along with its order. Earlier versions did not note them. */
+  madeWith?: CardReference[]
 }
 
 /** A generation that is under way. It is on disk before its request leaves, and is never sent a second time. */
@@ -32,6 +34,7 @@ export interface CardRun {
   submitId?: string
   /** Why it takes longer. */
   message?: string
+  madeWith?: CardReference[]
 }
 
 /** What a card has made. The newest result comes first. */

@@ -3,6 +3,7 @@ import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
 import { uniqueBy } from '@shared/values'
 import type { CanvasCard, CardReference } from './card'
 import { referenceTo } from './new-card'
+import type { CardResult } from './outputs'
 import { findSameShown, holds, showsSame, withReferences } from './reference-marks'
 
 type Assets = readonly CanvasAssetReference[]
@@ -59,4 +60,11 @@ export function newerPictures({ segment, references }: CanvasCard, assets: Asset
   }
   const isShown = (picture: CardReference) => references.some((reference) => showsSame(reference, picture, assets))
   return (segment.newer ?? []).filter((picture) => !holds(references, picture) && isShown(picture))
+}
+
+/** Whether the clip shows somebody or something by a picture that the card has another one for by now. */
+export function hasFormerPictures({ references }: CanvasCard, { madeWith = [] }: CardResult, assets: Assets): boolean {
+  const fresh = references.filter((reference) => !holds(madeWith, reference))
+  const gone = madeWith.filter((reference) => reference.kind === 'image' && !holds(references, reference))
+  return gone.some((reference) => findSameShown(reference, fresh, assets) !== undefined)
 }

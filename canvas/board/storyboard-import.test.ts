@@ -6,7 +6,7 @@ import type { BoardContent, CanvasCard } from './card'
 import { chooseFor } from './choices'
 import { EMPTY_BOARD, newCard, referenceTo } from './new-card'
 import type { BoardOutputs } from './outputs'
-import { chosenPicture, newerPictures } from './project-pictures'
+import { chosenPicture, hasFormerPictures, newerPictures } from './project-pictures'
 import { followStoryboard, importStoryboard, successorOf } from './storyboard-import'
 import { describeOrder } from './storyboard-wish'
 
@@ -277,4 +277,27 @@ test('a card of its own says when the project shows another face than the one th
       ({ url }) => url,
     )
   expect(before.map(newerOf)).toEqual([['/api/vq/assets/blue'], []])
+})
+
+test('a clip is of former pictures once its card shows the same person by another one', () => {
+  const zhou = picture('zhou', '周屿')
+  const [grey, blue, winter] = ASSETS as [CanvasAssetReference, CanvasAssetReference, CanvasAssetReference]
+  const referencesTo = (...assets: CanvasAssetReference[]) => assets.flatMap((asset) => referenceTo(asset) ?? [])
+  const madeWith = referencesTo(grey, zhou)
+  const cases: [now: CanvasAssetReference[], isFormer: boolean][] = [
+    [[grey, zhou], false],
+    [[blue, zhou], true],
+    [[winter, zhou], true],
+    [[zhou], false],
+    [[zhou, grey, winter], false],
+  ]
+  for (const [now, isFormer] of cases) {
+    const card = newCard('video', { references: referencesTo(...now) })
+    // What was replaced is often deleted.
+    for (const assets of [[...ASSETS, zhou], now])
+      expect(hasFormerPictures(card, { ...VIDEO, madeWith }, assets), `${now.map(({ assetId }) => assetId)}`).toBe(
+        isFormer,
+      )
+    expect(hasFormerPictures(card, VIDEO, ASSETS)).toBe(false)
+  }
 })

@@ -56,7 +56,8 @@ test('what a card has made goes 30 days after its removal, unless anything can s
   outputs.film = { results: [{ kind: 'video', url: '/output/managed-seedance/line/task-1/result.mp4' }] }
   const video = (task: string) => put(`data/tidewren-canvas/outputs/p1/c1/managed-seedance/line/${task}/result.mp4`)
   addBoard('c1', { cards: [aCard('shown')], removed }, outputs)
-  addBoard('c2', { cards: [aCard('other', referencesTo('elsewhere'))] }, {})
+  const clip = { ...image('clip'), madeWith: [image('old')] }
+  addBoard('c2', { cards: [aCard('other', referencesTo('elsewhere'))] }, { other: { results: [clip] } })
   addBoard(
     'c3',
     { removed: [aCard('resting', { removedAt: undefined })] },

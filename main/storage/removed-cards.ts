@@ -87,7 +87,7 @@ function addNamesOfBoards(db: SqliteDatabase, names: Set<string>): void {
     // That of a segment can be put back, with the pictures that it works from.
     const gone = new Set<unknown>(cards.filter(({ isOfSegment }) => !isOfSegment).map(({ id }) => id))
     const isLeftOut = (key: string, value: unknown) =>
-      key === 'preferred' || made.has(key) || gone.has(asRecord(value).id)
+      key === 'preferred' || key === 'madeWith' || made.has(key) || gone.has(asRecord(value).id)
     const known = parseJson(text)
     const rest =
       known !== undefined && JSON.stringify(known, (key, value) => (isLeftOut(key, value) ? undefined : value))

@@ -157,7 +157,8 @@ export class Generations {
     }
     try {
       const generate = runsOnJimeng(run) ? generateOnJimeng : GENERATORS[run.kind]
-      const { results, settle } = await generate(task)
+      const { results: made, settle } = await generate(task)
+      const results = made.map((result) => ({ ...result, madeWith: current.madeWith }))
       await whenDiskAllows(() => {
         const isUnderWay = this.#isUnderWay(place, run)
         this.#change(place, (output) => ({ ...(!isUnderWay && output), results: [...results, ...output.results] }))

@@ -6,6 +6,7 @@ import { withStorageAdvice } from '@shared/workspace/storage-error'
 import type { CanvasCard } from '../../board/card'
 import { type CardChoices, chooseFor, openFrames } from '../../board/choices'
 import type { CardResult, CardRun } from '../../board/outputs'
+import { referencesSent } from '../../board/sent-references'
 import { type GatewayClient, GatewayError } from '../gateway'
 import type { MediaLibrary } from '../library/media'
 import { readCatalogFor } from '../models'
@@ -54,7 +55,8 @@ export async function prepare({ gateway, record }: GenerationTask, card: CanvasC
   }
   const [open] = openFrames(card, choices.mode)
   if (open) throw new Error(`还没有生成：请先在参考素材里点选一张图片作${open}。`)
-  record({ model: choices.modelValue, account: gateway.account() || undefined })
+  const madeWith = referencesSent(card, choices)
+  record({ model: choices.modelValue, account: gateway.account() || undefined, madeWith })
   return choices
 }
 
