@@ -274,6 +274,7 @@ test('the AI adds to the outline of the project that asked, can be stopped, and 
 test('the author writes on in the notes on a volume, and what holds from the one before stays', async () => {
   const hooks = ['旧信藏在船底', '# 伏笔悬念\n\n## 分卷补全后待观察钩子：归航\n- 铜铃：谁在摇'].map((content) => [
     { key: 'pending_hooks' as const, title: '伏笔悬念', content, updatedAt: '' },
+    { key: 'task_plan' as const, title: '创作计划', content: '先写雨夜', updatedAt: '' },
   ])
   const outlineVolumes = hooks.map((workflowDocuments, at) => aVolume({ id: `v${at}`, workflowDocuments }))
   const chapters = [aChapter({ volumeId: 'v1', content: '<p>船开了。</p>' })]
@@ -281,9 +282,12 @@ test('the author writes on in the notes on a volume, and what holds from the one
   const { page } = studio
   await openPanel(studio, '雾港来信', '开书资料')
   await button(page, '伏笔悬念').click()
+  // Nothing has changed, so no question stands in the way.
+  await save(page)
+  await button(page, '伏笔悬念').click()
   const text = field(page, '文件内容')
   await text.fill(`灯塔有人。\n${await text.inputValue()}`)
-  await save(page)
+  await button(page, '保存').click()
   const stored = () =>
     studio.query(`SELECT content FROM workflow_documents WHERE volume_id = 'v1' AND doc_key = 'pending_hooks'`)
   await expect

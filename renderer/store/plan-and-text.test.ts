@@ -173,6 +173,21 @@ test('a plot for an episode that was written without one makes no second episode
   expect(store.chapters.filter(({ outlineItemId }) => outlineItemId === told).map(({ id }) => id)).toEqual(['c3'])
 })
 
+test('a plot that is added to the first group of a script leaves the episodes of the second there', async () => {
+  const chapters = NAMES.map((name, at) =>
+    aChapter({ id: name, volumeId: at < 3 ? 'v1' : 'v2', title: `第${at + 1}集：${name}`, content: TEXT }),
+  )
+  const outlineVolumes = ['v1', 'v2'].map((id) => aVolume({ id }))
+  const { store } = await startStore(
+    aPayload({ chapters, outlineVolumes }, { projects: [aProject({ projectKind: 'short-drama' })] }),
+  )
+  for (const title of ['', '第5集：夜宴']) store.createOutlineItem({ volumeId: 'v1', title })
+  expect(store.chapters.map(({ volumeId, title }) => `${volumeId} ${title}`)).toEqual([
+    ...['v1 第1集：葬礼', 'v1 第2集：遗嘱', 'v1 第3集：验尸', 'v1 第4集：新剧情节点', 'v1 第5集：夜宴'],
+    ...['v2 第6集：对质', 'v2 第7集：出海'],
+  ])
+})
+
 test('a new episode that its author has numbered anew in the review stays one of its own', async () => {
   const store = await aBook('short-drama', 2, (at) => (at < 3 ? 'v1' : 'v2'))
   const outlineCreates = [{ title: '第6集：夜宴', summary: '仇人都在席上。', conflict: '不能先动手', wordTarget: '' }]

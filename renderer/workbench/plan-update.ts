@@ -118,10 +118,11 @@ export function usePlanUpdate() {
   }
 
   /** Only the author knows whether a text that he has changed tells another plot, or the same in better words. */
-  async function ask({ id, before, isPlot }: AppStore['savedPlanText']): Promise<void> {
+  async function ask({ id, isPlot, ...saved }: AppStore['savedPlanText']): Promise<void> {
     const { selectedProjectId: projectId } = store
     const texts = planTexts(store)
     const own = texts.find((text) => text.id === id)
+    const { before = own?.text ?? '' } = saved
     const others = texts.filter((text) => text !== own)
     const former = followed.get(id) ?? before
     const [isChanged, isRewritten] = [before, former].map((text) => own?.text.trim() !== text.trim())

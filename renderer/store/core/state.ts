@@ -51,8 +51,8 @@ export function createStoreState() {
     selectedChapterId: shallowRef(''),
     activeChapterDocumentSelection: shallowRef<ChapterDocumentSelection>({ type: 'main', chapterId: '' }),
     activeWorkflowVolumeId: shallowRef(''),
-    /** A text of the plan that the author has just saved, and how it read before. */
-    savedPlanText: shallowRef<{ id: string; before: string; isPlot?: boolean }>({ id: '', before: '' }),
+    /** A text of the plan that the author has just saved. Without `before`, he has saved it as it was. */
+    savedPlanText: shallowRef<{ id: string; before?: string; isPlot?: boolean }>({ id: '' }),
     /** What the author says of his change in the form that he has open. Nothing where it doesn't ask. */
     isPlotChange: shallowRef<boolean>(),
     pendingChapterInsertion: shallowRef<ChapterInsertionRequest | null>(null),

@@ -144,21 +144,21 @@ export function createOutlineItems(
   }
 
   /**
-   * With room for new items. An episode that no item tells becomes that of the new one with its number, but not where somebody
-   * has given it another name and no text yet: of that nothing would be left.
+   * With room for new items. An episode that no item tells becomes that of the new one with its number, but not where it is
+   * written in another group, or where somebody has given it another name and no text yet: of that nothing would be left.
    */
   function titlesBeside(added: readonly OutlineItem[], projectId: string) {
-    const items = itemsOf(projectId)
-    const isNamedOnly = (episode: ChapterRecord) =>
-      core.ledger.wordCount(projectId, episode) === 0 && hasOwnName(episode.title)
-    const itemIds = new Set(items.map(({ id }) => id))
-    const namedIds = new Set(unplannedEpisodes(projectId).flatMap((each) => (isNamedOnly(each) ? each.id : [])))
-    const isInTheWay = (unit: Unit, title: string) =>
-      unitNumberOf(unit.title) === unitNumberOf(title) &&
-      (itemIds.has(unit.id) || (namedIds.has(unit.id) && unit.title !== title))
-    return titlesAfter(projectId, items, (units) =>
+    const unplanned = new Map(unplannedEpisodes(projectId).map((episode) => [episode.id, episode]))
+    function isInTheWay(unit: Unit, { title, volumeId }: OutlineItem): boolean {
+      if (unitNumberOf(unit.title) !== unitNumberOf(title)) return false
+      const episode = unplanned.get(unit.id)
+      if (!episode) return true
+      if (core.ledger.wordCount(projectId, episode) > 0) return episode.volumeId !== volumeId
+      return hasOwnName(episode.title) && unit.title !== title
+    }
+    return titlesAfter(projectId, itemsOf(projectId), (units) =>
       added.reduce(
-        (held, { title }) => (held.some((unit) => isInTheWay(unit, title)) ? withRoomFor(title, held) : held),
+        (held, item) => (held.some((unit) => isInTheWay(unit, item)) ? withRoomFor(item.title, held) : held),
         units,
       ),
     )
