@@ -39,8 +39,8 @@ async function setUp() {
   return true
 }
 
-// Every scenario runs a host and a browser of several processes, which together take more than one core.
-const scenariosAtOnce = Math.min(5, Math.ceil(availableParallelism() * 0.6))
+// Every scenario runs a host and a browser of several processes. With more of them at once, each takes longer.
+const scenariosAtOnce = Math.min(4, Math.ceil(availableParallelism() / 2))
 
 // The types take one core for as long as the unit tests take the others, so they are checked beside them.
 const STAGES = [
