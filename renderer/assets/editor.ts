@@ -1,8 +1,8 @@
 import type { Question } from '@renderer/design/confirm'
 import { refuse } from '@renderer/design/refusal'
-import type { ImageOwner } from '@renderer/store/images/image-lists'
 import { followRecord } from '@renderer/workbench/cards/follow-record'
 import type { AssetRecord } from '@shared/assets/kinds'
+import type { ImageOwner } from '@shared/images/types'
 import { computed, onScopeDispose, proxyRefs, type Ref, ref, shallowRef, watch } from 'vue'
 import { type AssetKit, isSameOwner } from './kit'
 

@@ -12,8 +12,7 @@ import {
   workspaceImagePublicationRequiresAttention,
 } from '@shared/cloud-sync/image-publication'
 import type { WorkspaceImageOperation } from '@shared/images/list-operations'
-import type { ImageOwner } from '@shared/images/types'
-import { IMAGE_ENTITY_TYPES, type ImageEntityType } from '@shared/images/types'
+import { IMAGE_ENTITY_TYPES, type ImageEntityType, type ImageOwner } from '@shared/images/types'
 import { isOneOf, nowIso } from '@shared/values'
 import type { HeldBackRecord } from '../run/held-back'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'

@@ -1,6 +1,6 @@
-import type { ImageOwner } from '@renderer/store/images/image-lists'
 import { type AssetRecord, assetImagesOf } from '@shared/assets/kinds'
 import { lookNameOf } from '@shared/characters/appearance'
+import type { ImageOwner } from '@shared/images/types'
 import { errorMessage } from '@shared/values'
 import { computed, proxyRefs, ref, shallowRef, watch } from 'vue'
 import type { AssetEditor } from '../editor'

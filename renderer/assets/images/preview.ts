@@ -1,7 +1,7 @@
-import type { ImageOwner } from '@renderer/store/images/image-lists'
 import { createImageTaskKey } from '@shared/assets/task-keys'
 import { ruleForMarksIn } from '@shared/images/annotations'
 import { resolveAssetImageReferenceInputs } from '@shared/images/reference-inputs'
+import type { ImageOwner } from '@shared/images/types'
 import { joinLines } from '@shared/visual-style/prompt-text'
 import { computed, proxyRefs, ref, shallowRef, watch } from 'vue'
 import type { AssetEditor } from '../editor'

@@ -1,9 +1,9 @@
 import { platformApi } from '@renderer/platform/api'
 import type { AppStore } from '@renderer/store'
 import { findSyncOverview } from '@renderer/store/cloud-projects'
-import type { ImageOwner } from '@renderer/store/images/image-lists'
 import { retry } from '@shared/async/retry'
 import { commitWorkspaceImageDeletionOptimistically } from '@shared/images/image-deletion'
+import type { ImageOwner } from '@shared/images/types'
 import { errorMessage } from '@shared/values'
 import type { AssetKit } from '../kit'
 

@@ -1,8 +1,8 @@
 // How a picture gets into an entity's list: the host stores and lists it, and the page mirrors the answer.
 import { platformApi } from '@renderer/platform/api'
-import type { ImageOwner } from '@renderer/store/images/image-lists'
 import type { SavedImages, SaveEntityImageRequest, TeamPublication } from '@shared/assets/requests'
 import { mainListOf } from '@shared/images/file-fields'
+import type { ImageOwner } from '@shared/images/types'
 import type { AssetKit } from '../kit'
 
 export interface StoredImages extends SavedImages {

@@ -1,6 +1,6 @@
 import { imageFilesOf, readImageFileAsDataUrl } from '@renderer/images/read-image-file'
-import type { ImageOwner } from '@renderer/store/images/image-lists'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
+import type { ImageOwner } from '@shared/images/types'
 import { errorMessage } from '@shared/values'
 import { computed, shallowRef } from 'vue'
 import type { AssetEditor } from '../editor'

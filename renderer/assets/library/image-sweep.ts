@@ -1,7 +1,8 @@
 // Deleting images across a whole library.
-import type { ImageOwner } from '@renderer/store/images/image-lists'
+
 import { type AssetRecord, assetImagesOf } from '@shared/assets/kinds'
 import { recordNames } from '@shared/assets/record-names'
+import type { ImageOwner } from '@shared/images/types'
 import { errorMessage } from '@shared/values'
 import { computed, proxyRefs, ref } from 'vue'
 import { consequenceFor, takeImagesOut } from '../images/removal'

@@ -1,6 +1,5 @@
 import { reviewImagePrompt } from '@renderer/images/preferences'
 import { platformApi } from '@renderer/platform/api'
-import type { ImageOwner } from '@renderer/store/images/image-lists'
 import type {
   EditAssetImageRequest,
   GenerateAssetImageRequest,
@@ -11,6 +10,7 @@ import type {
 import type { Failure } from '@shared/channels'
 import { getImageProviderPreset } from '@shared/images/provider-presets'
 import { HIGH_RES_LANDSCAPE_IMAGE_SIZE } from '@shared/images/sizes'
+import type { ImageOwner } from '@shared/images/types'
 import { enabledVisualStyleReferencePaths } from '@shared/visual-style/references'
 import { mergeStoredImages, type StoredImages, storeImage, takeStored, unpublishedWarning } from '../images/storing'
 import type { AssetKit } from '../kit'

@@ -1,10 +1,10 @@
 // Drawn anew, a picture stands behind the one that cards, canvas and videos use. The author says when it takes its place.
 
 import { useAppStore } from '@renderer/store'
-import type { ImageOwner } from '@renderer/store/images/image-lists'
 import { createKeptList } from '@renderer/store/kept-list'
 import { inItsWork } from '@renderer/store/other-work'
 import { assetImagesOf } from '@shared/assets/kinds'
+import type { ImageOwner } from '@shared/images/types'
 import { asText, errorMessage, recordList } from '@shared/values'
 import type { MessageReactive } from 'naive-ui'
 import { h } from 'vue'

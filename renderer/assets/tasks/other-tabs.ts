@@ -1,5 +1,5 @@
-import type { ImageOwner } from '@renderer/store/images/image-lists'
 import { deferred } from '@shared/async/waits'
+import type { ImageOwner } from '@shared/images/types'
 
 /** All tabs of a browser share their locks. */
 const lockOf = ({ projectId, entityId }: ImageOwner) => `vq-portrait:${projectId}:${entityId}`

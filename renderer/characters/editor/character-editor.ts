@@ -1,8 +1,8 @@
 import { useAssetEditor } from '@renderer/assets/editor'
 import type { AssetKit } from '@renderer/assets/kit'
-import type { ImageOwner } from '@renderer/store/images/image-lists'
 import { tellLeftName } from '@renderer/workbench/cards/left-name'
 import { characterTagLabels } from '@shared/characters/tags'
+import type { ImageOwner } from '@shared/images/types'
 import { buildCharacterFormPayload, characterFormOf, lacksBasics } from './character-form'
 
 export type CharacterEditor = ReturnType<typeof useCharacterEditor>

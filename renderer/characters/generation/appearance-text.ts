@@ -4,12 +4,12 @@ import type { AssetKit } from '@renderer/assets/kit'
 import type { AiTaskCancellation } from '@renderer/assets/tasks/cancellation'
 import { useDescriptionTask } from '@renderer/assets/tasks/description-task'
 import { changeRecord } from '@renderer/store/change-record'
-import type { ImageOwner } from '@renderer/store/images/image-lists'
 import {
   completedAppearance,
   INCOMPLETE_APPEARANCE,
   reviewCharacterBaseAppearanceCompleteness,
 } from '@shared/characters/appearance-review'
+import type { ImageOwner } from '@shared/images/types'
 import { computed, proxyRefs } from 'vue'
 import { type CharacterEditor, characterOf } from '../editor/character-editor'
 import { buildCharacterFormPayload, lacksBasics } from '../editor/character-form'

@@ -1,7 +1,7 @@
 import type { AssetKit } from '@renderer/assets/kit'
-import type { ImageOwner } from '@renderer/store/images/image-lists'
 import { buildLegacyBaseAppearance } from '@shared/characters/appearance'
 import type { CharacterAppearanceVariant } from '@shared/characters/types'
+import type { ImageOwner } from '@shared/images/types'
 import { nowIso, uniqueId } from '@shared/values'
 import { type CharacterEditor, characterOf } from '../editor/character-editor'
 import { type VariantForm, variantFormOf } from '../editor/character-form'

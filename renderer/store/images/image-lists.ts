@@ -5,8 +5,6 @@ import { asList, asRecord, isRecord } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { updateById } from '../core/lists'
 
-export type { ImageOwner }
-
 /** `list` is the member that holds them. In a variant of a character, the variant's id stands before that. */
 export type ImageListUpdate = (images: string[], list: string) => string[]
 

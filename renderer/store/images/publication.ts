@@ -3,12 +3,11 @@ import { ASSET_KINDS } from '@shared/assets/kinds'
 import type { WorkspaceImagePublicationStatus } from '@shared/cloud-sync/image-publication'
 import { mainImagesOf } from '@shared/images/file-fields'
 import { isCloudAssetMediaReference } from '@shared/images/references'
-import type { AssetEntityType, ImageEntityType } from '@shared/images/types'
+import type { AssetEntityType, ImageEntityType, ImageOwner } from '@shared/images/types'
 import { errorMessage, trimmedList } from '@shared/values'
 import { shallowRef } from 'vue'
 import type { StoreCore } from '../core'
 import { followProjectSync } from '../project-sync'
-import type { ImageOwner } from './image-lists'
 
 export type ImagePublication = ReturnType<typeof createImagePublication>
 
