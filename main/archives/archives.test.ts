@@ -11,7 +11,7 @@ import { openSeededWorkspace } from '@main/workspace/testing'
 import { TABLES_LEFT_BEHIND } from '@shared/archives/fields'
 import type { ProjectArchiveModule } from '@shared/archives/modules'
 import type { ArchiveImportRequest } from '@shared/archives/types'
-import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
+import { bookOf } from '@shared/chapters/book'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { createFusionWorkspaceState } from '@shared/fusion/state'
 import {
@@ -147,7 +147,7 @@ test('a plot that comes back finds its chapter again, and one that stood there t
     chapters: held.chapters.map((chapter) => ({ ...chapter, outlineItemId: '' })),
   }))
   const { workspace } = await importBook({ ...overwriting('outline'), targetProjectId: 'p1' })
-  const told = workspace.chapters.map((chapter) => resolveChapterOutlineItem(chapter, workspace.outlineItems)?.title)
+  const told = workspace.chapters.map((chapter) => bookOf(workspace).itemOf(chapter)?.title)
   expect(told).toEqual([undefined, '第2章：码头'])
 })
 

@@ -1,5 +1,5 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
-import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
+import { bookOf } from '@shared/chapters/book'
 import { type ChapterContext, hasWrittenContent } from '@shared/chapters/outline-sync'
 import { linkNewcomers } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
@@ -47,7 +47,7 @@ export function linkStoredChapters(
   const write = statement(db, 'UPDATE chapters SET outline_item_id = ? WHERE project_id = ? AND id = ?')
   return linked.flatMap((chapter) => {
     write.run(chapter.outlineItemId, projectId, chapter.id)
-    const item = resolveChapterOutlineItem(chapter, held.outlineItems)
+    const item = bookOf(held).itemOf(chapter)
     return item ? { chapter, item, isWritten: hasWrittenContent(chapter, held.context) } : []
   })
 }

@@ -1,7 +1,7 @@
 // What the author has made of the project counts for all that is written next, not what the board once handed over.
 import type { AppStore } from '@renderer/store'
+import { bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
-import { chapterTelling } from '@shared/chapters/outline-summary'
 import { ownNameOf } from '@shared/chapters/reimport'
 import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
 import { renamedIn } from '@shared/episodes/name-index'
@@ -35,10 +35,10 @@ export function withFormalOutline(slot: FusionEpisodeSlot, items: readonly Outli
 
 /** In a drama, the outline of a deleted chapter gets an empty one in its place. */
 export function chapterOf(store: AppStore, { outlineItemId, chapterId }: FusionEpisodeSlot, projectId: string) {
-  const { chapters } = store.getProjectWorkspace(projectId)
-  const bound = chapterTelling(outlineItemId, chapters)
+  const book = store.getProjectWorkspace(projectId)
+  const bound = bookOf(book).chapterOf(outlineItemId)
   const isSame = bound && (bound.id === chapterId || store.getChapterWordCount(bound.id, projectId) > 0)
-  return isSame ? bound : chaptersOfBook(chapters.filter(({ id }) => id === chapterId))[0]
+  return isSame ? bound : chaptersOfBook(book.chapters.filter(({ id }) => id === chapterId))[0]
 }
 
 /** Stands for a script that its author wrote in the chapter itself. */

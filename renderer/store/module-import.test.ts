@@ -1,5 +1,5 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
-import { resolveChapterPlot } from '@shared/chapters/outline-summary'
+import { bookOf } from '@shared/chapters/book'
 import { matchStableChapterImportIds } from '@shared/chapters/reimport'
 import { resolveWorkflowDocumentsInForce } from '@shared/outline/workflow-documents'
 import type { ProjectKind } from '@shared/projects/types'
@@ -350,7 +350,7 @@ test.each(['named', 'bare', 'bound'] as const)(
     expect(store.chapters.map(({ id, content }) => content.slice(3).split('那天')[0] || id)).toEqual(inBook)
     expect(store.chapters.filter(({ content }) => content.includes('又回来')).map(({ id }) => id)).toHaveLength(3)
     expect(store.chapters.find(({ id }) => id === '夜四十')?.title).toBe(titleOf(40, '潮落'))
-    const plots = store.chapters.map((each) => resolveChapterPlot(each, store.outlineItems, store.chapters))
+    const plots = store.chapters.map(bookOf(store).plotOf)
     expect(plots.filter((_, at) => at !== 10)).toEqual(names)
     expect(store.currentWorkspace.chapterVersions).toHaveLength(3)
   },

@@ -4,7 +4,7 @@ import { buildRawEpisodeOutlineProposal, pastedEpisodes } from '@renderer/assist
 import { buildReviewFiles, writeBack } from '@renderer/assistant/global/review-files'
 import { startStore } from '@renderer/testing/store-fixture'
 import { createEmptySettingProposalDraft } from '@shared/assistant/proposals'
-import { resolveChapterPlot } from '@shared/chapters/outline-summary'
+import { bookOf } from '@shared/chapters/book'
 import type { ProjectKind } from '@shared/projects/types'
 import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
 import { readOutline } from '@shared/transfer/outline-units'
@@ -72,7 +72,7 @@ test('both halves of a split chapter are written anew from the plan of today', a
   const half = store.createChapter('v1')
   store.updateChapter(half, { title: '第2章：遗嘱（下）', content: TEXT, outlineItemId: 'i2' })
   store.updateOutlineItem('i2', { summary: '遗嘱是假的。' })
-  const plots = store.chapters.map((chapter) => resolveChapterPlot(chapter, store.outlineItems, store.chapters))
+  const plots = store.chapters.map(bookOf(store).plotOf)
   expect(plots).toEqual(['全镇送葬。', '遗嘱是假的。', '指甲里有船漆。', '遗嘱是假的。'])
 })
 

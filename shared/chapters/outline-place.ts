@@ -5,9 +5,10 @@ import { hasLowerNumber, insertIntoStory, unitNumberOf } from '@shared/outline/n
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
+import { bookOf } from './book'
 import { chaptersOfBook } from './conflict-copy'
 import { retitled } from './heading'
-import { chapterTelling, plannedRange, resolveChapterOutlineItem } from './outline-summary'
+import { plannedRange } from './outline-summary'
 import type { ChapterRecord } from './types'
 
 type Items = readonly OutlineItem[]
@@ -17,18 +18,6 @@ const ofVolume =
   (wanted: string) =>
   ({ volumeId }: { volumeId: string }) =>
     volumeId === wanted
-
-/** The chapter's own item, else that of the nearest chapter before it in its volume. */
-export function findNearestItem(chapter: ChapterRecord | undefined, items: Items, chapters: Chapters) {
-  if (!chapter || items.length === 0) return null
-  const position = chapters.findIndex(({ id }) => id === chapter.id)
-  const earlier = chapters.slice(0, position).filter(ofVolume(chapter.volumeId))
-  for (const each of [chapter, ...earlier.reverse()]) {
-    const item = resolveChapterOutlineItem(each, items)
-    if (item) return item
-  }
-  return null
-}
 
 /** The plan as the text tells it: chapters may have been moved. What has none yet stays behind what was planned before it. */
 export function inOrderOfText(items: Items, chapters: Chapters): OutlineItem[] {
@@ -45,9 +34,9 @@ export function inOrderOfText(items: Items, chapters: Chapters): OutlineItem[] {
 /** Prompts print six items. They are those of the chapter's volume that stand around it. */
 export function outlineAround(chapter: ChapterRecord | undefined, outlineItems: Items, chapters: Chapters) {
   if (!chapter) return outlineItems.slice(0, 6)
-  const { volumeId } = resolveChapterOutlineItem(chapter, outlineItems) ?? chapter
+  const { volumeId } = bookOf({ chapters, outlineItems }).itemOf(chapter) ?? chapter
   const items = inOrderOfText(outlineItems.filter(ofVolume(volumeId)), chapters)
-  const nearest = findNearestItem(chapter, items, chapters)
+  const nearest = bookOf({ chapters, outlineItems: items }).nearestItemOf(chapter)
   const place = chapters.filter(ofVolume(chapter.volumeId)).findIndex(({ id }) => id === chapter.id)
   const position = nearest ? items.indexOf(nearest) : Math.min(place, items.length - 1)
   return items.slice(Math.max(0, position - 3), Math.max(0, position) + 3)
@@ -66,7 +55,7 @@ export function findNextItem(volumeId: string, outlineItems: Items, chapters: Ch
   const { first, last } = (told && plannedRange(told)) ?? { first: 1, last: 1 }
   if (told && countOf(told) <= last - first) return told
   const isWaiting = !told && own.length > 0 && unitNumberOf(next?.title ?? '')
-  return next && !isWaiting && !chapterTelling(next.id, chapters) ? next : undefined
+  return next && !isWaiting && !bookOf({ chapters, outlineItems }).chapterOf(next.id) ? next : undefined
 }
 
 /**

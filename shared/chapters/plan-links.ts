@@ -8,8 +8,9 @@ import { createAsideTests, isNamedUnit } from '@shared/text/unit-names'
 import { normalizeLookupKey, withNumber, withUnitRange } from '@shared/text/unit-titles'
 import { groupBy } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
+import { bookOf } from './book'
 import { chaptersOfBook } from './conflict-copy'
-import { chapterTelling, plannedRange, tellsNumber } from './outline-summary'
+import { plannedRange, tellsNumber } from './outline-summary'
 import type { ChapterContext } from './outline-sync'
 import { isBlankChapter, ownNameOf, uniqueIndex, uniquePairs } from './reimport'
 import type { ChapterRecord } from './types'
@@ -213,10 +214,10 @@ export function withTie(chapter: ChapterRecord, outlineItemId: string, items: re
 }
 
 /** The item that nobody tells yet, and whose name the chapter has just been given. */
-export function findNamedItem({ chapters, outlineItems }: Plan, chapter: Unit, formerTitle: string) {
+export function findNamedItem(book: Plan, chapter: Unit, formerTitle: string) {
   const name = ownNameOf(chapter)
   if (!name || name === ownNameOf({ title: formerTitle })) return undefined
-  return outlineItems.find((item) => ownNameOf(item) === name && !chapterTelling(item.id, chapters))
+  return book.outlineItems.find((item) => ownNameOf(item) === name && !bookOf(book).chapterOf(item.id))
 }
 
 /**
@@ -225,7 +226,7 @@ export function findNamedItem({ chapters, outlineItems }: Plan, chapter: Unit, f
  */
 export function findLeftItem(book: Plan, chapterId: string, formerTitle: string): OutlineItem | undefined {
   const chapter = book.chapters.find(({ id }) => id === chapterId)
-  const item = book.outlineItems.find(({ id }) => id === chapter?.outlineItemId)
+  const item = bookOf(book).itemOf(chapter)
   if (!chapter || !item || plannedRange(item)) return undefined
   const isSameName = [{ title: formerTitle }, item].some((other) => ownNameOf(other) === ownNameOf(chapter))
   const number = numberOf(chapter)

@@ -1,6 +1,6 @@
 // What the project has in the place of an episode is the episode's, whoever wrote it there: nobody pays for it again.
+import { bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
-import { linkChapters, resolveChapterPlot } from '@shared/chapters/outline-summary'
 import { uniqueIndex } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { unitNumberOf } from '@shared/outline/next-number'
@@ -38,13 +38,13 @@ export const outlineOf = ({ title, wordTarget, conflict, summary }: typeof NOTHI
   status: 'confirmed',
 })
 
-function unitsOf({ outlineItems, chapters, isWritten }: Book): Unit[] {
-  const chapterOf = linkChapters(chapters)
-  const ids = new Set(outlineItems.map(({ id }) => id))
+function unitsOf(book: Book): Unit[] {
+  const { outlineItems, chapters, isWritten } = book
+  const { chapterOf, itemOf } = bookOf(book)
   return [
-    ...outlineItems.map((item) => ({ title: item.title, item, chapter: chapterOf(item) })),
+    ...outlineItems.map((item) => ({ title: item.title, item, chapter: chapterOf(item.id) })),
     ...chapters
-      .filter((chapter) => !ids.has(chapter.outlineItemId) && isWritten(chapter))
+      .filter((chapter) => !itemOf(chapter) && isWritten(chapter))
       .map((chapter) => ({ title: chapter.title, chapter })),
   ]
 }
@@ -67,7 +67,7 @@ export function takeFromProject(board: FusionWorkspaceState, held: Book): Fusion
     if (isOwn && (slot.outlineItemId || slot.chapterId)) return slot
     const tied = { ...slot, outlineItemId: item?.id ?? '', chapterId: chapter?.id ?? '' }
     if (isOwn) return writtenText(item?.summary ?? '') ? slot : tied
-    const summary = item?.summary ?? (chapter ? resolveChapterPlot(chapter, [], book.chapters) : '')
+    const summary = item?.summary ?? (chapter ? bookOf(book).plotOf(chapter) : '')
     if (!writtenText(summary) && !(chapter && book.isWritten(chapter))) return { ...tied, draft: null, appliedAt: '' }
     const draft = outlineOf({ conflict: '', ...(item ?? chapter ?? NOTHING), summary })
     return { ...tied, dirty: false, appliedAt: slot.appliedAt || nowIso(), written: NOTHING, draft }

@@ -3,7 +3,7 @@
 import { projectBasics } from '@shared/ai/project-basics'
 import type { ScriptSplitTaskContext } from '@shared/ai/tasks/storyboard'
 import { ASSET_KIND_LIST } from '@shared/assets/kinds'
-import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
+import { bookOf } from '@shared/chapters/book'
 import { sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord, StoryboardContinuityInput } from '@shared/chapters/types'
 import { aliasesInTags, tellingAliases } from '@shared/characters/aliases'
@@ -60,7 +60,7 @@ export function resolveEpisodeAssetIds(
   workspace: ProjectWorkspace,
   { chapter, text }: EpisodeText,
 ): Record<AssetKind, Set<string>> {
-  const outlineItem = resolveChapterOutlineItem(chapter, workspace.outlineItems)
+  const outlineItem = bookOf(workspace).itemOf(chapter)
   const { characters, scenes, props } = resolveEpisodeAssetAssociations({
     characters: workspace.characters,
     scenes: workspace.sceneLocations,

@@ -1,8 +1,8 @@
 // How the chapters of a text file join a project.
 
+import { bookOf } from '@shared/chapters/book'
 import { leavingTitle, withoutTitleLine } from '@shared/chapters/heading'
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
-import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import { type ChapterContext, hasWrittenContent } from '@shared/chapters/outline-sync'
 import { findPairs } from '@shared/chapters/plan-links'
 import {
@@ -70,12 +70,11 @@ function withHeldTitle(chapter: ImportedChapter, { chapters }: Titles): Imported
 }
 
 /** A written episode keeps its name when its outline item gets another. A script may bear either. */
-function underNamesOf(imported: readonly { title: string }[], { chapters, outlineItems }: Titles): ChapterRecord[] {
+function underNamesOf(imported: readonly { title: string }[], book: Titles): ChapterRecord[] {
   const nameOf = ({ title }: { title: string }) => normalizeLookupKey(cleanEpisodeTitleBody(title))
   const names = new Set(imported.map(nameOf))
-  const items = new Map(outlineItems.map((item) => [item.id, item]))
-  return chapters.map((chapter) => {
-    const item = names.has(nameOf(chapter)) ? undefined : items.get(chapter.outlineItemId)
+  return book.chapters.map((chapter) => {
+    const item = names.has(nameOf(chapter)) ? undefined : bookOf(book).itemOf(chapter)
     return item && names.has(nameOf(item)) ? { ...chapter, title: item.title } : chapter
   })
 }
@@ -92,8 +91,9 @@ function findPlannedFor(
   context?: ChapterContext,
 ): [string, string][] {
   if (!context) return []
+  const { itemOf } = bookOf({ chapters, outlineItems })
   const isPlanned = (chapter: ChapterRecord) =>
-    resolveChapterOutlineItem(chapter, outlineItems) && !taken.has(chapter.id) && !hasWrittenContent(chapter, context)
+    itemOf(chapter) && !taken.has(chapter.id) && !hasWrittenContent(chapter, context)
   const homes = new Map(
     volumes.map(({ id, title }) => [id, findVolume(outlineVolumes, title, context.projectKind)?.id ?? id]),
   )

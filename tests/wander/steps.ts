@@ -1,7 +1,7 @@
 // What an author does with the chapters and the plan of his book.
 import { readChapterInfo, saveChapterInfo } from '@renderer/chapter-studio/dialogs/chapter-info'
+import { bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
-import { chapterTelling } from '@shared/chapters/outline-summary'
 import { type Author, Fault, type Steps } from './author'
 import { FILE_STEPS } from './file-steps'
 import { KEEPING_STEPS } from './keeping-steps'
@@ -277,7 +277,7 @@ export const PLAN_STEPS: Steps = {
     moves: 'titles',
     async run(author, random) {
       const { store } = author
-      const free = store.outlineItems.filter(({ id }) => !chapterTelling(id, store.chapters))
+      const free = store.outlineItems.filter(({ id }) => !bookOf(store).chapterOf(id))
       if (!free.length) return false
       const item = random.pick(free)
       const id = store.createChapterFromOutlineItem(item)

@@ -1,5 +1,5 @@
 import type { AgentTool } from '@shared/ai/tools'
-import { findNearestItem } from '@shared/chapters/outline-place'
+import { bookOf } from '@shared/chapters/book'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { clamp, cutText, trimmedText, type UnknownRecord } from '@shared/values'
 import { defineTool } from '../tool'
@@ -21,9 +21,9 @@ const headLine = ({ id, title, kind, standing = kind }: DataEntry) =>
 
 /** Where the author is in a long outline: at the open chapter, or else at the last. All other lists begin at the top. */
 function placeIn(entries: DataEntry[], { workspace }: ProjectMaterial, chapterId: string): number {
-  const { chapters, outlineItems } = workspace
+  const { chapters } = workspace
   const chapter = chapters.find(({ id }) => id === chapterId) ?? chapters.at(-1)
-  const outlined = findNearestItem(chapter, outlineItems, chapters)
+  const outlined = bookOf(workspace).nearestItemOf(chapter)
   return entries.findIndex(({ id }) => id === outlined?.id)
 }
 

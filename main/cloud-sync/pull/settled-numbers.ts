@@ -5,9 +5,9 @@ import { readStoredChapterBody } from '@main/workspace/chapters'
 import { readStoredPlan } from '@main/workspace/plan-links'
 import { updateRow } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
+import { bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { carryHeading, retitled } from '@shared/chapters/heading'
-import { linkChapters } from '@shared/chapters/outline-summary'
 import { inListOrder } from '@shared/cloud-sync/list-order'
 import { followNumber, withPresentRanges } from '@shared/outline/moved-numbers'
 import { areCounted, unitNumberOf } from '@shared/outline/next-number'
@@ -102,9 +102,10 @@ function writeTitles(
 function renumber(db: SqliteDatabase, projectId: string, now: Numbering, own: ReadonlySet<string>) {
   const here = new Map(now.chapters.map((chapter) => [chapter.id, chapter]))
   const moved = numberAnew(now)
-  const tellerOf = linkChapters(moved.map((chapter) => ({ ...here.get(chapter.id)!, ...chapter })))
+  const chapters = moved.map((chapter) => ({ ...here.get(chapter.id)!, ...chapter }))
+  const book = bookOf({ ...now, chapters })
   const items = now.outlineItems.map((item) => {
-    const { id = '', title = '' } = tellerOf(item) ?? {}
+    const { id = '', title = '' } = book.chapterOf(item.id) ?? {}
     return retitled(item, followNumber(item.title, here.get(id)?.title ?? title, title))
   })
   return [

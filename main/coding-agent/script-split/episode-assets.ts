@@ -8,7 +8,7 @@ import { propItemCodec } from '@main/workspace/rows/props'
 import { sceneLocationCodec } from '@main/workspace/rows/scenes'
 import { statement } from '@main/workspace/rows/statements'
 import { TABLES, type Table } from '@main/workspace/rows/tables'
-import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
+import { bookOf } from '@shared/chapters/book'
 import { normalizeCharacter } from '@shared/characters/normalize'
 import { resolveEpisodeAssetAssociations } from '@shared/episodes/resolve'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
@@ -135,11 +135,11 @@ export function resolveFormalAssetIdsForChapter(
     .get(projectId, chapterId)
   if (!episode) throw new Error(`所选正式资产无法验证分集归属：当前分集不存在（${chapterId}）`)
   // As the panel finds it, or the host would refuse assets that the author sees in the episode.
-  const { chapters, outlineItems } = readStoredPlan(db, projectId)
-  const outlineItem = resolveChapterOutlineItem(episode, outlineItems)
+  const plan = readStoredPlan(db, projectId)
+  const outlineItem = bookOf(plan).itemOf(episode)
   const { characters, scenes, props } = resolveEpisodeAssetAssociations({
     ...readAssets(db, projectId),
-    chapters,
+    chapters: plan.chapters,
     chapterId,
     chapterTitle: episode.title,
     chapterSummary: episode.summary,

@@ -1,6 +1,7 @@
 import { installFakeBridge } from '@renderer/testing/fake-bridge'
 import { writingStylePresets } from '@shared/ai/writing-styles'
-import { isPlaceholderSummary, resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
+import { bookOf } from '@shared/chapters/book'
+import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
 import { sourceMarkOf } from '@shared/chapters/source-mark'
 import { updatedCharacter } from '@shared/characters/editing'
 import { aBoard } from '@shared/fusion/testing'
@@ -50,7 +51,7 @@ test('a summary is a placeholder when it says nothing else, and the outline spea
     const chapters = [outlineItemId, ...others].map((id, at) =>
       aChapter({ id: `c${at}`, title: '夜渡', summary, outlineItemId: id }),
     )
-    return resolveChapterOutlineSummaryFromItems(chapters[0], items, chapters)
+    return bookOf({ chapters, outlineItems: items }).summaryOf(chapters[0]!)
   }
   expect([
     resolve('named', '章节自己的'),

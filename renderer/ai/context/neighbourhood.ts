@@ -3,15 +3,10 @@
 import type { AppStore } from '@renderer/store'
 import { chapterWithin } from '@shared/ai/context-budget'
 import type { ChapterEnding, ChapterSummary, OutlineChapterSplit, RelatedChapter } from '@shared/ai/tasks/writing'
+import { bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { outlineAround } from '@shared/chapters/outline-place'
-import {
-  plannedRange,
-  resolveChapterOutlineItem,
-  resolveChapterPlot,
-  resolveToldPlot,
-  withOutcomes,
-} from '@shared/chapters/outline-summary'
+import { plannedRange, withOutcomes } from '@shared/chapters/outline-summary'
 import { underPresentNumbers } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { renamedIn } from '@shared/episodes/name-index'
@@ -79,7 +74,8 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   const isOfLine = ({ title }: ChapterRecord) => isSideStory(chapter.title) || !isSideStory(title)
   const next = story.slice(position + 1).find(isOfLine)
 
-  const currentOutlineItem = resolveChapterOutlineItem(chapter, outlineItems)
+  const { itemOf, plotOf, toldPlotOf } = bookOf({ chapters, outlineItems })
+  const currentOutlineItem = itemOf(chapter)
   const parts = chapters.filter(({ outlineItemId }) => outlineItemId === currentOutlineItem?.id)
   const partIndex = parts.findIndex(({ id }) => id === chapter.id)
   const previousParts = parts.slice(0, partIndex).slice(-RELATED_CHAPTER_COUNT)
@@ -91,7 +87,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   const textOf = ({ id }: ChapterRecord) => withoutAuthorNote(texts.get(id) ?? '', tellsStory)
   const summarize = (each: ChapterRecord): ChapterSummary => ({
     title: each.title,
-    ...resolveToldPlot(each, outlineItems, chapters, texts.get(each.id), renamedIn(book)),
+    ...toldPlotOf(each, texts.get(each.id), renamedIn(book)),
   })
   /** Others are told as a plan, beside their texts. */
   function outcomeOf(each: ChapterRecord) {
@@ -126,7 +122,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     // The story's state counts what was kept of a deleted chapter, too.
     chapterIndex: book.chapters.findIndex(({ id }) => id === chapter.id) + 1,
     // Whoever writes it anew goes by the plan, not by the text that it replaces.
-    chapter: { ...chapter, summary: resolveChapterPlot(chapter, outlineItems, chapters) },
+    chapter: { ...chapter, summary: plotOf(chapter) },
     chapterVolume: book.outlineVolumes.find(({ id }) => id === chapter.volumeId),
     currentOutlineItem,
     outlineItems: withOutcomes(outlineAround(chapter, outlineItems, chapters), chapters, outcomeOf),

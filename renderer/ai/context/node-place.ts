@@ -1,3 +1,4 @@
+import { bookOf } from '@shared/chapters/book'
 import { chaptersOfBook, neighboursOf } from '@shared/chapters/conflict-copy'
 import { readChapter } from '@shared/chapters/normalize'
 import { insertByOutline } from '@shared/chapters/outline-place'
@@ -11,16 +12,13 @@ import type { ProjectWorkspace } from '@shared/workspace/types'
  * `lastTold` is the last chapter that it may hear of. `known` is its chapter, where no tie says so.
  */
 export function placeOfNode(
-  {
-    chapters: held,
-    outlineItems,
-    outlineVolumes,
-  }: Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'outlineVolumes'>,
+  held: Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'outlineVolumes'>,
   { id, volumeId, title }: Pick<OutlineItem, 'id' | 'volumeId' | 'title'>,
   known?: ChapterRecord,
 ) {
-  const chapters = chaptersOfBook(held)
-  const own = chapters.findLast(({ outlineItemId }) => id && outlineItemId === id) ?? known
+  const { outlineItems, outlineVolumes } = held
+  const chapters = chaptersOfBook(held.chapters)
+  const own = bookOf(held).tellersOf(id).at(-1) ?? known
   const chapter = own ?? readChapter({ title, volumeId, outlineItemId: id })
   // The first of its volume stands at the end at first.
   const book = own ? chapters : inVolumeOrder(insertByOutline(chapters, chapter, outlineItems), outlineVolumes)

@@ -1,7 +1,6 @@
 import type { WorkTexts } from '@shared/ai/nearness'
+import { bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
-import { findNearestItem } from '@shared/chapters/outline-place'
-import { resolveToldPlot } from '@shared/chapters/outline-summary'
 import type { PlaceInPlan } from '@shared/knowledge/lent-documents'
 import { normalizeVolumeWordTarget } from '@shared/outline/word-targets'
 import type { ProjectRecord } from '@shared/projects/types'
@@ -10,19 +9,16 @@ import type { ProjectWorkspace } from '@shared/workspace/types'
 const RECENT_CHAPTERS = 12
 
 /** Where the author is in his book, for a task without a chapter of its own: at the open chapter, or else at the last. */
-export function placeInBook(
-  { chapters: held, outlineItems }: Pick<ProjectWorkspace, 'chapters' | 'outlineItems'>,
-  openChapterId: string,
-) {
-  const chapters = chaptersOfBook(held, openChapterId)
+export function placeInBook(held: Pick<ProjectWorkspace, 'chapters' | 'outlineItems'>, openChapterId: string) {
+  const { toldPlotOf, nearestItemOf } = bookOf(held)
+  const chapters = chaptersOfBook(held.chapters, openChapterId)
   const open = chapters.findIndex(({ id }) => id === openChapterId)
   const recent = chapters.slice(0, open + 1 || undefined).slice(-RECENT_CHAPTERS)
-  const work: WorkTexts = recent
-    .toReversed()
-    .map((chapter) => `${chapter.title}\n${resolveToldPlot(chapter, outlineItems, chapters).summary}`)
-  const lastBegun = outlineItems.findLast(({ status }) => status === 'done' || status === 'drafting')
-  const currentOutlineItem = findNearestItem(recent.at(-1), outlineItems, chapters) ?? lastBegun
-  return { chapter: recent.at(-1), work, currentOutlineItem, volumeId: (recent.at(-1) ?? currentOutlineItem)?.volumeId }
+  const work: WorkTexts = recent.toReversed().map((each) => `${each.title}\n${toldPlotOf(each).summary}`)
+  const chapter = recent.at(-1)
+  const lastBegun = held.outlineItems.findLast(({ status }) => status === 'done' || status === 'drafting')
+  const currentOutlineItem = nearestItemOf(chapter) ?? lastBegun
+  return { chapter, work, currentOutlineItem, volumeId: (chapter ?? currentOutlineItem)?.volumeId }
 }
 
 /**

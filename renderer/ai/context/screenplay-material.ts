@@ -1,7 +1,7 @@
 // What a screenplay task is told of the book. It has no tools to look anything up, so what it lacks it would make up.
 import type { AppStore } from '@renderer/store'
 import { splitWritingStyle } from '@shared/ai/writing-styles'
-import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
+import { bookOf } from '@shared/chapters/book'
 import { underPresentNumbers } from '@shared/chapters/plan-links'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
@@ -34,7 +34,7 @@ export async function screenplayMaterial(
   const source = chapters.find(({ id }) => id === sourceArtifactId)
   const place = placeInBook(workspace, source?.id ?? store.authorChapterId(projectId))
   const current = source
-    ? resolveChapterOutlineItem(source, outlineItems)
+    ? bookOf({ chapters, outlineItems }).itemOf(source)
     : (outlineItems.find(createAskedTest(userPrompt ?? '')) ?? place.currentOutlineItem)
   const work = [userPrompt, sourceText, current?.summary, ...place.work]
   const ofSource = source && { chapterId: source.id, volumeId: source.volumeId }

@@ -1,8 +1,9 @@
 import type { AppStore } from '@renderer/store'
 import { findOutdated } from '@renderer/store/outdated'
+import { bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { inOrderOfText } from '@shared/chapters/outline-place'
-import { resolveToldPlot, withOutcomes } from '@shared/chapters/outline-summary'
+import { withOutcomes } from '@shared/chapters/outline-summary'
 import { underPresentNumbers } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { OutlineItem } from '@shared/outline/types'
@@ -10,12 +11,10 @@ import type { OutlineItem } from '@shared/outline/types'
 /** What happens in a written chapter, as far as anybody knows who doesn't read its text. */
 export async function readOutcomes(store: AppStore, projectId: string) {
   const old = new Set((await findOutdated(store, projectId)).summaries)
-  const { outlineItems, chapters } = store.getProjectWorkspace(projectId)
+  const { toldPlotOf } = bookOf(store.getProjectWorkspace(projectId))
   const counts = store.getChapterWordCounts(projectId)
   return (chapter: ChapterRecord) =>
-    counts.get(chapter.id)
-      ? resolveToldPlot(chapter, outlineItems, chapters, { hasOldSummary: old.has(chapter.id) })
-      : undefined
+    counts.get(chapter.id) ? toldPlotOf(chapter, { hasOldSummary: old.has(chapter.id) }) : undefined
 }
 
 /**

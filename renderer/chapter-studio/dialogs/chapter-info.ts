@@ -1,10 +1,5 @@
 import type { AppStore } from '@renderer/store'
-import {
-  othersTelling,
-  resolveChapterOutlineItem,
-  resolveChapterOutlineSummaryFromItems,
-  tellsChapterAlone,
-} from '@shared/chapters/outline-summary'
+import { bookOf } from '@shared/chapters/book'
 import { withTie } from '@shared/chapters/plan-links'
 import { sourceMarkOf } from '@shared/chapters/source-mark'
 import { knownChapterStatus } from '@shared/chapters/status'
@@ -34,12 +29,12 @@ export const blankChapterInfo = (): ChapterInfoForm => ({
 })
 
 export function readChapterInfo(store: AppStore, chapter: ChapterRecord): ChapterInfoForm {
-  const { volumeId, outlineItemId, title } = chapter
-  const summary = resolveChapterOutlineSummaryFromItems(chapter, store.outlineItems, store.chapters)
+  const { itemOf, summaryOf } = bookOf(store)
+  const summary = summaryOf(chapter)
   return {
-    volumeId,
-    outlineItemId: store.outlineItems.some(({ id }) => id === outlineItemId) ? outlineItemId : '',
-    title,
+    volumeId: chapter.volumeId,
+    outlineItemId: itemOf(chapter)?.id ?? '',
+    title: chapter.title,
     // The author would have to delete the stand-in before he writes.
     summary: isStandIn(summary) ? '' : summary,
     summaryTyped: false,
@@ -57,7 +52,7 @@ export function outlineBindingOptions(
   const options = store.outlineItems
     .filter((item) => !volumeId || item.volumeId === volumeId || item.id === outlineItemId)
     .map((item) => {
-      const bound = othersTelling(item.id, chapterId, store.chapters).length
+      const bound = bookOf(store).tellersOf(item.id, chapterId).length
       return { value: item.id, label: bound ? `${item.title} · 已关联 ${bound} ${counter}，可继续绑定` : item.title }
     })
   return [{ value: '', label: '不绑定大纲节点' }, ...options]
@@ -71,9 +66,10 @@ export function bindOutlineItem(store: AppStore, chapter: ChapterRecord, form: C
 
 /** An item left behind in the old volume would seem unwritten and soon get a second chapter, or take its episode back. */
 function itemThatMovesAlong(store: AppStore, held: ChapterRecord, form: ChapterInfoForm): OutlineItem | undefined {
-  const item = resolveChapterOutlineItem(held, store.outlineItems)
+  const { itemOf, tellersOf } = bookOf(store)
+  const item = itemOf(held)
   const isMoved = held.volumeId !== form.volumeId && item?.id === form.outlineItemId
-  return isMoved && othersTelling(item.id, held.id, store.chapters).length === 0 ? item : undefined
+  return isMoved && tellersOf(item.id, held.id).length === 0 ? item : undefined
 }
 
 /** What somebody says of a written chapter tells its text, whatever was planned. */
@@ -102,9 +98,8 @@ export function saveChapterInfo(store: AppStore, chapterId: string, form: Chapte
   if (isNewSummary) void noteSourceOfSummary(store, chapterId, summary.trim())
   if (store.currentProject?.projectKind === 'short-drama') carryEditToItem(store, chapterId, moved)
   else if (moved) store.updateOutlineItem(moved.id, { volumeId: fields.volumeId })
-  const item = store.outlineItems.find(({ id }) => id === fields.outlineItemId)
-  if (item && isNewSummary && tellsChapterAlone(item, { ...fields, id: chapterId }, store.chapters))
-    store.updateOutlineItem(item.id, { summary })
+  const item = isNewSummary && bookOf(store).ownItemOf({ ...fields, id: chapterId })
+  if (item) store.updateOutlineItem(item.id, { summary })
 }
 
 export function chapterInfoExamples(project: ProjectRecord | undefined) {

@@ -1,5 +1,6 @@
 import type { AppStore } from '@renderer/store'
-import { isPlaceholderSummary, resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
+import { bookOf } from '@shared/chapters/book'
+import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import { type DraftConfig, episodeNumber } from './config'
@@ -29,9 +30,8 @@ export function buildEpisodeRangeQueue(store: AppStore, projectId: string, confi
     .filter(({ number }) => number >= start && number <= end)
     .filter(({ chapter }) => wordCounts.get(chapter.id) === 0)
     .map(({ chapter }) => chapter)
-  const isPlanned = (chapter: ChapterRecord) =>
-    !isPlaceholderSummary(resolveChapterOutlineSummaryFromItems(chapter, outlineItems, chapters))
-  const queue = blank.filter(isPlanned)
+  const { summaryOf } = bookOf({ chapters, outlineItems })
+  const queue = blank.filter((chapter) => !isPlaceholderSummary(summaryOf(chapter)))
   if (queue.length === 0) throw new Error('这个集数范围内没有“有集纲且无正文”的分集。')
   return { queue, unplanned: blank.filter((chapter) => !queue.includes(chapter)) }
 }

@@ -3,7 +3,7 @@ import { type Question, useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import { inItsWork } from '@renderer/store/other-work'
 import { doubtAbout } from '@shared/ai/doubtful-text'
-import { tellsChapterAlone } from '@shared/chapters/outline-summary'
+import { bookOf } from '@shared/chapters/book'
 import { sourceMarkOf } from '@shared/chapters/source-mark'
 import { isStandIn } from '@shared/stand-ins/texts'
 import { cutText, errorMessage, isSameValue } from '@shared/values'
@@ -68,8 +68,7 @@ export function useChapterSummary() {
       const workspace = store.projectWorkspaces[projectId]
       const chapter = workspace?.chapters.find((one) => one.id === id)
       if (!workspace || !chapter) throw new Error(`当前${subject.unit}已经不存在`)
-      const item = workspace.outlineItems.find((one) => one.id === chapter.outlineItemId)
-      return { chapter, item: tellsChapterAlone(item, chapter, workspace.chapters) ? item : undefined }
+      return { chapter, item: bookOf(workspace).ownItemOf(chapter) }
     }
 
     const told = { summary, summarySource: sourceMarkOf(subject.text) }

@@ -5,7 +5,7 @@ import { ASSET_KINDS, type AssetRecord } from '@shared/assets/kinds'
 import { recordNames } from '@shared/assets/record-names'
 import { applyChange } from '@shared/changes/apply-change'
 import type { Change } from '@shared/changes/types'
-import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
+import { bookOf } from '@shared/chapters/book'
 import { createEpisodeAssetResolver } from '@shared/episodes/resolve'
 import type { AssetKind, EpisodeAssets as BookAssets, EpisodeTexts } from '@shared/episodes/types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
@@ -62,7 +62,7 @@ export function useEpisodeAssets(
     if (before && !isShown.value) return before
     const chapter = store.selectedChapter
     if (!chapter || store.getChapterBodyLoadState(chapter.id) !== 'loaded') return undefined
-    const item = resolveChapterOutlineItem(chapter, store.outlineItems)
+    const item = bookOf(store).itemOf(chapter)
     const next = {
       chapterId: chapter.id,
       chapterTitle: chapter.title,

@@ -3,7 +3,7 @@
 import type { AppStore } from '@renderer/store'
 import { changeRecord } from '@renderer/store/change-record'
 import { awaitsCollection } from '@renderer/workbench/outline/outline-rules'
-import { chapterTelling } from '@shared/chapters/outline-summary'
+import { bookOf } from '@shared/chapters/book'
 import {
   type BoardChange,
   changeEpisode,
@@ -60,7 +60,7 @@ export function contestedItems(store: AppStore, episodes: readonly FusionEpisode
 /** The chapter goes on bearing what its item says, except for what was written in the chapter itself. */
 function followItem(store: AppStore, former: OutlineItem, written: FusionEpisodeSlot['written']): void {
   const item = store.outlineItems.find(({ id }) => id === former.id)
-  const chapter = chapterTelling(former.id, store.chapters)
+  const chapter = bookOf(store).chapterOf(former.id)
   if (!item || !chapter) return
   const known = (field: 'title' | 'summary' | 'wordTarget') =>
     chapter[field] === written?.[field] || isStandIn(chapter[field]) ? chapter[field] : former[field]
@@ -178,7 +178,7 @@ export function applyEpisodeToFormal(
   } else if (!isApplied(episode)) {
     written = updateItem(store, board, episode, item, keeps)
   }
-  const chapter = chapterTelling(outlineItemId, store.chapters)
+  const chapter = bookOf(store).chapterOf(outlineItemId)
   const appliedAt = nowIso()
   return (present) =>
     changeEpisode(present, episodeNumber, (held) => ({

@@ -1,8 +1,8 @@
 // Writes the script of an episode into its chapter. The text that was there becomes a version first.
 import type { AppStore } from '@renderer/store'
 import { replaceBody } from '@renderer/store/write-body'
+import { bookOf } from '@shared/chapters/book'
 import { carryHeading, isHeading } from '@shared/chapters/heading'
-import { chapterTelling } from '@shared/chapters/outline-summary'
 import { changeEpisode, findEpisode, staleScript } from '@shared/fusion/board'
 import { buildFusionContinuitySnapshot, withLedger } from '@shared/fusion/continuity'
 import { isInputFingerprintCurrent } from '@shared/fusion/source-material'
@@ -96,7 +96,7 @@ export async function applyScriptToFormal(
     change(applied)
   }
   const item = store.outlineItems.find(({ id }) => id === episodeOf(studio.board)?.outlineItemId)
-  const linkedChapter = () => item && chapterTelling(item.id, store.chapters)
+  const linkedChapter = () => item && bookOf(store).chapterOf(item.id)
   if (item && !linkedChapter()) store.createChapterFromOutlineItem(item)
   const { id: chapterId, title: titleAsked = '' } = linkedChapter() ?? {}
   if (!chapterId) return void messages.error('无法创建正式章节，剧本候选仍已保留。')

@@ -1,7 +1,7 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { bookOf } from '@shared/chapters/book'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { buildStarterChapter } from '@shared/chapters/normalize'
-import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import { sourceFieldsOf, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { buildAssetExtractionRecord } from '@shared/extraction/state'
@@ -390,7 +390,7 @@ it.each([
     if (at > 0) store.createChapter()
     const chapter = store.selectedChapter!
     store.updateChapterContent(`<p>正文${at + 1}</p>`)
-    return items.indexOf(resolveChapterOutlineItem(chapter, items)!)
+    return items.indexOf(bookOf(store).itemOf(chapter)!)
   })
   expect(told).toEqual(expected)
   if (titles !== NAMES)

@@ -1,7 +1,7 @@
 // Episodes as the AI reads them: frozen, with the author's last words.
 import type { AppStore } from '@renderer/store'
 import type { ScopeChapter } from '@shared/ai/tasks/review'
-import { resolveChapterPlot } from '@shared/chapters/outline-summary'
+import { bookOf } from '@shared/chapters/book'
 import { sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { FrozenEpisode } from '@shared/review/resume'
@@ -36,7 +36,7 @@ async function saveTypedText(store: AppStore): Promise<void> {
 /** Its outline tells it, where the episode has no summary of its own. */
 export function plotOfEpisode(store: AppStore, projectId: string, chapter: ChapterRecord): string {
   const { outlineItems = [], chapters = [] } = store.projectWorkspaces[projectId] ?? {}
-  return resolveChapterPlot(chapter, outlineItems, chapters)
+  return bookOf({ outlineItems, chapters }).plotOf(chapter)
 }
 
 /** Its text may be empty. The body stays out of the store, so that reading a book does not push the open one out. */

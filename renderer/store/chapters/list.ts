@@ -1,8 +1,9 @@
+import { bookOf } from '@shared/chapters/book'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { createChapterBatchDeletionPlan } from '@shared/chapters/deletion'
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
 import { findNextItem, insertByOutline } from '@shared/chapters/outline-place'
-import { chapterTelling, plannedRange } from '@shared/chapters/outline-summary'
+import { plannedRange } from '@shared/chapters/outline-summary'
 import {
   type ChapterSource,
   createChapterDraftFromOutlineItem,
@@ -88,7 +89,7 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
     const { chapters, outlineItems, outlineVolumes } = workspace()
     const volumeId = resolveVolumeId(outlineVolumes, item.volumeId)
     const context = workspaces.getChapterContext(selectedProjectId.value)
-    const told = chapterTelling(item.id, chapters)
+    const told = bookOf(workspace()).chapterOf(item.id)
     if (told && !plannedRange(item)) return openChapter(told.id)
     const present = underPresentNumbers(outlineItems, chapters).find(({ id }) => id === item.id) ?? item
     const source = nextChapterOf({ ...present, volumeId }, chapters)

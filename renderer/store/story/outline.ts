@@ -1,3 +1,4 @@
+import { bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { chaptersWithoutVolume, episodesWithoutItem } from '@shared/chapters/deletion'
 import { retitled } from '@shared/chapters/heading'
@@ -86,12 +87,10 @@ export function createOutlineItems(
 
   /** What a new item follows: the plan, and the chapters that were written without one, as in an imported book. */
   function getPlottedUnits(projectId = selectedProjectId.value): Pick<OutlineItem, 'volumeId' | 'title'>[] {
-    const { chapters, outlineItems } = workspaces.getProjectWorkspace(projectId)
-    const planned = new Set(outlineItems.map(({ id }) => id))
-    const written = chapters.filter(
-      (chapter) => !planned.has(chapter.outlineItemId) && core.ledger.wordCount(projectId, chapter) > 0,
-    )
-    return [...written, ...outlineItems]
+    const book = workspaces.getProjectWorkspace(projectId)
+    const { itemOf } = bookOf(book)
+    const isWritten = (chapter: ChapterRecord) => core.ledger.wordCount(projectId, chapter) > 0
+    return [...book.chapters.filter((chapter) => !itemOf(chapter) && isWritten(chapter)), ...book.outlineItems]
   }
 
   interface ItemChanges {
@@ -129,10 +128,9 @@ export function createOutlineItems(
 
   /** The episodes that the plan of a drama does not know. */
   function unplannedEpisodes(projectId: string): ChapterRecord[] {
-    const { chapters, outlineItems } = workspaces.getProjectWorkspace(projectId)
     if (workspaces.getProjectKind(projectId) === 'novel') return []
-    const itemIds = new Set(outlineItems.map(({ id }) => id))
-    return chaptersOfBook(chapters).filter(({ outlineItemId }) => !itemIds.has(outlineItemId))
+    const book = workspaces.getProjectWorkspace(projectId)
+    return chaptersOfBook(book.chapters).filter((chapter) => !bookOf(book).itemOf(chapter))
   }
 
   /** The new titles of a drama's plan, and of the episodes that count on from it, unless two already have one number. */

@@ -13,8 +13,8 @@ import type { WorkTexts } from '@shared/ai/nearness'
 import type { SelectedReferenceWork } from '@shared/ai/tasks/common'
 import type { OutlineContext } from '@shared/ai/tasks/outline'
 import { buildProjectWritingStyleContext } from '@shared/ai/writing-styles'
+import { bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
-import { linkChapters } from '@shared/chapters/outline-summary'
 import { linkNewcomers } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { toldPlot } from '@shared/episodes/told-plot'
@@ -127,8 +127,8 @@ const plotOf = (store: AppStore, chapter: ChapterRecord): string =>
 
 /** The latest chapters that no item has planned. Without them, the AI would plan a manuscript that was brought in anew. */
 async function writtenWithoutPlan(store: AppStore, volume: OutlineVolume): Promise<Plot[]> {
-  const chapterOf = linkChapters(store.chapters)
-  const planned = new Set(store.outlineItems.map((item) => chapterOf(item)?.id))
+  const { chapterOf } = bookOf(store)
+  const planned = new Set(store.outlineItems.map(({ id }) => chapterOf(id)?.id))
   const { isNotice } = createAsideTests(titlesOf(store.chapters))
   const unplanned = chaptersOfBook(store.chapters).filter(
     ({ id, title, volumeId }) => volumeId === volume.id && !planned.has(id) && !isNotice(title),

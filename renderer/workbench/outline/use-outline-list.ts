@@ -1,5 +1,5 @@
 import { useProject } from '@renderer/store/use-project'
-import { linkChapters } from '@shared/chapters/outline-summary'
+import { bookOf } from '@shared/chapters/book'
 import type { OutlineVolume } from '@shared/outline/types'
 import { computed, nextTick, type Ref, ref, shallowReactive, watch } from 'vue'
 import { itemsOfVolume, linkedChapterLabel } from './outline-rules'
@@ -27,15 +27,15 @@ export function useOutlineList(list: Readonly<Ref<HTMLElement | null>>) {
   const dropTargetId = ref('')
 
   const sections = computed(() => {
-    const chapterOf = linkChapters(store.chapters)
+    const { chapterOf } = bookOf(store)
     let number = 0
     return store.outlineVolumes.map((volume) => {
       const items = itemsOfVolume(store.outlineItems, volume.id)
       const rows = items.map((item) => ({
         item,
         number: ++number,
-        chapterTitle: chapterOf(item)?.title ?? '',
-        chapterLabel: linkedChapterLabel(chapterOf(item), words.value),
+        chapterTitle: chapterOf(item.id)?.title ?? '',
+        chapterLabel: linkedChapterLabel(chapterOf(item.id), words.value),
       }))
       return { volume, items, rows }
     })

@@ -3,7 +3,7 @@ import { useDraftLock } from '@renderer/ai/locks/use-draft-lock'
 import { useConfirm } from '@renderer/design/confirm'
 import { useProject } from '@renderer/store/use-project'
 import { useMakingRefusal } from '@renderer/storyboard/use-making-refusal'
-import { chapterTelling } from '@shared/chapters/outline-summary'
+import { bookOf } from '@shared/chapters/book'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { type DropdownOption, useMessage } from 'naive-ui'
 import { shallowReactive } from 'vue'
@@ -97,7 +97,7 @@ export function useOutlineMenus({ editItem, addBehind, editVolume }: Editors) {
     })
   }
 
-  const chapterOf = ({ id }: OutlineItem) => chapterTelling(id, store.chapters)
+  const chapterOf = ({ id }: OutlineItem) => bookOf(store).chapterOf(id)
 
   /** Opens the chapter written from the item, which is made first when there is none. */
   function writeItem(item: OutlineItem): void {

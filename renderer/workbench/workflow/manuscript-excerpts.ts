@@ -2,8 +2,9 @@
 import { roomOnLine } from '@renderer/ai/context/rooms'
 import type { AppStore } from '@renderer/store'
 import { chapterWithin, highestFirst } from '@shared/ai/context-budget'
+import { bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
-import { isPlaceholderSummary, resolveChapterPlot } from '@shared/chapters/outline-summary'
+import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
 import { hasWrittenContent } from '@shared/chapters/outline-sync'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { byTitle } from '@shared/opening/merge-records'
@@ -29,10 +30,10 @@ export async function readManuscriptExcerpts(
   projectId: string,
   place: number,
 ): Promise<ManuscriptExcerpts> {
-  const { chapters, outlineItems } = store
+  const { chapters } = store
   const context = store.getChapterContext(projectId)
   const isUnplotted = (chapter: ChapterRecord) =>
-    isPlaceholderSummary(resolveChapterPlot(chapter, outlineItems, chapters)) && hasWrittenContent(chapter, context)
+    isPlaceholderSummary(bookOf(store).plotOf(chapter)) && hasWrittenContent(chapter, context)
   const unplotted = chaptersOfBook(highestFirst(chapters, (_, index) => -Math.abs(index - place))).filter(isUnplotted)
   const room = roomOnLine(ROOM)
   const told = unplotted.slice(0, Math.floor(room / SHORTEST))
