@@ -19,7 +19,7 @@ export const writingStylePresets: readonly [WritingStylePreset, ...WritingStyleP
     label: '随作品而定',
     description: '延续已有章节的笔调；还没有章节时，按题材和设定来写。',
     prompt:
-      '文风服从作品本身：已有章节时，延续它们的人称、语气、句式和节奏；还没有章节时，用合乎题材、时代和人物的写法，轻松的故事写得轻松，沉重的故事写得沉重。',
+      '文风服从作品本身：已有章节时，延续它们的人称、语气、句式和节奏；还没有章节时，用合乎题材、时代和人物的写法，轻松的故事写得轻松，沉重的故事写得沉重。另有主文风参考时，句式、对白和节奏改照它写。',
     accent: '#5c6675',
     accentDark: '#aeb8c6',
   },

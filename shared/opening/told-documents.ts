@@ -1,10 +1,13 @@
 // The working files as requests are told them, with what their author has changed elsewhere since.
 import { withNotesOfPlan } from '@shared/outline/expansion-notes'
 import { asTold, createToComeTest, isHeadingAlone } from '@shared/outline/told-documents'
-import type { ToldDocument } from '@shared/outline/types'
+import type { ToldDocument, WorkflowDocumentKey } from '@shared/outline/types'
 import { resolveWorkflowDocumentsInForce } from '@shared/outline/workflow-documents'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { createChangesReader, type Market } from './author-changes'
+
+/** They tell of plans as well. But two who were strangers when they were written are so no more. */
+const AGING_KEYS: readonly WorkflowDocumentKey[] = ['character_relationships', 'pending_hooks']
 
 /**
  * What holds in a volume. To a chapter, nothing is told of how things stood from it on. Of what an expansion has noted of its
@@ -22,5 +25,9 @@ export function toldDocuments(
   return resolveWorkflowDocumentsInForce(withNotesOfPlan(outlineVolumes, outlineItems, []), volumeId)
     .map((document) => asTold(document, isToCome))
     .filter((document) => !isHeadingAlone(document))
-    .map(({ updatedAt: _, ...document }) => ({ ...document, since: changesIn(document) }))
+    .map(({ updatedAt, ...document }) => ({
+      ...document,
+      when: document.when ?? (AGING_KEYS.includes(document.key) ? `${updatedAt.slice(0, 10)}写下这些` : undefined),
+      since: changesIn(document),
+    }))
 }

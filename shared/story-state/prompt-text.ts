@@ -197,6 +197,29 @@ export function formatStoryStateForPrompt(
     .join('\n\n')
 }
 
+/** In characters. A plan has room for so little on every line. */
+const FOR_PLANS: Rooms = { threads: MAX_SHOWN_THREADS, lists: [60, 20], section: 1500 }
+
+/**
+ * For whoever plans on, and may name anybody: who is dead or hurt, how people stand, and what is open. Where they are and what
+ * they hold will be otherwise by then.
+ */
+export function formatStateForPlans(state: StoryStateContext): string {
+  const nameOf = chapterNames(state)
+  const section = sectionIn(FOR_PLANS, nameOf)
+  const hurt = state.characterStates.filter(({ physicalState }) => unlessNormal(physicalState))
+  return lines(
+    gapNote(findGap(state), nameOf),
+    section('伤亡', hurt, (one) => `${one.characterId}: ${one.physicalState}（${nameOf(one.chapterIndex)}）`),
+    section('活跃伏笔', state.activeForeshadowing.slice(0, FOR_PLANS.threads), threadLine(nameOf)),
+    section(
+      '关系网络',
+      state.relationships.filter(tellsOfTie),
+      relationshipLine(() => ''),
+    ),
+  )
+}
+
 /** In characters, of each who is named, and of each thread. */
 const FORMER_WOUNDS = 100
 const CLUES = 300

@@ -1,7 +1,7 @@
 // Lays the story's state and related passages into the context of a task, before its prompt is built.
 
 import type { KnowledgePort } from '@main/ports/knowledge'
-import { withoutClosed } from '@main/story-state/closed-threads'
+import { withClosings, withoutClosed } from '@main/story-state/closed-threads'
 import { narratorNear } from '@main/story-state/narrator'
 import { buildStoryStateContext } from '@main/story-state/read'
 import type { OpenDatabase } from '@main/story-state/save'
@@ -13,9 +13,9 @@ import type { PassagesAsked } from '@shared/ai/tasks/common'
 import type { AiTaskContext, AiTaskPayload } from '@shared/ai/types'
 import { isTicked, withoutUnticked } from '@shared/assistant/context-modules'
 import { extractCharacterIds } from '@shared/story-state/characters'
-import { formatStoryStateForPrompt, rewritingNote } from '@shared/story-state/prompt-text'
+import { formatStateForPlans, formatStoryStateForPrompt, rewritingNote } from '@shared/story-state/prompt-text'
 import type { StoryStateContext } from '@shared/story-state/types'
-import { asRecord, finiteNumber, isOneOf, trimmedList, trimmedText } from '@shared/values'
+import { asRecord, finiteNumber, isOneOf, recordList, trimmedList, trimmedText } from '@shared/values'
 import type { EmbedTexts } from './embeddings'
 import { passagesAbout } from './passages'
 import { formatSemanticSegmentsForPrompt, retrieveSemanticSegments } from './semantic-search'
@@ -49,9 +49,11 @@ function usesStoryState({ task, context }: AiTaskPayload): boolean {
   return task === 'short-drama-director-script' || (task !== 'short-drama-episode-draft' && !isShortDrama(context))
 }
 
-/** What later chapters bring about binds no earlier one. */
+/** What later chapters bring about binds no earlier one. Without a place, a request is about the whole book. */
+const placeOf = ({ chapterIndex, chapterSortOrder }: AiTaskContext) => finiteNumber(chapterIndex ?? chapterSortOrder)
+
 function readState(db: SqliteDatabase, projectId: string, context: AiTaskContext, plan?: string): StoryStateContext {
-  const chapter = finiteNumber(context.chapterIndex ?? context.chapterSortOrder)
+  const chapter = placeOf(context)
   const state = buildStoryStateContext(db, projectId, extractCharacterIds(context), chapter, plan)
   const told = { ...withoutClosed(db, projectId, state, chapter), narrator: narratorNear(db, projectId, chapter) }
   return withoutUnticked(told, context.enabledContextModules)
@@ -76,18 +78,22 @@ export function createContextEnrichment(
     delete context.passagesBlock
     const isAudit = task === 'story-deep-audit'
     const isHybrid = isOneOf(task, HYBRID_RETRIEVAL_TASKS)
-    if (!asked && !isAudit && !isHybrid) return
+    const isToldWhole = isAudit || isHybrid
+    const isPlaced = placeOf(context) !== undefined
+    const threads = recordList(context.plotThreads)
+    if (!(asked || isToldWhole || isPlaced || threads.length > 0)) return
     try {
       const db = await openDatabase()
-      // Without its place, a plan would be told what comes later.
-      const isPlaced = asked?.plan && finiteNumber(context.chapterIndex) !== undefined
       const isToldState = isAudit || (usesStoryState(request) && (isHybrid || isPlaced))
       const state = isToldState ? readState(db, projectId, context, asked?.plan) : undefined
+      if (threads.length > 0) context.plotThreads = withClosings(db, projectId, threads, placeOf(context))
       const cards = extractCharacterIds(context).slice(0, MAX_TOLD_CHARACTERS)
       const passages = asked ? passagesAbout(db, projectId, asked, contextWindow, state, cards) : ''
-      // Others are told so with the state as a whole.
-      const rewriting = passages && state && !isAudit && !isHybrid ? rewritingNote(state, contextWindow) : ''
-      if (asked) setBlock(context, 'passagesBlock', lines(rewriting, passages))
+      // Others are told so with the state as a whole. What is planned of nobody yet may be about anybody.
+      const partly = isToldWhole ? undefined : state
+      const standing =
+        partly && (asked ? passages && rewritingNote(partly, contextWindow) : formatStateForPlans(partly))
+      setBlock(context, 'passagesBlock', lines(standing, passages))
       const stateBlock = state ? formatStoryStateForPrompt(state, false, contextWindow) : ''
       if (isAudit) {
         if (stateBlock) context.storyStateBlock = stateBlock

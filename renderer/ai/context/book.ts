@@ -19,7 +19,10 @@ interface Place {
   isPlan?: boolean
 }
 
-/** `work` is what the request is about, the nearest first. */
+/**
+ * `work` is what the request is about, the nearest first. By `chapterIndex` the host tells how the story stands there, and of
+ * the whole book without it.
+ */
 export function bookMaterial(
   store: AppStore,
   projectId: string,
@@ -30,7 +33,10 @@ export function bookMaterial(
   const project = store.projects.find(({ id }) => id === projectId)
   const held = store.getProjectWorkspace(projectId)
   const book = chapters ? { ...held, chapters } : held
+  const before = book.chapters[book.chapters.findIndex(({ id }) => id === chapterId) - 1]
   return {
+    // The story's state counts the places of the list, where a copy has one, too.
+    chapterIndex: chapterId ? held.chapters.findIndex(({ id }) => id === before?.id) + 2 : undefined,
     knowledgeDocuments: store.getProjectConstraints(projectId),
     workflowDocuments: notesWithin(toldDocuments(book, project, volumeId, chapterId), roomOnLine(room.documents)),
     ...storyMaterialAround(book, work, chapterId, room, isPlan),

@@ -1,7 +1,7 @@
 // What a draft or the assistant must know of the chapters around it. The list says which these are, whatever number an
 // inserted one has.
 import type { AppStore } from '@renderer/store'
-import { chapterWithin } from '@shared/ai/context-budget'
+import { chapterWithin, nearestWithin } from '@shared/ai/context-budget'
 import type { ChapterEnding, ChapterSummary, OutlineChapterSplit, RelatedChapter } from '@shared/ai/tasks/writing'
 import { bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
@@ -21,6 +21,8 @@ import { roomOnLine } from './rooms'
 const RELATED_CHAPTER_COUNT = 4
 /** Before the related ones, of whatever volume. A long book's summaries would outgrow what a model takes. */
 const SUMMARIZED_CHAPTER_COUNT = 12
+/** In characters. Most summaries are short, and a small line has room for as many. */
+const SUMMARIES_ROOM = 14_000
 const PREVIEW_LENGTH = 800
 /** On the smallest line, where nothing else tells what happened. */
 const LEAST_PREVIEW = 400
@@ -66,10 +68,9 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   const related = earlier.slice(-RELATED_CHAPTER_COUNT)
   const distant = earlier.slice(0, -RELATED_CHAPTER_COUNT)
   const [opener] = distant
-  const least = Math.ceil(roomOnLine(SUMMARIZED_CHAPTER_COUNT))
-  const summarizedFrom = Math.max(0, distant.length - least)
+  const summarizedFrom = Math.max(0, distant.length - SUMMARIZED_CHAPTER_COUNT)
   // The next chapters begin with the same list, which model servers bill at a tenth.
-  const summarized = distant.slice(summarizedFrom - (summarizedFrom % Math.ceil(least / 2)))
+  const summarized = distant.slice(summarizedFrom - (summarizedFrom % (SUMMARIZED_CHAPTER_COUNT / 2)))
   // With 番外 between them, 第5章 still goes on from 第4章.
   const isOfLine = ({ title }: ChapterRecord) => isSideStory(chapter.title) || !isSideStory(title)
   const next = story.slice(position + 1).find(isOfLine)
@@ -128,7 +129,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     outlineItems: withOutcomes(outlineAround(chapter, outlineItems, chapters), chapters, outcomeOf),
     outlineChapterSplit: split.totalParts > 1 ? split : null,
     relatedChapters: told.map(preview),
-    earlierChapterSummaries: summarized.map(summarize),
+    earlierChapterSummaries: nearestWithin(summarized.map(summarize), summarized.length, roomOnLine(SUMMARIES_ROOM)),
     novelOpenerSummary: opener ? summarize(opener) : null,
     // The last ending is the one to go on from; the trail only shows which ways of closing are used up.
     recentEndingsTrail: told

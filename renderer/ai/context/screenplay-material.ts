@@ -66,6 +66,7 @@ export async function screenplayMaterial(
         toCharacterName: nameOf(toCharacterId),
         ...tie,
       })),
+    chapterIndex: material.chapterIndex,
     ...pickFields([material], 'worldviewEntries', 'organizations', 'plotThreads', 'workflowDocuments')[0],
     // The text at hand is judged by its own plan, whatever it tells.
     outlineItems: (await readToldPlan(store, projectId)).map((item) => {

@@ -261,6 +261,15 @@ test('on a small line, more is told of the texts that nobody has summed up', asy
   expect(lengths[0]).toBeGreaterThan(2 * lengths[1]!)
 })
 
+test('on a small line a draft is told as many short summaries as on any other', async () => {
+  noteWritingLines([{ value: 'm', label: '', writing: { protocol: 'chat-completions', contextWindow: 32_000 } }])
+  onTestFinished(() => noteWritingLines([]))
+  const chapters = Array.from({ length: 20 }, (_, at) => ({ title: `第${at + 1}章`, summary: '潮'.repeat(50) }))
+  const book = await openBook('novel', chapters, [MEMO, done('初稿')])
+  await book.start('c20')
+  expect(book.requests[0]?.context.earlierChapterSummaries).toHaveLength(15)
+})
+
 test('the de-AI text of a script that was rewritten no longer stands for the new one', async () => {
   const members = [{ content: '<p>旧稿</p>', humanizedContent: '旧稿的去 AI 版' }]
   const book = await openBook('short-drama', members, [done('新稿')])

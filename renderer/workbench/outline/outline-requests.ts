@@ -87,6 +87,9 @@ function beginningOf(volume: OutlineVolume | undefined, plots: readonly Plot[]) 
 const volumeBehind = ({ outlineVolumes }: AppStore, volumeId: string) =>
   outlineVolumes[outlineVolumes.findIndex(({ id }) => id === volumeId) + 1]
 
+/** Where new plots of the volume are written. */
+const endOfVolume = (store: AppStore, volumeId: string) => placeOfNode(store, { id: '', volumeId, title: '' }).place
+
 function projectContext(store: AppStore, request: string, work: WorkTexts, place: Parameters<typeof bookMaterial>[3]) {
   const project = store.currentProject
   const style = buildProjectWritingStyleContext(project)
@@ -160,7 +163,7 @@ async function volumeContext(store: AppStore, volume: OutlineVolume, request: st
       store,
       request,
       workOf([volume.title, volume.summary], plots.slice(0, place + 1)),
-      placeOfNode(store, { id: '', volumeId: volume.id, title: '' }).place,
+      endOfVolume(store, volume.id),
     ),
     previousVolume,
     nextVolume: beginningOf(volumeBehind(store, volume.id), plots),
@@ -291,9 +294,12 @@ export async function buildVolumeEnhanceRequest(
   return {
     task: 'outline-enhance',
     context: {
-      ...projectContext(store, request, [currentForm.title + currentForm.summary, JSON.stringify(previousVolume)], {
-        volumeId,
-      }),
+      ...projectContext(
+        store,
+        request,
+        [currentForm.title + currentForm.summary, JSON.stringify(previousVolume)],
+        endOfVolume(store, volumeId),
+      ),
       previousVolume,
       mode: 'volume',
       currentForm,

@@ -19,6 +19,8 @@ export const BOOK_SECTIONS = [
   'textBehind',
   /** Where the text tells of whom or what the request is about. */
   'passages',
+  /** Who is dead by now, as the chapters before have left him. Short dramas keep no such records. */
+  'fates',
 ] as const
 
 export type BookSection = (typeof BOOK_SECTIONS)[number]
@@ -29,7 +31,7 @@ type Untold = Partial<Record<BookSection, string>>
 const nothingOf = (reason: string, ...sections: BookSection[]): Untold =>
   Object.fromEntries(sections.map((section) => [section, reason]))
 
-const CARD = nothingOf('a card has no place in the text', 'textBefore', 'textBehind')
+const CARD = nothingOf('a card has no place in the text', 'textBefore', 'textBehind', 'fates')
 const SETTING = { ...CARD, ...nothingOf('about no one person', 'people', 'looks', 'ties') }
 const LOOK = {
   ...CARD,
@@ -43,13 +45,13 @@ const PLAN = {
 }
 const IDEAS = nothingOf('holds the chapter itself', 'textBefore', 'textBehind', 'passages')
 const WHOLE_BOOK = { looks: 'no part of a plot', ...nothingOf('holds no one place', 'textBefore', 'textBehind') }
-const SCREENPLAY = nothingOf('retells the text that it holds', 'textBefore', 'textBehind', 'passages')
+const SCREENPLAY = nothingOf('retells the text that it holds', 'textBefore', 'textBehind', 'passages', 'fates')
 const ONE_SCRIPT = {
   ...nothingOf('goes by the script that it holds', 'documents', 'world', 'organizations', 'threads'),
   ...nothingOf('keeps to what it tells', 'planBefore', 'planBehind', 'textBehind', 'passages'),
 }
-const BY_TOOLS = nothingOf('read with tools', 'textBefore', 'textBehind', 'passages')
-const BY_MEMO = nothingOf('judged by the memo, which was told it', ...BOOK_SECTIONS.slice(1, -1))
+const BY_TOOLS = nothingOf('read with tools', 'textBefore', 'textBehind', 'passages', 'fates')
+const BY_MEMO = nothingOf('judged by the memo, which was told it', ...BOOK_SECTIONS.slice(1, -2))
 const BY_SCRIPT = nothingOf('judged by plan and cards', 'world', 'organizations', 'threads')
 
 const UNASKED = 'no page asks for it'
@@ -75,7 +77,7 @@ export const UNTOLD: Record<AiTaskKind, Untold | string> = {
   'outline-enhance': PLAN,
   'plan-update': ONE_TEXT,
   'project-bootstrap': UNASKED,
-  'story-opening': WHOLE_BOOK,
+  'story-opening': { ...WHOLE_BOOK, fates: 'read in the plots of what is written' },
   'story-opening-stage': NEW_BOOK,
   'story-opening-finalize': NEW_BOOK,
   'short-drama-opening': WHOLE_BOOK,
@@ -130,13 +132,16 @@ export const UNTOLD: Record<AiTaskKind, Untold | string> = {
   'short-drama-review-card-inspiration': REVIEWED,
   'screenplay-create': SCREENPLAY,
   'screenplay-review': { ...SCREENPLAY, ...nothingOf('judged by plan and cards', 'organizations', 'threads') },
-  'screenplay-repair': { ...ONE_SCRIPT, textBefore: 'keeps to the script' },
+  'screenplay-repair': { ...ONE_SCRIPT, ...nothingOf('keeps to the script', 'textBefore', 'fates') },
   'fulltext-character-extract': ONE_TEXT,
   'fulltext-scene-extract': ONE_TEXT,
   'fulltext-prop-extract': ONE_TEXT,
   'character-appearance': LOOK,
   'scene-visual-description': PLACE,
-  'short-drama-script-split': { ...ONE_SCRIPT, people: 'told by role and temper', looks: 'shown by pictures' },
+  'short-drama-script-split': {
+    ...ONE_SCRIPT,
+    ...{ people: 'told by role and temper', looks: 'shown by pictures', fates: 'stand in the script' },
+  },
   'short-drama-director-script': { ...ONE_SCRIPT, ties: 'stand in the script' },
   'short-drama-storyboard-emotion': ONE_TEXT,
   'short-drama-fusion-episode': {},

@@ -26,6 +26,7 @@ import {
   formatOpenPlotThreads,
   formatOutlineItems,
   formatWorldviewEntries,
+  passagesBlock,
   workflowDocumentBlocks,
 } from '../prompt/story'
 import { castTieBlocks, constraintsBlock, givenTexts, jsonListField, titleAndGenre } from './material'
@@ -157,6 +158,7 @@ export const inspirationPackHandler: AiTaskHandler<'inspiration-pack'> = {
         lines(field('灵感焦点', focus), jsonListField('已有灵感标题', context.existingInspirationTitles)),
         materialBlocks(context, '大纲'),
         optionalBlock('未收伏笔 / 活跃剧情线', formatOpenPlotThreads(context.plotThreads)),
+        passagesBlock(context),
         workflowDocumentBlocks('项目流程文档', context, { characters: DOCUMENTS_LENGTH }),
         constraintsBlock(context),
         optionalBlock('主文风参考', textOf(context.referenceStyleContext)),
