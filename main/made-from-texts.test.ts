@@ -6,7 +6,7 @@ import { startSession } from '@shared/review/sessions'
 import { isCheckedAgainst } from '@shared/storyboard/check-text'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { createFinalStaticReport } from '@shared/storyboard/static-report'
-import { aChapter, aParallelDocument, aPayload } from '@shared/testing/builders'
+import { aChapter, aParallelDocument, aPayload, aVersion } from '@shared/testing/builders'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { expect, it } from 'vitest'
 import { saveLocalChapterReview } from './review/sessions'
@@ -73,4 +73,19 @@ it('is of today under another number and title, and old once a sentence has chan
     ...{ humanized: ['c1'], storyboards: ['c1'], states: [1], reviews: ['c1'], summaries: ['c1'] },
     held: Object.keys(HELD),
   })
+})
+
+it('takes a de-AI version that returns for one of the text that it was made from', async () => {
+  const [first, second] = ['<p>他走了。</p>', '<p>他留下了。</p>']
+  const chapterVersions = [
+    aVersion({ chapterId: 'c1', content: '<p>他走啦。</p>', sourceMark: sourceMarkOf('他走了。') }),
+  ]
+  const { store } = await openSeededWorkspace(
+    aPayload({ chapters: [aChapter({ content: second, humanizedContent: '<p>他没走。</p>' })], chapterVersions }),
+  )
+  const db = await store.ensureWorkspaceDb()
+  await store.writeChapter('p1', 'c1', { humanizedContent: '<p>他走啦。</p>' })
+  expect(listOutdated(db, 'p1').humanized).toEqual(['c1'])
+  await store.writeChapter('p1', 'c1', { content: first })
+  expect(listOutdated(db, 'p1').humanized).toEqual([])
 })

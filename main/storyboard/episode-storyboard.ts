@@ -11,6 +11,7 @@ import type { ProjectRecord } from '@shared/projects/types'
 import { CLOUD_PROVIDER } from '@shared/settings/cloud-lines'
 import { buildEpisodeContext, describePreviousEpisode } from '@shared/storyboard/episode-context'
 import { filterGenreRecipeModulesForSkill } from '@shared/storyboard/module-versions'
+import { toldStyle } from '@shared/storyboard/present-style'
 import type { SplitAuthor } from '@shared/storyboard/split-document'
 import { SCRIPT_SPLIT_TASK } from '@shared/storyboard/split-profiles'
 import { splitOptionsOf } from '@shared/storyboard-tasks/options'
@@ -71,7 +72,7 @@ export async function makeEpisodeStoryboard(
 ): Promise<EpisodeStoryboard> {
   const { project, workspace: held, source, previousEpisode } = await readEpisode(workspace, projectId, chapterId)
   const options = splitOptionsOf(chosen, creativeFor(skill, project))
-  const facts = { skill, source, options, previousEpisode }
+  const facts = { skill, source, options, previousEpisode, visualStyle: toldStyle(held.visualStyleProfile, options) }
   const documents = createEpisodeDocuments(workspace, projectId, facts, held.chapterParallelDocuments)
   const request: AiTaskPayload = {
     task: SCRIPT_SPLIT_TASK,

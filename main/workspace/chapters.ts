@@ -8,7 +8,7 @@ import {
   type Renamed,
   renamer,
   type SourceMark,
-  sourceMarkOf,
+  sourceMarkOfBody,
 } from '@shared/chapters/source-mark'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
@@ -19,7 +19,7 @@ import { conflictCopyTitle } from '@shared/text/title-marks'
 import { cachedFor, parseJson } from '@shared/values'
 import { chapterCodec, chapterVersionCodec, parallelDocumentCodec } from './rows/chapters'
 import { cellText, type Row } from './rows/codec'
-import { insertRow, selectRow, statement, upsertRow } from './rows/statements'
+import { insertRow, selectRow, statement, updateRow, upsertRow } from './rows/statements'
 import { TABLES } from './rows/tables'
 
 /** The second copy of a chapter's asset overrides, which readers take first. */
@@ -46,7 +46,7 @@ const marks = new Map<string, SourceMark>()
 function markOf(body: unknown): SourceMark {
   const content = cellText(body)
   const key = textFingerprint(content)
-  const mark = marks.get(key) ?? sourceMarkOf(getPlainTextFromEditorContent(content))
+  const mark = marks.get(key) ?? sourceMarkOfBody(content)
   marks.set(key, mark)
   return mark
 }
@@ -102,6 +102,20 @@ export const editsSince = judgedOnce<unknown, string[] | undefined>(markOf, [], 
 
 /** Whether the de-AI version, if there is one, says what the author has written. */
 export const isHumanizedOfToday = ({ humanized_from: from, content }: Row) => !from || hasSameWords(from, content)
+
+/**
+ * A trigger takes every new de-AI version for one of the present text. One that returns from the history is still of the text
+ * that it was made from.
+ */
+export function keepHumanizedSource(db: SqliteDatabase, projectId: string, chapterId: string): void {
+  const sql = `SELECT body.content, version.extra_json ->> 'sourceMark' AS source
+    FROM chapters AS body JOIN chapter_versions AS version
+      ON version.project_id = body.project_id AND version.chapter_id = body.id AND version.content = humanized_content
+    WHERE body.project_id = ? AND body.id = ? AND source <> ''`
+  const { content, source } = statement(db, sql).get(projectId, chapterId) ?? {}
+  if (source && !hasSameWords(source, content))
+    updateRow(db, TABLES.chapters, { project_id: projectId, id: chapterId, humanized_from: source })
+}
 
 /** For a copy of the project: in it, too, an outdated de-AI version must not pass for one of today. */
 export function withHumanizedSources(db: SqliteDatabase, projectId: string, chapters: ChapterRecord[]) {

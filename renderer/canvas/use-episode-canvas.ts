@@ -6,9 +6,9 @@ import { currentSplitDocument, isUnfinishedSplit } from '@renderer/storyboard/pu
 import type { CanvasStoryboardRequest } from '@shared/canvas/requests'
 import type { CanvasChapterScope } from '@shared/canvas/scope-storage'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { storyboardToOrder } from '@shared/storyboard/present-style'
 import { isRecoveryCopy } from '@shared/storyboard/split-notices'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
-import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { errorMessage } from '@shared/values'
 import { type MessageReactive, useMessage } from 'naive-ui'
 import { onScopeDispose, ref, watch } from 'vue'
@@ -115,14 +115,14 @@ export function useEpisodeCanvas() {
       return
     }
     store.flushEditorContent()
-    const { chapterParallelDocuments } = store.getProjectWorkspace(episode.projectId)
+    const { chapterParallelDocuments, visualStyleProfile } = store.getProjectWorkspace(episode.projectId)
     const shownId = store.selectedChapterParallelDocument?.id
     const document = findStoryboard(chapterParallelDocuments, episode.chapterId, shownId)
     if (!document) return void message.warning('请先生成本集自动分镜')
     if (isRecoveryCopy(document.content))
       return void message.warning('这份分镜还没有完成。改好后删去顶部“拆分未完成”那一行，就可以注入画布')
     if (isUnfinishedSplit(document)) return void message.warning('请等待自动分镜完整生成后再注入画布')
-    const text = getScriptSplitTextFromEditorContent(document.content)
+    const text = storyboardToOrder(document, visualStyleProfile)
     await inject({ ...episode, documentId: document.id, text })
   }
 

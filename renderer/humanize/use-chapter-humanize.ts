@@ -5,7 +5,7 @@ import { useAppStore } from '@renderer/store'
 import { findOutdated } from '@renderer/store/outdated'
 import type { ChapterTextSelection } from '@renderer/store/places'
 import { abortable } from '@shared/async/waits'
-import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
+import { isOfText, isStoryMark, sourceMarkOf } from '@shared/chapters/source-mark'
 import { fingerprintOf, isSameText } from '@shared/text/digest'
 import { getPlainTextFromEditorContent, LAYOUT } from '@shared/text/plain-text'
 import { unitWordsOf } from '@shared/text/unit-words'
@@ -150,7 +150,8 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
     const { humanized } = await findOutdated(store)
     const stored = await platformApi.readChapterFromDb({ projectId: store.selectedProjectId, chapterId: chapter.id })
     // Beside the present text, what the author has written since would look like changes of the version's.
-    const source = (stored.success && stored.result?.humanizedFrom) || chapter.content
+    const from = stored.success ? stored.result?.humanizedFrom : undefined
+    const source = from && !isStoryMark(from) ? from : chapter.content
     const revisedText = getPlainTextFromEditorContent(version)
     review.value = {
       chapterId: chapter.id,

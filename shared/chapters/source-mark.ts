@@ -1,7 +1,7 @@
 // What was made from a text, read in it or found right against it keeps the text's mark: a storyboard, a reading for
 // characters, a review. Whoever shows it, orders from it or pays for it anew asks here whether it is of the text as it is.
 import { fnv1aBase36, textFingerprint } from '@shared/text/fingerprint'
-import { collapseWhitespace } from '@shared/text/plain-text'
+import { collapseWhitespace, getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { episodeOfScenes, withoutSceneNumbers, withScenesOf } from '@shared/text/scene-numbers'
 import { anyOf } from '@shared/text/search'
 import { formatNumberLike } from '@shared/text/unit-numbers'
@@ -39,6 +39,12 @@ const markOfStory = (story: string) => `${PREFIX}${story.length.toString(36)}-${
 
 /** Of a plain text: what it tells, whatever number and title its chapter has and however it is set. */
 export const sourceMarkOf = (text: string): SourceMark => markOfStory(storyOf(text))
+
+/** Where a body is gone, its mark may stand in its place. */
+export const isStoryMark = (body: string): body is SourceMark => body.startsWith(PREFIX)
+
+export const sourceMarkOfBody = (body: string): SourceMark =>
+  isStoryMark(body) ? body : sourceMarkOf(getPlainTextFromEditorContent(body))
 
 const sentencesOf = (text: string): string[] =>
   withoutHeading(text.trim()).match(/[^。！？!?\n]+[。！？!?”’」』]*/g) ?? []

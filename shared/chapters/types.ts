@@ -28,7 +28,10 @@ export interface ChapterRecord {
   /** Editor HTML. Empty in a page also while the body is not loaded. */
   content: string
   humanizedContent: string
-  /** The body that the de-AI version was made from, where there is another one by now. Only a copy or an export has it. */
+  /**
+   * The body that the de-AI version was made from, where there is another one by now, or the mark of that body. Only a copy or an
+   * export has it.
+   */
   humanizedFrom?: string
   assetAssociationOverrides: ChapterAssetAssociationOverrides
 }
@@ -44,7 +47,7 @@ export interface ChapterVersionRecord extends Pick<ChapterRecord, 'summarySource
   createdAt: string
   /** It holds the de-AI text. Older versions lack the field. */
   isHumanized?: boolean
-  /** Of the manuscript that a de-AI text was made from, where both had to give way. */
+  /** Of the manuscript that a de-AI text was made from. Older versions lack it. */
   sourceMark?: SourceMark
 }
 
@@ -66,6 +69,8 @@ export interface StoryboardDocumentContext {
   storyboardContinuitySource?: StoryboardContinuitySource
   storyboardSoftCheck?: StoryboardSoftCheckReport
   storyboardUserPrompt?: string
+  /** How its project looked when it was made, as far as it was told. */
+  visualStyle?: string
   /** The author has written in it since it was made. */
   isEdited?: boolean
   /** Of the text that it was made from, or last found right against. */

@@ -1,4 +1,7 @@
-import type { OutlineVolume } from '@shared/outline/types'
+import { buildVolumeOutlineCollection } from '@shared/outline/collection'
+import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
+import { textFingerprint } from '@shared/text/fingerprint'
+import { unitWordsOf } from '@shared/text/unit-words'
 import { uniqueId } from '@shared/values'
 import type { FusionEpisodeGroup, FusionWorkspaceState } from './types'
 import { fusionWords } from './words'
@@ -25,6 +28,31 @@ export function findGroupVolume(
     volumes.find(({ title }) => title.trim() === titleOf(group, unit))
   )
 }
+
+/** Whether its summary is a collection of plots that nobody has changed since it was written. */
+export const isCollection = ({ summary }: OutlineVolume, board: FusionWorkspaceState | null | undefined): boolean =>
+  !!board?.groups.some(({ writtenCollection }) => writtenCollection === textFingerprint(summary))
+
+interface Plan {
+  outlineItems: readonly OutlineItem[]
+  fusionWorkspace?: FusionWorkspaceState | null
+}
+
+/** As a request tells it: a collection of plots says what the plan says now. */
+export function toldVolume(volume: OutlineVolume, { outlineItems, fusionWorkspace: board }: Plan): OutlineVolume {
+  if (!isCollection(volume, board)) return volume
+  return { ...volume, summary: buildVolumeOutlineCollection(volume, outlineItems, unitWordsOf(board?.projectKind)) }
+}
+
+/** The board after such a collection was written into a volume. */
+export const withCollection = (board: FusionWorkspaceState, volume: OutlineVolume, summary: string) => ({
+  ...board,
+  groups: board.groups.map((group) =>
+    findGroupVolume([volume], group, fusionWords(board.projectKind).unit)
+      ? { ...group, writtenCollection: textFingerprint(summary) }
+      : group,
+  ),
+})
 
 /** The outline that a new fusion project starts with: one volume per group of its board. */
 export function createFusionOutlineVolumes({ projectKind, groups }: FusionWorkspaceState): OutlineVolume[] {

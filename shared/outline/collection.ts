@@ -1,6 +1,9 @@
 import { isStandIn, writtenText } from '@shared/stand-ins/texts'
-import { cleanEpisodeTitleBody } from '@shared/text/episode-titles'
+import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber as unitNumberOf } from '@shared/text/episode-titles'
+import type { UnitWords } from '@shared/text/unit-words'
 import { trimmedText } from '@shared/values'
+import { titledRange, unitNumbers } from './next-number'
+import type { OutlineItem, OutlineVolume } from './types'
 
 interface OutlineCollectionUnit {
   unitNumber: number
@@ -44,4 +47,23 @@ export function buildOutlineCollection({ startUnit, endUnit, unitLabel, units }:
   if (kept.length === 0) return ''
   const head = `【第${start}-${end}${label}剧情合集】\n已收录 ${kept.length}/${end - start + 1} ${label}`
   return [head, ...kept.map((unit) => unitText(unit, label))].join('\n\n')
+}
+
+export function resolveVolumeUnitRange(volume: OutlineVolume, items: readonly OutlineItem[]) {
+  const titled = titledRange(volume)
+  if (titled && titled.end >= titled.start) return titled
+  const numbers = unitNumbers(items)
+  if (numbers.length === 0) return { start: 1, end: Math.max(1, items.length) }
+  return { start: Math.min(...numbers), end: Math.max(...numbers) }
+}
+
+export function buildVolumeOutlineCollection(
+  volume: OutlineVolume,
+  allItems: readonly OutlineItem[],
+  words: UnitWords,
+): string {
+  const items = allItems.filter(({ volumeId }) => volumeId === volume.id)
+  const { start, end } = resolveVolumeUnitRange(volume, items)
+  const units = items.map((item, index) => ({ ...item, unitNumber: unitNumberOf(item.title) ?? start + index }))
+  return buildOutlineCollection({ startUnit: start, endUnit: end, unitLabel: words.counter, units })
 }

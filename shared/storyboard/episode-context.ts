@@ -18,9 +18,9 @@ import type { SceneLocationRecord } from '@shared/scenes/types'
 import { readScriptLine } from '@shared/screenplay/script-line'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { readUnitTitle } from '@shared/text/unit-titles'
-import { describeMedium } from '@shared/visual-style/style-prompts'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { storyboardOptionsToContext } from './options'
+import { toldStyle } from './present-style'
 import { buildStoryboardCharacterContext } from './source-context'
 import type { EpisodeAssetEntry, ScriptSplitProjectScene } from './split-context'
 import type { StoryboardOptions } from './types'
@@ -121,6 +121,7 @@ export function buildEpisodeContext(
 ): ScriptSplitTaskContext {
   const { characters, sceneLocations, characterRelationships, visualStyleProfile } = workspace
   const { chapter, text } = episode
+  const scriptSplitVisualStyle = toldStyle(visualStyleProfile, options)
   const assetIds = resolveEpisodeAssetIds(workspace, episode)
   const narratorId = narratorIdOf(workspace, episode)
   const formerNamesOf = tellingFormerNames(characters)
@@ -133,10 +134,7 @@ export function buildEpisodeContext(
     ...(options && storyboardOptionsToContext(options)),
     scriptSplitUserPrompt: userPrompt,
     scriptSplitStoryboardContinuity: previousEpisode,
-    ...(visualStyleProfile &&
-      (options?.productionMedium ?? 'auto') === 'auto' && {
-        scriptSplitVisualStyle: describeMedium(visualStyleProfile),
-      }),
+    ...(scriptSplitVisualStyle && { scriptSplitVisualStyle }),
     scriptSplitCharacterContext: buildStoryboardCharacterContext({
       episodeCharacterIds: [...assetIds.character],
       creative: options?.creative,

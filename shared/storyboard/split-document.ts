@@ -36,10 +36,11 @@ export interface SplitFacts {
   options?: StoryboardOptions
   userPrompt?: string
   previousEpisode?: StoryboardContinuityInput
+  visualStyle?: string
 }
 
 export function splitDocumentFields(
-  { skill, source, options, userPrompt, previousEpisode }: SplitFacts,
+  { skill, source, options, userPrompt, previousEpisode, visualStyle }: SplitFacts,
   { modelKey, meta }: SplitAuthor,
 ) {
   return {
@@ -51,6 +52,7 @@ export function splitDocumentFields(
     skillScope: skill.scope,
     ...(options && { storyboardDuration: options.duration, storyboardOptions: options }),
     ...(userPrompt && { storyboardUserPrompt: userPrompt }),
+    ...(visualStyle && { visualStyle }),
     storyboardContinuitySource: previousEpisode,
     modelKey,
     modelProtocol: choice(meta?.modelProtocol, ['responses', 'chat-completions'], undefined),

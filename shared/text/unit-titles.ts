@@ -98,3 +98,19 @@ export const withUnitRange = (text: string, start: number, end: number): string 
     const numbers = [end, start]
     return range.replace(new RegExp(NUMBER, 'g'), (token) => formatNumberLike(numbers.pop() ?? end, token))
   })
+
+const NAMED_UNIT = new RegExp(
+  `(第\\s*)(${NUMBER})(?:(\\s*[-–—~～至到]\\s*第?\\s*)(${NUMBER}))?(\\s*${NO_OTHER_WORD}${UNIT_CHARACTERS})`,
+  'g',
+)
+
+/** The text with other numbers in all that it names: 第5集起 and 第3-5集. `titleOf` answers what the 第5集 of before is called. */
+export function withNamedUnits(text: string, titleOf: (title: string) => string): string {
+  const moved = (token: string, unit: string) => {
+    const { number } = readUnitTitle(titleOf(`第${token}${unit.trim()}`)) ?? {}
+    return number ? formatNumberLike(number, token) : token
+  }
+  return text.replace(NAMED_UNIT, (_, head: string, first: string, between: string, last: string, unit: string) =>
+    [head, moved(first, unit), between, last && moved(last, unit), unit].join(''),
+  )
+}

@@ -2,15 +2,19 @@
 import type { ChapterRecord, WithTitledChapters } from '@shared/chapters/types'
 import { createChapterFinder } from '@shared/episodes/episode-titles'
 import { CARD_LISTS } from '@shared/images/file-fields'
+import { withNamedUnits } from '@shared/text/unit-titles'
 import { isSameValue, uniqueBy, uniqueTrimmedList } from '@shared/values'
 import type { ProjectWorkspace } from './types'
 
 const CARDS = Object.values(CARD_LISTS)
 const TITLES = ['firstSeenTitle', 'chapterTitle', 'chapterTitles']
+/** From which episode on somebody wears something stands in the words of its author. */
+const NOTES = ['deltaDescription']
 
 const withTitles = <Card>(card: Card, presentOf: (title: string) => string): Card =>
   JSON.parse(
     JSON.stringify(card, (key, value) => {
+      if (NOTES.includes(key)) return withNamedUnits(value, presentOf)
       if (!TITLES.includes(key)) return value
       return Array.isArray(value) ? uniqueTrimmedList(value.map(presentOf)) : presentOf(value)
     }),

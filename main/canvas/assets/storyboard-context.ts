@@ -16,6 +16,7 @@ import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
 import type { ProjectKind } from '@shared/projects/types'
 import { isNoCharacter } from '@shared/screenplay/speaker'
 import { withSegments } from '@shared/storyboard/heading-forms'
+import { storyboardToOrder } from '@shared/storyboard/present-style'
 import { parseStoryboardSegmentHeading } from '@shared/storyboard/segment-blocks'
 import { AUTO_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
 import { createAssetBindingSuggester, type ScriptSplitAssetBinding } from '@shared/storyboard/units/bindings'
@@ -24,7 +25,6 @@ import { productionInput } from '@shared/storyboard/units/document-input'
 import { comparableAssetName, readRoleCodes, roleCodeOf } from '@shared/storyboard/units/mentions'
 import { normalizeScriptSplitProductionText } from '@shared/storyboard/units/source-text'
 import type { ScriptSplitProductionUnit } from '@shared/storyboard/units/types'
-import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { findUnitTitle, readUnitTitle } from '@shared/text/unit-titles'
 import { groupBy, uniqueBy } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -226,7 +226,7 @@ export function storyboardContext(
       ...(all.length > taken.length && { isCut: true }),
     }
   })
-  const { videos } = parseStoryboardVideos(getScriptSplitTextFromEditorContent(document.content))
+  const { videos } = parseStoryboardVideos(storyboardToOrder(document, workspace.visualStyleProfile))
   return {
     videos,
     segments,

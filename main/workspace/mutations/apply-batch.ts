@@ -13,6 +13,7 @@ import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { nowIso } from '@shared/values'
 import {
   keepChapterVersion,
+  keepHumanizedSource,
   readChapterAssociations,
   readStoredChapter,
   readStoredChapterBody,
@@ -89,6 +90,7 @@ function applyToChapter(db: SqliteDatabase, mutation: WorkspaceMutation): string
   }
   const keptVersionIds = keepUnseenTexts(db, mutation)
   if (!updateRow(db, TABLES.chapters, row)) throw new Error(`章节不存在或不属于当前项目：${entityId}`)
+  if (payload.humanizedContent) keepHumanizedSource(db, projectId, entityId)
   if (payload.content !== undefined) {
     statement(db, 'UPDATE projects SET last_edited = ? WHERE id = ?').run(mutation.createdAt, projectId)
   }

@@ -117,6 +117,7 @@ export const parallelDocumentCodec: Codec<ChapterParallelDocument> = {
       storyboardContinuitySource: document.storyboardContinuitySource,
       storyboardSoftCheck: document.storyboardSoftCheck,
       storyboardUserPrompt: document.storyboardUserPrompt,
+      visualStyle: document.visualStyle,
       isEdited: document.isEdited,
       sourceMark: document.sourceMark,
       sourceText: document.sourceText,

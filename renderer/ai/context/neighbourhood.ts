@@ -11,6 +11,7 @@ import { underPresentNumbers } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { renamedIn } from '@shared/episodes/name-index'
 import { createPeopleReader } from '@shared/episodes/people-in'
+import { toldVolume } from '@shared/fusion/outline-volumes'
 import { countsThrough, numberOf } from '@shared/outline/next-number'
 import { withoutAuthorNote } from '@shared/text/author-note'
 import { collapseWhitespace, getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -30,7 +31,7 @@ const ENDING_LENGTH = 800
 const OPENING_LENGTH = 800
 const ENDING_LINE_LENGTH = 120
 
-type Book = Pick<ProjectWorkspace, 'chapters' | 'characters' | 'outlineItems' | 'outlineVolumes'> &
+type Book = Pick<ProjectWorkspace, 'chapters' | 'characters' | 'fusionWorkspace' | 'outlineItems' | 'outlineVolumes'> &
   Parameters<typeof renamedIn>[0]
 
 /** Plain texts by chapter id. Most bodies are not in memory, so `content` is never read here. */
@@ -119,12 +120,14 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     previousParts: previousParts.map(preview),
   }
 
+  const volume = book.outlineVolumes.find(({ id }) => id === chapter.volumeId)
+
   return {
     // The story's state counts what was kept of a deleted chapter, too.
     chapterIndex: book.chapters.findIndex(({ id }) => id === chapter.id) + 1,
     // Whoever writes it anew goes by the plan, not by the text that it replaces.
     chapter: { ...chapter, summary: plotOf(chapter) },
-    chapterVolume: book.outlineVolumes.find(({ id }) => id === chapter.volumeId),
+    chapterVolume: volume && toldVolume(volume, book),
     currentOutlineItem,
     outlineItems: withOutcomes(outlineAround(chapter, outlineItems, chapters), chapters, outcomeOf),
     outlineChapterSplit: split.totalParts > 1 ? split : null,

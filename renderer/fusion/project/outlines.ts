@@ -7,14 +7,13 @@ import { bookOf } from '@shared/chapters/book'
 import {
   type BoardChange,
   changeEpisode,
-  changeGroup,
   findEpisode,
   groupEpisodes,
   markReverseStagesStale,
   resolveFusionGroup,
 } from '@shared/fusion/board'
 import { contestedTexts, writtenBefore } from '@shared/fusion/formal-outline'
-import { findGroupVolume } from '@shared/fusion/outline-volumes'
+import { findGroupVolume, isCollection, withCollection } from '@shared/fusion/outline-volumes'
 import type {
   FusionEpisodeGroup,
   FusionEpisodeSlot,
@@ -26,7 +25,6 @@ import { buildOutlineCollection } from '@shared/outline/collection'
 import { unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn } from '@shared/stand-ins/texts'
-import { textFingerprint } from '@shared/text/fingerprint'
 import { nowIso } from '@shared/values'
 
 interface Applying {
@@ -234,7 +232,7 @@ export function applyEpisodes(
   const isOwnCollection =
     volume &&
     (awaitsCollection(volume) ||
-      textFingerprint(volume.summary) === group.writtenCollection ||
+      isCollection(volume, board) ||
       // Older boards do not know it.
       [false, true].some((isFormer) => volume.summary === collectionOf(store, board, group, isFormer)))
 
@@ -250,7 +248,5 @@ export function applyEpisodes(
     return markReverseStagesStale(applied)
   }
   store.updateOutlineVolume(volume.id, { summary })
-  return markReverseStagesStale(
-    changeGroup(applied, group.id, (held) => ({ ...held, writtenCollection: textFingerprint(summary) })),
-  )
+  return markReverseStagesStale(withCollection(applied, volume, summary))
 }

@@ -1,5 +1,6 @@
 import { createChapterVersion, createHumanizedVersion } from '@shared/chapters/normalize'
 import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
+import type { SourceMark } from '@shared/chapters/source-mark'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { isSameText } from '@shared/text/digest'
 import { isHumanizedVersion, titleInVersion } from '@shared/text/title-marks'
@@ -35,12 +36,17 @@ export function keepChapter(core: StoreCore, projectId: string, chapter: Chapter
   if (!isKept) addVersion(core, projectId, createChapterVersion(chapter))
 }
 
-/** Likewise the de-AI text, which must be whole. */
-export function keepHumanized(core: StoreCore, projectId: string, chapter: ChapterRecord, known: Versions = []): void {
+/** Likewise the de-AI text, which must be whole, with the mark of what it was made from. */
+export function keepHumanized(
+  core: StoreCore,
+  projectId: string,
+  chapter: ChapterRecord,
+  { known, sourceMark }: { known: Versions; sourceMark?: SourceMark },
+): void {
   if (!hasHumanizedContent(chapter)) return
   const kept = createHumanizedVersion(chapter)
   const isKept = versionsOf(core, projectId, chapter.id, known).some(
     (version) => isHumanizedVersion(version) && isSameText(version.content, kept.content),
   )
-  if (!isKept) addVersion(core, projectId, kept)
+  if (!isKept) addVersion(core, projectId, { ...kept, ...(sourceMark && { sourceMark }) })
 }

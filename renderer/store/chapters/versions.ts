@@ -2,7 +2,7 @@ import { platformApi } from '@renderer/platform/api'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { carryHeading } from '@shared/chapters/heading'
 import { createChapterVersion, createHumanizedVersion, normalizeChapterVersion } from '@shared/chapters/normalize'
-import { isOfText, sourceMarkOf } from '@shared/chapters/source-mark'
+import { isOfText, type SourceMark, sourceMarkOf, sourceMarkOfBody } from '@shared/chapters/source-mark'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { isStandIn } from '@shared/stand-ins/texts'
 import { isDigest, isSameText } from '@shared/text/digest'
@@ -46,17 +46,23 @@ export function createChapterVersions(
     return ledger.cold.has(chapterKey(projectId, chapterId)) ? copy : workspaces.findChapter(projectId, chapterId)
   }
 
-  /** What the de-AI version said before it was replaced or left, and what it was made from, if that is gone, too. */
+  /** The mark of what the present de-AI version was made from. */
+  async function readHumanizedSource(chapterId: string, projectId: string): Promise<SourceMark | undefined> {
+    const stored = await core.bodies.readStoredChapter(projectId, chapterId)
+    return stored && sourceMarkOfBody(stored.humanizedFrom ?? stored.content)
+  }
+
+  /** What the de-AI version said before it was replaced or left, and what it was made from. */
   function keepHumanizedText(
     chapterId: string,
     humanizedContent: string,
     projectId = selectedProjectId.value,
-    from?: string,
+    sourceMark?: SourceMark,
   ): void {
     const chapter = workspaces.findChapter(projectId, chapterId)
     if (!chapter) return
-    const source = from && { sourceMark: sourceMarkOf(getPlainTextFromEditorContent(from)) }
-    addVersion(core, projectId, { ...createHumanizedVersion({ ...chapter, humanizedContent }), ...source })
+    const version = createHumanizedVersion({ ...chapter, humanizedContent })
+    addVersion(core, projectId, { ...version, ...(sourceMark && { sourceMark }) })
   }
 
   /** After a whole new text. The canvas and an export would prefer the de-AI text of the old one, so that leaves, too. */
@@ -64,8 +70,7 @@ export function createChapterVersions(
     const chapter = workspaces.findChapter(projectId, chapterId)
     if (!chapter || !hasHumanizedContent(chapter)) return
     const humanizedContent = await readHumanizedText(chapterId, projectId)
-    const stored = await core.bodies.readStoredChapter(projectId, chapterId)
-    keepHumanizedText(chapterId, humanizedContent, projectId, stored?.humanizedFrom)
+    keepHumanizedText(chapterId, humanizedContent, projectId, await readHumanizedSource(chapterId, projectId))
     const saved = await persistence.persistWorkspace()
     const left = workspaces.findChapter(projectId, chapterId)?.humanizedContent ?? ''
     if (!saved.success || !isSameText(left, humanizedContent)) return
@@ -133,7 +138,8 @@ export function createChapterVersions(
     known: readonly ChapterVersionRecord[],
   ): Promise<VersionResult> {
     const humanizedContent = await readHumanizedText(chapter.id, projectId)
-    keepHumanized(core, projectId, { ...chapter, humanizedContent }, known)
+    const sourceMark = await readHumanizedSource(chapter.id, projectId)
+    keepHumanized(core, projectId, { ...chapter, humanizedContent }, { known, sourceMark })
     updateChapter(chapter.id, { humanizedContent: content }, { projectId })
     if (projectId === selectedProjectId.value) navigation.focusChapter(chapter.id)
     const saved = await persistence.persistWorkspace()
@@ -176,6 +182,7 @@ export function createChapterVersions(
     getChapterVersions,
     readChapterVersion,
     saveChapterVersion,
+    readHumanizedSource,
     keepHumanizedText,
     retireHumanizedText,
     /** The author may have gone to another work meanwhile. */

@@ -112,6 +112,7 @@ async function generate(
     options,
     userPrompt,
     previousEpisode,
+    visualStyle: context.scriptSplitVisualStyle,
     resumed,
     ordered: split.orderedDocuments,
   })

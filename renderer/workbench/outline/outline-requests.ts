@@ -18,6 +18,7 @@ import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { linkNewcomers } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { toldPlot } from '@shared/episodes/told-plot'
+import { toldVolume } from '@shared/fusion/outline-volumes'
 import { inVolumeOrder } from '@shared/outline/items'
 import { insertIntoStory } from '@shared/outline/next-number'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
@@ -53,10 +54,13 @@ function buildBeatPoolPrompt(request: string, works: readonly SelectedReferenceW
   return isPoolOnly || works.length > 1 ? `${request}\n\n${roles}${BEAT_POOL_RULE}` : request
 }
 
+const toldVolumes = ({ currentWorkspace: held }: AppStore) => held.outlineVolumes.map((each) => toldVolume(each, held))
+
 /** A volume that is not there yet comes after all others. */
-function volumeBefore({ outlineVolumes }: AppStore, volumeId: string | undefined): OutlineVolume | undefined {
-  const at = outlineVolumes.findIndex(({ id }) => id === volumeId)
-  return outlineVolumes[at < 0 ? outlineVolumes.length - 1 : at - 1]
+function volumeBefore(store: AppStore, volumeId: string | undefined): OutlineVolume | undefined {
+  const volumes = toldVolumes(store)
+  const at = volumes.findIndex(({ id }) => id === volumeId)
+  return volumes[at < 0 ? volumes.length - 1 : at - 1]
 }
 
 /** How the volume before ended. Without it, a new one would begin a story of its own. */
@@ -84,8 +88,8 @@ function beginningOf(volume: OutlineVolume | undefined, plots: readonly Plot[]) 
   return { title, summary, firstOutlineItems: pickFields(first, 'title', 'conflict', 'summary') }
 }
 
-const volumeBehind = ({ outlineVolumes }: AppStore, volumeId: string) =>
-  outlineVolumes[outlineVolumes.findIndex(({ id }) => id === volumeId) + 1]
+const volumeBehind = (store: AppStore, volumeId: string) =>
+  toldVolumes(store)[store.outlineVolumes.findIndex(({ id }) => id === volumeId) + 1]
 
 /** Where new plots of the volume are written. */
 const endOfVolume = (store: AppStore, volumeId: string) => placeOfNode(store, { id: '', volumeId, title: '' }).place
@@ -168,7 +172,7 @@ async function volumeContext(store: AppStore, volume: OutlineVolume, request: st
     previousVolume,
     nextVolume: beginningOf(volumeBehind(store, volume.id), plots),
     chapterVolumeTitle: volume.title,
-    chapterVolumeSummary: volume.summary,
+    chapterVolumeSummary: toldVolume(volume, store.currentWorkspace).summary,
     chapterVolumeWordTarget: volume.wordTarget,
     outlineTitles: nearestWithin(titlesOf(plots), place, roomOnLine(ROOM.titles)),
     currentVolumeOutlineItems: nearestWithin(
@@ -234,8 +238,7 @@ export async function buildItemEnhanceRequest(
 ): Promise<AiRequest<'outline-enhance'>> {
   const { volumeId, title, wordTarget, conflict, summary } = form
   const outlineItems = await readToldPlan(store)
-  const { outlineVolumes } = store
-  const volume = outlineVolumes.find(({ id }) => id === volumeId)
+  const volume = toldVolumes(store).find(({ id }) => id === volumeId)
   const item = { ...form, id: itemId || 'new', sortOrder: 0 }
   const held = store.currentWorkspace
   const behind = held.outlineItems.findIndex(({ id }) => id === behindId) + 1

@@ -17,6 +17,7 @@ import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { toldSummary, withOutcomes } from '@shared/chapters/outline-summary'
 import { hasWrittenContent } from '@shared/chapters/outline-sync'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { toldVolume } from '@shared/fusion/outline-volumes'
 import { describeAuthorChanges } from '@shared/opening/author-changes'
 import { OPENING_FLOWS, openingFlowTypeOf } from '@shared/opening/flows'
 import type { OpeningCounts } from '@shared/opening/merge-opening'
@@ -73,7 +74,8 @@ function placeIn({ chapters, authorChapterId }: AppStore, volume?: OutlineVolume
 
 /** Of a long book, what is nearest to the open chapter, or else to the end of the volume, and whom it names there. */
 export function buildGenerationContext(store: AppStore, project: ProjectRecord, volume?: OutlineVolume) {
-  const { chapters, outlineItems, outlineVolumes, plotThreads } = store
+  const { chapters, outlineItems, plotThreads } = store
+  const outlineVolumes = store.outlineVolumes.map((each) => toldVolume(each, store.currentWorkspace))
   const chapterPlace = placeIn(store, volume)
   const itemPlace = outlineItems.findIndex(({ id }) => id === chapters[chapterPlace]?.outlineItemId)
   const volumePlace = outlineVolumes.findIndex(({ id }) => id === volume?.id)
@@ -92,7 +94,7 @@ export function buildGenerationContext(store: AppStore, project: ProjectRecord, 
     stageLabel: '全局生成',
     volumeId: volume?.id ?? '',
     volumeTitle: volume?.title ?? '',
-    volumeSummary: volume?.summary ?? '',
+    volumeSummary: outlineVolumes[volumePlace]?.summary ?? '',
     volumeWordTarget: volume?.wordTarget ?? '',
     requestedDocuments: WORKFLOW_DOCUMENT_KEYS,
     selectedReferenceWorks: buildSelectedReferenceWorksPayload(

@@ -1,7 +1,7 @@
-import { nextUnitNumber } from '@shared/outline/next-number'
 import { anOutlineItem, aVolume } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
-import { resolveVolumeUnitRange } from './outline-rules'
+import { resolveVolumeUnitRange } from './collection'
+import { nextUnitNumber } from './next-number'
 
 test.for([
   ['第11-20集 反击', [], { start: 11, end: 20 }, 11],

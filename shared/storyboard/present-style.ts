@@ -1,0 +1,35 @@
+// A storyboard repeats how the project looked when it was made. Whoever orders from it is told how it looks now.
+import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
+import { describeMedium } from '@shared/visual-style/style-prompts'
+import type { VisualStyleProfile } from '@shared/visual-style/types'
+import type { StoryboardOptions } from './types'
+import { markdownSection } from './units/automatic-readers'
+import { LOCK_SECTION } from './units/lock-section'
+
+/** Nothing where the author has chosen another medium for this storyboard. */
+export const toldStyle = (profile?: VisualStyleProfile | null, options?: StoryboardOptions): string | undefined =>
+  profile && (options?.productionMedium ?? 'auto') === 'auto' ? describeMedium(profile) : undefined
+
+const STYLE_LINE = /^([ \t>*-]*(?:载体|画风|视觉风格)(?:\*\*)?[ \t]*[：:](?:\*\*)?[ \t]*)(.+)$/gm
+
+/** The name and the medium of 女频3D（风格化3D动画）. */
+const partsOf = (style: string) => /^(.*)（(.*)）$/.exec(style)?.slice(1) ?? []
+
+/** The text of a storyboard for an order. What the author has written there himself stays. */
+export function storyboardToOrder(document: ChapterParallelDocument, profile?: VisualStyleProfile | null): string {
+  const { content, visualStyle: told, isEdited } = document
+  const text = getScriptSplitTextFromEditorContent(content)
+  const now = toldStyle(profile)
+  if (!told || !now || told === now) return text
+  const present = partsOf(now)
+  const restyled = (look: string) =>
+    partsOf(told).reduce((line, part, at) => line.replaceAll(part, () => present[at]!), look)
+  const locks = markdownSection(text, LOCK_SECTION)
+  const presentLocks = locks.replace(STYLE_LINE, (_, label: string, look: string) => {
+    // The model may have called it by other words.
+    const isKept = isEdited || restyled(look) !== look
+    return label + (isKept ? restyled(look) : now)
+  })
+  return text.replace(locks, () => presentLocks)
+}
