@@ -124,6 +124,10 @@ test('an outline edited by hand is there after a restart', async () => {
   await shows(page, '请完整填写节点标题和剧情描述')
   await field(page, '剧情描述').fill('退潮露出船骸。')
   await save(page)
+  await button(page, '新增节点').click()
+  await page.getByRole('dialog').getByText('第二卷 潮落').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('dialog').waitFor({ state: 'hidden' })
 
   const places = placesOfAnswer(page)
   await row(page, '废稿').press('Delete')

@@ -46,6 +46,71 @@ test('a chapter that leaves its node leaves the summary there, and the next one 
   expect(store.chapters.at(-1)).toMatchObject({ title: '第4章：对质', summary: '两人绝交。' })
 })
 
+/** As over the text. */
+function retitle(store: Awaited<ReturnType<typeof aBook>>, id: string, title: string): void {
+  const former = store.chapters.find((chapter) => chapter.id === id)!.title
+  store.updateChapter(id, { title })
+  store.tellNamesake(id, former)
+}
+const told = (chapters: readonly { title: string; outlineItemId: string }[]) =>
+  chapters.map(({ title, outlineItemId }) => `${title} ${outlineItemId}`)
+
+test('half of a chapter, one of the author’s own and a notice take no plot from those behind them', async () => {
+  const store = await aBook('novel', 2)
+  retitle(store, store.createChapter('v1'), '第3章：遗嘱（下）')
+  retitle(store, store.createChapter('v1'), '第4章：夜宴')
+  retitle(store, store.createChapter('v1'), '第5章：验尸')
+  retitle(store, store.createChapter('v1'), '上架感言')
+  store.createChapter('v1')
+  expect(told(store.chapters.slice(2))).toEqual([
+    '第3章：遗嘱（下） i2',
+    '第4章：夜宴 ',
+    '第5章：验尸 i3',
+    '上架感言 ',
+    '第6章：对质 i4',
+  ])
+})
+
+test('two planned chapters that exchange their names exchange their plots', async () => {
+  const store = await aBook('novel', 3)
+  retitle(store, 'c2', '第2章：验尸')
+  retitle(store, 'c3', '第3章：遗嘱')
+  expect(told(store.chapters)).toEqual(['第1章：葬礼 i1', '第2章：验尸 i3', '第3章：遗嘱 i2'])
+})
+
+test('a prologue typed over the first planned chapter leaves the plot to the next one', async () => {
+  const store = await aBook('novel', 1)
+  retitle(store, 'c1', '序章')
+  store.createChapter('v1')
+  expect(told(store.chapters)).toEqual(['序章 ', '第1章：葬礼 i1'])
+})
+
+test('the first chapter of a volume has the number that the plan goes on with', async () => {
+  const store = await aBook('novel', 2, (at) => (at < 2 ? 'v1' : 'v2'))
+  store.createChapter('v2')
+  expect(store.chapters.at(-1)?.title).toBe('第3章：验尸')
+})
+
+test('of two plots with one name, a chapter tells the one that is left', async () => {
+  const store = await aBook('novel', 3)
+  store.updateOutlineItem('i5', { title: '第5章：遗嘱' })
+  retitle(store, store.createChapter('v1'), '第4章：遗嘱')
+  expect(told(store.chapters.slice(1))).toEqual(['第2章：遗嘱 i2', '第3章：验尸 i3', '第4章：遗嘱 i5'])
+})
+
+test('behind a plot that was brought forward, the others follow once one of them is named', async () => {
+  const store = await aBook('novel', 1)
+  retitle(store, store.createChapter('v1'), '第2章：对质')
+  retitle(store, store.createChapter('v1'), '第3章：遗嘱')
+  for (const _ of ['验尸', '出海']) store.createChapter('v1')
+  expect(told(store.chapters.slice(1))).toEqual([
+    '第2章：对质 i4',
+    '第3章：遗嘱 i2',
+    '第4章：验尸 i3',
+    '第5章：出海 i5',
+  ])
+})
+
 test('a chapter of its author’s own at the end leaves the plot to the one behind it', async () => {
   const store = await aBook('novel', 4)
   store.updateChapter('c4', { title: '第4章：夜宴', outlineItemId: '' })

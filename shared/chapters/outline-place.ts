@@ -43,19 +43,19 @@ export function outlineAround(chapter: ChapterRecord | undefined, outlineItems: 
 }
 
 /**
- * The item that the volume's next chapter tells: the last one that is told while it has another chapter to tell, else the one
- * behind it, unless another volume tells that. Where nothing is told yet, an item with a number waits for the chapter of that.
+ * The item that the volume's next chapter tells: that of the last chapter while it has another one to tell, else the first one
+ * behind it that nobody tells. Where nothing is told yet, an item with a number waits for the chapter of that.
  */
 export function findNextItem(volumeId: string, outlineItems: Items, chapters: Chapters): OutlineItem | undefined {
   const items = chaptersOfBook(outlineItems.filter(ofVolume(volumeId)))
   const own = chaptersOfBook(chapters.filter(ofVolume(volumeId)))
-  const countOf = ({ id }: OutlineItem) => own.filter(({ outlineItemId }) => outlineItemId === id).length
-  const at = items.findLastIndex(countOf)
-  const [told, next] = [items[at], items[at + 1]]
+  const { itemOf, tellersOf } = bookOf({ chapters, outlineItems: items })
+  const told = itemOf(own.findLast(itemOf))
   const { first, last } = (told && plannedRange(told)) ?? { first: 1, last: 1 }
-  if (told && countOf(told) <= last - first) return told
-  const isWaiting = !told && own.length > 0 && unitNumberOf(next?.title ?? '')
-  return next && !isWaiting && !bookOf({ chapters, outlineItems }).chapterOf(next.id) ? next : undefined
+  if (told && tellersOf(told.id).filter(ofVolume(volumeId)).length <= last - first) return told
+  const isWaiting = !told && own.length > 0 && unitNumberOf(items[0]?.title ?? '')
+  const behind = isWaiting ? [] : items.slice(told ? items.indexOf(told) + 1 : 0)
+  return behind.find(({ id }) => tellersOf(id).length === 0)
 }
 
 /**

@@ -4,7 +4,7 @@ import { numberAcross } from '@shared/outline/moved-numbers'
 import { countsThrough, numberOf, unitNumberOf, unitNumbers } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn } from '@shared/stand-ins/texts'
-import { createAsideTests, isNamedUnit } from '@shared/text/unit-names'
+import { createAsideTests, isClosingUnit, isNamedUnit } from '@shared/text/unit-names'
 import { normalizeLookupKey, withNumber, withUnitRange } from '@shared/text/unit-titles'
 import { groupBy } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -213,31 +213,50 @@ export function withTie(chapter: ChapterRecord, outlineItemId: string, items: re
   return { ...chapter, outlineItemId, ...(!isOwn && { summary }) }
 }
 
-/** The item that nobody tells yet, and whose name the chapter has just been given. */
-export function findNamedItem(book: Plan, chapter: Unit, formerTitle: string) {
-  const name = ownNameOf(chapter)
-  if (!name || name === ownNameOf({ title: formerTitle })) return undefined
-  return book.outlineItems.find((item) => ownNameOf(item) === name && !bookOf(book).chapterOf(item.id))
-}
+/** That of 遗嘱（下） is 遗嘱. */
+const wholeNameOf = (unit: Pick<Unit, 'title'>) => ownNameOf(unit).replace(/[(·][上中下续终一二三四五六\d]\)?$/, '')
 
 /**
- * The item that a chapter still tells, although its new title is that of something else: the second half of another chapter
- * has its number, and what stands beside the story is known by name. Only the author can say.
+ * Chapter id → item id, for the ties that change once this chapter has got its title. With the name of an item it tells that,
+ * and whoever told it under another name gives it up: it was only the next one of the plan when that chapter was made. Half
+ * of a chapter tells what the other half does. While nobody has gone on with the plan behind it, a prologue or a notice to the
+ * readers tells nothing of that, nor does what is put between others, with the number of one of them. No other title says
+ * anything.
  */
-export function findLeftItem(book: Plan, chapterId: string, formerTitle: string): OutlineItem | undefined {
-  const chapter = book.chapters.find(({ id }) => id === chapterId)
-  const item = bookOf(book).itemOf(chapter)
-  if (!chapter || !item || plannedRange(item)) return undefined
-  const isSameName = [{ title: formerTitle }, item].some((other) => ownNameOf(other) === ownNameOf(chapter))
-  const number = numberOf(chapter)
-  if (isSameName || number === unitNumberOf(formerTitle)) return undefined
-  // Whoever has gone on with the plan behind it only renames it.
-  const next = book.outlineItems[book.outlineItems.indexOf(item) + 1]
-  if (next && book.chapters.some(({ outlineItemId }) => outlineItemId === next.id)) return undefined
-  const others = chaptersOfBook(book.chapters).filter(({ id }) => id !== chapterId)
+export function tiesByName(book: Plan, chapterId: string, formerTitle: string) {
+  const { chapters, outlineItems } = book
+  const chapter = chapters.find(({ id }) => id === chapterId)
+  const name = chapter && ownNameOf(chapter)
+  if (!name || name === ownNameOf({ title: formerTitle })) return new Map<string, string>()
+  const others = chapters.filter(({ id }) => id !== chapterId)
+  const whole = wholeNameOf(chapter)
+  // Two items may have one name, and each volume its own 尾声.
+  const isTold = ({ id }: Unit) => others.some((other) => other.outlineItemId === id && ownNameOf(other) === name)
+  const isNear = ({ title, volumeId }: Unit) => volumeId === chapter.volumeId || !isNamedUnit(title)
+  const itemCalled = (called: string) =>
+    outlineItems.find((item) => ownNameOf(item) === called && isNear(item) && !isTold(item))
+  const item = itemCalled(name) ?? itemCalled(whole)
+  if (item) {
+    const givenUp = bookOf(book)
+      .tellersOf(item.id, chapterId)
+      .filter((other) => wholeNameOf(other) !== whole)
+    // Two chapters may exchange their names.
+    const left = bookOf(book).itemOf(chapter)
+    const nextOf = (other: Unit) => (left && ownNameOf(left) === ownNameOf(other) ? left.id : '')
+    return new Map([[chapterId, item.id], ...givenUp.map((other) => [other.id, nextOf(other)] as const)])
+  }
+  const half = whole !== name && others.find((other) => wholeNameOf(other) === whole)
+  if (half) return new Map([[chapterId, half.outlineItemId]])
+  const at = outlineItems.findIndex(({ id }) => id === chapter.outlineItemId)
+  const [told, next] = [outlineItems[at], outlineItems[at + 1]]
+  if (!told || (next && bookOf(book).tellersOf(next.id, chapterId).length > 0)) return new Map<string, string>()
   const { isNotice, isSideStory } = createAsideTests(others.map(({ title }) => title))
-  const isOther = number
-    ? others.some((other) => other.volumeId === chapter.volumeId && numberOf(other) === number)
-    : isNotice(chapter.title) || isSideStory(chapter.title)
-  return isOther ? item : undefined
+  const isPrelude = (title: string) => isNamedUnit(title) && !isClosingUnit(title)
+  const number = numberOf(chapter)
+  const isBetween = others.some((other) => numberOf(other) === number && other.volumeId === chapter.volumeId)
+  // Ten that are planned together may become eleven.
+  const isOutside = number
+    ? isBetween && number !== unitNumberOf(formerTitle) && !plannedRange(told)
+    : [isNotice, isSideStory, isPrelude].some((test) => test(chapter.title))
+  return new Map(isOutside ? [[chapterId, '']] : [])
 }

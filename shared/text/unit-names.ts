@@ -24,7 +24,7 @@ export const isNamedUnit = (title: string): boolean => NAMED.test(title.trim())
 export const isClosingUnit = (title: string): boolean => CLOSING.test(title.trim())
 
 const TO_READERS =
-  /上架|感言|请假|[停断]更|更新|月票|订阅|感谢盟主|新书(?!记)|作品相关|(?:完[本结]|卷末?)(?:总结|通知)|^【?(?:公告|通知|单章)(?:[】：]|$)/
+  /上架|感言|请假|[停断]更|更新|[月荐求]票|求(?:收藏|追读|支持)|订阅|感谢盟主|新书(?!记)|作品相关|(?:完[本结]|卷末?)(?:总结|通知)|^【?(?:公告|通知|单章)(?:[】：]|$)/
 
 const SIDE_STORY = /番外|特别篇|小剧场|IF\s*线/i
 

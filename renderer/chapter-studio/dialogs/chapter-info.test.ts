@@ -1,7 +1,7 @@
 import { startStore } from '@renderer/testing/store-fixture'
 import { aChapter, anOutlineItem, aPayload, aProject, aVolume } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
-import { bindOutlineItem, outlineBindingOptions, readChapterInfo, saveChapterInfo } from './chapter-info'
+import { bindOutlineItem, outlineBindingOptions, readChapterInfo, saveChapterInfo, tellItem } from './chapter-info'
 
 const outlineItems = [
   anOutlineItem({ summary: '大纲' }),
@@ -59,6 +59,26 @@ it('shows what the chapter will tell under another item, and keeps what the auth
   expect(['o2', '', 'o1'].map(shownFor)).toEqual(['别处', '', '大纲'])
   Object.assign(form, { summary: '新写', summaryTyped: true })
   expect(shownFor('o2')).toBe('新写')
+})
+
+it('gives a blank chapter the name of its new item, and never one that its author has named or written', async () => {
+  const chapters = [
+    aChapter({ title: '第7章：开篇', outlineItemId: 'o1' }),
+    aChapter({ id: 'c2', title: '第8章：夜宴', outlineItemId: 'o1' }),
+    aChapter({ id: 'c3', title: '第9章：开篇', outlineItemId: 'o1', content: '<p>雨</p>' }),
+  ]
+  const { store } = await startStore(aPayload({ chapters, outlineItems }))
+  for (const chapter of store.chapters) tellItem(store, chapter, 'o2')
+  expect(store.chapters.map(({ title }) => title)).toEqual(['另一节点', '第8章：夜宴', '第9章：开篇'])
+  expect(store.chapters.every(({ outlineItemId }) => outlineItemId === 'o2')).toBe(true)
+})
+
+it('counts a blank chapter that tells one of ten planned together', async () => {
+  const range = anOutlineItem({ id: 'o9', title: '第11-20章：潮落' })
+  const chapters = [aChapter({ title: '第12章：开篇', outlineItemId: 'o1' })]
+  const { store } = await startStore(aPayload({ chapters, outlineItems: [...outlineItems, range] }))
+  tellItem(store, store.chapters[0]!, 'o9')
+  expect(store.chapters[0]).toMatchObject({ title: '第12章：新章节', outlineItemId: 'o9' })
 })
 
 it('leaves the summary of an item with that', async () => {

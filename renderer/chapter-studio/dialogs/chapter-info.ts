@@ -1,14 +1,18 @@
 import type { AppStore } from '@renderer/store'
 import { bookOf } from '@shared/chapters/book'
+import { nextChapterOf } from '@shared/chapters/outline-sync'
 import { withTie } from '@shared/chapters/plan-links'
+import { ownNameOf } from '@shared/chapters/reimport'
 import { sourceMarkOf } from '@shared/chapters/source-mark'
 import { knownChapterStatus } from '@shared/chapters/status'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { numberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { normalizeOutlineWordTarget } from '@shared/outline/word-targets'
 import type { ProjectRecord } from '@shared/projects/types'
 import { isStandIn } from '@shared/stand-ins/texts'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { withNumber } from '@shared/text/unit-titles'
 import { unitWordsOf } from '@shared/text/unit-words'
 import { carryEditToItem } from '../episode-item'
 
@@ -43,6 +47,8 @@ export function readChapterInfo(store: AppStore, chapter: ChapterRecord): Chapte
   }
 }
 
+export const UNBOUND = { value: '', label: '不绑定大纲节点' }
+
 export function outlineBindingOptions(
   store: AppStore,
   chapterId: string,
@@ -55,7 +61,22 @@ export function outlineBindingOptions(
       const bound = bookOf(store).tellersOf(item.id, chapterId).length
       return { value: item.id, label: bound ? `${item.title} · 已关联 ${bound} ${counter}，可继续绑定` : item.title }
     })
-  return [{ value: '', label: '不绑定大纲节点' }, ...options]
+  return [UNBOUND, ...options]
+}
+
+/** Whether the title says which item the chapter tells. Its number may have moved. */
+export const isNamedAs = (chapter: ChapterRecord, item: OutlineItem) =>
+  (ownNameOf(chapter) || chapter.title) === (ownNameOf(item) || item.title)
+
+/** At once, without the form. A blank chapter that nobody has named otherwise takes the name of its new plot. */
+export function tellItem(store: AppStore, chapter: ChapterRecord, outlineItemId: string): void {
+  const former = bookOf(store).itemOf(chapter)
+  const next = store.outlineItems.find(({ id }) => id === outlineItemId)
+  const isFree = (former && isNamedAs(chapter, former)) || !ownNameOf(chapter)
+  const source = isFree && store.getChapterWordCount(chapter.id) === 0 && next && nextChapterOf(next, store.chapters)
+  const title = source ? withNumber(source.title, numberOf(chapter) ?? numberOf(source) ?? 0) : chapter.title
+  store.updateChapter(chapter.id, { outlineItemId, title })
+  void store.followTitle(chapter.id, chapter.title)
 }
 
 /** The field shows what the chapter will tell. What the author has written there is never replaced. */
@@ -95,10 +116,12 @@ export function saveChapterInfo(store: AppStore, chapterId: string, form: Chapte
   const isNewSummary = summaryTyped && summary !== readChapterInfo(store, held).summary
   store.updateChapter(chapterId, { ...fields, wordTarget, ...(isNewSummary && { summary }) })
   void store.followTitle(chapterId, held.title)
+  if (!isBoundAnew) store.tellNamesake(chapterId, held.title)
   if (isNewSummary) void noteSourceOfSummary(store, chapterId, summary.trim())
   if (store.currentProject?.projectKind === 'short-drama') carryEditToItem(store, chapterId, moved)
   else if (moved) store.updateOutlineItem(moved.id, { volumeId: fields.volumeId })
-  const item = isNewSummary && bookOf(store).ownItemOf({ ...fields, id: chapterId })
+  const saved = store.chapters.find(({ id }) => id === chapterId)
+  const item = isNewSummary && saved && bookOf(store).ownItemOf(saved)
   if (item) store.updateOutlineItem(item.id, { summary })
 }
 

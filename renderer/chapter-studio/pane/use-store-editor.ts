@@ -62,7 +62,9 @@ export function useStoreEditor(
   /** Only once the author is done: a heading that changed with every letter would fill the editor's undo history. */
   function followTitle(key: DocumentKey, formerTitle: string): void {
     const { type, id } = parseDocumentKey(key)
-    if (type === 'main') void store.followTitle(id, formerTitle)
+    if (type !== 'main') return
+    void store.followTitle(id, formerTitle)
+    store.tellNamesake(id, formerTitle)
   }
 
   const chapterEditor = createChapterEditor({

@@ -1,6 +1,6 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
-import { withTie } from '@shared/chapters/plan-links'
+import { tiesByName, withTie } from '@shared/chapters/plan-links'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { ChapterMutationPayload } from '@shared/mutations/types'
 import { inVolumeOrder } from '@shared/outline/items'
@@ -135,8 +135,17 @@ export function createChapterEditing(core: StoreCore) {
     updateChapter(chapterId, { content }, { projectId })
   }
 
+  /** To be called once the author has given a chapter its new title, which may name what it tells of the plan. */
+  function tellNamesake(chapterId: string, formerTitle: string): void {
+    const projectId = projectOfChapter(chapterId)
+    // An episode and its item have one number.
+    if (!projectId || workspaces.getProjectKind(projectId) !== 'novel') return
+    for (const [id, outlineItemId] of tiesByName(workspaces.getProjectWorkspace(projectId), chapterId, formerTitle))
+      updateChapter(id, { outlineItemId }, { projectId })
+  }
+
   /** Renames the open chapter. */
   const updateChapterTitle = (title: string): void => updateChapter(selectedChapterId.value, { title })
 
-  return { updateChapter, updateChapterContent, updateChapterTitle, projectOfChapter }
+  return { updateChapter, updateChapterContent, updateChapterTitle, tellNamesake, projectOfChapter }
 }

@@ -18,7 +18,7 @@ import {
   moveItemWithinVolume,
   type VolumePlacement,
 } from '@shared/outline/items'
-import { createUnitTitles, nextUnitNumber, unitNumberOf } from '@shared/outline/next-number'
+import { createUnitTitles, nextUnitNumber, unitNumberOf, unitNumbers } from '@shared/outline/next-number'
 import { nextWordTarget } from '@shared/outline/word-targets'
 import { resolveShortDramaChapterFallbackTitle } from '@shared/text/episode-titles'
 import { withNumber } from '@shared/text/unit-titles'
@@ -62,7 +62,9 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
     if (planned) {
       const source = nextChapterOf(planned, chapters)
       const next = nextUnitNumber(outlineVolumes, volumeId, chapters, 'novel')
-      const title = withNumber(source.title, Math.max(unitNumberOf(source.title) ?? 0, next))
+      // Only the plan knows whether a new volume counts on.
+      const isOpening = unitNumbers(chapters.filter((chapter) => chapter.volumeId === volumeId)).length === 0
+      const title = withNumber(source.title, isOpening ? Math.max(unitNumberOf(source.title) ?? 0, next) : next)
       return addAndOpen(createChapterDraftFromOutlineItem({ ...source, title }, projectKind()))
     }
     const title =
