@@ -70,7 +70,8 @@ test('what is ordered for a filmed episode whose script loses a scene, corrects 
   await write(...shorter)
   cloud.queueReply(SPLIT, segment(6, '跳船！'))
   await split('批量拆分完成：成功 1 集，跳过 1 集。')
-  await split('批量拆分完成：成功 0 集，跳过 2 集。')
+  await split('所选范围没有要拆分的正文剧本。')
+  await button(page, '取消').click()
   expect(ordered()).toBe(3)
   expect(clips().map((prompt, at) => prompt === before[at])).toEqual([true, true, true, true, true, false])
 

@@ -23,7 +23,7 @@ import { useGenerationMarks } from './generation/marks'
 import { createOutlineGeneration } from './generation/outlines'
 import type { GenerationRequest } from './generation/request'
 import { createScriptGeneration } from './generation/scripts'
-import { wants } from './generation/wanted'
+import { LACKS, wants } from './generation/wanted'
 import { isCutOff, materialNote } from './labels'
 import type { StudioMessages } from './messages'
 import { askToReplace } from './project/ask-to-replace'
@@ -73,6 +73,14 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
   watch(() => studio.board !== null && store.selectedProjectId, endInterruptedWork, { immediate: true })
   watch([() => store.outlineItems, () => store.chapters], () => studio.board && studio.takeOver(), { immediate: true })
 
+  /** What is there already is written again only after its author has read it. */
+  function tellRewritten(wanted: readonly FusionEpisodeSlot[], what: keyof typeof LACKS): string {
+    const there = wanted.filter((slot) => !LACKS[what](slot)).map(({ episodeNumber }) => episodeNumber)
+    const { unit, outlineShort } = words.value
+    const text = what === 'outline' ? outlineShort : '正文'
+    return there.length > 0 ? `第${there.join('、')}${unit}的${text}上次没有重写完，这次接着重写。` : ''
+  }
+
   function materialOf(start: number, end: number): string {
     if (!studio.board) return ''
     const { board } = studio
@@ -90,6 +98,7 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     const outdated = scriptCount > 0 ? `有 ${scriptCount} 集正文还没写入，换了${outlineShort}就要重写。` : ''
     return (
       skipped +
+      tellRewritten(missing, 'outline') +
       replaced +
       outdated +
       materialNote(sourcesOfEpisodes(board, start, end), { unplacedCount, bareCount }, unit)
@@ -136,6 +145,7 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
       action: '生成正文',
       unit: '集',
       range: { min, max, start, end: group ? max : Math.min(max, start + FIRST_SCRIPTS - 1) },
+      material: ({ start: first, end }) => tellRewritten(lacking(first, end), 'script'),
       rewriteQuestion: ({ start: first, end }) =>
         lacking(first, end).length === 0 ? rewriteQuestion(`第${first}-${end}集`, end - first + 1, '正文') : undefined,
       submit: ({ start: first, end, isRewrite }) =>

@@ -98,11 +98,18 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
   }
 
   /** The version that is there, where its chapter has only got other names since. */
-  async function readRenamedVersion(projectId: string, chapterId: string, source: string) {
-    const answer = skipsMade ? await platformApi.readChapterFromDb({ projectId, chapterId }) : undefined
-    const { humanizedContent, humanizedFrom } = (answer?.success && answer.result) || {}
+  async function readRenamedVersion(projectId: string, chapterId: string, source?: string) {
+    const answer = await platformApi.readChapterFromDb({ projectId, chapterId })
+    const { content, humanizedContent, humanizedFrom } = (answer.success && answer.result) || {}
     const [text, from] = [humanizedContent, humanizedFrom].map(getPlainTextFromEditorContent) as [string, string]
-    return versionWithPresentNames({ text, from }, source, renamedIn(store.getProjectWorkspace(projectId)))
+    const now = source ?? getPlainTextFromEditorContent(content)
+    return versionWithPresentNames({ text, from }, now, renamedIn(store.getProjectWorkspace(projectId)))
+  }
+
+  /** Those that a batch pays nothing for. */
+  async function findRenamed(ids: readonly string[]): Promise<readonly string[]> {
+    const versions = await Promise.all(ids.map((id) => readRenamedVersion(store.selectedProjectId, id)))
+    return ids.filter((_, at) => versions[at])
   }
 
   /** Answers why there was nothing to do, if so. */
@@ -118,7 +125,7 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     if (isVersionChanged(chapter)) throw new Error(KEPT_VERSION)
     const source = getPlainTextFromEditorContent(chapter.content)
     if (!source) return '正文为空，已跳过'
-    const renamed = await readRenamedVersion(projectId, chapterId, source)
+    const renamed = skipsMade && (await readRenamedVersion(projectId, chapterId, source))
     if (renamed) return saves.run(() => saveChapterResult(projectId, chapterId, source, renamed))
     if (exceedsHumanizeLimit(source)) {
       throw new Error(`正文超过 ${MAX_HUMANIZE_CHARACTERS} 字单次上限，未截断也未调用接口`)
@@ -213,6 +220,7 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     progress,
     statusText,
     findOutdated: findOutdatedVersions,
+    findRenamed,
     start,
     /** What is on its way to the cloud is still stored. */
     stop: () => store.cancelAiTask(TASK_KEY),

@@ -4,7 +4,7 @@ import { deferred } from '@shared/async/waits'
 import { aParallelDocument, aPayload, aProject } from '@shared/testing/builders'
 import { waitUntil } from '@tests/waits'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { runScriptSplitBatch } from './batch'
+import { runScriptSplitBatch, type ScriptSplitBatchChoices } from './batch'
 import { runScriptSplit } from './split/run'
 
 vi.mock('./split/run')
@@ -19,9 +19,9 @@ async function openDrama(...texts: string[]) {
   const chapters = texts.map((text, index) => ({ id: `c${index + 1}`, content: text && `<p>${text}</p>` }))
   const projects = [aProject({ projectKind: 'short-drama' })]
   const { store, host } = await startStore(aPayload({ chapters }, { projects, selectedProjectId: 'p1' }))
-  const start = (ids: string[], skill = OTHER, concurrency?: number, skipsMade?: boolean) =>
+  const start = (ids: string[], skill = OTHER, concurrency?: number, choices: ScriptSplitBatchChoices = {}) =>
     runScriptSplitBatch(store, message, {
-      skipsMade,
+      ...choices,
       chapters: ids.map((id) => ({ id, title: id })),
       skill,
       modelKey: 'm1',
@@ -113,9 +113,24 @@ test('what was to be made anew when its batch was stopped is made by the next on
   })
   const all = Object.keys(texts)
   await start(all, OTHER, 1)
-  await start(all, OTHER, 1, true)
+  await start(all, OTHER, 1, { skipsMade: true })
   expect(splitIds()).toEqual(all)
   await start(all, OTHER, 1)
-  await start(all, OTHER, 1, true)
+  await start(all, OTHER, 1, { skipsMade: true })
   expect(splitIds()).toEqual([...all, ...all])
+})
+
+test('whoever stops a batch with other settings and goes back to his own pays for nothing again', async () => {
+  const { store, start } = await openDrama('一', '二', '三')
+  split.mockImplementation(async ({ id }, _skill, _model, { userPrompt = '' } = {}) => {
+    const order = { skillId: OTHER.id, skillVersion: OTHER.version, modelKey: 'm1', storyboardUserPrompt: userPrompt }
+    const sourceText = { c1: '一', c2: '二', c3: '三' }[id]
+    if (userPrompt) store.cancelAiTask(store.runningAiTasks[0]?.key ?? '')
+    else store.upsertChapterParallelDocument('p1', aParallelDocument({ id, chapterId: id, ...order, sourceText }))
+    return userPrompt ? null : aParallelDocument()
+  })
+  await start(['c1', 'c2'], OTHER, 1)
+  await start(['c1', 'c2'], OTHER, 1, { userPrompt: '多用特写', skipsMade: true })
+  await start(['c1', 'c2', 'c3'], OTHER, 1, { skipsMade: true })
+  expect(splitIds()).toEqual(['c1', 'c2', 'c1', 'c3'])
 })

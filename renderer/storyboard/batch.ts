@@ -1,5 +1,5 @@
 // Splits several episodes with one skill and one model.
-import { findUnrenewed, noteUnrenewed } from '@renderer/ai/unrenewed'
+import { noteUnrenewed } from '@renderer/ai/unrenewed'
 import type { AppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
 import { messagesOf } from '@renderer/store/other-work'
@@ -11,9 +11,9 @@ import { isOfScript } from '@shared/storyboard/present-names'
 import { findRenewal } from '@shared/storyboard/script-changes'
 import { extractStoryboardSegments } from '@shared/storyboard/segment-blocks'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
-import { orderOf, resolveSplitTarget, type SplitSkill } from '@shared/storyboard/split-target'
+import { resolveSplitTarget, type SplitSkill } from '@shared/storyboard/split-target'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
-import { isSameValue, uniqueBy, uniqueId } from '@shared/values'
+import { uniqueBy, uniqueId } from '@shared/values'
 import type { MessageApi } from 'naive-ui'
 import {
   type BatchEpisode,
@@ -26,6 +26,7 @@ import {
   startSummary,
   tellFailures,
 } from './episode-batch'
+import { compareWithOrder, OF_EQUAL_ORDER } from './made'
 import type { ScriptSplitRunOptions } from './run-options'
 import { storyboardTextOf } from './soft-check-guard'
 import { activeSoftCheckRuns, softCheckRunKey } from './soft-check-runs'
@@ -106,17 +107,15 @@ export async function runScriptSplitBatch(
   const isMadeSince = (made: ChapterParallelDocument) =>
     orderedDocuments.every(({ id, generatedAt }) => id !== made.id || generatedAt < made.generatedAt)
 
-  const order = orderOf({
+  const { markOf, reasonOf } = compareWithOrder({
     ...{ skillId: skill.id, skillVersion: skill.version, modelKey },
     ...{ storyboardUserPrompt: choices.userPrompt, storyboardOptions },
   })
 
-  const isUnrenewed = findUnrenewed()
   const renamed = () => renamedIn(store.getProjectWorkspace(projectId))
 
   /** What an equal order has made stays, as far as the script has. */
-  const isKept = (made: ChapterParallelDocument) =>
-    skipsMade && !isUnrenewed(made.id, made.updatedAt) && isSameValue(orderOf(made), order)
+  const isKept = (made: ChapterParallelDocument) => skipsMade && reasonOf(made) === OF_EQUAL_ORDER
 
   async function splitEpisode(episode: BatchEpisode, signal: AbortSignal): Promise<boolean> {
     const { id } = episode
@@ -162,8 +161,7 @@ export async function runScriptSplitBatch(
   }
 
   const replaced = runnable.flatMap(({ id }) => findMade(id) ?? []).filter((made) => !isKept(made))
-  const marks = replaced.map(({ id, updatedAt }) => [id, updatedAt] as const)
-  noteUnrenewed(projectId, marks)
+  noteUnrenewed(projectId, replaced.map(markOf))
   const task: AiTaskInput = {
     key,
     kind: 'chapter-draft',

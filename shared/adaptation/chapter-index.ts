@@ -62,6 +62,13 @@ export function buildAdaptationChapterIndex(source: string): AdaptationChapter[]
   })
 }
 
+/** The requests that read the whole text. */
+export const countReadings = (source: string): number =>
+  buildAdaptationChapterIndex(source).reduce(
+    (sum, chapter) => sum + Math.ceil(chapter.characterCount / PIECE_LENGTH),
+    0,
+  )
+
 /** 第二卷 第一章 heads a chapter. */
 export const isVolume = (title: string) => VOLUME_HEADING.test(title) && !findUnitTitle(title)
 

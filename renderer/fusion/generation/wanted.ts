@@ -3,7 +3,7 @@ import { findUnrenewed, noteUnrenewed } from '@renderer/ai/unrenewed'
 import { lacksOutline } from '@shared/fusion/board'
 import type { FusionEpisodeSlot } from '@shared/fusion/types'
 
-const LACKS = {
+export const LACKS = {
   outline: lacksOutline,
   script: ({ scriptDraft }: FusionEpisodeSlot) => !scriptDraft || scriptDraft.status === 'stale',
 }

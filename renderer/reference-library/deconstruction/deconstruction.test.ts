@@ -98,6 +98,11 @@ test('a run goes on from the nodes of one that failed, which keep their ids and 
     detail: '已完成拆情节，生成/更新 5 个情节文档。',
   })
   expect(store.referenceWorks[0]!.metadata).toMatchObject({ importedOnly: false })
+
+  asked.length = questions.length = 0
+  store.removeKnowledgeDocuments([ids()['逐章情节 第002章']!])
+  await handlePlotDeconstruct(asset(), messages, confirm)
+  expect([asked, questions]).toEqual([['第002章'], []])
 })
 
 test.each<[AnswerOf<'generateAi'>, string]>([

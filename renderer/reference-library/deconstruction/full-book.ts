@@ -9,7 +9,7 @@ import {
 } from '@renderer/long-text-decomposition/client'
 import { accessOf, isLongTextJobActive } from '@renderer/long-text-decomposition/jobs'
 import { useAppStore } from '@renderer/store'
-import { buildAdaptationChapterIndex, PIECE_LENGTH } from '@shared/adaptation/chapter-index'
+import { countReadings } from '@shared/adaptation/chapter-index'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
 import type { LongTextJobSummary } from '@shared/long-text-decomposition/records'
 import { errorMessage, trimmedText } from '@shared/values'
@@ -64,9 +64,7 @@ function isOfSameModel({ models }: LongTextJobSummary): boolean {
 
 async function mayReadBook(asset: ReferenceAssetLibrary, messages: RunMessages, confirm: Confirm): Promise<boolean> {
   const { title } = asset
-  const text = await readOriginalText(asset, messages, ORIGINAL)
-  const lengths = buildAdaptationChapterIndex(text.trim()).map(({ characterCount }) => characterCount)
-  const count = lengths.reduce((sum, length) => sum + Math.ceil(length / PIECE_LENGTH), 0)
+  const count = countReadings((await readOriginalText(asset, messages, ORIGINAL)).trim())
   return mayOrder(confirm, count, {
     title: '完整拆书',
     content: `《${title}》会逐章通读，约计费 ${count} 次 AI 调用。中途可以暂停，读完的部分不再计费。`,

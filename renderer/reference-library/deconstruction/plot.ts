@@ -47,18 +47,22 @@ const ORIGINAL = {
 const batchLabelOf = ({ granularity, unitLabel }: PlotChapterGroup) =>
   formatPlotGranularityTitle(granularity, unitLabel)
 
-/** What was filed since the last run that came to its end. It is paid for, so the next run goes on from there. */
-function nodesOfCutRun(asset: ReferenceAssetLibrary, groups: readonly PlotChapterGroup[]) {
+/**
+ * What is paid for already. Where nothing is missing, only what was filed since the last run that came to its end: the next
+ * one goes on from there.
+ */
+function nodesToKeep(asset: ReferenceAssetLibrary, groups: readonly PlotChapterGroup[]) {
   const { referenceWorks, knowledgeDocuments } = useAppStore()
   const work = referenceWorks.find(({ id }) => id === asset.id)
   const endedAt = trimmedText(work?.metadata.plotDeconstructedAt)
-  const filed = work ? knowledgeDocuments.filter(({ createdAt }) => createdAt > endedAt) : []
+  const isWhole = groups.every((group) => findPlotNodeDocument(knowledgeDocuments, asset, group))
+  const filed = knowledgeDocuments.filter(({ createdAt }) => !isWhole || (work && createdAt > endedAt))
   const nodes = new Map<PlotChapterGroup, string>()
   for (const group of groups) {
     const node = findPlotNodeDocument(filed, asset, group)
     if (node) nodes.set(group, node.content)
   }
-  return nodes
+  return { nodes, goesOn: nodes.size > 0 && (isWhole || !endedAt) }
 }
 
 /** What the nodes leave out, as the author has to know it; empty when they cover the whole text. */
@@ -86,7 +90,7 @@ function mayReadBeginning({ title }: ReferenceAssetLibrary, cap: number, confirm
 function mayBegin({ title }: ReferenceAssetLibrary, counts: string, total: number, confirm: Confirm): Promise<boolean> {
   return mayOrder(confirm, total, {
     title: '拆情节',
-    content: `《${title}》会拆成${counts}，共计费 ${total} 次 AI 调用。中途可以停止，拆好的情节都保留，下次接着做。`,
+    content: `《${title}》会拆成${counts}共计费 ${total} 次 AI 调用。中途可以停止，拆好的情节都保留，下次接着做。`,
     positiveText: '开始拆解',
   })
 }
@@ -122,7 +126,7 @@ async function deconstruct(
   const { unitLabel } = plot
   const counts = `${singles.length} 个逐${unitLabel}情节、${tens.length} 个十${unitLabel}情节`
   const total = groups.length
-  const nodes = nodesOfCutRun(asset, groups)
+  const { nodes, goesOn } = nodesToKeep(asset, groups)
   const { knowledgeDocuments } = useAppStore()
   const isRepetition =
     nodes.size === 0 && groups.some((group) => findPlotNodeDocument(knowledgeDocuments, asset, group))
@@ -131,8 +135,8 @@ async function deconstruct(
   if (isRepetition && !(await mayRepeat(asset, total, confirm))) return
   const isFirst = !isRepetition && nodes.size === 0
   if (isFirst && isBeginning && !(await mayReadBeginning(asset, cap, confirm))) return
-  if (isFirst && !(await mayBegin(asset, counts, total, confirm))) return
   const kept = nodes.size > 0 ? `其中 ${nodes.size} 个沿用上次已生成的，` : ''
+  if (!isRepetition && !goesOn && !(await mayBegin(asset, `${counts}，${kept}`, total - nodes.size, confirm))) return
   const operation = startReferenceOperationProgress({
     kind: 'plot',
     referenceWorkId: asset.id,

@@ -11,6 +11,7 @@ import { aParallelDocument } from '@shared/testing/builders'
 import { waitUntil } from '@tests/waits'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { effectScope, nextTick, shallowRef } from 'vue'
+import { OF_EQUAL_ORDER, OF_OTHER_SETTINGS } from '../made'
 import type { SplitConfigConfirmPayload } from './confirm'
 import { readScriptSplitPreferences, rememberScriptSplitPreferences } from './preferences'
 import { DEFAULT_SETUP, initialSetup, type StoryboardSetup } from './setup'
@@ -183,25 +184,33 @@ test('the defaults start the only skill, and what it cannot render is kept in th
   expect(store.currentProject?.storyboardCreative?.modules).toEqual(['flashback', 'spatial-blocking-protocol'])
 })
 
-test('before a batch begins, its author reads how many storyboards it makes anew', async () => {
+test('before a batch begins, its author reads which storyboards it makes anew, and buys none for new settings unasked', async () => {
   const { store, dialog } = await openDialog()
-  const made = { skillId: SKILL.id, storyboardDuration: DEFAULT_SETUP.duration, content: '<p>镜头</p>' }
-  const note = () => useRunFacts(dialog).outcome.value
-  dialog.range.targetMode.value = 'batch'
-  expect(note().replaces).toBeFalsy()
-  for (const [modelKey, chapterId] of [
-    [MODEL.value, 'p1-c2'],
-    ['other', 'p1-c1'],
-  ] as const) {
-    store.upsertChapterParallelDocument('p1', aParallelDocument({ ...made, id: chapterId, chapterId, modelKey }))
+  const { range } = dialog
+  const { outcome, episode } = useRunFacts(dialog)
+  const [first, second, ...others] = store.chapters.map(({ id }) => id)
+  function split(chapterId = '', text = '') {
+    const made = { skillId: SKILL.id, modelKey: MODEL.value, storyboardDuration: DEFAULT_SETUP.duration }
+    const of = { id: chapterId, chapterId, storyboardOptions: normalizeStoryboardOptions({}), ...sourceFieldsOf(text) }
+    store.upsertChapterParallelDocument('p1', aParallelDocument({ ...made, ...of }))
   }
-  const told = (which: string) => expect.stringMatching(new RegExp(`其中 1 集已有稿件，${which}。$`))
-  expect(note()).toMatchObject({
-    text: told('剧本或设置变了的会被新稿取代，剧本只改了几处的只重修那几段'),
+  split(first, '正文1')
+  split(second, '以前的正文')
+  range.targetMode.value = 'batch'
+  await waitUntil(() => range.made.value.length > 0)
+  expect(range.made.value).toMatchObject([{ reason: OF_OTHER_SETTINGS }])
+  expect(range.episodes.value.map(({ id }) => id)).toEqual([second, ...others])
+  expect(outcome.value).toMatchObject({
+    text: expect.stringMatching('其中 1 集已有稿件，会被新稿取代，设置没变、剧本只改了几处的只重修那几段。$'),
     replaces: true,
   })
-  dialog.range.skipsMade.value = false
-  expect(note()).toMatchObject({ text: told('会被新稿取代'), replaces: true })
+
+  // Whoever orders only what has been made, with other settings, wants it anew.
+  range.requestedTaskCount.value = 1
+  await nextTick()
+  expect(range.episodes.value).toMatchObject([{ id: first }])
+  range.skipped.value = [OF_EQUAL_ORDER, OF_OTHER_SETTINGS]
+  expect([episode.value, range.targetIds()]).toEqual(['所选分集都不用重做', []])
 })
 
 test('whose script has changed in one speech alone need not buy the whole storyboard', async () => {

@@ -1,14 +1,20 @@
 import { useAppStore } from '@renderer/store'
 import { findActiveScriptSplitRun } from '@renderer/store/split-runs'
+import { renamedIn } from '@shared/episodes/name-index'
 import { freezeStoryboardCreativeConfig, normalizeStoryboardCreativeConfig } from '@shared/storyboard/creative-config'
 import { MAX_STORYBOARD_USER_PROMPT_LENGTH } from '@shared/storyboard/parallel-documents'
+import { isOfScript } from '@shared/storyboard/present-names'
+import { findRenewal } from '@shared/storyboard/script-changes'
 import { assertSkillSupports45Seconds } from '@shared/storyboard/skill-version'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
 import { resolveSplitTarget } from '@shared/storyboard/split-target'
 import type { StoryboardOptions } from '@shared/storyboard/types'
+import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { errorMessage, trimmedText } from '@shared/values'
 import { useMessage } from 'naive-ui'
-import { computed, ref } from 'vue'
+import { computed, ref, watchEffect } from 'vue'
+import { compareWithOrder, OF_EQUAL_ORDER } from '../made'
 import { checkEngine, type SplitConfigConfirmPayload } from './confirm'
 import { renderableModules } from './module-support'
 import type { ConfigOpening } from './opening'
@@ -115,23 +121,40 @@ export function useConfigDialog(opening: ConfigOpening, emit: (payload: SplitCon
     }
   }
 
-  async function runOptions(skillVersion: string): Promise<StoryboardOptions> {
+  function optionsOf({ version }: { version: string }, creative = choices.creative.value) {
     const { autoSoftCheckEnabled, autoMatchGenreModules, ...chosen } = choices.setup.value
-    const creative = document ? choices.creative.value : await saveCreative()
-    const { modules, skipped } = renderableModules(
-      { version: skillVersion },
-      creative.modules,
-      creative.legacyModuleAliases,
-    )
-    if (skipped) message.warning(`本次${skipped}`)
-    return {
+    const { modules, skipped } = renderableModules({ version }, creative.modules, creative.legacyModuleAliases)
+    const storyboardOptions: StoryboardOptions = {
       ...chosen,
       sourceMode: 'novel',
       dialogueMode: 'verbatim',
       wildCameraEnabled: chosen.wildCameraLevel !== 'off',
       creative: freezeStoryboardCreativeConfig({ ...creative, modules }),
     }
+    return { storyboardOptions, skipped }
   }
+  const wish = () => trimmedText(userPrompt.value, MAX_STORYBOARD_USER_PROMPT_LENGTH)
+
+  /** Of a batch, what is of the text as it is. */
+  const standing = computed(() =>
+    range.requested.value.flatMap(({ id }) => {
+      const text = getPlainTextFromEditorContent(range.bodies.value.get(id))
+      const made = text ? findReplaced(id) : undefined
+      if (!made || isIncompleteScriptSplitDocument(made.content)) return []
+      const isCurrent = isOfScript(made, text, renamedIn(store)) || !findRenewal(made, text, renamedIn(store)).length
+      return isCurrent ? made : []
+    }),
+  )
+  watchEffect(() => {
+    const { value: skill } = engine.skill
+    const { value: modelKey } = engine.selectedModelKey
+    if (!skill || !modelKey || mode.value === 'director') return
+    const { reasonOf } = compareWithOrder({
+      ...{ skillId: skill.id, skillVersion: skill.version, modelKey },
+      ...{ storyboardUserPrompt: wish(), ...(isAutomatic.value && optionsOf(skill)) },
+    })
+    range.reasons.value = new Map(standing.value.map((made) => [made.chapterId, reasonOf(made)]))
+  })
 
   function warnOfRun(state: '已在' | '刚刚开始'): void {
     const { duration } = choices.setup.value
@@ -150,11 +173,12 @@ export function useConfigDialog(opening: ConfigOpening, emit: (payload: SplitCon
       ...{ mode: mode.value, skill, modelKey, chapterIds },
       concurrency: range.effectiveConcurrency(),
       targetMode: range.targetMode.value,
-      skipsMade: range.skipsMade.value,
-      userPrompt: trimmedText(userPrompt.value, MAX_STORYBOARD_USER_PROMPT_LENGTH),
+      skipsMade: range.skipped.value.includes(OF_EQUAL_ORDER),
+      userPrompt: wish(),
     }
     if (!setup) return payload
-    const storyboardOptions = await runOptions(skill.version)
+    const { storyboardOptions, skipped } = optionsOf(skill, document ? undefined : await saveCreative())
+    if (skipped) message.warning(`本次${skipped}`)
     return { ...payload, storyboardOptions, storyboardAutoSoftCheckEnabled: setup.autoSoftCheckEnabled }
   }
 
@@ -164,7 +188,7 @@ export function useConfigDialog(opening: ConfigOpening, emit: (payload: SplitCon
     if (!skillId || !modelKey) return
     const chapterIds = range.targetIds()
     const verb = mode.value === 'director' ? '转化' : '拆分'
-    if (!chapterIds.length) return void message.warning(`所选范围没有可${verb}的正文剧本。`)
+    if (!chapterIds.length) return void message.warning(`所选范围没有要${verb}的正文剧本。`)
     if (isSkillRunning.value) return warnOfRun('已在')
     isConfirming.value = true
     try {

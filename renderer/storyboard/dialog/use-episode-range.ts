@@ -1,13 +1,15 @@
 import { useAppStore } from '@renderer/store'
 import { nameEpisodes } from '@renderer/storyboard/episode-batch'
+import { OF_EQUAL_ORDER, OF_OTHER_SETTINGS } from '@renderer/storyboard/made'
 import { findDirectorScripts } from '@renderer/storyboard/made-director-scripts'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
-import { clamp, finiteNumber } from '@shared/values'
-import { computed, ref, shallowRef } from 'vue'
+import { clamp, finiteNumber, groupBy } from '@shared/values'
+import { computed, ref, shallowRef, watch } from 'vue'
 import { type ConfigMode, isScreenplayWorkflow } from './skills'
 
 export const MAX_CONCURRENCY = 5
 const SUGGESTED_EPISODES = 5
+const IS_DIRECTOR_SCRIPT = '已转成导演剧本'
 
 /** The open episode, or a run of episodes from there. */
 export function useEpisodeRange(mode: Readonly<{ value: ConfigMode }>) {
@@ -30,26 +32,48 @@ export function useEpisodeRange(mode: Readonly<{ value: ConfigMode }>) {
     following.value.slice(0, targetMode.value === 'current' ? 1 : (requestedTaskCount.value ?? 1)),
   )
 
-  /** Of a batch of director scripts, those that an earlier one has made. */
-  const directorScripts = shallowRef<ReadonlySet<string>>(new Set())
+  const batch = computed(() => (targetMode.value === 'batch' ? requested.value : []))
+  const bodies = shallowRef<ReadonlyMap<string, string>>(new Map())
+  async function readBatch(): Promise<void> {
+    const { value: episodes } = batch
+    const found = new Map<string, string>()
+    for (const chapter of episodes) {
+      found.set(chapter.id, (await store.peekChapterBody(chapter)) ?? '')
+      if (episodes !== batch.value) return
+    }
+    bodies.value = found
+  }
+  watch(batch, readBatch, { immediate: true })
+
+  /** Why a batch need not make an episode again. */
+  const reasons = shallowRef<ReadonlyMap<string, string>>(new Map())
   if (mode.value === 'director')
-    void findDirectorScripts(store, store.selectedProjectId).then((ids) => (directorScripts.value = ids))
-  const skipsMade = ref(true)
-  const made = computed(() => {
-    const isMade = ({ id }: { id: string }) => targetMode.value === 'batch' && directorScripts.value.has(id)
-    return requested.value.filter(isMade)
-  })
-  const madeNames = computed(() => nameEpisodes(requested.value, new Set(made.value.map(({ id }) => id))))
-  const episodes = computed(() =>
-    skipsMade.value ? requested.value.filter((episode) => !made.value.includes(episode)) : requested.value,
+    void findDirectorScripts(store, store.selectedProjectId).then(
+      (ids) => (reasons.value = new Map([...ids].map((id) => [id, IS_DIRECTOR_SCRIPT]))),
+    )
+  const reasonOf = ({ id }: { id: string }) => (targetMode.value === 'batch' && reasons.value.get(id)) || ''
+  const made = computed(() =>
+    [...groupBy(requested.value, reasonOf)].flatMap(([reason, alike]) => {
+      const names = nameEpisodes(requested.value, new Set(alike.map(({ id }) => id)))
+      return reason ? { reason, text: `跳过${reason}的 ${alike.length} 集：${names}` } : []
+    }),
   )
 
-  /** Some episodes in between are left out. */
-  const isParted = computed(() => episodes.value.length < requested.value.length)
+  const chosenReasons = shallowRef<string[]>()
+  const skipped = computed({
+    get() {
+      if (chosenReasons.value) return chosenReasons.value
+      // Where nothing else is left to do, other settings are meant for those that have been made.
+      const isAllMade = requested.value.every((each) => reasonOf(each) || !store.getChapterWordCount(each.id))
+      return [IS_DIRECTOR_SCRIPT, OF_EQUAL_ORDER, ...(isAllMade ? [] : [OF_OTHER_SETTINGS])]
+    },
+    set: (chosen) => (chosenReasons.value = chosen),
+  })
+  const episodes = computed(() => requested.value.filter((each) => !skipped.value.includes(reasonOf(each))))
 
   return {
     ...{ canBatch, targetMode, requestedTaskCount, concurrency, following },
-    ...{ requested, episodes, made, madeNames, skipsMade, isParted },
+    ...{ requested, episodes, bodies, reasons, made, skipped },
     /** Blank episodes among them are skipped by the run. */
     targetIds: () =>
       episodes.value.some(({ id }) => store.getChapterWordCount(id)) ? episodes.value.map(({ id }) => id) : [],

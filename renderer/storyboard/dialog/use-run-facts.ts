@@ -1,5 +1,6 @@
 import { useAppStore } from '@renderer/store'
 import { nameEpisodes } from '@renderer/storyboard/episode-batch'
+import { OF_EQUAL_ORDER } from '@renderer/storyboard/made'
 import { currentSplitDocument } from '@renderer/storyboard/publication-state'
 import { chosenSplitImages } from '@renderer/storyboard/split/source'
 import { supportsWritingModelImageInput } from '@shared/cloud/writing-runtime'
@@ -13,7 +14,7 @@ import { FINE_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
 import { replacementNote } from '@shared/storyboard/split-target'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
-import { computed, shallowRef, watch } from 'vue'
+import { computed } from 'vue'
 import type { ConfigDialog } from './use-config-dialog'
 
 /** What the author should know of the run before it starts. */
@@ -22,31 +23,19 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices, findRep
 
   const episode = computed(() => {
     const [first, ...others] = range.episodes.value
-    if (!first) return range.made.value.length > 0 ? '所选分集都已转成导演剧本' : '还没有选择分集'
-    if (range.isParted.value) return nameEpisodes(store.chapters, new Set(range.episodes.value.map(({ id }) => id)))
+    if (!first) return range.made.value.length > 0 ? '所选分集都不用重做' : '还没有选择分集'
+    if (others.length + 1 < range.requested.value.length)
+      return nameEpisodes(store.chapters, new Set(range.episodes.value.map(({ id }) => id)))
     return others.length ? `${first.title} 至 ${others.at(-1)?.title}` : first.title
   })
 
   const charactersIn = (content = '') => countScreenplayDialogue(getScriptSplitTextFromEditorContent(content))
   const ofOpenEpisode = computed(() => [charactersIn(store.selectedChapter?.content)])
-  const ofBatch = shallowRef<readonly number[]>([])
-  const isBatch = () => range.targetMode.value === 'batch'
-  watch(
-    () => (isBatch() ? range.episodes.value : []),
-    async (episodes, _before, onCleanup) => {
-      let isStale = false
-      onCleanup(() => (isStale = true))
-      const found: number[] = []
-      for (const chapter of episodes) {
-        found.push(charactersIn(await store.peekChapterBody(chapter)))
-        if (isStale) return
-      }
-      ofBatch.value = found
-    },
-    { immediate: true },
-  )
+  const ofBatch = computed(() => new Map([...range.bodies.value].map(([id, body]) => [id, charactersIn(body)])))
   const dialogue = computed(() => {
-    const spoken = isBatch() ? ofBatch.value : ofOpenEpisode.value
+    const isBatch = range.targetMode.value === 'batch'
+    const spoken = isBatch ? range.episodes.value.flatMap(({ id }) => ofBatch.value.get(id) ?? []) : ofOpenEpisode.value
+    if (spoken.length === 0) return ''
     const characters = spoken.reduce((sum, count) => sum + count, 0)
     const isOne = spoken.length < 2
     const size = `${isOne ? '本集台词' : `这 ${spoken.length} 集台词共`} ${characters.toLocaleString()} 字`
@@ -72,22 +61,16 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices, findRep
       : '当前仅传剧本文本；请确认所选模型支持图片输入。'
   })
 
-  /** How many episodes of a batch have a document that it could make anew. */
-  const heldCount = computed(() =>
-    mode.value !== 'director' && range.targetMode.value === 'batch'
-      ? range.episodes.value.filter(({ id }) => findReplaced(id)).length
-      : 0,
-  )
-
   /** Where the result goes. */
   const outcome = computed((): { text: string; replaces?: boolean } => {
     if (mode.value === 'director') return { text: '新稿会覆盖所选分集的正文，原稿存入历史版本。', replaces: true }
     if (range.targetMode.value === 'batch') {
       const text = '逐集生成，同模型同一时长的已有稿更新，其他模型稿件保留；空正文跳过，技术失败按规则重试一次。'
-      const which = range.skipsMade.value ? '剧本或设置变了的' : ''
-      const parts = which && isAutomatic.value ? '，剧本只改了几处的只重修那几段' : ''
-      return heldCount.value > 0
-        ? { text: `${text}其中 ${heldCount.value} 集已有稿件，${which}会被新稿取代${parts}。`, replaces: true }
+      const heldCount = range.episodes.value.filter(({ id }) => findReplaced(id)).length
+      const isMended = isAutomatic.value && range.skipped.value.includes(OF_EQUAL_ORDER)
+      const parts = isMended ? '，设置没变、剧本只改了几处的只重修那几段' : ''
+      return heldCount > 0
+        ? { text: `${text}其中 ${heldCount} 集已有稿件，会被新稿取代${parts}。`, replaces: true }
         : { text }
     }
     const unfinished =
@@ -119,5 +102,5 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices, findRep
     return gone.length > 0 ? { document, renewal, gone } : undefined
   })
 
-  return { episode, dialogue, images, heldCount, outcome, changed }
+  return { episode, dialogue, images, outcome, changed }
 }
