@@ -1,6 +1,6 @@
 // The pictures that a storyboard has brought follow the project. Those that the author has chosen stay.
 import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
-import { uniqueBy } from '@shared/values'
+import { isSameValue, uniqueBy } from '@shared/values'
 import type { CanvasCard, CardReference } from './card'
 import { referenceTo } from './new-card'
 import type { CardResult } from './outputs'
@@ -31,7 +31,8 @@ export function withPictures(card: CanvasCard, brought: CardReference[], assets:
   const joining = others.filter((reference) => !shownIn([...kept, ...before])(reference))
   const waiting = (segment.newer ?? []).filter((reference) => holds(brought, reference))
 
-  const isKept = card.isUntouched === true
+  // One that has taken another's place has the author's pictures from there.
+  const isKept = card.isUntouched === true && isSameValue(references, before)
   const followed = withReferences(card, isKept ? brought : uniqueBy([...kept, ...joining], ({ url }) => url), assets)
   const now = segment.brought && { ...segment.brought, references: brought }
   const unseen = isKept ? [] : [...waiting, ...newer]

@@ -261,6 +261,33 @@ test('an open board follows a corrected line, and what was filmed of the old one
   expect(followStoryboard(mixed, outputs, 'd0', now, [])).toBe(mixed)
 })
 
+test('a card that takes the place of a clip is made as its author has chosen, whatever becomes of the line', () => {
+  const bring = ({ cards }: BoardContent, outputs: BoardOutputs, ...lines: string[]) => {
+    const text = lines.map((line, at) => `## 视频编号 ${at + 1}\n\n${line}`).join('\n\n')
+    const { videos } = parseStoryboardVideos(text)
+    return importStoryboard({ ...EMPTY_BOARD, cards }, outputs, { ...IMPORT, ratio: '9:16', duration: 10, videos })
+  }
+  const lines = ['林晚推门。', '周屿：不卖。', '空镜：海。'] as const
+  const { content } = bring(EMPTY_BOARD, {}, ...lines)
+  const [first, sold, sea] = content.cards as [CanvasCard, CanvasCard, CanvasCard]
+  const own = { kind: 'image' as const, url: '/library/own.png', label: '定妆' }
+  const chosen = { model: 'own', mode: 'multimodal', resolution: '480p', ratio: '1:1', params: { seed: 1 } }
+  const made = { ...sold, ...chosen, references: [own], prompt: '周屿摇头。', isUntouched: undefined }
+  const board = { ...content, cards: [first, made, sea] }
+  const outputs = { [made.id]: { results: [VIDEO] } }
+  const expected = (line: string) => ({ ...chosen, duration: 10, references: [own], prompt: line })
+
+  const once = bring(board, outputs, lines[0], '周屿：给多少', lines[2]).content
+  expect(once.cards).toMatchObject([{ id: first.id }, { id: made.id }, expected('周屿：给多少'), { id: sea.id }])
+  const twice = bring(once, outputs, lines[0], '周屿：给多少都不卖。', lines[2]).content
+  expect(twice.cards).toMatchObject([{}, {}, { ...expected('周屿：给多少都不卖。'), id: once.cards[2]!.id }, {}])
+  expect(bring(twice, outputs, ...lines).content.cards.map(({ id }) => id)).toEqual([first.id, made.id, sea.id])
+
+  const moved = bring(board, outputs, '船靠岸。', lines[0], '周屿：送你。', lines[2]).content
+  expect(moved.cards.find(({ prompt }) => prompt === '周屿：送你。')).toMatchObject(chosen)
+  expect(moved.cards.find(({ prompt }) => prompt === '船靠岸。')).toMatchObject({ model: '', ratio: '9:16' })
+})
+
 test('a clip keeps its shape when the storyboard names one only now, and an open card takes it', () => {
   const open = { ...IMPORT, videos: IMPORT.videos.map((video) => ({ ...video, ratio: undefined })) }
   const { content } = importStoryboard(EMPTY_BOARD, {}, open)

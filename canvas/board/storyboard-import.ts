@@ -32,20 +32,28 @@ function follow(earlier: CanvasCard, next: CanvasCard, isMade: boolean, assets: 
   const quiet = hasPromptOf(earlier, next) ? ['title', 'prompt'] : ['title']
   const segment = next.segment && { ...next.segment, newer: card.segment?.newer }
   return {
-    card: { ...card, ...value, ...(isMade && !card.ratio && { ratio: '' }), segment },
+    card: { ...card, ...value, duration: value.duration, ...(isMade && !card.ratio && { ratio: '' }), segment },
     isContested: contested.some(({ path: [field] }) => !quiet.includes(field ?? '')),
   }
+}
+
+/** The card that takes the place of another one. The text is the storyboard's, and what the author has chosen stays. */
+function succeed(earlier: CanvasCard, next: CanvasCard, assets: readonly CanvasAssetReference[]): CanvasCard {
+  const { card } = follow(earlier, next, false, assets)
+  const { model, mode, params, resolution, duration, ratio, references, frames, segment } = card
+  return { ...next, model, mode, params, resolution, duration, ratio, references, frames, segment }
 }
 
 /** It bears the number and often the title of the card that takes its place. */
 const asReplaced = (card: CanvasCard): CanvasCard =>
   card.segment ? { ...card, segment: { ...card.segment, isReplaced: true } } : card
 
+const numberOf = ({ segment }: CanvasCard) => segment?.video ?? 0
+
 /** The cards of segments follow each other as in the film. The author's own keep their places. */
 export function inFilmOrder(kept: readonly CanvasCard[], fresh: readonly CanvasCard[]): CanvasCard[] {
   const end = kept.findLastIndex(({ segment }) => segment) + 1
   const cards = kept.toSpliced(end || kept.length, 0, ...fresh)
-  const numberOf = ({ segment }: CanvasCard) => segment?.video ?? 0
   const ordered = cards.filter(({ segment }) => segment).toSorted((a, b) => numberOf(a) - numberOf(b))
   let at = 0
   return cards.map((card) => (card.segment && ordered[at++]) ?? card)
@@ -88,20 +96,32 @@ export function importStoryboard(
   const back = findSegments(open, [[paid, hasTextOf]])
   const isBack = ({ id }: CanvasCard) => back.found.has(id)
   const returned = content.removed.filter(isBack).map(({ removedAt: _, ...card }) => card)
-  const fresh = back.open.filter((segment) => !unwanted.includes(segment)).map(({ card }) => card)
+  const isLeft = ({ id, segment }: CanvasCard) => !found.has(id) && !segment?.isReplaced
+  /** The card in whose place a segment stands: next to the same one, or else under the same number. */
+  function findPredecessor(next: CanvasCard): CanvasCard | undefined {
+    const beside = [-1, 1].flatMap((step) => {
+      const neighbour = earlier.find(({ id }) => found.get(id)?.segment?.video === numberOf(next) + step)
+      return neighbour ? numberOf(neighbour) - step : []
+    })
+    const gone = earlier.filter(isLeft)
+    return [...beside, numberOf(next)].flatMap((place) => gone.filter((card) => numberOf(card) === place))[0]
+  }
+  const fresh = back.open
+    .filter((segment) => !unwanted.includes(segment))
+    .map(({ card }) => succeed(findPredecessor(card) ?? card, card, episodeAssets))
   const contested: (number | undefined)[] = []
   const kept = [...content.cards, ...returned].flatMap((card) => {
     const next = found.get(card.id) ?? back.found.get(card.id)
     if (!next) return others.includes(card) ? [] : [asReplaced(card)]
+    const successor = succeed(card, next, episodeAssets)
     // What failed with other settings says nothing of these, so that is another card.
-    if (others.includes(card) && !isSameValue(settingsOf(card), settingsOf(next)))
-      return [outputs[card.id] ? next : { ...next, id: card.id }]
+    if (others.includes(card) && !isSameValue(settingsOf(card), settingsOf(successor)))
+      return [outputs[card.id] ? successor : { ...successor, id: card.id }]
     const followed = follow(card, next, !isUnmade(card), episodeAssets)
     if (followed.isContested) contested.push(next.segment?.video)
     return [followed.card]
   })
 
-  const isLeft = ({ id, segment }: CanvasCard) => !found.has(id) && !segment?.isReplaced
   const left = worked.filter(isLeft).map(({ segment }) => segment?.video)
   const unclear = [...new Set(shown.flatMap((entry) => entry.unclear))]
   const usualLooks = [...new Set(shown.flatMap((entry) => entry.usualLooks ?? []))]

@@ -8,7 +8,7 @@ import {
 import { joinLines, labelled, negativeList } from './prompt-text'
 import { resolveSceneArtDirection } from './scene-art-direction'
 import { sceneArtDesignText } from './scene-art-prompts'
-import type { VisualStyleProfile, VisualStyleRenderMode } from './types'
+import { CUSTOM_VISUAL_STYLE_PRESET_ID, type VisualStyleProfile, type VisualStyleRenderMode } from './types'
 
 /** The presets whose texts paint their own genre's architecture. */
 const GENRE_BOUND_PROFILES = [
@@ -39,9 +39,14 @@ const MEDIA: Readonly<Record<VisualStyleRenderMode, string>> = {
   'stylized-3d': '风格化3D动画',
 }
 
+/** A custom style that is not filmed can be 2D as well as 3D. */
+export const isFreelyDrawn = ({ presetId, renderMode }: VisualStyleProfile) =>
+  presetId === CUSTOM_VISUAL_STYLE_PRESET_ID && renderMode === 'stylized-3d'
+
+const mediumOf = (profile: VisualStyleProfile) => (isFreelyDrawn(profile) ? '风格化动画' : MEDIA[profile.renderMode])
+
 /** 女频3D（风格化3D动画）. */
-export const describeMedium = ({ name, renderMode }: Pick<VisualStyleProfile, 'name' | 'renderMode'>) =>
-  `${name}（${MEDIA[renderMode]}）`
+export const describeMedium = (profile: VisualStyleProfile) => `${profile.name}（${mediumOf(profile)}）`
 
 const MEDIUM_BANS: Readonly<Record<VisualStyleRenderMode, string>> = {
   'live-action': '3D动画、CG渲染、游戏画面、插画、二维平涂、卡通、建筑可视化',
@@ -99,9 +104,10 @@ export function buildVisualStyleNegativePrompt(
 }
 
 /** For the prompt that writes a character's look, from which its pictures are then drawn. */
-export function buildCharacterVisualStyleContext({ renderMode, character }: VisualStyleProfile): string {
+export function buildCharacterVisualStyleContext(profile: VisualStyleProfile): string {
+  const { character } = profile
   return joinLines([
-    labelled('最终媒介', MEDIA[renderMode]),
+    labelled('最终媒介', mediumOf(profile)),
     labelled('人物风格', character.prompt),
     labelled('皮肤', character.skin),
     labelled('头发', character.hair),

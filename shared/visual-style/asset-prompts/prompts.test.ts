@@ -1,11 +1,14 @@
 import { describe, expect, test } from 'vitest'
 import { applyVisualStyleAnalysis, parseVisualStyleAnalysisResponse } from '../analysis'
-import { createBuiltInVisualStyleProfile } from '../built-in-presets'
+import { BUILT_IN_VISUAL_STYLE_PRESETS, createBuiltInVisualStyleProfile } from '../built-in-presets'
 import { canvasImageStyles } from '../canvas-styles'
 import { CHARACTER_ASSET_SHEET_PROMPT } from '../character-prompts'
 import { applyImageContentReview } from '../content-review'
+import { createCustomVisualStyleProfile } from '../custom-profile'
 import { characterAssetPromptLayoutMismatch, characterCrowdPromptLayoutMismatch } from '../layout-checks'
 import { adoptAnalyzedVisualStyle } from '../profile-changes'
+import { describeMedium } from '../style-prompts'
+import type { VisualStyleProfile } from '../types'
 import { compileCharacterAssetPrompt, compileCrowdAssetPrompt, crowdPromptScale } from './character'
 import { compilePropAssetPrompt } from './prop'
 import { compileSceneAssetPrompt, formatSceneFacts, SCENE_MEDIA_LOCKS } from './scene'
@@ -83,6 +86,17 @@ describe('scenes and props', () => {
     )
     expect(compilePropAssetPrompt(texts)).toBe('前缀\n事实\n描述\n版式\n高级局部覆盖：前缀')
     expect(formatSceneFacts({ background: '远山' })).toBe('前景：未指定；中景：未指定；后景：远山')
+  })
+
+  test('a custom style says itself whether it is 2D or 3D, and the others keep to their medium', () => {
+    const custom = createCustomVisualStyleProfile(undefined, '二维国风漫画')
+    const drawn = { ...custom, name: '二维国风漫画', sharedPrompt: '二维国风漫画，墨线勾边' }
+    const lastLineOf = (style: VisualStyleProfile) => compileSceneAssetPrompt({ profile: style }).split('\n').at(-1)
+    expect(lastLineOf(drawn)).toMatch(/^(?!.*(?:3D|CG|二维)).*不得成为真人实拍、照片或建筑效果图/)
+    expect(describeMedium(drawn)).toBe('二维国风漫画（风格化动画）')
+    const filmed = createCustomVisualStyleProfile(undefined, '真人实拍')
+    for (const style of [filmed, ...BUILT_IN_VISUAL_STYLE_PRESETS.map(({ create }) => create())])
+      expect(lastLineOf(style), style.name).toBe(SCENE_MEDIA_LOCKS[style.renderMode])
   })
 
   test('an animated prop loses the wording of photography, but stays what it is', () => {

@@ -2,7 +2,7 @@ import { joinLines, labelled, linesOf, type PromptText } from '../prompt-text'
 import { sanitizeSceneVisualDescriptionText, sceneSafeProfile } from '../sanitizers'
 import { resolveSceneArtDirection } from '../scene-art-direction'
 import { buildSceneArtDirectionPrompt, buildSceneArtMoodPrompt } from '../scene-art-prompts'
-import { resolveSceneVisualStyleProfile } from '../style-prompts'
+import { isFreelyDrawn, resolveSceneVisualStyleProfile } from '../style-prompts'
 import type { VisualStyleRenderMode } from '../types'
 import { exceptNames } from '../word-patterns'
 import { type AssetPromptInput, compilePrompt, type SceneImageFacts } from './assembly'
@@ -15,6 +15,10 @@ export const SCENE_MEDIA_LOCKS: Readonly<Record<VisualStyleRenderMode, string>> 
   'live-action':
     '整幅画面必须是摄影机在实景或影视置景中拍下的真人影视空镜，光线与材料符合物理；不得成为3D动画、游戏画面、建筑效果图或插画。',
 }
+
+/** For a style that says itself how it is drawn. */
+const DRAWN_MEDIA_LOCK =
+  '整幅画面的媒介与画法以项目统一视觉风格为准，建筑、陈设、植被与天空出自同一套画法；不得成为真人实拍、照片或建筑效果图。'
 
 const REFERENCE_RULES: Readonly<Record<VisualStyleRenderMode, string>> = {
   'live-action':
@@ -71,8 +75,6 @@ export function compileSceneAssetPrompt(input: AssetPromptInput): string {
     labelled('镜头语义', scene.camera),
     input.referenceCount ? REFERENCE_RULES[renderMode] : '',
   ]
-  return compilePrompt(
-    { ...input, ...texts, profile },
-    { styleLines, mediaLock: SCENE_MEDIA_LOCKS[renderMode], finalConstraint: surfaceBlock(facts) },
-  )
+  const mediaLock = isFreelyDrawn(profile) ? DRAWN_MEDIA_LOCK : SCENE_MEDIA_LOCKS[renderMode]
+  return compilePrompt({ ...input, ...texts, profile }, { styleLines, mediaLock, finalConstraint: surfaceBlock(facts) })
 }
