@@ -15,7 +15,16 @@ import { isTicked, withoutUnticked } from '@shared/assistant/context-modules'
 import { extractCharacterIds } from '@shared/story-state/characters'
 import { formatStateForPlans, formatStoryStateForPrompt, rewritingNote } from '@shared/story-state/prompt-text'
 import type { StoryStateContext } from '@shared/story-state/types'
-import { asRecord, finiteNumber, isOneOf, recordList, scalarTextList, trimmedList, trimmedText } from '@shared/values'
+import {
+  asRecord,
+  finiteNumber,
+  isOneOf,
+  recordList,
+  scalarTextList,
+  trimmedList,
+  trimmedText,
+  type UnknownRecord,
+} from '@shared/values'
 import type { EmbedTexts } from './embeddings'
 import { passagesAbout } from './passages'
 import { formatSemanticSegmentsForPrompt, retrieveSemanticSegments } from './semantic-search'
@@ -66,6 +75,14 @@ function readState(db: SqliteDatabase, projectId: string, context: AiTaskContext
   return withoutUnticked(told, context.enabledContextModules)
 }
 
+/** Of the author's own threads the page tells. */
+const withoutTold = (state: StoryStateContext, threads: readonly UnknownRecord[]): StoryStateContext => ({
+  ...state,
+  activeForeshadowing: state.activeForeshadowing.filter(
+    ({ foreshadowingId }) => !threads.some(({ title }) => title === foreshadowingId),
+  ),
+})
+
 /** An empty block also takes away what a page may have sent under its name. */
 function setBlock(context: AiTaskContext, field: keyof AiTaskContext, block: string): void {
   if (block) context[field] = block
@@ -85,17 +102,16 @@ export function createContextEnrichment(
     delete context.passagesBlock
     const isAudit = task === 'story-deep-audit'
     const isHybrid = isOneOf(task, HYBRID_RETRIEVAL_TASKS)
-    const isToldWhole = isAudit || isHybrid
-    const isPlaced = placeOf(context) !== undefined
-    const threads = recordList(context.plotThreads)
-    if (!(asked || isToldWhole || isPlaced || threads.length > 0)) return
     try {
       const db = await openDatabase()
-      const isToldState = isAudit || (usesStoryState(request) && (isHybrid || isPlaced))
-      const state = isToldState ? readState(db, projectId, context, asked?.plan) : undefined
-      if (threads.length > 0) context.plotThreads = withClosings(db, projectId, threads, placeOf(context))
+      const isToldWhole = isAudit || isHybrid
+      const isToldState = isAudit || (usesStoryState(request) && (isHybrid || placeOf(context) !== undefined))
+      const held = isToldState ? readState(db, projectId, context, asked?.plan) : undefined
       const cards = extractCharacterIds(context).slice(0, MAX_TOLD_CHARACTERS)
-      const passages = asked ? passagesAbout(db, projectId, asked, contextWindow, state, cards, quotedIn(context)) : ''
+      const passages = asked ? passagesAbout(db, projectId, asked, contextWindow, held, cards, quotedIn(context)) : ''
+      const threads = recordList(context.plotThreads)
+      if (threads.length > 0) context.plotThreads = withClosings(db, projectId, threads, placeOf(context))
+      const state = held && withoutTold(held, threads)
       // Others are told so with the state as a whole. What is planned of nobody yet may be about anybody.
       const partly = isToldWhole ? undefined : state
       const standing =
