@@ -1,4 +1,5 @@
-// What the author has closed or deleted in 剧情线索 is not open, though the readings call it by words of their own.
+// What the author has closed or deleted in 剧情线索 is not open, though earlier readings call it by words of their own. Now they
+// are told of his threads, and record under their titles what they find.
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { readDeletions } from '@main/workspace/known-assets'
 import { cellText } from '@main/workspace/rows/codec'
@@ -19,8 +20,7 @@ function tellsMost(text: string, other: string): boolean {
   return pairs.filter((pair) => text.includes(pair)).length > pairs.length / 2
 }
 
-/** The threads of 剧情线索. A reading is told of them, and records under their titles what it finds. */
-export const threadsOfAuthor = (db: SqliteDatabase, projectId: string): PlotThread[] =>
+const threadsOfAuthor = (db: SqliteDatabase, projectId: string): PlotThread[] =>
   statement(db, 'SELECT * FROM plot_threads WHERE project_id = ? ORDER BY sort_order, rowid')
     .all(projectId)
     .map(plotThreadCodec.fromRow)
@@ -38,9 +38,8 @@ function openBefore(db: SqliteDatabase, projectId: string, chapter = 0) {
 
 /** Those that are open where the chapter stands, and in no record yet. */
 export function untoldThreads(db: SqliteDatabase, projectId: string, beforeChapter: number): PlotThread[] {
-  const told = statement(db, 'SELECT foreshadowing_id AS id FROM story_foreshadowing WHERE project_id = ?').all(
-    projectId,
-  )
+  const sql = 'SELECT foreshadowing_id AS id FROM story_foreshadowing WHERE project_id = ?'
+  const told = statement(db, sql).all(projectId)
   return threadsOfAuthor(db, projectId)
     .filter(openBefore(db, projectId, beforeChapter))
     .filter((thread) => !told.some(({ id }) => isRecordOf(thread, cellText(id))))

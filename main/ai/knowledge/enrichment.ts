@@ -14,17 +14,8 @@ import type { AiTaskContext, AiTaskPayload } from '@shared/ai/types'
 import { isTicked, withoutUnticked } from '@shared/assistant/context-modules'
 import { extractCharacterIds } from '@shared/story-state/characters'
 import { formatStateForPlans, formatStoryStateForPrompt, rewritingNote } from '@shared/story-state/prompt-text'
-import type { StoryStateContext } from '@shared/story-state/types'
-import {
-  asRecord,
-  finiteNumber,
-  isOneOf,
-  recordList,
-  scalarTextList,
-  trimmedList,
-  trimmedText,
-  type UnknownRecord,
-} from '@shared/values'
+import type { ForeshadowingState, StoryStateContext } from '@shared/story-state/types'
+import { asRecord, finiteNumber, isOneOf, recordList, scalarTextList, trimmedList, trimmedText } from '@shared/values'
 import type { EmbedTexts } from './embeddings'
 import { passagesAbout } from './passages'
 import { formatSemanticSegmentsForPrompt, retrieveSemanticSegments } from './semantic-search'
@@ -75,14 +66,6 @@ function readState(db: SqliteDatabase, projectId: string, context: AiTaskContext
   return withoutUnticked(told, context.enabledContextModules)
 }
 
-/** Of the author's own threads the page tells. */
-const withoutTold = (state: StoryStateContext, threads: readonly UnknownRecord[]): StoryStateContext => ({
-  ...state,
-  activeForeshadowing: state.activeForeshadowing.filter(
-    ({ foreshadowingId }) => !threads.some(({ title }) => title === foreshadowingId),
-  ),
-})
-
 /** An empty block also takes away what a page may have sent under its name. */
 function setBlock(context: AiTaskContext, field: keyof AiTaskContext, block: string): void {
   if (block) context[field] = block
@@ -104,16 +87,20 @@ export function createContextEnrichment(
     const isHybrid = isOneOf(task, HYBRID_RETRIEVAL_TASKS)
     try {
       const db = await openDatabase()
-      const isToldWhole = isAudit || isHybrid
       const isToldState = isAudit || (usesStoryState(request) && (isHybrid || placeOf(context) !== undefined))
       const held = isToldState ? readState(db, projectId, context, asked?.plan) : undefined
       const cards = extractCharacterIds(context).slice(0, MAX_TOLD_CHARACTERS)
       const passages = asked ? passagesAbout(db, projectId, asked, contextWindow, held, cards, quotedIn(context)) : ''
       const threads = recordList(context.plotThreads)
       if (threads.length > 0) context.plotThreads = withClosings(db, projectId, threads, placeOf(context))
-      const state = held && withoutTold(held, threads)
+      // The page tells those of the author.
+      const isTold = ({ foreshadowingId }: ForeshadowingState) => threads.some(({ title }) => title === foreshadowingId)
+      const state = held && {
+        ...held,
+        activeForeshadowing: held.activeForeshadowing.filter((thread) => !isTold(thread)),
+      }
       // Others are told so with the state as a whole. What is planned of nobody yet may be about anybody.
-      const partly = isToldWhole ? undefined : state
+      const partly = isAudit || isHybrid ? undefined : state
       const standing =
         partly && (asked ? passages && rewritingNote(partly, contextWindow) : formatStateForPlans(partly))
       setBlock(context, 'passagesBlock', lines(standing, passages))
