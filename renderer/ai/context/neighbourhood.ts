@@ -25,6 +25,8 @@ const SUMMARIZED_CHAPTER_COUNT = 12
 /** In characters. Most summaries are short, and a small line has room for as many. */
 const SUMMARIES_ROOM = 14_000
 const PREVIEW_LENGTH = 800
+/** Of a text that came from elsewhere and has no plot. */
+const UNTOLD_PREVIEW = 2400
 /** On the smallest line, where nothing else tells what happened. */
 const LEAST_PREVIEW = 400
 const ENDING_LENGTH = 800
@@ -105,7 +107,8 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   function preview(each: ChapterRecord): RelatedChapter {
     const told = summarize(each)
     const isSummedUp = told.summary && !told.isPlan
-    const room = Math.max(roomOnLine(PREVIEW_LENGTH), isSummedUp ? 0 : LEAST_PREVIEW)
+    const length = roomOnLine(told.summary ? PREVIEW_LENGTH : UNTOLD_PREVIEW)
+    const room = Math.max(length, isSummedUp ? 0 : LEAST_PREVIEW)
     const isFollowed = isDraft && each === previous
     const text = collapseWhitespace(isFollowed ? textOf(each).slice(0, -ENDING_LENGTH) : textOf(each))
     return { ...told, preview: chapterWithin(text, room) + (isFollowed ? '（结尾原文另列）' : '') }
@@ -158,6 +161,6 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
       next && textOf(next) && !missingBetween(numbers, position, story.indexOf(next))
         ? { title: next.title, openingText: textOf(next).slice(0, OPENING_LENGTH) }
         : null,
-    lastDistantId: distant.at(-1)?.id,
+    lastUntoldId: (related.findLast((each) => textOf(each) && !summarize(each).summary) ?? distant.at(-1))?.id,
   }
 }
