@@ -88,7 +88,7 @@ test('a selection becomes a de-AI version beside the text, which is reopened and
   // What the author writes afterwards is no change of the version's, and goes out unless he says otherwise.
   await page.evaluate(`${APP_STORE}.updateChapter('c1', { content: '<p>重写的一章。</p>' })`)
   await chooseFromMenu(studio, '查看去 AI 版本')
-  await shown(page, '正文后来改过，这里对照的是改之前的正文')
+  await shown(page, '正文后来改过，这一版来自改之前的正文')
   await page.getByRole('dialog').locator('del', { hasText: '不禁露出一丝苦' }).waitFor()
   await page.keyboard.press('Escape')
   for (const [choice, text] of [

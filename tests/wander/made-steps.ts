@@ -128,7 +128,8 @@ export const MADE_STEPS: Steps = {
   }),
   humanize: make('humanized', async (author, id) => {
     const { store } = author
-    if (author.chapter(id).humanizedContent) store.keepHumanizedText(id, await store.readHumanizedText(id))
+    const kept = await store.readHumanizedVersion(id)
+    if (kept) store.keepVersion(kept)
     store.updateChapter(id, { humanizedContent: (await author.plainText(id)).replaceAll('，', '，就') })
   }),
   state: make('states', async (author, id) => {

@@ -140,7 +140,10 @@ export function applyWorkspaceEntityPatches(
     const arriving = new Set(written.filter(isArriving).map(({ entityId }) => entityId))
     // A whole novel has been tied where it comes from, and what is free there was cut; but older studios tie hardly any.
     const isTiedBook = unitsBefore.size === 0 && !isDrama(db, projectId) && statement(db, ANY_TIE).get(projectId)
-    const linked = arriving.size > 0 && !isTiedBook ? linkStoredChapters(db, projectId, (id) => arriving.has(id)) : []
+    const linked =
+      arriving.size > 0 && !isTiedBook
+        ? linkStoredChapters(db, projectId, (id) => arriving.has(id), unitsBefore.size > 0)
+        : []
 
     const records = written.filter(({ op }) => op === 'upsert')
     const ofOutline = (op: 'upsert' | 'delete', entityType: string) => (entityId: string) => {

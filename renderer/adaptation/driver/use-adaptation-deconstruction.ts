@@ -2,6 +2,7 @@ import { openLongTextJob } from '@renderer/long-text-decomposition/client'
 import { longTextPhaseLabel } from '@renderer/long-text-decomposition/labels'
 import { platformApi } from '@renderer/platform/api'
 import { cardScansOf, selectedCardIdsOf } from '@shared/adaptation/card-passes'
+import { buildAdaptationFusionImport } from '@shared/adaptation/fusion-import'
 import { isRetainedPlotCard } from '@shared/adaptation/run'
 import { validateAdaptationRun } from '@shared/adaptation/run-reminders'
 import type { AdaptationRun } from '@shared/adaptation/run-types'
@@ -25,6 +26,7 @@ import {
 } from './fusion-entry'
 import { saveAdaptationDocuments } from './knowledge-documents'
 import { readEarlierRuns, readRun } from './load-run'
+import { withPresentRun } from './project-changes'
 import { createAdaptationSession } from './session'
 import { startRun } from './start-run'
 import type { AdaptationDriver, AdaptationMessages } from './types'
@@ -183,6 +185,13 @@ export function useAdaptationDeconstruction(referenceWorkId: string, messages: A
     },
 
     findFusionProject: async () => run.value && findAdaptedProject(store, run.value),
+    async takeToProject(projectId) {
+      const { useFusionBoard } = await import('@renderer/fusion/use-fusion-board')
+      const { value: present } = run
+      if (!present) return
+      useFusionBoard().updateState((board) => withPresentRun(board, present).board, { projectId })
+      driver.updateRun((held) => ({ ...held, fusionImport: buildAdaptationFusionImport(held) }))
+    },
     async findTouchedProject() {
       if (!run.value || !(await awaitProjectOf(store, run.value)) || !run.value) return undefined
       const prepared = findPreparedProject(store, run.value)
