@@ -6,8 +6,6 @@ import { MAX_STORYBOARD_USER_PROMPT_LENGTH } from '@shared/storyboard/parallel-d
 import type { SplitSkill } from '@shared/storyboard/split-target'
 import { cutText, trimmedText } from '@shared/values'
 import { useMessage } from 'naive-ui'
-import { runScriptSplitBatch, type ScriptSplitBatchChoices } from './batch'
-import type { BatchEpisode } from './episode-batch'
 import type { ScriptSplitRunOptions } from './run-options'
 import { runScriptSplit } from './split/run'
 
@@ -59,12 +57,5 @@ export function useScriptSplit() {
   return {
     runScriptSplitForChapter,
     repairStoryboardSegment,
-    runScriptSplitBatch: (
-      chapters: readonly BatchEpisode[],
-      skill: SplitSkill,
-      modelKey: string,
-      concurrency?: number,
-      choices: ScriptSplitBatchChoices = {},
-    ) => runScriptSplitBatch(store, message, { chapters, skill, modelKey, concurrency, ...choices }),
   }
 }

@@ -9,69 +9,21 @@ import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
 import type { StoryboardSoftCheckIssue } from '@shared/storyboard/types'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
+import { runScriptSplitBatch } from './batch'
 import type { SplitConfigConfirmPayload } from './dialog/confirm'
 import { configOpening } from './dialog/opening'
 import { isScreenplayWorkflow } from './dialog/skills'
-import { convertToDirectorScript, type DirectorSkill } from './director-script'
+import { convertToDirectorScript, type DirectorScriptChoices } from './director-script'
 import { runDirectorScriptBatch } from './director-script-batch'
-import type { BatchEpisode } from './episode-batch'
 import type { AskToContinue } from './kept-run'
 import { useScriptSplit } from './use-script-split'
 import { useScreenplayWorkflowEntry } from './workflow/use-screenplay-workflow'
-
-/** Turns screenplays into director scripts and tells the author how it went. None of its members rejects. */
-function useDirectorScript() {
-  const store = useAppStore()
-  const message = useMessage()
-
-  /** Answers the new text, or nothing when the episode stays as it was. */
-  async function runDirectorScriptForChapter(
-    chapter: BatchEpisode,
-    skill: DirectorSkill,
-    modelKey: string,
-    userPrompt = '',
-  ): Promise<string | undefined> {
-    const { currentProject: project } = store
-    if (project?.projectKind !== 'short-drama') {
-      message.error('请先打开一个短剧项目并选择分集。')
-      return undefined
-    }
-    const closing = messagesOf(store, project.id, message)
-    try {
-      const conversion = await convertToDirectorScript(store, {
-        projectId: project.id,
-        chapterId: chapter.id,
-        skill,
-        modelKey,
-        userPrompt,
-      })
-      if (conversion.refusal !== undefined) closing.warning(conversion.refusal)
-      else closing.success(`《${conversion.title}》导演剧本已转化并覆盖保存。`)
-      return conversion.script
-    } catch (error) {
-      closing.error(errorMessage(error))
-      return undefined
-    }
-  }
-
-  return {
-    runDirectorScriptForChapter,
-    runDirectorScriptBatch: (
-      chapters: readonly BatchEpisode[],
-      skill: DirectorSkill,
-      modelKey: string,
-      concurrency?: number,
-      userPrompt = '',
-    ) => runDirectorScriptBatch(store, message, { chapters, skill, modelKey, concurrency, userPrompt }),
-  }
-}
 
 export function useStoryboardEntries() {
   const store = useAppStore()
   const message = useMessage()
   const confirm = useConfirm()
-  const { runScriptSplitForChapter, runScriptSplitBatch, repairStoryboardSegment } = useScriptSplit()
-  const { runDirectorScriptForChapter, runDirectorScriptBatch } = useDirectorScript()
+  const { runScriptSplitForChapter, repairStoryboardSegment } = useScriptSplit()
   const { handleScreenplayWorkflowConfirm } = useScreenplayWorkflowEntry()
 
   /** The dialog goes, its run begins. */
@@ -104,19 +56,33 @@ export function useStoryboardEntries() {
       void runScriptSplitForChapter(first, skill, modelKey, { ...choices, askToContinue })
     else {
       const { concurrency, skipsMade } = config
-      void runScriptSplitBatch(chapters, skill, modelKey, concurrency, { ...choices, skipsMade })
+      void runScriptSplitBatch(store, message, { ...choices, chapters, skill, modelKey, concurrency, skipsMade })
+    }
+  }
+
+  /** Tells how it went. */
+  async function runDirectorScriptForChapter(chapterId: string, choices: DirectorScriptChoices): Promise<void> {
+    const projectId = store.selectedProjectId
+    const closing = messagesOf(store, projectId, message)
+    try {
+      const { title, refusal } = await convertToDirectorScript(store, { projectId, chapterId, ...choices })
+      if (refusal) closing.warning(refusal)
+      else closing.success(`《${title}》导演剧本已转化并覆盖保存。`)
+    } catch (error) {
+      closing.error(errorMessage(error))
     }
   }
 
   function handleDirectorConfigConfirm(config: SplitConfigConfirmPayload): void {
     if (config.mode !== 'director') return
     store.flushEditorContent()
-    const { skill, modelKey, userPrompt } = config
+    const { skill, modelKey, userPrompt, concurrency } = config
     const chapters = takeTargets(config)
     const [first] = chapters
     if (!first) return
-    if (config.targetMode === 'current') void runDirectorScriptForChapter(first, skill, modelKey, userPrompt)
-    else void runDirectorScriptBatch(chapters, skill, modelKey, config.concurrency, userPrompt)
+    const choices = { skill, modelKey, userPrompt }
+    if (config.targetMode === 'current') void runDirectorScriptForChapter(first.id, choices)
+    else void runDirectorScriptBatch(store, message, { ...choices, chapters, concurrency })
   }
 
   async function findSkillOf({ skillId }: ChapterParallelDocument): Promise<SkillScanEntry | undefined> {
