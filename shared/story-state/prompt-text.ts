@@ -116,7 +116,7 @@ function sectionIn({ lists, section: onOrdinaryLine }: Rooms, nameOf: NameChapte
 }
 
 /** 《第21章》至《第59章》 for all between them. */
-function nameRanges(places: readonly number[], nameOf: NameChapter): string {
+export function nameRanges(places: readonly number[], nameOf: NameChapter): string {
   const starts = places.filter((place) => !places.includes(place - 1))
   const ends = places.filter((place) => !places.includes(place + 1))
   return starts

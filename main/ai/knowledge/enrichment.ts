@@ -15,7 +15,7 @@ import { isTicked, withoutUnticked } from '@shared/assistant/context-modules'
 import { extractCharacterIds } from '@shared/story-state/characters'
 import { formatStateForPlans, formatStoryStateForPrompt, rewritingNote } from '@shared/story-state/prompt-text'
 import type { StoryStateContext } from '@shared/story-state/types'
-import { asRecord, finiteNumber, isOneOf, recordList, trimmedList, trimmedText } from '@shared/values'
+import { asRecord, finiteNumber, isOneOf, recordList, scalarTextList, trimmedList, trimmedText } from '@shared/values'
 import type { EmbedTexts } from './embeddings'
 import { passagesAbout } from './passages'
 import { formatSemanticSegmentsForPrompt, retrieveSemanticSegments } from './semantic-search'
@@ -27,6 +27,13 @@ const HYBRID_RETRIEVAL_TASKS = [
   'chapter-analysis',
   'chapter-scene-plan',
 ] as const
+
+/** The last chapters are told by their text. */
+const quotedIn = ({ relatedChapters, previousChapterHandoff }: AiTaskContext) =>
+  scalarTextList([
+    ...recordList(relatedChapters).map(({ preview }) => preview),
+    asRecord(previousChapterHandoff).endingText,
+  ]).join('\n')
 
 /** Nothing where nobody is asked for, or where the author has not let the assistant consult his chapters. */
 function readPassagesAsked({ passagesAbout, enabledContextModules }: AiTaskContext): PassagesAsked | undefined {
@@ -88,7 +95,7 @@ export function createContextEnrichment(
       const state = isToldState ? readState(db, projectId, context, asked?.plan) : undefined
       if (threads.length > 0) context.plotThreads = withClosings(db, projectId, threads, placeOf(context))
       const cards = extractCharacterIds(context).slice(0, MAX_TOLD_CHARACTERS)
-      const passages = asked ? passagesAbout(db, projectId, asked, contextWindow, state, cards) : ''
+      const passages = asked ? passagesAbout(db, projectId, asked, contextWindow, state, cards, quotedIn(context)) : ''
       // Others are told so with the state as a whole. What is planned of nobody yet may be about anybody.
       const partly = isToldWhole ? undefined : state
       const standing =

@@ -255,7 +255,7 @@ export async function buildItemEnhanceRequest(
   const [before, after] = [own[place - 1], own[itemId ? place + 1 : place]]
   const around = [before && `《${before.title}》之后`, after && `《${after.title}》之前`].filter(Boolean).join('、')
   const request = `请补充或优化当前大纲节点${around && `（在${around}）`}，优先让新情节与本${volumeNoun(store)}已有节点连续。`
-  const book = linkNewcomers(saved, store.getChapterContext(store.selectedProjectId), (id) => id === 'new')
+  const book = linkNewcomers(saved, store.getChapterContext(store.selectedProjectId), (id) => id === 'new', true)
   const { own: chapter, lastTold, place: position } = placeOfNode(book, item)
   const asked = [title, conflict, summary].join('\n')
   return {
