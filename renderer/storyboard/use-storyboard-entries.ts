@@ -3,11 +3,12 @@ import { choose, useConfirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { messagesOf } from '@renderer/store/other-work'
-import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
-import type { SkillScanEntry } from '@shared/skills/types'
+import type { ChapterRecord } from '@shared/chapters/types'
+import { MAX_STORYBOARD_USER_PROMPT_LENGTH } from '@shared/storyboard/parallel-documents'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
+import type { SplitSkill } from '@shared/storyboard/split-target'
 import type { StoryboardSoftCheckIssue } from '@shared/storyboard/types'
-import { errorMessage } from '@shared/values'
+import { cutText, errorMessage, trimmedText } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { runScriptSplitBatch } from './batch'
 import type { SplitConfigConfirmPayload } from './dialog/confirm'
@@ -16,15 +17,23 @@ import { isScreenplayWorkflow } from './dialog/skills'
 import { convertToDirectorScript, type DirectorScriptChoices } from './director-script'
 import { runDirectorScriptBatch } from './director-script-batch'
 import type { AskToContinue } from './kept-run'
-import { useScriptSplit } from './use-script-split'
+import type { ScriptSplitRunOptions } from './run-options'
+import { runScriptSplit } from './split/run'
 import { useScreenplayWorkflowEntry } from './workflow/use-screenplay-workflow'
+
+const SHOWN_SEGMENT_LENGTH = 1000
 
 export function useStoryboardEntries() {
   const store = useAppStore()
   const message = useMessage()
   const confirm = useConfirm()
-  const { runScriptSplitForChapter, repairStoryboardSegment } = useScriptSplit()
   const { handleScreenplayWorkflowConfirm } = useScreenplayWorkflowEntry()
+
+  const splitEpisode = (chapter: ChapterRecord, skill: SplitSkill, modelKey: string, options: ScriptSplitRunOptions) =>
+    runScriptSplit(chapter, skill, modelKey, {
+      ...options,
+      message: messagesOf(store, store.selectedProjectId, message),
+    })
 
   /** The dialog goes, its run begins. */
   function takeTargets({ chapterIds }: SplitConfigConfirmPayload): ChapterRecord[] {
@@ -52,8 +61,7 @@ export function useStoryboardEntries() {
       handleScreenplayWorkflowConfirm(mode, first, skill, modelKey, userPrompt, askToContinue).catch((error) =>
         message.error(errorMessage(error, '剧本全流程执行失败')),
       )
-    } else if (config.targetMode === 'current')
-      void runScriptSplitForChapter(first, skill, modelKey, { ...choices, askToContinue })
+    } else if (config.targetMode === 'current') void splitEpisode(first, skill, modelKey, { ...choices, askToContinue })
     else {
       const { concurrency, skipsMade } = config
       void runScriptSplitBatch(store, message, { ...choices, chapters, skill, modelKey, concurrency, skipsMade })
@@ -85,40 +93,37 @@ export function useStoryboardEntries() {
     else void runDirectorScriptBatch(store, message, { ...choices, chapters, concurrency })
   }
 
-  async function findSkillOf({ skillId }: ChapterParallelDocument): Promise<SkillScanEntry | undefined> {
+  /** Of the open storyboard, as its author has just left it. */
+  async function remake(options: ScriptSplitRunOptions): Promise<void> {
+    const { selectedChapterParallelDocument: open, selectedChapter: chapter } = store
+    if (!chapter || !open?.storyboardOptions || !isAutomaticStoryboardSkillId(open.skillId)) return
     const scan = await platformApi.scanProjectSkills(store.selectedProjectId)
-    const skill = scan.success ? scan.skills.find(({ id }) => id === skillId) : undefined
-    if (!skill) message.error('当前项目未找到该分镜使用的技能，请先同步技能。')
-    return skill
-  }
-
-  /** Checks the open storyboard again, or repairs one finding of its check. */
-  async function handleStoryboardSoftCheck(repairIssue?: StoryboardSoftCheckIssue): Promise<void> {
+    const skill = scan.success ? scan.skills.find(({ id }) => id === open.skillId) : undefined
+    if (!skill) return void message.error('当前项目未找到该分镜使用的技能，请先同步技能。')
     store.flushEditorContent()
-    const { selectedChapterParallelDocument: document, selectedChapter: chapter } = store
-    if (!chapter || !document?.storyboardOptions || !isAutomaticStoryboardSkillId(document.skillId)) return
-    const skill = await findSkillOf(document)
-    if (!skill) return
-    await runScriptSplitForChapter(chapter, skill, document.modelKey || store.appSettings.model, {
-      softCheckDocument: document,
-      repairIssue,
-      storyboardOptions: document.storyboardOptions,
-    })
-  }
-
-  /** Makes one video segment of the open storyboard anew. */
-  async function handleStoryboardSegmentRepair(videoNumber: number, instruction = ''): Promise<void> {
-    store.flushEditorContent()
-    const { selectedChapterParallelDocument: document, selectedChapter: chapter } = store
-    if (!chapter || !document?.storyboardOptions) return
-    const skill = await findSkillOf(document)
-    if (skill) await repairStoryboardSegment(chapter, skill, document, videoNumber, instruction)
+    const softCheckDocument = store.chapterParallelDocuments.find(({ id }) => id === open.id)
+    if (!softCheckDocument || (options.repairSegmentVideo && !softCheckDocument.storyboardSoftCheck)) return
+    await splitEpisode(chapter, skill, open.modelKey || store.appSettings.model, { ...options, softCheckDocument })
   }
 
   return {
     handleSplitConfigConfirm,
     handleDirectorConfigConfirm,
-    handleStoryboardSoftCheck,
-    handleStoryboardSegmentRepair,
+    /** Checks it again, or repairs one finding of its check. */
+    handleStoryboardSoftCheck: (repairIssue?: StoryboardSoftCheckIssue) => remake({ repairIssue }),
+    /** Makes one video segment anew. */
+    handleStoryboardSegmentRepair: (repairSegmentVideo: number, instruction = '') =>
+      remake({
+        repairSegmentVideo,
+        askToUse: (fault, text) =>
+          confirm({
+            title: '仍然使用重修的这一段吗？',
+            content: `${fault}\n\n${cutText(text, SHOWN_SEGMENT_LENGTH, '…')}`,
+            positiveText: '仍然使用',
+            negativeText: '保留原稿',
+            unasked: true,
+          }),
+        userPrompt: trimmedText(instruction, MAX_STORYBOARD_USER_PROMPT_LENGTH),
+      }),
   }
 }
