@@ -7,10 +7,9 @@ import { toldStages } from '@shared/fusion/prompt-material'
 import { compactCharacters } from '@shared/fusion/script-context'
 import type { FusionSourceSnapshot, FusionWorkspaceState } from '@shared/fusion/types'
 import { textFingerprint } from '@shared/text/fingerprint'
+import { listed } from '@shared/text/listed'
 import { isOneOf } from '@shared/values'
 import { stageStatusOf } from '../steps/stage-states'
-
-const NAMED = 8
 
 /** `cardOf` answers the card that somebody has in the project. */
 export const castOf = (run: AdaptationRun, cardOf = (_id: string): string | undefined => undefined) => ({
@@ -85,8 +84,7 @@ export function withPresentRun(before: FusionWorkspaceState, run: AdaptationRun)
   }
   const changes = Object.entries(lists).flatMap(([kind, list]) => {
     const names = [...new Set(list)]
-    const rest = names.length > NAMED ? ` 等 ${names.length} 个` : ''
-    return names.length > 0 ? `${kind}：${names.slice(0, NAMED).join('、')}${rest}` : []
+    return names.length > 0 ? `${kind}：${listed(names, '个', 10)}` : []
   })
   return { board, changes }
 }
