@@ -92,9 +92,6 @@ export const isOfBody = judgedOnce(
   (mark, content, renamed) => isOfText(mark, getPlainTextFromEditorContent(content), renamed),
 )
 
-/** Whether an edit has left a stored body its words: what was made of it, or read in it, still holds. */
-const hasSameWords = (before: unknown, body: unknown): boolean => before === body || markOf(before) === markOf(body)
-
 /** What it tells otherwise since, whatever people are called by now: see `editsBetween`. */
 export const editsSince = judgedOnce<unknown, string[] | undefined>(markOf, [], (before, content, renamed) => {
   const present = renamer(renamed)
