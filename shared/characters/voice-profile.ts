@@ -17,7 +17,7 @@ const MAX_IN_WORDS = 60
 export function voiceSampleLine(text: string): string {
   const line = text.trim().replace(/^[，。！？!?；;：:、\s]+/, '')
   if (isInWords(line)) {
-    const said = wholeWords(line.replace(/[\s,.;:]+$/, ''), MAX_IN_WORDS)
+    const said = wholeWords(line.replace(/[\s,.;:，。、；：]+$/, ''), MAX_IN_WORDS)
     return /[!?…]$/.test(said) ? said : `${said}.`
   }
   const words = [...line]
