@@ -88,7 +88,7 @@ test('a selection becomes a de-AI version beside the text, which is reopened and
   // What the author writes afterwards is no change of the version's, and goes out unless he says otherwise.
   await page.evaluate(`${APP_STORE}.updateChapter('c1', { content: '<p>重写的一章。</p>' })`)
   await chooseFromMenu(studio, '查看去 AI 版本')
-  await shown(page, '正文后来改过，这里对照的是改之前的正文')
+  await shown(page, '正文后来改过，这一版来自改之前的正文')
   await page.getByRole('dialog').locator('del', { hasText: '不禁露出一丝苦' }).waitFor()
   await page.keyboard.press('Escape')
   for (const [choice, text] of [
@@ -105,6 +105,23 @@ test('a selection becomes a de-AI version beside the text, which is reopened and
     expect(await readFile(path, 'utf8')).toContain(text)
   }
   expect(studio.pageErrors).toEqual([])
+})
+
+test('an earlier de-AI version that comes back is told from one of the present text', async () => {
+  const studio = await openStudio({ workspace: aPayload({ chapters: [aChapter({ content: '<p>他走了。</p>' })] }) })
+  const { page } = studio
+  await openChapter(studio, 'c1')
+  await startBatch(studio, 1)
+  await expect.poll(() => versionsOf(studio)).toEqual(['他走了。【示例】'])
+  await page.evaluate(`${APP_STORE}.updateChapterContent('<p>他留下了。</p>')`)
+  await expect.poll(() => storedBody(studio, 'c1')).toBe('<p>他留下了。</p>')
+  await startBatch(studio, 1)
+  await expect.poll(() => versionsOf(studio)).toEqual(['他留下了。【示例】'])
+  for (const name of ['历史版本', '恢复此版本', '确认恢复']) await button(page, name).click()
+  await expect.poll(() => versionsOf(studio)).toEqual([expect.stringContaining('他走了。')])
+  await page.keyboard.press('Escape')
+  await chooseFromMore(studio, '全本导出')
+  await page.getByText('第1章的去 AI 版早于现在的正文').waitFor()
 })
 
 test('a batch skips and refuses what it must, and what it has counted is stored', async () => {

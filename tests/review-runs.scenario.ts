@@ -116,13 +116,16 @@ test('a range that exceeds the model’s window is read in chunks and then combi
   expect(wholeEpisodes).toEqual(['第1批货,第2批货', '第2批货,第3批货', '第2批货,第3批货', ''])
   expect(newestReport(studio)?.emotionRhythm?.ledger).toHaveLength(3)
 
-  // A plan for two episodes needs no others.
+  // A plan for two episodes needs no others, and knows them as they are called by now.
+  await studio.page.evaluate(`${APP_STORE}.updateChapter('c1', { title: '第1集：码头' })`)
   await button(studio.page, '规划创意补设').click()
   await button(studio.page, '生成方案').click()
   await shown(studio.page, '创意补设方案 · 等待批准')
   const [plan] = requests(studio, 'creative-proposal')
   expect(plan?.prompt.match(/第\d批货/g)?.join()).toBe('第1批货,第2批货')
   expect(plan?.prompt).toContain('第3集：渡口')
+  expect(plan?.prompt).toContain('第1集：码头')
+  expect(plan?.prompt).not.toContain('第1集：渡口')
 })
 
 test('a run gives way under pressure, stops for good, and keeps to its own project', async () => {

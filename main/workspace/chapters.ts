@@ -19,7 +19,7 @@ import { conflictCopyTitle } from '@shared/text/title-marks'
 import { cachedFor, parseJson } from '@shared/values'
 import { chapterCodec, chapterVersionCodec, parallelDocumentCodec } from './rows/chapters'
 import { cellText, type Row } from './rows/codec'
-import { insertRow, selectRow, statement, updateRow, upsertRow } from './rows/statements'
+import { insertRow, selectRow, statement, upsertRow } from './rows/statements'
 import { TABLES } from './rows/tables'
 
 /** The second copy of a chapter's asset overrides, which readers take first. */
@@ -108,13 +108,10 @@ export const isHumanizedOfToday = ({ humanized_from: from, content }: Row) => !f
  * that it was made from.
  */
 export function keepHumanizedSource(db: SqliteDatabase, projectId: string, chapterId: string): void {
-  const sql = `SELECT body.content, version.extra_json ->> 'sourceMark' AS source
-    FROM chapters AS body JOIN chapter_versions AS version
-      ON version.project_id = body.project_id AND version.chapter_id = body.id AND version.content = humanized_content
-    WHERE body.project_id = ? AND body.id = ? AND source <> ''`
-  const { content, source } = statement(db, sql).get(projectId, chapterId) ?? {}
-  if (source && !hasSameWords(source, content))
-    updateRow(db, TABLES.chapters, { project_id: projectId, id: chapterId, humanized_from: source })
+  const sql = `UPDATE chapters SET humanized_from = version.extra_json ->> 'sourceMark' FROM chapter_versions AS version
+    WHERE chapters.project_id = ? AND chapters.id = ? AND version.project_id = chapters.project_id
+      AND chapter_id = chapters.id AND version.content = humanized_content AND version.extra_json ->> 'sourceMark' <> ''`
+  statement(db, sql).run(projectId, chapterId)
 }
 
 /** For a copy of the project: in it, too, an outdated de-AI version must not pass for one of today. */
