@@ -38,6 +38,7 @@ test('a novel is taken apart, its gaps are filled, and a project opens with what
   }
 
   await openAdaptation(studio)
+  await page.getByText('约计费 24 次 AI 调用').waitFor()
   await button(page, '开始改编拆书').click()
   await shown(page, '请先输入主角名字。')
   await page.evaluate(`${APP_STORE}.selectProject('')`)
@@ -233,6 +234,11 @@ test('each step can be done again, and what the author has worked on stays', asy
     '第 1 章至第 4 章：追船',
     '第 5 章至第 8 章：拦港',
   ])
+
+  // Whoever begins anew is told what it costs: nobody pays for the same reading twice.
+  await button(page, '另起一次改编').click()
+  await begin(page)
+  expect(cloud.requestsTo(({ taskType }) => taskType === READING)).toHaveLength(8)
   expect(studio.pageErrors).toEqual([])
 })
 
