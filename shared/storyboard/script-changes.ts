@@ -5,7 +5,7 @@ import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { storyboardIssueVideos } from './check-shots'
 import { isCheckedAgainst } from './check-text'
 import { analyzeShortDramaDialogueText } from './dialogue'
-import { withPresentNames } from './present-names'
+import { isOfScript, withPresentNames } from './present-names'
 import { estimateStoryboardSegmentCount } from './screenplay-plan'
 import { splitStoryboardVideoBlocks, twoDigits } from './segments'
 import { bounded } from './soft-check-report'
@@ -106,6 +106,7 @@ export function findRenewal(
   script: string,
   renamed: Renamed,
 ): number[] | 'rest' | 'all' {
+  if (isOfScript(held, script, renamed)) return []
   const document = withPresentNames(held, script, renamed)
   const changes = findScriptChanges(document, script)
   if (!changes) return 'all'

@@ -1,15 +1,16 @@
 // A script was changed in part. Which segments of its storyboard stand, word for word?
 import { withoutHeading } from '@shared/chapters/heading'
 import { wordsToCompare as wordsOf } from '@shared/chapters/source-mark'
+import { spokenLines } from '@shared/screenplay/spoken-lines'
 import { diffArrays } from 'diff'
 import { splitStoryboardVideoBlocks, twoDigits } from './segments'
 import { openingsOf, readToldLines, wordsOfLine } from './told-lines'
 
 /** A head with nothing below it is no scene yet. */
 function linesOf(script: string): string[] {
-  const lines = withoutHeading(script.trim())
-    .split('\n')
-    .filter((line) => wordsOf(line))
+  const lines = spokenLines(withoutHeading(script.trim()))
+    .map(({ written }) => written)
+    .filter(wordsOf)
   const openings = new Set(openingsOf(lines)).add(lines.length)
   return lines.filter((_, at) => !openings.has(at) || !openings.has(at + 1))
 }

@@ -20,10 +20,9 @@ export function wordsOfLine(line: string): string {
 
 /** For each segment the lines of the speeches in it, wherever it stands. */
 function quotedLines(segments: readonly string[], lines: readonly string[]): number[][] {
-  const turns = extractShortDramaDialogueTurns(lines.join('\n')).map(({ lineIndex, spokenText }) => ({
-    line: lineIndex,
-    words: wordsOf(spokenText),
-  }))
+  const turns = lines.flatMap((text, line) =>
+    extractShortDramaDialogueTurns(text).map(({ spokenText }) => ({ line, words: wordsOf(spokenText) })),
+  )
   /** A long speech is told by several shots. */
   function linesSaying(words: string): number[] {
     const whole = turns.filter((turn) => turn.words === words)
