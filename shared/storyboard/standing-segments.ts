@@ -1,18 +1,7 @@
 // A script was changed in part. Which segments of its storyboard stand, word for word?
-import { withoutHeading } from '@shared/chapters/heading'
-import { wordsToCompare as wordsOf } from '@shared/chapters/source-mark'
 import { diffArrays } from 'diff'
 import { splitStoryboardVideoBlocks, twoDigits } from './segments'
-import { openingsOf, readToldLines, wordsOfLine } from './told-lines'
-
-/** A head with nothing below it is no scene yet. */
-function linesOf(script: string): string[] {
-  const lines = withoutHeading(script.trim())
-    .split('\n')
-    .filter((line) => wordsOf(line))
-  const openings = new Set(openingsOf(lines)).add(lines.length)
-  return lines.filter((_, at) => !openings.has(at) || !openings.has(at + 1))
-}
+import { linesOf, openingsOf, readToldLines, tellsVerbatim, wordsOfLine } from './told-lines'
 
 /** The former lines from … to and what stands there by now, start … end. Either may be empty. */
 interface Change {
@@ -123,7 +112,12 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
   /** The former places in whose stead a changed stretch stands. */
   const placesOf = ({ from, to }: Change) =>
     from === to ? [from - 0.5] : lines.slice(from, to).map((_, at) => from + at)
-  const touched = changes.filter((change) => !change.isNewScene && !moved.has(change)).flatMap(placesOf)
+  const touched = changes.filter((change) => !change.isNewScene && !moved.has(change))
+  /** The author has corrected the segment himself to what the script says by now. */
+  const isFollowed = ({ from, to, start, end }: Change, block: string) =>
+    start < end &&
+    written.slice(start, end).every((line) => tellsVerbatim(block, line)) &&
+    !lines.slice(from, to).some((line) => tellsVerbatim(block, line))
   /** … and those of each line. */
   const stands: number[][] = []
   let at = 0
@@ -136,11 +130,12 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
   }
   while (stands.length < written.length) stands.push([at++])
 
-  const found = blocks.map(({ video }, segment) => {
+  const found = blocks.map(({ video, block }, segment) => {
     const linesWith = (tellers: (place: number) => number[]) =>
       stands.flatMap((places, line) => (places.some((place) => tellers(place).includes(segment)) ? line : []))
     const [told, own] = [linesWith(tellersAt), linesWith(ownersAt)]
-    const isStanding = !touched.some((place) => tellersAt(place).includes(segment))
+    const isTouched = (change: Change) => placesOf(change).some((place) => tellersAt(place).includes(segment))
+    const isStanding = !touched.some((change) => isTouched(change) && !isFollowed(change, block))
     const hadOwn = lines.some((_, place) => ownersAt(place).includes(segment))
     return { video, isStanding, hadOwn, lines: told.map((line) => written[line]!), told, own }
   })
