@@ -1,13 +1,14 @@
 import { randomUUID } from 'node:crypto'
 import { logError } from '@main/support/log-error'
-import type {
-  PlanABridgeEvent,
-  PlanAExternalJobRequest,
-  PlanAInputMetadata,
-  PlanAOutboxResult,
-  PlanAPhase,
+import {
+  OUTPUT_WAITS,
+  type PlanABridgeEvent,
+  type PlanAExternalJobRequest,
+  type PlanAInputMetadata,
+  type PlanAOutboxResult,
+  type PlanAPhase,
 } from '@shared/external-jobs/types'
-import { asList, asRecord, asText, nowIso } from '@shared/values'
+import { asList, asRecord, asText, errorMessage, nowIso } from '@shared/values'
 import { diagnostic } from './diagnostic'
 import { apiError, cancelledError, PlanASidecarError } from './errors'
 import { modeOf } from './job-request'
@@ -46,6 +47,8 @@ export interface PlanAJobState {
   currentPhase: PlanAPhase
   lease?: LeaseWatch
   isCancelled: boolean
+  /** What it has made can still be fetched. */
+  isWaiting?: boolean
   /** The backend has the output. */
   isCommitted: boolean
   /** The lease was lost, for this reason. */
@@ -64,6 +67,8 @@ const orderOf = (request: PlanAExternalJobRequest): PlanAOrder => ({
   operationId: request.operationId,
   executionMode: modeOf(request),
 })
+
+const isWaiting = (error: unknown) => errorMessage(error).startsWith(OUTPUT_WAITS)
 
 function newEntry(
   order: PlanAOrder,
@@ -180,7 +185,7 @@ export function createJobs(options: JobsOptions) {
     } catch (error) {
       if (signal.aborted) return
       logError('[plan-a] 已提交的任务没有结果：', error)
-      await journal.forgetOrder(order.jobId)
+      if (!isWaiting(error)) await journal.forgetOrder(order.jobId)
     }
   }
 
@@ -252,12 +257,13 @@ export function createJobs(options: JobsOptions) {
       release()
       return await outbox.processOutbox(entry, request)
     } catch (error) {
+      job.isWaiting = isWaiting(error)
       throw await failureOf(job, error)
     } finally {
       job.lease.stopHeartbeat()
       active.delete(jobId)
       release()
-      await leaveOrder(job)
+      if (!job.isWaiting) await leaveOrder(job)
     }
   }
 

@@ -1,4 +1,9 @@
-import type { PlanABridgeEvent, PlanADiagnostic, PlanAOutboxState } from '@shared/external-jobs/types'
+import {
+  OUTPUT_WAITS,
+  type PlanABridgeEvent,
+  type PlanADiagnostic,
+  type PlanAOutboxState,
+} from '@shared/external-jobs/types'
 import { explainFailure } from './failure-texts'
 
 /** What the author reads of a job's way. */
@@ -55,6 +60,11 @@ export function noteOf(event: PlanABridgeEvent): JobNote | undefined {
   return text === undefined ? failure(event.diagnostic) : { text }
 }
 
-/** A refused cancel is followed by the job's own end, and a job out of touch by its next run. */
+/** The next run goes on with the job: it was out of touch, or what it has made was not fetched. */
+export const leavesJob = (event: PlanABridgeEvent) =>
+  event.type === 'external-job' &&
+  (event.state === 'lease_expired' || event.diagnostic.sanitizedDetail.startsWith(OUTPUT_WAITS))
+
+/** A refused cancel is followed by the job's own end. */
 export const endsJob = (event: PlanABridgeEvent): event is JobEvent =>
-  event.type === 'external-job' && event.state !== 'cancel_rejected' && event.state !== 'lease_expired'
+  event.type === 'external-job' && event.state !== 'cancel_rejected' && !leavesJob(event)
