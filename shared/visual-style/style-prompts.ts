@@ -43,10 +43,13 @@ const MEDIA: Readonly<Record<VisualStyleRenderMode, string>> = {
 export const isFreelyDrawn = ({ presetId, renderMode }: VisualStyleProfile) =>
   presetId === CUSTOM_VISUAL_STYLE_PRESET_ID && renderMode === 'stylized-3d'
 
-const mediumOf = (profile: VisualStyleProfile) => (isFreelyDrawn(profile) ? '风格化动画' : MEDIA[profile.renderMode])
+/** Such a style says itself what it is: its name may be left from a preset. */
+export const inOwnWords = (profile: VisualStyleProfile, usual: string) =>
+  isFreelyDrawn(profile) ? profile.sharedPrompt.replace(/[。；\n].*/s, '') : usual
 
 /** 女频3D（风格化3D动画）. */
-export const describeMedium = (profile: VisualStyleProfile) => `${profile.name}（${mediumOf(profile)}）`
+export const describeMedium = (profile: VisualStyleProfile) =>
+  `${inOwnWords(profile, profile.name)}（${isFreelyDrawn(profile) ? '风格化动画' : MEDIA[profile.renderMode]}）`
 
 const MEDIUM_BANS: Readonly<Record<VisualStyleRenderMode, string>> = {
   'live-action': '3D动画、CG渲染、游戏画面、插画、二维平涂、卡通、建筑可视化',
@@ -107,7 +110,7 @@ export function buildVisualStyleNegativePrompt(
 export function buildCharacterVisualStyleContext(profile: VisualStyleProfile): string {
   const { character } = profile
   return joinLines([
-    labelled('最终媒介', mediumOf(profile)),
+    labelled('最终媒介', inOwnWords(profile, MEDIA[profile.renderMode])),
     labelled('人物风格', character.prompt),
     labelled('皮肤', character.skin),
     labelled('头发', character.hair),
@@ -119,7 +122,7 @@ export function buildCharacterVisualStyleContext(profile: VisualStyleProfile): s
 export function buildSceneVisualStyleContext(profile: VisualStyleProfile | null | undefined): string {
   if (!profile) return ''
   return joinLines([
-    labelled('项目视觉风格', profile.name),
+    labelled('项目视觉风格', inOwnWords(profile, profile.name)),
     labelled('场景美术参考', profile.scene.prompt),
     labelled('光线参考', profile.scene.lighting),
     labelled('整体配色参考', profile.scene.palette),

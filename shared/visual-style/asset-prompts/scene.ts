@@ -73,7 +73,7 @@ export function compileSceneAssetPrompt(input: AssetPromptInput): string {
     labelled('整体色彩倾向', scene.palette),
     labelled('空气感', scene.atmosphere),
     labelled('镜头语义', scene.camera),
-    input.referenceCount ? REFERENCE_RULES[renderMode] : '',
+    input.referenceCount && !isFreelyDrawn(profile) ? REFERENCE_RULES[renderMode] : '',
   ]
   const mediaLock = isFreelyDrawn(profile) ? DRAWN_MEDIA_LOCK : SCENE_MEDIA_LOCKS[renderMode]
   return compilePrompt({ ...input, ...texts, profile }, { styleLines, mediaLock, finalConstraint: surfaceBlock(facts) })

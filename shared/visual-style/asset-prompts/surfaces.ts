@@ -2,6 +2,7 @@
 import { affirmativeVisualFacts } from '../affirmative-facts'
 import { linesOf } from '../prompt-text'
 import { EXPLICIT_CUSTOM_DISTRESS_STYLE_RE } from '../sanitizers'
+import { isFreelyDrawn } from '../style-prompts'
 import type { AssetPromptInput } from './assembly'
 
 const STATED_DAMAGE =
@@ -32,5 +33,6 @@ export function sceneHasExplicitSurfaceDistressIntent(input: AssetPromptInput): 
 
 export function buildSceneSurfacePolicy(input: AssetPromptInput): string {
   const wear = sceneHasExplicitSurfaceDistressIntent(input) ? STATED_DISTRESS_RULE : NO_DISTRESS_RULE
-  return `场景表面细节规则：${SURFACES[input.profile?.renderMode ?? 'unstated']}${wear}`
+  const { profile } = input
+  return `场景表面细节规则：${SURFACES[profile && !isFreelyDrawn(profile) ? profile.renderMode : 'unstated']}${wear}`
 }
