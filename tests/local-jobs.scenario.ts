@@ -87,13 +87,12 @@ test('the canvas of the web edition has clips made on this machine, and each rea
   await canvas.getByRole('textbox', { name: '项目 ID' }).fill('film')
   await canvas.getByRole('textbox', { name: '节点 ID' }).fill('node-7')
   const NOT_FETCHED = '已经生成，只是没有下载成功。再次运行会接着下载，不会重新生成'
-  await button(canvas, '运行').click()
-  await shown(canvas, NOT_FETCHED)
-  await button(canvas, '运行').click()
-  // Asked for, run, and asked for its output; from then on only asked.
-  const runs = () => libTv.calls().map((call) => call.includes('--run'))
-  await expect.poll(runs).toEqual([false, true, false, false, false])
-  await shown(canvas, NOT_FETCHED)
+  for (let times = 0; times < 2; times++) {
+    await button(canvas, '运行').click()
+    await button(canvas, '取消').waitFor()
+    await shown(canvas, NOT_FETCHED)
+  }
+  expect(libTv.calls().filter((call) => call.includes('--run'))).toHaveLength(1)
   await canvas.getByRole('tab', { name: '剪辑' }).click()
 
   // Another machine takes the job, of which this one learns when it wants to renew its lease.

@@ -281,21 +281,21 @@ it('brings what was paid for by a job that has lost touch, also after a restart,
 
 it('goes on with a job whose output is made and was not fetched, also after a start without a connection', async () => {
   const waiting = new Error(`${OUTPUT_WAITS}: fetch failed`)
-  const { bridge, executor, journal, folder } = startStudio(undefined, { ffmpeg_local: vi.fn() })
+  const collect = vi.fn<PlanACollector>().mockRejectedValue(waiting)
+  const { bridge, executor, folder } = startStudio(undefined, { ffmpeg_local: collect })
   executor.mockImplementationOnce(async ({ leaveTrace }) => {
     await leaveTrace('node 7')
     throw waiting
   })
   await expect(bridge.executeExternalJob(request())).rejects.toThrow(waiting.message)
+  await waitFor(() => expect(collect).toHaveBeenCalledOnce())
   await bridge.dispose()
 
-  const collect = vi.fn<PlanACollector>().mockRejectedValue(waiting)
   const next = startStudio(folder, { ffmpeg_local: collect })
   await next.bridge.collectOrders()
-  await waitFor(() => expect(collect).toHaveBeenCalled())
+  await waitFor(() => expect(collect).toHaveBeenCalledTimes(2))
   await next.bridge.executeExternalJob(request())
-  expect(next.executor.mock.lastCall?.[0].trace).toBe('node 7')
-  expect([journal().orders, next.journal().orders]).toEqual([[], []])
+  expect([next.executor.mock.lastCall?.[0].trace, next.journal().orders]).toEqual(['node 7', []])
 })
 
 it('refuses what it cannot run before anything starts', async () => {

@@ -47,8 +47,6 @@ export interface PlanAJobState {
   currentPhase: PlanAPhase
   lease?: LeaseWatch
   isCancelled: boolean
-  /** What it has made can still be fetched. */
-  isWaiting?: boolean
   /** The backend has the output. */
   isCommitted: boolean
   /** The lease was lost, for this reason. */
@@ -257,13 +255,13 @@ export function createJobs(options: JobsOptions) {
       release()
       return await outbox.processOutbox(entry, request)
     } catch (error) {
-      job.isWaiting = isWaiting(error)
+      if (isWaiting(error)) job.executionAbortController.abort(new PlanAAbort('out-of-touch', OUTPUT_WAITS))
       throw await failureOf(job, error)
     } finally {
       job.lease.stopHeartbeat()
       active.delete(jobId)
       release()
-      if (!job.isWaiting) await leaveOrder(job)
+      await leaveOrder(job)
     }
   }
 

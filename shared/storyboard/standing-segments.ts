@@ -112,12 +112,15 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
   /** The former places in whose stead a changed stretch stands. */
   const placesOf = ({ from, to }: Change) =>
     from === to ? [from - 0.5] : lines.slice(from, to).map((_, at) => from + at)
-  const touched = changes.filter((change) => !change.isNewScene && !moved.has(change))
-  /** The author has corrected the segment himself to what the script says by now. */
-  const isFollowed = ({ from, to, start, end }: Change, block: string) =>
-    start < end &&
-    written.slice(start, end).every((line) => tellsVerbatim(block, line)) &&
-    !lines.slice(from, to).some((line) => tellsVerbatim(block, line))
+  /** The author has corrected the storyboard himself to what the script says by now. */
+  function isFollowed({ from, to, start, end }: Change): boolean {
+    const isNew = (line: string) => !lines.some((former) => wordsOfLine(former) === wordsOfLine(line))
+    const come = written.slice(start, end)
+    const isTold = come.length > 0 && come.every((line) => isNew(line) && tellsVerbatim(storyboard, line))
+    return isTold && !lines.slice(from, to).some((line) => tellsVerbatim(storyboard, line))
+  }
+  const isOld = (change: Change) => !change.isNewScene && !moved.has(change) && !isFollowed(change)
+  const touched = changes.filter(isOld).flatMap(placesOf)
   /** … and those of each line. */
   const stands: number[][] = []
   let at = 0
@@ -130,12 +133,11 @@ export function scriptChangesFor(storyboard: string, before: string, now: string
   }
   while (stands.length < written.length) stands.push([at++])
 
-  const found = blocks.map(({ video, block }, segment) => {
+  const found = blocks.map(({ video }, segment) => {
     const linesWith = (tellers: (place: number) => number[]) =>
       stands.flatMap((places, line) => (places.some((place) => tellers(place).includes(segment)) ? line : []))
     const [told, own] = [linesWith(tellersAt), linesWith(ownersAt)]
-    const isTouched = (change: Change) => placesOf(change).some((place) => tellersAt(place).includes(segment))
-    const isStanding = !touched.some((change) => isTouched(change) && !isFollowed(change, block))
+    const isStanding = !touched.some((place) => tellersAt(place).includes(segment))
     const hadOwn = lines.some((_, place) => ownersAt(place).includes(segment))
     return { video, isStanding, hadOwn, lines: told.map((line) => written[line]!), told, own }
   })

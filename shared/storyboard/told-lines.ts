@@ -28,11 +28,12 @@ export function wordsOfLine(line: string): string {
   return scene ? wordsOf(line).replace(scene, '') : wordsOf(line)
 }
 
-/** Whether a segment quotes the speech, or has the action in the script's own words. */
-export function tellsVerbatim(segment: string, line: string): boolean {
+/** Whether a storyboard quotes the speech, or has the action in the script's own words. */
+export function tellsVerbatim(storyboard: string, line: string): boolean {
   const turns = extractShortDramaDialogueTurns(line)
-  if (turns.length === 0) return wordsOf(segment).includes(wordsOf(line))
-  const quotes = findBalancedQuotedSpans(segment).map(({ content }) => wordsOf(content))
+  const words = wordsOf(line)
+  if (turns.length === 0) return words.length > SHORTEST_PART && wordsOf(storyboard).includes(words)
+  const quotes = findBalancedQuotedSpans(storyboard).map(({ content }) => wordsOf(content))
   return turns.every(({ spokenText }) => quotes.includes(wordsOf(spokenText)))
 }
 

@@ -60,11 +60,8 @@ export function noteOf(event: PlanABridgeEvent): JobNote | undefined {
   return text === undefined ? failure(event.diagnostic) : { text }
 }
 
-/** The next run goes on with the job: it was out of touch, or what it has made was not fetched. */
-export const leavesJob = (event: PlanABridgeEvent) =>
-  event.type === 'external-job' &&
-  (event.state === 'lease_expired' || event.diagnostic.sanitizedDetail.startsWith(OUTPUT_WAITS))
-
-/** A refused cancel is followed by the job's own end. */
+/** A refused cancel is followed by the job's own end. One out of touch, or whose output was not fetched, by its next run. */
 export const endsJob = (event: PlanABridgeEvent): event is JobEvent =>
-  event.type === 'external-job' && event.state !== 'cancel_rejected' && !leavesJob(event)
+  event.type === 'external-job' &&
+  !['cancel_rejected', 'lease_expired'].includes(event.state) &&
+  !event.diagnostic.sanitizedDetail.startsWith(OUTPUT_WAITS)

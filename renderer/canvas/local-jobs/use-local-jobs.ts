@@ -7,7 +7,7 @@ import type { PlanABridgeEvent, PlanAExecutionMode } from '@shared/external-jobs
 import { asRecord, asText, errorMessage } from '@shared/values'
 import type { JobMedium } from '@shared/web-edition/external-jobs'
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
-import { endsJob, type JobNote, leavesJob, noteOf } from './event-texts'
+import { endsJob, type JobNote, noteOf } from './event-texts'
 import { explainFailure } from './failure-texts'
 import { type JobForm, keepForms, lacking, newNodeId, payloadOf, readForms } from './form'
 import { type FieldValue, JOB_TOOLS, type JobTool } from './tools'
@@ -87,8 +87,8 @@ export function useLocalJobs(scope: CanvasChapterScope, desktop: VqDesktopBridge
     if (jobId !== false && jobId !== shownJobId) return
     const told = noteOf(event)
     if (told) note(told)
-    if (leavesJob(event)) running.value = undefined
-    else if (endsJob(event)) end(mediumOf(event.result))
+    if (endsJob(event)) end(mediumOf(event.result))
+    else if (event.type === 'external-job' && event.state !== 'cancel_rejected') running.value = undefined
   }
 
   /** The course of another job is none of its own. */
