@@ -116,13 +116,16 @@ test('a range that exceeds the model’s window is read in chunks and then combi
   expect(wholeEpisodes).toEqual(['第1批货,第2批货', '第2批货,第3批货', '第2批货,第3批货', ''])
   expect(newestReport(studio)?.emotionRhythm?.ledger).toHaveLength(3)
 
-  // A plan for two episodes needs no others.
+  // A plan for two episodes needs no others, and knows them as they are called by now.
+  await studio.page.evaluate(`${APP_STORE}.updateChapter('c1', { title: '第1集：码头' })`)
   await button(studio.page, '规划创意补设').click()
   await button(studio.page, '生成方案').click()
   await shown(studio.page, '创意补设方案 · 等待批准')
   const [plan] = requests(studio, 'creative-proposal')
   expect(plan?.prompt.match(/第\d批货/g)?.join()).toBe('第1批货,第2批货')
   expect(plan?.prompt).toContain('第3集：渡口')
+  expect(plan?.prompt).toContain('第1集：码头')
+  expect(plan?.prompt).not.toContain('第1集：渡口')
 })
 
 test('a run gives way under pressure, stops for good, and keeps to its own project', async () => {
@@ -315,6 +318,13 @@ test('diagnostics are located, dismissed and repaired across episodes; the repor
   await button(page, '审阅').click()
   await page.getByRole('radio', { name: '审阅报告' }).click()
   await fact.waitFor()
+
+  await page.evaluate(`${APP_STORE}.deleteChapter('c3')`)
+  await button(page, '下载检查报告').click()
+  const later = join(studio.filesDir, 'later.md')
+  await studio.choosePath(later)
+  await shown(page, '检查报告已保存。')
+  expect(await readFile(later, 'utf8')).toContain('已删除的分集（本次审阅的第 3 集）')
 
   await page.evaluate(`${APP_STORE}.deleteProject('p1')`)
   for (const table of ['sessions', 'batches', 'checkpoints']) {

@@ -219,6 +219,40 @@ test('what two tabs type into one chapter stands in it or in its versions', asyn
   expect(errors).toEqual([])
 })
 
+test('two tabs that change different paragraphs at once both have their way, and else hear of each other', async () => {
+  const { openBrowser } = await openWebOnCloudProcess()
+  const { openTab, errors } = await openBrowser()
+  const first = await openTab()
+  await createBlankProject(first, '长夜')
+  await button(first, '继续创作').click()
+  await typeAtEnd(first, '雪落在灯上。')
+  for (const text of ['船从雾里出来。', '她数到第七下。']) {
+    await first.keyboard.press('Enter')
+    await first.keyboard.type(text)
+  }
+  await untilSaved(first)
+  const second = await openTab(new URL(first.url()).pathname)
+  const paragraphs = (page: Page) => page.locator(`${manuscript} p`).allTextContents()
+  const expectParagraphs = async (expected: string[]) => {
+    for (const page of [first, second]) await expect.poll(() => paragraphs(page)).toEqual(expected)
+  }
+  await expectParagraphs(['雪落在灯上。', '船从雾里出来。', '她数到第七下。'])
+
+  // Moved from the first tab to the second, before either has heard of the other.
+  for (const page of [first, second]) await page.locator(manuscript).click()
+  await first.keyboard.press('Control+Home')
+  await first.keyboard.press('Shift+ArrowDown')
+  await second.keyboard.press('Control+End')
+  await second.keyboard.press('Enter')
+  await Promise.all([first.keyboard.press('Control+x'), second.keyboard.insertText('雪落在灯上。')])
+  await expectParagraphs(['船从雾里出来。', '她数到第七下。', '雪落在灯上。'])
+
+  for (const page of [first, second]) await page.keyboard.press('Control+End')
+  await Promise.all([first.keyboard.insertText('甲'), second.keyboard.insertText('乙')])
+  for (const page of [first, second]) await page.getByText('先保存的在“历史版本”里').first().waitFor()
+  expect(errors).toEqual([])
+})
+
 test('two tabs never undo each other, also when the host of their account ends in between', async () => {
   const { cloud, openBrowser } = await openWebOnCloudProcess()
   const { openTab } = await openBrowser()

@@ -64,15 +64,35 @@ it('a chapter that was only tied here goes with the teammate’s deletion, witho
   expect(unshared).toMatchObject({ result: { chapters: 0 } })
 })
 
-it('a chapter that a teammate adds finds its item in the plan that lies here', async () => {
-  const outlineItems = ['1', '2'].map((id) => anOutlineItem({ id: `i${id}`, title: `第${id}章：计划` }))
+it('a chapter that a teammate adds finds its item in the plan that lies here, unless he had none for it', async () => {
+  const outlineItems = ['1', '2', '3'].map((id) => anOutlineItem({ id: `i${id}`, title: `第${id}章：计划` }))
   const chapters = [aChapter({ id: '1', outlineItemId: 'i1', title: '第1章：正文', content: '<p>1</p>' })]
   const projects = [aProject({ projectKind: 'novel' })]
   const { a, b } = await openOnTwoMachines('team', aPayload({ chapters, outlineItems }, { projects }))
   const added = aChapter({ id: '2', outlineItemId: 'elsewhere', title: '第2章：正文', content: '<p>2</p>' })
-  await edit(a, (page) => void page.workspaces.p1!.chapters.push(added))
+  const own = aChapter({ id: '3', title: '第3章：夜宴', content: '<p>3</p>' })
+  await edit(a, (page) => void page.workspaces.p1!.chapters.push(added, own))
   await publish(a)
   await retrySync(b)
-  expect(await itemOf(b, '2')).toBe('i2')
+  expect([await itemOf(b, '2'), await itemOf(b, '3')]).toEqual(['i2', ''])
   expect(await b.channels.invoke('readUnsharedWork', { projectId: 'p1' })).toMatchObject({ result: { chapters: 0 } })
+})
+
+it('an author’s own machines agree on which chapter tells which item', async () => {
+  const outlineItems = ['夜宴', '验尸'].map((name, at) =>
+    anOutlineItem({ id: `i${at}`, title: `第${at + 1}章：${name}` }),
+  )
+  const chapters = outlineItems.map(({ id, title }, at) =>
+    aChapter({ id: `c${at}`, outlineItemId: id, title, content: `<p>${title}</p>` }),
+  )
+  const projects = [aProject({ projectKind: 'novel' })]
+  const { a, b } = await openOnTwoMachines('personal', aPayload({ chapters, outlineItems }, { projects }))
+  await edit(a, (page) => editChapter(page, 'c1', { outlineItemId: '' }))
+  await edit(
+    a,
+    (page) => void page.workspaces.p1!.outlineItems.push(anOutlineItem({ id: 'new', title: '第2章：遗嘱' })),
+  )
+  await retrySync(a)
+  await retrySync(b)
+  expect([await itemOf(a, 'c1'), await itemOf(b, 'c1')]).toEqual(['', ''])
 })

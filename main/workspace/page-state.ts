@@ -214,8 +214,11 @@ export function replacedBodies(page: PageState, received: unknown): ReadonlyMap<
 
 export function withReplacedBody(page: PageState, mutation: WorkspaceMutation): WorkspaceMutation {
   if (mutation.entityType !== 'chapter' || !mutation.replaces) return mutation
-  const replaces = replacedBody(page, chapterKey(mutation.projectId, mutation.entityId), mutation.replaces)
-  return { ...mutation, replaces }
+  const key = chapterKey(mutation.projectId, mutation.entityId)
+  const [replaces, known] = [replacedBody(page, key, mutation.replaces), page.base?.bodies.get(key)]
+  // It may have read another text since, and not shown it.
+  const isKnown = known !== undefined && textFingerprint(known) === replaces
+  return { ...mutation, replaces, ...(isKnown && { replacedText: known }) }
 }
 
 export function noteMutationsSaved(page: PageState, mutations: WorkspaceMutation[]): void {

@@ -213,6 +213,28 @@ it('keeps a text as a version that the author overwrites without having seen it'
   expect(versions().slice(3)).toEqual(['<p>队友改的</p>'])
 })
 
+it('joins what two have written in different paragraphs', async () => {
+  const { load, store, channels } = await openLibrary()
+  const db = await store.ensureWorkspaceDb()
+  const stored = () => db.prepare("SELECT content FROM chapters WHERE id = 'c1'").pluck().get()
+  const begun = '<p>雪落。</p><p>船来。</p><p>灯灭。</p>'
+  db.prepare('UPDATE chapters SET content = ?').run(begun)
+  await load()
+  await channels.invoke('readChapterFromDb', { projectId: 'p1', chapterId: 'c1' })
+  const send = (content: string, replaces: string) =>
+    channels.invoke('mutateWorkspaceBatch', {
+      mutations: [{ ...aMutation('c1', { content }), replaces: textFingerprint(replaces) }],
+    })
+  db.prepare('UPDATE chapters SET content = ?').run('<p>船来。</p><p>灯灭。</p>')
+  const typed = `${begun}<p>雪落。</p>`
+  expect(await send(typed, begun)).toMatchObject({ receipt: { joinedChapterIds: ['c1'] } })
+  expect(stored()).toBe('<p>船来。</p><p>灯灭。</p><p>雪落。</p>')
+  // It has not read that yet, and its author types on.
+  await send(`${typed}<p>天亮。</p>`, typed)
+  expect(stored()).toBe('<p>船来。</p><p>灯灭。</p><p>雪落。</p><p>天亮。</p>')
+  expect(channels.events('onWorkspacePatch').filter(({ notice }) => notice)).toEqual([])
+})
+
 it('takes no text for unseen that the page has written itself, though it has not heard that this was saved', async () => {
   const { load, save, store, channels } = await openLibrary()
   const db = await store.ensureWorkspaceDb()

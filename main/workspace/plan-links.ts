@@ -40,9 +40,10 @@ export function linkStoredChapters(
   db: SqliteDatabase,
   projectId: string,
   isNew?: (id: string) => boolean,
+  isTyped?: boolean,
 ): LinkedChapter[] {
   const held = readStoredPlan(db, projectId)
-  const { chapters } = linkNewcomers(held, held.context, isNew)
+  const { chapters } = linkNewcomers(held, held.context, isNew, isTyped)
   const linked = chapters.filter((chapter, at) => chapter !== held.chapters[at])
   const write = statement(db, 'UPDATE chapters SET outline_item_id = ? WHERE project_id = ? AND id = ?')
   return linked.flatMap((chapter) => {

@@ -76,9 +76,7 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
   /** What is there already is written again only after its author has read it. */
   function tellRewritten(wanted: readonly FusionEpisodeSlot[], what: keyof typeof LACKS): string {
     const there = wanted.filter((slot) => !LACKS[what](slot)).map(({ episodeNumber }) => episodeNumber)
-    const { unit, outlineShort } = words.value
-    const text = what === 'outline' ? outlineShort : '正文'
-    return there.length > 0 ? `第${there.join('、')}${unit}的${text}上次没有重写完，这次接着重写。` : ''
+    return there.length > 0 ? `第${there.join('、')}${words.value.unit}上次没有重写完，这次接着重写。` : ''
   }
 
   function materialOf(start: number, end: number): string {

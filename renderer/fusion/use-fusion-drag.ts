@@ -64,8 +64,7 @@ export function useFusionDrag(usableAssets: () => readonly FusionSourceAsset[], 
     const drag = take(event)
     const block = drag && studio.board && draggedBlock(studio.board, drag)
     if (!block) return
-    if (studio.board?.stagedSources.some(({ id }) => id === block.id)) messages.info('该剧情块已在待选区。')
-    else studio.updateState((board) => addStagedSource(board, block))
+    if (!studio.updateState((board) => addStagedSource(board, block))) messages.info('该剧情块已在待选区。')
   }
 
   function dropOnGroupHead(groupId: string, event: Event): void {

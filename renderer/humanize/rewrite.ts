@@ -65,11 +65,11 @@ export async function storeHumanizedText(store: AppStore, address: ChapterAddres
     return store.persistenceError
   }
   const replaced = await store.readHumanizedText(chapterId, projectId)
-  const source = replaced ? await store.readHumanizedSource(chapterId, projectId) : undefined
+  const kept = await store.readHumanizedVersion(chapterId, projectId)
   // A plain line such as <System> would be read back as markup.
   const error = await put(isRichTextDocument(text) ? serializePlainTextToHtml(text) : text)
   if (error) await put(replaced)
-  else if (replaced && !isSameText(replaced, corrected)) store.keepHumanizedText(chapterId, replaced, projectId, source)
+  else if (kept && !isSameText(replaced, corrected)) store.keepVersion(kept, projectId)
   return error
 }
 

@@ -183,7 +183,7 @@ export function createModuleImport(
       core.changeProject(projectId, (held) => {
         const context = workspaces.getChapterContext(projectId)
         const imported = prepare(held)
-        const merged = mergeModule(module, held, imported, context)
+        const merged = workspaces.withLinks(projectId, held, mergeModule(module, held, imported, context))
         return module === 'outline' ? workspaces.withChaptersOfPlan(projectId, merged) : merged
       })
       // Only from a list that was saved can a borrowed picture give way to its copy.

@@ -77,6 +77,16 @@ test('a node gets a better name', async () => {
   expect(told(store)[1]).toEqual(['第2章：雾港', '第2章：雾锁旧港'])
 })
 
+test('a plot that is typed under the number of a chapter with another name is not what that tells', async () => {
+  const [, second, third] = written(['归航', '雾港', '夜宴'])
+  const { store } = await startStore(aPayload({ chapters: [{ ...second!, title: '第2章' }, third!] }))
+  for (const title of ['第2章：遗嘱', '第3章：验尸']) store.createOutlineItem({ volumeId: 'v1', title })
+  expect(told(store)).toEqual([
+    ['第2章', '第2章：遗嘱'],
+    ['第3章：夜宴', ''],
+  ])
+})
+
 test('AI 补全分卷 is told each chapter once', async () => {
   const { store } = await startStore(aPayload({ chapters: written(['归航', '雾港']) }))
   await importPlan(store, units(['回乡', '夜航', '缺页']))

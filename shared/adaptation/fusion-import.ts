@@ -1,5 +1,6 @@
 // What an adaptation hands to the fusion project that is made from it.
 import type { FusionSourceSnapshot } from '../fusion/types'
+import { textFingerprint } from '../text/fingerprint'
 import { selectedCardIdsOf } from './card-passes'
 import { characterFinder } from './characters'
 import { isRetainedPlotCard } from './run'
@@ -58,6 +59,7 @@ export function buildAdaptationFusionSnapshots(run: AdaptationRun, sourceFileNam
     const names = card.participatingCharacterIds.map((id) => find(id)?.name ?? id)
     const dependencies = run.plotCards.flatMap(({ id, title }) => (card.dependencies.includes(id) ? title : []))
     const chapterIds = card.sourceRefs.map(({ chapterId }) => chapterId)
+    const content = snapshotContent(card, names.join('、'), dependencies.join('、'))
     return {
       id: `adaptation-card-${card.id}`,
       documentId: card.id,
@@ -70,7 +72,8 @@ export function buildAdaptationFusionSnapshots(run: AdaptationRun, sourceFileNam
       granularity: 'ten',
       startUnit: card.targetEpisodeStart,
       endUnit: card.targetEpisodeEnd,
-      content: snapshotContent(card, names.join('、'), dependencies.join('、')),
+      content,
+      takenAs: textFingerprint(content),
       reuseMode: card.reuseMode,
       stageId: card.stageId,
       sourceChapterStart: card.sourceChapterStart,

@@ -1,9 +1,10 @@
 // Where the plan and the chapters meet: a chapter that no item knows has a place in the outline, too.
 import { inVolumeOrder } from '@shared/outline/items'
 import { followNumber } from '@shared/outline/moved-numbers'
-import { hasLowerNumber, insertIntoStory, unitNumberOf } from '@shared/outline/next-number'
+import { hasLowerNumber, insertIntoStory, numberOf, unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
+import { readUnitTitle } from '@shared/text/unit-titles'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { bookOf } from './book'
 import { chaptersOfBook } from './conflict-copy'
@@ -19,14 +20,21 @@ const ofVolume =
   ({ volumeId }: { volumeId: string }) =>
     volumeId === wanted
 
-/** The plan as the text tells it: chapters may have been moved. What has none yet stays behind what was planned before it. */
+/**
+ * The plan as the text tells it: chapters may have been moved. What has none yet stays behind what was planned before it. Where
+ * a later one was brought forward to its number it is still to come, under no number.
+ */
 export function inOrderOfText(items: Items, chapters: Chapters): OutlineItem[] {
   const told = new Map(chapters.map(({ outlineItemId }, at) => [outlineItemId, at]))
+  const end = Math.max(...items.map(({ id }) => told.get(id) ?? -1))
+  const taken = new Set(chapters.map((chapter) => `${chapter.volumeId} ${numberOf(chapter)}`))
   let last = -1
   const places = items.map((item) => {
-    const place = told.get(item.id) ?? last
-    last = Math.max(last, place)
-    return { item, place }
+    const place = told.get(item.id)
+    last = Math.max(last, place ?? last)
+    const isPassed = place === undefined && last < end && taken.has(`${item.volumeId} ${numberOf(item)}`)
+    const title = (isPassed && readUnitTitle(item.title)?.name) || item.title
+    return title === item.title ? { item, place: place ?? last + 0.5 } : { item: { ...item, title }, place: end + 0.5 }
   })
   return places.sort((a, b) => a.place - b.place).map(({ item }) => item)
 }

@@ -21,6 +21,8 @@ type Unit = Pick<OutlineItem, 'id' | 'volumeId' | 'title'>
 /** Every volume may have its own 尾声. */
 const nameOf = (unit: Unit) => (isNamedUnit(unit.title) ? '' : ownNameOf(unit))
 
+const haveTwoNames = (...units: Unit[]) => new Set(units.map(ownNameOf).filter(Boolean)).size > 1
+
 /** Whether both sides tell the same story under other numbers. Else 第30章 重逢 is not 第3章 重逢. */
 function isNumberedAnew(chapters: readonly Unit[], items: readonly Unit[]): boolean {
   const [names, planned] = [chapters, items].map((units) => uniqueIndex(units, nameOf))
@@ -87,13 +89,21 @@ function lacksVolumes({ chapters, outlineItems, outlineVolumes }: Plan): boolean
 
 /**
  * Ties what `isNew` to its counterpart, if that has none yet. Whatever stood there before is left as it is: without a tie,
- * its author may have cut it. A blank chapter becomes the item's.
+ * its author may have cut it. A blank chapter becomes the item's. In a file a number says which is meant; of what is typed one
+ * by one, a number alone ties no chapter of its author's own that has another name.
  */
 export function linkNewcomers<Book extends Plan>(
   book: Book,
   context: ChapterContext,
   isNew: (id: string) => boolean = () => true,
+  isTyped = false,
 ): Book {
+  const isOther = (chapter: ChapterRecord, item: Unit) =>
+    isTyped &&
+    context.projectKind === 'novel' &&
+    !chapter.outlineItemId &&
+    !plannedRange(item) &&
+    haveTwoNames(chapter, item)
   const itemsById = new Map(book.outlineItems.map((item) => [item.id, item]))
   const present = chaptersOfBook(book.chapters)
   const told = new Set(present.map(({ outlineItemId }) => outlineItemId))
@@ -118,7 +128,7 @@ export function linkNewcomers<Book extends Plan>(
   }
   const linked = book.chapters.map((chapter) => {
     const item = itemsById.get(pairs.get(chapter.id)?.id ?? '')
-    if (!item || !(isNew(chapter.id) || isNew(item.id))) return chapter
+    if (!item || !(isNew(chapter.id) || isNew(item.id)) || isOther(chapter, item)) return chapter
     const { id: outlineItemId, summary, wordTarget } = item
     const isItems = blank.has(chapter) && !plannedRange(item)
     // The text may count one more by now than the plan.

@@ -12,7 +12,7 @@ import {
   removeMacroSource,
 } from './placement'
 import { aBlock, aBoard, aCard, aDraft, aScript } from './testing'
-import type { FusionWorkspaceState } from './types'
+import type { FusionSourceSnapshot as Block, FusionWorkspaceState } from './types'
 
 const draft = aDraft({ title: '第1集：重逢', conflict: '退婚', summary: '她回来了', status: 'confirmed' })
 
@@ -151,4 +151,15 @@ test('a group is ready once its last outline is written', () => {
     draft: { title: '第3集：远行', status: 'candidate' },
     scriptDraft: { status: 'stale' },
   })
+})
+
+test('a block that its book tells otherwise by now takes the place of the old one, wherever it is dropped', () => {
+  const [old, anew] = ['旧拆书', '新拆书'].map((content) => aBlock('block', { content })) as [Block, Block]
+  const place = (board: FusionWorkspaceState, block: Block) =>
+    addSingleSource(addStagedSource(dropOnGroup(board, 'fusion-group-1-10', { block }), block), 11, block)
+  const held = withOutlines(place(aBoard(), old), 3, 11, 12)
+  expect(place(held, old)).toBe(held)
+  const { stagedSources, groups, episodes } = place(held, anew)
+  expect([stagedSources, groups[0]?.macroSources, episodes[10]?.sourceBlocks]).toEqual([[anew], [anew], [anew]])
+  expect(episodes.flatMap(({ dirty, episodeNumber }) => (dirty ? episodeNumber : []))).toEqual([3, 11])
 })

@@ -57,11 +57,20 @@ export function draggedBlock(board: FusionWorkspaceState, drag: FusionDrag): Fus
   return (block?.cardId && findAdaptationCard(board, block.cardId)) || block
 }
 
+/** One that is there with another text gives way: its book has been analysed anew, or the author has rewritten a copy. */
+function withSource(sources: FusionSourceSnapshot[], block: FusionSourceSnapshot): FusionSourceSnapshot[] {
+  const held = sources.find(({ id }) => id === block.id)
+  if (!held) return [...sources, block]
+  const isSame = held.label === block.label && held.content === block.content
+  return isSame ? sources : sources.map((source) => (source === held ? block : source))
+}
+
 export function addStagedSource(board: FusionWorkspaceState, block: FusionSourceSnapshot): FusionWorkspaceState {
-  if (holdsSource(board.stagedSources, block.id)) return board
+  const stagedSources = withSource(board.stagedSources, block)
+  if (stagedSources === board.stagedSources) return board
   return {
     ...board,
-    stagedSources: [...board.stagedSources, block],
+    stagedSources,
     selectedReferenceWorkIds: [...new Set([...board.selectedReferenceWorkIds, block.referenceWorkId])],
   }
 }
@@ -77,11 +86,9 @@ export function addSingleSource(
   block: FusionSourceSnapshot,
 ): FusionWorkspaceState {
   const episode = findEpisode(board, episodeNumber)
-  if (!episode || holdsSource(episode.sourceBlocks, block.id)) return board
-  const placed = changeEpisode(board, episodeNumber, (held) => ({
-    ...held,
-    sourceBlocks: [...held.sourceBlocks, block],
-  }))
+  const sourceBlocks = episode && withSource(episode.sourceBlocks, block)
+  if (!sourceBlocks || sourceBlocks === episode.sourceBlocks) return board
+  const placed = changeEpisode(board, episodeNumber, (held) => ({ ...held, sourceBlocks }))
   return invalidateEpisodes(placed, [episodeNumber])
 }
 
@@ -169,11 +176,11 @@ function addMacroSource(
   groupId: string,
   block: FusionSourceSnapshot,
 ): FusionWorkspaceState {
-  return changeGroup(board, groupId, (group) =>
-    holdsSource(group.macroSources, block.id)
-      ? staleGroup(group)
-      : staleGroup({ ...group, macroSources: [...group.macroSources, block] }),
-  )
+  const held = board.groups.find(({ id }) => id === groupId)?.macroSources ?? []
+  const macroSources = withSource(held, block)
+  const placed = changeGroup(board, groupId, (group) => staleGroup({ ...group, macroSources }))
+  const isRewritten = macroSources !== held && holdsSource(held, block.id)
+  return isRewritten ? invalidateEpisodes(placed, episodeNumbersOfGroup(board, groupId)) : placed
 }
 
 /** The block lies on the group of its first episode; its `singles` fill one episode each, also beyond that group. */
@@ -199,7 +206,7 @@ export function dropOnGroup(board: FusionWorkspaceState, groupId: string, drag: 
     const isAtHome = block.startUnit >= group.startEpisode && block.startUnit <= group.endEpisode
     return placeAdaptationCard(board, block, isAtHome ? undefined : group.startEpisode)
   }
-  if (holdsSource(group.macroSources, block.id)) return board
+  if (withSource(group.macroSources, block) === group.macroSources) return board
   const left = 'block' in drag ? board : removeSource(board, drag.episodeNumber, drag.blockId)
   return addMacroSource(left, groupId, block)
 }

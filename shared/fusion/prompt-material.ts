@@ -17,7 +17,7 @@ const RELATIONSHIP_LIMIT = 16
 const PREVIOUS_EPISODES = 3
 
 /** Whole, as the author may have written it. */
-const told = (stages: readonly AdaptationStage[]) =>
+export const toldStages = (stages: readonly AdaptationStage[]) =>
   pickFields(
     stages,
     ...(['id', 'title', 'targetEpisodeStart', 'targetEpisodeEnd', 'startState', 'endState', 'goal'] as const),
@@ -36,7 +36,7 @@ export function compactFusionOutlineStages(stages: readonly AdaptationStage[], e
   if (!current) return []
   const from = episodeNumber === current.targetEpisodeStart ? Math.max(0, at - 1) : at
   const to = episodeNumber === current.targetEpisodeEnd ? at + 1 : at
-  return told(ordered.slice(from, to + 1))
+  return toldStages(ordered.slice(from, to + 1))
 }
 
 export function compactFusionOutlineRelationships(

@@ -23,6 +23,8 @@ export interface FusionSourceSnapshot {
   endUnit: number
   content: string
   cardId?: string
+  /** The fingerprint of what it said in the adaptation. Older cards do not know it. */
+  takenAs?: string
   stageId?: string
   reuseMode?: string
   sourceRefs?: unknown[]

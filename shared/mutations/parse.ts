@@ -27,6 +27,7 @@ const ENVELOPE_KEYS = [
   'createdAt',
   'replaces',
   'replacesHumanized',
+  'replacedText',
 ]
 const TEXT_LIMITS = [
   ['title', 2000],
@@ -94,6 +95,7 @@ export function parseWorkspaceMutationV1(value: unknown): ChapterMutation {
     createdAt,
     ...(typeof value.replaces === 'string' && { replaces: value.replaces }),
     ...(typeof value.replacesHumanized === 'string' && { replacesHumanized: value.replacesHumanized }),
+    ...(typeof value.replacedText === 'string' && { replacedText: value.replacedText }),
   }
 }
 

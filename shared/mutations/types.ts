@@ -38,6 +38,8 @@ export type ChapterMutation = MutationEnvelope<'chapter', ChapterMutationPayload
   replaces?: string
   /** Likewise of the de-AI text. */
   replacesHumanized?: string
+  /** The text with the fingerprint `replaces`, where the host knows it. What others have written beside it stays. */
+  replacedText?: string
 }
 
 export type ChapterAssetAssociationMutation = MutationEnvelope<
@@ -81,4 +83,6 @@ export interface WorkspaceMutationReceipt {
   acknowledgedMutationIds: string[]
   /** Versions that keep texts which the senders of the batch had not seen. */
   keptVersionIds?: string[]
+  /** Chapters in which such a text stands beside what the senders have changed. */
+  joinedChapterIds?: string[]
 }

@@ -1,6 +1,7 @@
 // A new name costs no storyboard: whoever bears it looks as before. But the clips speak, and one that says the old name is old.
 import { isOfText, markIn, type Renamed, renamer, sourceFieldsOf, wordsToCompare } from '@shared/chapters/source-mark'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { spokenLines } from '@shared/screenplay/spoken-lines'
 import { checkedSourceOf, isCheckedAgainst } from './check-text'
 import { dialogueColonIndex, isDialoguePrefix } from './dialogue'
 import { linesOf, wordsOfLine } from './told-lines'
@@ -40,8 +41,8 @@ export function withPresentNames(
   if (!sourceText || renamed.length === 0 || isOfText(markIn(document), script)) return document
   // An earlier version that returns has a former name.
   const called = (line: string) => wordsToCompare(unspokenRenamed(line, renamer(renamed)))
-  const present = new Map(script.split('\n').map((line) => [called(line), line]))
-  const lines = sourceText.split('\n').map((line) => present.get(called(line)) ?? line)
+  const present = new Map(spokenLines(script).map(({ text, written }) => [called(text), written]))
+  const lines = spokenLines(sourceText).map(({ text, written }) => present.get(called(text)) ?? written)
   const text = lines.join('\n')
   return text === sourceText ? document : ofReworded(document, sourceText, text)
 }

@@ -23,13 +23,11 @@ export function storyboardToOrder(document: ChapterParallelDocument, profile?: V
   const now = toldStyle(profile)
   if (!told || !now || told === now) return text
   const present = partsOf(now)
-  const restyled = (look: string) =>
-    partsOf(told).reduce((line, part, at) => line.replaceAll(part, () => present[at]!), look)
   const locks = markdownSection(text, LOCK_SECTION)
   const presentLocks = locks.replace(STYLE_LINE, (_, label: string, look: string) => {
+    const restyled = partsOf(told).reduce((line, part, at) => line.replaceAll(part, () => present[at]!), look)
     // The model may have called it by other words.
-    const isKept = isEdited || restyled(look) !== look
-    return label + (isKept ? restyled(look) : now)
+    return label + (isEdited || restyled !== look ? restyled : now)
   })
   return text.replace(locks, () => presentLocks)
 }

@@ -111,6 +111,7 @@ export function findRenewal(
   script: string,
   renamed: Renamed,
 ): number[] | 'rest' | 'all' {
+  if (isOfScript(held, script, renamed)) return []
   const document = withPresentNames(held, script, renamed)
   const changes = findScriptChanges(document, script)
   if (!changes) return 'all'

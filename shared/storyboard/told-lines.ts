@@ -3,6 +3,7 @@
 import { withoutHeading } from '@shared/chapters/heading'
 import { wordsToCompare as wordsOf } from '@shared/chapters/source-mark'
 import { readScriptLine, sceneOpenings } from '@shared/screenplay/script-line'
+import { spokenLines } from '@shared/screenplay/spoken-lines'
 import { pairsOf } from '@shared/text/wording'
 import { dialogueColonIndex, extractShortDramaDialogueTurns, isNonSpeechLabel } from './dialogue'
 import { findBalancedQuotedSpans } from './shot-dialogue'
@@ -15,9 +16,9 @@ export const openingsOf = (lines: readonly string[]): number[] =>
 
 /** A head with nothing below it is no scene yet. */
 export function linesOf(script: string): string[] {
-  const lines = withoutHeading(script.trim())
-    .split('\n')
-    .filter((line) => wordsOf(line))
+  const lines = spokenLines(withoutHeading(script.trim()))
+    .map(({ written }) => written)
+    .filter(wordsOf)
   const openings = new Set(openingsOf(lines)).add(lines.length)
   return lines.filter((_, at) => !openings.has(at) || !openings.has(at + 1))
 }
@@ -39,10 +40,9 @@ export function tellsVerbatim(storyboard: string, line: string): boolean {
 
 /** For each segment the lines of the speeches in it, wherever it stands. */
 function quotedLines(segments: readonly string[], lines: readonly string[]): number[][] {
-  const turns = extractShortDramaDialogueTurns(lines.join('\n')).map(({ lineIndex, spokenText }) => ({
-    line: lineIndex,
-    words: wordsOf(spokenText),
-  }))
+  const turns = lines.flatMap((text, line) =>
+    extractShortDramaDialogueTurns(text).map(({ spokenText }) => ({ line, words: wordsOf(spokenText) })),
+  )
   /** A long speech is told by several shots. */
   function linesSaying(words: string): number[] {
     const whole = turns.filter((turn) => turn.words === words)

@@ -26,19 +26,29 @@ export const isClosingUnit = (title: string): boolean => CLOSING.test(title.trim
 const TO_READERS =
   /上架|感言|请假|[停断]更|更新|[月荐求]票|求(?:收藏|追读|支持)|订阅|感谢盟主|新书(?!记)|作品相关|(?:完[本结]|卷末?)(?:总结|通知)|^【?(?:公告|通知|单章)(?:[】：]|$)/
 
+/** In characters. Of the pieces of a story that are longer, one in seven names none of its three main characters. */
+const LONGEST_NOTICE = 500
+
 const SIDE_STORY = /番外|特别篇|小剧场|IF\s*线/i
 
 /**
  * What stands beside the story among numbered chapters: 求月票 is a notice to the readers, and 【番外】 or IF线 tells something
- * else. Where most have no number, 请假三天 is a chapter, and so is 第90章 番外.
+ * else. Where most have no number, 请假三天 is a chapter, and so is 第90章 番外. Whoever has the text knows a notice by that, too:
+ * it is short, and tells of nobody whom the book knows.
  */
-export function createAsideTests(titles: readonly string[]) {
+export function createAsideTests(titles: readonly string[], tellsStory: (text: string) => boolean = () => true) {
   const isCalled = (title: string, ...names: RegExp[]) =>
     !readUnitTitle(title) && names.some((name) => name.test(title))
   const story = titles.filter((title) => !isCalled(title, TO_READERS, SIDE_STORY))
   const isNumbered = story.filter(readUnitTitle).length > story.length / 2
   const testFor = (names: RegExp) => (title: string) => isNumbered && isCalled(title, names)
-  return { isNotice: testFor(TO_READERS), isSideStory: testFor(SIDE_STORY) }
+  const isSideStory = testFor(SIDE_STORY)
+  const isCalledNotice = testFor(TO_READERS)
+  const isUncalled = (title: string) =>
+    isNumbered && !(readUnitTitle(title) || isNamedUnit(title) || isSideStory(title))
+  const isNotice = (title: string, text = '') =>
+    isCalledNotice(title) || (text !== '' && text.length < LONGEST_NOTICE && isUncalled(title) && !tellsStory(text))
+  return { isNotice, isSideStory }
 }
 
 /** Whether the title is no more than such a name. Every volume may have its own 尾声. */

@@ -99,18 +99,13 @@ export const withUnitRange = (text: string, start: number, end: number): string 
     return range.replace(new RegExp(NUMBER, 'g'), (token) => formatNumberLike(numbers.pop() ?? end, token))
   })
 
-const NAMED_UNIT = new RegExp(
-  `(第\\s*)(${NUMBER})(?:(\\s*[-–—~～至到]\\s*第?\\s*)(${NUMBER}))?(\\s*${NO_OTHER_WORD}${UNIT_CHARACTERS})`,
-  'g',
-)
+const NAMED_UNITS = new RegExp(`${ANY_RANGE.source}|第\\s*${UNIT}`, 'g')
 
 /** The text with other numbers in all that it names: 第5集起 and 第3-5集. `titleOf` answers what the 第5集 of before is called. */
-export function withNamedUnits(text: string, titleOf: (title: string) => string): string {
-  const moved = (token: string, unit: string) => {
-    const { number } = readUnitTitle(titleOf(`第${token}${unit.trim()}`)) ?? {}
-    return number ? formatNumberLike(number, token) : token
-  }
-  return text.replace(NAMED_UNIT, (_, head: string, first: string, between: string, last: string, unit: string) =>
-    [head, moved(first, unit), between, last && moved(last, unit), unit].join(''),
+export const withNamedUnits = (text: string, titleOf: (title: string) => string): string =>
+  text.replace(NAMED_UNITS, (named) =>
+    named.replace(new RegExp(NUMBER, 'g'), (token) => {
+      const { number } = readUnitTitle(titleOf(`第${token}${named.at(-1)}`)) ?? {}
+      return number ? formatNumberLike(number, token) : token
+    }),
   )
-}

@@ -110,12 +110,13 @@ export function buildVisualStyleNegativePrompt(
 }
 
 /** For the prompt that writes a character's look, from which its pictures are then drawn. */
-export function buildCharacterVisualStyleContext(profile: VisualStyleProfile): string {
+export function buildCharacterVisualStyleContext(profile: VisualStyleProfile, isOverseas = false): string {
   const { character } = profile
   return joinLines([
     labelled('最终媒介', inOwnWords(profile, MEDIA[profile.renderMode])),
     labelled('人物风格', character.prompt),
-    labelled('皮肤', character.skin),
+    // The presets cast in China.
+    labelled('皮肤', isOverseas ? character.skin.replace('中国人肤色', '肤色') : character.skin),
     labelled('头发', character.hair),
     labelled('服装', character.costume),
   ])

@@ -47,7 +47,7 @@ export class Author {
   /** Whole texts that gave way to others, or that he has saved. */
   kept: { id: string; text: string }[] = []
   /** What was made from texts: by chapter, the text that it had. */
-  readonly made: Record<keyof OutdatedChapters | 'states', Map<string, string>> = {
+  readonly made: Record<Exclude<keyof OutdatedChapters, 'outgrown'> | 'states', Map<string, string>> = {
     reviews: new Map(),
     humanized: new Map(),
     storyboards: new Map(),
@@ -58,6 +58,8 @@ export class Author {
   readonly summedUp = new Map<string, string>()
   /** The plots that summaries and the story's state tell, by chapter. */
   readonly told = { summaries: new Map<string, string>(), states: new Map<string, string>() }
+  /** All that he has planned or summed up himself. */
+  readonly plots = new Set<string>()
   /** The manuscript as it was last exported. */
   exported: ManuscriptPart[] | undefined
   readonly trail: string[] = []
@@ -111,7 +113,11 @@ export class Author {
   }
   /** The number of a scene begins with that of its episode. */
   typed = (line: string, title: string) => (isScene(line) ? `${numberOf(title) || 1}${line}` : line)
-  plot = () => markOf(++this.serial, BRANCHES)
+  plot(): string {
+    const mark = markOf(++this.serial, BRANCHES)
+    this.plots.add(mark)
+    return mark
+  }
   name(): string {
     const serial = ++this.serial
     return names[serial % names.length]! + names[Math.floor(serial / names.length) % names.length]!

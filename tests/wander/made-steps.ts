@@ -6,6 +6,7 @@ import { createCardActions } from '@renderer/review/cards/actions'
 import { createReports } from '@renderer/review/reports'
 import { createSessions } from '@renderer/review/sessions'
 import { createReviewState } from '@renderer/review/state'
+import { bookOf } from '@shared/chapters/book'
 import { sourceFieldsOf, sourceMarkOf } from '@shared/chapters/source-mark'
 import { compileRewording } from '@shared/review/quotations'
 import { startSession } from '@shared/review/sessions'
@@ -118,13 +119,17 @@ export const MADE_STEPS: Steps = {
   summary: make('summaries', async (author, id) => {
     const plot = author.plot()
     const summarySource = sourceMarkOf(await author.plainText(id))
-    author.store.updateChapter(id, { summary: `${plot}当众认了账。`, summarySource })
+    const summary = `${plot}当众认了账。`
+    author.store.updateChapter(id, { summary, summarySource })
+    const item = bookOf(author.store).ownItemOf(author.chapter(id))
+    if (item) author.store.updateOutlineItem(item.id, { summary })
     author.told.summaries.set(id, plot)
     author.summedUp.set(plot, author.textOf(id).join('\n'))
   }),
   humanize: make('humanized', async (author, id) => {
     const { store } = author
-    if (author.chapter(id).humanizedContent) store.keepHumanizedText(id, await store.readHumanizedText(id))
+    const kept = await store.readHumanizedVersion(id)
+    if (kept) store.keepVersion(kept)
     store.updateChapter(id, { humanizedContent: (await author.plainText(id)).replaceAll('，', '，就') })
   }),
   state: make('states', async (author, id) => {

@@ -8,6 +8,7 @@ import type { ChapterRecord } from '@shared/chapters/types'
 import { onTestFinished } from 'vitest'
 import { createLedger } from '../converge/ledger'
 import type { Machine } from '../converge/machines'
+import { planFaults } from '../converge/plan'
 import { cloudTexts, keptTexts, type Work } from '../converge/records'
 import { settle } from '../converge/settle'
 import { takePart } from '../converge/sharing'
@@ -155,6 +156,11 @@ export const TEAM_STEPS: Steps<TeamAuthor> = {
         books = await Promise.all([author, mate].map(bookOf))
         if (looks === MOST_LOOKS) throw new Fault('team-pages', books.join('\n  and\n'))
         await delay(20)
+      }
+      for (const [at, { plots }] of [author, mate].entries()) {
+        const isOwn = (plot: string) => plotsIn(plot).every((mark) => plots.has(mark))
+        const misled = planFaults(machines[at]!, work, isOwn)
+        if (misled.length) throw new Fault('team-plan', [`of the ${at ? 'other' : 'first'}:`, ...misled].join('\n'))
       }
       for (const [at, { store }] of [author, mate].entries()) {
         const isTold = ({ id }: ChapterRecord) => store.outlineItems.some((item) => item.id === plans[at]!.get(id))

@@ -24,7 +24,7 @@ async function start() {
   ]
   const { store } = await openSeededWorkspace(aPayload({ chapters, characters }))
   const db = await store.ensureWorkspaceDb()
-  return (asked: PassagesAsked, window?: number) => passagesAbout(db, 'p1', asked, window)
+  return (asked: PassagesAsked, quoted?: string) => passagesAbout(db, 'p1', asked, undefined, undefined, [], quoted)
 }
 
 test('passages tell of somebody by all his names, up to a place, and not what was deleted', async () => {
@@ -34,6 +34,7 @@ test('passages tell of somebody by all his names, up to a place, and not what wa
   expect(read({ names: ['沈砚'] })).toBe(`${second}\n【夜审】沈砚少了一条腿。`)
   expect(read({ names: ['沈砚'], firstOnly: true })).toBe(second)
   expect(read({ names: ['沈砚'], until: 'c1' })).toBe(first)
+  expect(read({ names: ['沈砚'], until: 'c1' }, '沈砚抬起头。 他瞎了左眼，少两根手指。')).toBe('【秤匠】七把秤递过去。')
   expect(read({ names: ['沈砚'], until: 'c0' })).toBe('')
   expect(read({ names: ['沈砚'], until: 'c1', chapterId: 'c1' })).toBe(first)
   expect(read({ names: [], chapterId: 'c0' })).toBe('【空船】七月的盐船进了港。\n没有人说话。')

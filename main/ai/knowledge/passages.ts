@@ -129,15 +129,15 @@ function passagesTelling(
   )
 }
 
-/** In the order of the book, as many as there is room for beside a text that goes along. */
-function tellPassages(found: readonly Passage[][], characters: number, ownText: string): string[] {
+/** In the order of the book, as many as there is room for beside what is told anyway. */
+function tellPassages(found: readonly Passage[][], characters: number, toldAnyway: string): string[] {
   const told = new Map<string, Paragraph & { place: number; title: string }>()
   let room = characters
   // Each name in its turn, so that one that stands everywhere leaves room for the others.
   for (let turn = 0; room > 0 && found.some((passages) => turn < passages.length); turn++) {
     for (const { passage, place, title } of found.flatMap((passages) => passages[turn] ?? [])) {
       // Two people of one scene have passages that overlap.
-      const untold = passage.filter(({ line, text }) => !told.has(`${place}:${line}`) && !ownText.includes(text))
+      const untold = passage.filter(({ line, text }) => !told.has(`${place}:${line}`) && !toldAnyway.includes(text))
       if (!untold.length) continue
       room -= untold.reduce((sum, { text }) => sum + text.length + 1, title.length + 2)
       if (room < 0) break
@@ -164,7 +164,10 @@ function withPresentNames(
   return called.map((text) => lines(text, ...unnamed.map(({ name }) => name)))
 }
 
-/** `state` is what the chapters before have left, where the request is told it, and `cards` whom it describes. */
+/**
+ * `state` is what the chapters before have left, where the request is told it, `cards` whom it describes, and `quoted` the text
+ * that it holds anyway.
+ */
 export function passagesAbout(
   db: SqliteDatabase,
   projectId: string,
@@ -172,6 +175,7 @@ export function passagesAbout(
   contextWindow?: number,
   state?: StoryStateContext,
   cards: readonly string[] = [],
+  quoted = '',
 ): string {
   const cast = readCast(db, projectId)
 
@@ -235,6 +239,6 @@ export function passagesAbout(
   const ownText = chapterWithin(getPlainTextFromEditorContent(own?.content), roomOf(contextWindow, OWN_TEXT))
   const { passages: ofPlan, records } = plan ? toldOfPlan() : { passages: [], records: [] }
   const found = [...ofPlan, ...uniqueTrimmedList(asked, { maxItems: MAX_NAMES }).map(passagesOf)]
-  const passages = tellPassages(found, roomOf(contextWindow, ROOM), ownText)
+  const passages = tellPassages(found, roomOf(contextWindow, ROOM), lines(quoted, ownText))
   return lines(...records, ...passages, ownText && `【${own?.title}】${ownText}`)
 }

@@ -11,13 +11,7 @@ import { nowIso } from '@shared/values'
 import type { PagePatch } from '@shared/workspace/patch'
 import { addNamedVolumes, takeVolumeTitles } from '../chapters/volume-titles'
 import { buildWorkspaceCloudEntities } from '../entities/build'
-import {
-  applyListOrderOfCloud,
-  numberPlaces,
-  placeReturnedRecords,
-  readListOrder,
-  readListOrderOfCloud,
-} from '../entities/list-order'
+import { applyListOrderOfCloud, numberPlaces, placeReturnedRecords, readListOrder } from '../entities/list-order'
 import { cloudEntityToPatch, patchToCloudEntity } from '../entities/model'
 import { deleteTiesOf, deleteWorkspaceEntityRow, upsertWorkspaceEntityRow } from '../entities/rows'
 import { restoreMergedSceneCloudTombstone } from '../scenes/merge'
@@ -25,15 +19,7 @@ import { readDirtySyncRows, type SyncRow, settleDirtyEntities } from '../state/d
 import { recordPatchLog } from '../state/logs'
 import { applyWorkspaceEntityChangesInDependencyOrder } from './apply-order'
 import { noteDeletedCards } from './deleted-cards'
-import {
-  carryEpisodesToItems,
-  carryPlanToNotes,
-  isDrama,
-  isTeamDrama,
-  itemsOfDeletedEpisodes,
-  numberItems,
-  placeItems,
-} from './episode-items'
+import { carryEpisodesToItems, carryPlanToNotes, isDrama, isTeamDrama, itemsOfDeletedEpisodes } from './episode-items'
 import type { PullNews } from './news'
 import { createPagePatch } from './page-patch'
 import { newsOfNumbers, readNumbering, settleNumbers } from './settled-numbers'
@@ -144,7 +130,6 @@ export function applyWorkspaceEntityPatches(
     if (listed) placeReturnedRecords(db, projectId, listed)
     const volumes = addNamedVolumes(db, projectId, volumeTitles, listOrder)
     written.push(...volumes.made)
-    const { chapters: placed = [] } = readListOrderOfCloud(db, projectId)
     const movedBack = listOrder
       ? applyListOrderOfCloud(db, projectId, listOrder, { areCounted: Boolean(numbering) })
       : []
@@ -155,25 +140,23 @@ export function applyWorkspaceEntityPatches(
     const arriving = new Set(written.filter(isArriving).map(({ entityId }) => entityId))
     // A whole novel has been tied where it comes from, and what is free there was cut; but older studios tie hardly any.
     const isTiedBook = unitsBefore.size === 0 && !isDrama(db, projectId) && statement(db, ANY_TIE).get(projectId)
-    const linked = arriving.size > 0 && !isTiedBook ? linkStoredChapters(db, projectId, (id) => arriving.has(id)) : []
+    const linked =
+      arriving.size > 0 && !isTiedBook
+        ? linkStoredChapters(db, projectId, (id) => arriving.has(id), unitsBefore.size > 0)
+        : []
 
     const records = written.filter(({ op }) => op === 'upsert')
     const ofOutline = (op: 'upsert' | 'delete', entityType: string) => (entityId: string) => {
       return { op, entityType, entityId, updatedAt: nowIso() }
     }
-    const newlyPlaced = placed.length > 0 ? (listOrder?.chapters ?? []).filter((id) => !placed.includes(id)) : []
     const planned =
       bringsEpisodes && isTeamDrama(db, projectId) ? readStoredPlan(db, projectId).outlineItems : undefined
     const outline = [
       ...volumes.joined.map((change) => ({ ...change, updatedAt: nowIso() })),
-      ...[
-        ...new Set([
-          ...carryEpisodesToItems(db, projectId, idsOfChapters(records), arriving),
-          ...placeItems(db, projectId, newlyPlaced),
-        ]),
-      ].map(ofOutline('upsert', 'outline_item')),
       ...deleteItems().map(ofOutline('delete', 'outline_item')),
-      ...(planned ? numberItems(db, projectId) : []).map(ofOutline('upsert', 'outline_item')),
+      ...(planned ? carryEpisodesToItems(db, projectId, idsOfChapters(records), arriving) : []).map(
+        ofOutline('upsert', 'outline_item'),
+      ),
       ...linked.flatMap(({ chapter: { id } }) => (arriving.has(id) ? [] : ofOutline('upsert', 'chapter')(id))),
     ]
     const stored = new Map(

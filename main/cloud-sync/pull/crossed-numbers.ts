@@ -8,7 +8,7 @@ import type { WorkspaceStore } from '@main/workspace/store'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { areCounted } from '@shared/outline/next-number'
 import { placeCrossedChapters } from '../entities/list-order'
-import { isTeamDrama, placeItems } from './episode-items'
+import { arrangeItems, isTeamDrama } from './episode-items'
 import { pagePatchOfNumbers, readNumbering, settleNumbers } from './settled-numbers'
 
 const isNumbered = ({ kind, table, row }: RowWrite) =>
@@ -29,7 +29,7 @@ export async function settleCrossedNumbers(
       const ofAdded = new Set(chapters.flatMap(({ id, outlineItemId }) => (added.has(id) ? outlineItemId : [])))
       const former = { ...now, chapters, added, outlineItems: outlineItems.filter(({ id }) => !ofAdded.has(id)) }
       const moved = settleNumbers(db, projectId, former, isHisOwnDoing)
-      const placed = placeItems(db, projectId, [...added]).map((entityId) => {
+      const placed = arrangeItems(db, projectId).map((entityId) => {
         return { entityType: 'outline_item' as const, entityId, title: '', isNews: false }
       })
       return { patches: pagePatchOfNumbers(db, projectId, [...moved, ...placed]) }

@@ -4,7 +4,9 @@ import { cellText, type Row } from '@main/workspace/rows/codec'
 import { workflowDocumentCodec } from '@main/workspace/rows/outline'
 import { deleteRow, insertRow, selectRow, statement, updateRow } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
+import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { retitled } from '@shared/chapters/heading'
+import { inOrderOfText } from '@shared/chapters/outline-place'
 import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
 import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
@@ -17,6 +19,7 @@ import { conflictUnder, extractOutlineConflict } from '@shared/transfer/outline-
 import { isSameValue, parseJson, trimmedText } from '@shared/values'
 import { readChapterBelongings } from '../entities/chapter-belongings'
 import { toDeletedEntity } from '../entities/model'
+import { readAgreedPayload } from '../state/agreed'
 import { holdsTeamText } from '../state/binding'
 import { readSyncRow } from '../state/dirty'
 import { readActiveCloudWorkspaceOutboxOperation } from '../state/outbox'
@@ -45,28 +48,17 @@ const FIRST_EPISODE = `SELECT id FROM chapters WHERE project_id = ? AND outline_
 
 const isPlanned = ({ word_count, humanized_content }: Row) => !word_count && !humanized_content
 
-/** Pages count the places, and what they add behind a gap would stand elsewhere. Answers the items that have moved. */
-export const numberItems = (db: SqliteDatabase, projectId: string): string[] =>
-  statement(
-    db,
-    `UPDATE outline_items SET sort_order = place
-      FROM (SELECT id AS item_id, row_number() OVER (ORDER BY sort_order, rowid) - 1 AS place
-        FROM outline_items WHERE project_id = ?)
-      WHERE project_id = ? AND id = item_id AND sort_order <> place RETURNING id`,
-  )
-    .all(projectId, projectId)
-    .map(({ id }) => cellText(id))
-
-/** Puts the episode's item behind that of the episode before it. */
-function placeItem(db: SqliteDatabase, projectId: string, { outline_item_id: id, sort_order }: Row): string[] {
-  const before = statement(
-    db,
-    `SELECT max(item.sort_order) AS place FROM outline_items AS item JOIN chapters AS chapter
-      ON chapter.project_id = item.project_id AND chapter.outline_item_id = item.id
-      WHERE item.project_id = ? AND chapter.sort_order < ?`,
-  ).get(projectId, sort_order)
-  updateRow(db, TABLES.outlineItems, { project_id: projectId, id, sort_order: Number(before?.place ?? -1) + 0.5 })
-  return [cellText(id), ...numberItems(db, projectId)]
+/**
+ * The order of the episodes is that of their plan, too. Pages count the places, and what they add behind a gap would stand
+ * elsewhere. Answers the items that have moved.
+ */
+export function arrangeItems(db: SqliteDatabase, projectId: string): string[] {
+  const { chapters, outlineItems } = readStoredPlan(db, projectId)
+  return inOrderOfText(outlineItems, chaptersOfBook(chapters)).flatMap(({ id, sortOrder }, place) => {
+    if (sortOrder === place) return []
+    updateRow(db, TABLES.outlineItems, { project_id: projectId, id, sort_order: place })
+    return [id]
+  })
 }
 
 /** What a teammate has planned stands in the outline here, too. */
@@ -74,18 +66,8 @@ function makeItem(db: SqliteDatabase, projectId: string, episode: Row): string[]
   const { outline_item_id: id, volume_id, title, summary, word_target } = episode
   if (!id) return []
   const item = { volume_id, title, summary, word_target, conflict: NEW_ITEM_CONFLICT, status: 'planned' }
-  insertRow(db, TABLES.outlineItems, { id, project_id: projectId, ...item })
-  return placeItem(db, projectId, episode)
-}
-
-/** The team's order can come after its new episodes: only then their items find their places. Answers all that moved. */
-export function placeItems(db: SqliteDatabase, projectId: string, chapterIds: readonly string[]): string[] {
-  if (chapterIds.length === 0 || !isTeamDrama(db, projectId)) return []
-  return chapterIds.flatMap((chapterId) => {
-    const episode = selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })
-    const item = { project_id: projectId, id: episode?.outline_item_id }
-    return episode && selectRow(db, TABLES.outlineItems, item) ? placeItem(db, projectId, episode) : []
-  })
+  insertRow(db, TABLES.outlineItems, { id, project_id: projectId, sort_order: Number.MAX_SAFE_INTEGER, ...item })
+  return [cellText(id)]
 }
 
 /** The conflict stays on each machine. Under another plot the old one would contradict it, and be written all the same. */
@@ -98,9 +80,15 @@ function plotOf({ summary }: Row, item: Row): Row {
   return { summary, conflict }
 }
 
+/** Nobody has planned the episode otherwise here: the item says what the team has told of it until now. */
+function tellsPlotOfTeam(db: SqliteDatabase, projectId: string, entityId: string, { summary }: Row): boolean {
+  const agreed = readAgreedPayload(db, { projectId, entityType: 'chapter', entityId }, [{ summary }])
+  return agreed?.summary === summary
+}
+
 /**
- * Their items take over what has been written into the episodes. Answers those that have changed. Who has deleted the item
- * of a script gets none again unless the script is new here.
+ * Their items take over what has been written into the episodes, and their order. Answers those that have changed. Who has
+ * deleted the item of a script gets none again unless the script is new here.
  */
 export function carryEpisodesToItems(
   db: SqliteDatabase,
@@ -108,8 +96,7 @@ export function carryEpisodesToItems(
   chapterIds: readonly string[],
   arriving: ReadonlySet<string>,
 ): string[] {
-  if (chapterIds.length === 0 || !isTeamDrama(db, projectId)) return []
-  return chapterIds.flatMap((chapterId) => {
+  const carried = chapterIds.flatMap((chapterId) => {
     const episode = selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })
     const itemId = cellText(episode?.outline_item_id)
     const item = selectRow(db, TABLES.outlineItems, { project_id: projectId, id: itemId })
@@ -117,9 +104,12 @@ export function carryEpisodesToItems(
     if (!item) return arriving.has(chapterId) || isPlanned(episode) ? makeItem(db, projectId, episode) : []
     const { volume_id, word_target } = episode
     const [planned, title] = [cellText(item.title), cellText(episode.title)]
-    const words = isPlanned(episode)
-      ? { title, ...plotOf(episode, item) }
-      : { ...retitled({ title: planned, summary: cellText(item.summary) }, followNumber(planned, planned, title)) }
+    const former = { title: planned, summary: cellText(item.summary) }
+    const isUnplanned = arriving.has(itemId) || tellsPlotOfTeam(db, projectId, chapterId, item)
+    const words = {
+      ...retitled(former, isPlanned(episode) ? title : followNumber(planned, planned, title)),
+      ...((isPlanned(episode) || isUnplanned) && plotOf(episode, item)),
+    }
     const fields = { volume_id, word_target, ...words }
     const isSame = Object.entries(fields).every(([column, value]) => item[column] === value)
     if (isSame || statement(db, FIRST_EPISODE).get(projectId, itemId)?.id !== chapterId) return []
@@ -130,6 +120,7 @@ export function carryEpisodesToItems(
       logTexts(db, projectId, `“${title}”的剧情描述已换成团队版，原来的核心冲突随之更新`, { conflict: gone })
     return [itemId]
   })
+  return [...new Set([...carried, ...arrangeItems(db, projectId)])]
 }
 
 /** What the studio has noted of the plan in the working files follows, as it does where the plan is changed by hand. */

@@ -32,7 +32,7 @@ import { toEntity } from '../entities/model'
 import { dataFileExists } from '../files/candidates'
 import { createPrivateFileCheck } from '../files/private-files'
 import { dropImagesFromWaitingOperations } from '../images/operations'
-import { noteAgreedOfOlderProject, noteAgreedPayloads } from '../state/agreed'
+import { noteAgreedOfOlderProject, noteAgreedPayloads, readAgreedPayload } from '../state/agreed'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import {
   closePublishedConflicts,
@@ -104,7 +104,9 @@ function withOwnLink(
 ): WorkspaceCloudEntity {
   const payload = payloadRecord(chapter)
   if (chapter.entityType !== 'chapter' || !payload) return chapter
-  if (!isTeam && plan.has(asText(payload.outlineItemId))) return chapter
+  // One that was tied in the author's own cloud, and is so no more, he has untied.
+  const isTold = () => plan.has(asText(payload.outlineItemId)) || readAgreedPayload(db, chapter, [])?.outlineItemId
+  if (!isTeam && isTold()) return chapter
   const { projectId, entityId: id } = chapter
   const held = cellText(selectRow(db, TABLES.chapters, { project_id: projectId, id })?.outline_item_id)
   return plan.has(held) ? toEntity({ ...chapter, payload: { ...payload, outlineItemId: held } }) : chapter

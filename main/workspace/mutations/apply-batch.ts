@@ -1,4 +1,5 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
+import { mergedBody } from '@shared/changes/merged-body'
 import { assertChapterContentDoesNotBecomeEmpty } from '@shared/chapters/body-guards'
 import { asHumanized } from '@shared/chapters/normalize'
 import { chapterFieldsOf, withAssociationChange } from '@shared/mutations/apply'
@@ -71,7 +72,22 @@ function keepUnseenTexts(db: SqliteDatabase, mutation: ChapterMutation): string[
     .map((text) => keepChapterVersion(db, projectId, text))
 }
 
-function applyToChapter(db: SqliteDatabase, mutation: WorkspaceMutation): string[] {
+/** The author's text with what others have written since in other places. Nothing where that cannot be told apart. */
+function joinedBody(
+  db: SqliteDatabase,
+  { projectId, entityId, payload, replacedText: base = '' }: ChapterMutation,
+): string | undefined {
+  // Two who begin a chapter have each written a whole one.
+  if (payload.content === undefined || getChapterCharacterCount(base) === 0) return undefined
+  const stored = readStoredChapterBody(db, projectId, entityId)
+  if (!stored || stored === base || stored === payload.content) return undefined
+  const merged = mergedBody({ base, own: payload.content }, stored)
+  return merged?.contested ? undefined : merged?.text
+}
+
+type UnseenTexts = Required<Pick<WorkspaceMutationReceipt, 'keptVersionIds' | 'joinedChapterIds'>>
+
+function applyToChapter(db: SqliteDatabase, mutation: WorkspaceMutation, unseen: UnseenTexts): void {
   if (mutation.entityType === 'chapter_asset_association') {
     const overrides = withAssociationChange(
       readChapterAssociations(db, mutation.projectId, mutation.entityId),
@@ -80,26 +96,27 @@ function applyToChapter(db: SqliteDatabase, mutation: WorkspaceMutation): string
     const row = chapterRowOf({ ...mutation, payload: { ...mutation.payload, overrides } })
     updateRow(db, TABLES.chapters, row)
     writeChapterAssociations(db, row, mutation.payload.updatedAt)
-    return []
+    return
   }
-  const row = chapterRowOf(mutation)
   const { projectId, entityId, payload } = mutation
   if (payload.content !== undefined) {
     const storedBody = () => readStoredChapterBody(db, projectId, entityId)
     assertChapterContentDoesNotBecomeEmpty(storedBody, projectId, entityId, payload.content)
   }
-  const keptVersionIds = keepUnseenTexts(db, mutation)
+  const content = joinedBody(db, mutation)
+  if (content !== undefined) unseen.joinedChapterIds.push(entityId)
+  unseen.keptVersionIds.push(...keepUnseenTexts(db, mutation))
+  const row = chapterRowOf(content === undefined ? mutation : { ...mutation, payload: { ...payload, content } })
   if (!updateRow(db, TABLES.chapters, row)) throw new Error(`章节不存在或不属于当前项目：${entityId}`)
   if (payload.humanizedContent) keepHumanizedSource(db, projectId, entityId)
   if (payload.content !== undefined) {
     statement(db, 'UPDATE projects SET last_edited = ? WHERE id = ?').run(mutation.createdAt, projectId)
   }
   if (payload.assetAssociationOverrides) writeChapterAssociations(db, row, mutation.createdAt)
-  return keptVersionIds
 }
 
 /** Answers the durable sequence of the mutation: that of its first application when it is a repeat. */
-function applyOnce(db: SqliteDatabase, mutation: Mutation, options: BatchOptions, kept: string[]): number {
+function applyOnce(db: SqliteDatabase, mutation: Mutation, options: BatchOptions, unseen: UnseenTexts): number {
   const { mutationId, projectId, entityType, entityId, createdAt } = mutation
   const logged = statement(db, 'SELECT durable_sequence FROM workspace_mutation_log WHERE mutation_id = ?').get(
     mutationId,
@@ -107,7 +124,7 @@ function applyOnce(db: SqliteDatabase, mutation: Mutation, options: BatchOptions
   if (logged) return Number(logged.durable_sequence)
 
   if (mutation.entityType === 'chapter' || mutation.entityType === 'chapter_asset_association') {
-    kept.push(...applyToChapter(db, mutation))
+    applyToChapter(db, mutation, unseen)
   } else {
     applyAssetMutation(db, mutation, options.assetRepairBaselines?.get(`${entityType}:${entityId}`))
     markPendingAsset(db, mutation)
@@ -129,15 +146,15 @@ export function applyWorkspaceMutationBatch(
   ensureWorkspaceMutationSchema(db)
   ensureAssetHandoffSchema(db)
   ensureDeletedLocalProjectsSchema(db)
-  const keptVersionIds: string[] = []
+  const unseen: UnseenTexts = { keptVersionIds: [], joinedChapterIds: [] }
   const sequences = inTransaction(db, () => {
     const deleted = readDeletedLocalProjectIds(db)
     if (mutations.some(({ projectId }) => deleted.has(projectId))) throw new Error('项目已永久删除，无法保存过期修改')
-    return mutations.map((mutation) => applyOnce(db, mutation, options, keptVersionIds))
+    return mutations.map((mutation) => applyOnce(db, mutation, options, unseen))
   })
   return {
     durableSequence: Math.max(0, ...sequences),
     acknowledgedMutationIds: mutations.map(({ mutationId }) => mutationId),
-    ...(keptVersionIds.length > 0 && { keptVersionIds }),
+    ...(unseen.keptVersionIds.length > 0 && unseen),
   }
 }

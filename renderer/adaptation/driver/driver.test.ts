@@ -1,3 +1,4 @@
+import { useFusionBoard } from '@renderer/fusion/use-fusion-board'
 import { acceptLongTextJob, forgetLongTextJobs } from '@renderer/long-text-decomposition/client'
 import { aJob } from '@renderer/long-text-decomposition/testing'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
@@ -5,10 +6,14 @@ import { buildAdaptationChapterIndex, hashAdaptationSource } from '@shared/adapt
 import { normalizeCharacter } from '@shared/adaptation/characters'
 import { normalizePlotCardCandidate } from '@shared/adaptation/plot-cards'
 import { withRunChange } from '@shared/adaptation/run-change'
-import type { AdaptationCheckpoint, AdaptationRun } from '@shared/adaptation/run-types'
+import type { AdaptationCheckpoint, AdaptationPlotCard, AdaptationRun } from '@shared/adaptation/run-types'
 import { normalizeToneProfile } from '@shared/adaptation/tone'
 import { deferred } from '@shared/async/waits'
 import type { PlatformApi } from '@shared/channels'
+import { changeEpisode } from '@shared/fusion/board'
+import { editAdaptationCard } from '@shared/fusion/edits'
+import { placeAdaptationCard } from '@shared/fusion/placement'
+import { aScript } from '@shared/fusion/testing'
 import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
 import type { LongTextCommand } from '@shared/long-text-decomposition/commands'
 import { asRecord, type UnknownRecord } from '@shared/values'
@@ -18,6 +23,7 @@ import { updateCard, updateCardNote } from '../edits/card-edits'
 import { updateStage, updateStageEvents } from '../edits/stage-edits'
 import { aRun } from '../testing'
 import { createProjectFor } from './fusion-entry'
+import { withPresentRun } from './project-changes'
 import { useAdaptationDeconstruction } from './use-adaptation-deconstruction'
 
 const TEXT = Array.from({ length: 12 }, (_, at) => `第${at + 101}章 夜航\r\n沈舟上了船。`).join('\r\n')
@@ -197,6 +203,39 @@ test('an author without a project gets one, and the cards go into that', async (
     globalInstruction: expect.stringMatching(/^不写梦境\n\n来源于《灯船》.*总体气质：轻松诙谐/s),
   })
   expect(store.fusionWorkspace?.stagedSources).toMatchObject([{ label: '上船' }])
+
+  const { id: projectId } = store.currentProject!
+  const studio = useFusionBoard()
+  const change = (changes: Partial<AdaptationPlotCard>, added: AdaptationPlotCard[] = []) =>
+    driver.updateRun((run) => ({
+      ...run,
+      plotCards: [...run.plotCards.map((held) => ({ ...held, ...changes })), ...added],
+    }))
+  const differences = () => withPresentRun(studio.board!, driver.run.value!).changes
+  const texts = () =>
+    [studio.board!.stagedSources, studio.board!.groups[0]!.macroSources].map((list) => list[0]?.content)
+  studio.updateState((held) => placeAdaptationCard(held, held.stagedSources[0]!, 1))
+  expect(differences()).toEqual([])
+  const before = texts()
+
+  change({ storyBeats: ['沈舟混上灯船'], userNote: '不要打斗' }, [{ ...card, id: 'new', title: '下船' }])
+  expect([differences(), texts()]).toEqual([['剧情卡：上船、下船'], before])
+  await driver.takeToProject(projectId)
+  const corrected = expect.stringMatching(/【用户备注】不要打斗.*1\. 沈舟混上灯船/s)
+  expect([differences(), texts()]).toEqual([[], [corrected, corrected]])
+  expect(store.knowledgeDocuments.some(({ content }) => content.includes('沈舟混上灯船'))).toBe(true)
+  studio.undo()
+  expect([differences(), texts()]).toEqual([['剧情卡：上船'], before])
+
+  const own = { label: '上船', content: '1. 沈舟游过去', start: 1, end: 1 }
+  studio.updateState((held) => editAdaptationCard(held, 'card', own))
+  expect(differences()).toEqual([])
+
+  // A script that waits to be written in was ordered in the former tone.
+  studio.updateState((held) => changeEpisode(held, 2, (slot) => ({ ...slot, scriptDraft: aScript() })))
+  driver.updateRun((run) => ({ ...run, toneProfile: { ...toneProfile, coreTone: '冷峻' } }))
+  await driver.confirmTone()
+  expect([studio.board?.adaptationToneProfile?.coreTone, differences()]).toEqual(['轻松诙谐', ['全书基调：冷峻']])
 })
 
 const JOINED = {

@@ -1,21 +1,13 @@
 // A fusion project made from what was retained of an adaptation.
 import type { AppStore } from '@renderer/store'
 import { buildAdaptationFusionImport, buildAdaptationFusionSnapshots } from '@shared/adaptation/fusion-import'
-import type {
-  AdaptationBookUnderstanding,
-  AdaptationCharacter,
-  AdaptationRelationship,
-  AdaptationRun,
-} from '@shared/adaptation/run-types'
+import type { AdaptationBookUnderstanding, AdaptationCharacter, AdaptationRun } from '@shared/adaptation/run-types'
 import { toneInstruction } from '@shared/adaptation/tone'
 import { normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
 import { ALIAS_TAG_PREFIX } from '@shared/characters/aliases'
 import { buildAssetNameIndex, episodeAssetGroups } from '@shared/episodes/name-index'
 import type { ProjectRecord } from '@shared/projects/types'
-import { isOneOf } from '@shared/values'
-
-const isUsed = ({ userDecision }: AdaptationCharacter) => isOneOf(userDecision, ['keep', 'split'])
-const isRelevant = ({ userDecision }: AdaptationRelationship) => isOneOf(userDecision, ['keep', 'transform'])
+import { castOf, withTone } from './project-changes'
 
 function bookSnapshot(book?: AdaptationBookUnderstanding | null): string {
   if (!book) return '尚未形成全书理解快照。'
@@ -57,19 +49,17 @@ const characterFields = (character: AdaptationCharacter) => ({
 })
 
 /** Answers the cards of the people, by their ids in the run. Whoever has one in the project already keeps it. */
-function createCast(store: AppStore, { characters, relationships }: AdaptationRun): ReadonlyMap<string, string> {
+function createCast(store: AppStore, run: AdaptationRun): ReadonlyMap<string, string> {
+  const { adaptationCharacterLedger: people, adaptationRelationshipLedger: ties } = castOf(run)
   const { find } = buildAssetNameIndex(episodeAssetGroups({ characters: store.characters, scenes: [] }))
   // Each new one is listed first.
-  const cast = characters.filter(isUsed).toReversed()
   const ids = new Map(
-    cast.map((each) => {
+    people.toReversed().map((each) => {
       const [held] = find('character', each.name)
       return [each.id, held ?? store.createCharacter(characterFields(each))]
     }),
   )
-  for (const { fromCharacterId, toCharacterId, type, description, intensity, userDecision } of relationships.filter(
-    isRelevant,
-  )) {
+  for (const { fromCharacterId, toCharacterId, type, description, intensity, userDecision } of ties) {
     const [from, to] = [ids.get(fromCharacterId), ids.get(toCharacterId)]
     if (!from || !to || from === to) continue
     store.createCharacterRelationship({
@@ -146,12 +136,10 @@ export async function findAdaptedProject(
 export async function carryTone(store: AppStore, run: AdaptationRun): Promise<void> {
   const { id: projectId = '' } = (await findAdaptedProject(store, run, store.ensureProjectWorkspace)) ?? {}
   const board = store.projectWorkspaces[projectId]?.fusionWorkspace
-  if (!board) return
-  const [former, adaptationToneProfile] = [board.adaptationToneProfile, run.toneProfile]
-  const globalInstruction = board.globalInstruction.replace(toneInstruction(former), () =>
-    toneInstruction(adaptationToneProfile),
-  )
-  store.updateFusionWorkspace({ ...board, adaptationToneProfile, globalInstruction }, { projectId })
+  // A script that is paid for could not be written in any more. Its author is asked when he comes back.
+  const isWaiting = board?.episodes.some(({ scriptDraft }) => scriptDraft?.status === 'candidate')
+  if (board && !isWaiting && board.scriptGenerationState.status !== 'running')
+    store.updateFusionWorkspace(withTone(board, run), { projectId })
 }
 
 /**
@@ -176,14 +164,7 @@ export function createAdaptedProject(
       adaptationMode: run.adaptationMode,
       adaptationToneProfile: run.toneProfile,
       adaptationStageContract: run.stages,
-      adaptationCharacterLedger: run.characters
-        .filter(isUsed)
-        .map((character) => ({ ...character, characterId: cards.get(character.id) })),
-      adaptationRelationshipLedger: run.relationships.filter(isRelevant),
-      adaptationCharacterMergeLedger: run.characterMergeLedger,
-      adaptationOmittedCharacters: run.characters.flatMap(({ name, userDecision }) =>
-        userDecision === 'omit' ? name : [],
-      ),
+      ...castOf(run, (id) => cards.get(id)),
       adaptationSourceContentHash: run.sourceContentHash,
       adaptationRunId: run.id,
       globalInstruction: [board.globalInstruction.trim(), fusionInstruction(run)].filter(Boolean).join('\n\n'),

@@ -53,8 +53,8 @@ interface ChapterContextInput
   novelOpenerSummary?: ChapterSummary | null
   previousChapterHandoff?: ChapterEnding | null
   textBehind?: ChapterOpening | null
-  /** The last chapter of which nothing is told but its plot. */
-  lastDistantId?: string
+  /** The last chapter of which neither a plot nor all of the text is told. */
+  lastUntoldId?: string
   userPrompt: string
   /** Of these, `userPrompt` may be a part only. */
   authorWishes?: string
@@ -96,8 +96,8 @@ function workTextsOf(input: ChapterContextInput, chapterContent: string): WorkTe
 }
 
 /** What the plan or the author speaks of may have been told a long time ago. */
-export const passagesAskedBy = (lastDistantId: string | undefined, [plan]: WorkTexts) =>
-  lastDistantId && plan?.trim() ? { plan, until: lastDistantId } : undefined
+export const passagesAskedBy = (lastUntoldId: string | undefined, [plan]: WorkTexts) =>
+  lastUntoldId && plan?.trim() ? { plan, until: lastUntoldId } : undefined
 
 function buildOutlineContext({ currentOutlineItem: current, outlineItems }: ChapterContextInput) {
   return {
@@ -166,7 +166,7 @@ function buildChapterContext(input: ChapterContextInput, chapterContent: string)
     earlierChapterSummaries: input.earlierChapterSummaries,
     novelOpenerSummary: input.novelOpenerSummary ?? null,
     textBehind: input.textBehind ?? null,
-    passagesAbout: passagesAskedBy(input.lastDistantId, work),
+    passagesAbout: passagesAskedBy(input.lastUntoldId, work),
     ...storyMaterialAround(input, work, chapter?.id),
     ...buildAdaptationContext(input),
     inspirationEntries: pickFields(cards, 'type', 'title', 'content', 'tags'),

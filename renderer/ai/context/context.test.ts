@@ -90,9 +90,10 @@ test('a notice to the readers is no chapter before or behind another, and 间章
   const texts = {
     第1章: '沈砚出海。',
     间章: '沈砚入梦。',
-    求月票: '感谢订阅。',
+    说两句心里话: '感谢订阅。',
     第2章: '',
     今天请假: '停更。',
+    新年快乐: '谢谢大家。',
     '【番外】灯会': '沈砚看灯。',
     'IF线：若他没有出海': '沈砚留下。',
     第3章: '沈砚归来。',

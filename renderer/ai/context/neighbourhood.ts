@@ -25,6 +25,8 @@ const SUMMARIZED_CHAPTER_COUNT = 12
 /** In characters. Most summaries are short, and a small line has room for as many. */
 const SUMMARIES_ROOM = 14_000
 const PREVIEW_LENGTH = 800
+/** Of a text that came from elsewhere and has no plot. */
+const UNTOLD_PREVIEW = 2400
 /** On the smallest line, where nothing else tells what happened. */
 const LEAST_PREVIEW = 400
 const ENDING_LENGTH = 800
@@ -62,7 +64,10 @@ function missingBetween(numbers: readonly number[], from: number, to: number): C
 export async function readNeighbourhood(book: Book, chapter: ChapterRecord, readTexts: ReadTexts, isDraft = false) {
   const chapters = chaptersOfBook(book.chapters, chapter.id)
   const outlineItems = underPresentNumbers(book.outlineItems, chapters)
-  const { isNotice, isSideStory } = createAsideTests(chapters.map(({ title }) => title))
+  const peopleIn = createPeopleReader(book.characters)
+  const tellsStory = (text: string) => book.characters.length === 0 || peopleIn(text).length > 0
+  const titles = chapters.map(({ title }) => title)
+  const { isNotice, isSideStory } = createAsideTests(titles, tellsStory)
   const story = chapters.filter(({ id, title }) => id === chapter.id || !isNotice(title))
   const position = story.findIndex(({ id }) => id === chapter.id)
   const earlier = story.slice(0, position)
@@ -74,7 +79,10 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   const summarized = distant.slice(summarizedFrom - (summarizedFrom % (SUMMARIZED_CHAPTER_COUNT / 2)))
   // With 番外 between them, 第5章 still goes on from 第4章.
   const isOfLine = ({ title }: ChapterRecord) => isSideStory(chapter.title) || !isSideStory(title)
-  const next = story.slice(position + 1).find(isOfLine)
+  const behind = story
+    .slice(position + 1)
+    .filter(isOfLine)
+    .slice(0, 2)
 
   const { itemOf, plotOf, toldPlotOf } = bookOf({ chapters, outlineItems })
   const currentOutlineItem = itemOf(chapter)
@@ -82,10 +90,10 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   const partIndex = parts.findIndex(({ id }) => id === chapter.id)
   const previousParts = parts.slice(0, partIndex).slice(-RELATED_CHAPTER_COUNT)
 
-  const read = [opener, ...summarized, ...previousParts, ...related, next]
+  const read = [opener, ...summarized, ...previousParts, ...related, ...behind]
   const texts = await readTexts([...new Set(read.flatMap((each) => each?.id ?? []))])
-  const peopleIn = createPeopleReader(book.characters)
-  const tellsStory = (text: string) => book.characters.length === 0 || peopleIn(text).length > 0
+  const tellsPlot = ({ id, title }: ChapterRecord) => !isNotice(title, texts.get(id))
+  const next = behind.find(tellsPlot)
   const textOf = ({ id }: ChapterRecord) => withoutAuthorNote(texts.get(id) ?? '', tellsStory)
   const summarize = (each: ChapterRecord): ChapterSummary => ({
     title: each.title,
@@ -99,13 +107,14 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   function preview(each: ChapterRecord): RelatedChapter {
     const told = summarize(each)
     const isSummedUp = told.summary && !told.isPlan
-    const room = Math.max(roomOnLine(PREVIEW_LENGTH), isSummedUp ? 0 : LEAST_PREVIEW)
+    const length = roomOnLine(told.summary ? PREVIEW_LENGTH : UNTOLD_PREVIEW)
+    const room = Math.max(length, isSummedUp ? 0 : LEAST_PREVIEW)
     const isFollowed = isDraft && each === previous
     const text = collapseWhitespace(isFollowed ? textOf(each).slice(0, -ENDING_LENGTH) : textOf(each))
     return { ...told, preview: chapterWithin(text, room) + (isFollowed ? '（结尾原文另列）' : '') }
   }
   // One that was only created says nothing, and the chapter goes on from the one before it.
-  const tells = (each: ChapterRecord) => textOf(each) || summarize(each).summary
+  const tells = (each: ChapterRecord) => tellsPlot(each) && (textOf(each) || summarize(each).summary)
   const told = related.filter(tells)
   const previous = [...summarized, ...told].findLast((each) => isOfLine(each) && tells(each))
   const isOneCount = countsThrough(story)
@@ -152,6 +161,6 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
       next && textOf(next) && !missingBetween(numbers, position, story.indexOf(next))
         ? { title: next.title, openingText: textOf(next).slice(0, OPENING_LENGTH) }
         : null,
-    lastDistantId: distant.at(-1)?.id,
+    lastUntoldId: (related.findLast((each) => textOf(each) && !summarize(each).summary) ?? distant.at(-1))?.id,
   }
 }

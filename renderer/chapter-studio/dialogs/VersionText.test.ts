@@ -1,4 +1,5 @@
 import { startStore } from '@renderer/testing/store-fixture'
+import { createHumanizedVersion } from '@shared/chapters/normalize'
 import { waitUntil } from '@tests/waits'
 import { expect, onTestFinished, test } from 'vitest'
 import { createApp } from 'vue'
@@ -8,7 +9,7 @@ test('a version is compared with the one of the two texts that it would replace'
   const { pinia, store } = await startStore()
   store.updateChapter('p1-c1', { content: '<p>雨停了。</p>', humanizedContent: '雨歇了。' })
   await store.saveCurrentChapterVersion()
-  store.keepHumanizedText('p1-c1', '雨还下着。')
+  store.keepVersion(createHumanizedVersion({ ...store.selectedChapter!, humanizedContent: '雨还下着。' }))
   const shown = store.chapterVersions.map((version) => {
     const page = document.createElement('div')
     const app = createApp(VersionText, { version }).use(pinia)

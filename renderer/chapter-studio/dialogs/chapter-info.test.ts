@@ -140,7 +140,7 @@ it('keeps a chapter tied to an item of another volume, until the author unties i
   const { store } = await startStore(aPayload(workspace))
   const form = readChapterInfo(store, store.chapters[0]!)
   expect(form).toMatchObject({ outlineItemId: 'o1', summary: '新的安排' })
-  expect(outlineBindingOptions(store, 'c1', form).map(({ value }) => value)).toEqual(['', 'o1', 'o2'])
+  expect(outlineBindingOptions(store, { ...form, id: 'c1' }).map(({ value }) => value)).toEqual(['o1', '', 'o2'])
   saveChapterInfo(store, 'c1', { ...form, outlineItemId: '' })
   expect(store.chapters).toMatchObject([{ volumeId: 'v1', outlineItemId: '' }])
 })

@@ -49,32 +49,36 @@ export function readChapterInfo(store: AppStore, chapter: ChapterRecord): Chapte
 
 export const UNBOUND = { value: '', label: '不绑定大纲节点' }
 
-export function outlineBindingOptions(
-  store: AppStore,
-  chapterId: string,
-  { volumeId, outlineItemId }: Pick<ChapterInfoForm, 'volumeId' | 'outlineItemId'>,
-) {
+export type TiedChapter = Pick<ChapterRecord, 'id' | 'volumeId' | 'outlineItemId'>
+
+/** An opened list begins with what is chosen, so the way to undo that stands right behind it. */
+export function outlineBindingOptions(store: AppStore, { id, volumeId, outlineItemId }: TiedChapter) {
   const { counter } = unitWordsOf(store.currentProject?.projectKind)
   const options = store.outlineItems
     .filter((item) => !volumeId || item.volumeId === volumeId || item.id === outlineItemId)
     .map((item) => {
-      const bound = bookOf(store).tellersOf(item.id, chapterId).length
+      const bound = bookOf(store).tellersOf(item.id, id).length
       return { value: item.id, label: bound ? `${item.title} · 已关联 ${bound} ${counter}，可继续绑定` : item.title }
     })
-  return [UNBOUND, ...options]
+  return options.toSpliced(options.findIndex(({ value }) => value === outlineItemId) + 1, 0, UNBOUND)
 }
 
 /** Whether the title says which item the chapter tells. Its number may have moved. */
 export const isNamedAs = (chapter: ChapterRecord, item: OutlineItem) =>
   (ownNameOf(chapter) || chapter.title) === (ownNameOf(item) || item.title)
 
-/** At once, without the form. A blank chapter that nobody has named otherwise takes the name of its new plot. */
-export function tellItem(store: AppStore, chapter: ChapterRecord, outlineItemId: string): void {
-  const former = bookOf(store).itemOf(chapter)
-  const next = store.outlineItems.find(({ id }) => id === outlineItemId)
+/** The chapter as it tells another item. A blank one that nobody has named otherwise takes the name of that. */
+export function tellingItem(store: AppStore, chapter: ChapterRecord, outlineItemId: string): ChapterRecord {
+  const [former, next] = [chapter, { outlineItemId }].map(bookOf(store).itemOf)
   const isFree = (former && isNamedAs(chapter, former)) || !ownNameOf(chapter)
   const source = isFree && store.getChapterWordCount(chapter.id) === 0 && next && nextChapterOf(next, store.chapters)
   const title = source ? withNumber(source.title, numberOf(chapter) ?? numberOf(source) ?? 0) : chapter.title
+  return { ...withTie(chapter, outlineItemId, store.outlineItems), title }
+}
+
+/** At once, without the form. */
+export function tellItem(store: AppStore, chapter: ChapterRecord, itemId: string): void {
+  const { outlineItemId, title } = tellingItem(store, chapter, itemId)
   store.updateChapter(chapter.id, { outlineItemId, title })
   void store.followTitle(chapter.id, chapter.title)
 }

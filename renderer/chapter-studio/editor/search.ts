@@ -51,11 +51,13 @@ export const searchStateOf = (state: EditorState): SearchState => SEARCH_KEY.get
 export function findMatches(doc: Node, term: string, caseSensitive: boolean): TextRange[] {
   const comparable = (text: string) => (caseSensitive ? text : foldCase(text))
   const sought = comparable(withPlainSpaces(term))
+  // Who types can't means can’t as well.
+  const spellings = new Set(["'", '’'].map((apostrophe) => sought.replace(/(?<=[a-z])['’]/gi, apostrophe)))
   return textsOf(doc).blocks.flatMap(({ start, text }) =>
-    findOccurrences(comparable(text), sought).map((offset) => ({
-      from: start + offset,
-      to: start + offset + sought.length,
-    })),
+    [...spellings]
+      .flatMap((spelling) => findOccurrences(comparable(text), spelling))
+      .sort((a, b) => a - b)
+      .map((offset) => ({ from: start + offset, to: start + offset + sought.length })),
   )
 }
 

@@ -261,6 +261,17 @@ test('on a small line, more is told of the texts that nobody has summed up', asy
   expect(lengths[0]).toBeGreaterThan(2 * lengths[1]!)
 })
 
+test('of the last chapters of a text from elsewhere, which have no plots, a draft is told more, and passages', async () => {
+  const text = '雨停了。'.repeat(500)
+  const chapters = ['', '雨停了。', ''].map((summary) => ({ content: `<p>${text}</p>`, summary }))
+  const book = await openBook('novel', [...chapters, { summary: '他出海。' }], [MEMO, done('初稿')])
+  await book.start('c4')
+  const { relatedChapters, passagesAbout } = book.requests[0]!.context
+  const told = recordList(relatedChapters).map(({ preview }) => String(preview).startsWith(text.slice(0, 1200)))
+  expect(told).toEqual([true, false, true])
+  expect(passagesAbout).toMatchObject({ until: 'c3' })
+})
+
 test('on a small line a draft is told as many short summaries as on any other', async () => {
   noteWritingLines([{ value: 'm', label: '', writing: { protocol: 'chat-completions', contextWindow: 32_000 } }])
   onTestFinished(() => noteWritingLines([]))

@@ -4,6 +4,7 @@ import { trackAi } from '@renderer/ai/tracked'
 import type { AppStore } from '@renderer/store'
 import { findEpisode, freezeEpisodes, readEpisode, toScopeChapter } from '@renderer/store/chapters/episode-text'
 import type { TypedTaskKind } from '@shared/ai/tasks/table'
+import { titleMatchesEpisode } from '@shared/episodes/episode-titles'
 import { createChangesReader } from '@shared/opening/author-changes'
 import type { ShortDramaReviewContextSnapshot } from '@shared/review/basis'
 import { union } from '@shared/review/batch-report'
@@ -20,6 +21,7 @@ import type {
   ShortDramaReviewFinding,
 } from '@shared/review/types'
 import { MAX_SHORT_DRAMA_REVIEW_FINDINGS } from '@shared/review/vocabulary'
+import { withNamedUnits } from '@shared/text/unit-titles'
 import { uniqueId } from '@shared/values'
 import type { ReviewParts } from '../loading'
 import { REVIEW_SKILL_IDS, requestWithRetry } from '../requests'
@@ -76,6 +78,20 @@ const episodesOf = ({ chapterIds, evidence, repairTargets }: ShortDramaReviewDia
     [...repairTargets, ...evidence].map(({ chapterId }) => chapterId),
   )
 
+/** Its episodes may have got other numbers and names since. */
+export function withPresentEpisodes(store: AppStore, projectId: string, diagnostic: ShortDramaReviewDiagnostic) {
+  const { chapterIds, chapterTitles } = diagnostic
+  const presentOf = (title: string) => {
+    const chapterId = chapterIds[chapterTitles.findIndex((former) => titleMatchesEpisode(former, title))] ?? ''
+    return findEpisode(store, { projectId, chapterId })?.title ?? title
+  }
+  const present = (_: string, value: unknown) => {
+    if (typeof value !== 'string') return value
+    return chapterTitles.includes(value) ? presentOf(value) : withNamedUnits(value, presentOf)
+  }
+  return JSON.parse(JSON.stringify(diagnostic, present)) as ShortDramaReviewDiagnostic
+}
+
 export async function requestProposal(
   parts: ReviewParts,
   { projectId, chapterIds }: ShortDramaReviewBatchReport,
@@ -98,7 +114,12 @@ export async function requestProposal(
     },
     {
       task: 'short-drama-review-creative-proposal',
-      context: { ...shared, diagnostic, scopeChapters, userInstruction },
+      context: {
+        ...shared,
+        diagnostic: withPresentEpisodes(parts.store, projectId, diagnostic),
+        scopeChapters,
+        userInstruction,
+      },
     },
   )
   if (truncated || !proposal.objective || !proposal.rationale) throw new Error('AI 没有返回可用的创意补设方案')
@@ -154,7 +175,7 @@ export async function convertDiagnosticTarget(
         ...contextFor(store, projectId, stored, chapterId),
         ...(proposal && shareOf(proposal, chapterId)),
         chapterId,
-        diagnostic,
+        diagnostic: withPresentEpisodes(store, projectId, diagnostic),
         chapterTitle: title,
         draftText,
         authorizedFacts: '',

@@ -6,9 +6,10 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { createApp, h, nextTick } from 'vue'
 import { useChapterReview } from '../use-chapter-review'
 import ReviewReport from './ReviewReport.vue'
+import { withPresentEpisodes } from './repair-requests'
 
 test('a report on problems across episodes says which of them were rewritten since, each time it is shown', async () => {
-  const outdated = { humanized: [], storyboards: [], summaries: [] }
+  const outdated = { humanized: [], outgrown: [], storyboards: [], summaries: [] }
   let reviews = ['p1-c2']
   const { store, pinia } = await startStore(libraryOf(2, 1), {
     listOutdated: async () => ({ success: true, ...outdated, reviews }),
@@ -35,4 +36,22 @@ test('a report on problems across episodes says which of them were rewritten sin
   await nextTick()
   review.view = 'report'
   await vi.waitFor(() => expect(page.textContent).not.toContain(notice))
+})
+
+test('a problem is told under the numbers and names that its episodes have now', async () => {
+  const { store } = await startStore(libraryOf(2))
+  store.updateChapter('p1-c1', { title: '第44集：头版' })
+  store.updateChapter('p1-c2', { title: '第46集：证物间' })
+  const found = {
+    explanation: '第44集的底片，第50集又说烧了',
+    chapterIds: ['p1-c2', 'gone'],
+    chapterTitles: ['第44集：证物室', '第45集：走廊'],
+    evidence: [{ chapterId: 'p1-c2', chapterTitle: '第44集：证物室', evidence: '底片在柜子里。' }],
+  }
+  expect(withPresentEpisodes(store, 'p1', found as unknown as ShortDramaReviewDiagnostic)).toEqual({
+    explanation: '第46集的底片，第50集又说烧了',
+    chapterIds: ['p1-c2', 'gone'],
+    chapterTitles: ['第46集：证物间', '第45集：走廊'],
+    evidence: [{ chapterId: 'p1-c2', chapterTitle: '第46集：证物间', evidence: '底片在柜子里。' }],
+  })
 })

@@ -1,10 +1,8 @@
-import { createChapterVersion, createHumanizedVersion } from '@shared/chapters/normalize'
+import { createChapterVersion } from '@shared/chapters/normalize'
 import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
-import type { SourceMark } from '@shared/chapters/source-mark'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { isSameText } from '@shared/text/digest'
 import { isHumanizedVersion, titleInVersion } from '@shared/text/title-marks'
-import { hasHumanizedContent } from '@shared/transfer/book-text'
 import type { StoreCore } from '../core'
 
 export function addVersion(core: StoreCore, projectId: string, version: ChapterVersionRecord): void {
@@ -34,19 +32,4 @@ export function keepChapter(core: StoreCore, projectId: string, chapter: Chapter
       titleInVersion(version, chapter) === title,
   )
   if (!isKept) addVersion(core, projectId, createChapterVersion(chapter))
-}
-
-/** Likewise the de-AI text, which must be whole, with the mark of what it was made from. */
-export function keepHumanized(
-  core: StoreCore,
-  projectId: string,
-  chapter: ChapterRecord,
-  { known, sourceMark }: { known: Versions; sourceMark?: SourceMark },
-): void {
-  if (!hasHumanizedContent(chapter)) return
-  const kept = createHumanizedVersion(chapter)
-  const isKept = versionsOf(core, projectId, chapter.id, known).some(
-    (version) => isHumanizedVersion(version) && isSameText(version.content, kept.content),
-  )
-  if (!isKept) addVersion(core, projectId, { ...kept, ...(sourceMark && { sourceMark }) })
 }

@@ -2,7 +2,7 @@ import { platformApi } from '@renderer/platform/api'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { carryHeading } from '@shared/chapters/heading'
 import { createChapterVersion, createHumanizedVersion, normalizeChapterVersion } from '@shared/chapters/normalize'
-import { isOfText, type SourceMark, sourceMarkOf, sourceMarkOfBody } from '@shared/chapters/source-mark'
+import { isOfText, sourceMarkOf, sourceMarkOfBody } from '@shared/chapters/source-mark'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { isStandIn } from '@shared/stand-ins/texts'
 import { isDigest, isSameText } from '@shared/text/digest'
@@ -16,7 +16,7 @@ import type { StoreCore } from '../core'
 import type { Navigation } from '../navigation'
 import type { ChapterBodies } from './bodies'
 import type { ChapterEditing } from './editing'
-import { addVersion, keepChapter, keepHumanized } from './kept-texts'
+import { addVersion, keepChapter } from './kept-texts'
 import { listChapterVersions } from './stored-versions'
 
 type VersionResult<Fields = unknown> =
@@ -46,31 +46,22 @@ export function createChapterVersions(
     return ledger.cold.has(chapterKey(projectId, chapterId)) ? copy : workspaces.findChapter(projectId, chapterId)
   }
 
-  /** The mark of what the present de-AI version was made from. */
-  async function readHumanizedSource(chapterId: string, projectId: string): Promise<SourceMark | undefined> {
-    const stored = await core.bodies.readStoredChapter(projectId, chapterId)
-    return stored && sourceMarkOfBody(stored.humanizedFrom ?? stored.content)
-  }
-
-  /** What the de-AI version said before it was replaced or left, and what it was made from. */
-  function keepHumanizedText(
-    chapterId: string,
-    humanizedContent: string,
-    projectId = selectedProjectId.value,
-    sourceMark?: SourceMark,
-  ): void {
+  /** The de-AI version as it is kept before it is replaced or left, with the mark of what it was made from. */
+  async function readHumanizedVersion(chapterId: string, projectId = selectedProjectId.value) {
     const chapter = workspaces.findChapter(projectId, chapterId)
-    if (!chapter) return
-    const version = createHumanizedVersion({ ...chapter, humanizedContent })
-    addVersion(core, projectId, { ...version, ...(sourceMark && { sourceMark }) })
+    if (!chapter || !hasHumanizedContent(chapter)) return undefined
+    const humanizedContent = await readHumanizedText(chapterId, projectId)
+    const stored = await core.bodies.readStoredChapter(projectId, chapterId)
+    const sourceMark = stored && sourceMarkOfBody(stored.humanizedFrom ?? stored.content)
+    return { ...createHumanizedVersion({ ...chapter, humanizedContent }), sourceMark }
   }
 
   /** After a whole new text. The canvas and an export would prefer the de-AI text of the old one, so that leaves, too. */
   async function retireHumanizedText(chapterId: string, projectId = selectedProjectId.value): Promise<void> {
-    const chapter = workspaces.findChapter(projectId, chapterId)
-    if (!chapter || !hasHumanizedContent(chapter)) return
-    const humanizedContent = await readHumanizedText(chapterId, projectId)
-    keepHumanizedText(chapterId, humanizedContent, projectId, await readHumanizedSource(chapterId, projectId))
+    const { humanizedContent = '' } = workspaces.findChapter(projectId, chapterId) ?? {}
+    const version = await readHumanizedVersion(chapterId, projectId)
+    if (!version) return
+    addVersion(core, projectId, version)
     const saved = await persistence.persistWorkspace()
     const left = workspaces.findChapter(projectId, chapterId)?.humanizedContent ?? ''
     if (!saved.success || !isSameText(left, humanizedContent)) return
@@ -137,9 +128,9 @@ export function createChapterVersions(
     { content }: ChapterVersionRecord,
     known: readonly ChapterVersionRecord[],
   ): Promise<VersionResult> {
-    const humanizedContent = await readHumanizedText(chapter.id, projectId)
-    const sourceMark = await readHumanizedSource(chapter.id, projectId)
-    keepHumanized(core, projectId, { ...chapter, humanizedContent }, { known, sourceMark })
+    const replaced = await readHumanizedVersion(chapter.id, projectId)
+    const isKept = known.some((held) => isHumanizedVersion(held) && isSameText(held.content, replaced?.content ?? ''))
+    if (replaced && !isKept) addVersion(core, projectId, replaced)
     updateChapter(chapter.id, { humanizedContent: content }, { projectId })
     if (projectId === selectedProjectId.value) navigation.focusChapter(chapter.id)
     const saved = await persistence.persistWorkspace()
@@ -182,8 +173,9 @@ export function createChapterVersions(
     getChapterVersions,
     readChapterVersion,
     saveChapterVersion,
-    readHumanizedSource,
-    keepHumanizedText,
+    readHumanizedVersion,
+    keepVersion: (version: ChapterVersionRecord, projectId = selectedProjectId.value) =>
+      addVersion(core, projectId, version),
     retireHumanizedText,
     /** The author may have gone to another work meanwhile. */
     async withdrawUndoneText(chapterId: string): Promise<void> {

@@ -200,6 +200,13 @@ export function createBodyCache(deps: BodyCacheDeps) {
     markSnapshotStored,
     markStored: (projectId, chapterId, content) =>
       markStored(chapterKey(projectId, chapterId), content, getChapterCharacterCount(content)),
+    readJoined(projectId, chapterId) {
+      deps.flushEditor()
+      const chapter = workspaces.findChapter(projectId, chapterId)
+      if (!chapter || isUnsaved(projectId, chapter, undefined)) return
+      outdate(projectId, chapter)
+      void ensureLoaded(projectId, chapterId)
+    },
     storedFingerprint(projectId, chapterId) {
       const content = ledger.storedContents.get(chapterKey(projectId, chapterId))
       return content === undefined ? undefined : textFingerprint(content)

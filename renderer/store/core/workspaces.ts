@@ -88,7 +88,12 @@ export function createWorkspaces(state: StoreState, ledger: BodyLedger) {
    * Whatever door a chapter or an item has come through. Both stand volume by volume, as they are listed: the one before
    * it is what the AI goes on from.
    */
-  function withLinks(projectId: string, held: ProjectWorkspace, changed: ProjectWorkspace): ProjectWorkspace {
+  function withLinks(
+    projectId: string,
+    held: ProjectWorkspace,
+    changed: ProjectWorkspace,
+    isTyped = false,
+  ): ProjectWorkspace {
     const hasMoved = (list: 'chapters' | 'outlineItems') => !hasSamePlaces(held[list], changed[list])
     if (!hasMoved('chapters') && !hasMoved('outlineItems')) return changed
     const next = {
@@ -101,14 +106,14 @@ export function createWorkspaces(state: StoreState, ledger: BodyLedger) {
     const items = new Set(next.outlineItems.map(({ id }) => id))
     for (const { id, outlineItemId } of held.chapters)
       if (known.has(outlineItemId) && !items.has(outlineItemId)) known.delete(id)
-    return linkNewcomers(next, getChapterContext(projectId), (id) => !known.has(id))
+    return linkNewcomers(next, getChapterContext(projectId), (id) => !known.has(id), isTyped)
   }
 
   /** False when the project is not listed, for instance because it was deleted while an answer was on its way. */
   function updateProjectWorkspace(projectId: string, updater: WorkspaceUpdater): boolean {
     if (!findProject(projectId)) return false
     const held = getProjectWorkspace(projectId)
-    const next = withTiedCards(held, withLinks(projectId, held, updater(held)))
+    const next = withTiedCards(held, withLinks(projectId, held, updater(held), true))
     if (next !== held) projectWorkspaces.value = { ...projectWorkspaces.value, [projectId]: next }
     return true
   }

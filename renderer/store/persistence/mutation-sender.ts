@@ -121,6 +121,7 @@ export function createMutationSender(
       const confirmed = new Set(answer.receipt?.acknowledgedMutationIds)
       for (const [index, mutation] of mutations.entries())
         if (confirmed.has(mutation.mutationId)) acknowledge(mutation, sent[index])
+      for (const id of answer.receipt?.joinedChapterIds ?? []) deps.bodies.readJoined(mutations[0]!.projectId, id)
       return mutations.some(queue.holds) ? NOT_ACKNOWLEDGED : undefined
     }
     const error = answer.error || SEND_FAILED

@@ -35,6 +35,8 @@ export interface StoredBodies {
   replacedFingerprints(): Record<string, string>
   markWithheld(projectId: string, chapterId: string): void
   markStored(projectId: string, chapterId: string, content: string): void
+  /** Storage has joined the body with what others have written, and the page shows that once its author pauses. */
+  readJoined(projectId: string, chapterId: string): void
   markSnapshotStored(snapshot: WorkspacePayload): void
 }
 

@@ -255,7 +255,7 @@ export async function buildItemEnhanceRequest(
   const [before, after] = [own[place - 1], own[itemId ? place + 1 : place]]
   const around = [before && `《${before.title}》之后`, after && `《${after.title}》之前`].filter(Boolean).join('、')
   const request = `请补充或优化当前大纲节点${around && `（在${around}）`}，优先让新情节与本${volumeNoun(store)}已有节点连续。`
-  const book = linkNewcomers(saved, store.getChapterContext(store.selectedProjectId), (id) => id === 'new')
+  const book = linkNewcomers(saved, store.getChapterContext(store.selectedProjectId), (id) => id === 'new', true)
   const { own: chapter, lastTold, place: position } = placeOfNode(book, item)
   const asked = [title, conflict, summary].join('\n')
   return {
@@ -293,16 +293,12 @@ export async function buildVolumeEnhanceRequest(
   volumeId = '',
 ): Promise<AiRequest<'outline-enhance'>> {
   const previousVolume = endingOf(volumeBefore(store, volumeId), await readToldPlan(store))
+  const work = [currentForm.title + currentForm.summary, JSON.stringify(previousVolume)]
   const request = `请补充或优化当前${volumeNoun(store)}规划，优先让桥段池转译为本项目自己的冲突和钩子。`
   return {
     task: 'outline-enhance',
     context: {
-      ...projectContext(
-        store,
-        request,
-        [currentForm.title + currentForm.summary, JSON.stringify(previousVolume)],
-        endOfVolume(store, volumeId),
-      ),
+      ...projectContext(store, request, work, endOfVolume(store, volumeId)),
       previousVolume,
       mode: 'volume',
       currentForm,

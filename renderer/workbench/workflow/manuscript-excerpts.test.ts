@@ -18,13 +18,13 @@ test('an imported manuscript is told by its text around the author, within the w
   const { store } = await startStore(aPayload({ chapters, outlineItems: [] }, { projects: [aProject()] }))
   const read = () => readManuscriptExcerpts(store, store.selectedProjectId, 60)
   const { texts } = await read()
-  expect(texts.size).toBe(44)
-  expect(texts.get('c61')).toMatch(/^开头61.*中间约.*结尾61$/s)
-  expect(['c60', 'c1'].filter((id) => texts.has(id))).toEqual([])
+  const around = [54, 55, 56, 57, 58, 59, 61, 62, 63, 64, 65, 66, 67]
+  expect([...texts.keys()].sort()).toEqual(around.map((number) => `c${number}`))
+  expect(texts.get('c61')?.text).toBe(`开头61${'雨'.repeat(3000)}结尾61`)
 
   noteWritingLines([{ value: 'm', label: '', writing: { protocol: 'chat-completions', contextWindow: 32_000 } }])
   const small = await read()
-  expect([...small.texts.keys()].sort()).toEqual(['c58', 'c59', 'c61', 'c62', 'c63', 'c64'])
+  expect([...small.texts.keys()]).toEqual(['c61'])
   const offered = (title: string) => ({
     title,
     outlineTitle: title,

@@ -1,4 +1,4 @@
-// An imported manuscript has no plots yet. Its chapters are told by their text, those around the author's place first.
+// An imported manuscript has no plots yet. Its chapters are told by their whole text, those around the author's place first.
 import { roomOnLine } from '@renderer/ai/context/rooms'
 import type { AppStore } from '@renderer/store'
 import { chapterWithin, highestFirst } from '@shared/ai/context-budget'
@@ -6,21 +6,19 @@ import { bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
 import { hasWrittenContent } from '@shared/chapters/outline-sync'
+import { type SourceMark, sourceMarkOf } from '@shared/chapters/source-mark'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { byTitle } from '@shared/opening/merge-records'
 import type { StoryOpeningResult } from '@shared/opening/types'
 import { unitNumberOf } from '@shared/outline/next-number'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { clamp } from '@shared/values'
 
+/** In characters. A plot made of a chapter's beginning alone would be made up. */
 const ROOM = 40_000
-/** A chapter's beginning and end tell less than this would cost. */
-const SHORTEST = 900
-const LONGEST = 6000
 
 export interface ManuscriptExcerpts {
   /** By chapter id. */
-  texts: ReadonlyMap<string, string>
+  texts: ReadonlyMap<string, { text: string; summarySource: SourceMark }>
   /** Written chapters without a plot, of which the prompt has no text. */
   untold: readonly ChapterRecord[]
 }
@@ -35,16 +33,18 @@ export async function readManuscriptExcerpts(
   const isUnplotted = (chapter: ChapterRecord) =>
     isPlaceholderSummary(bookOf(store).plotOf(chapter)) && hasWrittenContent(chapter, context)
   const unplotted = chaptersOfBook(highestFirst(chapters, (_, index) => -Math.abs(index - place))).filter(isUnplotted)
+  const counts = store.getChapterWordCounts(projectId)
   const room = roomOnLine(ROOM)
-  const told = unplotted.slice(0, Math.floor(room / SHORTEST))
-  const share = clamp(Math.floor(room / Math.max(1, told.length)), SHORTEST, LONGEST)
+  let left = room
+  const told = unplotted.filter(({ id }, index) => (left -= counts.get(id) ?? 0) >= 0 || index === 0)
   const bodies = await store.ensureChapterBodiesLoaded(
     told.map(({ id }) => id),
     projectId,
   )
-  const texts = bodies.map(
-    ({ id, content }) => [id, chapterWithin(getPlainTextFromEditorContent(content), share)] as const,
-  )
+  const texts = bodies.map(({ id, content }) => {
+    const text = getPlainTextFromEditorContent(content)
+    return [id, { text: chapterWithin(text, room), summarySource: sourceMarkOf(text) }] as const
+  })
   return { texts: new Map(texts), untold: unplotted.slice(told.length) }
 }
 

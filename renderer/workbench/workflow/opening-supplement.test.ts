@@ -1,5 +1,6 @@
 import type * as client from '@renderer/ai/client'
 import { startStore } from '@renderer/testing/store-fixture'
+import { bookOf } from '@shared/chapters/book'
 import type { StoryOpeningResult } from '@shared/opening/types'
 import { aChapter, aPayload, aProject, aVolume } from '@shared/testing/builders'
 import { expect, test, vi } from 'vitest'
@@ -44,12 +45,19 @@ test('an imported book is read on behind the chapters that have their plots, and
   chapters.push(aChapter({ id: 'copy', title: '第200章（冲突副本）', summary: '', content: '<p>雨</p>' }))
   const { store } = await startStore(aPayload({ chapters, outlineVolumes: [aVolume()] }, { projects: [aProject()] }))
   store.selectChapter('c199')
-  requestAi.mockResolvedValue({ result: NOTHING })
+  const [title, summary] = ['第100章', '他出海了。']
+  const [item, chapter] = [
+    { title, summary, conflict: '', wordTarget: '', volumeTitle: '' },
+    { title, summary, outlineTitle: title, wordTarget: '' },
+  ]
+  requestAi.mockResolvedValue({ result: { ...NOTHING, outlineItems: [item], chapters: [chapter] } })
   const outcome = await supplementOpening(store, store.projects[0]!, store.outlineVolumes[0], '')
   const sent: { title: string; text?: string }[] = requestAi.mock.calls[0]?.[0].context.chapters
-  expect(sent.flatMap(({ title, text }) => (text ? title : [])).at(0)).toBe('第57章')
+  expect(sent.flatMap(({ title, text }) => (text ? title : [])).at(0)).toBe('第81章')
   expect(sent.at(-1)?.title).toBe('第200章')
-  expect(outcome?.notice).toContain('还有 56 章没有读')
+  expect(outcome?.notice).toContain('还有 80 章没有读（《第1章》至《第80章》）')
+  const read = store.chapters.find((each) => each.title === title)!
+  expect(bookOf(store).toldPlotOf(read, '雨'.repeat(2000))).toEqual({ summary })
 })
 
 test('whoever tells how things stand by now hears how the book ends, wherever its author is', async () => {

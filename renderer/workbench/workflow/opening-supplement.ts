@@ -13,6 +13,7 @@ import { highestFirst, nearestWithin, noteWithin } from '@shared/ai/context-budg
 import { refusedBy } from '@shared/ai/refusal'
 import type { OpeningContext } from '@shared/ai/tasks/opening'
 import { splitWritingStyle } from '@shared/ai/writing-styles'
+import { bookOf } from '@shared/chapters/book'
 import { chaptersOfBook } from '@shared/chapters/conflict-copy'
 import { toldSummary, withOutcomes } from '@shared/chapters/outline-summary'
 import { hasWrittenContent } from '@shared/chapters/outline-sync'
@@ -26,7 +27,9 @@ import { toldDocuments } from '@shared/opening/told-documents'
 import { type OutlineVolume, WORKFLOW_DOCUMENT_KEYS } from '@shared/outline/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import { isDefaultSummary, isPlaceholderVolumeSummary } from '@shared/stand-ins/outline'
+import { writtenText } from '@shared/stand-ins/texts'
 import { isPlaceholderWorkflowDocument } from '@shared/stand-ins/workflow-documents'
+import { nameRanges } from '@shared/story-state/prompt-text'
 import { type UnitWords, unitWordsOf } from '@shared/text/unit-words'
 import { pickFields } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -37,12 +40,13 @@ const DEFAULT_REQUEST =
 
 export const supplementKey = (projectId: string) => `workflow-opening:${projectId}`
 
-/** The starter volume and chapter count only once the author has said something in them. */
+/** The starter volume and chapter count only once the author has written something in them. */
 export function hasMaterial(store: AppStore): boolean {
+  const context = store.getChapterContext(store.selectedProjectId)
   return (
     !store.needsOpeningSupplement ||
     store.organizations.length + store.plotThreads.length > 0 ||
-    store.chapters.some(({ summary }) => !isDefaultSummary(summary)) ||
+    store.chapters.some((each) => !isDefaultSummary(each.summary) || hasWrittenContent(each, context)) ||
     store.outlineVolumes.some(
       ({ summary, workflowDocuments }) =>
         !isPlaceholderVolumeSummary(summary) || !workflowDocuments.every(isPlaceholderWorkflowDocument),
@@ -172,7 +176,7 @@ const PARTLY_SHOWN =
   '项目资料很多，这里只附上离当前位置最近的部分：没有列出的章节、大纲、角色和设定都已经存在，不要重写，也不要另起同样的内容。'
 
 const TOLD_BY_TEXT =
-  '有些章节还没有剧情摘要，chapters 里附有它们的正文（text，长的只有开头和结尾）：这些剧情已经写成，请照正文归纳大纲和摘要，不要改编；附有正文的每一章都要有一条大纲和一段摘要，标题照抄，不受条数限制；没有正文的旧章节不要猜它的剧情。'
+  '有些章节还没有剧情摘要，chapters 里附有它们的正文（text）：这些剧情已经写成，请照正文归纳大纲和摘要，不要改编；附有正文的每一章都要有一条大纲和一段摘要，标题照抄，不受条数限制；没有正文的旧章节不要猜它的剧情。'
 
 /** The working files tell how things stand after these, wherever the author is. */
 const LATEST_CHAPTERS = 6
@@ -222,6 +226,17 @@ function missingDocuments(book: ProjectWorkspace, project: ProjectRecord, volume
   return volume?.workflowDocuments.flatMap(({ key, title }) => (known.has(key) ? [] : `《${title}》`)) ?? []
 }
 
+/** What was made of a text tells it, and no longer what was planned. */
+function keepSources(store: AppStore, projectId: string, { texts }: ManuscriptExcerpts): void {
+  const workspace = store.getProjectWorkspace(projectId)
+  for (const chapter of workspace.chapters) {
+    const summary = writtenText(chapter.summary) || bookOf(workspace).plotOf(chapter)
+    const source = texts.get(chapter.id)
+    if (source && summary)
+      store.updateChapter(chapter.id, { summary, summarySource: source.summarySource }, { projectId })
+  }
+}
+
 /** Answers what to tell the author, or nothing when the project was deleted meanwhile. */
 export async function supplementOpening(
   store: AppStore,
@@ -259,7 +274,7 @@ export async function supplementOpening(
         .map((chapter) => ({
           ...pickFields([chapter], 'title', 'status')[0],
           summary: toldSummary(toldOf(chapter) ?? chapter),
-          text: texts.get(chapter.id),
+          text: texts.get(chapter.id)?.text,
         })),
       knowledgeDocuments: store.getProjectConstraints(project.id),
       ...splitWritingStyle(project),
@@ -296,14 +311,16 @@ export async function supplementOpening(
   const { refusal } = result
   const outcome = store.applyStoryOpeningResult(withoutUntold(result, chapters, read), project.id, volume?.id)
   if (!outcome) return undefined
+  keepSources(store, project.id, read)
   const words = unitWordsOf(project.projectKind)
-  const { length: unread } = read.untold
+  const unread = chapters.flatMap(({ id }, place) => (read.untold.some((each) => each.id === id) ? place : []))
   const missing = refusal ? missingDocuments(store.getProjectWorkspace(project.id), project, volume?.id) : []
   const open = [
     refusal && `${missing.join('') || '有的内容'}没有写出，${refusedBy(refusal).message}`,
     describeOpenEnds(outcome.openEnds, project.projectKind),
     outcome.leftOut.length > 0 && `你删除过的没有再写入：${outcome.leftOut.join('、')}`,
-    unread > 0 && `正文太长，还有 ${unread} ${words.counter}没有读，再补齐一次会接着读`,
+    unread.length > 0 &&
+      `正文太长，还有 ${unread.length} ${words.counter}没有读（${nameRanges(unread, (place) => `《${chapters[place]?.title}》`)}），再补齐一次会接着读`,
   ].filter(Boolean)
   return {
     notice: [`《${project.title}》${describeSupplement(outcome.counts, words)}`, ...open].join('。'),

@@ -61,7 +61,7 @@ export function stageHistoryBlocks({ lockedStages, currentDraft, feedbackHistory
 }
 
 export const LOCKED_STAGES_RULE =
-  '承接已锁定的阶段，沿用其中的人名和设定，不得推翻已锁定的内容；实在无法避免的冲突，写进 nextRequiredActions 说明。'
+  '承接已锁定的阶段，沿用其中的人名和设定，不得推翻已锁定的内容；实在无法避免的冲突，写进 nextRequiredActions 说明。结局、总集数等项目信息是开书前填的，作者在反馈里或已锁定的阶段里改过的，以改过的为准。'
 
 export function formBlock(label: string, form: object): string {
   const members = Object.entries(form).map(([key, value]) => `  "${key}": ${JSON.stringify(value)}`)

@@ -1,0 +1,71 @@
+import { aChapter, anOutlineItem, aPayload, aVolume } from '@shared/testing/builders'
+import { expect, it } from 'vitest'
+import type { Studio } from './harness'
+import { clickChapter, openChapter, untilSaved } from './harness/chapter-studio'
+import { button, field } from './harness/home'
+import { aDrama } from './harness/review'
+import { openTeam, publishEpisodes, shareWork } from './harness/team'
+import { choosePanel, save } from './harness/workbench'
+
+const units = ['夜审', '旧账', '哑巴', '船票'].map((name, at) => ({
+  title: `第${at + 1}集：${name}`,
+  summary: `旧计划：${name}。`,
+}))
+const drama = () =>
+  aPayload(
+    {
+      outlineVolumes: [aVolume({ id: 'v1', title: '第一部分' })],
+      outlineItems: units.map((unit, at) => anOutlineItem({ id: `o${at + 1}`, ...unit })),
+      chapters: units.map((unit, at) => aChapter({ id: `c${at + 1}`, outlineItemId: `o${at + 1}`, ...unit })),
+    },
+    { projects: [aDrama()] },
+  )
+
+async function change({ page }: Studio, name: string, label: string, text: string) {
+  await page.getByRole('option').filter({ hasText: name }).first().dblclick()
+  await field(page, label).fill(text)
+  await save(page)
+}
+
+async function write(studio: Studio, title: string, text: string) {
+  await clickChapter(studio, title)
+  await studio.page.keyboard.insertText(text)
+  await untilSaved(studio)
+}
+
+it('who was away finds the plan that his teammates have moved and written', async () => {
+  const { addStudio } = await openTeam()
+  const a = await addStudio({ workspace: drama() })
+  const b = await addStudio()
+  await shareWork(a, [b])
+  for (const studio of [a, b]) {
+    await studio.reload()
+    await openChapter(studio, 'c1')
+  }
+  await write(b, '第4集：船票', '4-1 日 内 船舱')
+  await b.quit()
+
+  await button(a.page, '返回工作台').click()
+  await choosePanel(a.page, '集纲')
+  await a.page.getByRole('option').filter({ hasText: '哑巴' }).first().click()
+  await a.page.keyboard.press('Alt+ArrowUp')
+  await change(a, '哑巴', '节点标题', '第2集：哑巴')
+  await change(a, '旧账', '节点标题', '第3集：旧账')
+  await change(a, '哑巴', '剧情描述', '收信人是林晚自己。')
+  await button(a.page, '在本分组新增节点').click()
+  await field(a.page, '节点标题').fill('第3集：灯塔')
+  await field(a.page, '剧情描述').fill('灯塔的灯忽然亮了。')
+  await save(a.page)
+  await openChapter(a, 'c1')
+  await write(a, '第2集：哑巴', '2-1 夜 外 渡口')
+  await publishEpisodes(a.page)
+
+  await b.start()
+  await b.call('runWorkspaceCloudAutoSync', { reason: 'user-retry', projectId: 'p1' })
+  const titles = ['第1集：夜审', '第2集：哑巴', '第3集：灯塔', '第4集：旧账', '第5集：船票']
+  for (const studio of [a, b])
+    for (const table of ['chapters', 'outline_items'])
+      expect(studio.query(`SELECT title FROM ${table} ORDER BY sort_order`)).toEqual(titles.map((title) => ({ title })))
+  expect(b.query('SELECT summary FROM outline_items WHERE id = ?', 'o3')).toEqual([{ summary: '收信人是林晚自己。' }])
+  expect(b.query('SELECT content FROM chapters WHERE id = ?', 'c4')).toEqual([{ content: '<p>5-1 日 内 船舱</p>' }])
+})
