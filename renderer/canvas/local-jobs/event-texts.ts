@@ -60,8 +60,6 @@ export function noteOf(event: PlanABridgeEvent): JobNote | undefined {
   return text === undefined ? failure(event.diagnostic) : { text }
 }
 
-/** A refused cancel is followed by the job's own end. One out of touch, or whose output was not fetched, by its next run. */
-export const endsJob = (event: PlanABridgeEvent): event is JobEvent =>
-  event.type === 'external-job' &&
-  !['cancel_rejected', 'lease_expired'].includes(event.state) &&
-  !event.diagnostic.sanitizedDetail.startsWith(OUTPUT_WAITS)
+/** A job out of touch, or whose output was not fetched, goes on with its next run. */
+export const endsJob = ({ state, diagnostic }: JobEvent): boolean =>
+  state !== 'lease_expired' && !diagnostic.sanitizedDetail.startsWith(OUTPUT_WAITS)
