@@ -1,10 +1,13 @@
-import { aPayload } from '@shared/testing/builders'
+import { WORKFLOW_DOCUMENT_KEYS } from '@shared/outline/types'
+import { aChapter, aPayload, aVolume } from '@shared/testing/builders'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
-import { button, fillWizard, passGenre } from './harness/home'
+import { readyToWrite } from './harness/chapter-studio'
+import { button, field, fillWizard, passGenre } from './harness/home'
 import { APP_STORE } from './harness/interface'
+import { choosePanel, openPanel } from './harness/workbench'
 import { waitUntil } from './waits'
 
 const WRITING = '/api/desktop/writing/llm'
@@ -265,5 +268,47 @@ test('an opening that was cut says so and keeps its stages, and filling it in ha
   await button(page, '创建项目').click()
   await shown(page, /^协同开书完成/)
   await expect.poll(() => studio.query('SELECT id FROM projects')).toHaveLength(2)
+  expect(studio.pageErrors).toEqual([])
+})
+
+test('a novel from elsewhere is read in whole chapters, and its next chapter knows them and what the assistant has kept', async () => {
+  const body = (at: number) => `<p>陆沉第${at}次上船。</p>${'<p>他被削去官职，交出了印。</p>'.repeat(250)}`
+  const chapters = Array.from({ length: 20 }, (_, at) =>
+    aChapter({ id: `c${at + 1}`, title: `第${at + 1}章`, summary: '', content: at < 19 ? body(at + 1) : '' }),
+  )
+  const studio = await openStudio({ workspace: aPayload({ chapters, outlineVolumes: [aVolume()] }) })
+  const { page, cloud } = studio
+  await openPanel(studio, '雾港来信', '开书资料')
+  const [title, summary] = ['第18章', '陆沉丢了官。']
+  const workflowDocuments = Object.fromEntries(WORKFLOW_DOCUMENT_KEYS.map((key) => [key, '陆沉丢了官。']))
+  const told = { outlineItems: [{ title, summary }], chapters: [{ title, outlineTitle: title, summary }] }
+  cloud.queueReply('story-opening', { json: { workflowDocuments, ...told } })
+  await button(page, '补齐开书资料').click()
+  await shown(page, /还有 \d 章没有读（《第1章》至《第\d章》），再补齐一次会接着读/)
+
+  const document = {
+    title: '官印',
+    sourceType: 'reference-setting-system',
+    content: '官印缺了一角。',
+    keywords: ['官印'],
+  }
+  cloud.queueReply(
+    'global-assistant',
+    { toolCalls: [{ name: 'knowledge_save_document', arguments: document }] },
+    '记住了。',
+  )
+  await choosePanel(page, '全局助手')
+  await field(page, '给全局助手的消息').fill('记住：官印缺了一角')
+  await button(page, '发送').click()
+  await shown(page, '记住了。')
+
+  await page.evaluate(`${APP_STORE}.openChapterStudio('c20')`)
+  await readyToWrite(studio)
+  await button(page, '生成初稿').click()
+  await page.getByRole('textbox', { name: '正文基调' }).fill('陆沉去讨回官印')
+  await button(page, '开始生成').click()
+  const { prompt } = await cloud.waitForRequest(({ taskType }) => taskType === 'chapter-first-draft')
+  expect(prompt).toContain('官印缺了一角')
+  expect(prompt).toMatch(/^摘要：陆沉丢了官。/m)
   expect(studio.pageErrors).toEqual([])
 })

@@ -223,6 +223,7 @@ test('an author without a project gets one, and the cards go into that', async (
   await driver.takeToProject(projectId)
   const corrected = expect.stringMatching(/【用户备注】不要打斗.*1\. 沈舟混上灯船/s)
   expect([differences(), texts()]).toEqual([[], [corrected, corrected]])
+  expect(store.knowledgeDocuments.some(({ content }) => content.includes('沈舟混上灯船'))).toBe(true)
   studio.undo()
   expect([differences(), texts()]).toEqual([['剧情卡：上船'], before])
 

@@ -197,6 +197,7 @@ export function useAdaptationDeconstruction(referenceWorkId: string, messages: A
       if (!present) return
       useFusionBoard().updateState((board) => withPresentRun(board, present).board, { projectId })
       driver.updateRun((held) => ({ ...held, fusionImport: buildAdaptationFusionImport(held) }))
+      saveKnowledgeDocuments()
     },
     async findTouchedProject() {
       if (!run.value || !(await awaitProjectOf(store, run.value)) || !run.value) return undefined
@@ -216,6 +217,7 @@ export function useAdaptationDeconstruction(referenceWorkId: string, messages: A
         messages.warning('请至少选择一张剧情卡再进入融合开书。')
         return
       }
+      saveKnowledgeDocuments()
       run.value = createAdaptedProject(store, held, {
         sourceFileName: session.referenceWork.value?.fileName,
         joins,

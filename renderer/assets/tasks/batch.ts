@@ -100,8 +100,9 @@ export function useAssetBatch(kit: AssetKit) {
       store.finalizeManualTask(key, entry ? 'error' : 'done', entry)
       warnOfBatch(closing, { label: plan.label, projectId }, () => withFailures(warning, failures))
     } else {
-      const waiting = plan.waiting ? plan.waiting() : waitingForTeam(plan, projectId)
-      if (waiting) closing.warning(waiting)
+      const waiting = plan.waiting ?? (() => waitingForTeam(plan, projectId))
+      // The team may have them before the author has read it.
+      if (waiting()) closing.warning(() => waiting() ?? plan.success)
       else closing.success(plan.success)
     }
   }
