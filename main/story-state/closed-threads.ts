@@ -20,49 +20,44 @@ function tellsMost(text: string, other: string): boolean {
   return pairs.filter((pair) => text.includes(pair)).length > pairs.length / 2
 }
 
-const threadsOfAuthor = (db: SqliteDatabase, projectId: string): PlotThread[] =>
-  statement(db, 'SELECT * FROM plot_threads WHERE project_id = ? ORDER BY sort_order, rowid')
-    .all(projectId)
-    .map(plotThreadCodec.fromRow)
-
-const isRecordOf = ({ title, formerNames = [] }: PlotThread, recorded: string) =>
-  title === recorded || formerNames.includes(recorded)
+/** The threads of 剧情线索, each with its record. */
+function threadsOfAuthor(db: SqliteDatabase, projectId: string) {
+  const records = statement(db, 'SELECT * FROM story_foreshadowing WHERE project_id = ?').all(projectId)
+  const threads = statement(db, 'SELECT * FROM plot_threads WHERE project_id = ? ORDER BY sort_order, rowid')
+  return threads.all(projectId).map((row) => {
+    const thread = plotThreadCodec.fromRow(row)
+    const names = [thread.title, ...(thread.formerNames ?? [])]
+    return { ...thread, record: records.find((each) => names.includes(cellText(each.foreshadowing_id))) }
+  })
+}
 
 function openBefore(db: SqliteDatabase, projectId: string, chapter = 0) {
-  const sql = 'SELECT id FROM chapters WHERE project_id = ? ORDER BY sort_order, rowid'
-  const chapters = statement(db, sql)
-    .all(projectId)
-    .map(({ id }) => ({ id: cellText(id) }))
+  const select = statement(db, 'SELECT id FROM chapters WHERE project_id = ? ORDER BY sort_order, rowid')
+  const chapters = select.all(projectId).map(({ id }) => ({ id: cellText(id) }))
   return isOpenAt({ chapters }, chapters[chapter - 1]?.id)
 }
 
-/** Those that are open where the chapter stands, and in no record yet. */
-export function untoldThreads(db: SqliteDatabase, projectId: string, beforeChapter: number): PlotThread[] {
-  const sql = 'SELECT foreshadowing_id AS id FROM story_foreshadowing WHERE project_id = ?'
-  const told = statement(db, sql).all(projectId)
-  return threadsOfAuthor(db, projectId)
+/** Those that are open where the chapter stands, and have no record yet. */
+export const untoldThreads = (db: SqliteDatabase, projectId: string, beforeChapter: number): PlotThread[] =>
+  threadsOfAuthor(db, projectId)
+    .filter(({ record }) => !record)
     .filter(openBefore(db, projectId, beforeChapter))
-    .filter((thread) => !told.some(({ id }) => isRecordOf(thread, cellText(id))))
-}
 
 /** The threads of a request, with the chapter in which a reading has found one closed: few authors say so themselves. */
 export function withClosings(
   db: SqliteDatabase,
   projectId: string,
   threads: readonly UnknownRecord[],
-  beforeChapter = Number.MAX_SAFE_INTEGER,
+  beforeChapter = Number.POSITIVE_INFINITY,
 ): UnknownRecord[] {
   followChapters(db, projectId)
-  const sql = `SELECT foreshadowing_id AS id, resolved_chapter AS place FROM story_foreshadowing
-    WHERE project_id = ? AND resolved_chapter < ?`
-  const closings = statement(db, sql).all(projectId, beforeChapter)
   const titles = readChapterTitles(db, projectId)
   const known = threadsOfAuthor(db, projectId)
   return threads.map((thread) => {
-    const own = known.find(({ title }) => title === thread.title)
-    const closing = own && closings.find(({ id }) => isRecordOf(own, cellText(id)))
-    const note = closing && `（AI 从前文读出：已在《${titles[Number(closing.place) - 1]}》收尾）`
-    return note ? { ...thread, description: cellText(thread.description) + note } : thread
+    const place = Number(known.find(({ title }) => title === thread.title)?.record?.resolved_chapter ?? beforeChapter)
+    if (place >= beforeChapter) return thread
+    const closing = `（AI 从前文读出：已在《${titles[place - 1]}》收尾）`
+    return { ...thread, description: cellText(thread.description) + closing }
   })
 }
 
@@ -86,7 +81,7 @@ export function withoutClosed(
     ({ title }) => threads.filter(({ description }) => tellsMost(description, title)).length === 1,
   )
   const activeForeshadowing = threads.filter(({ foreshadowingId, description: read }) => {
-    const owner = known.find((thread) => isRecordOf(thread, foreshadowingId))
+    const owner = known.find(({ record }) => record?.foreshadowing_id === foreshadowingId)
     if (owner) return isOpen(owner)
     const isTold = ({ title, description }: Pick<PlotThread, 'title' | 'description'>) =>
       tellsMost(lines(title, description), read)

@@ -122,6 +122,9 @@ export function buildGenerationContext(store: AppStore, project: ProjectRecord, 
     ),
     worldviewTitles: store.worldviewEntries.map(({ title }) => title),
     characters: nearestWithin(castBriefFor(cast), 0, roomOnLine(ROOM.characters)),
+    characterNames: store.characters.map(({ name }) => name),
+    // The files that it writes tell how things stand after the last one.
+    chapterIndex: chapters.length + 1,
     characterRelationships: nearestWithin(
       highestFirst(
         store.characterRelationships,
