@@ -45,8 +45,8 @@ export const isSpoken = (line: string): boolean => [OPENING_QUOTE, SPOKEN].some(
 const LEADING_DIRECTION = /^(?:（[^）]*）|\([^)]*\))\s*/
 const WRAPPED_SPEECH = /^(?:“([^“”]*)”|"([^"]*)"|「([^「」]*)」|『([^『』]*)』)$/
 const DIRECTION = /((?<!（)（[^）]*）|(?<!\()\([^)]*\))/
-const PAUSE = /[，。！？；、…—]$/
-const PAUSE_IN_WORDS = /[,.!?;…—-]["”]?$/
+/** A word has its mark with it. */
+const PAUSE = /[，。！？；、…—]$|\S[,.!?;]$/
 
 /** Actions, headings of any kind and fields such as "场景：". */
 export function isNonSpeechLine(line: string): boolean {
@@ -165,7 +165,7 @@ function boundariesOf(text: string): Boundary[] {
     end += token.length
     const spoken = countShortDramaDialogueCharacters(token)
     count += areWords ? Math.sign(spoken) * WORD_LENGTH : spoken
-    return { end, count: Math.round(count), isPause: (areWords ? PAUSE_IN_WORDS : PAUSE).test(token) }
+    return { end, count: Math.round(count), isPause: PAUSE.test(token) }
   })
 }
 

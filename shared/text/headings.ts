@@ -149,7 +149,6 @@ const NAME_AND_PLOT =
 
 /** Of a title in English. */
 const LONGEST_IN_WORDS = 60
-const SENTENCE_END = /[.!?;](?:\s|$)/
 
 /** An outline often tells a unit's whole plot on its heading line; its first clause then serves as the title. */
 export function normalizeOutlineHeadingForImport(line: string, kind: ProjectKind): UnitHeading | undefined {
@@ -157,19 +156,20 @@ export function normalizeOutlineHeadingForImport(line: string, kind: ProjectKind
   const heading = parts && headingOf(parts)
   if (!heading || !parts?.rest) return heading
   const { prefix, rest, isSentence } = parts
+  if (isForeign(rest, 2)) {
+    const [sentence = ''] = rest.split(/(?<=[.!?;])\s+/)
+    const title = wholeWords(sentence, LONGEST_IN_WORDS)
+    return title === rest
+      ? { ...heading, isSentence }
+      : { title: `${prefix}：${title}`, inlineContent: rest, isSentence }
+  }
   const [, name, plot] = NAME_AND_PLOT.exec(rest) ?? []
   if (name && plot) return { title: `${prefix}：${name}`, inlineContent: plot, isSentence }
-  const areWords = isForeign(rest, 2)
-  const mark = rest.search(areWords ? SENTENCE_END : CLAUSE_MARK)
+  const mark = rest.search(CLAUSE_MARK)
   const shortTitle = (mark > 0 ? rest.slice(0, mark) : rest).trim()
-  const isTold = heading.inlineContent || TOLD_ON.test(rest) || (areWords && mark > 0)
-  const isShort = areWords ? rest.length <= LONGEST_IN_WORDS : rest.length <= 28 && shortTitle.length <= 18
-  if (!isTold && isShort) return { ...heading, isSentence }
-  return {
-    title: `${prefix}：${areWords ? wholeWords(shortTitle, LONGEST_IN_WORDS) : shortTitle.slice(0, 22)}`,
-    inlineContent: rest,
-    isSentence,
-  }
+  const isTold = heading.inlineContent || TOLD_ON.test(rest)
+  if (!isTold && rest.length <= 28 && shortTitle.length <= 18) return { ...heading, isSentence }
+  return { title: `${prefix}：${shortTitle.slice(0, 22)}`, inlineContent: rest, isSentence }
 }
 
 /** 第部 and 2 of 第二部 归来. */

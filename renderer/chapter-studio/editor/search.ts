@@ -5,7 +5,7 @@ import { closeHistory, isHistoryTransaction } from '@tiptap/pm/history'
 import type { Node } from '@tiptap/pm/model'
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
-import { findOccurrences, mapRanges, type TextRange } from './ranges'
+import { mapRanges, type TextRange } from './ranges'
 import { placeOfPassage, textsOf, withPlainSpaces } from './review-anchors'
 
 declare module '@tiptap/core' {
@@ -52,12 +52,13 @@ export function findMatches(doc: Node, term: string, caseSensitive: boolean): Te
   const comparable = (text: string) => (caseSensitive ? text : foldCase(text))
   const sought = comparable(withPlainSpaces(term))
   // Who types can't means can’t as well.
-  const spellings = new Set(["'", '’'].map((apostrophe) => sought.replace(/(?<=[a-z])['’]/gi, apostrophe)))
+  const spelt = escapeRegExp(sought).replace(/(?<=[a-z])['’]/gi, "['’]")
+  const pattern = new RegExp(spelt || '(?!)', 'g')
   return textsOf(doc).blocks.flatMap(({ start, text }) =>
-    [...spellings]
-      .flatMap((spelling) => findOccurrences(comparable(text), spelling))
-      .sort((a, b) => a - b)
-      .map((offset) => ({ from: start + offset, to: start + offset + sought.length })),
+    Array.from(comparable(text).matchAll(pattern), ({ index }) => ({
+      from: start + index,
+      to: start + index + sought.length,
+    })),
   )
 }
 
