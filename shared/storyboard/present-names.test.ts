@@ -46,6 +46,8 @@ it('costs only the clips that say the old name', () => {
   expect(isOfScript(storyboard, spoken, RENAMED)).toBe(true)
   expect(isOfScript({ ...storyboard, ...sourceFieldsOf(spoken) }, SCRIPT, RENAMED)).toBe(true)
   expect(isOfScript(storyboard, SCRIPT.replace('7-3', '7-4'), [])).toBe(true)
+  // A head with nothing below it.
+  expect(isOfScript(storyboard, SCRIPT.replace('7-3', '7-3 江边 夜 外\n7-4'), [])).toBe(true)
   // Only the card has the new name so far.
   expect(isOfScript(storyboard, SCRIPT, RENAMED)).toBe(true)
 
